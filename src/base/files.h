@@ -1,0 +1,71 @@
+#pragma once
+
+#include <cstdint>
+#include <filesystem>
+#include <optional>
+#include <string>
+#include <string_view>
+#include <vector>
+
+#include "base/result.h"
+
+namespace base {
+
+namespace fs = std::filesystem;
+
+// A file descriptor that closes itself.
+class Fd {
+public:
+    Fd() = default;
+    explicit Fd(int fd) : fd_(fd) {}
+    ~Fd() { reset(); }
+    Fd(Fd&& other) noexcept : fd_(other.release()) {}
+    Fd& operator=(Fd&& other) noexcept {
+        if (this != &other) reset(other.release());
+        return *this;
+    }
+    int get() const { return fd_; }
+    explicit operator bool() const { return fd_ >= 0; }
+    int release() {
+        int fd = fd_;
+        fd_ = -1;
+        return fd;
+    }
+    void reset(int fd = -1);
+
+private:
+    int fd_ = -1;
+};
+
+// What tells one state of a file from another.
+struct FileStamp {
+    uint64_t size = 0;
+    int64_t modified_ns = 0;
+    bool operator==(const FileStamp&) const = default;
+};
+
+std::string system_error_text(int error_number);  // strerror, for "не удалось …: {}"
+
+Result<std::string> read_file(const fs::path& file, uint64_t limit = UINT64_MAX);
+std::optional<FileStamp> file_stamp(const fs::path& file);  // of regular files, links followed
+bool is_regular_file(const fs::path& path);                 // links followed, never throws
+bool is_folder(const fs::path& path);
+
+// The one atomic writer: missing folders are made, a temporary file beside the target is written, flushed and
+// moved over it, the folder is flushed. On failure the old file stays and nothing is left behind.
+Result<> write_atomic(const fs::path& target, std::string_view bytes, int mode = 0600);
+
+Result<> make_private_folder(const fs::path& folder);  // with its parents; 0700
+Result<fs::path> user_temp_dir();                      // 0700, owned by this user, never a link
+std::string unique_temp_name(std::string_view suffix = ".tmp");  // short: "<pid>-<n><suffix>"
+uint64_t free_space(const fs::path& path);                       // 0 when it can't be told
+
+std::string file_name(const fs::path& path);  // last component, repaired to UTF-8
+std::string path_text(const fs::path& path);  // repaired to UTF-8, for messages and JSON
+std::string extension(const fs::path& path);  // lower case, without the stop; "" for ".name"
+
+// An executable regular file on the search path; empty and relative entries of PATH are skipped.
+std::optional<fs::path> find_program(std::string_view name);
+fs::path own_program();  // this executable, also after it was replaced on disk
+
+}  // namespace base

@@ -1,0 +1,33 @@
+#pragma once
+
+#include <cstdint>
+#include <filesystem>
+#include <memory>
+#include <string>
+#include <string_view>
+
+#include "base/result.h"
+
+namespace base {
+
+class Sha256 {
+public:
+    Sha256();
+    ~Sha256();
+    Sha256(Sha256&&) noexcept;
+    Sha256& operator=(Sha256&&) noexcept;
+    void add(std::string_view bytes);
+    std::string hex();  // lower case; ends the digest
+
+private:
+    struct State;
+    std::unique_ptr<State> state_;
+};
+
+std::string sha256_hex(std::string_view bytes);
+Result<std::string> sha256_file(const std::filesystem::path& file);
+uint32_t crc32(std::string_view bytes, uint32_t start = 0);
+uint64_t siphash13(std::string_view bytes, uint64_t key0 = 0, uint64_t key1 = 0);
+std::string random_hex(size_t bytes);
+
+}  // namespace base

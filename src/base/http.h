@@ -1,0 +1,60 @@
+#pragma once
+
+#include <atomic>
+#include <chrono>
+#include <cstdint>
+#include <expected>
+#include <functional>
+#include <string>
+#include <string_view>
+#include <utility>
+#include <vector>
+
+namespace base {
+
+using std::chrono::milliseconds;
+
+struct HttpResponse {
+    int status = 0;
+    std::vector<std::pair<std::string, std::string>> headers;  // names in lower case
+    std::string body;                                          // empty when on_body took it
+    std::string header(std::string_view name) const;           // "" when missing
+};
+
+struct HttpRequest {
+    std::string method = "GET";
+    std::string url;  // https; http only for loopback addresses unless allow_plain is set
+    std::vector<std::pair<std::string, std::string>> headers;
+    std::string body;
+    int redirects = 0;         // how many are followed; https never falls back to http
+    bool allow_plain = false;  // for servers that the user named himself
+    milliseconds connect_limit{10'000};
+    milliseconds stall_limit{60'000};  // no byte for so long
+    milliseconds total_limit{0};       // 0: none
+    uint64_t body_limit = 8 << 20;     // of a body that is kept
+    const std::atomic<bool>* cancel = nullptr;  // seen within 100 ms, also while nothing arrives
+    std::function<bool(const HttpResponse&)> on_headers;  // false ends the transfer
+    std::function<bool(std::string_view)> on_body;        // pieces as they arrive; false ends the transfer
+};
+
+enum class HttpProblem { address, connect, timeout, stalled, partial, security, too_large, cancelled, refused, other };
+
+struct HttpError {
+    HttpProblem problem = HttpProblem::other;
+    std::string text;  // never holds the address' login, its query or a header
+};
+
+// Blocks. Any status is a response; only transfers that didn't come to an end are errors.
+std::expected<HttpResponse, HttpError> http_send(const HttpRequest& request);
+
+void set_user_agent(std::string agent);  // of every request without such a header
+
+struct Url {
+    std::string scheme, user, host, path, query, fragment;  // host in lower case; brackets of IPv6 kept
+    int port = 0;                                           // 0: the scheme's own
+    std::string text() const;                               // normalised, without login
+};
+std::expected<Url, std::string> parse_url(std::string_view text);
+bool is_loopback(const Url& url);
+
+}  // namespace base

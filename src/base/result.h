@@ -1,0 +1,43 @@
+#pragma once
+
+#include <expected>
+#include <string>
+#include <utility>
+
+#include <fmt/format.h>
+
+namespace base {
+
+enum class ErrorKind { failed, cancelled };
+
+// What went wrong, as the sentence that the user reads.
+struct Error {
+    std::string text;
+    ErrorKind kind = ErrorKind::failed;
+
+    bool cancelled() const { return kind == ErrorKind::cancelled; }
+};
+
+template <class T = void>
+using Result = std::expected<T, Error>;
+
+// return base::fail("не удалось прочитать файл: {}", reason);
+template <class... Args>
+std::unexpected<Error> fail(fmt::format_string<Args...> format, Args&&... args) {
+    return std::unexpected(Error{fmt::format(format, std::forward<Args>(args)...)});
+}
+
+// For texts that are ready and may hold braces.
+inline std::unexpected<Error> fail_text(std::string text) { return std::unexpected(Error{std::move(text)}); }
+
+inline std::unexpected<Error> fail_cancelled(std::string text = "задача отменена") {
+    return std::unexpected(Error{std::move(text), ErrorKind::cancelled});
+}
+
+// Hands the error of one result on as another's: if (!r) return base::pass(r);
+template <class T>
+std::unexpected<Error> pass(Result<T>& result) {
+    return std::unexpected(std::move(result.error()));
+}
+
+}  // namespace base

@@ -1,0 +1,45 @@
+#pragma once
+
+#include <cstdint>
+#include <string>
+#include <string_view>
+#include <vector>
+
+// Text is UTF-8 everywhere. "Characters" are Unicode scalar values.
+namespace base {
+
+bool is_utf8(std::string_view text);
+std::string repair_utf8(std::string_view text);  // bad bytes become U+FFFD
+
+std::string_view trim(std::string_view text);  // Unicode white space at both ends
+bool is_blank(std::string_view text);
+std::string lower(std::string_view text);  // full Unicode lower-casing, independent of the locale
+std::string lower_ascii(std::string_view text);
+
+size_t char_count(std::string_view text);
+std::string_view first_chars(std::string_view text, size_t count);
+std::string_view last_chars(std::string_view text, size_t count);
+std::string_view first_bytes(std::string_view text, size_t count);  // cut at a character border
+std::string_view last_bytes(std::string_view text, size_t count);   // cut at a character border
+std::u32string to_utf32(std::string_view text);
+std::string to_utf8(std::u32string_view text);
+void append_utf8(std::string& out, char32_t character);
+
+// Unicode properties, as the names say.
+bool is_alphabetic(char32_t character);
+bool is_numeric(char32_t character);
+bool is_white_space(char32_t character);
+bool is_control(char32_t character);
+
+std::vector<std::string_view> split(std::string_view text, std::string_view separator);
+std::vector<std::string_view> split_lines(std::string_view text);  // "\n", a "\r" before it is dropped
+std::string join(const std::vector<std::string>& parts, std::string_view separator);
+std::string replace_all(std::string text, std::string_view from, std::string_view to);
+
+std::string hex(std::string_view bytes);
+std::string base64_encode(std::string_view bytes);
+bool base64_decode(std::string_view text, std::string& bytes);
+std::string percent_decode(std::string_view text);
+std::string percent_encode(std::string_view text, std::string_view keep = "-._~");  // letters and digits stay too
+
+}  // namespace base

@@ -1,0 +1,17 @@
+#pragma once
+
+#include <cstdint>
+#include <ctime>
+#include <string>
+
+namespace base {
+
+int64_t unix_seconds();
+int64_t unix_millis();
+int64_t steady_millis();  // doesn't run while the machine sleeps
+
+std::tm local_time(int64_t unix_seconds);
+std::tm utc_time(int64_t unix_seconds);
+std::string format_time(const std::tm& time, const char* pattern);  // numbers only, no names of months
+
+}  // namespace base

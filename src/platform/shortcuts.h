@@ -1,0 +1,26 @@
+#pragma once
+
+#include <cstdint>
+#include <functional>
+#include <string>
+
+#include "base/result.h"
+
+// Keys that work in every program.
+namespace platform {
+
+enum Modifier : uint32_t { kShift = 1, kControl = 2, kAlt = 4, kSuper = 8 };
+
+struct Shortcut {
+    uint32_t modifiers = 0;
+    std::string key;  // the browser's name of the physical key: "KeyR", "Digit1", "F13", "Space"
+    auto operator<=>(const Shortcut&) const = default;
+};
+
+// Called on the main thread for press (true) and release (false); a held key sends one of each.
+void set_shortcut_handler(std::function<void(const Shortcut&, bool pressed)> handler);
+// Main thread. The error says that another program holds the keys.
+base::Result<> register_shortcut(const Shortcut& shortcut);
+void unregister_all_shortcuts();
+
+}  // namespace platform

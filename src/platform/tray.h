@@ -1,0 +1,25 @@
+#pragma once
+
+#include <functional>
+#include <string>
+#include <vector>
+
+// The icon in the tray. Main thread only. Without a tray host nothing shows and nothing fails.
+namespace platform {
+
+struct MenuItem {
+    std::string id;  // empty: a separating line
+    std::string text;
+    bool enabled = true;
+};
+using Menu = std::vector<MenuItem>;
+
+void create_tray(const std::string& icon_file, const std::string& title, const Menu& menu,
+                 std::function<void(const std::string& id)> chosen);
+bool tray_exists();
+void set_tray_menu(const Menu& menu);
+void set_tray_item_text(const std::string& id, const std::string& text);
+void set_tray_title(const std::string& title);  // the tooltip where the host shows one
+void set_tray_icon(const std::string& icon_file);
+
+}  // namespace platform

@@ -1,0 +1,88 @@
+#pragma once
+
+#include <cstdint>
+#include <functional>
+#include <optional>
+#include <string>
+#include <vector>
+
+#include "base/result.h"
+
+// Windows by label, each with one web view that shows one of our pages. Main thread only.
+// Calls for a label that names no window do nothing.
+namespace platform {
+
+struct Point {
+    double x = 0, y = 0;
+};
+struct Size {
+    double width = 0, height = 0;
+};
+struct Rect {
+    double x = 0, y = 0, width = 0, height = 0;
+};
+
+enum class WindowKind {
+    normal,
+    panel,      // takes no focus, stays on top and on all desktops
+    key_panel,  // the same, but may take the keyboard
+};
+
+// Sizes and positions are logical points.
+struct WindowOptions {
+    std::string label;
+    std::string page;  // "index.html", "frame.html?soon&1"
+    std::string title;
+    Size size{800, 600};
+    Size minimum{};                 // 0: none
+    std::optional<Point> position;  // centred when missing
+    WindowKind kind = WindowKind::normal;
+    bool framed = false;  // with the system's title bar
+    bool resizable = true;
+    bool transparent = false;  // an opaque shape where no compositor runs
+    bool visible = true;
+    bool accepts_files = false;  // dropped files reach the page
+    bool skips_taskbar = false;
+    std::string start_script;  // runs before the page's scripts
+};
+
+struct WindowEvents {
+    std::function<bool(const std::string& label)> close_requested;  // true: the window may go
+    std::function<void(const std::string& label, Point position)> moved;
+    std::function<void(const std::string& label)> destroyed;
+};
+void set_window_events(WindowEvents events);
+
+base::Result<> create_window(const WindowOptions& options);  // an error when the label is taken
+bool window_exists(const std::string& label);
+std::vector<std::string> window_labels();
+void show_window(const std::string& label);  // also out of the minimised state
+void hide_window(const std::string& label);
+void minimise_window(const std::string& label);
+void toggle_maximise_window(const std::string& label);
+void set_fullscreen(const std::string& label, bool on);
+void focus_window(const std::string& label);   // raises it and takes the focus
+void raise_window(const std::string& label);   // in front, without the focus
+void request_close(const std::string& label);  // asks close_requested, as the window's own button does
+void destroy_window(const std::string& label);
+bool window_visible(const std::string& label);
+bool window_minimised(const std::string& label);
+bool window_maximised(const std::string& label);
+bool window_fullscreen(const std::string& label);
+std::optional<Rect> window_place(const std::string& label);  // outer position and size
+void move_window(const std::string& label, Point position);
+void resize_window(const std::string& label, Size size);
+void set_click_through(const std::string& label, bool on);
+uint64_t window_number(const std::string& label);  // the system's number (X11 id), 0 when unknown
+
+struct Monitor {
+    std::string name;
+    Rect area;       // physical pixels
+    Rect work_area;  // without bars of the desktop
+    double scale = 1;
+    bool main = false;
+};
+std::vector<Monitor> monitors();  // the main one first
+std::optional<Point> pointer_position();  // physical pixels
+
+}  // namespace platform

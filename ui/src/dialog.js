@@ -1,0 +1,76 @@
+// The keyboard and focus boundary of a modal window: the page behind can't be reached while it is open.
+import { Component, createRef, html } from './util.js';
+
+const FOCUSABLE = ['button:not(:disabled)', 'input:not(:disabled)', 'textarea:not(:disabled)',
+  'select:not(:disabled)', '[href]', '[tabindex="0"]', '[contenteditable="true"]'].join(',');
+
+const isReachable = (element) => !element.closest('[inert]')
+  && element.getClientRects().length > 0
+  && getComputedStyle(element).visibility !== 'hidden';
+
+const focusQuietly = (element) => element && element.focus({ preventScroll: true });
+
+export class Dialog extends Component {
+  constructor(props) {
+    super(props);
+    this.root = createRef();
+    this.opener = null;
+    this.silenced = [];
+    this.onKeyDown = this.onKeyDown.bind(this);
+  }
+
+  componentDidMount() {
+    this.opener = document.activeElement;
+    for (let node = this.root.current; node && node !== document.body; node = node.parentElement) {
+      for (const sibling of node.parentElement ? node.parentElement.children : []) {
+        if (sibling === node || sibling.inert) continue;
+        sibling.inert = true;
+        this.silenced.push(sibling);
+      }
+    }
+    this.focusFirst();
+  }
+
+  componentDidUpdate() {
+    const focused = document.activeElement;
+    if (!this.root.current.contains(focused) || focused.disabled) this.focusFirst();
+  }
+
+  componentWillUnmount() {
+    this.silenced.forEach((element) => { element.inert = false; });
+    if (this.opener && this.opener.isConnected) focusQuietly(this.opener);
+  }
+
+  focusable() {
+    return [...this.root.current.querySelectorAll(FOCUSABLE)].filter(isReachable);
+  }
+
+  focusFirst() {
+    const first = this.props.initialFocus === 'root' ? null : this.focusable()[0];
+    focusQuietly(first || this.root.current);
+  }
+
+  onKeyDown(e) {
+    if (e.key === 'Escape' && !e.isComposing) {
+      e.preventDefault();
+      e.stopPropagation();
+      if (this.props.onClose) this.props.onClose();
+    } else if (e.key === 'Tab') {
+      this.cycle(e);
+    }
+  }
+
+  cycle(e) {
+    const elements = this.focusable();
+    const at = elements.indexOf(document.activeElement);
+    const leaves = e.shiftKey ? at <= 0 : at < 0 || at === elements.length - 1;
+    if (!leaves) return;
+    e.preventDefault();
+    focusQuietly(elements[e.shiftKey ? elements.length - 1 : 0] || this.root.current);
+  }
+
+  render({ label, style, onClick, children }) {
+    return html`<div ref=${this.root} role="dialog" aria-modal="true" aria-label=${label} tabindex="-1"
+      style=${{ outline: 'none', ...style }} onClick=${onClick} onKeyDown=${this.onKeyDown}>${children}</div>`;
+  }
+}

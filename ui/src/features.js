@@ -1,0 +1,16 @@
+// Parts of the interface that wait for their back end. A hidden part asks the back end for nothing.
+// In an ordinary browser, on sample data, everything is shown.
+import { IS_NATIVE } from './util.js';
+
+/** The tab "Планы" of the release notes: votes for planned features. */
+export const PLANS_TAB = false;
+
+const READY = {
+  audio: false,       // microphone choice, levels, filters
+  calls: false,       // call recording
+  recording: false,   // screen recording
+  dictation: false,   // voice input and the global keys
+  assistant: false,   // summaries and the AI chat
+};
+
+export const featureOn = (name) => !IS_NATIVE || READY[name];
