@@ -36,7 +36,8 @@ const FONTS = [
 ];
 const SUBSETS = ['cyrillic-ext', 'cyrillic', 'latin-ext', 'latin'];
 
-// Sprite id -> name in the icon set. The application's own drawings stand in index.html.
+// Sprite id -> name in the icon set, for a part of an icon followed by the numbers of its elements.
+// The application's own drawings stand in index.html.
 const SPRITE = {
   'i-link': 'link', 'i-clip': 'paperclip', 'i-chevd': 'chevron-down', 'i-chevup': 'chevron-up',
   'i-chevr': 'chevron-right', 'i-dots': 'ellipsis', 'i-arrowup': 'arrow-up', 'i-arrowleft': 'arrow-left',
@@ -50,7 +51,13 @@ const SPRITE = {
   'i-sliders': 'sliders-horizontal', 'i-download': 'download', 'i-spinner': 'loader-circle', 'i-folder': 'folder',
   'i-upload': 'upload', 'i-mic': 'mic', 'i-chip': 'cpu', 'i-eye': 'eye', 'i-eye-off': 'eye-off',
   'i-message': 'message-circle', 'i-app-window': 'app-window', 'i-settings2': 'settings-2', 'i-flask': 'flask-conical',
-  'i-gauge': 'gauge', 'i-cloud': 'cloud', 'i-star': 'star',
+  'i-gauge': 'gauge', 'i-cloud': 'cloud', 'i-star': 'star', 'i-plus': 'plus', 'i-zoom-out': 'zoom-out',
+  'i-zoom-in': 'zoom-in', 'i-undo': 'undo-2', 'i-redo': 'redo-2', 'i-wand': 'wand', 'i-monitor': 'monitor',
+  'i-keyboard': 'keyboard', 'i-clapper': 'clapperboard', 'i-folder-watch': 'folder-search',
+  'i-chat-text': 'message-square-text', 'i-brain': 'brain', 'i-eraser': 'eraser', 'i-drive': 'hard-drive',
+  'i-user-front': ['users', 0, 3], 'i-user-back': ['users', 1, 2],
+  'i-home-door': ['house', 0], 'i-home-walls': ['house', 1],
+  'i-list-1': ['list', 0, 3], 'i-list-2': ['list', 1, 4], 'i-list-3': ['list', 2, 5],
 };
 
 // Brand marks of call services and tools: colour on the dark glass, programs that belong to the brand.
@@ -125,7 +132,11 @@ function writeIcons() {
   write(join(UI, 'src/icons-lucide.js'), `// Written by tools/vendor.mjs.\nexport const LUCIDE = {\n${entries.join('')}};\n`
     + 'export const LUCIDE_NAMES = Object.keys(LUCIDE);\n');
 
-  const sprite = Object.fromEntries(Object.entries(SPRITE).map(([id, name]) => [id, iconElements(name)]));
+  const sprite = Object.fromEntries(Object.entries(SPRITE).map(([id, icon]) => {
+    const [name, ...parts] = [icon].flat();
+    const elements = iconElements(name);
+    return [id, parts.length ? parts.map(n => elements[n]) : elements];
+  }));
   write(join(VENDOR, 'sprite.js'), `// Written by tools/vendor.mjs: fills the page's icon sprite before anything is drawn.
 (() => {
   const SVG = 'http://www.w3.org/2000/svg';
