@@ -63,11 +63,11 @@ public:
     void resume();
     void leave();  // lets it run on its own; it is still reaped
 
+    struct Child;  // its state, shared with the registry
+
 private:
-    struct Child;
     explicit Process(std::shared_ptr<Child> child);
     std::shared_ptr<Child> child_;
-    friend void kill_all_children();
 };
 
 struct RunLimits {

@@ -1,0 +1,159 @@
+#include "base/files.h"
+
+#include <fcntl.h>
+#include <sys/stat.h>
+#include <sys/statvfs.h>
+#include <unistd.h>
+
+#include <atomic>
+#include <cerrno>
+#include <cstring>
+
+#include "base/text.h"
+#include "base/threads.h"
+
+namespace base {
+
+void Fd::reset(int fd) {
+    if (fd_ >= 0) ::close(fd_);
+    fd_ = fd;
+}
+
+std::string system_error_text(int error_number) {
+    char buffer[256];
+    return strerror_r(error_number, buffer, sizeof buffer);
+}
+
+Result<std::string> read_file(const fs::path& file, uint64_t limit) {
+    Fd fd(::open(file.c_str(), O_RDONLY | O_CLOEXEC));
+    if (!fd) return fail_text(system_error_text(errno));
+    struct stat status{};
+    if (::fstat(fd.get(), &status) != 0) return fail_text(system_error_text(errno));
+    if (S_ISDIR(status.st_mode)) return fail_text(system_error_text(EISDIR));
+    if (static_cast<uint64_t>(status.st_size) > limit) return fail_text(system_error_text(EFBIG));
+    std::string bytes;
+    size_t filled = 0;
+    for (;;) {  // a file may grow, and those of the system tell no size
+        if (bytes.size() == filled)
+            bytes.resize(filled == 0 ? static_cast<size_t>(status.st_size) + 1 : filled * 2 + 4096);
+        ssize_t count = ::read(fd.get(), bytes.data() + filled, bytes.size() - filled);
+        if (count < 0 && errno == EINTR) continue;
+        if (count < 0) return fail_text(system_error_text(errno));
+        if (count == 0) break;
+        filled += static_cast<size_t>(count);
+        if (filled > limit) return fail_text(system_error_text(EFBIG));
+    }
+    bytes.resize(filled);
+    return bytes;
+}
+
+std::optional<FileStamp> file_stamp(const fs::path& file) {
+    struct stat status{};
+    if (::stat(file.c_str(), &status) != 0 || !S_ISREG(status.st_mode)) return std::nullopt;
+    return FileStamp{static_cast<uint64_t>(status.st_size),
+                     status.st_mtim.tv_sec * 1'000'000'000 + status.st_mtim.tv_nsec};
+}
+
+bool is_regular_file(const fs::path& path) {
+    std::error_code ignored;
+    return fs::is_regular_file(path, ignored);
+}
+
+bool is_folder(const fs::path& path) {
+    std::error_code ignored;
+    return fs::is_directory(path, ignored);
+}
+
+std::string unique_temp_name(std::string_view suffix) {
+    static std::atomic<unsigned> counter{0};
+    return fmt::format("{}-{}{}", ::getpid(), counter++, suffix);
+}
+
+namespace {
+
+Result<> write_all(int fd, std::string_view bytes) {
+    while (!bytes.empty()) {
+        ssize_t count = ::write(fd, bytes.data(), bytes.size());
+        if (count < 0 && errno == EINTR) continue;
+        if (count < 0) return fail_text(system_error_text(errno));
+        bytes.remove_prefix(static_cast<size_t>(count));
+    }
+    return {};
+}
+
+}  // namespace
+
+Result<> write_atomic(const fs::path& target, std::string_view bytes, int mode) {
+    fs::path folder = target.has_parent_path() ? target.parent_path() : fs::path(".");
+    if (auto made = make_private_folder(folder); !made) return made;
+    fs::path temporary = folder / ("." + unique_temp_name());
+    Fd fd(::open(temporary.c_str(), O_WRONLY | O_CREAT | O_EXCL | O_CLOEXEC, mode));
+    if (!fd) return fail_text(system_error_text(errno));
+    ScopeGuard remove([&] { ::unlink(temporary.c_str()); });
+    if (auto written = write_all(fd.get(), bytes); !written) return written;
+    if (::fsync(fd.get()) != 0) return fail_text(system_error_text(errno));
+    fd.reset();
+    if (::rename(temporary.c_str(), target.c_str()) != 0) return fail_text(system_error_text(errno));
+    remove.dismiss();
+    // The new name is in place; a folder that can't be flushed (some network drives) doesn't undo that.
+    if (Fd directory(::open(folder.c_str(), O_RDONLY | O_DIRECTORY | O_CLOEXEC)); directory) ::fsync(directory.get());
+    return {};
+}
+
+Result<> make_private_folder(const fs::path& folder) {
+    if (is_folder(folder)) return {};
+    if (folder.has_parent_path() && folder.parent_path() != folder)
+        if (auto parent = make_private_folder(folder.parent_path()); !parent) return parent;
+    if (::mkdir(folder.c_str(), 0700) != 0 && errno != EEXIST) return fail_text(system_error_text(errno));
+    if (!is_folder(folder)) return fail_text(system_error_text(ENOTDIR));
+    return {};
+}
+
+Result<fs::path> user_temp_dir() {
+    std::error_code ignored;
+    fs::path parent = fs::temp_directory_path(ignored);
+    if (parent.empty()) parent = "/tmp";
+    fs::path folder = parent / fmt::format("korvel-{}", ::getuid());
+    if (::mkdir(folder.c_str(), 0700) != 0 && errno != EEXIST) return fail_text(system_error_text(errno));
+    struct stat status{};
+    if (::lstat(folder.c_str(), &status) != 0) return fail_text(system_error_text(errno));
+    if (!S_ISDIR(status.st_mode) || status.st_uid != ::getuid())
+        return fail("временная папка {} принадлежит не вам", path_text(folder));
+    if ((status.st_mode & 0077) != 0 && ::chmod(folder.c_str(), 0700) != 0) return fail_text(system_error_text(errno));
+    return folder;
+}
+
+uint64_t free_space(const fs::path& path) {
+    struct statvfs status{};
+    if (::statvfs(path.c_str(), &status) != 0) return 0;
+    return static_cast<uint64_t>(status.f_bavail) * status.f_frsize;
+}
+
+std::string file_name(const fs::path& path) { return repair_utf8(path.filename().native()); }
+std::string path_text(const fs::path& path) { return repair_utf8(path.native()); }
+
+std::string extension(const fs::path& path) {
+    std::string text = path.extension().native();
+    return text.empty() ? text : lower_ascii(std::string_view(text).substr(1));
+}
+
+std::optional<fs::path> find_program(std::string_view name) {
+    const char* search = std::getenv("PATH");
+    if (name.empty() || name.find('/') != std::string_view::npos) return std::nullopt;
+    for (std::string_view folder : split(search ? search : "/usr/local/bin:/usr/bin:/bin", ":")) {
+        if (!folder.starts_with('/')) continue;
+        fs::path candidate = fs::path(folder) / name;
+        if (base::is_regular_file(candidate) && ::access(candidate.c_str(), X_OK) == 0) return candidate;
+    }
+    return std::nullopt;
+}
+
+fs::path own_program() {
+    std::error_code ignored;
+    std::string text = fs::read_symlink("/proc/self/exe", ignored).native();
+    constexpr std::string_view deleted = " (deleted)";
+    if (text.ends_with(deleted)) text.resize(text.size() - deleted.size());
+    return text;
+}
+
+}  // namespace base

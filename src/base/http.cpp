@@ -1,0 +1,266 @@
+#include "base/http.h"
+
+#include <curl/curl.h>
+
+#include <algorithm>
+#include <memory>
+#include <mutex>
+
+#include "base/text.h"
+#include "base/time.h"
+
+namespace base {
+
+namespace {
+
+std::mutex agent_mutex;
+std::string user_agent;
+
+struct Transfer {
+    const HttpRequest& request;
+    HttpResponse response;
+    int64_t last_activity = steady_millis();
+    curl_off_t moved = 0;  // bytes in both directions
+    bool headers_told = false;
+    bool ended_by_caller = false;
+    bool too_large = false;
+    CURL* handle = nullptr;
+
+    int status() const {
+        long code = 0;
+        curl_easy_getinfo(handle, CURLINFO_RESPONSE_CODE, &code);
+        return static_cast<int>(code);
+    }
+    // Headers of an answer that curl follows or that only precedes the real one aren't told.
+    bool final_headers() const {
+        int code = status();
+        bool followed = request.redirects > 0 && code >= 300 && code < 400 && !response.header("location").empty();
+        return code >= 200 && !followed;
+    }
+    bool tell_headers() {
+        if (headers_told || !final_headers()) return true;
+        headers_told = true;
+        response.status = status();
+        if (request.on_headers && !request.on_headers(response)) ended_by_caller = true;
+        return !ended_by_caller;
+    }
+};
+
+size_t take_header(char* data, size_t, size_t size, void* user) {
+    auto& transfer = *static_cast<Transfer*>(user);
+    transfer.last_activity = steady_millis();
+    std::string_view line(data, size);
+    if (line.starts_with("HTTP/")) {
+        transfer.response.headers.clear();
+    } else if (size_t colon = line.find(':'); colon != std::string_view::npos) {
+        transfer.response.headers.emplace_back(lower_ascii(line.substr(0, colon)), trim(line.substr(colon + 1)));
+    } else if (trim(line).empty() && !transfer.tell_headers()) {
+        return 0;
+    }
+    return size;
+}
+
+size_t take_body(char* data, size_t, size_t size, void* user) {
+    auto& transfer = *static_cast<Transfer*>(user);
+    transfer.last_activity = steady_millis();
+    if (transfer.request.on_body && transfer.final_headers()) {
+        transfer.ended_by_caller = !transfer.request.on_body({data, size});
+        return transfer.ended_by_caller ? 0 : size;
+    }
+    if (transfer.response.body.size() + size > transfer.request.body_limit) {
+        transfer.too_large = true;
+        return 0;
+    }
+    transfer.response.body.append(data, size);
+    return size;
+}
+
+int note_progress(void* user, curl_off_t, curl_off_t down, curl_off_t, curl_off_t up) {
+    auto& transfer = *static_cast<Transfer*>(user);
+    if (down + up != transfer.moved) {
+        transfer.moved = down + up;
+        transfer.last_activity = steady_millis();
+    }
+    return 0;
+}
+
+HttpError error_of(CURLcode code) {
+    switch (code) {
+        case CURLE_COULDNT_RESOLVE_HOST:
+        case CURLE_COULDNT_RESOLVE_PROXY:
+            return {HttpProblem::connect, "адрес сервера не найден"};
+        case CURLE_COULDNT_CONNECT:
+            return {HttpProblem::connect, "сервер не отвечает"};
+        case CURLE_OPERATION_TIMEDOUT:
+            return {HttpProblem::timeout, "сервер не ответил вовремя"};
+        case CURLE_PARTIAL_FILE:
+        case CURLE_GOT_NOTHING:
+        case CURLE_RECV_ERROR:
+        case CURLE_SEND_ERROR:
+        case CURLE_HTTP2:
+        case CURLE_HTTP2_STREAM:
+            return {HttpProblem::partial, "соединение оборвалось"};
+        case CURLE_PEER_FAILED_VERIFICATION:
+        case CURLE_SSL_CONNECT_ERROR:
+        case CURLE_SSL_CERTPROBLEM:
+        case CURLE_SSL_CIPHER:
+        case CURLE_SSL_CACERT_BADFILE:
+            return {HttpProblem::security, "защищённое соединение не установлено"};
+        case CURLE_TOO_MANY_REDIRECTS:
+        case CURLE_UNSUPPORTED_PROTOCOL:
+            return {HttpProblem::refused, "сервер переадресовал запрос туда, куда нельзя"};
+        default:
+            return {HttpProblem::other, curl_easy_strerror(code)};
+    }
+}
+
+void set_method(CURL* handle, const HttpRequest& request) {
+    if (request.method == "HEAD") {
+        curl_easy_setopt(handle, CURLOPT_NOBODY, 1L);
+        return;
+    }
+    if (request.method != "GET" || !request.body.empty()) {
+        curl_easy_setopt(handle, CURLOPT_POSTFIELDSIZE_LARGE, static_cast<curl_off_t>(request.body.size()));
+        curl_easy_setopt(handle, CURLOPT_POSTFIELDS, request.body.data());
+        curl_easy_setopt(handle, CURLOPT_CUSTOMREQUEST, request.method.c_str());
+    }
+}
+
+bool has_control_characters(std::string_view text) {
+    return std::any_of(text.begin(), text.end(), [](unsigned char c) { return c < 0x20 && c != '\t'; });
+}
+
+using HeaderList = std::unique_ptr<curl_slist, decltype(&curl_slist_free_all)>;
+
+HeaderList header_list(const HttpRequest& request) {
+    curl_slist* list = curl_slist_append(nullptr, "Expect:");
+    bool has_agent = false;
+    for (const auto& [name, value] : request.headers) {
+        has_agent |= lower_ascii(name) == "user-agent";
+        list = curl_slist_append(list, (name + (value.empty() ? ";" : ": " + value)).c_str());
+    }
+    std::lock_guard lock(agent_mutex);
+    if (!has_agent && !user_agent.empty()) list = curl_slist_append(list, ("User-Agent: " + user_agent).c_str());
+    return {list, curl_slist_free_all};
+}
+
+}  // namespace
+
+std::string HttpResponse::header(std::string_view name) const {
+    for (const auto& [known, value] : headers)
+        if (known == name) return value;
+    return {};
+}
+
+void set_user_agent(std::string agent) {
+    std::lock_guard lock(agent_mutex);
+    user_agent = std::move(agent);
+}
+
+std::expected<HttpResponse, HttpError> http_send(const HttpRequest& request) {
+    static const CURLcode started = curl_global_init(CURL_GLOBAL_DEFAULT);
+    (void)started;
+
+    auto url = parse_url(request.url);
+    if (!url) return std::unexpected(HttpError{HttpProblem::address, "адрес не разобран"});
+    bool loopback = is_loopback(*url);
+    if (url->scheme != "https" && !(url->scheme == "http" && (loopback || request.allow_plain)))
+        return std::unexpected(HttpError{HttpProblem::refused, "нужен адрес https://"});
+    for (const auto& [name, value] : request.headers)
+        if (has_control_characters(name) || has_control_characters(value))
+            return std::unexpected(HttpError{HttpProblem::refused, "в заголовке запроса недопустимый символ"});
+
+    using Easy = std::unique_ptr<CURL, decltype(&curl_easy_cleanup)>;
+    using Multi = std::unique_ptr<CURLM, decltype(&curl_multi_cleanup)>;
+    Multi multi(curl_multi_init(), curl_multi_cleanup);
+    Easy easy(curl_easy_init(), curl_easy_cleanup);
+    HeaderList headers = header_list(request);
+    Transfer transfer{request};
+    CURL* handle = transfer.handle = easy.get();
+    curl_easy_setopt(handle, CURLOPT_URL, request.url.c_str());
+    curl_easy_setopt(handle, CURLOPT_NOSIGNAL, 1L);
+    curl_easy_setopt(handle, CURLOPT_QUICK_EXIT, 1L);  // a name look-up that hangs doesn't hold a cancel
+    curl_easy_setopt(handle, CURLOPT_HTTPHEADER, headers.get());
+    curl_easy_setopt(handle, CURLOPT_CONNECTTIMEOUT_MS, static_cast<long>(request.connect_limit.count()));
+    curl_easy_setopt(handle, CURLOPT_TIMEOUT_MS, static_cast<long>(request.total_limit.count()));
+    curl_easy_setopt(handle, CURLOPT_FOLLOWLOCATION, request.redirects > 0 ? 1L : 0L);
+    curl_easy_setopt(handle, CURLOPT_MAXREDIRS, static_cast<long>(request.redirects));
+    curl_easy_setopt(handle, CURLOPT_PROTOCOLS_STR, "http,https");
+    curl_easy_setopt(handle, CURLOPT_REDIR_PROTOCOLS_STR, url->scheme == "https" ? "https" : "http,https");
+    curl_easy_setopt(handle, CURLOPT_SUPPRESS_CONNECT_HEADERS, 1L);
+    if (loopback) curl_easy_setopt(handle, CURLOPT_NOPROXY, "*");
+    curl_easy_setopt(handle, CURLOPT_HEADERFUNCTION, take_header);
+    curl_easy_setopt(handle, CURLOPT_HEADERDATA, &transfer);
+    curl_easy_setopt(handle, CURLOPT_WRITEFUNCTION, take_body);
+    curl_easy_setopt(handle, CURLOPT_WRITEDATA, &transfer);
+    curl_easy_setopt(handle, CURLOPT_NOPROGRESS, 0L);
+    curl_easy_setopt(handle, CURLOPT_XFERINFOFUNCTION, note_progress);
+    curl_easy_setopt(handle, CURLOPT_XFERINFODATA, &transfer);
+    set_method(handle, request);
+
+    curl_multi_add_handle(multi.get(), handle);
+    struct Detach {
+        CURLM* multi;
+        CURL* handle;
+        ~Detach() { curl_multi_remove_handle(multi, handle); }
+    } detach{multi.get(), handle};
+
+    for (int running = 1; running > 0;) {
+        curl_multi_perform(multi.get(), &running);
+        if (running == 0) break;
+        curl_multi_poll(multi.get(), nullptr, 0, 100, nullptr);
+        if (request.cancel && request.cancel->load())
+            return std::unexpected(HttpError{HttpProblem::cancelled, "запрос отменён"});
+        if (steady_millis() - transfer.last_activity > std::max(request.stall_limit, request.connect_limit).count())
+            return std::unexpected(HttpError{HttpProblem::stalled, "сервер замолчал"});
+    }
+
+    int left = 0;
+    CURLMsg* message = curl_multi_info_read(multi.get(), &left);
+    CURLcode code = message ? message->data.result : CURLE_FAILED_INIT;
+    transfer.response.status = transfer.status();
+    if (transfer.too_large) return std::unexpected(HttpError{HttpProblem::too_large, "ответ сервера слишком велик"});
+    if (code != CURLE_OK && !transfer.ended_by_caller) return std::unexpected(error_of(code));
+    return std::move(transfer.response);
+}
+
+std::string Url::text() const {
+    std::string out = scheme + "://" + host;
+    if (port != 0) out += ":" + std::to_string(port);
+    out += path;
+    if (!query.empty()) out += "?" + query;
+    if (!fragment.empty()) out += "#" + fragment;
+    return out;
+}
+
+std::expected<Url, std::string> parse_url(std::string_view text) {
+    std::unique_ptr<CURLU, decltype(&curl_url_cleanup)> parsed(curl_url(), curl_url_cleanup);
+    std::string address(trim(text));
+    CURLUcode problem = curl_url_set(parsed.get(), CURLUPART_URL, address.c_str(), CURLU_NON_SUPPORT_SCHEME);
+    if (problem != CURLUE_OK) return std::unexpected(curl_url_strerror(problem));
+    auto part = [&](CURLUPart which) {
+        char* value = nullptr;
+        std::string out;
+        if (curl_url_get(parsed.get(), which, &value, 0) == CURLUE_OK && value) out = value;
+        curl_free(value);
+        return out;
+    };
+    Url url;
+    url.scheme = lower_ascii(part(CURLUPART_SCHEME));
+    url.user = part(CURLUPART_USER);
+    url.host = lower(part(CURLUPART_HOST));
+    url.path = part(CURLUPART_PATH);
+    url.query = part(CURLUPART_QUERY);
+    url.fragment = part(CURLUPART_FRAGMENT);
+    std::string port = part(CURLUPART_PORT);
+    bool usual = (url.scheme == "https" && port == "443") || (url.scheme == "http" && port == "80");
+    if (!port.empty() && !usual) url.port = std::stoi(port);
+    return url;
+}
+
+bool is_loopback(const Url& url) {
+    bool digits = std::all_of(url.host.begin(), url.host.end(), [](char c) { return c == '.' || (c >= '0' && c <= '9'); });
+    return url.host == "localhost" || url.host == "[::1]" || (digits && url.host.starts_with("127."));
+}
+
+}  // namespace base

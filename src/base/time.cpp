@@ -1,0 +1,39 @@
+#include "base/time.h"
+
+#include <chrono>
+
+namespace base {
+
+int64_t unix_seconds() { return unix_millis() / 1000; }
+
+int64_t unix_millis() {
+    using namespace std::chrono;
+    return duration_cast<milliseconds>(system_clock::now().time_since_epoch()).count();
+}
+
+int64_t steady_millis() {
+    timespec now{};
+    clock_gettime(CLOCK_MONOTONIC, &now);
+    return now.tv_sec * 1000 + now.tv_nsec / 1'000'000;
+}
+
+std::tm local_time(int64_t unix_seconds) {
+    std::tm time{};
+    auto seconds = static_cast<time_t>(unix_seconds);
+    localtime_r(&seconds, &time);
+    return time;
+}
+
+std::tm utc_time(int64_t unix_seconds) {
+    std::tm time{};
+    auto seconds = static_cast<time_t>(unix_seconds);
+    gmtime_r(&seconds, &time);
+    return time;
+}
+
+std::string format_time(const std::tm& time, const char* pattern) {
+    char buffer[256];
+    return std::string(buffer, std::strftime(buffer, sizeof buffer, pattern, &time));
+}
+
+}  // namespace base

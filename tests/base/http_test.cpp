@@ -1,0 +1,109 @@
+#include <arpa/inet.h>
+#include <gtest/gtest.h>
+#include <netinet/in.h>
+#include <sys/socket.h>
+#include <unistd.h>
+
+#include "base/files.h"
+#include "base/http.h"
+#include "base/threads.h"
+#include "base/time.h"
+
+using namespace base;
+using namespace std::chrono_literals;
+
+namespace {
+
+// Answers every connection with the same raw bytes, then waits or closes.
+class RawServer {
+public:
+    RawServer(std::string answer, bool hold_open) : answer_(std::move(answer)), hold_open_(hold_open) {
+        socket_ = Fd(::socket(AF_INET, SOCK_STREAM | SOCK_CLOEXEC, 0));
+        sockaddr_in address{.sin_family = AF_INET, .sin_addr = {htonl(INADDR_LOOPBACK)}};
+        ::bind(socket_.get(), reinterpret_cast<sockaddr*>(&address), sizeof address);
+        ::listen(socket_.get(), 8);
+        socklen_t size = sizeof address;
+        ::getsockname(socket_.get(), reinterpret_cast<sockaddr*>(&address), &size);
+        port = ntohs(address.sin_port);
+        thread_ = std::move(*spawn("raw-server", [this] { serve(); }));
+    }
+    ~RawServer() {
+        ::shutdown(socket_.get(), SHUT_RDWR);
+        thread_.join();
+    }
+    std::string url() const { return "http://127.0.0.1:" + std::to_string(port) + "/x"; }
+    int port = 0;
+    std::string asked;
+
+private:
+    void serve() {
+        std::vector<Fd> open;
+        for (;;) {
+            Fd client(::accept(socket_.get(), nullptr, nullptr));
+            if (!client) return;
+            char buffer[4096];
+            ssize_t count = ::read(client.get(), buffer, sizeof buffer);
+            asked.assign(buffer, std::max<ssize_t>(count, 0));
+            (void)!::write(client.get(), answer_.data(), answer_.size());
+            if (hold_open_) open.push_back(std::move(client));
+        }
+    }
+    std::string answer_;
+    bool hold_open_;
+    Fd socket_;
+    Thread thread_;
+};
+
+}  // namespace
+
+TEST(Http, AnswersAndWhatEndsThemEarly) {
+    RawServer good("HTTP/1.1 404 No\r\nContent-Length: 2\r\nX-A: b\r\n\r\nда", false);
+    set_user_agent("Agent/1");
+    auto answer = http_send({.method = "POST", .url = good.url(), .headers = {{"X-Key", "v"}}, .body = "{}"});
+    ASSERT_TRUE(answer) << answer.error().text;
+    EXPECT_EQ(answer->status, 404);
+    EXPECT_EQ(answer->header("x-a"), "b");
+    EXPECT_NE(good.asked.find("User-Agent: Agent/1"), std::string::npos);
+    EXPECT_EQ(http_send({.url = good.url(), .headers = {{"X", "a\r\nY: b"}}}).error().problem, HttpProblem::refused);
+
+    RawServer cut("HTTP/1.1 200 OK\r\nContent-Length: 100\r\n\r\nhalf", false);
+    EXPECT_EQ(http_send({.url = cut.url()}).error().problem, HttpProblem::partial);
+    RawServer big("HTTP/1.1 200 OK\r\n\r\n" + std::string(5000, 'x'), false);
+    EXPECT_EQ(http_send({.url = big.url(), .body_limit = 100}).error().problem, HttpProblem::too_large);
+
+    EXPECT_EQ(http_send({.url = "http://example.org/"}).error().problem, HttpProblem::refused);
+    EXPECT_EQ(http_send({.url = "file:///etc/passwd"}).error().problem, HttpProblem::refused);
+    EXPECT_EQ(http_send({.url = "http://127.0.0.1:1/"}).error().problem, HttpProblem::connect);
+}
+
+TEST(Http, SilenceEndsByCancelOrLimit) {
+    RawServer silent("HTTP/1.1 200 OK\r\nContent-Length: 100\r\n\r\nda", true);
+    std::atomic<bool> cancel = false;
+    std::string seen;
+    int64_t start = steady_millis();
+    auto cancelled = http_send({.url = silent.url(), .cancel = &cancel, .on_body = [&](std::string_view piece) {
+                                    seen += piece;
+                                    cancel = true;
+                                    return true;
+                                }});
+    EXPECT_EQ(cancelled.error().problem, HttpProblem::cancelled);
+    EXPECT_EQ(seen, "da");
+    auto stalled = http_send({.url = silent.url(), .connect_limit = 300ms, .stall_limit = 300ms});
+    EXPECT_EQ(stalled.error().problem, HttpProblem::stalled);
+    EXPECT_LT(steady_millis() - start, 2000);
+}
+
+TEST(Http, RedirectsOnlyWhenAsked) {
+    RawServer target("HTTP/1.1 200 OK\r\nContent-Length: 2\r\n\r\nok", false);
+    RawServer moved("HTTP/1.1 302 Found\r\nLocation: " + target.url() + "\r\nContent-Length: 0\r\n\r\n", false);
+    EXPECT_EQ(http_send({.url = moved.url()})->status, 302);
+    EXPECT_EQ(http_send({.url = moved.url(), .redirects = 3})->body, "ok");
+}
+
+TEST(Url, IsNormalisedAndLosesItsLogin) {
+    EXPECT_EQ(parse_url(" HTTP://user:pass@Example.COM ")->text(), "http://example.com/");
+    EXPECT_EQ(parse_url("https://example.com:443/a?b#c")->text(), "https://example.com/a?b#c");
+    EXPECT_FALSE(parse_url("example.com/a"));
+    EXPECT_TRUE(is_loopback(*parse_url("http://127.0.0.1:80/")));
+    EXPECT_FALSE(is_loopback(*parse_url("http://127.0.0.1.example.com/")));
+}
