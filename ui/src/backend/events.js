@@ -1,0 +1,369 @@
+// What the back end reports by itself, event by event. A handler reads the payload and changes the state
+// in one update, computed from the state of that moment.
+import { failedRow, liveLinePatch, chunkWords, matchesJobKey, sameSource } from './rows.js';
+import { errorText } from './format.js';
+
+const STAGE_LABELS = {
+  models: 'Готовим модели…',
+  download: 'Скачиваем по ссылке…',
+  audio: 'Извлекаем аудио…',
+  asr: 'Распознаём речь…',
+  speakers: 'Определяем спикеров…',
+  compress: 'Сжимаем видео…',
+};
+
+const percent = (share) => (share || 0) * 100;
+
+// ---- jobs ----------------------------------------------------------------------------------
+
+const jobEvents = {
+  'job:queued'({ key, name, source }) {
+    this.upsertJob(key, name, { status: 'queued', queuedFrom: source || null }, 'queued');
+  },
+  'job:start'({ key, name }) {
+    this.upsertJob(key, name, { status: 'processing', stage: 'loading' });
+  },
+  'job:mode'({ key, mode }) {
+    if (mode !== 'compress') this.beginTranscript(key);
+    this.app.updateJob(key, {
+      mode, progress: 0, backendStage: null, stageLabel: '', compressPct: 0, compressDone: false, compressCancelled: false,
+    });
+  },
+  'job:stage'({ key, stage, pct, note }) {
+    this.app.updateJob(key, {
+      backendStage: stage,
+      stageLabel: note || (Object.hasOwn(STAGE_LABELS, stage) ? STAGE_LABELS[stage] : ''),
+      progress: percent(pct),
+      ...(stage === 'compress' ? { compressPct: percent(pct) } : {}),
+    });
+  },
+  'job:words'({ key, words, pct }) {
+    const transcript = chunkWords(words);
+    this.app.updateJob(key, { stage: 'streaming', transcript, visibleCount: transcript.length, progress: percent(pct) });
+  },
+  'job:speakers'(payload) {
+    this.onSpeakers(payload);
+  },
+  'job:saved'({ key, created_at: createdAt }) {
+    // From here on the new record is the saved one.
+    this.app.updateJob(key, { savedRow: null });
+    this.app.onHistorySaved(key, createdAt);
+  },
+  'job:done'(payload) {
+    this.onDone(payload);
+  },
+  'job:cancel-requested'({ key }) {
+    this.app.updateJob(key, { status: 'cancelling', updatedAt: Date.now() });
+    this.app.addToast('Отмена запрошена');
+  },
+  'job:cancelled'({ key }) {
+    this.dropJob(key);
+    this.app.addToast('Задача отменена');
+  },
+  'job:gone'({ key }) {
+    this.app.setState((state) => ({
+      jobs: state.jobs.filter((row) => row.id !== key),
+      activeJobId: state.activeJobId === key ? null : state.activeJobId,
+    }));
+  },
+  'job:error'({ key, message, code }) {
+    this.app.updateJob(key, (row) => failedRow(row, message, code));
+    this.app.addError(errorText(message));
+  },
+  'job:log'({ message }) {
+    this.app.addInfo(errorText(message, 140));
+  },
+};
+
+// ---- history, calls and recordings ---------------------------------------------------------
+
+const recordEvents = {
+  'history:added'(record) {
+    this.onHistoryAdded(record);
+  },
+  'history:removed'({ key }) {
+    this.app.setState((state) => ({ jobs: state.jobs.filter((row) => !sameSource(row, { file: key })) }));
+  },
+  'history:error'({ message }) {
+    this.app.addError(errorText(message) || 'История не сохранилась');
+  },
+  'call:started'({ app, video }) {
+    this.app.setState({ callsRecording: true, callsVideo: !!video, callsApp: app || '', callsElapsed: 0 });
+  },
+  'call:state'({ elapsed_sec: elapsed }) {
+    this.app.setState({ callsElapsed: elapsed || 0 });
+  },
+  'call:detected'({ app }) {
+    this.app.setState({ callsDetected: true, callsApp: app || '' });
+  },
+  'call:gone'() {
+    this.app.setState({ callsDetected: false });
+  },
+  'call:finished'() {
+    this.app.setState({ callsRecording: false, callsVideo: false, callsElapsed: 0 });
+  },
+  'call:line'({ side, text, at }) {
+    const spoken = String(text || '').trim();
+    if (!spoken) return;
+    this.app.setState((state) => {
+      const live = state.jobs.find((row) => row.kind === 'call' && row.recording);
+      if (!live) return null;
+      const next = { ...live, ...liveLinePatch(live, { side, text: spoken, at }) };
+      return { jobs: state.jobs.map((row) => (row === live ? next : row)) };
+    });
+  },
+  'call:text_saved'() {
+    this.app.addToast('Расшифровка созвона сохранена');
+  },
+  'call:error'({ message }) {
+    this.app.addError(`Созвон: ${errorText(message)}`);
+  },
+  'recording:prefs'() {
+    this.loadRecording();
+  },
+  'video:open_editor'() {
+    this.app.openEditorRequest();
+  },
+  'video:one_file_ready'({ path, key }) {
+    if (!path) return;
+    this.app.addToast('Готово: ролик записан', 'ok',
+      { label: 'Открыть', onClick: () => this.historyOpen(key, 'video') },
+      { label: 'Показать в папке', onClick: () => this.reveal(path) });
+  },
+  'video:export'(payload) {
+    this.app.videoEd.onExport(payload);
+  },
+  'vst:edit'(payload) {
+    this.app.videoEd.filters.onVstEdit(payload);
+    this.app.videoDefaults.filters.onVstEdit(payload);
+  },
+};
+
+// ---- preview copies: only for the video that the player still prepares ----------------------
+
+const previewEvents = {
+  'preview:progress'({ file, pct }) {
+    if (this.isPreparing(file)) this.app.setState({ previewPct: Math.round(percent(pct)) });
+  },
+  'preview:ready'({ file, path }) {
+    if (this.isPreparing(file)) this.playPreviewCopy(this.app._previewFile, path);
+  },
+  'preview:error'({ file, message }) {
+    if (!this.isPreparing(file)) return;
+    this.app.setState({ previewPct: null });
+    this.app.addError(`Ролик не подготовился к просмотру: ${errorText(message, 160)}`);
+  },
+};
+
+// ---- updates, models, storage, speed -------------------------------------------------------
+
+const systemEvents = {
+  'update:checking'() {
+    this.app.setState({ updateStage: 'checking' });
+  },
+  'update:none'() {
+    this.app.setState({ updateStage: 'idle' });
+    this.app.addToast('У вас последняя версия');
+  },
+  'update:downloading'({ version, notes }) {
+    this.app.setState({ updateStage: 'downloading', updateVersion: version || '', updateNotes: notes || '' });
+  },
+  'update:ready'({ version, notes }) {
+    this.app.setState({ updateStage: 'ready', updateVersion: version || '', updateNotes: notes || '' });
+    this.announceUpdate(version);
+  },
+  'update:error'({ message }) {
+    this.app.setState(({ updateStage }) => (
+      ['checking', 'downloading'].includes(updateStage) ? { updateStage: 'idle' } : null));
+    this.app.addError(`Обновления: ${errorText(message, 160)}`);
+  },
+  'models:progress'({ part, file, done, total, failed }) {
+    const pct = total ? (done / total) * 100 : 0;
+    const determinate = total > 0;
+    this.app.setState((state) => ({
+      ...(this._pendingModelRepo
+        ? { modelDownloading: this._pendingModelRepo, modelDownloadProgress: pct }
+        : { toolDownload: { name: file || 'компоненты', pct, determinate }, componentError: '' }),
+      ...(part
+        ? { onbDlParts: { ...state.onbDlParts, [part]: failed ? { failed: true, pct: 0 } : { pct, determinate } } }
+        : {}),
+    }));
+  },
+  'models:done'({ ok, repo, error }) {
+    const wasModel = !!this._pendingModelRepo;
+    this._pendingModelRepo = null;
+    this.app.setState({
+      modelDownloading: null, modelDownloadProgress: 0, toolDownload: null,
+      componentError: ok || wasModel ? '' : error || 'Неизвестная ошибка загрузки',
+    });
+    this.refreshComponentStatus();
+    this.app.onbDownloadFinished();
+    if (ok) {
+      this.app.addToast(repo ? `Модель «${this.modelName(repo)}» готова` : 'Компоненты обработки готовы');
+      this.refreshModels();
+    } else if (error) {
+      this.app.addError(`${wasModel ? 'Загрузка модели' : 'Загрузка компонентов'}: ${errorText(error)}`);
+    }
+  },
+  'ollama:pull'({ model, pct, note, done, total }) {
+    this.app.setState({ ollamaPull: { model, pct: pct || 0, note: note || '', done: done || 0, total: total || 0 } });
+  },
+  'ollama:pull-done'({ model, ok, error }) {
+    this.app.setState({ ollamaPull: null, ollamaBusy: '' });
+    if (ok) this.app.addToast(`Модель готова: ${model}`);
+    else this.app.addError(errorText(error) || 'Скачать не удалось');
+    this.loadOllamaCatalog();
+    this.loadAi();
+  },
+  'storage:area'({ area }) {
+    this.app.setState((state) => ({
+      storage: [...(state.storage || []).filter((old) => old.id !== area.id), area], storageScanning: true,
+    }));
+  },
+  'storage:done'({ areas, at }) {
+    this.app.setState({ storage: areas || [], storageAt: at || 0, storageScanning: false });
+  },
+  'bench:progress'({ label, index, total }) {
+    this.app.setState({ benchRunning: true, benchNow: label, benchIndex: index + 1, benchTotal: total });
+  },
+  'bench:row'(row) {
+    this.app.setState((state) => ({ benchRows: [...state.benchRows, row] }));
+  },
+  'bench:done'({ cancelled }) {
+    this.app.setState({ benchRunning: false, benchNow: '' });
+    this.loadBench();
+    if (!cancelled) this.app.addToast('Замер закончен');
+  },
+};
+
+// ---- assistant, dictation, levels, window --------------------------------------------------
+
+const level = ({ level: value }) => Number(value) || 0;
+
+const liveEvents = {
+  'ai:progress'(payload) {
+    if (payload.gen === this.app._aiGen) this.app.onAiProgress(payload);
+  },
+  'ai:delta'(payload) {
+    if (payload.gen === this.app._aiGen) this.app.pushAiDelta(payload);
+  },
+  'ai:done'(payload) {
+    if (payload.gen !== this.app._aiGen) return;
+    if (payload.kind === 'edit' && payload.ok) this.app.onAiEditDone(payload);
+    else this.app.finishAi(payload);
+  },
+  'dictation:state'({ phase, text, interim, note }) {
+    // The same event reports dictation into other programs.
+    if (!this.app.state.chatMicOn) return;
+    if (phase !== 'done' && phase !== 'failed') {
+      const draft = [text, interim].filter(Boolean).join(' ');
+      if (draft) this.app.setChatDictated(draft);
+      return;
+    }
+    this.app.setChatDictated(text || '');
+    this.app.setState({ chatMicOn: false });
+    if (phase === 'failed' && note) this.app.addError(note);
+  },
+  'mic:level'(payload) {
+    this.app.onMicLevel(level(payload));
+  },
+  'sys:level'(payload) {
+    this.app.onSysLevel(level(payload));
+  },
+  navigate(payload) {
+    this.navigate(payload);
+  },
+  'youtube:login'(payload) {
+    this.app.onYoutubeLogin(payload);
+  },
+};
+
+const EVENTS = { ...jobEvents, ...recordEvents, ...previewEvents, ...systemEvents, ...liveEvents };
+
+const EDITOR_REQUEST_DELAY_MS = 1500;
+
+export const eventMethods = {
+  subscribe() {
+    this.answerEarlyClose(this.listen('ui:close-requested', ({ payload }) => {
+      this.app.onNativeCloseRequested(payload.requestId, payload.ask);
+    }));
+    for (const [name, handler] of Object.entries(EVENTS)) {
+      this.listen(name, ({ payload }) => handler.call(this, payload || {}));
+    }
+    this.webview.onDragDrop(({ payload }) => this.onDragDrop(payload));
+    setTimeout(() => this.app.openEditorRequest(), EDITOR_REQUEST_DELAY_MS);
+    this.app.videoDefaults.load();
+    this.replayExports();
+    this.takeNavigation();
+    document.addEventListener('visibilitychange', () => { if (!document.hidden) this.syncHistoryHead(); });
+    window.addEventListener('focus', () => this.syncHistoryHead());
+  },
+
+  /** A window closed before this page was ready still waits for its answer. */
+  async answerEarlyClose(subscribed) {
+    try {
+      await subscribed;
+      const requestId = await this.invoke('ui_close_pending');
+      if (requestId !== null && requestId !== undefined) this.app.onNativeCloseRequested(requestId);
+    } catch (error) {
+      this.app.addError(`Не удалось подготовить сохранение перед выходом: ${errorText(error, Infinity)}`);
+    }
+  },
+
+  /** The window may open again from the tray while an export runs. */
+  async replayExports() {
+    try {
+      const { recent, queued, current } = await this.invoke('video_export_status') || {};
+      [...(recent || []), ...(queued || []), current].filter(Boolean)
+        .forEach((state) => this.app.videoEd.onExport(state, true));
+    } catch {
+      // Without the list the next event shows the export.
+    }
+  },
+
+  takeNavigation() {
+    const request = window.__KV_NAV;
+    window.__KV_NAV = null;
+    if (request) this.navigate(request);
+  },
+
+  navigate({ screen, page }) {
+    if (!screen) return;
+    this.app.setState({ screen });
+    if (screen === 'settings' && page) this.app.selectSettingsPage(page);
+  },
+
+  onDragDrop({ type, paths }) {
+    const busy = this.app.state.onboardingOpen;
+    const hasFiles = !!(paths && paths.length);
+    // While the pointer moves the paths may be missing; text dragged inside the page never has any.
+    if (type !== 'over') this._dragsFiles = type === 'enter' && hasFiles;
+    if (type === 'drop') {
+      this.setDragOver(false);
+      if (busy) this.app.addInfo('Сначала закончите настройку — потом добавим файлы');
+      else if (hasFiles) this.enqueue(paths);
+    } else if (!busy) {
+      this.setDragOver(type !== 'leave' && (hasFiles || this._dragsFiles));
+    }
+  },
+
+  setDragOver(dragOver) {
+    if (this.app.state.dragOver !== dragOver) this.app.setState({ dragOver });
+  },
+
+  /** A new text is on its way: what the user changed in the old one is written first, then it may be replaced. */
+  async beginTranscript(key) {
+    const row = this.app.state.jobs.find((job) => matchesJobKey(job, key));
+    if (!row || !row.edited) return;
+    await this.app.flushHistoryEdits(row.id).catch(() => {});
+    this.app.updateJob(key, { edited: false });
+  },
+
+  announceUpdate(version) {
+    this.app.addToast(`Обновление v${version} скачано — нажмите «Перезапустить»`);
+  },
+
+  isPreparing(file) {
+    return !file || file === this.app._previewFile;
+  },
+};

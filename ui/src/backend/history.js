@@ -1,0 +1,215 @@
+// The bridge's side of the list `jobs`: job results, pages of the history, edits on their way to disk.
+import { basename, errorText } from './format.js';
+import {
+  carryEdits, doneRow, exportStem, historyRow, matchesJobKey, newestPerSource, recordKey, refreshedRow, sameSource,
+  savedRecordOf, speakersPatch, upsertJobPatch, utterancesOf, withoutJob,
+} from './rows.js';
+
+const HEAD_SYNC_MIN_MS = 1500;
+
+const FILTER_NAMES = { md: 'Markdown', txt: 'Текст', srt: 'Субтитры SRT' };
+
+const iconNames = (rows) => rows.map((row) => row.callExe || row.targetExe);
+
+const isOlder = (cursor, time) => !cursor || cursor.createdAt < time;
+
+export const historyMethods = {
+  // ---- jobs --------------------------------------------------------------------------------
+
+  upsertJob(key, name, patch, source) {
+    this.app.setState((state) => upsertJobPatch(state, key, name, patch, source));
+  },
+
+  onSpeakers(payload) {
+    if (payload.key && (payload.utterances || []).length) this.app.updateJob(payload.key, speakersPatch(payload));
+  },
+
+  onDone(payload) {
+    const { key, created_at: createdAt, utterances } = payload;
+    this.upsertJob(key, payload.name || basename(key), { status: 'processing' }, 'queued');
+    this.app.updateJob(key, (row) => doneRow(row, payload));
+    this.app.onHistorySaved(key, createdAt);
+    this.autoSummarize(key, (utterances || []).length);
+  },
+
+  /** The row of a job that was called off: its record comes back as saved, a row without one goes. */
+  dropJob(key) {
+    this.app.setState((state) => {
+      const keepsAll = state.jobs.every((row) => !matchesJobKey(row, key) || savedRecordOf(row));
+      return keepsAll ? { jobs: withoutJob(state.jobs, key) } : this.app.removeJobState(state, key);
+    });
+  },
+
+  autoSummarize(key, lineCount) {
+    const { state } = this.app;
+    if (!state.aiOptAutostart || !lineCount || state.aiRunning) return;
+    if (!state.ai || !state.ai.enabled || !state.ai.provider) return;
+    const row = state.jobs.find((job) => matchesJobKey(job, key));
+    if (row && !(row.ai && row.ai.summary && row.ai.summary.text)) this.app.summarizeJob(key);
+  },
+
+  // ---- reading the history -----------------------------------------------------------------
+
+  restoreHistory() {
+    return this.loadHistoryPage(true);
+  },
+
+  async loadHistoryPage(refresh = false) {
+    if (this._historyLoading) return;
+    this._historyLoading = true;
+    this.app.setState({ historyLoading: true, historyLoadError: '' });
+    try {
+      const seen = this.app.state.jobs;
+      const page = await this.invoke('history_page', { before: refresh ? null : this._historyCursor });
+      if (!refresh || !this._historyCursor) {
+        this._historyCursor = page.nextCursor || null;
+        this.app.setState({ historyHasMore: !!page.nextCursor });
+      }
+      this.mergeRecords(page.items, seen, { historyTotal: page.total });
+      if (refresh) await this.refreshOlder(page.nextCursor, seen);
+    } catch (error) {
+      this.app.setState({ historyLoadError: errorText(error) });
+      this.app.addError(`Не удалось загрузить историю: ${errorText(error, Infinity)}`);
+    } finally {
+      this._historyLoading = false;
+      this.app.setState({ historyLoading: false });
+    }
+  },
+
+  // A voice recognised in other records changes them on disk, however far down the list they stand.
+  async refreshOlder(next, seen) {
+    const oldest = Math.min(...seen.map((row) => row.histTs || Infinity));
+    for (let cursor = next; cursor && !isOlder(cursor, oldest);) {
+      const page = await this.invoke('history_page', { before: cursor });
+      this.mergeRecords(page.items, seen, {}, false);
+      cursor = page.nextCursor;
+    }
+  },
+
+  /** Unknown records join the list; known ones are brought up to date unless the user is ahead of the disk. */
+  mergeRecords(records, seen, patch, addsUnknown = true) {
+    const fresh = newestPerSource((records || []).map((record) => historyRow(record, this.app.state)));
+    this.ensureIcons(iconNames(fresh));
+    this.app.setState((state) => {
+      const jobs = state.jobs.map((row) => {
+        const record = fresh.find((candidate) => sameSource(candidate, row));
+        return record ? refreshedRow(row, record, seen.find((old) => old.id === row.id)) : row;
+      });
+      const unknown = addsUnknown ? fresh.filter((row) => !jobs.some((job) => sameSource(job, row))) : [];
+      return { ...patch, jobs: [...jobs, ...unknown] };
+    });
+    this.app.restoreDrafts();
+  },
+
+  async searchHistory(query) {
+    const text = String(query || '').trim();
+    if (!text) return;
+    try {
+      const found = await this.invoke('history_search', { query: text });
+      this.mergeRecords(found.items, this.app.state.jobs, {
+        historySearchMatches: typeof found.matches === 'number' ? found.matches : 0,
+      });
+    } catch (error) {
+      this.app.addError(`Поиск по истории: ${errorText(error)}`);
+    }
+  },
+
+  /** The window came back into view: records made meanwhile by calls and dictation join at the front. */
+  async syncHistoryHead() {
+    if (this._headSyncing || Date.now() - this._headSyncAt < HEAD_SYNC_MIN_MS) return;
+    this._headSyncing = true;
+    this._headSyncAt = Date.now();
+    try {
+      const page = await this.invoke('history_page', { before: null });
+      const fresh = newestPerSource((page.items || []).map((record) => historyRow(record, this.app.state)));
+      this.ensureIcons(iconNames(fresh));
+      this.app.setState((state) => headPatch(state, fresh, page.total));
+    } catch {
+      // The next event or start repairs the list.
+    } finally {
+      this._headSyncing = false;
+    }
+  },
+
+  // ---- records announced by events ---------------------------------------------------------
+
+  onHistoryAdded(record) {
+    const row = historyRow(record, this.app.state);
+    this.ensureIcons(iconNames([row]));
+    let carried = false;
+    this.app.setState((state) => {
+      const old = state.jobs.filter((job) => sameSource(job, row));
+      const next = old.reduce(carryEdits, row);
+      carried = next !== row;
+      const wasActive = old.some((job) => job.id === state.activeJobId);
+      return {
+        jobs: [next, ...state.jobs.filter((job) => !sameSource(job, row))],
+        ...(wasActive ? { activeJobId: row.id } : {}),
+      };
+    });
+    // The write has to see the new row.
+    if (carried) this.app.stateApplied().then(() => this.app.persistJobHistory(row.id));
+  },
+
+  // ---- writing -----------------------------------------------------------------------------
+
+  /** One write per record at a time: an older snapshot must never land after a newer one. */
+  updateHistoryFromJob(row) {
+    if (!row || !row.transcript) return Promise.resolve();
+    const key = recordKey(row);
+    const send = () => this.invoke('update_history', {
+      key, createdAt: row.histTs || null, utterances: utterancesOf(row),
+      names: (row.speakers || []).map((speaker) => speaker.name), numSpeakers: Number(row.numSpeakers) || 0,
+    });
+    const write = (this._historyWrites.get(key) || Promise.resolve()).catch(() => {}).then(send);
+    this._historyWrites.set(key, write);
+    const forget = () => { if (this._historyWrites.get(key) === write) this._historyWrites.delete(key); };
+    write.then(forget, (error) => {
+      forget();
+      this.app.addError(`Не удалось сохранить все правки: ${errorText(error, 300)}`);
+    });
+    return write;
+  },
+
+  async exportTranscript(row, format) {
+    const summaryOnly = format === 'summary-md';
+    if (!row || (!row.transcript && !summaryOnly)) return;
+    const ext = summaryOnly ? 'md' : format;
+    try {
+      const path = await this.dialog.save({
+        defaultPath: `${exportStem(row.name)}${summaryOnly ? ' — конспект' : ''}.${ext}`,
+        filters: [{ name: FILTER_NAMES[ext] || ext, extensions: [ext] }],
+      });
+      if (!path) return;
+      const written = await this.invoke('export_transcript', {
+        fmt: format, path, utterances: utterancesOf(row), names: (row.speakers || []).map((speaker) => speaker.name),
+        options: {
+          title: row.name, durationSec: row.durationSec || 0, withTimecodes: true,
+          summary: (row.ai && row.ai.summary && row.ai.summary.text) || null,
+        },
+      });
+      this.app.addToast(`Экспортировано: ${basename(typeof written === 'string' ? written : path)}`);
+    } catch (error) {
+      this.app.addError(`Экспорт: ${errorText(error)}`);
+    }
+  },
+};
+
+// A known row gives way only when it still waits for what the disk already has.
+const isStale = (row, fresh) => (row.status === 'recording' && fresh.status !== 'recording')
+  || (row.videoPending && !fresh.videoPending);
+
+function headPatch(state, fresh, total) {
+  let { activeJobId } = state;
+  let replaced = false;
+  const jobs = state.jobs.map((row) => {
+    const record = fresh.find((candidate) => sameSource(candidate, row));
+    if (!record || !isStale(row, record)) return row;
+    replaced = true;
+    if (row.id === activeJobId) activeJobId = record.id;
+    return carryEdits(record, row);
+  });
+  const added = fresh.filter((row) => !state.jobs.some((job) => sameSource(job, row)));
+  if (!replaced && !added.length) return null;
+  return { jobs: [...added, ...jobs], historyTotal: total, activeJobId };
+}

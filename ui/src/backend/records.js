@@ -1,0 +1,159 @@
+// What the user asks for files, links, records and saved voices.
+import { AUDIO_EXTS, VIDEO_EXTS } from '../util.js';
+import { basename, errorText } from './format.js';
+import { recordKey } from './rows.js';
+
+const MEDIA_EXTS = [...VIDEO_EXTS, ...AUDIO_EXTS];
+const SENT_MS = 1400;
+
+const inRecords = (n) => `в ${n} ${n % 10 === 1 && n % 100 !== 11 ? 'записи' : 'записях'}`;
+const address = (row) => ({ key: recordKey(row), createdAt: row.histTs || null });
+const mediaFile = (row) => row.file || row.id;
+const sameName = (a, b) => String(a || '').trim().toLowerCase() === String(b || '').trim().toLowerCase();
+
+export const recordMethods = {
+  // ---- queue and links ---------------------------------------------------------------------
+
+  enqueue(paths) {
+    return this.loudly('enqueue_paths', { paths });
+  },
+  cancelJob(id) {
+    return this.invoke('cancel_job', { file: id }).catch(() => '');
+  },
+  youtubeLogin() {
+    return this.loudly('youtube_login', {}, { label: 'Вход в YouTube: ' });
+  },
+  retryUrl(url) {
+    this.upsertJob(url, basename(url) || url, { status: 'queued' });
+    return this.loudly('transcribe_url', { url }, { label: 'Ссылка: ' });
+  },
+
+  /** The home screen's button: a link is sent, an empty field asks for files. */
+  onSend() {
+    const text = this.app.state.linkText.trim();
+    if (!text) return this.pickFiles();
+    if (!/^https?:\/\//i.test(text)) {
+      this.app.addError('Это не похоже на ссылку — вставьте адрес http(s) или выберите файл');
+      return undefined;
+    }
+    this.app.setState({ linkText: '', sent: true, openPop: null });
+    setTimeout(() => this.app.setState({ sent: false }), SENT_MS);
+    return this.retryUrl(text);
+  },
+
+  async pickFiles() {
+    const paths = await this.pick({ multiple: true, filters: [{ name: 'Медиа', extensions: MEDIA_EXTS }] }, 'Выбор файлов: ');
+    if (paths.length) await this.enqueue(paths);
+  },
+  async pickFolder(assign) {
+    const [path] = await this.pick({ directory: true }, 'Выбор папки: ');
+    if (path) assign(path);
+  },
+
+  // ---- speakers ----------------------------------------------------------------------------
+
+  async renameSpeakerCommit(row, index, name) {
+    const voice = String(name || '').trim();
+    if (!row || !voice) return;
+    const count = await this.loudly('rename_speaker', { file: recordKey(row), speaker: index, name: voice });
+    if (count === undefined) return;
+    this.app.addToast(`Голос «${voice}» запомнен${count ? ` и узнан ещё ${inRecords(count)}` : ''}`);
+    this.refreshSpeakers();
+    if (count) this.restoreHistory();
+  },
+  async refreshSpeakers() {
+    await this.quietly('list_speakers', {}, (reply) => ({ savedSpeakers: Array.isArray(reply) ? reply : [] }));
+  },
+  async renameSavedSpeaker(oldName, newName) {
+    const name = String(newName || '').trim();
+    if (!name || name === oldName) return;
+    const count = await this.loudly('rename_saved_speaker', { oldName, newName: name });
+    if (count === undefined) return;
+    this.app.addToast(`Голос переименован${count ? `, имя заменено ${inRecords(count)}` : ''}`);
+    this.app.setState((state) => ({
+      jobs: state.jobs.map((row) => ((row.speakers || []).some((speaker) => sameName(speaker.name, oldName))
+        ? { ...row, speakers: row.speakers.map((one) => (sameName(one.name, oldName) ? { ...one, name } : one)) }
+        : row)),
+      speakerOpenNames: renamedKeys(state.speakerOpenNames, oldName, name),
+    }));
+    this.refreshSpeakers();
+  },
+  deleteSavedSpeaker(name) {
+    this.app.askConfirm({
+      title: 'Удалить сохранённый голос?',
+      text: `«${name}» больше не будет узнаваться в новых записях. Уже готовые расшифровки не изменятся.`,
+      confirmLabel: 'Удалить',
+      danger: true,
+      onConfirm: () => this.loudly('delete_saved_speaker', { name }, {
+        done: () => {
+          this.app.addToast('Голос удалён');
+          this.refreshSpeakers();
+        },
+      }),
+    });
+  },
+
+  // ---- running a record again --------------------------------------------------------------
+
+  regenerate(row) {
+    return this.loudly('regenerate', { file: mediaFile(row) }, {
+      done: () => this.app.addToast('Перегенерация запущена'),
+    });
+  },
+  rediarize(row) {
+    return this.loudly('rediarize', { file: mediaFile(row), numSpeakers: row.numSpeakers || 0 }, {
+      done: (fullRun) => this.app.addToast(fullRun
+        ? 'Данные распознавания не сохранились — запускаю полную переобработку'
+        : 'Переопределяю спикеров…'),
+    });
+  },
+  async regenerateWithModel(row, repo) {
+    try {
+      await this.invoke('set_config_value', { key: 'model.asr_model', value: repo });
+    } catch (error) {
+      this.app.addError(errorText(error));
+      return;
+    }
+    this.refreshModels();
+    await this.regenerate(row);
+  },
+
+  // ---- records on disk ---------------------------------------------------------------------
+
+  renameHistory(row, title) {
+    return this.invoke('rename_history', { ...address(row), title: String(title || '') });
+  },
+  deleteHistory(row, withVideo) {
+    return row ? this.invoke('delete_history', { ...address(row), withVideo: !!withVideo }) : Promise.resolve(false);
+  },
+  historyFiles(key) {
+    return this.invoke('history_files', { key });
+  },
+  historyOpen(key, what) {
+    return this.loudly('history_open', { key, what });
+  },
+  historyReveal(key, what) {
+    return this.loudly('history_reveal', { key, what });
+  },
+  showInFolder(row) {
+    const path = row && (row.videoPath || row.compressedPath || row.savedMd || row.file);
+    if (path) this.reveal(path);
+  },
+  async reveal(path) {
+    try {
+      await this.opener.reveal(path);
+    } catch (error) {
+      this.app.addError(errorText(error));
+    }
+  },
+  openDataDir() {
+    return this.loudly('open_data_dir');
+  },
+};
+
+// The unfolded voices of the people screen are remembered by name.
+function renamedKeys(open, oldName, name) {
+  if (Array.isArray(open)) return open.map((one) => (sameName(one, oldName) ? name : one));
+  if (!open || typeof open !== 'object') return open;
+  return Object.fromEntries(Object.entries(open).map(([key, value]) => [sameName(key, oldName) ? name : key, value]));
+}

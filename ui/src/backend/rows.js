@@ -1,0 +1,321 @@
+// One row of the list `jobs`: a queued or running file, a link, or a record of the history.
+// Everything here is pure: payloads and rows in, new rows out.
+import { SPEAKER_COLORS } from '../styles.js';
+import { AUDIO_EXTS, VIDEO_EXTS } from '../util.js';
+import { basename, fmtBytes, mmss, mmss0, timing } from './format.js';
+
+export const LIVE_CALL_MAX_LINES = 400;
+export const LIVE_CALL_SPEAKERS = [
+  { name: 'Вы', color: SPEAKER_COLORS[0] },
+  { name: 'Собеседник', color: SPEAKER_COLORS[1] },
+];
+
+const RUNNING = new Set(['queued', 'processing', 'cancelling']);
+const LANGUAGES = { auto: 'Автоопределение', ru: 'Русский', en: 'English' };
+const VIEW_DEFAULTS = { recognitionQuality: 'balanced', viewMode: 'solid', playing: false, playhead: 0 };
+const NO_COMPRESSION = { compressPct: 0, compressDone: false, compressCancelled: false };
+
+// ---- finding rows --------------------------------------------------------------------------
+
+/** The key a record is addressed by: its media path or link, else the row's own id. */
+export const recordKey = (row) => String(row?.baseKey || row?.file || row?.id || '');
+
+export const sameSource = (a, b) => recordKey(a) !== '' && recordKey(a) === recordKey(b);
+
+export function matchesJobKey(row, key) {
+  if (!row || !key) return false;
+  return row.id === key || row.baseKey === key || sameSource(row, { file: key });
+}
+
+export const isRunning = (row) => RUNNING.has(row.status);
+
+/** The user changed the row and the change isn't known to be on disk. */
+export const hasUnsavedEdit = (row) => !!row.edited && row.saveState !== 'saved';
+
+// ---- lines and speakers --------------------------------------------------------------------
+
+export function linesFrom(utterances) {
+  return (utterances || [])
+    .map(({ start, end, text, speaker }) => ({
+      speakerIdx: speaker ?? -1, time: mmss0(start), text: text || '', start: start || 0, end,
+    }))
+    .sort((a, b) => a.start - b.start);
+}
+
+const LINE_GAP_SEC = 1.2;
+const LINE_MAX_SEC = 12;
+
+/** The words so far as lines; the words of an event are all words since the start. */
+export function chunkWords(words) {
+  const lines = [];
+  let previous = 0;
+  for (const { text, start } of words || []) {
+    const line = lines.at(-1);
+    if (!line || start - previous > LINE_GAP_SEC || start - line.start > LINE_MAX_SEC) {
+      lines.push({ speakerIdx: -1, time: mmss0(start), text, start });
+    } else {
+      line.text += ` ${text}`;
+    }
+    previous = start;
+  }
+  return lines;
+}
+
+export const speakersFrom = (names) => (names || [])
+  .map((name, i) => ({ name, color: SPEAKER_COLORS[i % SPEAKER_COLORS.length] }));
+
+/** The lines as the back end stores them; a line without an end lasts until the next one. */
+export function utterancesOf(row) {
+  const lines = row.transcript || [];
+  return lines.map((line, i) => ({
+    start: line.start || 0,
+    end: line.end ?? (lines[i + 1] ? lines[i + 1].start : row.durationSec || line.start) ?? 0,
+    speaker: line.speakerIdx >= 0 ? line.speakerIdx : null,
+    text: line.text,
+  }));
+}
+
+// ---- models and modes ----------------------------------------------------------------------
+
+export const shortLabelFromEntry = (entry) => String(entry.label || entry.repo || '').split(' — ')[0];
+
+export function activeModelShortLabel(state) {
+  const active = (state.backendModels || []).find((entry) => entry.active);
+  return active ? shortLabelFromEntry(active) : 'Parakeet v3';
+}
+
+export function jobMode(state) {
+  if (state.transcribeOn) return state.compressOn ? 'both' : 'transcribe';
+  return 'compress';
+}
+
+// ---- rows of running jobs ------------------------------------------------------------------
+
+function newJobRow(state, key, name) {
+  return {
+    id: key, file: key, name: name || basename(key), mode: jobMode(state), status: 'queued', progress: 0,
+    model: activeModelShortLabel(state), lang: LANGUAGES.auto, speakers: [], speakerCount: 0, numSpeakers: 0,
+    createdAt: Date.now(), updatedAt: null, stage: null, transcript: null, visibleCount: 0,
+    ...NO_COMPRESSION, ...VIEW_DEFAULTS,
+  };
+}
+
+/** A record that runs once more remembers how it was saved, in case the run doesn't end well. */
+function beginAgain(row, patch) {
+  const starts = RUNNING.has(patch.status) && !isRunning(row) && row.histTs;
+  return { ...row, ...(starts ? { savedRow: savedRecordOf(row) } : {}), ...patch };
+}
+
+// Files found by the folder watch collect in the history; the user's own ones are followed.
+const staysPut = (state, prior, source) => source === 'watch' || source === 'queued'
+  || String((prior && prior.queuedFrom) || '').startsWith('watch')
+  || (state.screen === 'job' && state.jobBackTo === 'history');
+
+/** State patch that makes or changes the row of a job and decides whether the screen follows it. */
+export function upsertJobPatch(state, key, name, patch, source) {
+  const prior = state.jobs.find((row) => matchesJobKey(row, key));
+  const jobs = prior
+    ? state.jobs.map((row) => (matchesJobKey(row, key) ? beginAgain(row, patch) : row))
+    : [...state.jobs, { ...newJobRow(state, key, name), ...patch }];
+  if (staysPut(state, prior, source)) return { jobs };
+  const active = jobs.find((row) => matchesJobKey(row, key));
+  return { jobs, activeJobId: active ? active.id : key, screen: 'job', jobBackTo: 'home' };
+}
+
+/** The saved record under a run that failed or was called off, or nothing when there is none. */
+export function savedRecordOf(row) {
+  if (row.savedRow) return row.savedRow;
+  if (!row.histTs) return null;
+  return { ...row, status: 'done', error: '', errorCode: '', progress: 100, backendStage: null, stageLabel: '' };
+}
+
+/** The list after a job was called off: a record goes back to how it was saved, other rows go. */
+export const withoutJob = (jobs, key) => jobs.flatMap((row) => {
+  if (!matchesJobKey(row, key)) return [row];
+  return savedRecordOf(row) || [];
+});
+
+export function speakersPatch(payload) {
+  const transcript = linesFrom(payload.utterances);
+  const speakers = speakersFrom(payload.names);
+  return {
+    stage: 'labeled', transcript, visibleCount: transcript.length, speakers, speakerCount: speakers.length,
+    ...(payload.duration_sec ? { audioDuration: mmss(payload.duration_sec), durationSec: payload.duration_sec } : {}),
+  };
+}
+
+function compressionOf(payload, row) {
+  const has = (field) => Object.hasOwn(payload, field);
+  const take = (field, old) => (has(field) ? payload[field] : old ?? null);
+  const compressedPath = take('compressed', row.compressedPath);
+  const compressedBytes = payload.compressed_bytes ?? row.compressedBytes ?? null;
+  const sourceBytes = payload.compressed_source_bytes ?? row.compressSourceBytes ?? null;
+  return {
+    savedMd: take('saved_md', row.savedMd),
+    appMd: take('app_md', row.appMd),
+    compressedPath,
+    compressedBytes,
+    compressedInfo: fmtBytes(compressedBytes),
+    compressSourceBytes: sourceBytes,
+    compressSourceInfo: fmtBytes(sourceBytes),
+    compressTech: payload.compress_tech ?? row.compressTech ?? null,
+    compressSpeed: payload.compress_speed ? speedLabel(payload.compress_speed) : row.compressSpeed ?? null,
+    compressDone: !!compressedPath || !!row.compressDone,
+    compressPct: compressedPath ? 100 : row.compressPct || 0,
+  };
+}
+
+const speedLabel = (factor) => (typeof factor === 'number' ? `${factor.toFixed(1)}x реального времени` : factor);
+
+/** A finished job merged into its row; what the user changed since the text came stays. */
+export function doneRow(row, payload) {
+  const transcript = linesFrom(payload.utterances);
+  const speakers = speakersFrom(payload.names);
+  const text = row.edited ? {} : {
+    ...(transcript.length ? { stage: 'labeled', transcript, visibleCount: transcript.length } : {}),
+    speakers, speakerCount: speakers.length,
+  };
+  const { savedRow, ...rest } = row;
+  return {
+    ...rest, ...text, ...compressionOf(payload, row), ...timing(payload, row),
+    status: 'done', updatedAt: Date.now(), histTs: payload.created_at ?? row.histTs ?? null,
+    mode: payload.compress_only ? 'compress' : row.mode, backendStage: null, stageLabel: '',
+    durationSec: payload.duration_sec || row.durationSec || 0,
+    audioDuration: payload.duration_sec ? mmss(payload.duration_sec) : row.audioDuration,
+    file: payload.file || row.file,
+  };
+}
+
+/** A failed job: its record's saved text comes back, so half-recognised words never replace it. */
+export function failedRow(row, message, code) {
+  const { savedRow, ...rest } = row;
+  return {
+    ...rest, ...savedRow, status: 'error', error: message, errorCode: code || '', updatedAt: Date.now(),
+    backendStage: null, stageLabel: '', saveState: row.saveState === 'pending' ? '' : row.saveState,
+  };
+}
+
+/** One more phrase of a call that is being recorded. */
+export function liveLinePatch(row, { side, text, at }) {
+  const line = { speakerIdx: side === 'me' ? 0 : 1, time: mmss0(at), text, start: at || 0, end: at || 0 };
+  const transcript = [...(row.transcript || []), line].slice(-LIVE_CALL_MAX_LINES);
+  const speakers = row.speakers && row.speakers.length ? row.speakers : LIVE_CALL_SPEAKERS;
+  return { transcript, visibleCount: transcript.length, stage: 'labeled', speakers, speakerCount: speakers.length };
+}
+
+// ---- rows of the history -------------------------------------------------------------------
+
+const isScreenRecording = (record) => record.kind === 'call' && !!record.video_mode
+  && (record.video_call === false
+    || (record.video_call === undefined && ['Экран', 'Область'].includes(record.call_app)));
+
+function screenRecName({ video_mode: mode, call_app: app }) {
+  if (mode === 'region') return 'Запись области';
+  return mode === 'window' && app && app !== 'Экран' ? `Запись окна · ${app}` : 'Запись экрана';
+}
+
+export function defaultRecordName(record) {
+  if (isScreenRecording(record)) return screenRecName(record);
+  if (record.kind !== 'call') return basename(record.file || record.key);
+  return record.call_app && record.call_app !== 'Созвон' ? `Созвон в ${record.call_app}` : 'Созвон';
+}
+
+function recordMode(record) {
+  if (record.compress_only) return 'compress';
+  return record.compressed ? 'both' : 'transcribe';
+}
+
+function timesOf(record) {
+  const histTs = record.created_at ?? null;
+  const createdAt = histTs ? histTs * 1000 : Date.now();
+  return { histTs, createdAt, updatedAt: record.updated_at ? record.updated_at * 1000 : createdAt };
+}
+
+const durationOf = ({ duration_sec: seconds }) => ({ durationSec: seconds || 0, audioDuration: seconds ? mmss(seconds) : '' });
+
+export function dictationRow(record) {
+  const defaultName = record.target_app || 'Диктовка';
+  return {
+    id: `${record.key}#${record.created_at || 0}`, baseKey: record.key, kind: 'dictation', batchId: record.batch || null,
+    name: (record.title || '').trim() || defaultName, defaultName, customTitle: record.title || '',
+    dictationText: String(record.text || ''), targetApp: record.target_app || '', targetExe: record.target_exe || '',
+    words: record.words || 0, wpm: record.wpm || 0, inserted: record.inserted !== false,
+    file: '', mode: 'transcribe', status: 'done', progress: 100, speakers: [], speakerCount: 0, transcript: null,
+    visibleCount: 0, ...durationOf(record), ...timing(record), ...timesOf(record), ...NO_COMPRESSION, ...VIEW_DEFAULTS,
+  };
+}
+
+export function historyRow(record, state = {}) {
+  if (record.kind === 'dictation') return dictationRow(record);
+  const key = record.key || record.file;
+  const defaultName = defaultRecordName(record);
+  const transcript = linesFrom(record.utterances);
+  const speakers = speakersFrom(record.names);
+  return {
+    id: `${key}#${record.created_at || 0}`, baseKey: key, file: record.file || record.key, batchId: record.batch || null,
+    ...timesOf(record), name: (record.title || '').trim() || defaultName, defaultName, customTitle: record.title || '',
+    numSpeakers: record.num_speakers >= 1 ? record.num_speakers : 0,
+    ...videoOf(record),
+    kind: record.kind || 'file', callApp: record.call_app || '', callExe: record.call_exe || '',
+    recording: !!record.in_progress, interrupted: !!record.interrupted,
+    status: record.in_progress ? 'recording' : 'done', progress: 100, mode: recordMode(record),
+    model: record.model ? basename(record.model) : activeModelShortLabel(state),
+    lang: Object.hasOwn(LANGUAGES, record.lang) ? LANGUAGES[record.lang] : LANGUAGES.auto,
+    ai: record.ai && typeof record.ai === 'object' ? record.ai : null, aiMode: 'transcript',
+    stage: transcript.length ? 'labeled' : null, transcript: transcript.length ? transcript : null,
+    visibleCount: transcript.length, speakers, speakerCount: speakers.length,
+    ...durationOf(record), ...NO_COMPRESSION, ...compressionOf(record, {}), ...timing(record), ...VIEW_DEFAULTS,
+  };
+}
+
+function videoOf(record) {
+  return {
+    videoPath: record.video || null, videoMode: record.video_mode || null,
+    videoSeparate: record.video_separate !== false, videoByButton: isScreenRecording(record),
+    videoOffsetSec: record.video_offset_ms > 0 ? record.video_offset_ms / 1000 : 0,
+    hasVideo: !!record.video, videoPending: !record.video && !!record.video_pending,
+  };
+}
+
+// ---- merging what is read from disk --------------------------------------------------------
+
+/** The newest record of each source; `rows` come newest first. */
+export const newestPerSource = (rows) => {
+  const seen = new Set();
+  return rows.filter((row) => !seen.has(recordKey(row)) && seen.add(recordKey(row)));
+};
+
+// What belongs to the view and not to the record.
+const viewOf = ({ viewMode, recognitionQuality, playing, playhead, aiMode }) => (
+  { viewMode, recognitionQuality, playing, playhead, aiMode });
+
+/**
+ * A loaded row as it should look now that its record was read again. `seen` is the row as it was when
+ * the reading began: a row changed since then, or with an edit not yet on disk, is newer than the file.
+ */
+export function refreshedRow(row, fresh, seen) {
+  if (isRunning(row)) return row.histTs || row.savedRow ? row : { ...row, savedRow: fresh };
+  const untouched = seen && seen.transcript === row.transcript && seen.speakers === row.speakers
+    && seen.name === row.name && seen.ai === row.ai;
+  if (!untouched || hasUnsavedEdit(row) || row.status === 'error' || (row.histTs || 0) > (fresh.histTs || 0)) return row;
+  return { ...fresh, id: row.id, ...viewOf(row) };
+}
+
+/** A record announced again (its video is ready, say) keeps what the user typed meanwhile. */
+export function carryEdits(fresh, old) {
+  if (!old || old.recording || !hasUnsavedEdit(old)) return fresh;
+  const { transcript, visibleCount, speakers, speakerCount, numSpeakers, stage, edited, saveState } = old;
+  return { ...fresh, transcript, visibleCount, speakers, speakerCount, numSpeakers, stage, edited, saveState };
+}
+
+// ---- export --------------------------------------------------------------------------------
+
+const MEDIA = new Set([...VIDEO_EXTS, ...AUDIO_EXTS]);
+
+/** A file name to propose: without a media extension, and with nothing a dialog takes for a folder. */
+export function exportStem(name) {
+  const text = String(name || '').trim();
+  const ext = /\.([^.]+)$/.exec(text);
+  const stem = ext && MEDIA.has(ext[1].toLowerCase()) ? text.slice(0, ext.index) : text;
+  return stem.replace(/[/\u0000-\u001f\u007f]/g, '-') || 'transcript';
+}

@@ -1,0 +1,180 @@
+// Settings, integrations, models, storage, speed, updates and feedback.
+import { errorText, fmtBytes } from './format.js';
+
+const ANOTHER_DOWNLOAD = 'другая модель уже скачивается';
+const SCAN_RUNS = 'уже идёт';
+const SCREENSHOTS = ['png', 'jpg', 'jpeg', 'webp', 'bmp'];
+
+const list = (value) => (Array.isArray(value) ? value : []);
+
+export const systemMethods = {
+  // ---- settings ----------------------------------------------------------------------------
+
+  /** Resolves after the write, so that a command reading the key can follow it. */
+  setConfig(key, value) { return this.loudly('set_config_value', { key, value }); },
+  setSetting(key, value) { return this.loudly('set_setting', { key, value }); },
+  setAutostart(enabled) {
+    return this.loudly('set_autostart', { enabled }, {
+      label: 'Автозапуск: ', failed: () => this.app.setState({ autostart: !enabled }),
+    });
+  },
+  setContextMenu(enabled) {
+    return this.loudly('set_context_menu', { enabled }, {
+      label: 'Меню Проводника: ', failed: () => this.app.setState({ explorerMenu: !enabled }),
+    });
+  },
+  setWatchFolder(folder) { return this.loudly('set_watch_folder', { folder }); },
+  setWatchEnabled(enabled) { return this.loudly('set_watch_enabled', { enabled }); },
+  async setCompression(on, height) {
+    try {
+      await this.invoke('set_compression', { value: on, height: height || null });
+    } catch (error) {
+      this.app.addToast(errorText(error, 140));
+    }
+  },
+  resetConfig() {
+    return this.loudly('reset_config', {}, {
+      done: () => {
+        this.app.addToast('Настройки сброшены');
+        this.loadInitial();
+      },
+    });
+  },
+
+  // ---- integrations ------------------------------------------------------------------------
+
+  webhookTest(url) {
+    const finish = (webhookTestResult) => this.app.setState({ webhookTesting: false, webhookTestResult });
+    this.app.setState({ webhookTesting: true, webhookTestResult: '' });
+    return this.loudly('webhook_test', { url }, {
+      done: (reply) => finish(String(reply ?? '')), failed: () => finish(''),
+    });
+  },
+  notionTest() {
+    const { notionSecret, notionUrl } = this.app.state;
+    if (notionSecret.trim()) {
+      this.app.addError('Сначала сохраните новый ключ Notion.');
+      return undefined;
+    }
+    return this.loudly('notion_test', { parentPage: notionUrl }, {
+      label: 'Notion: ', done: (title) => this.app.addToast(`Notion: доступ к «${title}»`),
+    });
+  },
+
+  // ---- models ------------------------------------------------------------------------------
+
+  async retryComponents() {
+    this.app.setState({ componentError: '' });
+    try {
+      await this.invoke('download_models');
+    } catch (error) {
+      // A watched folder or an opened file may have started the download already.
+      if (!errorText(error, Infinity).includes(ANOTHER_DOWNLOAD)) this.app.setState({ componentError: errorText(error) });
+    }
+  },
+  downloadModel(repo) {
+    if (this._pendingModelRepo) {
+      this.app.addInfo('Дождитесь окончания текущей загрузки модели');
+      return undefined;
+    }
+    this._pendingModelRepo = repo;
+    this.app.setState({ modelDownloading: repo, modelDownloadProgress: 0 });
+    return this.loudly('download_model', { repo }, {
+      failed: () => {
+        this._pendingModelRepo = null;
+        this.app.setState({ modelDownloading: null });
+      },
+    });
+  },
+  selectModel(repo) {
+    this.app.setState((state) => ({
+      backendModels: state.backendModels.map((entry) => ({ ...entry, active: entry.repo === repo })),
+    }));
+    return this.setConfig('model.asr_model', repo);
+  },
+  deleteModel(repo) {
+    return this.loudly('delete_model', { repo }, {
+      done: () => {
+        this.app.addToast('Модель удалена');
+        this.refreshModels();
+      },
+    });
+  },
+
+  // ---- storage and speed -------------------------------------------------------------------
+
+  loadStorage() {
+    return this.quietly('storage_quick', {}, (reply) => ({
+      storage: list(reply.areas), storageAt: reply.at || 0, storageOff: list(reply.off),
+      storageKnown: list(reply.known), storageScanning: !!reply.scanning,
+    }));
+  },
+  async storageScan() {
+    this.app.setState({ storageScanning: true });
+    try {
+      await this.invoke('storage_scan');
+    } catch (error) {
+      const text = errorText(error, Infinity);
+      if (text.includes(SCAN_RUNS)) return;
+      this.app.setState({ storageScanning: false });
+      this.app.addError(errorText(error));
+    }
+  },
+  storageOpen(id) { return this.loudly('storage_open', { id }); },
+  async storageClear(id) {
+    this.app.setState({ storageBusy: id });
+    const freed = await this.loudly('storage_clear', { id });
+    this.app.setState({ storageBusy: '' });
+    if (freed === undefined) return;
+    this.app.addToast(freed ? `Освободилось ${fmtBytes(freed)}` : 'Чистить было нечего');
+    await this.storageScan();
+  },
+
+  loadBench() { return this.quietly('bench_status', {}, (bench) => ({ bench })); },
+  async benchRun(repos) {
+    this.app.setState({ benchRows: [], benchRunning: true, benchNow: '', benchError: '' });
+    try {
+      await this.invoke('bench_run', { repos });
+    } catch (error) {
+      this.app.setState({ benchRunning: false, benchError: errorText(error) });
+    }
+  },
+  benchCancel() { return this.quietly('bench_cancel'); },
+
+  // ---- updates, bug reports, votes ---------------------------------------------------------
+
+  checkUpdate() {
+    return this.loudly('check_update_now', {}, { failed: () => this.app.setState({ updateStage: 'idle' }) });
+  },
+  async updateBusyReason() { return await this.quietly('update_busy_reason') || ''; },
+  applyUpdate() { return this.loudly('apply_update', {}, { label: 'Обновление: ' }); },
+
+  pickBugScreens() {
+    return this.pick({ multiple: true, filters: [{ name: 'Изображения', extensions: SCREENSHOTS }] }, 'Выбор скриншотов: ');
+  },
+  async bugScreenSrc(path) {
+    try {
+      return this.fileSrc(await this.invoke('bug_screen_preview', { path }) || path);
+    } catch {
+      return '';
+    }
+  },
+  sendBug(text, includeLogs, screenshots) {
+    return this.invoke('send_bug_report', { text, includeLogs, screenshots });
+  },
+
+  async loadPlanVotes() {
+    this.quietly('fetch_my_plan_votes', {}, (keys) => (
+      { planVoted: Object.fromEntries(list(keys).map((key) => [key, true])) }));
+    try {
+      const rows = await this.invoke('fetch_plan_votes');
+      this.app.setState({ planVotes: Object.fromEntries(rows.map(({ plan_key: key, votes }) => [key, votes])) });
+    } catch (error) {
+      this.app.setState({ planVotesError: errorText(error, 120) });
+    }
+  },
+  async setPlanVote(key, voted) {
+    await this.loudly('set_plan_vote', { planKey: key, voted }, { label: 'Голос не сохранился: ', length: 140 });
+    await this.loadPlanVotes();
+  },
+};
