@@ -1,0 +1,177 @@
+#include "platform/machine.h"
+
+#include <X11/Xlib.h>
+#include <X11/extensions/XTest.h>
+#include <dirent.h>
+#include <fcntl.h>
+#include <gio/gio.h>
+#include <gio/gunixfdlist.h>
+#include <linux/videodev2.h>
+#include <pulse/pulseaudio.h>
+#include <sched.h>
+#include <sys/ioctl.h>
+#include <sys/utsname.h>
+#include <unistd.h>
+
+#include <algorithm>
+#include <memory>
+#include <set>
+
+#include "base/files.h"
+#include "base/numbers.h"
+#include "base/text.h"
+#include "platform/identity.h"
+
+namespace platform {
+
+namespace {
+
+std::string system_file(const std::string& path) {
+    auto text = base::read_file(path, 1 << 20);
+    return text ? std::string(base::trim(*text)) : std::string();
+}
+
+// "0-3,8" holds five numbers.
+int count_of_list(std::string_view list) {
+    int count = 0;
+    for (std::string_view part : base::split(list, ",")) {
+        auto ends = base::split(part, "-");
+        auto first = base::parse_int<int>(ends.front()), last = base::parse_int<int>(ends.back());
+        if (first && last && *last >= *first) count += *last - *first + 1;
+    }
+    return count;
+}
+
+// Value of the first line "name<separator>value".
+std::string value_of(std::string_view text, std::string_view name, char separator) {
+    for (std::string_view line : base::split_lines(text)) {
+        size_t at = line.find(separator);
+        if (at != std::string_view::npos && base::trim(line.substr(0, at)) == name)
+            return std::string(base::trim(line.substr(at + 1)));
+    }
+    return {};
+}
+
+}  // namespace
+
+std::optional<int> performance_cores() {
+    int count = count_of_list(system_file("/sys/devices/cpu_core/cpus"));  // only where cores differ
+    return count > 0 ? std::optional(count) : std::nullopt;
+}
+
+std::optional<int> physical_cores() {
+    std::set<std::string> cores;
+    for (int cpu = 0;; ++cpu) {
+        std::string folder = fmt::format("/sys/devices/system/cpu/cpu{}", cpu);
+        if (!base::is_folder(folder)) break;
+        std::string siblings = system_file(folder + "/topology/thread_siblings_list");
+        if (!siblings.empty()) cores.insert(siblings);
+    }
+    if (cores.empty()) return std::nullopt;
+    return std::min(static_cast<int>(cores.size()), logical_cores());
+}
+
+int logical_cores() {
+    cpu_set_t allowed;
+    if (::sched_getaffinity(0, sizeof allowed, &allowed) == 0) return std::max(1, CPU_COUNT(&allowed));
+    return std::max(1, static_cast<int>(::sysconf(_SC_NPROCESSORS_ONLN)));
+}
+
+std::string processor_name() { return value_of(system_file("/proc/cpuinfo"), "model name", ':'); }
+
+std::string architecture() {
+    utsname name{};
+    return ::uname(&name) == 0 ? name.machine : "";
+}
+
+uint64_t total_memory() {
+    return static_cast<uint64_t>(::sysconf(_SC_PHYS_PAGES)) * static_cast<uint64_t>(::sysconf(_SC_PAGESIZE));
+}
+
+std::string system_name() {
+    std::string name = value_of(system_file("/etc/os-release"), "PRETTY_NAME", '=');
+    name.erase(std::remove(name.begin(), name.end(), '"'), name.end());
+    return name.empty() ? "Linux" : name;
+}
+
+namespace {
+
+using Display = std::unique_ptr<::Display, decltype(&XCloseDisplay)>;
+
+Display open_display() { return {XOpenDisplay(nullptr), XCloseDisplay}; }
+
+// A short visit to the sound server; false when it doesn't answer.
+bool any_sound_source() {
+    struct Visit {
+        bool ended = false, found = false;
+    } visit;
+    std::unique_ptr<pa_mainloop, decltype(&pa_mainloop_free)> loop(pa_mainloop_new(), pa_mainloop_free);
+    std::unique_ptr<pa_context, decltype(&pa_context_unref)> context(
+        pa_context_new(pa_mainloop_get_api(loop.get()), kApplicationName), pa_context_unref);
+    auto each_source = [](pa_context*, const pa_source_info* source, int end, void* user) {
+        auto* visit = static_cast<Visit*>(user);
+        if (end != 0) visit->ended = true;
+        else if (source->monitor_of_sink == PA_INVALID_INDEX) visit->found = true;
+    };
+    if (pa_context_connect(context.get(), nullptr, PA_CONTEXT_NOAUTOSPAWN, nullptr) < 0) return false;
+    bool asked = false;
+    while (!visit.ended && pa_mainloop_iterate(loop.get(), 1, nullptr) >= 0) {
+        pa_context_state_t state = pa_context_get_state(context.get());
+        if (!PA_CONTEXT_IS_GOOD(state)) break;
+        if (state == PA_CONTEXT_READY && !asked) {
+            asked = true;
+            pa_operation_unref(pa_context_get_source_info_list(context.get(), each_source, &visit));
+        }
+    }
+    pa_context_disconnect(context.get());
+    return visit.found;
+}
+
+bool captures_video(const std::string& device) {
+    base::Fd fd(::open(device.c_str(), O_RDWR | O_NONBLOCK | O_CLOEXEC));
+    v4l2_capability capability{};
+    return fd && ::ioctl(fd.get(), VIDIOC_QUERYCAP, &capability) == 0 &&
+           (capability.device_caps & V4L2_CAP_VIDEO_CAPTURE) != 0;
+}
+
+}  // namespace
+
+bool has_display() { return open_display() != nullptr; }
+
+bool has_microphone() { return any_sound_source(); }
+
+bool has_camera() {
+    for (int number = 0; number < 64; ++number)
+        if (captures_video(fmt::format("/dev/video{}", number))) return true;
+    return false;
+}
+
+bool can_type_into_programs() {
+    Display display = open_display();
+    int event = 0, error = 0, major = 0, minor = 0;
+    return display && XTestQueryExtension(display.get(), &event, &error, &major, &minor);
+}
+
+Awake::Awake(const std::string& reason) {
+    GDBusConnection* bus = g_bus_get_sync(G_BUS_TYPE_SYSTEM, nullptr, nullptr);
+    if (!bus) return;
+    GUnixFDList* handles = nullptr;
+    GVariant* answer = g_dbus_connection_call_with_unix_fd_list_sync(
+        bus, "org.freedesktop.login1", "/org/freedesktop/login1", "org.freedesktop.login1.Manager", "Inhibit",
+        g_variant_new("(ssss)", "sleep:idle", kApplicationName, reason.c_str(), "block"), G_VARIANT_TYPE("(h)"),
+        G_DBUS_CALL_FLAGS_NONE, 2000, nullptr, &handles, nullptr, nullptr);
+    if (answer) {
+        gint32 index = 0;
+        g_variant_get(answer, "(h)", &index);
+        fd_ = g_unix_fd_list_get(handles, index, nullptr);
+        g_variant_unref(answer);
+    }
+    g_clear_object(&handles);
+    g_object_unref(bus);
+}
+
+Awake::~Awake() {
+    if (fd_ >= 0) ::close(fd_);
+}
+
+}  // namespace platform

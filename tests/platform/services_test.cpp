@@ -1,0 +1,79 @@
+#include <gtest/gtest.h>
+
+#include <condition_variable>
+#include <mutex>
+
+#include "base/files.h"
+#include "base/hash.h"
+#include "base/text.h"
+#include "platform/desktop.h"
+#include "platform/instance.h"
+#include "platform/machine.h"
+#include "platform/secrets.h"
+
+namespace fs = std::filesystem;
+
+TEST(Instance, SecondLaunchHandsItsArgumentsOver) {
+    // Deeper than a socket address is long.
+    fs::path folder = *base::user_temp_dir() / base::random_hex(4) / std::string(120, 'd');
+    std::mutex mutex;
+    std::condition_variable changed;
+    std::vector<platform::Launch> seen;
+    auto remember = [&](platform::Launch launch) {
+        std::lock_guard lock(mutex);
+        seen.push_back(std::move(launch));
+        changed.notify_all();
+    };
+    ASSERT_TRUE(platform::claim_instance(folder, {}, remember));
+    EXPECT_FALSE(platform::claim_instance(folder, {{"korvel", "--ctx", "both", "Созвон.mp4"}, "/tmp"}, remember));
+    std::unique_lock lock(mutex);
+    ASSERT_TRUE(changed.wait_for(lock, std::chrono::seconds(5), [&] { return !seen.empty(); }));
+    EXPECT_EQ(seen[0].arguments.at(3), "Созвон.mp4");
+    EXPECT_EQ(seen[0].folder, "/tmp");
+    lock.unlock();
+
+    platform::release_instance();
+    EXPECT_TRUE(platform::claim_instance(folder, {}, remember));
+    platform::release_instance();
+    fs::remove_all(folder.parent_path());
+}
+
+TEST(Secrets, AreKeptReplacedAndDeleted) {
+    std::string account = "test:" + base::random_hex(4);
+    ASSERT_TRUE(platform::set_secret("app.korvel.test", account, "первый"));
+    ASSERT_TRUE(platform::set_secret("app.korvel.test", account, "второй"));
+    EXPECT_EQ(*platform::read_secret("app.korvel.test", account), "второй");
+    ASSERT_TRUE(platform::delete_secret("app.korvel.test", account));
+    EXPECT_EQ(*platform::read_secret("app.korvel.test", account), std::nullopt);
+    EXPECT_TRUE(platform::delete_secret("app.korvel.test", account));
+}
+
+TEST(Desktop, LoginEntryNamesThisProgramAndItsArgument) {
+    ASSERT_TRUE(platform::write_login_entry({"--autostart"}));
+    EXPECT_TRUE(platform::login_entry_exists());
+    std::string text = *base::read_file(platform::login_entry_file());
+    EXPECT_NE(text.find("Exec=\"" + base::own_program().native() + "\" --autostart\n"), std::string::npos) << text;
+    ASSERT_TRUE(platform::remove_login_entry());
+    EXPECT_FALSE(platform::login_entry_exists());
+}
+
+TEST(Desktop, TrashTakesFilesAndTellsOfFailures) {
+    fs::path file = fs::path(getenv("HOME")) / ("trash-" + base::random_hex(4));
+    ASSERT_TRUE(base::write_atomic(file, "x"));
+    auto moved = platform::move_to_trash(file);
+    ASSERT_TRUE(moved) << moved.error().text;
+    EXPECT_FALSE(fs::exists(file));
+    EXPECT_FALSE(platform::move_to_trash(file));
+}
+
+TEST(Desktop, OpensOnlyHarmlessAddresses) {
+    for (const char* address : {"file:///etc/passwd", "javascript:alert(1)", "korvel://x", "smb://host/x", ""})
+        EXPECT_EQ(platform::open_address(address).error().text, "Not allowed to open url " + std::string(address));
+}
+
+TEST(Machine, TellsPlausibleValues) {
+    EXPECT_GE(platform::logical_cores(), 1);
+    EXPECT_LE(platform::physical_cores().value_or(1), platform::logical_cores());
+    EXPECT_GT(platform::total_memory(), 1u << 28);
+    EXPECT_FALSE(platform::system_name().empty());
+}
