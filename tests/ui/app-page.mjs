@@ -1,0 +1,103 @@
+// The main page in a headless browser: a static server over `ui/` and, when asked for, a scripted back end.
+import { readFile } from 'node:fs/promises';
+import { createServer } from 'node:http';
+import { extname, join, normalize } from 'node:path';
+import { fileURLToPath } from 'node:url';
+import { chromium } from 'playwright-core';
+
+const UI = fileURLToPath(new URL('../../ui/', import.meta.url));
+const TYPES = {
+  '.html': 'text/html', '.js': 'text/javascript', '.css': 'text/css', '.svg': 'image/svg+xml', '.png': 'image/png',
+  '.jpg': 'image/jpeg', '.woff2': 'font/woff2',
+};
+
+async function serve() {
+  const server = createServer(async (request, response) => {
+    const path = normalize(decodeURIComponent(new URL(request.url, 'http://localhost').pathname));
+    try {
+      const body = await readFile(join(UI, path.endsWith('/') ? `${path}index.html` : path));
+      response.writeHead(200, { 'content-type': TYPES[extname(path)] || 'text/html' }).end(body);
+    } catch {
+      response.writeHead(404).end();
+    }
+  });
+  await new Promise((resolve) => { server.listen(0, '127.0.0.1', resolve); });
+  return server;
+}
+
+/** Installed before the page's scripts: answers commands from a table and keeps every call. */
+function fakeBackEnd(replies) {
+  const handlers = {};
+  const calls = [];
+  const clone = (value) => (value === undefined ? null : JSON.parse(JSON.stringify(value)));
+  window.fake = {
+    calls,
+    replies,
+    emit: (event, payload) => (handlers[event] || []).forEach((handler) => handler({ event, payload })),
+    named: (name) => calls.filter((call) => call.name === name).map((call) => call.args),
+  };
+  const unlisten = () => {};
+  window.korvel = {
+    label: 'main',
+    async invoke(name, args) {
+      calls.push({ name, args: clone(args) });
+      if (replies[name]?.hangs) return new Promise(() => {});
+      if (replies[name]?.fails) throw replies[name].fails;
+      return clone(replies[name]);
+    },
+    async listen(event, handler) {
+      (handlers[event] ||= []).push(handler);
+      return unlisten;
+    },
+    dialog: { open: async () => window.fake.chosen ?? null, save: async () => window.fake.chosen ?? null },
+    opener: { openUrl: async () => {}, reveal: async () => {} },
+    webview: {
+      onDragDrop: async (handler) => {
+        window.fake.drop = (payload) => handler({ payload });
+        return unlisten;
+      },
+    },
+    window: {
+      startDragging() {}, startResizeDragging() {}, outerPosition: async () => ({ x: 0, y: 0 }),
+      isFullscreen: async () => false, onResized: async () => unlisten,
+    },
+    fileUrl: (path) => `/media${path}`,
+  };
+}
+
+export const REPLIES = {
+  get_config: {}, get_settings: { clarity: 70, match_threshold: 75, num_speakers: 0 },
+  get_integrations: { autostart: false, context_menu: false, watch_enabled: false, watch_folder: '' },
+  list_models: [{ repo: 'gigaam-v4-rnnt', label: 'GigaAM v4 — лучший русский', downloaded: true, active: true, size_mb: 892 }],
+  models_status: { asr: true, diar: true, ffmpeg: true, ytdlp: true }, app_version: '3.8.0', list_speakers: [],
+  platform_info: { os: 'linux', calls: true, contextMenu: false, dictation: true, gpuChoice: false, needsPermissionHints: false },
+  queue_snapshot: { pending: [], active: null }, history_page: { items: [], total: 0, nextCursor: null },
+  onboarding_status: { needed: false }, list_permissions: [], get_update_status: { stage: 'idle' }, ui_close_pending: null,
+  app_icons: {}, allow_asset: null, bench_status: null, video_export_status: { recent: [], queued: [], current: null },
+};
+
+/**
+ * Opens the page. Without `replies` it runs on its sample data. `problems` collects every console error,
+ * uncaught exception and missing file.
+ */
+export async function openPage(replies, { width = 1360, height = 900 } = {}) {
+  const server = await serve();
+  const browser = await chromium.launch({ executablePath: '/usr/bin/chromium', args: ['--no-sandbox'] });
+  const page = await browser.newPage({ viewport: { width, height }, reducedMotion: 'reduce', locale: 'ru-RU' });
+  const problems = [];
+  page.on('console', (message) => { if (message.type() === 'error') problems.push(message.text()); });
+  page.on('pageerror', (error) => problems.push(String(error.stack || error)));
+  page.on('response', (response) => {
+    if (response.status() >= 400 && !response.url().includes('/media/')) problems.push(`${response.status()} ${response.url()}`);
+  });
+  if (replies) await page.addInitScript(fakeBackEnd, { ...REPLIES, ...replies });
+  await page.goto(`http://127.0.0.1:${server.address().port}/`);
+  return {
+    page,
+    problems,
+    async close() {
+      await browser.close();
+      server.close();
+    },
+  };
+}

@@ -1,0 +1,200 @@
+// The main window's page: one component owns the state, offers every action and draws the frame.
+import { ai } from './app/ai.js';
+import { aiServices } from './app/ai-services.js';
+import { calls } from './app/calls.js';
+import { demo } from './app/demo.js';
+import { frame, renderResizeHandles } from './app/frame.js';
+import { history } from './app/history.js';
+import { hotkeys } from './app/hotkeys.js';
+import { media } from './app/media.js';
+import { monitors } from './app/monitors.js';
+import { navigation } from './app/navigation.js';
+import { popups } from './app/popups.js';
+import { rows } from './app/rows.js';
+import { saving } from './app/saving.js';
+import { settings } from './app/settings.js';
+import { transcript } from './app/transcript.js';
+import { wizard } from './app/wizard.js';
+import { attachBackend } from './backend.js';
+import {
+  VideoDefaults, VideoEditor, filtersVals, renderAiSetup, renderFilters, renderJob, renderOnboarding, renderSettings,
+} from './later.js';
+import { setTimecodeHandler } from './md.js';
+import { renderHistory } from './screens/history.js';
+import { renderHome } from './screens/home.js';
+import { renderPeople } from './screens/people.js';
+import { AuroraCanvas } from './shader.js';
+import {
+  renderAnchoredPop, renderBug, renderCallsPicker, renderConfirm, renderDropOverlay, renderHeader, renderIconPicker,
+  renderNav, renderPatchnotes, renderPermissions, renderToasts, renderToolStrip, renderVideoPlayer,
+} from './shell.js';
+import { INITIAL_STATE } from './state.js';
+import * as styles from './styles.js';
+import { Component, IS_NATIVE, NATIVE_TITLEBAR, createRef, hexToRgba, html, render } from './util.js';
+import { buildVals } from './vals.js';
+
+const ACTIONS = {
+  ...frame, ...navigation, ...rows, ...popups, ...saving, ...history, ...transcript, ...media, ...settings, ...hotkeys,
+  ...calls, ...monitors, ...wizard, ...ai, ...aiServices, ...demo,
+};
+
+const REFS = ['panelRef', 'glowRef', 'segTrackRef', 'segTranscribeRef', 'segCompressRef', 'frameRef', 'transcriptScrollRef',
+  'findInputRef', 'videoRef', 'aiStreamRef', 'thinkRef', 'aiClockRef', 'aiStepClockRef'];
+
+class App extends Component {
+  constructor(props) {
+    super(props);
+    this.state = { ...INITIAL_STATE };
+    this.jobSidebarTab = 'speakers';
+    // Screens pass the actions on as handlers, so each one keeps its App.
+    for (const [name, action] of Object.entries(ACTIONS)) this[name] = action.bind(this);
+    for (const name of REFS) this[name] = createRef();
+    Object.assign(this, styles, { hexToRgba });
+    Object.assign(this, {
+      // saving
+      _historyVersions: new Map(), _textPersistTimers: new Map(), _fieldWrites: new Map(), _closingRequest: null,
+      // media
+      _videoLoadRequest: 0, _streamReq: 0, _pendingSeek: null,
+      // reading
+      _autoScrollTop: -1, _stickBottom: true,
+      // AI runs and the demonstration
+      _aiGen: 0, _compressTimers: new Map(),
+    });
+    this.videoEd = new VideoEditor(this);
+    this.videoDefaults = new VideoDefaults(this);
+    this.defFilters = this.videoDefaults.filters;
+    this.listeners = [
+      [window, 'keydown', this.onGlobalKey],
+      [document, 'visibilitychange', () => this.setState({ docHidden: document.hidden })],
+      // Scrolling doesn't bubble; only capturing sees every box.
+      [window, 'scroll', this._onAnyScroll, true],
+      [window, 'resize', this.onWindowResize],
+      // Text dragged inside the page must not look like a file to drop.
+      [document, 'dragstart', (e) => e.preventDefault()],
+      [document, 'mousemove', this.onPanelGlow],
+      [document, 'focusout', this.onFieldLeft],
+      [document, 'change', this.onFieldLeft],
+    ];
+  }
+
+  // ---- state -------------------------------------------------------------------------------
+
+  setState(update, done) {
+    super.setState((state) => {
+      const patch = typeof update === 'function' ? update(state) : update;
+      if (patch) this._mustDraw = true;
+      return patch;
+    }, done);
+  }
+
+  /** Changes the state without drawing: what is being typed stands in its field already. */
+  patchQuietly(update, done) {
+    super.setState(update, done);
+  }
+
+  shouldComponentUpdate() {
+    const mustDraw = this._mustDraw;
+    this._mustDraw = false;
+    return mustDraw;
+  }
+
+  /** Resolves when every update so far is part of `state`. */
+  stateApplied() {
+    return new Promise((resolve) => { this.patchQuietly({}, resolve); });
+  }
+
+  onVideoDefaults(look) { this.videoDefaults.adopt(look); }
+
+  filtersView() { return filtersVals(this.defFilters, this.state.vstList); }
+
+  // ---- life --------------------------------------------------------------------------------
+
+  componentDidMount() {
+    this.listeners.forEach(([target, event, handler, capture]) => target.addEventListener(event, handler, capture));
+    setTimecodeHandler(this.seekToSeconds);
+    if (IS_NATIVE) {
+      this.setState({ jobs: [] });
+      attachBackend(this);
+    } else {
+      this.fillSampleData();
+    }
+    if (NATIVE_TITLEBAR) this.watchFullscreen();
+    this.measureSeg();
+    document.fonts?.ready.then(this.measureSeg);
+  }
+
+  componentDidUpdate() {
+    this.syncAudioMic();
+    this.syncStream();
+    this.videoEd.sync();
+    const { screen, settingsPage, activeJobId } = this.state;
+    const place = `${screen}/${settingsPage}`;
+    // The button of an open list is gone with its screen.
+    if (this._place !== undefined && this._place !== place) this.closeAnchored();
+    this._place = place;
+    this.watchTranscriptScroll();
+    if (this._shownJobId !== activeJobId) {
+      this._shownJobId = activeJobId;
+      this._lastStreamStatus = null;
+      this.startFollowing();
+      if (this.resetMedia()) return;
+    }
+    const row = this.activeJob();
+    if (!row) return;
+    this.loadOwnVideo(row);
+    this.followRecognition(row);
+    this.centreSpokenLine(row);
+    this.repaintAnswer(row);
+  }
+
+  componentWillUnmount() {
+    this.listeners.forEach(([target, event, handler, capture]) => target.removeEventListener(event, handler, capture));
+    this._scrollEl?.removeEventListener('scroll', this.onTranscriptScroll);
+    this.stopMicMonitor();
+    clearTimeout(this._aiPaint);
+  }
+
+  // ---- drawing -----------------------------------------------------------------------------
+
+  render() {
+    const v = buildVals(this);
+    this.vals = v;
+    const { closing, bgAnimated, onboardingOpen, aiRunning } = this.state;
+    const still = bgAnimated === false;
+    return html`<div style=${v.outerStyle} data-screen-label="Korvel">
+      <div class="frame" ref=${this.frameRef} style=${v.frameStyle} onClick=${this.closePops}
+        inert=${closing ? true : undefined} aria-busy=${closing ? true : undefined}>
+        <${AuroraCanvas} key=${still ? 'still' : 'live'} still=${still} paused=${v.activeJobsCount > 0 || aiRunning} />
+        <div class="veil"></div>
+        ${!IS_NATIVE && renderResizeHandles(this)}
+        ${renderHeader(this, v)}
+        ${renderVideoPlayer(this, v)}
+        ${renderPatchnotes(this, v)}
+        ${renderBug(this, v)}
+        ${renderAnchoredPop(v)}
+        ${renderIconPicker(this, v)}
+        ${renderConfirm(this, v)}
+        ${renderCallsPicker(this, v)}
+        ${renderPermissions(this, v)}
+        ${!onboardingOpen && renderDropOverlay(v)}
+        ${renderFilters(this, v)}
+        ${renderAiSetup(this, v)}
+        ${renderOnboarding(this, v)}
+        ${renderToasts(v)}
+        ${renderToolStrip(v)}
+        <div class="body">
+          ${renderNav(this, v)}
+          <main class=${v.screenClass}>
+            ${renderHome(this, v)}
+            ${renderSettings(this, v)}
+            ${renderJob(this, v)}
+            ${renderHistory(this, v)}
+            ${renderPeople(this, v)}
+          </main>
+        </div>
+      </div>
+    </div>`;
+  }
+}
+
+render(html`<${App} />`, document.getElementById('app'));

@@ -1,0 +1,549 @@
+// Where language models run, which one answers, their keys, the prompts and the small set-up wizard.
+// Keys are never held here: the page knows only whether one is stored.
+import { errorText } from '../backend/format.js';
+import { PICKED_MAX, plural } from '../vals.js';
+
+const ICON_PORTION = 240;
+const PROMPT_ICON = 'i-sparkle';
+const PROMPT_COLOR = '#63c9f5';
+
+// Vendors whose newest middle model is marked for the chat, with the kind that is preferred.
+const AUTO_PICKS = [
+  ['deepseek', /flash|chat/i], ['x-ai', null], ['qwen', null], ['google', /flash/i], ['anthropic', /haiku/i],
+  ['openai', /chat|mini/i],
+];
+const NOT_MIDDLE = new RegExp(['thinking', 'reason', 'codex', 'coder', 'vision', '-vl', 'nano', 'lite', 'preview',
+  '-exp', 'experimental', 'distill', 'multi-agent', '-build', '-pro\\b', '-max\\b', '-opus', '-r1\\b', 'audio',
+  'realtime', 'search', 'image', 'video'].join('|'), 'i');
+
+/** The numbers of a model's version; dates, sizes and other years don't belong to it. */
+export function modelVersion(name) {
+  const bare = name
+    .replace(/(?<!\d)(?:19|20)\d\d(?:[-_.]?\d\d){0,2}(?!\d)/g, '')
+    .replace(/\d+(?:\.\d+)?b\b/gi, '')
+    .replace(/(?<!\d)\d{4}(?!\d)/g, '');
+  return (bare.match(/\d+(?:\.\d+)?/g) || []).map(Number);
+}
+
+const byNewest = (a, b) => {
+  const left = modelVersion(a);
+  const right = modelVersion(b);
+  for (let i = 0; i < Math.max(left.length, right.length); i += 1) {
+    const difference = (right[i] || 0) - (left[i] || 0);
+    if (difference) return difference;
+  }
+  return a.length - b.length;
+};
+
+/** The newest middle model of a vendor, a preferred one first. */
+export function pickLatest(models, vendor, preferred) {
+  const candidates = models
+    .filter((name) => name.toLowerCase().startsWith(`${vendor}/`) && !NOT_MIDDLE.test(name))
+    .sort(byNewest);
+  return (preferred && candidates.find((name) => preferred.test(name))) || candidates[0];
+}
+
+/** A draft on the way to a setting that is written when the user leaves the field. */
+const draftInput = (field) => function input(e) { this.setState({ [field]: e.target.value }); };
+
+const NO_DRAFTS = { aiKeyDraft: '', aiKeyShown: false, aiKeyEditing: false, aiTestResult: '' };
+const NO_BALANCE = { aiBalance: '', aiBalanceSpent: '', aiBalanceFor: '', aiBalanceOk: false, aiBalanceError: '' };
+
+export const aiServices = {
+  // ---- which service -----------------------------------------------------------------------
+
+  aiProvider() { return this.state.ai?.provider || 'polza'; },
+
+  cloudProvider() {
+    const active = this.aiProvider();
+    return this.state.aiCloudProvider || (active === 'ollama' ? 'polza' : active);
+  },
+
+  aiProviderFor(scope) {
+    if (!scope) return this.aiProvider();
+    return scope === 'cloud' ? this.cloudProvider() : scope;
+  },
+
+  aiBaseForRequest(scope) {
+    const { ai, aiOllamaDraft, aiBaseDraft, aiSvcDraft } = this.state;
+    const provider = this.aiProviderFor(scope);
+    if (provider === 'ollama') return aiOllamaDraft ?? ai?.ollama?.base_url ?? '';
+    if (provider === 'custom' || provider === this.aiProvider()) return aiBaseDraft ?? ai?.base_url ?? '';
+    return aiSvcDraft ?? ai?.[provider]?.base_url ?? '';
+  },
+
+  changeAi(patch) {
+    this.setState(({ ai }) => ({ ai: { ...ai, ...patch } }));
+  },
+
+  setAiProvider(id) {
+    this.changeAi({ provider: id });
+    this.setState({
+      ...(id === 'ollama' ? {} : { aiLastCloud: id }),
+      ...NO_DRAFTS, aiModels: [], aiModelsFor: '', aiBaseDraft: null,
+    });
+    this.backend?.setConfig('ai.provider', id);
+  },
+
+  /** Choosing a model chooses where to compute; it is written to the key of the side it was chosen on. */
+  setAiModel(model, scope) {
+    const active = this.aiProvider();
+    const isLocal = scope === 'ollama' || (!scope && active === 'ollama');
+    const provider = isLocal ? 'ollama' : !scope || scope === 'cloud' ? this.cloudProvider() : scope;
+    this.setState(({ ai, aiLastCloud }) => ({
+      ai: { ...ai, provider, ...(isLocal ? { ollama: { ...ai?.ollama, model } } : { model }) },
+      aiModelDraft: null,
+      aiLastCloud: isLocal ? aiLastCloud : provider,
+    }));
+    this.backend?.setConfig(isLocal ? 'ai.ollama.model' : 'ai.model', model);
+    if (provider !== active) this.backend?.setConfig('ai.provider', provider);
+  },
+
+  onAiModelInput: draftInput('aiModelDraft'),
+  commitAiModel(scope) {
+    const draft = this.state.aiModelDraft;
+    if (typeof draft === 'string') this.setAiModel(draft.trim(), typeof scope === 'string' ? scope : undefined);
+  },
+
+  onAiBaseInput: draftInput('aiBaseDraft'),
+  commitAiBase() {
+    this.commitAddress('aiBaseDraft', 'ai.base_url', (base) => ({ base_url: base }));
+  },
+
+  onAiOllamaInput: draftInput('aiOllamaDraft'),
+  commitAiOllama() {
+    const written = this.commitAddress('aiOllamaDraft', 'ai.ollama.base_url',
+      (base, ai) => ({ ollama: { ...ai?.ollama, base_url: base } }));
+    if (written) setTimeout(() => this.backend?.loadAi(), 150);
+  },
+
+  onAiSvcBaseInput: draftInput('aiSvcDraft'),
+  commitAiSvcBase(id) {
+    this.commitAddress('aiSvcDraft', `ai.${id}.base_url`, (base, ai) => ({ [id]: { ...ai?.[id], base_url: base } }));
+  },
+
+  commitAddress(field, key, toAi) {
+    const draft = this.state[field];
+    if (typeof draft !== 'string') return false;
+    const base = draft.trim();
+    this.setState(({ ai }) => ({ [field]: null, ai: { ...ai, ...toAi(base, ai) } }));
+    this.backend?.setConfig(key, base);
+    return true;
+  },
+
+  pickCloudProvider(id) {
+    this.setState({ aiCloudProvider: id, ...NO_DRAFTS });
+    setTimeout(() => this.refreshAiBalance());
+  },
+
+  async pickLocalProvider(id) {
+    this.setState({ aiLocalProvider: id });
+    if (id !== 'ollama') return;
+    await this.wakeOllama();
+    this.backend?.loadOllamaCatalog();
+  },
+
+  forgetAiService(id, label) {
+    this.askConfirm({
+      title: `Забыть настройки ${label || id}?`,
+      text: 'Адрес и ключ будут стёрты с этого компьютера. Сервис останется в списке — настроить заново можно в любой '
+        + 'момент.',
+      danger: true,
+      confirmLabel: 'Забыть',
+      onConfirm: async () => {
+        const isCustom = id === 'custom';
+        await this.backend?.setConfig(isCustom ? 'ai.base_url' : `ai.${id}.base_url`, '');
+        await this.backend?.setLlmKey(id, '').catch(() => {});
+        this.setState({ ...NO_DRAFTS, aiBaseDraft: null, aiSvcDraft: null });
+        this.addToast('Настройки сервиса стёрты');
+      },
+    });
+  },
+
+  // ---- keys --------------------------------------------------------------------------------
+
+  onAiKeyInput: draftInput('aiKeyDraft'),
+  toggleAiKeyShown() { this.setState((state) => ({ aiKeyShown: !state.aiKeyShown })); },
+
+  async saveAiKey() {
+    const key = this.state.aiKeyDraft.trim();
+    if (!key || !this.backend) return false;
+    try {
+      await this.backend.setLlmKey(this.cloudProvider(), key);
+    } catch (error) {
+      this.addError(errorText(error));
+      return false;
+    }
+    this.setState(NO_DRAFTS);
+    this.addToast('Ключ сохранён');
+    return true;
+  },
+
+  async onbSaveAndCheckKey() {
+    if (await this.saveAiKey()) await this.testAi();
+  },
+
+  replaceAiKey() { this.setState({ ...NO_DRAFTS, aiKeyEditing: true }); },
+  cancelAiKeyEdit() { this.setState(NO_DRAFTS); },
+
+  forgetAiKey() {
+    const provider = this.cloudProvider();
+    this.askConfirm({
+      title: 'Удалить ключ?',
+      text: 'Сохранённый ключ будет стёрт с этого компьютера. Конспект и чат перестанут работать, пока не введёте '
+        + 'новый.',
+      danger: true,
+      confirmLabel: 'Удалить',
+      onConfirm: async () => {
+        try {
+          await this.backend?.setLlmKey(provider, '');
+        } catch (error) {
+          this.addError(errorText(error));
+          return;
+        }
+        this.setState({ ...NO_DRAFTS, aiModels: [], aiModelsFor: '' });
+        this.addToast('Ключ удалён');
+      },
+    });
+  },
+
+  // ---- checks ------------------------------------------------------------------------------
+
+  async refreshAiFit() {
+    const asks = !!this.backend && this.aiProvider() === 'ollama';
+    const aiFit = asks ? await this.backend.aiLocalFit().catch(() => null) : null;
+    if ((this.state.aiFit ?? null) !== aiFit) this.setState({ aiFit });
+  },
+
+  /** Without a key nothing is asked: a fresh page must not greet the user with an error. */
+  async refreshAiBalance() {
+    const provider = this.cloudProvider();
+    if (provider === 'ollama' || this.state.aiBalanceLoading || !this.backend) return;
+    const hasKey = (this.state.ai?.keys || []).some((key) => key.provider === provider && key.present);
+    if (!hasKey) {
+      this.setState(NO_BALANCE);
+      return;
+    }
+    this.setState({ aiBalanceLoading: true });
+    let patch;
+    try {
+      const { amount, spent } = await this.backend.aiBalance(provider);
+      patch = { aiBalance: String(amount ?? ''), aiBalanceSpent: String(spent ?? ''), aiBalanceOk: true };
+    } catch (error) {
+      patch = { aiBalanceError: errorText(error) };
+    }
+    this.setState({ ...NO_BALANCE, ...patch, aiBalanceFor: provider, aiBalanceLoading: false });
+    // The user may have moved on to another service meanwhile.
+    if (this.cloudProvider() !== provider) this.refreshAiBalance();
+  },
+
+  async testAi() {
+    if (!this.backend) return;
+    this.setState({ aiTesting: true, aiTestResult: '' });
+    try {
+      const reply = await this.backend.aiTest(this.aiProvider(), this.aiBaseForRequest());
+      this.setState({ aiTesting: false, aiTestResult: String(reply?.message ?? reply ?? '') });
+      await this.loadAiModels(undefined, true);
+    } catch (error) {
+      this.setState({ aiTesting: false, aiTestResult: '' });
+      this.addError(errorText(error, 240));
+    }
+  },
+
+  // ---- the local server --------------------------------------------------------------------
+
+  /** Called only where the user turns to the local model; callers at the same time share one request. */
+  wakeOllama() {
+    if (!this.backend) return Promise.resolve(null);
+    this._ollamaWake ??= this.startOllama().finally(() => { this._ollamaWake = null; });
+    return this._ollamaWake;
+  },
+
+  async startOllama() {
+    const wasReachable = !!this.state.ai?.ollama?.reachable;
+    this.setState({ aiOllamaWaking: true });
+    const reply = await this.backend.wakeOllama();
+    this.setState({ aiOllamaWaking: false });
+    if (reply.started) this.addToast('Ollama запущена');
+    if (reply.started || !!reply.reachable !== wasReachable) {
+      await Promise.all([this.backend.loadAi(), this.backend.loadOllamaCatalog()]);
+    }
+    return reply;
+  },
+
+  async findOllama() {
+    if (!this.backend) return;
+    this.setState({ aiOllamaChecking: true });
+    try {
+      const { reachable, started, error } = await this.wakeOllama();
+      if (!reachable) this.addWarn(error || 'Ollama не отвечает');
+      else if (!started) this.addToast('Ollama на месте');
+      if (reachable) {
+        await this.backend.loadAi();
+        await this.loadAiModels('ollama', true);
+      }
+    } catch {
+      this.addError('Не удалось проверить Ollama');
+    }
+    this.setState({ aiOllamaChecking: false });
+  },
+
+  confirmRemoveOllama(id, label) {
+    this.askConfirm({
+      title: `Удалить ${label || id}?`,
+      text: 'Файлы модели будут стёрты с диска. Скачать заново можно в любой момент — но это снова займёт время и '
+        + 'трафик.',
+      danger: true,
+      confirmLabel: 'Удалить',
+      onConfirm: () => this.backend?.removeOllamaModel(id),
+    });
+  },
+
+  // ---- model lists -------------------------------------------------------------------------
+
+  async loadAiModels(scope, force = false) {
+    const provider = this.aiProviderFor(scope);
+    if (!this.backend || (!force && this.state.aiModelsFor === provider && this.state.aiModels.length)) return;
+    this.setState({ aiModelsLoading: true });
+    const reply = await this.backend.aiListModels(provider, this.aiBaseForRequest(scope)).catch(() => []);
+    const models = Array.isArray(reply) ? reply : [];
+    this.setState({ aiModels: models, aiModelsFor: provider, aiModelsLoading: false });
+    if (provider !== 'ollama' && models.length) this.autoPickModels(provider, models);
+  },
+
+  onAiModelFilter: draftInput('aiModelFilter'),
+
+  /** The models marked for the chat's list: those of the active service stand apart from the others'. */
+  aiPickedOf(ai, provider) {
+    const picked = provider === (ai?.provider || 'polza') ? ai?.picked : ai?.picked_by?.[provider];
+    return Array.isArray(picked) ? picked : [];
+  },
+
+  withPicked(ai, provider, picked) {
+    const by = { ...ai?.picked_by, [provider]: picked };
+    return { ...ai, picked_by: by, ...(provider === (ai?.provider || 'polza') ? { picked } : {}) };
+  },
+
+  toggleAiPicked(model) {
+    const provider = this.cloudProvider();
+    if (provider === 'ollama') return;
+    let refused = false;
+    let next = null;
+    // Inside the update, so that quick clicks never start from an old list.
+    this.setState(({ ai }) => {
+      const picked = this.aiPickedOf(ai, provider);
+      const isMarked = picked.includes(model);
+      refused = !isMarked && picked.length >= PICKED_MAX;
+      if (refused) return null;
+      next = isMarked ? picked.filter((id) => id !== model) : [...picked, model];
+      return { ai: this.withPicked(ai, provider, next) };
+    });
+    if (refused) this.addWarn(`Больше ${PICKED_MAX} не поместится в выпадашку чата`);
+    else this.backend?.setConfig(`ai.picked.${provider}`, next);
+  },
+
+  toggleAiThink() {
+    const think = !this.state.ai?.think;
+    this.changeAi({ think });
+    this.backend?.setConfig('ai.think', think);
+  },
+
+  /** A first choice for a new service; a list the user has marked is never touched. */
+  autoPickModels(provider, models) {
+    const { ai } = this.state;
+    if (this.aiPickedOf(ai, provider).length) return;
+    const names = models.map((model) => model.id ?? model);
+    const found = AUTO_PICKS.map(([vendor, preferred]) => pickLatest(names, vendor, preferred)).filter(Boolean);
+    if (!found.length) return;
+    this.setState((state) => ({ ai: this.withPicked(state.ai, provider, found) }));
+    this.backend.setConfig(`ai.picked.${provider}`, found);
+    if (!names.includes(ai?.model)) this.setAiModel(found[0], provider);
+    this.addToast(`Отмечено ${plural(found.length, 'модель', 'модели', 'моделей')} — поменять можно здесь же`);
+  },
+
+  // ---- prompts -----------------------------------------------------------------------------
+
+  editPrompt(id) {
+    const prompt = (this.state.ai?.prompts || []).find((item) => item.id === id);
+    if (!prompt) return;
+    const { title, body, icon, color, kind = 'both', builtin } = prompt;
+    this.setState({ aiPromptEditId: id, aiPromptDraft: { id, title, body, icon, color, kind, builtin }, aiPromptErrors: {} });
+  },
+
+  newPrompt() {
+    const id = `p${Date.now().toString(36)}`;
+    const kind = { chatprompts: 'chat', prompts: 'summary' }[this.state.settingsPage] || 'both';
+    this.setState({
+      aiPromptEditId: id, aiPromptErrors: {},
+      aiPromptDraft: { id, title: '', body: '', icon: PROMPT_ICON, color: PROMPT_COLOR, kind, builtin: false },
+    });
+  },
+
+  closePrompt() { this.setState({ aiPromptEditId: null, aiPromptDraft: null, aiPromptErrors: {} }); },
+
+  onPromptField(field) {
+    return (e) => {
+      const { value } = e.target;
+      this.setState(({ aiPromptDraft, aiPromptErrors }) => ({
+        aiPromptDraft: { ...aiPromptDraft, [field]: value }, aiPromptErrors: { ...aiPromptErrors, [field]: '' },
+      }));
+    };
+  },
+
+  setPromptField(field, value) {
+    this.setState(({ aiPromptDraft }) => ({ aiPromptDraft: { ...aiPromptDraft, [field]: value } }));
+  },
+
+  /** Always from what is stored: the shown list lacks hidden prompts, and they would come back. */
+  promptOverrides() {
+    const stored = this.state.ai?.prompt_overrides;
+    return Array.isArray(stored) ? [...stored] : [];
+  },
+
+  async writePromptOverrides(overrides, message) {
+    try {
+      if (this.backend) await this.backend.savePrompts(overrides);
+      else this.applySamplePrompts(overrides);
+    } catch (error) {
+      this.addError(errorText(error));
+      return;
+    }
+    this.closePrompt();
+    this.addToast(message);
+  },
+
+  savePrompt() {
+    const { id, title, body, icon, color, kind } = this.state.aiPromptDraft;
+    const errors = {
+      ...(title.trim() ? {} : { title: 'Дайте промпту название — по нему вы найдёте его в списке' }),
+      ...(body.trim() ? {} : { body: 'Напишите, что нейронка должна сделать с расшифровкой' }),
+    };
+    if (Object.keys(errors).length) {
+      this.setState({ aiPromptErrors: errors });
+      return undefined;
+    }
+    const prompt = {
+      id, title: title.trim(), body: body.trim(), icon: icon || PROMPT_ICON, color: color || PROMPT_COLOR,
+      kind: kind || 'both',
+    };
+    return this.savePromptEdits(id, prompt, 'Промпт сохранён');
+  },
+
+  savePromptEdits(id, replacement, message) {
+    const others = this.promptOverrides().filter((item) => item.id !== id);
+    return this.writePromptOverrides(replacement ? [...others, replacement] : others, message);
+  },
+
+  setPromptHidden(id, hidden, message) {
+    const stored = this.promptOverrides().find((item) => item.id === id);
+    return this.savePromptEdits(id, { ...stored, id, hidden }, message);
+  },
+  hidePrompt(id) { return this.setPromptHidden(id, true, 'Промпт убран из списка'); },
+  restorePrompt(id) { return this.setPromptHidden(id, false, 'Промпт вернулся в список'); },
+  resetPrompt(id) { return this.savePromptEdits(id, null, 'Промпт возвращён к исходному'); },
+  deletePrompt(id) { return this.savePromptEdits(id, null, 'Промпт удалён'); },
+
+  setDefaultPrompt(id) {
+    this.changeAi({ default_prompt: id });
+    this.backend?.setConfig('ai.default_prompt', id);
+  },
+
+  // ---- icon picker -------------------------------------------------------------------------
+
+  /** About two thousand icons: loaded on first use only. */
+  async loadLucide() {
+    if (this.state.lucide || this._lucideLoading) return;
+    this._lucideLoading = true;
+    try {
+      const { LUCIDE, LUCIDE_NAMES } = await import('../icons-lucide.js');
+      this.setState({ lucide: LUCIDE, lucideNames: LUCIDE_NAMES });
+    } catch {
+      this.addError('Набор значков не загрузился');
+    }
+    this._lucideLoading = false;
+  },
+
+  openIconPicker() {
+    this.loadLucide();
+    this.setState({ iconPickerOpen: true, iconQuery: '', iconShown: ICON_PORTION });
+  },
+  showMoreIcons() {
+    this.setState(({ iconShown, lucideNames }) => (
+      iconShown < lucideNames.length ? { iconShown: iconShown + ICON_PORTION } : null));
+  },
+  closeIconPicker() { this.setState({ iconPickerOpen: false }); },
+  onIconQuery(e) { this.setState({ iconQuery: e.target.value, iconShown: ICON_PORTION }); },
+  pickPromptIcon(name) {
+    this.setPromptField('icon', `lucide:${name}`);
+    this.closeIconPicker();
+  },
+
+  // ---- connecting a model ------------------------------------------------------------------
+
+  enableAi(enabled) {
+    this.changeAi({ enabled });
+    this.backend?.setConfig('ai.enabled', enabled);
+  },
+
+  async useLocalAi() {
+    this.setAiProvider('ollama');
+    await this.backend?.loadAi();
+    await this.wakeOllama();
+  },
+
+  openAiSetup() {
+    this.setState({ aiSetupOpen: true, aiSetupStep: 'where' });
+    this.loadHardware();
+    this.backend?.loadAi();
+  },
+  aiSetupClose() { this.setState({ aiSetupOpen: false }); },
+
+  /** Choosing is switching on. */
+  aiSetupPick(where) {
+    const provider = this.state.ai?.provider;
+    this.setState({ aiSetupWhere: where });
+    this.enableAi(true);
+    if (where === 'local') this.useLocalAi();
+    else if (!provider || provider === 'ollama') this.setAiProvider('polza');
+  },
+  aiSetupNext() { this.setState(({ aiSetupStep }) => (aiSetupStep === 'where' ? { aiSetupStep: 'how' } : { aiSetupOpen: false })); },
+  aiSetupBack() { this.setState(({ aiSetupStep }) => (aiSetupStep === 'how' ? { aiSetupStep: 'where' } : { aiSetupOpen: false })); },
+
+  onbPickAiWhere(where) {
+    this.setState({ onbAiWhere: where, onbAiChoice: where === 'local' ? 'ollama' : 'cloud' });
+    this.enableAi(true);
+    if (where === 'local') this.useLocalAi();
+    else this.setAiProvider('polza');
+  },
+
+  /** Changing one's mind to "later" switches AI off again. */
+  onbPickAi(choice) {
+    this.setState({ onbAiChoice: choice });
+    if (choice === 'ollama') this.useLocalAi();
+    if (choice === 'cloud') this.setAiProvider('polza');
+    this.enableAi(choice !== 'later');
+  },
+
+  onbToggleLocalPop(e) {
+    if (!this.state.onbLocalPop && !this.state.ollamaCatalog) this.backend?.loadOllamaCatalog();
+    this.toggleFlagPop('onbLocalPop')(e);
+  },
+  onbToggleCloudModelPop(e) {
+    if (!this.state.onbCloudModelPop) this.loadAiModels();
+    this.toggleFlagPop('onbCloudModelPop')(e);
+  },
+
+  onbPickLocalModel(id, installed) {
+    this.setState({ onbLocalPop: false });
+    this.setAiModel(id, 'ollama');
+    if (installed) this.backend?.loadAi();
+    else this.backend?.pullOllamaModel(id);
+  },
+  onbPickCloudModel(model) {
+    this.setState({ onbCloudModelPop: false });
+    this.changeAi({ model });
+    this.backend?.setConfig('ai.model', model);
+  },
+
+  openExternal(url) { return this.backend?.openExternal(url); },
+};

@@ -1,0 +1,465 @@
+// Language-model work on a record: summaries, the chat and the edit of a transcript. One run at a time;
+// its generation number travels to the back end and back, so late events of an old run are dropped.
+import { errorText } from '../backend/format.js';
+import { matchesJobKey, recordKey } from '../backend/rows.js';
+import { renderMarkdown } from '../md.js';
+import { clockLabel, render } from '../util.js';
+
+const PAINT_MS = 100;
+const STICK_PX = 40;
+const WAIT_TEXT = 'Дождитесь текущего ответа или остановите его';
+
+/** State field of a summary option: its settings key and default. */
+export const AI_OPT_KEYS = {
+  aiOptTimestamps: ['ai.summary.timestamps', true],
+  aiOptSpeakers: ['ai.summary.speakers', true],
+  aiOptActions: ['ai.summary.actions', false],
+  aiOptSections: ['ai.summary.sections', false],
+  aiOptBullets: ['ai.summary.bullets', false],
+  aiOptLang: ['ai.summary.lang', 'ru'],
+  aiOptAutostart: ['ai.summary.autostart', false],
+};
+
+const IDLE = { aiRunning: false, aiPhase: '', aiPct: 0, aiNote: '' };
+const newStep = (label) => ({ label, t0: Date.now(), t1: 0 });
+const nowSec = () => Math.floor(Date.now() / 1000);
+
+/** Whether a model is chosen and may be used: a local one, or one whose key is there or not needed. */
+export function aiReady({ ai }) {
+  if (!ai) return false;
+  const provider = ai.provider || 'polza';
+  if (provider === 'ollama') return !!ai.ollama?.model;
+  const preset = (ai.presets || []).find(({ id }) => id === provider);
+  const keyPresent = (ai.keys || []).some((key) => key.provider === provider && key.present);
+  return !!ai.model && (keyPresent || preset?.needs_key === false);
+}
+
+export const ai = {
+  // ---- modes and options -------------------------------------------------------------------
+
+  setAiMode(mode) {
+    const row = this.activeJob();
+    if (!row) return;
+    if (this.state.vEd?.openSel) this.videoEd.set({ openSel: null });
+    this.updateJob(row.id, { aiMode: mode });
+    this.setState({ aiError: '', aiTestResult: '' });
+    if (mode === 'summary') this.autoSummarize(row.id);
+  },
+
+  toggleAiOpt(name) {
+    const [key, byDefault] = AI_OPT_KEYS[name];
+    this.setState((state) => {
+      const on = !(state[name] ?? byDefault);
+      this.backend?.setConfig(key, on);
+      return { [name]: on };
+    });
+  },
+
+  setAiOpts(patch) {
+    for (const [name, value] of Object.entries(patch)) {
+      if (Object.hasOwn(AI_OPT_KEYS, name)) this.backend?.setConfig(AI_OPT_KEYS[name][0], value);
+    }
+    this.setState(patch);
+  },
+  setAiLang(lang) { this.setAiOpts({ aiOptLang: lang }); },
+
+  aiOptions() {
+    const { state } = this;
+    return {
+      timestamps: state.aiOptTimestamps !== false,
+      speakers: state.aiOptSpeakers !== false,
+      sections: !!state.aiOptSections,
+      bullets: !!state.aiOptBullets,
+      actions: !!state.aiOptActions,
+      key_only: false,
+      lang: state.aiOptLang || 'ru',
+    };
+  },
+
+  pickAiPrompt(id) { this.setState({ aiPromptPick: id, aiOwnSummary: '' }); },
+
+  aiSummaryRequest() {
+    if (this._aiOnceBody) return 'Конспект по моему описанию';
+    const { ai: settings, aiPromptPick } = this.state;
+    const id = aiPromptPick || settings?.default_prompt || 'summary';
+    const prompt = (settings?.prompts || []).find((item) => item.id === id);
+    return `Конспект: ${prompt?.title || 'краткое содержание'}`;
+  },
+
+  // ---- starting ----------------------------------------------------------------------------
+
+  /** Entering the mode alone is no request: a cloud model costs money. */
+  autoSummarize(id) {
+    this.refreshAiFit();
+    const { state } = this;
+    const row = this.findJob(id);
+    const wanted = state.aiOptAutostart && this.backend && !state.aiRunning && row && row.id === state.activeJobId
+      && row.transcript?.length && !row.ai?.summary?.text && aiReady(state);
+    if (wanted) this.startAi('summary');
+  },
+
+  /** Everything a new run starts with; returns its generation. */
+  beginAiRun(key, kind, request) {
+    this._aiStream = { key, kind, text: '', think: '' };
+    this._thinkShown = false;
+    this._stickAiBottom = true;
+    this._aiGen += 1;
+    this.setState({
+      aiRunning: true, aiKind: kind, aiKey: key, aiPhase: kind === 'edit' ? 'edit' : 'start', aiPct: 0, aiNote: '',
+      aiError: '', ...(kind === 'chat' ? { aiChatInput: '' } : {}),
+    });
+    if (kind !== 'edit') this.aiBeginSteps(request);
+    return this._aiGen;
+  },
+
+  failAiRun(gen, key, error) {
+    if (gen !== this._aiGen) return;
+    this.aiEndSteps('error');
+    this._aiStream = null;
+    this.setState({ ...IDLE, aiError: errorText(error, 300), aiErrorKey: key });
+  },
+
+  async startAi(kind) {
+    if (this.state.aiRunning) {
+      this._aiChatPrompt = '';
+      this.addInfo(WAIT_TEXT);
+      return;
+    }
+    const row = this.activeJob();
+    if (!row || !this.backend) return;
+    const key = recordKey(row);
+    const isChat = kind === 'chat';
+    const question = isChat ? this.state.aiChatInput.trim() : '';
+    const prompt = isChat ? this._aiChatPrompt : this.state.aiPromptPick;
+    if (isChat && !question && !prompt) return;
+    const request = isChat ? '' : this.aiSummaryRequest();
+    const body = isChat ? '' : this._aiOnceBody;
+    this._aiChatPrompt = '';
+    if (!isChat) this._aiOnceBody = '';
+    const gen = this.beginAiRun(key, kind, request);
+    try {
+      await this.flushHistoryEdits(row.id);
+      if (gen !== this._aiGen) return;
+      if (isChat) await this.backend.aiChat(key, gen, question, prompt, this.aiOptions(), '');
+      else await this.backend.aiSummarize(key, gen, prompt, this.aiOptions(), '', body || null);
+    } catch (error) {
+      this.failAiRun(gen, key, error);
+    }
+  },
+
+  /** After a transcription, when summaries start by themselves. Failures stay on the record: nobody pressed anything. */
+  async summarizeJob(id) {
+    const row = this.findJob(id);
+    if (this.state.aiRunning || !this.backend || !row) return;
+    const key = recordKey(row);
+    const gen = this.beginAiRun(key, 'summary', 'Конспект по готовности расшифровки');
+    try {
+      await this.backend.aiSummarize(key, gen, this.state.aiPromptPick, this.aiOptions(), '', null);
+    } catch (error) {
+      this.failAiRun(gen, key, error);
+    }
+  },
+
+  runAiPrompt(id) {
+    const typed = this.state.aiChatInput.trim();
+    const prompt = (this.state.ai?.prompts || []).find((item) => item.id === id);
+    this._aiChatPrompt = id;
+    if (!this.state.aiRunning) this._aiLastAsk = typed || prompt?.title || 'Промпт';
+    return this.startAi('chat');
+  },
+
+  submitAiChat() {
+    const question = this.state.aiChatInput.trim();
+    if (!question || this.state.aiRunning) return undefined;
+    this._aiLastAsk = question;
+    return this.startAi('chat');
+  },
+
+  runOwnSummary() {
+    const body = this.state.aiOwnSummary.trim();
+    if (!body) return undefined;
+    if (!this.state.aiRunning) this._aiOnceBody = body;
+    return this.startAi('summary');
+  },
+
+  // ---- the answer as it comes --------------------------------------------------------------
+
+  /** Tokens go straight into their element: a state change for each would rebuild the whole page. */
+  pushAiDelta({ key, kind, text = '', reasoning = '' }) {
+    const stream = this._aiStream;
+    const goesOn = stream && stream.key === key && stream.kind === kind;
+    const next = goesOn ? stream : { key, kind, text: '', think: '' };
+    this._aiStream = next;
+    const hadText = !!next.text;
+    if (reasoning && !next.think && !hadText) this.aiStep('Размышляет');
+    next.text += text || '';
+    next.think += reasoning || '';
+    if (reasoning) this.paintThinking(next.think);
+    if (!next.text) {
+      if (!this._thinkShown) {
+        this._thinkShown = true;
+        this.scheduleAiPaint();
+      }
+      return;
+    }
+    if (this._thinkShown !== 'answer') {
+      this._thinkShown = 'answer';
+      this.aiStep(kind === 'chat' ? 'Пишет ответ' : 'Пишет конспект');
+      this.scheduleAiPaint();
+    }
+    if (text) this.paintAnswer(next);
+  },
+
+  paintThinking(text) {
+    const element = this.thinkRef.current;
+    if (!element) return;
+    element.textContent = text;
+    element.scrollTop = element.scrollHeight;
+  },
+
+  paintAnswer({ key, text }) {
+    const element = this.aiStreamRef.current;
+    const row = this.activeJob();
+    const isOpen = !!row && recordKey(row) === key;
+    if (!element || !isOpen) {
+      if (isOpen) this.scheduleAiPaint();
+      return;
+    }
+    render(renderMarkdown(text), element);
+    if (this._stickAiBottom) element.scrollTop = element.scrollHeight;
+  },
+
+  /** A record opened while its answer streams shows the text so far. */
+  repaintAnswer(row) {
+    const stream = this._aiStream;
+    if (!stream || stream.key !== recordKey(row)) return;
+    if (stream.think && this.thinkRef.current && !this.thinkRef.current.firstChild) this.paintThinking(stream.think);
+    if (stream.text && this.aiStreamRef.current && !this.aiStreamRef.current.firstChild) this.paintAnswer(stream);
+  },
+
+  scheduleAiPaint() {
+    if (this._aiPaint) return;
+    this._aiPaint = setTimeout(() => {
+      this._aiPaint = null;
+      this.forceUpdate();
+    }, PAINT_MS);
+  },
+
+  onAiScroll(e) {
+    const element = e.currentTarget;
+    this._stickAiBottom = element.scrollHeight - element.scrollTop - element.clientHeight <= STICK_PX;
+  },
+
+  onAiProgress({ phase, pct, note, detail, step }) {
+    this.setState({
+      aiPhase: phase || '', aiPct: Math.round((pct || 0) * 100), aiNote: note || '',
+      ...(detail ? { aiPlan: detail } : {}),
+    });
+    if (step) this.aiStep(step);
+  },
+
+  // ---- the thinking block ------------------------------------------------------------------
+
+  aiBeginSteps(request) {
+    clearInterval(this._aiClock);
+    this.setState({ aiSteps: [], aiPlan: '', aiStartedAt: Date.now(), aiRequest: request });
+    this._aiClock = setInterval(this.aiTick, 1000);
+  },
+
+  /** The clocks' text nodes belong to the page's render; only their data changes here. */
+  aiTick() {
+    const { aiRunning, aiStartedAt, aiSteps } = this.state;
+    if (!aiRunning) return;
+    const show = (element, since) => {
+      if (!element || !since) return;
+      const text = clockLabel(Date.now() - since);
+      if (element.firstChild) element.firstChild.data = text;
+      else element.textContent = text;
+    };
+    show(this.aiClockRef.current, aiStartedAt);
+    show(this.aiStepClockRef.current, aiSteps.at(-1)?.t0);
+  },
+
+  aiStep(label) {
+    this.setState(({ aiSteps }) => {
+      const running = aiSteps.at(-1);
+      if (running?.label === label && !running.t1) return null;
+      return { aiSteps: [...closedSteps(aiSteps), newStep(label)] };
+    });
+  },
+
+  aiEndSteps(status) {
+    clearInterval(this._aiClock);
+    const think = this._aiStream?.think || '';
+    this.setState((state) => {
+      const ended = { aiSteps: [], aiPlan: '', aiStartedAt: 0, aiLastRunOpen: false };
+      if (!state.aiStartedAt) return ended;
+      return {
+        ...ended,
+        aiLastRun: {
+          key: state.aiKey, kind: state.aiKind, status, plan: state.aiPlan, think, request: state.aiRequest,
+          steps: closedSteps(state.aiSteps), startedAt: state.aiStartedAt, endedAt: Date.now(),
+        },
+      };
+    });
+  },
+  toggleAiThought() { this.setState((state) => ({ aiThoughtOpen: !state.aiThoughtOpen })); },
+  toggleAiLastRun() { this.setState((state) => ({ aiLastRunOpen: !state.aiLastRunOpen })); },
+
+  // ---- the end of a run --------------------------------------------------------------------
+
+  finishAi(payload) {
+    const { key, kind, ok, code, error } = payload;
+    clearTimeout(this._aiPaint);
+    this._aiPaint = null;
+    const content = payload.text || this._aiStream?.text || '';
+    this.aiEndSteps(ok ? 'ok' : code === 'cancelled' ? 'cancelled' : 'error');
+    this._aiStream = null;
+    this.setState({ ...IDLE, aiError: ok ? '' : errorText(error, 300), aiErrorKey: ok ? '' : key });
+    if (!ok) return;
+    const answered = kind === 'chat'
+      ? (stored) => ({ ...stored, chat: [...(stored?.chat || []), ...this.chatTurn(payload, content)] })
+      : (stored) => ({
+        ...stored,
+        summary: {
+          text: content, created_at: payload.createdAt || nowSec(), model: payload.model, provider: payload.provider,
+          prompt_id: payload.promptId, source_chars: payload.sourceChars,
+        },
+      });
+    this.updateJob(key, (row) => ({ ...row, ai: answered(row.ai) }));
+  },
+
+  chatTurn({ asked }, content) {
+    const at = nowSec();
+    return [{ role: 'user', content: asked || this._aiLastAsk || '', at }, { role: 'assistant', content, at }];
+  },
+
+  cancelAi() {
+    this.backend?.aiCancel();
+    this.aiEndSteps('cancelled');
+    // Late events of the orphaned stream must not paint over a new answer.
+    this._aiGen += 1;
+    this._aiStream = null;
+    this.setState(IDLE);
+  },
+
+  async clearAi(kind) {
+    if (this.state.aiRunning) {
+      // The back end writes its own copy of the chat at the end and would bring the deleted part back.
+      this.addInfo('Дождитесь ответа или остановите его');
+      return;
+    }
+    const row = this.activeJob();
+    if (!row || !this.backend) return;
+    try {
+      await this.backend.aiClear(recordKey(row), kind);
+    } catch (error) {
+      this.addError(errorText(error));
+      return;
+    }
+    const cleared = kind === 'chat' ? { chat: [] } : { summary: undefined };
+    this.updateJob(row.id, (now) => ({ ...now, ai: { ...now.ai, ...cleared } }));
+  },
+
+  // ---- editing the transcript --------------------------------------------------------------
+
+  async aiEditTranscript(instruction) {
+    const row = this.activeJob();
+    if (!row || !this.backend) return;
+    if (this.state.aiRunning) {
+      this.addInfo(WAIT_TEXT);
+      return;
+    }
+    const wanted = String(instruction || '').trim();
+    if (!wanted) return;
+    const key = recordKey(row);
+    const gen = this.beginAiRun(key, 'edit');
+    this.setState({ aiEditResult: null });
+    try {
+      await this.flushHistoryEdits(row.id);
+      if (gen !== this._aiGen) return;
+      this._aiEditSource = { key, source: JSON.stringify(this.findJob(row.id)?.transcript) };
+      await this.backend.aiEditTranscript(key, gen, wanted, null);
+    } catch (error) {
+      this.failAiRun(gen, key, error);
+    }
+  },
+
+  /** The result waits for the user's decision. */
+  onAiEditDone({ key, changed = 0, skipped = 0, total = 0, utterances = [] }) {
+    const source = this._aiEditSource?.key === key ? this._aiEditSource.source : null;
+    this._aiStream = null;
+    this.setState({ ...IDLE, aiEditResult: { key, source, changed, skipped, total, utterances } });
+  },
+
+  applyAiEdit() {
+    const { aiEditResult: result } = this.state;
+    const row = this.activeJob();
+    if (!result?.utterances?.length || !row) return;
+    if (!matchesJobKey(row, result.key)) {
+      this.addError('Эта правка относится к другой записи. Откройте исходную запись.');
+      return;
+    }
+    if (JSON.stringify(row.transcript) !== result.source) {
+      this.addError('Расшифровка изменилась после начала обработки. Запустите правку заново.');
+      return;
+    }
+    const transcript = row.transcript.map((line, i) => {
+      const text = result.utterances[i]?.text;
+      return typeof text === 'string' ? { ...line, text } : line;
+    });
+    this._editUndo = { id: row.id, transcript: row.transcript, applied: JSON.stringify(transcript) };
+    this.updateJob(row.id, { transcript });
+    this.setState({ aiEditResult: null });
+    this.persistJobHistory(row.id);
+    this.addToast('Расшифровка обновлена');
+  },
+
+  undoAiEdit() {
+    const undo = this._editUndo;
+    const row = this.activeJob();
+    if (!undo || row?.id !== undo.id) return;
+    if (JSON.stringify(row.transcript) !== undo.applied) {
+      this.addError('После правки нейронки расшифровка изменилась. Отмена затёрла бы новые изменения.');
+      return;
+    }
+    this._editUndo = null;
+    this.updateJob(row.id, { transcript: undo.transcript });
+    this.persistJobHistory(row.id);
+    this.addToast('Правка отменена');
+  },
+
+  dismissAiEdit() { this.setState({ aiEditResult: null }); },
+
+  // ---- the chat field ----------------------------------------------------------------------
+
+  onAiChatInput(e) { this.setState({ aiChatInput: e.target.value }); },
+
+  onAiChatKey(e) {
+    if (e.key !== 'Enter' || e.shiftKey || e.isComposing) return;
+    e.preventDefault();
+    this.submitAiChat();
+  },
+
+  toggleChatMic() {
+    const on = !this.state.chatMicOn;
+    this.setState({ chatMicOn: on });
+    this._chatTypedBefore = on ? this.state.aiChatInput : null;
+    if (on) this.backend?.startChatDictation();
+    else this.backend?.stopChatDictation();
+  },
+
+  /** Each event brings the whole heard text anew; what was typed before it stays. */
+  setChatDictated(text, final) {
+    this._chatTypedBefore ??= this.state.aiChatInput;
+    const typed = this._chatTypedBefore.trimEnd();
+    this.setState({ aiChatInput: [typed, text].filter(Boolean).join(' ') });
+    if (final) this._chatTypedBefore = null;
+  },
+};
+
+/** The steps with the running one ended now. */
+function closedSteps(steps) {
+  const running = steps.at(-1);
+  return running && !running.t1 ? [...steps.slice(0, -1), { ...running, t1: Date.now() }] : steps;
+}

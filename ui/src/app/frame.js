@@ -1,0 +1,134 @@
+// The frame around the screens: its width, the sliding pill of the home switch, the panel's glow and the
+// keys that work everywhere.
+import { Z } from '../styles.js';
+import { IS_NATIVE, hov, html } from '../util.js';
+import { clamp } from './common.js';
+
+const MIN_WIDTH = 420;
+const MAX_WIDTH = 2560;
+const MIN_HEIGHT = 360;
+const UNKNOWN_HEIGHT = 800;
+const MARGIN = 48;
+const WIDE_SETTINGS = 1080;
+const WIDE_JOB = 1040;
+
+// The imitation of a window in an ordinary browser is resized by its right and bottom edges.
+const HANDLES = [
+  ['right', 'onResizeMouseDown', { right: 0, top: 0, bottom: 0, width: 6, cursor: 'ew-resize' }],
+  ['bottom', 'onResizeVMouseDown', { left: 0, right: 0, bottom: 0, height: 6, cursor: 'ns-resize' }],
+  ['corner', 'onResizeCornerMouseDown', { right: 0, bottom: 0, width: 16, height: 16, cursor: 'nwse-resize' }],
+];
+
+export const renderResizeHandles = (app) => HANDLES.map(([key, action, place]) => html`<div key=${key}
+  onMouseDown=${app[action]} ...${key === 'corner' ? {} : hov({ '--hb': 'rgba(var(--cyan),0.35)' })}
+  style=${{ position: 'absolute', zIndex: Z.resize, background: 'var(--hb, transparent)', ...place }}></div>`);
+
+export const frame = {
+  onWindowResize() {
+    this.setState(({ frameWidth }) => this.widthPatch(frameWidth, IS_NATIVE
+      ? window.innerWidth : Math.min(frameWidth, Math.max(MIN_WIDTH, window.innerWidth - MARGIN))));
+    this.scheduleMeasureSeg();
+  },
+
+  /** Layouts that a drop-down or a drawer belongs to end at a width; what was open there closes. */
+  widthPatch(old, frameWidth) {
+    const crosses = (old < WIDE_SETTINGS) !== (frameWidth < WIDE_SETTINGS);
+    const widens = old < WIDE_JOB && frameWidth >= WIDE_JOB;
+    return {
+      frameWidth, ...(crosses ? { navDropdownOpen: false } : {}), ...(widens ? { jobSidebarOpen: false } : {}),
+    };
+  },
+
+  onResizeMouseDown(e) {
+    const start = this.state.frameWidth;
+    this.dragFrame(e, (dx) => ({ frameWidth: clamp(Math.round(start + dx), MIN_WIDTH, MAX_WIDTH) }));
+  },
+
+  onResizeVMouseDown(e) {
+    const start = this.frameRef.current?.getBoundingClientRect().height || UNKNOWN_HEIGHT;
+    this.dragFrame(e, (_, dy) => ({
+      frameHeight: clamp(Math.round(start + dy), MIN_HEIGHT, window.innerHeight - MARGIN / 2),
+    }));
+  },
+
+  onResizeCornerMouseDown(e) {
+    this.onResizeMouseDown(e);
+    this.onResizeVMouseDown(e);
+  },
+
+  dragFrame(e, sizeAt) {
+    e.preventDefault();
+    const { clientX, clientY } = e;
+    const move = (now) => {
+      const size = sizeAt(now.clientX - clientX, now.clientY - clientY);
+      this.setState((state) => (size.frameWidth ? this.widthPatch(state.frameWidth, size.frameWidth) : size));
+      this.scheduleMeasureSeg();
+    };
+    const end = () => {
+      window.removeEventListener('mousemove', move);
+      window.removeEventListener('mouseup', end);
+    };
+    window.addEventListener('mousemove', move);
+    window.addEventListener('mouseup', end);
+  },
+
+  /** On a Mac the header makes room for the system's buttons, which vanish in full screen. */
+  watchFullscreen() {
+    const frameWindow = window.korvel.window;
+    const ask = async () => {
+      const fullscreen = await frameWindow.isFullscreen();
+      if (fullscreen !== this.state.fullscreen) this.setState({ fullscreen });
+    };
+    frameWindow.onResized(ask);
+    ask();
+  },
+
+  // ---- home panel --------------------------------------------------------------------------
+
+  scheduleMeasureSeg() {
+    setTimeout(this.measureSeg);
+    setTimeout(this.measureSeg, 40);
+    requestAnimationFrame(() => requestAnimationFrame(this.measureSeg));
+  },
+
+  measureSeg() {
+    const track = this.segTrackRef.current?.getBoundingClientRect();
+    const first = this.segTranscribeRef.current?.getBoundingClientRect();
+    const second = this.segCompressRef.current?.getBoundingClientRect();
+    if (!track?.width || !first || !second) return;
+    const { transcribeOn, compressOn, segPillLeft, segPillWidth } = this.state;
+    const from = transcribeOn ? first : second;
+    const to = compressOn ? second : first;
+    const left = from.left - track.left;
+    const width = to.right - from.left;
+    if (left !== segPillLeft || width !== segPillWidth) this.setState({ segPillLeft: left, segPillWidth: width });
+  },
+
+  /** The glow follows the pointer through two variables of its element; nothing is rendered. */
+  onPanelGlow(e) {
+    const panel = this.panelRef.current;
+    const glow = this.glowRef.current;
+    if (!panel || !glow) return;
+    const { left, top } = panel.getBoundingClientRect();
+    glow.style.setProperty('--gx', `${e.clientX - left}px`);
+    glow.style.setProperty('--gy', `${e.clientY - top}px`);
+    if (!this.state.panelGlowOn) this.setState({ panelGlowOn: true });
+  },
+
+  // ---- keys --------------------------------------------------------------------------------
+
+  onGlobalKey(e) {
+    if (this.videoEd.onKey(e)) return;
+    // By the physical key: the Russian layout gives another letter.
+    if (e.code === 'KeyF' && (e.ctrlKey || e.metaKey) && !e.altKey) {
+      if (this.state.screen !== 'job' || !this.findInputRef.current) return;
+      e.preventDefault();
+      this.focusFind();
+      return;
+    }
+    if (e.key !== 'Escape' || e.isComposing) return;
+    const { anchorPop, openPop, navDropdownOpen, aiSetupOpen } = this.state;
+    if (anchorPop || openPop || navDropdownOpen) this.setState({ anchorPop: null, openPop: null, navDropdownOpen: false });
+    else if (aiSetupOpen) this.aiSetupClose();
+  },
+};

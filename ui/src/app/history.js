@@ -1,0 +1,437 @@
+// The record list: what a line shows, its menu, and everything one can do with a record or send from
+// the home screen.
+import { errorText } from '../backend/format.js';
+import { isRunning, matchesJobKey, recordKey } from '../backend/rows.js';
+import { serviceColor } from '../styles.js';
+import { plural } from '../vals.js';
+
+const PREVIEW_LINES = 5;
+const PREVIEW_LENGTH = 400;
+const SEARCH_DELAY_MS = 300;
+const MIN_SEARCH = 2;
+
+const PHASES = {
+  models: 'Подготовка', download: 'Скачивание', audio: 'Подготовка', asr: 'Расшифровка', speakers: 'Спикеры',
+  compress: 'Сжатие',
+};
+const MODES = { transcribe: 'Перевод в текст', compress: 'Сжатие', both: 'Перевод в текст · Сжатие' };
+const HEIGHTS = { 480: 480, 720: 720, 1080: 1080, '4k': 2160, 2160: 2160 };
+
+const two = (n) => String(n).padStart(2, '0');
+const clockTime = (ms) => {
+  const date = new Date(ms);
+  return `${two(date.getHours())}:${two(date.getMinutes())}`;
+};
+const bits = (...parts) => parts.filter(Boolean).join(' · ');
+const voices = (n) => plural(n, 'голос', 'голоса', 'голосов');
+
+/** Minutes and seconds of a running call; minutes go on past an hour. */
+const elapsedLabel = (seconds) => {
+  const total = Math.max(0, Math.round(seconds || 0));
+  return `${two(Math.floor(total / 60))}:${two(total % 60)}`;
+};
+
+/** What a running job does now and how far it is, in percent. */
+export function jobPhase(row) {
+  const compressPct = row.compressDone ? 100 : row.compressPct || 0;
+  const progress = row.progress || 0;
+  if (row.backendStage) {
+    const phase = Object.hasOwn(PHASES, row.backendStage) ? PHASES[row.backendStage] : 'Обработка';
+    return { phase, pct: row.backendStage === 'compress' ? compressPct : progress };
+  }
+  if (row.mode === 'compress') return { phase: 'Сжатие', pct: row.compressPct || progress };
+  const lines = row.transcript?.length || 0;
+  const share = lines ? (row.visibleCount || 0) / lines : 0;
+  if (row.mode === 'both' && (share >= 1 || compressPct > 0)) return { phase: 'Сжатие', pct: compressPct };
+  return { phase: 'Расшифровка', pct: lines ? share * 100 : progress };
+}
+
+export const history = {
+  // ---- view models -------------------------------------------------------------------------
+
+  historyRowVM(row) {
+    if (row.kind === 'dictation') return this.dictationRowVM(row);
+    const isCall = row.kind === 'call';
+    const isRecording = isCall && row.status === 'recording';
+    const isError = row.status === 'error';
+    const isProcessing = isRunning(row);
+    const isVideoPending = isCall && !isRecording && !isProcessing && !!row.videoPending;
+    const { phase, pct } = jobPhase(row);
+    const status = [
+      [isRecording, () => `Запись · ${elapsedLabel(this.state.callsElapsed)}`],
+      [isError, () => 'Ошибка'],
+      [row.status === 'cancelling', () => 'Отмена…'],
+      [row.status === 'queued', () => 'В очереди'],
+      [isProcessing, () => `${phase} · ${Math.round(pct)}%`],
+      [isVideoPending, () => 'Собираю ролик…'],
+      [row.interrupted, () => 'Оборвана'],
+      [true, () => 'Готово'],
+    ];
+    return {
+      id: row.id,
+      name: row.name,
+      iconCombo: !isCall && row.mode === 'both',
+      iconFilm: !isCall && row.mode === 'compress',
+      iconProfile: !isCall && row.mode !== 'both' && row.mode !== 'compress',
+      iconCall: isCall,
+      ...(isCall ? this.callMark(row) : { screenIcon: '', badge: null }),
+      modeLabel: isCall ? this.callModeLabel(row) : MODES[row.mode] || MODES.transcribe,
+      hasVideo: !!row.hasVideo,
+      dateLabel: clockTime(row.updatedAt || row.createdAt),
+      sizeBits: bits(row.audioDuration, row.compressedInfo),
+      statusLabel: status.find(([applies]) => applies)[1](),
+      progressPct: Math.round(pct),
+      isProcessing,
+      isQueued: row.status === 'queued',
+      isCancelling: row.status === 'cancelling',
+      isNotProcessing: !isProcessing,
+      isError,
+      isRecording,
+      isInterrupted: !!row.interrupted,
+      isVideoPending,
+      onClick: this.openHistoryJob(row.id),
+      onIconClick: isRecording ? this.stopCallRecording
+        : isProcessing ? this.cancelHistoryJob(row.id) : this.deleteHistoryJob(row.id),
+      ...this.historyMenuVM(row.id),
+    };
+  },
+
+  callModeLabel(row) {
+    if (row.status === 'recording') return bits('Идёт запись', row.callApp);
+    if (row.interrupted) return 'Запись прервалась — звук сохранён';
+    if (row.speakerCount) return bits((row.hasVideo || row.videoPending) && 'Видео', voices(row.speakerCount));
+    return row.hasVideo ? 'Видео' : 'Запись созвона';
+  },
+
+  /** The mark of a call: the program's badge, or the screen or region a button recorded. */
+  callMark(row) {
+    const app = (row.callApp || '').trim();
+    const known = this.state.callsKnownApps;
+    const exe = row.callExe
+      || known.find((program) => program.title === row.callApp)?.exe
+      || known.find((program) => program.exe.toLowerCase().replace(/\.exe$/, '') === app.toLowerCase())?.exe
+      || '';
+    if (row.videoByButton && !exe) {
+      return { screenIcon: row.videoMode === 'region' ? 'i-region' : 'i-monitor', badge: null };
+    }
+    return { screenIcon: '', badge: this.programBadge(exe, row.callApp, 'С') };
+  },
+
+  programBadge(exe, title, emptyLetter) {
+    return {
+      icon: this.state.appIcons[exe] || '',
+      exe,
+      color: serviceColor(exe, title || ''),
+      letter: (title || '').trim().charAt(0).toUpperCase() || emptyLetter,
+    };
+  },
+
+  dictationRowVM(row) {
+    const facts = bits(row.words && plural(row.words, 'слово', 'слова', 'слов'), row.wpm && `${row.wpm} сл/мин`);
+    const fullText = (row.dictationText || '').trim();
+    const lines = fullText.split('\n');
+    const isLong = lines.length > PREVIEW_LINES || fullText.length > PREVIEW_LENGTH;
+    const toggle = (e) => {
+      this.stop(e);
+      this.setState((state) => ({ historyOpenId: state.historyOpenId === row.id ? null : row.id }));
+    };
+    return {
+      id: row.id,
+      name: row.name,
+      isDictation: true,
+      iconMic: true,
+      badge: this.programBadge((row.targetExe || '').toLowerCase(), row.targetApp, 'Д'),
+      preview: isLong ? `${lines.slice(0, PREVIEW_LINES).join('\n').slice(0, PREVIEW_LENGTH).trimEnd()}…` : fullText,
+      fullText,
+      isLong,
+      modeLabel: facts || 'Диктовка',
+      dateLabel: clockTime(row.createdAt),
+      sizeBits: row.audioDuration || '',
+      statusLabel: row.inserted ? 'Готово' : 'Не вставилось',
+      isError: !row.inserted,
+      isProcessing: false,
+      isQueued: false,
+      isCancelling: false,
+      isNotProcessing: true,
+      open: this.state.historyOpenId === row.id,
+      onClick: toggle,
+      onToggle: toggle,
+      onCopy: (e) => {
+        this.stop(e);
+        this.copyDictation(fullText);
+      },
+      onIconClick: this.deleteHistoryJob(row.id),
+      ...this.historyMenuVM(row.id),
+    };
+  },
+
+  historyDayLabel(date) {
+    const day = new Date(date);
+    const today = new Date();
+    const yesterday = new Date(today.getFullYear(), today.getMonth(), today.getDate() - 1);
+    if (day.toDateString() === today.toDateString()) return 'Сегодня';
+    if (day.toDateString() === yesterday.toDateString()) return 'Вчера';
+    const year = day.getFullYear() === today.getFullYear() ? {} : { year: 'numeric' };
+    return day.toLocaleDateString('ru-RU', { day: 'numeric', month: 'long', ...year });
+  },
+
+  // ---- the "⋯" menu ------------------------------------------------------------------------
+
+  historyMenuVM(id) {
+    const kind = `historyMenu:${id}`;
+    return {
+      menuOpen: this.state.anchorPop?.kind === kind,
+      onMenu: (e, render) => {
+        this.stop(e);
+        if (this.state.anchorPop?.kind !== kind) this.openHistoryMenu(id);
+        this.openAnchored(kind, e, render, { minWidth: 250, alignRight: true });
+      },
+    };
+  },
+
+  /** Asked on every opening: the files may have moved since. */
+  async openHistoryMenu(id) {
+    const none = { video: null, exports: [] };
+    const row = this.findJob(id);
+    const key = row?.baseKey || row?.file || '';
+    const canAsk = !!this.backend && !!key;
+    this.setState({ historyMenuFor: { id, key, files: canAsk ? null : none } });
+    if (!canAsk) return;
+    const files = await this.backend.historyFiles(key).catch(() => none);
+    this.setState(({ historyMenuFor: menu }) => (menu?.id === id ? { historyMenuFor: { id, key, files: files || none } } : null));
+  },
+
+  // ---- the list ----------------------------------------------------------------------------
+
+  toggleBatch(key) {
+    return (e) => {
+      this.stop(e);
+      this.setState(({ openBatches }) => ({ openBatches: { ...openBatches, [key]: !openBatches[key] } }));
+    };
+  },
+
+  setHistorySearch(e) {
+    const historySearch = e.target.value;
+    this.setState({ historySearch });
+    clearTimeout(this._historySearchTimer);
+    const query = historySearch.trim();
+    if (!this.backend || query.length < MIN_SEARCH) return;
+    this._historySearchTimer = setTimeout(() => this.backend.searchHistory(query), SEARCH_DELAY_MS);
+  },
+
+  toggleHistoryFilterTranscribe() {
+    this.setState((state) => ({ historyFilterTranscribe: !state.historyFilterTranscribe }));
+  },
+  toggleHistoryFilterCompress() {
+    this.setState((state) => ({ historyFilterCompress: !state.historyFilterCompress }));
+  },
+
+  copyDictation(text) {
+    return this.copyText(text, 'Текст скопирован');
+  },
+
+  // ---- actions on a record -----------------------------------------------------------------
+
+  cancelHistoryJob(id) {
+    return async (e) => {
+      this.stop(e);
+      if (!this.backend) {
+        this.cancelSampleJob(id);
+        return;
+      }
+      const key = recordKey(this.findJob(id) || { id });
+      const reply = await this.backend.cancelJob(key).catch(() => '');
+      if (!reply) {
+        this.addInfo('Задача уже завершилась или не найдена');
+      } else if (reply === 'queued') {
+        this.backend.dropJob(key);
+        this.addToast('Задача убрана из очереди');
+      }
+    };
+  },
+
+  cancelActiveJob(e) {
+    return this.cancelHistoryJob(this.state.activeJobId)(e);
+  },
+
+  /** The patch that takes a record's rows out of the list; a screen is never left without its record. */
+  removeJobState(state, id) {
+    const jobs = state.jobs.filter((row) => row.id !== id && !matchesJobKey(row, id));
+    if (state.activeJobId === null || jobs.some((row) => row.id === state.activeJobId)) return { jobs };
+    return { jobs, activeJobId: null, ...(state.screen === 'job' ? { screen: 'history' } : {}) };
+  },
+
+  renameHistoryJob(id) {
+    const row = this.findJob(id);
+    if (!row) return;
+    this.askConfirm({
+      title: 'Переименовать запись',
+      text: 'Имя видно в Истории и в поиске. Файлы на диске не переименуются. Оставьте поле пустым, чтобы вернуть '
+        + 'прежнее имя.',
+      input: { value: row.name, placeholder: row.defaultName || 'Имя записи' },
+      confirmLabel: 'Переименовать',
+      cancelLabel: 'Отменить',
+      onConfirm: async (_, text) => {
+        let title = text.trim();
+        try {
+          if (this.backend) title = await this.backend.renameHistory(row, text);
+        } catch (error) {
+          this.addError(`Не удалось переименовать: ${errorText(error, 180)}`);
+          return;
+        }
+        this.updateJob(id, (now) => ({ ...now, name: title || now.defaultName || now.name, customTitle: title || '' }));
+        this.addToast(title ? 'Запись переименована' : 'Вернул прежнее имя');
+      },
+    });
+  },
+
+  deleteHistoryJob(id) {
+    return (e) => {
+      this.stop(e);
+      const row = this.findJob(id);
+      if (!row) return;
+      const ownVideo = !!row.videoPath;
+      this.askConfirm({
+        title: 'Удалить запись из истории?',
+        text: `«${row.name}»: правки имён и текста будут потеряны, файл расшифровки в папке приложения удалится.${
+          ownVideo ? '' : ' Исходник и сжатое видео останутся на месте.'}`,
+        danger: true,
+        confirmLabel: 'Удалить',
+        ...(ownVideo
+          ? { check: 'Удалить и ролик', checkHint: 'Ролик, дорожки звука и камера уйдут в Корзину.' } : {}),
+        onConfirm: (withVideo) => this.deleteRecord(row, withVideo),
+      });
+    };
+  },
+
+  async deleteRecord(row, withVideo) {
+    try {
+      await this.backend?.deleteHistory(row, withVideo);
+    } catch (error) {
+      this.addError(`Не удалось удалить запись: ${errorText(error, 180)}`);
+      return;
+    }
+    const key = recordKey(row);
+    clearTimeout(this._textPersistTimers.get(key));
+    this._textPersistTimers.delete(key);
+    this.clearDraft(row);
+    this.setState((state) => this.removeJobState(state, row.id));
+    this.addToast(withVideo ? 'Запись удалена, ролик — в Корзине' : 'Запись удалена из истории');
+  },
+
+  /** An explicit new run may replace the text; what was typed so far is written first. */
+  async releaseEdits(row) {
+    await this.flushHistoryEdits(row.id).catch(() => {});
+    this.updateJob(row.id, { edited: false });
+  },
+
+  async redoActiveJob() {
+    const row = this.activeJob();
+    if (!row) return;
+    if (!this.backend) {
+      this.addToast('Перегенерация запущена');
+      return;
+    }
+    await this.releaseEdits(row);
+    await this.backend.regenerate(row);
+  },
+
+  async redoActiveJobWithModel(model) {
+    const row = this.activeJob();
+    this.setState({ modelMode: model, openPop: null });
+    if (!row || !this.backend) return;
+    await this.releaseEdits(row);
+    await this.backend.regenerateWithModel(row, model);
+  },
+
+  regenerateSpeakers(e) {
+    this.stop(e);
+    this.setState({ openPop: null });
+    const id = this.state.activeJobId;
+    this.askConfirm({
+      title: 'Пересобрать реплики?',
+      text: 'Реплики соберутся заново из распознанного текста. Если вы правили текст этой записи, правки пропадут.',
+      danger: true,
+      confirmLabel: 'Пересобрать',
+      onConfirm: async () => {
+        const row = this.findJob(id);
+        if (!row) return;
+        if (!this.backend) {
+          this.addToast('Спикеры переопределены');
+          return;
+        }
+        await this.releaseEdits(row);
+        await this.backend.rediarize(this.findJob(id) || row);
+      },
+    });
+  },
+
+  showInFolder() {
+    if (this.backend) return this.backend.showInFolder(this.activeJob());
+    return this.addToast('Показано в папке');
+  },
+
+  openRecordingsFolder() {
+    const row = this.activeJob();
+    if (row) this.backend?.showInFolder({ videoPath: row.videoPath, file: row.file });
+  },
+
+  openCapture() {
+    this.backend?.captureOpen();
+  },
+
+  // ---- home screen -------------------------------------------------------------------------
+
+  onLinkChange(e) {
+    this.setState({ linkText: e.target.value });
+  },
+
+  pickFiles() {
+    return this.backend?.pickFiles();
+  },
+
+  onSend(e) {
+    this.stop(e);
+    if (this.backend) return this.backend.onSend();
+    return this.sendSample();
+  },
+
+  toggleTranscribe() { this.toggleJobPart('transcribeOn', 'compressOn'); },
+  toggleCompress() { this.toggleJobPart('compressOn', 'transcribeOn'); },
+
+  /** One of the two parts is always on: switching off the last one switches the other on. */
+  toggleJobPart(part, other) {
+    const apply = (state) => {
+      const next = { [part]: !state[part] };
+      if (!next[part] && !state[other]) next[other] = true;
+      const compressOn = next.compressOn ?? state.compressOn;
+      return { ...next, openPop: compressOn ? state.openPop : null };
+    };
+    this.setState(apply, () => {
+      const { transcribeOn, compressOn, qualityMode } = this.state;
+      this.backend?.setConfig('switches.transcription', transcribeOn);
+      this.backend?.setCompression(compressOn, this.qualityHeight(qualityMode));
+      this.scheduleMeasureSeg();
+    });
+  },
+
+  qualityHeight(mode) {
+    return HEIGHTS[mode] || 720;
+  },
+
+  // ---- the video site's sign-in ------------------------------------------------------------
+
+  loginYoutube() {
+    this.backend?.youtubeLogin();
+  },
+
+  onYoutubeLogin({ ok, error }) {
+    if (!ok) {
+      if (error) this.addError(`Вход в YouTube: ${errorText(error)}`);
+      return;
+    }
+    const blocked = this.state.jobs.filter((row) => row.status === 'error' && row.errorCode === 'youtube_bot');
+    blocked.forEach((row) => this.backend?.retryUrl(row.id));
+    this.addToast(blocked.length ? 'Вы вошли в YouTube — скачиваю ещё раз' : 'Вы вошли в YouTube');
+  },
+};

@@ -1,0 +1,123 @@
+// Which screen is open, where "back" leads, window buttons and the tips of the title bar and the rail.
+import { nativeInvoke } from '../util.js';
+
+const hoverSetter = (name) => function setHover() { this.setHoverBtn(name); };
+
+export const navigation = {
+  goHome() { this.setState({ screen: 'home' }); },
+  goHistory() { this.setState({ screen: 'history' }); },
+  goPeople() {
+    this.setState({ screen: 'people' });
+    this.backend?.refreshSpeakers();
+  },
+
+  openHistoryJob(id) {
+    return () => {
+      this.jobSidebarTab = 'speakers';
+      this.setState((state) => ({
+        // From record to record the earlier way back stays.
+        jobBackTo: (state.screen === 'job' ? state.jobBackTo : state.screen) || 'history',
+        screen: 'job',
+        activeJobId: id,
+      }));
+    };
+  },
+
+  goBackFromJob() {
+    this.setState((state) => ({ screen: state.jobBackTo || 'home' }));
+  },
+
+  openCallRecord() {
+    const call = this.state.jobs.find((row) => row.kind === 'call' && (row.recording || row.status === 'recording'));
+    if (call) this.openHistoryJob(call.id)();
+    else this.addInfo('Записи созвона нет в списке');
+  },
+
+  setJobTab(tab) {
+    this.jobSidebarTab = tab;
+    this.forceUpdate();
+  },
+
+  // ---- settings ----------------------------------------------------------------------------
+
+  goSettings() {
+    this.setState({ screen: 'settings', settingsBackTo: null });
+  },
+
+  goSettingsModels() {
+    const settingsPage = this.aiProvider() === 'ollama' ? 'models' : 'cloud';
+    this.setState({ screen: 'settings', settingsPage, openPop: null, settingsBackTo: null });
+    this.backend?.loadOllamaCatalog();
+    if (settingsPage === 'models') this.wakeOllama();
+  },
+
+  goSettingsSpeakers() {
+    this.openSettingsFrom('speakers');
+  },
+
+  goSettingsPage(page) {
+    this.openSettingsFrom(page);
+    this.loadSettingsPage(page);
+  },
+
+  openSettingsFrom(settingsPage) {
+    this.setState((state) => ({
+      screen: 'settings',
+      settingsPage,
+      openPop: null,
+      settingsBackTo: state.screen === 'job' && state.activeJobId !== null
+        ? { screen: 'job', jobId: state.activeJobId } : null,
+    }));
+  },
+
+  goBackFromSettings() {
+    this.setState(({ settingsBackTo: back, activeJobId, jobs }) => {
+      const screen = typeof back === 'string' ? back : back?.screen;
+      // The record may have got a new id, or gone, while the settings were open.
+      const jobId = jobs.some((row) => row.id === back?.jobId) ? back.jobId : activeJobId;
+      const lost = !screen || (screen === 'job' && jobId === null);
+      return { settingsBackTo: null, ...(lost ? { screen: 'home' } : { screen, activeJobId: jobId }) };
+    });
+  },
+
+  selectSettingsPage(page) {
+    this.setState({ settingsPage: page });
+    this.loadSettingsPage(page);
+  },
+
+  /** What a settings page shows is read when the page opens. */
+  loadSettingsPage(page) {
+    const loads = {
+      recording: () => {
+        this.videoDefaults.load();
+        this.backend?.loadRecording();
+      },
+      audio: () => this.videoDefaults.load(),
+      models: () => {
+        this.backend?.loadOllamaCatalog();
+        if (this.aiProvider() === 'ollama') this.wakeOllama();
+        this.refreshAiBalance();
+        this.refreshAiFit();
+      },
+      storage: () => this.openStorage(),
+    };
+    if (Object.hasOwn(loads, page)) loads[page]();
+  },
+
+  // ---- window ------------------------------------------------------------------------------
+
+  windowMinimize() { return nativeInvoke('window_minimize'); },
+  windowToggleMaximize() { return nativeInvoke('window_toggle_maximize'); },
+  windowClose() { return nativeInvoke('window_close'); },
+
+  setHoverNav(name) { this.setState({ hoverNav: name }); },
+  clearHoverNav() { this.setState({ hoverNav: null }); },
+  setHoverBtn(name) { this.setState({ hoverBtn: name }); },
+  clearHoverBtn() { this.setState({ hoverBtn: null }); },
+  onHoverHeaderVersion: hoverSetter('headerver'),
+  onHoverHeaderBug: hoverSetter('headerbug'),
+  onHoverHeaderMin: hoverSetter('headermin'),
+  onHoverHeaderMax: hoverSetter('headermax'),
+  onHoverHeaderClose: hoverSetter('headerclose'),
+  onHoverUpdateVersion: hoverSetter('patchver'),
+};

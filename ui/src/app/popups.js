@@ -1,0 +1,259 @@
+// Lists and drop-downs, the confirmation dialog, toasts, the bug report and the release notes.
+import { errorText } from '../backend/format.js';
+
+const GAP = 6;
+const EDGE = 12;
+const MIN_ROOM_BELOW = 170;
+const MIN_LIST_HEIGHT = 140;
+const MAX_TOASTS = 3;
+const TOAST_LEAVE_MS = 260;
+const MAX_SCREENS = 5;
+
+const toastLife = (kind, action) => (kind === 'err' ? 8000 : action ? 6000 : 4000);
+
+/** A patch that closes every open flag pop-up of the state. */
+const closedFlags = (state) => Object.fromEntries(
+  Object.keys(state).filter((name) => name.endsWith('Pop') && state[name] === true).map((name) => [name, false]));
+
+/** Where a list of the wanted width stands beside its button, in pixels from the frame's edges. */
+export function anchorGeometry(button, frame, { minWidth = 0, alignRight = false } = {}) {
+  const below = frame.bottom - button.bottom - GAP - EDGE;
+  const above = button.top - frame.top - GAP - EDGE;
+  const upwards = below < MIN_ROOM_BELOW && above > below;
+  const frameWidth = Math.round(frame.width);
+  const width = Math.min(Math.max(Math.round(button.width), Math.round(minWidth)), frameWidth - 2 * EDGE);
+  const wantedLeft = Math.round((alignRight ? button.right - width : button.left) - frame.left);
+  return {
+    width,
+    left: Math.min(Math.max(EDGE, wantedLeft), Math.max(EDGE, frameWidth - width - EDGE)),
+    top: upwards ? null : Math.round(button.bottom - frame.top + GAP),
+    bottom: upwards ? Math.round(frame.bottom - button.top + GAP) : null,
+    maxH: Math.max(MIN_LIST_HEIGHT, Math.round(upwards ? above : below)),
+  };
+}
+
+export const popups = {
+  stop(e) {
+    e?.stopPropagation?.();
+  },
+
+  stopClickPropagation(e) {
+    e?.stopPropagation?.();
+  },
+
+  closePops() {
+    const rest = {
+      openPop: null, anchorPop: null, settingsLangOpen: false, navDropdownOpen: false,
+      selectedLineIdx: null, speakerEditName: null,
+    };
+    // Most clicks close nothing; those must not cost a render.
+    this.setState((state) => {
+      const patch = { ...rest, ...closedFlags(state) };
+      return Object.keys(patch).some((name) => (state[name] ?? null) !== patch[name]) ? patch : null;
+    });
+    if (this.state.vEd?.openSel) this.videoEd.set({ openSel: null });
+  },
+
+  togglePop(name, e) {
+    this.stop(e);
+    this.setState((state) => ({ openPop: state.openPop === name ? null : name }));
+  },
+  toggleModelPop(e) { this.togglePop('model', e); },
+  toggleQualityPop(e) { this.togglePop('quality', e); },
+  toggleLangPop(e) { this.togglePop('lang', e); },
+
+  toggleNavDropdown(e) {
+    this.stop(e);
+    this.setState((state) => ({ navDropdownOpen: !state.navDropdownOpen }));
+  },
+
+  toggleSettingsLangPop(e) {
+    this.stop(e);
+    this.setState((state) => ({ settingsLangOpen: !state.settingsLangOpen }));
+  },
+
+  setPop(flag, open) {
+    this.setState((state) => ({ ...closedFlags(state), [flag]: open }));
+  },
+
+  toggleFlagPop(flag) {
+    return (e) => {
+      this.stop(e);
+      this.setPop(flag, !this.state[flag]);
+    };
+  },
+
+  /** Opens a list at frame level beside the clicked button; a second click on the button closes it. */
+  openAnchored(kind, e, render, options) {
+    this.stop(e);
+    if (this.state.anchorPop?.kind === kind) {
+      this.closeAnchored();
+      return;
+    }
+    const button = e?.currentTarget?.getBoundingClientRect?.();
+    const frame = this.frameRef.current?.getBoundingClientRect();
+    if (!button || !frame) return;
+    this.setState({ anchorPop: { kind, render, ...anchorGeometry(button, frame, options) }, openPop: null });
+  },
+
+  closeAnchored() {
+    if (this.state.anchorPop) this.setState({ anchorPop: null });
+  },
+
+  _onAnyScroll(e) {
+    if (e.target?.closest?.('[data-anchored-pop]')) return;
+    this.closeAnchored();
+  },
+
+  // ---- confirmation ------------------------------------------------------------------------
+
+  askConfirm(options) {
+    // A question that is pushed aside by another one counts as cancelled: somebody may wait for it.
+    const replaced = this.state.confirm;
+    this.setState({ confirm: { ...options } });
+    replaced?.onCancel?.();
+  },
+
+  closeConfirm() {
+    const { confirm } = this.state;
+    this.setState({ confirm: null });
+    confirm?.onCancel?.();
+  },
+
+  acceptConfirm() {
+    const { confirm } = this.state;
+    if (!confirm) return;
+    this.setState({ confirm: null });
+    const text = confirm.input ? String(confirm.inputValue ?? confirm.input.value ?? '') : undefined;
+    confirm.onConfirm?.(!!confirm.checked, text);
+  },
+
+  onConfirmInput(e) {
+    const inputValue = e.target.value;
+    this.setState(({ confirm }) => confirm && { confirm: { ...confirm, inputValue } });
+  },
+
+  onConfirmInputKey(e) {
+    if (e.key !== 'Enter' || e.isComposing) return;
+    e.preventDefault();
+    this.acceptConfirm();
+  },
+
+  toggleConfirmCheck() {
+    this.setState(({ confirm }) => confirm && { confirm: { ...confirm, checked: !confirm.checked } });
+  },
+
+  // ---- toasts ------------------------------------------------------------------------------
+
+  addToast(text, kind = 'ok', action = null, action2 = null) {
+    this._toastId = (this._toastId || 0) + 1;
+    const id = this._toastId;
+    const wrap = (given) => given && {
+      label: given.label,
+      onClick: () => {
+        given.onClick();
+        this.startRemoveToast(id);
+      },
+    };
+    const toast = { id, text, kind, action: wrap(action), action2: wrap(action2), leaving: false };
+    this.setState(({ toasts }) => ({ toasts: [...toasts, toast].slice(-MAX_TOASTS) }));
+    setTimeout(() => this.startRemoveToast(id), toastLife(kind, action));
+  },
+  addError(text, action, action2) { this.addToast(text, 'err', action, action2); },
+  addInfo(text, action, action2) { this.addToast(text, 'info', action, action2); },
+  addWarn(text, action, action2) { this.addToast(text, 'warn', action, action2); },
+
+  startRemoveToast(id) {
+    if (!this.state.toasts.some((toast) => toast.id === id)) return;
+    this.setState(({ toasts }) => ({
+      toasts: toasts.map((toast) => (toast.id === id ? { ...toast, leaving: true } : toast)),
+    }));
+    setTimeout(() => this.removeToast(id), TOAST_LEAVE_MS);
+  },
+
+  removeToast(id) {
+    this.setState(({ toasts }) => ({ toasts: toasts.filter((toast) => toast.id !== id) }));
+  },
+
+  // ---- bug report --------------------------------------------------------------------------
+
+  toggleBugModal(e) {
+    this.stop(e);
+    this.setState((state) => ({ bugOpen: !state.bugOpen, bugHint: false }));
+  },
+
+  showBugHint() {
+    clearTimeout(this._bugHintTimer);
+    this.setState({ bugHint: true });
+    this._bugHintTimer = setTimeout(() => this.setState({ bugHint: false }), 7000);
+  },
+
+  onBugTextChange(e) {
+    this.setState({ bugText: e.target.value });
+  },
+
+  async addBugScreens() {
+    if (!this.backend) {
+      this.setState((state) => ({ bugScreenCount: Math.min(MAX_SCREENS, state.bugScreenCount + 1) }));
+      return;
+    }
+    const paths = await this.backend.pickBugScreens();
+    if (!paths.length) return;
+    const sources = await Promise.all(paths.map((path) => this.backend.bugScreenSrc(path)));
+    this.setState((state) => {
+      const bugScreenPaths = [...state.bugScreenPaths, ...paths].slice(0, MAX_SCREENS);
+      const bugScreenSrcs = [...state.bugScreenSrcs, ...sources].slice(0, MAX_SCREENS);
+      return { bugScreenPaths, bugScreenSrcs, bugScreenCount: bugScreenPaths.length };
+    });
+  },
+
+  removeBugScreen(position) {
+    const without = (list) => list.filter((_, i) => i !== position);
+    this.setState((state) => ({
+      bugScreenPaths: without(state.bugScreenPaths),
+      bugScreenSrcs: without(state.bugScreenSrcs),
+      bugScreenCount: Math.max(0, state.bugScreenCount - 1),
+    }));
+  },
+
+  toggleBugLogs() {
+    this.setState((state) => ({ bugLogsOn: !state.bugLogsOn }));
+  },
+
+  async submitBug() {
+    const { bugText, bugLogsOn, bugScreenPaths } = this.state;
+    const text = bugText.trim();
+    if (!text) {
+      this.addWarn('Опишите проблему — пустой отчёт не уедет');
+      return;
+    }
+    this.setState({ bugOpen: false });
+    try {
+      const reply = this.backend ? await this.backend.sendBug(text, bugLogsOn, bugScreenPaths) : { sent: true };
+      if (reply?.sent) this.addToast('Баг отправлен. Спасибо!');
+      else this.addInfo('Нет сети — отчёт сохранён локально, папка открыта');
+      this.setState({ bugText: '', bugScreenCount: 0, bugScreenPaths: [], bugScreenSrcs: [] });
+    } catch (error) {
+      this.addError(`Не удалось отправить: ${errorText(error, 120)}`);
+      this.setState({ bugOpen: true });
+    }
+  },
+
+  // ---- release notes -----------------------------------------------------------------------
+
+  togglePatchnotes(e) {
+    this.stop(e);
+    this.setState((state) => ({ patchnotesOpen: !state.patchnotesOpen }));
+  },
+  selectNewsTab() { this.setState({ patchnotesTab: 'news' }); },
+  selectPlansTab() { this.setState({ patchnotesTab: 'plans' }); },
+
+  toggleVote(plan) {
+    const voted = !this.state.planVoted[plan];
+    this.setState(({ planVoted, planVotes }) => ({
+      planVoted: { ...planVoted, [plan]: voted },
+      planVotes: { ...planVotes, [plan]: Math.max(0, (planVotes[plan] || 0) + (voted ? 1 : -1)) },
+    }));
+    this.backend?.setPlanVote(plan, voted);
+  },
+};

@@ -1,0 +1,282 @@
+// Writing the edits of open records to disk, the journal that keeps typed text through a crash, and
+// the answer to the back end when the window is about to close.
+import { errorText } from '../backend/format.js';
+import { hasUnsavedEdit, isRunning, matchesJobKey, recordKey } from '../backend/rows.js';
+import { plural } from '../vals.js';
+
+const CLOSE_SAVE_TIMEOUT_MS = 30000;
+const HEARTBEAT_MS = 1500;
+const DRAFT = 'draft:';
+
+/** The journal lives in the web view's local storage; without it the write to disk still runs. */
+const journal = {
+  keys() {
+    try {
+      return Object.keys(localStorage).filter((key) => key.startsWith(DRAFT));
+    } catch {
+      return [];
+    }
+  },
+  read(key) {
+    try {
+      const entry = JSON.parse(localStorage.getItem(key));
+      return entry && typeof entry.texts === 'object' && entry.texts ? entry : null;
+    } catch {
+      return null;
+    }
+  },
+  write(key, entry) {
+    try {
+      localStorage.setItem(key, JSON.stringify(entry));
+    } catch { /* storage is full or switched off */ }
+  },
+  remove(key) {
+    try {
+      localStorage.removeItem(key);
+    } catch { /* as above */ }
+  },
+};
+
+/** The row's lines with the draft's texts, or null when the draft is stale or changes nothing. */
+export function draftTranscript(row, draft) {
+  const lines = row.transcript || [];
+  if (!draft || draft.count !== lines.length || (row.updatedAt || 0) > draft.ts) return null;
+  let changed = false;
+  const transcript = lines.map((line, i) => {
+    const text = draft.texts[i];
+    if (typeof text !== 'string' || text === line.text) return line;
+    changed = true;
+    return { ...line, text };
+  });
+  return changed ? transcript : null;
+}
+
+const within = (promise, ms, message) => {
+  let timer;
+  const bound = new Promise((_, reject) => { timer = setTimeout(() => reject(new Error(message)), ms); });
+  return Promise.race([promise, bound]).finally(() => clearTimeout(timer));
+};
+
+export const saving = {
+  /** Schedules a write of the record's edits. Typing (a delay) is not worth a render of its own. */
+  persistJobHistory(id, delay = 0) {
+    const row = this.findJob(id);
+    if (!row) return;
+    const key = recordKey(row);
+    this._historyVersions.set(key, (this._historyVersions.get(key) || 0) + 1);
+    this.updateJob(id, { edited: true, saveState: this.backend ? 'saving' : null }, delay > 0);
+    clearTimeout(this._textPersistTimers.get(key));
+    if (!this.backend) return;
+    // By key and not by id: a record that is sent again by the back end comes back under a new id.
+    this._textPersistTimers.set(key, setTimeout(() => {
+      this._textPersistTimers.delete(key);
+      this.saveHistoryJob(key).catch(() => {});
+    }, delay));
+  },
+
+  async saveHistoryJob(id) {
+    const row = this.findJob(id);
+    if (!row || !this.backend) return;
+    const key = recordKey(row);
+    const version = this._historyVersions.get(key);
+    const isCurrent = () => this._historyVersions.get(key) === version;
+    const mark = (saveState) => { if (isCurrent()) this.updateJob(key, { saveState }); };
+    if (this.awaitingHistory(row)) {
+      mark('pending');
+      return;
+    }
+    try {
+      await this.backend.updateHistoryFromJob(row);
+    } catch (error) {
+      mark('error');
+      throw error;
+    }
+    mark('saved');
+    if (isCurrent()) this.clearDraft(row);
+  },
+
+  /** The record has no entry on disk yet, or its new run still streams words that must not be written. */
+  awaitingHistory(row) {
+    if (row.kind && row.kind !== 'file') return false;
+    if (!isRunning(row)) return false;
+    return (!row.histTs && !row.historySaved) || row.stage === 'streaming';
+  },
+
+  onHistorySaved(key, createdAt) {
+    // A new run writes a new record: what was edited before its address was known belongs there too.
+    const moved = (row) => row.edited && row.histTs && createdAt && createdAt !== row.histTs;
+    const waiting = this.state.jobs
+      .filter((row) => matchesJobKey(row, key) && (row.saveState === 'pending' || moved(row)));
+    this.updateJob(key, (row) => ({ ...row, histTs: createdAt || row.histTs || null, historySaved: true }));
+    waiting.forEach((row) => this.persistJobHistory(row.id));
+  },
+
+  // ---- drafts ------------------------------------------------------------------------------
+
+  draftKey(row) {
+    return DRAFT + recordKey(row);
+  },
+
+  noteDraft(row, index, text) {
+    const key = this.draftKey(row);
+    const count = row.transcript.length;
+    const entry = journal.read(key);
+    // After a split the old entry counts lines differently; its texts would land in the wrong ones.
+    const texts = entry?.count === count ? entry.texts : {};
+    journal.write(key, { texts: { ...texts, [index]: text }, count, ts: Date.now() });
+  },
+
+  clearDraft(row) {
+    journal.remove(this.draftKey(row));
+  },
+
+  restoreDrafts() {
+    let restored = 0;
+    for (const key of journal.keys()) {
+      const row = this.state.jobs.find((job) => this.draftKey(job) === key);
+      // Rows of later pages keep their drafts, and so does a line that is being typed right now.
+      if (!row || hasUnsavedEdit(row)) continue;
+      const transcript = draftTranscript(row, journal.read(key));
+      if (!transcript) {
+        journal.remove(key);
+        continue;
+      }
+      this.updateJob(row.id, { transcript });
+      this.persistJobHistory(row.id);
+      restored += 1;
+    }
+    if (restored) {
+      this.addToast(`Восстановлены несохранённые правки: ${plural(restored, 'запись', 'записи', 'записей')}`);
+    }
+  },
+
+  // ---- finishing writes --------------------------------------------------------------------
+
+  /** Resolves when the edits of one record, or of all of them, are on disk. */
+  async flushHistoryEdits(id) {
+    await this.stateApplied();
+    const rows = id === undefined ? this.state.jobs.filter((row) => row.edited) : [this.findJob(id)].filter(Boolean);
+    const writes = [];
+    for (const row of rows) {
+      const key = recordKey(row);
+      clearTimeout(this._textPersistTimers.get(key));
+      this._textPersistTimers.delete(key);
+      if (hasUnsavedEdit(row) && this.backend) writes.push(this.saveHistoryJob(row.id));
+    }
+    writes.push(...(this.backend?._historyWrites?.values() || []));
+    await Promise.all(writes);
+  },
+
+  /** Remembers a settings field that is written later: after a pause, on leaving it, or at the close. */
+  writeLater(name, write, delay) {
+    const waiting = this._fieldWrites.get(name);
+    clearTimeout(waiting?.timer);
+    const timer = delay && setTimeout(() => this.writeField(name), delay);
+    this._fieldWrites.set(name, { write, timer });
+  },
+
+  writeField(name) {
+    const waiting = this._fieldWrites.get(name);
+    if (!waiting) return undefined;
+    clearTimeout(waiting.timer);
+    this._fieldWrites.delete(name);
+    return waiting.write();
+  },
+
+  flushFields() {
+    return Promise.all([...this._fieldWrites.keys()].map((name) => this.writeField(name)));
+  },
+
+  // ---- closing -----------------------------------------------------------------------------
+
+  async onNativeCloseRequested(requestId, ask) {
+    if (this._closingRequest !== null) return;
+    if (ask === 'export' && !this._exportAsked) {
+      this.askAboutExport(requestId);
+      return;
+    }
+    this._closingRequest = requestId;
+    const stopHeartbeat = this.startCloseHeartbeat(requestId);
+    const cleanUp = () => {
+      stopHeartbeat();
+      this._closingRequest = null;
+      this.setState({ closing: false });
+    };
+    // Leaving the field commits what is being typed in it.
+    document.activeElement?.blur?.();
+    this.setState({ closing: true });
+    try {
+      const all = Promise.all([this.flushFields(), this.videoEd.flush(), this.flushHistoryEdits()]);
+      await within(all, CLOSE_SAVE_TIMEOUT_MS, 'сохранение не завершилось за 30 секунд');
+    } catch (error) {
+      this.setState({ closing: false });
+      this.askToCloseUnsaved(requestId, error, cleanUp);
+      return;
+    }
+    try {
+      await this.backend.invoke('ui_close_ready', { requestId });
+      stopHeartbeat();
+    } catch (error) {
+      this.addError(`Окно осталось открытым: не удалось завершить действие. ${errorText(error)}`);
+      await this.cancelClose(requestId);
+      cleanUp();
+    }
+  },
+
+  startCloseHeartbeat(requestId) {
+    const timer = setInterval(() => {
+      this.backend.invoke('ui_close_busy', { requestId }).catch(() => {});
+    }, HEARTBEAT_MS);
+    return () => clearInterval(timer);
+  },
+
+  cancelClose(requestId) {
+    return this.backend.invoke('ui_close_cancel', { requestId }).catch(() => {});
+  },
+
+  askAboutExport(requestId) {
+    this._exportAsked = true;
+    const stopHeartbeat = this.startCloseHeartbeat(requestId);
+    const answered = () => {
+      stopHeartbeat();
+      this._exportAsked = false;
+    };
+    this.askConfirm({
+      title: 'Прервать выгрузку?',
+      text: 'Ролик ещё выгружается. Если выйти сейчас, выгрузка прервётся, и её придётся начать заново.',
+      danger: true,
+      confirmLabel: 'Прервать',
+      cancelLabel: 'Продолжить',
+      onConfirm: () => {
+        answered();
+        this.onNativeCloseRequested(requestId);
+      },
+      onCancel: () => {
+        answered();
+        this.cancelClose(requestId);
+      },
+    });
+  },
+
+  askToCloseUnsaved(requestId, error, cleanUp) {
+    this.askConfirm({
+      title: 'Правки не сохранились',
+      text: `Не удалось завершить сохранение: ${errorText(error)}. Можно остаться и повторить, а можно `
+        + 'закрыть — тогда несохранённые правки пропадут.',
+      danger: true,
+      confirmLabel: 'Закрыть без сохранения',
+      onConfirm: async () => {
+        try {
+          await this.backend.invoke('ui_close_ready', { requestId });
+        } catch (failure) {
+          this.addError(`Не удалось закрыть окно: ${errorText(failure)}`);
+        }
+        cleanUp();
+      },
+      onCancel: async () => {
+        await this.cancelClose(requestId);
+        cleanUp();
+      },
+    });
+  },
+};

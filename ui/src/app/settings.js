@@ -1,0 +1,359 @@
+// Settings are written through at once: a handler changes the field the page shows and writes the key in
+// the same step. There is no "Save" and no local copy to reconcile.
+import { errorText } from '../backend/format.js';
+import { INITIAL_STATE } from '../state.js';
+import { clamp } from './common.js';
+
+const STORAGE_TTL_SEC = 300;
+const WEBHOOK_DELAY_MS = 500;
+const HIGHLIGHT_MS = 2600;
+const PERMISSION_OF = { dictation: 'accessibility', calls: 'screen' };
+
+/** A switch that flips a state field and writes a settings key. */
+const configToggle = (field, key, onByDefault = false) => function toggle() {
+  const on = !(this.state[field] ?? onByDefault);
+  this.setState({ [field]: on });
+  this.backend?.setConfig(key, on);
+};
+
+/** A switch of the screen recording; a missing key of the recording information counts as its default. */
+const recordingToggle = (name, onByDefault) => function toggle() { this.toggleRecPref(name, onByDefault); };
+
+/** A text field that writes every input. */
+const configField = (field, key) => function change(e) {
+  this.setState({ [field]: e.target.value });
+  this.backend?.setConfig(key, e.target.value);
+};
+
+const isFolder = (text) => text === '' || /^(\/|[a-z]:[\\/])/i.test(text);
+
+/** A folder field: half a typed path is a folder too, so it is written when the user leaves the field. */
+const folderField = (field, write) => function change(e) {
+  const value = e.target.value.trim();
+  this.setState({ [field]: e.target.value });
+  this.writeLater(field, () => {
+    if (isFolder(value)) return write(this, value);
+    return this.addError('Нужен полный путь к папке');
+  });
+  if (e.type !== 'input') this.writeField(field);
+};
+
+/** A percentage slider: moving shows the number, releasing stores it. */
+const thresholdInput = (field) => function input(e) { this.setState({ [field]: Number(e.target.value) }); };
+const thresholdCommit = (field, key) => function commit() { this.backend?.setSetting(key, this.state[field]); };
+
+const flag = (field, value) => function set() { this.setState({ [field]: value }); };
+
+export const settings = {
+  toggleAutostartMinimized: configToggle('autostartMinimized', 'ui.start_minimized', true),
+  toggleBgAnimated: configToggle('bgAnimated', 'ui.background_animation', true),
+  toggleDeleteSource: configToggle('deleteSourceAfterSuccess', 'output.delete_source_after_success'),
+  toggleNvenc: configToggle('nvenc', 'compression.hardware'),
+  toggleDiarize: configToggle('diarizeOn', 'switches.diarization'),
+  toggleSaved: configToggle('savedOn', 'speakers.recognize_saved'),
+  toggleTelemetry: configToggle('telemetry', 'telemetry.enabled'),
+  toggleDictationClipboard: configToggle('dictationClipboard', 'dictation.clipboard'),
+  toggleDictationLiveInsert: configToggle('dictationLiveInsert', 'dictation.live_insert'),
+  toggleDictationCommands: configToggle('dictationCommands', 'dictation.commands'),
+  toggleCallsAppAudioOnly: configToggle('callsAppAudioOnly', 'calls.app_audio_only'),
+  toggleLiveFilters: configToggle('liveFilters', 'audio.live_filters'),
+  toggleCallsCleanMic: configToggle('callsCleanMic', 'calls.clean_mic'),
+  toggleObsidian: configToggle('obsidianOn', 'integrations.obsidian.enabled'),
+  toggleWebhook: configToggle('webhookOn', 'integrations.webhook.enabled'),
+  toggleNotion: configToggle('notionOn', 'integrations.notion.enabled'),
+
+  toggleAutostart() { this.flipSwitch('autostart', (on) => this.backend?.setAutostart(on)); },
+  toggleExplorer() { this.flipSwitch('explorerMenu', (on) => this.backend?.setContextMenu(on)); },
+  toggleWatch() { this.flipSwitch('watchOn', (on) => this.backend?.setWatchEnabled(on)); },
+
+  flipSwitch(field, write) {
+    const on = !this.state[field];
+    this.setState({ [field]: on });
+    write(on);
+    return on;
+  },
+
+  toggleSounds() {
+    const on = this.state.soundsOn === false;
+    this.setState({ soundsOn: on });
+    this.backend?.setConfig('sounds.enabled', on);
+    if (on) this.backend?.invoke('play_sound', { name: 'start' }).catch(() => {});
+  },
+
+  toggleAutoInstall() {
+    const on = this.flipSwitch('autoInstall', (value) => this.backend?.setConfig('update.auto', value));
+    if (on) this.checkUpdate();
+  },
+
+  toggleDictation() {
+    const on = this.flipSwitch('dictationOn', (value) => this.backend?.setDictationEnabled(value));
+    if (on) this.askPermissionFor('dictation');
+  },
+
+  setDictationMode(mode) {
+    return () => {
+      this.setState({ dictationMode: mode });
+      this.backend?.setConfig('dictation.mode', mode);
+    };
+  },
+
+  // ---- text fields and choices -------------------------------------------------------------
+
+  onNamingChange: configField('namingTemplate', 'output.naming'),
+  onSuffixChange: configField('suffixTemplate', 'compression.suffix'),
+  onNotionUrlChange: configField('notionUrl', 'integrations.notion.parent_page'),
+
+  onDestFolderChange: folderField('destFolder', (app, folder) => app.backend?.setConfig('output.kb_folder', folder)),
+  onObsidianPathChange: folderField('obsidianPath',
+    (app, folder) => app.backend?.setConfig('integrations.obsidian.folder', folder)),
+  onWatchFolderChange: folderField('watchFolder',
+    (app, folder) => (app.state.watchOn ? app.backend?.setWatchFolder(folder) : undefined)),
+
+  /** Leaving any field (or Enter in it) writes what waited for that. */
+  onFieldLeft() {
+    for (const [name, { timer }] of [...this._fieldWrites]) if (!timer) this.writeField(name);
+  },
+
+  onWebhookUrlChange(e) {
+    const webhookUrl = e.target.value;
+    this.setState({ webhookUrl, webhookTestResult: '' });
+    this.writeLater('webhookUrl', () => this.backend?.setConfig('integrations.webhook.url', webhookUrl.trim()),
+      WEBHOOK_DELAY_MS);
+  },
+
+  setDevice(device) {
+    this.setState({ device });
+    this.backend?.setConfig('model.device', device);
+  },
+
+  setCodec(codec) {
+    this.setState({ codec });
+    this.backend?.setConfig('compression.codec', codec);
+  },
+
+  onClusterThresholdChange: thresholdInput('clusterThreshold'),
+  commitClusterThreshold: thresholdCommit('clusterThreshold', 'clarity'),
+  onVoiceThresholdChange: thresholdInput('voiceThreshold'),
+  commitVoiceThreshold: thresholdCommit('voiceThreshold', 'match_threshold'),
+  onClusterHoverEnter: flag('hoverCluster', true),
+  onClusterHoverLeave: flag('hoverCluster', false),
+  onVoiceHoverEnter: flag('hoverVoice', true),
+  onVoiceHoverLeave: flag('hoverVoice', false),
+
+  mixerInput(channel) {
+    return (e) => this.setState({ [channel === 'mic' ? 'mixerMic' : 'mixerSys']: Number(e.target.value) || 0 });
+  },
+
+  mixerCommit(channel) {
+    return (e) => {
+      const level = clamp(Math.round(Number(e.target.value) || 0), 0, 200);
+      this.setState({ [channel === 'mic' ? 'mixerMic' : 'mixerSys']: level });
+      this.backend?.setConfig(`mixer.${channel}`, level);
+    };
+  },
+
+  // ---- the extra copy of a transcript ------------------------------------------------------
+
+  setDest(mode) {
+    this.setState({ destMode: mode });
+    this.backend?.setConfig('output.dest', mode);
+    this.backend?.setConfig('output.kb_enabled', mode === 'folder');
+  },
+  selectDestApp() { this.setDest('app'); },
+  selectDestNear() { this.setDest('near'); },
+
+  /** Never a "folder" mode without a folder: a cancelled dialog leaves the mode as it was. */
+  selectDestFolder() {
+    if (this.state.destFolder || !this.backend) {
+      this.setDest('folder');
+      return;
+    }
+    this.backend.pickFolder((destFolder) => {
+      this.setState({ destFolder });
+      this.backend.setConfig('output.kb_folder', destFolder);
+      this.setDest('folder');
+    });
+  },
+
+  // ---- Notion key --------------------------------------------------------------------------
+
+  onNotionSecretChange(e) {
+    this.setState({ notionSecret: e.target.value });
+  },
+
+  async saveNotionKey(remove = false) {
+    if (!this.backend || this.state.notionSaving) return;
+    const key = remove === true ? '' : this.state.notionSecret;
+    this.setState({ notionSaving: true });
+    try {
+      const present = await this.backend.invoke('set_notion_key', { key });
+      this.setState({ notionKeyPresent: !!present, notionSecret: '', notionKeyError: '' });
+      this.addToast(present ? 'Ключ Notion сохранён' : 'Ключ Notion удалён');
+    } catch (error) {
+      this.addError(`Ключ Notion не сохранён: ${errorText(error, Infinity)}`);
+    }
+    this.setState({ notionSaving: false });
+  },
+
+  // ---- the whole document ------------------------------------------------------------------
+
+  resetSettings() {
+    if (!this.backend) {
+      this.resetSampleSettings();
+      return;
+    }
+    this.askConfirm({
+      title: 'Сбросить все настройки?',
+      text: 'Вернутся значения по умолчанию: устройство, модель, папки, шаблоны имён, интеграции (включая ключ '
+        + 'Notion). Файлы, история и сохранённые голоса не тронуты.',
+      danger: true,
+      confirmLabel: 'Сбросить',
+      onConfirm: () => this.backend.resetConfig(),
+    });
+  },
+
+  async activateModel(repo) {
+    if (!this.backend) return;
+    await this.backend.setConfig('model.asr_model', repo);
+    await this.backend.refreshModels();
+    await this.stateApplied();
+    if (this.state.backendModels.some((model) => model.repo === repo && model.active)) this.addToast('Модель активна');
+  },
+
+  goToAutostart() {
+    clearTimeout(this._highlightTimer);
+    this.setState({ screen: 'settings', settingsPage: 'general', highlight: 'autostart' });
+    this._highlightTimer = setTimeout(() => this.setState({ highlight: '' }), HIGHLIGHT_MS);
+  },
+
+  // ---- screen recording --------------------------------------------------------------------
+
+  /** How many hours fit on the disk depends on what was written, so the information is read again. */
+  async setRecConfig(key, value) {
+    await this.backend?.setConfig(key, value);
+    await this.backend?.loadRecording();
+  },
+
+  setRecQuality(quality) {
+    this.setState(({ recInfo }) => ({ recInfo: { ...recInfo, quality } }));
+    return this.setRecConfig('recording.quality', quality);
+  },
+
+  toggleRecPref(name, onByDefault) {
+    const on = !(this.state.recInfo?.[name] ?? onByDefault);
+    this.setState(({ recInfo }) => ({ recInfo: { ...recInfo, [name]: on } }));
+    return this.setRecConfig(`recording.${name}`, on);
+  },
+  toggleRecCountdown: recordingToggle('countdown', true),
+  toggleRecRegionInstant: recordingToggle('region_instant', true),
+  toggleRecSystemAudio: recordingToggle('system_audio', true),
+  toggleRecMic: recordingToggle('mic', true),
+  toggleRecOpenEditor: recordingToggle('open_editor', true),
+  toggleRecOneFile: recordingToggle('one_file', false),
+
+  pickRecDir() { this.backend?.pickFolder((folder) => this.setRecConfig('recording.dir', folder)); },
+  resetRecDir() { return this.setRecConfig('recording.dir', ''); },
+  pickExportDir() {
+    this.backend?.pickFolder((folder) => {
+      this.videoEd.clearExportFail();
+      return this.setRecConfig('video.export_dir', folder);
+    });
+  },
+  resetExportDir() { return this.setRecConfig('video.export_dir', ''); },
+  openRecDir() { this.backend?.recordingOpenDir(); },
+  startScreenRec() { this.backend?.recStartScreen(); },
+  startWindowRec() { this.backend?.recShowPick(); },
+  startRegionRec() { this.backend?.recShowRegion(); },
+
+  // ---- updates -----------------------------------------------------------------------------
+
+  checkUpdate() {
+    const { updateStage } = this.state;
+    if (!this.backend) this.stepSampleUpdate();
+    else if (updateStage === 'ready') this.applyUpdateRestart();
+    else if (updateStage !== 'checking' && updateStage !== 'downloading') this.backend.checkUpdate();
+  },
+
+  async applyUpdateRestart() {
+    if (!this.backend) {
+      this.stepSampleUpdate();
+      return;
+    }
+    const install = () => {
+      this.addToast('Перезапускаемся для установки…');
+      this.backend.applyUpdate();
+    };
+    const reason = await this.backend.updateBusyReason();
+    if (!reason) {
+      install();
+      return;
+    }
+    this.askConfirm({
+      title: 'Точно перезапустить?',
+      text: `${reason} Обновление можно установить позже — оно уже скачано и никуда не денется.`,
+      danger: true,
+      confirmLabel: 'Всё равно перезапустить',
+      onConfirm: install,
+    });
+  },
+
+  // ---- permissions -------------------------------------------------------------------------
+
+  /** Asked when the user switches a feature on, not earlier. */
+  askPermissionFor(feature) {
+    const permission = this.state.permissions.find(({ id }) => id === PERMISSION_OF[feature]);
+    if (permission?.granted === false) this.openPermissions(feature);
+  },
+  openPermissions(feature) { this.setState({ permissionsFor: feature }); },
+
+  closePermissions() {
+    this.setState({ permissionsFor: null });
+    this.backend?.loadPermissions();
+  },
+
+  requestPermission(id) {
+    this.setState(({ permissionsAsked }) => ({ permissionsAsked: { ...permissionsAsked, [id]: true } }));
+    this.backend?.requestPermission(id);
+  },
+
+  // ---- storage and benchmark ---------------------------------------------------------------
+
+  async openStorage() {
+    const reply = await this.backend?.loadStorage();
+    if (!reply || reply.scanning) return;
+    if (!reply.at || Date.now() / 1000 - reply.at > STORAGE_TTL_SEC) this.backend.storageScan();
+  },
+
+  rescanStorage() { this.backend?.storageScan(); },
+  openStorageArea(id) { this.backend?.storageOpen(id); },
+
+  clearStorage(id, label) {
+    this.askConfirm({
+      title: `Очистить: ${label || id}?`,
+      text: 'Файлы будут стёрты с диска. Приложение создаст их заново, когда понадобится.',
+      danger: true,
+      confirmLabel: 'Очистить',
+      onConfirm: () => this.backend?.storageClear(id),
+    });
+  },
+
+  toggleStorageArea(id) {
+    const { storageOff } = this.state;
+    const next = storageOff.includes(id) ? storageOff.filter((area) => area !== id) : [...storageOff, id];
+    this.setState({ storageOff: next });
+    this.backend?.setConfig('storage.off', next);
+  },
+
+  benchStart(repos) { this.backend?.benchRun(repos); },
+  benchCancel() { this.backend?.benchCancel(); },
+};
+
+/** The fields a reset returns to their first values in the demonstration. */
+export const SETTINGS_FIELDS = Object.fromEntries([
+  'transcribeOn', 'compressOn', 'qualityMode', 'langMode', 'settingsLang', 'autostart', 'autostartMinimized',
+  'explorerMenu', 'destMode', 'destFolder', 'namingTemplate', 'deleteSourceAfterSuccess', 'device', 'codec',
+  'qualityDef', 'nvenc', 'suffixTemplate', 'watchOn', 'watchFolder', 'watchAction', 'obsidianOn', 'obsidianPath',
+  'notionOn', 'notionSecret', 'notionUrl', 'webhookOn', 'webhookUrl', 'diarizeOn', 'savedOn', 'clusterThreshold',
+  'voiceThreshold', 'telemetry', 'autoInstall', 'mixerMic', 'mixerSys', 'dictationOn', 'dictationMode',
+  'dictationHotkey', 'hotkeyBindings', 'callsOn', 'callsIndicator', 'callsCleanMic',
+].map((field) => [field, INITIAL_STATE[field]]));

@@ -1,0 +1,519 @@
+// Reading and editing a transcript: speakers, lines, find, and following the text or the playhead.
+import { mmss0 } from '../backend/format.js';
+import { SPEAKER_COLORS } from '../styles.js';
+import { clamp, labelSeconds } from './common.js';
+
+const SPLIT_BLUR_MS = 800;
+const FLASH_MS = 1400;
+const TOP_SLACK = 4;
+const OWN_SCROLL_SLACK = 2;
+const BOTTOM_SLACK = 48;
+const MAX_SPEAKERS = 16;
+const SAMPLE_DURATION = 300;
+
+/** Every place of the query in the lines, letter case ignored, in line order. */
+export function findMatches(lines, query) {
+  const wanted = String(query || '').trim().toLowerCase();
+  if (!wanted) return [];
+  const matches = [];
+  (lines || []).forEach(({ text }, line) => {
+    const haystack = String(text || '').toLowerCase();
+    for (let start = haystack.indexOf(wanted); start >= 0; start = haystack.indexOf(wanted, start + wanted.length)) {
+      matches.push({ line, start, end: start + wanted.length });
+    }
+  });
+  return matches;
+}
+
+/** A line's second as its label tells it, so that a click on the label lights this very line. */
+export const lineSecond = (line) => (typeof line.start === 'number' ? Math.floor(line.start) : labelSeconds(line.time));
+
+/** The last line that has begun at the given second, or -1. */
+export function lineAt(lines, second) {
+  for (let i = lines.length - 1; i >= 0; i -= 1) if (lineSecond(lines[i]) <= second) return i;
+  return -1;
+}
+
+/** The lines with one of them cut at the caret, or null when a half would be empty. */
+export function splitLines(lines, index, caret, shownText, durationSec) {
+  const line = lines[index];
+  const text = shownText ?? line.text;
+  const head = text.slice(0, caret).trim();
+  const tail = text.slice(caret).trim();
+  if (!head || !tail) return null;
+  const start = line.start || 0;
+  const end = line.end ?? lines[index + 1]?.start ?? (durationSec || start);
+  // Edited text has no word times any more, so its length tells where the cut lies.
+  const cut = end > start ? start + ((end - start) * head.length) / (head.length + tail.length) : start;
+  return lines.toSpliced(index, 1,
+    { ...line, text: head, end: cut }, { ...line, text: tail, start: cut, end, time: mmss0(cut) });
+}
+
+/** The row without one of its speakers; that speaker's lines belong to nobody. */
+export function withoutSpeaker(row, index) {
+  if (!row.speakers) return row;
+  const speakers = row.speakers.filter((_, i) => i !== index);
+  const moved = (speaker) => (speaker === index ? -1 : speaker > index ? speaker - 1 : speaker);
+  const transcript = row.transcript?.map((line) => (
+    line.speakerIdx >= index ? { ...line, speakerIdx: moved(line.speakerIdx) } : line));
+  return { ...row, speakers, transcript, speakerCount: speakers.length };
+}
+
+const calm = () => matchMedia('(prefers-reduced-motion: reduce)').matches;
+
+const afterPaint = (work) => {
+  setTimeout(work);
+  requestAnimationFrame(() => requestAnimationFrame(work));
+};
+
+export const transcript = {
+  // ---- names of speakers -------------------------------------------------------------------
+
+  renameSpeaker(id, index, name) {
+    this.updateJob(id, (row) => ({
+      ...row, speakers: row.speakers.map((speaker, i) => (i === index ? { ...speaker, name } : speaker)),
+    }));
+    // Without a line the field stands in the side panel.
+    this.openSpeakerSuggest(this.state.speakerSuggestAt ?? this.state.selectedLineIdx ?? -1);
+  },
+
+  commitSpeakerName(id, index, name) {
+    if (!this.backend) return;
+    if (name.trim()) this.backend.renameSpeakerCommit(this.findJob(id), index, name);
+    else this.renameSpeaker(id, index, `Спикер ${index + 1}`);
+    this.persistJobHistory(id);
+  },
+
+  openSpeakerSuggest(lineIndex) {
+    this.setState({ speakerSuggestAt: lineIndex, speakerSuggestHi: 0 });
+  },
+  closeSpeakerSuggest() {
+    this.setState({ speakerSuggestAt: null, speakerSuggestHi: 0 });
+  },
+
+  pickSpeakerName(id, index, name) {
+    this.renameSpeaker(id, index, name);
+    this._pickedSpeaker = [id, index, name].join('#');
+    this.closeSpeakerSuggest();
+    this.commitSpeakerName(id, index, name);
+  },
+
+  /** The field reports a change of its own after a pick; that one is already on its way. */
+  commitSpeakerInput(id, index, name) {
+    const repeated = this._pickedSpeaker === [id, index, name].join('#');
+    this._pickedSpeaker = null;
+    if (!repeated) this.commitSpeakerName(id, index, name);
+  },
+
+  speakerSuggestKey(id, index, suggestions, e) {
+    if (e.key === 'Escape') {
+      this.closeSpeakerSuggest();
+      return;
+    }
+    const { speakerSuggestAt, speakerSuggestHi } = this.state;
+    const last = suggestions.length - 1;
+    if (typeof speakerSuggestAt !== 'number' || last < 0 || e.isComposing) return;
+    const at = clamp(speakerSuggestHi || 0, 0, last);
+    const actions = {
+      ArrowDown: () => this.setState({ speakerSuggestHi: at === last ? 0 : at + 1 }),
+      ArrowUp: () => this.setState({ speakerSuggestHi: at === 0 ? last : at - 1 }),
+      Enter: () => this.pickSpeakerName(id, index, suggestions[at]),
+    };
+    if (!Object.hasOwn(actions, e.key)) return;
+    e.preventDefault();
+    actions[e.key]();
+  },
+
+  deleteSpeaker(id, index) {
+    this.persistJobHistory(id);
+    this.updateJob(id, (row) => withoutSpeaker(row, index));
+  },
+
+  // ---- whose line --------------------------------------------------------------------------
+
+  selectQuoteLine(index) {
+    this.setState((state) => ({ selectedLineIdx: state.selectedLineIdx === index ? null : index }));
+  },
+
+  selectQuoteLineExclusive(index) {
+    this.setState((state) => ({
+      selectedLineIdx: state.selectedLineIdx === index ? null : index,
+      openPop: null, settingsLangOpen: false, navDropdownOpen: false,
+    }));
+  },
+
+  reassignLineSpeaker(id, index, speakerIdx) {
+    this.assignSpeakerRange(id, index, index, speakerIdx);
+  },
+
+  assignSpeakerRange(id, from, to, speakerIdx) {
+    const [first, last] = from <= to ? [from, to] : [to, from];
+    this.updateJob(id, (row) => ({
+      ...row,
+      transcript: row.transcript.map((line, i) => (i >= first && i <= last ? { ...line, speakerIdx } : line)),
+    }));
+    this.setState({ selectedLineIdx: null });
+    this.persistJobHistory(id);
+  },
+
+  createSpeakerForLine(id, index) {
+    this.updateJob(id, (row) => {
+      const position = (row.speakers || []).length;
+      const speaker = { name: `Спикер ${position + 1}`, color: SPEAKER_COLORS[position % SPEAKER_COLORS.length] };
+      return {
+        ...row,
+        speakers: [...(row.speakers || []), speaker],
+        speakerCount: position + 1,
+        transcript: row.transcript.map((line, i) => (i === index ? { ...line, speakerIdx: position } : line)),
+      };
+    });
+    this.setState({ selectedLineIdx: null });
+    this.persistJobHistory(id);
+  },
+
+  startSpeakerDrag(id, index, e) {
+    const line = this.findJob(id)?.transcript?.[index];
+    if (e.button !== 0 || !line) return;
+    e.preventDefault();
+    this._drag = { jobId: id, from: index, to: index, speakerIdx: line.speakerIdx ?? -1, moved: false };
+    this.setState({ speakerDrag: { from: index, to: index } });
+    document.addEventListener('mousemove', this.onSpeakerDragMove);
+    document.addEventListener('mouseup', this.onSpeakerDragEnd);
+  },
+
+  onSpeakerDragMove(e) {
+    const drag = this._drag;
+    const row = document.elementFromPoint(e.clientX, e.clientY)?.closest('[data-idx]');
+    const to = row ? Number(row.dataset.idx) : drag.to;
+    if (to === drag.to) return;
+    drag.to = to;
+    drag.moved ||= to !== drag.from;
+    this.setState({ speakerDrag: { from: drag.from, to } });
+  },
+
+  onSpeakerDragEnd() {
+    document.removeEventListener('mousemove', this.onSpeakerDragMove);
+    document.removeEventListener('mouseup', this.onSpeakerDragEnd);
+    const { jobId, from, to, speakerIdx, moved } = this._drag;
+    this._drag = null;
+    this.setState({ speakerDrag: null });
+    if (!moved) return;
+    this._suppressClick = true;
+    this.assignSpeakerRange(jobId, from, to, speakerIdx);
+    const count = Math.abs(to - from) + 1;
+    this.addToast(count === 1 ? 'Спикер назначен реплике' : `Спикер назначен ${count} репликам`);
+  },
+
+  /** True once after a drag: the click that ends it must not open the line's menu. */
+  consumeDragClick() {
+    const swallow = !!this._suppressClick;
+    this._suppressClick = false;
+    return swallow;
+  },
+
+  // ---- text of lines -----------------------------------------------------------------------
+
+  splitLineAt(id, index, caret, shownText) {
+    const row = this.findJob(id);
+    const lines = row?.transcript?.[index] && splitLines(row.transcript, index, caret, shownText, row.durationSec);
+    if (!lines) return;
+    this.updateJob(id, (now) => ({
+      ...now,
+      transcript: lines,
+      visibleCount: Math.min(lines.length, (now.visibleCount || row.transcript.length) + 1),
+    }));
+    // The line loses the caret, and its blur still carries the text from before the split.
+    this._splitGuard = { jobId: id, idx: index, at: Date.now() };
+    this.persistJobHistory(id);
+  },
+
+  /** Typing (a delay is given) changes the row without drawing the page again: the field shows the text itself. */
+  updateLineText(id, index, text, delay = 0) {
+    const guard = this._splitGuard;
+    if (!delay && guard?.jobId === id && guard.idx === index) {
+      this._splitGuard = null;
+      if (Date.now() - guard.at < SPLIT_BLUR_MS) return;
+    }
+    const row = this.findJob(id);
+    const line = row?.transcript?.[index];
+    if (!line || line.text === text) return;
+    this.updateJob(id, (now) => ({ ...now, transcript: now.transcript.with(index, { ...line, text }) }), delay > 0);
+    this.noteDraft(row, index, text);
+    this.persistJobHistory(id, delay);
+  },
+
+  // ---- moving through the text -------------------------------------------------------------
+
+  lineRow(index) {
+    return this.transcriptScrollRef.current?.querySelector(`[data-idx="${index}"]`);
+  },
+
+  centreLine(index) {
+    const box = this.transcriptScrollRef.current;
+    const row = this.lineRow(index);
+    if (!box || !row) return;
+    const frame = box.getBoundingClientRect();
+    const line = row.getBoundingClientRect();
+    const top = line.top - frame.top - frame.height / 2 + line.height / 2;
+    box.scrollBy({ top, behavior: calm() ? 'instant' : 'smooth' });
+  },
+
+  flashLine(index) {
+    clearTimeout(this._flashTimer);
+    this.setState({ flashLineIdx: index });
+    this.centreLine(index);
+    this._flashTimer = setTimeout(() => this.setState({ flashLineIdx: null }), FLASH_MS);
+  },
+
+  /** The first drawn line that the test accepts; lines stand from top to bottom, so halving finds it. */
+  firstRowWhere(test) {
+    const box = this.transcriptScrollRef.current;
+    if (!box) return null;
+    const { top } = box.getBoundingClientRect();
+    const drawn = box.querySelectorAll('[data-idx]');
+    let low = 0;
+    let high = drawn.length;
+    while (low < high) {
+      const middle = (low + high) >> 1;
+      if (test(drawn[middle].getBoundingClientRect(), top)) high = middle;
+      else low = middle + 1;
+    }
+    return drawn[low] || null;
+  },
+
+  jumpToSpeakerLine(id, speakerIdx) {
+    return (e) => {
+      this.stop(e);
+      const lines = this.findJob(id)?.transcript || [];
+      const own = lines.flatMap((line, i) => (line.speakerIdx === speakerIdx ? [i] : []));
+      if (!own.length) return;
+      const below = this.firstRowWhere((line, top) => line.top > top + TOP_SLACK);
+      let from = below ? Number(below.dataset.idx) : 0;
+      const last = this._lastJump;
+      // Repeated clicks walk on, even while the last target is still on screen.
+      if (last?.jobId === id && last.speakerIdx === speakerIdx) from = Math.max(from, last.idx + 1);
+      const idx = own.find((line) => line >= from) ?? own[0];
+      this._lastJump = { jobId: id, speakerIdx, idx };
+      this.flashLine(idx);
+    };
+  },
+
+  jumpToOrphanLine(e) {
+    this.stop(e);
+    const lines = this.activeJob()?.transcript || [];
+    const index = lines.findIndex((line) => !(line.speakerIdx >= 0));
+    if (index < 0) return;
+    this.setState({ selectedLineIdx: index, jobSidebarOpen: false });
+    setTimeout(() => this.centreLine(index));
+  },
+
+  /** The line at the top of the box stays there, whichever way the lines are drawn. */
+  setViewMode(id, mode) {
+    const anchor = this.firstRowWhere((line, top) => line.bottom > top + TOP_SLACK)?.dataset.idx;
+    this.updateJob(id, { viewMode: mode });
+    if (anchor === undefined) return;
+    this.setStickBottom(false);
+    afterPaint(() => {
+      const box = this.transcriptScrollRef.current;
+      const row = this.lineRow(anchor);
+      if (box && row) box.scrollTop += row.getBoundingClientRect().top - box.getBoundingClientRect().top;
+    });
+  },
+
+  toggleJobSidebar(e) {
+    this.stop(e);
+    this.setState((state) => ({ jobSidebarOpen: !state.jobSidebarOpen }));
+  },
+  closeJobSidebar() {
+    this.setState({ jobSidebarOpen: false });
+  },
+
+  // ---- taking the text away ----------------------------------------------------------------
+
+  async copyTranscript() {
+    const { transcript: lines, speakers = [] } = this.activeJob() || {};
+    if (!lines?.length) {
+      this.addError('Копировать нечего: расшифровка пуста');
+      return;
+    }
+    const text = lines.map((line) => {
+      const name = speakers?.[line.speakerIdx]?.name;
+      return `${name ? `${name} ` : ''}(${line.time}): ${line.text}`;
+    });
+    await this.toClipboard(text.join('\n'), 'Транскрипт скопирован');
+  },
+
+  async copyText(text, message = 'Скопировано') {
+    if (String(text || '').trim()) await this.toClipboard(text, message);
+    else this.addError('Копировать нечего');
+  },
+
+  async toClipboard(text, message) {
+    if (!navigator.clipboard) {
+      this.addError('Буфер обмена недоступен');
+      return;
+    }
+    try {
+      await navigator.clipboard.writeText(text);
+      this.addToast(message);
+    } catch {
+      this.addError('Не удалось скопировать в буфер обмена');
+    }
+  },
+
+  async exportTranscript(format) {
+    this.setState({ openPop: null });
+    if (this.backend) await this.backend.exportTranscript(this.activeJob(), format);
+    else this.addToast(`Экспортировано (${format.toUpperCase()})`);
+  },
+
+  // ---- find --------------------------------------------------------------------------------
+
+  findActiveMatches() {
+    const lines = this.activeJob()?.transcript;
+    const query = this.state.findQuery || '';
+    // Every render asks; the answer changes only with the text or the query.
+    if (this._found?.lines !== lines || this._found.query !== query) {
+      this._found = { lines, query, matches: findMatches(lines, query) };
+    }
+    return this._found.matches;
+  },
+
+  onFindInput(e) {
+    this.setState({ findQuery: e.target.value, findIndex: 0 }, this.findReveal);
+  },
+
+  findStep(step) {
+    const count = this.findActiveMatches().length;
+    if (!count) return;
+    this.setState((state) => ({ findIndex: ((state.findIndex || 0) + step + count) % count }), this.findReveal);
+  },
+  findNext() { this.findStep(1); },
+  findPrev() { this.findStep(-1); },
+
+  findReveal() {
+    const matches = this.findActiveMatches();
+    if (matches.length) this.flashLine(matches[clamp(this.state.findIndex || 0, 0, matches.length - 1)].line);
+  },
+
+  closeFind() {
+    this.setState({ findQuery: '', findIndex: 0 });
+    this.findInputRef.current?.blur();
+  },
+
+  focusFind() {
+    this.findInputRef.current?.focus();
+    this.findInputRef.current?.select();
+  },
+
+  onFindKeyDown(e) {
+    if (e.isComposing) return;
+    if (e.key === 'Enter') {
+      e.preventDefault();
+      this.findStep(e.shiftKey ? -1 : 1);
+    } else if (e.key === 'Escape') {
+      e.stopPropagation();
+      this.closeFind();
+    }
+  },
+
+  // ---- following the text as it is recognised ----------------------------------------------
+
+  watchTranscriptScroll() {
+    const box = this.transcriptScrollRef.current;
+    if (box === this._scrollEl) return;
+    this._scrollEl?.removeEventListener('scroll', this.onTranscriptScroll);
+    this._scrollEl = box;
+    if (!box) return;
+    box.addEventListener('scroll', this.onTranscriptScroll, { passive: true });
+    this.setStickBottom(true);
+  },
+
+  onTranscriptScroll() {
+    const box = this._scrollEl;
+    if (!box || Math.abs(box.scrollTop - this._autoScrollTop) <= OWN_SCROLL_SLACK) return;
+    this.setStickBottom(box.scrollHeight - box.scrollTop - box.clientHeight <= BOTTOM_SLACK);
+  },
+
+  setStickBottom(on) {
+    this._stickBottom = on;
+    if (this.state.followTail !== on) this.setState({ followTail: on });
+  },
+
+  scrollTranscriptToBottom() {
+    const box = this.transcriptScrollRef.current;
+    if (!box) return;
+    box.scrollTop = box.scrollHeight;
+    this._autoScrollTop = box.scrollTop;
+  },
+
+  startFollowing() {
+    this._streamSig = '';
+    this.setStickBottom(true);
+  },
+
+  followTailNow() {
+    this.startFollowing();
+    this.scrollTranscriptToBottom();
+  },
+
+  followRecognition(row) {
+    if (row.status === 'processing' && this._lastStreamStatus !== 'processing') this.startFollowing();
+    this._lastStreamStatus = row.status;
+    const lines = row.transcript;
+    const streams = row.status === 'processing' || row.status === 'recording';
+    if (!streams || !lines?.length) return;
+    const signature = [row.visibleCount, lines.length, lines.at(-1).text.length].join('/');
+    if (signature === this._streamSig) return;
+    this._streamSig = signature;
+    if (this._stickBottom) this.scrollTranscriptToBottom();
+  },
+
+  // ---- the line under the playhead ---------------------------------------------------------
+
+  parseDurToSec(text) {
+    return labelSeconds(text) || (this.backend ? 0 : SAMPLE_DURATION);
+  },
+  parseTimeToSec: labelSeconds,
+  fmtTime(seconds) {
+    const total = Math.max(0, Math.floor(seconds || 0));
+    return `${Math.floor(total / 60)}:${String(total % 60).padStart(2, '0')}`;
+  },
+
+  /** A record's length in seconds; 0 when nobody knows it. */
+  jobDuration(row) {
+    return row.durationSec || this.parseDurToSec(row.audioDuration);
+  },
+
+  activeLineIdx(row) {
+    if (!row?.transcript || !(row.playing || row.playhead > 0)) return -1;
+    const shown = row.visibleCount < row.transcript.length ? row.transcript.slice(0, row.visibleCount) : row.transcript;
+    // A seek to a label's own second comes back as 9.9999…
+    return lineAt(shown, row.playhead * this.jobDuration(row) + 0.01);
+  },
+
+  centreSpokenLine(row) {
+    const index = this.activeLineIdx(row);
+    if (index < 0 || (this._lastScrolledJob === row.id && this._lastScrolledIdx === index)) return;
+    this._lastScrolledJob = row.id;
+    this._lastScrolledIdx = index;
+    this.centreLine(index);
+  },
+
+  // ---- participants ------------------------------------------------------------------------
+
+  stepNumSpeakers(step) {
+    return (e) => {
+      this.stop(e);
+      const now = this.activeJob()?.numSpeakers || 0;
+      this.setNumSpeakers(Math.max(0, now + step));
+    };
+  },
+
+  setNumSpeakers(value) {
+    const row = this.activeJob();
+    if (!row) return;
+    this.updateJob(row.id, { numSpeakers: value === 0 ? 0 : clamp(value, 1, MAX_SPEAKERS) });
+    this.persistJobHistory(row.id);
+  },
+};

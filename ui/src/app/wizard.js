@@ -1,0 +1,177 @@
+// The first-run wizard: its way from step to step, the downloads and the end.
+import { errorText } from '../backend/format.js';
+
+const OPTIONAL = { dict: 'dictation.enabled', calls: 'calls.enabled', ai: 'ai.enabled' };
+const ALREADY_RUNS = 'Загрузка уже идёт';
+const CLOSED_POPS = {
+  onbAsrPop: false, onbCallAppsPop: false, onbModelPop: false, onbMicPop: false, onbLocalPop: false,
+  onbCloudModelPop: false,
+};
+
+export const wizard = {
+  /** The step that shows the microphone's level. */
+  micStep() {
+    return this.state.onbFeatures.dict ? 'dict' : 'calls';
+  },
+
+  /** The path after the first screen, as the last frame showed it. */
+  onbFlowKeys() {
+    return (this.vals?.onbFlow || []).map((step) => step.key);
+  },
+
+  onbGo(step) {
+    const { onbStep, onbFeatures } = this.state;
+    if (step === onbStep) return;
+    if (onbStep === 'features') {
+      // A user who touched nothing gets what the screen showed.
+      for (const [feature, key] of Object.entries(OPTIONAL)) this.backend?.setConfig(key, !!onbFeatures[feature]);
+    }
+    if (step === this.micStep()) this.startMicMonitor();
+    else this.stopMicMonitor();
+    this.setState({ onbStep: step, ...CLOSED_POPS });
+  },
+
+  onbStepShift(direction) {
+    const flow = this.onbFlowKeys();
+    const { onbStep } = this.state;
+    if (onbStep === 'features') return direction > 0 ? flow[0] : 'features';
+    const at = flow.indexOf(onbStep);
+    if (at < 0) return flow[0];
+    if (at + direction < 0) return 'features';
+    return flow[Math.min(at + direction, flow.length - 1)];
+  },
+  onbNext() { this.onbGo(this.onbStepShift(1)); },
+  onbBack() { this.onbGo(this.onbStepShift(-1)); },
+
+  /** "I don't need this": the feature is switched off and its step leaves the path. */
+  onbSkipStep() {
+    const { onbStep } = this.state;
+    const next = this.onbStepShift(1);
+    if (Object.hasOwn(OPTIONAL, onbStep)) {
+      this.setState(({ onbFeatures }) => ({ onbFeatures: { ...onbFeatures, [onbStep]: false } }));
+      this.backend?.setConfig(OPTIONAL[onbStep], false);
+    }
+    this.onbGo(next);
+  },
+
+  onbToggleFeature(feature) {
+    const on = !this.state.onbFeatures[feature];
+    this.setState(({ onbFeatures }) => ({ onbFeatures: { ...onbFeatures, [feature]: on } }));
+    this.backend?.setConfig(OPTIONAL[feature], on);
+  },
+
+  loadHardware() { return this.backend?.loadHardware(); },
+
+  // ---- permissions -------------------------------------------------------------------------
+
+  /** The mark is a setting, so that the wizard doesn't offer the restart again after it. */
+  async onbRestart() {
+    this.setState({ onbPermsRestarted: true });
+    await this.backend?.setConfig('onboarding.perms_restarted', true);
+    this.backend?.restartApp();
+  },
+
+  onbSkipPerms(step) {
+    this.setState({ onbPermsSkipped: true });
+    this.onbGo(step);
+  },
+
+  // ---- downloads ---------------------------------------------------------------------------
+
+  onbToggleAsrPop(e) { this.toggleFlagPop('onbAsrPop')(e); },
+  onbToggleMicPop(e) {
+    this.primeMicDevices();
+    this.toggleFlagPop('onbMicPop')(e);
+  },
+
+  async onbPickModel(repo) {
+    if (this.state.onbDlStarted) {
+      this.addInfo(ALREADY_RUNS);
+      return;
+    }
+    this.setState({ onbModel: repo, onbAsrPop: false, componentError: '' });
+    // Readiness is told for the active model, so the status is asked after the write.
+    await this.backend?.setConfig('model.asr_model', repo);
+    this.backend?.refreshComponentStatus();
+  },
+
+  async onbStartDownloads() {
+    if (this._onbDownloading) {
+      this.addInfo(ALREADY_RUNS);
+      return;
+    }
+    this._onbDownloading = true;
+    this.setState({ onbDlStarted: true, onbAsrPop: false, componentError: '' });
+    try {
+      await this.backend?.invoke('download_models');
+    } catch (error) {
+      this._onbDownloading = false;
+      const text = errorText(error, Infinity);
+      this.setState({
+        componentError: text.includes('другая модель уже скачивается')
+          ? 'Загрузка уже идёт — дождитесь её окончания' : text.slice(0, 200),
+      });
+    }
+  },
+
+  onbDownloadFinished() { this._onbDownloading = false; },
+
+  onbRetry() {
+    this._onbDownloading = false;
+    this.setState({ componentError: '' });
+    this.backend?.retryComponents();
+  },
+
+  // ---- the end and a new beginning ---------------------------------------------------------
+
+  async onbFinish() {
+    this.stopMicMonitor();
+    const { asr, diar, ffmpeg } = this.state.componentsStatus || {};
+    try {
+      // Unfinished downloads go on in the background.
+      if (asr && diar && ffmpeg) await this.backend?.finishOnboarding();
+      else await this.backend?.skipOnboarding();
+    } catch (error) {
+      this.addError(errorText(error));
+      return false;
+    }
+    this.setState({ onboardingOpen: false, onbStep: 'features' });
+    this.showBugHint();
+    this.afterOnboarding();
+    return true;
+  },
+
+  /** The wizard wrote the switches of the features directly; their states are read again. */
+  afterOnboarding() {
+    const { backend } = this;
+    if (!backend) return;
+    backend.refreshComponentStatus();
+    backend.refreshModels();
+    backend.loadDictation();
+    backend.loadCalls();
+    backend.loadAi();
+  },
+
+  async onbFinishThen(page) {
+    if (await this.onbFinish()) this.goSettingsPage(page);
+  },
+
+  async restartOnboarding() {
+    try {
+      await this.backend?.restartOnboarding();
+    } catch (error) {
+      this.addError(errorText(error));
+      return;
+    }
+    this.setState((state) => ({
+      ...CLOSED_POPS,
+      onboardingOpen: true,
+      onbStep: 'features',
+      onbFeatures: { dict: !!state.dictationOn, calls: !!state.callsOn, ai: !!state.ai?.enabled },
+      onbMicHeard: false, onbMicError: '', onbAiChoice: '', onbAiWhere: '', onbBenchStarted: false,
+      onbCallAppsTried: false, onbCallRule: '', onbDlStarted: false, onbDlParts: {}, onbPermsSkipped: false,
+    }));
+    this.loadHardware();
+    this.backend?.loadOllamaCatalog();
+  },
+};

@@ -1,0 +1,36 @@
+// Quiet stand-ins for the video editor, the recording defaults, the audio filters and the screens
+// that join the frame after it. They hold exactly what the page calls, so the frame runs without them.
+
+const NO_FILTERS = { lineVals: () => null, onVstEdit() {} };
+
+export class VideoEditor {
+  constructor(app) {
+    this.app = app;
+    this.p = null;
+    this.atEnd = false;
+    this.filters = NO_FILTERS;
+  }
+  set(patch) {
+    this.app.setState((state) => ({ vEd: { ...state.vEd, ...patch } }));
+  }
+  sync() {}
+  flush() {}
+  onKey() { return false; }
+  clearExportFail() {}
+  onExport() {}
+}
+
+export class VideoDefaults {
+  constructor() {
+    this.filters = NO_FILTERS;
+  }
+  adopt() {}
+  load() {}
+}
+
+export const filtersVals = () => null;
+export const renderFilters = () => null;
+export const renderJob = () => null;
+export const renderOnboarding = () => null;
+export const renderAiSetup = () => null;
+export const renderSettings = () => null;
