@@ -1,0 +1,37 @@
+// History: find any record.
+import { nbsp } from '../ds.js';
+import { Icon, html } from '../util.js';
+import { batchRow, recordRow } from './record-rows.js';
+
+const emptyHistory = (app) => html`<section class="glass list"><div class="top bare"><h1 class="title">История</h1></div>
+  <div class="say"><span class="plate">${Icon('i-list', 24)}</span><h2 class="say-h">Здесь появятся ваши записи</h2>
+    <p class="lead">${nbsp('Расшифровки, созвоны и диктовки — всё в одном списке, с поиском по тексту.')}</p>
+    <button type="button" class="btn primary" onClick=${app.pickFiles}>${Icon('i-clip', 16)}Выбрать файл</button></div></section>`;
+
+const search = (app, v) => html`<label class="search">${Icon('i-search', 16)}<input type="text" aria-label="Поиск по истории"
+  placeholder=${v.historySearchHint} value=${app.state.historySearch} onInput=${app.setHistorySearch} />${
+  app.state.historySearch && html`<button type="button" class="ib" title="Очистить" aria-label="Очистить"
+    onClick=${v.clearHistorySearch}>${Icon('i-x', 15)}</button>`}</label>`;
+
+const nothingFound = (v) => html`<div class="none"><p>Ничего не нашлось</p>
+  <button type="button" class="link" onClick=${v.clearHistoryFilters}>Показать все записи</button></div>`;
+
+function listEnd(v) {
+  if (v.historyLoading) return html`<div class="more"><span class="spin">${Icon('i-spinner', 18)}</span></div>`;
+  if (!v.historyHasMore && !v.historyLoadError) return null;
+  return html`<div class="more"><p class=${v.historyLoadError ? 'bad' : ''}>${nbsp(v.historyLoadError || v.historyCutLabel)}</p>
+    <button type="button" class="btn sm" onClick=${v.loadMoreHistory}>${v.historyLoadError ? 'Повторить' : 'Загрузить ещё'}</button></div>`;
+}
+
+export function renderHistory(app, v) {
+  if (app.state.screen !== 'history') return null;
+  if (v.historyEmpty) return emptyHistory(app);
+  return html`<section class="glass list">
+    <div class="top"><div class="hd"><h1 class="title">История</h1><span class="count">${v.historyCountLabel}</span></div>
+      ${search(app, v)}
+      <div class="chips" role="group" aria-label="Показать">${v.historyKinds.map((kind) => html`<button type="button" key=${kind.key}
+        class=${kind.on ? 'fchip on' : 'fchip'} aria-pressed=${kind.on} onClick=${kind.onClick}>${kind.label}</button>`)}</div></div>
+    <div class="rows">${v.historyNoResults && nothingFound(v)}${v.historyDays.map((day) => html`<section key=${day.label}>
+      <h2 class="day">${day.label}</h2>${day.rows.map((row) => (row.isBatch ? batchRow(row) : recordRow(row)))}</section>`)}${listEnd(v)}</div>
+  </section>`;
+}

@@ -1,0 +1,110 @@
+// Home: start a job in one gesture, see what runs.
+import { nbsp, ring } from '../ds.js';
+import { Icon, html } from '../util.js';
+import { recordRow } from './record-rows.js';
+
+const heading = html`<div class="head"><h1 class="title">Что расшифруем?</h1>
+  <p class="lead">${nbsp('Перетащите в окно видео или аудио, вставьте ссылку или запишите экран')}</p></div>`;
+
+const bar = (pct) => html`<div class=${pct === null ? 'bar unknown' : 'bar'}><i style=${pct === null ? null : { width: `${pct}%` }}></i></div>`;
+
+function setupNotice(v) {
+  const download = v.componentsDownload;
+  return html`<section class="glass notice" role="status">
+    <div class="top"><span class=${`plate ${v.componentsFailed ? 'bad' : 'on'}`}>${Icon(v.componentsFailed ? 'i-alert' : 'i-download', 17)}</span>
+      <div class="grow"><h2>${v.componentsTitle}</h2><p>${nbsp(v.componentsDetail)}</p></div></div>
+    ${download && html`<div><div class="progress"><span class="cut">${download.name}</span>${download.determinate && html`<span>${
+      download.pct}%</span>`}</div>${bar(download.determinate ? download.pct : null)}</div>`}
+    <p>${nbsp(v.componentsQueue)}</p>
+    ${!download && html`<div class="deed"><button type="button" class="btn xs primary" onClick=${v.retryComponents}>${
+      v.componentsFailed ? 'Повторить' : 'Скачать'}</button></div>`}
+  </section>`;
+}
+
+function modelOffer({ title, detail, size, pct, loading, onDownload, onDismiss }) {
+  return html`<section class="glass notice">
+    <div class="top"><span class="plate on">${Icon('i-sparkle', 17)}</span>
+      <div class="grow"><h2>${nbsp(title)}</h2><p>${nbsp(detail)}</p></div>
+      <button type="button" class="ib" title="Не сейчас" aria-label="Не сейчас" onClick=${onDismiss}>${Icon('i-x', 14)}</button></div>
+    ${loading ? html`<div><div class="progress"><span>${size}</span><span>${pct}%</span></div>${bar(pct)}</div>`
+    : html`<div class="deed"><button type="button" class="btn xs primary" onClick=${onDownload}>Скачать</button><span>${size}</span></div>`}
+  </section>`;
+}
+
+const linkField = (app, { linkText, sent }) => html`<div class="linkrow">${Icon('i-link', 18, 2, 'none', 'currentColor', null, 'dim')}
+  <input class="no-focus-ring" type="text" aria-label="Ссылка" placeholder="Вставьте ссылку на видео или аудио" value=${linkText}
+    spellcheck=${false} onInput=${app.onLinkChange} onKeyDown=${(e) => e.key === 'Enter' && !e.isComposing && app.onSend(e)} />
+  <button type="button" class="clip" title="Выбрать файлы" aria-label="Выбрать файлы" onClick=${app.pickFiles}>${Icon('i-clip', 18)}</button>
+  <button type="button" class="send" title="Отправить" aria-label="Отправить" onClick=${app.onSend}>${
+    Icon(sent ? 'i-check' : 'i-arrowup', 18, 2.4)}</button></div>`;
+
+const part = (ref, on, icon, label, short, onClick) => html`<button type="button" ref=${ref} class=${on ? 'on' : ''} aria-pressed=${on}
+  onClick=${onClick}>${Icon(icon, 15)}<span class="lw">${label}</span><span class="ln-s">${short}</span></button>`;
+
+function jobSwitch(app, { transcribeOn, compressOn, segPillLeft, segPillWidth }) {
+  return html`<div class="seg" role="group" aria-label="Что сделать" ref=${app.segTrackRef}>
+    <i style=${{ left: segPillLeft, width: segPillWidth }}></i>
+    ${part(app.segTranscribeRef, transcribeOn, 'i-text', 'Перевести в текст', 'В текст', app.toggleTranscribe)}
+    ${part(app.segCompressRef, compressOn, 'i-film', 'Сжать видео', 'Сжать', app.toggleCompress)}</div>`;
+}
+
+const recordButton = ({ recording, label, short, hint, onClick }) => html`<button type="button"
+  class=${recording ? 'recbtn stop' : 'recbtn'} title=${hint} onClick=${onClick}>${recording
+  ? html`<svg width="12" height="12" aria-hidden="true"><rect width="12" height="12" rx="3" fill="currentColor" /></svg>`
+  : Icon('i-videocam', 16)}<span class="lw">${label}</span><span class="ln-s">${short}</span></button>`;
+
+// ---- the three lists -------------------------------------------------------------------------
+
+const option = (o) => html`<button type="button" key=${o.key} class=${o.on ? 'opt on' : 'opt'} aria-pressed=${o.on} onClick=${o.onClick}>
+  <span class="grow cut">${o.label}</span>${o.loading && ring(o.pct, 15)}${o.meta && html`<small>${o.meta}</small>`}${
+  o.on && Icon('i-check', 14, 2.4)}</button>`;
+
+const more = (icon, label, onClick) => html`<button type="button" class="opt small" onClick=${onClick}>${Icon(icon, 14)}${label}</button>`;
+
+const LISTS = {
+  lang: { icon: 'i-globe', name: 'Язык распознавания', render: (v) => v.langOptions.map(option), opts: { minWidth: 170 } },
+  quality: { icon: 'i-film', name: 'Качество сжатия', render: (v) => v.qualityOptions.map(option), opts: { minWidth: 140 } },
+  model: { icon: 'i-sparkle', name: 'Модель распознавания', opts: { minWidth: 280, alignRight: true } },
+};
+
+function listButton(app, kind, label, render = LISTS[kind].render) {
+  const { icon, name, opts } = LISTS[kind];
+  const open = app.state.anchorPop?.kind === `home:${kind}`;
+  return html`<button type="button" key=${kind} class=${open ? 'mini open' : 'mini'} aria-label=${`${name}: ${label}`} title=${name}
+    aria-haspopup="true" aria-expanded=${open} onClick=${(e) => app.openAnchored(`home:${kind}`, e, render, opts)}>${
+    Icon(icon, 14)}${label}${Icon('i-chevd', 12, 2.4)}</button>`;
+}
+
+const modelList = (app) => (v) => html`${v.modelOptions.map(option)}${v.modelOptions.length > 0 && html`<hr class="hr" />`}
+  ${more('i-text', 'Все модели распознавания', () => app.goSettingsPage('transcription'))}
+  ${more('i-message', 'Нейросеть для конспектов', app.goSettingsModels)}`;
+
+// ---- records ---------------------------------------------------------------------------------
+
+function records(app, v) {
+  if (!v.hasRecords) {
+    return html`<p class="foot">${Icon('i-chip', 14)}${nbsp('Расшифровка идёт на этом компьютере. Файлы никуда не уходят.')}</p>`;
+  }
+  return html`<section class="glass listcard" aria-label="Записи">
+    ${v.homeNow.length > 0 && html`<h2 class="cap">Сейчас</h2>${v.homeNow.map((row) => recordRow(row))}`}
+    <div class="cap"><h2>Недавние</h2><button type="button" class="tlink" onClick=${app.goHistory}>Вся история${Icon('i-chevr', 12, 2.4)}</button></div>
+    ${v.homeRecent.map((row) => recordRow(row))}
+  </section>`;
+}
+
+export function renderHome(app, v) {
+  const { state } = app;
+  if (state.screen !== 'home') return null;
+  return html`<div class="home">
+    ${!v.hasRecords && heading}
+    ${v.componentsNeedSetup ? setupNotice(v) : v.asrOffer && modelOffer(v.asrOffer)}
+    <section class="glass hpanel" aria-label="Новая запись" ref=${app.panelRef}>
+      <span class=${state.panelGlowOn ? 'glow on' : 'glow'} ref=${app.glowRef}></span>
+      ${linkField(app, state)}
+      <div class="switchrow">${jobSwitch(app, state)}${v.homeRecBtn && recordButton(v.homeRecBtn)}</div>
+      <div class="optrow">${listButton(app, 'lang', v.langLabel)}${state.compressOn && listButton(app, 'quality', v.qualityLabel)}
+        <span class="grow"></span>${listButton(app, 'model', v.modelLabel, modelList(app))}</div>
+    </section>
+    ${records(app, v)}
+  </div>`;
+}

@@ -1,0 +1,54 @@
+// People: the voices the application knows.
+import { nbsp } from '../ds.js';
+import { Icon, html } from '../util.js';
+
+const nobody = (app) => html`<section class="glass list wide"><div class="top bare"><h1 class="title">Спикеры</h1></div>
+  <div class="say"><span class="plate">${Icon('i-users', 24)}</span><h2 class="say-h">Пока никого не запомнили</h2>
+    <p class="lead">${nbsp('Подпишите голос в любой расшифровке — дальше приложение узнает его само.')}</p>
+    <button type="button" class="btn" onClick=${app.goHistory}>Открыть историю</button></div></section>`;
+
+const action = (label, icon, onClick, rest) => html`<button type="button" class="ib" title=${label} aria-label=${label}
+  onClick=${onClick} ...${rest}>${Icon(icon, 15)}</button>`;
+
+const focusOnce = (element) => {
+  if (!element || element.dataset.met) return;
+  element.dataset.met = '1';
+  element.focus();
+  element.select();
+};
+
+const nameField = (row) => html`<input class="input" type="text" maxlength="100" aria-label="Имя" value=${row.editValue} ref=${focusOnce}
+  onInput=${row.onEditInput} onKeyDown=${row.onEditKey} onBlur=${row.onEditEnd} />`;
+
+// Leaving the field saves, so the tick needs no handler of its own.
+const actions = (row) => (row.editing ? action('Сохранить', 'i-check') : html`${action('Переименовать', 'i-pencil', row.onEdit)}
+  ${action('Удалить голос', 'i-trash', row.onDelete)}${row.hasRecords
+  ? action(row.open ? 'Свернуть' : 'Записи', row.open ? 'i-chevup' : 'i-chevd', row.onToggle, { 'aria-expanded': row.open })
+  : html`<span class="ib"></span>`}`);
+
+function person(row) {
+  const name = row.hasRecords
+    ? html`<button type="button" class="nm cut" title=${row.name} onClick=${row.onToggle}>${row.name}</button>`
+    : html`<span class="nm cut" title=${row.name}>${row.name}</span>`;
+  return html`<div key=${row.name}><div class=${`prow ${row.open || row.editing ? 'hov' : ''}`}>
+    <span class="ava" aria-hidden="true">${row.initials}</span>${row.editing ? nameField(row) : name}
+    <span class="num">${row.countLabel}</span><span class="num">${row.lastLabel}</span><span class="acts">${actions(row)}</span></div>
+    ${row.open && html`<div class="inset">${row.records.map((record) => html`<button type="button" class="prec" key=${record.id}
+      title=${record.name} onClick=${record.onClick}><span class="grow cut">${record.name}</span><span class="date">${record.date}</span><span
+      class="length">${record.length}</span></button>`)}</div>`}</div>`;
+}
+
+export function renderPeople(app, v) {
+  if (app.state.screen !== 'people') return null;
+  if (!v.savedSpeakerRows.length) return nobody(app);
+  const [name, ...numbers] = v.speakerSortCols.map((column) => html`<button type="button" key=${column.key}
+    class=${`${column.key === 'name' ? '' : 'num'} ${column.on ? 'on' : ''}`} onClick=${column.onClick}>${column.label}${
+    column.arrow && ` ${column.arrow}`}</button>`);
+  return html`<section class="glass list wide">
+    <div class="top"><div class="hd"><h1 class="title">Спикеры</h1><button type="button" class="tlink" onClick=${app.goSettingsSpeakers}>${
+      Icon('i-gear', 14)}Как узнаются голоса</button></div>
+      <p>${nbsp('Эти голоса приложение узнаёт в новых записях и подписывает само.')}</p></div>
+    <div class="phead"><div class="prow ph"><span></span>${name}${numbers}<span></span></div><hr class="hr" /></div>
+    <div class="rows">${v.savedSpeakerRows.map(person)}</div>
+  </section>`;
+}

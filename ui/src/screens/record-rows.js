@@ -1,0 +1,80 @@
+// The line of a record, the same on the home screen and in the history.
+import { ring } from '../ds.js';
+import { logoFor } from '../logos.js';
+import { Icon, html } from '../util.js';
+
+const join = (...parts) => parts.filter(Boolean).join(' · ');
+
+/** A program's own icon, else its brand's mark or its initial on the brand's colour. */
+function programMark({ icon, exe, color, letter }) {
+  if (icon) return html`<img class="appicon" src=${icon} alt="" width="36" height="36" draggable=${false} />`;
+  const logo = logoFor(exe);
+  return html`<span class="mk badge36" style=${{ background: color }}>${logo
+    ? html`<svg width="20" height="20" viewBox="0 0 24 24" fill="#fff" aria-hidden="true"><path d=${logo.d} /></svg>` : letter}</span>`;
+}
+
+const plate = (icon) => html`<span class="plate">${Icon(icon, 17)}</span>`;
+
+function rowMark(row) {
+  if (row.isQueued) return plate('i-queue');
+  if (row.isProcessing) return html`<span class="plate bare">${ring(row.progressPct, 32)}</span>`;
+  if (row.badge) return programMark(row.badge);
+  return plate(row.screenIcon || (row.iconCombo ? 'i-combo' : row.iconFilm ? 'i-film' : row.iconMic ? 'i-mic' : 'i-profile'));
+}
+
+const iconButton = (label, icon, onClick, cls = '') => html`<button type="button" class=${`ib ${cls}`} title=${label}
+  aria-label=${label} onClick=${onClick}>${typeof icon === 'string' ? Icon(icon, 15) : icon}</button>`;
+
+const stopGlyph = html`<svg width="11" height="11" aria-hidden="true"><rect width="11" height="11" rx="2.5" fill="currentColor" /></svg>`;
+
+/** The time gives way to the bin while the pointer or the focus is on the line, so names keep their room. */
+const timeOrBin = (row) => html`<span class="st swap"><i>${row.dateLabel}</i>${iconButton('Удалить', 'i-trash', row.onIconClick)}</span>`;
+
+const STATUS_TONES = [['isRecording', 'rec'], ['isError', 'bad'], ['isQueued', ''], ['isProcessing', 'live'],
+  ['isVideoPending', 'live'], ['isInterrupted', 'warn']];
+
+function rowStatus(row) {
+  const tone = STATUS_TONES.find(([flag]) => row[flag]);
+  return tone ? html`<span class=${`st ${tone[1]}`}>${row.statusLabel}</span>` : timeOrBin(row);
+}
+
+function rowAction(row, renderMenu) {
+  if (row.isRecording) return iconButton('Остановить', stopGlyph, row.onIconClick, 'rec');
+  if (row.isProcessing) return iconButton('Отменить', 'i-x', row.onIconClick);
+  return iconButton('Действия', 'i-dots', (e) => row.onMenu(e, renderMenu), row.menuOpen ? 'open' : '');
+}
+
+/** The menu is drawn from the values of the moment, since the record's files arrive after it opens. */
+export function recordMenu({ historyMenu: menu }) {
+  if (!menu) return null;
+  if (menu.looking) return html`<div class="opt">Ищу файлы записи…</div>`;
+  return menu.items.map((item) => html`${item.danger && html`<hr class="hr" />`}<button type="button" key=${item.label}
+    class=${`opt ${item.danger ? 'danger' : ''}`} title=${item.hint} onClick=${item.onClick}>${Icon(item.icon, 15)}<span
+    class="grow"><span class="cut">${item.label}</span>${item.detail && html`<small class="cut">${item.detail}</small>`}</span></button>`);
+}
+
+// The name is the line's button and spreads over the whole of it; the other buttons lie above.
+export function recordRow(row, { mark = true } = {}) {
+  if (row.isDictation) return dictationRow(row);
+  return html`<div key=${row.id} class=${`hrow ${row.menuOpen ? 'hov' : ''}`}>${mark && rowMark(row)}
+    <div class="txt"><button type="button" class="nm" title=${row.name} onClick=${row.onClick}>${row.name}</button>
+      <div class="sub">${join(row.modeLabel, row.sizeBits)}</div></div>
+    ${rowStatus(row)}<span class="acts">${rowAction(row, recordMenu)}</span></div>`;
+}
+
+function dictationRow(row) {
+  return html`<div key=${row.id} class=${`hrow ${row.open ? 'tall' : ''}`}>${rowMark(row)}
+    <div class="txt"><button type="button" class="nm" aria-expanded=${row.open} onClick=${row.onClick}>${row.name}</button>
+      <div class=${`sub dict ${row.open ? 'all' : ''}`}>${row.open ? row.fullText : row.preview}</div>
+      ${row.open && html`<div class="sub">${join(row.modeLabel, row.sizeBits)}</div>`}</div>
+    ${row.isError ? html`<span class="st warn">${row.statusLabel}</span>` : timeOrBin(row)}
+    <span class="acts">${iconButton('Скопировать', 'i-copy', row.onCopy)}</span></div>`;
+}
+
+export function batchRow(row) {
+  return html`<div key=${row.key}><div class="hrow">${plate('i-folder')}
+    <div class="txt"><button type="button" class="nm" aria-expanded=${row.open} onClick=${row.onToggle}>${row.title}</button>
+      <div class="sub">${row.note}</div></div>
+    <span class="st">${row.dateLabel}</span><span class="acts"><span class="ib">${Icon(row.open ? 'i-chevup' : 'i-chevd', 15)}</span></span></div>
+    ${row.open && html`<div class="inset">${row.rows.map((inner) => recordRow(inner, { mark: false }))}</div>`}</div>`;
+}

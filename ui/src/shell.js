@@ -1,0 +1,286 @@
+// The window around the screens: title bar, navigation rail and the overlays that lie over everything.
+// Every overlay is a direct child of the frame, so that the levels of `Z` compare.
+import { Dialog } from './dialog.js';
+import { Z } from './styles.js';
+import { AppMark, Icon, IS_NATIVE, LucideIcon, html } from './util.js';
+import { nbsp, pillGroup, toggle } from './ds.js';
+
+// ---- title bar -------------------------------------------------------------------------------
+
+const BUTTONS = 'button, input, a, [role="button"]';
+
+/** The whole bar moves the window, a double click fills the screen with it. */
+const dragArea = (app) => ({
+  onMouseDown: (e) => {
+    if (IS_NATIVE && e.button === 0 && e.detail < 2 && !e.target.closest(BUTTONS)) window.korvel.window.startDragging();
+  },
+  onDblClick: (e) => {
+    if (!e.target.closest(BUTTONS)) app.windowToggleMaximize();
+  },
+});
+
+const windowButtons = (app) => [
+  ['Свернуть', 'i-minus', 12, app.windowMinimize, ''],
+  ['Развернуть или восстановить', 'i-square', 10, app.windowToggleMaximize, ''],
+  ['Закрыть окно', 'i-x', 12, app.windowClose, 'close'],
+].map(([label, icon, size, onClick, cls]) => html`<button type="button" class=${`hbtn ${cls}`} key=${icon}
+  aria-label=${label} onClick=${onClick}>${Icon(icon, size, 2.2)}</button>`);
+
+const recordingPill = (app, v) => html`<span class="recpill">
+  <button type="button" aria-label="Открыть запись" title="Открыть запись" onClick=${app.openCallRecord}>
+    <i class="dot"></i>${v.callsHeaderApp && `${v.callsHeaderApp} ·`}<span class="time-slot">${v.callsHeaderTime}</span></button>
+  <button type="button" class="stop" onClick=${app.stopCallRecording}>Стоп</button></span>`;
+
+// The window has no border of its own to take hold of; a maximised one needs none.
+const EDGES = ['North', 'South', 'West', 'East', 'NorthWest', 'NorthEast', 'SouthWest', 'SouthEast'];
+const fillsScreen = () => window.outerWidth >= window.screen.availWidth && window.outerHeight >= window.screen.availHeight;
+
+const resizeEdges = () => html`<div class="edges" aria-hidden="true">${EDGES.map((edge) => html`<i key=${edge} class=${edge}
+  onMouseDown=${(e) => e.button === 0 && window.korvel.window.startResizeDragging(edge)}></i>`)}</div>`;
+
+export function renderHeader(app, v) {
+  const { callsRecording, fullscreen, bugOpen, bugHint } = app.state;
+  const system = v.nativeWindowButtons;
+  return html`<header class=${`titlebar ${system ? (fullscreen ? 'native full' : 'native') : ''}`} ...${dragArea(app)}>
+    <img class="logo" src="./favicon.png" alt="" draggable=${false} /><span class="name">Korvel</span>
+    ${callsRecording && recordingPill(app, v)}
+    <span class="end">
+      ${v.appVersionLabel && html`<button type="button" class="hbtn soft txt" aria-label=${`Что нового, версия ${v.appVersionLabel}`}
+        onClick=${app.togglePatchnotes}>${v.appVersionLabel}</button>`}
+      <span class="tipped"><button type="button" class="hbtn soft" aria-label="Сообщить о проблеме"
+        onClick=${app.toggleBugModal}>${Icon('i-bug', 13)}</button>
+        ${!bugOpen && html`<span class=${`bugtip ${bugHint ? 'shown' : ''}`} role="tooltip">${v.bugTipText}</span>`}</span>
+      ${!system && windowButtons(app)}
+    </span>
+  </header>
+  ${IS_NATIVE && !system && !fillsScreen() && resizeEdges()}`;
+}
+
+// ---- navigation rail -------------------------------------------------------------------------
+
+// [sprite part, motion, delay]: the parts of an icon move one after another while the pointer is over it.
+const NAV = [
+  { screen: 'home', tip: 'Главная', go: 'goHome', parts: [['i-home-walls', 'navHop'], ['i-home-door', 'navDoor']] },
+  { screen: 'history', tip: 'История', go: 'goHistory', also: 'job',
+    parts: [['i-list-1', 'navSlideIn'], ['i-list-2', 'navSlideIn', 70], ['i-list-3', 'navSlideIn', 140]] },
+  { screen: 'people', tip: 'Спикеры', go: 'goPeople', parts: [['i-user-front', 'navRise'], ['i-user-back', 'navPeek', 90]] },
+  { screen: 'settings', tip: 'Настройки', go: 'goSettings', parts: [['i-gear', 'navTurn']] },
+];
+
+const navIcon = (parts) => html`<svg width="18" height="18" viewBox="0 0 24 24" class="i" aria-hidden="true">${
+  parts.map(([id, motion, delay = 0]) => html`<use key=${id} class="nav-ico" href=${`#${id}`}
+    style=${{ '--move': motion, animationDelay: `${delay}ms` }} />`)}</svg>`;
+
+function navButton(app, v, { screen, tip, go, parts }) {
+  const badge = screen === 'history' && v.activeJobsCount > 0 ? v.activeJobsCount : 0;
+  const on = app.state.screen === screen;
+  return html`<button type="button" key=${screen} class=${on ? 'nav on' : 'nav'} aria-label=${tip}
+    aria-current=${on ? 'page' : undefined} onClick=${app[go]}>${navIcon(parts)}${
+    badge > 0 && html`<span class="badge-n" title="В работе">${badge}</span>`}<span class="tip" aria-hidden="true">${tip}</span></button>`;
+}
+
+export function renderNav(app, v) {
+  const [home, history, people, settings] = NAV.map((item) => navButton(app, v, item));
+  return html`<aside class="rail"><div class="stack">
+    <nav class="pill" aria-label="Разделы">${home}${history}${people}<i class="div"></i>${settings}</nav>
+    ${v.showUpdateBtn && html`<button type="button" class="nav update" aria-label="Обновление приложения"
+      onClick=${app.applyUpdateRestart}>${Icon('i-rotate', 16)}<i class="dot"></i><span class="tip"
+      aria-hidden="true">Перезапустить для обновления</span></button>`}
+  </div></aside>`;
+}
+
+/** Shown above the screens while background tools download. */
+export const renderToolStrip = (v) => (v.toolStrip ? html`<div class="toolstrip" role="status">${v.toolStrip}</div>` : null);
+
+// ---- lists, toasts, drop zone ----------------------------------------------------------------
+
+export function renderAnchoredPop(v) {
+  const pop = v.anchorPop;
+  if (!pop) return null;
+  const place = pop.bottom === null || pop.bottom === undefined ? { top: pop.top } : { bottom: pop.bottom };
+  return html`<div class="pop anchored" data-anchored-pop="1" key=${pop.kind} onClick=${(e) => e.stopPropagation()}
+    style=${{ ...place, left: pop.left, width: pop.width, maxHeight: pop.maxH, zIndex: Z.anchor }}>${pop.render(v)}</div>`;
+}
+
+export const renderToasts = (v) => html`<div class="toasts" role="status" aria-live="polite" style=${{ zIndex: Z.toast }}>${
+  v.toasts.map((toast) => html`<div key=${toast.id} class=${`toast ${toast.tone} ${toast.leaving ? 'leaving' : ''}`}>
+    <span class="tone">${Icon(toast.icon, 12, 3)}</span>
+    <div class="grow"><span class="say">${nbsp(toast.text)}</span>${[toast.action, toast.action2].filter(Boolean).map((action) => html`
+      <button type="button" key=${action.label} onClick=${action.onClick}>${action.label}</button>`)}</div></div>`)}</div>`;
+
+export function renderDropOverlay(v) {
+  if (!v.dragOver) return null;
+  return html`<div class="dropzone" style=${{ zIndex: Z.drop }}><div>
+    <span class="plate">${Icon('i-download', 26)}</span>
+    <b>Отпустите файл, чтобы начать</b><span>Видео или аудио — обработаем по вашим настройкам</span></div></div>`;
+}
+
+// ---- floating player -------------------------------------------------------------------------
+
+const overButton = (label, icon, onClick, cls = '') => html`<button type="button" class=${`over-btn ${cls}`} aria-label=${label}
+  title=${label} onClick=${onClick}>${icon}</button>`;
+const pipGlyph = html`<svg class="i" width="13" height="13" viewBox="0 0 24 24" aria-hidden="true"><rect x="2" y="4" width="20"
+  height="16" rx="2" /><rect x="12" y="12" width="7" height="5" rx="1" fill="currentColor" /></svg>`;
+
+function missingPicture(app, v) {
+  return html`<div class="nopicture">
+    ${v.previewBusy && html`<span class="nums">${v.previewLabel}</span>`}<span>${v.videoPictureHint}</span>
+    ${!v.previewBusy && html`<button type="button" class="btn xs primary" onClick=${app.preparePreview}>${v.previewLabel}</button>`}
+  </div>`;
+}
+
+export function renderVideoPlayer(app, v) {
+  if (!v.videoPlayerMounted) return null;
+  const { videoSrc, videoPlaybackFallback, videoPictureMissing } = app.state;
+  return html`<div class="miniplayer" style=${v.videoPlayerStyle} onClick=${app.stop}>
+    ${videoSrc ? html`<video key=${v.videoStreamed ? 'stream' : 'file'} ref=${app.videoRef} controls playsinline
+      src=${v.videoStreamed ? undefined : videoSrc} style=${v.videoElementStyle} onTimeUpdate=${app.onVideoTime}
+      onPlay=${app.onVideoTime} onPause=${app.onVideoTime} onLoadedMetadata=${app.onVideoTime} onCanPlay=${app.onVideoCanPlay}
+      onError=${app.onVideoError} onenterpictureinpicture=${app.onVideoPip} onleavepictureinpicture=${app.onVideoPip}></video>`
+    : html`<div class="loading">Загрузка…</div>`}
+    ${videoPlaybackFallback && !videoPictureMissing && html`<span class="source">Показан исходник</span>`}
+    ${videoPictureMissing && missingPicture(app, v)}
+    <div class="grip" onMouseDown=${app.videoDragStart}></div>
+    <div class="over">
+      ${v.canPip && overButton('Картинка в картинке (вынести из окна)', pipGlyph, app.enterPiP)}
+      ${overButton('Закрыть', Icon('i-x', 12, 2.4), app.closeVideoPlayer, 'close')}
+    </div>
+    <div class="corner" title="Изменить размер" onMouseDown=${app.videoResizeStart}><svg width="16" height="16" viewBox="0 0 16 16"
+      aria-hidden="true"><path d="M14 5 5 14M14 10l-4 4" stroke="#fff" stroke-width="1.5" stroke-linecap="round" /></svg></div>
+  </div>`;
+}
+
+// ---- modal windows ---------------------------------------------------------------------------
+
+const closeButton = (onClick, label = 'Закрыть') => html`<button type="button" class="round" aria-label=${label}
+  onClick=${onClick}>${Icon('i-x', 13, 2.2)}</button>`;
+
+/** A card over the whole frame. Without `onShade` a click beside it does nothing. */
+function modal({ label, level, top, width, cls = '', radius, onClose, onShade }, content) {
+  return html`<div class="modal-shade" style=${{ zIndex: level, paddingTop: top, borderRadius: radius }} onClick=${(e) => {
+    e.stopPropagation();
+    if (onShade && e.target === e.currentTarget) onShade(e);
+  }}><${Dialog} label=${label} onClose=${onClose} style=${{ width: `min(${width}px, 100% - 48px)`, maxHeight: '100%', display: 'flex' }}
+    onClick=${(e) => e.stopPropagation()}><div class=${`modal ${cls}`}>${content}</div><//></div>`;
+}
+
+export function renderPatchnotes(app, v) {
+  if (!app.state.patchnotesOpen) return null;
+  const tab = (label, on, onClick) => html`<button type="button" style=${app.pillTabStyle(on)} aria-pressed=${on}
+    onClick=${onClick}>${label}</button>`;
+  return modal({
+    label: 'Что нового', level: Z.patchnotes, top: 120, width: 420, cls: 'scrolling', radius: v.frameRadius,
+    onClose: app.togglePatchnotes,
+  }, html`<div class="mhead">${v.showPlansTab
+    ? html`<div class="row" style="gap:16px">${tab('Что нового', v.isNewsTab, app.selectNewsTab)}${
+      tab('Планы', !v.isNewsTab, app.selectPlansTab)}</div>`
+    : html`<h2 class="mtitle">Что нового</h2>`}${closeButton(app.togglePatchnotes)}</div>
+  <div class="mbody" tabindex="0">${v.isNewsTab ? v.patchnotes.map((entry) => html`<article class="note" key=${entry.version}>
+    <div class="row" style="gap:10px;align-items:baseline"><b>${entry.version}</b><span>${entry.date}</span></div>
+    <p>${nbsp(entry.text)}</p>${entry.showDivider && html`<hr class="hr" />`}</article>`)
+    : v.plans.map((plan) => html`<div class="plan" key=${plan.key}><span class="grow">${nbsp(plan.text)}</span>
+      <button type="button" class=${`chip ${plan.voted ? 'on' : ''}`} aria-label="Голосовать за план" aria-pressed=${plan.voted}
+        onClick=${plan.onVote}>${Icon('i-chevup', 12, 2.4)}${plan.votes}</button></div>`)}</div>`);
+}
+
+export function renderConfirm(app, v) {
+  if (!v.confirmOpen) return null;
+  const input = v.confirmInput;
+  return modal({
+    label: v.confirmTitle, level: Z.confirm, top: 140, width: 380, radius: v.frameRadius,
+    onClose: app.closeConfirm, onShade: app.closeConfirm,
+  }, html`<h2 class="mtitle">${nbsp(v.confirmTitle)}</h2>
+    <p class="mtext">${nbsp(v.confirmText)}</p>
+    ${input && html`<input class="input" type="text" maxlength="200" aria-label=${v.confirmTitle} value=${input.value}
+      placeholder=${input.placeholder} onFocus=${(e) => e.target.select()} onInput=${app.onConfirmInput}
+      onKeyDown=${app.onConfirmInputKey} />`}
+    ${v.confirmCheck && html`<div class="mcheck"><div class="grow"><span>${v.confirmCheck}</span>${
+      v.confirmCheckHint && html`<small>${nbsp(v.confirmCheckHint)}</small>`}</div>${
+      toggle({ on: v.confirmChecked, label: v.confirmCheck, onClick: app.toggleConfirmCheck })}</div>`}
+    <div class="mfoot"><button type="button" class="mbtn" onClick=${app.closeConfirm}>${v.confirmCancelLabel}</button>
+      <button type="button" class=${`mbtn ${v.confirmDanger ? 'danger' : 'primary'}`} onClick=${app.acceptConfirm}>${
+        v.confirmLabel}</button></div>`);
+}
+
+export function renderPermissions(app, v) {
+  if (!v.permissionsOpen) return null;
+  const card = (item, i) => html`<div class="perm" key=${item.id}>
+    <div class="row" style="gap:10px"><span class=${`num ${item.done ? 'done' : ''}`}>${item.done ? '✓' : i + 1}</span><b>${item.title}</b></div>
+    <p>${nbsp(item.purpose)}</p>
+    ${!item.done && html`<p class="how">${nbsp(item.how)}</p>`}
+    ${!item.done && item.actionable && (item.asked
+      ? html`<p class="asked">Открыл настройки. После включения перезапустите приложение.</p>`
+      : html`<button type="button" class="mbtn primary" onClick=${item.onRequest}>Открыть настройки</button>`)}</div>`;
+  return modal({
+    label: v.permissionsTitle, level: Z.permissions, top: 110, width: 520, cls: 'open', radius: v.frameRadius,
+    onClose: app.closePermissions, onShade: app.closePermissions,
+  }, html`<h2 class="mtitle">${v.permissionsTitle}</h2><p class="mtext">${v.permissionsLead}</p>${v.permissionItems.map(card)}
+    <div class="mfoot"><button type="button" class="mbtn" onClick=${app.closePermissions}>${v.permissionsCloseLabel}</button></div>`);
+}
+
+export function renderCallsPicker(app, v) {
+  if (!v.callsPickerOpen) return null;
+  return modal({
+    label: 'Добавить программу', level: v.callsPickerZ, top: 130, width: 460, radius: v.frameRadius,
+    onClose: app.closeCallsPicker, onShade: app.closeCallsPicker,
+  }, html`<div class="row" style="justify-content:space-between"><h2 class="mtitle">Добавить программу</h2>${
+    closeButton(app.closeCallsPicker)}</div>
+  ${pillGroup(v.callsPickerTabs.map((tab) => ({ ...tab, dense: true })), true)}
+  ${v.callsPickerOnFile ? html`<p class="mtext small">${v.pickCallsExeHint}</p>
+    <div class="row"><button type="button" class="mbtn primary" onClick=${app.pickCallsExe}>${v.pickCallsExeLabel}</button></div>`
+  : html`<p class="mtext small">Начните говорить в нужной программе — она появится в списке.</p>
+    ${v.callsPickerRows.length ? html`<div class="programs">${v.callsPickerRows.map((row) => html`<button type="button" key=${row.exe}
+      onClick=${row.onClick}>${AppMark({ ...row, size: 22 })}${row.title}${row.known && ' · уже в списке'}</button>`)}</div>`
+    : html`<p class="mtext small">Микрофон сейчас никто не занял.</p>`}
+    <div class="row"><button type="button" class="mbtn" onClick=${app.openCallsPicker}>Обновить</button></div>`}`);
+}
+
+export function renderBug(app, v) {
+  const { bugOpen, bugText, bugLogsOn, bugScreenCount } = app.state;
+  if (!bugOpen) return null;
+  return modal({
+    label: 'Сообщить о проблеме', level: Z.bug, top: 120, width: 420, cls: 'scrolling', radius: v.frameRadius,
+    onClose: app.toggleBugModal,
+  }, html`<div class="mhead"><h2 class="mtitle">Сообщить о проблеме</h2>${closeButton(app.toggleBugModal)}</div>
+  <div class="mbody">
+    <textarea class="input" aria-label="Описание проблемы" value=${bugText} onInput=${app.onBugTextChange}
+      placeholder="Опишите проблему: что произошло, что вы ожидали увидеть…"></textarea>
+    <div><span class="mtext small">Скриншоты (${bugScreenCount}/5)</span><div class="shots">
+      ${v.bugScreens.map((shot, i) => html`<span class="shot" key=${i}>${shot.src ? html`<img src=${shot.src} alt="" />` : Icon('i-camera', 18)}
+        <button type="button" aria-label="Убрать скриншот" onClick=${shot.onRemove}>${Icon('i-x', 9, 3)}</button></span>`)}
+      ${v.canAddBugScreen && html`<button type="button" class="shot add" aria-label="Добавить скриншот"
+        onClick=${app.addBugScreens}>${Icon('i-plus', 18)}</button>`}</div></div>
+    <hr class="hr" />
+    <div class="mcheck"><div class="grow"><span>Приложить логи приложения</span><small>Поможет быстрее найти причину проблемы.</small></div>${
+      toggle({ on: bugLogsOn, label: 'Приложить логи приложения', onClick: app.toggleBugLogs })}</div>
+    <button type="button" class="mbtn primary wide" onClick=${app.submitBug}>Отправить</button>
+  </div>`);
+}
+
+// ---- icon picker -----------------------------------------------------------------------------
+
+export function renderIconPicker(app, v) {
+  if (!v.aiIconPickerOpen) return null;
+  const cell = (icon) => html`<button type="button" key=${icon.name} class=${icon.picked ? 'on' : ''} aria-label=${icon.name}
+    title=${icon.name} onClick=${icon.onClick}>${LucideIcon(icon.elements, 19)}</button>`;
+  const groups = v.aiIconGroups || [];
+  return html`<div class="modal-shade dark" style=${{ zIndex: Z.confirm, borderRadius: v.frameRadius }} onClick=${v.aiCloseIconPicker}>
+    <${Dialog} label="Значок" onClose=${v.aiCloseIconPicker} onClick=${(e) => e.stopPropagation()}
+      style=${{ width: 'min(760px, 100%)', height: 'min(680px, 100%)', display: 'flex' }}><div class="modal iconpicker">
+      <div class="row" style="gap:12px"><h2 class="mtitle">Значок</h2><span class="grow dim small">${
+        v.aiIconsLoading ? 'Загружаю набор…' : `Найдено: ${v.aiIconFound}`}</span>${closeButton(v.aiCloseIconPicker, 'Закрыть выбор значка')}</div>
+      <input class="input" type="text" aria-label="Поиск значка" placeholder="Поиск: heart, папка, звезда…" value=${v.aiIconQuery}
+        onInput=${v.aiOnIconQuery} ref=${(element) => {
+    // The dialog has put the focus on its first button by now.
+    if (element && !element.dataset.met) requestAnimationFrame(() => element.focus());
+    if (element) element.dataset.met = '1';
+  }} />
+      ${v.aiIconsLoading ? html`<div class="loading"><span class="spin">${Icon('i-spinner', 20)}</span></div>`
+    : html`<div class="groups" onScroll=${v.aiOnIconScroll}>
+        ${groups.map((group) => html`<section key=${group.label}><h3>${group.label}</h3><div class="cells">${group.icons.map(cell)}</div></section>`)}
+        ${!groups.length && html`<p class="mtext small none">Ничего не нашлось. Имена значков английские — попробуйте heart, folder, star.</p>`}
+        ${v.aiIconHasMore && html`<button type="button" class="more" onClick=${v.aiIconMore}
+          >Каждая группа показана не целиком — листайте вниз или нажмите, чтобы добавить ещё</button>`}
+      </div>`}
+    </div><//></div>`;
+}

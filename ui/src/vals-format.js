@@ -1,0 +1,110 @@
+// Russian numbers, lengths, sizes and dates, as several screens write them.
+
+const MONTHS = ['янв', 'фев', 'мар', 'апр', 'мая', 'июн', 'июл', 'авг', 'сен', 'окт', 'ноя', 'дек'];
+const two = (n) => String(n).padStart(2, '0');
+const decimal = (value) => value.toFixed(1).replace('.', ',');
+const dropZero = (text) => text.replace(/,0$/, '');
+
+/** 1 запись, 2 записи, 5 записей. */
+export function plural(n, one, few, many) {
+  const whole = Math.abs(Math.round(n));
+  const tens = whole % 100;
+  const ones = whole % 10;
+  const teen = tens > 10 && tens < 20;
+  const form = !teen && ones === 1 ? one : !teen && ones >= 2 && ones <= 4 ? few : many;
+  return `${n} ${form}`;
+}
+
+export const capFirst = (text) => (text ? text[0].toUpperCase() + text.slice(1) : '');
+
+/** A "#rrggbb" colour as a quiet background; anything else gives the accent. */
+export function tint(color) {
+  const digits = /^#([0-9a-f]{6})$/i.exec(color || '');
+  if (!digits) return 'rgba(var(--cyan),0.14)';
+  const value = parseInt(digits[1], 16);
+  return `rgba(${value >> 16},${(value >> 8) & 255},${value & 255},0.14)`;
+}
+
+function wholeSeconds(seconds, fallback) {
+  if (Number(seconds) > 0) return Math.round(seconds);
+  const parts = typeof fallback === 'string' && fallback.includes(':') ? fallback.split(':').map(Number) : [];
+  const total = parts.reduce((sum, part) => sum * 60 + part, 0);
+  return total > 0 ? Math.round(total) : 0;
+}
+
+/** 1:02:05 or 7:05. */
+export function fmtDuration(seconds, fallback) {
+  const total = wholeSeconds(seconds, fallback);
+  if (!total) return '';
+  const hours = Math.floor(total / 3600);
+  const minutes = Math.floor(total / 60) % 60;
+  return hours ? `${hours}:${two(minutes)}:${two(total % 60)}` : `${minutes}:${two(total % 60)}`;
+}
+
+const hoursAndMinutes = (minutes) => (minutes < 60 ? `${minutes} мин`
+  : `${Math.floor(minutes / 60)} ч${minutes % 60 ? ` ${minutes % 60} мин` : ''}`);
+
+/** < 1 мин, 36 мин, 1 ч 12 мин. */
+export function fmtDurationWords(seconds, fallback) {
+  const total = wholeSeconds(seconds, fallback);
+  if (!total) return '';
+  return total < 60 ? '< 1 мин' : hoursAndMinutes(Math.round(total / 60));
+}
+
+/** 4 дек, and the year when it isn't this one. */
+export function fmtShortDate(ms) {
+  const date = new Date(ms);
+  if (!(ms > 0) || Number.isNaN(date.getTime())) return '—';
+  const year = date.getFullYear();
+  return `${date.getDate()} ${MONTHS[date.getMonth()]}${year === new Date().getFullYear() ? '' : ` ${year}`}`;
+}
+
+export function fmtSizeBytes(bytes) {
+  if (bytes >= 1e9) return `${decimal(bytes / 1e9)} ГБ`;
+  if (bytes >= 1e6) return `${Math.round(bytes / 1e6)} МБ`;
+  if (bytes >= 1e3) return `${Math.round(bytes / 1e3)} КБ`;
+  return `${Math.round(bytes)} Б`;
+}
+
+/** How long ago a moment in Unix seconds was. */
+export function fmtAgo(unixSeconds) {
+  if (!unixSeconds) return '';
+  const age = Math.max(0, Date.now() / 1000 - unixSeconds);
+  if (age < 90) return 'только что';
+  if (age < 3600) return `${Math.round(age / 60)} мин назад`;
+  if (age < 86400) return `${Math.round(age / 3600)} ч назад`;
+  return `${Math.round(age / 86400)} дн назад`;
+}
+
+/** A speed factor: 12, 2,5. */
+export function benchTimes(factor) {
+  if (!Number.isFinite(factor)) return '—';
+  return factor >= 10 ? String(Math.round(factor)) : dropZero(decimal(factor));
+}
+
+/** A length of work given in minutes: 40 с, 1 мин 13 с, 59 мин, 1 ч. */
+export function benchTime(minutes) {
+  if (!Number.isFinite(minutes)) return '—';
+  const seconds = Math.round(minutes * 60);
+  if (seconds < 60) return `${seconds} с`;
+  if (seconds < 600) return `${Math.floor(seconds / 60)} мин${seconds % 60 ? ` ${seconds % 60} с` : ''}`;
+  return seconds < 3570 ? `${Math.round(seconds / 60)} мин` : hoursAndMinutes(Math.round(seconds / 60));
+}
+
+/** A download's size from megabytes. */
+export function onbSize(megabytes) {
+  if (!megabytes) return '';
+  return megabytes < 1000 ? `${megabytes} МБ` : `${dropZero(decimal(megabytes / 1024))} ГБ`;
+}
+
+const MODEL_NAMES = [
+  [/gigaam.*v4|v4.*gigaam/, 'GigaAM v4'], [/gigaam/, 'GigaAM v3'],
+  [/parakeet.*-v2|-v2.*parakeet/, 'Parakeet v2'], [/parakeet/, 'Parakeet v3'],
+  [/whisper-large/, 'Whisper turbo'], [/whisper/, 'Whisper'],
+];
+
+/** The name people know a recognition model by, from its repository. */
+export function shortModelLabel(repo) {
+  const known = MODEL_NAMES.find(([pattern]) => pattern.test(String(repo || '').toLowerCase()));
+  return known ? known[1] : String(repo || '').split('/').pop();
+}

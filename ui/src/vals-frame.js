@@ -1,0 +1,201 @@
+// Values of the window frame: title bar, rail, and everything that floats over the screens.
+import { PLANS_TAB } from './features.js';
+import { releaseNotes } from './release-notes.js';
+import { Z, serviceColor } from './styles.js';
+import { IS_NATIVE, NATIVE_TITLEBAR, clockLabel } from './util.js';
+
+const ACTIVE_STATUSES = ['processing', 'queued', 'cancelling'];
+export const isActiveJob = (job) => ACTIVE_STATUSES.includes(job.status);
+
+/** Widths of the frame at which its layouts change. */
+export const frameWidths = ({ frameWidth }) => ({
+  narrowSettings: frameWidth < 1080,
+  wideSettings: frameWidth >= 1080,
+  narrowJob: frameWidth < 1040,
+  narrowMenu: frameWidth < 768,
+  narrowPanel: frameWidth < 640,
+});
+
+/** In an ordinary browser the page draws an imitation of the window, which can be resized by hand. */
+function frameStyles({ frameWidth, frameHeight }, narrowMenu) {
+  if (IS_NATIVE) return { outerStyle: { height: '100%' }, frameStyle: {}, frameRadius: 0 };
+  return {
+    outerStyle: {
+      display: 'flex', alignItems: 'center', justifyContent: 'center', height: '100%', padding: narrowMenu ? 8 : 24,
+    },
+    frameStyle: {
+      width: frameWidth, height: frameHeight || 'min(800px, calc(100vh - 24px))', minHeight: 640, borderRadius: 12,
+      border: '1px solid rgba(16,20,24,0.7)',
+    },
+    frameRadius: 12,
+  };
+}
+
+const SCREEN_CLASSES = { job: 'screen', settings: 'screen setscreen' };
+
+const TOAST_TONES = {
+  ok: { tone: 'ok', icon: 'i-check' },
+  err: { tone: 'err', icon: 'i-x' },
+  info: { tone: 'info', icon: 'i-info' },
+  warn: { tone: 'warn', icon: 'i-alert' },
+};
+
+const PERMISSION_TITLES = { microphone: 'Микрофон', accessibility: 'Универсальный доступ', screen: 'Запись экрана' };
+const PERMISSION_WINDOWS = {
+  dictation: { title: 'Диктовке нужен доступ', ids: ['accessibility'] },
+  calls: { title: 'Записи созвонов нужен доступ', ids: ['screen'] },
+};
+
+/** The window that asks for system permissions a feature was just switched on without. */
+function permissionVals(app, { permissionsFor, permissions, permissionsAsked, onboardingOpen }) {
+  const wanted = PERMISSION_WINDOWS[permissionsFor] || { title: 'Разрешения системы', ids: null };
+  return {
+    permissionsOpen: !!permissionsFor && !onboardingOpen,
+    permissionsTitle: wanted.title,
+    permissionsLead: 'Один раз — и функция заработает.',
+    permissionsCloseLabel: 'Позже',
+    permissionItems: permissions
+      .filter(({ id }) => (wanted.ids ? wanted.ids.includes(id) : id !== 'microphone'))
+      .map(({ id, purpose, how, granted }) => ({
+        id,
+        title: PERMISSION_TITLES[id] || id,
+        purpose,
+        how,
+        done: granted === true,
+        actionable: id !== 'microphone',
+        asked: !!permissionsAsked[id],
+        onRequest: () => app.requestPermission(id),
+      })),
+  };
+}
+
+const PLANS = [
+  ['hw', 'Модуль тестирования железа — для выбора оптимальной модели и настроек'],
+  ['dictate', 'Диктовка в другие приложения с помощью локальной модели'],
+  ['calls', 'Распознавание созвонов в популярных сервисах звонков'],
+];
+
+const UPDATE_DATES = {
+  available: 'Загружается в фоне…',
+  downloading: 'Загружается в фоне…',
+  ready: 'Скачано — нажмите «Перезапустить», чтобы установить',
+};
+
+function newsVals(app, { updateStage, updateNotes, updateVersion, planVotes, planVoted, patchnotesTab, platform }) {
+  const coming = updateNotes && UPDATE_DATES[updateStage] ? [{
+    version: `v${updateVersion} · доступно обновление`, date: UPDATE_DATES[updateStage], text: updateNotes,
+    showDivider: true,
+  }] : [];
+  return {
+    showPlansTab: PLANS_TAB,
+    isNewsTab: !PLANS_TAB || patchnotesTab === 'news',
+    patchnotes: [...coming, ...releaseNotes(platform.os)],
+    plans: PLANS_TAB ? PLANS.map(([key, text]) => ({
+      key, text, voted: !!planVoted[key], votes: planVotes[key] ?? '—', onVote: () => app.toggleVote(key),
+    })) : [],
+  };
+}
+
+function confirmVals({ confirm }) {
+  if (!confirm) return { confirmOpen: false };
+  return {
+    confirmOpen: true,
+    confirmTitle: confirm.title,
+    confirmText: confirm.text,
+    confirmDanger: !!confirm.danger,
+    confirmLabel: confirm.confirmLabel || 'Подтвердить',
+    confirmCancelLabel: confirm.cancelLabel || 'Отмена',
+    confirmCheck: confirm.check || '',
+    confirmCheckHint: confirm.checkHint || '',
+    confirmChecked: !!confirm.checked,
+    confirmInput: confirm.input
+      ? { value: confirm.inputValue ?? confirm.input.value ?? '', placeholder: confirm.input.placeholder || '' } : null,
+  };
+}
+
+const FILE_CHOICE = {
+  macos: { label: 'Выбрать в Finder', hint: 'Укажите приложение в папке «Программы».' },
+  windows: { label: 'Выбрать в Проводнике', hint: 'Укажите exe программы.' },
+  linux: { label: 'Выбрать файл', hint: 'Укажите исполняемый файл программы.' },
+};
+
+/** "Добавить программу": the programs that hold the microphone now, or a program's file. */
+function callsPickerVals(app, state) {
+  const { callsPickerOpen, callsPickerTab, callsMicProcesses, callsKnownApps, appIcons, onboardingOpen, platform } = state;
+  if (!callsPickerOpen) return { callsPickerOpen };
+  const choice = FILE_CHOICE[platform.os] || FILE_CHOICE.linux;
+  const known = new Set(callsKnownApps.map((program) => program.exe));
+  return {
+    callsPickerOpen,
+    callsPickerZ: onboardingOpen ? Z.callsPickerOverWizard : Z.callsPicker,
+    callsPickerTabs: [['mic', 'Занимают микрофон'], ['file', 'Выбрать программу']].map(([key, label]) => ({
+      key, label, on: callsPickerTab === key, onClick: () => app.setCallsPickerTab(key),
+    })),
+    callsPickerOnFile: callsPickerTab === 'file',
+    pickCallsExeLabel: choice.label,
+    pickCallsExeHint: choice.hint,
+    callsPickerRows: callsMicProcesses.map(({ exe, title }) => ({
+      exe,
+      title: title || exe,
+      known: known.has(exe),
+      icon: appIcons[exe] || '',
+      color: serviceColor(exe, title),
+      initial: (title || exe).charAt(0).toUpperCase(),
+      onClick: () => app.addCallsApp(exe),
+    })),
+  };
+}
+
+/** The floating player of a record; a record with a video of its own plays it above the text instead. */
+function playerVals(state, job) {
+  const { videoSrc, videoStream, showVideoPlayer, videoSize, videoDragPos, previewPct } = state;
+  const preparing = previewPct !== null && previewPct !== undefined;
+  const place = videoDragPos ? { left: videoDragPos.x, top: videoDragPos.y } : { right: 16, top: 70 };
+  return {
+    videoPlayerMounted: !!(videoSrc || showVideoPlayer) && !job?.videoPath,
+    videoPlayerStyle: {
+      ...place, width: videoSize?.w || 460, zIndex: Z.player, display: showVideoPlayer ? 'block' : 'none',
+    },
+    videoElementStyle: videoSize ? { height: videoSize.h } : { maxHeight: '60vh' },
+    videoStreamed: !!videoStream,
+    previewBusy: preparing,
+    previewLabel: preparing ? `Готовлю ролик к просмотру… ${Math.round(previewPct)}%` : 'Подготовить к просмотру',
+    videoPictureHint: preparing ? 'Это один раз — дальше ролик открывается сразу.' : 'Картинка не показалась.',
+    canPip: typeof document !== 'undefined' && !!document.pictureInPictureEnabled && !state.videoPictureMissing,
+  };
+}
+
+export function frameVals(app, job) {
+  const { state } = app;
+  const widths = frameWidths(state);
+  const screen = state.screen;
+  return {
+    ...widths,
+    ...frameStyles(state, widths.narrowMenu),
+    onMac: state.platform.os === 'macos',
+    screenClass: SCREEN_CLASSES[screen] || 'screen center',
+    isJob: screen === 'job',
+    nativeWindowButtons: NATIVE_TITLEBAR,
+    activeJobsCount: state.jobs.filter(isActiveJob).length,
+    appVersionLabel: state.appVersion ? `v${state.appVersion}` : IS_NATIVE ? '' : 'v0.9.1',
+    showUpdateBtn: state.updateStage === 'ready',
+    callsHeaderApp: state.callsApp === 'Созвон' ? '' : state.callsApp,
+    callsHeaderTime: clockLabel((state.callsElapsed || 0) * 1000),
+    bugTipText: state.bugHint ? 'Что-то не работает — сообщите здесь' : 'Сообщить о проблеме',
+    toolStrip: state.toolDownload && screen !== 'home' && screen !== 'job'
+      ? `Готовим компоненты: ${state.toolDownload.name} — ${Math.round(state.toolDownload.pct)}%` : '',
+    toasts: state.toasts.map((toast) => ({ ...toast, ...(TOAST_TONES[toast.kind] || TOAST_TONES.ok) })),
+    anchorPop: state.anchorPop,
+    dragOver: state.dragOver,
+    aiBusy: !!state.aiRunning,
+    bugScreens: Array.from({ length: state.bugScreenCount }, (_, i) => ({
+      src: state.bugScreenSrcs[i] || '', onRemove: () => app.removeBugScreen(i),
+    })),
+    canAddBugScreen: state.bugScreenCount < 5,
+    ...confirmVals(state),
+    ...permissionVals(app, state),
+    ...(state.patchnotesOpen && newsVals(app, state)),
+    ...callsPickerVals(app, state),
+    ...playerVals(state, job),
+  };
+}

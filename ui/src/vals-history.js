@@ -1,0 +1,145 @@
+// Values of the history screen: which records pass, in what order, and how they fold into days and batches.
+import { isActiveJob } from './vals-frame.js';
+import { plural } from './vals-format.js';
+
+const MIN_BATCH = 3;
+const BATCH_GAP_MS = 3000;
+
+const kindOf = (job) => ((job.kind || 'file') === 'file' && job.mode === 'compress' ? 'compress' : job.kind || 'file');
+const hasVideo = (job) => !!(job.hasVideo || job.videoPending || job.videoPath);
+
+export const HISTORY_KINDS = [
+  { key: 'all', label: 'Все', matches: () => true },
+  { key: 'file', label: 'Файлы', matches: (job) => kindOf(job) === 'file' },
+  { key: 'compress', label: 'Сжатие', matches: (job) => kindOf(job) === 'compress' },
+  { key: 'call', label: 'Созвоны', matches: (job) => kindOf(job) === 'call' },
+  { key: 'video', label: 'С видео', matches: hasVideo },
+  { key: 'dictation', label: 'Диктовки', matches: (job) => kindOf(job) === 'dictation' },
+];
+const kindFilter = (key) => HISTORY_KINDS.find((kind) => kind.key === key) || HISTORY_KINDS[0];
+
+/** Work that isn't finished first, in the order it was queued; then what was touched last. */
+export function historyOrder(a, b) {
+  if (!a.updatedAt || !b.updatedAt) {
+    return !a.updatedAt && !b.updatedAt ? (a.createdAt || 0) - (b.createdAt || 0) : a.updatedAt ? 1 : -1;
+  }
+  return b.updatedAt - a.updatedAt;
+}
+
+const sameBatch = (a, b) => (a.batchId || b.batchId
+  ? a.batchId === b.batchId
+  : Math.abs((a.createdAt || 0) - (b.createdAt || 0)) <= BATCH_GAP_MS);
+
+/** Neighbouring files that were added together, as runs; every other record is a run of its own. */
+export function batchRuns(jobs) {
+  const runs = [];
+  for (const job of jobs) {
+    const run = runs[runs.length - 1];
+    const last = run && run[run.length - 1];
+    const isFile = (record) => (record.kind || 'file') === 'file';
+    if (last && isFile(last) && isFile(job) && sameBatch(last, job)) run.push(job);
+    else runs.push([job]);
+  }
+  return runs.flatMap((run) => (run.length >= MIN_BATCH ? [run] : run.map((job) => [job])));
+}
+
+function batchNote(run) {
+  const done = run.filter((job) => job.status === 'done').length;
+  const failed = run.filter((job) => job.status === 'error').length;
+  if (run.some(isActiveJob)) return `Обработано ${done} из ${run.length}`;
+  return failed ? `${done} готово, ${failed} с ошибкой` : 'Готово';
+}
+
+function batchRow(app, run) {
+  const key = `b${run[0].batchId || run[0].createdAt}:${run.length}`;
+  return {
+    isBatch: true,
+    key,
+    open: !!app.state.openBatches[key],
+    count: run.length,
+    title: plural(run.length, 'файл', 'файла', 'файлов'),
+    note: batchNote(run),
+    dateLabel: app.historyRowVM(run[0]).dateLabel,
+    onToggle: app.toggleBatch(key),
+    rows: run.map((job) => app.historyRowVM(job)),
+  };
+}
+
+function dayGroups(app, jobs) {
+  const days = new Map();
+  for (const job of jobs) {
+    const label = app.historyDayLabel(job.updatedAt || job.createdAt);
+    if (!days.has(label)) days.set(label, []);
+    days.get(label).push(job);
+  }
+  return [...days].map(([label, records]) => ({
+    label,
+    rows: batchRuns(records).map((run) => (run.length > 1 ? batchRow(app, run) : app.historyRowVM(run[0]))),
+  }));
+}
+
+/** The entries of a record's "⋯" menu, read afresh while the menu is open. */
+function historyMenu(app) {
+  const { historyMenuFor: menu, jobs } = app.state;
+  const job = menu && jobs.find((row) => row.id === menu.id);
+  if (!job) return null;
+  if (!menu.files) return { looking: true, items: [] };
+  const { video, exports = [] } = menu.files;
+  const ownFile = job.compressedPath || job.savedMd || job.file;
+  const items = [
+    video && { icon: 'i-film', label: 'Открыть видео', hint: video, run: () => app.backend.historyOpen(menu.key, 'video') },
+    exports.length && {
+      icon: 'i-upload', label: 'Открыть выгрузку', detail: String(exports[0].name || exports[0]).split(/[/\\]/).pop(),
+      run: () => app.backend.historyOpen(menu.key, 'export:0'),
+    },
+    (video || ownFile) && {
+      icon: 'i-folder', label: 'Показать в папке',
+      run: () => (video ? app.backend?.historyReveal(menu.key, 'video') : app.backend?.reveal(ownFile)),
+    },
+    { icon: 'i-pencil', label: 'Переименовать', run: () => app.renameHistoryJob(job.id) },
+    { icon: 'i-trash', label: 'Удалить запись', danger: true, run: (e) => app.deleteHistoryJob(job.id)(e) },
+  ];
+  return {
+    looking: false,
+    items: items.filter(Boolean).map((item) => ({
+      ...item,
+      onClick: (e) => {
+        app.closeAnchored();
+        item.run(e);
+      },
+    })),
+  };
+}
+
+export function historyVals(app) {
+  const { state } = app;
+  const { jobs, historyKind, historySearch, historyTotal } = state;
+  const values = { historyMenu: historyMenu(app) };
+  if (state.screen !== 'history') return values;
+
+  const query = historySearch.trim().toLowerCase();
+  const matchesQuery = (job) => !query
+    || [job.name, job.dictationText, job.targetApp].some((text) => String(text || '').toLowerCase().includes(query));
+  const passing = jobs.filter((job) => kindFilter(historyKind).matches(job) && matchesQuery(job)).sort(historyOrder);
+  const filtered = !!query || historyKind !== 'all';
+  return {
+    ...values,
+    historyEmpty: !jobs.length && !state.historyLoading,
+    historyNoResults: jobs.length > 0 && filtered && !passing.length,
+    historyDays: dayGroups(app, passing),
+    historyCountLabel: plural(Math.max(historyTotal, jobs.length), 'запись', 'записи', 'записей'),
+    historySearchHint: historyKind === 'dictation' ? 'Поиск по тексту диктовок' : 'Поиск по записям',
+    historyKinds: HISTORY_KINDS
+      .filter((kind) => kind.key === 'all' || kind.key === historyKind || jobs.some(kind.matches))
+      .map((kind) => ({ ...kind, on: kind.key === historyKind, onClick: () => app.setState({ historyKind: kind.key }) })),
+    clearHistoryFilters: () => app.setState({ historySearch: '', historyKind: 'all' }),
+    clearHistorySearch: () => app.setState({ historySearch: '' }),
+    historyHasMore: !!state.historyHasMore,
+    historyLoading: !!state.historyLoading,
+    historyLoadError: state.historyLoadError || '',
+    historyCutLabel: state.historyHasMore && jobs.length && jobs.length < historyTotal
+      ? `Загружено ${plural(jobs.length, 'запись', 'записи', 'записей')} из ${historyTotal}. Поиск идёт по всему архиву; `
+        + 'старые записи можно загрузить ниже.' : '',
+    loadMoreHistory: () => app.backend?.loadHistoryPage(),
+  };
+}

@@ -1,0 +1,145 @@
+// Values of the home screen.
+import { shortLabelFromEntry } from './backend/rows.js';
+import { isActiveJob } from './vals-frame.js';
+import { plural } from './vals-format.js';
+
+const LANGUAGES = [['auto', 'Авто'], ['ru', 'Русский'], ['en', 'English']];
+const QUALITIES = [['480', '480p'], ['720', '720p'], ['1080', '1080p'], ['4k', '4К']];
+const SHOWN_ACTIVE = 3;
+const SHOWN_RECENT = 3;
+
+/** The speech models as a list; what a ready model does when chosen differs by place. */
+export function speechModelOptions(app, choose) {
+  const { backendModels, modelDownloading, modelDownloadProgress } = app.state;
+  return backendModels.map((entry) => {
+    const loading = modelDownloading === entry.repo;
+    const pct = Math.round(modelDownloadProgress || 0);
+    return {
+      key: entry.repo,
+      label: shortLabelFromEntry(entry),
+      meta: loading ? `${pct}%` : entry.downloaded ? '' : 'не скачана',
+      on: !!entry.active && !!entry.downloaded,
+      loading,
+      pct,
+      onClick: () => {
+        if (loading) return;
+        if (entry.downloaded) choose(entry.repo);
+        else app.downloadModel(entry.repo);
+      },
+    };
+  });
+}
+
+function homeLists(app, { langMode, qualityMode, backendModels }) {
+  const active = backendModels.find((entry) => entry.active);
+  return {
+    langLabel: LANGUAGES.find(([key]) => key === langMode)?.[1] || 'Авто',
+    langOptions: LANGUAGES.map(([key, label]) => ({
+      key,
+      label,
+      on: key === langMode,
+      onClick: () => {
+        app.setState({ langMode: key, settingsLang: key, openPop: null, anchorPop: null });
+        app.backend?.setConfig('language', key);
+      },
+    })),
+    qualityLabel: QUALITIES.find(([key]) => key === qualityMode)?.[1] || '720p',
+    qualityOptions: QUALITIES.map(([key, label]) => ({
+      key,
+      label,
+      on: key === qualityMode,
+      onClick: () => {
+        app.setState({
+          qualityMode: key, qualityDef: key === '4k' ? '2160' : key, openPop: null, anchorPop: null,
+        }, app.scheduleMeasureSeg);
+        app.backend?.setCompression(app.state.compressOn, app.qualityHeight(key));
+      },
+    })),
+    modelLabel: active ? shortLabelFromEntry(active) : 'Модель',
+    modelOptions: speechModelOptions(app, (repo) => {
+      app.backend?.selectModel(repo);
+      app.setState({ openPop: null, anchorPop: null });
+    }),
+    jobModelOptions: speechModelOptions(app, app.redoActiveJobWithModel),
+  };
+}
+
+/** What is missing before the first file can be processed. */
+function componentVals(app, { componentsStatus: status, toolDownload, componentError, jobs }) {
+  const missing = status ? [
+    !status.ffmpeg && 'FFmpeg',
+    !status.asr && 'модель распознавания',
+    !status.diar && 'модель разделения по голосам',
+  ].filter(Boolean) : [];
+  const queued = jobs.filter((job) => job.status === 'queued').length;
+  return {
+    componentsNeedSetup: !!status && !!(missing.length || toolDownload || componentError),
+    componentsFailed: !!componentError,
+    componentsTitle: componentError ? 'Не удалось скачать компоненты'
+      : toolDownload ? 'Готовим приложение к работе' : 'Перед первой обработкой нужны компоненты',
+    componentsDetail: componentError
+      || (missing.length ? `Нужно подготовить: ${missing.join(', ')}.` : 'Проверяем готовность файлов.'),
+    componentsQueue: queued
+      ? `В очереди ${plural(queued, 'файл', 'файла', 'файлов')}. Обработка запустится автоматически.`
+      : 'Файлы уже можно добавлять — они подождут окончания загрузки.',
+    componentsDownload: toolDownload
+      ? { name: toolDownload.name, pct: Math.round(toolDownload.pct), determinate: toolDownload.determinate } : null,
+    retryComponents: () => app.backend?.retryComponents(),
+  };
+}
+
+/** A better speech model came out: offered once, until it is downloaded or turned down. */
+function offerVals(app, { asrOfferRepo, backendModels, modelDownloading, modelDownloadProgress }, needSetup) {
+  const entry = backendModels.find((model) => model.repo === asrOfferRepo);
+  if (!entry || entry.downloaded || needSetup) return { asrOffer: null };
+  const loading = modelDownloading === entry.repo;
+  const pct = Math.round(modelDownloadProgress || 0);
+  return {
+    asrOffer: {
+      title: 'Вышла GigaAM v4 — ошибок на 26 % меньше',
+      detail: 'На тесте FLEURS 3,5 % ошибок вместо 4,8 %. Английские названия точнее: «RuStore» и «iOS» вместо '
+        + '«Rustor» и «iOoS». Скорость та же.',
+      loading,
+      pct,
+      size: loading ? `${Math.round((pct / 100) * entry.size_mb)} из ${entry.size_mb} МБ` : `${entry.size_mb} МБ`,
+      onDownload: () => app.downloadModel(entry.repo),
+      onDismiss: () => {
+        app.setState({ asrOfferRepo: '' });
+        app.backend?.setConfig('ui.asr_v4_dismissed', true);
+      },
+    },
+  };
+}
+
+const RECORD_SYSTEMS = ['windows', 'macos', 'linux'];
+
+function recordButton(app, { callsRecording, platform }) {
+  if (!RECORD_SYSTEMS.includes(platform.os)) return null;
+  return callsRecording
+    ? { recording: true, label: 'Остановить запись', short: 'Стоп', hint: 'Остановить запись', onClick: app.stopCallRecording }
+    : { recording: false, label: 'Записать', short: 'Запись', hint: 'Записать экран, окно или область', onClick: app.openCapture };
+}
+
+const lastTouched = (job) => job.updatedAt || job.createdAt || 0;
+
+export function homeVals(app) {
+  const { state } = app;
+  const components = componentVals(app, state);
+  const values = {
+    ...homeLists(app, state),
+    ...components,
+    ...offerVals(app, state, components.componentsNeedSetup),
+    homeRecBtn: recordButton(app, state),
+  };
+  if (state.screen !== 'home') return values;
+
+  const live = (job) => isActiveJob(job) || job.status === 'recording';
+  const now = state.jobs.filter(live).sort((a, b) => (a.createdAt || 0) - (b.createdAt || 0));
+  const recent = state.jobs.filter((job) => !live(job)).sort((a, b) => lastTouched(b) - lastTouched(a));
+  return {
+    ...values,
+    hasRecords: state.jobs.length > 0,
+    homeNow: now.slice(0, SHOWN_ACTIVE).map(app.historyRowVM),
+    homeRecent: recent.slice(0, SHOWN_RECENT).map(app.historyRowVM),
+  };
+}

@@ -1,0 +1,2 @@
+// Values of the record screen.
+export const buildJobVals = () => ({});

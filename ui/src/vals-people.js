@@ -1,0 +1,110 @@
+// Values of the people screen: the voices the application knows and the records they speak in.
+import { fmtDurationWords, fmtShortDate } from './vals-format.js';
+
+const byName = new Intl.Collator('ru');
+const COLUMNS = [
+  { key: 'name', label: 'Имя', descendingFirst: false },
+  { key: 'count', label: 'Записей', descendingFirst: true },
+  { key: 'date', label: 'Последняя', descendingFirst: true },
+];
+
+const touchedAt = (job) => job.updatedAt || job.createdAt || 0;
+/** A record and its compressed copy have one source. */
+const sourceKey = (job) => String(job.baseKey || job.file || job.id).replace(/_compressed(\s\(\d+\))?$/i, '');
+
+const initials = (name) => name.split(/[\s-]+/).filter(Boolean).slice(0, 2).map((word) => word[0].toUpperCase()).join('');
+
+function recordsByVoice(jobs) {
+  const voices = new Map();
+  for (const job of [...jobs].sort((a, b) => touchedAt(b) - touchedAt(a))) {
+    for (const { name } of job.speakers || []) {
+      if (!voices.has(name)) voices.set(name, new Map());
+      const records = voices.get(name);
+      if (!records.has(sourceKey(job))) records.set(sourceKey(job), job);
+    }
+  }
+  return voices;
+}
+
+const ORDER = {
+  name: (a, b) => byName.compare(a.name, b.name),
+  count: (a, b) => a.count - b.count,
+  date: (a, b) => a.lastAt - b.lastAt,
+};
+
+function voiceRow(app, name, records) {
+  const { speakerOpenNames = [], speakerEditName, speakerEditValue } = app.state;
+  const editing = speakerEditName === name;
+  const lastAt = records.length ? touchedAt(records[0]) : 0;
+  const stopEditing = () => app.setState({ speakerEditName: null, speakerEditValue: '' });
+  return {
+    name,
+    initials: initials(name),
+    count: records.length,
+    countLabel: records.length ? String(records.length) : '—',
+    lastAt,
+    lastLabel: fmtShortDate(lastAt),
+    hasRecords: records.length > 0,
+    open: records.length > 0 && speakerOpenNames.includes(name),
+    onToggle: () => app.setState(({ speakerOpenNames: open = [] }) => ({
+      speakerOpenNames: open.includes(name) ? open.filter((other) => other !== name) : [...open, name],
+    })),
+    records: records.map((job) => ({
+      id: job.id,
+      name: job.name,
+      date: fmtShortDate(touchedAt(job)),
+      length: fmtDurationWords(job.durationSec, job.audioDuration),
+      onClick: app.openHistoryJob(job.id),
+    })),
+    editing,
+    editValue: editing ? speakerEditValue : name,
+    onEdit: (e) => {
+      app.stop(e);
+      app.setState({ speakerEditName: name, speakerEditValue: name });
+    },
+    onEditInput: (e) => app.setState({ speakerEditValue: e.target.value }),
+    onEditKey: (e) => {
+      if (e.isComposing) return;
+      if (e.key === 'Enter') e.target.blur();
+      if (e.key !== 'Escape') return;
+      e.stopPropagation();
+      stopEditing();
+    },
+    onEditEnd: () => {
+      // Escape has closed the field before it loses the focus.
+      if (app.state.speakerEditName !== name) return;
+      const newName = app.state.speakerEditValue.trim();
+      stopEditing();
+      app.backend?.renameSavedSpeaker(name, newName);
+    },
+    onDelete: (e) => {
+      app.stop(e);
+      app.backend?.deleteSavedSpeaker(name);
+    },
+  };
+}
+
+export function peopleVals(app) {
+  const { state } = app;
+  const names = state.savedSpeakers.map((voice) => voice.name).filter(Boolean);
+  const values = { knownSpeakerNames: [...names].sort(byName.compare) };
+  if (state.screen !== 'people') return values;
+
+  const { speakerSort: key, speakerSortDesc: descending } = state;
+  const voices = recordsByVoice(state.jobs);
+  const direction = descending ? -1 : 1;
+  return {
+    ...values,
+    speakerSortCols: COLUMNS.map((column) => ({
+      ...column,
+      on: column.key === key,
+      arrow: column.key !== key ? '' : descending ? '↓' : '↑',
+      onClick: () => app.setState(column.key === key
+        ? { speakerSortDesc: !descending } : { speakerSort: column.key, speakerSortDesc: column.descendingFirst }),
+    })),
+    savedSpeakerRows: names
+      .map((name) => voiceRow(app, name, [...(voices.get(name)?.values() || [])]))
+      // Equal rows stay in the order of their names whichever way the column sorts.
+      .sort((a, b) => direction * ORDER[key](a, b) || ORDER.name(a, b)),
+  };
+}
