@@ -82,7 +82,10 @@ export const REPLIES = {
  */
 export async function openPage(replies, { width = 1360, height = 900 } = {}) {
   const server = await serve();
-  const browser = await chromium.launch({ executablePath: '/usr/bin/chromium', args: ['--no-sandbox'] });
+  const browser = await chromium.launch({
+    // Scroll bars take their room in the real window too.
+    executablePath: '/usr/bin/chromium', args: ['--no-sandbox'], ignoreDefaultArgs: ['--hide-scrollbars'],
+  });
   const page = await browser.newPage({ viewport: { width, height }, reducedMotion: 'reduce', locale: 'ru-RU' });
   const problems = [];
   page.on('console', (message) => { if (message.type() === 'error') problems.push(message.text()); });
@@ -92,6 +95,9 @@ export async function openPage(replies, { width = 1360, height = 900 } = {}) {
   });
   if (replies) await page.addInitScript(fakeBackEnd, { ...REPLIES, ...replies });
   await page.goto(`http://127.0.0.1:${server.address().port}/`);
+  await page.waitForSelector('.frame');
+  // The component behind the page, to act where no screen offers a control for it.
+  await page.evaluate(() => { window.app = document.getElementById('app').__k.__k[0].__c; });
   return {
     page,
     problems,

@@ -17,12 +17,13 @@ import { transcript } from './app/transcript.js';
 import { wizard } from './app/wizard.js';
 import { attachBackend } from './backend.js';
 import {
-  VideoDefaults, VideoEditor, filtersVals, renderAiSetup, renderFilters, renderJob, renderOnboarding, renderSettings,
+  VideoDefaults, VideoEditor, filtersVals, renderAiSetup, renderFilters, renderJob, renderOnboarding,
 } from './later.js';
 import { setTimecodeHandler } from './md.js';
 import { renderHistory } from './screens/history.js';
 import { renderHome } from './screens/home.js';
 import { renderPeople } from './screens/people.js';
+import { renderSettings } from './screens/settings.js';
 import { AuroraCanvas } from './shader.js';
 import {
   renderAnchoredPop, renderBug, renderCallsPicker, renderConfirm, renderDropOverlay, renderHeader, renderIconPicker,
@@ -151,7 +152,7 @@ class App extends Component {
     this.listeners.forEach(([target, event, handler, capture]) => target.removeEventListener(event, handler, capture));
     this._scrollEl?.removeEventListener('scroll', this.onTranscriptScroll);
     this.stopMicMonitor();
-    clearTimeout(this._aiPaint);
+    clearTimeout(this._drawTimer);
   }
 
   // ---- drawing -----------------------------------------------------------------------------

@@ -33,4 +33,3 @@ export const renderFilters = () => null;
 export const renderJob = () => null;
 export const renderOnboarding = () => null;
 export const renderAiSetup = () => null;
-export const renderSettings = () => null;

@@ -5,7 +5,6 @@ import { matchesJobKey, recordKey } from '../backend/rows.js';
 import { renderMarkdown } from '../md.js';
 import { clockLabel, render } from '../util.js';
 
-const PAINT_MS = 100;
 const STICK_PX = 40;
 const WAIT_TEXT = 'Дождитесь текущего ответа или остановите его';
 
@@ -198,14 +197,14 @@ export const ai = {
     if (!next.text) {
       if (!this._thinkShown) {
         this._thinkShown = true;
-        this.scheduleAiPaint();
+        this.drawSoon();
       }
       return;
     }
     if (this._thinkShown !== 'answer') {
       this._thinkShown = 'answer';
       this.aiStep(kind === 'chat' ? 'Пишет ответ' : 'Пишет конспект');
-      this.scheduleAiPaint();
+      this.drawSoon();
     }
     if (text) this.paintAnswer(next);
   },
@@ -222,7 +221,7 @@ export const ai = {
     const row = this.activeJob();
     const isOpen = !!row && recordKey(row) === key;
     if (!element || !isOpen) {
-      if (isOpen) this.scheduleAiPaint();
+      if (isOpen) this.drawSoon();
       return;
     }
     render(renderMarkdown(text), element);
@@ -235,14 +234,6 @@ export const ai = {
     if (!stream || stream.key !== recordKey(row)) return;
     if (stream.think && this.thinkRef.current && !this.thinkRef.current.firstChild) this.paintThinking(stream.think);
     if (stream.text && this.aiStreamRef.current && !this.aiStreamRef.current.firstChild) this.paintAnswer(stream);
-  },
-
-  scheduleAiPaint() {
-    if (this._aiPaint) return;
-    this._aiPaint = setTimeout(() => {
-      this._aiPaint = null;
-      this.forceUpdate();
-    }, PAINT_MS);
   },
 
   onAiScroll(e) {
@@ -310,8 +301,6 @@ export const ai = {
 
   finishAi(payload) {
     const { key, kind, ok, code, error } = payload;
-    clearTimeout(this._aiPaint);
-    this._aiPaint = null;
     const content = payload.text || this._aiStream?.text || '';
     this.aiEndSteps(ok ? 'ok' : code === 'cancelled' ? 'cancelled' : 'error');
     this._aiStream = null;

@@ -351,7 +351,6 @@ export const media = {
     }
     if (!missing || this._videoWarningSrc === videoSrc) return;
     this._videoWarningSrc = videoSrc;
-    if (HOST_OS === 'windows' && /\.(mp4|mov|m4v|mkv)$/i.test(path)) this.setState({ hevcMissing: true });
     const copyUnderWay = typeof previewPct === 'number';
     if (!copyUnderWay && !videoStream && this._nativeStream !== videoSrc) this.startStream(path);
   },
@@ -480,11 +479,6 @@ export const media = {
         y: clamp(box.top - frame.top + dy, 0, Math.max(0, frame.height - box.height)),
       },
     }));
-  },
-
-  async installHevcCodec() {
-    await this.backend?.openHevcStore();
-    this.addInfo('Открыл Магазин. После установки декодера перезапустите приложение');
   },
 
   // ---- the video editor --------------------------------------------------------------------

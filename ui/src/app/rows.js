@@ -1,6 +1,8 @@
 // Finding and changing the rows of `jobs`, the one list of running jobs and saved records.
 import { matchesJobKey } from '../backend/rows.js';
 
+const DRAW_MS = 100;
+
 export const rows = {
   findJob(id) {
     const { jobs } = this.state;
@@ -21,5 +23,13 @@ export const rows = {
     };
     if (quiet) this.patchQuietly(update);
     else this.setState(update);
+  },
+
+  /** One drawing for whatever changed quietly or outside the state, at most ten a second. */
+  drawSoon() {
+    this._drawTimer ??= setTimeout(() => {
+      this._drawTimer = null;
+      this.forceUpdate();
+    }, DRAW_MS);
   },
 };

@@ -58,7 +58,7 @@ const within = (promise, ms, message) => {
 };
 
 export const saving = {
-  /** Schedules a write of the record's edits. Typing (a delay) is not worth a render of its own. */
+  /** Schedules a write of the record's edits. Typing (a delay is given) doesn't wait for a drawing. */
   persistJobHistory(id, delay = 0) {
     const row = this.findJob(id);
     if (!row) return;
@@ -67,6 +67,7 @@ export const saving = {
     this.updateJob(id, { edited: true, saveState: this.backend ? 'saving' : null }, delay > 0);
     clearTimeout(this._textPersistTimers.get(key));
     if (!this.backend) return;
+    if (delay > 0 && row.saveState !== 'saving') this.drawSoon();
     // By key and not by id: a record that is sent again by the back end comes back under a new id.
     this._textPersistTimers.set(key, setTimeout(() => {
       this._textPersistTimers.delete(key);

@@ -1,0 +1,172 @@
+// Records in the page with a scripted back end: edits reach the disk, survive a crash and hold the window open.
+import assert from 'node:assert/strict';
+import test from 'node:test';
+import { openPage } from './app-page.mjs';
+
+const CREATED = 1766700000;
+const RECORD = {
+  key: '/m/a.mp4', file: '/m/a.mp4', created_at: CREATED, updated_at: CREATED, names: ['Анна', 'Спикер 2'], duration_sec: 3725,
+  utterances: [{ start: 0, end: 5, text: 'раз', speaker: 0 }, { start: 600, end: 610, text: 'два', speaker: 1 },
+    { start: 3700, end: 3725, text: 'три', speaker: 1 }],
+};
+const HISTORY = { items: [RECORD], total: 1, nextCursor: null };
+
+async function withPage(replies, work) {
+  const tools = await openPage({ history_page: HISTORY, ...replies });
+  try {
+    await tools.page.waitForFunction(() => app.state.jobs.length || fake.replies.history_page.total === 0);
+    await work(tools.page, tools);
+    assert.deepEqual(tools.problems.filter((text) => !/404|aurora|favicon/.test(text)), []);
+  } finally {
+    await tools.close();
+  }
+}
+
+const openRecord = (page) => page.evaluate(() => app.openHistoryJob(app.state.jobs[0].id)());
+const writes = (page) => page.evaluate(() => fake.named('update_history'));
+const saveState = (page) => page.evaluate(() => app.state.jobs[0].saveState);
+const saved = (page) => page.waitForFunction(() => app.state.jobs[0].saveState === 'saved');
+
+test('typing is written once after a pause, and no key waits for the page', () => withPage({}, async (page) => {
+  await openRecord(page);
+  await page.waitForTimeout(100);
+  const draws = await page.evaluate(async () => {
+    const id = app.state.jobs[0].id;
+    let count = 0;
+    const draw = app.render;
+    app.render = function counted(...args) { count += 1; return draw.apply(this, args); };
+    for (const text of ['р', 'ра', 'раз!']) {
+      app.updateLineText(id, 0, text, 350);
+      await new Promise((resolve) => { setTimeout(resolve, 20); });
+    }
+    return count;
+  });
+  assert.equal(draws, 0);
+  assert.equal(await page.evaluate(() => Object.keys(localStorage).length), 1);
+  await saved(page);
+  const [only, ...more] = await writes(page);
+  assert.equal(more.length, 0);
+  assert.deepEqual([only.key, only.createdAt, only.utterances[0].text], ['/m/a.mp4', CREATED, 'раз!']);
+  assert.equal(await page.evaluate(() => Object.keys(localStorage).length), 0);
+}));
+
+test('a draft of a crashed page comes back; one of a deleted record goes', () => withPage({}, async (page) => {
+  await page.evaluate(() => localStorage.setItem('draft:/m/a.mp4', JSON.stringify({
+    texts: { 1: 'два, но лучше' }, count: 3, ts: Date.now(),
+  })));
+  await page.evaluate(() => app.restoreDrafts());
+  await page.getByText('Восстановлены несохранённые правки: 1 запись').waitFor();
+  await saved(page);
+  assert.equal((await writes(page))[0].utterances[1].text, 'два, но лучше');
+
+  await page.evaluate(() => {
+    fake.replies.update_history = { fails: 'диск полон' };
+    app.updateLineText(app.state.jobs[0].id, 1, 'не запишется');
+  });
+  await page.waitForFunction(() => app.state.jobs[0].saveState === 'error');
+  assert.equal(await page.evaluate(() => localStorage.length), 1);
+  await page.evaluate(() => app.deleteHistoryJob(app.state.jobs[0].id)());
+  await page.getByRole('dialog').getByRole('button', { name: 'Удалить' }).click();
+  await page.waitForFunction(() => app.state.jobs.length === 0);
+  assert.equal(await page.evaluate(() => localStorage.length), 0);
+}));
+
+test('an edit of a job without a record waits for the record', () => withPage(
+  { history_page: { items: [], total: 0, nextCursor: null } },
+  async (page) => {
+    await page.evaluate(() => {
+      fake.emit('job:queued', { key: '/m/b.mp4', name: 'b.mp4' });
+      fake.emit('job:start', { key: '/m/b.mp4', name: 'b.mp4' });
+    });
+    await page.waitForFunction(() => app.state.activeJobId === '/m/b.mp4');
+    await page.evaluate(() => {
+      fake.emit('job:words', { key: '/m/b.mp4', pct: 0.5, words: [{ text: 'раз', start: 0 }] });
+      app.setNumSpeakers(3);
+    });
+    await page.waitForFunction(() => app.state.jobs[0].saveState === 'pending');
+    assert.equal((await writes(page)).length, 0);
+    await page.evaluate(() => {
+      fake.emit('job:speakers', { key: '/m/b.mp4', utterances: [{ start: 0, end: 1, text: 'раз', speaker: 0 }], names: ['Спикер 1'] });
+      fake.emit('job:saved', { key: '/m/b.mp4', created_at: 77 });
+    });
+    await saved(page);
+    const [write] = await writes(page);
+    assert.deepEqual([write.createdAt, write.numSpeakers], [77, 3]);
+  },
+));
+
+test('a cancelled new run leaves the saved record', () => withPage({ cancel_job: 'active' }, async (page) => {
+  await page.evaluate(() => {
+    fake.emit('job:queued', { key: '/m/a.mp4', name: 'a.mp4' });
+    fake.emit('job:start', { key: '/m/a.mp4', name: 'a.mp4' });
+    fake.emit('job:mode', { key: '/m/a.mp4', mode: 'transcribe' });
+    fake.emit('job:words', { key: '/m/a.mp4', pct: 0.1, words: [{ text: 'сырое', start: 0 }] });
+  });
+  await page.waitForFunction(() => app.state.jobs[0].stage === 'streaming');
+  await page.evaluate(() => fake.emit('job:cancelled', { key: '/m/a.mp4' }));
+  await page.waitForFunction(() => app.state.jobs[0]?.status === 'done');
+  assert.deepEqual(await page.evaluate(() => app.state.jobs[0].transcript.map((line) => line.text)), ['раз', 'два', 'три']);
+}));
+
+test('closing saves first; a hanging write asks instead of losing edits', () => withPage({}, async (page) => {
+  await page.clock.install();
+  await page.evaluate(() => {
+    app.updateLineText(app.state.jobs[0].id, 0, 'перед самым выходом', 350);
+    app.onWebhookUrlChange({ target: { value: ' http://n8n.local/hook ' } });
+    fake.emit('ui:close-requested', { requestId: 5, ask: null });
+  });
+  await page.waitForFunction(() => fake.named('ui_close_ready').length === 1);
+  assert.equal((await writes(page))[0].utterances[0].text, 'перед самым выходом');
+  assert.deepEqual(await page.evaluate(() => fake.named('set_config_value').at(-1)),
+    { key: 'integrations.webhook.url', value: 'http://n8n.local/hook' });
+
+  // The window stayed, say because an update could not be installed.
+  await page.evaluate(() => {
+    app._closingRequest = null;
+    app.setState({ closing: false });
+    fake.replies.update_history = { hangs: true };
+    app.updateLineText(app.state.jobs[0].id, 0, 'ещё правка');
+    fake.emit('ui:close-requested', { requestId: 6, ask: null });
+  });
+  await page.clock.runFor(29000);
+  assert.ok(await page.evaluate(() => fake.named('ui_close_busy').length >= 19));
+  assert.equal(await page.getByText('Правки не сохранились').count(), 0);
+  await page.clock.runFor(1500);
+  await page.getByText('Правки не сохранились').waitFor();
+  await page.getByRole('button', { name: 'Отмена' }).click();
+  await page.waitForFunction(() => fake.named('ui_close_cancel').length === 1);
+  assert.equal(await page.evaluate(() => app.state.closing), false);
+}));
+
+test('quitting during an export asks, and "go on" cancels the quit', () => withPage({}, async (page) => {
+  await page.evaluate(() => fake.emit('ui:close-requested', { requestId: 9, ask: 'export' }));
+  await page.getByText('Прервать выгрузку?').waitFor();
+  await page.getByRole('button', { name: 'Продолжить' }).click();
+  await page.waitForFunction(() => fake.named('ui_close_cancel').length === 1);
+  await page.evaluate(() => fake.emit('ui:close-requested', { requestId: 10, ask: 'export' }));
+  await page.getByRole('button', { name: 'Прервать' }).click();
+  await page.waitForFunction(() => fake.named('ui_close_ready')[0]?.requestId === 10);
+}));
+
+test('a time code past an hour moves the player to its second', () => withPage({}, async (page) => {
+  await openRecord(page);
+  await page.evaluate(() => app.seekToSeconds(600));
+  const [playhead, flashed] = await page.evaluate(() => [app.activeJob().playhead, app.state.flashLineIdx]);
+  assert.equal(Math.round(playhead * 3725), 600);
+  assert.equal(flashed, 1);
+  assert.equal(await page.evaluate(() => app.activeLineIdx(app.activeJob())), 1);
+}));
+
+test('folders are written when the field is left, and only whole ones', () => withPage({}, async (page) => {
+  const written = () => page.evaluate(() => fake.named('set_watch_folder').map((args) => args.folder));
+  await page.evaluate(() => {
+    app.setState({ watchOn: true });
+    for (const value of ['/', '/home', '/home/u/Видео']) app.onWatchFolderChange({ type: 'input', target: { value } });
+  });
+  assert.deepEqual(await written(), []);
+  await page.evaluate(() => document.dispatchEvent(new Event('focusout')));
+  assert.deepEqual(await written(), ['/home/u/Видео']);
+  await page.evaluate(() => app.onWatchFolderChange({ type: 'change', target: { value: 'Видео' } }));
+  await page.getByText('Нужен полный путь к папке').waitFor();
+  assert.equal((await written()).length, 1);
+}));

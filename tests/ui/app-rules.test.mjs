@@ -1,0 +1,114 @@
+// The page's own rules that need no page: splitting lines, drafts, finding, choosing files and models.
+import assert from 'node:assert/strict';
+import test from 'node:test';
+import { aiReady } from '../../ui/src/app/ai.js';
+import { pickLatest } from '../../ui/src/app/ai-services.js';
+import { labelSeconds } from '../../ui/src/app/common.js';
+import { jobPhase } from '../../ui/src/app/history.js';
+import { lineTarget, mediaCandidates } from '../../ui/src/app/media.js';
+import { anchorGeometry } from '../../ui/src/app/popups.js';
+import { draftTranscript } from '../../ui/src/app/saving.js';
+import { findMatches, lineAt, splitLines, withoutSpeaker } from '../../ui/src/app/transcript.js';
+
+test('time labels read minutes past an hour and hours alike', () => {
+  for (const [label, seconds] of [['0:07', 7], ['61:40', 3700], ['1:02:05', 3725], ['', 0], [undefined, 0]]) {
+    assert.equal(labelSeconds(label), seconds, String(label));
+  }
+});
+
+test('a line is cut where the caret stands, by the share of its text', () => {
+  const lines = [{ start: 2, end: 6, time: '00:02', text: `${'а'.repeat(10)}${'б'.repeat(30)}`, speakerIdx: 1 }, { start: 9, text: 'в' }];
+  const [head, tail, next] = splitLines(lines, 0, 10);
+  assert.deepEqual([head.end, tail.start, tail.end, tail.time, tail.speakerIdx], [3, 3, 6, '00:03', 1]);
+  assert.equal(next, lines[1]);
+  assert.equal(splitLines(lines, 0, 0), null);
+  assert.equal(splitLines(lines, 0, 40), null);
+  // The text on screen may be newer than the stored one.
+  assert.equal(splitLines(lines, 1, 4, 'один два', 12)[2].text, 'два');
+  const late = splitLines([{ start: 3690, end: 3710, text: 'абвг' }], 0, 2);
+  assert.equal(late[1].time, '61:40');
+  assert.equal(lineAt(late, 3700), 1);
+});
+
+test('without a speaker later ones move up and the lines belong to nobody', () => {
+  const row = withoutSpeaker({
+    speakers: [{ name: 'А' }, { name: 'Б' }, { name: 'В' }],
+    transcript: [0, 1, 2, -1].map((speakerIdx) => ({ speakerIdx })),
+  }, 1);
+  assert.deepEqual(row.transcript.map((line) => line.speakerIdx), [0, -1, 1, -1]);
+  assert.equal(row.speakerCount, 2);
+});
+
+test('a draft is applied only to the record it was typed into', () => {
+  const row = { updatedAt: 1000, transcript: [{ text: 'раз' }, { text: 'два' }] };
+  const draft = { texts: { 1: 'два с правкой' }, count: 2, ts: 2000 };
+  assert.deepEqual(draftTranscript(row, draft).map((line) => line.text), ['раз', 'два с правкой']);
+  for (const [why, stale] of [
+    ['other line count', { ...draft, count: 3 }], ['older than the record', { ...draft, ts: 900 }],
+    ['changes nothing', { ...draft, texts: { 1: 'два' } }], ['unreadable', null],
+  ]) assert.equal(draftTranscript(row, stale), null, why);
+});
+
+test('find ignores letter case and sees every occurrence', () => {
+  const matches = findMatches([{ text: 'Склад на складе' }, { text: 'нет' }, { text: 'СКЛАД' }], ' склад ');
+  assert.deepEqual(matches.map(({ line, start }) => [line, start]), [[0, 0], [0, 9], [2, 0]]);
+  assert.deepEqual(findMatches([{ text: 'а' }], '  '), []);
+});
+
+test('the line keys walk by lines, and go back inside a long one', () => {
+  const lines = [0, 10, 20].map((start) => ({ start }));
+  for (const [now, direction, target] of [[12, -1, 0], [15, -1, 10], [12, 1, 20], [25, 1, undefined], [1, -1, undefined]]) {
+    assert.equal(lineTarget(lines, now, direction), target, `${now} ${direction}`);
+  }
+});
+
+test('the player prefers what the web view can show', () => {
+  const paths = (row, only) => mediaCandidates(row, only).map(({ path }) => path);
+  assert.deepEqual(paths({ file: 'a.mov', compressedPath: 'b.mp4' }), ['b.mp4', 'a.mov']);
+  assert.deepEqual(paths({ file: 'a.mov', compressedPath: 'b.mp4', compressTech: 'H.265 · 720p' }), ['a.mov', 'b.mp4']);
+  assert.deepEqual(paths({ file: 'a.wav', videoPath: 'screen.mp4', videoOffsetSec: 2 }), ['screen.mp4', 'a.wav']);
+  assert.deepEqual(paths({ file: 'a.mov' }, 'only.mp4'), ['only.mp4']);
+});
+
+test('a running job tells its own stage', () => {
+  const lines = [{}, {}, {}, {}];
+  for (const [row, phase, pct] of [
+    [{ mode: 'both', backendStage: 'asr', progress: 40, compressPct: 10 }, 'Расшифровка', 40],
+    [{ mode: 'both', backendStage: 'compress', progress: 100, compressPct: 30 }, 'Сжатие', 30],
+    [{ mode: 'both', transcript: lines, visibleCount: 1 }, 'Расшифровка', 25],
+    [{ mode: 'both', transcript: lines, visibleCount: 4, compressPct: 5 }, 'Сжатие', 5],
+    [{ mode: 'compress', compressPct: 70 }, 'Сжатие', 70],
+    [{ mode: 'transcribe', backendStage: 'new-stage', progress: 3 }, 'Обработка', 3],
+  ]) assert.deepEqual(jobPhase(row), { phase, pct }, JSON.stringify(row));
+});
+
+test('a list opens upwards only where there is more room, and stays inside the frame', () => {
+  const frame = { left: 0, top: 0, right: 700, bottom: 600, width: 700, height: 600 };
+  const button = (left, top) => ({ left, top, right: left + 40, bottom: top + 30, width: 40 });
+  const down = anchorGeometry(button(100, 100), frame, { minWidth: 250 });
+  assert.deepEqual([down.left, down.top, down.bottom, down.width], [100, 136, null, 250]);
+  const up = anchorGeometry(button(640, 500), frame, { minWidth: 250, alignRight: true });
+  assert.deepEqual([up.left, up.top, up.bottom, up.maxH], [430, null, 106, 482]);
+  assert.equal(anchorGeometry(button(0, 100), frame, { minWidth: 900 }).width, 676);
+  assert.equal(anchorGeometry(button(2, 100), frame, {}).left, 12);
+});
+
+test('the newest middle model of a vendor is picked', () => {
+  const models = ['qwen/qwen3-235b', 'qwen/qwen3-32b', 'qwen/qwen3-coder', 'qwen/qwen-plus-2025-07-28', 'qwen/qwen-plus',
+    'google/gemini-2.5-pro', 'google/gemini-2.5-flash', 'google/gemini-3-image', 'openai/gpt-4o-mini', 'openai/gpt-5'];
+  assert.equal(pickLatest(models, 'qwen'), 'qwen/qwen3-32b');
+  assert.equal(pickLatest(['qwen/qwen-plus-2025-07-28', 'qwen/qwen-plus'], 'qwen'), 'qwen/qwen-plus');
+  assert.equal(pickLatest(models, 'google', /flash/i), 'google/gemini-2.5-flash');
+  assert.equal(pickLatest(models, 'openai', /chat|mini/i), 'openai/gpt-4o-mini');
+  assert.equal(pickLatest(models, 'anthropic', /haiku/i), undefined);
+});
+
+test('a model is ready with a key or where none is needed', () => {
+  const presets = [{ id: 'polza', needs_key: true }, { id: 'custom', needs_key: false }];
+  const ready = (ai) => aiReady({ ai: { presets, keys: [], ...ai } });
+  assert.equal(ready({ provider: 'polza', model: 'm' }), false);
+  assert.equal(ready({ provider: 'polza', model: 'm', keys: [{ provider: 'polza', present: true }] }), true);
+  assert.equal(ready({ provider: 'custom', model: 'm' }), true);
+  assert.equal(ready({ provider: 'ollama', model: 'm', ollama: { model: '' } }), false);
+  assert.equal(aiReady({ ai: null }), false);
+});
