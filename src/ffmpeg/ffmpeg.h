@@ -1,0 +1,69 @@
+#pragma once
+
+#include <cstdint>
+#include <filesystem>
+#include <functional>
+#include <optional>
+#include <string>
+#include <string_view>
+#include <vector>
+
+#include "base/result.h"
+#include "base/threads.h"
+
+// The media converter: where it is, running it, and turning any media file into samples.
+namespace ffmpeg {
+
+namespace fs = std::filesystem;
+
+// ---- Where it is
+
+// Our own checked copy, one in tools/ffmpeg/bin beside or above the program, or the packaged one.
+base::Result<fs::path> ffmpeg_path();
+base::Result<fs::path> find_in_path(std::string_view name);
+
+int major_version(const fs::path& converter);  // asked once for each converter; 0 when it can't be told
+
+// The option that reads a filter graph from a file: it was renamed in version 7.
+std::string filter_script_option(const fs::path& converter);
+
+// Arguments of the hardware H.264 encoder, or nothing. Found out once.
+const std::vector<std::string>& hw_encoder_args();
+
+std::optional<double> ffprobe_duration(const fs::path& media);  // seconds, above 0
+
+// ---- Samples for recognition
+
+// Mono, 16,000 a second. Cancelling gives the cancelled kind of error.
+base::Result<std::vector<float>> decode_f32_16k(const fs::path& media, const base::CancelFlag& cancel);
+
+// ---- Long conversions
+
+struct FfmpegStatus {
+    bool waiting = false;  // false: goes on again
+    std::string reason;
+};
+
+// Everything is called on the thread that runs the conversion.
+struct FfmpegControl {
+    base::CancelFlag cancel;
+    std::function<std::optional<std::string>()> gate;     // a reason to hold, or nothing; may be empty
+    std::function<void(const FfmpegStatus&)> on_status;   // may be empty
+};
+
+struct FfmpegOutcome {
+    enum Kind { finished, cancelled, failed, not_started } kind = finished;
+    std::string text;  // why, for failed and not_started
+};
+
+using ProgressCallback = std::function<void(uint64_t frames, uint64_t out_time_us)>;
+
+// Holds while the gate names a reason; false when cancelled.
+bool watch_status_loop(const FfmpegControl& control);
+
+// The arguments come after our own (errors only, overwrite, progress). An empty folder is this process's.
+FfmpegOutcome run_with_progress(const fs::path& converter, const fs::path& folder,
+                                const std::vector<std::string>& arguments, const FfmpegControl& control,
+                                const ProgressCallback& on_progress = {});
+
+}  // namespace ffmpeg

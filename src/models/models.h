@@ -1,0 +1,148 @@
+#pragma once
+
+#include <cstdint>
+#include <expected>
+#include <filesystem>
+#include <functional>
+#include <optional>
+#include <string>
+#include <string_view>
+#include <utility>
+#include <vector>
+
+#include "base/json.h"
+#include "base/result.h"
+
+// Speech models and external tools: what there is, where it lies, whether it is whole, and how it gets here.
+// Everything may be called from any thread; questions about files look at the disk afresh.
+namespace models {
+
+namespace fs = std::filesystem;
+
+// ---- Values of this build: every address, revision and digest.
+
+struct ToolPin {
+    std::string name;  // "ffmpeg" or "ffprobe"
+    std::string archive_url;
+    std::string archive_sha256;
+    std::string executable_sha256;
+};
+
+struct ModelManifestRow {
+    std::string repository;  // "" for a file with an address of its own
+    std::string file;        // path in the repository, or the whole address
+    std::string local_path;  // below the models folder
+    std::string digest;      // SHA-256; "" when unknown: the file is taken unchecked
+};
+
+struct DownloaderPin {
+    std::string url;
+    std::string sha256;
+};
+
+struct BuildPins {
+    std::string model_host;  // scheme and host
+    std::string code_host;
+    std::vector<std::pair<std::string, std::string>> revisions;  // repository → revision; others use "main"
+    std::vector<ModelManifestRow> manifest;
+    std::vector<ToolPin> tools;  // empty: the packaged tools of the system answer
+    DownloaderPin ytdlp;         // without a digest nothing is fetched, the packaged one answers
+};
+const BuildPins& build_pins();
+void set_build_pins(BuildPins pins);  // tests only, before other threads run
+BuildPins default_pins(std::string model_host, std::string code_host);
+
+// ---- Which models there are and where they lie
+
+enum class ModelKind { whisper, gigaam_rnnt, gigaam_ctc, nemo_tdt };
+ModelKind model_kind(std::string_view repo);
+
+struct GigaamV4Files {
+    fs::path encoder, decoder, joint, vocab;
+};
+struct GigaamV3Files {
+    fs::path model, vocab;
+};
+struct NemoFiles {
+    fs::path folder, encoder, decoder_joint;  // "vocab.txt" lies in the folder
+};
+struct DiarizationFiles {
+    fs::path segmentation, embedder_3dspeaker, embedder_wespeaker;
+};
+
+fs::path models_dir();
+std::string active_asr_repo();
+bool is_model_installed(std::string_view repo);
+fs::path asr_dir(std::string_view repo);
+fs::path whisper_dir(std::string_view repo);
+fs::path model_dir_for_repo(std::string_view repo);
+bool whisper_files(std::string_view repo);
+bool whisper_onnx_present(const fs::path& whisper_folder, std::string_view graph);
+std::optional<GigaamV4Files> gigaam_v4_files(const fs::path& folder);
+std::optional<GigaamV3Files> gigaam_v3_files(const fs::path& folder);
+std::optional<NemoFiles> nemo_files_in(const fs::path& folder);
+std::optional<NemoFiles> nemo_files(std::string_view repo);
+std::optional<DiarizationFiles> diarization_files();
+std::vector<fs::path> exe_model_roots();  // "models" folders beside and above the program
+std::string sanitize_repo_dir(std::string_view text);
+std::string qualify_whisper_repo(std::string_view repo);
+std::optional<std::string> valid_repo_id(std::string_view repo);  // nothing, or why not
+
+// ---- Components: what processing needs
+
+using ComponentMask = uint32_t;
+inline constexpr ComponentMask kSpeechModel = 1u;
+inline constexpr ComponentMask kSpeakerModels = 1u << 8;
+inline constexpr ComponentMask kConverter = 1u << 16;
+inline constexpr ComponentMask kDownloader = 1u << 24;
+inline constexpr ComponentMask kAllComponents = kSpeechModel | kSpeakerModels | kConverter | kDownloader;
+
+ComponentMask components_status();
+bool components_ready(ComponentMask wanted);  // the downloader isn't asked for
+
+// ---- Checks before use
+
+// Before a model file is loaded. A damaged one is moved to "<name>.corrupt"; the error is for the user.
+// Files outside the models folder and files without a known digest pass unread.
+base::Result<> verify_model_file(const fs::path& file);
+
+// The tool to run: the pinned copy in "bin" after its check, or the packaged one where the build has no pin.
+base::Result<fs::path> resolve_tool(std::string_view name);
+bool ffmpeg_installed();
+std::optional<fs::path> ytdlp_path();
+
+// ---- Fetching
+
+using PieceCallback = std::function<void(uint64_t received, uint64_t total)>;  // total 0: unknown
+// Sends an event to all windows; platform::emit in the program.
+using Emit = std::function<void(std::string event, base::Json payload)>;
+
+struct DownloadError {
+    std::string text;
+    int http_status = 0;     // of a reply that wasn't a success
+    bool transient = false;  // another try may help
+};
+template <class T = void>
+using Fetched = std::expected<T, DownloadError>;
+
+// One file over HTTPS into its place: streamed beside it, length and digest checked, then renamed. Up to three
+// tries. On failure the old file stays. An empty digest means unchecked.
+Fetched<> download_verified(const std::string& url, const fs::path& destination, std::string_view sha256,
+                            const PieceCallback& on_piece = {});
+
+// All of what is asked for and missing, one after another; ends with "models:done".
+base::Result<> download_all(const Emit& emit, ComponentMask wanted);
+
+// One chosen model: fetched, made the active one in the settings, "models:done". on_chosen runs in between
+// (the job worker must load its models anew).
+void install_model(const Emit& emit, const std::string& repo, const std::function<void()>& on_chosen);
+
+// The folder of a model that may go; an error for the active one and for one that isn't there.
+base::Result<fs::path> removable_model_dir(std::string_view repo);
+
+void ensure_tools_in_background();  // converter and probe; at most one such run, failures go to the log
+
+// The media downloader into "bin" unless somebody did meanwhile. Takes a lock of its own.
+base::Result<> install_ytdlp(const PieceCallback& on_piece = {});
+
+}  // namespace models
