@@ -63,10 +63,13 @@ export function kbd(activate, { disabled = false, role = 'button' } = {}) {
   };
 }
 
+const LINE = { 'stroke-linecap': 'round', 'stroke-linejoin': 'round', 'aria-hidden': 'true' };
+
+/** An icon of the page's sprite. The style sheets address it by the class "i". */
 export function Icon(id, size = 16, strokeWidth = 2, fill = 'none', stroke = 'currentColor', style, cls) {
-  return html`<svg class=${cls} width=${size} height=${size} viewBox="0 0 24 24" fill=${fill}
-    stroke=${stroke} stroke-width=${strokeWidth} stroke-linecap="round" stroke-linejoin="round"
-    style=${style} aria-hidden="true"><use href=${`#${id}`} /></svg>`;
+  return html`<svg class=${cls ? `i ${cls}` : 'i'} width=${size} height=${size} viewBox="0 0 24 24" ...${LINE} style=${{
+    strokeWidth, ...(fill === 'none' ? {} : { fill }), ...(stroke === 'currentColor' ? {} : { stroke }), ...style,
+  }}><use href=${`#${id}`} /></svg>`;
 }
 
 /** A program's mark: its real icon, else its brand logo, else a circle with its initial. */
@@ -91,9 +94,8 @@ export function AppMark({ icon, exe, color, initial, size = 22, dim = false, rad
 /** An icon of the full set, given as [tag, attributes] pairs. */
 export function LucideIcon(elements, size = 16, strokeWidth = 2, style) {
   if (!elements) return null;
-  return html`<svg width=${size} height=${size} viewBox="0 0 24 24" fill="none" stroke="currentColor"
-    stroke-width=${strokeWidth} stroke-linecap="round" stroke-linejoin="round" style=${style}
-    aria-hidden="true">${elements.map(([tag, attributes]) => h(tag, attributes))}</svg>`;
+  return html`<svg class="i" width=${size} height=${size} viewBox="0 0 24 24" ...${LINE}
+    style=${{ strokeWidth, ...style }}>${elements.map(([tag, attributes]) => h(tag, attributes))}</svg>`;
 }
 
 const FULL_SET = 'lucide:';

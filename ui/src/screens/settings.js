@@ -1,0 +1,73 @@
+// The settings screen: a menu with a search, and the chosen page. Every control writes at once.
+import { Icon, html } from '../util.js';
+import { audioPage, callsPage, dictationPage, recordingPage } from './settings/capture.js';
+import { advancedPage, generalPage, hotkeysPage } from './settings/general.js';
+import { compressionPage, integrationsPage, watchPage } from './settings/output.js';
+import { findPages, groupPages, pagesHere } from './settings/pages.js';
+import { chatPromptsPage, promptsPage } from './settings/prompts.js';
+import { cloudPage, modelsPage } from './settings/services.js';
+import { benchPage, storageHeadAction, storagePage } from './settings/system.js';
+import { speakersPage, transcriptionPage } from './settings/text.js';
+
+const BODIES = {
+  general: generalPage, hotkeys: hotkeysPage, audio: audioPage, calls: callsPage, recording: recordingPage,
+  dictation: dictationPage, transcription: transcriptionPage, speakers: speakersPage, prompts: promptsPage,
+  chatprompts: chatPromptsPage, models: modelsPage, cloud: cloudPage, compression: compressionPage,
+  integrations: integrationsPage, watch: watchPage, storage: storagePage, bench: benchPage, advanced: advancedPage,
+};
+const HEAD_ACTIONS = { storage: storageHeadAction };
+
+// ---- menu ----------------------------------------------------------------------------------
+
+function openPage(app, page) {
+  app.selectSettingsPage(page);
+  app.setState({ navDropdownOpen: false });
+}
+
+const itemOf = (app, current) => (page) => html`<button type="button" key=${page.key} id=${`settings-nav-${page.key}`}
+  class=${['sitem', page.key === current && 'on', page.hint !== undefined && 'hit'].filter(Boolean).join(' ')}
+  aria-current=${page.key === current ? 'page' : undefined} onClick=${() => openPage(app, page.key)}>
+  <span class="ic">${Icon(page.icon, 16)}</span>${page.hint === undefined ? page.label
+    : html`<span>${page.label}${page.hint && html`<small>${page.hint}</small>`}</span>`}</button>`;
+
+function menuItems(app, pages, found, current) {
+  if (!found) {
+    return groupPages(pages).map((group) => html`<div class="sgroup" key=${group.key}>${group.label && html`<div class="scap">${
+      group.label}</div>`}${group.items.map(itemOf(app, current))}</div>`);
+  }
+  return found.length ? html`<div class="sgroup">${found.map(itemOf(app, current))}</div>`
+    : html`<p class="snone" role="status">Ничего не нашлось. Попробуйте другое слово — например «ключ», «микрофон» или «корзина».</p>`;
+}
+
+// The open drop-down shows the current page without scrolling.
+const showCurrent = (list) => list?.querySelector('[aria-current]')?.scrollIntoView({ block: 'nearest' });
+
+function menu(app, pages, current) {
+  const { settingsQuery, navDropdownOpen } = app.state;
+  const found = findPages(settingsQuery, pages);
+  return html`<nav class="glass snav" aria-label="Разделы настроек" onClick=${app.stop}>
+    <div class=${found ? 'ssearch has' : 'ssearch'}>${Icon('i-search', 14)}<input placeholder="Поиск" aria-label="Поиск по настройкам"
+      value=${settingsQuery} onInput=${(e) => app.setState({ settingsQuery: e.target.value })} />${found && html`<button type="button"
+      aria-label="Очистить" title="Очистить" onClick=${() => app.setState({ settingsQuery: '' })}>${Icon('i-x', 12, 2.4)}</button>`}</div>
+    <div class="sitems" key=${navDropdownOpen ? 'open' : 'closed'} ref=${navDropdownOpen ? showCurrent : undefined}>${
+      menuItems(app, pages, found, current)}</div></nav>`;
+}
+
+// ---- frame ---------------------------------------------------------------------------------
+
+export function renderSettings(app, v) {
+  const { screen, settingsPage, settingsBackTo, navDropdownOpen } = app.state;
+  if (screen !== 'settings') return null;
+  const pages = pagesHere(app.state.platform);
+  const page = pages.find(({ key }) => key === settingsPage) || pages[0];
+  const back = settingsBackTo && html`<button type="button" class="ib fill back" title="Вернуться к записи" aria-label="Назад"
+    onClick=${app.goBackFromSettings}>${Icon('i-arrowleft', 15)}</button>`;
+  const action = HEAD_ACTIONS[page.key]?.(app);
+  return html`<div class=${navDropdownOpen && v.narrowSettings ? 'sets open' : 'sets'}>
+    ${v.narrowSettings && html`<div class="spick">${back}<button type="button" class="glass pickbtn" aria-label=${`Раздел настроек: ${page.label}`}
+      aria-expanded=${!!navDropdownOpen} onClick=${app.toggleNavDropdown}><span class="ic">${Icon(page.icon, 16)}</span>
+      <span class="grow">${page.label}</span>${Icon('i-chevd', 14, 2.2)}</button>${action}</div>`}
+    ${menu(app, pages, page.key)}
+    <section class="glass spanel"><header class="shead">${!v.narrowSettings && back}<h1>${page.label}</h1>${!v.narrowSettings && action}</header>
+      <div class="spage" key=${page.key}>${BODIES[page.key](app)}</div></section></div>`;
+}

@@ -1,0 +1,188 @@
+// Pages "Общее", "Горячие клавиши" and "Продвинутое".
+import { featureOn } from '../../features.js';
+import { HOTKEY_TITLES, comboKeys, comboLabel, hotkeyFailureText, html, sameCombo } from '../../util.js';
+import { osWords } from './os-words.js';
+import {
+  button, card, choices, field, folderField, iconButton, keyCaps, link, note, pills, row, section, switchRow, textInput,
+} from './parts.js';
+
+// ---- Общее ---------------------------------------------------------------------------------
+
+const COPY_TITLE = 'Куда класть файл расшифровки';
+const COPY_PLACES = [['app', 'Только в приложении'], ['near', 'Рядом с исходником'], ['folder', 'В свою папку']];
+
+function copyRow(app) {
+  const { destMode, destFolder } = app.state;
+  const choose = { app: app.selectDestApp, near: app.selectDestNear, folder: app.selectDestFolder };
+  return field({
+    title: COPY_TITLE,
+    text: 'Копия всегда хранится в приложении — её правки в окне сохраняются сами. Здесь выбирается, класть ли рядом ещё одну.',
+  }, pills(COPY_TITLE, choices(COPY_PLACES, destMode, (mode) => choose[mode]()), 'full'),
+  destMode === 'folder' && html`<div class="under">${folderField({
+    label: 'Папка расшифровок', value: destFolder, placeholder: 'Папка не выбрана', onChange: app.onDestFolderChange,
+    onPick: () => app.backend?.pickFolder((folder) => app.onDestFolderChange({ type: 'change', target: { value: folder } })),
+  })}</div>`);
+}
+
+// By update stage: label of the button, icon, whether it waits.
+const UPDATE_BUTTON = {
+  idle: () => ({ label: 'Проверить обновления' }),
+  checking: () => ({ label: 'Проверяю…', disabled: true }),
+  available: (version) => ({ label: `Скачать v${version}`, icon: 'i-download' }),
+  downloading: () => ({ label: 'Скачивается…', disabled: true }),
+  ready: () => ({ label: 'Перезапустить и установить', icon: 'i-rotate' }),
+};
+
+function versionRow(app) {
+  const { appVersion, updateStage, updateVersion } = app.state;
+  const coming = ['available', 'downloading'].includes(updateStage) && updateVersion ? ` → v${updateVersion}` : '';
+  const { label, icon, disabled } = (UPDATE_BUTTON[updateStage] || UPDATE_BUTTON.idle)(updateVersion);
+  return html`<div class="srow top"><div><div class="ttl">Версия приложения</div>
+    <button type="button" class="tlink" title="Что нового" style=${{ marginTop: 2 }} onClick=${app.togglePatchnotes}>${
+      appVersion ? `v${appVersion}` : 'Что нового'}${coming}</button></div>
+    <div class="ctl">${button(label, app.checkUpdate, { icon, disabled })}</div></div>`;
+}
+
+const intoView = (element) => element?.scrollIntoView({ block: 'center' });
+
+export function generalPage(app) {
+  const { destMode, namingTemplate, autostart, platform, highlight } = app.state;
+  const flashed = highlight === 'autostart';
+  return [
+    section({}, card(
+      copyRow(app),
+      destMode !== 'app' && field({ title: 'Имя файла' },
+        textInput({ label: 'Имя файла', value: namingTemplate, onInput: app.onNamingChange }),
+        note('Шаблон: {date} дата, {time} время, {name} имя исходника.', { under: true })),
+      switchRow(app, 'toggleDeleteSource', { title: 'Перемещать исходник в корзину после обработки' }),
+    )),
+    section({}, card(
+      switchRow(app, 'toggleAutostart', {
+        title: osWords(platform).autostart, flash: flashed, rowRef: flashed ? intoView : undefined,
+      }),
+      autostart && switchRow(app, 'toggleAutostartMinimized', { title: 'Запускать свёрнутым' }),
+      platform.contextMenu && switchRow(app, 'toggleExplorer', {
+        title: 'Быстрые действия в Проводнике',
+        text: 'ПКМ по видео/аудио → «Корвел»: транскрибировать или сжать в 480/720/1080p.',
+      }),
+      platform.os === 'macos' && row({
+        title: 'Файл из Finder',
+        text: 'Правой кнопкой по записи → «Открыть в программе» → Korvel, или перетащите файл на значок в Dock: '
+          + 'он уйдёт на расшифровку. Включать ничего не нужно.',
+      }),
+    )),
+    section({}, card(switchRow(app, 'toggleBgAnimated', {
+      title: 'Анимация фона', text: 'Живое северное сияние за окном. Выключите — останется спокойный неподвижный градиент.',
+    }))),
+    section({}, card(
+      versionRow(app),
+      switchRow(app, 'toggleAutoInstall', { title: 'Обновляться автоматически' }),
+    )),
+  ];
+}
+
+// ---- Горячие клавиши -----------------------------------------------------------------------
+
+const ACTIONS = [
+  ['dictate', 'dictation', 'Нажмите или зажмите и говорите — текст встанет туда, где курсор.'],
+  ['capture', 'recording', 'Открывает панель записи экрана. Во время записи — останавливает.'],
+  ['record_sound', 'recording', 'Начинает запись звука. Во время записи — останавливает.'],
+  ['rec_pause', 'recording', 'Ставит запись на паузу и продолжает.'],
+  ['rec_stop', 'recording', 'Останавливает любую запись: созвон, экран или звук.'],
+];
+
+/** The key button of one action; also used by the dictation page. */
+export function comboButton(app, action, combo, style) {
+  const capturing = app.state.dictationCapture === action;
+  const label = capturing ? 'Нажмите комбинацию…' : comboLabel(combo) || 'Не назначена';
+  const look = capturing ? ' cap-on' : combo ? '' : ' none';
+  return html`<button type="button" class=${`combo${look}`} style=${style} aria-label=${`${HOTKEY_TITLES[action]}: ${label}`}
+    onClick=${app.startHotkeyCapture(action)}>${label}</button>`;
+}
+
+export const comboFailure = (app, action) => note(hotkeyFailureText(app.state.dictationFailures[action]), { tone: 'warn' });
+
+function sideButton(app, action, combo) {
+  const factory = app.state.hotkeyDefaults[action];
+  if (factory && !sameCombo(combo, factory)) {
+    return iconButton('i-rotate', `Вернуть ${comboLabel(factory)}`, () => app.resetHotkey(action));
+  }
+  if (combo && action !== 'dictate') return iconButton('i-x', 'Снять клавишу', () => app.unsetHotkey(action));
+  return html`<span></span>`;
+}
+
+function hotkeyRow(app, [action, , hint]) {
+  const { hotkeyBindings, dictationHotkey, dictationOn } = app.state;
+  const combo = action === 'dictate' ? dictationHotkey : hotkeyBindings[action];
+  const asleep = action === 'dictate' && !dictationOn;
+  return html`<div class="srow hk" key=${action}><div><div class="ttl">${HOTKEY_TITLES[action]}</div><p class="dsc">${asleep
+    ? html`Диктовка выключена — клавиша заработает, когда её включите. ${
+      link('Открыть «Диктовку»', () => app.selectSettingsPage('dictation'))}` : hint}</p></div>
+    ${comboButton(app, action, combo)}${sideButton(app, action, combo)}${comboFailure(app, action)}</div>`;
+}
+
+// Fixed keys: [group, [[combinations], text]…]. "mod" is the system's main modifier.
+const WINDOW_KEYS = [
+  ['Расшифровка',
+    [['mod+KeyF'], 'Найти в тексте'],
+    [['Enter', 'shift+Enter'], 'Следующее и предыдущее совпадение'],
+    [['Escape'], 'Закрыть поиск'],
+    [['Enter'], 'Отправить вопрос в AI-чате'],
+    [['shift+Enter'], 'Новая строка в вопросе']],
+  ['Видео',
+    [['KeyS'], 'Разрезать там, где стоит указатель'],
+    [['del'], 'Удалить выбранный кусок или блок дорожки'],
+    [['ArrowLeft', 'ArrowRight'], 'На кадр назад и вперёд'],
+    [['shift+ArrowLeft', 'shift+ArrowRight'], 'На секунду назад и вперёд'],
+    [['mod+KeyZ'], 'Отменить'],
+    [['mod+shift+KeyZ', 'redo'], 'Вернуть'],
+    [['Escape'], 'Снять выделение или выйти из обрезки']],
+  ['Окна записи',
+    [['Enter'], 'Начать запись выбранного'],
+    [['Escape'], 'Закрыть панель или отменить выбор']],
+  ['Везде', [['Escape'], 'Закрыть меню или всплывающее окно']],
+];
+
+const windowCombo = (combo, onMac) => ({
+  del: onMac ? 'Backspace' : 'Delete', redo: onMac ? '' : 'ctrl+KeyY',
+}[combo] ?? combo.replace('mod', onMac ? 'super' : 'ctrl'));
+
+const keyLine = ([combos, text], onMac) => html`<div class="kline" key=${text}><span class="row">${combos
+  .map((combo) => windowCombo(combo, onMac)).filter(Boolean)
+  .map((combo, i) => html`${i > 0 && html`<span class="or">/</span>`}${keyCaps(comboKeys(combo))}`)}</span>
+  <span>${text}</span></div>`;
+
+export function hotkeysPage(app) {
+  const { platform } = app.state;
+  const actions = ACTIONS.filter(([, feature]) => featureOn(feature));
+  return [
+    actions.length > 0 && section({ title: 'Из любой программы', text: osWords(platform).hotkeys },
+      card(actions.map((action) => hotkeyRow(app, action)))),
+    section({ title: 'В окне Korvel', text: 'Эти клавиши не меняются — они те же, что в большинстве редакторов.' },
+      card(WINDOW_KEYS.map(([group, ...lines]) => html`<div class="kgroup" key=${group}><div class="ttl">${group}</div>
+        <div>${lines.map((line) => keyLine(line, platform.os === 'macos'))}</div></div>`))),
+  ];
+}
+
+// ---- Продвинутое ---------------------------------------------------------------------------
+
+export const advancedPage = (app) => [
+  section({}, card(
+    row({
+      title: 'Папка данных', text: 'Здесь лежат config.json, speakers.json, история и файлы журнала.',
+      control: button('Открыть папку', () => app.backend?.openDataDir()),
+    }),
+    switchRow(app, 'toggleTelemetry', { title: 'Отправлять анонимную статистику' }),
+  )),
+  section({}, card(
+    row({
+      title: 'Пройти настройку заново',
+      text: 'Мастер первого запуска с нынешними значениями. Всё, что в нём поменяется, сразу уйдёт в настройки.',
+      control: button('Открыть', app.restartOnboarding, { title: 'Пройти настройку заново' }),
+    }),
+    row({
+      title: 'Сбросить все настройки', text: 'Вернёт значения по умолчанию. Файлы и история не затрагиваются.',
+      control: button('Сбросить', app.resetSettings, { kind: 'xs danger', title: 'Сбросить все настройки' }),
+    }),
+  )),
+];

@@ -1,0 +1,122 @@
+// Choosing a language model: the field of the page and the long list that opens from it.
+import { PICKED_MAX, byVendor } from '../../vals-settings.js';
+import { Icon, html } from '../../util.js';
+import { iconButton, link, textInput } from './parts.js';
+
+const FILTER_FROM = 12;
+const MAX_ROWS = 200;
+const MAX_TAGS = 8;
+
+const names = ({ aiModels }) => aiModels.map((model) => model.id ?? model);
+const bare = (name) => name.replace(/:latest$/, '');
+
+/** Checked models first, then the user's own; empty groups are dropped. */
+function ollamaGroups(models, catalog) {
+  const known = (catalog?.items || []).map(({ id }) => models.find((name) => bare(name) === bare(id))).filter(Boolean);
+  const own = models.filter((name) => !known.includes(name));
+  return [
+    { key: 'known', label: 'Проверенные нами', items: known },
+    { key: 'own', label: 'Уже есть у вас в Ollama', hint: 'Вы поставили их сами — мы их не тестировали', items: own },
+  ].filter((group) => group.items.length);
+}
+
+/** What an open list shows: the tags over it, its groups cut to a drawable number of rows, the note below. */
+export function modelListVals(app, scope) {
+  const { state } = app;
+  const provider = app.aiProviderFor(scope);
+  const all = state.aiModelsFor === provider ? names(state) : [];
+  const query = state.aiModelFilter.trim().toLowerCase();
+  const found = all.filter((name) => name.toLowerCase().includes(query));
+  const vendors = scope === 'cloud' ? byVendor(found) : [];
+  const tagged = vendors.find(({ key }) => key === state.aiModelVendor);
+  const shown = tagged ? tagged.items : found;
+  const groups = scope === 'ollama' ? ollamaGroups(shown, state.ollamaCatalog)
+    : vendors.length > 1 ? (tagged ? [tagged] : vendors) : [{ key: '', items: shown }];
+  let room = MAX_ROWS;
+  return {
+    total: all.length,
+    filterShown: all.length > FILTER_FROM,
+    tags: found.length > FILTER_FROM && vendors.length > 1 ? vendors.slice(0, MAX_TAGS) : [],
+    found: found.length,
+    tag: tagged ? tagged.key : '',
+    groups: groups.map((group) => {
+      const items = group.items.slice(0, room);
+      room -= items.length;
+      return { ...group, items };
+    }).filter((group) => group.items.length),
+    isCut: shown.length > MAX_ROWS,
+    emptyText: state.aiModelsLoading ? 'Загружаю список…'
+      : scope === 'ollama' ? 'В Ollama пока нет ни одной модели — скачайте её командой ollama pull'
+        : 'Список не пришёл. Обновите или впишите название модели вручную',
+  };
+}
+
+const chosenModel = (app, scope) => (scope === 'ollama' ? app.state.ai.ollama?.model
+  : app.aiProvider() === app.cloudProvider() ? app.state.ai.model : '') || '';
+
+function markBox(app, model, picked) {
+  const isOn = picked.includes(model);
+  const full = !isOn && picked.length >= PICKED_MAX;
+  return html`<button type="button" class=${isOn ? 'check on' : 'check'} role="checkbox" aria-checked=${isOn}
+    aria-label=${`Показывать в AI-чате: ${model}`} title=${full ? 'Уже отмечено максимум' : 'Показывать в AI-чате'}
+    style=${full ? { opacity: 0.4 } : undefined} onClick=${() => app.toggleAiPicked(model)}>${Icon('i-check', 13, 2.8)}</button>`;
+}
+
+const tagButton = (label, on, onClick) => html`<button type="button" class=${on ? 'fchip on' : 'fchip'} aria-pressed=${on}
+  style=${{ flex: 'none', height: 28, lineHeight: '26px', padding: '0 11px' }} onClick=${onClick}>${label}</button>`;
+
+/** The content of the open list, built afresh on every render. */
+function modelList(app, scope) {
+  const list = modelListVals(app, scope);
+  const { ai, aiModelFilter } = app.state;
+  const picked = scope === 'cloud' ? app.aiPickedOf(ai, app.cloudProvider()) : null;
+  const chosen = chosenModel(app, scope);
+  const setTag = (key) => app.setState(({ aiModelVendor }) => ({ aiModelVendor: aiModelVendor === key ? '' : key }));
+  const choose = (model) => {
+    app.setAiModel(model, scope);
+    if (scope === 'cloud' && list.groups.length > 1) app.closeAnchored();
+  };
+  const rowOf = (model) => html`<div class=${model === chosen ? 'opt on' : 'opt'} key=${model} style=${{ padding: '4px 10px' }}>${
+    picked && markBox(app, model, picked)}<button type="button" class="grow cut" style=${{ minHeight: 28 }} title=${model}
+      aria-pressed=${model === chosen} onClick=${() => choose(model)}>${model}</button>${model === chosen && Icon('i-check', 14, 2.4)}</div>`;
+  return html`<div class="mlist" style=${{ maxHeight: 'inherit' }}>
+    ${list.filterShown && textInput({
+      label: 'Поиск модели', value: aiModelFilter, placeholder: `Поиск среди ${list.total}`, style: { flex: 'none' },
+      onInput: app.onAiModelFilter,
+    })}
+    ${list.tags.length > 0 && html`<div class="row" style=${{ flex: 'none', gap: 6, padding: '8px 2px 4px', overflow: 'hidden' }}>
+      ${tagButton(`Все ${list.found}`, !list.tag, () => setTag(''))}
+      ${list.tags.map((tag) => tagButton(`${tag.label} ${tag.items.length}`, list.tag === tag.key, () => setTag(tag.key)))}</div>`}
+    <div class="sc">${list.groups.map((group) => html`<div key=${group.key}>${group.label && html`<div class="cap">${group.label}</div>`}
+      ${group.hint && html`<div class="tiny muted" style=${{ padding: '0 10px 4px' }}>${group.hint}</div>`}
+      ${group.items.map(rowOf)}</div>`)}
+      ${!list.groups.length && html`<p class="note" style=${{ padding: '8px 10px' }}>${list.emptyText}</p>`}
+      ${list.isCut && html`<p class="note" style=${{ padding: '8px 10px' }}>Показаны первые ${MAX_ROWS} — уточните поиск</p>`}</div></div>`;
+}
+
+/** The field "Модель" of the local server or of the cloud service being edited. */
+export function modelField(app, scope) {
+  const { ai, aiModelsFor, aiModels, aiModelsLoading, aiModelManual, aiModelDraft, anchorPop } = app.state;
+  const kind = `aiModel:${scope}`;
+  const open = anchorPop?.kind === kind;
+  const asked = aiModelsFor === app.aiProviderFor(scope) && !aiModelsLoading;
+  const chosen = chosenModel(app, scope);
+  if (aiModelManual || (asked && !aiModels.length)) {
+    return html`<div class="path">${textInput({
+      label: 'Название модели', placeholder: 'Название модели', value: aiModelDraft ?? chosen, onInput: app.onAiModelInput,
+      onCommit: () => app.commitAiModel(scope),
+    })}</div>${aiModels.length > 0 && link('Выбрать из списка', () => app.setState({ aiModelManual: false }), { style: { marginTop: 8 } })}`;
+  }
+  const marked = scope === 'cloud' ? app.aiPickedOf(ai, app.cloudProvider()).length : 0;
+  const label = scope === 'ollama' ? chosen || 'Не выбрана' : marked ? `Выбрано ${marked}` : 'Ничего не выбрано';
+  const toggle = (e) => {
+    // The list hangs on the whole field, not on the button inside it.
+    const field = e.currentTarget.parentElement;
+    if (!open) app.loadAiModels(scope);
+    app.openAnchored(kind, { currentTarget: field, stopPropagation: () => e.stopPropagation() }, () => modelList(app, scope));
+  };
+  return html`<div class=${open ? 'field open' : 'field'}><button type="button" class="grow cut" aria-haspopup="dialog"
+      aria-label=${`Модель: ${label}`} aria-expanded=${open} onClick=${toggle}>${label}</button>
+    ${iconButton('i-rotate', 'Обновить список моделей', () => app.loadAiModels(scope, true), { size: 13 })}
+    ${aiModelsLoading ? Icon('i-spinner', 13, 2.4, 'none', 'currentColor', undefined, 'spin') : Icon(open ? 'i-chevup' : 'i-chevd', 13, 2.4)}</div>`;
+}

@@ -1,0 +1,132 @@
+// Pages "Сжатие видео", "Куда отдавать" and "Следить за папкой".
+import { logoFor } from '../../logos.js';
+import { AppMark, html } from '../../util.js';
+import { osWords } from './os-words.js';
+import { button, card, choices, folderField, note, pills, row, section, switchRow, textInput } from './parts.js';
+
+const pickInto = (app, onChange) => () => app.backend?.pickFolder((folder) => (
+  onChange({ type: 'change', target: { value: folder } })));
+
+// ---- Сжатие видео --------------------------------------------------------------------------
+
+// [height, label, value of the home panel, size of an hour]
+const HEIGHTS = [
+  ['480', '480p', '480', '~150 МБ на час видео'],
+  ['720', '720p', '720', '~350 МБ на час видео'],
+  ['1080', '1080p', '1080', '~700 МБ на час видео'],
+  ['2160', '4K', '4k', '~2.5 ГБ на час видео'],
+];
+const CODECS = [['h264', 'H.264'], ['h265', 'H.265'], ['av1', 'AV1']];
+const CODEC_TEXTS = {
+  av1: () => 'Самый маленький файл при том же качестве. Нужен аппаратный кодировщик: NVIDIA RTX 40, AMD RDNA3 или Intel Arc '
+    + 'и новее. Нет такого — сожмём в H.265. Проиграется не везде: старые телефоны и телевизоры AV1 не знают.',
+  h264: () => 'Универсальный, максимальная совместимость.',
+  h265: (hardware) => (hardware
+    ? 'Меньше размер при том же качестве. Для просмотра внутри приложения может понадобиться системный декодер HEVC; при его '
+      + 'отсутствии покажем исходник.'
+    : 'H.265 требует аппаратного энкодера; в режиме CPU будет безопасный H.264.'),
+};
+
+function chooseHeight(app, height) {
+  app.setState({ qualityDef: height, qualityMode: HEIGHTS.find(([key]) => key === height)[2] });
+  app.backend?.setConfig('compression.height', Number(height));
+}
+
+export function compressionPage(app) {
+  const { suffixTemplate, qualityDef, codec, nvenc, platform } = app.state;
+  return [section({}, card(
+    row({
+      title: 'Суффикс имени сжатого файла',
+      control: textInput({
+        label: 'Суффикс имени сжатого файла', value: suffixTemplate, onInput: app.onSuffixChange,
+        style: { width: 240, height: 36, padding: '0 12px' },
+      }),
+    }),
+    row({
+      title: 'Качество на выходе', text: HEIGHTS.find(([key]) => key === qualityDef)?.[3], wide: true,
+      control: pills('Качество на выходе', choices(HEIGHTS, qualityDef, (height) => chooseHeight(app, height))),
+    }),
+    row({
+      title: 'Кодек', text: CODEC_TEXTS[codec](nvenc), wide: true,
+      control: pills('Кодек', choices(CODECS, codec, app.setCodec)),
+    }),
+    switchRow(app, 'toggleNvenc', { title: 'Аппаратное ускорение', text: osWords(platform).hardware }),
+  ))];
+}
+
+// ---- Куда отдавать -------------------------------------------------------------------------
+
+const mark = (app, exe) => (app.state.appIcons[exe] || logoFor(exe)) && AppMark({ icon: app.state.appIcons[exe], exe });
+
+function notionBlock(app) {
+  const { notionSecret, notionSaving, notionKeyPresent, notionKeyError, notionUrl } = app.state;
+  const status = notionKeyError || (notionKeyPresent ? 'Ключ защищён системой' : 'Ключ не сохранён');
+  return [
+    html`<div class="path wrap">${textInput({
+      label: 'Новый ключ интеграции Notion', type: 'password', value: notionSecret, onInput: app.onNotionSecretChange,
+      placeholder: notionKeyPresent ? 'Ключ сохранён. Введите новый для замены' : 'Ключ интеграции (ntn_…)',
+    })}<div class="row" style=${{ gap: 8 }}>
+      ${button(notionSaving ? 'Сохраняем…' : 'Сохранить ключ', () => app.saveNotionKey(),
+        { kind: 'sm', disabled: notionSaving || !notionSecret.trim() })}
+      ${notionKeyPresent && button('Удалить ключ', () => app.saveNotionKey(true), { kind: 'sm quiet', disabled: notionSaving })}
+    </div></div>${note(status, { role: 'status', tone: notionKeyError ? 'bad' : '', under: true })}`,
+    html`<div class="path">${textInput({
+      label: 'Родительская страница Notion', value: notionUrl, placeholder: 'URL родительской страницы',
+      onInput: app.onNotionUrlChange,
+    })}${button('Проверить доступ', () => app.backend?.notionTest(), { kind: 'sm' })}</div>${note(
+      'Интеграция создаётся на странице notion.so/my-integrations. Дайте ей доступ к странице: ⋯ → Connections.', { under: true })}`,
+  ];
+}
+
+function webhookBlock(app) {
+  const { webhookUrl, webhookTesting, webhookTestResult } = app.state;
+  const url = webhookUrl.trim();
+  return html`<div class="path">${textInput({
+    label: 'Адрес вебхука из n8n', value: webhookUrl, placeholder: 'Адрес вебхука из n8n', onInput: app.onWebhookUrlChange,
+  })}${button(webhookTesting ? 'Стучусь…' : 'Проверить', () => app.backend?.webhookTest(url),
+    { kind: 'sm', disabled: !url || webhookTesting, title: 'Проверить вебхук' })}</div>
+    ${note(webhookTestResult, { tone: 'ok', icon: 'i-check', role: 'status', under: true })}`;
+}
+
+export function integrationsPage(app) {
+  const { obsidianOn, obsidianPath, notionOn, webhookOn } = app.state;
+  return [section({},
+    card(switchRow(app, 'toggleObsidian', {
+      title: 'Obsidian', text: 'Класть .md в папку хранилища.', mark: mark(app, 'obsidian.exe'),
+    }, obsidianOn && folderField({
+      label: 'Папка хранилища', value: obsidianPath, placeholder: 'Папка хранилища не выбрана',
+      onChange: app.onObsidianPathChange, onPick: pickInto(app, app.onObsidianPathChange),
+    }))),
+    card(switchRow(app, 'toggleNotion', {
+      title: 'Notion', text: 'Создавать страницу с расшифровкой.', mark: mark(app, 'notion.exe'),
+    }, ...(notionOn ? notionBlock(app) : []))),
+    card(switchRow(app, 'toggleWebhook', {
+      title: 'n8n', text: 'Отдавать расшифровку в сценарий.', mark: mark(app, 'n8n'),
+    }, webhookOn && webhookBlock(app))),
+  )];
+}
+
+// ---- Следить за папкой ---------------------------------------------------------------------
+
+const WATCH_ACTIONS = [['transcribe', 'Только текст'], ['both', 'Текст + сжатие'], ['compress', 'Только сжатие']];
+
+function chooseAction(app, watchAction) {
+  app.setState({ watchAction });
+  app.backend?.setConfig('watch.action', watchAction);
+}
+
+export function watchPage(app) {
+  const { watchOn, watchFolder, watchAction } = app.state;
+  return [section({}, card(
+    switchRow(app, 'toggleWatch', {
+      title: 'Следить за папкой', text: 'Новые видео и аудио в папке будут обрабатываться автоматически.',
+    }, watchOn && folderField({
+      label: 'Папка для слежения', value: watchFolder, placeholder: 'Папка не выбрана',
+      onChange: app.onWatchFolderChange, onPick: pickInto(app, app.onWatchFolderChange),
+    })),
+    row({
+      title: 'Что делать с файлами', wide: true,
+      control: pills('Что делать с файлами', choices(WATCH_ACTIONS, watchAction, (action) => chooseAction(app, action))),
+    }),
+  ))];
+}

@@ -1,0 +1,93 @@
+// The table of settings pages, which of them exist here, and the search over them.
+import { featureOn } from '../../features.js';
+import { capFirst } from '../../vals-format.js';
+
+const GROUPS = [
+  ['main', ''],
+  ['rec', 'ЗАПИСЬ'],
+  ['text', 'ТЕКСТ'],
+  ['ai', 'НЕЙРОНКИ'],
+  ['video', 'ВИДЕО'],
+  ['int', 'ИНТЕГРАЦИИ'],
+  ['sys', 'СИСТЕМА'],
+];
+
+// A page with a feature is shown once that feature is there. The words are what the search looks through.
+const PAGES = [
+  { key: 'general', group: 'main', label: 'Общее', icon: 'i-settings2',
+    words: 'куда класть файл расшифровки имя файла шаблон корзина удалять исходник автозапуск windows свёрнутым '
+      + 'свернутым трей проводник контекстное меню обновления язык интерфейса' },
+  { key: 'hotkeys', group: 'main', label: 'Горячие клавиши', icon: 'i-keyboard',
+    words: 'горячая клавиша горячие клавиши шорткат шорткаты сочетание клавиш комбинация клавиатура хоткей захват '
+      + 'видео записать только звук пауза остановить запись диктовка разрезать отменить поиск ctrl' },
+  { key: 'audio', group: 'rec', label: 'Микрофон и звук', icon: 'i-audio-lines', feature: 'audio',
+    words: 'микрофон выбрать микрофон гарнитура устройство ввода уровень громкость микшер звук компьютера звук шум '
+      + 'шумоподавление шумодав гул кондиционер индикатор плашка значок в трее звуки сигнал звуковые сигналы' },
+  { key: 'calls', group: 'rec', label: 'Созвоны', icon: 'i-videocam', feature: 'calls',
+    words: 'созвоны запись звонков zoom telegram discord ktalk программы для встреч автозапись динамики убрать '
+      + 'программу звук программы' },
+  { key: 'recording', group: 'rec', label: 'Запись экрана', icon: 'i-app-window', feature: 'recording',
+    words: 'запись экрана видео окно приложение ролик качество 4k 1080p 720p 480p записать экран записать приложение '
+      + 'записать область выделенная область папка для роликов видео место на диске пауза камера веб-камера лицо '
+      + 'кружок отсчёт обратный отсчёт' },
+  { key: 'dictation', group: 'rec', label: 'Диктовка', icon: 'i-mic', feature: 'dictation',
+    words: 'диктовка горячая клавиша сочетание вставка текста поле ввода нажатием удержанием' },
+  { key: 'transcription', group: 'text', label: 'Расшифровка', icon: 'i-text',
+    words: 'модель распознавания parakeet gigaam whisper скачать язык распознавания качество текста пунктуация '
+      + 'устройство видеокарта gpu cpu процессор' },
+  { key: 'speakers', group: 'text', label: 'Спикеры', icon: 'i-users',
+    words: 'спикеры голоса узнавание порог чёткость сходство сохранённые голоса имена' },
+  { key: 'prompts', group: 'text', label: 'Конспект', icon: 'i-pencil', feature: 'assistant',
+    words: 'промпт шаблон запроса значок цвет свои промпты редактировать конспект саммари суммаризация вариант '
+      + 'конспекта по умолчанию' },
+  { key: 'chatprompts', group: 'text', label: 'AI-чат', icon: 'i-chat-text', feature: 'assistant',
+    words: 'промпт чата быстрая команда вопрос к записи обработать транскрипт правка текста готовый запрос' },
+  { key: 'models', group: 'ai', label: 'Локальные', icon: 'i-monitor', feature: 'assistant',
+    words: 'нейронка ollama локальная модель скачать модель видеопамять адрес сервера конспект чат' },
+  { key: 'cloud', group: 'ai', label: 'Облачные', icon: 'i-cloud', feature: 'assistant',
+    words: 'облако api ключ polza proxyapi свой адрес шлюз баланс модель чата конспект сервис' },
+  { key: 'compression', group: 'video', label: 'Сжатие видео', icon: 'i-clapper',
+    words: 'сжатие видео кодек h264 h265 качество разрешение суффикс имя файла gpu ускорение' },
+  { key: 'integrations', group: 'int', label: 'Куда отдавать', icon: 'i-upload',
+    words: 'obsidian notion n8n вебхук webhook сценарий автоматизация экспорт папка заметок токен интеграция' },
+  { key: 'watch', group: 'int', label: 'Следить за папкой', icon: 'i-folder-watch',
+    words: 'следить за папкой автоматически обрабатывать новые файлы наблюдение' },
+  { key: 'storage', group: 'sys', label: 'Память', icon: 'i-drive',
+    words: 'память место на диске сколько занято свободно распределение размер папки модели записи созвонов кэш '
+      + 'очистить почистить логи установщики обновлений забился диск' },
+  { key: 'bench', group: 'sys', label: 'Скорость', icon: 'i-gauge',
+    words: 'тест железа скорость замер бенчмарк сколько ждать быстродействие производительность потянет ли машина '
+      + 'час записи модели распознавания' },
+  { key: 'advanced', group: 'sys', label: 'Продвинутое', icon: 'i-flask',
+    words: 'папка данных логи баг-репорт сброс настроек диагностика мастер первого запуска пройти настройку заново '
+      + 'повторить настройку' },
+];
+
+const RECORDING_SYSTEMS = ['macos', 'windows', 'linux'];
+
+export function pagesHere({ os = 'linux', calls } = {}) {
+  const missing = { calls: calls === false, recording: !RECORDING_SYSTEMS.includes(os) };
+  return PAGES.filter((page) => !missing[page.key] && (!page.feature || featureOn(page.feature)));
+}
+
+export const groupPages = (pages) => GROUPS
+  .map(([key, label]) => ({ key, label, items: pages.filter((page) => page.group === key) }))
+  .filter((group) => group.items.length);
+
+const MAX_HINT_WORDS = 4;
+
+function hintOf(page, words) {
+  const group = capFirst(GROUPS.find(([key]) => key === page.group)[1].toLowerCase());
+  const hits = page.label.toLowerCase().includes(words[0]) ? []
+    : page.words.split(' ').filter((token) => words.some((word) => token.includes(word))).slice(0, MAX_HINT_WORDS);
+  return [group, hits.join(', ')].filter(Boolean).join(' · ');
+}
+
+/** Pages whose label or words hold every word of the query; null without a query. */
+export function findPages(query, pages) {
+  const words = String(query || '').trim().toLowerCase().split(/\s+/).filter(Boolean);
+  if (!words.length) return null;
+  return pages
+    .filter((page) => words.every((word) => `${page.label} ${page.words}`.toLowerCase().includes(word)))
+    .map((page) => ({ ...page, hint: hintOf(page, words) }));
+}

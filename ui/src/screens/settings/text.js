@@ -1,0 +1,89 @@
+// Pages "Расшифровка" and "Спикеры".
+import { shortLabelFromEntry } from '../../backend/rows.js';
+import { capFirst } from '../../vals-format.js';
+import { html } from '../../util.js';
+import {
+  button, card, choices, footnote, listField, percentRing, pills, row, section, switchRow, tenSlider,
+} from './parts.js';
+
+// ---- Расшифровка ---------------------------------------------------------------------------
+
+const DEVICES = [['auto', 'Авто'], ['gpu', 'GPU'], ['cpu', 'CPU']];
+const LANGUAGES = [['auto', 'Авто'], ['ru', 'Русский'], ['en', 'English']];
+
+const captionOf = ({ label }) => capFirst(String(label || '').split(' — ').slice(1).join(' — '));
+
+function modelControl(app, entry) {
+  const { modelDownloading, modelDownloadProgress } = app.state;
+  if (modelDownloading === entry.repo) return percentRing(modelDownloadProgress || 0);
+  // One download at a time; the other rows wait for it.
+  if (modelDownloading) return null;
+  const name = shortLabelFromEntry(entry);
+  if (!entry.downloaded) return button('Скачать', () => app.downloadModel(entry.repo), { title: `Скачать ${name}` });
+  if (entry.active) return null;
+  return [
+    button('Сделать активной', () => app.activateModel(entry.repo), { title: `${name}: сделать активной` }),
+    button('Удалить', () => app.backend?.deleteModel(entry.repo), { kind: 'xs quiet', title: `Удалить ${name}` }),
+  ];
+}
+
+function chooseLanguage(app, language) {
+  app.setState({ settingsLang: language, langMode: language, settingsLangOpen: false });
+  app.backend?.setConfig('language', language);
+}
+
+export function transcriptionPage(app) {
+  const { backendModels, device, settingsLang, platform } = app.state;
+  const devices = DEVICES.filter(([key]) => key !== 'gpu' || platform.gpuChoice);
+  return [
+    backendModels.length > 0 && section({}, card(backendModels.map((entry) => row({
+      title: shortLabelFromEntry(entry), text: captionOf(entry), control: modelControl(app, entry),
+      badge: entry.active && entry.downloaded && html`<span class="badge accent">активна</span>`,
+    })))),
+    section({}, card(
+      row({
+        title: 'Устройство',
+        text: 'Авто замерит скорость на первом файле и выберет само. Чтобы замерить заново, выберите «Авто» ещё раз.',
+        control: pills('Устройство', choices(devices, device, app.setDevice)),
+      }),
+      row({
+        title: 'Язык распознавания',
+        control: listField(app, {
+          kind: 'settingsLang', label: 'Язык распознавания', style: { width: 168, height: 36 },
+          value: LANGUAGES.find(([key]) => key === settingsLang)?.[1] || 'Авто',
+        }, () => choices(LANGUAGES, app.state.settingsLang, (language) => chooseLanguage(app, language))),
+      }),
+    )),
+  ];
+}
+
+// ---- Спикеры -------------------------------------------------------------------------------
+
+export function speakersPage(app) {
+  const { diarizeOn, savedOn, clusterThreshold, voiceThreshold } = app.state;
+  return [
+    section({}, card(
+      switchRow(app, 'toggleDiarize', { title: 'Разделять по спикерам' }),
+      diarizeOn && row({
+        title: 'Чёткость разделения', text: 'Выше — жёстче делит (спикеров больше), ниже — склеивает похожие.', wide: true,
+        slider: tenSlider({
+          label: 'Чёткость разделения', value: clusterThreshold, min: 60, max: 90,
+          onInput: app.onClusterThresholdChange, onCommit: app.commitClusterThreshold,
+        }),
+      }),
+    )),
+    section({ title: 'Узнавание голосов' }, card(
+      switchRow(app, 'toggleSaved', {
+        title: 'Узнавать знакомые голоса', text: 'Имена из списка ниже будут подставляться в новых записях автоматически.',
+      }),
+      savedOn && row({
+        title: 'Порог узнавания голоса', wide: true,
+        text: 'Путает людей — поднимите, заводит новые имена вместо знакомых — опустите.',
+        slider: tenSlider({
+          label: 'Порог узнавания голоса', value: voiceThreshold, min: 50, max: 100,
+          onInput: app.onVoiceThresholdChange, onCommit: app.commitVoiceThreshold,
+        }),
+      }),
+    ), footnote('Список узнанных голосов живёт в разделе «Спикеры».')),
+  ];
+}
