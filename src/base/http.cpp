@@ -94,12 +94,13 @@ HttpError error_of(CURLcode code) {
         case CURLE_OPERATION_TIMEDOUT:
             return {HttpProblem::timeout, "сервер не ответил вовремя"};
         case CURLE_PARTIAL_FILE:
+            return {HttpProblem::partial, "соединение оборвалось"};
         case CURLE_GOT_NOTHING:
         case CURLE_RECV_ERROR:
         case CURLE_SEND_ERROR:
         case CURLE_HTTP2:
         case CURLE_HTTP2_STREAM:
-            return {HttpProblem::partial, "соединение оборвалось"};
+            return {HttpProblem::partial, "соединение оборвалось", true};
         case CURLE_PEER_FAILED_VERIFICATION:
         case CURLE_SSL_CONNECT_ERROR:
         case CURLE_SSL_CERTPROBLEM:

@@ -42,6 +42,7 @@ enum class HttpProblem { address, connect, timeout, stalled, partial, security, 
 struct HttpError {
     HttpProblem problem = HttpProblem::other;
     std::string text;  // never holds the address' login, its query or a header
+    bool reset = false;  // the connection was torn down; a body that merely ends too early isn't
 };
 
 // Blocks. Any status is a response; only transfers that didn't come to an end are errors.
