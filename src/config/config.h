@@ -1,0 +1,80 @@
+#pragma once
+
+#include <filesystem>
+#include <functional>
+#include <mutex>
+#include <optional>
+#include <string>
+#include <string_view>
+
+#include "base/files.h"
+#include "base/json.h"
+#include "base/result.h"
+
+// The data folder and the settings: one JSON document, "config.json", whose members are named by dotted keys
+// ("recording.countdown"). Nothing is kept in memory: every read sees the last write of any thread.
+namespace config {
+
+using base::Json;
+using base::Result;
+using base::write_atomic;
+
+std::filesystem::path data_dir();  // not created here; private to the user once it is
+
+// Reading. Missing or unusable settings are an empty object.
+Json load();
+const Json* find(const Json& document, std::string_view key);  // null when absent
+double get_num(const Json& document, std::string_view key, double otherwise = 0);  // true is 1, false is 0
+std::string get_str(const Json& document, std::string_view key, std::string_view otherwise = {});  // trimmed
+bool is_on(const Json& document, std::string_view key, bool otherwise = false);  // a switch: at least 0.5
+
+// Changing: one locked read, edit and save. An unreadable file is an error and stays as it is.
+Result<> change(const std::function<void(Json& document)>& edit);
+void set(Json& document, std::string_view key, Json value);  // makes the objects on the way
+
+// The steps of change, for those who need them one by one. The holder of the lock must not call load or change.
+extern std::mutex CONFIG_LOCK;
+Result<Json> read_json_file(const std::filesystem::path& file);
+Result<> save(const Json& document);
+
+// "config.json" is there but holds no settings (broken or unreadable): whoever tidies settings up at start leaves
+// it alone. Call before anything is saved.
+bool is_damaged();
+
+// First run: the set-up wizard is due and background services wait.
+bool is_first_run(const Json& document);
+bool has_history_files();
+bool has_models();
+void note_ctx_launch();  // started for a context action: never a first run in this process
+bool ctx_launched();
+
+// Secrets lie in the desktop's secret service; the settings hold only this mark.
+inline constexpr const char* KEYCHAIN_MARKER = "keychain:v1";
+Result<> keychain_set(std::string_view account, std::string_view secret);
+void keychain_delete(std::string_view account);
+Result<std::string> read_protected_secret(std::string_view scope, std::string_view marker);
+const Json* notion_settings(const Json& document);       // the object integrations.notion, or null
+Result<std::string> notion_token(const Json& document);  // "" when there is none
+Result<> store_notion_token(std::string_view token);     // "" removes it; hold NOTION_KEY_LOCK
+extern std::mutex NOTION_KEY_LOCK;                        // taken before CONFIG_LOCK
+
+// Commands of the settings pages. They may wait for the secret service or the disk: never on the main thread.
+Json get_config();  // the document without the Notion secret's members
+Result<> set_config_value(const std::string& key, const Json& value);
+Result<> reset_config();
+Json get_settings();  // {clarity, match_threshold, num_speakers}
+Result<> set_setting(const std::string& key, double value);
+Result<bool> set_notion_key(const std::string& key);  // true: a key is stored now
+
+// What settings change at once in parts that stand above. Joined at start; a missing one does nothing.
+struct Hooks {
+    std::function<bool()> has_models;              // a speech model or the speaker models are installed
+    std::function<std::string()> active_asr_repo;  // id of the active speech model, "" when none
+    std::function<void()> drop_pipeline;           // marks the loaded pipeline as stale, drops it when it is free
+    std::function<void(float)> set_speaker_threshold;              // of a loaded pipeline that is free
+    std::function<void(std::optional<int>)> set_speaker_count;     // the same; nothing: automatic
+    std::function<void()> restart_watcher;                         // of the watched folder
+};
+void set_hooks(Hooks hooks);
+
+}  // namespace config

@@ -1,0 +1,98 @@
+#pragma once
+
+#include <cstdint>
+#include <filesystem>
+#include <functional>
+#include <memory>
+#include <mutex>
+#include <optional>
+#include <string>
+#include <string_view>
+#include <vector>
+
+#include "base/json.h"
+#include "base/result.h"
+
+// The history: one JSON file for each record in "transcripts", found by its key (a media path or "dict:<time>").
+// Events about changed records ("history:added" …) are sent by whoever changes them.
+namespace record_files {
+
+using base::Json;
+using base::Result;
+namespace fs = std::filesystem;
+
+fs::path history_dir();            // data folder/transcripts
+fs::path calls_dir();              // data folder/Созвоны: sound of calls and screen recordings
+fs::path transcript_copies_dir();  // data folder/Расшифровки: the program's own Markdown copies
+
+// One line of a transcript.
+struct Utterance {
+    float start = 0;  // seconds
+    float end = 0;
+    std::string text;
+    std::optional<uint32_t> speaker;  // index into the record's names
+};
+Json utterances_json(const std::vector<Utterance>& utterances);  // as records keep them
+
+// New records, and new results for a known key. Members that the entry lacks or holds as null are kept from the
+// stored record where they are the user's or the recorder's (title, ai, video …). created_at becomes now unless the
+// entry brings one: pass the old one when the record shall keep its place. The answer is the record as written.
+Result<Json> upsert_history_entry(Json entry);
+
+// Edits the stored record as one locked step, so that nobody's change is lost. edit answers whether the record is to
+// be written. Nothing when no record has the key. created_at picks one of several records with the same key.
+Result<std::optional<Json>> modify_history_entry(std::string_view key, const std::function<bool(Json& record)>& edit,
+                                                 std::optional<uint64_t> created_at = std::nullopt);
+
+std::optional<Json> load_transcript(std::string_view key);    // the record with the key
+std::optional<Json> read_entry_cached(std::string_view key);  // the same, up to 59 s old for outside changes
+
+bool same_file_path(std::string_view a, std::string_view b);  // of record keys
+fs::path words_path(std::string_view key);                    // of the record's word times
+
+// Everything that reads and rewrites record files by itself holds this lock meanwhile; the functions above and the
+// commands take it themselves.
+extern std::mutex HISTORY_LOCK;
+Result<> write_history_file(const fs::path& file, const Json& record);  // under the lock
+std::optional<Json> read_json_or_none(const fs::path& file);
+void forget_record(const fs::path& file);  // after a record file was removed, under the lock
+
+// The index: what lists and searches need of every record. Unchanged files are never read again.
+struct Entry {
+    std::string file;  // name of the record file
+    uint64_t size = 0;
+    uint64_t modified_ns = 0;
+    uint64_t created_at = 0;
+    std::string key;
+    std::string search;  // lower case
+};
+using Entries = std::shared_ptr<const std::vector<Entry>>;  // newest first, never null
+Entries build_history_index(const fs::path& folder);        // under the lock
+fs::path index_path(const fs::path& folder);
+
+// The record with the key, through the index, under the lock: an exact match wins over an equal path, then the
+// newest wins. Null when there is none.
+const Entry* find_entry(const Entries& entries, std::string_view key,
+                        std::optional<uint64_t> created_at = std::nullopt);
+
+// A recording that the editor, the export and the plug-ins work on.
+struct RecordFiles {
+    fs::path source;        // the video
+    fs::path work;          // sound file beside which the record's side files lie; may not exist
+    std::string name;       // for the user
+    bool imported = false;  // a media file of the user's, not a recording of the program
+};
+Result<RecordFiles> resolve_record(const std::string& path);
+bool in_calls_folder(const fs::path& path);  // a "….wav" directly in the calls folder
+std::string display_stem(const fs::path& path);
+
+// Files that belong to a video, existing or not: separate tracks, camera, cleaned microphone in the hidden folder
+// ".korvel" beside it, then the places of older recordings.
+std::vector<fs::path> companion_files(const fs::path& video);
+
+// Commands of the history menu. what is "video" or "export:<n>".
+Json history_files(const std::string& key);
+Result<> history_open(const std::string& key, const std::string& what);
+Result<> history_reveal(const std::string& key, const std::string& what);  // may wait: on the pool
+
+}  // namespace record_files

@@ -1,0 +1,41 @@
+#pragma once
+
+#include <cstdint>
+#include <filesystem>
+#include <functional>
+#include <string>
+#include <string_view>
+#include <vector>
+
+#include "base/json.h"
+#include "base/result.h"
+
+// The folders that the storage page shows: their sizes, opening and emptying them.
+namespace storage {
+
+using base::Json;
+using base::Result;
+
+struct Area {
+    std::string id;
+    std::filesystem::path folder;
+};
+std::vector<Area> areas();
+bool is_clearable(std::string_view id);  // the program can make the content again
+
+struct DirSize {
+    uint64_t bytes = 0;
+    uint64_t files = 0;
+    bool truncated = false;  // the time ran out
+};
+DirSize dir_size(const std::filesystem::path& folder);
+
+// Commands. The scan answers at once and sends "storage:area" for each folder, then "storage:done"; emit is called
+// on a thread of the pool. Clearing may take long: never on the main thread.
+using Emit = std::function<void(std::string event, Json payload)>;
+Json storage_quick();
+Result<> storage_scan(Emit emit);
+Result<uint64_t> storage_clear(const std::string& id);  // bytes freed
+Result<> storage_open(const std::string& id);
+
+}  // namespace storage

@@ -1,0 +1,48 @@
+#pragma once
+
+#include <cstdint>
+#include <functional>
+#include <optional>
+#include <string>
+#include <vector>
+
+#include "base/json.h"
+#include "base/result.h"
+#include "record_files/record_files.h"
+
+// The operations on the history that commands and recorders call. Each takes the history lock itself.
+namespace store {
+
+using base::Json;
+using base::Result;
+
+std::vector<Json> history_rows();  // the newest records, at most 400
+
+// Lists for the pages, as ready JSON text (Reply::json): records go out as they are stored, without being parsed.
+struct HistoryCursor {
+    uint64_t created_at = 0;
+    std::string file;
+};
+// {"createdAt": 1, "file": "…"} or [1, "…"]; an error for anything else.
+Result<HistoryCursor> read_cursor(const Json& value);
+std::string history_list();                                              // [record, …]
+std::string history_page(const std::optional<HistoryCursor>& before);   // {"items", "nextCursor", "total"}
+std::string history_search(const std::string& query);                   // {"items", "matches"}
+uint64_t history_total();
+
+// A record is addressed by key and, when given, created_at. Without it the newest one is meant.
+using When = std::optional<uint64_t>;
+
+// Renders the Markdown copies of a changed record anew (sinks); its error is the text for the user.
+using CopyWriter = std::function<Result<>(const Json& record)>;
+Result<> update_saved_transcript(const std::string& key, When created_at,
+                                 const std::vector<record_files::Utterance>& utterances,
+                                 const std::vector<std::string>& names, std::optional<int64_t> num_speakers,
+                                 const CopyWriter& write_copies);
+Result<std::string> rename_history(const std::string& key, When created_at, const std::string& title);
+
+// With its word times and our own Markdown copy; the video and its companions go to the trash when asked.
+// False when no record matched.
+Result<bool> delete_history_entry(const std::string& key, When created_at, bool with_video);
+
+}  // namespace store
