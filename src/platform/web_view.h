@@ -47,6 +47,12 @@ struct PageService {
 };
 void set_page_service(PageService service);  // before the first window
 
+// The page API's own calls (dialogs, opener, window dragging and questions) reach PageService::call like any other,
+// as "plugin:<part>|<command>", so that the window's permission list is asked first: "plugin:dialog|open",
+// "plugin:opener|open_url", "plugin:window|start_dragging". This carries them out. False: there is no such call and
+// the reply is untouched. Main thread.
+bool run_page_api(PageCall& call);
+
 // From any thread, never waits; in the order of sending. Without a label to all windows.
 void emit(std::string event, base::Json payload, std::optional<std::string> label = std::nullopt);
 void set_event_tap(std::function<void(const std::string& event, const base::Json& payload,
