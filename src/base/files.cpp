@@ -86,8 +86,12 @@ Result<> write_all(int fd, std::string_view bytes) {
 Result<> write_atomic(const fs::path& target, std::string_view bytes, int mode) {
     fs::path folder = target.has_parent_path() ? target.parent_path() : fs::path(".");
     if (auto made = make_private_folder(folder); !made) return made;
-    fs::path temporary = folder / ("." + unique_temp_name());
-    Fd fd(::open(temporary.c_str(), O_WRONLY | O_CREAT | O_EXCL | O_CLOEXEC, mode));
+    fs::path temporary;
+    Fd fd;
+    do {  // a crashed process with our number may have left files behind
+        temporary = folder / ("." + unique_temp_name());
+        fd.reset(::open(temporary.c_str(), O_WRONLY | O_CREAT | O_EXCL | O_CLOEXEC, mode));
+    } while (!fd && errno == EEXIST);
     if (!fd) return fail_text(system_error_text(errno));
     ScopeGuard remove([&] { ::unlink(temporary.c_str()); });
     if (auto written = write_all(fd.get(), bytes); !written) return written;
