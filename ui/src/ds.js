@@ -322,7 +322,7 @@ export function pickBtn(text = 'Выбрать', onClick, { icon, iconOnly, on, 
 }
 
 /** The one slider: the style sheet draws its track from the filled share. */
-function range({ min = 0, max = 100, step = 1, value, disabled, label: name, onInput, onCommit }) {
+export function range({ min = 0, max = 100, step = 1, value, disabled, label: name, onInput, onCommit }) {
   const filled = max > min && Number.isFinite(Number(value))
     ? Math.round(((Math.min(max, Math.max(min, Number(value))) - min) / (max - min)) * 100) : 0;
   return html`<input type="range" class="ui-range" min=${min} max=${max} step=${step} value=${value} disabled=${disabled}
