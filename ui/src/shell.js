@@ -175,7 +175,7 @@ export function renderPatchnotes(app, v) {
     ? html`<div class="row" style="gap:16px">${tab('Что нового', v.isNewsTab, app.selectNewsTab)}${
       tab('Планы', !v.isNewsTab, app.selectPlansTab)}</div>`
     : html`<h2 class="mtitle">Что нового</h2>`}${closeButton(app.togglePatchnotes)}</div>
-  <div class="mbody" tabindex="0">${v.isNewsTab ? v.patchnotes.map((entry) => html`<article class="note" key=${entry.version}>
+  <div class="mbody" tabindex="0">${v.isNewsTab ? v.patchnotes.map((entry) => html`<article class="release" key=${entry.version}>
     <div class="row" style="gap:10px;align-items:baseline"><b>${entry.version}</b><span>${entry.date}</span></div>
     <p>${nbsp(entry.text)}</p>${entry.showDivider && html`<hr class="hr" />`}</article>`)
     : v.plans.map((plan) => html`<div class="plan" key=${plan.key}><span class="grow">${nbsp(plan.text)}</span>
