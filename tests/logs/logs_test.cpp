@@ -1,0 +1,72 @@
+#include "logs/logs.h"
+
+#include <thread>
+#include <vector>
+
+#include "base/log.h"
+#include "support/temp_home.h"
+
+namespace {
+
+TEST(MaskSecrets, ReplacesOnlyValuesAfterMarkers) {
+    const std::pair<const char*, const char*> cases[] = {
+        {"api_key=abcdefgh&monkey=abcdefghij token=1234567 {\"token\":\"abcdefgh\"}",
+         "api_key=***&monkey=abcdefghij token=1234567 {\"token\":\"***\"}"},
+        {"Authorization: Bearer abcdefgh12\nBearer  abcdefgh12\n", "Authorization: Bearer ***\nBearer  abcdefgh12\n"},
+        {"ключtoken=abcdefgh key=\"abcdefgh\"", "ключtoken=abcdefgh key=\"abcdefgh\""},
+        {"sk-12345678 и secret_12345678, ntn_12345678; eyJ12345678", "sk-*** и secret_***, ntn_***; eyJ***"},
+        {"token=парольё\xC2\xA0дальше", "token=***\xC2\xA0дальше"},
+        {"", ""},
+        {"token=", "token="},
+    };
+    for (auto [text, masked] : cases) EXPECT_EQ(logs::mask_secrets(text), masked);
+}
+
+class Log : public TempHome {
+protected:
+    Log() { logs::start(home / "logs"); }
+    std::filesystem::path file = home / "logs/app.log";
+    std::filesystem::path older = home / "logs/app.old.log";
+};
+
+TEST_F(Log, LinesAreDatedMaskedAndWhole) {
+    logs::write_line("INFO", "проверка: token=abcdefghij");
+    base::log_warn("вторая {}", 2);
+    EXPECT_THAT(read(file), testing::MatchesRegex("[0-9]{4}-[0-9]{2}-[0-9]{2} [0-9]{2}:[0-9]{2}:[0-9]{2}Z \\[INFO\\] "
+                                                  "проверка: token=\\*\\*\\*\n.*Z \\[WARN\\] вторая 2\n"));
+
+    std::filesystem::remove_all(home / "logs");
+    std::vector<std::jthread> writers;
+    for (int i = 0; i < 4; ++i)
+        writers.emplace_back([] {
+            for (int line = 0; line < 50; ++line) logs::write_line("INFO", std::string(200, 'x'));
+        });
+    writers.clear();
+    std::string text = read(file);
+    EXPECT_EQ(std::count(text.begin(), text.end(), '\n'), 200);
+    EXPECT_EQ(text.size() % 200, 0u);  // all lines are equally long
+}
+
+TEST_F(Log, RotatesAboveTheLimit) {
+    write(file, std::string(2'000'000, 'a'));
+    logs::write_line("INFO", "ещё сюда");
+    EXPECT_FALSE(std::filesystem::exists(older));
+    logs::write_line("INFO", "уже в новый");
+    EXPECT_GT(std::filesystem::file_size(older), 2'000'000u);
+    EXPECT_THAT(read(file), testing::EndsWith("Z [INFO] уже в новый\n"));
+}
+
+TEST_F(Log, TailStartsWithAWholeLineAndIsMasked) {
+    EXPECT_EQ(logs::read_tail(), "");
+    std::string old_line = "строка token=abcdefghij конец\n";
+    std::string old_text;
+    while (old_text.size() < 100'000) old_text += old_line;
+    write(older, old_text);
+    write(file, "последняя\n");
+    std::string tail = logs::read_tail();
+    EXPECT_LE(tail.size(), 64'000u);
+    EXPECT_THAT(tail, testing::StartsWith("строка token=*** конец\n"));
+    EXPECT_THAT(tail, testing::EndsWith("конец\nпоследняя\n"));
+}
+
+}  // namespace
