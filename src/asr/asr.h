@@ -1,0 +1,68 @@
+#pragma once
+
+#include <atomic>
+#include <functional>
+#include <memory>
+#include <optional>
+#include <span>
+#include <string>
+#include <string_view>
+#include <vector>
+
+#include "asr/session.h"
+#include "base/result.h"
+#include "base/threads.h"
+
+// Speech becomes timed words: one engine interface before four families of models.
+//
+//   auto engine = asr::load_engine(models::active_asr_repo(), language, accelerate);
+//   auto words = (*engine)->transcribe_with_progress(samples, on_progress, cancel);
+namespace asr {
+
+// A recognised word; times are seconds from the first sample.
+struct AsrSegment {
+    std::string text;
+    float start = 0;
+    float end = 0;
+    bool operator==(const AsrSegment&) const = default;
+};
+using Segments = std::vector<AsrSegment>;
+
+// All words so far and the part that is done (0 to 1), on the caller's thread; false ends the work.
+using AsrProgress = std::function<bool(const Segments& so_far, float done)>;
+
+// Samples are mono, 16,000 a second. One call at a time. Destroying the engine frees the model.
+class AsrEngine {
+public:
+    virtual ~AsrEngine() = default;
+
+    // Ends with the cancelled error when the callback answers false, and soon after the flag is set.
+    virtual base::Result<Segments> transcribe_with_progress(std::span<const float> samples,
+                                                            const AsrProgress& progress,
+                                                            const base::CancelFlag& cancel = {}) = 0;
+    base::Result<Segments> transcribe(std::span<const float> samples) {
+        return transcribe_with_progress(samples, [](const Segments&, float) { return true; });
+    }
+
+    // How many pieces of a long recording are recognised together. Words and callbacks keep their order.
+    int pieces_at_once = 1;
+};
+
+// Checks the model's files and loads them. The kind of engine follows from the id; the language ("ru", "auto")
+// matters to Whisper only. Errors are for the user.
+base::Result<std::unique_ptr<AsrEngine>> load_engine(std::string_view repo, std::string_view language,
+                                                     bool accelerate);
+
+// What the settings want for live recognition.
+struct ModelChoice {
+    std::string repo;
+    std::string language;
+    bool accelerate = false;
+};
+ModelChoice current_model_choice();
+extern std::atomic<int32_t> selected_device;  // number of the accelerator, as the settings' measurement chose it
+
+// A feature graph that ships with the program: in "resources" beside the program or above it.
+std::optional<fs::path> find_preprocessor(std::string_view name);
+
+}  // namespace asr

@@ -1,0 +1,50 @@
+#pragma once
+
+#include <cstdint>
+#include <functional>
+#include <memory>
+#include <optional>
+#include <string>
+#include <vector>
+
+#include "asr/asr.h"
+#include "base/json.h"
+#include "base/result.h"
+
+// The list of speech models as the user sees it, and how fast each of them is on this machine.
+namespace bench {
+
+using Emit = std::function<void(std::string event, base::Json payload)>;  // to all windows
+
+struct ModelRow {
+    std::string repo;
+    std::string label;
+    bool downloaded = false;
+    bool active = false;
+    uint32_t size_mb = 0;  // 0: unknown
+    std::string vendor;    // "sber", "nvidia", "openai" or ""
+};
+std::vector<ModelRow> model_catalog();
+base::Json row_json(const ModelRow& row);
+
+std::string hardware_id();
+std::optional<std::string> cpu_brand();
+
+// Commands of the settings page.
+base::Result<> bench_run(std::vector<std::string> repos, Emit emit);  // returns at once, then "bench:…" events
+void bench_cancel();
+base::Json bench_status();
+
+// Half a minute of speech, 16,000 samples a second; empty when the file is missing or damaged.
+const std::vector<float>& test_clip();
+
+// The model in use, loaded for a measurement.
+struct SelectedEngine {
+    std::string repo;
+    std::string language;
+    std::unique_ptr<asr::AsrEngine> engine;
+    bool accelerate = false;
+};
+base::Result<SelectedEngine> load_selected_engine(bool accelerate);
+
+}  // namespace bench

@@ -1,0 +1,52 @@
+#pragma once
+
+#include <chrono>
+#include <functional>
+#include <memory>
+#include <optional>
+#include <string>
+#include <vector>
+
+#include "asr/asr.h"
+
+// Short phrases are recognised while the user speaks. One thread holds the model, keeps it between phrases and lets
+// it go when it wasn't needed for a while.
+namespace live_asr {
+
+using LoadEngine = std::function<base::Result<std::unique_ptr<asr::AsrEngine>>(const std::string& repo,
+                                                                               const std::string& language,
+                                                                               bool accelerate)>;
+
+// From settings; how long an unused model stays.
+std::chrono::seconds idle_limit();
+
+// What tests replace.
+struct Parts {
+    LoadEngine load = [](const std::string& repo, const std::string& language, bool accelerate) {
+        return asr::load_engine(repo, language, accelerate);
+    };
+    std::function<std::chrono::milliseconds()> idle = idle_limit;
+    std::chrono::milliseconds answer_limit = std::chrono::seconds(60);
+};
+
+// May be used from any thread. Destroying it ends the thread after the request in work.
+class LiveAsr {
+public:
+    explicit LiveAsr(Parts parts = {});
+    ~LiveAsr();
+    LiveAsr(const LiveAsr&) = delete;
+
+    // Waits for the words, at most a minute; meanwhile the caller's tick runs every 50 ms.
+    base::Result<asr::Segments> transcribe(std::vector<float> samples, const std::function<void()>& tick = {});
+    void unload();  // frees the model after the requests before it; doesn't wait
+
+    bool busy() const;
+    float real_time_factor() const;                 // recognition time for a second of sound, 0 before the first
+    std::optional<std::string> engine_key() const;  // "model|language|device" of the loaded model
+
+private:
+    struct State;
+    std::shared_ptr<State> state_;
+};
+
+}  // namespace live_asr

@@ -1,0 +1,14 @@
+#pragma once
+
+#include <memory>
+#include <string_view>
+
+#include "asr/asr.h"
+
+namespace whisper_onnx {
+
+// The Whisper engine from the files of one model folder.
+base::Result<std::unique_ptr<asr::AsrEngine>> load(const asr::fs::path& folder, std::string_view language,
+                                                   bool accelerate);
+
+}  // namespace whisper_onnx
