@@ -1,6 +1,6 @@
 // What the back end reports by itself, event by event. A handler reads the payload and changes the state
 // in one update, computed from the state of that moment.
-import { failedRow, liveLinePatch, chunkWords, matchesJobKey, sameSource } from './rows.js';
+import { failedRow, liveLinePatch, chunkWords, matchesJobKey } from './rows.js';
 import { errorText } from './format.js';
 
 const STAGE_LABELS = {
@@ -82,7 +82,8 @@ const recordEvents = {
     this.onHistoryAdded(record);
   },
   'history:removed'({ key }) {
-    this.app.setState((state) => ({ jobs: state.jobs.filter((row) => !sameSource(row, { file: key })) }));
+    // The user may be reading it: the screen must not stay without its record.
+    this.app.setState((state) => this.app.removeJobState(state, key));
   },
   'history:error'({ message }) {
     this.app.addError(errorText(message) || 'История не сохранилась');
