@@ -219,13 +219,6 @@ export const history = {
     this._historySearchTimer = setTimeout(() => this.backend.searchHistory(query), SEARCH_DELAY_MS);
   },
 
-  toggleHistoryFilterTranscribe() {
-    this.setState((state) => ({ historyFilterTranscribe: !state.historyFilterTranscribe }));
-  },
-  toggleHistoryFilterCompress() {
-    this.setState((state) => ({ historyFilterCompress: !state.historyFilterCompress }));
-  },
-
   copyDictation(text) {
     return this.copyText(text, 'Текст скопирован');
   },
@@ -338,7 +331,7 @@ export const history = {
 
   async redoActiveJobWithModel(model) {
     const row = this.activeJob();
-    this.setState({ modelMode: model, openPop: null });
+    this.setState({ openPop: null });
     if (!row || !this.backend) return;
     await this.releaseEdits(row);
     await this.backend.regenerateWithModel(row, model);

@@ -43,16 +43,16 @@ export const monitors = {
     }
   },
 
+  /** Both levels come many times a second; they share one drawing. */
   onMicLevel(level) {
-    this.setState((state) => {
-      const heard = level > HEARD_LEVEL;
-      if (!heard && level === state.onbMicLevel) return null;
-      return { onbMicLevel: level, ...(heard ? { onbMicHeard: true, micLastHeard: Date.now() } : {}) };
-    });
+    const heard = level > HEARD_LEVEL ? { onbMicHeard: true, micLastHeard: Date.now() } : {};
+    this.patchQuietly({ onbMicLevel: level, ...heard });
+    this.drawSoon();
   },
 
   onSysLevel(level) {
-    if (level !== this.state.sysLevel) this.setState({ sysLevel: level });
+    this.patchQuietly({ sysLevel: level });
+    this.drawSoon();
   },
 
   /** The lists of the other pages only need to know the devices, not their level. */

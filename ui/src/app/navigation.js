@@ -1,7 +1,5 @@
-// Which screen is open, where "back" leads, window buttons and the tips of the title bar and the rail.
+// Which screen is open, where "back" leads, and the window's buttons.
 import { nativeInvoke } from '../util.js';
-
-const hoverSetter = (name) => function setHover() { this.setHoverBtn(name); };
 
 export const navigation = {
   goHome() { this.setState({ screen: 'home' }); },
@@ -74,7 +72,7 @@ export const navigation = {
     this.setState(({ settingsBackTo: back, activeJobId, jobs }) => {
       const screen = typeof back === 'string' ? back : back?.screen;
       // The record may have got a new id, or gone, while the settings were open.
-      const jobId = jobs.some((row) => row.id === back?.jobId) ? back.jobId : activeJobId;
+      const jobId = [back?.jobId, activeJobId].find((id) => jobs.some((row) => row.id === id)) ?? null;
       const lost = !screen || (screen === 'job' && jobId === null);
       return { settingsBackTo: null, ...(lost ? { screen: 'home' } : { screen, activeJobId: jobId }) };
     });
@@ -96,9 +94,9 @@ export const navigation = {
       models: () => {
         this.backend?.loadOllamaCatalog();
         if (this.aiProvider() === 'ollama') this.wakeOllama();
-        this.refreshAiBalance();
         this.refreshAiFit();
       },
+      cloud: () => this.refreshAiBalance(),
       storage: () => this.openStorage(),
     };
     if (Object.hasOwn(loads, page)) loads[page]();
@@ -109,15 +107,4 @@ export const navigation = {
   windowMinimize() { return nativeInvoke('window_minimize'); },
   windowToggleMaximize() { return nativeInvoke('window_toggle_maximize'); },
   windowClose() { return nativeInvoke('window_close'); },
-
-  setHoverNav(name) { this.setState({ hoverNav: name }); },
-  clearHoverNav() { this.setState({ hoverNav: null }); },
-  setHoverBtn(name) { this.setState({ hoverBtn: name }); },
-  clearHoverBtn() { this.setState({ hoverBtn: null }); },
-  onHoverHeaderVersion: hoverSetter('headerver'),
-  onHoverHeaderBug: hoverSetter('headerbug'),
-  onHoverHeaderMin: hoverSetter('headermin'),
-  onHoverHeaderMax: hoverSetter('headermax'),
-  onHoverHeaderClose: hoverSetter('headerclose'),
-  onHoverUpdateVersion: hoverSetter('patchver'),
 };

@@ -37,13 +37,9 @@ export const popups = {
     e?.stopPropagation?.();
   },
 
-  stopClickPropagation(e) {
-    e?.stopPropagation?.();
-  },
-
   closePops() {
     const rest = {
-      openPop: null, anchorPop: null, settingsLangOpen: false, navDropdownOpen: false,
+      openPop: null, anchorPop: null, navDropdownOpen: false,
       selectedLineIdx: null, speakerEditName: null,
     };
     // Most clicks close nothing; those must not cost a render.
@@ -65,11 +61,6 @@ export const popups = {
   toggleNavDropdown(e) {
     this.stop(e);
     this.setState((state) => ({ navDropdownOpen: !state.navDropdownOpen }));
-  },
-
-  toggleSettingsLangPop(e) {
-    this.stop(e);
-    this.setState((state) => ({ settingsLangOpen: !state.settingsLangOpen }));
   },
 
   setPop(flag, open) {

@@ -42,8 +42,6 @@ const folderField = (field, write) => function change(e) {
 const thresholdInput = (field) => function input(e) { this.setState({ [field]: Number(e.target.value) }); };
 const thresholdCommit = (field, key) => function commit() { this.backend?.setSetting(key, this.state[field]); };
 
-const flag = (field, value) => function set() { this.setState({ [field]: value }); };
-
 export const settings = {
   toggleAutostartMinimized: configToggle('autostartMinimized', 'ui.start_minimized', true),
   toggleBgAnimated: configToggle('bgAnimated', 'ui.background_animation', true),
@@ -135,10 +133,6 @@ export const settings = {
   commitClusterThreshold: thresholdCommit('clusterThreshold', 'clarity'),
   onVoiceThresholdChange: thresholdInput('voiceThreshold'),
   commitVoiceThreshold: thresholdCommit('voiceThreshold', 'match_threshold'),
-  onClusterHoverEnter: flag('hoverCluster', true),
-  onClusterHoverLeave: flag('hoverCluster', false),
-  onVoiceHoverEnter: flag('hoverVoice', true),
-  onVoiceHoverLeave: flag('hoverVoice', false),
 
   mixerInput(channel) {
     return (e) => this.setState({ [channel === 'mic' ? 'mixerMic' : 'mixerSys']: Number(e.target.value) || 0 });
@@ -245,9 +239,6 @@ export const settings = {
     return this.setRecConfig(`recording.${name}`, on);
   },
   toggleRecCountdown: recordingToggle('countdown', true),
-  toggleRecRegionInstant: recordingToggle('region_instant', true),
-  toggleRecSystemAudio: recordingToggle('system_audio', true),
-  toggleRecMic: recordingToggle('mic', true),
   toggleRecOpenEditor: recordingToggle('open_editor', true),
   toggleRecOneFile: recordingToggle('one_file', false),
 

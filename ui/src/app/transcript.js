@@ -138,7 +138,7 @@ export const transcript = {
   selectQuoteLineExclusive(index) {
     this.setState((state) => ({
       selectedLineIdx: state.selectedLineIdx === index ? null : index,
-      openPop: null, settingsLangOpen: false, navDropdownOpen: false,
+      openPop: null, navDropdownOpen: false,
     }));
   },
 
@@ -473,11 +473,6 @@ export const transcript = {
 
   parseDurToSec(text) {
     return labelSeconds(text) || (this.backend ? 0 : SAMPLE_DURATION);
-  },
-  parseTimeToSec: labelSeconds,
-  fmtTime(seconds) {
-    const total = Math.max(0, Math.floor(seconds || 0));
-    return `${Math.floor(total / 60)}:${String(total % 60).padStart(2, '0')}`;
   },
 
   /** A record's length in seconds; 0 when nobody knows it. */

@@ -1,5 +1,6 @@
 // The first-run wizard: its way from step to step, the downloads and the end.
 import { errorText } from '../backend/format.js';
+import { featureOn } from '../features.js';
 
 const OPTIONAL = { dict: 'dictation.enabled', calls: 'calls.enabled', ai: 'ai.enabled' };
 const ALREADY_RUNS = 'Загрузка уже идёт';
@@ -147,9 +148,7 @@ export const wizard = {
     if (!backend) return;
     backend.refreshComponentStatus();
     backend.refreshModels();
-    backend.loadDictation();
-    backend.loadCalls();
-    backend.loadAi();
+    backend.loadStatuses();
   },
 
   async onbFinishThen(page) {
@@ -172,6 +171,6 @@ export const wizard = {
       onbCallAppsTried: false, onbCallRule: '', onbDlStarted: false, onbDlParts: {}, onbPermsSkipped: false,
     }));
     this.loadHardware();
-    this.backend?.loadOllamaCatalog();
+    if (featureOn('assistant')) this.backend?.loadOllamaCatalog();
   },
 };

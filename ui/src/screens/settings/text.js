@@ -28,7 +28,7 @@ function modelControl(app, entry) {
 }
 
 function chooseLanguage(app, language) {
-  app.setState({ settingsLang: language, langMode: language, settingsLangOpen: false });
+  app.setState({ settingsLang: language, langMode: language });
   app.backend?.setConfig('language', language);
 }
 

@@ -1,0 +1,161 @@
+// What the user does around the records: runs of the language model, keys, lists, notices, calls, first run.
+import assert from 'node:assert/strict';
+import test, { after, before } from 'node:test';
+import { openPage } from './app-page.mjs';
+
+const RECORD = {
+  key: '/m/a.mp4', file: '/m/a.mp4', created_at: 1766700000, names: ['Анна'], duration_sec: 60,
+  utterances: [{ start: 0, end: 5, text: 'раз', speaker: 0 }, { start: 5, end: 9, text: 'два', speaker: 0 }],
+};
+const CALL_APPS = [{ exe: 'zoom', title: 'Zoom', rule: 'audio', on: true }, { exe: 'cpthost', title: 'Zoom', rule: 'ask', on: true }];
+
+let tools;
+let page;
+const errors = () => tools.problems.filter((text) => !text.includes('404'));
+const commands = (name) => page.evaluate((wanted) => fake.named(wanted), name);
+
+before(async () => {
+  tools = await openPage({
+    history_page: { items: [RECORD], total: 1, nextCursor: null },
+    ai_config: {
+      enabled: true, provider: 'polza', model: 'a/b', keys: [{ provider: 'polza', present: true }], presets: [],
+      prompts: [{ id: 'summary', title: 'Кратко' }], prompt_overrides: [{ id: 'key', hidden: true }], default_prompt: 'summary',
+    },
+    calls_status: { enabled: true, known_apps: CALL_APPS },
+    dictation_status: { enabled: true, hotkey: 'ctrl+shift+space', hotkeys: {}, failures: {} },
+  });
+  page = tools.page;
+  // Asked for here, whether or not these parts are shown by now.
+  await page.evaluate(() => Promise.all([app.backend.loadAi(), app.backend.loadCalls(), app.backend.loadDictation()]));
+  await page.waitForFunction(() => app.state.jobs.length && app.state.ai && app.state.callsKnownApps.length);
+});
+
+after(() => tools.close());
+
+test('an answer belongs to the run that asked for it', async () => {
+  await page.evaluate(() => {
+    app.openHistoryJob(app.state.jobs[0].id)();
+    app.aiStreamRef.current = document.createElement('div');
+  });
+  await page.evaluate(() => app.startAi('summary'));
+  await page.waitForFunction(() => fake.named('ai_summarize').length === 1);
+  const [{ gen, key }] = await commands('ai_summarize');
+  assert.equal(key, RECORD.key);
+
+  // A second request neither starts nor disturbs the first.
+  await page.evaluate(() => app.startAi('summary'));
+  assert.equal((await commands('ai_summarize')).length, 1);
+
+  const shown = await page.evaluate(({ gen: run, key: record }) => {
+    const delta = { key: record, kind: 'summary', gen: run };
+    fake.emit('ai:delta', { ...delta, reasoning: 'хм' });
+    fake.emit('ai:delta', { ...delta, text: '**Итог**' });
+    fake.emit('ai:delta', { ...delta, gen: run - 1, text: ' чужое' });
+    return app.aiStreamRef.current.textContent;
+  }, { gen, key });
+  assert.equal(shown, 'Итог');
+  assert.deepEqual(await page.evaluate(() => app.state.aiSteps.map((step) => step.label)), ['Размышляет', 'Пишет конспект']);
+
+  await page.evaluate(() => app.cancelAi());
+  await page.evaluate(({ gen: run, key: record }) => fake.emit('ai:done', { gen: run, key: record, kind: 'summary', ok: true, text: 'поздно' }), { gen, key });
+  assert.deepEqual(await page.evaluate(() => [app.activeJob().ai, app.state.aiLastRun.status]), [null, 'cancelled']);
+
+  await page.evaluate(() => app.startAi('summary'));
+  await page.waitForFunction(() => fake.named('ai_summarize').length === 2);
+  await page.evaluate((record) => fake.emit('ai:done', { gen: app._aiGen, key: record, kind: 'summary', ok: true, text: 'готово', createdAt: 5 }), key);
+  assert.deepEqual(await page.evaluate(() => [app.activeJob().ai.summary.text, app.state.aiRunning]), ['готово', false]);
+});
+
+test('an edit by the model waits for the user and never overwrites newer text', async () => {
+  const edited = () => page.evaluate((key) => {
+    const texts = app.activeJob().transcript.map((line) => ({ text: `${line.text}.` }));
+    fake.emit('ai:done', { gen: app._aiGen, key, kind: 'edit', ok: true, changed: 2, total: 2, utterances: texts });
+  }, RECORD.key);
+  const texts = () => page.evaluate(() => app.activeJob().transcript.map((line) => line.text));
+  const ask = () => page.evaluate(() => app.aiEditTranscript('поставь точки'));
+
+  await ask();
+  await edited();
+  assert.deepEqual(await texts(), ['раз', 'два']);
+  await page.evaluate(() => app.applyAiEdit());
+  assert.deepEqual(await texts(), ['раз.', 'два.']);
+  await page.evaluate(() => app.undoAiEdit());
+  assert.deepEqual(await texts(), ['раз', 'два']);
+
+  await ask();
+  await edited();
+  await page.evaluate(() => app.updateLineText(app.activeJob().id, 0, 'моё'));
+  await page.evaluate(() => app.applyAiEdit());
+  assert.deepEqual(await texts(), ['моё', 'два']);
+});
+
+test('a hot key is caught, refused or given up', async () => {
+  const capture = (action) => page.evaluate((name) => app.startHotkeyCapture(name)(), action);
+  const bound = () => commands('set_hotkey').then((calls) => calls.at(-1));
+  await capture('capture');
+  await page.keyboard.press('Shift+Z');
+  await page.getByText('Нужен Ctrl, Alt или Super').waitFor();
+  await page.keyboard.press('Control+Shift+Space');
+  await page.getByText('Это сочетание уже стоит на «Диктовка»').waitFor();
+  await page.keyboard.press('Pause');
+  assert.deepEqual(await bound(), { which: 'capture', combo: 'Pause' });
+  await capture('rec_stop');
+  await page.keyboard.press('Escape');
+  assert.equal(await page.evaluate(() => app.state.dictationCapture), null);
+  await page.evaluate(() => app.unsetHotkey('capture'));
+  assert.deepEqual(await bound(), { which: 'capture', combo: 'none' });
+});
+
+test('an opened list closes the others, and Escape the list before the window behind it', async () => {
+  const state = () => page.evaluate(() => ['onbMicPop', 'aiSvcPop', 'openPop', 'aiSetupOpen'].map((name) => app.state[name]));
+  await page.evaluate(() => {
+    app.toggleFlagPop('onbMicPop')();
+    app.toggleFlagPop('aiSvcPop')();
+    app.setState({ openPop: 'model', aiSetupOpen: true });
+  });
+  assert.deepEqual(await state(), [false, true, 'model', true]);
+  await page.keyboard.press('Escape');
+  assert.deepEqual(await state(), [false, true, null, true]);
+  await page.keyboard.press('Escape');
+  await page.evaluate(() => app.closePops());
+  assert.deepEqual(await state(), [false, false, null, false]);
+});
+
+test('at most three notices stand, the newest ones', async () => {
+  await page.evaluate(() => ['раз', 'два', 'три', 'четыре'].forEach((text) => app.addInfo(text)));
+  assert.deepEqual(await page.evaluate(() => app.state.toasts.map((toast) => toast.text)), ['два', 'три', 'четыре']);
+});
+
+test('a removed call program comes back with its old rules', async () => {
+  const rules = () => page.evaluate(() => Object.fromEntries(app.state.callsKnownApps.map(({ exe, rule }) => [exe, rule])));
+  await page.evaluate(() => app.removeCallApp(['zoom', 'cpthost']));
+  assert.deepEqual(await rules(), {});
+  await page.getByRole('button', { name: 'Вернуть', exact: true }).click();
+  assert.deepEqual(await rules(), { zoom: 'audio', cpthost: 'ask' });
+  assert.deepEqual(await commands('set_call_rule'), [{ exes: ['zoom'], rule: 'audio' }, { exes: ['cpthost'], rule: 'ask' }]);
+});
+
+test('hidden prompts stay hidden when another one is saved', async () => {
+  await page.evaluate(() => app.newPrompt());
+  await page.evaluate(() => app.savePrompt());
+  assert.deepEqual(await page.evaluate(() => Object.keys(app.state.aiPromptErrors)), ['title', 'body']);
+  await page.evaluate(() => {
+    app.onPromptField('title')({ target: { value: ' Свой ' } });
+    app.onPromptField('body')({ target: { value: 'Перескажи' } });
+  });
+  await page.evaluate(() => app.savePrompt());
+  const [{ prompts }] = await commands('ai_prompts_save');
+  assert.deepEqual(prompts.map(({ id, title, hidden }) => title || [id, hidden]), [['key', true], 'Свой']);
+});
+
+test('back from the settings never leads to a record that is gone', async () => {
+  await page.evaluate(() => app.openHistoryJob(app.state.jobs[0].id)());
+  await page.evaluate(() => app.goSettingsPage('general'));
+  await page.evaluate(() => app.goBackFromSettings());
+  assert.equal(await page.evaluate(() => app.state.screen), 'job');
+  await page.evaluate(() => app.goSettingsPage('general'));
+  await page.evaluate(() => fake.emit('history:removed', { key: '/m/a.mp4' }));
+  await page.evaluate(() => app.goBackFromSettings());
+  assert.deepEqual(await page.evaluate(() => [app.state.screen, app.state.activeJobId]), ['home', null]);
+  assert.deepEqual(errors(), []);
+});
