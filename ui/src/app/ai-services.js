@@ -351,7 +351,8 @@ export const aiServices = {
   /** A first choice for a new service; a list the user has marked is never touched. */
   autoPickModels(provider, models) {
     const { ai } = this.state;
-    if (this.aiPickedOf(ai, provider).length) return;
+    const isLocal = (ai?.presets || []).some((preset) => preset.id === provider && preset.local);
+    if (isLocal || this.aiPickedOf(ai, provider).length) return;
     const names = models.map((model) => model.id ?? model);
     const found = AUTO_PICKS.map(([vendor, preferred]) => pickLatest(names, vendor, preferred)).filter(Boolean);
     if (!found.length) return;
