@@ -14,6 +14,7 @@ std::string repair_utf8(std::string_view text);  // bad bytes become U+FFFD
 std::string_view trim(std::string_view text);  // Unicode white space at both ends
 bool is_blank(std::string_view text);
 std::string lower(std::string_view text);  // full Unicode lower-casing, independent of the locale
+std::string upper(std::string_view text);  // the same way; one character may become two
 std::string lower_ascii(std::string_view text);
 
 size_t char_count(std::string_view text);
