@@ -1,0 +1,129 @@
+#include <algorithm>
+#include <cmath>
+
+#include "base/numbers.h"
+#include "base/text.h"
+#include "config/config.h"
+#include "config/hooks.h"
+
+namespace config {
+
+namespace {
+
+constexpr double kFastThreshold = 0.3;
+constexpr double kMatchThreshold = 0.75;
+
+template <class Hook, class... Args>
+void call(const Hook& hook, Args... args) {
+    if (hook) hook(args...);
+}
+
+bool is_key(std::string_view key) {
+    constexpr std::string_view kAllowed = "abcdefghijklmnopqrstuvwxyzABCDEFGHIJKLMNOPQRSTUVWXYZ0123456789_-";
+    return key.size() <= 128 && std::ranges::all_of(base::split(key, "."), [&](std::string_view name) {
+        return !name.empty() && name.find_first_not_of(kAllowed) == std::string_view::npos;
+    });
+}
+
+// Secrets, and the objects around them, which would replace them.
+bool is_protected(std::string_view key) {
+    return key == "ai" || key == "ai.keys" || key == "integrations" || key == "integrations.notion" ||
+           key.starts_with("ai.keys.") || key.starts_with("integrations.notion.token");
+}
+
+bool changes_model(std::string_view key) {
+    return key == "model.device" || key == "model.asr_model" || key == "model.asr_quantization";
+}
+
+Result<> store(std::string_view key, const Json& value) {
+    return change([&](Json& document) { set(document, key, value); });
+}
+
+Result<> set_clarity(double percent) {
+    double threshold = std::clamp(1 - percent / 100, 0.05, 0.5);
+    auto saved = store("diarization.fast_threshold", std::round(threshold * 100) / 100);
+    if (saved) call(hooks()->set_speaker_threshold, static_cast<float>(threshold));
+    return saved;
+}
+
+Result<> set_speaker_count(double value) {
+    int count = std::clamp(base::saturate<int>(value), 0, 32);
+    auto saved = store("diarization.num_speakers", count);
+    if (saved) call(hooks()->set_speaker_count, count > 0 ? std::optional(count) : std::nullopt);
+    return saved;
+}
+
+}  // namespace
+
+Json get_config() {
+    std::lock_guard lock(NOTION_KEY_LOCK);
+    Json document = load();
+    bool unprotected = false;
+    if (!get_str(document, "integrations.notion.token").empty()) {
+        auto token = notion_token(document);
+        unprotected = !token || !store_notion_token(*token);
+        document = load();
+    }
+    bool present = !get_str(document, "integrations.notion.token_protected").empty() ||
+                   !get_str(document, "integrations.notion.token").empty();
+    if (notion_settings(document)) {
+        Json& notion = document["integrations"]["notion"];
+        for (const char* name : {"token", "token_protected", "token_scope"}) notion.erase(name);
+        notion["token_present"] = present;
+    }
+    if (unprotected)
+        set(document, "integrations.notion.token_error", "Не удалось защитить ключ Notion. Сохраните его заново.");
+    return document;
+}
+
+Result<> set_config_value(const std::string& key, const Json& value) {
+    if (!is_key(key)) return base::fail("некорректный ключ настройки");
+    if (is_protected(key)) return base::fail("ключ сохраняется отдельной командой");
+    auto current = hooks();
+    // With the automatic choice the device is measured anew.
+    std::string measured;
+    if (key == "model.device" && value == "auto" && current->active_asr_repo) measured = current->active_asr_repo();
+
+    auto saved = change([&](Json& document) {
+        set(document, key, value);
+        const Json* benchmarks = find(document, "model.auto_benchmarks");
+        if (!measured.empty() && benchmarks && benchmarks->is_object())
+            document["model"]["auto_benchmarks"].erase(measured);
+    });
+    if (!saved) return saved;
+    if (changes_model(key)) call(current->drop_pipeline);
+    if (key == "diarization.fast_threshold" && value.is_number())
+        call(current->set_speaker_threshold, value.get<float>());
+    return {};
+}
+
+Result<> reset_config() {
+    Json document;
+    set(document, "onboarding.completed", is_on(load(), "onboarding.completed"));
+    {
+        std::lock_guard lock(CONFIG_LOCK);
+        if (auto saved = save(document); !saved) return saved;
+    }
+    call(hooks()->drop_pipeline);
+    call(hooks()->restart_watcher);
+    return {};
+}
+
+Json get_settings() {
+    Json document = load();
+    double clarity = std::round((1 - get_num(document, "diarization.fast_threshold", kFastThreshold)) * 100);
+    double match = std::round(get_num(document, "speakers.match_threshold", kMatchThreshold) * 100);
+    return {{"clarity", static_cast<int>(std::clamp(clarity, 60.0, 90.0))},
+            {"match_threshold", base::saturate<int>(match)},
+            {"num_speakers", base::saturate<int>(get_num(document, "diarization.num_speakers"))}};
+}
+
+Result<> set_setting(const std::string& key, double value) {
+    if (!std::isfinite(value)) return base::fail("значение настройки должно быть конечным числом");
+    if (key == "clarity") return set_clarity(value);
+    if (key == "num_speakers") return set_speaker_count(value);
+    if (key == "match_threshold") return store("speakers.match_threshold", value / 100);
+    return base::fail("неизвестная настройка {}", key);
+}
+
+}  // namespace config

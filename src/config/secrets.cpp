@@ -1,0 +1,84 @@
+#include <unistd.h>
+
+#include <atomic>
+#include <chrono>
+
+#include "base/text.h"
+#include "config/config.h"
+#include "platform/identity.h"
+#include "platform/secrets.h"
+
+namespace config {
+
+std::mutex NOTION_KEY_LOCK;
+
+namespace {
+
+constexpr const char* kUnreadable = "сохранённый ключ не читается на этом компьютере — введите его заново";
+constexpr size_t kLongestKey = 8192;
+
+// Every stored token gets a new account: the settings never name one that is missing or half replaced.
+std::string new_notion_scope() {
+    static std::atomic<uint64_t> counter{0};
+    auto now = std::chrono::system_clock::now().time_since_epoch();
+    return fmt::format("notion:{}:{}:{}", std::chrono::duration_cast<std::chrono::nanoseconds>(now).count(), ::getpid(),
+                       counter++);
+}
+
+}  // namespace
+
+Result<> keychain_set(std::string_view account, std::string_view secret) {
+    return platform::set_secret(platform::kApplicationId, account, secret);
+}
+
+void keychain_delete(std::string_view account) {
+    (void)platform::delete_secret(platform::kApplicationId, account);  // an orphan that nothing names does no harm
+}
+
+Result<std::string> read_protected_secret(std::string_view scope, std::string_view marker) {
+    if (base::trim(marker) != KEYCHAIN_MARKER) return base::fail_text(kUnreadable);
+    auto secret = platform::read_secret(platform::kApplicationId, scope);
+    if (!secret || !*secret) return base::fail_text(kUnreadable);
+    if (!base::is_utf8(**secret)) return base::fail("сохранённый ключ повреждён");
+    return std::move(**secret);
+}
+
+const Json* notion_settings(const Json& document) {
+    const Json* settings = find(document, "integrations.notion");
+    return settings && settings->is_object() ? settings : nullptr;
+}
+
+Result<std::string> notion_token(const Json& document) {
+    std::string marker = get_str(document, "integrations.notion.token_protected");
+    if (marker.empty()) return get_str(document, "integrations.notion.token");
+    return read_protected_secret(get_str(document, "integrations.notion.token_scope", "notion"), marker);
+}
+
+Result<> store_notion_token(std::string_view token) {
+    std::string scope = token.empty() ? "" : new_notion_scope();
+    if (!token.empty())
+        if (auto stored = keychain_set(scope, token); !stored)
+            return base::fail("связка ключей не приняла ключ: {}", stored.error().text);
+
+    std::string old_scope;
+    auto saved = change([&](Json& document) {
+        old_scope = get_str(document, "integrations.notion.token_scope");
+        set(document, "integrations.notion.token_protected", token.empty() ? "" : KEYCHAIN_MARKER);
+        set(document, "integrations.notion.token_scope", scope);
+        document["integrations"]["notion"].erase("token");
+    });
+    const std::string& unused = saved ? old_scope : scope;
+    if (!unused.empty()) keychain_delete(unused);
+    return saved;
+}
+
+Result<bool> set_notion_key(const std::string& key) {
+    std::string_view token = base::trim(key);
+    if (token.size() > kLongestKey || token.find_first_of("\r\n") != std::string_view::npos)
+        return base::fail("некорректный ключ Notion");
+    std::lock_guard lock(NOTION_KEY_LOCK);
+    if (auto stored = store_notion_token(token); !stored) return base::pass(stored);
+    return !token.empty();
+}
+
+}  // namespace config
