@@ -27,6 +27,8 @@ int major_version(const fs::path& converter);  // asked once for each converter;
 // The option that reads a filter graph from a file: it was renamed in version 7.
 std::string filter_script_option(const fs::path& converter);
 
+bool has_encoder(const fs::path& converter, std::string_view encoder);
+
 // Arguments of the hardware H.264 encoder, or nothing. Found out once.
 const std::vector<std::string>& hw_encoder_args();
 

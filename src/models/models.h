@@ -108,6 +108,8 @@ base::Result<> verify_model_file(const fs::path& file);
 
 // The tool to run: the pinned copy in "bin" after its check, or the packaged one where the build has no pin.
 base::Result<fs::path> resolve_tool(std::string_view name);
+std::optional<fs::path> packaged_tool(std::string_view name);  // of the system, on the search path
+std::optional<fs::path> portable_ffmpeg();                     // in tools/ffmpeg/bin beside or above the program
 bool ffmpeg_installed();
 std::optional<fs::path> ytdlp_path();
 
@@ -128,7 +130,7 @@ using Fetched = std::expected<T, DownloadError>;
 // One file over HTTPS into its place: streamed beside it, length and digest checked, then renamed. Up to three
 // tries. On failure the old file stays. An empty digest means unchecked.
 Fetched<> download_verified(const std::string& url, const fs::path& destination, std::string_view sha256,
-                            const PieceCallback& on_piece = {});
+                            const PieceCallback& on_piece = {}, int mode = 0666);
 
 // All of what is asked for and missing, one after another; ends with "models:done".
 base::Result<> download_all(const Emit& emit, ComponentMask wanted);

@@ -1,0 +1,128 @@
+#include <algorithm>
+
+#include "base/numbers.h"
+#include "base/process.h"
+#include "base/text.h"
+#include "base/time.h"
+#include "ffmpeg/ffmpeg.h"
+#include "ffmpeg/outputs.h"
+
+namespace ffmpeg {
+
+namespace {
+
+// Asks the gate and tells the reporter, once for each change.
+class Hold {
+public:
+    explicit Hold(const FfmpegControl& control) : control_(control) {}
+
+    bool active() const { return reason_.has_value(); }
+    void ask() {
+        auto reason = control_.gate ? control_.gate() : std::nullopt;
+        if (reason == reason_) return;
+        if (control_.on_status) control_.on_status({reason.has_value(), reason.value_or("")});
+        reason_ = std::move(reason);
+    }
+
+private:
+    const FfmpegControl& control_;
+    std::optional<std::string> reason_;
+};
+
+// The converter's progress: lines "key=value", a block ends with "progress=".
+class ProgressReader {
+public:
+    explicit ProgressReader(const ProgressCallback& report) : report_(report) {}
+
+    void add(std::string_view bytes) {
+        text_ += bytes;
+        size_t start = 0;
+        for (size_t end; (end = text_.find('\n', start)) != std::string::npos; start = end + 1)
+            take_line(std::string_view(text_).substr(start, end - start));
+        text_.erase(0, start);
+    }
+
+private:
+    void take_line(std::string_view line) {
+        size_t equals = line.find('=');
+        if (equals == std::string_view::npos) return;
+        std::string_view key = line.substr(0, equals), value = base::trim(line.substr(equals + 1));
+        if (value.starts_with('+')) value.remove_prefix(1);
+        auto number = base::parse_int<uint64_t>(value);  // "N/A" and negative times change nothing
+        if (key == "frame") frames_ = number.value_or(frames_);
+        if (key == "out_time_us") time_us_ = number.value_or(time_us_);
+        if (key == "progress" && report_) report_(frames_, time_us_);
+    }
+
+    const ProgressCallback& report_;
+    std::string text_;
+    uint64_t frames_ = 0, time_us_ = 0;
+};
+
+// Only the end of what may be endless.
+class Tail {
+public:
+    void add(std::string_view bytes) {
+        text_ += bytes;
+        if (text_.size() > 2 * kBytes) text_.erase(0, text_.size() - kBytes);
+    }
+    std::string text() const {
+        std::string valid = base::repair_utf8(text_);
+        return std::string(base::trim(base::last_chars(valid, kCharacters)));
+    }
+
+private:
+    static constexpr size_t kCharacters = 2000, kBytes = 4 * kCharacters;
+    std::string text_;
+};
+
+}  // namespace
+
+bool watch_status_loop(const FfmpegControl& control) {
+    Hold hold(control);
+    while (!control.cancel.is_set()) {
+        hold.ask();
+        if (!hold.active()) return true;
+        base::sleep_ms(kWatchEvery.count());
+    }
+    return false;
+}
+
+FfmpegOutcome run_with_progress(const fs::path& converter, const fs::path& folder,
+                                const std::vector<std::string>& arguments, const FfmpegControl& control,
+                                const ProgressCallback& on_progress) {
+    if (!watch_status_loop(control)) return {FfmpegOutcome::cancelled, ""};
+    base::ProcessOptions options;
+    options.program = converter;
+    options.arguments = {"-hide_banner", "-nostdin", "-v", "error", "-y", "-progress", "pipe:1", "-nostats"};
+    options.arguments.insert(options.arguments.end(), arguments.begin(), arguments.end());
+    options.folder = folder;
+    options.output = options.errors = base::Stream::pipe;
+    options.niceness = kNiceness;
+    auto child = base::Process::start(options);  // killed and reaped however this function ends
+    if (!child)
+        return {FfmpegOutcome::not_started,
+                fmt::format("Не найден FFmpeg — без него выгрузка не работает. ({})", child.error().text)};
+
+    ProgressReader progress(on_progress);
+    Tail errors;
+    Outputs outputs(*child, [&](std::string_view bytes) { progress.add(bytes); },
+                    [&](std::string_view bytes) { errors.add(bytes); });
+    Hold hold(control);
+    int64_t asked_at = base::steady_millis();
+    std::optional<base::ExitStatus> status;
+    while (!status && !control.cancel.is_set()) {
+        status = outputs.step();
+        if (status || base::steady_millis() - asked_at < kWatchEvery.count()) continue;
+        asked_at = base::steady_millis();
+        bool held = hold.active();
+        hold.ask();
+        if (hold.active() && !held) child->pause();
+        if (!hold.active() && held) child->resume();
+    }
+    if (control.cancel.is_set()) return {FfmpegOutcome::cancelled, ""};
+    if (status->ok()) return {FfmpegOutcome::finished, ""};
+    return {FfmpegOutcome::failed, fmt::format("{}: {}", status->text(), errors.text())};
+}
+
+}  // namespace ffmpeg

@@ -1,0 +1,85 @@
+#include <algorithm>
+#include <bit>
+#include <cstring>
+#include <new>
+#include <stdexcept>
+#include <utility>
+
+#include "base/files.h"
+#include "base/process.h"
+#include "base/text.h"
+#include "ffmpeg/ffmpeg.h"
+#include "ffmpeg/outputs.h"
+
+namespace ffmpeg {
+
+namespace {
+
+static_assert(std::endian::native == std::endian::little, "the converter's samples are taken as they come");
+
+// Puts samples together from pieces of any length.
+class SampleStream {
+public:
+    void add(std::string_view bytes) {
+        while (!carry_.empty() && !bytes.empty()) {
+            carry_ += bytes.front();
+            bytes.remove_prefix(1);
+            if (carry_.size() == sizeof(float)) append(std::exchange(carry_, {}));
+        }
+        size_t whole = bytes.size() / sizeof(float) * sizeof(float);
+        append(bytes.substr(0, whole));
+        carry_ += bytes.substr(whole);
+    }
+    bool complete() const { return carry_.empty(); }
+    std::vector<float> take() { return std::move(samples_); }
+
+private:
+    void append(std::string_view bytes) {
+        size_t before = samples_.size();
+        samples_.resize(before + bytes.size() / sizeof(float));
+        std::memcpy(samples_.data() + before, bytes.data(), bytes.size());
+    }
+
+    std::vector<float> samples_;
+    std::string carry_;  // the beginning of a sample
+};
+
+}  // namespace
+
+base::Result<std::vector<float>> decode_f32_16k(const fs::path& media, const base::CancelFlag& cancel) {
+    if (cancel.is_set()) return base::fail_cancelled();
+    auto converter = ffmpeg_path();
+    if (!converter) return base::pass(converter);
+    base::ProcessOptions options;
+    options.program = *converter;
+    options.arguments = {"-v", "error", "-i", media.native(), "-vn", "-ac", "1", "-ar", "16000", "-f", "f32le", "pipe:1"};
+    options.output = options.errors = base::Stream::pipe;
+    options.niceness = kNiceness;
+    auto child = base::Process::start(options);  // killed and reaped however this function ends
+    if (!child) return base::pass(child);
+
+    constexpr size_t kept_characters = 400;
+    SampleStream samples;
+    std::string errors;  // only the beginning: a damaged file has something to say about every frame
+    Outputs outputs(*child, [&](std::string_view bytes) { samples.add(bytes); },
+                    [&](std::string_view bytes) {
+                        errors += bytes.substr(0, std::max(errors.size(), kept_characters * 4) - errors.size());
+                    });
+    std::optional<base::ExitStatus> status;
+    try {
+        while (!status && !cancel.is_set()) status = outputs.step();
+    } catch (const std::bad_alloc&) {
+        return base::fail("недостаточно памяти для декодирования аудио");
+    } catch (const std::length_error&) {
+        return base::fail("недостаточно памяти для декодирования аудио");
+    }
+
+    if (cancel.is_set()) return base::fail_cancelled();
+    if (!status->ok())
+        return base::fail("ffmpeg упал ({}): {}", status->text(),
+                          base::first_chars(base::repair_utf8(errors), kept_characters));
+    if (!samples.complete()) return base::fail("ffmpeg вернул повреждённый f32le-поток");
+    return samples.take();
+}
+
+}  // namespace ffmpeg

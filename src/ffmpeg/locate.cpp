@@ -1,0 +1,95 @@
+#include <map>
+#include <mutex>
+
+#include "base/files.h"
+#include "base/numbers.h"
+#include "base/process.h"
+#include "base/text.h"
+#include "ffmpeg/ffmpeg.h"
+#include "models/models.h"
+
+namespace ffmpeg {
+
+namespace {
+
+std::string output_of(const fs::path& program, std::vector<std::string> arguments) {
+    base::ProcessOptions options;
+    options.program = program;
+    options.arguments = std::move(arguments);
+    auto result = base::run_process(options, {}, {.time = std::chrono::seconds(30)});
+    return result ? base::repair_utf8(result->output) : "";
+}
+
+int parse_major_version(std::string_view text) {
+    constexpr std::string_view start = "ffmpeg version ";
+    if (!text.starts_with(start)) return 0;
+    text.remove_prefix(start.size());
+    if (text.starts_with("N-")) return INT32_MAX;  // a snapshot of the newest
+    if (text.starts_with('n')) text.remove_prefix(1);
+    return base::parse_int<int>(text.substr(0, text.find_first_not_of("0123456789"))).value_or(0);
+}
+
+std::optional<fs::path> ffprobe_beside(const fs::path& converter) {
+    fs::path probe = converter.parent_path() / "ffprobe";
+    auto own = models::resolve_tool("ffmpeg");
+    if (own && *own == converter) {
+        auto checked = models::resolve_tool("ffprobe");
+        return checked ? std::optional(*checked) : std::nullopt;
+    }
+    return base::is_regular_file(probe) ? std::optional(probe) : std::nullopt;
+}
+
+}  // namespace
+
+base::Result<fs::path> ffmpeg_path() {
+    // Where the build pins no tools, one beside the program comes before the packaged one.
+    if (!models::build_pins().tools.empty())
+        if (auto own = models::resolve_tool("ffmpeg")) return own;
+    if (auto portable = models::portable_ffmpeg()) return *portable;
+    if (auto packaged = models::packaged_tool("ffmpeg")) return *packaged;
+    return base::fail("ffmpeg не найден (ни data_dir/bin, ни tools/ffmpeg/bin, ни PATH)");
+}
+
+base::Result<fs::path> find_in_path(std::string_view name) {
+    if (auto found = models::packaged_tool(name)) return *found;
+    return base::fail("{} не найден в PATH", name);
+}
+
+int major_version(const fs::path& converter) {
+    static std::mutex mutex;
+    static std::map<fs::path, int> known;
+    std::lock_guard lock(mutex);
+    auto [entry, is_new] = known.try_emplace(converter, 0);
+    if (is_new) entry->second = parse_major_version(output_of(converter, {"-version"}));
+    return entry->second;
+}
+
+std::string filter_script_option(const fs::path& converter) {
+    return major_version(converter) >= 7 ? "-/filter_complex" : "-filter_complex_script";
+}
+
+bool has_encoder(const fs::path& converter, std::string_view encoder) {
+    return output_of(converter, {"-hide_banner", "-encoders"}).contains(encoder);
+}
+
+const std::vector<std::string>& hw_encoder_args() {
+    static const std::vector<std::string> arguments = [] {
+        auto converter = ffmpeg_path();
+        if (!converter || !has_encoder(*converter, "h264_videotoolbox")) return std::vector<std::string>{};
+        return std::vector<std::string>{"-c:v", "h264_videotoolbox", "-q:v", "55", "-g", "60"};
+    }();
+    return arguments;
+}
+
+std::optional<double> ffprobe_duration(const fs::path& media) {
+    auto converter = ffmpeg_path();
+    if (!converter) return std::nullopt;
+    auto probe = ffprobe_beside(*converter);
+    if (!probe) return std::nullopt;
+    std::string text = output_of(*probe, {"-v", "error", "-show_entries", "format=duration", "-of",
+                                          "default=noprint_wrappers=1:nokey=1", media.native()});
+    auto seconds = base::parse_number(base::trim(text));
+    return seconds && *seconds > 0 ? seconds : std::nullopt;
+}
+
+}  // namespace ffmpeg

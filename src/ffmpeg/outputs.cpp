@@ -1,0 +1,45 @@
+#include "ffmpeg/outputs.h"
+
+#include <fcntl.h>
+#include <poll.h>
+#include <unistd.h>
+
+#include <cerrno>
+
+namespace ffmpeg {
+
+namespace {
+constexpr int kPipeSize = 1 << 20;  // fewer switches between the two programs than with the usual 64 KiB
+}
+
+Outputs::Outputs(base::Process& child, Take output, Take errors)
+    : child_(child),
+      ends_{End{child.output_fd(), std::move(output), true}, End{child.errors_fd(), std::move(errors), true}},
+      block_(kPipeSize) {
+    ::fcntl(child.output_fd(), F_SETPIPE_SZ, kPipeSize);
+}
+
+bool Outputs::read(std::chrono::milliseconds wait) {
+    pollfd watched[2];
+    for (size_t i = 0; i < 2; ++i) watched[i] = {ends_[i].open ? ends_[i].fd : -1, POLLIN, 0};
+    if (::poll(watched, 2, static_cast<int>(wait.count())) <= 0) return false;
+    for (size_t i = 0; i < 2; ++i) {
+        if (watched[i].revents == 0) continue;
+        ssize_t count = ::read(ends_[i].fd, block_.data(), block_.size());
+        if (count > 0) ends_[i].take({block_.data(), static_cast<size_t>(count)});
+        if (count == 0 || (count < 0 && errno != EINTR)) ends_[i].open = false;
+    }
+    return true;
+}
+
+std::optional<base::ExitStatus> Outputs::step() {
+    using std::chrono::milliseconds;
+    if (open() && read(kWatchEvery)) return std::nullopt;
+    // Somebody whom the child started may keep the pipes open; what the child wrote itself is there by its end.
+    auto status = child_.wait_for(open() ? milliseconds(0) : kWatchEvery);
+    while (status && open() && read(milliseconds(0))) {
+    }
+    return status;
+}
+
+}  // namespace ffmpeg

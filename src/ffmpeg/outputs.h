@@ -1,0 +1,42 @@
+#pragma once
+
+#include <array>
+#include <chrono>
+#include <functional>
+#include <optional>
+#include <string_view>
+#include <vector>
+
+#include "base/process.h"
+
+namespace ffmpeg {
+
+// Conversions give way to the windows, to recordings and to recognition.
+inline constexpr int kNiceness = 10;
+inline constexpr std::chrono::milliseconds kWatchEvery{250};  // for cancelling and holding
+
+// Both outputs of a running child, read on one thread so that neither can fill up and stop it.
+class Outputs {
+public:
+    using Take = std::function<void(std::string_view)>;
+
+    Outputs(base::Process& child, Take output, Take errors);
+
+    // Reads what comes, or waits a while for it. The status once the child has ended and everything is read.
+    std::optional<base::ExitStatus> step();
+
+private:
+    struct End {
+        int fd;
+        Take take;
+        bool open;
+    };
+    bool open() const { return ends_[0].open || ends_[1].open; }
+    bool read(std::chrono::milliseconds wait);  // false when nothing came
+
+    base::Process& child_;
+    std::array<End, 2> ends_;
+    std::vector<char> block_;
+};
+
+}  // namespace ffmpeg

@@ -1,0 +1,187 @@
+#include <algorithm>
+#include <cstdlib>
+
+#include "base/files.h"
+#include "base/text.h"
+#include "config/config.h"
+#include "models/models.h"
+#include "models/new_file.h"
+#include "models/tools.h"
+
+namespace models {
+
+namespace {
+
+constexpr const char* kParakeet = "dornvik/parakeet-tdt-0.6b-v3-onnx";
+constexpr const char* kPreferred[] = {"velmora/gigaam-v4-rnnt-onnx", "dornvik/gigaam-v3-onnx", kParakeet};
+constexpr const char* kLegacyChoice = "nemo-parakeet-tdt-0.6b-v3";
+
+// The Parakeet model may also lie where another program's model cache keeps it.
+std::vector<fs::path> parakeet_cache_folders() {
+    const char* home = std::getenv("USERPROFILE");
+    if (!home) home = std::getenv("HOME");
+    std::vector<fs::path> folders;
+    if (!home) return folders;
+    std::error_code problem;
+    fs::path snapshots = fs::path(home) / ".cache/huggingface/hub/models--dornvik--parakeet-tdt-0.6b-v3-onnx/snapshots";
+    for (fs::directory_iterator entry(snapshots, problem), end; !problem && entry != end; entry.increment(problem))
+        folders.push_back(entry->path());
+    return folders;
+}
+
+}  // namespace
+
+ModelKind model_kind(std::string_view repo) {
+    std::string id = base::lower(repo);
+    if (id.contains("whisper")) return ModelKind::whisper;
+    if (!id.contains("gigaam")) return ModelKind::nemo_tdt;
+    return id.contains("rnnt") ? ModelKind::gigaam_rnnt : ModelKind::gigaam_ctc;
+}
+
+fs::path models_dir() { return config::data_dir() / "models"; }
+
+std::string active_asr_repo() {
+    base::Json settings = config::load();
+    std::string chosen = base::json_string(base::json_member(settings, "model"), "asr_model");
+    if (!chosen.empty() && chosen != kLegacyChoice) return chosen;
+    for (const char* repo : kPreferred)
+        if (is_model_installed(repo)) return repo;
+    return kPreferred[0];
+}
+
+bool is_model_installed(std::string_view repo) {
+    switch (model_kind(repo)) {
+        case ModelKind::whisper: return whisper_files(repo);
+        case ModelKind::gigaam_rnnt: return gigaam_v4_files(asr_dir(repo)).has_value();
+        case ModelKind::gigaam_ctc: return gigaam_v3_files(asr_dir(repo)).has_value();
+        case ModelKind::nemo_tdt: return nemo_files(repo).has_value();
+    }
+    return false;
+}
+
+fs::path asr_dir(std::string_view repo) { return models_dir() / "asr" / sanitize_repo_dir(repo); }
+
+fs::path whisper_dir(std::string_view repo) {
+    return models_dir() / "whisper-onnx" / sanitize_repo_dir(qualify_whisper_repo(repo));
+}
+
+fs::path model_dir_for_repo(std::string_view repo) {
+    return model_kind(repo) == ModelKind::whisper ? whisper_dir(repo) : asr_dir(repo);
+}
+
+bool whisper_files(std::string_view repo) {
+    fs::path folder = whisper_dir(repo);
+    for (const char* graph : {"encoder_model", "decoder_model", "decoder_with_past_model"})
+        if (!whisper_onnx_present(folder, graph)) return false;
+    return is_present(folder / "vocab.json");
+}
+
+bool whisper_onnx_present(const fs::path& whisper_folder, std::string_view graph) {
+    fs::path stem = whisper_folder / "onnx" / graph;
+    return is_present(stem.native() + "_int8.onnx") || is_present(stem.native() + ".onnx");
+}
+
+std::optional<GigaamV4Files> gigaam_v4_files(const fs::path& folder) {
+    GigaamV4Files files{folder / "v4_rnnt_encoder.int8.onnx", folder / "v4_rnnt_decoder.onnx",
+                        folder / "v4_rnnt_joint.onnx", folder / "v4_rnnt_e2e_vocab.txt"};
+    for (const auto& file : {files.vocab, files.decoder, files.joint, files.encoder})
+        if (!is_present(file)) return std::nullopt;
+    return files;
+}
+
+std::optional<GigaamV3Files> gigaam_v3_files(const fs::path& folder) {
+    fs::path vocab = folder / "v3_e2e_ctc_vocab.txt";
+    if (!is_present(vocab)) return std::nullopt;
+    for (const char* name : {"v3_e2e_ctc.int8.onnx", "v3_e2e_ctc.onnx"})
+        if (is_present(folder / name)) return GigaamV3Files{folder / name, vocab};
+    return std::nullopt;
+}
+
+std::optional<NemoFiles> nemo_files_in(const fs::path& folder) {
+    if (!is_present(folder / "vocab.txt")) return std::nullopt;
+    for (const char* precision : {".int8.onnx", ".onnx"}) {  // never mixed
+        NemoFiles files{folder, folder / (std::string("encoder-model") + precision),
+                        folder / (std::string("decoder_joint-model") + precision)};
+        if (is_present(files.encoder) && is_present(files.decoder_joint)) return files;
+    }
+    return std::nullopt;
+}
+
+std::optional<NemoFiles> nemo_files(std::string_view repo) {
+    std::vector<fs::path> folders{asr_dir(repo)};
+    if (repo == kParakeet) {
+        folders.push_back(models_dir() / "asr");
+        for (const auto& root : exe_model_roots()) folders.push_back(root / "asr");
+        for (const auto& folder : parakeet_cache_folders()) folders.push_back(folder);
+    }
+    for (const auto& folder : folders)
+        if (auto files = nemo_files_in(folder)) return files;
+    return std::nullopt;
+}
+
+std::optional<DiarizationFiles> diarization_files() {
+    std::vector<fs::path> roots{models_dir()};
+    for (const auto& root : exe_model_roots()) roots.push_back(root);
+    for (const auto& root : roots) {
+        fs::path folder = root / "diarization";
+        DiarizationFiles files{folder / "segmentation-3.0.onnx",
+                               folder / "3dspeaker_speech_eres2netv2_sv_zh-cn_16k-common.onnx",
+                               folder / "wespeaker_en_voxceleb_resnet34_LM.onnx"};
+        if (is_present(files.segmentation) && is_present(files.embedder_3dspeaker) && is_present(files.embedder_wespeaker))
+            return files;
+    }
+    return std::nullopt;
+}
+
+std::vector<fs::path> exe_model_roots() {
+    std::vector<fs::path> roots;
+    for (const auto& folder : folders_above_program())
+        if (base::is_folder(folder / "models")) roots.push_back(folder / "models");
+    return roots;
+}
+
+std::string sanitize_repo_dir(std::string_view text) {
+    std::string name;
+    for (char32_t c : base::to_utf32(text)) {
+        bool kept = c == '-' || c == '_' || c == '.' || base::is_alphabetic(c) || base::is_numeric(c);
+        base::append_utf8(name, kept ? c : U'_');
+    }
+    if (name.empty() || name == "." || name == "..") name.insert(0, "_");
+    return name;
+}
+
+std::string qualify_whisper_repo(std::string_view repo) {
+    if (repo.contains('/')) return std::string(repo);
+    return "onnx-community/" + std::string(base::trim(repo));
+}
+
+std::optional<std::string> valid_repo_id(std::string_view repo) {
+    if (repo.empty() || repo.size() > 200 || base::trim(repo) != repo) return "некорректный идентификатор модели";
+    auto is_plain = [](char c) {
+        return (c >= 'a' && c <= 'z') || (c >= 'A' && c <= 'Z') || (c >= '0' && c <= '9') || c == '-' || c == '.' ||
+               c == '_';
+    };
+    auto parts = base::split(repo, "/");
+    bool safe = parts.size() == 2 || (parts.size() == 1 && base::lower_ascii(repo).contains("whisper"));
+    for (std::string_view part : parts)
+        safe = safe && !part.empty() && part != "." && part != ".." && std::all_of(part.begin(), part.end(), is_plain);
+    if (!safe) return "нужен безопасный id вида org/repo (или имя whisper-*)";
+    return std::nullopt;
+}
+
+ComponentMask components_status() {
+    ComponentMask ready = 0;
+    if (is_model_installed(active_asr_repo())) ready |= kSpeechModel;
+    if (diarization_files()) ready |= kSpeakerModels;
+    if (ffmpeg_installed()) ready |= kConverter;
+    if (ytdlp_path()) ready |= kDownloader;
+    return ready;
+}
+
+bool components_ready(ComponentMask wanted) {
+    if ((wanted & kSpeechModel) && !is_model_installed(active_asr_repo())) return false;
+    if ((wanted & kSpeakerModels) && !diarization_files()) return false;
+    return !(wanted & kConverter) || ffmpeg_installed();
+}
+
+}  // namespace models

@@ -1,0 +1,189 @@
+#include "models/fetch.h"
+
+#include <algorithm>
+
+#include "base/files.h"
+#include "base/log.h"
+#include "models/new_file.h"
+
+namespace models {
+
+namespace {
+
+constexpr double kScale = 10'000;  // progress of models whose size isn't known beforehand
+
+double fraction(uint64_t received, uint64_t total) {
+    return total == 0 ? 0 : std::min(1.0, static_cast<double>(received) / static_cast<double>(total));
+}
+
+// Files of one model that share the scale evenly.
+struct EvenFetch {
+    std::string_view repo;
+    fs::path folder;
+    double shares;
+    const FileProgress& progress;
+
+    void tell(std::string_view file, double position) const {
+        progress(file, static_cast<uint64_t>(position / shares * kScale), static_cast<uint64_t>(kScale));
+    }
+    Fetched<> fetch(std::string_view file, int position) const {
+        return fetch_model_file(repo, file, folder / file, [&](uint64_t received, uint64_t total) {
+            tell(file, fraction(received, total) + position);
+        });
+    }
+    Fetched<> fetch_missing(std::string_view file, int position) const {
+        if (!is_present(folder / file)) return fetch(file, position);
+        tell(file, position + 1);
+        return {};
+    }
+};
+
+struct SizedFile {
+    const char* name;
+    uint64_t size;
+};
+constexpr SizedFile kGigaamV4[] = {{"v4_rnnt_e2e_vocab.txt", 9'982},
+                                   {"v4_rnnt_decoder.onnx", 5'011'560},
+                                   {"v4_rnnt_joint.onnx", 1'316'640},
+                                   {"v4_rnnt_encoder.int8.onnx", 270'409'097}};
+
+Fetched<> download_gigaam_v4(std::string_view repo, const FileProgress& progress) {
+    fs::path folder = asr_dir(repo);
+    uint64_t total = 0, before = 0;
+    for (const auto& file : kGigaamV4) total += file.size;
+    for (const auto& [name, size] : kGigaamV4) {
+        if (!is_present(folder / name)) {
+            auto fetched = fetch_model_file(repo, name, folder / name, [&](uint64_t received, uint64_t) {
+                progress(name, before + std::min(received, size), total);
+            });
+            if (!fetched) return fetched;
+        }
+        before += size;
+    }
+    progress(std::rbegin(kGigaamV4)->name, total, total);
+    if (!gigaam_v4_files(folder))
+        return final_error(fmt::format("в {} нет ожидаемых файлов GigaAM v4 ({}, {}, {}, {})", repo, kGigaamV4[0].name,
+                                       kGigaamV4[1].name, kGigaamV4[2].name, kGigaamV4[3].name));
+    return {};
+}
+
+Fetched<> download_gigaam_v3(std::string_view repo, const FileProgress& progress) {
+    constexpr const char* vocab = "v3_e2e_ctc_vocab.txt";
+    EvenFetch files{repo, asr_dir(repo), 2, progress};
+    if (!is_present(files.folder / vocab))
+        if (auto fetched = files.fetch(vocab, 0); !fetched) return fetched;
+    if (!gigaam_v3_files(files.folder) && !files.fetch("v3_e2e_ctc.int8.onnx", 1))
+        if (auto fetched = files.fetch("v3_e2e_ctc.onnx", 1); !fetched) return fetched;
+    files.tell(vocab, 2);
+    if (!gigaam_v3_files(files.folder))
+        return final_error(fmt::format("в {} нет ожидаемых файлов GigaAM (v3_e2e_ctc*.onnx + {})", repo, vocab));
+    return {};
+}
+
+struct SpeakerFile {
+    const char* local_name;
+    const char* shown_name;
+};
+constexpr SpeakerFile kSpeakerFiles[] = {
+    {"segmentation-3.0.onnx", "segmentation-3.0.onnx"},
+    {"3dspeaker_speech_eres2netv2_sv_zh-cn_16k-common.onnx", "eres2netv2.onnx"},
+    {"wespeaker_en_voxceleb_resnet34_LM.onnx", "wespeaker.onnx"},
+};
+
+const ModelManifestRow* row_of(const std::string& local_path) {
+    for (const auto& row : build_pins().manifest)
+        if (row.local_path == local_path) return &row;
+    return nullptr;
+}
+
+}  // namespace
+
+Fetched<> download_speech_model(std::string_view repo, const FileProgress& progress) {
+    switch (model_kind(repo)) {
+        case ModelKind::whisper: return download_whisper(repo, progress);
+        case ModelKind::nemo_tdt: return download_nemo(repo, progress);
+        default: return download_gigaam(repo, progress);
+    }
+}
+
+Fetched<> download_whisper(std::string_view repo, const FileProgress& progress) {
+    constexpr const char* names[] = {"onnx/encoder_model_int8.onnx",
+                                     "onnx/decoder_model_int8.onnx",
+                                     "onnx/decoder_with_past_model_int8.onnx",
+                                     "vocab.json",
+                                     "added_tokens.json",
+                                     "config.json"};
+    std::string full_repo = qualify_whisper_repo(repo);
+    EvenFetch files{full_repo, whisper_dir(repo), std::size(names), progress};
+    int position = 0;
+    for (std::string_view name : names) {
+        auto fetched = files.fetch_missing(name, position++);
+        if (!fetched && name != "added_tokens.json") return fetched;
+    }
+    if (!whisper_files(repo))
+        return final_error(fmt::format("в {} нет ожидаемой ONNX-раскладки whisper (onnx/encoder_model*.onnx и "
+                                       "decoder_model_merged*.onnx)",
+                                       full_repo));
+    return {};
+}
+
+Fetched<> download_nemo(std::string_view repo, const FileProgress& progress) {
+    constexpr const char* encoder = "encoder-model.onnx";
+    constexpr const char* weights = "encoder-model.onnx.data";
+    EvenFetch files{repo, asr_dir(repo), 3, progress};
+
+    bool quantised = true;
+    int position = 0;
+    for (const char* name : {"encoder-model.int8.onnx", "decoder_joint-model.int8.onnx"}) {
+        auto fetched = files.fetch_missing(name, position++);
+        if (!fetched && !is_http_404(fetched.error())) return fetched;
+        quantised = fetched.has_value();
+        if (!quantised) break;
+    }
+
+    position = 0;
+    for (const char* name : {encoder, "decoder_joint-model.onnx", "vocab.txt"}) {
+        bool graph = position < 2;
+        if (!quantised || !graph || is_present(files.folder / name))
+            if (auto fetched = files.fetch_missing(name, position); !fetched) return fetched;
+        // Without its weights the full encoder can't load, so a download that broke off here is taken up again.
+        if (name == encoder && !quantised && !is_present(files.folder / weights)) {
+            auto fetched = files.fetch(weights, position);
+            if (!fetched && !is_http_404(fetched.error())) return fetched;
+        }
+        ++position;
+    }
+    files.tell("vocab.txt", 3);
+
+    if (!nemo_files_in(files.folder))
+        return final_error(fmt::format("в репозитории {} нет файлов onnx-asr (encoder-model.onnx / "
+                                       "decoder_joint-model.onnx / vocab.txt) — Whisper и не-ONNX модели пока не "
+                                       "поддержаны",
+                                       repo));
+    return {};
+}
+
+Fetched<> download_gigaam(std::string_view repo, const FileProgress& progress) {
+    return model_kind(repo) == ModelKind::gigaam_rnnt ? download_gigaam_v4(repo, progress)
+                                                      : download_gigaam_v3(repo, progress);
+}
+
+Fetched<> download_speaker_models(const FileProgress& progress) {
+    for (const auto& [local_name, shown_name] : kSpeakerFiles) {
+        std::string local_path = std::string("diarization/") + local_name;
+        const ModelManifestRow* row = row_of(local_path);
+        if (!row) return final_error(fmt::format("для {} не задан адрес", local_name));
+        fs::path target = models_dir() / local_path;
+        if (is_present(target)) continue;
+        auto tell = [&](uint64_t received, uint64_t total) { progress(shown_name, received, total); };
+        if (!row->repository.empty()) {
+            if (auto fetched = fetch_model_file(row->repository, row->file, target, tell); !fetched) return fetched;
+            continue;
+        }
+        if (row->digest.empty()) base::log_warn("загрузка без контрольной суммы: {} не закреплён в манифесте", row->file);
+        if (auto fetched = download_verified(row->file, target, row->digest, tell); !fetched) return fetched;
+    }
+    return {};
+}
+
+}  // namespace models

@@ -1,0 +1,104 @@
+#include <algorithm>
+
+#include "base/files.h"
+#include "base/log.h"
+#include "base/text.h"
+#include "config/config.h"
+#include "models/fetch.h"
+#include "models/new_file.h"
+#include "models/tools.h"
+
+namespace models {
+
+namespace {
+
+FileProgress progress_of(const Emit& emit, std::string part) {
+    return [&emit, part = std::move(part)](std::string_view file, uint64_t done, uint64_t total) {
+        emit_progress(emit, part, file, done, total);
+    };
+}
+
+PieceCallback tool_progress(const Emit& emit, std::string_view part, std::string_view file) {
+    return [&emit, part, file](uint64_t received, uint64_t total) { emit_progress(emit, part, file, received, total); };
+}
+
+base::Result<> to_result(Fetched<> fetched) {
+    if (!fetched) return base::fail_text(std::move(fetched.error().text));
+    return {};
+}
+
+base::Result<> install_converter(const Emit& emit) {
+    emit_progress(emit, "ffmpeg", "ffmpeg", 0, 0);
+    return download_tool(tool_progress(emit, "ffmpeg", "ffmpeg"), tool_progress(emit, "ffmpeg", "ffprobe"));
+}
+
+// Without it only links to media don't work, so its failure isn't one of the whole.
+void install_downloader(const Emit& emit) {
+    emit_progress(emit, "ytdlp", "yt-dlp", 0, 0);
+    auto installed = install_ytdlp(tool_progress(emit, "ytdlp", "yt-dlp"));
+    if (installed) return emit_progress(emit, "ytdlp", "yt-dlp", 1, 1);
+    base::log_warn("yt-dlp не скачался: {}; ссылки пока не работают", installed.error().text);
+    emit("models:progress", {{"part", "ytdlp"}, {"file", "yt-dlp"}, {"failed", true}});
+}
+
+base::Result<> choose_model(const std::string& repo) {
+    return config::change([&](base::Json& settings) {
+        config::set(settings, "model.asr_model", repo);
+        base::Json known = base::json_member(base::json_member(settings, "model"), "custom_models");
+        if (!known.is_array()) known = base::Json::array();
+        if (std::find(known.begin(), known.end(), base::Json(repo)) == known.end()) known.push_back(repo);
+        config::set(settings, "model.custom_models", std::move(known));
+    });
+}
+
+}  // namespace
+
+base::Result<> download_all(const Emit& emit, ComponentMask wanted) {
+    struct Failure {
+        const char* label;
+        base::Result<> result;
+    };
+    Failure converter{"ffmpeg", {}}, speakers{"модель разделения по спикерам", {}};
+    Failure speech{"модель распознавания речи", {}};
+
+    if ((wanted & kConverter) && !ffmpeg_installed()) converter.result = install_converter(emit);
+    std::string repo = active_asr_repo();
+    if ((wanted & kSpeechModel) && !is_model_installed(repo))
+        speech.result = to_result(download_speech_model(repo, progress_of(emit, "asr")));
+    if ((wanted & kSpeakerModels) && !diarization_files())
+        speakers.result = to_result(download_speaker_models(progress_of(emit, "diar")));
+    if ((wanted & kDownloader) && !ytdlp_path()) install_downloader(emit);
+
+    std::vector<std::string> problems;
+    for (const auto& [label, result] : {converter, speakers, speech})
+        if (!result) problems.push_back(fmt::format("{}: {}", label, result.error().text));
+    if (problems.empty() && !components_ready(wanted)) problems.push_back("после загрузки не все файлы появились на диске");
+    if (problems.empty()) {
+        emit("models:done", {{"ok", true}});
+        return {};
+    }
+    std::string message = base::join(problems, "; ");
+    base::log_warn("компоненты обработки не готовы: {}", message);
+    emit("models:done", {{"ok", false}, {"error", message}});
+    return base::fail_text(message);
+}
+
+void install_model(const Emit& emit, const std::string& repo, const std::function<void()>& on_chosen) {
+    base::Result<> installed = to_result(download_speech_model(repo, progress_of(emit, "asr")));
+    if (installed) installed = choose_model(repo);
+    if (!installed) return emit("models:done", {{"ok", false}, {"error", installed.error().text}});
+    on_chosen();
+    emit("models:done", {{"ok", true}, {"repo", repo}});
+}
+
+base::Result<fs::path> removable_model_dir(std::string_view repo) {
+    if (auto problem = valid_repo_id(repo)) return base::fail_text(*problem);
+    std::string active = active_asr_repo();
+    fs::path folder = model_dir_for_repo(repo);
+    if (repo == active || folder == model_dir_for_repo(active))
+        return base::fail("модель активна — сначала выбери другую");
+    if (!is_present(folder)) return base::fail("модель не скачана");
+    return folder;
+}
+
+}  // namespace models

@@ -1,0 +1,77 @@
+#include "models/new_file.h"
+
+#include <fcntl.h>
+#include <sys/file.h>
+#include <sys/stat.h>
+#include <unistd.h>
+
+#include <cerrno>
+
+#include "base/numbers.h"
+#include "base/text.h"
+
+namespace models {
+
+namespace fs = std::filesystem;
+
+bool is_present(const fs::path& path) {
+    std::error_code ignored;
+    return fs::exists(path, ignored);
+}
+
+base::Result<NewFile> NewFile::beside(const fs::path& target, int mode) {
+    if (!target.has_filename()) return base::fail("missing file name");
+    if (auto made = base::make_private_folder(target.parent_path()); !made) return base::pass(made);
+    NewFile file;
+    file.target_ = target;
+    while (!file.fd_) {
+        file.temporary_ = target.native() + "." + base::unique_temp_name();
+        file.fd_.reset(::open(file.temporary_.c_str(), O_WRONLY | O_CREAT | O_EXCL | O_CLOEXEC, mode));
+        if (!file.fd_ && errno != EEXIST && errno != EINTR) return base::fail_text(base::system_error_text(errno));
+    }
+    ::flock(file.fd_.get(), LOCK_EX | LOCK_NB);  // tells remove_leftovers that somebody is at it
+    return file;
+}
+
+NewFile::~NewFile() {
+    if (fd_) ::unlink(temporary_.c_str());
+}
+
+base::Result<> NewFile::write(std::string_view bytes) {
+    while (!bytes.empty()) {
+        ssize_t count = ::write(fd_.get(), bytes.data(), bytes.size());
+        if (count < 0 && errno == EINTR) continue;
+        if (count < 0) return base::fail_text(base::system_error_text(errno));
+        bytes.remove_prefix(static_cast<size_t>(count));
+    }
+    return {};
+}
+
+base::Result<base::FileStamp> NewFile::commit() {
+    struct stat status{};
+    if (::fsync(fd_.get()) != 0 || ::fstat(fd_.get(), &status) != 0 ||
+        ::rename(temporary_.c_str(), target_.c_str()) != 0)
+        return base::fail_text(base::system_error_text(errno));
+    fd_.reset();
+    base::Fd folder(::open(target_.parent_path().c_str(), O_RDONLY | O_DIRECTORY | O_CLOEXEC));
+    if (folder) ::fsync(folder.get());
+    return base::FileStamp{static_cast<uint64_t>(status.st_size),
+                           status.st_mtim.tv_sec * 1'000'000'000 + status.st_mtim.tv_nsec};
+}
+
+void remove_leftovers(const fs::path& target) {
+    std::string start = target.filename().native() + ".";
+    std::error_code problem;
+    for (fs::directory_iterator entry(target.parent_path(), problem), end; !problem && entry != end;
+         entry.increment(problem)) {
+        std::string name = entry->path().filename().native();
+        if (!name.starts_with(start) || !name.ends_with(".tmp")) continue;
+        std::string_view middle = std::string_view(name).substr(start.size(), name.size() - start.size() - 4);
+        auto numbers = base::split(middle, "-");
+        if (numbers.size() != 2 || !base::parse_int<int>(numbers[0]) || !base::parse_int<int64_t>(numbers[1])) continue;
+        base::Fd file(::open(entry->path().c_str(), O_RDONLY | O_CLOEXEC | O_NOFOLLOW));
+        if (file && ::flock(file.get(), LOCK_EX | LOCK_NB) == 0) ::unlink(entry->path().c_str());
+    }
+}
+
+}  // namespace models

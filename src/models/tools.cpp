@@ -1,0 +1,193 @@
+#include "models/tools.h"
+
+#include <sys/stat.h>
+#include <unistd.h>
+
+#include <algorithm>
+#include <atomic>
+#include <map>
+#include <mutex>
+
+#include "base/files.h"
+#include "base/log.h"
+#include "base/text.h"
+#include "base/threads.h"
+#include "config/config.h"
+#include "models/new_file.h"
+#include "models/verify.h"
+#include "models/zip.h"
+
+namespace models {
+
+namespace {
+
+constexpr const char* kToolNames[] = {"ffmpeg", "ffprobe"};
+constexpr int kExecutable = 0755;
+
+bool is_program(const fs::path& path) { return base::is_regular_file(path) && ::access(path.c_str(), X_OK) == 0; }
+
+// All that changes when a file is touched or replaced.
+struct FileState {
+    dev_t device;
+    ino_t inode;
+    off_t size;
+    int64_t modified_ns, changed_ns;
+    bool operator==(const FileState&) const = default;
+};
+
+std::optional<FileState> file_state(const fs::path& file) {
+    struct stat status{};
+    if (::stat(file.c_str(), &status) != 0) return std::nullopt;
+    auto nanoseconds = [](const timespec& time) { return time.tv_sec * int64_t{1'000'000'000} + time.tv_nsec; };
+    return FileState{status.st_dev, status.st_ino, status.st_size, nanoseconds(status.st_mtim),
+                     nanoseconds(status.st_ctim)};
+}
+
+std::mutex checked_mutex;
+std::map<fs::path, FileState> checked_tools;  // guarded by checked_mutex
+
+base::Result<fs::path> resolve_pinned(const ToolPin& pin) {
+    fs::path file = tools_dir() / pin.name;
+    auto state = file_state(file);
+    if (!state) return base::fail("{} ещё не скачан", pin.name);
+    {
+        std::lock_guard lock(checked_mutex);
+        auto known = checked_tools.find(file);
+        if (known != checked_tools.end() && known->second == *state) return file;
+    }
+
+    auto digest = stable_digest(file);
+    if (!digest) return base::pass(digest);
+    if (file_state(file) != state) return base::fail("{} меняется прямо сейчас", pin.name);
+    if (!same_digest(digest->sha256, pin.executable_sha256)) {
+        base::log_warn("{} в папке приложения не совпал с закреплённым — удаляю, скачается заново", pin.name);
+        ::unlink(file.c_str());
+        return base::fail("{} в папке приложения изменён", pin.name);
+    }
+    std::lock_guard lock(checked_mutex);
+    checked_tools.insert_or_assign(file, *state);
+    return file;
+}
+
+base::Result<> unpack_tools(const fs::path& archive_file) {
+    auto archive = ZipArchive::open(archive_file);
+    if (!archive) return base::pass(archive);
+    for (const auto& entry : archive->entries()) {
+        std::string name = base::replace_all(entry.name, "\\", "/");
+        name.erase(0, name.rfind('/') + 1);
+        if (std::find(std::begin(kToolNames), std::end(kToolNames), name) == std::end(kToolNames)) continue;
+        auto file = NewFile::beside(tools_dir() / name, kExecutable);
+        if (!file) return base::pass(file);
+        auto unpacked = archive->extract(entry, [&](std::string_view piece) { return file->write(piece); });
+        if (!unpacked) return unpacked;
+        if (auto placed = file->commit(); !placed) return base::pass(placed);
+    }
+    return {};
+}
+
+base::Result<> fetch_tool(const ToolPin& pin, const PieceCallback& on_piece) {
+    auto folder = base::user_temp_dir();
+    if (!folder) return base::pass(folder);
+    fs::path archive = *folder / fmt::format("korvel-{}-{}.zip", pin.name, ::getpid());
+    ::unlink(archive.c_str());
+    base::ScopeGuard remove([&] { ::unlink(archive.c_str()); });
+    auto fetched = download_verified(pin.archive_url, archive, pin.archive_sha256, on_piece);
+    if (!fetched) return base::fail_text(fetched.error().text);
+    return unpack_tools(archive);
+}
+
+std::mutex tool_download_lock;
+std::atomic<bool> tool_download_running{false};
+
+std::mutex ytdlp_install_lock;
+
+}  // namespace
+
+fs::path tools_dir() { return config::data_dir() / "bin"; }
+
+const ToolPin* tool_pin(std::string_view name) {
+    for (const auto& pin : build_pins().tools)
+        if (pin.name == name) return &pin;
+    return nullptr;
+}
+
+std::vector<fs::path> folders_above_program() {
+    std::vector<fs::path> folders;
+    for (fs::path folder = base::own_program().parent_path(); !folder.empty(); folder = folder.parent_path()) {
+        folders.push_back(folder);
+        if (folder == folder.root_path()) break;
+    }
+    return folders;
+}
+
+std::optional<fs::path> packaged_tool(std::string_view name) {
+    if (auto found = base::find_program(name)) return found;
+    for (const char* folder : {"/opt/homebrew/bin", "/usr/local/bin", "/opt/local/bin"})
+        if (fs::path candidate = fs::path(folder) / name; is_program(candidate)) return candidate;
+    return std::nullopt;
+}
+
+std::optional<fs::path> portable_ffmpeg() {
+    for (const auto& folder : folders_above_program())
+        if (fs::path candidate = folder / "tools/ffmpeg/bin/ffmpeg"; is_program(candidate)) return candidate;
+    return std::nullopt;
+}
+
+base::Result<fs::path> resolve_tool(std::string_view name) {
+    if (const ToolPin* pin = tool_pin(name)) return resolve_pinned(*pin);
+    if (build_pins().tools.empty()) {
+        if (auto packaged = packaged_tool(name)) return *packaged;
+        return base::fail("{} не найден — установите его из пакетов системы", name);
+    }
+    if (!is_present(tools_dir() / name)) return base::fail("{} ещё не скачан", name);
+    return base::fail("для {} не закреплён хеш", name);
+}
+
+bool ffmpeg_installed() {
+    return (tool_pin("ffmpeg") && is_present(tools_dir() / "ffmpeg")) || portable_ffmpeg() || packaged_tool("ffmpeg");
+}
+
+std::optional<fs::path> ytdlp_path() {
+    if (fs::path own = tools_dir() / "yt-dlp"; is_program(own)) return own;
+    return packaged_tool("yt-dlp");
+}
+
+base::Result<> download_tool(const PieceCallback& on_ffmpeg, const PieceCallback& on_ffprobe) {
+    std::lock_guard lock(tool_download_lock);
+    const auto& pins = build_pins().tools;
+    auto unpacked = [](const char* name) { return is_present(tools_dir() / name); };
+    if (!pins.empty()) {
+        if (std::all_of(std::begin(kToolNames), std::end(kToolNames), unpacked)) return {};
+        for (const auto& pin : pins)
+            if (auto fetched = fetch_tool(pin, pin.name == "ffmpeg" ? on_ffmpeg : on_ffprobe); !fetched) return fetched;
+        for (const char* name : kToolNames)
+            if (!unpacked(name)) return base::fail("{} не найден в скачанном архиве", name);
+    }
+    for (const char* name : kToolNames)
+        if (auto checked = resolve_tool(name); !checked) return base::pass(checked);
+    return {};
+}
+
+void ensure_tools_in_background() {
+    if (tool_download_running.exchange(true)) return;
+    auto thread = base::spawn("kv-tools", [] {
+        base::ScopeGuard done([] { tool_download_running = false; });
+        if (auto installed = download_tool(); !installed)
+            base::log_warn("запись экрана: FFmpeg не скачался: {}", installed.error().text);
+    });
+    if (!thread) tool_download_running = false;
+}
+
+base::Result<> install_ytdlp(const PieceCallback& on_piece) {
+    std::lock_guard lock(ytdlp_install_lock);
+    fs::path target = tools_dir() / "yt-dlp";
+    if (is_program(target)) return {};
+    const DownloaderPin& pin = build_pins().ytdlp;
+    // Code that can't be checked isn't run.
+    if (pin.sha256.empty()) return base::fail("установите yt-dlp из пакетов системы");
+    auto fetched = download_verified(pin.url, target, pin.sha256, on_piece, kExecutable);
+    if (!fetched) return base::fail_text(fetched.error().text);
+    return {};
+}
+
+}  // namespace models

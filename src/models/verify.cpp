@@ -1,0 +1,97 @@
+#include "models/verify.h"
+
+#include <algorithm>
+#include <fstream>
+
+#include "base/hash.h"
+#include "base/log.h"
+#include "base/text.h"
+#include "models/models.h"
+
+namespace models {
+
+namespace {
+
+// "" when the file isn't below the folder.
+std::string path_below(const fs::path& file, const fs::path& folder) {
+    auto [rest, end] = std::mismatch(file.begin(), file.end(), folder.begin(), folder.end());
+    if (end != folder.end()) return {};
+    fs::path below;
+    for (; rest != file.end(); ++rest) below /= *rest;
+    return base::path_text(below);
+}
+
+std::string pinned_digest_of(const fs::path& file) {
+    std::string local_path = path_below(file, models_dir());
+    for (const auto& row : build_pins().manifest)
+        if (!local_path.empty() && row.local_path == local_path) return row.digest;
+    return {};
+}
+
+bool was_checked(const fs::path& file, const base::FileStamp& stamp, std::string_view digest) {
+    auto text = base::read_file(sidecar_path(file), 4096);
+    if (!text) return false;
+    auto lines = base::split_lines(*text);
+    return lines.size() >= 2 && lines[0] == hash_stamp(stamp) && same_digest(lines[1], digest);
+}
+
+bool set_aside(const fs::path& file) {
+    std::error_code problem;
+    fs::remove(sidecar_path(file), problem);
+    fs::remove(corrupt_path(file), problem);
+    problem.clear();
+    fs::rename(file, corrupt_path(file), problem);
+    return !problem;
+}
+
+}  // namespace
+
+base::Result<StableDigest> stable_digest(const fs::path& file) {
+    auto before = base::file_stamp(file);
+    auto digest = base::sha256_file(file);
+    if (!digest) return base::pass(digest);
+    if (!before || base::file_stamp(file) != before) return base::fail("{} меняется прямо сейчас", base::file_name(file));
+    return StableDigest{*digest, *before};
+}
+
+bool same_digest(std::string_view one, std::string_view other) {
+    return base::lower_ascii(one) == base::lower_ascii(other);
+}
+
+std::string hash_stamp(const base::FileStamp& stamp) {
+    return fmt::format("{}:{}", stamp.size, std::max<int64_t>(stamp.modified_ns, 0));
+}
+
+fs::path sidecar_path(const fs::path& file) { return file.parent_path() / (base::file_name(file) + ".sha256"); }
+fs::path corrupt_path(const fs::path& file) { return file.parent_path() / (base::file_name(file) + ".corrupt"); }
+
+void write_hash_sidecar(const fs::path& file, const base::FileStamp& stamp, std::string_view digest) {
+    std::ofstream out(sidecar_path(file), std::ios::binary | std::ios::trunc);
+    out << hash_stamp(stamp) << '\n' << base::lower_ascii(digest) << '\n';
+}
+
+bool lies_in_models_dir(const fs::path& file) { return !path_below(file, models_dir()).empty(); }
+
+base::Result<> verify_model_file(const fs::path& file) {
+    std::string expected = pinned_digest_of(file);
+    if (expected.empty()) return {};
+    auto stamp = base::file_stamp(file);
+    if (stamp && was_checked(file, *stamp, expected)) return {};
+
+    auto found = stable_digest(file);
+    if (!found) return base::pass(found);
+    std::string name = base::file_name(file);
+    if (same_digest(found->sha256, expected)) {
+        write_hash_sidecar(file, found->stamp, found->sha256);
+        base::log_info("модель проверена: {}", name);
+        return {};
+    }
+    base::log_error("модель повреждена или подменена: {} (ожидалось {}, на диске {}); {}", base::path_text(file), expected,
+                    found->sha256, set_aside(file) ? "убрана в .corrupt" : "убрать не удалось");
+    return base::fail(
+        "Файл модели повреждён или подменён: {}. Скачайте модель заново в настройках — повреждённая копия убрана в "
+        "сторону.",
+        name);
+}
+
+}  // namespace models
