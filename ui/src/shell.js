@@ -28,7 +28,7 @@ const windowButtons = (app) => [
 
 const recordingPill = (app, v) => html`<span class="recpill">
   <button type="button" aria-label="Открыть запись" title="Открыть запись" onClick=${app.openCallRecord}>
-    <i class="dot"></i>${v.callsHeaderApp && `${v.callsHeaderApp} ·`}<span class="time-slot">${v.callsHeaderTime}</span></button>
+    <i class="dot"></i><span class="cut">${v.callsHeaderApp}</span><span>${v.callsHeaderApp && '· '}${v.callsHeaderTime}</span></button>
   <button type="button" class="stop" onClick=${app.stopCallRecording}>Стоп</button></span>`;
 
 // The window has no border of its own to take hold of; a maximised one needs none.
@@ -105,7 +105,7 @@ export function renderAnchoredPop(v) {
 export const renderToasts = (v) => html`<div class="toasts" role="status" aria-live="polite" style=${{ zIndex: Z.toast }}>${
   v.toasts.map((toast) => html`<div key=${toast.id} class=${`toast ${toast.tone} ${toast.leaving ? 'leaving' : ''}`}>
     <span class="tone">${Icon(toast.icon, 12, 3)}</span>
-    <div class="grow"><span class="say">${nbsp(toast.text)}</span>${[toast.action, toast.action2].filter(Boolean).map((action) => html`
+    <div class="grow"><span class="words">${nbsp(toast.text)}</span>${[toast.action, toast.action2].filter(Boolean).map((action) => html`
       <button type="button" key=${action.label} onClick=${action.onClick}>${action.label}</button>`)}</div></div>`)}</div>`;
 
 export function renderDropOverlay(v) {

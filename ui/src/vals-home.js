@@ -51,13 +51,13 @@ function homeLists(app, { langMode, qualityMode, backendModels }) {
       onClick: () => {
         app.setState({
           qualityMode: key, qualityDef: key === '4k' ? '2160' : key, openPop: null, anchorPop: null,
-        }, app.scheduleMeasureSeg);
+        });
         app.backend?.setCompression(app.state.compressOn, app.qualityHeight(key));
       },
     })),
     modelLabel: active ? shortLabelFromEntry(active) : 'Модель',
     modelOptions: speechModelOptions(app, (repo) => {
-      app.backend?.selectModel(repo);
+      app.selectModel(repo);
       app.setState({ openPop: null, anchorPop: null });
     }),
     jobModelOptions: speechModelOptions(app, app.redoActiveJobWithModel),

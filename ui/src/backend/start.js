@@ -154,7 +154,6 @@ export const startMethods = {
       savedSpeakers: Array.isArray(speakers) ? speakers : [],
       componentsStatus: components,
     });
-    this.app.scheduleMeasureSeg();
   },
 
   prepareWizard(config) {

@@ -23,7 +23,7 @@ function modelControl(app, entry) {
   if (entry.active) return null;
   return [
     button('Сделать активной', () => app.activateModel(entry.repo), { title: `${name}: сделать активной` }),
-    button('Удалить', () => app.backend?.deleteModel(entry.repo), { kind: 'xs quiet', title: `Удалить ${name}` }),
+    button('Удалить', () => app.deleteModel(entry.repo), { kind: 'xs quiet', title: `Удалить ${name}` }),
   ];
 }
 
