@@ -11,9 +11,36 @@ const TYPES = {
   '.jpg': 'image/jpeg', '.woff2': 'font/woff2',
 };
 
+/** A minute of silence, eight thousand samples a second. */
+function silence() {
+  const data = Buffer.alloc(60 * 8000, 128);
+  const head = Buffer.alloc(44);
+  head.write('RIFF');
+  head.writeUInt32LE(36 + data.length, 4);
+  head.write('WAVEfmt ', 8);
+  head.writeUInt32LE(16, 16);
+  head.writeUInt16LE(1, 20);
+  head.writeUInt16LE(1, 22);
+  head.writeUInt32LE(8000, 24);
+  head.writeUInt32LE(8000, 28);
+  head.writeUInt16LE(1, 32);
+  head.writeUInt16LE(8, 34);
+  head.write('data', 36);
+  head.writeUInt32LE(data.length, 40);
+  return Buffer.concat([head, data]);
+}
+
 async function serve() {
   const server = createServer(async (request, response) => {
     const path = normalize(decodeURIComponent(new URL(request.url, 'http://localhost').pathname));
+    if (path.endsWith('.wav')) {
+      const sound = silence();
+      const from = Number(/bytes=(\d+)/.exec(request.headers.range || '')?.[1] || 0);
+      response.writeHead(206, {
+        'content-type': 'audio/wav', 'accept-ranges': 'bytes', 'content-range': `bytes ${from}-${sound.length - 1}/${sound.length}`,
+      }).end(sound.subarray(from));
+      return;
+    }
     try {
       const body = await readFile(join(UI, path.endsWith('/') ? `${path}index.html` : path));
       response.writeHead(200, { 'content-type': TYPES[extname(path)] || 'text/html' }).end(body);

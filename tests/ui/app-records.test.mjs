@@ -157,6 +157,23 @@ test('a time code past an hour moves the player to its second', () => withPage({
   assert.equal(await page.evaluate(() => app.activeLineIdx(app.activeJob())), 1);
 }));
 
+test('a record plays from the chosen word; the next one opens silent', () => withPage(
+  { history_page: { items: ['/m/a.wav', '/m/b.wav'].map((key) => ({ ...RECORD, key, file: key, duration_sec: 60 })), total: 2 } },
+  async (page) => {
+    await openRecord(page);
+    await page.evaluate(() => app.seekToSeconds(20));
+    await page.waitForFunction(() => app.videoRef.current?.currentTime === 20);
+    await page.evaluate(() => {
+      app.videoRef.current.muted = true;
+      app.toggleJobPlay();
+    });
+    await page.waitForFunction(() => app.activeJob().playing && app.activeJob().playhead > 20 / 60);
+    await page.evaluate(() => app.openHistoryJob(app.state.jobs[1].id)());
+    await page.waitForFunction(() => !app.state.videoSrc);
+    assert.equal(await page.evaluate(() => app.activeJob().playhead), 0);
+  },
+));
+
 test('folders are written when the field is left, and only whole ones', () => withPage({}, async (page) => {
   const written = () => page.evaluate(() => fake.named('set_watch_folder').map((args) => args.folder));
   await page.evaluate(() => {

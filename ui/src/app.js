@@ -39,8 +39,8 @@ const ACTIONS = {
   ...calls, ...monitors, ...wizard, ...ai, ...aiServices, ...demo,
 };
 
-const REFS = ['panelRef', 'glowRef', 'segTrackRef', 'segTranscribeRef', 'segCompressRef', 'frameRef', 'transcriptScrollRef',
-  'findInputRef', 'videoRef', 'aiStreamRef', 'thinkRef', 'aiClockRef', 'aiStepClockRef'];
+const REFS = ['panelRef', 'glowRef', 'frameRef', 'transcriptScrollRef', 'findInputRef', 'videoRef', 'aiStreamRef', 'thinkRef',
+  'aiClockRef', 'aiStepClockRef'];
 
 class App extends Component {
   constructor(props) {
@@ -120,8 +120,6 @@ class App extends Component {
       this.fillSampleData();
     }
     if (NATIVE_TITLEBAR) this.watchFullscreen();
-    this.measureSeg();
-    document.fonts?.ready.then(this.measureSeg);
   }
 
   componentDidUpdate() {

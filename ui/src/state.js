@@ -69,9 +69,6 @@ export const INITIAL_STATE = {
   // Pop-ups and layout
   openPop: null,
   anchorPop: null,
-  panelGlowOn: false,
-  segPillLeft: 0,
-  segPillWidth: 0,
   navDropdownOpen: false,
   frameWidth: IS_NATIVE ? windowWidth : Math.min(1280, Math.max(420, windowWidth - 48)),
   frameHeight: null,

@@ -1,5 +1,4 @@
-// The frame around the screens: its width, the sliding pill of the home switch, the panel's glow and the
-// keys that work everywhere.
+// The frame around the screens: its width, the home panel's glow and the keys that work everywhere.
 import { Z } from '../styles.js';
 import { IS_NATIVE, hov, html } from '../util.js';
 import { clamp } from './common.js';
@@ -27,7 +26,6 @@ export const frame = {
   onWindowResize() {
     this.setState(({ frameWidth }) => this.widthPatch(frameWidth, IS_NATIVE
       ? window.innerWidth : Math.min(frameWidth, Math.max(MIN_WIDTH, window.innerWidth - MARGIN))));
-    this.scheduleMeasureSeg();
   },
 
   /** Layouts that a drop-down or a drawer belongs to end at a width; what was open there closes. */
@@ -62,8 +60,7 @@ export const frame = {
     const move = (now) => {
       const size = sizeAt(now.clientX - clientX, now.clientY - clientY);
       this.setState((state) => (size.frameWidth ? this.widthPatch(state.frameWidth, size.frameWidth) : size));
-      this.scheduleMeasureSeg();
-    };
+      };
     const end = () => {
       window.removeEventListener('mousemove', move);
       window.removeEventListener('mouseup', end);
@@ -85,25 +82,6 @@ export const frame = {
 
   // ---- home panel --------------------------------------------------------------------------
 
-  scheduleMeasureSeg() {
-    setTimeout(this.measureSeg);
-    setTimeout(this.measureSeg, 40);
-    requestAnimationFrame(() => requestAnimationFrame(this.measureSeg));
-  },
-
-  measureSeg() {
-    const track = this.segTrackRef.current?.getBoundingClientRect();
-    const first = this.segTranscribeRef.current?.getBoundingClientRect();
-    const second = this.segCompressRef.current?.getBoundingClientRect();
-    if (!track?.width || !first || !second) return;
-    const { transcribeOn, compressOn, segPillLeft, segPillWidth } = this.state;
-    const from = transcribeOn ? first : second;
-    const to = compressOn ? second : first;
-    const left = from.left - track.left;
-    const width = to.right - from.left;
-    if (left !== segPillLeft || width !== segPillWidth) this.setState({ segPillLeft: left, segPillWidth: width });
-  },
-
   /** The glow follows the pointer through two variables of its element; nothing is rendered. */
   onPanelGlow(e) {
     const panel = this.panelRef.current;
@@ -112,7 +90,6 @@ export const frame = {
     const { left, top } = panel.getBoundingClientRect();
     glow.style.setProperty('--gx', `${e.clientX - left}px`);
     glow.style.setProperty('--gy', `${e.clientY - top}px`);
-    if (!this.state.panelGlowOn) this.setState({ panelGlowOn: true });
   },
 
   // ---- keys --------------------------------------------------------------------------------

@@ -404,7 +404,6 @@ export const history = {
       const { transcribeOn, compressOn, qualityMode } = this.state;
       this.backend?.setConfig('switches.transcription', transcribeOn);
       this.backend?.setCompression(compressOn, this.qualityHeight(qualityMode));
-      this.scheduleMeasureSeg();
     });
   },
 

@@ -86,13 +86,14 @@ export const media = {
       tried.add(path);
       const address = await this.backend.videoSrcFor(path, true);
       if (!isCurrent()) return '';
-      if (address) return this.playFile(path, address, offset, fallback);
+      if (address) return this.playFile(row, { path, address, offset, fallback });
     }
     if (isCurrent()) this.addInfo('Плеер: видеофайл больше не найден');
     return '';
   },
 
-  playFile(path, address, offset, fallback) {
+  playFile(row, { path, address, offset, fallback }) {
+    this._mediaJobId = row.id;
     const streamFirst = HOST_OS === 'macos' && MAC_STREAM_FIRST.test(path);
     this._videoWarningSrc = '';
     this._videoPlayingPath = path;
@@ -116,6 +117,7 @@ export const media = {
     this._videoWarningSrc = '';
     this._videoAutoFor = null;
     this._videoPlayingPath = '';
+    this._mediaJobId = null;
     this._pendingSeek = null;
     this.detachStream();
     const { state } = this;
@@ -267,6 +269,8 @@ export const media = {
     const element = e?.currentTarget || this.videoRef.current;
     const row = this.activeJob();
     if (!row || !element || !Number.isFinite(element.duration) || !element.duration) return;
+    // The old record's element reports once more after another one was opened.
+    if (row.id !== this._mediaJobId) return;
     const { off, total } = this.mediaTimeline(row, element);
     if (this._pendingSeek !== null) {
       element.currentTime = Math.max(0, this._pendingSeek * total - off);
