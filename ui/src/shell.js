@@ -152,6 +152,13 @@ export function renderVideoPlayer(app, v) {
 
 // ---- modal windows ---------------------------------------------------------------------------
 
+/** A dialog puts the focus on its first button; where one types first, the field takes it right after. */
+function focusField(element) {
+  if (!element || element.dataset.met) return;
+  element.dataset.met = '1';
+  requestAnimationFrame(() => element.focus());
+}
+
 const closeButton = (onClick, label = 'Закрыть') => html`<button type="button" class="round" aria-label=${label}
   onClick=${onClick}>${Icon('i-x', 13, 2.2)}</button>`;
 
@@ -243,7 +250,7 @@ export function renderBug(app, v) {
     onClose: app.toggleBugModal,
   }, html`<div class="mhead"><h2 class="mtitle">Сообщить о проблеме</h2>${closeButton(app.toggleBugModal)}</div>
   <div class="mbody">
-    <textarea class="input" aria-label="Описание проблемы" value=${bugText} onInput=${app.onBugTextChange}
+    <textarea class="input" aria-label="Описание проблемы" value=${bugText} onInput=${app.onBugTextChange} ref=${focusField}
       placeholder="Опишите проблему: что произошло, что вы ожидали увидеть…"></textarea>
     <div><span class="mtext small">Скриншоты (${bugScreenCount}/5)</span><div class="shots">
       ${v.bugScreens.map((shot, i) => html`<span class="shot" key=${i}>${shot.src ? html`<img src=${shot.src} alt="" />` : Icon('i-camera', 18)}
@@ -270,11 +277,7 @@ export function renderIconPicker(app, v) {
       <div class="row" style="gap:12px"><h2 class="mtitle">Значок</h2><span class="grow dim small">${
         v.aiIconsLoading ? 'Загружаю набор…' : `Найдено: ${v.aiIconFound}`}</span>${closeButton(v.aiCloseIconPicker, 'Закрыть выбор значка')}</div>
       <input class="input" type="text" aria-label="Поиск значка" placeholder="Поиск: heart, папка, звезда…" value=${v.aiIconQuery}
-        onInput=${v.aiOnIconQuery} ref=${(element) => {
-    // The dialog has put the focus on its first button by now.
-    if (element && !element.dataset.met) requestAnimationFrame(() => element.focus());
-    if (element) element.dataset.met = '1';
-  }} />
+        onInput=${v.aiOnIconQuery} ref=${focusField} />
       ${v.aiIconsLoading ? html`<div class="loading"><span class="spin">${Icon('i-spinner', 20)}</span></div>`
     : html`<div class="groups" onScroll=${v.aiOnIconScroll}>
         ${groups.map((group) => html`<section key=${group.label}><h3>${group.label}</h3><div class="cells">${group.icons.map(cell)}</div></section>`)}

@@ -1,6 +1,7 @@
 // History: find any record.
 import { nbsp } from '../ds.js';
 import { Icon, html } from '../util.js';
+import { keptScreen } from './kept.js';
 import { batchRow, recordRow } from './record-rows.js';
 
 const emptyHistory = (app) => html`<section class="glass list"><div class="top bare"><h1 class="title">История</h1></div>
@@ -23,8 +24,7 @@ function listEnd(v) {
     <button type="button" class="btn sm" onClick=${v.loadMoreHistory}>${v.historyLoadError ? 'Повторить' : 'Загрузить ещё'}</button></div>`;
 }
 
-export function renderHistory(app, v) {
-  if (app.state.screen !== 'history') return null;
+export const renderHistory = (app, v) => keptScreen(app, 'history', () => {
   if (v.historyEmpty) return emptyHistory(app);
   return html`<section class="glass list">
     <div class="top"><div class="hd"><h1 class="title">История</h1><span class="count">${v.historyCountLabel}</span></div>
@@ -34,4 +34,4 @@ export function renderHistory(app, v) {
     <div class="rows">${v.historyNoResults && nothingFound(v)}${v.historyDays.map((day) => html`<section key=${day.label}>
       <h2 class="day">${day.label}</h2>${day.rows.map((row) => (row.isBatch ? batchRow(row) : recordRow(row)))}</section>`)}${listEnd(v)}</div>
   </section>`;
-}
+});

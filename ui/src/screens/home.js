@@ -1,6 +1,7 @@
 // Home: start a job in one gesture, see what runs.
 import { nbsp, ring } from '../ds.js';
 import { Icon, html } from '../util.js';
+import { keptScreen } from './kept.js';
 import { recordRow } from './record-rows.js';
 
 const heading = html`<div class="head"><h1 class="title">Что расшифруем?</h1>
@@ -38,14 +39,14 @@ const linkField = (app, { linkText, sent }) => html`<div class="linkrow">${Icon(
   <button type="button" class="send" title="Отправить" aria-label="Отправить" onClick=${app.onSend}>${
     Icon(sent ? 'i-check' : 'i-arrowup', 18, 2.4)}</button></div>`;
 
-const part = (ref, on, icon, label, short, onClick) => html`<button type="button" ref=${ref} class=${on ? 'on' : ''} aria-pressed=${on}
+const part = (on, icon, label, short, onClick) => html`<button type="button" class=${on ? 'on' : ''} aria-pressed=${on}
   onClick=${onClick}>${Icon(icon, 15)}<span class="lw">${label}</span><span class="ln-s">${short}</span></button>`;
 
-function jobSwitch(app, { transcribeOn, compressOn, segPillLeft, segPillWidth }) {
-  return html`<div class="seg" role="group" aria-label="Что сделать" ref=${app.segTrackRef}>
-    <i style=${{ left: segPillLeft, width: segPillWidth }}></i>
-    ${part(app.segTranscribeRef, transcribeOn, 'i-text', 'Перевести в текст', 'В текст', app.toggleTranscribe)}
-    ${part(app.segCompressRef, compressOn, 'i-film', 'Сжать видео', 'Сжать', app.toggleCompress)}</div>`;
+function jobSwitch(app, { transcribeOn, compressOn }) {
+  const pill = transcribeOn && compressOn ? 'both' : compressOn ? 'second' : '';
+  return html`<div class=${`seg ${pill}`} role="group" aria-label="Что сделать"><i></i>
+    ${part(transcribeOn, 'i-text', 'Перевести в текст', 'В текст', app.toggleTranscribe)}
+    ${part(compressOn, 'i-film', 'Сжать видео', 'Сжать', app.toggleCompress)}</div>`;
 }
 
 const recordButton = ({ recording, label, short, hint, onClick }) => html`<button type="button"
@@ -87,19 +88,18 @@ function records(app, v) {
   }
   return html`<section class="glass listcard" aria-label="Записи">
     ${v.homeNow.length > 0 && html`<h2 class="cap">Сейчас</h2>${v.homeNow.map((row) => recordRow(row))}`}
-    <div class="cap"><h2>Недавние</h2><button type="button" class="tlink" onClick=${app.goHistory}>Вся история${Icon('i-chevr', 12, 2.4)}</button></div>
-    ${v.homeRecent.map((row) => recordRow(row))}
+    ${v.homeRecent.length > 0 && html`<div class="cap"><h2>Недавние</h2><button type="button" class="tlink"
+      onClick=${app.goHistory}>Вся история${Icon('i-chevr', 12, 2.4)}</button></div>${v.homeRecent.map((row) => recordRow(row))}`}
   </section>`;
 }
 
-export function renderHome(app, v) {
+export const renderHome = (app, v) => keptScreen(app, 'home', () => {
   const { state } = app;
-  if (state.screen !== 'home') return null;
   return html`<div class="home">
     ${!v.hasRecords && heading}
     ${v.componentsNeedSetup ? setupNotice(v) : v.asrOffer && modelOffer(v.asrOffer)}
     <section class="glass hpanel" aria-label="Новая запись" ref=${app.panelRef}>
-      <span class=${state.panelGlowOn ? 'glow on' : 'glow'} ref=${app.glowRef}></span>
+      <span class="glow" ref=${app.glowRef}></span>
       ${linkField(app, state)}
       <div class="switchrow">${jobSwitch(app, state)}${v.homeRecBtn && recordButton(v.homeRecBtn)}</div>
       <div class="optrow">${listButton(app, 'lang', v.langLabel)}${state.compressOn && listButton(app, 'quality', v.qualityLabel)}
@@ -107,4 +107,4 @@ export function renderHome(app, v) {
     </section>
     ${records(app, v)}
   </div>`;
-}
+});

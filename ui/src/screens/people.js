@@ -1,6 +1,7 @@
 // People: the voices the application knows.
 import { nbsp } from '../ds.js';
 import { Icon, html } from '../util.js';
+import { keptScreen } from './kept.js';
 
 const nobody = (app) => html`<section class="glass list wide"><div class="top bare"><h1 class="title">Спикеры</h1></div>
   <div class="say"><span class="plate">${Icon('i-users', 24)}</span><h2 class="say-h">Пока никого не запомнили</h2>
@@ -38,8 +39,7 @@ function person(row) {
       class="length">${record.length}</span></button>`)}</div>`}</div>`;
 }
 
-export function renderPeople(app, v) {
-  if (app.state.screen !== 'people') return null;
+export const renderPeople = (app, v) => keptScreen(app, 'people', () => {
   if (!v.savedSpeakerRows.length) return nobody(app);
   const [name, ...numbers] = v.speakerSortCols.map((column) => html`<button type="button" key=${column.key}
     class=${`${column.key === 'name' ? '' : 'num'} ${column.on ? 'on' : ''}`} onClick=${column.onClick}>${column.label}${
@@ -51,4 +51,4 @@ export function renderPeople(app, v) {
     <div class="phead"><div class="prow ph"><span></span>${name}${numbers}<span></span></div><hr class="hr" /></div>
     <div class="rows">${v.savedSpeakerRows.map(person)}</div>
   </section>`;
-}
+});

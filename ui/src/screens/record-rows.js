@@ -1,17 +1,13 @@
 // The line of a record, the same on the home screen and in the history.
 import { ring } from '../ds.js';
-import { logoFor } from '../logos.js';
 import { Icon, html } from '../util.js';
 
 const join = (...parts) => parts.filter(Boolean).join(' · ');
 
-/** A program's own icon, else its brand's mark or its initial on the brand's colour. */
-function programMark({ icon, exe, color, letter }) {
-  if (icon) return html`<img class="appicon" src=${icon} alt="" width="36" height="36" draggable=${false} />`;
-  const logo = logoFor(exe);
-  return html`<span class="mk badge36" style=${{ background: color }}>${logo
-    ? html`<svg width="20" height="20" viewBox="0 0 24 24" fill="#fff" aria-hidden="true"><path d=${logo.d} /></svg>` : letter}</span>`;
-}
+/** A program's own icon, else its initial on its brand's colour. */
+const programMark = ({ icon, color, letter }) => (icon
+  ? html`<img class="appicon" src=${icon} alt="" width="36" height="36" draggable=${false} />`
+  : html`<span class="mk badge36" style=${{ background: color }}>${letter}</span>`);
 
 const plate = (icon) => html`<span class="plate">${Icon(icon, 17)}</span>`;
 
