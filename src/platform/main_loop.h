@@ -12,7 +12,7 @@ namespace platform {
 struct RunEvents {
     std::function<void()> ready;                                    // once, before the first event
     std::function<void(std::vector<std::string> urls)> opened;      // paths and file: addresses to open
-    std::function<bool(std::optional<int> code)> exit_requested;    // true: the exit goes on
+    std::function<bool(std::optional<int> code)> exit_requested;    // true: the exit goes on; no code: last window gone
     std::function<void()> reopen;                                   // the user started the program again
     std::function<void()> session_ending;  // SIGTERM, SIGINT or the end of the desktop session
     std::function<void()> exit;            // the last call
@@ -28,8 +28,12 @@ void post_after(int milliseconds, std::function<void()> work);
 // run later: it must own its data.
 bool run_on_main_sync(std::function<void()> work);
 
-void request_exit(int code);                          // asks exit_requested first; from any thread
+void request_exit(std::optional<int> code);           // asks exit_requested first; from any thread
 void exit_now(int code);                              // doesn't ask
 void restart(std::vector<std::string> arguments);     // leaves the loop, then this executable starts anew
+
+// For whoever receives launches (see instance.h): hands them to RunEvents on the main thread. From any thread.
+void report_opened(std::vector<std::string> urls);
+void report_reopen();
 
 }  // namespace platform

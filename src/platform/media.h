@@ -6,9 +6,9 @@
 
 #include "base/result.h"
 
-// Files outside the program that a page may load: pictures through the asset scheme, sound and video through a
-// server on the loopback address (ranges, random port and token, Host checked). Nothing is allowed at first; the
-// list only grows. From any thread.
+// Files outside the program that a page may load, by a server on the loopback address (ranges, random port and
+// token, Host checked): the web view plays no media from schemes of our own. Nothing is allowed at first; the list
+// only grows. From any thread.
 namespace platform {
 
 void allow_file(const std::filesystem::path& file);
@@ -16,10 +16,13 @@ bool is_file_allowed(const std::filesystem::path& file);
 
 // Address under which pages load an allowed file; the page API's fileUrl gives the same.
 std::string media_address(const std::filesystem::path& file);
-std::string media_root();  // "http://127.0.0.1:<port>/<token>/", starts the server when needed
+std::string media_root();  // "http://127.0.0.1:<port>/<token>/", starts the server when needed; "" when it can't
+
+// Prefix of the live streams: the page API's fileUrl('', 'kvvideo') is "<root>stream/".
+inline constexpr const char* kStreamPrefix = "stream";
 
 struct MediaRequest {
-    std::string path;  // after the prefix, decoded
+    std::string path;  // after "<prefix>/", decoded, without query
 };
 struct MediaAnswer {
     int status = 404;

@@ -1,5 +1,6 @@
 #pragma once
 
+#include <filesystem>
 #include <functional>
 #include <memory>
 #include <optional>
@@ -46,6 +47,8 @@ struct PageService {
     std::function<void(PageCall)> call;                   // main thread; must return at once
 };
 void set_page_service(PageService service);  // before the first window
+// Where the pages' local storage is kept. Before the first window; without it nothing outlives the program.
+void set_web_data_folder(std::filesystem::path folder);
 
 // The page API's own calls (dialogs, opener, window dragging and questions) reach PageService::call like any other,
 // as "plugin:<part>|<command>", so that the window's permission list is asked first: "plugin:dialog|open",
@@ -53,12 +56,14 @@ void set_page_service(PageService service);  // before the first window
 // the reply is untouched. Main thread.
 bool run_page_api(PageCall& call);
 
-// From any thread, never waits; in the order of sending. Without a label to all windows.
+// From any thread, never waits; in the order of sending. Without a label to all windows. What is sent while a page
+// loads waits for its page API; the page hands it to listeners that come before its load event.
 void emit(std::string event, base::Json payload, std::optional<std::string> label = std::nullopt);
 void set_event_tap(std::function<void(const std::string& event, const base::Json& payload,
                                       const std::optional<std::string>& label)> tap);  // any thread
 
-// For tests. done is called on the main thread with a JSON text or an error.
+// For tests. The script is an expression, a promise is awaited, or a list of statements, whose last value counts.
+// done is called on the main thread with a JSON text or an error.
 void evaluate(const std::string& label, const std::string& script,
               std::function<void(base::Result<std::string>)> done);
 void snapshot(const std::string& label, const std::string& png_file, std::function<void(base::Result<>)> done);

@@ -9,7 +9,8 @@
 #include "base/result.h"
 
 // Windows by label, each with one web view that shows one of our pages. Main thread only.
-// Calls for a label that names no window do nothing.
+// Calls for a label that names no window do nothing. When the last window goes, RunEvents::exit_requested is asked
+// without a code.
 namespace platform {
 
 struct Point {
@@ -44,6 +45,9 @@ struct WindowOptions {
     bool accepts_files = false;  // dropped files reach the page
     bool skips_taskbar = false;
     std::string start_script;  // runs before the page's scripts
+    // Shows this outside page (https) instead of ours: with a cookie store of its own that ends with the window,
+    // without the page API, so that it can call nothing.
+    std::string foreign_address;
 };
 
 struct WindowEvents {
@@ -73,6 +77,15 @@ std::optional<Rect> window_place(const std::string& label);  // outer position a
 void move_window(const std::string& label, Point position);
 void resize_window(const std::string& label, Size size);
 void set_click_through(const std::string& label, bool on);
+
+struct Cookie {
+    std::string name, value, domain, path;
+    int64_t expires = 0;  // Unix seconds; 0: with the session
+    bool secure = false, http_only = false;
+};
+void read_cookies(const std::string& label, std::function<void(std::vector<Cookie>)> done);  // of a foreign page
+std::string window_address(const std::string& label);                                        // of its page
+
 uint64_t window_number(const std::string& label);  // the system's number (X11 id), 0 when unknown
 
 struct Monitor {

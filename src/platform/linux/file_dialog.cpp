@@ -1,0 +1,143 @@
+#include <filesystem>
+
+#include "base/files.h"
+#include "base/text.h"
+#include "platform/desktop.h"
+#include "platform/linux/gtk_window.h"
+
+namespace platform {
+
+namespace {
+
+namespace fs = std::filesystem;
+
+struct Question {
+    FileDialog dialog;
+    std::function<void(std::vector<fs::path>)> done;
+};
+
+GtkWindow* parent_of(const FileDialog& dialog) {
+    auto* window = native::find_window(dialog.window);
+    return window ? window->window : nullptr;
+}
+
+void add_filters(GtkFileChooser* chooser, const FileDialog& dialog) {
+    for (const FileFilter& filter : dialog.filters) {
+        GtkFileFilter* native = gtk_file_filter_new();
+        gtk_file_filter_set_name(native, filter.name.c_str());
+        for (const std::string& extension : filter.extensions) {
+            // Cameras and old programs write ".MP4".
+            gtk_file_filter_add_pattern(native, ("*." + base::lower_ascii(extension)).c_str());
+            char* upper = g_ascii_strup(extension.c_str(), -1);
+            gtk_file_filter_add_pattern(native, fmt::format("*.{}", upper).c_str());
+            g_free(upper);
+        }
+        gtk_file_chooser_add_filter(chooser, native);
+    }
+}
+
+void propose(GtkFileChooser* chooser, const FileDialog& dialog) {
+    if (dialog.proposed.empty()) return;
+    if (base::is_folder(dialog.proposed)) {
+        gtk_file_chooser_set_current_folder(chooser, dialog.proposed.c_str());
+        return;
+    }
+    if (fs::path folder = dialog.proposed.parent_path(); base::is_folder(folder))
+        gtk_file_chooser_set_current_folder(chooser, folder.c_str());
+    if (dialog.save) gtk_file_chooser_set_current_name(chooser, base::file_name(dialog.proposed).c_str());
+}
+
+std::vector<fs::path> chosen(GtkFileChooser* chooser) {
+    std::vector<fs::path> files;
+    GSList* names = gtk_file_chooser_get_filenames(chooser);
+    for (GSList* name = names; name; name = name->next) files.emplace_back(static_cast<char*>(name->data));
+    g_slist_free_full(names, g_free);
+    return files;
+}
+
+void finish(gpointer data, std::vector<fs::path> files) {
+    std::unique_ptr<Question> question(static_cast<Question*>(data));
+    question->done(std::move(files));
+}
+
+void open_files(Question* question) {
+    const FileDialog& dialog = question->dialog;
+    auto action = dialog.folders ? GTK_FILE_CHOOSER_ACTION_SELECT_FOLDER : GTK_FILE_CHOOSER_ACTION_OPEN;
+    GtkFileChooserNative* native = gtk_file_chooser_native_new(dialog.title.empty() ? nullptr : dialog.title.c_str(),
+                                                               parent_of(dialog), action, "Выбрать", "Отмена");
+    GtkFileChooser* chooser = GTK_FILE_CHOOSER(native);
+    gtk_file_chooser_set_select_multiple(chooser, dialog.several);
+    gtk_native_dialog_set_modal(GTK_NATIVE_DIALOG(native), TRUE);
+    add_filters(chooser, dialog);
+    propose(chooser, dialog);
+    auto answered = +[](GtkNativeDialog* dialog, gint response, gpointer data) {
+        auto files = response == GTK_RESPONSE_ACCEPT ? chosen(GTK_FILE_CHOOSER(dialog)) : std::vector<fs::path>();
+        g_object_unref(dialog);
+        finish(data, std::move(files));
+    };
+    g_signal_connect(native, "response", G_CALLBACK(answered), question);
+    gtk_native_dialog_show(GTK_NATIVE_DIALOG(native));
+}
+
+// The chosen filter's first extension, unless the name already has one of them.
+fs::path with_extension(GtkFileChooser* chooser, fs::path file, const FileDialog& dialog) {
+    const char* name = nullptr;
+    if (GtkFileFilter* filter = gtk_file_chooser_get_filter(chooser)) name = gtk_file_filter_get_name(filter);
+    for (const FileFilter& filter : dialog.filters) {
+        if (!name || filter.name != name || filter.extensions.empty()) continue;
+        for (const std::string& extension : filter.extensions)
+            if (base::extension(file) == base::lower_ascii(extension)) return file;
+        return file += "." + filter.extensions.front();
+    }
+    return file;
+}
+
+bool may_replace(GtkWindow* parent, const fs::path& file) {
+    GtkWidget* question = gtk_message_dialog_new(parent, GTK_DIALOG_MODAL, GTK_MESSAGE_QUESTION, GTK_BUTTONS_NONE,
+                                                 "Файл «%s» уже есть. Заменить его?", base::file_name(file).c_str());
+    gtk_dialog_add_buttons(GTK_DIALOG(question), "Отмена", GTK_RESPONSE_CANCEL, "Заменить", GTK_RESPONSE_ACCEPT, nullptr);
+    gtk_dialog_set_default_response(GTK_DIALOG(question), GTK_RESPONSE_CANCEL);
+    int response = gtk_dialog_run(GTK_DIALOG(question));
+    gtk_widget_destroy(question);
+    return response == GTK_RESPONSE_ACCEPT;
+}
+
+// GTK asks about overwriting the typed name; ours is asked about only once it has its extension.
+void save_file(Question* question) {
+    const FileDialog& dialog = question->dialog;
+    GtkWidget* widget = gtk_file_chooser_dialog_new(dialog.title.empty() ? "Сохранить" : dialog.title.c_str(),
+                                                    parent_of(dialog), GTK_FILE_CHOOSER_ACTION_SAVE, "Отмена",
+                                                    GTK_RESPONSE_CANCEL, "Сохранить", GTK_RESPONSE_ACCEPT, nullptr);
+    gtk_dialog_set_default_response(GTK_DIALOG(widget), GTK_RESPONSE_ACCEPT);
+    gtk_window_set_modal(GTK_WINDOW(widget), TRUE);
+    GtkFileChooser* chooser = GTK_FILE_CHOOSER(widget);
+    add_filters(chooser, dialog);
+    propose(chooser, dialog);
+    auto answered = +[](GtkDialog* widget, gint response, gpointer data) {
+        GtkFileChooser* chooser = GTK_FILE_CHOOSER(widget);
+        std::vector<fs::path> files;
+        if (response == GTK_RESPONSE_ACCEPT) {
+            files = chosen(chooser);
+            if (files.empty()) return;
+            files[0] = with_extension(chooser, files[0], static_cast<Question*>(data)->dialog);
+            std::error_code error;
+            if (fs::exists(files[0], error) && !may_replace(GTK_WINDOW(widget), files[0])) return;
+        }
+        gtk_widget_destroy(GTK_WIDGET(widget));
+        finish(data, std::move(files));
+    };
+    g_signal_connect(widget, "response", G_CALLBACK(answered), question);
+    gtk_widget_show(widget);
+}
+
+}  // namespace
+
+void choose_files(const FileDialog& dialog, std::function<void(std::vector<fs::path>)> done) {
+    auto* question = new Question{dialog, std::move(done)};
+    if (dialog.save)
+        save_file(question);
+    else
+        open_files(question);
+}
+
+}  // namespace platform

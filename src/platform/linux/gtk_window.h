@@ -1,0 +1,55 @@
+#pragma once
+
+#include <gtk/gtk.h>
+#include <webkit2/webkit2.h>
+
+#include <functional>
+#include <memory>
+#include <string>
+#include <vector>
+
+#include "platform/windows.h"
+
+// What the GTK files of this folder share about a window. Main thread only.
+namespace platform::native {
+
+struct Window {
+    WindowOptions options;
+    GtkWindow* window = nullptr;
+    WebKitWebView* view = nullptr;
+
+    // The last press of a mouse button: a window is moved and resized from it.
+    GdkEventButton press{};
+    bool pressed = false;
+    bool move_wanted = false;  // the page asked; begins when the pointer moves
+
+    Point position{};           // as last reported
+    bool page_started = false;  // its page API takes events
+    std::vector<std::string> waiting_events;
+    std::vector<int64_t> page_crashes;
+};
+
+Window* find_window(const std::string& label);
+std::vector<Window*> all_windows();
+
+// web_view.cpp
+WebKitWebView* make_web_view(Window& window);  // not yet loaded
+void load_page(Window& window);
+void forget_replies(const std::string& label);
+
+// windows.cpp
+void begin_move(Window& window);
+void begin_resize(Window& window, const std::string& direction);
+
+// file_drop.cpp
+void accept_files(Window& window);
+
+// Ends with the object's own reference count.
+template <class T>
+struct Unref {
+    void operator()(T* object) const { g_object_unref(object); }
+};
+template <class T>
+using Object = std::unique_ptr<T, Unref<T>>;
+
+}  // namespace platform::native

@@ -1,0 +1,178 @@
+#include "platform/main_loop.h"
+
+#include <fcntl.h>
+#include <glib-unix.h>
+#include <gtk/gtk.h>
+#include <linux/close_range.h>
+#include <signal.h>
+#include <sys/wait.h>
+#include <unistd.h>
+
+#include <clocale>
+#include <condition_variable>
+#include <fstream>
+#include <memory>
+#include <mutex>
+
+#include "base/files.h"
+#include "base/log.h"
+#include "base/threads.h"
+#include "platform/identity.h"
+#include "platform/instance.h"
+
+namespace platform {
+
+namespace {
+
+constexpr auto kSyncLimit = std::chrono::seconds(2);
+
+struct Loop {
+    GMainLoop* loop = nullptr;
+    RunEvents events;
+    bool ended = false;
+    int code = 0;
+    std::optional<std::vector<std::string>> restart;
+};
+
+Loop& state() {
+    static auto* loop = new Loop;
+    return *loop;
+}
+
+using Work = std::function<void()>;
+
+void attach(GSource* source, Work work) {
+    g_source_set_priority(source, G_PRIORITY_DEFAULT);
+    g_source_set_callback(
+        source,
+        [](gpointer data) -> gboolean {
+            base::run_guarded("main", *static_cast<Work*>(data));
+            return G_SOURCE_REMOVE;
+        },
+        new Work(std::move(work)), [](gpointer data) { delete static_cast<Work*>(data); });
+    g_source_attach(source, nullptr);
+    g_source_unref(source);
+}
+
+void leave_loop(int code) {
+    Loop& loop = state();
+    if (loop.ended) return;
+    loop.ended = true;
+    loop.code = code;
+    if (loop.loop) g_main_loop_quit(loop.loop);
+}
+
+gboolean on_signal(gpointer signal) {
+    if (state().events.session_ending)
+        state().events.session_ending();
+    else
+        leave_loop(128 + GPOINTER_TO_INT(signal));
+    return G_SOURCE_CONTINUE;
+}
+
+// Helpers of the web view would stay behind as zombies of the new program, which doesn't know them.
+void end_children() {
+    std::ifstream list("/proc/self/task/" + std::to_string(::getpid()) + "/children");
+    for (pid_t child; list >> child;) {
+        ::kill(child, SIGKILL);
+        ::waitpid(child, nullptr, 0);
+    }
+}
+
+void start_anew(const std::vector<std::string>& arguments) {
+    release_instance();
+    end_children();
+    std::string program = base::own_program().native();
+    std::vector<char*> list{program.data()};
+    for (const std::string& argument : arguments) list.push_back(const_cast<char*>(argument.c_str()));
+    list.push_back(nullptr);
+    ::close_range(3, ~0u, CLOSE_RANGE_CLOEXEC);
+    ::execv(program.c_str(), list.data());
+    base::log_error("не удалось перезапустить программу: {}", base::system_error_text(errno));
+}
+
+}  // namespace
+
+bool prepare_main_loop() {
+    g_set_prgname(kApplicationId);  // the desktop finds our icon and name by it
+    g_set_application_name(kApplicationName);
+    gdk_set_allowed_backends("x11,*");  // keys, panels and places need X11
+    if (!gtk_init_check(nullptr, nullptr)) return false;
+    std::setlocale(LC_NUMERIC, "C");  // libraries that print numbers for other programs rely on the point
+    return true;
+}
+
+int run_main_loop(RunEvents events) {
+    Loop& loop = state();
+    loop.events = std::move(events);
+    loop.loop = g_main_loop_new(nullptr, FALSE);
+    for (int signal : {SIGTERM, SIGINT, SIGHUP}) g_unix_signal_add(signal, on_signal, GINT_TO_POINTER(signal));
+    if (loop.events.ready) base::run_guarded("main", loop.events.ready);
+    if (!loop.ended) g_main_loop_run(loop.loop);
+    if (loop.events.exit) base::run_guarded("main", loop.events.exit);
+    if (loop.restart) start_anew(*loop.restart);
+    return loop.code;
+}
+
+bool is_main_thread() { return ::gettid() == ::getpid(); }
+
+void post(Work work) { attach(g_idle_source_new(), std::move(work)); }
+
+void post_after(int milliseconds, Work work) {
+    attach(g_timeout_source_new(static_cast<guint>(std::max(0, milliseconds))), std::move(work));
+}
+
+bool run_on_main_sync(Work work) {
+    if (is_main_thread()) {
+        work();
+        return true;
+    }
+    struct Wait {
+        std::mutex mutex;
+        std::condition_variable changed;
+        bool done = false;
+    };
+    auto wait = std::make_shared<Wait>();
+    post([wait, work = std::move(work)] {
+        base::ScopeGuard end([&] {
+            std::lock_guard lock(wait->mutex);
+            wait->done = true;
+            wait->changed.notify_all();
+        });
+        work();
+    });
+    std::unique_lock lock(wait->mutex);
+    return wait->changed.wait_for(lock, kSyncLimit, [&] { return wait->done; });
+}
+
+void request_exit(std::optional<int> code) {
+    post([code] {
+        const auto& asked = state().events.exit_requested;
+        if (!asked || asked(code)) leave_loop(code.value_or(0));
+    });
+}
+
+void exit_now(int code) {
+    post([code] { leave_loop(code); });
+}
+
+void restart(std::vector<std::string> arguments) {
+    post([arguments = std::move(arguments)]() mutable {
+        state().restart = std::move(arguments);
+        leave_loop(0);
+    });
+}
+
+void report_opened(std::vector<std::string> urls) {
+    post([urls = std::move(urls)]() mutable {
+        if (state().events.opened) state().events.opened(std::move(urls));
+    });
+}
+
+void report_reopen() {
+    post([] {
+        if (state().events.reopen) state().events.reopen();
+    });
+}
+
+}  // namespace platform

@@ -1,0 +1,289 @@
+#include "platform/media.h"
+
+#include <arpa/inet.h>
+#include <fcntl.h>
+#include <netinet/tcp.h>
+#include <sys/sendfile.h>
+#include <sys/socket.h>
+#include <sys/stat.h>
+#include <unistd.h>
+
+#include <algorithm>
+#include <csignal>
+#include <map>
+#include <mutex>
+#include <set>
+#include <unordered_map>
+
+#include "base/files.h"
+#include "base/hash.h"
+#include "base/log.h"
+#include "base/numbers.h"
+#include "base/text.h"
+#include "base/threads.h"
+
+namespace platform {
+
+namespace {
+
+constexpr std::string_view kPageOrigin = "korvel://localhost";
+constexpr std::string_view kFilePrefix = "file";
+constexpr size_t kHeadLimit = 32 << 10;  // the path alone may take 12 KB when it is encoded
+constexpr size_t kBlock = 1 << 20;
+constexpr int kIdleSeconds = 30;
+
+struct Server {
+    std::mutex mutex;
+    std::string address;  // "127.0.0.1:<port>"
+    std::string token;
+    std::set<std::string> allowed;
+    std::map<std::string, std::function<MediaAnswer(const MediaRequest&)>, std::less<>> prefixes;
+};
+
+Server& server() {
+    static auto* server = new Server;
+    return *server;
+}
+
+const char* type_of(const std::filesystem::path& file) {
+    static const std::unordered_map<std::string, const char*> types{
+        {"mp4", "video/mp4"},        {"m4v", "video/mp4"},         {"mov", "video/quicktime"},
+        {"webm", "video/webm"},      {"mkv", "video/x-matroska"},  {"avi", "video/x-msvideo"},
+        {"ogv", "video/ogg"},        {"mpg", "video/mpeg"},        {"mpeg", "video/mpeg"},
+        {"ts", "video/mp2t"},        {"3gp", "video/3gpp"},        {"wmv", "video/x-ms-wmv"},
+        {"flv", "video/x-flv"},      {"wav", "audio/wav"},         {"mp3", "audio/mpeg"},
+        {"m4a", "audio/mp4"},        {"aac", "audio/aac"},         {"flac", "audio/flac"},
+        {"ogg", "audio/ogg"},        {"opus", "audio/ogg"},        {"aiff", "audio/aiff"},
+        {"wma", "audio/x-ms-wma"},   {"png", "image/png"},         {"jpg", "image/jpeg"},
+        {"jpeg", "image/jpeg"},      {"gif", "image/gif"},         {"webp", "image/webp"},
+        {"bmp", "image/bmp"},        {"svg", "image/svg+xml"},     {"avif", "image/avif"},
+        {"m3u8", "application/vnd.apple.mpegurl"}};
+    auto found = types.find(base::extension(file));
+    return found == types.end() ? "application/octet-stream" : found->second;
+}
+
+struct Request {
+    std::string method, path;
+    std::map<std::string, std::string> headers;  // names in lower case
+    std::string header(const char* name) const {
+        auto found = headers.find(name);
+        return found == headers.end() ? "" : found->second;
+    }
+};
+
+// Reads one request's head; what follows it stays in rest for the next one.
+std::optional<Request> read_request(int client, std::string& rest) {
+    size_t end;
+    while ((end = rest.find("\r\n\r\n")) == std::string::npos) {
+        char block[4096];
+        ssize_t count = rest.size() < kHeadLimit ? ::recv(client, block, sizeof block, 0) : 0;
+        if (count <= 0) return std::nullopt;
+        rest.append(block, static_cast<size_t>(count));
+    }
+    std::string head = rest.substr(0, end);
+    rest.erase(0, end + 4);
+    auto lines = base::split(head, "\r\n");
+    auto words = base::split(lines[0], " ");
+    if (words.size() != 3) return std::nullopt;
+    Request request{std::string(words[0]), std::string(words[1]), {}};
+    for (size_t i = 1; i < lines.size(); ++i) {
+        size_t colon = lines[i].find(':');
+        if (colon == std::string_view::npos) continue;
+        request.headers[base::lower_ascii(lines[i].substr(0, colon))] = base::trim(lines[i].substr(colon + 1));
+    }
+    return request;
+}
+
+bool send_all(int client, std::string_view bytes) {
+    while (!bytes.empty()) {
+        ssize_t count = ::send(client, bytes.data(), bytes.size(), MSG_NOSIGNAL);
+        if (count <= 0) return false;
+        bytes.remove_prefix(static_cast<size_t>(count));
+    }
+    return true;
+}
+
+const char* reason_of(int status) {
+    switch (status) {
+        case 200: return "OK";
+        case 204: return "No Content";
+        case 206: return "Partial Content";
+        case 403: return "Forbidden";
+        case 404: return "Not Found";
+        case 405: return "Method Not Allowed";
+        case 416: return "Range Not Satisfiable";
+        default: return "Error";
+    }
+}
+
+std::string head_of(int status, std::string_view type, uint64_t length, std::string_view more = {}) {
+    return fmt::format(
+        "HTTP/1.1 {} {}\r\nContent-Type: {}\r\nContent-Length: {}\r\nAccept-Ranges: bytes\r\nCache-Control: no-store\r\n"
+        "X-Content-Type-Options: nosniff\r\nAccess-Control-Allow-Origin: {}\r\nAccess-Control-Allow-Headers: Range\r\n"
+        "{}\r\n",
+        status, reason_of(status), type, length, kPageOrigin, more);
+}
+
+bool send_status(int client, int status) { return send_all(client, head_of(status, "text/plain", 0)); }
+
+struct Range {
+    uint64_t start = 0, end = 0;  // end not included
+};
+
+// "bytes=a-b", "bytes=a-", "bytes=-n". Nothing: the whole file (also for lists of ranges, which no player needs).
+std::optional<Range> parse_range(std::string_view text, uint64_t size) {
+    if (!text.starts_with("bytes=") || text.find(',') != std::string_view::npos) return std::nullopt;
+    text.remove_prefix(6);
+    size_t dash = text.find('-');
+    if (dash == std::string_view::npos) return std::nullopt;
+    auto first = base::parse_int<uint64_t>(text.substr(0, dash));
+    auto last = base::parse_int<uint64_t>(text.substr(dash + 1));
+    if (!first && !last) return std::nullopt;
+    if (!first) return Range{size - std::min(*last, size), *last ? size : 0};
+    if (last && *last < *first) return std::nullopt;
+    return Range{*first, last ? std::min(*last, size - 1) + 1 : size};
+}
+
+bool send_range(int client, int file, Range range) {
+    auto offset = static_cast<off_t>(range.start);
+    while (static_cast<uint64_t>(offset) < range.end) {
+        ssize_t count = ::sendfile(client, file, &offset, std::min<uint64_t>(kBlock, range.end - offset));
+        if (count <= 0) return false;  // the player has gone, or the file became shorter
+    }
+    return true;
+}
+
+// The opened file itself is asked for its place, so that no link can lead out of the list.
+base::Fd open_allowed(const std::string& path) {
+    base::Fd file(::open(path.c_str(), O_RDONLY | O_CLOEXEC | O_NONBLOCK | O_NOCTTY));
+    struct stat stat;
+    if (!file || ::fstat(file.get(), &stat) != 0 || !S_ISREG(stat.st_mode)) return {};
+    std::error_code error;
+    std::string place = std::filesystem::read_symlink(fmt::format("/proc/self/fd/{}", file.get()), error).native();
+    std::lock_guard lock(server().mutex);
+    return server().allowed.contains(place) ? std::move(file) : base::Fd();
+}
+
+bool send_file(int client, const Request& request, const std::string& path) {
+    base::Fd file = open_allowed(path);
+    if (!file) return send_status(client, 404);
+    struct stat stat;
+    ::fstat(file.get(), &stat);
+    auto size = static_cast<uint64_t>(stat.st_size);
+    auto range = parse_range(request.header("range"), size);
+    if (range && range->start >= range->end)
+        return send_all(client, head_of(416, "text/plain", 0, fmt::format("Content-Range: bytes */{}\r\n", size)));
+    Range part = range.value_or(Range{0, size});
+    std::string more = range ? fmt::format("Content-Range: bytes {}-{}/{}\r\n", part.start, part.end - 1, size) : "";
+    if (!send_all(client, head_of(range ? 206 : 200, type_of(path), part.end - part.start, more))) return false;
+    return request.method == "HEAD" || send_range(client, file.get(), part);
+}
+
+bool send_answer(int client, const Request& request, const MediaAnswer& answer) {
+    if (!send_all(client, head_of(answer.status, answer.type.empty() ? "text/plain" : answer.type, answer.body.size())))
+        return false;
+    return request.method == "HEAD" || send_all(client, answer.body);
+}
+
+// False when the connection is of no more use.
+bool respond(int client, const Request& request) {
+    Server& ours = server();
+    std::string_view path = request.path;
+    path = path.substr(0, path.find_first_of("?#"));
+    if (request.header("host") != ours.address || !path.starts_with("/" + ours.token + "/"))
+        return send_status(client, 403) && false;
+    if (request.method == "OPTIONS") return send_status(client, 204);
+    if (request.method != "GET" && request.method != "HEAD") return send_status(client, 405) && false;
+    path.remove_prefix(ours.token.size() + 2);
+    std::string_view prefix = path.substr(0, path.find('/'));
+    std::string rest = base::percent_decode(path.substr(std::min(path.size(), prefix.size() + 1)));
+    if (prefix == kFilePrefix) return send_file(client, request, rest);
+    std::function<MediaAnswer(const MediaRequest&)> handler;
+    {
+        std::lock_guard lock(ours.mutex);
+        if (auto found = ours.prefixes.find(prefix); found != ours.prefixes.end()) handler = found->second;
+    }
+    return handler ? send_answer(client, request, handler({rest})) : send_status(client, 404);
+}
+
+void serve_client(const base::Fd& client) {
+    // Sending a file can't be told to spare us the signal of a player that has gone.
+    sigset_t pipe;
+    ::sigemptyset(&pipe);
+    ::sigaddset(&pipe, SIGPIPE);
+    ::pthread_sigmask(SIG_BLOCK, &pipe, nullptr);
+    timeval idle{.tv_sec = kIdleSeconds, .tv_usec = 0};
+    ::setsockopt(client.get(), SOL_SOCKET, SO_RCVTIMEO, &idle, sizeof idle);
+    int on = 1;
+    ::setsockopt(client.get(), IPPROTO_TCP, TCP_NODELAY, &on, sizeof on);
+    std::string rest;
+    while (auto request = read_request(client.get(), rest))
+        if (!respond(client.get(), *request) || base::lower_ascii(request->header("connection")) == "close") return;
+}
+
+void accept_clients(const base::Fd& listener) {
+    for (;;) {
+        base::Fd client(::accept4(listener.get(), nullptr, nullptr, SOCK_CLOEXEC));
+        if (!client) {
+            if (errno == EMFILE || errno == ENFILE) base::sleep_ms(100);
+            continue;
+        }
+        auto shared = std::make_shared<base::Fd>(std::move(client));
+        (void)base::spawn("kv-media", [shared] { serve_client(*shared); });
+    }
+}
+
+// Under the lock.
+void start(Server& ours) {
+    if (!ours.address.empty()) return;
+    base::Fd listener(::socket(AF_INET, SOCK_STREAM | SOCK_CLOEXEC, 0));
+    sockaddr_in address{.sin_family = AF_INET, .sin_port = 0, .sin_addr = {htonl(INADDR_LOOPBACK)}, .sin_zero = {}};
+    socklen_t length = sizeof address;
+    auto* generic = reinterpret_cast<sockaddr*>(&address);
+    if (::bind(listener.get(), generic, length) != 0 || ::listen(listener.get(), 64) != 0 ||
+        ::getsockname(listener.get(), generic, &length) != 0) {
+        base::log_error("проигрывание в окне недоступно: {}", base::system_error_text(errno));
+        return;
+    }
+    auto shared = std::make_shared<base::Fd>(std::move(listener));
+    if (!base::spawn("kv-media", [shared] { accept_clients(*shared); })) return;
+    ours.token = base::random_hex(16);
+    ours.address = fmt::format("127.0.0.1:{}", ntohs(address.sin_port));
+}
+
+std::string place_of(const std::filesystem::path& file) {
+    std::error_code error;
+    return std::filesystem::weakly_canonical(file, error).native();
+}
+
+}  // namespace
+
+void allow_file(const std::filesystem::path& file) {
+    std::string place = place_of(file);
+    std::lock_guard lock(server().mutex);
+    if (!place.empty()) server().allowed.insert(std::move(place));
+}
+
+bool is_file_allowed(const std::filesystem::path& file) {
+    std::string place = place_of(file);
+    std::lock_guard lock(server().mutex);
+    return server().allowed.contains(place);
+}
+
+std::string media_root() {
+    Server& ours = server();
+    std::lock_guard lock(ours.mutex);
+    start(ours);
+    return ours.address.empty() ? "" : fmt::format("http://{}/{}/", ours.address, ours.token);
+}
+
+std::string media_address(const std::filesystem::path& file) {
+    return fmt::format("{}{}/{}", media_root(), kFilePrefix, base::percent_encode(file.native()));
+}
+
+void serve_prefix(std::string prefix, std::function<MediaAnswer(const MediaRequest&)> handler) {
+    std::lock_guard lock(server().mutex);
+    server().prefixes[std::move(prefix)] = std::move(handler);
+}
+
+}  // namespace platform

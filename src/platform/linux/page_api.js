@@ -1,0 +1,94 @@
+// The page's way to the program, as window.korvel. Runs before the page's own scripts.
+(function ({ label, mediaRoot, streams }) {
+  const channel = window.webkit.messageHandlers.korvel;
+
+  /** Resolves with the JSON reply or an ArrayBuffer, is rejected with the error's text. */
+  async function invoke(name, args = {}) {
+    let answer;
+    try {
+      answer = await channel.postMessage(JSON.stringify([name, args]));
+    } catch (error) {
+      throw typeof error === 'string' ? error : error.message;
+    }
+    // A number stands for raw bytes, which are fetched like a file.
+    return typeof answer === 'number'
+      ? (await fetch(`korvel://localhost/.reply/${answer}`)).arrayBuffer()
+      : JSON.parse(answer);
+  }
+
+  // ---- events --------------------------------------------------------------------------------
+
+  const listeners = new Map();
+  let early = []; // what came before the page's scripts could listen
+
+  function receive(batch) {
+    for (const [event, payload] of batch) {
+      early?.push([event, payload]);
+      for (const listener of [...(listeners.get(event) || [])]) deliver(listener, event, payload);
+    }
+  }
+
+  // One listener's fault is reported like any other and keeps nothing from the rest.
+  function deliver(listener, event, payload) {
+    try {
+      listener.fn({ event, payload });
+    } catch (error) {
+      reportError(error);
+    }
+  }
+
+  async function listen(event, fn) {
+    const listener = { fn };
+    const group = listeners.get(event) || new Set();
+    listeners.set(event, group.add(listener));
+    const missed = (early || []).filter(([name]) => name === event);
+    const remove = () => group.delete(listener);
+    try {
+      await invoke('plugin:event|listen', { event });
+    } catch (error) {
+      remove();
+      throw error;
+    }
+    missed.forEach(([, payload]) => deliver(listener, event, payload));
+    return remove;
+  }
+
+  Object.defineProperty(window, '__korvelReceive', { value: receive });
+  window.addEventListener('load', () => { early = null; }, { once: true });
+
+  // ---- services ------------------------------------------------------------------------------
+
+  const call = (name) => (args) => invoke(`plugin:${name}`, args);
+
+  function fileUrl(path, scheme) {
+    if (!path && scheme === 'kvvideo') return `${mediaRoot}${streams}/`;
+    return `${mediaRoot}file/${encodeURIComponent(path)}`;
+  }
+
+  const api = {
+    label,
+    invoke,
+    listen,
+    fileUrl,
+    dialog: { open: call('dialog|open'), save: call('dialog|save') },
+    opener: {
+      openUrl: (url) => invoke('plugin:opener|open_url', { url }),
+      reveal: (path) => invoke('plugin:opener|reveal_item_in_dir', { paths: [path] }),
+    },
+    webview: { onDragDrop: (fn) => listen('window:drag-drop', fn) },
+    window: {
+      startDragging: () => invoke('plugin:window|start_dragging'),
+      startResizeDragging: (direction) => invoke('plugin:window|start_resize_dragging', { direction }),
+      outerPosition: () => invoke('plugin:window|outer_position'),
+      isFullscreen: () => invoke('plugin:window|is_fullscreen'),
+      async onResized(fn) {
+        const report = () => fn({ payload: { width: window.innerWidth, height: window.innerHeight } });
+        window.addEventListener('resize', report);
+        return () => window.removeEventListener('resize', report);
+      },
+    },
+  };
+  Object.values(api).forEach(Object.freeze);
+  Object.defineProperty(window, 'korvel', { value: Object.freeze(api), enumerable: true });
+  channel.postMessage('started');
+})

@@ -1,0 +1,389 @@
+#include "platform/windows.h"
+
+#include <gdk/gdkx.h>
+
+#include <algorithm>
+#include <cmath>
+#include <map>
+#include <memory>
+
+#include "platform/identity.h"
+#include "platform/linux/gtk_window.h"
+#include "platform/main_loop.h"
+#include "platform/resources.h"
+
+namespace platform {
+
+using native::Window;
+
+namespace {
+
+// Where a frameless window is taken hold of to resize it; the pages show the fitting pointer there.
+constexpr double kEdge = 4, kCorner = 8;
+constexpr double kMoveStart = 3;  // a click that trembles isn't a move
+
+std::map<std::string, std::unique_ptr<Window>>& windows() {
+    static auto* map = new std::map<std::string, std::unique_ptr<Window>>;
+    return *map;
+}
+
+WindowEvents& events() {
+    static auto* events = new WindowEvents;
+    return *events;
+}
+
+GdkWindow* surface(const Window& window) { return gtk_widget_get_window(GTK_WIDGET(window.window)); }
+
+bool has_state(const std::string& label, GdkWindowState state) {
+    Window* window = native::find_window(label);
+    GdkWindow* gdk = window ? surface(*window) : nullptr;
+    return gdk && (gdk_window_get_state(gdk) & state);
+}
+
+bool is_panel(const WindowOptions& options) { return options.kind != WindowKind::normal; }
+
+std::optional<GdkWindowEdge> edge_named(const std::string& name) {
+    static const std::map<std::string, GdkWindowEdge> edges{
+        {"North", GDK_WINDOW_EDGE_NORTH},          {"South", GDK_WINDOW_EDGE_SOUTH},
+        {"West", GDK_WINDOW_EDGE_WEST},            {"East", GDK_WINDOW_EDGE_EAST},
+        {"NorthWest", GDK_WINDOW_EDGE_NORTH_WEST}, {"NorthEast", GDK_WINDOW_EDGE_NORTH_EAST},
+        {"SouthWest", GDK_WINDOW_EDGE_SOUTH_WEST}, {"SouthEast", GDK_WINDOW_EDGE_SOUTH_EAST}};
+    auto found = edges.find(name);
+    return found == edges.end() ? std::nullopt : std::optional(found->second);
+}
+
+// The name of the edge under a point of the window, empty in its middle.
+std::string edge_at(const Window& window, double x, double y) {
+    double width = gtk_widget_get_allocated_width(GTK_WIDGET(window.window));
+    double height = gtk_widget_get_allocated_height(GTK_WIDGET(window.window));
+    bool corner = std::min(x, width - x) < kCorner && std::min(y, height - y) < kCorner;
+    double reach = corner ? kCorner : kEdge;
+    std::string name = y < reach ? "North" : height - y <= reach ? "South" : "";
+    return name + (x < reach ? "West" : width - x <= reach ? "East" : "");
+}
+
+bool has_own_edges(const Window& window) {
+    GdkWindow* gdk = surface(window);
+    constexpr auto kFilling = GDK_WINDOW_STATE_MAXIMIZED | GDK_WINDOW_STATE_FULLSCREEN;
+    return !window.options.framed && window.options.resizable && window.options.kind == WindowKind::normal && gdk &&
+           !(gdk_window_get_state(gdk) & kFilling);
+}
+
+gboolean on_press(GtkWidget*, GdkEventButton* event, gpointer data) {
+    auto& window = *static_cast<Window*>(data);
+    window.press = *event;
+    window.pressed = true;
+    window.move_wanted = false;
+    if (event->button != GDK_BUTTON_PRIMARY || !has_own_edges(window)) return GDK_EVENT_PROPAGATE;
+    std::string edge = edge_at(window, event->x, event->y);
+    if (edge.empty()) return GDK_EVENT_PROPAGATE;
+    native::begin_resize(window, edge);
+    return GDK_EVENT_STOP;
+}
+
+gboolean on_release(GtkWidget*, GdkEventButton*, gpointer data) {
+    static_cast<Window*>(data)->pressed = false;
+    return GDK_EVENT_PROPAGATE;
+}
+
+// The window manager takes the pointer for a move or a resize: the page gets its release from us.
+void release_in_page(Window& window) {
+    GdkEvent* event = gdk_event_new(GDK_BUTTON_RELEASE);
+    GdkWindow* gdk = gtk_widget_get_window(GTK_WIDGET(window.view));
+    event->button = window.press;
+    event->button.type = GDK_BUTTON_RELEASE;
+    event->button.window = GDK_WINDOW(g_object_ref(gdk));
+    event->button.state |= GDK_BUTTON1_MASK;
+    event->button.axes = nullptr;
+    gdk_event_set_device(event, gdk_seat_get_pointer(gdk_display_get_default_seat(gdk_window_get_display(gdk))));
+    gtk_widget_event(GTK_WIDGET(window.view), event);
+    gdk_event_free(event);
+    window.pressed = false;
+}
+
+gboolean on_motion(GtkWidget*, GdkEventMotion* event, gpointer data) {
+    auto& window = *static_cast<Window*>(data);
+    if (!window.move_wanted || !window.pressed) return GDK_EVENT_PROPAGATE;
+    double distance = std::hypot(event->x_root - window.press.x_root, event->y_root - window.press.y_root);
+    if (distance < kMoveStart) return GDK_EVENT_PROPAGATE;
+    window.move_wanted = false;
+    release_in_page(window);
+    gtk_window_begin_move_drag(window.window, static_cast<int>(window.press.button),
+                               static_cast<int>(window.press.x_root), static_cast<int>(window.press.y_root),
+                               window.press.time);
+    return GDK_EVENT_STOP;
+}
+
+gboolean on_configure(GtkWidget*, GdkEventConfigure*, gpointer data) {
+    auto& window = *static_cast<Window*>(data);
+    auto place = window_place(window.options.label);
+    if (!place || (place->x == window.position.x && place->y == window.position.y)) return GDK_EVENT_PROPAGATE;
+    window.position = {place->x, place->y};
+    if (events().moved) events().moved(window.options.label, window.position);
+    return GDK_EVENT_PROPAGATE;
+}
+
+gboolean on_delete(GtkWidget*, GdkEvent*, gpointer data) {
+    request_close(static_cast<Window*>(data)->options.label);
+    return GDK_EVENT_STOP;
+}
+
+void make_panel(const WindowOptions& options, GtkWindow* window) {
+    bool takes_keys = options.kind == WindowKind::key_panel;
+    gtk_window_set_type_hint(window, GDK_WINDOW_TYPE_HINT_UTILITY);
+    gtk_window_set_accept_focus(window, takes_keys);
+    gtk_window_set_focus_on_map(window, FALSE);
+    gtk_window_set_keep_above(window, TRUE);
+    gtk_window_stick(window);
+}
+
+void make_transparent(GtkWidget* window) {
+    if (GdkVisual* visual = gdk_screen_get_rgba_visual(gtk_widget_get_screen(window))) {
+        gtk_widget_set_visual(window, visual);
+        gtk_widget_set_app_paintable(window, TRUE);
+    }
+}
+
+void set_own_icon() {
+    static bool done = false;
+    if (std::exchange(done, true)) return;
+    gtk_window_set_default_icon_name(kApplicationId);
+    GList* icons = nullptr;
+    for (const char* name : {"icons/korvel-32.png", "icons/korvel-128.png"})
+        if (GdkPixbuf* icon = gdk_pixbuf_new_from_file(resource(name).c_str(), nullptr)) icons = g_list_append(icons, icon);
+    if (icons) gtk_window_set_default_icon_list(icons);
+    g_list_free_full(icons, g_object_unref);
+}
+
+GtkWindow* build(const WindowOptions& options) {
+    set_own_icon();
+    GtkWidget* widget = gtk_window_new(GTK_WINDOW_TOPLEVEL);
+    GtkWindow* window = GTK_WINDOW(widget);
+    gtk_window_set_title(window, options.title.c_str());
+    gtk_window_set_decorated(window, options.framed);
+    gtk_window_set_default_size(window, static_cast<int>(options.size.width), static_cast<int>(options.size.height));
+    gtk_window_set_skip_taskbar_hint(window, options.skips_taskbar || is_panel(options));
+    gtk_window_set_skip_pager_hint(window, options.skips_taskbar || is_panel(options));
+    if (options.minimum.width > 0)
+        gtk_widget_set_size_request(widget, static_cast<int>(options.minimum.width),
+                                    static_cast<int>(options.minimum.height));
+    if (is_panel(options)) make_panel(options, window);
+    if (options.transparent) make_transparent(widget);
+    if (options.position)
+        gtk_window_move(window, static_cast<int>(options.position->x), static_cast<int>(options.position->y));
+    else
+        gtk_window_set_position(window, GTK_WIN_POS_CENTER);
+    return window;
+}
+
+void listen_to(Window& window) {
+    g_signal_connect(window.window, "delete-event", G_CALLBACK(on_delete), &window);
+    g_signal_connect(window.window, "configure-event", G_CALLBACK(on_configure), &window);
+    g_signal_connect(window.view, "button-press-event", G_CALLBACK(on_press), &window);
+    g_signal_connect(window.view, "button-release-event", G_CALLBACK(on_release), &window);
+    g_signal_connect(window.view, "motion-notify-event", G_CALLBACK(on_motion), &window);
+}
+
+Rect rect_of(const GdkRectangle& area, double scale) {
+    return {area.x * scale, area.y * scale, area.width * scale, area.height * scale};
+}
+
+}  // namespace
+
+namespace native {
+
+Window* find_window(const std::string& label) {
+    auto found = windows().find(label);
+    return found == windows().end() ? nullptr : found->second.get();
+}
+
+std::vector<Window*> all_windows() {
+    std::vector<Window*> list;
+    for (const auto& [label, window] : windows()) list.push_back(window.get());
+    return list;
+}
+
+void begin_move(Window& window) { window.move_wanted = window.pressed; }
+
+void begin_resize(Window& window, const std::string& direction) {
+    auto edge = edge_named(direction);
+    if (!edge || !window.pressed) return;
+    window.pressed = false;
+    gtk_window_begin_resize_drag(window.window, *edge, static_cast<int>(window.press.button),
+                                 static_cast<int>(window.press.x_root), static_cast<int>(window.press.y_root),
+                                 window.press.time);
+}
+
+}  // namespace native
+
+void set_window_events(WindowEvents handlers) { events() = std::move(handlers); }
+
+base::Result<> create_window(const WindowOptions& options) {
+    if (window_exists(options.label)) return base::fail("окно «{}» уже есть", options.label);
+    auto& window = windows()[options.label];
+    window = std::make_unique<Window>();
+    window->options = options;
+    window->window = build(options);
+    window->view = native::make_web_view(*window);
+    gtk_container_add(GTK_CONTAINER(window->window), GTK_WIDGET(window->view));
+    listen_to(*window);
+    if (options.accepts_files) native::accept_files(*window);
+    native::load_page(*window);
+    gtk_widget_show(GTK_WIDGET(window->view));
+    if (options.visible) gtk_widget_show(GTK_WIDGET(window->window));
+    return {};
+}
+
+bool window_exists(const std::string& label) { return native::find_window(label); }
+
+std::vector<std::string> window_labels() {
+    std::vector<std::string> labels;
+    for (const auto& [label, window] : windows()) labels.push_back(label);
+    return labels;
+}
+
+void show_window(const std::string& label) {
+    if (Window* window = native::find_window(label)) {
+        gtk_widget_show(GTK_WIDGET(window->window));
+        gtk_window_deiconify(window->window);
+    }
+}
+
+void hide_window(const std::string& label) {
+    if (Window* window = native::find_window(label)) gtk_widget_hide(GTK_WIDGET(window->window));
+}
+
+void minimise_window(const std::string& label) {
+    if (Window* window = native::find_window(label)) gtk_window_iconify(window->window);
+}
+
+void toggle_maximise_window(const std::string& label) {
+    Window* window = native::find_window(label);
+    if (!window) return;
+    if (window_maximised(label))
+        gtk_window_unmaximize(window->window);
+    else
+        gtk_window_maximize(window->window);
+}
+
+void set_fullscreen(const std::string& label, bool on) {
+    Window* window = native::find_window(label);
+    if (!window) return;
+    if (on)
+        gtk_window_fullscreen(window->window);
+    else
+        gtk_window_unfullscreen(window->window);
+}
+
+void focus_window(const std::string& label) {
+    Window* window = native::find_window(label);
+    if (!window) return;
+    GdkWindow* gdk = surface(*window);
+    // With the time of now: an older one counts as an attempt to steal the focus.
+    bool x11 = gdk && GDK_IS_X11_WINDOW(gdk);
+    gtk_window_present_with_time(window->window, x11 ? gdk_x11_get_server_time(gdk) : GDK_CURRENT_TIME);
+}
+
+void raise_window(const std::string& label) {
+    Window* window = native::find_window(label);
+    if (GdkWindow* gdk = window ? surface(*window) : nullptr) gdk_window_raise(gdk);
+}
+
+void request_close(const std::string& label) {
+    if (!window_exists(label)) return;
+    if (!events().close_requested || events().close_requested(label)) destroy_window(label);
+}
+
+void destroy_window(const std::string& label) {
+    auto found = windows().find(label);
+    if (found == windows().end()) return;
+    std::unique_ptr<Window> window = std::move(found->second);
+    windows().erase(found);
+    native::forget_replies(label);
+    g_signal_handlers_disconnect_by_data(webkit_web_view_get_user_content_manager(window->view), window.get());
+    g_signal_handlers_disconnect_by_data(window->view, window.get());
+    g_signal_handlers_disconnect_by_data(window->window, window.get());
+    gtk_widget_destroy(GTK_WIDGET(window->window));
+    if (events().destroyed) events().destroyed(label);
+    if (windows().empty()) request_exit(std::nullopt);
+}
+
+bool window_visible(const std::string& label) {
+    Window* window = native::find_window(label);
+    return window && gtk_widget_get_visible(GTK_WIDGET(window->window));
+}
+
+bool window_minimised(const std::string& label) { return has_state(label, GDK_WINDOW_STATE_ICONIFIED); }
+bool window_maximised(const std::string& label) { return has_state(label, GDK_WINDOW_STATE_MAXIMIZED); }
+bool window_fullscreen(const std::string& label) { return has_state(label, GDK_WINDOW_STATE_FULLSCREEN); }
+
+std::optional<Rect> window_place(const std::string& label) {
+    Window* window = native::find_window(label);
+    if (!window) return std::nullopt;
+    if (GdkWindow* gdk = surface(*window)) {
+        GdkRectangle frame;
+        gdk_window_get_frame_extents(gdk, &frame);
+        return rect_of(frame, 1);
+    }
+    GdkRectangle asked{};
+    gtk_window_get_position(window->window, &asked.x, &asked.y);
+    gtk_window_get_size(window->window, &asked.width, &asked.height);
+    return rect_of(asked, 1);
+}
+
+void move_window(const std::string& label, Point position) {
+    if (Window* window = native::find_window(label))
+        gtk_window_move(window->window, static_cast<int>(position.x), static_cast<int>(position.y));
+}
+
+void resize_window(const std::string& label, Size size) {
+    if (Window* window = native::find_window(label))
+        gtk_window_resize(window->window, std::max(1, static_cast<int>(size.width)),
+                          std::max(1, static_cast<int>(size.height)));
+}
+
+void set_click_through(const std::string& label, bool on) {
+    Window* window = native::find_window(label);
+    if (!window) return;
+    cairo_region_t* nothing = on ? cairo_region_create() : nullptr;
+    gtk_widget_input_shape_combine_region(GTK_WIDGET(window->window), nothing);
+    if (nothing) cairo_region_destroy(nothing);
+}
+
+uint64_t window_number(const std::string& label) {
+    Window* window = native::find_window(label);
+    GdkWindow* gdk = window ? surface(*window) : nullptr;
+    return gdk && GDK_IS_X11_WINDOW(gdk) ? gdk_x11_window_get_xid(gdk) : 0;
+}
+
+std::vector<Monitor> monitors() {
+    std::vector<Monitor> list;
+    GdkDisplay* display = gdk_display_get_default();
+    for (int i = 0; display && i < gdk_display_get_n_monitors(display); ++i) {
+        GdkMonitor* native = gdk_display_get_monitor(display, i);
+        GdkRectangle area, work;
+        gdk_monitor_get_geometry(native, &area);
+        gdk_monitor_get_workarea(native, &work);
+        double scale = gdk_monitor_get_scale_factor(native);
+        const char* model = gdk_monitor_get_model(native);
+        list.push_back({.name = model ? model : "", .area = rect_of(area, scale), .work_area = rect_of(work, scale),
+                        .scale = scale, .main = static_cast<bool>(gdk_monitor_is_primary(native))});
+    }
+    if (!list.empty() && std::ranges::none_of(list, &Monitor::main)) list.front().main = true;
+    std::ranges::stable_partition(list, &Monitor::main);
+    return list;
+}
+
+std::optional<Point> pointer_position() {
+    GdkDisplay* display = gdk_display_get_default();
+    GdkSeat* seat = display ? gdk_display_get_default_seat(display) : nullptr;
+    GdkDevice* pointer = seat ? gdk_seat_get_pointer(seat) : nullptr;
+    if (!pointer) return std::nullopt;
+    gint x = 0, y = 0;
+    gdk_device_get_position(pointer, nullptr, &x, &y);
+    GdkMonitor* monitor = gdk_display_get_monitor_at_point(display, x, y);
+    double scale = monitor ? gdk_monitor_get_scale_factor(monitor) : 1;
+    return Point{x * scale, y * scale};
+}
+
+}  // namespace platform
