@@ -108,6 +108,20 @@ test('a cancelled new run leaves the saved record', () => withPage({ cancel_job:
   assert.deepEqual(await page.evaluate(() => app.state.jobs[0].transcript.map((line) => line.text)), ['раз', 'два', 'три']);
 }));
 
+test('removing a failed job touches no record on disk', () => withPage(
+  { history_page: { items: [], total: 0, nextCursor: null } },
+  async (page) => {
+    await page.evaluate(() => {
+      fake.emit('job:start', { key: '/m/old.mp4', name: 'old.mp4' });
+      fake.emit('job:error', { key: '/m/old.mp4', message: 'файл не читается' });
+    });
+    await page.waitForFunction(() => app.state.jobs[0]?.status === 'error');
+    await page.evaluate(() => app.deleteHistoryJob('/m/old.mp4')());
+    await page.waitForFunction(() => app.state.jobs.length === 0 && app.state.screen === 'history');
+    assert.deepEqual(await page.evaluate(() => fake.named('delete_history')), []);
+  },
+));
+
 test('closing saves first; a hanging write asks instead of losing edits', () => withPage({}, async (page) => {
   await page.clock.install();
   await page.evaluate(() => {

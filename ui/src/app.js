@@ -10,6 +10,7 @@ import { media } from './app/media.js';
 import { monitors } from './app/monitors.js';
 import { navigation } from './app/navigation.js';
 import { popups } from './app/popups.js';
+import { prompts } from './app/prompts.js';
 import { rows } from './app/rows.js';
 import { saving } from './app/saving.js';
 import { settings } from './app/settings.js';
@@ -36,16 +37,16 @@ import { buildVals } from './vals.js';
 
 const ACTIONS = {
   ...frame, ...navigation, ...rows, ...popups, ...saving, ...history, ...transcript, ...media, ...settings, ...hotkeys,
-  ...calls, ...monitors, ...wizard, ...ai, ...aiServices, ...demo,
+  ...calls, ...monitors, ...wizard, ...ai, ...aiServices, ...prompts, ...demo,
 };
 
-const REFS = ['panelRef', 'glowRef', 'frameRef', 'transcriptScrollRef', 'findInputRef', 'videoRef', 'aiStreamRef', 'thinkRef',
-  'aiClockRef', 'aiStepClockRef'];
+const REFS = ['panelRef', 'glowRef', 'frameRef', 'transcriptScrollRef', 'findInputRef', 'videoRef', 'aiStreamRef',
+  'thinkRef', 'aiClockRef', 'aiStepClockRef'];
 
 class App extends Component {
   constructor(props) {
     super(props);
-    this.state = { ...INITIAL_STATE };
+    this.state = { ...INITIAL_STATE, ...(IS_NATIVE ? { jobs: [] } : {}) };
     this.jobSidebarTab = 'speakers';
     // Screens pass the actions on as handlers, so each one keeps its App.
     for (const [name, action] of Object.entries(ACTIONS)) this[name] = action.bind(this);
@@ -58,6 +59,8 @@ class App extends Component {
       _videoLoadRequest: 0, _streamReq: 0, _pendingSeek: null,
       // reading
       _autoScrollTop: -1, _stickBottom: true,
+      // levels
+      _micOn: false, _audioMicOn: false, _micListAsked: false, _micPriming: 0,
       // AI runs and the demonstration
       _aiGen: 0, _compressTimers: new Map(),
     });
@@ -113,12 +116,8 @@ class App extends Component {
   componentDidMount() {
     this.listeners.forEach(([target, event, handler, capture]) => target.addEventListener(event, handler, capture));
     setTimecodeHandler(this.seekToSeconds);
-    if (IS_NATIVE) {
-      this.setState({ jobs: [] });
-      attachBackend(this);
-    } else {
-      this.fillSampleData();
-    }
+    if (IS_NATIVE) attachBackend(this);
+    else this.fillSampleData();
     if (NATIVE_TITLEBAR) this.watchFullscreen();
   }
 

@@ -1,11 +1,7 @@
-// Where language models run, which one answers, their keys, the prompts and the small set-up wizard.
+// Where language models run, which one answers, their keys and the small set-up wizard.
 // Keys are never held here: the page knows only whether one is stored.
 import { errorText } from '../backend/format.js';
 import { PICKED_MAX, plural } from '../vals.js';
-
-const ICON_PORTION = 240;
-const PROMPT_ICON = 'i-sparkle';
-const PROMPT_COLOR = '#63c9f5';
 
 // Vendors whose newest middle model is marked for the chat, with the kind that is preferred.
 const AUTO_PICKS = [
@@ -362,123 +358,6 @@ export const aiServices = {
     this.addToast(`Отмечено ${plural(found.length, 'модель', 'модели', 'моделей')} — поменять можно здесь же`);
   },
 
-  // ---- prompts -----------------------------------------------------------------------------
-
-  editPrompt(id) {
-    const prompt = (this.state.ai?.prompts || []).find((item) => item.id === id);
-    if (!prompt) return;
-    const { title, body, icon, color, kind = 'both', builtin } = prompt;
-    this.setState({ aiPromptEditId: id, aiPromptDraft: { id, title, body, icon, color, kind, builtin }, aiPromptErrors: {} });
-  },
-
-  newPrompt() {
-    const id = `p${Date.now().toString(36)}`;
-    const kind = { chatprompts: 'chat', prompts: 'summary' }[this.state.settingsPage] || 'both';
-    this.setState({
-      aiPromptEditId: id, aiPromptErrors: {},
-      aiPromptDraft: { id, title: '', body: '', icon: PROMPT_ICON, color: PROMPT_COLOR, kind, builtin: false },
-    });
-  },
-
-  closePrompt() { this.setState({ aiPromptEditId: null, aiPromptDraft: null, aiPromptErrors: {} }); },
-
-  onPromptField(field) {
-    return (e) => {
-      const { value } = e.target;
-      this.setState(({ aiPromptDraft, aiPromptErrors }) => ({
-        aiPromptDraft: { ...aiPromptDraft, [field]: value }, aiPromptErrors: { ...aiPromptErrors, [field]: '' },
-      }));
-    };
-  },
-
-  setPromptField(field, value) {
-    this.setState(({ aiPromptDraft }) => ({ aiPromptDraft: { ...aiPromptDraft, [field]: value } }));
-  },
-
-  /** Always from what is stored: the shown list lacks hidden prompts, and they would come back. */
-  promptOverrides() {
-    const stored = this.state.ai?.prompt_overrides;
-    return Array.isArray(stored) ? [...stored] : [];
-  },
-
-  async writePromptOverrides(overrides, message) {
-    try {
-      if (this.backend) await this.backend.savePrompts(overrides);
-      else this.applySamplePrompts(overrides);
-    } catch (error) {
-      this.addError(errorText(error));
-      return;
-    }
-    this.closePrompt();
-    this.addToast(message);
-  },
-
-  savePrompt() {
-    const { id, title, body, icon, color, kind } = this.state.aiPromptDraft;
-    const errors = {
-      ...(title.trim() ? {} : { title: 'Дайте промпту название — по нему вы найдёте его в списке' }),
-      ...(body.trim() ? {} : { body: 'Напишите, что нейронка должна сделать с расшифровкой' }),
-    };
-    if (Object.keys(errors).length) {
-      this.setState({ aiPromptErrors: errors });
-      return undefined;
-    }
-    const prompt = {
-      id, title: title.trim(), body: body.trim(), icon: icon || PROMPT_ICON, color: color || PROMPT_COLOR,
-      kind: kind || 'both',
-    };
-    return this.savePromptEdits(id, prompt, 'Промпт сохранён');
-  },
-
-  savePromptEdits(id, replacement, message) {
-    const others = this.promptOverrides().filter((item) => item.id !== id);
-    return this.writePromptOverrides(replacement ? [...others, replacement] : others, message);
-  },
-
-  setPromptHidden(id, hidden, message) {
-    const stored = this.promptOverrides().find((item) => item.id === id);
-    return this.savePromptEdits(id, { ...stored, id, hidden }, message);
-  },
-  hidePrompt(id) { return this.setPromptHidden(id, true, 'Промпт убран из списка'); },
-  restorePrompt(id) { return this.setPromptHidden(id, false, 'Промпт вернулся в список'); },
-  resetPrompt(id) { return this.savePromptEdits(id, null, 'Промпт возвращён к исходному'); },
-  deletePrompt(id) { return this.savePromptEdits(id, null, 'Промпт удалён'); },
-
-  setDefaultPrompt(id) {
-    this.changeAi({ default_prompt: id });
-    this.backend?.setConfig('ai.default_prompt', id);
-  },
-
-  // ---- icon picker -------------------------------------------------------------------------
-
-  /** About two thousand icons: loaded on first use only. */
-  async loadLucide() {
-    if (this.state.lucide || this._lucideLoading) return;
-    this._lucideLoading = true;
-    try {
-      const { LUCIDE, LUCIDE_NAMES } = await import('../icons-lucide.js');
-      this.setState({ lucide: LUCIDE, lucideNames: LUCIDE_NAMES });
-    } catch {
-      this.addError('Набор значков не загрузился');
-    }
-    this._lucideLoading = false;
-  },
-
-  openIconPicker() {
-    this.loadLucide();
-    this.setState({ iconPickerOpen: true, iconQuery: '', iconShown: ICON_PORTION });
-  },
-  showMoreIcons() {
-    this.setState(({ iconShown, lucideNames }) => (
-      iconShown < lucideNames.length ? { iconShown: iconShown + ICON_PORTION } : null));
-  },
-  closeIconPicker() { this.setState({ iconPickerOpen: false }); },
-  onIconQuery(e) { this.setState({ iconQuery: e.target.value, iconShown: ICON_PORTION }); },
-  pickPromptIcon(name) {
-    this.setPromptField('icon', `lucide:${name}`);
-    this.closeIconPicker();
-  },
-
   // ---- connecting a model ------------------------------------------------------------------
 
   enableAi(enabled) {
@@ -507,8 +386,11 @@ export const aiServices = {
     if (where === 'local') this.useLocalAi();
     else if (!provider || provider === 'ollama') this.setAiProvider('polza');
   },
-  aiSetupNext() { this.setState(({ aiSetupStep }) => (aiSetupStep === 'where' ? { aiSetupStep: 'how' } : { aiSetupOpen: false })); },
-  aiSetupBack() { this.setState(({ aiSetupStep }) => (aiSetupStep === 'how' ? { aiSetupStep: 'where' } : { aiSetupOpen: false })); },
+  aiSetupNext() { this.aiSetupStepFrom('where', 'how'); },
+  aiSetupBack() { this.aiSetupStepFrom('how', 'where'); },
+  aiSetupStepFrom(step, next) {
+    this.setState(({ aiSetupStep }) => (aiSetupStep === step ? { aiSetupStep: next } : { aiSetupOpen: false }));
+  },
 
   onbPickAiWhere(where) {
     this.setState({ onbAiWhere: where, onbAiChoice: where === 'local' ? 'ollama' : 'cloud' });

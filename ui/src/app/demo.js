@@ -129,7 +129,8 @@ export const demo = {
   deleteModel(repo) {
     if (this.backend) return this.backend.deleteModel(repo);
     return this.setState(({ backendModels }) => {
-      const left = backendModels.map((model) => (model.repo === repo ? { ...model, downloaded: false, active: false } : model));
+      const left = backendModels.map((model) => (
+        model.repo === repo ? { ...model, downloaded: false, active: false } : model));
       const next = left.find((model) => model.active) || left.find((model) => model.downloaded);
       return { backendModels: left.map((model) => ({ ...model, active: model === next })) };
     });

@@ -198,7 +198,9 @@ export const history = {
     this.setState({ historyMenuFor: { id, key, files: canAsk ? null : none } });
     if (!canAsk) return;
     const files = await this.backend.historyFiles(key).catch(() => none);
-    this.setState(({ historyMenuFor: menu }) => (menu?.id === id ? { historyMenuFor: { id, key, files: files || none } } : null));
+    // Another record's menu may be open by now.
+    this.setState(({ historyMenuFor: menu }) => (
+      menu?.id === id ? { historyMenuFor: { id, key, files: files || none } } : null));
   },
 
   // ---- the list ----------------------------------------------------------------------------
@@ -283,6 +285,11 @@ export const history = {
       this.stop(e);
       const row = this.findJob(id);
       if (!row) return;
+      // A failed first run left nothing on disk; its key alone could name an older record of the same file.
+      if (this.backend && !row.baseKey && !row.histTs && !row.historySaved) {
+        this.forgetRow(row);
+        return;
+      }
       const ownVideo = !!row.videoPath;
       this.askConfirm({
         title: 'Удалить запись из истории?',
@@ -304,12 +311,16 @@ export const history = {
       this.addError(`Не удалось удалить запись: ${errorText(error, 180)}`);
       return;
     }
+    this.forgetRow(row);
+    this.addToast(withVideo ? 'Запись удалена, ролик — в Корзине' : 'Запись удалена из истории');
+  },
+
+  forgetRow(row) {
     const key = recordKey(row);
     clearTimeout(this._textPersistTimers.get(key));
     this._textPersistTimers.delete(key);
     this.clearDraft(row);
     this.setState((state) => this.removeJobState(state, row.id));
-    this.addToast(withVideo ? 'Запись удалена, ролик — в Корзине' : 'Запись удалена из истории');
   },
 
   /** An explicit new run may replace the text; what was typed so far is written first. */

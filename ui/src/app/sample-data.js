@@ -36,7 +36,9 @@ const SUMMARY = `## Итог
 - Открыть Екатеринбург 15 декабря [01:43]`;
 
 export const sampleAi = (createdAt) => ({
-  summary: { text: SUMMARY, created_at: Math.floor(createdAt / 1000), model: 'deepseek-chat', provider: 'polza', prompt_id: 'summary' },
+  summary: {
+    text: SUMMARY, created_at: Math.floor(createdAt / 1000), model: 'deepseek-chat', provider: 'polza', prompt_id: 'summary',
+  },
   chat: [
     { role: 'user', content: 'Кто отвечает за вторую смену?', at: Math.floor(createdAt / 1000) },
     { role: 'assistant', content: 'Александр: шестеро готовы выйти завтра. [00:47]', at: Math.floor(createdAt / 1000) },
@@ -55,8 +57,8 @@ export const demoExtras = (now) => [
     durationSec: 10, audioDuration: '0:10', createdAt: now - 110 * MINUTE, updatedAt: now - 110 * MINUTE,
   },
   {
-    ...VIEW, id: 'sample-call', kind: 'call', name: 'Созвон в Zoom', callApp: 'Zoom', callExe: 'zoom.exe', mode: 'transcribe',
-    status: 'done', progress: 100, stage: 'labeled', transcript: MOCK_LINES, visibleCount: MOCK_LINES.length,
+    ...VIEW, id: 'sample-call', kind: 'call', name: 'Созвон в Zoom', callApp: 'Zoom', callExe: 'zoom.exe',
+    mode: 'transcribe', status: 'done', progress: 100, stage: 'labeled', transcript: MOCK_LINES, visibleCount: MOCK_LINES.length,
     speakers: SAMPLE_SPEAKERS, speakerCount: 2, model: 'GigaAM v4', lang: 'Автоопределение',
     durationSec: 126, audioDuration: '2:06', createdAt: now - 200 * MINUTE, updatedAt: now - 190 * MINUTE,
   },
@@ -65,7 +67,9 @@ export const demoExtras = (now) => [
 export const SAMPLE_MODELS = [
   { repo: 'gigaam-v4-rnnt', label: 'GigaAM v4 — лучший русский', downloaded: true, active: true, size_mb: 892 },
   { repo: 'parakeet-tdt-0.6b-v3', label: 'Parakeet v3 — баланс качества', downloaded: true, active: false, size_mb: 670 },
-  { repo: 'whisper-large-v3-turbo', label: 'Whisper turbo — лучший английский', downloaded: false, active: false, size_mb: 1620 },
+  {
+    repo: 'whisper-large-v3-turbo', label: 'Whisper turbo — лучший английский', downloaded: false, active: false, size_mb: 1620,
+  },
 ];
 
 export const SAMPLE_VOICES = [{ name: 'Александр' }, { name: 'Екатерина' }, { name: 'Мария Белова' }];
