@@ -7,7 +7,8 @@
 
 namespace whisper_onnx {
 
-// The Whisper engine from the files of one model folder.
+// The Whisper engine from the files of one model folder. It recognises windows of 30 s without timestamps and
+// spreads the words of a window evenly over it.
 base::Result<std::unique_ptr<asr::AsrEngine>> load(const asr::fs::path& folder, std::string_view language,
                                                    bool accelerate);
 

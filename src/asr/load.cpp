@@ -1,0 +1,153 @@
+#include <algorithm>
+#include <utility>
+
+#include "asr/engines.h"
+#include "config/config.h"
+#include "models/models.h"
+#include "platform/resources.h"
+#include "whisper_onnx/whisper_onnx.h"
+
+namespace asr {
+
+namespace {
+
+using Loaded = base::Result<std::unique_ptr<AsrEngine>>;
+
+// Files that are there are checked; a damaged one ends the load before anything is opened.
+base::Result<> verify(const std::vector<fs::path>& files) {
+    std::error_code error;
+    for (const fs::path& file : files) {
+        if (!fs::exists(file, error)) continue;
+        if (auto whole = models::verify_model_file(file); !whole) return whole;
+    }
+    return {};
+}
+
+// Opens the graphs in their order; the first failure ends it.
+base::Result<std::vector<Session>> open(const std::vector<fs::path>& graphs, bool accelerate) {
+    std::vector<Session> sessions;
+    for (const fs::path& graph : graphs) {
+        auto session = make_session_accel(graph, accelerate);
+        if (!session) return base::pass(session);
+        sessions.push_back(std::move(*session));
+    }
+    return sessions;
+}
+
+int64_t fixed_size(const Port& port, size_t index) {
+    return index < port.shape.size() ? std::max<int64_t>(port.shape[index], 1) : 1;
+}
+
+base::Result<NemoTdtEngine::StateShape> state_dims(const Session& session, std::string_view name) {
+    const Port* port = session.input(name);
+    if (!port) return base::fail("нет входа {} у decoder_joint", name);
+    if (!port->is_tensor) return base::fail("{}: не тензор", name);
+    return NemoTdtEngine::StateShape{fixed_size(*port, 0), fixed_size(*port, 2)};
+}
+
+Loaded load_whisper(std::string_view repo, std::string_view language, bool accelerate) {
+    if (!models::whisper_files(repo)) return base::fail("Whisper-модель не скачана — скачай её в настройках");
+    const fs::path folder = models::whisper_dir(repo);
+    std::vector<fs::path> known;
+    for (const models::ModelManifestRow& row : models::build_pins().manifest) {
+        fs::path file = models::models_dir() / row.local_path;
+        if (std::ranges::mismatch(folder, file).in1 == folder.end()) known.push_back(std::move(file));
+    }
+    if (auto whole = verify(known); !whole) return base::pass(whole);
+    return whisper_onnx::load(folder, language, accelerate);
+}
+
+Loaded load_gigaam_rnnt(std::string_view repo, bool accelerate) {
+    auto files = models::gigaam_v4_files(models::asr_dir(repo));
+    if (!files) return base::fail("GigaAM-модель не скачана — скачай её в настройках");
+    if (auto whole = verify({files->encoder, files->decoder, files->joint, files->vocab}); !whole)
+        return base::pass(whole);
+    auto preprocessor = find_preprocessor("gigaam_v4.onnx");
+    if (!preprocessor) return base::fail("препроцессор gigaam_v4.onnx не найден рядом с приложением");
+    auto heavy = open({*preprocessor, files->encoder}, accelerate);
+    if (!heavy) return base::pass(heavy);
+    auto steps = open({files->decoder, files->joint}, false);  // run once a word piece: the processor is faster
+    if (!steps) return base::pass(steps);
+    auto vocab = read_vocab(files->vocab);
+    if (!vocab) return base::pass(vocab);
+    const Port* memory = (*steps)[0].input("h");
+    if (!memory || !memory->is_tensor) return base::fail("нет входа h у декодера GigaAM v4");
+    return std::make_unique<GigaamRnntEngine>(std::move((*heavy)[0]), std::move((*heavy)[1]), std::move((*steps)[0]),
+                                              std::move((*steps)[1]), std::move(*vocab), fixed_size(*memory, 2));
+}
+
+Loaded load_gigaam_ctc(std::string_view repo, bool accelerate) {
+    auto files = models::gigaam_v3_files(models::asr_dir(repo));
+    if (!files) return base::fail("GigaAM-модель не скачана — скачай её в настройках");
+    if (auto whole = verify({files->model, files->vocab}); !whole) return base::pass(whole);
+    auto preprocessor = find_preprocessor("gigaam_v3.onnx");
+    if (!preprocessor) return base::fail("препроцессор gigaam_v3.onnx не найден рядом с приложением");
+    auto graphs = open({*preprocessor, files->model}, accelerate);
+    if (!graphs) return base::pass(graphs);
+    auto vocab = read_vocab(files->vocab);
+    if (!vocab) return base::pass(vocab);
+    return std::make_unique<GigaamCtcEngine>(std::move((*graphs)[0]), std::move((*graphs)[1]), std::move(*vocab));
+}
+
+Loaded load_nemo_tdt(std::string_view repo, bool accelerate) {
+    auto files = models::nemo_files(repo);
+    if (!files) return base::fail("ASR-модель не найдена — скачай её в настройках");
+    const fs::path vocabulary = files->folder / "vocab.txt";
+    fs::path weights = files->encoder;
+    weights.replace_extension("onnx.data");
+    if (auto whole = verify({files->encoder, files->decoder_joint, vocabulary, weights}); !whole)
+        return base::pass(whole);
+    auto preprocessor = find_preprocessor("nemo128.onnx");
+    if (!preprocessor) return base::fail("nemo128.onnx не найден рядом с приложением");
+    auto graphs = open({*preprocessor, files->encoder, files->decoder_joint}, accelerate);
+    if (!graphs) return base::pass(graphs);
+    auto vocab = read_vocab(vocabulary);
+    if (!vocab) return base::pass(vocab);
+    auto first = state_dims((*graphs)[2], "input_states_1"), second = state_dims((*graphs)[2], "input_states_2");
+    if (!first) return base::pass(first);
+    if (!second) return base::pass(second);
+    return std::make_unique<NemoTdtEngine>(std::move((*graphs)[0]), std::move((*graphs)[1]), std::move((*graphs)[2]),
+                                           std::move(*vocab), std::array{*first, *second});
+}
+
+}  // namespace
+
+Loaded load_engine(std::string_view repo, std::string_view language, bool accelerate) {
+    switch (models::model_kind(repo)) {
+        case models::ModelKind::whisper: return load_whisper(repo, language, accelerate);
+        case models::ModelKind::gigaam_rnnt: return load_gigaam_rnnt(repo, accelerate);
+        case models::ModelKind::gigaam_ctc: return load_gigaam_ctc(repo, accelerate);
+        case models::ModelKind::nemo_tdt: return load_nemo_tdt(repo, accelerate);
+    }
+    std::unreachable();
+}
+
+std::atomic<int32_t> selected_device = 0;
+
+ModelChoice current_model_choice() {
+    const base::Json settings = config::load();
+    const base::Json& model = base::json_member(settings, "model");
+    ModelChoice choice{models::active_asr_repo(), base::json_string(settings, "language", "auto")};
+    const base::Json& measured = base::json_member(base::json_member(model, "auto_benchmarks"), choice.repo.c_str());
+
+    const std::string device = base::json_string(model, "device");
+    const base::Json& fastest = base::json_member(measured, "choice");
+    if (device == "cpu" || device == "gpu") choice.accelerate = device == "gpu";
+    else if (fastest.is_string()) choice.accelerate = fastest != "cpu";
+    else choice.accelerate = accelerator_allowed();
+
+    const base::Json& number = base::json_member(measured, "gpu_device_id");
+    if (choice.accelerate && number.is_number_integer()) {
+        auto id = number.get<int64_t>();
+        if (id >= 0 && id <= INT32_MAX) selected_device = static_cast<int32_t>(id);
+    }
+    return choice;
+}
+
+std::optional<fs::path> find_preprocessor(std::string_view name) {
+    fs::path file = platform::resource(name);
+    std::error_code error;
+    return fs::exists(file, error) ? std::optional(std::move(file)) : std::nullopt;
+}
+
+}  // namespace asr

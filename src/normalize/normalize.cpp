@@ -1,0 +1,166 @@
+#include "normalize/normalize.h"
+
+#include <algorithm>
+#include <optional>
+#include <span>
+#include <string_view>
+
+#include "base/text.h"
+
+namespace normalize {
+
+namespace {
+
+enum class Place {
+    after,    // right after the text before it
+    apart,    // with a space on both sides
+    between,  // right between two words
+};
+
+struct Command {
+    std::vector<std::string_view> words;
+    std::u32string_view mark;
+    Place place = Place::after;
+};
+
+// The first that matches wins.
+const std::vector<Command> kCommands = {
+    {{"с", "новой", "строки"}, U"\n"},
+    {{"новая", "строка"}, U"\n"},
+    {{"новый", "абзац"}, U"\n\n"},
+    {{"абзац"}, U"\n\n"},
+    {{"вопросительный", "знак"}, U"?"},
+    {{"восклицательный", "знак"}, U"!"},
+    {{"знак", "вопроса"}, U"?"},
+    {{"многоточие"}, U"…"},
+    {{"запятая"}, U","},
+    {{"двоеточие"}, U":"},
+    {{"точка", "с", "запятой"}, U";"},
+    {{"тире"}, U"—", Place::apart},
+    {{"дефис"}, U"-", Place::between},
+    {{"точка"}, U"."},
+};
+
+// "точка зрения" is no full stop.
+constexpr std::string_view kAfterPoint[] = {"росы",   "входа",   "опоры",   "зрения",  "выхода",
+                                            "зрение", "отсчёта", "отсчета", "кипения", "невозврата"};
+
+constexpr std::u32string_view kReplaceable = U"!,.:;?…";  // marks that a spoken mark takes the place of
+constexpr std::u32string_view kClosing = U"!),.:;?»…";
+constexpr std::u32string_view kOpening = U"(«";
+constexpr std::u32string_view kSentenceEnds = U"\n!.?…";
+constexpr std::u32string_view kBeforeSentence = U"(\"«";  // may stand before a sentence's first letter
+
+bool in(std::u32string_view set, char32_t character) { return set.find(character) != set.npos; }
+bool is_digit(char32_t character) { return character >= U'0' && character <= U'9'; }
+
+// The word as it is compared: in lower case, without marks around it.
+std::string bare(std::string_view piece) {
+    auto characters = base::to_utf32(piece);
+    auto counts = [](char32_t c) { return base::is_alphabetic(c) || base::is_numeric(c); };
+    auto first = std::ranges::find_if(characters, counts);
+    auto last = std::find_if(characters.rbegin(), characters.rend(), counts).base();
+    return first < last ? base::lower(base::to_utf8({first, last})) : std::string();
+}
+
+const Command* command_at(std::span<const std::string> words) {
+    for (const Command& command : kCommands) {
+        const size_t count = command.words.size();
+        if (count > words.size() || !std::ranges::equal(command.words, words.first(count))) continue;
+        const bool full_stop = command.mark == U".";
+        if (full_stop && words.size() > 1 && std::ranges::find(kAfterPoint, words[1]) != std::end(kAfterPoint))
+            continue;
+        return &command;
+    }
+    return nullptr;
+}
+
+void drop_spaces(std::u32string& text) {
+    while (text.ends_with(U' ')) text.pop_back();
+}
+
+void separate(std::u32string& text) {
+    if (!text.empty() && text.back() != U' ' && text.back() != U'\n') text += U' ';
+}
+
+void append_mark(std::u32string& text, const Command& command) {
+    const bool breaks_line = command.mark.front() == U'\n';
+    if (command.place == Place::apart) {
+        separate(text);
+    } else {
+        drop_spaces(text);
+        if (!breaks_line && !text.empty() && in(kReplaceable, text.back())) text.pop_back();
+    }
+    text += command.mark;
+    if (!breaks_line && command.place != Place::between) text += U' ';
+}
+
+void append_words(std::u32string& text, std::string_view piece, bool joined) {
+    const std::u32string characters = base::to_utf32(base::trim(piece));
+    if (characters.empty()) return;
+    if (!joined && !in(kClosing, characters.front())) separate(text);
+    text += characters;
+}
+
+std::u32string join(const std::vector<std::string>& pieces, bool commands) {
+    std::vector<std::string> words;
+    if (commands) std::ranges::transform(pieces, std::back_inserter(words), bare);
+    std::u32string text;
+    bool joined = false;  // the next word belongs to the one before
+    for (size_t i = 0; i < pieces.size();) {
+        const Command* command = commands ? command_at(std::span(words).subspan(i)) : nullptr;
+        if (command) append_mark(text, *command);
+        else append_words(text, pieces[i], joined);
+        joined = command && command->place == Place::between;
+        i += command ? command->words.size() : 1;
+    }
+    return text;
+}
+
+std::u32string space(std::u32string_view text) {
+    std::u32string spaced;
+    for (size_t i = 0; i < text.size(); ++i) {
+        const char32_t character = text[i];
+        const char32_t next = i + 1 < text.size() ? text[i + 1] : U' ';
+        if (character == U' ') {
+            separate(spaced);
+        } else if (in(kClosing, character)) {
+            drop_spaces(spaced);
+            const bool in_number = !spaced.empty() && is_digit(spaced.back()) && is_digit(next);  // "3.5", "10:30"
+            spaced += character;
+            if (!base::is_white_space(next) && !in(kClosing, next) && !in_number) spaced += U' ';
+        } else if (in(kOpening, character)) {
+            separate(spaced);
+            spaced += character;
+            while (i + 1 < text.size() && text[i + 1] == U' ') ++i;
+        } else {
+            spaced += character;
+        }
+    }
+    return spaced;
+}
+
+std::string capitalise_sentences(std::u32string_view text, bool starts_sentence) {
+    std::string written;
+    for (char32_t character : text) {
+        if (starts_sentence && base::is_alphabetic(character)) {
+            written += base::upper(base::to_utf8({&character, 1}));
+            starts_sentence = false;
+            continue;
+        }
+        base::append_utf8(written, character);
+        if (in(kSentenceEnds, character)) starts_sentence = true;
+        else if (!base::is_white_space(character) && !in(kBeforeSentence, character)) starts_sentence = false;
+    }
+    return written;
+}
+
+}  // namespace
+
+std::string apply_voice_commands(const std::vector<std::string>& pieces, bool commands, bool capitalise) {
+    std::u32string text = space(join(pieces, commands));
+    drop_spaces(text);
+    return capitalise_sentences(text, capitalise);
+}
+
+}  // namespace normalize

@@ -1,0 +1,178 @@
+#include "asr/asr.h"
+
+#include <fmt/format.h>
+
+#include "asr/tiny_speech.h"
+
+namespace {
+
+constexpr const char* kCtc = "dornvik/gigaam-v3-onnx";
+constexpr const char* kRnnt = "velmora/gigaam-v4-rnnt-onnx";
+constexpr const char* kTdt = "dornvik/parakeet-tdt-0.6b-v3-onnx";
+constexpr const char* kWhisper = "whisper-base";
+
+class Engines : public TinySpeech {
+protected:
+    static std::string say(const asr::Segments& words) {
+        std::string text;
+        for (const asr::AsrSegment& word : words)
+            text += fmt::format("{}{} {:.2f}-{:.2f}", text.empty() ? "" : ", ", word.text, word.start, word.end);
+        return text;
+    }
+    static std::string recognise(const char* repo, const std::vector<float>& samples, const char* language = "auto") {
+        auto engine = asr::load_engine(repo, language, false);
+        if (!engine) return engine.error().text;
+        auto words = (*engine)->transcribe(samples);
+        return words ? say(*words) : words.error().text;
+    }
+};
+
+TEST_F(Engines, LevelsBecomeTimedWords) {
+    const Levels a = {{0, 6400}, {1, 6400}, {0, 6400}, {2, 6400}, {28, 6400}, {0, 3200}, {2, 6400}, {0, 3200}, {2, 6400}};
+    std::string stutter_rnnt, stutter_tdt;
+    for (int i = 0; i < 10; ++i) {
+        stutter_rnnt += fmt::format("{}stutter 0.00-0.04", i ? ", " : "");
+        stutter_tdt += fmt::format("{}stutter 0.00-0.08", i ? ", " : "");
+    }
+    struct Case {
+        const char* repo;
+        Levels levels;
+        std::string words;
+        const char* language = "auto";
+    };
+    const Case cases[] = {
+        {kCtc, a, "привет 0.40-0.44, мирка 1.20-1.64, мир 2.20-2.24, мир 2.80-2.84"},
+        // "again": the last label reached the prediction
+        {kRnnt, a, "привет 0.40-0.44, мирка 1.20-1.64, мир 2.20-2.24, again 2.80-2.84"},
+        {kTdt, a, "привет 0.40-0.48, мирка 1.20-1.68, мир 2.24-2.32, again 2.80-2.88"},
+        {kRnnt, {{30, 640}}, stutter_rnnt},  // ten labels at a frame, then on
+        {kTdt, {{30, 1280}}, stutter_tdt},
+        // token 2 has duration 2 and skips token 4
+        {kTdt, {{1, 1280}, {3, 1280}, {2, 1280}, {4, 1280}, {5, 1280}},
+         "привет 0.00-0.08, это 0.08-0.16, мир 0.16-0.24, один 0.32-0.40"},
+        {kRnnt, {{1, 399}}, ""},  // too short for words
+        {kRnnt, {{1, 400}}, "привет 0.00-0.04"},
+        {kWhisper, {{1, 16000}, {2, 16000}, {3, 16000}, {0, 16000}, {5, 16000}},
+         "привет 0.00-1.67, мир 1.67-3.33, это 3.33-5.00"},
+        {kWhisper, {{1, 16000}, {2, 16000}, {3, 16000}}, "hello 0.00-1.00, world 1.00-2.00, this 2.00-3.00", "en"},
+        {kWhisper, {{0, 16000}}, ""},
+        {kCtc, {}, ""},
+    };
+    for (const Case& c : cases) EXPECT_EQ(recognise(c.repo, sound(c.levels), c.language), c.words) << c.repo;
+}
+
+TEST_F(Engines, WhisperStopsATextThatNeverEnds) {
+    auto engine = asr::load_engine(kWhisper, "auto", false);
+    ASSERT_TRUE(engine) << engine.error().text;
+    auto words = (*engine)->transcribe(sound({{2, 480000}}));
+    ASSERT_TRUE(words);
+    EXPECT_EQ(words->size(), 444u);  // 448 tokens with the prompt
+}
+
+TEST_F(Engines, LongRecordingsKeepTheirOrder) {
+    struct Case {
+        const char* repo;
+        size_t samples;
+        std::vector<float> done;
+        float last_word;
+    };
+    const Case cases[] = {
+        {kCtc, 448001, {448000.0f / 448001.0f, 1}, 28.0f},
+        {kTdt, 448000 * 3 + 16000, {448.0f / 1360, 896.0f / 1360, 1344.0f / 1360, 1}, 84.0f},
+        {kWhisper, 480000 * 5, {0.8f, 1}, 120.0f},  // four windows in one run, then one
+    };
+    for (const Case& c : cases) {
+        // One word at the beginning of each window.
+        std::vector<float> samples(c.samples);
+        const size_t window = c.repo == kWhisper ? 480000 : 448000;
+        for (size_t at = 0, k = 1; at < samples.size(); at += window, ++k)
+            std::fill_n(samples.begin() + at, std::min<size_t>(16000, samples.size() - at), k / 32.0f);
+        auto engine = asr::load_engine(c.repo, "auto", false);
+        ASSERT_TRUE(engine) << engine.error().text;
+        for (int at_once : {1, 3}) {
+            (*engine)->pieces_at_once = at_once;
+            std::vector<float> done;
+            size_t known = 0;
+            auto words = (*engine)->transcribe_with_progress(samples, [&](const asr::Segments& so_far, float part) {
+                EXPECT_GT(so_far.size(), known);
+                known = so_far.size();
+                done.push_back(part);
+                return true;
+            });
+            ASSERT_TRUE(words) << words.error().text;
+            EXPECT_EQ(done, c.done);
+            ASSERT_EQ(words->size(), (c.samples + window - 1) / window) << say(*words);
+            EXPECT_EQ(words->at(1).text, "мир");
+            EXPECT_EQ(words->back().start, c.last_word);
+        }
+    }
+}
+
+TEST_F(Engines, CallbackAndFlagCancel) {
+    for (const char* repo : {kCtc, kWhisper}) {
+        auto engine = asr::load_engine(repo, "auto", false);
+        ASSERT_TRUE(engine) << engine.error().text;
+        const std::vector<float> samples = sound({{1, 480000 * 6}});
+        int calls = 0;
+        auto stopped = (*engine)->transcribe_with_progress(samples, [&](auto&, float) { return ++calls < 1; });
+        ASSERT_FALSE(stopped);
+        EXPECT_TRUE(stopped.error().cancelled());
+        EXPECT_EQ(stopped.error().text, "задача отменена");
+        EXPECT_EQ(calls, 1);
+
+        base::CancelFlag flag;
+        flag.set();
+        stopped = (*engine)->transcribe_with_progress(samples, [](auto&, float) { return true; }, flag);
+        ASSERT_FALSE(stopped);
+        EXPECT_TRUE(stopped.error().cancelled());
+        EXPECT_TRUE((*engine)->transcribe(samples)) << "the engine stays usable";
+    }
+}
+
+TEST_F(Engines, MissingPiecesAreNamed) {
+    const auto asr_dir = data / "models/asr", whisper = data / "models/whisper-onnx/onnx-community_whisper-base";
+    const std::pair<std::string, std::string> missing_models[] = {
+        {"whisper-tiny", "Whisper-модель не скачана — скачай её в настройках"},
+        {"me/GIGAAM-RNNT", "GigaAM-модель не скачана — скачай её в настройках"},
+        {"me/gigaam", "GigaAM-модель не скачана — скачай её в настройках"},
+        {"me/other", "ASR-модель не найдена — скачай её в настройках"},
+    };
+    for (const auto& [repo, error] : missing_models) EXPECT_EQ(recognise(repo.c_str(), {}), error);
+
+    write(asr_dir / "dornvik_gigaam-v3-onnx/v3_e2e_ctc_vocab.txt", "▁раз 0\nдва 1.5\n");
+    EXPECT_EQ(recognise(kCtc, {}), "словарь модели повреждён: «1.5» — не номер");
+    write(asr_dir / "velmora_gigaam-v4-rnnt-onnx/v4_rnnt_joint.onnx", "not a model");
+    EXPECT_THAT(recognise(kRnnt, {}), testing::HasSubstr("v4_rnnt_joint.onnx"));
+    write(whisper / "added_tokens.json", R"({"<|endoftext|>": 32})");
+    EXPECT_EQ(recognise(kWhisper, {}), "нет токена <|startoftranscript|>");
+    ::setenv("KORVEL_RESOURCES", home.c_str(), 1);
+}
+
+TEST_F(Engines, WhisperTakesEachGraphThatTheCatalogueAccepts) {
+    const auto folder = data / "models/whisper-onnx/onnx-community_whisper-base/onnx";
+    const std::vector<float> samples = sound({{1, 16000}});
+    std::filesystem::rename(folder / "decoder_model_int8.onnx", folder / "decoder_model.onnx");
+    EXPECT_EQ(recognise(kWhisper, samples), "привет 0.00-1.00");
+    write(folder / "encoder_model_fp16.onnx", "one half-precision graph doesn't count");
+    EXPECT_EQ(recognise(kWhisper, samples), "привет 0.00-1.00");
+}
+
+// The small recogniser understands the speech synthesiser.
+TEST_F(Engines, SpokenSentenceBecomesText) {
+    use_models("espeak-speech");
+    const std::string wav = read(std::filesystem::path(KORVEL_SOURCE) / "tests/data/espeak-speech/samples/1-sentence-male.wav");
+    std::vector<float> samples;
+    for (size_t at = 44; at + 1 < wav.size(); at += 2)
+        samples.push_back(static_cast<int16_t>(uint8_t(wav[at]) | wav[at + 1] << 8) / 32768.0f);
+    auto engine = asr::load_engine(kCtc, "ru", false);
+    ASSERT_TRUE(engine) << engine.error().text;
+    auto words = (*engine)->transcribe(samples);
+    ASSERT_TRUE(words) << words.error().text;
+    std::string text;
+    for (const asr::AsrSegment& word : *words) text += (text.empty() ? "" : " ") + word.text;
+    EXPECT_EQ(text, "завтра утром мы обсудим план работы на следующую неделю");
+    EXPECT_NEAR(words->front().start, 0.3, 0.2);
+    EXPECT_NEAR(words->back().end, 3.3, 0.3);
+}
+
+}  // namespace

@@ -1,0 +1,252 @@
+#!/usr/bin/python3
+"""Writes tiny speech models with a known rule, in the files and tensors of all four engines (needs python3-onnx).
+
+make_tiny_speech_models.py [FOLDER]   default: tests/data/tiny-speech of this project; FOLDER/resources gets the
+feature graphs, FOLDER/models the models folder of the data directory.
+
+A sample level of k/32 (k * 1024 in 16 bits), held for a while, is token k; silence is the blank. So a plain WAV has a
+known transcript. Token 28 continues a word, 29 is unknown, 30 ("stutter") never stops. The two transducers remember
+what they said: the same token a second time in a row is said as 31 ("again"), which proves that the last token and
+the states are fed back."""
+import json
+import os
+import sys
+
+from onnx import TensorProto, checker, helper, save
+
+F32, I32, I64 = TensorProto.FLOAT, TensorProto.INT32, TensorProto.INT64
+TO_THE_END = 1 << 40
+
+WORDS = ('привет мир это проверка один два три четыре hello world this check one two three four '
+         'запятая точка новая строка вопросительный знак').split()
+COUNT = 32
+CONTINUES, UNKNOWN, STUTTER, AGAIN = 28, 29, 30, 31
+TOKENS = (['<blk>'] + [f'▁{word}' for word in WORDS] + [f'▁w{i}' for i in range(len(WORDS) + 1, CONTINUES)]
+          + ['ка', '<unk>', '▁stutter', '▁again'])
+
+
+class Graph:
+    """Nodes and constants; one call adds one node and gives the name of its output."""
+
+    def __init__(self):
+        self.nodes, self.constants = [], []
+
+    def constant(self, value, kind=I64, shape=None):
+        values = value if isinstance(value, list) else [value]
+        name = f'c{len(self.constants)}'
+        shape = [len(values)] if shape is None else shape
+        self.constants.append(helper.make_tensor(name, kind, shape, values))
+        return name
+
+    def __call__(self, kind, *inputs, out=None, **attributes):
+        out = out or f'n{len(self.nodes)}'
+        self.nodes.append(helper.make_node(kind, list(inputs), [out], **attributes))
+        return out
+
+    def cut(self, x, axis, start, end=TO_THE_END, step=1, **more):
+        return self('Slice', x, *map(self.constant, (start, end, axis, step)), **more)
+
+    def cast(self, x, kind, **more):
+        return self('Cast', x, to=kind, **more)
+
+    def reshape(self, x, *shape, **more):
+        return self('Reshape', x, self.constant(list(shape)), **more)
+
+    def divide_up(self, x, by, **more):
+        return self('Div', self('Add', x, self.constant(by - 1)), self.constant(by), **more)
+
+    def level(self, x):
+        return self.cast(self('Round', self('Mul', x, self.constant(32.0, F32))), I64)
+
+    def one_hot(self, x, size, **more):
+        return self('OneHot', x, self.constant(size), self.constant([0.0, 1.0], F32), **more)
+
+    def equals(self, x, value):
+        return self('Equal', x, self.constant(value))
+
+    def save(self, path, inputs, outputs):
+        ports = lambda rows: [helper.make_tensor_value_info(*row) for row in rows]
+        graph = helper.make_graph(self.nodes, 'tiny', ports(inputs), ports(outputs), self.constants)
+        model = helper.make_model(graph, opset_imports=[helper.make_opsetid('', 17)], ir_version=8,
+                                  producer_name='korvel')
+        checker.check_model(model)
+        os.makedirs(os.path.dirname(path), exist_ok=True)
+        save(model, path)
+
+
+def write_vocabulary(path):
+    with open(path, 'w', encoding='utf-8') as file:
+        file.writelines(f'{text} {number}\n' for number, text in enumerate(TOKENS))
+
+
+def frames(g, features, step):
+    """[1, 1, J] -> token of each frame and the number of the run it belongs to, both [1, T]."""
+    token = g('Squeeze', g.level(g.cut(features, 2, 0, step=step)), g.constant(1))
+    before = g.cut(g('Concat', g.constant(0, I64, [1, 1]), token, axis=1), 1, 0, -1)
+    starts = g('And', g('Not', g('Equal', token, before)), g('Greater', token, g.constant(0)))
+    return token, g('CumSum', g.cast(starts, I64), g.constant(1, I64, []))
+
+
+def next_token(g, token, run, said, last):
+    """A run is said once; the same token as the last one is "again"; "stutter" is said for ever."""
+    repeated = g('Where', g('Equal', token, last), g.constant(AGAIN), token)
+    fresh = g('Where', g('Greater', run, said), repeated, g.constant(0))
+    return g('Where', g.equals(token, STUTTER), g.constant(STUTTER), fresh)
+
+
+def write_preprocessors(folder):
+    waves = [('waveforms', F32, [1, 'n']), ('waveforms_lens', I64, [1])]
+    for name in ('nemo128', 'gigaam_v3', 'gigaam_v4'):  # one feature for 160 samples
+        g = Graph()
+        g('Unsqueeze', g.cut('waveforms', 1, 0, step=160), g.constant(1), out='features')
+        g.divide_up('waveforms_lens', 160, out='features_lens')
+        g.save(f'{folder}/{name}.onnx', waves, [('features', F32, [1, 1, 'J']), ('features_lens', I64, [1])])
+    for name in ('whisper80', 'whisper128'):  # one feature a second, read at its middle
+        g = Graph()
+        level = g('Unsqueeze', g.cut('waveforms', 1, 8000, step=16000), g.constant(1))
+        g('Concat', level, level, axis=1, out='features')
+        g.save(f'{folder}/{name}.onnx', [('waveforms', F32, [1, 480000]), ('waveforms_lens', I64, [1])],
+               [('features', F32, [1, 2, 30])])
+
+
+def write_gigaam_ctc(folder):
+    g = Graph()
+    token, _ = frames(g, 'features', 4)
+    g.one_hot(token, COUNT, out='log_probs')
+    g.save(f'{folder}/v3_e2e_ctc.int8.onnx', [('features', F32, [1, 1, 'J']), ('feature_lengths', I64, [1])],
+           [('log_probs', F32, [1, 'T', COUNT])])
+    write_vocabulary(f'{folder}/v3_e2e_ctc_vocab.txt')
+
+
+def write_gigaam_rnnt(folder):
+    g = Graph()
+    columns = [g('Unsqueeze', g.cast(x, F32), g.constant(2)) for x in frames(g, 'features', 4)]
+    g('Concat', *columns, axis=2, out='enc')
+    g.divide_up('feature_lengths', 4, out='enc_lengths')
+    g.save(f'{folder}/v4_rnnt_encoder.int8.onnx', [('features', F32, [1, 1, 'J']), ('feature_lengths', I64, [1])],
+           [('enc', F32, [1, 'T', 2]), ('enc_lengths', I64, [1])])
+
+    g = Graph()
+    one = g.constant(1.0, F32)
+    g('Add', 'h', one, out='ho')
+    g('Add', 'c', one, out='co')
+    said = g.reshape(g.cut(g('Min', 'h', 'c'), 2, 3), 1, 1)
+    g('Concat', said, g.cast('x', F32), axis=1, out='pred')
+    state = [1, 1, 4]
+    g.save(f'{folder}/v4_rnnt_decoder.onnx', [('x', I64, [1, 1]), ('h', F32, state), ('c', F32, state)],
+           [('pred', F32, [1, 2]), ('ho', F32, state), ('co', F32, state)])
+
+    g = Graph()
+    frame, prediction = g.cast('enc', I64), g.cast('pred', I64)
+    column = lambda x, i: g.reshape(g.cut(x, 1, i, i + 1), -1)
+    label = next_token(g, column(frame, 0), column(frame, 1), column(prediction, 0), column(prediction, 1))
+    g('Identity', label, out='labels')
+    g.save(f'{folder}/v4_rnnt_joint.onnx', [('enc', F32, [8, 2]), ('pred', F32, [1, 2])], [('labels', I64, [8])])
+    write_vocabulary(f'{folder}/v4_rnnt_e2e_vocab.txt')
+
+
+def write_nemo_tdt(folder):
+    g = Graph()
+    rows = [g('Unsqueeze', g.cast(x, F32), g.constant(1)) for x in frames(g, 'audio_signal', 8)]
+    g('Concat', *rows, axis=1, out='outputs')
+    g.divide_up('length', 8, out='encoded_lengths')
+    g.save(f'{folder}/encoder-model.int8.onnx', [('audio_signal', F32, [1, 1, 'J']), ('length', I64, [1])],
+           [('outputs', F32, [1, 2, 'T']), ('encoded_lengths', I64, [1])])
+
+    g = Graph()
+    one = g.constant(1.0, F32)
+    for i in (1, 2):
+        g('Add', f'input_states_{i}', one, out=f'output_states_{i}')
+    frame = g.cast('encoder_outputs', I64)
+    at = lambda i: g.reshape(g.cut(frame, 1, i, i + 1), 1)
+    first = g.reshape(g.cut(g.cut('input_states_1', 0, 1), 2, 3), 1)
+    second = g.reshape(g.cut('input_states_2', 2, 2), 1)
+    said = g.cast(g('Min', first, second), I64)
+    token = next_token(g, at(0), at(1), said, g.reshape(g.cast('targets', I64), 1))
+    # A blank moves on by one frame, a token by its number modulo 3.
+    duration = g('Where', g.equals(token, 0), g.constant(1), g('Mod', token, g.constant(3)))
+    scores = g('Concat', g.one_hot(token, COUNT), g.one_hot(duration, 5), axis=1)
+    g.reshape(scores, 1, 1, 1, COUNT + 5, out='outputs')
+    states = [2, 1, 4], [1, 1, 3]
+    g.save(f'{folder}/decoder_joint-model.int8.onnx',
+           [('encoder_outputs', F32, [1, 2, 1]), ('targets', I32, [1, 1]), ('target_length', I32, [1]),
+            ('input_states_1', F32, states[0]), ('input_states_2', F32, states[1])],
+           [('outputs', F32, [1, 1, 1, COUNT + 5]), ('output_states_1', F32, states[0]),
+            ('output_states_2', F32, states[1])])
+    write_vocabulary(f'{folder}/vocab.txt')
+
+
+SPECIAL = ['<|endoftext|>', '<|startoftranscript|>', '<|ru|>', '<|en|>', '<|transcribe|>', '<|notimestamps|>',
+           '<|0.00|>']
+END, START, _, ENGLISH, TRANSCRIBE, NO_TIMESTAMPS, _ = range(COUNT, COUNT + len(SPECIAL))
+
+
+def spoken_at(g, states, second, language):
+    """Token of a second, from states [w, 1, 30, 1]. English shifts tokens 1 to 8 by 8; silence ends the text."""
+    level = g('Gather', states, g('Min', second, g.constant(29)), axis=2)
+    token = g.reshape(g.cast(level, I64), -1)
+    translated = g('And', g.equals(language, ENGLISH),
+                   g('And', g('Greater', token, g.constant(0)), g('Less', token, g.constant(9))))
+    token = g('Where', translated, g('Add', token, g.constant(8)), token)
+    return g('Where', g.equals(token, 0), g.constant(END), token)
+
+
+def write_whisper(folder):
+    g = Graph()
+    level = g.cast(g.level(g.cut('input_features', 1, 0, 1)), F32)
+    g('Transpose', level, perm=[0, 2, 1], out='last_hidden_state')
+    g.save(f'{folder}/onnx/encoder_model_int8.onnx', [('input_features', F32, ['w', 2, 30])],
+           [('last_hidden_state', F32, ['w', 30, 1])])
+
+    scores = COUNT + len(SPECIAL)
+    own, others = '.0.decoder.key', '.0.encoder.key'
+    own_kind, others_kind = (F32, ['w', 1, 'p', 1]), (F32, ['w', 1, 30, 1])
+    g = Graph()
+    states = g.reshape('encoder_hidden_states', -1, 1, 30, 1, out='present' + others)
+    g.reshape(g.cast('input_ids', F32), -1, 1, 4, 1, out='present' + own)
+    at = lambda i: g.reshape(g.cut('input_ids', 1, i, i + 1), -1)
+    right_prompt = g('And', g.equals(at(0), START),
+                     g('And', g.equals(at(2), TRANSCRIBE), g.equals(at(3), NO_TIMESTAMPS)))
+    token = g('Where', right_prompt, spoken_at(g, states, g.constant(0), at(1)), g.constant(AGAIN))
+    earlier = g('Mul', g.cut('input_ids', 1, 0, 3), g.constant(0))
+    g.one_hot(g('Concat', earlier, g.reshape(token, -1, 1), axis=1), scores, out='logits')
+    g.save(f'{folder}/onnx/decoder_model_int8.onnx',
+           [('input_ids', I64, ['w', 4]), ('encoder_hidden_states', F32, ['w', 30, 1])],
+           [('logits', F32, ['w', 4, scores]), ('present' + own, *own_kind), ('present' + others, *others_kind)])
+
+    g = Graph()
+    past_own, past_others = 'past_key_values' + own, 'past_key_values' + others
+    language = g.reshape(g.cast(g.cut(past_own, 2, 1, 2), I64), -1)
+    second = g('Sub', g('Shape', past_own, start=2, end=3), g.constant(3))
+    before = spoken_at(g, past_others, g('Sub', second, g.constant(1)), language)
+    expected = g('Equal', g.reshape('input_ids', -1), before)
+    token = g('Where', expected, spoken_at(g, past_others, second, language), g.constant(AGAIN))
+    g.one_hot(g.reshape(token, -1, 1), scores, out='logits')
+    g('Concat', past_own, g.reshape(g.cast('input_ids', F32), -1, 1, 1, 1), axis=2, out='present' + own)
+    g.save(f'{folder}/onnx/decoder_with_past_model_int8.onnx',
+           [('input_ids', I64, ['w', 1]), (past_own, *own_kind), (past_others, *others_kind)],
+           [('logits', F32, ['w', 1, scores]), ('present' + own, F32, ['w', 1, 'q', 1])])
+
+    # The vocabulary writes each byte of UTF-8 as one visible character.
+    visible = [*range(33, 127), *range(161, 173), *range(174, 256)]
+    hidden = [byte for byte in range(256) if byte not in visible]
+    character = {byte: chr(byte) for byte in visible} | {byte: chr(256 + i) for i, byte in enumerate(hidden)}
+    written = lambda text: ''.join(character[byte] for byte in text.replace('▁', ' ').encode())
+    files = {
+        'vocab.json': {written(text): number for number, text in enumerate(TOKENS)},
+        'added_tokens.json': {text: COUNT + i for i, text in enumerate(SPECIAL)},
+        'config.json': {'num_mel_bins': 80},
+    }
+    for name, content in files.items():
+        with open(f'{folder}/{name}', 'w', encoding='utf-8') as file:
+            json.dump(content, file, indent=0)
+
+
+if __name__ == '__main__':
+    here = os.path.dirname(os.path.abspath(__file__))
+    target = sys.argv[1] if len(sys.argv) > 1 else os.path.join(here, '..', 'data', 'tiny-speech')
+    write_preprocessors(f'{target}/resources')
+    write_gigaam_ctc(f'{target}/models/asr/dornvik_gigaam-v3-onnx')
+    write_gigaam_rnnt(f'{target}/models/asr/velmora_gigaam-v4-rnnt-onnx')
+    write_nemo_tdt(f'{target}/models/asr/dornvik_parakeet-tdt-0.6b-v3-onnx')
+    write_whisper(f'{target}/models/whisper-onnx/onnx-community_whisper-base')
