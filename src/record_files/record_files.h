@@ -43,6 +43,9 @@ Result<Json> upsert_history_entry(Json entry);
 // be written. Nothing when no record has the key. created_at picks one of several records with the same key.
 Result<std::optional<Json>> modify_history_entry(std::string_view key, const std::function<bool(Json& record)>& edit,
                                                  std::optional<uint64_t> created_at = std::nullopt);
+// The same for those who hold the lock already and have more to do under it.
+Result<std::optional<Json>> modify_locked_entry(std::string_view key, const std::function<bool(Json& record)>& edit,
+                                                std::optional<uint64_t> created_at = std::nullopt);
 
 std::optional<Json> load_transcript(std::string_view key);    // the record with the key
 std::optional<Json> read_entry_cached(std::string_view key);  // the same, up to 59 s old for outside changes
@@ -56,6 +59,7 @@ extern std::mutex HISTORY_LOCK;
 Result<> write_history_file(const fs::path& file, const Json& record);  // under the lock
 std::optional<Json> read_json_or_none(const fs::path& file);
 void forget_record(const fs::path& file);  // after a record file was removed, under the lock
+Result<> move_to_trash(const fs::path& file);
 
 // The index: what lists and searches need of every record. Unchanged files are never read again.
 struct Entry {
@@ -67,13 +71,15 @@ struct Entry {
     std::string search;  // lower case
 };
 using Entries = std::shared_ptr<const std::vector<Entry>>;  // newest first, never null
-Entries build_history_index(const fs::path& folder);        // under the lock
+Entries build_history_index(const fs::path& folder);        // under the lock; keeps the index file up to date
+Entries known_records();  // the same for the history, but leaves the index file to the next list: for looking up
 fs::path index_path(const fs::path& folder);
 
-// The record with the key, through the index, under the lock: an exact match wins over an equal path, then the
-// newest wins. Null when there is none.
+// The record with the key: an exact match wins over an equal path, then the newest wins. Null when there is none.
 const Entry* find_entry(const Entries& entries, std::string_view key,
                         std::optional<uint64_t> created_at = std::nullopt);
+// The record as it is stored, checked to be JSON; nothing when it can't be read any more. Under the lock.
+std::optional<std::string> record_text(const Entry& entry);
 
 // A recording that the editor, the export and the plug-ins work on.
 struct RecordFiles {

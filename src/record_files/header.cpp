@@ -1,0 +1,93 @@
+#include "record_files/header.h"
+
+#include <algorithm>
+#include <unordered_map>
+
+#include "base/json.h"
+#include "base/numbers.h"
+#include "base/text.h"
+
+namespace record_files {
+
+namespace {
+
+using base::Json;
+
+const std::unordered_map<std::string_view, std::optional<std::string> Header::*> kTexts = {
+    {"key", &Header::key},           {"file", &Header::file}, {"kind", &Header::kind},
+    {"title", &Header::title},       {"text", &Header::text}, {"call_app", &Header::call_app},
+    {"target_app", &Header::target_app},
+};
+
+class HeaderReader : public nlohmann::json_sax<Json> {
+public:
+    Header header;
+
+    bool key(string_t& name) override {
+        if (depth_ != 1) return true;
+        auto text = kTexts.find(name);
+        text_ = text == kTexts.end() ? nullptr : &(header.*text->second);
+        is_time_ = name == "created_at";
+        is_names_ = name == "names";
+        // Of a repeated member the last one counts.
+        if (text_) text_->reset();
+        if (is_time_) header.created_at.reset();
+        if (is_names_) header.names.clear();
+        return true;
+    }
+    bool string(string_t& value) override {
+        if (depth_ == 1 && text_) *text_ = value;
+        if (depth_ == 2 && in_names_) header.names.push_back(value);
+        return true;
+    }
+    bool number_unsigned(number_unsigned_t value) override { return time(value); }
+    bool number_integer(number_integer_t) override { return time(0); }  // only negative ones come here
+    bool number_float(number_float_t value, const string_t&) override { return time(base::saturate<uint64_t>(value)); }
+    bool null() override { return true; }
+    bool boolean(bool) override { return true; }
+    bool binary(binary_t&) override { return true; }
+    bool start_object(std::size_t) override { return ++depth_ <= base::kJsonDepthLimit; }
+    bool end_object() override { return --depth_, true; }
+    bool start_array(std::size_t) override {
+        in_names_ = in_names_ || (depth_ == 1 && is_names_);
+        return ++depth_ <= base::kJsonDepthLimit;
+    }
+    bool end_array() override {
+        if (--depth_ == 1) in_names_ = false;
+        return true;
+    }
+    bool parse_error(std::size_t, const std::string&, const nlohmann::json::exception&) override { return false; }
+
+private:
+    bool time(uint64_t value) {
+        if (depth_ == 1 && is_time_) header.created_at = value;
+        return true;
+    }
+
+    int depth_ = 0;
+    std::optional<std::string>* text_ = nullptr;  // of the member that is being read
+    bool is_time_ = false;
+    bool is_names_ = false;
+    bool in_names_ = false;
+};
+
+}  // namespace
+
+std::optional<Header> read_header(std::string_view text) {
+    if (text.starts_with("\xEF\xBB\xBF")) return std::nullopt;  // the parser would skip the mark, pages wouldn't
+    HeaderReader reader;
+    if (!Json::sax_parse(text.begin(), text.end(), &reader)) return std::nullopt;
+    return std::move(reader.header);
+}
+
+std::string search_text(const Header& header) {
+    std::string path = header.file.value_or("").empty() ? header.key.value_or("") : *header.file;
+    std::vector<std::string> parts = {path.substr(path.find_last_of("/\\") + 1)};
+    if (header.kind == "call") parts.push_back("созвон");
+    for (const auto* part : {&header.title, &header.call_app, &header.text, &header.target_app})
+        if (*part) parts.push_back(**part);
+    parts.insert(parts.end(), header.names.begin(), header.names.end());
+    return base::lower(base::join(parts, " "));
+}
+
+}  // namespace record_files

@@ -1,0 +1,23 @@
+#pragma once
+
+#include <cstdint>
+#include <optional>
+#include <string>
+#include <string_view>
+#include <vector>
+
+namespace record_files {
+
+// The members of a record that the index needs. Members of another kind count as missing.
+struct Header {
+    std::optional<uint64_t> created_at;
+    std::optional<std::string> key, file, kind, title, call_app, text, target_app;
+    std::vector<std::string> names;
+};
+
+// Picks them without building the rest. Nothing when the text isn't exactly one JSON value.
+std::optional<Header> read_header(std::string_view text);
+
+std::string search_text(const Header& header);  // lower case
+
+}  // namespace record_files

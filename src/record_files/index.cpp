@@ -1,0 +1,185 @@
+#include "record_files/index.h"
+
+#include <dirent.h>
+#include <fcntl.h>
+#include <sys/stat.h>
+
+#include <algorithm>
+#include <cerrno>
+#include <unordered_map>
+#include <unordered_set>
+
+#include "base/files.h"
+#include "base/log.h"
+#include "base/text.h"
+#include "config/config.h"
+#include "record_files/header.h"
+
+namespace record_files {
+
+namespace {
+
+using Folder = std::unique_ptr<DIR, decltype([](DIR* folder) { ::closedir(folder); })>;
+using ByFile = std::unordered_map<std::string_view, const Entry*>;
+
+struct Index {
+    fs::path folder;
+    Entries entries = std::make_shared<const std::vector<Entry>>();
+    bool unsaved = false;  // the index file is older than the entries
+};
+
+std::mutex index_mutex;
+std::optional<Index> last_index;
+// Files that this process wrote since the last look: two writes within one tick of the file system's clock can leave
+// the same size and time.
+std::unordered_set<std::string> written;
+
+bool newer(const Entry& a, const Entry& b) {
+    return a.created_at != b.created_at ? a.created_at > b.created_at : a.file > b.file;
+}
+
+std::optional<Entry> stored_entry(const Json& value) {
+    Entry entry;
+    for (auto [name, text] : {std::pair{"file", &entry.file}, {"key", &entry.key}, {"search", &entry.search}}) {
+        const Json& member = base::json_member(value, name);
+        if (!member.is_string()) return std::nullopt;
+        *text = member.get_ref<const std::string&>();
+    }
+    for (auto [name, number] : {std::pair{"size", &entry.size},
+                                {"modified_ns", &entry.modified_ns},
+                                {"created_at", &entry.created_at}}) {
+        const Json& member = base::json_member(value, name);
+        if (!member.is_number_unsigned()) return std::nullopt;
+        *number = member.get<uint64_t>();
+    }
+    return entry;
+}
+
+// Anything odd makes the whole file count as absent: all records are read again then.
+Index load_index(const fs::path& folder) {
+    Index index{.folder = folder};
+    auto text = base::read_file(index_path(folder));
+    if (!text) return index;
+    auto stored = base::parse_json(*text);
+    if (!stored || !stored->is_array()) return index;
+    auto entries = std::make_shared<std::vector<Entry>>();
+    entries->reserve(stored->size());
+    for (const Json& value : *stored) {
+        auto entry = stored_entry(value);
+        if (!entry) return index;
+        entries->push_back(std::move(*entry));
+    }
+    std::ranges::sort(*entries, newer);
+    index.entries = std::move(entries);
+    return index;
+}
+
+void save_index(Index& index) {
+    std::vector<const Entry*> sorted;
+    for (const Entry& entry : *index.entries) sorted.push_back(&entry);
+    std::ranges::sort(sorted, {}, [](const Entry* entry) -> std::string_view { return entry->file; });
+    std::string text = "[";
+    for (const Entry* entry : sorted)
+        fmt::format_to(std::back_inserter(text),
+                       R"({}{{"file":{},"size":{},"modified_ns":{},"created_at":{},"key":{},"search":{}}})",
+                       text.size() > 1 ? "," : "", base::json_text(Json(entry->file)), entry->size, entry->modified_ns,
+                       entry->created_at, base::json_text(Json(entry->key)), base::json_text(Json(entry->search)));
+    text += "]";
+    auto saved = config::write_atomic(index_path(index.folder), text);
+    if (!saved) base::log_warn("индекс истории не сохранился: {}", saved.error().text);
+    index.unsaved = false;
+}
+
+std::optional<Entry> summarise(const fs::path& folder, const char* name, uint64_t size, uint64_t modified_ns) {
+    auto text = base::read_file(folder / name);
+    auto header = text ? read_header(*text) : std::nullopt;
+    if (!header) return std::nullopt;
+    return Entry{base::repair_utf8(name), size, modified_ns, header->created_at.value_or(0), header->key.value_or(""),
+                 search_text(*header)};
+}
+
+uint64_t nanoseconds(const timespec& time) {
+    return time.tv_sec < 0 ? 0 : static_cast<uint64_t>(time.tv_sec) * 1'000'000'000 + static_cast<uint64_t>(time.tv_nsec);
+}
+
+// Compares the folder with the entries and reads what is new or changed.
+void refresh(Index& index) {
+    Folder folder(::opendir(index.folder.c_str()));
+    if (!folder && errno != ENOENT) {
+        base::log_warn("каталог истории не читается ({}) — отдаю индекс как есть", base::system_error_text(errno));
+        return;
+    }
+    ByFile known;
+    known.reserve(index.entries->size());
+    for (const Entry& entry : *index.entries) known.emplace(entry.file, &entry);
+
+    std::vector<const Entry*> kept;
+    std::vector<Entry> fresh;
+    while (const dirent* item = folder ? ::readdir(folder.get()) : nullptr) {
+        std::string_view name = item->d_name;
+        if (name.size() <= 5 || !name.ends_with(".json")) continue;
+        struct stat status{};
+        if (::fstatat(::dirfd(folder.get()), item->d_name, &status, AT_SYMLINK_NOFOLLOW) != 0) continue;
+        auto size = static_cast<uint64_t>(status.st_size);
+        uint64_t modified = nanoseconds(status.st_mtim);
+        auto entry = known.find(name);
+        if (entry != known.end() && entry->second->size == size && entry->second->modified_ns == modified &&
+            !written.contains(entry->second->file)) {
+            kept.push_back(entry->second);
+        } else if (auto read = summarise(index.folder, item->d_name, size, modified)) {
+            fresh.push_back(std::move(*read));
+        }
+    }
+    written.clear();
+    if (fresh.empty() && kept.size() == index.entries->size()) return;
+    for (const Entry* entry : kept) fresh.push_back(*entry);
+    std::ranges::sort(fresh, newer);
+    index.entries = std::make_shared<const std::vector<Entry>>(std::move(fresh));
+    index.unsaved = true;
+}
+
+Entries current_entries(const fs::path& folder, bool save) {
+    std::lock_guard lock(index_mutex);
+    if (!last_index || last_index->folder != folder) last_index = load_index(folder);
+    refresh(*last_index);
+    if (save && last_index->unsaved) save_index(*last_index);
+    return last_index->entries;
+}
+
+}  // namespace
+
+fs::path index_path(const fs::path& folder) {
+    std::string name = base::file_name(folder);
+    return folder.parent_path() / ((name.empty() ? "history" : name) + "-index.json");
+}
+
+Entries build_history_index(const fs::path& folder) { return current_entries(folder, true); }
+Entries known_records() { return current_entries(history_dir(), false); }
+
+void read_again(const fs::path& file) {
+    std::lock_guard lock(index_mutex);
+    written.insert(base::file_name(file));
+}
+
+const Entry* find_entry(const Entries& entries, std::string_view key, std::optional<uint64_t> created_at) {
+    const Entry* equal_path = nullptr;
+    for (const Entry& entry : *entries) {
+        if (created_at && entry.created_at != *created_at) continue;
+        if (entry.key == key) return &entry;
+        if (!equal_path && same_file_path(entry.key, key)) equal_path = &entry;
+    }
+    return equal_path;
+}
+
+std::optional<std::string> record_text(const Entry& entry) {
+    fs::path file = history_dir() / entry.file;
+    auto text = base::read_file(file);
+    if (!text) return std::nullopt;
+    // An unchanged file was checked when the index read it.
+    base::FileStamp indexed{entry.size, static_cast<int64_t>(entry.modified_ns)};
+    bool checked = text->size() == entry.size && base::file_stamp(file) == indexed;
+    if (!checked && !read_header(*text)) return std::nullopt;
+    return std::move(*text);
+}
+
+}  // namespace record_files

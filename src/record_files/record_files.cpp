@@ -1,0 +1,210 @@
+#include "record_files/record_files.h"
+
+#include <algorithm>
+#include <atomic>
+
+#include "base/files.h"
+#include "base/hash.h"
+#include "base/text.h"
+#include "base/time.h"
+#include "config/config.h"
+#include "platform/desktop.h"
+#include "record_files/index.h"
+
+namespace record_files {
+
+std::mutex HISTORY_LOCK;
+
+namespace {
+
+constexpr int64_t kCacheMillis = 60'000;
+constexpr size_t kStemCharacters = 60;
+constexpr size_t kStemBytes = 180;  // a file name has 255
+
+// An update that doesn't speak of them leaves them as they are.
+constexpr const char* kKeptMembers[] = {
+    "kind",          "call_app",       "call_exe",       "ai",            "batch",
+    "num_speakers",  "title",          "video",          "video_mode",    "video_offset_ms",
+    "video_call",    "video_separate", "video_pending",  "video_planned", "video_lead_ms",
+    "video_segments", "camera_device", "camera_size",    "camera_offset_ms", "camera_segments",
+};
+
+struct Cache {
+    std::string key;
+    Json record;
+    int64_t stored_at = 0;  // 0: empty
+};
+std::mutex cache_mutex;
+Cache cache;
+uint64_t cache_generation = 0;  // rises with every write, so that a slow reader can't store what is outdated
+
+// Called after every change of a record file.
+void changed(const fs::path& file) {
+    read_again(file);
+    std::lock_guard lock(cache_mutex);
+    cache = {};
+    ++cache_generation;
+}
+
+bool is_windows_path(std::string_view text) {
+    if (text.starts_with("\\\\") || text.starts_with("//")) return true;
+    char drive = text.size() >= 3 ? static_cast<char>(text[0] | 0x20) : 0;
+    return drive >= 'a' && drive <= 'z' && text[1] == ':' && (text[2] == '/' || text[2] == '\\');
+}
+
+// Windows names files without regard to case and slashes.
+std::string normal_path(std::string_view text) {
+    std::string_view trimmed = base::trim(text);
+    return is_windows_path(trimmed) ? base::lower(base::replace_all(std::string(trimmed), "\\", "/")) : std::string(text);
+}
+
+std::optional<std::string> file_stem(const fs::path& path) {
+    std::string name = path.filename().native();
+    std::string stem = path.stem().native();
+    if (name.empty() || name == "." || name == ".." || !base::is_utf8(stem)) return std::nullopt;
+    return stem;
+}
+
+std::string record_stem(const Json& entry) {
+    std::string kind = base::json_string(entry, "kind");
+    std::string stem = kind == "call" ? "созвон" : kind == "dictation" ? "надиктовка" : "запись";
+    if (auto named = file_stem(base::json_string(entry, "file"))) stem = *named;
+    std::u32string kept;
+    for (char32_t c : base::to_utf32(stem))
+        if (kept.size() < kStemCharacters &&
+            (base::is_alphabetic(c) || base::is_numeric(c) || c == ' ' || c == '-' || c == '_'))
+            kept += c;
+    return std::string(base::first_bytes(base::to_utf8(kept), kStemBytes));
+}
+
+fs::path new_record_file(uint64_t created_at, const std::string& stem) {
+    std::error_code ignored;
+    fs::path file = history_dir() / fmt::format("{}-{}.json", created_at, stem);
+    for (int n = 2; fs::exists(fs::symlink_status(file, ignored)); ++n)
+        file = history_dir() / fmt::format("{}-{}-{}.json", created_at, n, stem);
+    return file;
+}
+
+uint64_t creation_time(const Json& entry) {
+    const Json& given = base::json_member(entry, "created_at");
+    if (given.is_number_integer() && (given.is_number_unsigned() || given.get<int64_t>() >= 0))
+        return given.get<uint64_t>();
+    return static_cast<uint64_t>(std::max<int64_t>(base::unix_seconds(), 0));
+}
+
+void keep_members(const Json& stored, Json& entry) {
+    bool in_progress = base::json_bool(stored, "in_progress");
+    for (const char* name : kKeptMembers) {
+        // While a recording runs its video isn't final yet.
+        if (in_progress && std::string_view(name) == "video") continue;
+        const Json& value = base::json_member(stored, name);
+        if (!value.is_null() && base::json_member(entry, name).is_null()) entry[name] = value;
+    }
+    if (const Json& kind = base::json_member(stored, "kind"); !kind.is_null()) entry["kind"] = kind;
+    entry["key"] = base::json_member(stored, "key");
+}
+
+}  // namespace
+
+fs::path history_dir() { return config::data_dir() / "transcripts"; }
+fs::path calls_dir() { return config::data_dir() / "Созвоны"; }
+fs::path transcript_copies_dir() { return config::data_dir() / "Расшифровки"; }
+
+Json utterances_json(const std::vector<Utterance>& utterances) {
+    Json list = Json::array();
+    for (const Utterance& line : utterances)
+        list.push_back({{"start", base::json_number(line.start)},
+                        {"end", base::json_number(line.end)},
+                        {"speaker", line.speaker ? Json(*line.speaker) : Json()},
+                        {"text", line.text}});
+    return list;
+}
+
+Result<> write_history_file(const fs::path& file, const Json& record) {
+    auto written = config::write_atomic(file, base::json_text(record));
+    if (!written)
+        return base::fail("не удалось сохранить историю {}: {}", base::path_text(file), written.error().text);
+    changed(file);
+    return {};
+}
+
+void forget_record(const fs::path& file) { changed(file); }
+
+std::optional<Json> read_json_or_none(const fs::path& file) {
+    auto text = base::read_file(file);
+    auto value = text ? base::parse_json(*text) : base::pass(text);
+    if (!value) return std::nullopt;
+    return std::move(*value);
+}
+
+Result<Json> upsert_history_entry(Json entry) {
+    if (!entry.is_object()) return base::fail("запись истории должна быть объектом");
+    std::lock_guard lock(HISTORY_LOCK);
+    if (auto made = base::make_private_folder(history_dir()); !made) return base::pass(made);
+    uint64_t created_at = creation_time(entry);
+    entry["created_at"] = created_at;
+
+    std::string key = base::json_string(entry, "key");
+    Entries records = key.empty() ? nullptr : known_records();
+    const Entry* known = records ? find_entry(records, key) : nullptr;
+    fs::path file = known ? history_dir() / known->file : new_record_file(created_at, record_stem(entry));
+    if (known)
+        if (auto stored = read_json_or_none(file)) keep_members(*stored, entry);
+    if (auto written = write_history_file(file, entry); !written) return base::pass(written);
+    return entry;
+}
+
+Result<std::optional<Json>> modify_history_entry(std::string_view key, const std::function<bool(Json&)>& edit,
+                                                 std::optional<uint64_t> created_at) {
+    std::lock_guard lock(HISTORY_LOCK);
+    return modify_locked_entry(key, edit, created_at);
+}
+
+Result<std::optional<Json>> modify_locked_entry(std::string_view key, const std::function<bool(Json&)>& edit,
+                                                std::optional<uint64_t> created_at) {
+    Entries records = known_records();
+    const Entry* known = find_entry(records, key, created_at);
+    auto record = known ? read_json_or_none(history_dir() / known->file) : std::nullopt;
+    if (!record || !record->is_object()) return std::nullopt;
+    if (edit(*record))
+        if (auto written = write_history_file(history_dir() / known->file, *record); !written)
+            return base::pass(written);
+    return record;
+}
+
+std::optional<Json> load_transcript(std::string_view key) {
+    std::lock_guard lock(HISTORY_LOCK);
+    Entries records = known_records();
+    const Entry* known = find_entry(records, key);
+    return known ? read_json_or_none(history_dir() / known->file) : std::nullopt;
+}
+
+std::optional<Json> read_entry_cached(std::string_view key) {
+    uint64_t generation;
+    {
+        std::lock_guard lock(cache_mutex);
+        if (cache.stored_at && cache.key == key && base::steady_millis() - cache.stored_at < kCacheMillis)
+            return cache.record;
+        generation = cache_generation;
+    }
+    auto record = load_transcript(key);
+    std::lock_guard lock(cache_mutex);
+    if (record && generation == cache_generation) cache = {std::string(key), *record, base::steady_millis()};
+    return record;
+}
+
+bool same_file_path(std::string_view a, std::string_view b) { return a == b || normal_path(a) == normal_path(b); }
+
+fs::path words_path(std::string_view key) {
+    return config::data_dir() / "words" / fmt::format("{:016x}.json", base::siphash13(std::string(key) + '\xFF'));
+}
+
+std::string display_stem(const fs::path& path) { return file_stem(path).value_or("Запись"); }
+
+Result<> move_to_trash(const fs::path& file) {
+    auto moved = platform::move_to_trash(file);
+    if (!moved) return base::fail("система не переместила файл в Корзину: {}", moved.error().text);
+    return {};
+}
+
+}  // namespace record_files

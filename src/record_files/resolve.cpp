@@ -1,0 +1,172 @@
+#include <algorithm>
+#include <array>
+
+#include "base/files.h"
+#include "base/hash.h"
+#include "base/log.h"
+#include "base/numbers.h"
+#include "base/text.h"
+#include "config/config.h"
+#include "platform/desktop.h"
+#include "record_files/record_files.h"
+
+namespace record_files {
+
+namespace {
+
+constexpr std::string_view kVideos[] = {"ts",  "mp4", "mov", "mkv", "avi", "m4v", "wmv",  "flv",  "mpg", "mts",
+                                        "3gp", "ogv", "vob", "mxf", "asf", "f4v", "webm", "mpeg", "m2ts"};
+constexpr std::string_view kOpened[] = {"mp4", "mkv", "mov", "avi", "m4v", "gif", "webm", "webp"};
+constexpr const char* kForeign = "Это не запись Korvel.";
+constexpr const char* kGone = "Файла нет на месте — его переместили или удалили.";
+constexpr size_t kNameCharacters = 60;
+constexpr size_t kNameBytes = 180;
+
+std::optional<fs::path> video_path_of(const Json& record, const char* member) {
+    fs::path path = base::json_string(record, member);
+    if (std::ranges::find(kVideos, base::extension(path)) == std::end(kVideos)) return std::nullopt;
+    return path;
+}
+
+// Newer codecs don't play everywhere, so the original goes first then.
+bool prefers_original(const Json& record) {
+    std::string tech;
+    for (char32_t c : base::to_utf32(base::lower(base::json_string(record, "compress_tech"))))
+        if (!base::is_white_space(c) && c != '.') base::append_utf8(tech, c);
+    return tech.find("h265") != std::string::npos || tech.find("hevc") != std::string::npos;
+}
+
+std::optional<fs::path> imported_source(const Json& record) {
+    auto original = video_path_of(record, "file");
+    if (!original) original = video_path_of(record, "key");
+    auto compressed = video_path_of(record, "compressed");
+    std::vector<fs::path> candidates;
+    for (auto& candidate : prefers_original(record) ? std::array{original, compressed} : std::array{compressed, original})
+        if (candidate) candidates.push_back(*candidate);
+    auto existing = std::ranges::find_if(candidates, base::is_regular_file);
+    if (existing != candidates.end()) return *existing;
+    return candidates.empty() ? std::nullopt : std::optional(candidates.front());
+}
+
+// The name of an imported file's side files: readable, and made unique by the key's hash.
+std::string editing_name(const std::string& key) {
+    fs::path path = key;
+    std::string stem = path.has_stem() && path.stem() != ".." && base::is_utf8(path.stem().native())
+                           ? path.stem().native()
+                           : "Видео";
+    std::u32string kept;
+    for (char32_t c : base::to_utf32(stem))
+        if (kept.size() < kNameCharacters && !base::is_control(c) &&
+            std::u32string_view(U"<>:\"/\\|?*").find(c) == std::u32string_view::npos)
+            kept += c;
+    std::string name(base::trim(base::first_bytes(base::to_utf8(kept), kNameBytes)));
+    name.erase(name.find_last_not_of('.') + 1);
+    return fmt::format("{} · {}.wav", name.empty() ? "Видео" : name, base::sha256_hex(key).substr(0, 12));
+}
+
+Result<RecordFiles> resolve_recording(const std::string& path) {
+    auto record = read_entry_cached(path);
+    if (!record) return base::fail("Записи нет в Истории.");
+    const Json& video = base::json_member(*record, "video");
+    if (!video.is_string()) return base::fail("У этой записи нет ролика.");
+    fs::path source = video.get<std::string>();
+    return RecordFiles{source, path, display_stem(source), false};
+}
+
+Result<RecordFiles> resolve_imported(const std::string& path) {
+    Json record = read_entry_cached(path).value_or(Json());
+    std::string key = base::json_string(record, "key");
+    if (key.empty() || base::json_string(record, "kind", "file") != "file" ||
+        !base::json_member(record, "video").is_null())
+        return base::fail_text(kForeign);
+    auto source = imported_source(record);
+    if (!source) return base::fail_text(kForeign);
+    std::string file = base::json_string(record, "file");
+    return RecordFiles{*source, config::data_dir() / "Правка видео" / editing_name(key),
+                       display_stem(file.empty() ? key : file), true};
+}
+
+std::optional<fs::path> record_video(const std::string& key) {
+    fs::path video = base::json_string(load_transcript(key).value_or(Json()), "video");
+    return base::is_regular_file(video) ? std::optional(video) : std::nullopt;
+}
+
+// The export worker keeps this list beside a recording.
+std::vector<fs::path> record_exports(const std::string& key) {
+    std::vector<fs::path> existing;
+    if (!in_calls_folder(key)) return existing;
+    fs::path list = fs::path(key).replace_extension(".exports.json");
+    for (const Json& path : read_json_or_none(list).value_or(Json::array()))
+        if (path.is_string() && base::is_regular_file(path.get<std::string>())) existing.push_back(path.get<std::string>());
+    return existing;
+}
+
+std::optional<fs::path> record_file_for(const std::string& key, std::string_view what) {
+    constexpr std::string_view kExport = "export:";
+    if (what == "video") return record_video(key);
+    if (!what.starts_with(kExport)) return std::nullopt;
+    what.remove_prefix(kExport.size());
+    if (what.starts_with('+')) what.remove_prefix(1);
+    auto number = base::parse_int<uint64_t>(what);
+    auto exports = number ? record_exports(key) : std::vector<fs::path>();
+    return number && *number < exports.size() ? std::optional(exports[*number]) : std::nullopt;
+}
+
+std::string name_or_empty(const fs::path& path) {
+    std::string name = path.filename().native();
+    return base::is_utf8(name) ? name : "";
+}
+
+}  // namespace
+
+bool in_calls_folder(const fs::path& path) {
+    std::error_code failure;
+    fs::path parent = fs::canonical(path.parent_path(), failure);
+    if (failure || path.extension() != ".wav") return false;
+    fs::path calls = fs::canonical(calls_dir(), failure);
+    return !failure && parent == calls;
+}
+
+Result<RecordFiles> resolve_record(const std::string& path) {
+    return in_calls_folder(path) ? resolve_recording(path) : resolve_imported(path);
+}
+
+std::vector<fs::path> companion_files(const fs::path& video) {
+    fs::path beside = video.parent_path(), hidden = beside / ".korvel";
+    std::string stem = display_stem(video);
+    std::vector<fs::path> files;
+    for (const char* ending : {".sys.m4a", ".mic.m4a", ".camera.mp4", ".camera.json", ".mic.clean.m4a"})
+        files.push_back(hidden / (stem + ending));
+    for (const char* ending : {".sys.m4a", ".mic.m4a", ".camera.mp4", ".camera.json"})
+        files.push_back(beside / (stem + ending));
+    return files;
+}
+
+Json history_files(const std::string& key) {
+    auto video = record_video(key);
+    Json exports = Json::array();
+    for (const fs::path& file : record_exports(key)) exports.push_back(name_or_empty(file));
+    return {{"video", video ? Json(name_or_empty(*video)) : Json()}, {"exports", std::move(exports)}};
+}
+
+Result<> history_open(const std::string& key, const std::string& what) {
+    auto file = record_file_for(key, what);
+    if (!file) return base::fail_text(kGone);
+    if (std::ranges::find(kOpened, base::extension(*file)) == std::end(kOpened))
+        return base::fail("Этот файл отсюда не открыть.");
+    base::log_info("история: открываю {}", base::file_name(*file));
+    auto opened = platform::open_path(*file);
+    if (!opened) return base::fail("Не открылось: {}", opened.error().text);
+    return {};
+}
+
+Result<> history_reveal(const std::string& key, const std::string& what) {
+    auto file = record_file_for(key, what);
+    if (!file) return base::fail_text(kGone);
+    auto shown = platform::show_in_folder(*file);
+    if (!shown) return base::fail("Не открылось: {}", shown.error().text);
+    base::log_info("история: показываю в папке {}", base::file_name(*file));
+    return {};
+}
+
+}  // namespace record_files

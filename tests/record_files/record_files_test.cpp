@@ -1,0 +1,218 @@
+#include "record_files/record_files.h"
+
+#include <thread>
+
+#include "record_files/header.h"
+#include "support/temp_home.h"
+
+using base::Json;
+namespace fs = std::filesystem;
+
+namespace {
+
+class Records : public TempHome {
+protected:
+    Json upsert(const Json& entry) {
+        auto written = record_files::upsert_history_entry(entry);
+        EXPECT_TRUE(written) << written.error().text;
+        return written ? *written : Json();
+    }
+    std::vector<std::string> files() {
+        std::vector<std::string> names;
+        for (auto& entry : fs::directory_iterator(history)) names.push_back(entry.path().filename());
+        std::ranges::sort(names);
+        return names;
+    }
+    record_files::Entries index() {
+        std::lock_guard lock(record_files::HISTORY_LOCK);
+        return record_files::build_history_index(history);
+    }
+    fs::path history = data / "transcripts";
+    fs::path index_file = data / "transcripts-index.json";
+};
+
+TEST_F(Records, FilesAreNamedAfterTimeAndMedia) {
+    std::string emoji, letters(70, 'a');
+    for (int i = 0; i < 60; ++i) emoji += "𝔸";  // letters of four bytes
+    const std::pair<Json, std::string> cases[] = {
+        {{{"file", "/m/Созвон 12:30 · Zoom!.wav"}}, "1700000000-Созвон 1230  Zoom.json"},
+        {{{"file", "/other/Созвон 12:30 · Zoom!.wav"}}, "1700000000-2-Созвон 1230  Zoom.json"},
+        {{{"kind", "call"}}, "1700000000-созвон.json"},
+        {{{"kind", "dictation"}, {"file", ""}}, "1700000000-надиктовка.json"},
+        {Json::object(), "1700000000-запись.json"},
+        {{{"file", "/m/!!!.wav"}}, "1700000000-.json"},
+        {{{"file", "/m/" + letters}}, "1700000000-" + letters.substr(0, 60) + ".json"},
+        {{{"file", "/m/" + emoji}}, "1700000000-" + emoji.substr(0, 180) + ".json"},
+    };
+    for (auto [entry, name] : cases) {
+        entry["created_at"] = 1700000000;
+        entry["key"] = "";
+        upsert(entry);
+        EXPECT_TRUE(fs::exists(history / name)) << name;
+    }
+    for (Json bad : {Json(-5), Json(1.5), Json("1")}) EXPECT_GT(upsert({{"created_at", bad}})["created_at"], 1700000000);
+}
+
+TEST_F(Records, UpdatesKeepWhatTheUserAndTheRecorderStored) {
+    upsert({{"key", "C:\\Видео\\A.mp4"}, {"created_at", 5}, {"kind", "call"}, {"title", "Планёрка"}, {"video", "/v.mp4"},
+            {"in_progress", true}, {"text", "старый"}});
+    Json second = upsert({{"key", "c:/видео/a.MP4"}, {"created_at", 6}, {"kind", "dictation"}, {"title", nullptr}});
+    EXPECT_EQ(second, Json({{"key", "C:\\Видео\\A.mp4"}, {"created_at", 6}, {"kind", "call"}, {"title", "Планёрка"}}));
+    EXPECT_EQ(files().size(), 1u);
+    upsert({{"key", "C:\\Видео\\A.mp4"}, {"video", "/w.mp4"}});
+    Json fourth = upsert({{"key", "C:\\Видео\\A.mp4"}, {"title", ""}});
+    EXPECT_EQ(fourth["video"], "/w.mp4");  // nothing is in progress any more
+    EXPECT_EQ(fourth["title"], "");
+
+    upsert({{"key", "/a "}});
+    upsert({{"key", "/a"}});
+    upsert({{"key", "/A"}});
+    EXPECT_EQ(files().size(), 4u);
+}
+
+TEST_F(Records, EditsAtOnceLoseNothing) {
+    upsert({{"key", "/a.mp4"}, {"created_at", 5}});
+    std::vector<std::jthread> editors;
+    for (int i = 0; i < 4; ++i)
+        editors.emplace_back([i] {
+            for (int n = 0; n < 10; ++n)
+                (void)record_files::modify_history_entry("/a.mp4", [&](Json& record) {
+                    record["count"] = base::json_int(record, "count") + 1;
+                    record["by" + std::to_string(i)] = true;
+                    return true;
+                });
+        });
+    editors.clear();
+    Json record = *record_files::load_transcript("/a.mp4");
+    EXPECT_EQ(record["count"], 40);
+    EXPECT_EQ(record.size(), 7u);
+    EXPECT_EQ(record["created_at"], 5);
+    auto missing = record_files::modify_history_entry("/b.mp4", [](Json&) { return true; });
+    ASSERT_TRUE(missing);
+    EXPECT_FALSE(*missing);
+}
+
+TEST_F(Records, IndexReadsOnlyWhatChanged) {
+    write(history / "1-a.json", R"({"key": "/a", "created_at": 1700000000.9, "names": ["Анна", null, "Олег", ["x"]]})");
+    write(history / "2-b.json", R"({"key": "/b", "created_at": -5, "utterances": [{"key": "нет", "text": "нет"}]})");
+    write(history / "3-c.json", "{\"key\"");
+    for (const char* other : {"a.JSON", ".json", "a.json.bak", "notes.txt"}) write(history / other, "{}");
+    auto entries = index();
+    ASSERT_EQ(entries->size(), 2u);
+    EXPECT_EQ(entries->at(0).created_at, 1700000000u);
+    EXPECT_EQ(entries->at(0).search, "a анна олег");
+    EXPECT_EQ(entries->at(1).created_at, 0u);
+    std::string stored = read(index_file);
+    EXPECT_THAT(stored, testing::StartsWith(R"([{"file":"1-a.json","size":)"));
+    EXPECT_THAT(stored, testing::HasSubstr(R"(,"created_at":0,"key":"/b","search":"b"}])"));
+
+    // A lasting invalid file doesn't make the index file be written again.
+    fs::remove(index_file);
+    EXPECT_EQ(index(), entries);
+    EXPECT_FALSE(fs::exists(index_file));
+
+    // Same size and time: an outside change stays unseen, one of our own never.
+    auto time = fs::last_write_time(history / "1-a.json");
+    std::string text = read(history / "1-a.json");
+    write(history / "1-a.json", text.replace(text.find("/a"), 2, "/x"));
+    fs::last_write_time(history / "1-a.json", time);
+    EXPECT_EQ(index(), entries);
+    {
+        std::lock_guard lock(record_files::HISTORY_LOCK);
+        ASSERT_TRUE(record_files::write_history_file(history / "1-a.json", {{"key", "/y"}, {"created_at", 7}}));
+    }
+    EXPECT_EQ(index()->at(0).key, "/y");
+    fs::remove(history / "1-a.json");
+    EXPECT_EQ(index()->size(), 1u);
+
+    // Another folder and back: now from the index file, which is believed as long as sizes and times agree.
+    record_files::build_history_index(home);
+    std::string changed = read(index_file);
+    write(index_file, changed.replace(changed.find("\"search\":\"b\""), 12, "\"search\":\"из файла\""));
+    EXPECT_EQ(index()->at(0).search, "из файла");
+    record_files::build_history_index(home);
+    write(index_file, "[{}]");
+    EXPECT_EQ(index()->at(0).search, "b");
+
+    fs::remove_all(history);
+    EXPECT_TRUE(index()->empty());
+    EXPECT_EQ(read(index_file), "[]");
+}
+
+TEST_F(Records, SearchTextHoldsWhatPeopleLookFor) {
+    const std::pair<const char*, const char*> cases[] = {
+        {R"({"file": "/Users/u/Movies/Звонок.wav", "kind": "call", "title": "Планёрка", "call_app": "Экран"})",
+         "звонок.wav созвон планёрка экран"},
+        {R"({"file": "", "key": "dict:1", "text": "Купить молоко", "target_app": "Заметки"})",
+         "dict:1 купить молоко заметки"},
+        {R"({"title": "Один", "title": 5, "text": ""})", " "},
+        {"[\"текст\"]", ""},
+    };
+    for (auto [record, text] : cases) EXPECT_EQ(record_files::search_text(*record_files::read_header(record)), text);
+    for (std::string bad : {std::string("{} x"), std::string("{\"a\": \"\xFF\"}"), std::string("\xEF\xBB\xBF{}"),
+                            std::string(200, '[') + std::string(200, ']')})
+        EXPECT_FALSE(record_files::read_header(bad)) << bad;
+}
+
+TEST_F(Records, KeysAreComparedAsTheirSystemDoes) {
+    using record_files::same_file_path;
+    EXPECT_TRUE(same_file_path(" C:\\Ä\\b", "c:/ä/B"));
+    EXPECT_TRUE(same_file_path("//Host/X", "\\\\host\\x"));
+    EXPECT_FALSE(same_file_path("/a", "/A"));
+    EXPECT_FALSE(same_file_path("/a", "/a "));
+    EXPECT_EQ(record_files::words_path("/tmp/a.mp4"), data / "words/b983aa8cc69c16be.json");
+    EXPECT_EQ(record_files::words_path(""), data / "words/30406ea523c53def.json");
+
+    write(history / "1.json", R"({"key": "C:/a", "n": 1, "created_at": 9})");
+    write(history / "2.json", R"({"key": "c:/A", "n": 2, "created_at": 1})");
+    EXPECT_EQ((*record_files::load_transcript("c:/A"))["n"], 2);
+}
+
+TEST_F(Records, ResolvesWhatTheEditorWorksOn) {
+    fs::path call = data / "Созвоны/Звонок.wav";
+    write(call, "");
+    auto error = [](const std::string& path) { return record_files::resolve_record(path).error().text; };
+    EXPECT_EQ(error(call), "Записи нет в Истории.");
+    upsert({{"key", call}, {"kind", "call"}});
+    EXPECT_EQ(error(call), "У этой записи нет ролика.");
+    upsert({{"key", call}, {"video", "/v/Ролик.mp4"}});  // seen at once, though the record was just read
+    auto recording = record_files::resolve_record(call);
+    ASSERT_TRUE(recording) << recording.error().text;
+    EXPECT_EQ(recording->source, "/v/Ролик.mp4");
+    EXPECT_EQ(recording->work, call);
+    EXPECT_EQ(recording->name, "Ролик");
+    EXPECT_FALSE(recording->imported);
+
+    fs::path original = home / "Фильм?..mkv", copy = home / "small.mp4";
+    write(original, "");
+    write(copy, "");
+    for (auto [tech, source] : {std::pair{"H.264 (процессор)", copy}, {"H. 265", original}, {"HEVC", original}}) {
+        upsert({{"key", original}, {"file", original}, {"compressed", copy}, {"compress_tech", tech}});
+        auto imported = record_files::resolve_record(original);
+        ASSERT_TRUE(imported);
+        EXPECT_EQ(imported->source, source) << tech;
+        EXPECT_THAT(imported->work, testing::ResultOf([](const fs::path& path) { return path.native(); },
+                                                      testing::ContainsRegex("/Правка видео/Фильм · [0-9a-f]{12}.wav$")));
+        EXPECT_TRUE(imported->imported);
+    }
+    upsert({{"key", "/x/звук.wav"}, {"file", "/x/звук.wav"}});
+    EXPECT_EQ(error("/x/звук.wav"), "Это не запись Korvel.");
+    EXPECT_EQ(error("/нет"), "Это не запись Korvel.");
+}
+
+TEST_F(Records, MenuNamesFilesThatExist) {
+    std::string call = data / "Созвоны/a.wav";
+    write(call, "");
+    write(home / "ролик.mpg", "");
+    write(home / "второй.gif", "");
+    write(data / "Созвоны/a.exports.json", Json({"/нет.mp4", home / "второй.gif", 5}).dump());
+    upsert({{"key", call}, {"video", home / "ролик.mpg"}});
+    EXPECT_EQ(record_files::history_files(call), Json({{"video", "ролик.mpg"}, {"exports", {"второй.gif"}}}));
+    EXPECT_EQ(record_files::history_files("/нет"), Json({{"video", nullptr}, {"exports", Json::array()}}));
+    const std::string gone = "Файла нет на месте — его переместили или удалили.";
+    for (const char* what : {"Video", "export:", "export:-0", "export:+1", "export:1", "export:99999999999999999999"})
+        EXPECT_EQ(record_files::history_open(call, what).error().text, gone) << what;
+    EXPECT_EQ(record_files::history_open(call, "video").error().text, "Этот файл отсюда не открыть.");
+}
+
+}  // namespace
