@@ -3,6 +3,7 @@
 import { Component, createRef, html } from './util.js';
 
 const FRAME_MS = 50;            // at most 20 frames a second
+const SLEEP_MS = 40;            // between two of them the page isn't woken for every frame of the screen
 const MAX_STEP_MS = 100;        // after a pause the picture goes on from where it stopped
 const MAX_PIXEL_RATIO = 1.25;   // a soft background gains nothing from more
 const RESTORE_MS = 5000;
@@ -105,6 +106,7 @@ export class AuroraCanvas extends Component {
     this.canvas = createRef();
     this.state = { light: false };
     this.elapsed = START_MS;
+    this.drawnAt = 0;
     this.calm = matchMedia('(prefers-reduced-motion: reduce)');
     this.tick = this.tick.bind(this);
     this.resize = this.resize.bind(this);
@@ -202,24 +204,27 @@ export class AuroraCanvas extends Component {
 
   /** Starts the loop when there is something to move; at rest not even a timer runs. */
   wake() {
+    clearTimeout(this.sleep);
     if (this.frame || !this.moves()) return;
-    this.drawnAt = performance.now();
     this.frame = requestAnimationFrame(this.tick);
   }
 
   tick(now) {
     this.frame = 0;
     if (!this.moves()) return;
-    if (now - this.drawnAt >= FRAME_MS) {
-      this.elapsed += Math.min(now - this.drawnAt, MAX_STEP_MS);
-      this.drawnAt = now;
-      this.draw();
+    if (now - this.drawnAt < FRAME_MS - 1) {
+      this.frame = requestAnimationFrame(this.tick);
+      return;
     }
-    this.frame = requestAnimationFrame(this.tick);
+    this.elapsed += Math.min(now - this.drawnAt, MAX_STEP_MS);
+    this.drawnAt = now;
+    this.draw();
+    this.sleep = setTimeout(this.wake, SLEEP_MS);
   }
 
   stop() {
     cancelAnimationFrame(this.frame);
+    clearTimeout(this.sleep);
     this.frame = 0;
     this.observer?.disconnect();
     this.canvas.current?.removeEventListener('webglcontextlost', this.onLost);
