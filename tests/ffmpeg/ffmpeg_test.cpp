@@ -1,0 +1,201 @@
+#include "ffmpeg/ffmpeg.h"
+
+#include <sys/stat.h>
+
+#include <cmath>
+
+#include "base/hash.h"
+#include "base/process.h"
+#include "base/time.h"
+#include "models/models.h"
+#include "support/temp_home.h"
+
+using testing::ElementsAre;
+using testing::HasSubstr;
+using testing::StartsWith;
+
+namespace {
+
+class FfmpegTest : public TempHome {
+protected:
+    FfmpegTest() : old_path_(std::getenv("PATH")) {}
+    ~FfmpegTest() override {
+        ::setenv("PATH", old_path_.c_str(), 1);
+        EXPECT_EQ(base::running_children(), 0u);
+    }
+
+    // Media made by the converter itself: what to make, in its own words.
+    std::filesystem::path make(const std::string& name, std::vector<std::string> arguments) {
+        auto file = home / name;
+        arguments.insert(arguments.begin(), {"-v", "error", "-f", "lavfi"});
+        arguments.push_back(file.native());
+        auto made = base::run_process({.program = "ffmpeg", .arguments = arguments});
+        EXPECT_TRUE(made && made->status.ok()) << made->errors;
+        return file;
+    }
+    // A converter that does what the script says.
+    std::filesystem::path script(const std::string& text) {
+        auto file = home / "bin/ffmpeg";
+        write(file, "#!/bin/sh\n" + text);
+        ::chmod(file.c_str(), 0755);
+        ::setenv("PATH", ((home / "bin").string() + ":" + old_path_).c_str(), 1);
+        return file;
+    }
+
+    base::CancelFlag cancel;
+
+private:
+    std::string old_path_;
+};
+
+// The log of a controlled run, as one list.
+struct Recorder {
+    std::vector<std::string> seen;
+    std::atomic<const char*> reason = nullptr;
+    ffmpeg::FfmpegControl control(const base::CancelFlag& cancel) {
+        auto gate = [this] { return reason ? std::optional<std::string>(reason) : std::nullopt; };
+        return {cancel, gate, [this](const ffmpeg::FfmpegStatus& status) {
+                    seen.push_back(status.waiting ? status.reason : "resumed");
+                }};
+    }
+};
+
+}  // namespace
+
+TEST_F(FfmpegTest, AnyMediaBecomesSamples) {
+    auto sound = make("s.wav", {"-i", "sine=frequency=440:sample_rate=44100:duration=1", "-ac", "2"});
+    auto samples = ffmpeg::decode_f32_16k(sound, cancel);
+    ASSERT_TRUE(samples) << samples.error().text;
+    EXPECT_NEAR(samples->size(), 16'000, 20);
+    double power = 0;
+    for (float sample : *samples) power += sample * sample;
+    EXPECT_NEAR(std::sqrt(power / samples->size()), 0.125 / std::sqrt(2), 0.005);
+
+    auto film = make("film — «ё».mkv", {"-i", "testsrc=duration=0.5:size=64x64", "-f", "lavfi", "-i", "sine=duration=0.5"});
+    EXPECT_NEAR(ffmpeg::decode_f32_16k(film, cancel)->size(), 8'000, 400);
+    EXPECT_NEAR(*ffmpeg::ffprobe_duration(film), 0.5, 0.05);
+    EXPECT_FALSE(ffmpeg::ffprobe_duration(home / "none"));
+
+    auto silent = make("silent.mkv", {"-i", "testsrc=duration=0.1:size=64x64"});
+    write(home / "text.mp3", "no media at all");
+    for (const auto& file : {silent, home / "text.mp3", home / "none"})
+        EXPECT_THAT(ffmpeg::decode_f32_16k(file, cancel).error().text, StartsWith("ffmpeg упал (exit status: 1): "));
+}
+
+TEST_F(FfmpegTest, SamplesComeInAnyPieces) {
+    // 1.0 is 00 00 80 3f.
+    script(R"(printf '\000\000\200'; sleep 0.1; printf '\077\000'; sleep 0.1; printf '\000\200\077')");
+    EXPECT_THAT(*ffmpeg::decode_f32_16k("x", cancel), ElementsAre(1.0f, 1.0f));
+    script(R"(printf '\000\000\200\077\000\000')");
+    EXPECT_EQ(ffmpeg::decode_f32_16k("x", cancel).error().text, "ffmpeg вернул повреждённый f32le-поток");
+    script(R"(head -c 3000000 /dev/zero | tr '\0' 'e' >&2; exit 3)");
+    EXPECT_EQ(ffmpeg::decode_f32_16k("x", cancel).error().text, "ffmpeg упал (exit status: 3): " + std::string(400, 'e'));
+}
+
+TEST_F(FfmpegTest, SilentConverterCanBeCancelled) {
+    script("exec sleep 30");
+    int64_t start = base::steady_millis();
+    auto later = base::spawn("cancel", [flag = cancel] {
+        base::sleep_ms(200);
+        flag.set();
+    });
+    auto result = ffmpeg::decode_f32_16k("x", cancel);
+    EXPECT_TRUE(result.error().cancelled());
+    EXPECT_EQ(result.error().text, "задача отменена");
+    EXPECT_LT(base::steady_millis() - start, 1500);
+}
+
+TEST_F(FfmpegTest, ConversionTellsItsProgress) {
+    Recorder recorder;
+    std::vector<std::pair<uint64_t, uint64_t>> progress;
+    auto outcome = ffmpeg::run_with_progress(*ffmpeg::ffmpeg_path(), home,
+                                             {"-f", "lavfi", "-i", "testsrc=duration=1:size=64x64:rate=25", "out.mkv"},
+                                             recorder.control(cancel),
+                                             [&](uint64_t frames, uint64_t time) { progress.push_back({frames, time}); });
+    EXPECT_EQ(outcome.kind, ffmpeg::FfmpegOutcome::finished) << outcome.text;
+    ASSERT_FALSE(progress.empty());
+    EXPECT_EQ(progress.back().first, 25u);
+    EXPECT_NEAR(progress.back().second, 1e6, 2e5);  // counted at the encoder
+    EXPECT_TRUE(std::filesystem::exists(home / "out.mkv"));
+    EXPECT_THAT(recorder.seen, testing::IsEmpty());
+
+    progress.clear();
+    auto odd = script("echo frame= +3; echo out_time_us=7; echo out_time_us=N/A; echo progress=end; exec 1>&-; "
+                      "head -c 9000 /dev/zero | tr '\\0' a >&2; printf '\\377 b' >&2; sleep 0.4; exit 1");
+    outcome = ffmpeg::run_with_progress(odd, {}, {}, recorder.control(cancel),
+                                        [&](uint64_t frames, uint64_t time) { progress.push_back({frames, time}); });
+    EXPECT_THAT(progress, ElementsAre(std::pair(3, 7)));
+    EXPECT_EQ(outcome.text, "exit status: 1: " + std::string(1997, 'a') + "\uFFFD b");
+
+    outcome = ffmpeg::run_with_progress(home / "none", {}, {}, recorder.control(cancel));
+    EXPECT_EQ(outcome.kind, ffmpeg::FfmpegOutcome::not_started);
+    EXPECT_EQ(outcome.text, "Не найден FFmpeg — без него выгрузка не работает. (No such file or directory)");
+}
+
+TEST_F(FfmpegTest, ConversionIsHeldAndCancelled) {
+    // Writes a line every 50 ms and has closed its progress early: holding must work all the same.
+    auto converter = script("exec 1>&-; i=0; while [ $i -lt 24 ]; do echo x >>ticks; sleep 0.05; i=$((i+1)); done");
+    auto ticks = [&] { return read(home / "ticks").size(); };
+    Recorder recorder;
+    recorder.reason = "запись";
+    size_t held_at = 0, still_at = 0;
+    auto user = base::spawn("user", [&] {
+        base::sleep_ms(400);
+        recorder.reason = nullptr;  // lets it start
+        base::sleep_ms(500);
+        recorder.reason = "распознавание";
+        base::sleep_ms(600);
+        held_at = ticks();
+        base::sleep_ms(600);
+        still_at = ticks();
+        recorder.reason = nullptr;
+    });
+    auto outcome = ffmpeg::run_with_progress(converter, home, {}, recorder.control(cancel));
+    user->join();
+    EXPECT_EQ(outcome.kind, ffmpeg::FfmpegOutcome::finished);
+    EXPECT_THAT(recorder.seen, ElementsAre("запись", "resumed", "распознавание", "resumed"));
+    EXPECT_GT(held_at, 0u);
+    EXPECT_EQ(held_at, still_at);
+    EXPECT_EQ(ticks(), 48u);
+
+    auto later = base::spawn("cancel", [&] {
+        base::sleep_ms(400);
+        recorder.reason = "запись";
+        base::sleep_ms(400);
+        cancel.set();
+    });
+    outcome = ffmpeg::run_with_progress(converter, home, {}, recorder.control(cancel));
+    later->join();
+    EXPECT_EQ(outcome.kind, ffmpeg::FfmpegOutcome::cancelled);
+    EXPECT_LT(ticks(), 48u + 48u);
+}
+
+TEST_F(FfmpegTest, GraphsFromFilesWorkWithTheConverterAtHand) {
+    auto converter = *ffmpeg::ffmpeg_path();
+    write(home / "graph", "sine=duration=0.2[o]");
+    auto outcome = ffmpeg::run_with_progress(
+        converter, home, {ffmpeg::filter_script_option(converter), "graph", "-map", "[o]", "o.wav"}, {});
+    EXPECT_EQ(outcome.kind, ffmpeg::FfmpegOutcome::finished) << outcome.text;
+
+    int number = 0;
+    for (const auto& [version, option] : {std::pair("7.1-static", "-/filter_complex"), {"n7.0", "-/filter_complex"},
+                                          {"N-117-gab", "-/filter_complex"}, {"5.1.9-0+deb12u1", "-filter_complex_script"}}) {
+        auto other = home / fmt::format("converter-{}", ++number);
+        std::filesystem::copy_file(script(fmt::format("echo ffmpeg version {} Copyright", version)), other);
+        EXPECT_EQ(ffmpeg::filter_script_option(other), option) << version;
+    }
+}
+
+TEST_F(FfmpegTest, CheckedCopyComesFirst) {
+    models::BuildPins pins = models::build_pins(), before = pins;
+    std::string content = "#!/bin/sh\n";
+    write(data / "bin/ffmpeg", content);
+    pins.tools = {{"ffmpeg", "", "", base::sha256_hex(content)}};
+    models::set_build_pins(pins);
+    EXPECT_EQ(ffmpeg::ffmpeg_path(), data / "bin/ffmpeg");
+    write(data / "bin/ffmpeg", "changed");
+    auto packaged = *ffmpeg::find_in_path("ffmpeg");
+    EXPECT_EQ(ffmpeg::ffmpeg_path(), packaged);
+    models::set_build_pins(before);
+    EXPECT_EQ(ffmpeg::find_in_path("no-such").error().text, "no-such не найден в PATH");
+}

@@ -1,0 +1,101 @@
+#include <sys/file.h>
+
+#include <fstream>
+
+#include "base/time.h"
+#include "fixture.h"
+
+using testing::ElementsAre;
+using testing::HasSubstr;
+
+TEST_F(ModelsTest, FailedDownloadLeavesWhatWasThere) {
+    struct Case {
+        std::string answer, digest, error;
+    };
+    const std::string good_digest = base::sha256_hex("new"), page = "/f.bin";
+    const std::vector<Case> cases = {
+        {"HTTP/1.1 200 OK\r\nContent-Length: 1000\r\n\r\n" + std::string(600, 'x'), "",
+         "загрузка оборвалась: получено 600 из 1000 байт"},
+        {FileServer::answer(404, "new"), good_digest, "сервер ответил ошибкой 404"},
+        {FileServer::answer(200, "changed"), good_digest,
+         "контрольная сумма не совпала — компонент не установлен; повторите загрузку"},
+        {FileServer::answer(304, ""), "", "сервер ответил ошибкой 304"},
+    };
+    for (const auto& test : cases) {
+        write(folder / "f.bin", "old");
+        server.once(page, test.answer);
+        auto result = models::download_verified(server.host + page, folder / "f.bin", test.digest);
+        ASSERT_FALSE(result);
+        EXPECT_EQ(result.error().text, test.error);
+        EXPECT_THAT(server.requests(), ElementsAre(page));
+        EXPECT_EQ(read(folder / "f.bin"), "old");
+        EXPECT_THAT(files_in(folder), ElementsAre("f.bin"));
+    }
+    EXPECT_EQ(models::download_verified(server.host + page, folder / "f.bin", "12ab").error().text,
+              "некорректная контрольная сумма компонента");
+    EXPECT_THAT(server.requests(), testing::IsEmpty());
+}
+
+TEST_F(ModelsTest, BusyServerIsAskedAgain) {
+    server.once("/f.bin", FileServer::answer(503, ""));
+    server.once("/f.bin", "");  // closes without a word
+    server.put("/f.bin", "new");
+    int64_t start = base::steady_millis();
+    EXPECT_TRUE(models::download_verified(server.host + "/f.bin", folder / "f.bin", ""));
+    EXPECT_NEAR(base::steady_millis() - start, 6000, 500);
+    EXPECT_THAT(log, ElementsAre(HasSubstr("загрузка f.bin: сервер ответил ошибкой 503 — пробую ещё раз (2 из 3)"),
+                                 HasSubstr("пробую ещё раз (3 из 3)")));
+}
+
+TEST_F(ModelsTest, GoodDownloadTidiesUp) {
+    std::string body(200'000, 'm');
+    write(folder / "m.onnx.corrupt", "damaged");
+    write(folder / "m.onnx.1-7.tmp", "left by a run that was ended");
+    write(folder / "m.onnx.1-8.tmp", "another program is writing this");
+    write(folder / "m.onnx.notes.tmp", "not ours");
+    base::Fd busy(::open((folder / "m.onnx.1-8.tmp").c_str(), O_RDONLY | O_CLOEXEC));
+    ASSERT_EQ(::flock(busy.get(), LOCK_EX | LOCK_NB), 0);
+
+    // The length isn't told, the address is another one, the digest is written in capitals.
+    server.once("/m", FileServer::answer(302, "", "Location: /moved\r\n"));
+    server.once("/moved", "HTTP/1.1 200 OK\r\n\r\n" + body);
+    std::string digest = base::sha256_hex(body);
+    std::transform(digest.begin(), digest.end(), digest.begin(), ::toupper);
+    uint64_t received = 0, total = 1;
+    auto result = models::download_verified(server.host + "/m", folder / "m.onnx", digest, [&](uint64_t now, uint64_t all) {
+        received = now;
+        total = all;
+    });
+    ASSERT_TRUE(result) << result.error().text;
+    EXPECT_EQ(received, body.size());
+    EXPECT_EQ(total, 0u);
+    EXPECT_EQ(read(folder / "m.onnx"), body);
+    EXPECT_THAT(files_in(folder), ElementsAre("m.onnx", "m.onnx.1-8.tmp", "m.onnx.notes.tmp", "m.onnx.sha256"));
+}
+
+TEST_F(ModelsTest, DamagedModelIsSetAside) {
+    const char* local_path = "diarization/segmentation-3.0.onnx";
+    auto file = folder / local_path;
+    pin(local_path, "model");
+    write(file, "model");
+    ASSERT_TRUE(models::verify_model_file(file));
+    auto sidecar = read(file.string() + ".sha256");
+    EXPECT_THAT(sidecar, testing::EndsWith("\n" + base::sha256_hex("model") + "\n"));
+
+    // Remembered by size and time: the content isn't read again.
+    auto time = std::filesystem::last_write_time(file);
+    { std::ofstream(file) << "MODEL"; }
+    std::filesystem::last_write_time(file, time);
+    EXPECT_TRUE(models::verify_model_file(file));
+
+    std::filesystem::last_write_time(file, time + std::chrono::seconds(1));
+    EXPECT_EQ(models::verify_model_file(file).error().text,
+              "Файл модели повреждён или подменён: segmentation-3.0.onnx. Скачайте модель заново в настройках — "
+              "повреждённая копия убрана в сторону.");
+    EXPECT_THAT(files_in(file.parent_path()), ElementsAre("segmentation-3.0.onnx.corrupt"));
+
+    write(home / "elsewhere.onnx", "x");
+    write(folder / "asr/mine/x.onnx", "x");
+    EXPECT_TRUE(models::verify_model_file(home / "elsewhere.onnx"));
+    EXPECT_TRUE(models::verify_model_file(folder / "asr/mine/x.onnx"));
+}

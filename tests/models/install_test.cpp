@@ -1,0 +1,115 @@
+#include "fixture.h"
+
+using testing::ElementsAre;
+using testing::HasSubstr;
+using testing::IsEmpty;
+
+namespace {
+constexpr const char* kV4 = "velmora/gigaam-v4-rnnt-onnx";
+const std::vector<std::string> kV4Files = {"v4_rnnt_e2e_vocab.txt", "v4_rnnt_decoder.onnx", "v4_rnnt_joint.onnx",
+                                           "v4_rnnt_encoder.int8.onnx"};
+}  // namespace
+
+TEST_F(ModelsTest, InstalledModelIsOnlyChosen) {
+    place(folder / "whisper-onnx/onnx-community_whisper-base",
+          {"onnx/encoder_model_int8.onnx", "onnx/decoder_model_int8.onnx", "onnx/decoder_with_past_model_int8.onnx",
+           "vocab.json", "added_tokens.json", "config.json"});
+    place(models::asr_dir(kV4), kV4Files);
+    write(data / "config.json", R"({"model": {"custom_models": [7, "a/b"]}})");
+    int chosen = 0;
+    for (int i = 0; i < 2; ++i) models::install_model(emit, "onnx-community/whisper-base", [&] { ++chosen; });
+    EXPECT_EQ(chosen, 2);
+    EXPECT_THAT(server.requests(), IsEmpty());
+    EXPECT_THAT(progress(), ElementsAre(1666, 3333, 5000, 6666, 8333, 10000, 1666, 3333, 5000, 6666, 8333, 10000));
+    EXPECT_EQ(events.back().second, base::Json({{"ok", true}, {"repo", "onnx-community/whisper-base"}}));
+    EXPECT_EQ(base::parse_json(read(data / "config.json"))->at("model"),
+              base::Json({{"asr_model", "onnx-community/whisper-base"},
+                          {"custom_models", {7, "a/b", "onnx-community/whisper-base"}}}));
+
+    events.clear();
+    models::install_model(emit, kV4, [] {});
+    EXPECT_THAT(progress(), ElementsAre(276'747'279));
+    EXPECT_EQ(base::json_int(events[0].second, "total"), 276'747'279);
+}
+
+TEST_F(ModelsTest, FilesAreFetchedByTheRulesOfEachFamily) {
+    serve(kV4, "v4_rnnt_encoder.int8.onnx", "encoder");
+    place(models::asr_dir(kV4), {kV4Files[0], kV4Files[1], kV4Files[2]});
+    models::install_model(emit, kV4, [] {});
+    EXPECT_THAT(progress(), ElementsAre(6'338'182 + 7, 276'747'279));
+    EXPECT_THAT(log, ElementsAre(HasSubstr("загрузка без контрольной суммы: velmora/gigaam-v4-rnnt-onnx/v4_rnnt_encoder")));
+
+    // v3 without a small variant takes the full one.
+    events.clear();
+    serve("a/gigaam", "v3_e2e_ctc_vocab.txt", "vocab");
+    serve("a/gigaam", "v3_e2e_ctc.onnx", "model");
+    models::install_model(emit, "a/gigaam", [] {});
+    EXPECT_THAT(progress(), ElementsAre(5000, 10000, 10000));
+
+    // Whisper does without its added tokens, but not without its settings.
+    for (const char* file : {"onnx/encoder_model_int8.onnx", "onnx/decoder_model_int8.onnx",
+                             "onnx/decoder_with_past_model_int8.onnx", "vocab.json"})
+        serve("onnx-community/whisper-x", file, file);
+    models::install_model(emit, "whisper-x", [] {});
+    EXPECT_EQ(events.back().second, base::Json({{"ok", false}, {"error", "сервер ответил ошибкой 404"}}));
+    serve("onnx-community/whisper-x", "config.json", "{}");
+    server.requests();
+    models::install_model(emit, "whisper-x", [] {});
+    EXPECT_THAT(server.requests(), ElementsAre("/onnx-community/whisper-x/resolve/main/added_tokens.json",
+                                               "/onnx-community/whisper-x/resolve/main/config.json"));
+    EXPECT_TRUE(base::json_bool(events.back().second, "ok"));
+}
+
+TEST_F(ModelsTest, NemoFallsBackToFullPrecisionWithItsWeights) {
+    const std::string page = "/a/nemo/resolve/main/";
+    serve("a/nemo", "encoder-model.onnx", "e");
+    serve("a/nemo", "decoder_joint-model.onnx", "d");
+    serve("a/nemo", "vocab.txt", "v");
+    server.once(page + "encoder-model.onnx.data", FileServer::answer(403, ""));
+    models::install_model(emit, "a/nemo", [] {});
+    EXPECT_FALSE(base::json_bool(events.back().second, "ok"));
+    EXPECT_THAT(server.requests(), ElementsAre(page + "encoder-model.int8.onnx", page + "encoder-model.onnx",
+                                               page + "encoder-model.onnx.data"));
+
+    // The weights that broke off are taken up again.
+    serve("a/nemo", "encoder-model.onnx.data", "w");
+    models::install_model(emit, "a/nemo", [] {});
+    EXPECT_THAT(server.requests(), ElementsAre(page + "encoder-model.int8.onnx", page + "encoder-model.onnx.data",
+                                               page + "decoder_joint-model.onnx", page + "vocab.txt"));
+    EXPECT_TRUE(models::is_model_installed("a/nemo"));
+
+    // With the small graphs on offer nothing else is fetched.
+    for (const char* file : {"encoder-model.int8.onnx", "decoder_joint-model.int8.onnx", "vocab.txt"})
+        serve("a/small", file, "x");
+    events.clear();
+    models::install_model(emit, "a/small", [] {});
+    EXPECT_EQ(server.requests().size(), 3u);
+    EXPECT_THAT(progress(), ElementsAre(3333, 6666, 10000, 10000));
+}
+
+TEST_F(ModelsTest, ComponentsAreInstalledAsFarAsPossible) {
+    // The speaker models arrive though the speech model doesn't.
+    serve("taskel/sherpa-onnx-pyannote-segmentation-3-0", "model.onnx", "s");
+    for (const auto& row : models::build_pins().manifest)
+        if (row.repository.empty()) server.put(row.file.substr(server.host.size()), "e");
+    auto result = models::download_all(emit, models::kSpeechModel | models::kSpeakerModels);
+    EXPECT_EQ(result.error().text, "модель распознавания речи: сервер ответил ошибкой 404");
+    EXPECT_EQ(events.back(), (std::pair<std::string, base::Json>(
+                                 "models:done", {{"ok", false}, {"error", result.error().text}})));
+    EXPECT_TRUE(models::diarization_files());
+
+    events.clear();
+    EXPECT_TRUE(models::download_all(emit, models::kSpeakerModels));
+    EXPECT_THAT(events, ElementsAre(testing::Pair("models:done", base::Json({{"ok", true}}))));
+}
+
+TEST_F(ModelsTest, OnlyAnInactiveModelMayGo) {
+    write(data / "config.json", R"({"model": {"asr_model": "a/b_c"}})");
+    place(models::asr_dir("a/b_c"), {"vocab.txt"});
+    place(models::asr_dir("a/other"), {"vocab.txt"});
+    EXPECT_EQ(models::removable_model_dir("a/b_c").error().text, "модель активна — сначала выбери другую");
+    EXPECT_EQ(models::removable_model_dir("a_b/c").error().text, "модель активна — сначала выбери другую");
+    EXPECT_EQ(models::removable_model_dir("a/none").error().text, "модель не скачана");
+    EXPECT_EQ(models::removable_model_dir("a/../b").error().text, *models::valid_repo_id("a/../b"));
+    EXPECT_EQ(models::removable_model_dir("a/other"), models::asr_dir("a/other"));
+}

@@ -1,0 +1,117 @@
+#include <sys/stat.h>
+
+#include "base/process.h"
+#include "fixture.h"
+
+using testing::ElementsAre;
+
+namespace {
+
+// A search path of its own.
+class ToolsTest : public ModelsTest {
+protected:
+    ToolsTest() : old_path_(std::getenv("PATH")) { ::setenv("PATH", (home / "packaged").c_str(), 1); }
+    ~ToolsTest() override { ::setenv("PATH", old_path_.c_str(), 1); }
+
+    static void program(const std::filesystem::path& file, const std::string& content) {
+        write(file, content);
+        ::chmod(file.c_str(), 0755);
+    }
+    void pin_tools(const std::string& archive, const std::string& ffmpeg, const std::string& ffprobe) {
+        server.put("/tools.zip", archive);
+        std::string digest = base::sha256_hex(archive);
+        models::BuildPins pins = models::build_pins();
+        pins.tools = {{"ffmpeg", server.host + "/tools.zip", digest, base::sha256_hex(ffmpeg)},
+                      {"ffprobe", server.host + "/tools.zip", digest, base::sha256_hex(ffprobe)}};
+        models::set_build_pins(pins);
+    }
+    std::string zip(const std::string& script) {
+        auto file = home / "made.zip";
+        auto made = base::run_process({.program = "/usr/bin/python3",
+                                       .arguments = {"-c", "import sys, zipfile\n"
+                                                           "z = zipfile.ZipFile(sys.argv[1], 'w', zipfile.ZIP_DEFLATED)\n" +
+                                                               script + "\nz.close()",
+                                                     file.native()}});
+        EXPECT_TRUE(made && made->status.ok()) << made->errors;
+        return read(file);
+    }
+
+    std::string old_path_;
+    std::filesystem::path bin = data / "bin";
+};
+
+}  // namespace
+
+TEST_F(ToolsTest, PackagedToolsAnswerWhereNoneArePinned) {
+    EXPECT_FALSE(models::ffmpeg_installed());
+    EXPECT_EQ(models::resolve_tool("ffmpeg").error().text, "ffmpeg не найден — установите его из пакетов системы");
+
+    // Neither a folder of that name, nor a file that can't run, nor the current folder will do.
+    auto packaged = home / "packaged";
+    std::filesystem::create_directories(packaged / "ffmpeg");
+    write(packaged / "yt-dlp", "text");
+    program(home / "here/ffmpeg", "#!/bin/sh\n");
+    auto before = std::filesystem::current_path();
+    std::filesystem::current_path(home / "here");
+    ::setenv("PATH", (":.:" + packaged.string()).c_str(), 1);
+    EXPECT_FALSE(models::ffmpeg_installed());
+    EXPECT_FALSE(models::ytdlp_path());
+    std::filesystem::current_path(before);
+
+    std::filesystem::remove(packaged / "ffmpeg");
+    program(packaged / "ffmpeg", "#!/bin/sh\n");
+    EXPECT_EQ(models::resolve_tool("ffmpeg"), packaged / "ffmpeg");
+    EXPECT_TRUE(models::ffmpeg_installed());
+}
+
+TEST_F(ToolsTest, UncheckableDownloaderIsNotFetched) {
+    EXPECT_TRUE(models::download_all(emit, models::kDownloader));
+    EXPECT_EQ(events[1].second, base::Json({{"part", "ytdlp"}, {"file", "yt-dlp"}, {"failed", true}}));
+    EXPECT_THAT(server.requests(), testing::IsEmpty());
+
+    models::BuildPins pins = models::build_pins();
+    pins.ytdlp = {server.host + "/yt-dlp", base::sha256_hex("#!/bin/sh\n")};
+    models::set_build_pins(pins);
+    server.put("/yt-dlp", "#!/bin/sh\n");
+    EXPECT_TRUE(models::download_all(emit, models::kDownloader));
+    EXPECT_EQ(models::ytdlp_path(), bin / "yt-dlp");
+}
+
+TEST_F(ToolsTest, PinnedToolIsCheckedAndReplaced) {
+    std::string big = "converter " + std::string(300'000, 'c');
+    pin_tools(zip("z.writestr('bin/ffmpeg', 'converter ' + 'c' * 300000)\n"
+                  "z.writestr('x\\\\ffprobe', 'probe', zipfile.ZIP_STORED)\n"
+                  "z.writestr('../../evil', 'x')"),
+              big, "probe");
+    EXPECT_EQ(models::resolve_tool("ffmpeg").error().text, "ffmpeg ещё не скачан");
+    auto installed = models::download_all(emit, models::kConverter);
+    ASSERT_TRUE(installed) << installed.error().text;
+    EXPECT_THAT(files_in(bin), ElementsAre("ffmpeg", "ffprobe"));
+    EXPECT_EQ(read(bin / "ffmpeg"), big);
+    struct stat status{};
+    ::stat((bin / "ffmpeg").c_str(), &status);
+    EXPECT_EQ(status.st_mode & 0777, 0755u);
+    EXPECT_EQ(models::resolve_tool("ffmpeg"), bin / "ffmpeg");
+    EXPECT_EQ(models::resolve_tool("yt-dlp").error().text, "yt-dlp ещё не скачан");
+
+    program(bin / "ffmpeg", "another");
+    EXPECT_EQ(models::resolve_tool("ffmpeg").error().text, "ffmpeg в папке приложения изменён");
+    EXPECT_EQ(models::resolve_tool("ffmpeg").error().text, "ffmpeg ещё не скачан");
+}
+
+TEST_F(ToolsTest, ArchivesThatWontDo) {
+    std::string good = zip("z.writestr('ffmpeg', 'converter')");
+    std::string cut = good.substr(0, good.size() / 2);
+    std::string changed = good;
+    changed[38] ^= 1;  // in the packed content, right behind the entry's header
+    for (const auto& [archive, error] : {std::pair(good, "ffprobe не найден в скачанном архиве"),
+                                         {cut, "архив повреждён"},
+                                         {changed, "архив повреждён"}}) {
+        std::filesystem::remove_all(bin);
+        pin_tools(archive, "converter", "probe");
+        auto result = models::download_all(emit, models::kConverter);
+        ASSERT_FALSE(result);
+        EXPECT_EQ(result.error().text, std::string("ffmpeg: ") + error);
+    }
+    EXPECT_FALSE(std::filesystem::exists(bin) && !files_in(bin).empty());
+}

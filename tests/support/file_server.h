@@ -1,0 +1,96 @@
+#pragma once
+
+#include <arpa/inet.h>
+#include <netinet/in.h>
+#include <sys/socket.h>
+#include <unistd.h>
+
+#include <deque>
+#include <map>
+#include <mutex>
+#include <string>
+#include <vector>
+
+#include <fmt/format.h>
+
+#include "base/files.h"
+#include "base/threads.h"
+
+// Stands in for a server on the internet: gives out files by path, and fails the way a test wants it to.
+class FileServer {
+public:
+    FileServer() {
+        socket_ = base::Fd(::socket(AF_INET, SOCK_STREAM | SOCK_CLOEXEC, 0));
+        sockaddr_in address{.sin_family = AF_INET, .sin_addr = {htonl(INADDR_LOOPBACK)}};
+        ::bind(socket_.get(), reinterpret_cast<sockaddr*>(&address), sizeof address);
+        ::listen(socket_.get(), 16);
+        socklen_t size = sizeof address;
+        ::getsockname(socket_.get(), reinterpret_cast<sockaddr*>(&address), &size);
+        host = fmt::format("http://127.0.0.1:{}", ntohs(address.sin_port));
+        thread_ = std::move(*base::spawn("file-server", [this] { serve(); }));
+    }
+    ~FileServer() {
+        ::shutdown(socket_.get(), SHUT_RDWR);
+        thread_.join();
+    }
+
+    // Unknown paths answer 404.
+    void put(const std::string& path, const std::string& body) {
+        std::lock_guard lock(mutex_);
+        files_[path] = answer(200, body);
+    }
+    // Raw answers that come before what put gave, one for each request.
+    void once(const std::string& path, const std::string& raw) {
+        std::lock_guard lock(mutex_);
+        once_[path].push_back(raw);
+    }
+    static std::string answer(int status, const std::string& body, const std::string& headers = "") {
+        return fmt::format("HTTP/1.1 {} X\r\nContent-Length: {}\r\n{}\r\n{}", status, body.size(), headers, body);
+    }
+    std::vector<std::string> requests() {  // paths since the last call
+        std::lock_guard lock(mutex_);
+        return std::exchange(requests_, {});
+    }
+
+    std::string host;
+
+private:
+    void serve() {
+        for (;;) {
+            base::Fd client(::accept(socket_.get(), nullptr, nullptr));
+            if (!client) return;
+            std::string request;
+            char buffer[4096];
+            while (!request.contains("\r\n\r\n")) {
+                ssize_t count = ::read(client.get(), buffer, sizeof buffer);
+                if (count <= 0) break;
+                request.append(buffer, static_cast<size_t>(count));
+            }
+            std::string text = answer_to(request);
+            for (size_t sent = 0; sent < text.size();) {
+                ssize_t count = ::send(client.get(), text.data() + sent, text.size() - sent, MSG_NOSIGNAL);
+                if (count <= 0) break;
+                sent += static_cast<size_t>(count);
+            }
+        }
+    }
+    std::string answer_to(const std::string& request) {
+        size_t start = request.find(' ') + 1;
+        std::string path = request.substr(start, request.find(' ', start) - start);
+        std::lock_guard lock(mutex_);
+        requests_.push_back(path);
+        if (auto& queue = once_[path]; !queue.empty()) {
+            std::string raw = queue.front();
+            queue.pop_front();
+            return raw;
+        }
+        return files_.contains(path) ? files_[path] : answer(404, "");
+    }
+
+    base::Fd socket_;
+    base::Thread thread_;
+    std::mutex mutex_;
+    std::map<std::string, std::string> files_;
+    std::map<std::string, std::deque<std::string>> once_;
+    std::vector<std::string> requests_;
+};
