@@ -53,7 +53,7 @@ function iconPickerVals(app) {
     },
     aiIconGroups: lucide ? groups.map(({ label, items }) => ({
       label,
-      items: items.map((name) => ({
+      icons: items.map((name) => ({
         name, elements: lucide[name], picked: aiPromptDraft?.icon === `lucide:${name}`, onClick: () => app.pickPromptIcon(name),
       })),
     })) : [],

@@ -1,5 +1,6 @@
 // The settings screen: a menu with a search, and the chosen page. Every control writes at once.
 import { Icon, html } from '../util.js';
+import { keptScreen } from './kept.js';
 import { audioPage, callsPage, dictationPage, recordingPage } from './settings/capture.js';
 import { advancedPage, generalPage, hotkeysPage } from './settings/general.js';
 import { compressionPage, integrationsPage, watchPage } from './settings/output.js';
@@ -55,9 +56,8 @@ function menu(app, pages, current) {
 
 // ---- frame ---------------------------------------------------------------------------------
 
-export function renderSettings(app, v) {
-  const { screen, settingsPage, settingsBackTo, navDropdownOpen } = app.state;
-  if (screen !== 'settings') return null;
+function settingsScreen(app, v) {
+  const { settingsPage, settingsBackTo, navDropdownOpen } = app.state;
   const pages = pagesHere(app.state.platform);
   const page = pages.find(({ key }) => key === settingsPage) || pages[0];
   const back = settingsBackTo && html`<button type="button" class="ib fill back" title="Вернуться к записи" aria-label="Назад"
@@ -66,8 +66,10 @@ export function renderSettings(app, v) {
   return html`<div class=${navDropdownOpen && v.narrowSettings ? 'sets open' : 'sets'}>
     ${v.narrowSettings && html`<div class="spick">${back}<button type="button" class="glass pickbtn" aria-label=${`Раздел настроек: ${page.label}`}
       aria-expanded=${!!navDropdownOpen} onClick=${app.toggleNavDropdown}><span class="ic">${Icon(page.icon, 16)}</span>
-      <span class="grow">${page.label}</span>${Icon('i-chevd', 14, 2.2)}</button>${action}</div>`}
+      <span class="grow">${page.label}</span>${Icon(navDropdownOpen ? 'i-chevup' : 'i-chevd', 14, 2.2)}</button>${action}</div>`}
     ${menu(app, pages, page.key)}
     <section class="glass spanel"><header class="shead">${!v.narrowSettings && back}<h1>${page.label}</h1>${!v.narrowSettings && action}</header>
       <div class="spage" key=${page.key}>${BODIES[page.key](app)}</div></section></div>`;
 }
+
+export const renderSettings = (app, v) => keptScreen(app, 'settings', () => settingsScreen(app, v));

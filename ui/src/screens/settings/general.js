@@ -1,4 +1,5 @@
 // Pages "Общее", "Горячие клавиши" and "Продвинутое".
+import { nbsp } from '../../ds.js';
 import { featureOn } from '../../features.js';
 import { HOTKEY_TITLES, comboKeys, comboLabel, hotkeyFailureText, html, sameCombo } from '../../util.js';
 import { osWords } from './os-words.js';
@@ -117,7 +118,7 @@ function hotkeyRow(app, [action, , hint]) {
   const asleep = action === 'dictate' && !dictationOn;
   return html`<div class="srow hk" key=${action}><div><div class="ttl">${HOTKEY_TITLES[action]}</div><p class="dsc">${asleep
     ? html`Диктовка выключена — клавиша заработает, когда её включите. ${
-      link('Открыть «Диктовку»', () => app.selectSettingsPage('dictation'))}` : hint}</p></div>
+      link('Открыть «Диктовку»', () => app.selectSettingsPage('dictation'))}` : nbsp(hint)}</p></div>
     ${comboButton(app, action, combo)}${sideButton(app, action, combo)}${comboFailure(app, action)}</div>`;
 }
 

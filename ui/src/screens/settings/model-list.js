@@ -6,6 +6,9 @@ import { iconButton, link, textInput } from './parts.js';
 const FILTER_FROM = 12;
 const MAX_ROWS = 200;
 const MAX_TAGS = 8;
+// Only the rows scroll, so the list has to fit between the border and padding of the layer around it.
+const MAX_HEIGHT = 400;
+const LAYER_FRAME = 12;
 
 const names = ({ aiModels }) => aiModels.map((model) => model.id ?? model);
 const bare = (name) => name.replace(/:latest$/, '');
@@ -79,7 +82,7 @@ function modelList(app, scope) {
   const rowOf = (model) => html`<div class=${model === chosen ? 'opt on' : 'opt'} key=${model} style=${{ padding: '4px 10px' }}>${
     picked && markBox(app, model, picked)}<button type="button" class="grow cut" style=${{ minHeight: 28 }} title=${model}
       aria-pressed=${model === chosen} onClick=${() => choose(model)}>${model}</button>${model === chosen && Icon('i-check', 14, 2.4)}</div>`;
-  return html`<div class="mlist" style=${{ maxHeight: 'inherit' }}>
+  return html`<div class="mlist" style=${{ maxHeight: Math.min(MAX_HEIGHT, app.state.anchorPop.maxH) - LAYER_FRAME }}>
     ${list.filterShown && textInput({
       label: 'Поиск модели', value: aiModelFilter, placeholder: `Поиск среди ${list.total}`, style: { flex: 'none' },
       onInput: app.onAiModelFilter,

@@ -1,5 +1,4 @@
 // Pages "Сжатие видео", "Куда отдавать" and "Следить за папкой".
-import { logoFor } from '../../logos.js';
 import { AppMark, html } from '../../util.js';
 import { osWords } from './os-words.js';
 import { button, card, choices, folderField, note, pills, row, section, switchRow, textInput } from './parts.js';
@@ -56,7 +55,13 @@ export function compressionPage(app) {
 
 // ---- Куда отдавать -------------------------------------------------------------------------
 
-const mark = (app, exe) => (app.state.appIcons[exe] || logoFor(exe)) && AppMark({ icon: app.state.appIcons[exe], exe });
+// Colour and letter stand in where neither the program nor a logo is there.
+const MARKS = { 'obsidian.exe': ['#9C49FF', 'O'], 'notion.exe': ['#5b6b75', 'N'], n8n: ['#EA4B71', 'n'] };
+
+function mark(app, exe) {
+  const [color, initial] = MARKS[exe];
+  return AppMark({ icon: app.state.appIcons[exe], exe, color, initial });
+}
 
 function notionBlock(app) {
   const { notionSecret, notionSaving, notionKeyPresent, notionKeyError, notionUrl } = app.state;

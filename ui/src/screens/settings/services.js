@@ -133,23 +133,22 @@ function copyCommand(app) {
 const ollamaSteps = (app) => [
   'Скачайте и установите Ollama. Настраивать в ней ничего не нужно.',
   html`Откройте терминал и выполните команду — она скачает модель для пересказа:<div class="code"><code class="grow cut">${
-    FIRST_MODEL}</code>${link('Скопировать', copyCommand(app))}</div>
+    FIRST_MODEL}</code>${link('Скопировать', copyCommand(app), { style: { fontFamily: 'var(--sans)' } })}</div>
     <p class="note" style=${{ marginTop: 6 }}>Скачается 4.7 ГБ. Нужно примерно 8 ГБ видеопамяти или 16 ГБ оперативной.</p>`,
   'Вернитесь сюда и нажмите «Найти Ollama».',
 ];
 
 function missingOllama(app) {
   const { aiOllamaDraft } = app.state;
-  return card(
-    ollamaHead(app, html`<p class="dsc" style=${{ maxWidth: 'none' }}>${nbsp('Ollama — отдельная бесплатная программа. Она держит '
+  return html`${card(
+    ollamaHead(app, html`<p class="dsc" style=${{ maxWidth: 'none', marginTop: -8 }}>${nbsp('Ollama — отдельная бесплатная программа. Она держит '
       + 'нейронку на вашем компьютере: интернет не нужен, разговор никуда не уходит. Приложение её не качает и в свой вес не тащит.')}</p>`),
     html`<div class="srow"><div style=${{ gridColumn: '1/-1' }}><ol class="steps3" style=${{ margin: 0 }}>${ollamaSteps(app)
       .map((step, i) => html`<li key=${i}><span class="sdot">${i + 1}</span><div style=${{ minWidth: 0 }}>${step}</div></li>`)}</ol></div></div>`,
-    html`<div class="srow"><div class="row" style=${{ gridColumn: '1/-1', gap: 12, flexWrap: 'wrap' }}>
-      ${button('Скачать Ollama', () => app.openExternal(OLLAMA_SITE), { kind: 'sm primary' })}
-      ${typeof aiOllamaDraft === 'string' ? html`<div style=${{ width: 230 }}>${ollamaAddressInput(app)}</div>`
-        : link('Она на другом порту', editOllamaAddress(app))}</div></div>`,
-  );
+  )}<div class="row" style=${{ margin: '16px 16px 0', gap: 16, flexWrap: 'wrap' }}>
+    ${button('Скачать Ollama', () => app.openExternal(OLLAMA_SITE), { kind: 'sm primary' })}
+    ${typeof aiOllamaDraft === 'string' ? html`<div style=${{ width: 230 }}>${ollamaAddressInput(app)}</div>`
+      : html`<button type="button" class="tlink" onClick=${editOllamaAddress(app)}>Она на другом порту</button>`}</div>`;
 }
 
 function ollamaBlock(app) {

@@ -1,0 +1,205 @@
+// The bridge in the page: scripted events of the back end in, recorded commands and the page's state out.
+import assert from 'node:assert/strict';
+import test from 'node:test';
+import { openPage } from './app-page.mjs';
+
+const record = (name, at, more) => ({
+  key: `/m/${name}`, file: `/m/${name}`, created_at: at, names: ['Спикер 1'], duration_sec: 60,
+  utterances: [{ start: 0, end: 5, text: name, speaker: 0 }], ...more,
+});
+
+async function withPage(replies, work) {
+  const tools = await openPage(replies);
+  const { page } = tools;
+  const emit = (...events) => page.evaluate(async (list) => {
+    for (const [name, payload] of list) {
+      window.fake.emit(name, payload);
+      // The page draws between two events, as it does in life.
+      await window.app.stateApplied();
+    }
+  }, events);
+  const state = (...fields) => page.evaluate((names) => names.map((name) => window.app.state[name] ?? null), fields);
+  const named = (name) => page.evaluate((wanted) => window.fake.named(wanted), name);
+  const toasts = () => page.evaluate(() => window.app.state.toasts.map((toast) => toast.text));
+  try {
+    await page.waitForFunction(() => window.fake.named('onboarding_status').length);
+    await page.waitForTimeout(50);
+    await work({ page, emit, state, named, toasts });
+    assert.deepEqual(tools.problems, []);
+  } finally {
+    await tools.close();
+  }
+}
+
+test('from the drop to the finished record', () => withPage({}, async ({ page, emit, state, named }) => {
+  const key = '/home/u/Интервью.mp4';
+  await page.evaluate((path) => {
+    window.fake.drop({ type: 'enter', paths: [path], position: { x: 1, y: 1 } });
+    window.fake.drop({ type: 'over', position: { x: 2, y: 2 } });
+  }, key);
+  await page.waitForFunction(() => window.app.state.dragOver);
+  await page.evaluate((path) => window.fake.drop({ type: 'drop', paths: [path], position: { x: 2, y: 2 } }), key);
+  assert.deepEqual(await named('enqueue_paths'), [{ paths: [key] }]);
+
+  await emit(['job:queued', { key, name: 'Интервью.mp4' }]);
+  assert.deepEqual(await state('screen', 'dragOver'), ['home', false]);
+  await emit(['job:start', { key, name: 'Интервью.mp4' }], ['job:mode', { key, mode: 'transcribe' }], ['job:stage', { key, stage: 'asr', pct: 0.1 }]);
+  assert.deepEqual(await state('screen', 'activeJobId'), ['job', key]);
+  const row = () => page.evaluate(() => window.app.state.jobs[0]);
+  assert.equal((await row()).stageLabel, 'Распознаём речь…');
+
+  const words = [{ text: 'Добрый', start: 0 }, { text: 'день', start: 0.4 }, { text: 'Начнём', start: 3 }];
+  await emit(['job:words', { key, words: words.slice(0, 2), pct: 0.3 }], ['job:words', { key, words, pct: 0.6 }]);
+  assert.deepEqual((await row()).transcript.map((line) => line.text), ['Добрый день', 'Начнём']);
+
+  const text = {
+    utterances: [{ start: 0, end: 2, text: 'Добрый день', speaker: 0 }, { start: 3, end: 4, text: 'Начнём', speaker: 1 }],
+    names: ['Анна', 'Спикер 2'], duration_sec: 3725,
+  };
+  await emit(['job:speakers', { key, ...text }], ['job:saved', { key, created_at: 500 }],
+    ['job:done', { key, name: 'Интервью.mp4', file: key, created_at: 500, elapsed_sec: 100, ...text }]);
+  const done = await row();
+  assert.deepEqual([done.status, done.histTs, done.audioDuration, done.speedFactor, done.speakers.map((one) => one.name)],
+    ['done', 500, '1:02:05', '37.3x', ['Анна', 'Спикер 2']]);
+  assert.deepEqual(await named('update_history'), []);
+}));
+
+test('dragged text shows no drop zone, and the first run takes no files', () => withPage({}, async ({ page, state, named, toasts }) => {
+  const drag = (payload) => page.evaluate((event) => window.fake.drop(event), payload);
+  await drag({ type: 'enter', paths: [] });
+  await drag({ type: 'over' });
+  assert.deepEqual(await state('dragOver'), [false]);
+  await page.evaluate(() => { window.app.setState({ onboardingOpen: true }); return window.app.stateApplied(); });
+  await drag({ type: 'enter', paths: ['/a.mp4'] });
+  await drag({ type: 'drop', paths: ['/a.mp4'] });
+  assert.deepEqual([await state('dragOver'), await named('enqueue_paths')], [[false], []]);
+  assert.deepEqual(await toasts(), ['Сначала закончите настройку — потом добавим файлы']);
+}));
+
+test('a voice recognised elsewhere reaches every loaded record, but not one being edited', async () => {
+  const cursor = { createdAt: 200, file: 'b' };
+  const pages = { first: { items: [record('a', 300), record('b', 200)], total: 3, nextCursor: cursor },
+    second: { items: [record('c', 100)], total: 3, nextCursor: null } };
+  await withPage({ history_page: pages.first, rename_speaker: 21 }, async ({ page, toasts, named }) => {
+    await page.waitForFunction(() => window.app.state.jobs.length === 2);
+    await page.evaluate(async ({ first, second }) => {
+      const answer = window.korvel.invoke;
+      window.korvel.invoke = async (name, args) => {
+        const reply = await answer(name, args);
+        return name === 'history_page' ? JSON.parse(JSON.stringify(args.before ? second : first)) : reply;
+      };
+      await window.app.backend.loadHistoryPage();
+      await window.app.stateApplied();
+      // From now on the disk knows the voice by name.
+      for (const item of [...first.items, ...second.items]) item.names = ['Анна'];
+      window.app.updateJob('/m/b', { edited: true, saveState: 'error' });
+      await window.app.stateApplied();
+      await window.app.backend.renameSpeakerCommit(window.app.findJob('/m/a'), 0, ' Анна ');
+    }, pages);
+    await page.waitForFunction(() => window.app.findJob('/m/c').speakers[0].name === 'Анна');
+    assert.deepEqual(await page.evaluate(() => ['a', 'b'].map((name) => window.app.findJob(`/m/${name}`).speakers[0].name)), ['Анна', 'Спикер 1']);
+    assert.deepEqual(await named('rename_speaker'), [{ file: '/m/a', speaker: 0, name: 'Анна' }]);
+    assert.deepEqual(await toasts(), ['Голос «Анна» запомнен и узнан ещё в 21 записи']);
+  });
+});
+
+test('writes of one record follow each other, whatever became of the first', () => withPage(
+  { history_page: { items: [record('a', 300)], total: 1, nextCursor: null } },
+  async ({ page, toasts }) => {
+    await page.waitForFunction(() => window.app.state.jobs.length === 1);
+    const order = await page.evaluate(async () => {
+      const log = [];
+      let fail;
+      window.app.backend.invoke = (name, { names }) => {
+        log.push(names[0]);
+        return log.length === 1 ? new Promise((_, reject) => { fail = reject; }) : Promise.resolve();
+      };
+      const [row] = window.app.state.jobs;
+      const write = (name) => window.app.backend.updateHistoryFromJob({ ...row, speakers: [{ name }] });
+      const first = write('старое').catch(() => log.push('не вышло'));
+      const second = write('новое');
+      await new Promise((resolve) => { setTimeout(resolve, 30); });
+      log.push('ждёт');
+      fail('диск полон');
+      await Promise.all([first, second]);
+      return log;
+    });
+    assert.deepEqual(order, ['старое', 'ждёт', 'не вышло', 'новое']);
+    assert.deepEqual(await toasts(), ['Не удалось сохранить все правки: диск полон']);
+  },
+));
+
+test('a new run first writes what was typed into the old text', () => withPage(
+  { history_page: { items: [record('a', 300)], total: 1, nextCursor: null } },
+  async ({ page, emit, named }) => {
+    await page.waitForFunction(() => window.app.state.jobs.length === 1);
+    await page.evaluate(() => window.app.updateLineText(window.app.state.jobs[0].id, 0, 'правка', 350));
+    await emit(['job:queued', { key: '/m/a' }], ['job:start', { key: '/m/a' }], ['job:mode', { key: '/m/a', mode: 'transcribe' }]);
+    await page.waitForFunction(() => !window.app.state.jobs[0].edited);
+    const [write, ...more] = await named('update_history');
+    assert.deepEqual([write.createdAt, write.utterances[0].text, more.length], [300, 'правка', 0]);
+  },
+));
+
+test('downloads, updates and measurements show where they are', () => withPage({}, async ({ page, emit, state, toasts }) => {
+  await emit(['models:progress', { part: 'asr', file: 'model.onnx', done: 1, total: 0 }]);
+  assert.deepEqual(await state('toolDownload', 'onbDlParts'),
+    [{ name: 'model.onnx', pct: 0, determinate: false }, { asr: { pct: 0, determinate: false } }]);
+  await emit(['models:done', { ok: false, error: 'нет сети' }]);
+  assert.deepEqual(await state('toolDownload', 'componentError'), [null, 'нет сети']);
+
+  await page.evaluate(() => { window.app.backend.downloadModel('x/y'); window.app.backend.downloadModel('x/z'); });
+  await emit(['models:progress', { done: 1, total: 4 }]);
+  assert.deepEqual(await state('modelDownloading', 'modelDownloadProgress'), ['x/y', 25]);
+  await emit(['models:done', { ok: false, error: 'обрыв' }]);
+  assert.deepEqual(await state('modelDownloading', 'componentError'), [null, '']);
+  assert.deepEqual(await toasts(), ['Загрузка компонентов: нет сети', 'Дождитесь окончания текущей загрузки модели', 'Загрузка модели: обрыв']);
+
+  await emit(['storage:area', { area: { id: 'logs', bytes: 1 } }], ['storage:area', { area: { id: 'logs', bytes: 2 } }]);
+  assert.deepEqual(await state('storage', 'storageScanning'), [[{ id: 'logs', bytes: 2 }], true]);
+  await emit(['update:downloading', { version: '3.9.0' }], ['update:error', { message: 'сбой' }]);
+  assert.deepEqual(await state('updateStage', 'updateVersion'), ['idle', '3.9.0']);
+}));
+
+test('late and foreign events change nothing', () => withPage({}, async ({ page, emit, state }) => {
+  await page.evaluate(() => { window.app._previewFile = '/m/now.mkv'; window.app._aiGen = 5; });
+  const before = await state('videoSrc', 'previewPct', 'aiRunning', 'chatMicOn', 'jobs');
+  await emit(['preview:progress', { file: '/m/old.mkv', pct: 0.5 }], ['preview:ready', { file: '/m/old.mkv', path: '/c.mp4' }],
+    ['ai:delta', { gen: 4, text: 'старое' }], ['ai:done', { gen: 4, ok: true }], ['dictation:state', { phase: 'done', text: 'раз' }],
+    ['call:line', { side: 'me', text: '  ' }], ['call:line', { side: 'me', text: 'без записи' }]);
+  assert.deepEqual(await state('videoSrc', 'previewPct', 'aiRunning', 'chatMicOn', 'jobs'), before);
+}));
+
+test('the start reads settings, queue and an early close; a failure says so', async () => {
+  const running = { pending: [{ key: '/m/2', name: '2' }], active: { key: '/m/1', name: '1' } };
+  await withPage({ queue_snapshot: running, ui_close_pending: 7, get_config: { ui: { notes_seen: '3.7' } } }, async ({ page, state, named }) => {
+    await page.waitForFunction(() => window.fake.named('ui_close_ready').length);
+    const [jobs, screen] = await state('jobs', 'screen');
+    assert.deepEqual([jobs.map((row) => row.status), screen], [['queued', 'processing'], 'home']);
+    assert.deepEqual(await named('ui_close_ready'), [{ requestId: 7 }]);
+    assert.deepEqual(await named('set_config_value'), [{ key: 'ui.notes_seen', value: '3.8' }]);
+    assert.deepEqual(await named('download_models'), []);
+  });
+  const tools = await openPage({ get_settings: { fails: 'config.json сейчас не читается' } });
+  await tools.page.waitForFunction(() => window.app.state.toasts.length);
+  assert.deepEqual(await tools.page.evaluate(() => [window.app.state.toasts[0].text, window.fake.named('history_page').length]),
+    ['Не удалось загрузить настройки: config.json сейчас не читается', 0]);
+  await tools.close();
+});
+
+test('an export proposes a sound name and reports the written file', () => withPage(
+  { history_page: { items: [record('a.mp4', 300, { title: 'Отчёт 2.0/итог' })], total: 1, nextCursor: null }, export_transcript: '/home/u/Отчёт.md' },
+  async ({ page, named, toasts }) => {
+    await page.waitForFunction(() => window.app.state.jobs.length === 1);
+    const asked = await page.evaluate(async () => {
+      let options;
+      window.app.backend.dialog = { save: async (given) => { options = given; return '/home/u/Отчёт'; } };
+      await window.app.backend.exportTranscript(window.app.state.jobs[0], 'md');
+      return options;
+    });
+    assert.deepEqual(asked, { defaultPath: 'Отчёт 2.0-итог.md', filters: [{ name: 'Markdown', extensions: ['md'] }] });
+    const [{ fmt, path, options }] = await named('export_transcript');
+    assert.deepEqual([fmt, path, options.summary, options.withTimecodes], ['md', '/home/u/Отчёт', null, true]);
+    assert.deepEqual(await toasts(), ['Экспортировано: Отчёт.md']);
+  },
+));

@@ -1,0 +1,130 @@
+// How payloads of jobs and records of the history become rows, without a browser.
+import assert from 'node:assert/strict';
+import test from 'node:test';
+import { fmtBytes, mmss, mmss0, pct200, timing } from '../../ui/src/backend/format.js';
+import {
+  carryEdits, chunkWords, doneRow, exportStem, failedRow, historyRow, liveLinePatch, matchesJobKey, newestPerSource, refreshedRow,
+  upsertJobPatch, utterancesOf, withoutJob,
+} from '../../ui/src/backend/rows.js';
+import { readSetting, stateFromConfig } from '../../ui/src/backend/start.js';
+
+const RECORD = {
+  key: '/m/a.mp4', file: '/m/a.mp4', created_at: 100, names: ['Анна'], duration_sec: 9,
+  utterances: [{ start: 5, end: 9, text: 'два', speaker: null }, { start: 0, end: 6, text: 'раз', speaker: 0 }],
+};
+
+test('numbers of payloads', () => {
+  assert.deepEqual([13092, 75, -3, undefined].map(mmss), ['3:38:12', '1:15', '0:00', '0:00']);
+  assert.deepEqual([425.9, 4503].map(mmss0), ['07:05', '75:03']);
+  assert.deepEqual([250, -5, 'громко', 100.4, undefined].map(pct200), [200, 0, 100, 100, 100]);
+  assert.deepEqual([1.5e9, 2.4e6, 1500, 999, null].map(fmtBytes), ['1,5 ГБ', '2 МБ', '2 КБ', '999 Б', null]);
+  assert.deepEqual(timing({ elapsed_sec: 10, duration_sec: 124 }), { transcribeTime: '0:10', speedFactor: '12.4x' });
+  assert.deepEqual(timing({ elapsed_sec: 10, duration_sec: 30 }).speedFactor, '3x');
+  assert.deepEqual(timing({}, { speedFactor: '3x' }), { transcribeTime: null, speedFactor: '3x' });
+});
+
+test('words join lines until a pause or twelve seconds', () => {
+  const words = (...starts) => starts.map((start) => ({ text: String(start), start }));
+  assert.deepEqual(chunkWords(words(0, 0.5, 2)).map((line) => line.text), ['0 0.5', '2']);
+  const steady = chunkWords(words(...Array.from({ length: 14 }, (_, i) => i)));
+  assert.deepEqual(steady.map((line) => line.start), [0, 13]);
+});
+
+test('records are named by what they are', () => {
+  const name = (record) => historyRow({ key: '/m/x.wav', ...record }).name;
+  const cases = [
+    [{}, 'x.wav'], [{ title: ' Итог ' }, 'Итог'],
+    [{ kind: 'call', call_app: 'Созвон' }, 'Созвон'], [{ kind: 'call', call_app: 'Zoom' }, 'Созвон в Zoom'],
+    [{ kind: 'call', call_app: 'Firefox', video_mode: 'window', video_call: false }, 'Запись окна · Firefox'],
+    [{ kind: 'call', call_app: 'Экран', video_mode: 'screen' }, 'Запись экрана'],
+    [{ kind: 'call', call_app: 'Zoom', video_mode: 'screen' }, 'Созвон в Zoom'],
+    [{ kind: 'dictation', target_app: 'Gedit' }, 'Gedit'],
+  ];
+  for (const [record, expected] of cases) assert.equal(name(record), expected);
+});
+
+test('lines stand in time order and go back with an end each', () => {
+  const row = historyRow(RECORD);
+  assert.deepEqual(row.transcript.map((line) => line.text), ['раз', 'два']);
+  const streamed = { durationSec: 9, transcript: [{ speakerIdx: -1, text: 'а', start: 0 }, { speakerIdx: 1, text: 'б', start: 4 }] };
+  assert.deepEqual(utterancesOf(streamed), [
+    { start: 0, end: 4, speaker: null, text: 'а' }, { start: 4, end: 9, speaker: 1, text: 'б' },
+  ]);
+});
+
+test('a path and its letter case decide what is one source', () => {
+  const row = historyRow(RECORD);
+  assert.deepEqual(['/m/a.mp4', '/M/a.mp4', '', null].map((key) => matchesJobKey(row, key)), [true, false, false, false]);
+  const [kept, ...others] = newestPerSource([{ ...row, histTs: 200 }, row]);
+  assert.deepEqual([kept.histTs, others.length], [200, 0]);
+});
+
+test('the screen follows the user\'s own jobs only', () => {
+  const state = { jobs: [], backendModels: [], transcribeOn: true, screen: 'home' };
+  const follows = (from, source) => upsertJobPatch({ ...state, ...from }, '/m/a', '', { status: 'processing' }, source).screen === 'job';
+  const watched = { id: '/m/a', queuedFrom: 'watch-catchup' };
+  assert.deepEqual([
+    follows({}), follows({}, 'watch'), follows({}, 'queued'), follows({ jobs: [watched] }), follows({ screen: 'job', jobBackTo: 'history' }),
+  ], [true, false, false, false, false]);
+});
+
+test('a record that is run again survives the run', () => {
+  const saved = historyRow(RECORD);
+  const state = { jobs: [saved, { id: '/m/new.mp4', file: '/m/new.mp4', status: 'queued' }], backendModels: [] };
+  const { jobs } = upsertJobPatch(state, '/m/a.mp4', '', { status: 'queued' }, 'queued');
+  const running = { ...jobs[0], stage: 'streaming', transcript: [{ text: 'обрывок' }] };
+
+  const [restored, ...rest] = withoutJob([running, jobs[1]], '/m/a.mp4');
+  assert.deepEqual([restored.status, restored.transcript], ['done', saved.transcript]);
+  assert.equal(rest.length, 1);
+  assert.deepEqual(withoutJob(jobs, '/m/new.mp4').map((row) => row.id), [jobs[0].id]);
+
+  const failed = failedRow({ ...running, saveState: 'pending' }, 'нет места', 'disk');
+  assert.deepEqual([failed.status, failed.error, failed.saveState, failed.transcript], ['error', 'нет места', '', saved.transcript]);
+});
+
+test('a finished job keeps what the user changed and what it does not mention', () => {
+  const row = { ...historyRow(RECORD), savedMd: '/m/a.md', mode: 'both' };
+  const payload = { created_at: 300, utterances: [{ start: 0, text: 'новый' }], names: ['Пётр'], duration_sec: 9 };
+  const fresh = doneRow(row, payload);
+  assert.deepEqual([fresh.transcript[0].text, fresh.speakers[0].name, fresh.savedMd, fresh.histTs], ['новый', 'Пётр', '/m/a.md', 300]);
+  const edited = doneRow({ ...row, edited: true }, { ...payload, compressed: '/m/a_c.mp4', compressed_bytes: 2e6 });
+  assert.deepEqual([edited.speakers[0].name, edited.compressDone, edited.compressedInfo], ['Анна', true, '2 МБ']);
+  assert.equal(doneRow(row, { ...payload, saved_md: null }).savedMd, null);
+});
+
+test('reading a record again never undoes what the user is doing', () => {
+  const row = historyRow(RECORD);
+  const fresh = historyRow({ ...RECORD, names: ['Анна Котова'] });
+  const name = (seen, now = seen) => refreshedRow(now, fresh, seen).speakers[0].name;
+  assert.equal(name({ ...row, viewMode: 'segments' }), 'Анна Котова');
+  assert.equal(refreshedRow({ ...row, viewMode: 'segments' }, fresh, { ...row }).viewMode, 'segments');
+  assert.equal(name({ ...row, edited: true, saveState: 'saving' }), 'Анна');
+  assert.equal(name(row, { ...row, speakers: [{ name: 'Аня' }], edited: true, saveState: 'saved' }), 'Аня');
+  assert.equal(name({ ...row, histTs: 500 }), 'Анна');
+
+  const unsaved = { ...row, edited: true, saveState: 'saving', transcript: [{ text: 'правка' }] };
+  assert.equal(carryEdits(fresh, unsaved).transcript[0].text, 'правка');
+  assert.equal(carryEdits(fresh, { ...unsaved, recording: true }), fresh);
+});
+
+test('a recording call keeps its last four hundred phrases', () => {
+  let row = { transcript: null, speakers: [] };
+  for (let at = 0; at <= 400; at += 1) row = { ...row, ...liveLinePatch(row, { side: at % 2 ? 'me' : 'them', text: `${at}`, at }) };
+  assert.deepEqual([row.transcript.length, row.transcript[0].text, row.speakers.map((one) => one.name)], [400, '1', ['Вы', 'Собеседник']]);
+});
+
+test('a proposed file name loses only a media extension', () => {
+  assert.deepEqual(['Отчёт 2.0', 'созвон.MP4', 'Итоги/план', '', 'a.b.wav'].map(exportStem),
+    ['Отчёт 2.0', 'созвон', 'Итоги-план', 'transcript', 'a.b']);
+});
+
+test('settings that no page offers fall back to ones it does', () => {
+  const read = (config) => stateFromConfig(config);
+  assert.deepEqual((({ qualityMode, qualityDef }) => [qualityMode, qualityDef])(read({ compression: { height: 1440 } })), ['720', '1440']);
+  assert.equal(read({ compression: { codec: 'vp9' } }).codec, 'h265');
+  assert.equal(read({ language: 'de' }).langMode, 'auto');
+  assert.deepEqual(['yes', true, 0, null].map((transcription) => read({ switches: { transcription } }).transcribeOn), [false, true, false, true]);
+  assert.deepEqual([1, 0].map((kb) => read({ output: { kb_enabled: kb } }).destMode), ['folder', 'app']);
+  assert.equal(readSetting({ a: 'text' }, 'a.b.c', 7), 7);
+});
