@@ -1,0 +1,86 @@
+// The window at every width its layouts change: nothing scrolls sideways, fonts are there, controls have names.
+import assert from 'node:assert/strict';
+import { readFile } from 'node:fs/promises';
+import test from 'node:test';
+import { openPage } from './app-page.mjs';
+
+const AXE = new URL('../../node_modules/axe-core/axe.min.js', import.meta.url);
+const LONG = 'Оченьдлинноеимяфайлабезединогопробела'.repeat(4);
+
+const state = (screen) => ({
+  screen,
+  callsRecording: true, callsApp: 'Корпоративный мессенджер «Северное сияние»', callsElapsed: 36767,
+  savedSpeakers: [{ name: 'Мария Константинопольская-Белых' }, { name: LONG.slice(0, 100) }],
+  toasts: [{ id: 1, kind: 'err', text: `Не удалось открыть /${LONG}/${LONG}.mp4` }],
+});
+
+/** Boxes wider than the room they have, unless they cut their text on purpose. */
+function overflowing() {
+  const frame = document.querySelector('.frame').getBoundingClientRect();
+  return [...document.querySelectorAll('.frame *')].filter((element) => {
+    const box = element.getBoundingClientRect();
+    const { overflowX, visibility } = getComputedStyle(element);
+    if (!box.width || visibility === 'hidden' || element.closest('svg, .edges, .aurora')) return false;
+    const scrolls = ['auto', 'scroll'].includes(overflowX) && element.scrollWidth > element.clientWidth + 1;
+    const cut = element.parentElement.closest('.cut, .nm, .sub');
+    return scrolls || (!cut && (box.right > frame.right + 1 || box.left < frame.left - 1));
+  }).map((element) => `${element.tagName}.${element.className}`);
+}
+
+test('every screen fits every width', async () => {
+  const { page, problems, close } = await openPage();
+  try {
+    for (const width of [680, 767, 768, 1040, 1360]) {
+      await page.setViewportSize({ width, height: 760 });
+      for (const screen of ['home', 'history', 'people']) {
+        await page.evaluate(([patch, name]) => {
+          app.setState(({ jobs }) => ({ ...patch, jobs: jobs.map((job, i) => (i === 0 ? { ...job, name } : job)) }));
+        }, [state(screen), LONG]);
+        await page.waitForTimeout(150);
+        assert.deepEqual(await page.evaluate(overflowing), [], `${screen} at ${width}`);
+      }
+    }
+    const fonts = await page.evaluate(async () => {
+      await document.fonts.ready;
+      return [...document.fonts].filter((face) => face.status === 'loaded').map((face) => face.family.replace(/"/g, ''));
+    });
+    assert.ok(fonts.includes('Onest') && fonts.includes('Unbounded'), fonts.join());
+    assert.deepEqual(problems, []);
+  } finally {
+    await close();
+  }
+});
+
+test('controls have names and roles', async () => {
+  const { page, close } = await openPage();
+  try {
+    await page.evaluate(await readFile(AXE, 'utf8'));
+    for (const screen of ['home', 'history', 'people']) {
+      await page.evaluate((patch) => app.setState(patch), state(screen));
+      await page.waitForTimeout(150);
+      const found = await page.evaluate(() => axe.run(document, { runOnly: ['wcag2a'] }));
+      assert.deepEqual(found.violations.map(({ id, nodes }) => `${id}: ${nodes[0].html.slice(0, 160)}`), [], screen);
+    }
+  } finally {
+    await close();
+  }
+});
+
+test('a list keeps its place while a record is open', async () => {
+  const { page, close } = await openPage();
+  try {
+    await page.evaluate(() => app.setState(({ jobs }) => ({
+      screen: 'history',
+      jobs: Array.from({ length: 60 }, (_, i) => ({ ...jobs[1], id: `r${i}`, batchId: `b${i}`, updatedAt: Date.now() - i * 9e5 })),
+    })));
+    await page.waitForTimeout(150);
+    await page.evaluate(() => { document.querySelector('.rows').scrollTop = 900; });
+    await page.evaluate(() => app.setState({ screen: 'settings' }));
+    await page.waitForTimeout(150);
+    await page.evaluate(() => app.setState({ screen: 'history' }));
+    await page.waitForTimeout(150);
+    assert.equal(await page.evaluate(() => document.querySelector('.rows').scrollTop), 900);
+  } finally {
+    await close();
+  }
+});
