@@ -33,7 +33,8 @@ uint64_t history_total();
 // A record is addressed by key and, when given, created_at. Without it the newest one is meant.
 using When = std::optional<uint64_t>;
 
-// Renders the Markdown copies of a changed record anew (sinks); its error is the text for the user.
+// Renders the Markdown copies of a changed record anew (sinks); its error is the text for the user. It runs under
+// the history lock and must not take it.
 using CopyWriter = std::function<Result<>(const Json& record)>;
 Result<> update_saved_transcript(const std::string& key, When created_at,
                                  const std::vector<record_files::Utterance>& utterances,

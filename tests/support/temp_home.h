@@ -4,6 +4,7 @@
 
 #include <cstdlib>
 #include <filesystem>
+#include <fstream>
 #include <string>
 
 #include <gmock/gmock.h>
@@ -26,8 +27,9 @@ protected:
     }
 
     static void write(const std::filesystem::path& file, std::string_view text) {
-        auto written = base::write_atomic(file, text);
-        ASSERT_TRUE(written) << written.error().text;
+        ASSERT_TRUE(base::make_private_folder(file.parent_path()));
+        std::ofstream stream(file, std::ios::binary);
+        ASSERT_TRUE(stream << text) << file;
     }
     static std::string read(const std::filesystem::path& file) { return base::read_file(file).value_or("(missing)"); }
 

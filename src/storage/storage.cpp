@@ -1,0 +1,184 @@
+#include "storage/storage.h"
+
+#include <sys/stat.h>
+
+#include <algorithm>
+#include <atomic>
+#include <cstdlib>
+#include <optional>
+
+#include "base/files.h"
+#include "base/log.h"
+#include "base/threads.h"
+#include "base/time.h"
+#include "config/config.h"
+#include "platform/desktop.h"
+
+namespace storage {
+
+namespace fs = std::filesystem;
+
+namespace {
+
+constexpr int64_t kWalkMillis = 8'000;
+constexpr int kDepthLimit = 16;
+
+struct KnownArea {
+    const char* id;
+    const char* folder;  // in the data folder
+    bool clearable;
+};
+constexpr KnownArea kAreas[] = {
+    {"logs", "logs", true},
+    {"bugreports", "bugreports", true},
+    {"words", "words", true},
+    {"transcripts", "transcripts", false},
+    {"exports", "Расшифровки", false},
+    {"updates", "updates", true},
+    {"preview", "Копии для просмотра", true},
+    {"models", "models", false},
+    {"calls", "Созвоны", false},
+};
+
+std::atomic<bool> SCANNING{false};
+
+std::optional<fs::path> folder_of_variable(const char* name, const char* inside = "") {
+    const char* value = std::getenv(name);
+    if (!value) return std::nullopt;
+    return *inside ? fs::path(value) / inside : fs::path(value);
+}
+
+// Where the local model server keeps its models, when it runs on this computer.
+std::optional<fs::path> ollama_folder() {
+    std::string address = config::get_str(config::load(), "ai.ollama.base_url", "http://127.0.0.1:11434");
+    auto names = [&](const char* host) { return address.find(host) != std::string::npos; };
+    if (!names("127.0.0.1") && !names("localhost") && !names("[::1]")) return std::nullopt;
+    if (auto set = folder_of_variable("OLLAMA_MODELS"); set && base::is_folder(*set)) return set;
+    auto folder = folder_of_variable("USERPROFILE", ".ollama/models");
+    if (!folder) folder = folder_of_variable("HOME", ".ollama/models");
+    return folder && base::is_folder(*folder) ? folder : std::nullopt;
+}
+
+std::optional<fs::path> folder_of(std::string_view id) {
+    for (const Area& area : areas())
+        if (area.id == id) return area.folder;
+    return std::nullopt;
+}
+
+Json measure(const Area& area) {
+    DirSize size = dir_size(area.folder);
+    return {{"bytes", size.bytes},
+            {"files", size.files},
+            {"id", area.id},
+            {"partial", size.truncated},
+            {"path", base::path_text(area.folder)}};
+}
+
+void remember_scan(Json areas, int64_t at) {
+    for (Json& area : areas) area.erase("path");
+    // The numbers are only a convenience; a failure shows at the next real setting.
+    (void)config::change([&](Json& document) {
+        config::set(document, "storage.cache", {{"areas", std::move(areas)}, {"at", at}});
+    });
+}
+
+void scan_worker(const Emit& emit) {
+    base::ScopeGuard end([] { SCANNING = false; });
+    std::vector<Area> all = areas();
+    Json measured = Json::array();
+    for (const Area& area : all) {
+        measured.push_back(measure(area));
+        emit("storage:area", {{"area", measured.back()}, {"index", measured.size() - 1}, {"total", all.size()}});
+    }
+    int64_t at = std::max<int64_t>(base::unix_seconds(), 0);
+    remember_scan(measured, at);
+    emit("storage:done", {{"areas", std::move(measured)}, {"at", at}});
+}
+
+}  // namespace
+
+std::vector<Area> areas() {
+    std::vector<Area> list;
+    for (const KnownArea& area : kAreas) list.push_back({area.id, config::data_dir() / area.folder});
+    if (auto folder = ollama_folder()) list.push_back({"ollama", *folder});
+    return list;
+}
+
+bool is_clearable(std::string_view id) {
+    return std::ranges::any_of(kAreas, [&](const KnownArea& area) { return area.clearable && area.id == id; });
+}
+
+DirSize dir_size(const fs::path& folder) {
+    int64_t start = base::steady_millis();
+    DirSize sum;
+    std::vector<std::pair<fs::path, int>> waiting = {{folder, 0}};
+    while (!waiting.empty()) {
+        auto [next, depth] = std::move(waiting.back());
+        waiting.pop_back();
+        if (base::steady_millis() - start > kWalkMillis) {
+            sum.truncated = true;
+            break;
+        }
+        std::error_code failure;
+        for (fs::directory_iterator entry(next, failure), end; !failure && entry != end; entry.increment(failure)) {
+            struct stat status{};
+            if (::lstat(entry->path().c_str(), &status) != 0) continue;
+            if (S_ISDIR(status.st_mode)) {
+                if (depth + 1 < kDepthLimit) waiting.emplace_back(entry->path(), depth + 1);
+                continue;
+            }
+            sum.bytes += static_cast<uint64_t>(status.st_size);
+            ++sum.files;
+        }
+    }
+    return sum;
+}
+
+Json storage_quick() {
+    Json document = config::load();
+    auto stored = [&](const char* key) {
+        const Json* value = config::find(document, key);
+        return value ? *value : Json::array();
+    };
+    Json known = Json::array();
+    for (const Area& area : areas())
+        known.push_back({{"clearable", is_clearable(area.id)}, {"id", area.id}, {"path", base::path_text(area.folder)}});
+    const Json at = stored("storage.cache.at");
+    return {{"areas", stored("storage.cache.areas")},
+            {"at", at.is_number_unsigned() ? at : Json(0)},
+            {"known", std::move(known)},
+            {"off", stored("storage.off")},
+            {"scanning", SCANNING.load()}};
+}
+
+Result<> storage_scan(Emit emit) {
+    if (SCANNING.exchange(true)) return base::fail("Замер уже идёт");
+    base::run_on_pool([emit = std::move(emit)] { scan_worker(emit); });
+    return {};
+}
+
+Result<uint64_t> storage_clear(const std::string& id) {
+    if (!is_clearable(id)) return base::fail("Эту папку приложение не чистит");
+    auto folder = folder_of(id);
+    if (!folder) return base::fail("Неизвестная папка");
+    if (!base::is_folder(*folder)) return 0;
+    uint64_t before = dir_size(*folder).bytes;
+    std::vector<fs::path> content;
+    std::error_code failure;
+    for (fs::directory_iterator entry(*folder, failure), end; !failure && entry != end; entry.increment(failure))
+        content.push_back(entry->path());
+    for (const fs::path& entry : content) fs::remove_all(entry, failure);  // of a link only the link
+    uint64_t after = dir_size(*folder).bytes;
+    uint64_t freed = before > after ? before - after : 0;
+    base::log_info("очистка {}: освободилось {} Б", id, freed);
+    return freed;
+}
+
+Result<> storage_open(const std::string& id) {
+    auto folder = folder_of(id);
+    if (!folder) return base::fail("Неизвестная папка");
+    if (!base::is_folder(*folder)) return base::fail("Папки пока нет — приложение её ещё не создавало");
+    return platform::open_path(*folder);
+}
+
+}  // namespace storage

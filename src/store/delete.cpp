@@ -1,0 +1,83 @@
+#include <algorithm>
+
+#include "base/files.h"
+#include "base/log.h"
+#include "store/store.h"
+
+namespace store {
+
+namespace fs = std::filesystem;
+
+namespace {
+
+constexpr std::string_view kVideos[] = {"mp4", "mov", "mkv", "webm"};
+
+bool is_inside(const fs::path& path, const fs::path& folder) {
+    return std::ranges::mismatch(folder, path).in1 == folder.end();
+}
+
+void trash_companions(const fs::path& video) {
+    for (const fs::path& file : record_files::companion_files(video)) {
+        if (!base::is_regular_file(file)) continue;
+        auto moved = record_files::move_to_trash(file);
+        if (!moved) base::log_warn("история: {} не ушёл в Корзину: {}", base::path_text(file), moved.error().text);
+    }
+    std::error_code not_empty;
+    fs::remove(video.parent_path() / ".korvel", not_empty);
+}
+
+Result<> trash_video(const fs::path& video) {
+    std::string name = base::path_text(video);
+    if (std::ranges::find(kVideos, base::extension(video)) == std::end(kVideos)) {
+        base::log_warn("история: «{}» не ролик — в Корзину не отправляю", name);
+        return {};
+    }
+    if (base::is_regular_file(video)) {
+        auto moved = record_files::move_to_trash(video);
+        if (!moved) {
+            base::log_warn("история: ролик {} не ушёл в Корзину: {}", name, moved.error().text);
+            return base::fail("Ролик не ушёл в Корзину — возможно, он открыт в плеере. Запись не удалена.");
+        }
+    }
+    trash_companions(video);
+    base::log_info("история: ролик {} и его дорожки — в Корзину", name);
+    return {};
+}
+
+// Only the program's own copy; the one in the user's folder is the user's.
+void remove_own_copy(const std::string& copy) {
+    std::error_code failure;
+    fs::path folder = fs::canonical(record_files::transcript_copies_dir(), failure);
+    if (failure || copy.empty()) return;
+    fs::path file = fs::canonical(copy, failure);
+    if (failure || !is_inside(file, folder)) return;
+    if (!fs::remove(file, failure) || failure)
+        base::log_warn("не удалось удалить копию расшифровки {}: {}", copy, failure.message());
+}
+
+}  // namespace
+
+Result<bool> delete_history_entry(const std::string& key, When created_at, bool with_video) {
+    std::lock_guard lock(record_files::HISTORY_LOCK);
+    auto records = record_files::known_records();
+    const record_files::Entry* entry = record_files::find_entry(records, key, created_at);
+    if (!entry) return false;
+    fs::path file = record_files::history_dir() / entry->file;
+    Json record = record_files::read_json_or_none(file).value_or(Json());
+
+    std::string video = base::json_string(record, "video");
+    if (with_video && !video.empty())
+        if (auto gone = trash_video(video); !gone) return base::pass(gone);
+
+    std::error_code failure;
+    fs::remove(file, failure);
+    if (failure) return base::fail_text(failure.message());
+    record_files::forget_record(file);
+
+    std::error_code ignored;
+    fs::remove(record_files::words_path(entry->key), ignored);
+    remove_own_copy(base::json_string(record, "app_md"));
+    return true;
+}
+
+}  // namespace store

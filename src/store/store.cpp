@@ -1,0 +1,162 @@
+#include "store/store.h"
+
+#include <algorithm>
+
+#include "base/log.h"
+#include "base/text.h"
+#include "base/time.h"
+
+namespace store {
+
+namespace fs = std::filesystem;
+using record_files::Entry;
+using record_files::HISTORY_LOCK;
+
+namespace {
+
+constexpr size_t kListLimit = 400;
+constexpr size_t kPageLimit = 100;
+constexpr size_t kSearchLimit = 200;
+constexpr size_t kTitleCharacters = 200;
+
+record_files::Entries history_index() { return record_files::build_history_index(record_files::history_dir()); }
+
+// The texts of up to `limit` readable records; `at` ends behind the last entry looked at.
+std::vector<std::string> record_texts(const std::vector<const Entry*>& entries, size_t limit, size_t& at) {
+    std::vector<std::string> texts;
+    for (; at < entries.size() && texts.size() < limit; ++at)
+        if (auto text = record_files::record_text(*entries[at])) texts.push_back(std::move(*text));
+    return texts;
+}
+
+template <class Keep>
+std::vector<const Entry*> entries_that(const record_files::Entries& index, Keep keep) {
+    std::vector<const Entry*> kept;
+    for (const Entry& entry : *index)
+        if (keep(entry)) kept.push_back(&entry);
+    return kept;
+}
+
+std::vector<std::string> newest_texts() {
+    std::lock_guard lock(HISTORY_LOCK);
+    auto index = history_index();
+    if (index->size() > kListLimit)
+        base::log_warn("история: показываем {} из {} записей — остальные лежат на диске", kListLimit, index->size());
+    size_t at = 0;
+    return record_texts(entries_that(index, [](const Entry&) { return true; }), kListLimit, at);
+}
+
+uint64_t now() { return static_cast<uint64_t>(std::max<int64_t>(base::unix_seconds(), 0)); }
+
+// Edits the addressed record, or tells that there is none. Under the lock.
+Result<Json> edit_record(const std::string& key, When created_at, const std::function<void(Json&)>& edit) {
+    auto record = record_files::modify_locked_entry(
+        key,
+        [&](Json& stored) {
+            edit(stored);
+            stored["updated_at"] = now();
+            return true;
+        },
+        created_at);
+    if (!record) return base::pass(record);
+    if (!*record) return base::fail("запись не найдена в истории");
+    return std::move(**record);
+}
+
+std::string tidy_title(const std::string& title) {
+    std::string tidy;
+    bool blank = false;
+    for (char32_t c : base::to_utf32(base::trim(title))) {
+        if (base::is_white_space(c)) {
+            blank = true;
+            continue;
+        }
+        if (blank) tidy += ' ';
+        blank = false;
+        base::append_utf8(tidy, c);
+    }
+    return std::string(base::first_chars(tidy, kTitleCharacters));
+}
+
+}  // namespace
+
+std::vector<Json> history_rows() {
+    std::vector<Json> rows;
+    for (const std::string& text : newest_texts())
+        if (auto record = base::parse_json(text)) rows.push_back(std::move(*record));
+    return rows;
+}
+
+std::string history_list() { return "[" + base::join(newest_texts(), ",") + "]"; }
+
+Result<HistoryCursor> read_cursor(const Json& value) {
+    bool pair = value.is_array() && value.size() == 2;
+    const Json& created_at = pair ? value[0] : base::json_member(value, "createdAt");
+    const Json& file = pair ? value[1] : base::json_member(value, "file");
+    if (!created_at.is_number_unsigned() || !file.is_string())
+        return base::fail("invalid cursor: expected createdAt and file");
+    return HistoryCursor{created_at.get<uint64_t>(), file.get<std::string>()};
+}
+
+std::string history_page(const std::optional<HistoryCursor>& before) {
+    std::lock_guard lock(HISTORY_LOCK);
+    auto index = history_index();
+    auto rows = entries_that(index, [&](const Entry& entry) {
+        return !before || entry.created_at < before->created_at ||
+               (entry.created_at == before->created_at && entry.file < before->file);
+    });
+    size_t at = 0;
+    auto texts = record_texts(rows, kPageLimit, at);
+    Json next;
+    if (at < rows.size()) next = {{"createdAt", rows[at - 1]->created_at}, {"file", rows[at - 1]->file}};
+    return fmt::format(R"({{"items":[{}],"nextCursor":{},"total":{}}})", base::join(texts, ","), base::json_text(next),
+                       index->size());
+}
+
+std::string history_search(const std::string& query) {
+    std::string wanted = base::lower(base::trim(query));
+    if (wanted.empty()) return R"({"items":[],"matches":0})";
+    std::lock_guard lock(HISTORY_LOCK);
+    auto index = history_index();
+    auto found =
+        entries_that(index, [&](const Entry& entry) { return entry.search.find(wanted) != std::string::npos; });
+    size_t matches = found.size(), at = 0;
+    found.resize(std::min(matches, kSearchLimit));
+    return fmt::format(R"({{"items":[{}],"matches":{}}})", base::join(record_texts(found, kSearchLimit, at), ","),
+                       matches);
+}
+
+uint64_t history_total() {
+    std::lock_guard lock(HISTORY_LOCK);
+    return history_index()->size();
+}
+
+Result<> update_saved_transcript(const std::string& key, When created_at,
+                                 const std::vector<record_files::Utterance>& utterances,
+                                 const std::vector<std::string>& names, std::optional<int64_t> num_speakers,
+                                 const CopyWriter& write_copies) {
+    std::lock_guard lock(HISTORY_LOCK);  // until the copies are written: two edits never mix in them
+    auto record = edit_record(key, created_at, [&](Json& stored) {
+        stored["utterances"] = record_files::utterances_json(utterances);
+        stored["names"] = names;
+        if (num_speakers) stored["num_speakers"] = *num_speakers;
+    });
+    if (!record) return base::pass(record);
+    return write_copies(*record);
+}
+
+Result<std::string> rename_history(const std::string& key, When created_at, const std::string& title) {
+    std::string tidy = tidy_title(title);
+    std::lock_guard lock(HISTORY_LOCK);
+    auto record = edit_record(key, created_at, [&](Json& stored) {
+        if (tidy.empty())
+            stored.erase("title");
+        else
+            stored["title"] = tidy;
+    });
+    if (!record) return base::pass(record);
+    base::log_info("история: запись переименована ({})", tidy.empty() ? "имя по умолчанию" : "своё имя");
+    return tidy;
+}
+
+}  // namespace store

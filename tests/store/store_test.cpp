@@ -1,0 +1,145 @@
+#include "store/store.h"
+
+#include "logs/logs.h"
+#include "support/temp_home.h"
+
+using base::Json;
+namespace fs = std::filesystem;
+
+namespace {
+
+// The desktop's trash lies in a folder of the tests' own; its place is fixed for the life of the process.
+struct DesktopData {
+    fs::path folder = fs::temp_directory_path() / ("korvel-test-desktop-" + std::to_string(::getpid()));
+    DesktopData() { ::setenv("XDG_DATA_HOME", folder.c_str(), 1); }
+    ~DesktopData() {
+        std::error_code ignored;
+        fs::remove_all(folder, ignored);
+    }
+} desktop;
+
+class Store : public TempHome {
+protected:
+    Store() { logs::start(data / "logs"); }
+
+    void record(const std::string& name, const Json& value) { write(history / (name + ".json"), value.dump()); }
+    Json stored(const std::string& name) { return Json::parse(read(history / (name + ".json"))); }
+    static Json page(const Json& cursor = nullptr) {
+        auto before = cursor.is_null() ? std::nullopt : std::optional(*store::read_cursor(cursor));
+        return Json::parse(store::history_page(before));
+    }
+    std::string log() { return read(logs::log_path()); }
+
+    fs::path history = data / "transcripts";
+};
+
+TEST_F(Store, PagesLoseNothingWhenRecordsGo) {
+    EXPECT_EQ(store::history_page({}), R"({"items":[],"nextCursor":null,"total":0})");
+    for (int i = 0; i < 250; ++i)
+        record(fmt::format("{:03}", i), {{"key", fmt::format("/{}", i)}, {"created_at", 1000 + i / 2}});
+    Json first = page();
+    EXPECT_EQ(first["items"].size(), 100u);
+    EXPECT_EQ(first["items"][0]["key"], "/249");
+    EXPECT_EQ(first["total"], 250);
+    EXPECT_EQ(first["nextCursor"].dump(), R"({"createdAt":1075,"file":"150.json"})");
+
+    ASSERT_TRUE(*store::delete_history_entry("/150", {}, false));
+    write(history / "149.json", "{");  // unreadable: the page is filled up with the next ones
+    Json second = page(first["nextCursor"]);
+    EXPECT_EQ(second["items"].size(), 100u);
+    EXPECT_EQ(second["items"][0]["key"], "/148");
+    Json last = page({second["nextCursor"]["createdAt"], second["nextCursor"]["file"]});
+    EXPECT_EQ(last["items"].size(), 49u);
+    EXPECT_EQ(last["items"].back()["key"], "/0");
+    EXPECT_EQ(last["nextCursor"], nullptr);
+    EXPECT_EQ(store::history_total(), 248u);
+    for (Json bad : {Json{{"createdAt", -1}, {"file", "a"}}, Json{{"createdAt", 1}}, Json::array({1, "a", 2}), Json("a")})
+        EXPECT_FALSE(store::read_cursor(bad)) << bad;
+}
+
+TEST_F(Store, ListHoldsTheNewest400) {
+    for (int i = 0; i < 401; ++i) record(std::to_string(i), {{"created_at", i}});
+    auto rows = store::history_rows();
+    ASSERT_EQ(rows.size(), 400u);
+    EXPECT_EQ(rows.front()["created_at"], 400);
+    EXPECT_EQ(rows.back()["created_at"], 1);
+    EXPECT_THAT(log(), testing::HasSubstr("[WARN] история: показываем 400 из 401 записей — остальные лежат на диске"));
+    EXPECT_EQ(Json::parse(store::history_list()), Json(rows));
+}
+
+TEST_F(Store, SearchIgnoresCaseAndCountsEverything) {
+    for (int i = 0; i < 201; ++i) record(std::to_string(i), {{"names", {"Анна Ёлкина"}}, {"created_at", i}});
+    record("x", {{"title", "другое"}});
+    Json found = Json::parse(store::history_search("  ЁЛКИНА\t"));
+    EXPECT_EQ(found["items"].size(), 200u);
+    EXPECT_EQ(found["matches"], 201);
+    EXPECT_EQ(store::history_search(" \n"), R"({"items":[],"matches":0})");
+}
+
+TEST_F(Store, EditsChangeOneRecordInPlace) {
+    record("old", {{"key", "/a"}, {"created_at", 1}, {"num_speakers", 3}});
+    record("new", {{"key", "/a"}, {"created_at", 2}});
+    EXPECT_EQ(store::rename_history("/a", {}, "  Мой \n  созвон ").value(), "Мой созвон");
+    EXPECT_EQ(stored("new")["title"], "Мой созвон");
+    EXPECT_TRUE(stored("new")["updated_at"].is_number());
+    EXPECT_EQ(store::rename_history("/a", 2, " ").value(), "");
+    EXPECT_FALSE(stored("new").contains("title"));
+    std::string letters;
+    for (int i = 0; i < 300; ++i) letters += "я";
+    EXPECT_EQ(store::rename_history("/a", 1, letters).value(), letters.substr(0, 400));
+    EXPECT_EQ(store::rename_history("/a", 3, "x").error().text, "запись не найдена в истории");
+
+    Json copied;
+    auto copies = [&](const Json& changed) -> base::Result<> {
+        copied = changed;
+        return base::fail("копии не вышли");
+    };
+    auto saved = store::update_saved_transcript("/a", 1, {{0.1235f, 2, "Да", {}}, {2, 3, "Нет", 1}}, {"Анна"}, {}, copies);
+    EXPECT_EQ(saved.error().text, "копии не вышли");
+    EXPECT_EQ(stored("old")["utterances"].dump(), R"([{"end":2.0,"speaker":null,"start":0.1235,"text":"Да"},)"
+                                                  R"({"end":3.0,"speaker":1,"start":2.0,"text":"Нет"}])");
+    EXPECT_EQ(stored("old")["num_speakers"], 3);
+    EXPECT_EQ(copied, stored("old"));
+}
+
+TEST_F(Store, DeletionTakesWhatBelongsToTheRecord) {
+    fs::path video = home / "Видео/X.MOV";
+    fs::path own = data / "Расшифровки/x.md", users = home / "x.md", words = record_files::words_path("/a");
+    for (const fs::path& file : {video, home / "Видео/.korvel/X.sys.m4a", home / "Видео/X.mic.m4a", own, users, words})
+        write(file, "x");
+    record("1", {{"key", "/a"}, {"created_at", 1}, {"app_md", own}});
+    record("2", {{"key", "/a"}, {"created_at", 2}, {"video", video}, {"app_md", users}});
+    EXPECT_FALSE(*store::delete_history_entry("/a", 3, true));
+    auto deleted = store::delete_history_entry("/a", {}, true);
+    ASSERT_TRUE(deleted) << deleted.error().text;
+    EXPECT_TRUE(fs::is_empty(home / "Видео"));
+    EXPECT_TRUE(fs::exists(users));
+    EXPECT_TRUE(fs::exists(own));
+    EXPECT_FALSE(fs::exists(words));
+    EXPECT_TRUE(*store::delete_history_entry("/a", {}, true));
+    EXPECT_FALSE(fs::exists(own));
+    EXPECT_TRUE(fs::is_empty(history));
+}
+
+TEST_F(Store, OnlyVideosGoToTheTrash) {
+    fs::path sound = home / "звук.wav";
+    write(sound, "x");
+    record("1", {{"key", "/a"}, {"video", sound}});
+    EXPECT_TRUE(*store::delete_history_entry("/a", {}, true));
+    EXPECT_TRUE(fs::exists(sound));
+    EXPECT_THAT(log(), testing::HasSubstr("» не ролик — в Корзину не отправляю"));
+
+    fs::path video = home / "v.mp4";
+    write(video, "x");
+    record("2", {{"key", "/b"}, {"video", video}});
+    fs::remove_all(desktop.folder / "Trash");
+    write(desktop.folder / "Trash", "in the way");
+    auto deleted = store::delete_history_entry("/b", {}, true);
+    fs::remove(desktop.folder / "Trash");
+    ASSERT_FALSE(deleted);
+    EXPECT_EQ(deleted.error().text, "Ролик не ушёл в Корзину — возможно, он открыт в плеере. Запись не удалена.");
+    EXPECT_TRUE(fs::exists(video));
+    EXPECT_EQ(store::history_total(), 1u);
+}
+
+}  // namespace
