@@ -160,7 +160,7 @@ class App extends Component {
     const { closing, bgAnimated, onboardingOpen, aiRunning } = this.state;
     const still = bgAnimated === false;
     return html`<div style=${v.outerStyle} data-screen-label="Korvel">
-      <div class="frame" ref=${this.frameRef} style=${v.frameStyle} onClick=${this.closePops}
+      <div class="frame" ref=${this.frameRef} style=${{ ...v.frameStyle, opacity: closing ? 0.5 : 1 }} onClick=${this.closePops}
         inert=${closing ? true : undefined} aria-busy=${closing ? true : undefined}>
         <${AuroraCanvas} key=${still ? 'still' : 'live'} still=${still} paused=${v.activeJobsCount > 0 || aiRunning} />
         <div class="veil"></div>
