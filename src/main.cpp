@@ -1,1 +1,3 @@
-int main() { return 0; }
+#include "lib/lib.h"
+
+int main(int count, char** arguments) { return lib::run({arguments, arguments + count}); }

@@ -13,7 +13,8 @@ std::filesystem::path resource(std::string_view name) {
         if (auto file = std::filesystem::path(folder) / name; std::filesystem::exists(file, error)) return file;
 #endif
     std::filesystem::path beside = base::own_program().parent_path();
-    for (std::filesystem::path folder = beside; folder.has_relative_path(); folder = folder.parent_path()) {
+    std::filesystem::path folder = beside;
+    for (int level = 0; level < 5; ++level, folder = folder.parent_path()) {
         for (const char* place : {"resources", "share/korvel"})
             if (auto file = folder / place / name; std::filesystem::exists(file, error)) return file;
     }

@@ -1,0 +1,119 @@
+#include "appicon/appicon.h"
+
+#include <array>
+#include <map>
+#include <mutex>
+
+#include "appicon/web_services.h"
+#include "base/files.h"
+#include "base/http.h"
+#include "base/log.h"
+#include "base/text.h"
+#include "config/config.h"
+#include "platform/desktop.h"
+
+namespace appicon {
+
+namespace {
+
+constexpr int kSize = 32;
+constexpr size_t kSmallestIcon = 400;  // shorter answers are placeholders
+constexpr uint64_t kBiggestIcon = 1 << 20;
+
+std::vector<std::string>& services() {
+    static std::vector<std::string> addresses = {
+        "https://www.google.com/s2/favicons?domain={}&sz=128",
+        "https://icons.duckduckgo.com/ip3/{}.ico",
+    };
+    return addresses;
+}
+
+std::string data_url(std::string_view picture) { return "data:image/png;base64," + base::base64_encode(picture); }
+
+std::optional<std::string> fetch_icon(std::string_view domain) {
+    for (const std::string& address : services()) {
+        auto answer = base::http_send({
+            .url = base::replace_all(address, "{}", domain),
+            .redirects = 5,
+            .total_limit = std::chrono::seconds(6),
+            .body_limit = kBiggestIcon,
+        });
+        bool usable = answer && answer->status / 100 == 2 && answer->body.size() >= kSmallestIcon;
+        if (usable && !picture_type(answer->body).empty()) return std::move(answer->body);
+    }
+    return std::nullopt;
+}
+
+std::optional<std::string> web_service_icon(const std::string& program) {
+    std::string domain(domain_of(program));
+    if (domain.empty()) return std::nullopt;
+    base::fs::path file = config::data_dir() / "icons" / (domain + ".png");
+    if (auto kept = base::read_file(file, kBiggestIcon); kept && !kept->empty()) return data_url(*kept);
+    auto fetched = fetch_icon(domain);
+    if (!fetched) return std::nullopt;
+    (void)base::write_atomic(file, *fetched);  // without it the next run asks again
+    base::log_info("значок {} загружен с {}", program, domain);
+    return data_url(*fetched);
+}
+
+// "C:\Zoom\Zoom.exe" and "/opt/zoom/zoom" are both the program "zoom".
+std::string stem_of(std::string name) {
+    name = name.substr(name.find_last_of("/\\") + 1);
+    for (std::string_view ending : {".exe", ".app"})
+        while (name.ends_with(ending)) name.resize(name.size() - ending.size());
+    return name;
+}
+
+std::optional<std::string> installed_icon(const std::string& program, const std::string& key) {
+    std::error_code error;
+    for (const std::string& path : {program, key})
+        if (path.starts_with('/') && std::filesystem::exists(path, error))
+            if (auto icon = platform::program_icon(path, kSize)) return icon;
+    for (const std::string& name : {program, stem_of(key)})
+        if (!name.empty())
+            if (auto icon = platform::program_icon(name, kSize)) return icon;
+    return std::nullopt;
+}
+
+}  // namespace
+
+void set_icon_services(std::vector<std::string> addresses) { services() = std::move(addresses); }
+
+std::string_view picture_type(std::string_view bytes) {
+    using namespace std::string_view_literals;
+    static constexpr std::array<std::pair<std::string_view, std::string_view>, 5> kSignatures = {{
+        {"\x89PNG\r\n"sv, "png"},
+        {"\0\0\1\0"sv, "ico"},
+        {"\xff\xd8\xff"sv, "jpeg"},
+        {"GIF8"sv, "gif"},
+        {"RIFF"sv, "webp"},
+    }};
+    for (const auto& [signature, type] : kSignatures)
+        if (bytes.starts_with(signature)) return type;
+    return {};
+}
+
+std::optional<std::string> icon_data_url(const std::string& program) {
+    static std::mutex mutex;
+    static auto* known = new std::map<std::string, std::optional<std::string>>;
+    std::string key = base::lower(program);
+    {
+        std::lock_guard lock(mutex);
+        if (auto found = known->find(key); found != known->end()) return found->second;
+    }
+    std::optional<std::string> icon;
+    if (auto picture = installed_icon(program, key)) icon = data_url(*picture);
+    if (!icon) icon = web_service_icon(key);
+    std::lock_guard lock(mutex);
+    (*known)[key] = icon;
+    return icon;
+}
+
+base::Json icons_of(const std::vector<std::string>& programs) {
+    base::Json icons = base::Json::object();
+    for (const std::string& program : programs)
+        if (auto icon = icon_data_url(program)) icons[program] = *icon;
+    return icons;
+}
+
+}  // namespace appicon

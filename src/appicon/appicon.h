@@ -1,0 +1,26 @@
+#pragma once
+
+#include <optional>
+#include <string>
+#include <string_view>
+#include <vector>
+
+#include "base/json.h"
+
+// Icons of other programs and of web services, as texts that a page puts into an image element.
+namespace appicon {
+
+// program is an absolute path, an application id ("us.zoom.xos"), a program's name ("zoom.exe") or the key of a
+// service ("polza"). Asked once in a run, also when there is no icon. May wait for the disk and the network.
+std::optional<std::string> icon_data_url(const std::string& program);
+
+// {name as asked: icon}; names without an icon are left out.
+base::Json icons_of(const std::vector<std::string>& programs);
+
+// Addresses of the services that give a site's icon; "{}" stands for its domain. For tests.
+void set_icon_services(std::vector<std::string> addresses);
+
+// The file type by its first bytes, "" when it is no picture.
+std::string_view picture_type(std::string_view bytes);
+
+}  // namespace appicon

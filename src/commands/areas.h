@@ -1,0 +1,33 @@
+#pragma once
+
+#include <functional>
+
+#include "commands/commands.h"
+#include "hotkeys/hotkeys.h"
+#include "shell/features.h"
+#include "ui_close/ui_close.h"
+
+namespace commands {
+
+// The long-lived objects that handlers work on. lib owns them; an area that needs another adds it here.
+struct State {
+    ui_close::Coordinator& close;
+    hotkeys::HotkeyState& hotkeys;
+    const shell::Features& features;
+    std::function<void()> restart;  // winds the work down first; returns at once
+};
+
+// One file for each area of table.cpp.
+void bind_shell(Binder& bind, State& state);
+void bind_settings(Binder& bind, State& state);
+void bind_models(Binder& bind, State& state);
+void bind_history(Binder& bind, State& state);
+void bind_dictation(Binder& bind, State& state);
+
+inline Binder bind_all(State& state) {
+    Binder bind;
+    for (auto area : {bind_shell, bind_settings, bind_models, bind_history, bind_dictation}) area(bind, state);
+    return bind;
+}
+
+}  // namespace commands

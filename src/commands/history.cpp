@@ -1,0 +1,54 @@
+#include "commands/areas.h"
+#include "record_files/record_files.h"
+#include "store/store.h"
+
+namespace commands {
+
+template <>
+struct Read<store::HistoryCursor> {
+    static base::Result<store::HistoryCursor> from(const base::Json& value) { return store::read_cursor(value); }
+};
+
+template <>
+struct Read<record_files::Utterance> {
+    static base::Result<record_files::Utterance> from(const base::Json& value) {
+        if (!value.is_object()) return wrong_type(value, "a line of a transcript");
+        record_files::Utterance line;
+        auto start = Read<float>::from(base::json_member(value, "start"));
+        auto end = Read<float>::from(base::json_member(value, "end"));
+        auto text = Read<std::string>::from(base::json_member(value, "text"));
+        if (!start) return base::pass(start);
+        if (!end) return base::pass(end);
+        if (!text) return base::pass(text);
+        line = {*start, *end, std::move(*text), std::nullopt};
+        if (const base::Json& speaker = base::json_member(value, "speaker"); !speaker.is_null()) {
+            auto index = Read<uint32_t>::from(speaker);
+            if (!index) return base::pass(index);
+            line.speaker = *index;
+        }
+        return line;
+    }
+};
+
+void bind_history(Binder& bind, State& state) {
+    bind("history_list", [] { return JsonText{store::history_list()}; });
+    bind("history_page", [](std::optional<store::HistoryCursor> before) { return JsonText{store::history_page(before)}; });
+    bind("history_search", [](const std::string& query) { return JsonText{store::history_search(query)}; });
+    bind("history_total", store::history_total);
+
+    bind("history_files", record_files::history_files);
+    bind("history_open", record_files::history_open);
+    bind("history_reveal", record_files::history_reveal);
+
+    bind("rename_history", store::rename_history);
+    bind("update_history", [&](const std::string& key, store::When created_at,
+                               const std::vector<record_files::Utterance>& lines, const std::vector<std::string>& names,
+                               std::optional<int64_t> speakers) {
+        return store::update_saved_transcript(key, created_at, lines, names, speakers, state.features.jobs.write_copies);
+    });
+    bind("delete_history", [](const std::string& key, store::When created_at, std::optional<bool> with_video) {
+        return store::delete_history_entry(key, created_at, with_video.value_or(false));
+    });
+}
+
+}  // namespace commands

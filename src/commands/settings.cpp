@@ -1,0 +1,26 @@
+#include "commands/areas.h"
+#include "config/config.h"
+#include "platform/web_view.h"
+#include "storage/storage.h"
+
+namespace commands {
+
+void bind_settings(Binder& bind, State&) {
+    bind("get_config", config::get_config);
+    bind("set_config_value", config::set_config_value);
+    bind("reset_config", config::reset_config);
+    bind("get_settings", config::get_settings);
+    bind("set_setting", config::set_setting);
+    bind("set_notion_key", config::set_notion_key);
+
+    bind("storage_quick", storage::storage_quick);
+    bind("storage_scan", [] {
+        return storage::storage_scan([](std::string event, base::Json payload) {
+            platform::emit(std::move(event), std::move(payload));
+        });
+    });
+    bind("storage_clear", storage::storage_clear);
+    bind("storage_open", storage::storage_open);
+}
+
+}  // namespace commands

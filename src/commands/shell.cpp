@@ -1,0 +1,101 @@
+#include "appicon/appicon.h"
+#include "base/log.h"
+#include "commands/areas.h"
+#include "config/config.h"
+#include "onboarding/onboarding.h"
+#include "overlay/overlay.h"
+#include "permissions/permissions.h"
+#include "platform/desktop.h"
+#include "platform/identity.h"
+#include "platform/windows.h"
+#include "shell/shell.h"
+
+namespace commands {
+
+namespace {
+
+void bind_window_buttons(Binder& bind) {
+    bind("window_minimize", [](Caller caller) { platform::minimise_window(caller.window); });
+    bind("window_toggle_maximize", [](Caller caller) { platform::toggle_maximise_window(caller.window); });
+    bind("window_close", [](Caller caller) { platform::request_close(caller.window); });
+}
+
+void bind_close_handshake(Binder& bind, State& state) {
+    bind("ui_close_ready", [&](uint64_t id) { return state.close.ready(id); });
+    bind("ui_close_busy", [&](uint64_t id) { return state.close.busy(id); });
+    bind("ui_close_cancel", [&](uint64_t id) { state.close.cancel(id); });
+    bind("ui_close_pending", [&] { return state.close.pending(); });
+}
+
+void bind_wizard(Binder& bind, State& state) {
+    auto apply_settings = [&state] {
+        state.features.jobs.restart_watcher();
+        state.hotkeys.register_all();
+    };
+    bind("onboarding_status", onboarding::status);
+    bind("onboarding_skip", [=] { return onboarding::skip(apply_settings); });
+    bind("onboarding_finish", [=] { return onboarding::finish(apply_settings); });
+    bind("onboarding_restart", [&state]() -> base::Result<> {
+        if (auto stored = onboarding::restart(); !stored) return stored;
+        state.features.jobs.stop_watcher();
+        state.hotkeys.register_all();
+        return {};
+    });
+}
+
+void bind_panels(Binder& bind, State& state) {
+    bind("call_overlay_hide", [&] { state.features.calls.hide_panel(); });
+    bind("overlay_save_pos", [&](const std::string& label, int32_t x, int32_t y) -> base::Result<> {
+        if (label == "call" && state.features.calls.frame_follows_panel()) return {};
+        return overlay::save_position(label, x, y);
+    });
+}
+
+shell::UiSound sound_called(const std::string& name) {
+    if (name == "start") return shell::UiSound::start;
+    return name == "done" ? shell::UiSound::done : shell::UiSound::stop;
+}
+
+base::Result<> set_autostart(bool enabled) {
+    return enabled ? platform::write_login_entry({"--autostart"}) : platform::remove_login_entry();
+}
+
+base::Result<> set_context_menu(bool enabled) {
+    if (enabled) return base::fail("контекст-меню только для Windows");
+    return {};
+}
+
+base::Result<> open_data_folder() {
+    if (auto made = base::make_private_folder(config::data_dir()); !made) return made;
+    return platform::open_path(config::data_dir());
+}
+
+}  // namespace
+
+void bind_shell(Binder& bind, State& state) {
+    bind_window_buttons(bind);
+    bind_close_handshake(bind, state);
+    bind_wizard(bind, state);
+    bind_panels(bind, state);
+
+    bind("app_version", [] {
+        base::log_info("интерфейс загрузился");  // one line for each page load
+        return std::string(platform::kVersion);
+    });
+    bind("restart_app", [&] { state.restart(); });
+    bind("app_icons", appicon::icons_of);
+    bind("open_data_dir", open_data_folder);
+    bind("play_sound", [](const std::string& name) { shell::play_ui_sound(sound_called(name)); });
+    bind("set_autostart", set_autostart);
+    bind("set_context_menu", set_context_menu);
+
+    bind("platform_info", permissions::platform_info);
+    bind("list_permissions", permissions::list_permissions);
+    bind("request_permission", [](const std::string& id) -> base::Result<> {
+        auto permission = permissions::read_permission(id);
+        if (!permission) return base::pass(permission);
+        return permissions::request_permission(*permission);
+    });
+}
+
+}  // namespace commands

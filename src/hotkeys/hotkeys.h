@@ -1,0 +1,58 @@
+#pragma once
+
+#include <functional>
+#include <map>
+#include <mutex>
+#include <string>
+#include <string_view>
+
+#include "base/json.h"
+#include "base/result.h"
+#include "platform/shortcuts.h"
+
+// Key combinations that work in every program: dictation and four recording controls.
+namespace hotkeys {
+
+enum class Action { dictate, capture, record_sound, rec_pause, rec_stop };
+
+using ActionTexts = std::map<std::string, std::string>;  // by the action's name in settings and commands
+
+// How the system holds keys; tests put their own here.
+struct Registrar {
+    std::function<void()> release_all;
+    std::function<base::Result<>(const platform::Shortcut&)> hold;
+};
+Registrar system_registrar();
+
+class HotkeyState {
+public:
+    explicit HotkeyState(Registrar registrar = system_registrar()) : registrar_(std::move(registrar)) {}
+
+    // What the keys do, called on the main thread: dictation for press and release, the others for the press.
+    void set_handler(std::function<void(Action, bool pressed)> handler) { handler_ = std::move(handler); }
+
+    // Holds exactly the combinations of the current settings. From any thread; the answer says what failed and why.
+    ActionTexts register_all();
+    ActionTexts failures() const;  // of the last run
+
+    void on_shortcut(const platform::Shortcut& shortcut, bool pressed) const;
+
+private:
+    Registrar registrar_;
+    std::function<void(Action, bool)> handler_;
+    std::mutex run_mutex_;  // two runs at once would report our own keys as taken
+    mutable std::mutex mutex_;
+    std::map<platform::Shortcut, Action> registered_;
+    ActionTexts failures_;
+};
+
+ActionTexts current_map(const base::Json& settings);  // "" where a combination is switched off
+ActionTexts default_map();
+
+// Stores the combination: "" for the default, "none" for no keys. Register again afterwards.
+base::Result<> store(const std::string& action, std::string_view combination);
+
+// "ctrl+shift+KeyR", "super+d", "F13", in any letter case; the error says what isn't understood.
+base::Result<platform::Shortcut> parse_shortcut(std::string_view text);
+
+}  // namespace hotkeys

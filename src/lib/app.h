@@ -1,0 +1,37 @@
+#pragma once
+
+#include "commands/areas.h"
+#include "hotkeys/hotkeys.h"
+#include "lib/arguments.h"
+#include "shell/features.h"
+#include "ui_close/ui_close.h"
+
+// The program's long-lived state. It lives until the process ends.
+namespace lib {
+
+struct App {
+    explicit App(Arguments command_line);
+
+    Arguments arguments;
+    shell::Features features;
+    ui_close::Coordinator close;
+    hotkeys::HotkeyState hotkeys;
+    commands::State state;
+    commands::Dispatcher dispatcher;
+};
+
+shell::Features join_features(App& app);  // features.cpp: a line for each feature that exists
+
+void quit_in_background(App& app);     // winds the work down, then ends the program; blocks
+void restart_in_background(App& app);  // the same, then starts anew; returns at once
+
+// What start-up does once the event loop runs. False: there is no window to show.
+bool set_up(App& app);
+
+// Main thread
+bool exit_requested(App& app, std::optional<int> code);
+void open_files(App& app, const std::vector<std::string>& urls);
+void tray_item_chosen(App& app, const std::string& id);
+void note_context_launch();  // a start for one file puts the set-up wizard off
+
+}  // namespace lib

@@ -1,0 +1,19 @@
+#pragma once
+
+#include <optional>
+#include <string>
+#include <string_view>
+#include <vector>
+
+#include "platform/web_view.h"
+
+// The pages' files, compressed inside the executable.
+namespace lib {
+
+// As pages ask for it: "/call" is call.html, "/frame.html?soon" is frame.html, what names no file is index.html.
+platform::PageFile page_file(std::string_view request);
+
+std::vector<std::string> page_files();  // their paths, "/index.html"
+std::string content_type(std::string_view path);
+
+}  // namespace lib

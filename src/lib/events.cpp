@@ -1,0 +1,97 @@
+#include <atomic>
+
+#include "base/log.h"
+#include "base/process.h"
+#include "base/text.h"
+#include "base/threads.h"
+#include "config/config.h"
+#include "lib/app.h"
+#include "lib/wind_down.h"
+#include "platform/desktop.h"
+#include "platform/main_loop.h"
+#include "platform/windows.h"
+#include "shell/shell.h"
+
+namespace lib {
+
+namespace {
+
+std::atomic<bool> winding_down = false;  // one wind-down is enough for all who ask for the end
+
+void in_background(std::function<void()> work) {
+    if (auto started = base::spawn("kv-action", std::move(work)); !started) base::log_error("{}", started.error().text);
+}
+
+bool is_busy(const App& app) {
+    return app.features.calls.recording() || app.features.dictation.running() || app.features.exports.busy();
+}
+
+// A path or a file: address; nothing for other addresses.
+std::optional<std::filesystem::path> file_of(const std::string& url) {
+    constexpr std::string_view kFile = "file://";
+    if (url.starts_with('/')) return url;
+    if (!url.starts_with(kFile)) return std::nullopt;
+    std::string path = url.substr(kFile.size());
+    return base::percent_decode(path.substr(std::min(path.find('/'), path.size())));  // without the machine's name
+}
+
+void open_transcripts_folder() {
+    auto folder = config::data_dir() / "Расшифровки";
+    if (base::make_private_folder(folder)) (void)platform::open_path(folder);
+}
+
+}  // namespace
+
+void quit_in_background(App& app) {
+    if (winding_down.exchange(true)) return;
+    wind_down(app.features);
+    platform::exit_now(0);
+}
+
+void restart_in_background(App& app) {
+    in_background([&app] {
+        wind_down(app.features);
+        platform::restart(restart_arguments(app.arguments));
+    });
+}
+
+bool exit_requested(App& app, std::optional<int> code) {
+    bool asks_page = !ui_close::UPDATE_INSTALLING && !app.close.allow_exit();
+    if (asks_page && platform::window_exists(shell::kMainWindow)) {
+        app.close.request_close(ui_close::CloseReason::Exit);
+        return false;
+    }
+    bool last_window_closed = !code;
+    if (last_window_closed && (ui_close::keep_in_tray() || !platform::window_exists(shell::kMainWindow))) return false;
+    if (!is_busy(app) || winding_down) return true;
+    in_background([&app] { quit_in_background(app); });
+    return false;
+}
+
+void open_files(App& app, const std::vector<std::string>& urls) {
+    for (const std::string& url : urls) {
+        auto file = file_of(url);
+        if (!file) {
+            base::log_warn("открыть из Finder: не файл — {}", url);
+        } else if (!shell::is_supported_media(*file)) {
+            base::log_warn("открыть из Finder: не медиафайл — {}", base::path_text(*file));
+        } else {
+            note_context_launch();
+            app.features.jobs.enqueue(*file, "transcribe", "open");
+        }
+    }
+}
+
+void tray_item_chosen(App& app, const std::string& id) {
+    const shell::Features& features = app.features;
+    if (id == "open") shell::show_main_window("пункт «Открыть» в трее");
+    else if (id == "quit") app.close.request_close(ui_close::CloseReason::Exit);
+    else if (id == "folder") in_background(open_transcripts_folder);
+    else if (id == "update") in_background(features.updates.install_from_tray);
+    else if (id == "capture") in_background(features.capture.hotkey);
+    else if (id == "record_call") in_background(features.calls.record_from_tray);
+    else if (id == "rec_pause") in_background(features.calls.toggle_pause);
+    else if (id == "rec_stop") in_background(features.calls.stop_from_tray);
+}
+
+}  // namespace lib

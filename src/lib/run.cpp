@@ -1,0 +1,163 @@
+#include <fmt/format.h>
+
+#include <cstdio>
+#include <cstdlib>
+#include <exception>
+
+#include "base/http.h"
+#include "base/log.h"
+#include "base/process.h"
+#include "config/config.h"
+#include "lib/app.h"
+#include "lib/assets.h"
+#include "lib/first_start.h"
+#include "lib/lib.h"
+#include "lib/test_socket.h"
+#include "lib/wind_down.h"
+#include "logs/logs.h"
+#include "platform/identity.h"
+#include "platform/instance.h"
+#include "platform/machine.h"
+#include "platform/main_loop.h"
+#include "platform/windows.h"
+#include "shell/shell.h"
+#include "shell/window_state.h"
+#include "vst_host/vst_host.h"
+
+namespace lib {
+
+namespace {
+
+void choose_inference_threads() {
+    int count = inference_threads(platform::performance_cores(), platform::physical_cores(), platform::logical_cores());
+    ::setenv("OMP_NUM_THREADS", std::to_string(count).c_str(), 0);  // a value of the user's stays
+}
+
+int complain(std::string_view text) {
+    fmt::print(stderr, "{}: {}\n", platform::kApplicationName, text);
+    return 1;
+}
+
+// The last words of a process that dies of an exception nobody caught.
+void log_uncaught_exceptions() {
+    std::set_terminate([] {
+        base::run_guarded("terminate", [] {
+            if (auto error = std::current_exception()) std::rethrow_exception(error);
+        });
+        std::abort();
+    });
+}
+
+void launched_again(App& app, const platform::Launch& launch) {
+    if (auto action = context_action(launch.arguments, launch.folder))
+        return app.features.jobs.enqueue(action->file, action->action, "ctx");
+    auto files = files_to_open(launch.arguments, launch.folder);
+    if (files.empty()) shell::show_main_window("второй запуск приложения");
+    else platform::report_opened(files);
+}
+
+ui_close::Services close_services(App& app) {
+    return {
+        .page_exists = shell::main_window_exists,
+        .ask_page = [](base::Json payload) { platform::emit("ui:close-requested", std::move(payload)); },
+        .export_running = [&app] { return app.features.exports.busy(); },
+        .stop_monitors = [&app] { app.features.capture.stop_monitors(); },
+        .close_window = shell::destroy_main_window,
+        .wind_down = [&app] { wind_down(app.features); },
+        .quit = [&app] { quit_in_background(app); },
+        .take_update = [&app] { return app.features.updates.take_downloaded(); },
+    };
+}
+
+void press_hotkey(App& app, hotkeys::Action action, bool pressed) {
+    const shell::Features& features = app.features;
+    switch (action) {
+        case hotkeys::Action::dictate: return features.dictation.hotkey(pressed);
+        case hotkeys::Action::capture: return base::run_on_pool(features.capture.hotkey);
+        case hotkeys::Action::record_sound: return base::run_on_pool(features.capture.record_sound);
+        case hotkeys::Action::rec_pause: return base::run_on_pool(features.calls.toggle_pause);
+        case hotkeys::Action::rec_stop: return base::run_on_pool(features.calls.stop);
+    }
+}
+
+void connect_windows(App& app) {
+    platform::set_window_events({
+        .close_requested =
+            [&app](const std::string& label) {
+                if (label != shell::kMainWindow || ui_close::UPDATE_INSTALLING) return true;
+                app.close.request_close(ui_close::CloseReason::Window);
+                return false;
+            },
+        .moved =
+            [&app](const std::string& label, platform::Point position) {
+                if (label == "call") app.features.calls.panel_moved(position.x, position.y);
+            },
+        .destroyed = shell::note_window_destroyed,
+    });
+    platform::set_page_service({
+        .file = page_file,
+        .call = [&app](platform::PageCall call) { app.dispatcher.dispatch(std::move(call)); },
+    });
+}
+
+void stop_children() {
+    shell::EXITING = true;
+    if (size_t running = base::running_children())
+        base::log_info("выход: сжатие остановлено, продолжится при следующем запуске ({} FFmpeg)", running);
+    base::kill_all_children();
+}
+
+int run_application(App& app) {
+    return platform::run_main_loop({
+        .ready = [&app] { if (!set_up(app)) platform::exit_now(1); },
+        .opened = [&app](const std::vector<std::string>& urls) { open_files(app, urls); },
+        .exit_requested = [&app](std::optional<int> code) { return exit_requested(app, code); },
+        .reopen = [] { if (!platform::window_visible(shell::kMainWindow)) shell::show_main_window("значок в Dock"); },
+        .session_ending = [&app] { base::run_on_pool([&app] { quit_in_background(app); }); },
+        .exit = stop_children,
+    });
+}
+
+}  // namespace
+
+App::App(Arguments command_line)
+    : arguments(std::move(command_line)),
+      features(join_features(*this)),
+      close(close_services(*this)),
+      state{close, hotkeys, features, [this] { restart_in_background(*this); }},
+      dispatcher(commands::bind_all(state)) {
+    hotkeys.set_handler([this](hotkeys::Action action, bool pressed) { press_hotkey(*this, action, pressed); });
+}
+
+int run(Arguments arguments) {
+    if (arguments.size() > 1 && arguments[1] == "--vst-host")
+        return vst_host::host_main({arguments.begin() + 2, arguments.end()});
+    choose_inference_threads();
+    log_uncaught_exceptions();
+    base::set_user_agent(fmt::format("{}/{}", platform::kApplicationName, platform::kVersion));
+
+    App& app = *new App(std::move(arguments));  // threads may use it to the very end
+    std::error_code error;
+    auto folder = config::data_dir();
+    if (auto made = base::make_private_folder(folder); !made) return complain(made.error().text);
+    platform::Launch launch{app.arguments, std::filesystem::current_path(error)};
+    if (!platform::claim_instance(folder, launch, [&app](const platform::Launch& next) { launched_again(app, next); }))
+        return 0;
+
+    Traces traces = find_traces();  // before the log leaves one
+    logs::start(folder / "logs");
+    prepare_settings(traces);
+    base::log_info("старт {} v{} ({})", platform::kApplicationName, platform::kVersion, platform::architecture());
+
+    if (!platform::prepare_main_loop()) return complain("нет графического сеанса: переменная DISPLAY не задана");
+    connect_windows(app);
+    platform::set_shortcut_handler([&app](const platform::Shortcut& shortcut, bool pressed) {
+        app.hotkeys.on_shortcut(shortcut, pressed);
+    });
+#ifdef KORVEL_TEST_BUILD
+    serve_test_socket(app.dispatcher);
+#endif
+    return run_application(app);
+}
+
+}  // namespace lib

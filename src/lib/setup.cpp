@@ -1,0 +1,92 @@
+#include <chrono>
+
+#include "base/log.h"
+#include "base/threads.h"
+#include "config/config.h"
+#include "lib/app.h"
+#include "platform/desktop.h"
+#include "platform/windows.h"
+#include "shell/shell.h"
+#include "shell/tray.h"
+#include "shell/window_state.h"
+
+namespace lib {
+
+namespace {
+
+// An update that was installed without a window leaves this file, so that the new version stays in the tray as well.
+bool relaunched_to_tray() {
+    using namespace std::chrono;
+    std::error_code error;
+    auto marker = config::data_dir() / "updates/relaunch-to-tray";
+    auto written = std::filesystem::last_write_time(marker, error);
+    if (error) return false;
+    auto age = std::filesystem::file_time_type::clock::now() - written;
+    std::filesystem::remove(marker, error);
+    return age >= 0s && age < 300s;
+}
+
+bool stays_in_tray(const App& app, const base::Json& settings) {
+    bool to_tray = relaunched_to_tray() || has_autostart(app.arguments);
+    return to_tray && config::is_on(settings, "ui.start_minimized", true) && !config::is_first_run(settings);
+}
+
+// An entry of an older version names this program but lacks the argument that keeps the window closed.
+void refresh_login_entry() {
+    auto entry = base::read_file(platform::login_entry_file());
+    bool ours = entry && entry->find(base::own_program().native()) != std::string::npos;
+    if (!ours || entry->find("--autostart") != std::string::npos) return;
+    if (auto written = platform::write_login_entry({"--autostart"}))
+        base::log_info("автозапуск: запись переписана с флагом {}", "--autostart");
+    else
+        base::log_warn("автозапуск: запись не переписалась: {}", written.error().text);
+}
+
+// Nobody waits for these; the window comes first.
+void start_background_work(App& app, bool first_run) {
+    const shell::Features& features = app.features;
+    if (!first_run) features.jobs.restart_watcher();
+    app.hotkeys.register_all();
+    features.calls.start_detector();
+    refresh_login_entry();
+    features.jobs.clean_link_downloads();
+    features.recover_recordings();
+    if (!first_run) features.jobs.resume_compressions();
+    features.migrate_companions();
+    features.prune_preview_copies();
+    features.updates.start_checking();
+    features.updates.send_usage();
+}
+
+}  // namespace
+
+void note_context_launch() {
+    if (config::is_on(config::load(), "onboarding.completed")) return;
+    config::note_ctx_launch();
+    base::log_info("мастер: запуск из контекстного меню — в этот раз не показываем");
+}
+
+bool set_up(App& app) {
+    if (stays_in_tray(app, config::load())) {
+        base::log_info("автозапуск: окно не открываю, жду в трее");
+    } else if (auto built = shell::build_main_window(); !built) {
+        base::log_error("окно не открылось: {}", built.error().text);
+        return false;
+    }
+    shell::build_tray([&app](const std::string& id) { tray_item_chosen(app, id); });
+
+    auto folder = std::filesystem::current_path();
+    if (auto action = context_action(app.arguments, folder)) {
+        note_context_launch();
+        app.features.jobs.enqueue(action->file, action->action, "ctx");
+    } else if (auto files = files_to_open(app.arguments, folder); !files.empty()) {
+        open_files(app, files);
+    }
+    bool first_run = config::is_first_run(config::load());
+    if (first_run) base::log_info("первая настройка: слежка и детектор созвонов подождут");
+    auto started = base::spawn("kv-setup", [&app, first_run] { start_background_work(app, first_run); });
+    if (!started) base::log_error("{}", started.error().text);
+    return true;
+}
+
+}  // namespace lib

@@ -1,0 +1,58 @@
+#include "lib/wind_down.h"
+
+#include "base/log.h"
+#include "base/threads.h"
+#include "platform/web_view.h"
+
+namespace lib {
+
+namespace {
+
+using std::chrono::milliseconds;
+
+bool wait_until(const std::function<bool()>& done, milliseconds limit) {
+    auto deadline = std::chrono::steady_clock::now() + limit;
+    while (!done()) {
+        if (std::chrono::steady_clock::now() >= deadline) return false;
+        base::sleep_ms(50);
+    }
+    return true;
+}
+
+void end_exports(const shell::Exports& exports, milliseconds limit) {
+    auto cancelled = exports.drop_waiting("Выход из программы.");
+    if (exports.abort_running()) {
+        base::log_info("выход: прерываю выгрузку ролика");
+        if (!exports.wait(limit)) base::log_warn("выход: выгрузка не успела убрать за собой");
+    }
+    for (base::Json& payload : cancelled) platform::emit("video:export", std::move(payload));
+}
+
+void end_dictation(const shell::Dictation& dictation, milliseconds limit) {
+    if (!dictation.running()) return;
+    base::log_info("выход: доигрываю диктовку");
+    dictation.stop();
+    wait_until([&] { return !dictation.running(); }, limit);
+}
+
+void end_recording(const shell::Calls& calls, milliseconds limit) {
+    if (calls.recording()) base::log_info("выход: останавливаю запись созвона");
+    calls.stop();
+    if (calls.saved()) return;
+    base::log_info("созвон: жду, пока запись ляжет на диск");
+    if (!wait_until(calls.saved, limit))
+        base::log_warn("созвон: запись не успела сохраниться за отведённое время — выходим");
+}
+
+}  // namespace
+
+void wind_down(const shell::Features& features) { wind_down(features, WindDownLimits{}); }
+
+void wind_down(const shell::Features& features, const WindDownLimits& limits) {
+    if (features.jobs.unfreeze_compression()) base::log_info("сжатие разморожено перед выходом");
+    end_exports(features.exports, limits.exports);
+    end_dictation(features.dictation, limits.dictation);
+    end_recording(features.calls, limits.recording);
+}
+
+}  // namespace lib

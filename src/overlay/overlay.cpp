@@ -1,0 +1,85 @@
+#include "overlay/overlay.h"
+
+#include <algorithm>
+#include <array>
+#include <mutex>
+
+#include "base/threads.h"
+#include "config/config.h"
+#include "overlay/on_top_list.h"
+#include "platform/main_loop.h"
+#include "platform/windows.h"
+
+namespace overlay {
+
+namespace {
+
+constexpr int kPeriodMs = 750;
+
+std::mutex list_mutex;
+OnTopList list;
+bool running = false;  // guarded by list_mutex too, so that the thread never ends beside a new entry
+
+Outcome raise(const std::string& label) {
+    if (!platform::window_exists(label)) return Outcome::gone;
+    if (!platform::window_visible(label)) return Outcome::hidden;
+    platform::raise_window(label);
+    return Outcome::raised;
+}
+
+void raise_all() {
+    platform::run_on_main_sync([] {
+        std::vector<OnTopList::Entry> entries;
+        {
+            std::lock_guard lock(list_mutex);
+            entries = list.entries();
+        }
+        for (const auto& entry : entries) {
+            Outcome outcome = raise(entry.label);
+            std::lock_guard lock(list_mutex);
+            list.apply(entry, outcome);
+        }
+    });
+}
+
+void keep_raising() {
+    for (;;) {
+        base::sleep_ms(kPeriodMs);
+        {
+            std::lock_guard lock(list_mutex);
+            if (list.entries().empty()) {
+                running = false;
+                return;
+            }
+        }
+        raise_all();
+    }
+}
+
+}  // namespace
+
+void keep_on_top(const std::string& label) {
+    bool start = false;
+    {
+        std::lock_guard lock(list_mutex);
+        list.add(label);
+        start = !std::exchange(running, true);
+    }
+    platform::post([label] { raise(label); });
+    if (start && !base::spawn("kv-on-top", keep_raising)) {
+        std::lock_guard lock(list_mutex);
+        running = false;
+    }
+}
+
+base::Result<> save_position(const std::string& label, int x, int y) {
+    constexpr int kOffScreen = -10000;  // where some systems keep minimised windows
+    static constexpr std::array<std::string_view, 5> kPanels = {"call", "capture", "campreview", "dictation", "rec"};
+    if (std::ranges::find(kPanels, label) == kPanels.end()) return base::fail("неизвестное окно «{}»", label);
+    if (x < kOffScreen || y < kOffScreen) return {};
+    return config::change([&](config::Json& document) {
+        config::set(document, "overlay." + label + "_pos", config::Json::array({x, y}));
+    });
+}
+
+}  // namespace overlay

@@ -1,0 +1,92 @@
+#pragma once
+
+#include <chrono>
+#include <filesystem>
+#include <functional>
+#include <optional>
+#include <string>
+#include <vector>
+
+#include "base/json.h"
+#include "base/result.h"
+
+// What the shell asks of the features above it. Each answers "nothing is running" until lib/features.cpp joins the
+// feature that knows better. Unless a line says otherwise they are called off the main thread and may block.
+namespace shell {
+
+struct Jobs {
+    // action: "transcribe", "both" or "compress_<height>"; source: "ctx", "open". Any thread, must return at once.
+    std::function<void(const std::filesystem::path&, const std::string& action, const std::string& source)> enqueue =
+        [](auto&&...) {};
+    std::function<void()> restart_watcher = [] {};  // by the settings; ends the watcher that runs
+    std::function<void()> stop_watcher = [] {};
+    std::function<void()> clean_link_downloads = [] {};
+    std::function<void()> resume_compressions = [] {};  // those that the last run left unfinished
+    std::function<bool()> unfreeze_compression = [] { return false; };  // true when one was paused
+    // Renders the Markdown copies of a changed record anew; the error is for the user.
+    std::function<base::Result<>(const base::Json& record)> write_copies = [](auto&&) { return base::Result<>{}; };
+};
+
+struct Exports {
+    std::function<bool()> busy = [] { return false; };  // one runs or waits; any thread
+    // Empties the queue; the answer holds the payload of "video:export" for each export that was in it.
+    std::function<std::vector<base::Json>(const std::string& reason)> drop_waiting = [](auto&&) {
+        return std::vector<base::Json>{};
+    };
+    std::function<bool()> abort_running = [] { return false; };  // false when none runs
+    std::function<bool(std::chrono::milliseconds)> wait = [](auto) { return true; };  // false: it still runs
+};
+
+struct Dictation {
+    std::function<bool()> running = [] { return false; };  // any thread
+    std::function<void()> stop = [] {};
+    std::function<void(bool pressed)> hotkey = [](bool) {};  // main thread, must return at once
+    std::function<void()> unload_model = [] {};
+    std::function<base::Json()> status = [] { return base::Json::object(); };  // for the pages, without the hot keys
+};
+
+struct Calls {
+    std::function<bool()> recording = [] { return false; };  // a call or the screen; any thread
+    std::function<void()> stop = [] {};                      // returns at once, the files follow
+    std::function<bool()> saved = [] { return true; };       // the last recording's files are on disk
+    std::function<void()> start_detector = [] {};
+    std::function<void()> record_from_tray = [] {};
+    std::function<void()> toggle_pause = [] {};
+    std::function<void()> stop_from_tray = [] {};
+    std::function<void()> hide_panel = [] {};
+    std::function<bool()> frame_follows_panel = [] { return false; };
+    std::function<void(double x, double y)> panel_moved = [](double, double) {};  // main thread
+};
+
+struct Capture {
+    std::function<void()> hotkey = [] {};  // stops a recording, else opens the capture panel
+    std::function<void()> record_sound = [] {};  // starts a recording without picture or stops it
+    std::function<void()> stop_monitors = [] {};  // level meters of the settings pages
+};
+
+// A downloaded update that is ready to be installed.
+struct HeldUpdate {
+    std::function<base::Result<>()> install;
+    std::function<void()> put_back;  // after a failed installation it can be tried again
+};
+
+struct Updates {
+    std::function<std::optional<HeldUpdate>()> take_downloaded = [] { return std::nullopt; };
+    std::function<void()> start_checking = [] {};
+    std::function<void()> install_from_tray = [] {};
+    std::function<void()> send_usage = [] {};
+};
+
+struct Features {
+    Jobs jobs;
+    Exports exports;
+    Dictation dictation;
+    Calls calls;
+    Capture capture;
+    Updates updates;
+    std::function<void()> recover_recordings = [] {};   // those that the end of the last run interrupted
+    std::function<void()> migrate_companions = [] {};   // files of older recordings to their place
+    std::function<void()> prune_preview_copies = [] {};
+};
+
+}  // namespace shell

@@ -1,0 +1,60 @@
+#include <atomic>
+
+#include "base/log.h"
+#include "platform/identity.h"
+#include "platform/main_loop.h"
+#include "shell/shell.h"
+#include "shell/window_state.h"
+
+namespace shell {
+
+std::atomic<bool> EXITING = false;
+
+namespace {
+
+std::atomic<bool> exists = false;
+std::atomic<uint64_t> number = 0;
+
+}  // namespace
+
+base::Result<> build_main_window(const std::optional<Json>& navigation) {
+    platform::WindowOptions options{
+        .label = kMainWindow,
+        .page = "index.html",
+        .title = platform::kApplicationName,
+        .size = {1360, 900},
+        .minimum = {680, 700},
+        .accepts_files = true,
+    };
+    if (navigation) options.start_script = "window.__KV_NAV = " + base::json_text(*navigation) + ";";
+    if (auto built = platform::create_window(options); !built) return built;
+    exists = true;
+    number = platform::window_number(kMainWindow);
+    platform::focus_window(kMainWindow);
+    return {};
+}
+
+void show_main_window(std::string_view reason, std::optional<Json> navigation) {
+    base::log_info("окно поднято: {}", reason);
+    platform::post([navigation = std::move(navigation)] {
+        if (platform::window_exists(kMainWindow)) {
+            platform::show_window(kMainWindow);
+            platform::focus_window(kMainWindow);
+        } else if (auto built = build_main_window(navigation); !built) {
+            base::log_error("окно не открылось: {}", built.error().text);
+        }
+    });
+}
+
+void destroy_main_window() {
+    platform::run_on_main_sync([] { platform::destroy_window(kMainWindow); });
+}
+
+void note_window_destroyed(const std::string& label) {
+    if (label == kMainWindow) exists = false;
+}
+
+bool main_window_exists() { return exists; }
+uint64_t main_window_number() { return number; }
+
+}  // namespace shell

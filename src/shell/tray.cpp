@@ -1,0 +1,76 @@
+#include "shell/tray.h"
+
+#include <mutex>
+#include <optional>
+
+#include "platform/identity.h"
+#include "platform/main_loop.h"
+#include "platform/resources.h"
+#include "shell/shell.h"
+
+namespace shell {
+
+namespace {
+
+struct Recording {
+    std::optional<std::string> name;
+    bool video = false;
+};
+std::mutex recording_mutex;
+Recording recording;
+
+platform::Menu menu_with(std::vector<platform::MenuItem> own) {
+    platform::Menu menu = {{"open", "Открыть"}, {"folder", "Папка расшифровок"}};
+    menu.insert(menu.end(), own.begin(), own.end());
+    menu.push_back({"update", "Проверить обновление"});
+    menu.push_back({"quit", "Выход"});
+    return menu;
+}
+
+const char* pause_text(bool paused) { return paused ? "Продолжить запись" : "Пауза"; }
+
+}  // namespace
+
+platform::Menu idle_menu() { return menu_with({{"capture", "Захват видео"}, {"record_call", "Записать только звук"}}); }
+
+platform::Menu recording_menu(bool paused) {
+    return menu_with({{"rec_pause", pause_text(paused)}, {"rec_stop", "Остановить запись"}});
+}
+
+std::string tray_title(const std::optional<std::string>& name, bool video, bool paused) {
+    if (!name) return platform::kApplicationName;
+    std::string title = fmt::format("{} · идёт запись{} ({})", platform::kApplicationName, video ? " видео" : "", *name);
+    return paused ? title + " · пауза" : title;
+}
+
+void build_tray(std::function<void(const std::string& id)> chosen) {
+    platform::create_tray(platform::resource("icons/korvel-48.png").native(), platform::kApplicationName, idle_menu(),
+                          std::move(chosen));
+}
+
+void show_recording_in_tray(std::optional<std::string> name, bool video) {
+    {
+        std::lock_guard lock(recording_mutex);
+        recording = {name, video};
+    }
+    platform::post([name = std::move(name), video] {
+        if (!platform::tray_exists()) return;
+        platform::set_tray_title(tray_title(name, video, false));
+        platform::set_tray_menu(name ? recording_menu(false) : idle_menu());
+    });
+}
+
+void show_pause_in_tray(bool paused) {
+    Recording current;
+    {
+        std::lock_guard lock(recording_mutex);
+        current = recording;
+    }
+    platform::post([current, paused] {
+        if (!platform::tray_exists()) return;
+        platform::set_tray_title(tray_title(current.name, current.video, paused));
+        platform::set_tray_item_text("rec_pause", pause_text(paused));
+    });
+}
+
+}  // namespace shell

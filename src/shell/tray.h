@@ -1,0 +1,18 @@
+#pragma once
+
+#include <functional>
+#include <optional>
+#include <string>
+
+#include "platform/tray.h"
+
+// The tray's menus as data. lib builds the tray and answers its items.
+namespace shell {
+
+platform::Menu idle_menu();
+platform::Menu recording_menu(bool paused);
+std::string tray_title(const std::optional<std::string>& recording, bool video, bool paused);
+
+void build_tray(std::function<void(const std::string& id)> chosen);  // main thread
+
+}  // namespace shell

@@ -1,0 +1,15 @@
+#pragma once
+
+#include <optional>
+#include <string>
+
+#include "base/json.h"
+#include "base/result.h"
+
+// For lib, which starts the shell and hears the windows' events. Main thread.
+namespace shell {
+
+base::Result<> build_main_window(const std::optional<base::Json>& navigation = std::nullopt);
+void note_window_destroyed(const std::string& label);
+
+}  // namespace shell

@@ -1,0 +1,146 @@
+#include "ui_close/ui_close.h"
+
+#include "base/log.h"
+#include "base/threads.h"
+#include "config/config.h"
+
+namespace ui_close {
+
+std::atomic<bool> UPDATE_INSTALLING = false;
+
+namespace {
+
+const char* name_of(CloseReason reason) {
+    static constexpr const char* kNames[] = {"Window", "Exit", "Update"};
+    return kNames[static_cast<size_t>(reason)];
+}
+
+// Watching is on by itself as soon as a folder is chosen; a switch of another kind than yes, no or number is off.
+bool watches_folder(const base::Json& settings) {
+    const base::Json* enabled = config::find(settings, "watch_enabled");
+    bool on = !enabled || config::is_on(settings, "watch_enabled");
+    return on && !base::json_string(settings, "watch_folder").empty();
+}
+
+}  // namespace
+
+bool keep_in_tray() {
+    base::Json settings = config::load();
+    return config::is_on(settings, "dictation.enabled") || config::is_on(settings, "calls.enabled") ||
+           watches_folder(settings);
+}
+
+void Coordinator::request_close(CloseReason reason) {
+    if (!services_.page_exists()) return finish_in_background(reason);
+    uint64_t id = 0;
+    {
+        std::lock_guard lock(mutex_);
+        if (pending_) {  // the page is already answering; it needn't know that more will follow
+            pending_->reason = std::max(pending_->reason, reason);
+            return;
+        }
+        id = ++last_id_;
+        pending_ = Request{id, reason, Clock::now() + patience_};
+    }
+    base::log_info("закрытие: запрос {} ({}) отправлен интерфейсу", id, name_of(reason));
+    bool ends_program = reason == CloseReason::Exit || (reason == CloseReason::Window && !keep_in_tray());
+    bool ask = ends_program && services_.export_running();
+    services_.ask_page({{"requestId", id}, {"ask", ask ? base::Json("export") : base::Json()}});
+    if (base::spawn("kv-close-watch", [this, id] { watch(id); })) return;
+    if (auto given_up = take(id)) finish_in_background(*given_up);  // nobody would ever overrule a silent page
+}
+
+// Ends the request and hands its reason over, unless it was answered meanwhile.
+std::optional<CloseReason> Coordinator::take(uint64_t id, bool only_if_late) {
+    std::lock_guard lock(mutex_);
+    if (!pending_ || pending_->id != id) return std::nullopt;
+    if (only_if_late && Clock::now() < pending_->deadline) return std::nullopt;
+    CloseReason reason = pending_->reason;
+    pending_.reset();
+    return reason;
+}
+
+void Coordinator::watch(uint64_t id) {
+    for (;;) {
+        Clock::time_point deadline;
+        {
+            std::lock_guard lock(mutex_);
+            if (!pending_ || pending_->id != id) return;
+            deadline = pending_->deadline;
+        }
+        std::this_thread::sleep_until(deadline);
+        auto reason = take(id, true);
+        if (!reason) continue;
+        base::log_warn("закрытие: интерфейс не ответил за {} с — закрываю без него ({})",
+                       std::chrono::duration_cast<std::chrono::seconds>(patience_).count(), name_of(*reason));
+        if (auto done = finish(*reason); !done) base::log_error("{}", done.error().text);
+        return;
+    }
+}
+
+base::Result<> Coordinator::ready(uint64_t id) {
+    auto reason = take(id);
+    if (!reason) return base::fail("запрос закрытия уже не актуален");
+    base::log_info("закрытие: интерфейс подтвердил запрос {} ({})", id, name_of(*reason));
+    return finish(*reason);
+}
+
+bool Coordinator::busy(uint64_t id) {
+    std::lock_guard lock(mutex_);
+    if (!pending_ || pending_->id != id) return false;
+    pending_->deadline = Clock::now() + patience_;
+    return true;
+}
+
+void Coordinator::cancel(uint64_t id) {
+    if (take(id)) base::log_info("закрытие: интерфейс отменил запрос {}", id);
+}
+
+std::optional<uint64_t> Coordinator::pending() const {
+    std::lock_guard lock(mutex_);
+    return pending_ ? std::optional(pending_->id) : std::nullopt;
+}
+
+bool Coordinator::allow_exit() const {
+    std::lock_guard lock(mutex_);
+    return allow_exit_;
+}
+
+void Coordinator::finish_in_background(CloseReason reason) {
+    auto started = base::spawn("kv-close", [this, reason] {
+        if (auto done = finish(reason); !done) base::log_error("{}", done.error().text);
+    });
+    if (!started) base::log_error("{}", started.error().text);
+}
+
+base::Result<> Coordinator::finish(CloseReason reason) {
+    if (reason == CloseReason::Update) return install_update();
+    if (reason == CloseReason::Window && keep_in_tray()) {
+        services_.stop_monitors();
+        base::log_info("окно закрыто — слежка за папкой продолжает работать в трее");
+        services_.close_window();
+        return {};
+    }
+    {
+        std::lock_guard lock(mutex_);
+        allow_exit_ = true;
+    }
+    auto started = base::spawn("kv-quit", services_.quit);
+    if (!started) return base::pass(started);
+    return {};
+}
+
+base::Result<> Coordinator::install_update() {
+    auto update = services_.take_update();
+    if (!update) return base::fail("обновление ещё не скачано");
+    services_.wind_down();
+    UPDATE_INSTALLING = true;
+    auto installed = update->install();
+    if (installed) return {};
+    UPDATE_INSTALLING = false;
+    update->put_back();
+    base::log_error("updater install: {}", installed.error().text);
+    return installed;
+}
+
+}  // namespace ui_close

@@ -1,0 +1,76 @@
+#pragma once
+
+#include <atomic>
+#include <chrono>
+#include <cstdint>
+#include <functional>
+#include <mutex>
+#include <optional>
+
+#include "base/json.h"
+#include "base/result.h"
+#include "shell/features.h"
+
+// The main page holds edits that aren't saved yet. Before its window goes, the program ends or an update is
+// installed, the page is asked to save ("ui:close-requested") and answers by the ui_close_… commands. A page that is
+// silent for 5 seconds is passed over.
+namespace ui_close {
+
+enum class CloseReason : uint8_t { Window, Exit, Update };  // a later one beats an earlier one
+
+// While it is set, windows and the program go without asking: an update is being installed.
+extern std::atomic<bool> UPDATE_INSTALLING;
+
+bool keep_in_tray();  // dictation, calls or the watched folder need the program without a window
+
+// What the handshake needs from the others; lib joins them. All but the first two may block.
+struct Services {
+    std::function<bool()> page_exists;
+    std::function<void(base::Json payload)> ask_page;
+    std::function<bool()> export_running = [] { return false; };
+    std::function<void()> stop_monitors = [] {};  // level meters of the settings pages
+    std::function<void()> close_window = [] {};
+    std::function<void()> wind_down = [] {};  // brings running work to a safe state
+    std::function<void()> quit = [] {};       // winds down, then ends the program
+    std::function<std::optional<shell::HeldUpdate>()> take_update = [] { return std::nullopt; };
+};
+
+class Coordinator {
+public:
+    explicit Coordinator(Services services, std::chrono::milliseconds patience = std::chrono::seconds(5))
+        : services_(std::move(services)), patience_(patience) {}
+
+    // Starts a handshake or joins the one that runs. From any thread; never waits for the page.
+    void request_close(CloseReason reason);
+
+    // The page's answers; each counts only for the request that is pending.
+    base::Result<> ready(uint64_t id);  // carries the reason out: not on the main thread
+    bool busy(uint64_t id);             // still saving: the page gets the whole time again
+    void cancel(uint64_t id);           // the user stays
+    std::optional<uint64_t> pending() const;
+
+    bool allow_exit() const;  // the page has agreed to the end of the program, or there is none
+
+private:
+    using Clock = std::chrono::steady_clock;
+    struct Request {
+        uint64_t id = 0;
+        CloseReason reason = CloseReason::Window;
+        Clock::time_point deadline;
+    };
+
+    std::optional<CloseReason> take(uint64_t id, bool only_if_late = false);
+    void watch(uint64_t id);
+    base::Result<> finish(CloseReason reason);
+    void finish_in_background(CloseReason reason);
+    base::Result<> install_update();
+
+    Services services_;
+    std::chrono::milliseconds patience_;
+    mutable std::mutex mutex_;
+    std::optional<Request> pending_;
+    uint64_t last_id_ = 0;
+    bool allow_exit_ = false;
+};
+
+}  // namespace ui_close
