@@ -76,5 +76,6 @@ struct Hooks {
     std::function<void()> restart_watcher;                         // of the watched folder
 };
 void set_hooks(Hooks hooks);
+void drop_pipeline();  // the hook, for those who change or remove a speech model
 
 }  // namespace config

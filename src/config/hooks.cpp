@@ -19,4 +19,8 @@ std::shared_ptr<const Hooks> hooks() {
     return joined;
 }
 
+void drop_pipeline() {
+    if (const auto& drop = hooks()->drop_pipeline) drop();
+}
+
 }  // namespace config

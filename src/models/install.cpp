@@ -5,7 +5,6 @@
 #include "base/text.h"
 #include "config/config.h"
 #include "models/fetch.h"
-#include "models/new_file.h"
 #include "models/tools.h"
 
 namespace models {
@@ -83,22 +82,12 @@ base::Result<> download_all(const Emit& emit, ComponentMask wanted) {
     return base::fail_text(message);
 }
 
-void install_model(const Emit& emit, const std::string& repo, const std::function<void()>& on_chosen) {
+void install_model(const Emit& emit, const std::string& repo) {
     base::Result<> installed = to_result(download_speech_model(repo, progress_of(emit, "asr")));
     if (installed) installed = choose_model(repo);
     if (!installed) return emit("models:done", {{"ok", false}, {"error", installed.error().text}});
-    on_chosen();
+    config::drop_pipeline();
     emit("models:done", {{"ok", true}, {"repo", repo}});
-}
-
-base::Result<fs::path> removable_model_dir(std::string_view repo) {
-    if (auto problem = valid_repo_id(repo)) return base::fail_text(*problem);
-    std::string active = active_asr_repo();
-    fs::path folder = model_dir_for_repo(repo);
-    if (repo == active || folder == model_dir_for_repo(active))
-        return base::fail("модель активна — сначала выбери другую");
-    if (!is_present(folder)) return base::fail("модель не скачана");
-    return folder;
 }
 
 }  // namespace models

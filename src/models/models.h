@@ -135,16 +135,26 @@ Fetched<> download_verified(const std::string& url, const fs::path& destination,
 // All of what is asked for and missing, one after another; ends with "models:done".
 base::Result<> download_all(const Emit& emit, ComponentMask wanted);
 
-// One chosen model: fetched, made the active one in the settings, "models:done". on_chosen runs in between
-// (the job worker must load its models anew).
-void install_model(const Emit& emit, const std::string& repo, const std::function<void()>& on_chosen);
-
-// The folder of a model that may go; an error for the active one and for one that isn't there.
-base::Result<fs::path> removable_model_dir(std::string_view repo);
+// One chosen model: fetched, made the active one in the settings, "models:done".
+void install_model(const Emit& emit, const std::string& repo);
 
 void ensure_tools_in_background();  // converter and probe; at most one such run, failures go to the log
 
 // The media downloader into "bin" unless somebody did meanwhile. Takes a lock of its own.
 base::Result<> install_ytdlp(const PieceCallback& on_piece = {});
+
+// ---- One installation at a time, whoever asks for it: the pages or a job that lacks something
+
+bool claim_installation();  // false while another one runs
+void end_installation();
+bool installation_runs();
+void on_installation_end(std::function<void()> wake);  // for the one who waits; joined at start
+
+// ---- Commands of the pages. The downloads run on in the background and report by events.
+
+base::OrderedJson models_status();  // {asr, diar, ffmpeg, ytdlp}
+base::Result<> download_models(const Emit& emit);
+base::Result<> download_model(const Emit& emit, const std::string& repo);
+base::Result<> delete_model(const std::string& repo);  // never the active one
 
 }  // namespace models

@@ -1,3 +1,6 @@
+#include <semaphore>
+
+#include "config/config.h"
 #include "fixture.h"
 
 using testing::ElementsAre;
@@ -16,9 +19,11 @@ TEST_F(ModelsTest, InstalledModelIsOnlyChosen) {
            "vocab.json", "added_tokens.json", "config.json"});
     place(models::asr_dir(kV4), kV4Files);
     write(data / "config.json", R"({"model": {"custom_models": [7, "a/b"]}})");
-    int chosen = 0;
-    for (int i = 0; i < 2; ++i) models::install_model(emit, "onnx-community/whisper-base", [&] { ++chosen; });
-    EXPECT_EQ(chosen, 2);
+    int dropped = 0;
+    config::set_hooks({.drop_pipeline = [&] { ++dropped; }});
+    for (int i = 0; i < 2; ++i) models::install_model(emit, "onnx-community/whisper-base");
+    config::set_hooks({});
+    EXPECT_EQ(dropped, 2);
     EXPECT_THAT(server.requests(), IsEmpty());
     EXPECT_THAT(progress(), ElementsAre(1666, 3333, 5000, 6666, 8333, 10000, 1666, 3333, 5000, 6666, 8333, 10000));
     EXPECT_EQ(events.back().second, base::Json({{"ok", true}, {"repo", "onnx-community/whisper-base"}}));
@@ -27,7 +32,7 @@ TEST_F(ModelsTest, InstalledModelIsOnlyChosen) {
                           {"custom_models", {7, "a/b", "onnx-community/whisper-base"}}}));
 
     events.clear();
-    models::install_model(emit, kV4, [] {});
+    models::install_model(emit, kV4);
     EXPECT_THAT(progress(), ElementsAre(276'747'279));
     EXPECT_EQ(base::json_int(events[0].second, "total"), 276'747'279);
 }
@@ -35,7 +40,7 @@ TEST_F(ModelsTest, InstalledModelIsOnlyChosen) {
 TEST_F(ModelsTest, FilesAreFetchedByTheRulesOfEachFamily) {
     serve(kV4, "v4_rnnt_encoder.int8.onnx", "encoder");
     place(models::asr_dir(kV4), {kV4Files[0], kV4Files[1], kV4Files[2]});
-    models::install_model(emit, kV4, [] {});
+    models::install_model(emit, kV4);
     EXPECT_THAT(progress(), ElementsAre(6'338'182 + 7, 276'747'279));
     EXPECT_THAT(log, ElementsAre(HasSubstr("загрузка без контрольной суммы: velmora/gigaam-v4-rnnt-onnx/v4_rnnt_encoder")));
 
@@ -43,18 +48,18 @@ TEST_F(ModelsTest, FilesAreFetchedByTheRulesOfEachFamily) {
     events.clear();
     serve("a/gigaam", "v3_e2e_ctc_vocab.txt", "vocab");
     serve("a/gigaam", "v3_e2e_ctc.onnx", "model");
-    models::install_model(emit, "a/gigaam", [] {});
+    models::install_model(emit, "a/gigaam");
     EXPECT_THAT(progress(), ElementsAre(5000, 10000, 10000));
 
     // Whisper does without its added tokens, but not without its settings.
     for (const char* file : {"onnx/encoder_model_int8.onnx", "onnx/decoder_model_int8.onnx",
                              "onnx/decoder_with_past_model_int8.onnx", "vocab.json"})
         serve("onnx-community/whisper-x", file, file);
-    models::install_model(emit, "whisper-x", [] {});
+    models::install_model(emit, "whisper-x");
     EXPECT_EQ(events.back().second, base::Json({{"ok", false}, {"error", "сервер ответил ошибкой 404"}}));
     serve("onnx-community/whisper-x", "config.json", "{}");
     server.requests();
-    models::install_model(emit, "whisper-x", [] {});
+    models::install_model(emit, "whisper-x");
     EXPECT_THAT(server.requests(), ElementsAre("/onnx-community/whisper-x/resolve/main/added_tokens.json",
                                                "/onnx-community/whisper-x/resolve/main/config.json"));
     EXPECT_TRUE(base::json_bool(events.back().second, "ok"));
@@ -66,14 +71,14 @@ TEST_F(ModelsTest, NemoFallsBackToFullPrecisionWithItsWeights) {
     serve("a/nemo", "decoder_joint-model.onnx", "d");
     serve("a/nemo", "vocab.txt", "v");
     server.once(page + "encoder-model.onnx.data", FileServer::answer(403, ""));
-    models::install_model(emit, "a/nemo", [] {});
+    models::install_model(emit, "a/nemo");
     EXPECT_FALSE(base::json_bool(events.back().second, "ok"));
     EXPECT_THAT(server.requests(), ElementsAre(page + "encoder-model.int8.onnx", page + "encoder-model.onnx",
                                                page + "encoder-model.onnx.data"));
 
     // The weights that broke off are taken up again.
     serve("a/nemo", "encoder-model.onnx.data", "w");
-    models::install_model(emit, "a/nemo", [] {});
+    models::install_model(emit, "a/nemo");
     EXPECT_THAT(server.requests(), ElementsAre(page + "encoder-model.int8.onnx", page + "encoder-model.onnx.data",
                                                page + "decoder_joint-model.onnx", page + "vocab.txt"));
     EXPECT_TRUE(models::is_model_installed("a/nemo"));
@@ -82,7 +87,7 @@ TEST_F(ModelsTest, NemoFallsBackToFullPrecisionWithItsWeights) {
     for (const char* file : {"encoder-model.int8.onnx", "decoder_joint-model.int8.onnx", "vocab.txt"})
         serve("a/small", file, "x");
     events.clear();
-    models::install_model(emit, "a/small", [] {});
+    models::install_model(emit, "a/small");
     EXPECT_EQ(server.requests().size(), 3u);
     EXPECT_THAT(progress(), ElementsAre(3333, 6666, 10000, 10000));
 }
@@ -107,9 +112,26 @@ TEST_F(ModelsTest, OnlyAnInactiveModelMayGo) {
     write(data / "config.json", R"({"model": {"asr_model": "a/b_c"}})");
     place(models::asr_dir("a/b_c"), {"vocab.txt"});
     place(models::asr_dir("a/other"), {"vocab.txt"});
-    EXPECT_EQ(models::removable_model_dir("a/b_c").error().text, "модель активна — сначала выбери другую");
-    EXPECT_EQ(models::removable_model_dir("a_b/c").error().text, "модель активна — сначала выбери другую");
-    EXPECT_EQ(models::removable_model_dir("a/none").error().text, "модель не скачана");
-    EXPECT_EQ(models::removable_model_dir("a/../b").error().text, *models::valid_repo_id("a/../b"));
-    EXPECT_EQ(models::removable_model_dir("a/other"), models::asr_dir("a/other"));
+    EXPECT_EQ(models::delete_model("a/b_c").error().text, "модель активна — сначала выбери другую");
+    EXPECT_EQ(models::delete_model("a_b/c").error().text, "модель активна — сначала выбери другую");
+    EXPECT_EQ(models::delete_model("a/none").error().text, "модель не скачана");
+    EXPECT_EQ(models::delete_model("a/../b").error().text, *models::valid_repo_id("a/../b"));
+    EXPECT_TRUE(models::delete_model("a/other"));
+    EXPECT_THAT(files_in(folder / "asr"), ElementsAre("a_b_c"));
+}
+
+TEST_F(ModelsTest, OneInstallationAtATime) {
+    std::binary_semaphore ended{0};
+    models::on_installation_end([&] { ended.release(); });
+    EXPECT_FALSE(models::download_model(emit, "no-such"));
+    ASSERT_TRUE(models::claim_installation());
+    EXPECT_EQ(models::download_model(emit, "a/b").error().text, "другая модель уже скачивается");
+    EXPECT_EQ(models::download_models(emit).error().text, "другая модель уже скачивается");
+    models::end_installation();
+    ended.acquire();
+    EXPECT_TRUE(models::download_model(emit, "a/b"));
+    EXPECT_TRUE(ended.try_acquire_for(std::chrono::seconds(5)));
+    models::on_installation_end({});
+    EXPECT_FALSE(models::installation_runs());
+    EXPECT_EQ(events.back().first, "models:done");
 }

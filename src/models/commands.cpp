@@ -1,0 +1,78 @@
+#include <atomic>
+#include <mutex>
+
+#include "base/threads.h"
+#include "config/config.h"
+#include "models/models.h"
+#include "models/new_file.h"
+
+namespace models {
+
+namespace {
+
+std::atomic<bool> installing{false};
+
+std::mutex wake_mutex;
+std::function<void()> wake_waiting;  // guarded by wake_mutex
+
+base::Result<> install_in_background(std::function<void()> work) {
+    if (!claim_installation()) return base::fail("другая модель уже скачивается");
+    auto thread = base::spawn("kv-install", [work = std::move(work)] {
+        base::ScopeGuard end(end_installation);
+        work();
+    });
+    if (thread) return {};
+    end_installation();
+    return base::pass(thread);
+}
+
+}  // namespace
+
+bool claim_installation() { return !installing.exchange(true); }
+bool installation_runs() { return installing; }
+
+void end_installation() {
+    installing = false;
+    std::unique_lock lock(wake_mutex);
+    auto wake = wake_waiting;
+    lock.unlock();
+    if (wake) wake();
+}
+
+void on_installation_end(std::function<void()> wake) {
+    std::lock_guard lock(wake_mutex);
+    wake_waiting = std::move(wake);
+}
+
+base::OrderedJson models_status() {
+    ComponentMask ready = components_status();
+    return {{"asr", (ready & kSpeechModel) != 0},
+            {"diar", (ready & kSpeakerModels) != 0},
+            {"ffmpeg", (ready & kConverter) != 0},
+            {"ytdlp", (ready & kDownloader) != 0}};
+}
+
+base::Result<> download_models(const Emit& emit) {
+    return install_in_background([emit] { (void)download_all(emit, kAllComponents); });
+}
+
+base::Result<> download_model(const Emit& emit, const std::string& repo) {
+    if (auto problem = valid_repo_id(repo)) return base::fail_text(*problem);
+    return install_in_background([emit, repo] { install_model(emit, repo); });
+}
+
+base::Result<> delete_model(const std::string& repo) {
+    if (auto problem = valid_repo_id(repo)) return base::fail_text(*problem);
+    std::string active = active_asr_repo();
+    fs::path folder = model_dir_for_repo(repo);
+    if (repo == active || folder == model_dir_for_repo(active))
+        return base::fail("модель активна — сначала выбери другую");
+    if (!is_present(folder)) return base::fail("модель не скачана");
+    std::error_code problem;
+    fs::remove_all(folder, problem);
+    if (problem) return base::fail_text(problem.message());
+    config::drop_pipeline();
+    return {};
+}
+
+}  // namespace models
