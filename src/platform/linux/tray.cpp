@@ -1,0 +1,81 @@
+#include "platform/tray.h"
+
+#include <gtk/gtk.h>
+#include <libayatana-appindicator/app-indicator.h>
+
+#include <filesystem>
+#include <map>
+
+#include "platform/identity.h"
+
+namespace platform {
+
+namespace {
+
+struct Tray {
+    AppIndicator* indicator = nullptr;
+    std::function<void(const std::string&)> chosen;
+    std::map<std::string, GtkWidget*> items;  // of the menu that shows
+};
+
+Tray& tray() {
+    static auto* tray = new Tray;
+    return *tray;
+}
+
+void on_chosen(GtkMenuItem* item, gpointer) {
+    std::string id = static_cast<const char*>(g_object_get_data(G_OBJECT(item), "id"));
+    if (tray().chosen) tray().chosen(id);
+}
+
+GtkWidget* make_item(const MenuItem& item) {
+    if (item.id.empty()) return gtk_separator_menu_item_new();
+    GtkWidget* widget = gtk_menu_item_new_with_label(item.text.c_str());
+    gtk_widget_set_sensitive(widget, item.enabled);
+    g_object_set_data_full(G_OBJECT(widget), "id", g_strdup(item.id.c_str()), g_free);
+    g_signal_connect(widget, "activate", G_CALLBACK(on_chosen), nullptr);
+    tray().items[item.id] = widget;
+    return widget;
+}
+
+}  // namespace
+
+void create_tray(const std::string& icon_file, const std::string& title, const Menu& menu,
+                 std::function<void(const std::string&)> chosen) {
+    if (tray_exists()) return;
+    tray().chosen = std::move(chosen);
+    tray().indicator = app_indicator_new(kApplicationId, "", APP_INDICATOR_CATEGORY_APPLICATION_STATUS);
+    set_tray_icon(icon_file);
+    set_tray_title(title);
+    set_tray_menu(menu);
+    app_indicator_set_status(tray().indicator, APP_INDICATOR_STATUS_ACTIVE);
+}
+
+bool tray_exists() { return tray().indicator; }
+
+void set_tray_menu(const Menu& menu) {
+    if (!tray_exists()) return;
+    tray().items.clear();
+    GtkWidget* widget = gtk_menu_new();
+    for (const MenuItem& item : menu) gtk_menu_shell_append(GTK_MENU_SHELL(widget), make_item(item));
+    gtk_widget_show_all(widget);
+    app_indicator_set_menu(tray().indicator, GTK_MENU(widget));
+}
+
+void set_tray_item_text(const std::string& id, const std::string& text) {
+    auto item = tray().items.find(id);
+    if (item != tray().items.end()) gtk_menu_item_set_label(GTK_MENU_ITEM(item->second), text.c_str());
+}
+
+void set_tray_title(const std::string& title) {
+    if (tray_exists()) app_indicator_set_title(tray().indicator, title.c_str());
+}
+
+void set_tray_icon(const std::string& icon_file) {
+    if (!tray_exists()) return;
+    std::filesystem::path file = icon_file;
+    app_indicator_set_icon_theme_path(tray().indicator, file.parent_path().c_str());
+    app_indicator_set_icon_full(tray().indicator, file.stem().c_str(), kApplicationName);
+}
+
+}  // namespace platform
