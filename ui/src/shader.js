@@ -9,6 +9,9 @@ const MAX_PIXEL_RATIO = 1.25;   // a soft background gains nothing from more
 const RESTORE_MS = 5000;
 const TIME_SCALE = 0.512;
 const START_MS = 187500;        // the moment the still picture shows
+const START_DELAY_MS = 250;     // the window is there before its background moves
+const PROBES = 3;               // first frames that are timed
+const SLOW_FRAME_MS = 8;
 const SOFTWARE = /swiftshader|software|llvmpipe|basic render/i;
 
 const VERTEX = 'attribute vec2 a_pos; void main() { gl_Position = vec4(a_pos, 0.0, 1.0); }';
@@ -118,8 +121,10 @@ export class AuroraCanvas extends Component {
   componentDidMount() {
     document.addEventListener('visibilitychange', this.wake);
     this.calm.addEventListener('change', this.wake);
-    this.start();
-    if (this.props.paused) this.startDrift();
+    this.starting = setTimeout(() => {
+      this.start();
+      if (this.props.paused) this.startDrift();
+    }, START_DELAY_MS);
   }
 
   componentDidUpdate(before) {
@@ -133,6 +138,7 @@ export class AuroraCanvas extends Component {
     document.removeEventListener('visibilitychange', this.wake);
     this.calm.removeEventListener('change', this.wake);
     this.canvas.current?.removeEventListener('webglcontextrestored', this.onRestored);
+    clearTimeout(this.starting);
     clearTimeout(this.lostTimer);
     this.drift?.cancel();
     this.settling?.cancel();
@@ -172,6 +178,11 @@ export class AuroraCanvas extends Component {
     this.size = gl.getUniformLocation(program, 'u_size');
     this.time = gl.getUniformLocation(program, 'u_time');
     this.resize();
+    const frameTime = this.frameTime();
+    if (frameTime > SLOW_FRAME_MS) {
+      this.lighten(`кадр за ${Math.round(frameTime)} мс`);
+      return;
+    }
     this.observer = new ResizeObserver(this.resize);
     this.observer.observe(canvas);
     this.wake();
@@ -196,6 +207,18 @@ export class AuroraCanvas extends Component {
     gl.uniform2f(this.size, gl.drawingBufferWidth, gl.drawingBufferHeight);
     gl.uniform1f(this.time, (this.elapsed / 1000) * TIME_SCALE);
     gl.drawArrays(gl.TRIANGLES, 0, 3);
+  }
+
+  /** Some web views hide the renderer's name; a processor then gives itself away by its first frames. */
+  frameTime() {
+    const { gl } = this;
+    const times = Array.from({ length: PROBES }, () => {
+      const began = performance.now();
+      this.draw();
+      gl.readPixels(0, 0, 1, 1, gl.RGBA, gl.UNSIGNED_BYTE, new Uint8Array(4));   // waits for the frame
+      return performance.now() - began;
+    });
+    return Math.min(...times);
   }
 
   moves() {
@@ -247,6 +270,7 @@ export class AuroraCanvas extends Component {
     if (this.state.light) return;
     console.info(`аврора: рисует процессор (${reason}) — включён лёгкий фон`);
     document.documentElement.classList.add('plain-glass');
+    this.stop();
     this.setState({ light: true });
   }
 
@@ -269,6 +293,6 @@ export class AuroraCanvas extends Component {
   }
 
   render({ still }, { light }) {
-    return still || light ? html`<div class="aurora aurora-still"></div>` : html`<canvas ref=${this.canvas} class="aurora"></canvas>`;
+    return still || light ? html`<div class="aurora"></div>` : html`<canvas ref=${this.canvas} class="aurora"></canvas>`;
   }
 }
