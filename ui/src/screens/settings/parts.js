@@ -139,7 +139,8 @@ const KEYS = { ArrowRight: 1, ArrowUp: 1, PageUp: 1, ArrowLeft: -1, ArrowDown: -
 
 /**
  * A slider in steps of ten. A stored value between the steps stands where it is (75 stays 75), so the input
- * itself moves by one and the steps are made here.
+ * itself moves by one and the steps are made here. Browsers tell nothing of the end of a move whose value was
+ * corrected on the way, so the release of pointer and key count too; what was written is not written again.
  */
 export function tenSlider({ label, value, min, max, onInput, onCommit }) {
   const share = (at) => ((at - min) / (max - min)) * 100;
@@ -156,9 +157,19 @@ export function tenSlider({ label, value, min, max, onInput, onCommit }) {
     const steps = value / STEP;
     set(e.target, (direction > 0 ? Math.floor(steps) + 1 : Math.ceil(steps) - 1) * STEP);
   };
-  const onKeyUp = (e) => { if (KEYS[e.key]) onCommit(e); };
-  return html`<div class="slide" onKeyDown=${onKeyDown} onKeyUp=${onKeyUp}>${ticks.map((pct) => html`<i class="tick" key=${pct} style=${place(pct)}></i>`)}
-    ${range({ label, min, max, value, onCommit, onInput: (e) => set(e.target, Math.round(e.target.value / STEP) * STEP) })}
+  const remember = (box) => { if (box) box.dataset.written ??= value; };
+  const commit = (box) => {
+    const now = box.querySelector('input').value;
+    if (box.dataset.written === now) return;
+    box.dataset.written = now;
+    onCommit();
+  };
+  const onRelease = (e) => commit(e.currentTarget);
+  // The pointer may be let go anywhere on the page.
+  const onPointerDown = ({ currentTarget: box }) => window.addEventListener('pointerup', () => commit(box), { once: true });
+  return html`<div class="slide" ref=${remember} onKeyDown=${onKeyDown} onKeyUp=${onRelease} onChange=${onRelease}
+    onPointerDown=${onPointerDown}>${ticks.map((pct) => html`<i class="tick" key=${pct} style=${place(pct)}></i>`)}
+    ${range({ label, min, max, value, onInput: (e) => set(e.target, Math.round(e.target.value / STEP) * STEP) })}
     <span class="tip" aria-hidden="true" style=${place(share(value))}>${value}%</span>
     <div class="ends" aria-hidden="true"><span>${min}</span><span>${max}</span></div></div>`;
 }

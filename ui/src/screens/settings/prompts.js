@@ -1,5 +1,5 @@
 // Pages "Конспект" and "AI-чат": the prompts, and the editor of one.
-import { Icon, PromptIcon, html, kbd } from '../../util.js';
+import { Icon, PromptIcon, html } from '../../util.js';
 import { button, card, field, iconButton, note, section, switchRow, textInput, waitLine } from './parts.js';
 
 const COLORS = [
@@ -41,14 +41,12 @@ function star(app, prompt) {
     onClick=${(e) => { e.stopPropagation(); app.setDefaultPrompt(prompt.id); }}>${Icon('i-star', 15, 2)}</button>`;
 }
 
-// A card holds the star, so it can't be a button itself.
-function promptCard(app, prompt, starred) {
-  const edit = () => app.editPrompt(prompt.id);
-  return html`<div class="pcard" key=${prompt.id} style=${{ cursor: 'pointer' }} ...${kbd(edit)} aria-label=${`Изменить: ${prompt.title}`}
-    onClick=${edit}>${tile(app, prompt)}<div class="grow"><div class="row" style=${{ gap: 8 }}><span class="ttl cut">${prompt.title}</span>
-    ${prompt.builtin && prompt.edited && html`<span class="badge">изменён</span>`}</div>
-    <p class="dsc">${prompt.body.split('\n')[0].slice(0, PREVIEW_LENGTH)}</p></div>${starred && star(app, prompt)}</div>`;
-}
+// The whole card opens the editor; for the keyboard its text is the button, beside the star.
+const promptCard = (app, prompt, starred) => html`<div class="pcard" key=${prompt.id} onClick=${() => app.editPrompt(prompt.id)}>
+  ${tile(app, prompt)}<button type="button" class="grow" title="Изменить"><span class="row" style=${{ gap: 8 }}><span class="ttl cut">${
+    prompt.title}</span>${prompt.builtin && prompt.edited && html`<span class="badge">изменён</span>`}</span>
+    <span class="dsc" style=${{ display: 'block' }}>${prompt.body.split('\n')[0].slice(0, PREVIEW_LENGTH)}</span></button>
+  ${starred && star(app, prompt)}</div>`;
 
 function hiddenPrompts(app) {
   const hidden = app.state.ai.hidden_prompts || [];

@@ -1,0 +1,170 @@
+// Every page of the settings in the browser: nothing sticks out, every control has a name, every change arrives as its command.
+import assert from 'node:assert/strict';
+import { readFile } from 'node:fs/promises';
+import test, { after, before } from 'node:test';
+import { PAGES, openSettings } from './settings-page.mjs';
+
+const AXE = new URL('../../node_modules/axe-core/axe.min.js', import.meta.url);
+const WIDTHS = [680, 767, 899, 1079, 1080, 1360, 1600];
+
+let tools;
+let page;
+before(async () => {
+  tools = await openSettings();
+  page = tools.page;
+});
+after(() => tools.close());
+
+/** Boxes that scroll sideways, and texts cut without an ellipsis or sticking out of their card. */
+const crooked = () => {
+  const found = [];
+  const visible = (element) => element.getClientRects().length && getComputedStyle(element).visibility !== 'hidden';
+  for (const box of document.querySelectorAll('.frame, main, .sets, .spage, .sitems')) {
+    if (visible(box) && box.scrollWidth > box.clientWidth + 1) found.push(`${box.className} scrolls sideways`);
+  }
+  for (const card of document.querySelectorAll('.card, .pcard, .path, .segbar')) {
+    const edge = card.getBoundingClientRect().right + 1;
+    for (const part of card.querySelectorAll('button, input, .ttl, .dsc, .note, .badge, .v')) {
+      if (!visible(part)) continue;
+      const { right, width } = part.getBoundingClientRect();
+      const name = `${part.className} "${part.textContent.slice(0, 30)}"`;
+      if (right > edge) found.push(`${name} leaves its box`);
+      const style = getComputedStyle(part);
+      if (part.tagName !== 'INPUT' && style.overflow !== 'visible' && style.textOverflow !== 'ellipsis' && part.scrollWidth > width + 2) {
+        found.push(`${name} is cut`);
+      }
+    }
+  }
+  return found;
+};
+
+test('no page is cut off or scrolls sideways from 680 to 1600 wide', async () => {
+  for (const width of WIDTHS) {
+    await page.setViewportSize({ width, height: 700 });
+    for (const key of PAGES) {
+      await tools.show(key);
+      assert.deepEqual(await page.evaluate(crooked), [], `${key} at ${width}`);
+    }
+    assert.equal(await page.locator('.pickbtn').isVisible(), width < 1080);
+  }
+  await page.setViewportSize({ width: 1360, height: 900 });
+  assert.deepEqual(tools.problems, []);
+});
+
+test('every control has a role, a name and a place in the tab order', async () => {
+  await page.evaluate(await readFile(AXE, 'utf8'));
+  for (const key of PAGES) {
+    await tools.show(key);
+    const violations = await page.evaluate(async () => {
+      const rules = ['button-name', 'label', 'aria-allowed-attr', 'aria-required-attr', 'aria-required-children', 'aria-valid-attr-value',
+        'aria-input-field-name', 'aria-toggle-field-name', 'duplicate-id-aria', 'nested-interactive', 'image-alt', 'svg-img-alt'];
+      const { violations: all } = await window.axe.run('main', { runOnly: { type: 'rule', values: rules } });
+      return all.flatMap(({ id, nodes }) => nodes.map((node) => `${id}: ${node.html.slice(0, 160)}`));
+    });
+    assert.deepEqual(violations, [], key);
+    const unreachable = await page.evaluate(() => [...document.querySelectorAll('.spage button:not(:disabled), .spage input')]
+      .filter((element) => element.tabIndex < 0).map((element) => element.outerHTML.slice(0, 100)));
+    assert.deepEqual(unreachable, [], key);
+  }
+});
+
+const set = (key, value) => ['set_config_value', { key, value }];
+const radio = (name) => `[role="radio"]:text-is("${name}")`;
+const toggle = (name) => `[role="switch"][aria-label="${name}"]`;
+
+// page: [what is clicked, the commands that follow]
+const CLICKS = {
+  general: [
+    [radio('Рядом с исходником'), set('output.dest', 'near'), set('output.kb_enabled', false)],
+    [toggle('Удалять исходник после обработки'), set('output.delete_source_after_success', true)],
+    [toggle('Автозапуск'), ['set_autostart', { enabled: false }]],
+    [toggle('Анимация фона'), set('ui.background_animation', false)],
+    [toggle('Обновляться автоматически'), set('update.auto', true), ['check_update_now', {}]],
+  ],
+  hotkeys: [['[aria-label="Снять клавишу"] >> nth=0', ['set_hotkey', { which: 'rec_pause', combo: '' }]]],
+  audio: [
+    [toggle('Убирать шум микрофона'), set('calls.clean_mic', false)], [radio('Плашка на экране'), set('calls.indicator', 'float')],
+  ],
+  calls: [
+    ['[aria-label="Zoom"] >> text=Спрашивать', ['set_call_rule', { exes: ['zoom.exe', 'cpthost.exe'], rule: 'ask' }]],
+    ['[aria-label="Убрать Slack из списка"]', ['remove_call_app', { exes: ['slack.exe'] }]],
+    [toggle('Записывать звонки'), ['set_calls_enabled', { enabled: false }]],
+  ],
+  recording: [
+    ['[role="radio"]:has-text("720p")', set('recording.quality', '720p')], [toggle('Быстрая запись'), set('recording.one_file', true)],
+    ['text=Записать область…', ['rec_show_region', {}]],
+  ],
+  dictation: [[radio('Удержанием'), set('dictation.mode', 'hold')], [toggle('Голосовой ввод'), ['set_dictation_enabled', { enabled: false }]]],
+  transcription: [
+    ['[title="GigaAM v3: сделать активной"]', set('model.asr_model', 'gigaam-v3')], [radio('CPU'), set('model.device', 'cpu')],
+    ['[title="Удалить Whisper base"]', ['delete_model', { repo: 'whisper-base' }]],
+  ],
+  speakers: [[toggle('Узнавать знакомые голоса'), set('speakers.recognize_saved', false)]],
+  prompts: [
+    ['[aria-label^="Ключевые моменты: сделать"]', set('ai.default_prompt', 'key')], [toggle('Режим рассуждений'), set('ai.think', true)],
+    [toggle('Автоматический конспект'), set('ai.summary.autostart', true)],
+  ],
+  models: [['[title="Скачать Gemma 4 12B"]', ['ollama_pull', { model: 'gemma4:12b' }]]],
+  cloud: [['[aria-label="Убрать из AI-чата: x-ai/grok-4-fast"]', set('ai.picked.polza', ['deepseek/deepseek-chat-v3.1', 'qwen/qwen3-max'])]],
+  compression: [[radio('4K'), set('compression.height', 2160)], [radio('AV1'), set('compression.codec', 'av1')]],
+  integrations: [
+    ['text=Проверить доступ', ['notion_test', { parentPage: 'https://www.notion.so/team/Созвоны-1f4c09d2' }]],
+    ['text=Удалить ключ', ['set_notion_key', { key: '' }]], [toggle('Obsidian'), set('integrations.obsidian.enabled', false)],
+  ],
+  watch: [[radio('Только сжатие'), set('watch.action', 'compress')], [toggle('Следить за папкой'), ['set_watch_enabled', { enabled: false }]]],
+  storage: [
+    ['[aria-label="Журнал: убрать из полосы"]', set('storage.off', ['ollama', 'logs'])], ['[aria-label="Посчитать заново"]', ['storage_scan', {}]],
+  ],
+  bench: [['text=Замерить заново', ['bench_run', { repos: ['gigaam-v4-rnnt', 'gigaam-v3', 'whisper-base'] }]]],
+  advanced: [['text=Открыть папку', ['open_data_dir', {}]], [toggle('Отправлять анонимную статистику'), set('telemetry.enabled', false)]],
+};
+
+test('every change arrives as its command', async () => {
+  const background = /^(recording_info|camera_devices|mic_|sys_|history_|app_icons|ai_|ollama_(wake|catalog)|storage_quick|list_models|models_status|video_)/;
+  for (const [key, clicks] of Object.entries(CLICKS)) {
+    await tools.show(key);
+    for (const [selector, ...expected] of clicks) {
+      await page.evaluate(() => { window.fake.calls.length = 0; });
+      await page.locator('.sets').locator(selector).click();
+      await page.waitForTimeout(40);
+      const sent = await page.evaluate(() => window.fake.calls.map(({ name, args }) => [name, args]));
+      assert.deepEqual(sent.filter(([name]) => !background.test(name)), expected, `${key}: ${selector}`);
+    }
+  }
+});
+
+test('sliders of the voices move by ten, by pointer and by keys, and write once', async () => {
+  await page.evaluate(() => window.app.setState({ savedOn: true, voiceThreshold: 75 }));
+  await tools.show('speakers');
+  const slider = page.locator('[aria-label="Порог узнавания голоса"]');
+  const sent = () => page.evaluate(() => window.fake.named('set_setting').map((args) => args.value));
+  await page.evaluate(() => { window.fake.calls.length = 0; });
+  assert.equal(await slider.inputValue(), '75');
+  await slider.press('ArrowRight');
+  await slider.press('ArrowRight');
+  await slider.press('ArrowLeft');
+  assert.deepEqual(await sent(), [80, 90, 80]);
+  const { x, y, width, height } = await slider.boundingBox();
+  const at = (share) => [x + 7 + (width - 14) * share, y + height / 2];
+  await page.mouse.move(...at(0.6));
+  await page.mouse.down();
+  for (const share of [0.5, 0.36, 0.23]) await page.mouse.move(...at(share));
+  await page.mouse.up();
+  await page.waitForTimeout(40);
+  assert.deepEqual((await sent()).slice(3), [60]);
+});
+
+test('the menu opens over a narrow page with the search in it', async () => {
+  await page.setViewportSize({ width: 680, height: 700 });
+  await tools.show('advanced');
+  await page.click('.pickbtn');
+  assert.ok(await page.locator('#settings-nav-advanced').isVisible());
+  await page.fill('[aria-label="Поиск по настройкам"]', 'ключ');
+  assert.deepEqual(await page.locator('.sitem').allInnerTexts(), ['Облачные\nНейронки · ключ']);
+  await page.keyboard.press('Tab');
+  await page.keyboard.press('Tab');
+  await page.keyboard.press('Enter');
+  assert.deepEqual(await page.evaluate(() => [window.app.state.settingsPage, window.app.state.navDropdownOpen, window.app.state.settingsQuery]),
+    ['cloud', false, 'ключ']);
+  assert.equal(await page.locator('.snav').isVisible(), false);
+});
