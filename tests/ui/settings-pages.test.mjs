@@ -2,6 +2,7 @@
 import assert from 'node:assert/strict';
 import { readFile } from 'node:fs/promises';
 import test, { after, before } from 'node:test';
+import { openPage } from './app-page.mjs';
 import { PAGES, openSettings } from './settings-page.mjs';
 
 const AXE = new URL('../../node_modules/axe-core/axe.min.js', import.meta.url);
@@ -118,6 +119,17 @@ const CLICKS = {
   bench: [['text=Замерить заново', ['bench_run', { repos: ['gigaam-v4-rnnt', 'gigaam-v3', 'whisper-base'] }]]],
   advanced: [['text=Открыть папку', ['open_data_dir', {}]], [toggle('Отправлять анонимную статистику'), set('telemetry.enabled', false)]],
 };
+
+test('in an ordinary browser every page stands on sample data', async () => {
+  const demo = await openPage();
+  for (const key of PAGES) {
+    await demo.page.evaluate((name) => { window.app.goSettingsPage(name); return window.app.stateApplied(); }, key);
+    assert.ok(await demo.page.locator('.spage .card, .spage .pcard').count(), key);
+    assert.equal(await demo.page.locator('.spage .spin').count(), 0, key);
+  }
+  assert.deepEqual(demo.problems, []);
+  await demo.close();
+});
 
 test('every change arrives as its command', async () => {
   const background = /^(recording_info|camera_devices|mic_|sys_|history_|app_icons|ai_|ollama_(wake|catalog)|storage_quick|list_models|models_status|video_)/;

@@ -1,6 +1,8 @@
 // Short plays in place of the back end, for the page in an ordinary browser.
 import { activeModelShortLabel, jobMode } from '../backend/rows.js';
-import { DEMO_AI, MOCK_LINES, SAMPLE_MODELS, SAMPLE_SPEAKERS, SAMPLE_VOICES, demoExtras, sampleAi } from './sample-data.js';
+import {
+  DEMO_AI, MOCK_LINES, SAMPLE_MODELS, SAMPLE_SPEAKERS, SAMPLE_VOICES, demoExtras, sampleAi, sampleSettings,
+} from './sample-data.js';
 import { SETTINGS_FIELDS } from './settings.js';
 
 const STEP_MS = 50;
@@ -21,6 +23,7 @@ export const demo = {
       ai: DEMO_AI,
       backendModels: SAMPLE_MODELS,
       savedSpeakers: SAMPLE_VOICES,
+      ...sampleSettings(Date.now()),
     }));
   },
 

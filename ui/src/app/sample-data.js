@@ -103,3 +103,24 @@ export const DEMO_AI = {
     prompt('paragraphs', 'Разбить на абзацы', 'i-list', SPEAKER_COLORS[5], 'chat'),
   ],
 };
+
+const MB = 1e6;
+const call = (exe, title, rule) => ({ exe, title, rule, on: rule !== 'off' });
+
+/** What the settings pages otherwise learn from the system. */
+export const sampleSettings = (now) => ({
+  appVersion: '3.8.0',
+  onbMicDevices: [{ id: 'built-in', name: 'Встроенный микрофон', default: true }, { id: 'usb', name: 'Гарнитура USB' }],
+  callsOn: true,
+  callsKnownApps: [call('discord.exe', 'Discord', 'ask'), call('telegram.exe', 'Telegram', 'off'), call('zoom.exe', 'Zoom', 'audio')],
+  recInfo: {
+    dir: '/home/marina/Видео/Korvel', is_default: true, export_dir: '/home/marina/Рабочий стол', export_is_default: true, exists: true,
+    free_gb: 120, hours: 48, quality: '1080p',
+    presets: [['720p', '≈1,3 ГБ/ч'], ['1080p', '≈2,5 ГБ/ч'], ['4K', '≈7 ГБ/ч']].map(([key, weight]) => ({ key, short: key, weight })),
+  },
+  storageAt: Math.round(now / 1000) - 240,
+  storage: [['models', 1700, 14], ['calls', 860, 31], ['transcripts', 42, 28], ['logs', 12, 3]]
+    .map(([id, size, files]) => ({ id, bytes: size * MB, files, path: `/${id}` })),
+  storageKnown: [{ id: 'logs', path: '/logs', clearable: true }],
+  bench: { seconds: 30, saved: { rows: [{ repo: 'gigaam-v4-rnnt', x: 24 }, { repo: 'parakeet-tdt-0.6b-v3', x: 31 }] } },
+});
