@@ -21,8 +21,8 @@ void call(const Hook& hook, Args... args) {
 bool is_key(std::string_view key) {
     constexpr std::string_view kAllowed = "abcdefghijklmnopqrstuvwxyzABCDEFGHIJKLMNOPQRSTUVWXYZ0123456789_-";
     return key.size() <= 128 && std::ranges::all_of(base::split(key, "."), [&](std::string_view name) {
-        return !name.empty() && name.find_first_not_of(kAllowed) == std::string_view::npos;
-    });
+               return !name.empty() && name.find_first_not_of(kAllowed) == std::string_view::npos;
+           });
 }
 
 // Secrets, and the objects around them, which would replace them.
@@ -72,7 +72,8 @@ Json get_config() {
         notion["token_present"] = present;
     }
     if (unprotected)
-        set(document, "integrations.notion.token_error", "Не удалось защитить ключ Notion. Сохраните его заново.");
+        set(document, "integrations.notion.token_error",
+            "Не удалось защитить ключ Notion. Сохраните его заново.");
     return document;
 }
 
@@ -82,7 +83,8 @@ Result<> set_config_value(const std::string& key, const Json& value) {
     auto current = hooks();
     // With the automatic choice the device is measured anew.
     std::string measured;
-    if (key == "model.device" && value == "auto" && current->active_asr_repo) measured = current->active_asr_repo();
+    if (key == "model.device" && value == "auto" && current->active_asr_repo)
+        measured = current->active_asr_repo();
 
     auto saved = change([&](Json& document) {
         set(document, key, value);

@@ -15,7 +15,9 @@ namespace {
 
 constexpr std::string_view kByteOrderMark = "\xEF\xBB\xBF";
 
-fs::path settings_file() { return data_dir() / "config.json"; }
+fs::path settings_file() {
+    return data_dir() / "config.json";
+}
 
 // Any one JSON value, or what is wrong with the text.
 Result<Json> parse_settings(std::string_view text) {
@@ -52,7 +54,8 @@ Result<Json> read_json_file(const fs::path& file) {
     if (document) return document;
     base::log_error("config.json {} — читаю как пустой", document.error().text);
     if (auto kept = keep_copy(file, *bytes); !kept)
-        return base::fail("config.json сейчас не читается (испорчен, а копия не сохранилась: {})", kept.error().text);
+        return base::fail("config.json сейчас не читается (испорчен, а копия не сохранилась: {})",
+                          kept.error().text);
     return Json::object();
 }
 
@@ -108,7 +111,8 @@ Result<> save(const Json& document) {
     // What can't be read back (nested too deeply) would cost the user all settings at the next start.
     auto readable = base::parse_json(text);
     auto written = readable ? write_atomic(file, text) : base::pass(readable);
-    if (!written) return base::fail("не удалось сохранить {}: {}", base::path_text(file), written.error().text);
+    if (!written)
+        return base::fail("не удалось сохранить {}: {}", base::path_text(file), written.error().text);
     return {};
 }
 

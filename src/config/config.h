@@ -23,7 +23,7 @@ std::filesystem::path data_dir();  // not created here; private to the user once
 
 // Reading. Missing or unusable settings are an empty object.
 Json load();
-const Json* find(const Json& document, std::string_view key);  // null when absent
+const Json* find(const Json& document, std::string_view key);                      // null when absent
 double get_num(const Json& document, std::string_view key, double otherwise = 0);  // true is 1, false is 0
 std::string get_str(const Json& document, std::string_view key, std::string_view otherwise = {});  // trimmed
 bool is_on(const Json& document, std::string_view key, bool otherwise = false);  // a switch: at least 0.5
@@ -32,13 +32,13 @@ bool is_on(const Json& document, std::string_view key, bool otherwise = false); 
 Result<> change(const std::function<void(Json& document)>& edit);
 void set(Json& document, std::string_view key, Json value);  // makes the objects on the way
 
-// The steps of change, for those who need them one by one. The holder of the lock must not call load or change.
+// The steps of change, one by one. Whoever holds the lock must not call load or change.
 extern std::mutex CONFIG_LOCK;
 Result<Json> read_json_file(const std::filesystem::path& file);
 Result<> save(const Json& document);
 
-// "config.json" is there but holds no settings (broken or unreadable): whoever tidies settings up at start leaves
-// it alone. Call before anything is saved.
+// "config.json" is there but holds no settings (broken or unreadable): whoever tidies settings up at start
+// leaves it alone. Call before anything is saved.
 bool is_damaged();
 
 // First run: the set-up wizard is due and background services wait.
@@ -56,7 +56,7 @@ Result<std::string> read_protected_secret(std::string_view scope, std::string_vi
 const Json* notion_settings(const Json& document);       // the object integrations.notion, or null
 Result<std::string> notion_token(const Json& document);  // "" when there is none
 Result<> store_notion_token(std::string_view token);     // "" removes it; hold NOTION_KEY_LOCK
-extern std::mutex NOTION_KEY_LOCK;                        // taken before CONFIG_LOCK
+extern std::mutex NOTION_KEY_LOCK;                       // taken before CONFIG_LOCK
 
 // Commands of the settings pages. They may wait for the secret service or the disk: never on the main thread.
 Json get_config();  // the document without the Notion secret's members
@@ -70,10 +70,10 @@ Result<bool> set_notion_key(const std::string& key);  // true: a key is stored n
 struct Hooks {
     std::function<bool()> has_models;              // a speech model or the speaker models are installed
     std::function<std::string()> active_asr_repo;  // id of the active speech model, "" when none
-    std::function<void()> drop_pipeline;           // marks the loaded pipeline as stale, drops it when it is free
-    std::function<void(float)> set_speaker_threshold;              // of a loaded pipeline that is free
-    std::function<void(std::optional<int>)> set_speaker_count;     // the same; nothing: automatic
-    std::function<void()> restart_watcher;                         // of the watched folder
+    std::function<void()> drop_pipeline;  // marks the loaded pipeline as stale, drops it when it is free
+    std::function<void(float)> set_speaker_threshold;           // of a loaded pipeline that is free
+    std::function<void(std::optional<int>)> set_speaker_count;  // the same; nothing: automatic
+    std::function<void()> restart_watcher;                      // of the watched folder
 };
 void set_hooks(Hooks hooks);
 void drop_pipeline();  // the hook, for those who change or remove a speech model

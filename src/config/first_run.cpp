@@ -21,8 +21,12 @@ bool has_traces() {
 
 }  // namespace
 
-void note_ctx_launch() { launched_for_context = true; }
-bool ctx_launched() { return launched_for_context; }
+void note_ctx_launch() {
+    launched_for_context = true;
+}
+bool ctx_launched() {
+    return launched_for_context;
+}
 
 bool is_first_run(const Json& document) {
     if (ctx_launched()) return false;

@@ -1,3 +1,5 @@
+#include "platform/secrets.h"
+
 #include <unistd.h>
 
 #include <atomic>
@@ -6,7 +8,6 @@
 #include "base/text.h"
 #include "config/config.h"
 #include "platform/identity.h"
-#include "platform/secrets.h"
 
 namespace config {
 
@@ -21,8 +22,8 @@ constexpr size_t kLongestKey = 8192;
 std::string new_notion_scope() {
     static std::atomic<uint64_t> counter{0};
     auto now = std::chrono::system_clock::now().time_since_epoch();
-    return fmt::format("notion:{}:{}:{}", std::chrono::duration_cast<std::chrono::nanoseconds>(now).count(), ::getpid(),
-                       counter++);
+    return fmt::format("notion:{}:{}:{}", std::chrono::duration_cast<std::chrono::nanoseconds>(now).count(),
+                       ::getpid(), counter++);
 }
 
 }  // namespace
@@ -32,7 +33,8 @@ Result<> keychain_set(std::string_view account, std::string_view secret) {
 }
 
 void keychain_delete(std::string_view account) {
-    (void)platform::delete_secret(platform::kApplicationId, account);  // an orphan that nothing names does no harm
+    // An orphan that nothing names does no harm.
+    (void)platform::delete_secret(platform::kApplicationId, account);
 }
 
 Result<std::string> read_protected_secret(std::string_view scope, std::string_view marker) {

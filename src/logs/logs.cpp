@@ -24,15 +24,21 @@ fs::path log_folder;  // empty until start
 
 const char* level_name(base::LogLevel level) {
     switch (level) {
-        case base::LogLevel::info: return "INFO";
-        case base::LogLevel::warn: return "WARN";
-        case base::LogLevel::error: return "ERROR";
-        case base::LogLevel::panic: return "PANIC";
+        case base::LogLevel::info:
+            return "INFO";
+        case base::LogLevel::warn:
+            return "WARN";
+        case base::LogLevel::error:
+            return "ERROR";
+        case base::LogLevel::panic:
+            return "PANIC";
     }
     return "INFO";
 }
 
-fs::path older_file(const fs::path& file) { return file.parent_path() / "app.old.log"; }
+fs::path older_file(const fs::path& file) {
+    return file.parent_path() / "app.old.log";
+}
 
 void rotate(const fs::path& file) {
     std::error_code failure;
@@ -52,7 +58,8 @@ void start(const fs::path& folder) {
         std::lock_guard lock(log_mutex);
         log_folder = folder;
     }
-    base::set_log_sink([](base::LogLevel level, std::string_view message) { write_line(level_name(level), message); });
+    base::set_log_sink(
+        [](base::LogLevel level, std::string_view message) { write_line(level_name(level), message); });
 }
 
 fs::path log_path() {

@@ -12,9 +12,9 @@ constexpr std::string_view kMask = "***";
 
 // In this order: a value that an earlier marker masked is too short for the later ones.
 constexpr std::array<std::string_view, 19> kMarkers = {
-    "Bearer ",   "bearer ",    "Basic ",    "sk-",         "api_key=",     "api-key=",  "apikey=",
-    "token=",    "key=",       "x-api-key: ", "key\":\"",  "token\":\"",   "secret\":\"", "key\": \"",
-    "token\": \"", "secret\": \"", "secret_", "ntn_",      "eyJ",
+    "Bearer ",     "bearer ",      "Basic ",      "sk-",      "api_key=",   "api-key=",    "apikey=",
+    "token=",      "key=",         "x-api-key: ", "key\":\"", "token\":\"", "secret\":\"", "key\": \"",
+    "token\": \"", "secret\": \"", "secret_",     "ntn_",     "eyJ",
 };
 
 char32_t only_character(std::string_view text) {

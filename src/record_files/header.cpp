@@ -14,10 +14,16 @@ namespace {
 using base::Json;
 
 const std::unordered_map<std::string_view, std::optional<std::string> Header::*> kTexts = {
-    {"key", &Header::key},           {"file", &Header::file}, {"kind", &Header::kind},
-    {"title", &Header::title},       {"text", &Header::text}, {"call_app", &Header::call_app},
+    {"key", &Header::key},
+    {"file", &Header::file},
+    {"kind", &Header::kind},
+    {"title", &Header::title},
+    {"text", &Header::text},
+    {"call_app", &Header::call_app},
     {"target_app", &Header::target_app},
 };
+
+constexpr int kDepthLimit = base::kJsonDepthLimit - 2;  // replies hold records two levels down
 
 class HeaderReader : public nlohmann::json_sax<Json> {
 public:
@@ -42,21 +48,25 @@ public:
     }
     bool number_unsigned(number_unsigned_t value) override { return time(value); }
     bool number_integer(number_integer_t) override { return time(0); }  // only negative ones come here
-    bool number_float(number_float_t value, const string_t&) override { return time(base::saturate<uint64_t>(value)); }
+    bool number_float(number_float_t value, const string_t&) override {
+        return time(base::saturate<uint64_t>(value));
+    }
     bool null() override { return true; }
     bool boolean(bool) override { return true; }
     bool binary(binary_t&) override { return true; }
-    bool start_object(std::size_t) override { return ++depth_ <= base::kJsonDepthLimit; }
+    bool start_object(std::size_t) override { return ++depth_ <= kDepthLimit; }
     bool end_object() override { return --depth_, true; }
     bool start_array(std::size_t) override {
         in_names_ = in_names_ || (depth_ == 1 && is_names_);
-        return ++depth_ <= base::kJsonDepthLimit;
+        return ++depth_ <= kDepthLimit;
     }
     bool end_array() override {
         if (--depth_ == 1) in_names_ = false;
         return true;
     }
-    bool parse_error(std::size_t, const std::string&, const nlohmann::json::exception&) override { return false; }
+    bool parse_error(std::size_t, const std::string&, const nlohmann::json::exception&) override {
+        return false;
+    }
 
 private:
     bool time(uint64_t value) {
@@ -74,7 +84,8 @@ private:
 }  // namespace
 
 std::optional<Header> read_header(std::string_view text) {
-    if (text.starts_with("\xEF\xBB\xBF")) return std::nullopt;  // the parser would skip the mark, pages wouldn't
+    if (text.starts_with("\xEF\xBB\xBF"))
+        return std::nullopt;  // the parser would skip the mark, pages wouldn't
     HeaderReader reader;
     if (!Json::sax_parse(text.begin(), text.end(), &reader)) return std::nullopt;
     return std::move(reader.header);

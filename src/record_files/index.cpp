@@ -6,12 +6,14 @@
 
 #include <algorithm>
 #include <cerrno>
+#include <span>
 #include <unordered_map>
 #include <unordered_set>
 
 #include "base/files.h"
 #include "base/log.h"
 #include "base/text.h"
+#include "base/threads.h"
 #include "config/config.h"
 #include "record_files/header.h"
 
@@ -25,22 +27,40 @@ using ByFile = std::unordered_map<std::string_view, const Entry*>;
 struct Index {
     fs::path folder;
     Entries entries = std::make_shared<const std::vector<Entry>>();
+    ByFile by_file;        // into entries
     bool unsaved = false;  // the index file is older than the entries
+
+    void replace(std::vector<Entry> fresh);
+};
+
+struct RecordFile {
+    std::string name;
+    uint64_t size = 0;
+    uint64_t modified_ns = 0;
+    bool present = false;
 };
 
 std::mutex index_mutex;
 std::optional<Index> last_index;
-// Files that this process wrote since the last look: two writes within one tick of the file system's clock can leave
-// the same size and time.
+// Files that this process wrote since the last look: two writes within one tick of the file system's clock
+// can leave the same size and time.
 std::unordered_set<std::string> written;
 
 bool newer(const Entry& a, const Entry& b) {
     return a.created_at != b.created_at ? a.created_at > b.created_at : a.file > b.file;
 }
 
+void Index::replace(std::vector<Entry> fresh) {
+    std::ranges::sort(fresh, newer);
+    entries = std::make_shared<const std::vector<Entry>>(std::move(fresh));
+    by_file.clear();
+    for (const Entry& entry : *entries) by_file.emplace(entry.file, &entry);
+}
+
 std::optional<Entry> stored_entry(const Json& value) {
     Entry entry;
-    for (auto [name, text] : {std::pair{"file", &entry.file}, {"key", &entry.key}, {"search", &entry.search}}) {
+    for (auto [name, text] :
+         {std::pair{"file", &entry.file}, {"key", &entry.key}, {"search", &entry.search}}) {
         const Json& member = base::json_member(value, name);
         if (!member.is_string()) return std::nullopt;
         *text = member.get_ref<const std::string&>();
@@ -62,15 +82,14 @@ Index load_index(const fs::path& folder) {
     if (!text) return index;
     auto stored = base::parse_json(*text);
     if (!stored || !stored->is_array()) return index;
-    auto entries = std::make_shared<std::vector<Entry>>();
-    entries->reserve(stored->size());
+    std::vector<Entry> entries;
+    entries.reserve(stored->size());
     for (const Json& value : *stored) {
         auto entry = stored_entry(value);
         if (!entry) return index;
-        entries->push_back(std::move(*entry));
+        entries.push_back(std::move(*entry));
     }
-    std::ranges::sort(*entries, newer);
-    index.entries = std::move(entries);
+    index.replace(std::move(entries));
     return index;
 }
 
@@ -82,59 +101,88 @@ void save_index(Index& index) {
     for (const Entry* entry : sorted)
         fmt::format_to(std::back_inserter(text),
                        R"({}{{"file":{},"size":{},"modified_ns":{},"created_at":{},"key":{},"search":{}}})",
-                       text.size() > 1 ? "," : "", base::json_text(Json(entry->file)), entry->size, entry->modified_ns,
-                       entry->created_at, base::json_text(Json(entry->key)), base::json_text(Json(entry->search)));
+                       text.size() > 1 ? "," : "", base::json_text(Json(entry->file)), entry->size,
+                       entry->modified_ns, entry->created_at, base::json_text(Json(entry->key)),
+                       base::json_text(Json(entry->search)));
     text += "]";
     auto saved = config::write_atomic(index_path(index.folder), text);
     if (!saved) base::log_warn("индекс истории не сохранился: {}", saved.error().text);
     index.unsaved = false;
 }
 
-std::optional<Entry> summarise(const fs::path& folder, const char* name, uint64_t size, uint64_t modified_ns) {
-    auto text = base::read_file(folder / name);
+std::optional<Entry> summarise(const fs::path& folder, const RecordFile& file) {
+    auto text = base::read_file(folder / file.name);
     auto header = text ? read_header(*text) : std::nullopt;
     if (!header) return std::nullopt;
-    return Entry{base::repair_utf8(name), size, modified_ns, header->created_at.value_or(0), header->key.value_or(""),
+    return Entry{file.name,
+                 file.size,
+                 file.modified_ns,
+                 header->created_at.value_or(0),
+                 header->key.value_or(""),
                  search_text(*header)};
 }
 
-uint64_t nanoseconds(const timespec& time) {
-    return time.tv_sec < 0 ? 0 : static_cast<uint64_t>(time.tv_sec) * 1'000'000'000 + static_cast<uint64_t>(time.tv_nsec);
+void look_up(int folder, std::span<RecordFile> files) {
+    for (RecordFile& file : files) {
+        struct stat status {};
+        if (::fstatat(folder, file.name.c_str(), &status, AT_SYMLINK_NOFOLLOW) != 0) continue;
+        file.size = static_cast<uint64_t>(status.st_size);
+        if (status.st_mtim.tv_sec >= 0)
+            file.modified_ns = static_cast<uint64_t>(status.st_mtim.tv_sec) * 1'000'000'000 +
+                               static_cast<uint64_t>(status.st_mtim.tv_nsec);
+        file.present = true;
+    }
+}
+
+// Asking for thousands of sizes and times is most of the work of an unchanged history, so threads share it.
+void look_up_together(int folder, std::span<RecordFile> files) {
+    const size_t share = std::max<size_t>(1000, files.size() / 4 + 1);
+    std::vector<base::Thread> helpers;
+    while (files.size() > share) {
+        auto part = files.last(share);
+        auto helper = base::spawn("kv-history", [=] { look_up(folder, part); });
+        if (!helper) break;
+        helpers.push_back(std::move(*helper));
+        files = files.first(files.size() - share);
+    }
+    look_up(folder, files);
+    for (base::Thread& helper : helpers) helper.join();
+}
+
+std::vector<RecordFile> list_records(DIR* folder) {
+    std::vector<RecordFile> files;
+    while (const dirent* item = ::readdir(folder)) {
+        std::string_view name = item->d_name;
+        if (name.size() > 5 && name.ends_with(".json") && base::is_utf8(name))
+            files.push_back({std::string(name)});
+    }
+    look_up_together(::dirfd(folder), files);
+    std::erase_if(files, [](const RecordFile& file) { return !file.present; });
+    return files;
 }
 
 // Compares the folder with the entries and reads what is new or changed.
 void refresh(Index& index) {
     Folder folder(::opendir(index.folder.c_str()));
     if (!folder && errno != ENOENT) {
-        base::log_warn("каталог истории не читается ({}) — отдаю индекс как есть", base::system_error_text(errno));
+        base::log_warn("каталог истории не читается ({}) — отдаю индекс как есть",
+                       base::system_error_text(errno));
         return;
     }
-    ByFile known;
-    known.reserve(index.entries->size());
-    for (const Entry& entry : *index.entries) known.emplace(entry.file, &entry);
-
     std::vector<const Entry*> kept;
     std::vector<Entry> fresh;
-    while (const dirent* item = folder ? ::readdir(folder.get()) : nullptr) {
-        std::string_view name = item->d_name;
-        if (name.size() <= 5 || !name.ends_with(".json")) continue;
-        struct stat status{};
-        if (::fstatat(::dirfd(folder.get()), item->d_name, &status, AT_SYMLINK_NOFOLLOW) != 0) continue;
-        auto size = static_cast<uint64_t>(status.st_size);
-        uint64_t modified = nanoseconds(status.st_mtim);
-        auto entry = known.find(name);
-        if (entry != known.end() && entry->second->size == size && entry->second->modified_ns == modified &&
-            !written.contains(entry->second->file)) {
-            kept.push_back(entry->second);
-        } else if (auto read = summarise(index.folder, item->d_name, size, modified)) {
-            fresh.push_back(std::move(*read));
-        }
+    for (const RecordFile& file : folder ? list_records(folder.get()) : std::vector<RecordFile>()) {
+        auto known = index.by_file.find(file.name);
+        if (known != index.by_file.end() && known->second->size == file.size &&
+            known->second->modified_ns == file.modified_ns && !written.contains(file.name))
+            kept.push_back(known->second);
+        else if (auto entry = summarise(index.folder, file))
+            fresh.push_back(std::move(*entry));
     }
     written.clear();
     if (fresh.empty() && kept.size() == index.entries->size()) return;
     for (const Entry* entry : kept) fresh.push_back(*entry);
-    std::ranges::sort(fresh, newer);
-    index.entries = std::make_shared<const std::vector<Entry>>(std::move(fresh));
+    index.replace(std::move(fresh));
     index.unsaved = true;
 }
 
@@ -153,8 +201,12 @@ fs::path index_path(const fs::path& folder) {
     return folder.parent_path() / ((name.empty() ? "history" : name) + "-index.json");
 }
 
-Entries build_history_index(const fs::path& folder) { return current_entries(folder, true); }
-Entries known_records() { return current_entries(history_dir(), false); }
+Entries build_history_index(const fs::path& folder) {
+    return current_entries(folder, true);
+}
+Entries known_records() {
+    return current_entries(history_dir(), false);
+}
 
 void read_again(const fs::path& file) {
     std::lock_guard lock(index_mutex);

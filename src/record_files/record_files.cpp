@@ -23,10 +23,26 @@ constexpr size_t kStemBytes = 180;  // a file name has 255
 
 // An update that doesn't speak of them leaves them as they are.
 constexpr const char* kKeptMembers[] = {
-    "kind",          "call_app",       "call_exe",       "ai",            "batch",
-    "num_speakers",  "title",          "video",          "video_mode",    "video_offset_ms",
-    "video_call",    "video_separate", "video_pending",  "video_planned", "video_lead_ms",
-    "video_segments", "camera_device", "camera_size",    "camera_offset_ms", "camera_segments",
+    "kind",
+    "call_app",
+    "call_exe",
+    "ai",
+    "batch",
+    "num_speakers",
+    "title",
+    "video",
+    "video_mode",
+    "video_offset_ms",
+    "video_call",
+    "video_separate",
+    "video_pending",
+    "video_planned",
+    "video_lead_ms",
+    "video_segments",
+    "camera_device",
+    "camera_size",
+    "camera_offset_ms",
+    "camera_segments",
 };
 
 struct Cache {
@@ -55,7 +71,8 @@ bool is_windows_path(std::string_view text) {
 // Windows names files without regard to case and slashes.
 std::string normal_path(std::string_view text) {
     std::string_view trimmed = base::trim(text);
-    return is_windows_path(trimmed) ? base::lower(base::replace_all(std::string(trimmed), "\\", "/")) : std::string(text);
+    return is_windows_path(trimmed) ? base::lower(base::replace_all(std::string(trimmed), "\\", "/"))
+                                    : std::string(text);
 }
 
 std::optional<std::string> file_stem(const fs::path& path) {
@@ -106,9 +123,15 @@ void keep_members(const Json& stored, Json& entry) {
 
 }  // namespace
 
-fs::path history_dir() { return config::data_dir() / "transcripts"; }
-fs::path calls_dir() { return config::data_dir() / "Созвоны"; }
-fs::path transcript_copies_dir() { return config::data_dir() / "Расшифровки"; }
+fs::path history_dir() {
+    return config::data_dir() / "transcripts";
+}
+fs::path calls_dir() {
+    return config::data_dir() / "Созвоны";
+}
+fs::path transcript_copies_dir() {
+    return config::data_dir() / "Расшифровки";
+}
 
 Json utterances_json(const std::vector<Utterance>& utterances) {
     Json list = Json::array();
@@ -128,7 +151,9 @@ Result<> write_history_file(const fs::path& file, const Json& record) {
     return {};
 }
 
-void forget_record(const fs::path& file) { changed(file); }
+void forget_record(const fs::path& file) {
+    changed(file);
+}
 
 std::optional<Json> read_json_or_none(const fs::path& file) {
     auto text = base::read_file(file);
@@ -193,13 +218,18 @@ std::optional<Json> read_entry_cached(std::string_view key) {
     return record;
 }
 
-bool same_file_path(std::string_view a, std::string_view b) { return a == b || normal_path(a) == normal_path(b); }
-
-fs::path words_path(std::string_view key) {
-    return config::data_dir() / "words" / fmt::format("{:016x}.json", base::siphash13(std::string(key) + '\xFF'));
+bool same_file_path(std::string_view a, std::string_view b) {
+    return a == b || normal_path(a) == normal_path(b);
 }
 
-std::string display_stem(const fs::path& path) { return file_stem(path).value_or("Запись"); }
+fs::path words_path(std::string_view key) {
+    return config::data_dir() / "words" /
+           fmt::format("{:016x}.json", base::siphash13(std::string(key) + '\xFF'));
+}
+
+std::string display_stem(const fs::path& path) {
+    return file_stem(path).value_or("Запись");
+}
 
 Result<> move_to_trash(const fs::path& file) {
     auto moved = platform::move_to_trash(file);

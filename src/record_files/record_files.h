@@ -13,8 +13,8 @@
 #include "base/json.h"
 #include "base/result.h"
 
-// The history: one JSON file for each record in "transcripts", found by its key (a media path or "dict:<time>").
-// Events about changed records ("history:added" …) are sent by whoever changes them.
+// The history: one JSON file for each record in "transcripts", found by its key (a media path or
+// "dict:<time>"). Events about changed records ("history:added" …) are sent by whoever changes them.
 namespace record_files {
 
 using base::Json;
@@ -34,17 +34,21 @@ struct Utterance {
 };
 Json utterances_json(const std::vector<Utterance>& utterances);  // as records keep them
 
-// New records, and new results for a known key. Members that the entry lacks or holds as null are kept from the
-// stored record where they are the user's or the recorder's (title, ai, video …). created_at becomes now unless the
-// entry brings one: pass the old one when the record shall keep its place. The answer is the record as written.
+// New records, and new results for a known key. Members that the entry lacks or holds as null are kept from
+// the stored record where they are the user's or the recorder's (title, ai, video …). created_at becomes now
+// unless the entry brings one: pass the old one when the record shall keep its place. The answer is the
+// record as written.
 Result<Json> upsert_history_entry(Json entry);
 
-// Edits the stored record as one locked step, so that nobody's change is lost. edit answers whether the record is to
-// be written. Nothing when no record has the key. created_at picks one of several records with the same key.
-Result<std::optional<Json>> modify_history_entry(std::string_view key, const std::function<bool(Json& record)>& edit,
+// Edits the stored record as one locked step, so that nobody's change is lost. edit answers whether the
+// record is to be written. Nothing when no record has the key. created_at picks one of several records with
+// the same key.
+Result<std::optional<Json>> modify_history_entry(std::string_view key,
+                                                 const std::function<bool(Json& record)>& edit,
                                                  std::optional<uint64_t> created_at = std::nullopt);
 // The same for those who hold the lock already and have more to do under it.
-Result<std::optional<Json>> modify_locked_entry(std::string_view key, const std::function<bool(Json& record)>& edit,
+Result<std::optional<Json>> modify_locked_entry(std::string_view key,
+                                                const std::function<bool(Json& record)>& edit,
                                                 std::optional<uint64_t> created_at = std::nullopt);
 
 std::optional<Json> load_transcript(std::string_view key);    // the record with the key
@@ -53,8 +57,8 @@ std::optional<Json> read_entry_cached(std::string_view key);  // the same, up to
 bool same_file_path(std::string_view a, std::string_view b);  // of record keys
 fs::path words_path(std::string_view key);                    // of the record's word times
 
-// Everything that reads and rewrites record files by itself holds this lock meanwhile; the functions above and the
-// commands take it themselves.
+// Everything that reads and rewrites record files by itself holds this lock meanwhile; the functions above
+// and the commands take it themselves.
 extern std::mutex HISTORY_LOCK;
 Result<> write_history_file(const fs::path& file, const Json& record);  // under the lock
 std::optional<Json> read_json_or_none(const fs::path& file);
@@ -72,10 +76,10 @@ struct Entry {
 };
 using Entries = std::shared_ptr<const std::vector<Entry>>;  // newest first, never null
 Entries build_history_index(const fs::path& folder);        // under the lock; keeps the index file up to date
-Entries known_records();  // the same for the history, but leaves the index file to the next list: for looking up
+Entries known_records();  // the same for looking something up: the index file is left to the next list
 fs::path index_path(const fs::path& folder);
 
-// The record with the key: an exact match wins over an equal path, then the newest wins. Null when there is none.
+// The record with the key, or null: an exact match wins over an equal path, then the newest wins.
 const Entry* find_entry(const Entries& entries, std::string_view key,
                         std::optional<uint64_t> created_at = std::nullopt);
 // The record as it is stored, checked to be JSON; nothing when it can't be read any more. Under the lock.
@@ -92,8 +96,8 @@ Result<RecordFiles> resolve_record(const std::string& path);
 bool in_calls_folder(const fs::path& path);  // a "….wav" directly in the calls folder
 std::string display_stem(const fs::path& path);
 
-// Files that belong to a video, existing or not: separate tracks, camera, cleaned microphone in the hidden folder
-// ".korvel" beside it, then the places of older recordings.
+// Files that belong to a video, existing or not: separate tracks, camera and cleaned microphone in the hidden
+// folder ".korvel" beside it, then the places of older recordings.
 std::vector<fs::path> companion_files(const fs::path& video);
 
 // Commands of the history menu. what is "video" or "export:<n>".

@@ -14,8 +14,9 @@ namespace record_files {
 
 namespace {
 
-constexpr std::string_view kVideos[] = {"ts",  "mp4", "mov", "mkv", "avi", "m4v", "wmv",  "flv",  "mpg", "mts",
-                                        "3gp", "ogv", "vob", "mxf", "asf", "f4v", "webm", "mpeg", "m2ts"};
+constexpr std::string_view kVideos[] = {"ts",  "mp4", "mov",  "mkv",  "avi", "m4v", "wmv",
+                                        "flv", "mpg", "mts",  "3gp",  "ogv", "vob", "mxf",
+                                        "asf", "f4v", "webm", "mpeg", "m2ts"};
 constexpr std::string_view kOpened[] = {"mp4", "mkv", "mov", "avi", "m4v", "gif", "webm", "webp"};
 constexpr const char* kForeign = "Это не запись Korvel.";
 constexpr const char* kGone = "Файла нет на месте — его переместили или удалили.";
@@ -41,7 +42,8 @@ std::optional<fs::path> imported_source(const Json& record) {
     if (!original) original = video_path_of(record, "key");
     auto compressed = video_path_of(record, "compressed");
     std::vector<fs::path> candidates;
-    for (auto& candidate : prefers_original(record) ? std::array{original, compressed} : std::array{compressed, original})
+    for (auto& candidate :
+         prefers_original(record) ? std::array{original, compressed} : std::array{compressed, original})
         if (candidate) candidates.push_back(*candidate);
     auto existing = std::ranges::find_if(candidates, base::is_regular_file);
     if (existing != candidates.end()) return *existing;
@@ -97,7 +99,8 @@ std::vector<fs::path> record_exports(const std::string& key) {
     if (!in_calls_folder(key)) return existing;
     fs::path list = fs::path(key).replace_extension(".exports.json");
     for (const Json& path : read_json_or_none(list).value_or(Json::array()))
-        if (path.is_string() && base::is_regular_file(path.get<std::string>())) existing.push_back(path.get<std::string>());
+        if (path.is_string() && base::is_regular_file(path.get<std::string>()))
+            existing.push_back(path.get<std::string>());
     return existing;
 }
 

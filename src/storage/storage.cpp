@@ -88,7 +88,8 @@ void scan_worker(const Emit& emit) {
     Json measured = Json::array();
     for (const Area& area : all) {
         measured.push_back(measure(area));
-        emit("storage:area", {{"area", measured.back()}, {"index", measured.size() - 1}, {"total", all.size()}});
+        emit("storage:area",
+             {{"area", measured.back()}, {"index", measured.size() - 1}, {"total", all.size()}});
     }
     int64_t at = std::max<int64_t>(base::unix_seconds(), 0);
     remember_scan(measured, at);
@@ -105,7 +106,8 @@ std::vector<Area> areas() {
 }
 
 bool is_clearable(std::string_view id) {
-    return std::ranges::any_of(kAreas, [&](const KnownArea& area) { return area.clearable && area.id == id; });
+    return std::ranges::any_of(kAreas,
+                               [&](const KnownArea& area) { return area.clearable && area.id == id; });
 }
 
 DirSize dir_size(const fs::path& folder) {
@@ -120,8 +122,9 @@ DirSize dir_size(const fs::path& folder) {
             break;
         }
         std::error_code failure;
-        for (fs::directory_iterator entry(next, failure), end; !failure && entry != end; entry.increment(failure)) {
-            struct stat status{};
+        for (fs::directory_iterator entry(next, failure), end; !failure && entry != end;
+             entry.increment(failure)) {
+            struct stat status {};
             if (::lstat(entry->path().c_str(), &status) != 0) continue;
             if (S_ISDIR(status.st_mode)) {
                 if (depth + 1 < kDepthLimit) waiting.emplace_back(entry->path(), depth + 1);
@@ -142,7 +145,8 @@ Json storage_quick() {
     };
     Json known = Json::array();
     for (const Area& area : areas())
-        known.push_back({{"clearable", is_clearable(area.id)}, {"id", area.id}, {"path", base::path_text(area.folder)}});
+        known.push_back(
+            {{"clearable", is_clearable(area.id)}, {"id", area.id}, {"path", base::path_text(area.folder)}});
     const Json at = stored("storage.cache.at");
     return {{"areas", stored("storage.cache.areas")},
             {"at", at.is_number_unsigned() ? at : Json(0)},
@@ -165,7 +169,8 @@ Result<uint64_t> storage_clear(const std::string& id) {
     uint64_t before = dir_size(*folder).bytes;
     std::vector<fs::path> content;
     std::error_code failure;
-    for (fs::directory_iterator entry(*folder, failure), end; !failure && entry != end; entry.increment(failure))
+    for (fs::directory_iterator entry(*folder, failure), end; !failure && entry != end;
+         entry.increment(failure))
         content.push_back(entry->path());
     for (const fs::path& entry : content) fs::remove_all(entry, failure);  // of a link only the link
     uint64_t after = dir_size(*folder).bytes;

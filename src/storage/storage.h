@@ -30,8 +30,8 @@ struct DirSize {
 };
 DirSize dir_size(const std::filesystem::path& folder);
 
-// Commands. The scan answers at once and sends "storage:area" for each folder, then "storage:done"; emit is called
-// on a thread of the pool. Clearing may take long: never on the main thread.
+// Commands. The scan answers at once and sends "storage:area" for each folder, then "storage:done"; emit is
+// called on a thread of the pool. Clearing may take long: never on the main thread.
 using Emit = std::function<void(std::string event, Json payload)>;
 Json storage_quick();
 Result<> storage_scan(Emit emit);

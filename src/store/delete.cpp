@@ -20,7 +20,8 @@ void trash_companions(const fs::path& video) {
     for (const fs::path& file : record_files::companion_files(video)) {
         if (!base::is_regular_file(file)) continue;
         auto moved = record_files::move_to_trash(file);
-        if (!moved) base::log_warn("история: {} не ушёл в Корзину: {}", base::path_text(file), moved.error().text);
+        if (!moved)
+            base::log_warn("история: {} не ушёл в Корзину: {}", base::path_text(file), moved.error().text);
     }
     std::error_code not_empty;
     fs::remove(video.parent_path() / ".korvel", not_empty);

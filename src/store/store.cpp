@@ -19,14 +19,20 @@ constexpr size_t kPageLimit = 100;
 constexpr size_t kSearchLimit = 200;
 constexpr size_t kTitleCharacters = 200;
 
-record_files::Entries history_index() { return record_files::build_history_index(record_files::history_dir()); }
+record_files::Entries history_index() {
+    return record_files::build_history_index(record_files::history_dir());
+}
 
-// The texts of up to `limit` readable records; `at` ends behind the last entry looked at.
-std::vector<std::string> record_texts(const std::vector<const Entry*>& entries, size_t limit, size_t& at) {
-    std::vector<std::string> texts;
-    for (; at < entries.size() && texts.size() < limit; ++at)
-        if (auto text = record_files::record_text(*entries[at])) texts.push_back(std::move(*text));
-    return texts;
+// Up to `limit` readable records as a JSON array; `at` ends behind the last entry looked at.
+std::string records_json(const std::vector<const Entry*>& entries, size_t limit, size_t& at) {
+    std::string list = "[";
+    for (size_t count = 0; at < entries.size() && count < limit; ++at) {
+        auto text = record_files::record_text(*entries[at]);
+        if (!text) continue;
+        if (count++ > 0) list += ',';
+        list += *text;
+    }
+    return list += ']';
 }
 
 template <class Keep>
@@ -37,16 +43,9 @@ std::vector<const Entry*> entries_that(const record_files::Entries& index, Keep 
     return kept;
 }
 
-std::vector<std::string> newest_texts() {
-    std::lock_guard lock(HISTORY_LOCK);
-    auto index = history_index();
-    if (index->size() > kListLimit)
-        base::log_warn("история: показываем {} из {} записей — остальные лежат на диске", kListLimit, index->size());
-    size_t at = 0;
-    return record_texts(entries_that(index, [](const Entry&) { return true; }), kListLimit, at);
+uint64_t now() {
+    return static_cast<uint64_t>(std::max<int64_t>(base::unix_seconds(), 0));
 }
-
-uint64_t now() { return static_cast<uint64_t>(std::max<int64_t>(base::unix_seconds(), 0)); }
 
 // Edits the addressed record, or tells that there is none. Under the lock.
 Result<Json> edit_record(const std::string& key, When created_at, const std::function<void(Json&)>& edit) {
@@ -80,14 +79,20 @@ std::string tidy_title(const std::string& title) {
 
 }  // namespace
 
-std::vector<Json> history_rows() {
-    std::vector<Json> rows;
-    for (const std::string& text : newest_texts())
-        if (auto record = base::parse_json(text)) rows.push_back(std::move(*record));
-    return rows;
+std::string history_list() {
+    std::lock_guard lock(HISTORY_LOCK);
+    auto index = history_index();
+    if (index->size() > kListLimit)
+        base::log_warn("история: показываем {} из {} записей — остальные лежат на диске", kListLimit,
+                       index->size());
+    size_t at = 0;
+    return records_json(entries_that(index, [](const Entry&) { return true; }), kListLimit, at);
 }
 
-std::string history_list() { return "[" + base::join(newest_texts(), ",") + "]"; }
+std::vector<Json> history_rows() {
+    auto rows = base::parse_json(history_list());
+    return rows ? std::move(rows->get_ref<Json::array_t&>()) : std::vector<Json>();
+}
 
 Result<HistoryCursor> read_cursor(const Json& value) {
     bool pair = value.is_array() && value.size() == 2;
@@ -106,11 +111,10 @@ std::string history_page(const std::optional<HistoryCursor>& before) {
                (entry.created_at == before->created_at && entry.file < before->file);
     });
     size_t at = 0;
-    auto texts = record_texts(rows, kPageLimit, at);
+    std::string page = "{\"items\":" + records_json(rows, kPageLimit, at);
     Json next;
     if (at < rows.size()) next = {{"createdAt", rows[at - 1]->created_at}, {"file", rows[at - 1]->file}};
-    return fmt::format(R"({{"items":[{}],"nextCursor":{},"total":{}}})", base::join(texts, ","), base::json_text(next),
-                       index->size());
+    return page += fmt::format(R"(,"nextCursor":{},"total":{}}})", base::json_text(next), index->size());
 }
 
 std::string history_search(const std::string& query) {
@@ -118,12 +122,11 @@ std::string history_search(const std::string& query) {
     if (wanted.empty()) return R"({"items":[],"matches":0})";
     std::lock_guard lock(HISTORY_LOCK);
     auto index = history_index();
-    auto found =
-        entries_that(index, [&](const Entry& entry) { return entry.search.find(wanted) != std::string::npos; });
+    auto found = entries_that(
+        index, [&](const Entry& entry) { return entry.search.find(wanted) != std::string::npos; });
     size_t matches = found.size(), at = 0;
     found.resize(std::min(matches, kSearchLimit));
-    return fmt::format(R"({{"items":[{}],"matches":{}}})", base::join(record_texts(found, kSearchLimit, at), ","),
-                       matches);
+    return "{\"items\":" + records_json(found, kSearchLimit, at) + fmt::format(",\"matches\":{}}}", matches);
 }
 
 uint64_t history_total() {

@@ -18,23 +18,24 @@ using base::Result;
 
 std::vector<Json> history_rows();  // the newest records, at most 400
 
-// Lists for the pages, as ready JSON text (Reply::json): records go out as they are stored, without being parsed.
+// Lists for the pages, as ready JSON text (Reply::json): records go out as they are stored, without being
+// parsed.
 struct HistoryCursor {
     uint64_t created_at = 0;
     std::string file;
 };
 // {"createdAt": 1, "file": "…"} or [1, "…"]; an error for anything else.
 Result<HistoryCursor> read_cursor(const Json& value);
-std::string history_list();                                              // [record, …]
-std::string history_page(const std::optional<HistoryCursor>& before);   // {"items", "nextCursor", "total"}
-std::string history_search(const std::string& query);                   // {"items", "matches"}
+std::string history_list();                                            // [record, …]
+std::string history_page(const std::optional<HistoryCursor>& before);  // {"items", "nextCursor", "total"}
+std::string history_search(const std::string& query);                  // {"items", "matches"}
 uint64_t history_total();
 
 // A record is addressed by key and, when given, created_at. Without it the newest one is meant.
 using When = std::optional<uint64_t>;
 
-// Renders the Markdown copies of a changed record anew (sinks); its error is the text for the user. It runs under
-// the history lock and must not take it.
+// Renders the Markdown copies of a changed record anew (sinks); its error is the text for the user. It runs
+// under the history lock and must not take it.
 using CopyWriter = std::function<Result<>(const Json& record)>;
 Result<> update_saved_transcript(const std::string& key, When created_at,
                                  const std::vector<record_files::Utterance>& utterances,

@@ -2,8 +2,6 @@
 
 #include <cmath>
 
-#include "config/hooks.h"
-#include "logs/logs.h"
 #include "support/temp_home.h"
 
 using base::Json;
@@ -27,7 +25,9 @@ protected:
 
 TEST_F(Config, ReadsLenientlyAndWritesSorted) {
     EXPECT_EQ(config::load(), Json::object());
-    settings("\xEF\xBB\xBF\xEF\xBB\xBF {\"on\": true, \"off\": false, \"b\": {\"x\": 1.0, \"w\": \" слово \", \"e\": \"  \"}}");
+    settings(
+        "\xEF\xBB\xBF\xEF\xBB\xBF {\"on\": true, \"off\": false, \"b\": {\"x\": 1.0, \"w\": \" слово \", "
+        "\"e\": \"  \"}}");
     Json document = config::load();
     EXPECT_EQ(config::get_num(document, "on"), 1);
     EXPECT_EQ(config::get_num(document, "off", 7), 0);
@@ -91,13 +91,20 @@ TEST_F(Config, WhatCannotBeReadIsNeverReplaced) {
 TEST_F(Config, KeysOfPagesAreChecked) {
     const std::string bad = "некорректный ключ настройки", secret = "ключ сохраняется отдельной командой";
     const std::pair<std::string, std::string> cases[] = {
-        {"ai.enabled", ""},         {std::string(128, 'k'), ""},
-        {"ai", secret},             {"integrations", secret},
-        {"ai.keys", secret},        {"ai.keys.x", secret},
-        {"integrations.notion", secret}, {"integrations.notion.token_scope", secret},
-        {"integrations.notion.enabled", ""}, {"a..b", bad},
-        {".a", bad},                {"a.", bad},
-        {"", bad},                  {"ключ", bad},
+        {"ai.enabled", ""},
+        {std::string(128, 'k'), ""},
+        {"ai", secret},
+        {"integrations", secret},
+        {"ai.keys", secret},
+        {"ai.keys.x", secret},
+        {"integrations.notion", secret},
+        {"integrations.notion.token_scope", secret},
+        {"integrations.notion.enabled", ""},
+        {"a..b", bad},
+        {".a", bad},
+        {"a.", bad},
+        {"", bad},
+        {"ключ", bad},
         {std::string(129, 'k'), bad},
     };
     for (auto& [key, text] : cases) EXPECT_EQ(error(key, 1), text) << key;
@@ -112,7 +119,8 @@ TEST_F(Config, ModelSettingsReachTheLoadedPipeline) {
                        .set_speaker_threshold = [&](float value) { thresholds.push_back(value); },
                        .set_speaker_count = [&](std::optional<int> value) { counts.push_back(value); },
                        .restart_watcher = [&] { ++restarted; }});
-    settings(R"({"model": {"auto_benchmarks": {"me/model.v3": 1, "other": 2}}, "onboarding": {"completed": 1}})");
+    settings(
+        R"({"model": {"auto_benchmarks": {"me/model.v3": 1, "other": 2}}, "onboarding": {"completed": 1}})");
     EXPECT_EQ(error("model.device", "gpu"), "");
     EXPECT_EQ(stored()["model"]["auto_benchmarks"].size(), 2u);
     EXPECT_EQ(error("model.device", "auto"), "");
@@ -180,7 +188,8 @@ TEST_F(Config, FirstRunIsDecidedBySettingsThenByTraces) {
     write(data / "logs/app.log", "x");
     write(data / "transcripts/.json", "{}");
     write(data / "transcripts/a.JSON", "{}");
-    for (auto [document, first] : cases) EXPECT_EQ(config::is_first_run(Json::parse(document)), first) << document;
+    for (auto [document, first] : cases)
+        EXPECT_EQ(config::is_first_run(Json::parse(document)), first) << document;
 
     bool models = true;
     config::set_hooks({.has_models = [&] { return models; }});

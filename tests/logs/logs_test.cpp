@@ -12,7 +12,8 @@ TEST(MaskSecrets, ReplacesOnlyValuesAfterMarkers) {
     const std::pair<const char*, const char*> cases[] = {
         {"api_key=abcdefgh&monkey=abcdefghij token=1234567 {\"token\":\"abcdefgh\"}",
          "api_key=***&monkey=abcdefghij token=1234567 {\"token\":\"***\"}"},
-        {"Authorization: Bearer abcdefgh12\nBearer  abcdefgh12\n", "Authorization: Bearer ***\nBearer  abcdefgh12\n"},
+        {"Authorization: Bearer abcdefgh12\nBearer  abcdefgh12\n",
+         "Authorization: Bearer ***\nBearer  abcdefgh12\n"},
         {"ключtoken=abcdefgh key=\"abcdefgh\"", "ключtoken=abcdefgh key=\"abcdefgh\""},
         {"sk-12345678 и secret_12345678, ntn_12345678; eyJ12345678", "sk-*** и secret_***, ntn_***; eyJ***"},
         {"token=парольё\xC2\xA0дальше", "token=***\xC2\xA0дальше"},
@@ -32,8 +33,9 @@ protected:
 TEST_F(Log, LinesAreDatedMaskedAndWhole) {
     logs::write_line("INFO", "проверка: token=abcdefghij");
     base::log_warn("вторая {}", 2);
-    EXPECT_THAT(read(file), testing::MatchesRegex("[0-9]{4}-[0-9]{2}-[0-9]{2} [0-9]{2}:[0-9]{2}:[0-9]{2}Z \\[INFO\\] "
-                                                  "проверка: token=\\*\\*\\*\n.*Z \\[WARN\\] вторая 2\n"));
+    EXPECT_THAT(read(file),
+                testing::MatchesRegex("[0-9]{4}-[0-9]{2}-[0-9]{2} [0-9]{2}:[0-9]{2}:[0-9]{2}Z \\[INFO\\] "
+                                      "проверка: token=\\*\\*\\*\n.*Z \\[WARN\\] вторая 2\n"));
 
     std::filesystem::remove_all(home / "logs");
     std::vector<std::jthread> writers;

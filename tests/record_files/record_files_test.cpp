@@ -50,14 +50,23 @@ TEST_F(Records, FilesAreNamedAfterTimeAndMedia) {
         upsert(entry);
         EXPECT_TRUE(fs::exists(history / name)) << name;
     }
-    for (Json bad : {Json(-5), Json(1.5), Json("1")}) EXPECT_GT(upsert({{"created_at", bad}})["created_at"], 1700000000);
+    for (Json bad : {Json(-5), Json(1.5), Json("1")})
+        EXPECT_GT(upsert({{"created_at", bad}})["created_at"], 1700000000);
 }
 
 TEST_F(Records, UpdatesKeepWhatTheUserAndTheRecorderStored) {
-    upsert({{"key", "C:\\Видео\\A.mp4"}, {"created_at", 5}, {"kind", "call"}, {"title", "Планёрка"}, {"video", "/v.mp4"},
-            {"in_progress", true}, {"text", "старый"}});
-    Json second = upsert({{"key", "c:/видео/a.MP4"}, {"created_at", 6}, {"kind", "dictation"}, {"title", nullptr}});
-    EXPECT_EQ(second, Json({{"key", "C:\\Видео\\A.mp4"}, {"created_at", 6}, {"kind", "call"}, {"title", "Планёрка"}}));
+    upsert({{"key", "C:\\Видео\\A.mp4"},
+            {"created_at", 5},
+            {"kind", "call"},
+            {"title", "Планёрка"},
+            {"video", "/v.mp4"},
+            {"in_progress", true},
+            {"text", "старый"}});
+    Json second =
+        upsert({{"key", "c:/видео/a.MP4"}, {"created_at", 6}, {"kind", "dictation"}, {"title", nullptr}});
+    EXPECT_EQ(
+        second,
+        Json({{"key", "C:\\Видео\\A.mp4"}, {"created_at", 6}, {"kind", "call"}, {"title", "Планёрка"}}));
     EXPECT_EQ(files().size(), 1u);
     upsert({{"key", "C:\\Видео\\A.mp4"}, {"video", "/w.mp4"}});
     Json fourth = upsert({{"key", "C:\\Видео\\A.mp4"}, {"title", ""}});
@@ -93,8 +102,10 @@ TEST_F(Records, EditsAtOnceLoseNothing) {
 }
 
 TEST_F(Records, IndexReadsOnlyWhatChanged) {
-    write(history / "1-a.json", R"({"key": "/a", "created_at": 1700000000.9, "names": ["Анна", null, "Олег", ["x"]]})");
-    write(history / "2-b.json", R"({"key": "/b", "created_at": -5, "utterances": [{"key": "нет", "text": "нет"}]})");
+    write(history / "1-a.json",
+          R"({"key": "/a", "created_at": 1700000000.9, "names": ["Анна", null, "Олег", ["x"]]})");
+    write(history / "2-b.json",
+          R"({"key": "/b", "created_at": -5, "utterances": [{"key": "нет", "text": "нет"}]})");
     write(history / "3-c.json", "{\"key\"");
     for (const char* other : {"a.JSON", ".json", "a.json.bak", "notes.txt"}) write(history / other, "{}");
     auto entries = index();
@@ -119,7 +130,8 @@ TEST_F(Records, IndexReadsOnlyWhatChanged) {
     EXPECT_EQ(index(), entries);
     {
         std::lock_guard lock(record_files::HISTORY_LOCK);
-        ASSERT_TRUE(record_files::write_history_file(history / "1-a.json", {{"key", "/y"}, {"created_at", 7}}));
+        ASSERT_TRUE(
+            record_files::write_history_file(history / "1-a.json", {{"key", "/y"}, {"created_at", 7}}));
     }
     EXPECT_EQ(index()->at(0).key, "/y");
     fs::remove(history / "1-a.json");
@@ -148,9 +160,10 @@ TEST_F(Records, SearchTextHoldsWhatPeopleLookFor) {
         {R"({"title": "Один", "title": 5, "text": ""})", " "},
         {"[\"текст\"]", ""},
     };
-    for (auto [record, text] : cases) EXPECT_EQ(record_files::search_text(*record_files::read_header(record)), text);
-    for (std::string bad : {std::string("{} x"), std::string("{\"a\": \"\xFF\"}"), std::string("\xEF\xBB\xBF{}"),
-                            std::string(200, '[') + std::string(200, ']')})
+    for (auto [record, text] : cases)
+        EXPECT_EQ(record_files::search_text(*record_files::read_header(record)), text);
+    for (std::string bad : {std::string("{} x"), std::string("{\"a\": \"\xFF\"}"),
+                            std::string("\xEF\xBB\xBF{}"), std::string(200, '[') + std::string(200, ']')})
         EXPECT_FALSE(record_files::read_header(bad)) << bad;
 }
 
@@ -186,13 +199,15 @@ TEST_F(Records, ResolvesWhatTheEditorWorksOn) {
     fs::path original = home / "Фильм?..mkv", copy = home / "small.mp4";
     write(original, "");
     write(copy, "");
-    for (auto [tech, source] : {std::pair{"H.264 (процессор)", copy}, {"H. 265", original}, {"HEVC", original}}) {
+    for (auto [tech, source] :
+         {std::pair{"H.264 (процессор)", copy}, {"H. 265", original}, {"HEVC", original}}) {
         upsert({{"key", original}, {"file", original}, {"compressed", copy}, {"compress_tech", tech}});
         auto imported = record_files::resolve_record(original);
         ASSERT_TRUE(imported);
         EXPECT_EQ(imported->source, source) << tech;
-        EXPECT_THAT(imported->work, testing::ResultOf([](const fs::path& path) { return path.native(); },
-                                                      testing::ContainsRegex("/Правка видео/Фильм · [0-9a-f]{12}.wav$")));
+        EXPECT_THAT(imported->work,
+                    testing::ResultOf([](const fs::path& path) { return path.native(); },
+                                      testing::ContainsRegex("/Правка видео/Фильм · [0-9a-f]{12}.wav$")));
         EXPECT_TRUE(imported->imported);
     }
     upsert({{"key", "/x/звук.wav"}, {"file", "/x/звук.wav"}});
@@ -210,7 +225,8 @@ TEST_F(Records, MenuNamesFilesThatExist) {
     EXPECT_EQ(record_files::history_files(call), Json({{"video", "ролик.mpg"}, {"exports", {"второй.gif"}}}));
     EXPECT_EQ(record_files::history_files("/нет"), Json({{"video", nullptr}, {"exports", Json::array()}}));
     const std::string gone = "Файла нет на месте — его переместили или удалили.";
-    for (const char* what : {"Video", "export:", "export:-0", "export:+1", "export:1", "export:99999999999999999999"})
+    for (const char* what :
+         {"Video", "export:", "export:-0", "export:+1", "export:1", "export:99999999999999999999"})
         EXPECT_EQ(record_files::history_open(call, what).error().text, gone) << what;
     EXPECT_EQ(record_files::history_open(call, "video").error().text, "Этот файл отсюда не открыть.");
 }

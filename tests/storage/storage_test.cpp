@@ -22,8 +22,8 @@ protected:
 };
 
 TEST_F(Storage, AreasIncludeALocalModelServer) {
-    EXPECT_THAT(ids(), testing::ElementsAre("logs", "bugreports", "words", "transcripts", "exports", "updates", "preview",
-                                            "models", "calls"));
+    EXPECT_THAT(ids(), testing::ElementsAre("logs", "bugreports", "words", "transcripts", "exports",
+                                            "updates", "preview", "models", "calls"));
     fs::create_directories(home / ".ollama/models");
     EXPECT_EQ(storage::areas().back().folder, home / ".ollama/models");
     ASSERT_TRUE(config::set_config_value("ai.ollama.base_url", "http://models.example:11434"));
@@ -61,7 +61,8 @@ TEST_F(Storage, ScansOnceAtATimeAndRemembersTheSizes) {
     while (storage::storage_quick()["scanning"] == true) std::this_thread::yield();
 
     uint64_t link = (home / "big").native().size();
-    Json models = {{"bytes", 5 + link}, {"files", 2}, {"id", "models"}, {"partial", false}, {"path", data / "models"}};
+    Json models = {
+        {"bytes", 5 + link}, {"files", 2}, {"id", "models"}, {"partial", false}, {"path", data / "models"}};
     EXPECT_EQ(events[7].first, "storage:area");
     EXPECT_EQ(events[7].second, Json({{"area", models}, {"index", 7}, {"total", 9}}));
     EXPECT_EQ(events[9].first, "storage:done");

@@ -22,7 +22,9 @@ class Store : public TempHome {
 protected:
     Store() { logs::start(data / "logs"); }
 
-    void record(const std::string& name, const Json& value) { write(history / (name + ".json"), value.dump()); }
+    void record(const std::string& name, const Json& value) {
+        write(history / (name + ".json"), value.dump());
+    }
     Json stored(const std::string& name) { return Json::parse(read(history / (name + ".json"))); }
     static Json page(const Json& cursor = nullptr) {
         auto before = cursor.is_null() ? std::nullopt : std::optional(*store::read_cursor(cursor));
@@ -53,7 +55,8 @@ TEST_F(Store, PagesLoseNothingWhenRecordsGo) {
     EXPECT_EQ(last["items"].back()["key"], "/0");
     EXPECT_EQ(last["nextCursor"], nullptr);
     EXPECT_EQ(store::history_total(), 248u);
-    for (Json bad : {Json{{"createdAt", -1}, {"file", "a"}}, Json{{"createdAt", 1}}, Json::array({1, "a", 2}), Json("a")})
+    for (Json bad : {Json{{"createdAt", -1}, {"file", "a"}}, Json{{"createdAt", 1}}, Json::array({1, "a", 2}),
+                     Json("a")})
         EXPECT_FALSE(store::read_cursor(bad)) << bad;
 }
 
@@ -63,7 +66,8 @@ TEST_F(Store, ListHoldsTheNewest400) {
     ASSERT_EQ(rows.size(), 400u);
     EXPECT_EQ(rows.front()["created_at"], 400);
     EXPECT_EQ(rows.back()["created_at"], 1);
-    EXPECT_THAT(log(), testing::HasSubstr("[WARN] история: показываем 400 из 401 записей — остальные лежат на диске"));
+    EXPECT_THAT(log(), testing::HasSubstr(
+                           "[WARN] история: показываем 400 из 401 записей — остальные лежат на диске"));
     EXPECT_EQ(Json::parse(store::history_list()), Json(rows));
 }
 
@@ -94,7 +98,8 @@ TEST_F(Store, EditsChangeOneRecordInPlace) {
         copied = changed;
         return base::fail("копии не вышли");
     };
-    auto saved = store::update_saved_transcript("/a", 1, {{0.1235f, 2, "Да", {}}, {2, 3, "Нет", 1}}, {"Анна"}, {}, copies);
+    auto saved = store::update_saved_transcript("/a", 1, {{0.1235f, 2, "Да", {}}, {2, 3, "Нет", 1}}, {"Анна"},
+                                                {}, copies);
     EXPECT_EQ(saved.error().text, "копии не вышли");
     EXPECT_EQ(stored("old")["utterances"].dump(), R"([{"end":2.0,"speaker":null,"start":0.1235,"text":"Да"},)"
                                                   R"({"end":3.0,"speaker":1,"start":2.0,"text":"Нет"}])");
@@ -105,7 +110,8 @@ TEST_F(Store, EditsChangeOneRecordInPlace) {
 TEST_F(Store, DeletionTakesWhatBelongsToTheRecord) {
     fs::path video = home / "Видео/X.MOV";
     fs::path own = data / "Расшифровки/x.md", users = home / "x.md", words = record_files::words_path("/a");
-    for (const fs::path& file : {video, home / "Видео/.korvel/X.sys.m4a", home / "Видео/X.mic.m4a", own, users, words})
+    for (const fs::path& file :
+         {video, home / "Видео/.korvel/X.sys.m4a", home / "Видео/X.mic.m4a", own, users, words})
         write(file, "x");
     record("1", {{"key", "/a"}, {"created_at", 1}, {"app_md", own}});
     record("2", {{"key", "/a"}, {"created_at", 2}, {"video", video}, {"app_md", users}});
@@ -137,7 +143,8 @@ TEST_F(Store, OnlyVideosGoToTheTrash) {
     auto deleted = store::delete_history_entry("/b", {}, true);
     fs::remove(desktop.folder / "Trash");
     ASSERT_FALSE(deleted);
-    EXPECT_EQ(deleted.error().text, "Ролик не ушёл в Корзину — возможно, он открыт в плеере. Запись не удалена.");
+    EXPECT_EQ(deleted.error().text,
+              "Ролик не ушёл в Корзину — возможно, он открыт в плеере. Запись не удалена.");
     EXPECT_TRUE(fs::exists(video));
     EXPECT_EQ(store::history_total(), 1u);
 }

@@ -1,14 +1,13 @@
 #pragma once
 
+#include <gmock/gmock.h>
+#include <gtest/gtest.h>
 #include <unistd.h>
 
 #include <cstdlib>
 #include <filesystem>
 #include <fstream>
 #include <string>
-
-#include <gmock/gmock.h>
-#include <gtest/gtest.h>
 
 #include "base/files.h"
 
@@ -31,7 +30,9 @@ protected:
         std::ofstream stream(file, std::ios::binary);
         ASSERT_TRUE(stream << text) << file;
     }
-    static std::string read(const std::filesystem::path& file) { return base::read_file(file).value_or("(missing)"); }
+    static std::string read(const std::filesystem::path& file) {
+        return base::read_file(file).value_or("(missing)");
+    }
 
     std::filesystem::path home, data;
 };

@@ -1,0 +1,105 @@
+#include <fmt/format.h>
+#include <unistd.h>
+
+#include <algorithm>
+#include <chrono>
+#include <cstdlib>
+#include <filesystem>
+#include <fstream>
+
+#include "base/process.h"
+#include "logs/logs.h"
+#include "record_files/record_files.h"
+#include "store/store.h"
+
+// How the history behaves with 10,000 transcripts of 20 KB.
+
+namespace {
+
+namespace fs = std::filesystem;
+using base::Json;
+
+constexpr int kRecords = 10'000;
+constexpr size_t kRecordBytes = 20'000;
+
+double milliseconds(const std::function<void()>& work) {
+    auto start = std::chrono::steady_clock::now();
+    work();
+    return std::chrono::duration<double, std::milli>(std::chrono::steady_clock::now() - start).count();
+}
+
+double middle_of_nine(const std::function<void()>& work) {
+    std::vector<double> times;
+    for (int i = 0; i < 9; ++i) times.push_back(milliseconds(work));
+    std::ranges::sort(times);
+    return times[4];
+}
+
+void write_records() {
+    fs::create_directories(record_files::history_dir());
+    for (int i = 0; i < kRecords; ++i) {
+        Json record = {{"key", fmt::format("/home/user/Видео/Созвон {}.mp4", i)},
+                       {"file", fmt::format("/home/user/Видео/Созвон {}.mp4", i)},
+                       {"created_at", 1'700'000'000 + i},
+                       {"names", {"Анна", fmt::format("Гость {}", i)}}};
+        std::vector<record_files::Utterance> lines;
+        for (size_t bytes = 0; bytes < kRecordBytes; bytes += 200)
+            lines.push_back({static_cast<float>(bytes), static_cast<float>(bytes) + 2.5f,
+                             "Давайте обсудим план на неделю и сроки по проекту, потом решим остальное.", 0});
+        record["utterances"] = record_files::utterances_json(lines);
+        std::ofstream(record_files::history_dir() / fmt::format("{}-{}.json", 1'700'000'000 + i, i))
+            << record.dump();
+    }
+}
+
+uint64_t bytes_read() {  // by this process, from the cache or the disk
+    std::ifstream file("/proc/self/io");
+    std::string name;
+    uint64_t bytes = 0;
+    file >> name >> bytes;
+    return bytes;
+}
+
+void report(const char* what, double value, double limit, const char* unit) {
+    fmt::print("{:<34}{:>9.1f} {:<3} (limit {:g}){}\n", what, value, unit, limit,
+               value <= limit ? "" : "  TOO SLOW");
+}
+
+// A start of its own: the index comes from its file.
+int measure_later_start() {
+    uint64_t before = bytes_read();
+    double time = milliseconds([] { store::history_total(); });
+    double read = static_cast<double>(bytes_read() - before) / 1e6;
+    double index =
+        static_cast<double>(fs::file_size(record_files::index_path(record_files::history_dir()))) / 1e6;
+    fmt::print("{:<34}{:>9.1f} ms\n", "later start, index", time);
+    report("later start, read", read, std::ceil(index * 10) / 10 + 0.1, "MB");
+    return 0;
+}
+
+}  // namespace
+
+int main(int count, char**) {
+    if (count > 1) return measure_later_start();
+    std::string pattern = (fs::temp_directory_path() / "korvel-bench-XXXXXX").string();
+    fs::path home = ::mkdtemp(pattern.data());
+    ::setenv("HOME", home.c_str(), 1);
+    write_records();
+
+    report("first index", milliseconds([] { store::history_total(); }), 5000, "ms");
+    fflush(stdout);
+    auto again = base::Process::start(
+        {.program = base::own_program(), .arguments = {"again"}, .output = base::Stream::inherit});
+    if (!again || !again->wait().ok()) return 1;
+    report("page of 100", middle_of_nine([] { store::history_page({}); }), 20, "ms");
+    report("search with 200 hits", middle_of_nine([] { store::history_search("гость"); }), 100, "ms");
+    report("search without a hit", middle_of_nine([] { store::history_search("нет такого"); }), 100, "ms");
+    report("update of a record", middle_of_nine([] {
+               (void)record_files::upsert_history_entry(
+                   {{"key", "/home/user/Видео/Созвон 5.mp4"}, {"created_at", 5}});
+           }),
+           100, "ms");
+    std::error_code ignored;
+    fs::remove_all(home, ignored);
+    return 0;
+}
