@@ -1,6 +1,7 @@
 #include "store/store.h"
 
 #include <algorithm>
+#include <cstring>
 
 #include "base/log.h"
 #include "base/text.h"
@@ -41,6 +42,11 @@ std::vector<const Entry*> entries_that(const record_files::Entries& index, Keep 
     for (const Entry& entry : *index)
         if (keep(entry)) kept.push_back(&entry);
     return kept;
+}
+
+// std::string::find stops at every first byte, which Cyrillic letters share.
+bool holds(const std::string& text, const std::string& part) {
+    return ::memmem(text.data(), text.size(), part.data(), part.size()) != nullptr;
 }
 
 uint64_t now() {
@@ -122,8 +128,7 @@ std::string history_search(const std::string& query) {
     if (wanted.empty()) return R"({"items":[],"matches":0})";
     std::lock_guard lock(HISTORY_LOCK);
     auto index = history_index();
-    auto found = entries_that(
-        index, [&](const Entry& entry) { return entry.search.find(wanted) != std::string::npos; });
+    auto found = entries_that(index, [&](const Entry& entry) { return holds(entry.search, wanted); });
     size_t matches = found.size(), at = 0;
     found.resize(std::min(matches, kSearchLimit));
     return "{\"items\":" + records_json(found, kSearchLimit, at) + fmt::format(",\"matches\":{}}}", matches);
