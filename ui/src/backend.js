@@ -9,10 +9,7 @@ import { recordMethods } from './backend/records.js';
 import { startMethods } from './backend/start.js';
 import { systemMethods } from './backend/system.js';
 
-export { jobMode, activeModelShortLabel, historyRow, dictationRow, matchesJobKey, shortLabelFromEntry } from './backend/rows.js';
-export { fmtBytes, mmss, timing } from './backend/format.js';
-
-export class Backend {
+class Backend {
   constructor(app, api) {
     this.app = app;
     this.dialog = api.dialog;

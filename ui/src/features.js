@@ -11,6 +11,7 @@ const READY = {
   recording: false,   // screen recording
   dictation: false,   // voice input and the global keys
   assistant: false,   // summaries and the AI chat
+  video: false,       // the editor of a record's video
 };
 
 export const featureOn = (name) => !IS_NATIVE || READY[name];

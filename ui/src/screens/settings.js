@@ -46,10 +46,12 @@ const showCurrent = (list) => list?.querySelector('[aria-current]')?.scrollIntoV
 function menu(app, pages, current) {
   const { settingsQuery, navDropdownOpen } = app.state;
   const found = findPages(settingsQuery, pages);
+  const search = (query) => app.setState({ settingsQuery: query });
   return html`<nav class="glass snav" aria-label="Разделы настроек" onClick=${app.stop}>
-    <div class=${found ? 'ssearch has' : 'ssearch'}>${Icon('i-search', 14)}<input placeholder="Поиск" aria-label="Поиск по настройкам"
-      value=${settingsQuery} onInput=${(e) => app.setState({ settingsQuery: e.target.value })} />${found && html`<button type="button"
-      aria-label="Очистить" title="Очистить" onClick=${() => app.setState({ settingsQuery: '' })}>${Icon('i-x', 12, 2.4)}</button>`}</div>
+    <div class=${found ? 'ssearch has' : 'ssearch'}>${Icon('i-search', 14)}
+      <input placeholder="Поиск" aria-label="Поиск по настройкам" value=${settingsQuery} onInput=${(e) => search(e.target.value)} />
+      ${found && html`<button type="button" aria-label="Очистить" title="Очистить" onClick=${() => search('')}>${
+        Icon('i-x', 12, 2.4)}</button>`}</div>
     <div class="sitems" key=${navDropdownOpen ? 'open' : 'closed'} ref=${navDropdownOpen ? showCurrent : undefined}>${
       menuItems(app, pages, found, current)}</div></nav>`;
 }
@@ -64,11 +66,12 @@ function settingsScreen(app, v) {
     onClick=${app.goBackFromSettings}>${Icon('i-arrowleft', 15)}</button>`;
   const action = HEAD_ACTIONS[page.key]?.(app);
   return html`<div class=${navDropdownOpen && v.narrowSettings ? 'sets open' : 'sets'}>
-    ${v.narrowSettings && html`<div class="spick">${back}<button type="button" class="glass pickbtn" aria-label=${`Раздел настроек: ${page.label}`}
-      aria-expanded=${!!navDropdownOpen} onClick=${app.toggleNavDropdown}><span class="ic">${Icon(page.icon, 16)}</span>
+    ${v.narrowSettings && html`<div class="spick">${back}<button type="button" class="glass pickbtn"
+      aria-label=${`Раздел настроек: ${page.label}`} aria-expanded=${!!navDropdownOpen} onClick=${app.toggleNavDropdown}><span class="ic">${Icon(page.icon, 16)}</span>
       <span class="grow">${page.label}</span>${Icon(navDropdownOpen ? 'i-chevup' : 'i-chevd', 14, 2.2)}</button>${action}</div>`}
     ${menu(app, pages, page.key)}
-    <section class="glass spanel"><header class="shead">${!v.narrowSettings && back}<h1>${page.label}</h1>${!v.narrowSettings && action}</header>
+    <section class="glass spanel"><header class="shead">${!v.narrowSettings && back}<h1>${page.label}</h1>
+      ${!v.narrowSettings && action}</header>
       <div class="spage" key=${page.key}>${BODIES[page.key](app)}</div></section></div>`;
 }
 

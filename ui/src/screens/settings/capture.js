@@ -195,7 +195,8 @@ export function watchedPrograms({ callsKnownApps, appIcons }) {
 function programRow(app, program) {
   const rules = RULES.filter(([key]) => key !== 'video' || app.state.callsVideoRules);
   const setRule = (rule) => app.setCallRule(program.exes, rule);
-  return html`<div class=${program.rule === 'off' ? 'prog no' : 'prog'} key=${program.title}><span class="mk">${AppMark(program)}</span>
+  return html`<div class=${program.rule === 'off' ? 'prog no' : 'prog'} key=${program.title}>
+    <span class="mk">${AppMark(program)}</span>
     <div style=${{ minWidth: 0 }}><div class="ttl cut">${program.title}</div>${program.snooze && html`<div class="tiny muted">${
       program.snooze} · ${link('отменить', () => setRule(program.rule), { style: { fontSize: 12, lineHeight: '16px' } })}</div>`}</div>
     ${pills(program.title, choices(rules, program.rule, setRule), 'soft')}
@@ -252,7 +253,8 @@ export function freeSpace(info) {
   return { low, text: `Свободно ${info.free_gb}${NBSP}ГБ — примерно ${span}${quality}.` };
 }
 
-const folderLine = (path, ...buttons) => html`<div class="plain" title=${path}><span class="grow cut">${path}</span>${buttons}</div>`;
+const folderLine = (path, ...buttons) => html`<div class="plain" title=${path}>
+  <span class="grow cut">${path}</span>${buttons}</div>`;
 
 const resetLink = (shown, label, onClick) => shown && html`<p class="under" style=${{ marginTop: 4 }}>${link(label, onClick)}</p>`;
 
@@ -321,8 +323,10 @@ function keyDemo({ dictationMode, dictationHotkey, dictationCapture }) {
   const motion = MODES[dictationMode][2];
   const keys = dictationCapture === 'dictate' ? ['Нажмите комбинацию…'] : comboKeys(dictationHotkey);
   return html`<div class="demo" aria-hidden="true">
-    <span class="row small" style=${{ gap: 7, color: '#ffb4b4', animation: `rec-${motion} ${DEMO_TIME}` }}><i class="dot-rec"></i>идёт запись</span>
-    <div class="cap3"><i class="b"></i><i class="k" style=${{ animation: `key-${motion} ${DEMO_TIME}` }}>${Icon('i-mic', 22, 2)}</i></div>
+    <span class="row small" style=${{ gap: 7, color: '#ffb4b4', animation: `rec-${motion} ${DEMO_TIME}` }}>
+      <i class="dot-rec"></i>идёт запись</span>
+    <div class="cap3"><i class="b"></i><i class="k" style=${{ animation: `key-${motion} ${DEMO_TIME}` }}>${
+      Icon('i-mic', 22, 2)}</i></div>
     ${keyCaps(keys)}</div>`;
 }
 

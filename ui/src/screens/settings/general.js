@@ -122,25 +122,25 @@ function hotkeyRow(app, [action, , hint]) {
     ${comboButton(app, action, combo)}${sideButton(app, action, combo)}${comboFailure(app, action)}</div>`;
 }
 
-// Fixed keys: [group, [[combinations], text]…]. "mod" is the system's main modifier.
+// Fixed keys: [group, [[combinations], text, feature]…]. "mod" is the system's main modifier.
 const WINDOW_KEYS = [
   ['Расшифровка',
     [['mod+KeyF'], 'Найти в тексте'],
     [['Enter', 'shift+Enter'], 'Следующее и предыдущее совпадение'],
     [['Escape'], 'Закрыть поиск'],
-    [['Enter'], 'Отправить вопрос в AI-чате'],
-    [['shift+Enter'], 'Новая строка в вопросе']],
+    [['Enter'], 'Отправить вопрос в AI-чате', 'assistant'],
+    [['shift+Enter'], 'Новая строка в вопросе', 'assistant']],
   ['Видео',
-    [['KeyS'], 'Разрезать там, где стоит указатель'],
-    [['del'], 'Удалить выбранный кусок или блок дорожки'],
-    [['ArrowLeft', 'ArrowRight'], 'На кадр назад и вперёд'],
-    [['shift+ArrowLeft', 'shift+ArrowRight'], 'На секунду назад и вперёд'],
-    [['mod+KeyZ'], 'Отменить'],
-    [['mod+shift+KeyZ', 'redo'], 'Вернуть'],
-    [['Escape'], 'Снять выделение или выйти из обрезки']],
+    [['KeyS'], 'Разрезать там, где стоит указатель', 'video'],
+    [['del'], 'Удалить выбранный кусок или блок дорожки', 'video'],
+    [['ArrowLeft', 'ArrowRight'], 'На кадр назад и вперёд', 'video'],
+    [['shift+ArrowLeft', 'shift+ArrowRight'], 'На секунду назад и вперёд', 'video'],
+    [['mod+KeyZ'], 'Отменить', 'video'],
+    [['mod+shift+KeyZ', 'redo'], 'Вернуть', 'video'],
+    [['Escape'], 'Снять выделение или выйти из обрезки', 'video']],
   ['Окна записи',
-    [['Enter'], 'Начать запись выбранного'],
-    [['Escape'], 'Закрыть панель или отменить выбор']],
+    [['Enter'], 'Начать запись выбранного', 'recording'],
+    [['Escape'], 'Закрыть панель или отменить выбор', 'recording']],
   ['Везде', [['Escape'], 'Закрыть меню или всплывающее окно']],
 ];
 
@@ -153,6 +153,10 @@ const keyLine = ([combos, text], onMac) => html`<div class="kline" key=${text}><
   .map((combo, i) => html`${i > 0 && html`<span class="or">/</span>`}${keyCaps(comboKeys(combo))}`)}</span>
   <span>${text}</span></div>`;
 
+const windowKeys = () => WINDOW_KEYS
+  .map(([group, ...lines]) => [group, lines.filter(([, , feature]) => !feature || featureOn(feature))])
+  .filter(([, lines]) => lines.length);
+
 export function hotkeysPage(app) {
   const { platform } = app.state;
   const actions = ACTIONS.filter(([, feature]) => featureOn(feature));
@@ -160,7 +164,7 @@ export function hotkeysPage(app) {
     actions.length > 0 && section({ title: 'Из любой программы', text: osWords(platform).hotkeys },
       card(actions.map((action) => hotkeyRow(app, action)))),
     section({ title: 'В окне Korvel', text: 'Эти клавиши не меняются — они те же, что в большинстве редакторов.' },
-      card(WINDOW_KEYS.map(([group, ...lines]) => html`<div class="kgroup" key=${group}><div class="ttl">${group}</div>
+      card(windowKeys().map(([group, lines]) => html`<div class="kgroup" key=${group}><div class="ttl">${group}</div>
         <div>${lines.map((line) => keyLine(line, platform.os === 'macos'))}</div></div>`))),
   ];
 }

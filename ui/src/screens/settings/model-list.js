@@ -1,7 +1,7 @@
 // Choosing a language model: the field of the page and the long list that opens from it.
 import { PICKED_MAX, byVendor } from '../../vals-settings.js';
 import { Icon, html } from '../../util.js';
-import { iconButton, link, textInput } from './parts.js';
+import { iconButton, link, spinner, textInput } from './parts.js';
 
 const FILTER_FROM = 12;
 const MAX_ROWS = 200;
@@ -68,6 +68,8 @@ function markBox(app, model, picked) {
 const tagButton = (label, on, onClick) => html`<button type="button" class=${on ? 'fchip on' : 'fchip'} aria-pressed=${on}
   style=${{ flex: 'none', height: 28, lineHeight: '26px', padding: '0 11px' }} onClick=${onClick}>${label}</button>`;
 
+const remark = (text) => html`<p class="note" style=${{ padding: '8px 10px' }}>${text}</p>`;
+
 /** The content of the open list, built afresh on every render. */
 function modelList(app, scope) {
   const list = modelListVals(app, scope);
@@ -81,7 +83,8 @@ function modelList(app, scope) {
   };
   const rowOf = (model) => html`<div class=${model === chosen ? 'opt on' : 'opt'} key=${model} style=${{ padding: '4px 10px' }}>${
     picked && markBox(app, model, picked)}<button type="button" class="grow cut" style=${{ minHeight: 28 }} title=${model}
-      aria-pressed=${model === chosen} onClick=${() => choose(model)}>${model}</button>${model === chosen && Icon('i-check', 14, 2.4)}</div>`;
+      aria-pressed=${model === chosen} onClick=${() => choose(model)}>${model}</button>
+    ${model === chosen && Icon('i-check', 14, 2.4)}</div>`;
   return html`<div class="mlist" style=${{ maxHeight: Math.min(MAX_HEIGHT, app.state.anchorPop.maxH) - LAYER_FRAME }}>
     ${list.filterShown && textInput({
       label: 'Поиск модели', value: aiModelFilter, placeholder: `Поиск среди ${list.total}`, style: { flex: 'none' },
@@ -90,11 +93,12 @@ function modelList(app, scope) {
     ${list.tags.length > 0 && html`<div class="row" style=${{ flex: 'none', gap: 6, padding: '8px 2px 4px', overflow: 'hidden' }}>
       ${tagButton(`Все ${list.found}`, !list.tag, () => setTag(''))}
       ${list.tags.map((tag) => tagButton(`${tag.label} ${tag.items.length}`, list.tag === tag.key, () => setTag(tag.key)))}</div>`}
-    <div class="sc">${list.groups.map((group) => html`<div key=${group.key}>${group.label && html`<div class="cap">${group.label}</div>`}
+    <div class="sc">${list.groups.map((group) => html`<div key=${group.key}>
+      ${group.label && html`<div class="cap">${group.label}</div>`}
       ${group.hint && html`<div class="tiny muted" style=${{ padding: '0 10px 4px' }}>${group.hint}</div>`}
       ${group.items.map(rowOf)}</div>`)}
-      ${!list.groups.length && html`<p class="note" style=${{ padding: '8px 10px' }}>${list.emptyText}</p>`}
-      ${list.isCut && html`<p class="note" style=${{ padding: '8px 10px' }}>Показаны первые ${MAX_ROWS} — уточните поиск</p>`}</div></div>`;
+      ${!list.groups.length && remark(list.emptyText)}
+      ${list.isCut && remark(`Показаны первые ${MAX_ROWS} — уточните поиск`)}</div></div>`;
 }
 
 /** The field "Модель" of the local server or of the cloud service being edited. */
@@ -108,7 +112,8 @@ export function modelField(app, scope) {
     return html`<div class="path">${textInput({
       label: 'Название модели', placeholder: 'Название модели', value: aiModelDraft ?? chosen, onInput: app.onAiModelInput,
       onCommit: () => app.commitAiModel(scope),
-    })}</div>${aiModels.length > 0 && link('Выбрать из списка', () => app.setState({ aiModelManual: false }), { style: { marginTop: 8 } })}`;
+    })}</div>${aiModels.length > 0 && html`<div style=${{ marginTop: 8 }}>${
+      link('Выбрать из списка', () => app.setState({ aiModelManual: false }))}</div>`}`;
   }
   const marked = scope === 'cloud' ? app.aiPickedOf(ai, app.cloudProvider()).length : 0;
   const label = scope === 'ollama' ? chosen || 'Не выбрана' : marked ? `Выбрано ${marked}` : 'Ничего не выбрано';
@@ -121,5 +126,5 @@ export function modelField(app, scope) {
   return html`<div class=${open ? 'field open' : 'field'}><button type="button" class="grow cut" aria-haspopup="dialog"
       aria-label=${`Модель: ${label}`} aria-expanded=${open} onClick=${toggle}>${label}</button>
     ${iconButton('i-rotate', 'Обновить список моделей', () => app.loadAiModels(scope, true), { size: 13 })}
-    ${aiModelsLoading ? Icon('i-spinner', 13, 2.4, 'none', 'currentColor', undefined, 'spin') : Icon(open ? 'i-chevup' : 'i-chevd', 13, 2.4)}</div>`;
+    ${aiModelsLoading ? spinner(13) : Icon(open ? 'i-chevup' : 'i-chevd', 13, 2.4)}</div>`;
 }

@@ -63,6 +63,8 @@ function mark(app, exe) {
   return AppMark({ icon: app.state.appIcons[exe], exe, color, initial });
 }
 
+const NOTION_ACCESS = 'Интеграция создаётся на странице notion.so/my-integrations. Дайте ей доступ к странице: ⋯ → Connections.';
+
 function notionBlock(app) {
   const { notionSecret, notionSaving, notionKeyPresent, notionKeyError, notionUrl } = app.state;
   const status = notionKeyError || (notionKeyPresent ? 'Ключ защищён системой' : 'Ключ не сохранён');
@@ -78,8 +80,7 @@ function notionBlock(app) {
     html`<div class="path">${textInput({
       label: 'Родительская страница Notion', value: notionUrl, placeholder: 'URL родительской страницы',
       onInput: app.onNotionUrlChange,
-    })}${button('Проверить доступ', () => app.backend?.notionTest(), { kind: 'sm' })}</div>${note(
-      'Интеграция создаётся на странице notion.so/my-integrations. Дайте ей доступ к странице: ⋯ → Connections.', { under: true })}`,
+    })}${button('Проверить доступ', () => app.backend?.notionTest(), { kind: 'sm' })}</div>${note(NOTION_ACCESS, { under: true })}`,
   ];
 }
 

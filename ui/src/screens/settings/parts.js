@@ -17,9 +17,11 @@ const titleOf = ({ title, text, badge }) => html`<div class="row" style=${{ gap:
 export const row = ({ title, text, badge, mark, control, slider, wide, flash, rowRef }, ...under) => html`<div ref=${rowRef}
   class=${['srow', (text || mark) && 'top', wide && 'wide', flash && 'flash'].filter(Boolean).join(' ')}>
   ${mark
-    ? html`<div class="row" style=${{ gap: 12, alignItems: 'flex-start' }}>${mark}<div>${titleOf({ title, text, badge })}</div></div>`
+    ? html`<div class="row" style=${{ gap: 12, alignItems: 'flex-start' }}>${mark}
+      <div>${titleOf({ title, text, badge })}</div></div>`
     : html`<div>${titleOf({ title, text, badge })}</div>`}
-  ${slider || html`<div class="ctl">${control}</div>`}${under.filter(Boolean).map((part) => html`<div class="under">${part}</div>`)}</div>`;
+  ${slider || html`<div class="ctl">${control}</div>`}
+  ${under.filter(Boolean).map((part) => html`<div class="under">${part}</div>`)}</div>`;
 
 /** Title on top, the control in full width below, then a remark. */
 export const field = ({ title, text, badge }, control, remark) => html`<div class="srow top">
@@ -33,8 +35,11 @@ export const note = (text, { tone = '', icon, under, role } = {}) => text && htm
 /** A remark under the cards, on the text edge of the page. */
 export const footnote = (text) => html`<p class="note" style=${{ margin: '12px 16px 0' }}>${nbsp(text)}</p>`;
 
+/** Something is being fetched or counted. */
+export const spinner = (size = 16) => Icon('i-spinner', size, 2.2, 'none', 'currentColor', undefined, 'spin');
+
 export const waitLine = (text = 'Загружаю настройки…') => html`<div class="row note" role="status"
-  style=${{ gap: 10, margin: '8px 16px' }}>${Icon('i-spinner', 16, 2.2, 'none', 'currentColor', undefined, 'spin')}${text}</div>`;
+  style=${{ gap: 10, margin: '8px 16px' }}>${spinner()}${text}</div>`;
 
 // ---- buttons -------------------------------------------------------------------------------
 
@@ -176,7 +181,8 @@ export function tenSlider({ label, value, min, max, onInput, onCommit }) {
 
 // ---- keys and progress ---------------------------------------------------------------------
 
-export const keyCaps = (keys) => html`<span class="keys">${keys.map((key, i) => html`<span class="key" key=${i}>${key}</span>`)}</span>`;
+export const keyCaps = (keys) => html`<span class="keys">${
+  keys.map((key, i) => html`<span class="key" key=${i}>${key}</span>`)}</span>`;
 
 export const percentRing = (pct) => html`${ring(pct, 18)}<span class="small" style=${{ color: 'var(--accent-text)' }}>${
   Math.round(pct)}%</span>`;

@@ -53,7 +53,8 @@ function hiddenPrompts(app) {
   return hidden.length > 0 && section({}, html`<p class="note" style=${{ margin: '0 16px 8px' }}>Убранные промпты</p>
     <div class="row" style=${{ gap: 8, margin: '0 16px', flexWrap: 'wrap' }}>${hidden.map((prompt) => html`<button type="button"
       class="chip" key=${prompt.id} title="Вернуть в список" aria-label=${`Вернуть в список: ${prompt.title}`}
-      onClick=${() => app.restorePrompt(prompt.id)}>${PromptIcon(prompt.icon, 14, 2, app.state.lucide)}${prompt.title}</button>`)}</div>`);
+      onClick=${() => app.restorePrompt(prompt.id)}>${PromptIcon(prompt.icon, 14, 2, app.state.lucide)}
+      ${prompt.title}</button>`)}</div>`);
 }
 
 function promptsOf(pageKey) {
@@ -84,8 +85,8 @@ export const chatPromptsPage = promptsOf('chatprompts');
 
 // ---- editor --------------------------------------------------------------------------------
 
-const hueButton = (app, [color, name], current) => html`<button type="button" class=${color === current ? 'hue on' : 'hue'} role="radio"
-  key=${color} aria-checked=${color === current} aria-label=${name} title=${name} style=${{ '--c': triple(color) }}
+const hueButton = (app, [color, name], current) => html`<button type="button" role="radio" key=${color}
+  class=${color === current ? 'hue on' : 'hue'} aria-checked=${color === current} aria-label=${name} title=${name} style=${{ '--c': triple(color) }}
   onClick=${() => app.setPromptField('color', color)}></button>`;
 
 const fieldError = (text) => note(text, { tone: 'bad', icon: 'i-info', role: 'alert', under: true });
@@ -93,9 +94,10 @@ const fieldError = (text) => note(text, { tone: 'bad', icon: 'i-info', role: 'al
 function editorButtons(app, draft) {
   const edited = (app.state.ai.prompts || []).find((prompt) => prompt.id === draft.id)?.edited;
   const isNew = !(app.state.ai.prompts || []).some((prompt) => prompt.id === draft.id);
-  const quietRed = { kind: 'sm quiet', style: { color: 'rgba(255,150,150,.9)' } };
+  const quietRed = { kind: 'sm quiet dang' };
   return html`<div class="row" style=${{ gap: 8, margin: '16px 16px 0' }}>${button('Сохранить', app.savePrompt, { kind: 'sm primary' })}
-    ${draft.builtin && edited && button('Вернуть исходный', () => app.resetPrompt(draft.id), { kind: 'sm quiet' })}<span class="grow"></span>
+    ${draft.builtin && edited && button('Вернуть исходный', () => app.resetPrompt(draft.id), { kind: 'sm quiet' })}
+    <span class="grow"></span>
     ${draft.builtin ? button('Убрать из списка', () => app.hidePrompt(draft.id), quietRed)
       : !isNew && button('Удалить', () => app.deletePrompt(draft.id), quietRed)}</div>`;
 }
@@ -107,11 +109,13 @@ function editor(app) {
     <h2 class="ttl" style=${{ fontSize: 15, fontWeight: 500 }}>${draft.builtin ? 'Встроенный промпт' : 'Свой промпт'}</h2></div>
     ${card(
       field({ title: 'Название' }, textInput({
-        label: 'Название', value: draft.title, placeholder: 'Краткое содержание', bad: !!errors.title, onInput: app.onPromptField('title'),
+        label: 'Название', value: draft.title, placeholder: 'Краткое содержание', bad: !!errors.title,
+        onInput: app.onPromptField('title'),
       }), fieldError(errors.title)),
       field({ title: 'Значок' }, html`<div class="row" style=${{ gap: 12, flexWrap: 'wrap' }}>${tile(app, draft, 40)}
         ${button('Выбрать значок', app.openIconPicker, { kind: 'sm' })}
-        <span class="hues" role="radiogroup" aria-label="Цвет">${COLORS.map((color) => hueButton(app, color, draft.color))}</span></div>`),
+        <span class="hues" role="radiogroup" aria-label="Цвет">${
+          COLORS.map((color) => hueButton(app, color, draft.color))}</span></div>`),
       field({ title: 'Текст промпта' }, html`<textarea class=${errors.body ? 'input bad' : 'input'} aria-label="Текст промпта"
         aria-invalid=${errors.body ? true : undefined} placeholder="Перескажи разговор кратко и по делу…" value=${draft.body}
         style=${{ height: 180, minHeight: 180, maxHeight: 420, resize: 'vertical' }} onInput=${app.onPromptField('body')}></textarea>`,

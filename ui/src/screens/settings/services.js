@@ -4,7 +4,7 @@ import { logoFor } from '../../logos.js';
 import { AppMark, Icon, html } from '../../util.js';
 import { modelField } from './model-list.js';
 import {
-  button, card, field, iconButton, link, note, row, section, textInput, waitLine,
+  button, card, field, iconButton, link, note, row, section, spinner, textInput, waitLine,
 } from './parts.js';
 
 // ---- chips of the services -----------------------------------------------------------------
@@ -57,7 +57,7 @@ function ollamaHead(app, ...under) {
   return row({
     title: 'Ollama', badge: html`<span class=${`badge ${tone}`}>${label}</span>`,
     control: busy ? html`<span class="row small muted" role="status" style=${{ gap: 8 }}>${
-      Icon('i-spinner', 14, 2.2, 'none', 'currentColor', undefined, 'spin')}${busy}</span>` : button(action, app.findOllama),
+      spinner(14)}${busy}</span>` : button(action, app.findOllama),
   }, ...under);
 }
 
@@ -138,13 +138,16 @@ const ollamaSteps = (app) => [
   'Вернитесь сюда и нажмите «Найти Ollama».',
 ];
 
+const WHAT_IS_OLLAMA = 'Ollama — отдельная бесплатная программа. Она держит нейронку на вашем компьютере: интернет не нужен, '
+  + 'разговор никуда не уходит. Приложение её не качает и в свой вес не тащит.';
+
 function missingOllama(app) {
   const { aiOllamaDraft } = app.state;
   return html`${card(
-    ollamaHead(app, html`<p class="dsc" style=${{ maxWidth: 'none', marginTop: -8 }}>${nbsp('Ollama — отдельная бесплатная программа. Она держит '
-      + 'нейронку на вашем компьютере: интернет не нужен, разговор никуда не уходит. Приложение её не качает и в свой вес не тащит.')}</p>`),
+    ollamaHead(app, html`<p class="dsc" style=${{ maxWidth: 'none', marginTop: -8 }}>${nbsp(WHAT_IS_OLLAMA)}</p>`),
     html`<div class="srow"><div style=${{ gridColumn: '1/-1' }}><ol class="steps3" style=${{ margin: 0 }}>${ollamaSteps(app)
-      .map((step, i) => html`<li key=${i}><span class="sdot">${i + 1}</span><div style=${{ minWidth: 0 }}>${step}</div></li>`)}</ol></div></div>`,
+      .map((step, i) => html`<li key=${i}><span class="sdot">${i + 1}</span>
+        <div style=${{ minWidth: 0 }}>${step}</div></li>`)}</ol></div></div>`,
   )}<div class="row" style=${{ margin: '16px 16px 0', gap: 16, flexWrap: 'wrap' }}>
     ${button('Скачать Ollama', () => app.openExternal(OLLAMA_SITE), { kind: 'sm primary' })}
     ${typeof aiOllamaDraft === 'string' ? html`<div style=${{ width: 230 }}>${ollamaAddressInput(app)}</div>`
@@ -255,7 +258,8 @@ function balanceNote({ aiBalance, aiBalanceSpent, aiBalanceError, aiBalanceFor }
   if (aiBalanceFor !== provider) return null;
   if (aiBalanceError) return note(aiBalanceError, { tone: 'bad', under: true, role: 'alert' });
   const spent = aiBalanceSpent ? ` · всего потрачено ${money(aiBalanceSpent)}` : '';
-  return aiBalance && note(`На счету ${money(aiBalance)}${spent}. Лимит ключа сервис не отдаёт — он может закончиться раньше.`, { under: true });
+  const text = `На счету ${money(aiBalance)}${spent}. Лимит ключа сервис не отдаёт — он может закончиться раньше.`;
+  return aiBalance && note(text, { under: true });
 }
 
 function storedKey(app, provider) {
@@ -263,8 +267,8 @@ function storedKey(app, provider) {
   const badge = html`<span class=${`state ${tone}`} role="status"><b></b>${label}</span>${iconButton('i-rotate', 'Проверить заново',
     app.refreshAiBalance, { size: 12, style: { width: 24, height: 24, margin: '-2px 0 -2px -4px', borderRadius: 7 } })}`;
   return field({ title: 'API-ключ', badge }, html`<div class="plain">
-    <span class="grow cut" role="img" style=${{ letterSpacing: '.16em', color: 'var(--muted)' }} aria-label="Ключ сохранён">${'•'.repeat(24)}</span>
-    ${button('Удалить', app.forgetAiKey, { kind: 'xs quiet', title: 'Удалить ключ', style: { color: 'rgba(255,150,150,.9)' } })}</div>`,
+    <span class="grow cut" role="img" aria-label="Ключ сохранён" style=${{ letterSpacing: '.16em', color: 'var(--muted)' }}>${
+      '•'.repeat(24)}</span>${button('Удалить', app.forgetAiKey, { kind: 'xs quiet dang', title: 'Удалить ключ' })}</div>`,
   balanceNote(app.state, provider));
 }
 

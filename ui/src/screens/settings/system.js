@@ -2,8 +2,8 @@
 import { shortLabelFromEntry } from '../../backend/rows.js';
 import { nbsp } from '../../ds.js';
 import { benchTime, benchTimes, fmtAgo, fmtSizeBytes, plural } from '../../vals-format.js';
-import { Icon, html } from '../../util.js';
-import { button, card, footnote, iconButton, link, note, section } from './parts.js';
+import { html } from '../../util.js';
+import { button, card, footnote, iconButton, note, section, spinner } from './parts.js';
 
 // ---- Память --------------------------------------------------------------------------------
 
@@ -138,13 +138,14 @@ function benchFoot(app, rows) {
   const { backendModels, benchRunning, benchNow, benchIndex, benchTotal } = app.state;
   if (benchRunning) {
     const progress = benchTotal ? ` — ${benchIndex} из ${benchTotal}` : '';
-    return html`<span style=${{ color: 'var(--accent-text)' }}>${Icon('i-spinner', 16, 2.2, 'none', 'currentColor', undefined, 'spin')}</span>
+    return html`<span style=${{ color: 'var(--accent-text)' }}>${spinner()}</span>
       <span class="small grow" role="status">Считаю ${benchNow}${progress}</span>
       <button type="button" class="tlink" onClick=${app.benchCancel}>Остановить</button>`;
   }
   const repos = backendModels.filter((entry) => entry.downloaded).map((entry) => entry.repo);
   if (repos.length) {
-    return button(rows.some((row) => row.tested) ? 'Замерить заново' : 'Замерить', () => app.benchStart(repos), { kind: 'sm primary' });
+    const label = rows.some((row) => row.tested) ? 'Замерить заново' : 'Замерить';
+    return button(label, () => app.benchStart(repos), { kind: 'sm primary' });
   }
   return note(backendModels.length
     ? 'Мерить пока не на чем: скачайте хотя бы одну модель распознавания.' : 'Список моделей ещё не загрузился.');
