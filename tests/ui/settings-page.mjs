@@ -126,9 +126,11 @@ export async function openSettings(replies = {}, size) {
   await opened.page.evaluate(() => { window.app = document.getElementById('app').__k.__k[0].__c; });
   await opened.page.waitForFunction(() => window.app.state.ai && window.app.state.callsKnownApps.length);
   opened.show = async (key) => {
-    await opened.page.evaluate((page) => window.app.goSettingsPage(page), key);
-    await opened.page.waitForSelector('.spage > *');
-    await opened.page.waitForTimeout(60);
+    await opened.page.evaluate(async (page) => {
+      window.app.goSettingsPage(page);
+      await window.app.stateApplied();
+    }, key);
+    await opened.page.waitForSelector('.spage .card, .spage .pcard');
   };
   return opened;
 }

@@ -131,16 +131,26 @@ test('in an ordinary browser every page stands on sample data', async () => {
   await demo.close();
 });
 
+// What the page reads by itself meanwhile.
+const BACKGROUND = '^(recording_info|camera_devices|mic_|sys_|history_|app_icons|ai_|ollama_(wake|catalog)|storage_quick|list_models|'
+  + 'models_status|video_)';
+
+/** The commands sent since the last reset, once `count` of them are there. */
+const sentCommands = async (count) => {
+  const commands = () => page.evaluate((background) => window.fake.calls
+    .filter(({ name }) => !new RegExp(background).test(name)).map(({ name, args }) => [name, args]), BACKGROUND);
+  for (let patience = 100; patience > 0 && (await commands()).length < count; patience -= 1) await page.waitForTimeout(20);
+  return commands();
+};
+const forgetCommands = () => page.evaluate(() => { window.fake.calls.length = 0; });
+
 test('every change arrives as its command', async () => {
-  const background = /^(recording_info|camera_devices|mic_|sys_|history_|app_icons|ai_|ollama_(wake|catalog)|storage_quick|list_models|models_status|video_)/;
   for (const [key, clicks] of Object.entries(CLICKS)) {
     await tools.show(key);
     for (const [selector, ...expected] of clicks) {
-      await page.evaluate(() => { window.fake.calls.length = 0; });
+      await forgetCommands();
       await page.locator('.sets').locator(selector).click();
-      await page.waitForTimeout(40);
-      const sent = await page.evaluate(() => window.fake.calls.map(({ name, args }) => [name, args]));
-      assert.deepEqual(sent.filter(([name]) => !background.test(name)), expected, `${key}: ${selector}`);
+      assert.deepEqual(await sentCommands(expected.length), expected, `${key}: ${selector}`);
     }
   }
 });
@@ -149,21 +159,20 @@ test('sliders of the voices move by ten, by pointer and by keys, and write once'
   await page.evaluate(() => window.app.setState({ savedOn: true, voiceThreshold: 75 }));
   await tools.show('speakers');
   const slider = page.locator('[aria-label="Порог узнавания голоса"]');
-  const sent = () => page.evaluate(() => window.fake.named('set_setting').map((args) => args.value));
-  await page.evaluate(() => { window.fake.calls.length = 0; });
+  const written = async (count) => (await sentCommands(count)).map(([, { value }]) => value);
+  await forgetCommands();
   assert.equal(await slider.inputValue(), '75');
   await slider.press('ArrowRight');
   await slider.press('ArrowRight');
   await slider.press('ArrowLeft');
-  assert.deepEqual(await sent(), [80, 90, 80]);
+  assert.deepEqual(await written(3), [80, 90, 80]);
   const { x, y, width, height } = await slider.boundingBox();
   const at = (share) => [x + 7 + (width - 14) * share, y + height / 2];
   await page.mouse.move(...at(0.6));
   await page.mouse.down();
   for (const share of [0.5, 0.36, 0.23]) await page.mouse.move(...at(share));
   await page.mouse.up();
-  await page.waitForTimeout(40);
-  assert.deepEqual((await sent()).slice(3), [60]);
+  assert.deepEqual(await written(4), [80, 90, 80, 60]);
 });
 
 test('the menu opens over a narrow page with the search in it', async () => {
