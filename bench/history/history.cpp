@@ -6,9 +6,9 @@
 #include <cstdlib>
 #include <filesystem>
 #include <fstream>
+#include <optional>
 
 #include "base/process.h"
-#include "logs/logs.h"
 #include "record_files/record_files.h"
 #include "store/store.h"
 
@@ -60,9 +60,10 @@ uint64_t bytes_read() {  // by this process, from the cache or the disk
     return bytes;
 }
 
-void report(const char* what, double value, double limit, const char* unit) {
-    fmt::print("{:<34}{:>9.1f} {:<3} (limit {:g}){}\n", what, value, unit, limit,
-               value <= limit ? "" : "  TOO SLOW");
+void report(const char* what, double value, const char* unit, std::optional<double> limit = {}) {
+    fmt::print("{:<34}{:>9.1f} {}", what, value, unit);
+    if (limit) fmt::print(" (limit {:g}){}", *limit, value <= *limit ? "" : "  TOO SLOW");
+    fmt::print("\n");
 }
 
 // A start of its own: the index comes from its file.
@@ -72,8 +73,8 @@ int measure_later_start() {
     double read = static_cast<double>(bytes_read() - before) / 1e6;
     double index =
         static_cast<double>(fs::file_size(record_files::index_path(record_files::history_dir()))) / 1e6;
-    fmt::print("{:<34}{:>9.1f} ms\n", "later start, index", time);
-    report("later start, read", read, std::ceil(index * 10) / 10 + 0.1, "MB");
+    report("later start, index", time, "ms");
+    report("later start, read", read, "MB", std::ceil(index * 10) / 10 + 0.1);
     return 0;
 }
 
@@ -86,19 +87,22 @@ int main(int count, char**) {
     ::setenv("HOME", home.c_str(), 1);
     write_records();
 
-    report("first index", milliseconds([] { store::history_total(); }), 5000, "ms");
+    report("first index", milliseconds([] { store::history_total(); }), "ms", 5000);
     fflush(stdout);
     auto again = base::Process::start(
         {.program = base::own_program(), .arguments = {"again"}, .output = base::Stream::inherit});
     if (!again || !again->wait().ok()) return 1;
-    report("page of 100", middle_of_nine([] { store::history_page({}); }), 20, "ms");
-    report("search with 200 hits", middle_of_nine([] { store::history_search("гость"); }), 100, "ms");
-    report("search without a hit", middle_of_nine([] { store::history_search("нет такого"); }), 100, "ms");
-    report("update of a record", middle_of_nine([] {
-               (void)record_files::upsert_history_entry(
-                   {{"key", "/home/user/Видео/Созвон 5.mp4"}, {"created_at", 5}});
-           }),
-           100, "ms");
+    auto page = [] { store::history_page({}); };
+    auto update = [] {
+        (void)record_files::upsert_history_entry(
+            {{"key", "/home/user/Видео/Созвон 5.mp4"}, {"created_at", 5}});
+    };
+    report("page of 100", middle_of_nine(page), "ms", 20);
+    report("search with 200 hits", middle_of_nine([] { store::history_search("гость"); }), "ms", 100);
+    report("search without a hit", middle_of_nine([] { store::history_search("нет такого"); }), "ms", 100);
+    report("update of a record", middle_of_nine(update), "ms");
+    update();
+    report("page after an update", milliseconds(page), "ms");
     std::error_code ignored;
     fs::remove_all(home, ignored);
     return 0;

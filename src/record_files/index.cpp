@@ -6,15 +6,14 @@
 
 #include <algorithm>
 #include <cerrno>
-#include <span>
 #include <unordered_map>
 #include <unordered_set>
 
 #include "base/files.h"
 #include "base/log.h"
 #include "base/text.h"
-#include "base/threads.h"
 #include "config/config.h"
+#include "record_files/folder_watch.h"
 #include "record_files/header.h"
 
 namespace record_files {
@@ -27,7 +26,8 @@ using ByFile = std::unordered_map<std::string_view, const Entry*>;
 struct Index {
     fs::path folder;
     Entries entries = std::make_shared<const std::vector<Entry>>();
-    ByFile by_file;        // into entries
+    ByFile by_file;  // into entries
+    FolderWatch watch{folder};
     bool unsaved = false;  // the index file is older than the entries
 
     void replace(std::vector<Entry> fresh);
@@ -37,7 +37,6 @@ struct RecordFile {
     std::string name;
     uint64_t size = 0;
     uint64_t modified_ns = 0;
-    bool present = false;
 };
 
 std::mutex index_mutex;
@@ -122,47 +121,23 @@ std::optional<Entry> summarise(const fs::path& folder, const RecordFile& file) {
                  search_text(*header)};
 }
 
-void look_up(int folder, std::span<RecordFile> files) {
-    for (RecordFile& file : files) {
-        struct stat status {};
-        if (::fstatat(folder, file.name.c_str(), &status, AT_SYMLINK_NOFOLLOW) != 0) continue;
-        file.size = static_cast<uint64_t>(status.st_size);
-        if (status.st_mtim.tv_sec >= 0)
-            file.modified_ns = static_cast<uint64_t>(status.st_mtim.tv_sec) * 1'000'000'000 +
-                               static_cast<uint64_t>(status.st_mtim.tv_nsec);
-        file.present = true;
-    }
-}
-
-// Asking for thousands of sizes and times is most of the work of an unchanged history, so threads share it.
-void look_up_together(int folder, std::span<RecordFile> files) {
-    const size_t share = std::max<size_t>(1000, files.size() / 4 + 1);
-    std::vector<base::Thread> helpers;
-    while (files.size() > share) {
-        auto part = files.last(share);
-        auto helper = base::spawn("kv-history", [=] { look_up(folder, part); });
-        if (!helper) break;
-        helpers.push_back(std::move(*helper));
-        files = files.first(files.size() - share);
-    }
-    look_up(folder, files);
-    for (base::Thread& helper : helpers) helper.join();
-}
-
 std::vector<RecordFile> list_records(DIR* folder) {
     std::vector<RecordFile> files;
     while (const dirent* item = ::readdir(folder)) {
         std::string_view name = item->d_name;
-        if (name.size() > 5 && name.ends_with(".json") && base::is_utf8(name))
-            files.push_back({std::string(name)});
+        if (name.size() <= 5 || !name.ends_with(".json") || !base::is_utf8(name)) continue;
+        struct stat status {};
+        if (::fstatat(::dirfd(folder), item->d_name, &status, AT_SYMLINK_NOFOLLOW) != 0) continue;
+        int64_t modified_ns = status.st_mtim.tv_sec * 1'000'000'000 + status.st_mtim.tv_nsec;
+        files.push_back({std::string(name), static_cast<uint64_t>(status.st_size),
+                         static_cast<uint64_t>(std::max<int64_t>(modified_ns, 0))});
     }
-    look_up_together(::dirfd(folder), files);
-    std::erase_if(files, [](const RecordFile& file) { return !file.present; });
     return files;
 }
 
 // Compares the folder with the entries and reads what is new or changed.
 void refresh(Index& index) {
+    if (!index.watch.changed()) return;
     Folder folder(::opendir(index.folder.c_str()));
     if (!folder && errno != ENOENT) {
         base::log_warn("каталог истории не читается ({}) — отдаю индекс как есть",

@@ -149,6 +149,12 @@ TEST_F(Records, IndexReadsOnlyWhatChanged) {
     fs::remove_all(history);
     EXPECT_TRUE(index()->empty());
     EXPECT_EQ(read(index_file), "[]");
+
+    // Made anew, perhaps under the same number, the folder is watched again.
+    for (int n = 1; n <= 3; ++n) {
+        write(history / fmt::format("{}.json", n), "{}");
+        EXPECT_EQ(index()->size(), static_cast<size_t>(n));
+    }
 }
 
 TEST_F(Records, SearchTextHoldsWhatPeopleLookFor) {
