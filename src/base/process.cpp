@@ -353,12 +353,16 @@ void kill_all_children() {
     });
 }
 
-void pause_background_children() {
+size_t pause_background_children() {
     std::lock_guard lock(registry().mutex);
     registry().paused = true;
-    for_each_child([](Process::Child& child) {
-        if (child.background) child.signal(SIGSTOP);
+    size_t count = 0;
+    for_each_child([&](Process::Child& child) {
+        if (!child.background || child.reap_if_ended()) return;
+        child.signal(SIGSTOP);
+        ++count;
     });
+    return count;
 }
 
 void resume_background_children() {

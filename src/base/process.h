@@ -89,7 +89,7 @@ Result<ProcessResult> run_process(ProcessOptions options, std::string_view input
 
 // The registry of all children.
 void kill_all_children();           // at exit; children started later are refused
-void pause_background_children();   // one that starts meanwhile starts paused
+size_t pause_background_children();  // one that starts meanwhile starts paused; how many run now
 void resume_background_children();
 size_t running_children();
 

@@ -99,6 +99,7 @@ FfmpegOutcome run_with_progress(const fs::path& converter, const fs::path& folde
     options.folder = folder;
     options.output = options.errors = base::Stream::pipe;
     options.niceness = kNiceness;
+    options.background = control.background;
     auto child = base::Process::start(options);  // killed and reaped however this function ends
     if (!child)
         return {FfmpegOutcome::not_started,

@@ -34,6 +34,13 @@ const std::vector<std::string>& hw_encoder_args();
 
 std::optional<double> ffprobe_duration(const fs::path& media);  // seconds, above 0
 
+// What a file has to offer; a cover picture counts for nothing. Nothing when that can't be told.
+struct Streams {
+    bool picture = false;
+    bool sound = false;
+};
+std::optional<Streams> find_streams(const fs::path& media);
+
 // ---- Samples for recognition
 
 // Mono, 16,000 a second. Cancelling gives the cancelled kind of error.
@@ -51,6 +58,7 @@ struct FfmpegControl {
     base::CancelFlag cancel;
     std::function<std::optional<std::string>()> gate;     // a reason to hold, or nothing; may be empty
     std::function<void(const FfmpegStatus&)> on_status;   // may be empty
+    bool background = false;  // paused together with the other background children
 };
 
 struct FfmpegOutcome {

@@ -39,6 +39,13 @@ std::optional<fs::path> ffprobe_beside(const fs::path& converter) {
     return base::is_regular_file(probe) ? std::optional(probe) : std::nullopt;
 }
 
+std::string ask_probe(const fs::path& media, const char* entries, const char* format) {
+    auto converter = ffmpeg_path();
+    auto probe = converter ? ffprobe_beside(*converter) : std::nullopt;
+    if (!probe) return "";
+    return output_of(*probe, {"-v", "error", "-show_entries", entries, "-of", format, media.native()});
+}
+
 }  // namespace
 
 base::Result<fs::path> ffmpeg_path() {
@@ -82,14 +89,20 @@ const std::vector<std::string>& hw_encoder_args() {
 }
 
 std::optional<double> ffprobe_duration(const fs::path& media) {
-    auto converter = ffmpeg_path();
-    if (!converter) return std::nullopt;
-    auto probe = ffprobe_beside(*converter);
-    if (!probe) return std::nullopt;
-    std::string text = output_of(*probe, {"-v", "error", "-show_entries", "format=duration", "-of",
-                                          "default=noprint_wrappers=1:nokey=1", media.native()});
+    std::string text = ask_probe(media, "format=duration", "default=noprint_wrappers=1:nokey=1");
     auto seconds = base::parse_number(base::trim(text));
     return seconds && *seconds > 0 ? seconds : std::nullopt;
+}
+
+std::optional<Streams> find_streams(const fs::path& media) {
+    std::string text = ask_probe(media, "stream=codec_type:stream_disposition=attached_pic", "csv=p=0");
+    if (base::is_blank(text)) return std::nullopt;
+    Streams streams;
+    for (std::string_view line : base::split_lines(text)) {
+        streams.picture |= line.starts_with("video,0");
+        streams.sound |= line.starts_with("audio");
+    }
+    return streams;
 }
 
 }  // namespace ffmpeg
