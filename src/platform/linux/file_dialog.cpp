@@ -92,14 +92,46 @@ fs::path with_extension(GtkFileChooser* chooser, fs::path file, const FileDialog
     return file;
 }
 
-bool may_replace(GtkWindow* parent, const fs::path& file) {
-    GtkWidget* question = gtk_message_dialog_new(parent, GTK_DIALOG_MODAL, GTK_MESSAGE_QUESTION, GTK_BUTTONS_NONE,
-                                                 "Файл «%s» уже есть. Заменить его?", base::file_name(file).c_str());
-    gtk_dialog_add_buttons(GTK_DIALOG(question), "Отмена", GTK_RESPONSE_CANCEL, "Заменить", GTK_RESPONSE_ACCEPT, nullptr);
-    gtk_dialog_set_default_response(GTK_DIALOG(question), GTK_RESPONSE_CANCEL);
-    int response = gtk_dialog_run(GTK_DIALOG(question));
-    gtk_widget_destroy(question);
-    return response == GTK_RESPONSE_ACCEPT;
+void accept(GtkWidget* chooser, gpointer question, fs::path file) {
+    gtk_widget_destroy(chooser);
+    finish(question, {std::move(file)});
+}
+
+// The dialog stays open behind the question, for another name.
+void ask_to_replace(GtkWidget* chooser, gpointer question, const fs::path& file) {
+    GtkWidget* message = gtk_message_dialog_new(GTK_WINDOW(chooser), GTK_DIALOG_MODAL, GTK_MESSAGE_QUESTION,
+                                                GTK_BUTTONS_NONE, "Файл «%s» уже есть. Заменить его?",
+                                                base::file_name(file).c_str());
+    gtk_dialog_add_buttons(GTK_DIALOG(message), "Отмена", GTK_RESPONSE_CANCEL, "Заменить", GTK_RESPONSE_ACCEPT, nullptr);
+    gtk_dialog_set_default_response(GTK_DIALOG(message), GTK_RESPONSE_CANCEL);
+    struct Answer {
+        GtkWidget* chooser;
+        gpointer question;
+        fs::path file;
+    };
+    auto answered = +[](GtkDialog* message, gint response, gpointer data) {
+        std::unique_ptr<Answer> answer(static_cast<Answer*>(data));
+        gtk_widget_destroy(GTK_WIDGET(message));
+        if (response == GTK_RESPONSE_ACCEPT) accept(answer->chooser, answer->question, answer->file);
+    };
+    auto* answer = new Answer{chooser, question, file};
+    g_signal_connect(message, "response", G_CALLBACK(answered), answer);
+    gtk_widget_show(message);
+}
+
+void on_save_response(GtkWidget* chooser, gint response, gpointer question) {
+    if (response != GTK_RESPONSE_ACCEPT) {
+        gtk_widget_destroy(chooser);
+        return finish(question, {});
+    }
+    auto files = chosen(GTK_FILE_CHOOSER(chooser));
+    if (files.empty()) return;
+    fs::path file = with_extension(GTK_FILE_CHOOSER(chooser), files[0], static_cast<Question*>(question)->dialog);
+    std::error_code error;
+    if (fs::exists(file, error))
+        ask_to_replace(chooser, question, file);
+    else
+        accept(chooser, question, file);
 }
 
 // GTK asks about overwriting the typed name; ours is asked about only once it has its extension.
@@ -113,20 +145,7 @@ void save_file(Question* question) {
     GtkFileChooser* chooser = GTK_FILE_CHOOSER(widget);
     add_filters(chooser, dialog);
     propose(chooser, dialog);
-    auto answered = +[](GtkDialog* widget, gint response, gpointer data) {
-        GtkFileChooser* chooser = GTK_FILE_CHOOSER(widget);
-        std::vector<fs::path> files;
-        if (response == GTK_RESPONSE_ACCEPT) {
-            files = chosen(chooser);
-            if (files.empty()) return;
-            files[0] = with_extension(chooser, files[0], static_cast<Question*>(data)->dialog);
-            std::error_code error;
-            if (fs::exists(files[0], error) && !may_replace(GTK_WINDOW(widget), files[0])) return;
-        }
-        gtk_widget_destroy(GTK_WIDGET(widget));
-        finish(data, std::move(files));
-    };
-    g_signal_connect(widget, "response", G_CALLBACK(answered), question);
+    g_signal_connect(widget, "response", G_CALLBACK(on_save_response), question);
     gtk_widget_show(widget);
 }
 

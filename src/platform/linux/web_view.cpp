@@ -355,17 +355,13 @@ WebKitSettings* page_settings() {
     return settings;
 }
 
-std::string json_of(JSCValue* value) {
-    char* text = jsc_value_to_json(value, 0);
-    std::string json = text ? text : "null";  // undefined has no JSON text
-    g_free(text);
-    return json;
-}
-
-base::Result<std::string> script_result(JSCValue* value, GError* error) {
+base::Result<std::string> script_result(JSCValue* value, GError* error, char* (*text_of)(JSCValue*)) {
     if (value) {
         Object<JSCValue> owned(value);
-        return json_of(value);
+        char* text = jsc_value_is_undefined(value) ? nullptr : text_of(value);
+        std::string json = text ? text : "null";
+        g_free(text);
+        return json;
     }
     std::string text = error ? error->message : "no value";
     g_clear_error(&error);
@@ -384,7 +380,7 @@ void evaluate_statements(WebKitWebView* view, std::unique_ptr<Evaluation> evalua
         std::unique_ptr<Evaluation> evaluation(static_cast<Evaluation*>(data));
         GError* error = nullptr;
         JSCValue* value = webkit_web_view_evaluate_javascript_finish(WEBKIT_WEB_VIEW(source), result, &error);
-        evaluation->done(script_result(value, error));
+        evaluation->done(script_result(value, error, [](JSCValue* value) { return jsc_value_to_json(value, 0); }));
     };
     const std::string& script = evaluation->script;
     webkit_web_view_evaluate_javascript(view, script.c_str(), static_cast<gssize>(script.size()), nullptr, nullptr,
@@ -401,9 +397,9 @@ void evaluate_expression(WebKitWebView* view, std::unique_ptr<Evaluation> evalua
             g_clear_error(&error);
             return evaluate_statements(view, std::move(evaluation));
         }
-        evaluation->done(script_result(value, error));
+        evaluation->done(script_result(value, error, jsc_value_to_string));
     };
-    std::string body = "return (" + evaluation->script + "\n)";
+    std::string body = "return JSON.stringify(await (" + evaluation->script + "\n))";
     webkit_web_view_call_async_javascript_function(view, body.c_str(), static_cast<gssize>(body.size()), nullptr, nullptr,
                                                    nullptr, nullptr, finished, evaluation.release());
 }

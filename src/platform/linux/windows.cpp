@@ -20,7 +20,8 @@ namespace {
 
 // Where a frameless window is taken hold of to resize it; the pages show the fitting pointer there.
 constexpr double kEdge = 4, kCorner = 8;
-constexpr double kMoveStart = 3;  // a click that trembles isn't a move
+constexpr double kMoveStart = 3;   // a click that trembles isn't a move
+constexpr int kPlacedAfter = 200;  // ms that a window manager may take
 
 std::map<std::string, std::unique_ptr<Window>>& windows() {
     static auto* map = new std::map<std::string, std::unique_ptr<Window>>;
@@ -123,6 +124,23 @@ gboolean on_configure(GtkWidget*, GdkEventConfigure*, gpointer data) {
     return GDK_EVENT_PROPAGATE;
 }
 
+// Some window managers put the window into its frame first and move the frame after, and GDK can keep the place in
+// between; drops and pop-ups would then miss. A move to where it is makes them tell the place again.
+void check_position(const std::string& label) {
+    Window* window = native::find_window(label);
+    GdkWindow* gdk = window ? surface(*window) : nullptr;
+    if (!gdk || !gdk_window_is_visible(gdk)) return;
+    int known_x, known_y, x, y;
+    gdk_window_get_position(gdk, &known_x, &known_y);
+    gdk_window_get_origin(gdk, &x, &y);
+    if (x != known_x || y != known_y) gdk_window_move(gdk, x, y);
+}
+
+gboolean on_map(GtkWidget*, GdkEvent*, gpointer data) {
+    post_after(kPlacedAfter, [label = static_cast<Window*>(data)->options.label] { check_position(label); });
+    return GDK_EVENT_PROPAGATE;
+}
+
 gboolean on_delete(GtkWidget*, GdkEvent*, gpointer data) {
     request_close(static_cast<Window*>(data)->options.label);
     return GDK_EVENT_STOP;
@@ -178,6 +196,7 @@ GtkWindow* build(const WindowOptions& options) {
 
 void listen_to(Window& window) {
     g_signal_connect(window.window, "delete-event", G_CALLBACK(on_delete), &window);
+    g_signal_connect(window.window, "map-event", G_CALLBACK(on_map), &window);
     g_signal_connect(window.window, "configure-event", G_CALLBACK(on_configure), &window);
     g_signal_connect(window.view, "button-press-event", G_CALLBACK(on_press), &window);
     g_signal_connect(window.view, "button-release-event", G_CALLBACK(on_release), &window);

@@ -1,0 +1,88 @@
+#pragma once
+
+#include <gtk/gtk.h>
+
+#include <chrono>
+#include <functional>
+#include <string>
+#include <vector>
+
+#include <gtest/gtest.h>
+
+#include "base/process.h"
+#include "base/text.h"
+#include "platform/main_loop.h"
+#include "platform/web_view.h"
+#include "platform/windows.h"
+
+// A display with a window manager for this test program alone, so that focus, keys and pointer are its own.
+class DesktopSession {
+public:
+    static DesktopSession& get() {
+        static auto* session = new DesktopSession;
+        return *session;
+    }
+
+    // Runs the main loop until the condition holds.
+    static bool wait(const std::function<bool()>& condition, int milliseconds = 10'000) {
+        auto end = std::chrono::steady_clock::now() + std::chrono::milliseconds(milliseconds);
+        guint wake = g_timeout_add(10, [](gpointer) -> gboolean { return G_SOURCE_CONTINUE; }, nullptr);
+        bool holds;
+        while (!(holds = condition()) && std::chrono::steady_clock::now() < end) g_main_context_iteration(nullptr, TRUE);
+        g_source_remove(wake);
+        return holds;
+    }
+    static void pause(int milliseconds) { wait([] { return false; }, milliseconds); }
+
+    // xdotool with the main loop running: "mousemove 10 10 click 1".
+    static void act(const std::string& actions) { run("xdotool", actions); }
+
+    static std::string run(const std::string& program, const std::string& arguments) {
+        base::ProcessOptions options{.program = program};
+        for (auto word : base::split(arguments, " ")) options.arguments.emplace_back(word);
+        auto worker = base::Worker<std::string>::start("run", [options] {
+            auto result = base::run_process(options);
+            return result ? result->output : "(" + result.error().text + ")";
+        });
+        EXPECT_TRUE(wait([&] { return worker->ended(); }, 20'000)) << program << " " << arguments;
+        return worker->take().value_or("");
+    }
+
+    // The value of a script of a window's page as JSON text, or its error.
+    static std::string eval(const std::string& label, const std::string& script) {
+        std::optional<std::string> answer;
+        platform::evaluate(label, script, [&](auto result) { answer = result ? *result : result.error().text; });
+        EXPECT_TRUE(wait([&] { return answer.has_value(); }, 20'000)) << script;
+        return answer.value_or("(no answer)");
+    }
+    static bool eval_until(const std::string& label, const std::string& script, const std::string& wanted) {
+        return wait([&] { return eval(label, script) == wanted; });
+    }
+    // A window whose page has run its scripts and which the window manager has placed.
+    static void open(const platform::WindowOptions& options) {
+        ASSERT_TRUE(platform::create_window(options));
+        ASSERT_TRUE(eval_until(options.label, "document.readyState + !!window.korvel", "\"completetrue\""));
+        if (options.visible) pause(300);
+    }
+
+private:
+    DesktopSession() {
+        base::ProcessOptions server{.program = "Xvfb", .output = base::Stream::pipe};
+        server.arguments = {"-displayfd", "1", "-screen", "0", "1600x1000x24", "-nolisten", "tcp"};
+        auto started = base::Process::start(server);
+        if (!started) throw std::runtime_error(started.error().text);
+        display_.push_back(std::move(*started));
+        std::string number;
+        for (char c; ::read(display_[0].output_fd(), &c, 1) == 1 && c != '\n';) number += c;
+        ::setenv("DISPLAY", (":" + number).c_str(), 1);
+        if (auto manager = base::Process::start({.program = "openbox"})) display_.push_back(std::move(*manager));
+        auto managed = [] {
+            auto answer = base::run_process({.program = "xprop", .arguments = {"-root", "_NET_SUPPORTING_WM_CHECK"}});
+            return answer && answer->output.find("window id") != std::string::npos;
+        };
+        for (int i = 0; i < 100 && !managed(); ++i) base::sleep_ms(50);
+        if (!platform::prepare_main_loop()) throw std::runtime_error("no display");
+    }
+
+    std::vector<base::Process> display_;  // both end with the test program
+};

@@ -1,0 +1,116 @@
+#include <filesystem>
+
+#include "base/files.h"
+#include "base/hash.h"
+#include "base/http.h"
+#include "base/process.h"
+#include "desktop_session.h"
+#include "platform/media.h"
+#include "platform/web_view.h"
+#include "platform/windows.h"
+
+namespace fs = std::filesystem;
+using namespace platform;
+
+namespace {
+
+class Media : public testing::Test {
+protected:
+    Media() { fs::create_directories(folder); }
+    ~Media() override { fs::remove_all(folder); }
+
+    static base::HttpResponse ask(const std::string& url, const std::string& range = "", const std::string& method = "GET",
+                                  std::vector<std::pair<std::string, std::string>> headers = {}) {
+        if (!range.empty()) headers.emplace_back("Range", range);
+        auto response = base::http_send({.method = method, .url = url, .headers = headers});
+        EXPECT_TRUE(response) << response.error().text;
+        return response.value_or(base::HttpResponse{});
+    }
+
+    fs::path folder = *base::user_temp_dir() / ("media " + base::random_hex(4));
+};
+
+TEST_F(Media, GivesRangesOfAllowedFilesOnly) {
+    fs::path file = folder / "Созвон №1 100%.wav", other = folder / "secret.wav";
+    ASSERT_TRUE(base::write_atomic(file, "0123456789"));
+    ASSERT_TRUE(base::write_atomic(other, "secret"));
+    EXPECT_EQ(ask(media_address(file)).status, 404);
+    allow_file(file);
+    std::string address = media_address(file);
+
+    struct Case {
+        const char* range;
+        int status;
+        const char *body, *content_range;
+    };
+    for (const Case& c : {Case{"", 200, "0123456789", ""}, {"bytes=2-4", 206, "234", "bytes 2-4/10"},
+                          {"bytes=7-", 206, "789", "bytes 7-9/10"}, {"bytes=-3", 206, "789", "bytes 7-9/10"},
+                          {"bytes=8-99", 206, "89", "bytes 8-9/10"}, {"bytes=10-", 416, "", "bytes */10"},
+                          {"bytes=x-", 200, "0123456789", ""}}) {
+        auto response = ask(address, c.range);
+        EXPECT_EQ(response.status, c.status) << c.range;
+        EXPECT_EQ(response.body, c.body) << c.range;
+        EXPECT_EQ(response.header("content-range"), c.content_range) << c.range;
+    }
+    auto head = ask(address, "", "HEAD");
+    EXPECT_EQ(head.header("content-length") + head.header("content-type") + head.body, "10audio/wav");
+
+    fs::create_symlink(other, folder / "link.wav");
+    EXPECT_EQ(ask(media_address(folder / "link.wav")).status, 404);
+    EXPECT_EQ(ask(media_address(folder / "x" / ".." / "secret.wav")).status, 404);
+    fs::remove(file);
+    fs::create_symlink(other, file);  // the allowed name now leads to another file
+    EXPECT_EQ(ask(address).status, 404);
+
+    EXPECT_EQ(ask(address, "", "GET", {{"Host", "example.org"}}).status, 403);
+    std::string guessed = address;
+    guessed[media_root().size() - 2] ^= 1;
+    EXPECT_EQ(ask(guessed).status, 403);
+}
+
+TEST_F(Media, LiveStreamsAreAnsweredByTheirOwner) {
+    serve_prefix("test", [](const MediaRequest& request) {
+        return request.path == "7/index.m3u8" ? MediaAnswer{200, "application/vnd.apple.mpegurl", "#EXTM3U"} : MediaAnswer{};
+    });
+    EXPECT_EQ(ask(media_root() + "test/7/index.m3u8?x=1").body, "#EXTM3U");
+    EXPECT_EQ(ask(media_root() + "test/8").status, 404);
+    EXPECT_EQ(ask(media_root() + "nothing/8").status, 404);
+}
+
+TEST_F(Media, PagesPlayAndSeekVideoAndSound) {
+    DesktopSession::get();
+    fs::path video = folder / "Ролик.mp4", sound = folder / "Звук.m4a";
+    auto make = [&](std::vector<std::string> arguments) {
+        auto made = base::run_process({.program = "ffmpeg", .arguments = std::move(arguments)});
+        ASSERT_TRUE(made && made->status.ok()) << made->errors;
+    };
+    make({"-v", "error", "-f", "lavfi", "-i", "testsrc=duration=20:size=320x180:rate=25", "-f", "lavfi", "-i", "sine=duration=20",
+          "-c:v", "libx264", "-pix_fmt", "yuv420p", "-c:a", "aac", video});
+    make({"-v", "error", "-f", "lavfi", "-i", "sine=duration=20", "-c:a", "aac", sound});
+    allow_file(video);
+    allow_file(sound);
+
+    set_page_service({[](std::string_view) { return PageFile{"<body>", "text/html"}; }, [](PageCall call) { run_page_api(call); }});
+    DesktopSession::open({.label = "player", .page = "index.html", .size = {400, 300}});
+    for (auto [kind, file] : {std::pair{"video", video}, {"audio", sound}}) {
+        std::string script = fmt::format(R"((async () => {{
+            const player = document.body.appendChild(document.createElement('{}'));
+            const next = (name) => new Promise((done, fail) => {{
+                player.addEventListener(name, done, {{ once: true }});
+                player.onerror = () => fail(player.error.message);
+            }});
+            player.src = korvel.fileUrl('{}', 'kvvideo');
+            await next('loadedmetadata');
+            player.muted = true;
+            player.play();
+            await next('timeupdate');
+            player.currentTime = 15;
+            await next('seeked');
+            return [Math.round(player.duration), player.currentTime >= 15, player.videoWidth ?? 0];
+        }})())", kind, file.native());
+        EXPECT_EQ(DesktopSession::eval("player", script), std::string("[20,true,") + (std::string_view(kind) == "video" ? "320]" : "0]"));
+    }
+    destroy_window("player");
+}
+
+}  // namespace

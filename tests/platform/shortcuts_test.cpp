@@ -1,0 +1,83 @@
+#include <gmock/gmock.h>
+
+#include "desktop_session.h"
+#include "platform/shortcuts.h"
+#include "platform/web_view.h"
+#include "platform/windows.h"
+
+// After the test library, whose names its macros would break.
+#include <X11/Xlib.h>
+
+using namespace platform;
+using testing::ElementsAre;
+
+namespace {
+
+const Shortcut kRecord{kControl | kShift, "KeyR"}, kPlain{0, "F9"};
+
+class Shortcuts : public testing::Test {
+protected:
+    Shortcuts() {
+        DesktopSession::get();
+        set_shortcut_handler([this](const Shortcut& shortcut, bool pressed) { seen.push_back(shortcut.key + (pressed ? "+" : "-")); });
+    }
+    ~Shortcuts() override {
+        unregister_all_shortcuts();
+        set_shortcut_handler(nullptr);
+        DesktopSession::run("setxkbmap", "us");
+    }
+    // Keys by their numbers, as fingers know them: 37 Ctrl, 50 Shift, 27 R, 77 NumLock, 75 F9.
+    std::vector<std::string> press(const std::string& actions) {
+        seen.clear();
+        DesktopSession::act(actions);
+        DesktopSession::pause(100);
+        return seen;
+    }
+
+    std::vector<std::string> seen;
+};
+
+TEST_F(Shortcuts, SendOnePressAndOneReleaseInEveryKeyboardState) {
+    ASSERT_TRUE(register_shortcut(kRecord));
+    const std::string combination = "keydown 37 keydown 50 keydown 27 sleep 0.1 keyup 27 keyup 50 keyup 37";
+    EXPECT_THAT(press(combination), ElementsAre("KeyR+", "KeyR-"));
+    press("key 77");
+    EXPECT_THAT(press(combination), ElementsAre("KeyR+", "KeyR-")) << "with NumLock on";
+    press("key 77");
+    DesktopSession::run("setxkbmap", "-layout us,ru -option grp:caps_toggle");
+    press("key 66");
+    EXPECT_THAT(press(combination), ElementsAre("KeyR+", "KeyR-")) << "with the Russian layout on";
+    press("key 66");
+    EXPECT_THAT(press("keydown 37 keydown 50 keydown 27 sleep 1.2 keyup 27 keyup 50 keyup 37"), ElementsAre("KeyR+", "KeyR-"))
+        << "held until it repeats";
+    EXPECT_THAT(press("keydown 37 keydown 27 sleep 0.1 keyup 27 keyup 37"), ElementsAre()) << "without Shift";
+    unregister_all_shortcuts();
+    EXPECT_THAT(press(combination), ElementsAre());
+}
+
+TEST_F(Shortcuts, OtherKeysStillReachTheProgramsWhileOneIsHeld) {
+    set_page_service({[](std::string_view) {
+                          return PageFile{"<body><script>keys = []; onkeydown = (e) => keys.push(e.key)</script>", "text/html"};
+                      },
+                      [](PageCall call) { run_page_api(call); }});
+    DesktopSession::open({.label = "editor", .page = "index.html"});
+    focus_window("editor");
+    DesktopSession::pause(200);
+    ASSERT_TRUE(register_shortcut(kPlain));
+    EXPECT_THAT(press("keydown 75 sleep 0.1 key x key y keyup 75"), ElementsAre("F9+", "F9-"));
+    EXPECT_EQ(DesktopSession::eval("editor", "keys"), R"(["x","y"])");
+    destroy_window("editor");
+}
+
+TEST_F(Shortcuts, TellWhenAnotherProgramHoldsTheKeys) {
+    Display* other = XOpenDisplay(nullptr);
+    XGrabKey(other, 75, Mod2Mask, DefaultRootWindow(other), False, GrabModeAsync, GrabModeAsync);  // with NumLock only
+    XSync(other, False);
+    EXPECT_FALSE(register_shortcut(kPlain));
+    EXPECT_THAT(press("key 75"), ElementsAre()) << "half taken";
+    XCloseDisplay(other);
+    EXPECT_TRUE(register_shortcut(kPlain));
+    EXPECT_FALSE(register_shortcut({kControl, "Кнопка"}));
+}
+
+}  // namespace

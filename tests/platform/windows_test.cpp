@@ -1,0 +1,222 @@
+#include <map>
+
+#include <gmock/gmock.h>
+
+#include "base/files.h"
+#include "desktop_session.h"
+#include "platform/desktop.h"
+#include "platform/web_view.h"
+#include "platform/windows.h"
+
+using namespace platform;
+using testing::ElementsAre;
+
+namespace {
+
+constexpr const char* kPage = R"(<!doctype html><style>body { margin: 0; background: #020a0d; color: #fff }</style>
+<body>page<script>
+  const log = window.log = [];
+  for (const type of ['mousedown', 'mouseup', 'dblclick', 'keydown'])
+    addEventListener(type, (e) => log.push(type + (e.key || '')));
+</script>)";
+
+class Windows : public testing::Test {
+protected:
+    Windows() {
+        DesktopSession::get();
+        set_page_service({[](std::string_view) { return PageFile{kPage, "text/html"}; },
+                          [this](PageCall call) {
+                              std::string name = call.name;
+                              calls.push_back(call.label + " " + name);
+                              if (auto handler = commands.find(name); handler != commands.end())
+                                  handler->second(call);
+                              else if (!run_page_api(call))
+                                  call.reply.error("Command " + name + " not found");
+                          }});
+        set_window_events({});
+    }
+    ~Windows() override {
+        set_window_events({});
+        for (const auto& label : window_labels()) destroy_window(label);
+    }
+
+    static WindowOptions options(std::string label) {
+        return {.label = std::move(label), .page = "index.html", .title = "Окно", .size = {600, 400}, .position = Point{100, 100}};
+    }
+
+    static std::string eval(const std::string& label, const std::string& script) { return DesktopSession::eval(label, script); }
+    static bool eval_until(const std::string& label, const std::string& script, const std::string& wanted) {
+        return DesktopSession::eval_until(label, script, wanted);
+    }
+    static void open(const WindowOptions& options) { DesktopSession::open(options); }
+
+    std::vector<std::string> calls;
+    std::map<std::string, std::function<void(PageCall&)>> commands;
+};
+
+TEST_F(Windows, PagesCallTheProgramAndGetOneReply) {
+    commands = {{"echo", [](PageCall& call) { call.reply.value(call.arguments); }},
+                {"bytes", [](PageCall& call) { call.reply.bytes(std::string("\0\xff\x80", 3)); }},
+                {"fail", [](PageCall& call) { call.reply.error("не вышло"); }},
+                {"forget", [](PageCall&) {}},
+                {"later", [](PageCall& call) {
+                     base::run_on_pool([reply = call.reply]() mutable {
+                         reply.value(base::Json("first"));
+                         reply.error("second");
+                     });
+                 }}};
+    open(options("main"));
+    const std::vector<std::pair<std::string, std::string>> cases{
+        {"korvel.invoke('echo', {text: '«да» \\u0000', n: 1.5, list: [null]})", R"({"list":[null],"n":1.5,"text":"«да» \u0000"})"},
+        {"korvel.invoke('bytes').then((b) => [...new Uint8Array(b)])", "[0,255,128]"},
+        {"korvel.invoke('fail').catch((e) => ['error', e])", R"(["error","не вышло"])"},
+        {"korvel.invoke('forget').catch((e) => typeof e)", "\"string\""},
+        {"korvel.invoke('later')", "\"first\""},
+        {"korvel.invoke('plugin:menu|popup').catch((e) => e)", "\"Command plugin:menu|popup not found\""},
+        {"korvel.window.outerPosition()", R"({"x":100,"y":100})"},
+        {"korvel.label", "\"main\""},
+        {"isSecureContext", "true"}};
+    for (const auto& [script, wanted] : cases) EXPECT_EQ(eval("main", script), wanted) << script;
+    EXPECT_EQ(calls.front(), "main echo");
+}
+
+TEST_F(Windows, EventsArriveInOrderAlsoWhileThePageLoadsOrIsHidden) {
+    WindowOptions hidden = options("main");
+    hidden.visible = false;
+    hidden.start_script = "window.seen = []; korvel.listen('count', ({ payload }) => seen.push(payload));";
+    ASSERT_TRUE(create_window(hidden));
+    ASSERT_TRUE(create_window(options("other")));
+    for (int i = 0; i < 50; ++i) emit("count", i);
+    emit("count", "not for main", "other");
+    ASSERT_TRUE(eval_until("main", "seen.length", "50"));
+    for (int i = 50; i < 100; ++i) emit("count", i);
+    emit("count", "`${quotes}` \"'\\ \u2028");
+    ASSERT_TRUE(eval_until("main", "seen.length", "101"));
+    EXPECT_EQ(eval("main", "seen.slice(0, 100).every((value, index) => value === index)"), "true");
+    EXPECT_EQ(eval("main", "seen[100] === '`${quotes}` \"\\'\\\\ \\u2028'"), "true");
+}
+
+TEST_F(Windows, PagesCannotLeadElsewhere) {
+    open(options("main"));
+    for (const char* address : {"https://127.0.0.1:1/", "data:text/html,x", "file:///etc/passwd", "about:blank"}) {
+        eval("main", "void (location.href = '" + std::string(address) + "')");
+        DesktopSession::pause(100);
+    }
+    EXPECT_EQ(eval("main", "location.href"), "\"korvel://localhost/index.html\"");
+    EXPECT_EQ(eval("main", "window.open('https://127.0.0.1:1/') === null"), "true");
+}
+
+TEST_F(Windows, AForeignPageHasNoWayIn) {
+    WindowOptions foreign = options("sign-in");
+    foreign.foreign_address = "http://127.0.0.1:1/";  // an error page is foreign too
+    ASSERT_TRUE(create_window(foreign));
+    EXPECT_EQ(eval("sign-in", "typeof window.korvel + typeof window.webkit?.messageHandlers?.korvel"), "\"undefinedundefined\"");
+}
+
+TEST_F(Windows, CloseIsAskedForAndTheLastWindowIsReported) {
+    bool may_close = false;
+    std::vector<std::string> seen;
+    set_window_events({.close_requested = [&](const std::string& label) { return seen.push_back("ask " + label), may_close; },
+                       .moved = {},
+                       .destroyed = [&](const std::string& label) { seen.push_back("gone " + label); }});
+    open(options("main"));
+    EXPECT_FALSE(create_window(options("main")));
+    request_close("main");
+    EXPECT_TRUE(window_exists("main"));
+    may_close = true;
+    request_close("main");
+    EXPECT_FALSE(window_exists("main"));
+    EXPECT_THAT(seen, ElementsAre("ask main", "ask main", "gone main"));
+}
+
+// A title bar that the page draws: it moves the window, and still gets its double clicks.
+TEST_F(Windows, FramelessWindowsMoveAndResizeFromThePage) {
+    std::vector<Point> moves;
+    set_window_events({.close_requested = {}, .moved = [&](const std::string&, Point at) { moves.push_back(at); }, .destroyed = {}});
+    open(options("main"));
+    eval("main", "void addEventListener('mousedown', () => korvel.window.startDragging())");
+    DesktopSession::act("mousemove 300 200 mousedown 1 sleep 0.3 mousemove 310 210 sleep 0.1 mousemove 360 240 sleep 0.2 mouseup 1");
+    EXPECT_TRUE(DesktopSession::wait([] { return window_place("main")->x == 160 && window_place("main")->y == 140; }, 3000))
+        << window_place("main")->x << " " << window_place("main")->y;
+    EXPECT_FALSE(moves.empty());
+    EXPECT_EQ(eval("main", "log.splice(0)"), R"(["mousedown","mouseup"])");
+
+    DesktopSession::act("mousemove 400 300 click --repeat 2 --delay 60 1");
+    EXPECT_TRUE(eval_until("main", "log.includes('dblclick')", "true"));
+
+    DesktopSession::act("mousemove 758 538 mousedown 1 sleep 0.2 mousemove 780 560 sleep 0.1 mousemove 808 588 sleep 0.2 mouseup 1");
+    EXPECT_TRUE(DesktopSession::wait([] { return window_place("main")->width == 650; }, 3000)) << window_place("main")->width;
+    EXPECT_EQ(window_place("main")->height, 450);
+}
+
+TEST_F(Windows, PanelsStayInFrontAndLeaveTheFocusAlone) {
+    open(options("main"));
+    focus_window("main");
+    WindowOptions panel = options("call");
+    panel.kind = WindowKind::panel;
+    panel.size = {200, 100};
+    panel.position = Point{150, 150};
+    open(panel);
+    DesktopSession::act("mousemove 200 200 click 1");
+    EXPECT_TRUE(eval_until("call", "log.includes('mousedown')", "true"));
+    DesktopSession::act("key a");
+    EXPECT_TRUE(eval_until("main", "log.includes('keydowna')", "true"));
+    focus_window("main");
+    DesktopSession::pause(200);
+    eval("call", "void log.splice(0)");
+    DesktopSession::act("mousemove 210 210 click 1");
+    EXPECT_TRUE(eval_until("call", "log.includes('mousedown')", "true")) << "the panel is behind the main window";
+}
+
+TEST_F(Windows, DroppedFilesReachThePageWithTheirPaths) {
+    WindowOptions target = options("main");
+    target.accepts_files = true;
+    target.start_script = "window.drops = []; korvel.webview.onDragDrop(({ payload }) => drops.push(payload));";
+    open(target);
+
+    GtkWidget* source = gtk_window_new(GTK_WINDOW_TOPLEVEL);
+    gtk_window_set_default_size(GTK_WINDOW(source), 200, 200);
+    gtk_window_move(GTK_WINDOW(source), 900, 100);
+    gtk_widget_add_events(source, GDK_BUTTON_PRESS_MASK | GDK_BUTTON_RELEASE_MASK | GDK_POINTER_MOTION_MASK);
+    gtk_drag_source_set(source, GDK_BUTTON1_MASK, nullptr, 0, GDK_ACTION_COPY);
+    gtk_drag_source_add_uri_targets(source);
+    auto give = +[](GtkWidget*, GdkDragContext*, GtkSelectionData* selection, guint, guint, gpointer) {
+        char first[] = "file:///tmp/%D0%A1%D0%BE%D0%B7%D0%B2%D0%BE%D0%BD.mp4", second[] = "file:///tmp/b.wav";
+        char* uris[] = {first, second, nullptr};
+        gtk_selection_data_set_uris(selection, uris);
+    };
+    g_signal_connect(source, "drag-data-get", G_CALLBACK(give), nullptr);
+    gtk_widget_show(source);
+    DesktopSession::pause(300);
+    const std::string pull = "mousemove 1000 200 mousedown 1 sleep 0.1 mousemove 980 210 sleep 0.1 mousemove 900 220 sleep 0.1 ";
+    DesktopSession::act(pull + "mousemove 500 300 sleep 0.2 mousemove 480 300 sleep 0.2 mousemove 800 300 sleep 0.3 "
+                               "mousemove 400 300 sleep 0.2 mousemove 410 310 sleep 0.2 mouseup 1");
+    EXPECT_TRUE(eval_until("main", "drops.at(-1)?.type", "\"drop\"")) << eval("main", "drops");
+    EXPECT_EQ(eval("main", "[...new Set(drops.map((drop) => drop.type))]"), R"(["enter","over","leave","drop"])");
+    EXPECT_EQ(eval("main", "drops.at(-1)"), R"({"paths":["/tmp/Созвон.mp4","/tmp/b.wav"],"position":{"x":310,"y":210},"type":"drop"})");
+    gtk_widget_destroy(source);
+}
+
+// The name gets its extension before the question about an existing file, so nothing is replaced unasked.
+TEST_F(Windows, SavingAsksBeforeItReplacesTheNameWithItsExtension) {
+    auto folder = *base::user_temp_dir() / "save-dialog";
+    ASSERT_TRUE(base::write_atomic(folder / "report.md", "old"));
+    open(options("main"));
+    std::optional<std::vector<std::filesystem::path>> chosen;
+    choose_files({.title = "Сохранить расшифровку", .window = "main", .proposed = folder / "report", .filters = {{"Markdown", {"md"}}}, .save = true},
+                 [&](auto files) { chosen = files; });
+    DesktopSession::pause(1500);
+    DesktopSession::act("key Return");
+    DesktopSession::pause(500);
+    DesktopSession::act("key Escape");  // not to be replaced
+    DesktopSession::pause(300);
+    EXPECT_FALSE(chosen);
+    DesktopSession::act("key Return");
+    DesktopSession::pause(500);
+    DesktopSession::act("key Tab Return");
+    EXPECT_TRUE(DesktopSession::wait([&] { return chosen.has_value(); }, 3000));
+    EXPECT_THAT(chosen.value_or(std::vector<std::filesystem::path>()), ElementsAre(folder / "report.md"));
+    std::filesystem::remove_all(folder);
+}
+
+}  // namespace
