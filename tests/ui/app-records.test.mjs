@@ -41,7 +41,8 @@ test('typing is written once after a pause, and no key waits for the page', () =
     }
     return count;
   });
-  assert.equal(draws, 0);
+  // One drawing may come to say that the text is being saved.
+  assert.ok(draws <= 1, `${draws} drawings`);
   assert.equal(await page.evaluate(() => Object.keys(localStorage).length), 1);
   await saved(page);
   const [only, ...more] = await writes(page);

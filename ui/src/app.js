@@ -18,11 +18,12 @@ import { transcript } from './app/transcript.js';
 import { wizard } from './app/wizard.js';
 import { attachBackend } from './backend.js';
 import {
-  VideoDefaults, VideoEditor, filtersVals, renderAiSetup, renderFilters, renderJob, renderOnboarding,
+  VideoDefaults, VideoEditor, filtersVals, renderAiSetup, renderFilters, renderOnboarding,
 } from './later.js';
 import { setTimecodeHandler } from './md.js';
 import { renderHistory } from './screens/history.js';
 import { renderHome } from './screens/home.js';
+import { renderJob } from './screens/job.js';
 import { renderPeople } from './screens/people.js';
 import { renderSettings } from './screens/settings.js';
 import { AuroraCanvas } from './shader.js';

@@ -30,6 +30,5 @@ export class VideoDefaults {
 
 export const filtersVals = () => null;
 export const renderFilters = () => null;
-export const renderJob = () => null;
 export const renderOnboarding = () => null;
 export const renderAiSetup = () => null;

@@ -1,6 +1,6 @@
 // Text of the language models as page elements. The text is outside input: no markup of its own gets in.
 import { html, hov } from './util.js';
-import { C, FONT } from './ds.js';
+import { C, FONT, nbsp } from './ds.js';
 
 let onTimecode = null;
 
@@ -62,7 +62,8 @@ function markerAt(text, at) {
 
 const MAY_START = /[*_`[\d]/g;
 
-function inline(text) {
+function inline(source) {
+  const text = nbsp(source);
   const pieces = [];
   let plainFrom = 0;
   let at = 0;

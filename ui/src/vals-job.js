@@ -1,2 +1,353 @@
-// Values of the record screen.
-export const buildJobVals = () => ({});
+// Values of the record screen: its header, text, player, work in progress and side panel.
+import { isRunning, recordKey } from './backend/rows.js';
+import { featureOn } from './features.js';
+import { jobAiVals } from './vals-job-ai.js';
+import { fmtDuration, plural, shortModelLabel } from './vals-format.js';
+import { SPEAKER_COLORS } from './styles.js';
+import { clockLabel, isVideoPath } from './util.js';
+
+const LANES = SPEAKER_COLORS.length;
+// Stretches of one voice nearer than this share of the record look like one on the map.
+const MAP_GAP = 0.003;
+const MAX_SPEAKERS = 16;
+const NO_LINES = [];
+
+const isLink = (job) => /^https?:/i.test(recordKey(job));
+const clock = (seconds) => clockLabel((seconds || 0) * 1000);
+
+/** A speaker's colour as the hue the style sheets take; nobody's lines are neutral. */
+export function hueOf(speaker) {
+  const hue = SPEAKER_COLORS.indexOf(speaker?.color);
+  return hue < 0 ? 'var(--w)' : `var(--s${hue})`;
+}
+
+// ---- who talks when --------------------------------------------------------------------------
+
+/** How long each voice speaks and in which stretches, as shares of the whole; -1 is nobody's. */
+export function talkOf(lines, length) {
+  const voices = new Map();
+  lines.forEach((line, i) => {
+    const start = line.start || 0;
+    // A line of a running call has no end yet.
+    const end = line.end > start ? line.end : lines[i + 1]?.start ?? length;
+    const speaker = line.speakerIdx >= 0 ? line.speakerIdx : -1;
+    const voice = voices.get(speaker) || { seconds: 0, lines: 0, spans: [] };
+    voices.set(speaker, voice);
+    voice.seconds += Math.max(0, end - start);
+    voice.lines += 1;
+    if (!(length > 0)) return;
+    const last = voice.spans.at(-1);
+    if (last && start / length - last.to < MAP_GAP) last.to = Math.max(last.to, Math.min(1, end / length));
+    else voice.spans.push({ from: Math.min(1, start / length), to: Math.min(1, end / length) });
+  });
+  return voices;
+}
+
+const talks = new WeakMap();
+
+/** The same, counted once for a text: every render asks, and a long record has thousands of lines. */
+function knownTalk(lines, length) {
+  const known = talks.get(lines);
+  if (known?.length === length) return known.voices;
+  const voices = talkOf(lines, length);
+  talks.set(lines, { length, voices });
+  return voices;
+}
+
+/** The talk map's lanes; from the seventh voice on they repeat like the colours. */
+export function lanesOf(voices, speakers) {
+  const lanes = speakers.slice(0, LANES).map((speaker) => ({ hue: hueOf(speaker), spans: [] }));
+  speakers.forEach((_, i) => lanes[i % LANES].spans.push(...(voices.get(i)?.spans || [])));
+  return lanes;
+}
+
+// ---- what kind of record stands here ---------------------------------------------------------
+
+function situation(job) {
+  const lines = job.transcript || NO_LINES;
+  const busy = isRunning(job);
+  const live = job.status === 'recording';
+  const hasText = lines.length > 0;
+  return {
+    lines,
+    hasText,
+    busy,
+    live,
+    failed: job.status === 'error',
+    onlyVideo: job.mode === 'compress' && !hasText,
+    // Names end the recognition; a compression may still run behind them.
+    editable: hasText && !live && (!busy || job.stage === 'labeled'),
+  };
+}
+
+// ---- header ----------------------------------------------------------------------------------
+
+const RUNNING_FACT = { download: 'Идёт скачивание', compress: 'Идёт сжатие' };
+
+function headFacts(app, job, { busy, live, failed, hasText, onlyVideo, editable }) {
+  const length = fmtDuration(job.durationSec, job.audioDuration);
+  if (live) return ['Идёт запись', job.callApp];
+  if (failed && !hasText) return [isLink(job) ? 'Ссылка' : 'Файл', isLink(job) ? 'Не скачалось' : 'Не обработано'];
+  if (busy && !editable) {
+    const state = { queued: 'В очереди', cancelling: 'Отмена…' }[job.status]
+      || RUNNING_FACT[job.backendStage] || (job.mode === 'compress' ? RUNNING_FACT.compress : 'Идёт расшифровка');
+    return [state, length, !onlyVideo && shortModelLabel(job.model)];
+  }
+  const at = new Date(job.updatedAt || job.createdAt);
+  const time = at.toLocaleTimeString('ru-RU', { hour: '2-digit', minute: '2-digit' });
+  return [
+    `${app.historyDayLabel(at)}, ${time}`,
+    length,
+    job.kind === 'call' && job.callApp,
+    ...(onlyVideo ? ['Сжатие'] : [
+      job.speakerCount > 0 && plural(job.speakerCount, 'голос', 'голоса', 'голосов'),
+      job.kind !== 'call' && shortModelLabel(job.model),
+    ]),
+  ];
+}
+
+const SAVE_STATES = {
+  saving: { label: 'Сохраняю…', icon: 'i-spinner', spins: true },
+  saved: { label: 'Сохранено', icon: 'i-check' },
+  pending: { label: 'Сохранится после обработки', icon: 'i-clock' },
+  error: { label: 'Не сохранилось', icon: 'i-alert', bad: true },
+};
+
+function saveOf(job, { editable, busy }) {
+  if (!editable) return null;
+  return SAVE_STATES[job.saveState] || (!busy && job.histTs ? SAVE_STATES.saved : null);
+}
+
+function findVals(app, { findQuery, findIndex }, { hasText, busy, live }) {
+  if (!hasText || busy || live) return null;
+  const matches = app.findActiveMatches();
+  const at = Math.min(findIndex || 0, Math.max(0, matches.length - 1));
+  return {
+    query: findQuery || '',
+    matches,
+    current: matches[at] || null,
+    countLabel: matches.length ? `${at + 1} из ${matches.length}` : 'Нет',
+  };
+}
+
+// ---- player ----------------------------------------------------------------------------------
+
+function playerVals(app, job, { lines, hasText }) {
+  const length = app.jobDuration(job);
+  const speakers = job.speakers || [];
+  return {
+    playing: !!job.playing,
+    length,
+    share: Math.min(1, Math.max(0, job.playhead || 0)),
+    nowLabel: clock((job.playhead || 0) * length),
+    endLabel: length ? clock(length) : '',
+    voices: hasText && speakers.length ? knownTalk(lines, length) : null,
+    speakers,
+    canStep: hasText,
+    canOpen: hasText && (!!job.videoPath || isVideoPath(job.compressedPath || job.file || job.name)),
+  };
+}
+
+// ---- work in progress ------------------------------------------------------------------------
+
+function workNote(job, { hasText, editable, onlyVideo }) {
+  if (job.status === 'queued') return 'Начнём сами, когда дойдёт очередь.';
+  if (job.status === 'cancelling') return 'Останавливаем работу.';
+  if (job.backendStage === 'download') return 'Расшифровка начнётся сама.';
+  if (onlyVideo || job.mode === 'compress') return 'Когда закончим, здесь будет результат.';
+  if (editable) return 'Текст уже можно читать и править.';
+  return `Текст ${hasText ? 'появляется' : 'появится'} по ходу. Имена — в конце.`;
+}
+
+function workVals(app, job, kind, v) {
+  if (kind.live) {
+    return {
+      recording: true,
+      title: `Идёт запись · ${v.callsHeaderTime}`,
+      note: 'Черновик. После звонка текст станет точнее, появятся имена.',
+      onStop: app.stopCallRecording,
+    };
+  }
+  if (!kind.busy) return null;
+  const queued = job.status === 'queued';
+  return {
+    pct: queued ? 0 : app.historyRowVM(job).progressPct,
+    showPct: !queued,
+    title: { queued: 'В очереди', cancelling: 'Отмена…' }[job.status] || job.stageLabel || 'Обрабатываем…',
+    note: workNote(job, kind),
+    cancelling: job.status === 'cancelling',
+    onStop: app.cancelActiveJob,
+  };
+}
+
+// The stages of the back end that belong to each step.
+const STEPS = {
+  download: { name: 'Скачивание', stages: ['download'] },
+  prepare: { name: 'Подготовка', stages: ['models', 'audio'] },
+  text: { name: 'Расшифровка', stages: ['asr'] },
+  speakers: { name: 'Спикеры', stages: ['speakers'] },
+  compress: { name: 'Сжатие видео', stages: ['compress'] },
+};
+
+/** The steps of a job with the one that runs now; a job that waits has none. */
+export function stepsOf(job, pct) {
+  const keys = [
+    isLink(job) && 'download',
+    'prepare',
+    ...(job.mode === 'compress' ? [] : ['text', 'speakers']),
+    job.mode !== 'transcribe' && 'compress',
+  ].filter(Boolean);
+  const now = job.status === 'queued' ? -1
+    : Math.max(0, keys.findIndex((key) => STEPS[key].stages.includes(job.backendStage)));
+  return keys.map((key, i) => ({
+    key, number: i + 1, name: STEPS[key].name, done: i < now, active: i === now, pct: i === now ? pct : 0,
+  }));
+}
+
+// ---- what went wrong -------------------------------------------------------------------------
+
+function failVals(app, job) {
+  if (job.errorCode === 'youtube_bot') {
+    return {
+      title: 'Сайт просит войти',
+      text: 'Видео отдают только после входа. Войдите один раз — и скачивание продолжится само.',
+      mainLabel: 'Войти и продолжить',
+      onMain: app.loginYoutube,
+    };
+  }
+  const link = isLink(job);
+  return {
+    title: link ? 'Не удалось скачать' : 'Не удалось обработать',
+    text: job.error || 'Работа прервалась. Попробуйте ещё раз.',
+    mainLabel: 'Повторить',
+    onMain: link && app.backend ? () => app.backend.retryUrl(recordKey(job)) : app.redoActiveJob,
+  };
+}
+
+// ---- side panel ------------------------------------------------------------------------------
+
+function speakerRows(app, job, { lines, live }, length) {
+  const voices = knownTalk(lines, length);
+  // Of a running call only the newest lines are here, so their own time is the whole.
+  const whole = (!live && length) || [...voices.values()].reduce((sum, voice) => sum + voice.seconds, 0) || 1;
+  return (job.speakers || []).map((speaker, index) => {
+    const seconds = voices.get(index)?.seconds || 0;
+    const share = Math.round((seconds / whole) * 100);
+    return {
+      index, name: speaker.name, hue: hueOf(speaker), share, label: `${clock(seconds)} · ${share}%`,
+      speaks: voices.has(index),
+      onJump: app.jumpToSpeakerLine(job.id, index),
+      onDelete: () => app.deleteSpeaker(job.id, index),
+    };
+  });
+}
+
+function voiceCountVals(app, job) {
+  const count = job.numSpeakers || 0;
+  const label = (n) => (n ? String(n) : 'Авто');
+  return {
+    label: label(count),
+    fewest: count === 0,
+    most: count === MAX_SPEAKERS,
+    options: Array.from({ length: MAX_SPEAKERS + 1 }, (_, n) => ({
+      key: n,
+      label: n ? plural(n, 'голос', 'голоса', 'голосов') : 'Определить автоматически',
+      on: n === count,
+      onClick: () => {
+        app.closeAnchored();
+        app.setNumSpeakers(n);
+      },
+    })),
+  };
+}
+
+const TABS = [
+  { key: 'speakers', label: 'Спикеры' }, { key: 'summary', label: 'Конспект', needsText: true },
+  { key: 'chat', label: 'Чат', needsText: true }, { key: 'export', label: 'Экспорт' },
+];
+
+function tabVals(app, job, { hasText }) {
+  const wanted = hasText && ['summary', 'chat'].includes(job.aiMode) ? job.aiMode : app.jobSidebarTab;
+  return TABS.filter(({ needsText }) => !needsText || featureOn('assistant')).map(({ key, label, needsText }) => ({
+    key,
+    label,
+    on: key === wanted,
+    disabled: !!needsText && !hasText,
+    onClick: () => {
+      if (!needsText) app.setJobTab(key);
+      app.setAiMode(needsText ? key : 'transcript');
+    },
+  }));
+}
+
+/** A folder as people name it: the home folder is "~". */
+const folderOf = (path) => String(path || '').replace(/[/\\][^/\\]*$/, '').replace(/^\/(home|Users)\/[^/]+/, '~');
+
+function fileVals(job) {
+  const folder = folderOf(job.videoPath || job.file);
+  return [
+    ['Исходник', job.compressSourceInfo], ['Сжатая копия', job.compressedInfo], ['Кодек', job.compressTech],
+  ].filter(([, value]) => value).concat(folder && !isLink(job) ? [['Папка', folder]] : []);
+}
+
+const EXPORTS = [
+  ['txt', 'TXT', 'Текст', 'для письма или документа'], ['md', 'MD', 'Markdown', 'для заметок и базы знаний'],
+  ['srt', 'SRT', 'Субтитры', 'для видео'], ['summary-md', 'MD', 'Только конспект', 'без расшифровки'],
+];
+
+const exportVals = (app, job, { hasText }) => EXPORTS
+  .filter(([format]) => (format === 'summary-md' ? job.ai?.summary?.text?.trim() : hasText))
+  .map(([format, ext, label, hint]) => ({ format, ext, label, hint, onClick: () => app.exportTranscript(format) }));
+
+function resultVals(job) {
+  const { compressedBytes: now, compressSourceBytes: before } = job;
+  const [codec, quality] = String(job.compressTech || '').split(' · ');
+  return {
+    now: job.compressedInfo || '',
+    before: job.compressSourceInfo ? `было ${job.compressSourceInfo}` : '',
+    share: now && before ? Math.min(100, (now / before) * 100) : null,
+    facts: [
+      ['Кодек', codec], ['Скорость', job.compressSpeed], ['Качество', quality],
+      ['Файл', String(job.compressedPath || '').split(/[/\\]/).pop()],
+    ].filter(([, value]) => value),
+  };
+}
+
+// ---- the whole screen ------------------------------------------------------------------------
+
+export function buildJobVals(app, state, job, v) {
+  // A record plays in one element; a compressed video has its own on this screen.
+  const playsHere = job?.mode === 'compress' && job.status === 'done' && !state.showVideoPlayer;
+  const values = playsHere ? { videoPlayerMounted: false } : {};
+  if (state.screen !== 'job' || !job) return values;
+
+  const kind = situation(job);
+  const length = app.jobDuration(job);
+  const talkLength = kind.live ? state.callsElapsed : length;
+  const orphans = knownTalk(kind.lines, talkLength).get(-1)?.lines || 0;
+  const showsVideo = job.aiMode === 'video' && !!job.videoPath;
+  return {
+    ...values,
+    ...jobAiVals(app, state, job, kind.lines),
+    jobKind: kind,
+    jobName: job.name,
+    jobFacts: headFacts(app, job, kind).filter(Boolean),
+    jobCanRename: !kind.busy && !kind.live && (!kind.failed || kind.hasText),
+    jobSave: saveOf(job, kind),
+    jobFind: findVals(app, state, kind),
+    jobVideoTab: job.videoPath && !kind.busy && !kind.live ? showsVideo : null,
+    jobPlaysHere: playsHere || (!!job.videoPath && !kind.busy && !kind.live),
+    jobPlayer: kind.busy || kind.live || kind.failed ? null : playerVals(app, job, kind),
+    jobWork: workVals(app, job, kind, v),
+    jobSteps: kind.busy && !kind.editable ? stepsOf(job, app.historyRowVM(job).progressPct) : null,
+    jobFail: kind.failed ? failVals(app, job) : null,
+    jobResult: kind.onlyVideo && job.status === 'done' ? resultVals(job) : null,
+    jobTabs: tabVals(app, job, kind),
+    jobSpeakers: speakerRows(app, job, kind, talkLength),
+    jobOrphans: orphans ? plural(orphans, 'реплика', 'реплики', 'реплик') : '',
+    jobVoices: voiceCountVals(app, job),
+    jobExports: exportVals(app, job, kind),
+    jobFiles: fileVals(job),
+    jobModel: shortModelLabel(job.model),
+  };
+}

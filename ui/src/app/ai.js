@@ -225,7 +225,8 @@ export const ai = {
       return;
     }
     render(renderMarkdown(text), element);
-    if (this._stickAiBottom) element.scrollTop = element.scrollHeight;
+    const box = element.closest('[role="tabpanel"]');
+    if (box && this._stickAiBottom) box.scrollTop = box.scrollHeight;
   },
 
   /** A record opened while its answer streams shows the text so far. */

@@ -126,9 +126,10 @@ export const media = {
     return !!loaded;
   },
 
-  /** A finished screen recording shows its first frame at once instead of a black box. */
+  /** A record with its picture on the screen shows the first frame at once instead of a black box. */
   loadOwnVideo(row) {
-    const due = this.state.screen === 'job' && row.status === 'done' && row.videoPath && !this.state.videoSrc
+    const picture = row.videoPath || row.mode === 'compress';
+    const due = this.state.screen === 'job' && row.status === 'done' && picture && !this.state.videoSrc
       && this._videoAutoFor !== row.id;
     if (!due) return;
     this._videoAutoFor = row.id;
@@ -314,8 +315,7 @@ export const media = {
     if (!this.state.videoSrc) {
       const address = await this.loadVideoSrc(row);
       await this.stateApplied();
-      // The inline preview of a compressed video starts by itself.
-      if (address && row.mode !== 'compress') this.videoRef.current?.play().catch(() => {});
+      if (address) this.videoRef.current?.play().catch(() => {});
       return;
     }
     const element = this.videoRef.current;

@@ -1,0 +1,187 @@
+// The language model's blocks beside a record: the summary, the chat, and what the model is doing.
+import { nbsp, toggle } from '../ds.js';
+import { featureOn } from '../features.js';
+import { renderMarkdown } from '../md.js';
+import { Component, Icon, PromptIcon, html } from '../util.js';
+import { tint } from '../vals-format.js';
+import { iconButton, isOpen, options, stopGlyph } from './job/parts.js';
+
+const TIMECODE_NOTE = 'Время в ответе ведёт к этому месту записи.';
+
+/** A finished answer is parsed once, not with every drawing of the page. */
+class Answer extends Component {
+  shouldComponentUpdate({ text }) { return text !== this.props.text; }
+  render({ text }) { return html`<div class="md">${renderMarkdown(text)}</div>`; }
+}
+
+const promptIcon = (app, { icon, color }, size) => PromptIcon(icon, size, 2, app.state.lucide, color && { color });
+
+const errorLine = ({ error }) => error && html`<p class="aierror" role="alert">${Icon('i-alert', 14, 2.4)}<span>${nbsp(error)}</span></p>`;
+
+const connect = (app, { connectLabel }) => html`<div class="say connect"><span class="plate">${Icon('i-sparkle', 24)}</span>
+  <h2 class="cap">Нейронка не подключена</h2><p class="muted">${nbsp('Подключите её — и запись ответит на вопросы, а конспект соберётся сам.')}</p>
+  <button type="button" class="btn sm primary" onClick=${app.openAiSetup}>${connectLabel}</button></div>`;
+
+const connectFoot = (app, { connectLabel }) => html`<button type="button" class="btn sm primary wide" onClick=${app.openAiSetup}>${
+  Icon('i-sparkle', 15)}${connectLabel}</button>`;
+
+const stopButton = (app) => html`<button type="button" class="btn sm wide" onClick=${app.cancelAi}>${stopGlyph}Остановить</button>`;
+
+// ---- the thinking block ----------------------------------------------------------------------
+
+const stepRow = (app, step) => html`<div class=${step.running ? 'tstep act' : 'tstep'} key=${step.key}>${
+  Icon(step.running ? 'i-spinner' : 'i-check', 13, 2.4, 'none', 'currentColor', null, step.running ? 'spin' : '')}<span class="grow">${
+  step.label}</span><span class="tm" ref=${step.running ? app.aiStepClockRef : undefined}>${step.time}</span></div>`;
+
+/** The elements behind `thinkRef`, the clocks and the answer stay empty: the page writes into them directly. */
+function thinking(app, run) {
+  return html`<div class="think"><button type="button" class="hd" aria-expanded=${run.open} onClick=${app.toggleAiThought}>${
+    Icon('i-sparkle', 15)}<span class="grow"><span class="thinking-shimmer">${run.title}</span></span><span class="tiny muted nums"
+    ref=${app.aiClockRef}>${run.clock}</span>${Icon(run.open ? 'i-chevup' : 'i-chevd', 13, 2.4)}</button>
+    ${run.open && html`${run.request && html`<p class="tiny muted asked">${run.request}</p>`}
+      ${run.plan && html`<p class="tiny muted asked">${nbsp(run.plan)}</p>`}
+      ${run.steps.map((step) => stepRow(app, step))}
+      ${run.thinks && html`<div class="thoughts" tabIndex="0" ref=${app.thinkRef}></div>`}`}
+    ${run.pct !== null && html`<div class="bar" role="progressbar" aria-label="Ход работы" aria-valuemin="0" aria-valuemax="100"
+      aria-valuenow=${run.pct}><i style=${{ width: `${run.pct}%` }}></i></div>${run.note && html`<p class="tiny muted">${nbsp(run.note)}</p>`}`}</div>`;
+}
+
+const stream = (app) => html`<div class="md stream" key="stream" ref=${app.aiStreamRef}></div>`;
+
+const lastRun = (app, run) => run && html`<div class="lastrun"><button type="button" class="tlink tiny" aria-expanded=${run.open}
+    onClick=${app.toggleAiLastRun}>${Icon('i-sparkle', 13)}${run.title}${Icon(run.open ? 'i-chevup' : 'i-chevd', 12, 2.4)}</button>
+  ${run.open && html`<div class="think">${run.request && html`<p class="tiny muted">${run.request}</p>`}${
+  run.plan && html`<p class="tiny muted">${nbsp(run.plan)}</p>`}${run.steps.map((step) => stepRow(app, step))}${
+  run.think && html`<div class="thoughts" tabIndex="0">${run.think}</div>`}</div>`}</div>`;
+
+// ---- summary ---------------------------------------------------------------------------------
+
+const promptChoice = (app, prompt) => html`<button type="button" key=${prompt.id} class=${prompt.on ? 'pick on' : 'pick'} aria-pressed=${prompt.on}
+  onClick=${prompt.onClick}><span class="pico" style=${{ background: tint(prompt.color) }}>${promptIcon(app, prompt, 15)}</span><span
+  class="grow">${prompt.title}</span><span class=${prompt.on ? 'mark on' : 'mark'}>${Icon('i-check', 12, 3)}</span></button>`;
+
+const chip = (o) => html`<button type="button" key=${o.key} class=${o.on ? 'chip on' : 'chip'} aria-pressed=${o.on} onClick=${o.onClick}>${
+  o.label}</button>`;
+
+function choice(app, { prompts, own, onOwn, keep, languages, autostart }) {
+  return html`<h2 class="ask">Какой сделать конспект?</h2>
+    ${prompts.map((prompt) => promptChoice(app, prompt))}
+    <textarea class="input own" rows="2" aria-label="Конспект своими словами" placeholder="Или опишите своими словами" value=${own}
+      onInput=${onOwn}></textarea>
+    <section class="sec"><h3 class="cap">Что оставить</h3><div class="chips">${keep.map(chip)}</div></section>
+    <section class="sec"><div class="pair wrap"><span>Язык</span><div class="segbar low" role="group" aria-label="Язык конспекта">${
+  languages.map((o) => html`<button type="button" key=${o.key} class=${o.on ? 'on' : ''} aria-pressed=${o.on} onClick=${o.onClick}>${o.label}</button>`)}</div></div>
+      <div class="pair auto"><span>Делать сразу после расшифровки</span>${toggle({
+    on: autostart, label: 'Делать конспект сразу после расшифровки', onClick: () => app.toggleAiOpt('aiOptAutostart'),
+  })}</div></section>`;
+}
+
+const startButton = ({ onStart }) => html`<button type="button" class="btn sm primary wide" onClick=${onStart}>${
+  Icon('i-sparkle', 15)}Сделать конспект</button>`;
+
+const isSummarising = ({ run }) => run?.kind === 'summary';
+
+export function summaryBody(app, { jobAi: ai }) {
+  if (isSummarising(ai)) return html`${thinking(app, ai.run)}${ai.run.answers && stream(app)}`;
+  if (ai.summary) {
+    const { text, meta } = ai.summary;
+    return html`<div class="made"><span class="tiny muted grow cut" title=${meta}>${meta}</span>
+        ${iconButton('Скопировать', 'i-copy', () => app.copyText(text, 'Конспект скопирован'))}
+        ${iconButton('Сохранить конспект', 'i-download', () => app.exportTranscript('summary-md'))}
+        ${iconButton('Удалить конспект', 'i-trash', () => app.clearAi('summary'))}</div>
+      <${Answer} text=${text} />${lastRun(app, ai.last)}`;
+  }
+  return ai.ready ? choice(app, ai.choice) : connect(app, ai);
+}
+
+/** A new summary is chosen like the first one, in a list over the old text. */
+const openChoice = (app, e) => app.openAnchored('job:summary', e, ({ jobAi: ai }) => ai?.choice && html`<div class="choice">${
+  choice(app, ai.choice)}${startButton(ai.choice)}</div>`, { minWidth: 360, alignRight: true });
+
+export function summaryFoot(app, { jobAi: ai }) {
+  if (isSummarising(ai)) return stopButton(app);
+  if (!ai.summary) return ai.ready && html`${errorLine(ai)}${startButton(ai.choice)}`;
+  return html`${errorLine(ai)}${ai.summary.stale && html`<p class="warnline">${Icon('i-alert', 14, 2.4)}<span>${
+    nbsp('Расшифровку правили после конспекта — он мог устареть')}</span></p>`}${ai.ready
+    ? html`<button type="button" class="btn sm wide" aria-haspopup="true" aria-expanded=${isOpen(app, 'job:summary')}
+        onClick=${(e) => openChoice(app, e)}>${Icon('i-rotate', 15)}Сделать новый</button>` : connectFoot(app, ai)}`;
+}
+
+// ---- chat ------------------------------------------------------------------------------------
+
+const message = ({ role, content }, i) => (role === 'user'
+  ? html`<p class="msg me" key=${i}>${content}</p>` : html`<${Answer} key=${i} text=${content} />`);
+
+function editCard(app, edit) {
+  if (!edit) return null;
+  if (edit.applied) {
+    return html`<p class="applied">${Icon('i-check', 13, 2.4)}Правка применена · <button type="button" class="link" onClick=${app.undoAiEdit}>Отменить</button></p>`;
+  }
+  return html`<section class="result" aria-label=${edit.title}><h3>${edit.title}</h3><p class="small t3">${nbsp(edit.text)}</p><div class="row">${
+    edit.canApply && html`<button type="button" class="btn xs primary" onClick=${app.applyAiEdit}>Применить</button>`}<button type="button"
+    class="btn xs" onClick=${app.dismissAiEdit}>${edit.canApply ? 'Не надо' : 'Понятно'}</button></div></section>`;
+}
+
+/** The newest message stands at the bottom, whatever joins. */
+class Talk extends Component {
+  componentDidMount() { this.toEnd(); }
+  componentDidUpdate(before) { if (before.mark !== this.props.mark) this.toEnd(); }
+
+  toEnd() {
+    const box = this.base.parentElement;
+    box.scrollTop = box.scrollHeight;
+  }
+
+  render({ children }) { return html`<div class="talks" role="log" aria-label="Чат о записи">${children}</div>`; }
+}
+
+export function chatBody(app, { jobAi: ai }) {
+  const { messages, run, edit, last } = ai;
+  if (!ai.ready && !messages.length) return connect(app, ai);
+  const runs = run && run.kind !== 'summary';
+  if (!messages.length && !runs && !edit) {
+    return html`<div class="say connect"><span class="plate">${Icon('i-message', 24)}</span><p class="muted">${
+      nbsp(`Спросите о чём угодно из этой записи. ${TIMECODE_NOTE}`)}</p></div>`;
+  }
+  const mark = [messages.length, runs && run.kind, runs && run.answers, !!edit].join();
+  return html`<${Talk} mark=${mark}>${messages.map(message)}
+    ${runs && html`${run.asked && html`<p class="msg me" key="asked">${run.asked}</p>`}${thinking(app, run)}${run.answers && stream(app)}`}
+    ${!runs && lastRun(app, last)}${!runs && editCard(app, edit)}<//>`;
+}
+
+const commandList = (app) => ({ jobAi: ai }) => (ai?.commands || []).map((command) => html`<button type="button" class="opt" key=${command.id}
+  title=${command.title} onClick=${command.onClick}>${promptIcon(app, command, 15)}<span class="cut">${command.title}</span></button>`);
+
+const commandChips = (app, { commands }) => commands.length > 0 && html`<div class="commands">
+  <button type="button" class="chip all" aria-label="Все команды" title="Все команды" aria-haspopup="true" aria-expanded=${isOpen(app, 'job:commands')}
+    onClick=${(e) => app.openAnchored('job:commands', e, commandList(app), { minWidth: 260 })}>${Icon('i-sparkle', 14)}${Icon('i-chevup', 11, 2.4)}</button>
+  ${commands.slice(0, 4).map((command) => html`<button type="button" class="chip" key=${command.id} title=${command.title} onClick=${command.onClick}>${
+  PromptIcon(command.icon, 13, 2, app.state.lucide)}${command.title}</button>`)}</div>`;
+
+const modelList = (app) => ({ jobAi: ai }) => html`${options(ai?.model?.options || [])}${ai?.model?.options.length > 0 && html`<hr class="hr" />`}
+  <button type="button" class="opt small" onClick=${app.goSettingsModels}>${Icon('i-gear', 14)}Все модели</button>`;
+
+/** The field grows with its text. */
+function fitHeight(element) {
+  if (!element) return;
+  element.style.height = 'auto';
+  element.style.height = `${element.scrollHeight}px`;
+}
+
+const sendButton = (app, { run, input }) => (run
+  ? iconButton('Остановить', stopGlyph, app.cancelAi, { cls: 'fill' })
+  : iconButton('Отправить', Icon('i-arrowup', 16, 2.4), app.submitAiChat, { cls: input.trim() ? 'send' : 'fill', disabled: !input.trim() }));
+
+export function chatFoot(app, { jobAi: ai }) {
+  if (!ai.ready) return ai.messages.length > 0 && connectFoot(app, ai);
+  const { model, messages, input, listens } = ai;
+  return html`${errorLine(ai)}${commandChips(app, ai)}
+    <div class="composer"><textarea class="no-focus-ring" rows="1" aria-label="Вопрос о записи" placeholder="Спросите о записи" value=${input}
+        ref=${(field) => fitHeight(field)} onInput=${app.onAiChatInput} onKeyDown=${app.onAiChatKey}></textarea>
+      <div class="tools"><button type="button" class="mini" aria-label=${`Модель: ${model.label}`} title="Модель" aria-haspopup="true"
+          aria-expanded=${isOpen(app, 'job:aimodel')} onClick=${(e) => app.openAnchored('job:aimodel', e, modelList(app), { minWidth: 240 })}><span
+          class="cut">${model.label}</span>${Icon('i-chevd', 11, 2.4)}</button><span class="grow"></span>
+        ${messages.length > 0 && iconButton('Очистить чат', 'i-trash', () => app.clearAi('chat'))}
+        ${featureOn('dictation') && iconButton(listens ? 'Закончить диктовку' : 'Надиктовать', 'i-mic', app.toggleChatMic, { cls: listens ? 'on' : '', size: 16, 'aria-pressed': listens })}
+        ${sendButton(app, ai)}</div></div>`;
+}

@@ -1,0 +1,69 @@
+// A record: read, listen, correct, ask, take away.
+import { nbsp } from '../ds.js';
+import { Icon, html } from '../util.js';
+import { recordHeader } from './job/header.js';
+import { sidePanel } from './job/panel.js';
+import { failBar, failPage, player, workBar } from './job/player.js';
+import { openLineMenu } from './job/speaker-menu.js';
+import { RecordText } from './job/text.js';
+import { recordVideo } from './job/video.js';
+import { keptScreen } from './kept.js';
+
+// ---- text ------------------------------------------------------------------------------------
+
+const LINES_TO_COME = [92, 74, 86, 61, 80, 46];
+
+const shimmer = html`<div class="text waiting" aria-hidden="true">${LINES_TO_COME.map((width) => html`<span class="sk" key=${width}
+  style=${{ width: `${width}%` }}></span>`)}</div>`;
+
+const say = (icon, title, text) => html`<div class="say"><span class="plate">${Icon(icon, 24)}</span><h2 class="say-h">${title}</h2><p
+  class="lead">${nbsp(text)}</p></div>`;
+
+function menuLine({ anchorPop }) {
+  const line = /^line:(\d+)$/.exec(anchorPop?.kind || '');
+  return line ? Number(line[1]) : -1;
+}
+
+function text(app, v, job) {
+  const { speakerDrag, flashLineIdx, followTail } = app.state;
+  const { editable, live, hasText, busy } = v.jobKind;
+  const writes = live || (busy && !editable);
+  if (!hasText) return writes ? html`<div class="scroll">${shimmer}</div>` : say('i-text', 'Слов не нашлось', 'В этой записи никто не говорит или звук слишком тихий.');
+  const shown = job.visibleCount && job.visibleCount < job.transcript.length ? job.transcript.slice(0, job.visibleCount) : job.transcript;
+  return html`<div class=${`scroll ${writes ? (followTail ? 'tail' : 'mid') : ''}`} ref=${app.transcriptScrollRef} tabIndex="-1" role="region"
+      aria-label="Текст записи"><${RecordText} key=${job.id} app=${app} id=${job.id} lines=${shown} speakers=${job.speakers || []}
+      segments=${editable && job.viewMode === 'segments'} named=${editable} follows=${writes} writes=${writes && !live}
+      now=${app.activeLineIdx(job)} flash=${flashLineIdx} drag=${speakerDrag} menu=${menuLine(app.state)} find=${v.jobFind}
+      openMenu=${(e, line, name) => openLineMenu(app, { currentTarget: name, stopPropagation: () => e.stopPropagation() }, line)} /></div>
+    ${writes && !followTail && html`<button type="button" class="btn xs totail" onClick=${app.followTailNow}>${
+    Icon('i-chevd', 14, 2.4)}К последним словам</button>`}`;
+}
+
+// ---- the column ------------------------------------------------------------------------------
+
+function middle(app, v, job) {
+  if (v.jobFail && !v.jobKind.hasText) return failPage(app, v.jobFail);
+  if (v.jobResult) return recordVideo(app, v, 'wide');
+  if (v.jobVideoTab) return recordVideo(app, v, 'whole');
+  if (v.jobKind.onlyVideo) return say('i-film', 'Сжимаем видео', 'Готовый ролик можно будет посмотреть прямо здесь.');
+  return html`${v.jobPlaysHere && recordVideo(app, v, 'above')}${text(app, v, job)}`;
+}
+
+function foot(app, v) {
+  if (v.jobWork) return workBar(v.jobWork);
+  if (v.jobFail) return v.jobKind.hasText && failBar(app, v.jobFail);
+  return player(app, v);
+}
+
+// A link's row ends when its file is there; the file becomes a record of its own and waits for its turn.
+const downloaded = (app) => html`<div class="job alone"><section class="glass main">${say('i-check', 'Файл скачан',
+  'Расшифровка начнётся сама, когда дойдёт очередь.')}<button type="button" class="btn tohistory" onClick=${app.goHistory}>Открыть историю</button></section></div>`;
+
+export const renderJob = (app, v) => keptScreen(app, 'job', () => {
+  const job = app.activeJob();
+  if (!job) return downloaded(app);
+  const panel = v.jobVideoTab ? null : sidePanel(app, v);
+  const shape = ['job', v.jobResult && 'stack', !panel && 'alone', app.state.jobSidebarOpen && 'drawer'].filter(Boolean).join(' ');
+  return html`<div class=${shape}><section class="glass main" aria-label="Запись">
+    ${recordHeader(app, v)}${middle(app, v, job)}${foot(app, v)}</section>${panel}</div>`;
+});

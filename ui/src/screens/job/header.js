@@ -1,0 +1,49 @@
+// The two lines over a record: its name, and what one can do with its text.
+import { nbsp } from '../../ds.js';
+import { Icon, html } from '../../util.js';
+import { iconButton, isOpen, panelGlyph } from './parts.js';
+
+const saveState = ({ label, icon, spins, bad }) => html`<span class=${bad ? 'save bad' : 'save'} role="status" title=${label}>${
+  Icon(icon, 13, 2.4, 'none', 'currentColor', null, spins ? 'spin' : '')}<span class="hide-mid">${label}</span></span>`;
+
+function findField(app, { query, matches, countLabel }) {
+  return html`<div class=${query ? 'find wide' : 'find'} role="search">${Icon('i-search', 14)}
+    <input class="no-focus-ring" type="text" aria-label="Найти в тексте" placeholder="Найти в тексте" value=${query} ref=${app.findInputRef}
+      spellcheck=${false} onInput=${app.onFindInput} onKeyDown=${app.onFindKeyDown} />
+    ${query && html`<span class="tiny nums" role="status">${countLabel}</span>
+      ${iconButton('Предыдущее', 'i-chevup', app.findPrev, { size: 14, disabled: !matches.length })}
+      ${iconButton('Следующее', 'i-chevd', app.findNext, { size: 14, disabled: !matches.length })}`}</div>`;
+}
+
+const actions = (app) => () => [
+  ['i-folder', 'Показать в папке', app.showInFolder],
+  ['i-rotate', 'Расшифровать заново', app.redoActiveJob],
+  ['i-trash', 'Удалить запись', (e) => app.deleteHistoryJob(app.state.activeJobId)(e), 'danger'],
+].map(([icon, label, run, cls = '']) => html`<button type="button" key=${icon} class=${`opt ${cls}`} onClick=${(e) => {
+  app.closeAnchored();
+  run(e);
+}}>${Icon(icon, 15)}${label}</button>`);
+
+const videoSwitch = (app, on) => html`<div class="segbar low" role="group" aria-label="Что показать">
+  ${[['transcript', 'Текст', !on], ['video', 'Видео', on]].map(([mode, label, active]) => html`<button type="button" key=${mode}
+    class=${active ? 'on' : ''} aria-pressed=${active} onClick=${() => app.setAiMode(mode)}>${label}</button>`)}</div>`;
+
+export function recordHeader(app, v) {
+  const { editable, hasText } = v.jobKind;
+  const hasPanel = !v.jobVideoTab && !(v.jobFail && !hasText) && !v.jobResult;
+  return html`<header class="jhead"><div class="l1">
+      ${iconButton('Назад', 'i-arrowleft', app.goBackFromJob, { size: 17 })}
+      <h1 class="nm cut" title=${v.jobName}>${v.jobName}</h1>
+      ${v.jobCanRename && iconButton('Переименовать', 'i-pencil', () => app.renameHistoryJob(app.state.activeJobId), { cls: 'dim', size: 14 })}
+      <span class="grow"></span>
+      ${v.jobVideoTab !== null && videoSwitch(app, v.jobVideoTab)}
+      ${hasPanel && iconButton('Панель записи', panelGlyph, app.toggleJobSidebar, { cls: 'fill only-narrow', 'aria-expanded': app.state.jobSidebarOpen })}
+    </div>
+    <div class="l2"><div class="meta grow">${v.jobFacts.map((fact) => html`<span key=${fact}>${nbsp(fact)}</span>`)}</div>
+      ${v.jobSave && !v.jobFind?.query && saveState(v.jobSave)}
+      ${!v.jobVideoTab && v.jobFind && findField(app, v.jobFind)}
+      ${editable && iconButton('Скопировать текст', 'i-copy', app.copyTranscript, { cls: 'fill' })}
+      ${editable && iconButton('Действия', 'i-dots', (e) => app.openAnchored('job:actions', e, actions(app), { minWidth: 230, alignRight: true }),
+    { cls: isOpen(app, 'job:actions') ? 'fill on' : 'fill', 'aria-haspopup': 'true', 'aria-expanded': isOpen(app, 'job:actions') })}
+    </div></header>`;
+}

@@ -1,0 +1,21 @@
+// Small pieces that several blocks of the record screen share.
+import { Icon, html } from '../../util.js';
+
+export const iconButton = (label, icon, onClick, { cls = '', size = 15, ...rest } = {}) => html`<button type="button"
+  class=${`ib ${cls}`} title=${label} aria-label=${label} onClick=${onClick} ...${rest}>${
+  typeof icon === 'string' ? Icon(icon, size) : icon}</button>`;
+
+export const stopGlyph = html`<svg width="11" height="11" aria-hidden="true"><rect width="11" height="11" rx="2.5" fill="currentColor" /></svg>`;
+
+export const pipGlyph = html`<svg class="i" width="16" height="16" viewBox="0 0 24 24" aria-hidden="true"><path
+  d="M21 10V6a2 2 0 0 0-2-2H5a2 2 0 0 0-2 2v12a2 2 0 0 0 2 2h5" /><rect x="13" y="13" width="9" height="7" rx="1.5" /></svg>`;
+
+export const panelGlyph = html`<svg class="i" width="16" height="16" viewBox="0 0 24 24" aria-hidden="true"><rect x="3" y="4" width="18"
+  height="16" rx="3" /><path d="M15 4v16" /></svg>`;
+
+/** The entries of a list at frame level. */
+export const options = (list) => list.map((o) => html`<button type="button" key=${o.key} class=${o.on ? 'opt on' : 'opt'}
+  aria-pressed=${o.on} onClick=${o.onClick}><span class="grow cut">${o.label}</span>${o.meta && html`<small>${o.meta}</small>`}${
+  o.on && Icon('i-check', 14, 2.4)}</button>`);
+
+export const isOpen = (app, kind) => app.state.anchorPop?.kind === kind;

@@ -1,0 +1,116 @@
+// The foot of a record: its player with the map of who talks when, or the work that is still going on.
+import { nbsp, ring } from '../../ds.js';
+import { Component, Icon, html } from '../../util.js';
+import { lanesOf } from '../../vals-job.js';
+import { iconButton, pipGlyph, stopGlyph } from './parts.js';
+
+const STEP_SEC = 5;
+const LEAP_SEC = 30;
+const LANE = 5;
+const MAP_HEIGHT = 36;
+const PITCH = [0, 0, 11, 11, 9, 7, 6];
+
+const playGlyph = html`<svg width="16" height="18" viewBox="0 0 16 18" class="go" aria-hidden="true"><path fill="currentColor"
+  d="M1.5 2.3v13.4a1 1 0 0 0 1.52.85l11-6.7a1 1 0 0 0 0-1.7l-11-6.7a1 1 0 0 0-1.52.85z" /></svg>`;
+const pauseGlyph = html`<svg width="14" height="16" viewBox="0 0 14 16" aria-hidden="true"><rect x="1" width="4" height="16" rx="1.5"
+  fill="currentColor" /><rect x="9" width="4" height="16" rx="1.5" fill="currentColor" /></svg>`;
+
+// ---- talk map --------------------------------------------------------------------------------
+
+const pct = (share) => `${(share * 100).toFixed(2)}%`;
+
+/** Where each lane lies, so that all of them stand in the middle of the map. */
+const laneTop = (i, count) => Math.round((MAP_HEIGHT - LANE - PITCH[count] * (count - 1)) / 2) + i * PITCH[count];
+
+/** Drawn once for a text: playing only moves the edge of the bright copy. */
+class TalkMap extends Component {
+  shouldComponentUpdate({ voices, speakers }) {
+    return voices !== this.props.voices || speakers !== this.props.speakers;
+  }
+
+  render({ voices, speakers }) {
+    const lanes = lanesOf(voices, speakers).map((lane, i, all) => html`<div class="lane" key=${i}
+      style=${{ '--c': lane.hue, top: laneTop(i, all.length) }}>${lane.spans.map(({ from, to }) => html`<i key=${from}
+      style=${{ left: pct(from), width: pct(Math.max(0, to - from)) }}></i>`)}</div>`);
+    return html`<div class="lanes">${lanes}</div><div class="lanes past">${lanes}</div>`;
+  }
+}
+
+/** A click or a drag seeks; the keyboard moves it like any slider. */
+function slider(app, { length, share, nowLabel, endLabel }) {
+  const seekAt = (element, x) => {
+    const { left, width } = element.getBoundingClientRect();
+    app.seekJob(Math.min(1, Math.max(0, (x - left) / width)));
+  };
+  const steps = { ArrowLeft: -STEP_SEC, ArrowDown: -STEP_SEC, ArrowRight: STEP_SEC, ArrowUp: STEP_SEC, PageDown: -LEAP_SEC, PageUp: LEAP_SEC,
+    Home: -length, End: length };
+  return {
+    role: 'slider',
+    tabIndex: 0,
+    'aria-label': 'Место в записи',
+    'aria-valuemin': 0,
+    'aria-valuemax': Math.round(length),
+    'aria-valuenow': Math.round(share * length),
+    'aria-valuetext': endLabel ? `${nowLabel} из ${endLabel}` : nowLabel,
+    onPointerDown: (e) => {
+      if (e.button !== 0) return;
+      e.currentTarget.setPointerCapture(e.pointerId);
+      seekAt(e.currentTarget, e.clientX);
+    },
+    onPointerMove: (e) => {
+      if (e.currentTarget.hasPointerCapture(e.pointerId)) seekAt(e.currentTarget, e.clientX);
+    },
+    onKeyDown: (e) => {
+      if (!length || !Object.hasOwn(steps, e.key)) return;
+      e.preventDefault();
+      app.seekJob(Math.min(1, Math.max(0, share + steps[e.key] / length)));
+    },
+  };
+}
+
+export function player(app, v) {
+  const p = v.jobPlayer;
+  const verb = v.jobResult ? 'Смотреть' : 'Слушать';
+  return html`<footer class="player">
+    <button type="button" class="play" aria-label=${p.playing ? 'Пауза' : verb} title=${p.playing ? 'Пауза' : verb}
+      onClick=${app.toggleJobPlay}>${p.playing ? pauseGlyph : playGlyph}</button>
+    ${p.canStep && html`<span class="pairof">${iconButton('Предыдущая реплика', 'i-chevup', () => app.jumpLine(-1), { size: 17 })}${
+    iconButton('Следующая реплика', 'i-chevd', () => app.jumpLine(1), { size: 17 })}</span>`}
+    <span class="tm">${p.nowLabel}</span>
+    ${p.voices
+    ? html`<div class="talk" style=${{ '--at': pct(p.share) }} ...${slider(app, p)}><${TalkMap} voices=${p.voices} speakers=${p.speakers} /><i
+        class="knob"></i></div>`
+    : html`<div class="line" style=${{ '--at': pct(p.share) }} ...${slider(app, p)}><i></i><b></b></div>`}
+    <span class="tm end">${p.endLabel}</span>
+    ${p.canOpen && iconButton('Открыть видео', pipGlyph, app.openPlayer)}
+  </footer>`;
+}
+
+// ---- work in progress ------------------------------------------------------------------------
+
+const words = (title, note) => html`<div class="grow"><div class="said cut">${title}</div><div class="small muted cut" title=${note}>${
+  nbsp(note)}</div></div>`;
+
+export function workBar({ recording, title, note, pct: done, showPct, cancelling, onStop }) {
+  if (recording) {
+    return html`<footer class="work"><span class="bigring rec"><i class="dot-rec"></i></span>${words(title, note)}
+      <button type="button" class="btn sm danger" onClick=${onStop}>${stopGlyph}Остановить</button></footer>`;
+  }
+  return html`<footer class="work"><span class="bigring">${ring(done)}${showPct && done}</span>${words(title, note)}
+    <button type="button" class=${cancelling ? 'btn sm off' : 'btn sm'} disabled=${cancelling} onClick=${onStop}>${
+    cancelling ? 'Отмена…' : 'Отменить'}</button></footer>`;
+}
+
+// ---- failure ---------------------------------------------------------------------------------
+
+/** The text stays readable, so the message takes only the player's place. */
+export const failBar = (app, { title, text, mainLabel, onMain }) => html`<footer class="work" role="alert"><span class="plate bad">${
+  Icon('i-alert', 20, 2.4)}</span>${words(title, text)}
+  <button type="button" class="btn sm quiet" onClick=${app.toggleBugModal}>Сообщить о проблеме</button>
+  <button type="button" class="btn sm primary" onClick=${onMain}>${mainLabel}</button></footer>`;
+
+export const failPage = (app, { title, text, mainLabel, onMain }) => html`<div class="say" role="alert"><span class="plate bad">${
+  Icon('i-alert', 26, 2.4)}</span><h2 class="say-h">${title}</h2><p class="lead why">${nbsp(text)}</p>
+  <div class="ways"><button type="button" class="btn primary" onClick=${onMain}>${mainLabel}</button><button type="button" class="btn"
+    onClick=${(e) => app.deleteHistoryJob(app.state.activeJobId)(e)}>Убрать из списка</button></div>
+  <button type="button" class="tlink" onClick=${app.toggleBugModal}>Сообщить о проблеме</button></div>`;

@@ -1,0 +1,373 @@
+// The text of a record. It may have thousands of lines, so they are drawn in parts: a part is drawn again
+// only when something in it changed, and the parts out of sight join after the first picture.
+import { lineSecond } from '../../app/transcript.js';
+import { hueOf } from '../../vals-job.js';
+import { Component, createRef, html } from '../../util.js';
+
+const PART = 50;
+const AT_ONCE = 2;
+const PER_FRAME = 3;
+const TYPING_PAUSE_MS = 350;
+
+const partOf = (index) => Math.floor(index / PART);
+
+/** Recognition sends all lines anew with every event; most of them say the same. */
+const sameLine = (a, b) => a === b
+  || (!!a && !!b && a.text === b.text && a.speakerIdx === b.speakerIdx && a.time === b.time);
+
+/** The first word of a name, unless another speaker has the same one or it isn't a name. */
+export function shortNames(speakers) {
+  const first = speakers.map(({ name }) => name.trim().split(/\s+/)[0]);
+  return speakers.map(({ name }, i) => (
+    name.startsWith('Спикер') || first.some((word, k) => k !== i && word === first[i]) ? name : first[i]));
+}
+
+// ---- found words -----------------------------------------------------------------------------
+
+/** The text cut at the found places: plain strings and [text, isCurrent] pairs. */
+export function foundPieces(text, found, current) {
+  const pieces = [];
+  let at = 0;
+  for (const match of found) {
+    pieces.push(text.slice(at, match.start), [text.slice(match.start, match.end), match === current]);
+    at = match.end;
+  }
+  return [...pieces, text.slice(at)].filter((piece) => piece.length);
+}
+
+const marked = (text, found, current) => (found.length
+  ? foundPieces(text, found, current).map((piece) => (typeof piece === 'string'
+    ? piece : html`<mark class=${piece[1] ? 'cur' : ''}>${piece[0]}</mark>`))
+  : text);
+
+/** An editable line owns its text nodes: drawing over them would throw the caret out. */
+class Words extends Component {
+  constructor(props) {
+    super(props);
+    this.paint = this.paint.bind(this);
+  }
+
+  componentDidMount() { this.paint(); }
+  componentDidUpdate() { this.paint(); }
+
+  paint() {
+    const { text, found, current } = this.props;
+    const element = this.base;
+    const isTyping = document.activeElement === element;
+    if (isTyping && element.textContent === text) return;
+    element.replaceChildren(...foundPieces(text, found, current).map((piece) => {
+      if (typeof piece === 'string') return piece;
+      const mark = document.createElement('mark');
+      mark.textContent = piece[0];
+      if (piece[1]) mark.className = 'cur';
+      return mark;
+    }));
+  }
+
+  render({ index, time }) {
+    return html`<p class="no-focus-ring" contentEditable="plaintext-only" role="textbox" tabIndex="-1" spellcheck=${false}
+      aria-label=${`Реплика ${time}`} data-line=${index} onBlur=${this.paint}></p>`;
+  }
+}
+
+// ---- a part of the lines ---------------------------------------------------------------------
+
+const isLit = (index, { now, flash, drag }) => index === now || index === flash
+  || (!!drag && index >= drag.from && index <= drag.to);
+
+class Part extends Component {
+  shouldComponentUpdate(next) {
+    const { lines, from, to } = this.props;
+    for (const name in next) if (name !== 'lines' && next[name] !== this.props[name]) return true;
+    if (lines === next.lines) return false;
+    // The neighbours decide where a speaker's run begins and ends.
+    for (let i = from - 1; i <= to; i += 1) if (!sameLine(lines[i], next.lines[i])) return true;
+    return false;
+  }
+
+  hue(index) {
+    const { lines, speakers, drag } = this.props;
+    // Lines under a dragged name already wear its colour.
+    const taken = drag && index >= drag.from && index <= drag.to ? drag.speaker : lines[index].speakerIdx;
+    return hueOf(speakers[taken]);
+  }
+
+  begins(index) { return index === 0 || this.props.lines[index - 1].speakerIdx !== this.props.lines[index].speakerIdx; }
+  ends(index) { return index === this.props.lines.length - 1 || this.begins(index + 1); }
+
+  name(index, cls, shown) {
+    const { lines, speakers, named } = this.props;
+    const speaker = speakers[lines[index].speakerIdx];
+    const label = speaker ? speaker.name : 'Без спикера';
+    if (!named) return html`<span class=${`${cls} cut`} title=${label}>${shown || label}</span>`;
+    return html`<button type="button" class=${`${cls} cut ${speaker ? '' : 'nobody'}`} data-line=${index} tabIndex="-1" title=${label}
+      aria-haspopup="true" aria-label=${`Спикер: ${label}`}>${shown || label}</button>`;
+  }
+
+  time(index) {
+    const { lines } = this.props;
+    return html`<button type="button" class="tm" data-line=${index} tabIndex="-1" aria-label=${`Слушать с ${lines[index].time}`}>${
+      lines[index].time}</button>`;
+  }
+
+  found(index) {
+    const { found } = this.props;
+    return found ? found.filter((match) => match.line === index) : [];
+  }
+
+  solid() {
+    const { lines, from, to, speakers, current, writes } = this.props;
+    const runs = [];
+    for (let i = from; i < to; i += 1) {
+      if (i === from || this.begins(i)) runs.push([]);
+      runs.at(-1).push(i);
+    }
+    return runs.map((run) => {
+      const begins = this.begins(run[0]);
+      return html`<div class=${begins ? 'run' : 'run on'} key=${run[0]} style=${{ '--c': this.hue(run[0]) }}>
+        ${begins && speakers.length > 0 && this.name(run[0], 'who')}
+        ${run.map((i) => html`<div class=${isLit(i, this.props) ? 'ln now' : 'ln'} key=${i} data-idx=${i}
+          style=${this.props.drag ? { '--c': this.hue(i) } : undefined}>${this.time(i)}<span>${
+          marked(lines[i].text, this.found(i), current)}</span>${writes && i === lines.length - 1 && html`<i class="caret"></i>`}</div>`)}
+      </div>`;
+    });
+  }
+
+  segments() {
+    const { lines, from, to, current, short, menu } = this.props;
+    const rows = [];
+    for (let i = from; i < to; i += 1) {
+      const begins = this.begins(i);
+      const bubble = ['bub', begins && 'a', this.ends(i) && 'z', isLit(i, this.props) && 'now', menu === i && 'sel'];
+      rows.push(html`<div class=${begins ? 'sg first' : 'sg'} key=${i} data-idx=${i} style=${{ '--c': this.hue(i) }}>
+        ${this.name(i, begins || menu === i ? 'lab' : 'lab again', short[lines[i].speakerIdx])}
+        <div class=${bubble.filter(Boolean).join(' ')}><${Words} index=${i} text=${lines[i].text} time=${lines[i].time}
+          found=${this.found(i)} current=${current} />${this.time(i)}</div></div>`);
+    }
+    return rows;
+  }
+
+  render({ segments }) {
+    return html`<div class="part">${segments ? this.segments() : this.solid()}</div>`;
+  }
+}
+
+// ---- the caret -------------------------------------------------------------------------------
+
+function caretOffset(element) {
+  const selection = window.getSelection();
+  if (!selection.rangeCount) return 0;
+  const before = selection.getRangeAt(0).cloneRange();
+  before.setStart(element, 0);
+  return before.toString().length;
+}
+
+function putCaret(element, atEnd) {
+  element.focus();
+  const selection = window.getSelection();
+  selection.selectAllChildren(element);
+  if (atEnd) selection.collapseToEnd();
+  else selection.collapseToStart();
+}
+
+// ---- the whole text --------------------------------------------------------------------------
+
+/**
+ * `follows`: the text is still being written and its end is what one reads, so the parts join upwards.
+ * `openMenu(event, index)` opens the menu of a line's speaker.
+ */
+export class RecordText extends Component {
+  constructor(props) {
+    super(props);
+    const count = partOf(props.lines.length - 1) + 1;
+    this.state = props.follows ? { first: Math.max(0, count - AT_ONCE), last: Infinity } : { first: 0, last: AT_ONCE };
+    this.root = createRef();
+    for (const name of ['grow', 'onClick', 'onMouseDown', 'onInput', 'onLeave', 'onEnter', 'onKeyDown', 'onPaste']) {
+      this[name] = this[name].bind(this);
+    }
+  }
+
+  componentDidMount() {
+    this.props.app.textView = this;
+    this.growSoon();
+    this.tabStop(this.state.first * PART);
+  }
+
+  componentDidUpdate() { this.growSoon(); }
+
+  componentWillUnmount() {
+    cancelAnimationFrame(this.growing);
+    if (this.props.app.textView === this) this.props.app.textView = null;
+  }
+
+  // ---- parts -----------------------------------------------------------------------------------
+
+  isWhole() { return this.state.first === 0 && this.state.last * PART >= this.props.lines.length; }
+
+  growSoon() {
+    if (this.growing || this.isWhole()) return;
+    this.growing = requestAnimationFrame(this.grow);
+  }
+
+  grow() {
+    this.growing = 0;
+    const { first, last } = this.state;
+    if (first > 0) this.drawUpTo(Math.max(0, first - PER_FRAME) * PART);
+    else this.setState({ last: (last + PER_FRAME) * PART >= this.props.lines.length ? Infinity : last + PER_FRAME });
+  }
+
+  /** Makes sure that a line is in the page; what one reads stays where it is. */
+  drawUpTo(index, done) {
+    const box = this.props.app.transcriptScrollRef.current;
+    const below = box ? box.scrollHeight - box.scrollTop : 0;
+    const { first, last } = this.state;
+    const part = partOf(index);
+    this.setState({ first: Math.min(first, part), last: Math.max(last, part + 1) }, () => {
+      if (box && part < first) box.scrollTop = box.scrollHeight - below;
+      done?.();
+    });
+  }
+
+  // ---- controls of the lines -------------------------------------------------------------------
+  // Thousands of tab stops would bury the player: one line at a time takes the Tab key, arrows go on.
+
+  controls(index) { return [...this.root.current.querySelectorAll(`[data-line="${index}"]`)]; }
+
+  tabStop(index) {
+    if (this.stop !== undefined) this.controls(this.stop).forEach((control) => { control.tabIndex = -1; });
+    this.stop = index;
+    this.controls(index).forEach((control) => { control.tabIndex = 0; });
+  }
+
+  target(e) {
+    const control = e.target.closest?.('[data-line]');
+    return control && { control, index: Number(control.dataset.line), isTime: control.classList.contains('tm'),
+      isWords: control.isContentEditable };
+  }
+
+  onEnter(e) {
+    const found = this.target(e);
+    if (found && found.index !== this.stop) this.tabStop(found.index);
+  }
+
+  onClick(e) {
+    const { app, id, openMenu } = this.props;
+    const found = this.target(e);
+    if (!found || found.isWords) return;
+    if (!found.isTime) {
+      if (app.consumeDragClick()) app.stop(e);
+      else openMenu(e, found.index, found.control);
+      return;
+    }
+    const row = app.findJob(id);
+    const length = app.jobDuration(row);
+    if (length) app.seekJob(Math.min(1, lineSecond(row.transcript[found.index]) / length));
+  }
+
+  onMouseDown(e) {
+    const found = this.target(e);
+    if (found && !found.isTime && !found.isWords) this.props.app.startSpeakerDrag(this.props.id, found.index, e);
+  }
+
+  onInput(e) {
+    const found = this.target(e);
+    if (found) this.props.app.updateLineText(this.props.id, found.index, found.control.textContent, TYPING_PAUSE_MS);
+  }
+
+  onLeave(e) {
+    const found = this.target(e);
+    if (found?.isWords) this.props.app.updateLineText(this.props.id, found.index, found.control.textContent, 0);
+  }
+
+  /** A line is one paragraph, whatever the clipboard holds. */
+  onPaste(e) {
+    const text = e.clipboardData?.getData('text/plain');
+    if (!text || !this.target(e)?.isWords) return;
+    e.preventDefault();
+    document.execCommand('insertText', false, text.replace(/\s+/g, ' '));
+  }
+
+  onKeyDown(e) {
+    const found = this.target(e);
+    if (!found || e.isComposing) return;
+    if (e.key === 'Enter' && found.isWords) {
+      e.preventDefault();
+      this.split(found);
+    } else if (e.key === 'ArrowUp' || e.key === 'ArrowDown') {
+      this.step(e, found, e.key === 'ArrowUp' ? -1 : 1);
+    }
+  }
+
+  async split({ control, index }) {
+    const { app, id } = this.props;
+    app.splitLineAt(id, index, caretOffset(control), control.textContent);
+    await app.stateApplied();
+    const next = this.controls(index + 1).find((one) => one.isContentEditable);
+    if (next && next.textContent !== control.textContent) putCaret(next, false);
+  }
+
+  step(e, { control, index, isWords }, direction) {
+    const edge = direction < 0 ? 0 : control.textContent.length;
+    if (isWords && caretOffset(control) !== edge) return;
+    const sameKind = (one) => one.classList[0] === control.classList[0];
+    // Names stand only where a speaker begins.
+    for (let i = index + direction; i >= 0 && i < this.props.lines.length; i += direction) {
+      const next = this.controls(i).find(sameKind);
+      if (next) {
+        e.preventDefault();
+        if (isWords) putCaret(next, direction < 0);
+        else next.focus();
+        return;
+      }
+    }
+  }
+
+  // ---- drawing -----------------------------------------------------------------------------------
+
+  render({ lines, speakers, segments, named, find, now, flash, drag, menu, writes }, { first, last }) {
+    const parts = [];
+    const end = Math.min(last, partOf(lines.length - 1) + 1);
+    const short = segments ? this.namesOf(speakers) : null;
+    const dragged = drag && {
+      from: Math.min(drag.from, drag.to), to: Math.max(drag.from, drag.to), speaker: lines[drag.from]?.speakerIdx,
+    };
+    for (let part = first; part < end; part += 1) {
+      const from = part * PART;
+      const to = Math.min(lines.length, from + PART);
+      const has = (index) => (index >= from && index < to ? index : -1);
+      parts.push(html`<${Part} key=${part} lines=${lines} from=${from} to=${to} speakers=${speakers} segments=${segments} named=${named}
+        short=${short} now=${has(now)} flash=${has(flash ?? -1)} menu=${has(menu)} writes=${writes && to === lines.length}
+        drag=${dragged && dragged.from < to && dragged.to >= from ? dragged : null}
+        found=${this.foundIn(find, part)} current=${find?.current && has(find.current.line) >= 0 ? find.current : null} />`);
+    }
+    const cls = segments ? 'text bubbles' : speakers.length ? 'text' : 'text unnamed';
+    return html`<div class=${cls} ref=${this.root} onClick=${this.onClick} onMouseDown=${this.onMouseDown}
+      onInput=${this.onInput} onFocusIn=${this.onEnter} onFocusOut=${this.onLeave} onKeyDown=${this.onKeyDown} onPaste=${this.onPaste}>
+      ${parts}</div>`;
+  }
+
+  /** Names and found places change rarely; as the same objects they spare the parts a drawing. */
+  namesOf(speakers) {
+    if (this.shortOf !== speakers) Object.assign(this, { shortOf: speakers, short: shortNames(speakers) });
+    return this.short;
+  }
+
+  foundIn(find, part) {
+    if (!find?.matches.length) return null;
+    if (this.matches !== find.matches) {
+      this.matches = find.matches;
+      this.byPart = groupByPart(find.matches);
+    }
+    return this.byPart.get(part) || null;
+  }
+}
+
+function groupByPart(matches) {
+  const parts = new Map();
+  for (const match of matches) {
+    const part = partOf(match.line);
+    if (!parts.has(part)) parts.set(part, []);
+    parts.get(part).push(match);
+  }
+  return parts;
+}

@@ -1,0 +1,185 @@
+// Values of the record's summary and chat.
+import { aiReady } from './app/ai.js';
+import { recordKey } from './backend/rows.js';
+import { clockLabel, spanLabel } from './util.js';
+
+const STALE_SHARE = 0.15;
+
+const shortModel = (model) => String(model || '').split('/').pop();
+
+function readyVals(state) {
+  const ready = aiReady(state);
+  const onlyKeyMissing = !ready && state.ai?.provider !== 'ollama' && !!state.ai?.model;
+  return { ready, connectLabel: onlyKeyMissing ? 'Добавить ключ' : 'Подключить' };
+}
+
+// ---- the thinking block ----------------------------------------------------------------------
+
+const stepRows = (steps) => steps.map((step, i) => ({
+  key: i,
+  label: step.label,
+  running: !step.t1,
+  time: step.t1 ? spanLabel(step.t1 - step.t0) : clockLabel(Date.now() - step.t0),
+}));
+
+const RUN_TITLES = { summary: 'Думаю', chat: 'Думаю', edit: 'Правлю расшифровку' };
+
+/** The run that is going on this very record. */
+function runVals(app, state, key) {
+  if (!state.aiRunning || state.aiKey !== key) return null;
+  const stream = app._aiStream;
+  return {
+    kind: state.aiKind,
+    title: RUN_TITLES[state.aiKind],
+    clock: state.aiStartedAt ? clockLabel(Date.now() - state.aiStartedAt) : '',
+    request: state.aiRequest || '',
+    plan: state.aiPlan,
+    note: state.aiNote,
+    steps: stepRows(state.aiSteps),
+    open: state.aiThoughtOpen,
+    thinks: !!stream?.think && !stream.text,
+    answers: !!stream?.text,
+    pct: ['map', 'edit'].includes(state.aiPhase) ? state.aiPct : null,
+    asked: state.aiKind === 'chat' ? app._aiLastAsk || '' : '',
+  };
+}
+
+const ENDED = { cancelled: 'Остановлено через', error: 'Прервалось через' };
+const DONE = { summary: 'Конспект собран за', chat: 'Ответ за' };
+
+function lastRunVals({ aiLastRun: run, aiLastRunOpen }, key, kind) {
+  if (!run || run.key !== key || run.kind !== kind) return null;
+  return {
+    title: `${ENDED[run.status] || DONE[kind]} ${spanLabel(run.endedAt - run.startedAt)}`,
+    open: aiLastRunOpen,
+    request: run.request || '',
+    plan: run.plan,
+    think: run.think,
+    steps: stepRows(run.steps),
+  };
+}
+
+// ---- summary ---------------------------------------------------------------------------------
+
+const sizes = new WeakMap();
+
+function textSize(lines) {
+  if (!sizes.has(lines)) sizes.set(lines, lines.reduce((sum, { text }) => sum + String(text || '').trim().length, 0));
+  return sizes.get(lines);
+}
+
+/** The text changed so much since its summary that this one may be wrong. */
+export function isStale(summary, lines) {
+  const before = summary?.source_chars || 0;
+  return before > 0 && Math.abs(textSize(lines) - before) > before * STALE_SHARE;
+}
+
+function madeAt(app, seconds) {
+  if (!seconds) return '';
+  const at = new Date(seconds * 1000);
+  const day = app.historyDayLabel(at);
+  return `${day[0].toLowerCase()}${day.slice(1)}, ${at.toLocaleTimeString('ru-RU', { hour: '2-digit', minute: '2-digit' })}`;
+}
+
+function summaryVals(app, job, lines) {
+  const summary = job.ai?.summary;
+  if (!summary?.text?.trim()) return null;
+  return {
+    text: summary.text,
+    meta: [shortModel(summary.model), madeAt(app, summary.created_at)].filter(Boolean).join(' · '),
+    stale: isStale(summary, lines),
+  };
+}
+
+const KEEP = [
+  ['aiOptTimestamps', 'Таймкоды', true], ['aiOptSpeakers', 'Имена', true], ['aiOptSections', 'Разделы'],
+  ['aiOptBullets', 'Списком'], ['aiOptActions', 'Следующие шаги'],
+];
+const LANGUAGES = [['ru', 'Русский'], ['en', 'English'], ['auto', 'Как в записи']];
+
+function choiceVals(app, state) {
+  const { ai, aiPromptPick, aiOwnSummary } = state;
+  const picked = aiPromptPick || ai?.default_prompt || 'summary';
+  const start = () => {
+    app.closeAnchored();
+    return aiOwnSummary.trim() ? app.runOwnSummary() : app.startAi('summary');
+  };
+  return {
+    prompts: (ai?.prompts || []).filter(({ kind }) => !kind || kind === 'summary' || kind === 'both').map((prompt) => ({
+      ...prompt, on: !aiOwnSummary.trim() && prompt.id === picked, onClick: () => app.pickAiPrompt(prompt.id),
+    })),
+    own: aiOwnSummary,
+    onOwn: (e) => app.setState({ aiOwnSummary: e.target.value, ...(e.target.value.trim() ? { aiPromptPick: '' } : {}) }),
+    keep: KEEP.map(([name, label, byDefault = false]) => ({
+      key: name, label, on: state[name] ?? byDefault, onClick: () => app.toggleAiOpt(name),
+    })),
+    languages: LANGUAGES.map(([key, label]) => ({
+      key, label, on: (state.aiOptLang || 'ru') === key, onClick: () => app.setAiLang(key),
+    })),
+    autostart: !!state.aiOptAutostart,
+    onStart: start,
+  };
+}
+
+// ---- chat ------------------------------------------------------------------------------------
+
+function editText({ changed, skipped, total }) {
+  if (!changed) return skipped ? 'Модель не справилась с этим текстом. Он остался прежним.' : 'Менять нечего: текст уже в порядке.';
+  const text = `Реплик изменится: ${changed} из ${total}. Порядок и имена сохраняются.`;
+  return skipped ? `${text} Часть текста осталась прежней: модель с ней не справилась.` : text;
+}
+
+function editVals(app, { aiEditResult: result, aiEditTitle }, job, key) {
+  if (result?.key === key) {
+    return { title: aiEditTitle || 'Правка расшифровки', text: editText(result), canApply: result.changed > 0 };
+  }
+  return app._editUndo?.id === job.id ? { applied: true } : null;
+}
+
+/** Everything the chat can be told with one press; an edit changes the text instead of answering. */
+const commandVals = (app, { ai }) => (ai?.prompts || []).filter(({ kind }) => kind !== 'summary').map((prompt) => ({
+  ...prompt,
+  onClick: () => {
+    app.closeAnchored();
+    if (prompt.kind !== 'edit') return app.runAiPrompt(prompt.id);
+    if (!app.state.aiRunning) app.setState({ aiEditTitle: prompt.title });
+    return app.aiEditTranscript(prompt.body);
+  },
+}));
+
+function modelVals(app, { ai }) {
+  const isLocal = app.aiProvider() === 'ollama';
+  const model = (isLocal ? ai?.ollama?.model : ai?.model) || '';
+  const offered = (isLocal ? ai?.ollama?.models : ai?.picked) || [];
+  return {
+    label: shortModel(model),
+    options: [...new Set([model, ...offered])].filter(Boolean).map((id) => ({
+      key: id,
+      label: shortModel(id),
+      on: id === model,
+      onClick: () => {
+        app.closeAnchored();
+        app.setAiModel(id);
+      },
+    })),
+  };
+}
+
+export function jobAiVals(app, state, job, lines) {
+  const key = recordKey(job);
+  const run = runVals(app, state, key);
+  const mode = job.aiMode;
+  const values = { jobAi: { ...readyVals(state), run, error: state.aiErrorKey === key ? state.aiError : '' } };
+  if (mode === 'summary') {
+    Object.assign(values.jobAi, {
+      summary: summaryVals(app, job, lines), choice: choiceVals(app, state), last: lastRunVals(state, key, 'summary'),
+    });
+  }
+  if (mode === 'chat') {
+    Object.assign(values.jobAi, {
+      messages: job.ai?.chat || [], edit: editVals(app, state, job, key), commands: commandVals(app, state),
+      model: modelVals(app, state), last: lastRunVals(state, key, 'chat'), input: state.aiChatInput, listens: !!state.chatMicOn,
+    });
+  }
+  return values;
+}
