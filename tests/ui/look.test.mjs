@@ -27,6 +27,12 @@ function overflowing() {
   }).map((element) => `${element.tagName}.${element.className}`);
 }
 
+/** Two frames later the new state is drawn, and what slides in has arrived. */
+const settled = (page) => page.evaluate(async () => {
+  await new Promise((resolve) => { requestAnimationFrame(() => requestAnimationFrame(resolve)); });
+  await Promise.allSettled(document.getAnimations().map((animation) => animation.finished));
+});
+
 test('every screen fits every width', async () => {
   const { page, problems, close } = await openPage();
   try {
@@ -36,7 +42,7 @@ test('every screen fits every width', async () => {
         await page.evaluate(([patch, name]) => {
           app.setState(({ jobs }) => ({ ...patch, jobs: jobs.map((job, i) => (i === 0 ? { ...job, name } : job)) }));
         }, [state(screen), LONG]);
-        await page.waitForTimeout(150);
+        await settled(page);
         assert.deepEqual(await page.evaluate(overflowing), [], `${screen} at ${width}`);
       }
     }
@@ -57,7 +63,7 @@ test('controls have names and roles', async () => {
     await page.evaluate(await readFile(AXE, 'utf8'));
     for (const screen of ['home', 'history', 'people']) {
       await page.evaluate((patch) => app.setState(patch), state(screen));
-      await page.waitForTimeout(150);
+      await settled(page);
       const found = await page.evaluate(() => axe.run(document, { runOnly: ['wcag2a'] }));
       assert.deepEqual(found.violations.map(({ id, nodes }) => `${id}: ${nodes[0].html.slice(0, 160)}`), [], screen);
     }
@@ -73,12 +79,12 @@ test('a list keeps its place while a record is open', async () => {
       screen: 'history',
       jobs: Array.from({ length: 60 }, (_, i) => ({ ...jobs[1], id: `r${i}`, batchId: `b${i}`, updatedAt: Date.now() - i * 9e5 })),
     })));
-    await page.waitForTimeout(150);
+    await settled(page);
     await page.evaluate(() => { document.querySelector('.rows').scrollTop = 900; });
     await page.evaluate(() => app.setState({ screen: 'settings' }));
-    await page.waitForTimeout(150);
+    await settled(page);
     await page.evaluate(() => app.setState({ screen: 'history' }));
-    await page.waitForTimeout(150);
+    await settled(page);
     assert.equal(await page.evaluate(() => document.querySelector('.rows').scrollTop), 900);
   } finally {
     await close();

@@ -1,4 +1,5 @@
 // Values of the history screen: which records pass, in what order, and how they fold into days and batches.
+import { recordLine } from './record-cache.js';
 import { isActiveJob } from './vals-frame.js';
 import { plural } from './vals-format.js';
 
@@ -59,22 +60,22 @@ function batchRow(app, run) {
     count: run.length,
     title: plural(run.length, 'файл', 'файла', 'файлов'),
     note: batchNote(run),
-    dateLabel: app.historyRowVM(run[0]).dateLabel,
+    dateLabel: recordLine(app, run[0]).dateLabel,
     onToggle: app.toggleBatch(key),
-    rows: run.map((job) => app.historyRowVM(job)),
+    rows: run.map((job) => recordLine(app, job)),
   };
 }
 
 function dayGroups(app, jobs) {
   const days = new Map();
   for (const job of jobs) {
-    const label = app.historyDayLabel(job.updatedAt || job.createdAt);
-    if (!days.has(label)) days.set(label, []);
-    days.get(label).push(job);
+    const day = new Date(job.updatedAt || job.createdAt).setHours(0, 0, 0, 0);
+    if (!days.has(day)) days.set(day, []);
+    days.get(day).push(job);
   }
-  return [...days].map(([label, records]) => ({
-    label,
-    rows: batchRuns(records).map((run) => (run.length > 1 ? batchRow(app, run) : app.historyRowVM(run[0]))),
+  return [...days].map(([day, records]) => ({
+    label: app.historyDayLabel(day),
+    rows: batchRuns(records).map((run) => (run.length > 1 ? batchRow(app, run) : recordLine(app, run[0]))),
   }));
 }
 

@@ -1,5 +1,6 @@
 // Values of the home screen.
 import { shortLabelFromEntry } from './backend/rows.js';
+import { recordLine } from './record-cache.js';
 import { isActiveJob } from './vals-frame.js';
 import { plural } from './vals-format.js';
 
@@ -139,7 +140,7 @@ export function homeVals(app) {
   return {
     ...values,
     hasRecords: state.jobs.length > 0,
-    homeNow: now.slice(0, SHOWN_ACTIVE).map(app.historyRowVM),
-    homeRecent: recent.slice(0, SHOWN_RECENT).map(app.historyRowVM),
+    homeNow: now.slice(0, SHOWN_ACTIVE).map((job) => recordLine(app, job)),
+    homeRecent: recent.slice(0, SHOWN_RECENT).map((job) => recordLine(app, job)),
   };
 }

@@ -87,9 +87,9 @@ function records(app, v) {
     return html`<p class="foot">${Icon('i-chip', 14)}${nbsp('Расшифровка идёт на этом компьютере. Файлы никуда не уходят.')}</p>`;
   }
   return html`<section class="glass listcard" aria-label="Записи">
-    ${v.homeNow.length > 0 && html`<h2 class="cap">Сейчас</h2>${v.homeNow.map((row) => recordRow(row))}`}
+    ${v.homeNow.length > 0 && html`<h2 class="cap">Сейчас</h2>${v.homeNow.map(recordRow)}`}
     ${v.homeRecent.length > 0 && html`<div class="cap"><h2>Недавние</h2><button type="button" class="tlink"
-      onClick=${app.goHistory}>Вся история${Icon('i-chevr', 12, 2.4)}</button></div>${v.homeRecent.map((row) => recordRow(row))}`}
+      onClick=${app.goHistory}>Вся история${Icon('i-chevr', 12, 2.4)}</button></div>${v.homeRecent.map(recordRow)}`}
   </section>`;
 }
 

@@ -1,5 +1,6 @@
 // The line of a record, the same on the home screen and in the history.
 import { ring } from '../ds.js';
+import { drawnOnce } from '../record-cache.js';
 import { Icon, html } from '../util.js';
 
 const join = (...parts) => parts.filter(Boolean).join(' · ');
@@ -50,13 +51,10 @@ export function recordMenu({ historyMenu: menu }) {
 }
 
 // The name is the line's button and spreads over the whole of it; the other buttons lie above.
-export function recordRow(row, { mark = true } = {}) {
-  if (row.isDictation) return dictationRow(row);
-  return html`<div key=${row.id} class=${`hrow ${row.menuOpen ? 'hov' : ''}`}>${mark && rowMark(row)}
-    <div class="txt"><button type="button" class="nm" title=${row.name} onClick=${row.onClick}>${row.name}</button>
-      <div class="sub">${join(row.modeLabel, row.sizeBits)}</div></div>
-    ${rowStatus(row)}<span class="acts">${rowAction(row, recordMenu)}</span></div>`;
-}
+const plainRow = (row, mark) => html`<div key=${row.id} class=${`hrow ${row.menuOpen ? 'hov' : ''}`}>${mark}
+  <div class="txt"><button type="button" class="nm" title=${row.name} onClick=${row.onClick}>${row.name}</button>
+    <div class="sub">${join(row.modeLabel, row.sizeBits)}</div></div>
+  ${rowStatus(row)}<span class="acts">${rowAction(row, recordMenu)}</span></div>`;
 
 function dictationRow(row) {
   return html`<div key=${row.id} class=${`hrow ${row.open ? 'tall' : ''}`}>${rowMark(row)}
@@ -67,10 +65,13 @@ function dictationRow(row) {
     <span class="acts">${iconButton('Скопировать', 'i-copy', row.onCopy)}</span></div>`;
 }
 
+export const recordRow = drawnOnce((row) => (row.isDictation ? dictationRow(row) : plainRow(row, rowMark(row))));
+const innerRow = drawnOnce((row) => plainRow(row, null));
+
 export function batchRow(row) {
   return html`<div key=${row.key}><div class="hrow">${plate('i-folder')}
     <div class="txt"><button type="button" class="nm" aria-expanded=${row.open} onClick=${row.onToggle}>${row.title}</button>
       <div class="sub">${row.note}</div></div>
     <span class="st">${row.dateLabel}</span><span class="acts"><span class="ib">${Icon(row.open ? 'i-chevup' : 'i-chevd', 15)}</span></span></div>
-    ${row.open && html`<div class="inset">${row.rows.map((inner) => recordRow(inner, { mark: false }))}</div>`}</div>`;
+    ${row.open && html`<div class="inset">${row.rows.map(innerRow)}</div>`}</div>`;
 }
