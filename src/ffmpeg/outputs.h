@@ -37,6 +37,7 @@ private:
     base::Process& child_;
     std::array<End, 2> ends_;
     std::vector<char> block_;
+    bool gathers_;
 };
 
 }  // namespace ffmpeg
