@@ -32,8 +32,7 @@ import {
   renderNav, renderPatchnotes, renderPermissions, renderToasts, renderToolStrip, renderVideoPlayer,
 } from './shell.js';
 import { INITIAL_STATE } from './state.js';
-import * as styles from './styles.js';
-import { Component, IS_NATIVE, NATIVE_TITLEBAR, createRef, hexToRgba, html, render } from './util.js';
+import { Component, IS_NATIVE, NATIVE_TITLEBAR, createRef, html, render } from './util.js';
 import { buildVals } from './vals.js';
 
 const ACTIONS = {
@@ -52,7 +51,6 @@ class App extends Component {
     // Screens pass the actions on as handlers, so each one keeps its App.
     for (const [name, action] of Object.entries(ACTIONS)) this[name] = action.bind(this);
     for (const name of REFS) this[name] = createRef();
-    Object.assign(this, styles, { hexToRgba });
     Object.assign(this, {
       // saving
       _historyVersions: new Map(), _textPersistTimers: new Map(), _fieldWrites: new Map(), _closingRequest: null,

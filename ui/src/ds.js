@@ -199,22 +199,12 @@ export const field = (open, { tall = false, error = false } = {}) => ({
 /** Holds exactly a field and its list, so that the list is placed from the field. */
 export const selectBox = { position: 'relative', display: 'block' };
 
-const unfolded = (open, from) => ({
-  opacity: open ? 1 : 0, transform: open ? 'scale(1) translateY(0)' : `scale(${from}) translateY(-4px)`,
-  pointerEvents: open ? 'auto' : 'none', visibility: open ? 'visible' : 'hidden',
-  transition: `opacity .16s ${T.ease},transform .16s ${T.ease},visibility .16s`,
-});
-
 export const pop = (open, extra) => ({
   position: 'absolute', left: 0, right: 0, top: 'calc(100% + 4px)', zIndex: 9, padding: 5, borderRadius: R.ctl,
   background: C.pop, boxShadow: C.popShadow, maxHeight: 206, overflowY: 'auto', transformOrigin: 'top center',
-  ...unfolded(open, 0.98), ...extra,
-});
-
-/** The older pop-over: bordered, growing from its corner. */
-export const cornerPop = (open, extra) => ({
-  position: 'absolute', zIndex: 6, padding: 5, borderRadius: R.ctl, background: C.pop, boxShadow: C.popShadow,
-  border: `1px solid ${white(0.12)}`, transformOrigin: 'top left', ...unfolded(open, 0.95), ...extra,
+  opacity: open ? 1 : 0, transform: open ? 'scale(1) translateY(0)' : 'scale(0.98) translateY(-4px)',
+  pointerEvents: open ? 'auto' : 'none', visibility: open ? 'visible' : 'hidden',
+  transition: `opacity .16s ${T.ease},transform .16s ${T.ease},visibility .16s`, ...extra,
 });
 
 export const opt = (on) => ({

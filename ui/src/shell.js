@@ -173,7 +173,7 @@ function modal({ label, level, top, width, cls = '', radius, onClose, onShade },
 
 export function renderPatchnotes(app, v) {
   if (!app.state.patchnotesOpen) return null;
-  const tab = (label, on, onClick) => html`<button type="button" style=${app.pillTabStyle(on)} aria-pressed=${on}
+  const tab = (label, on, onClick) => html`<button type="button" class=${on ? 'mtab on' : 'mtab'} aria-pressed=${on}
     onClick=${onClick}>${label}</button>`;
   return modal({
     label: 'Что нового', level: Z.patchnotes, top: 120, width: 420, cls: 'scrolling', radius: v.frameRadius,
