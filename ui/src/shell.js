@@ -9,13 +9,15 @@ import { nbsp, pillGroup, toggle } from './ds.js';
 
 const BUTTONS = 'button, input, a, [role="button"]';
 
-/** The whole bar moves the window, a double click fills the screen with it. */
+/**
+ * The whole bar moves the window, a double click fills the screen with it. Both start on the press:
+ * the system takes the pointer for the move, and the page never hears of the release.
+ */
 const dragArea = (app) => ({
   onMouseDown: (e) => {
-    if (IS_NATIVE && e.button === 0 && e.detail < 2 && !e.target.closest(BUTTONS)) window.korvel.window.startDragging();
-  },
-  onDblClick: (e) => {
-    if (!e.target.closest(BUTTONS)) app.windowToggleMaximize();
+    if (!IS_NATIVE || e.button !== 0 || e.target.closest(BUTTONS)) return;
+    if (e.detail === 2) app.windowToggleMaximize();
+    else window.korvel.window.startDragging();
   },
 });
 
