@@ -37,7 +37,8 @@ base::Result<Tensor> fed_back(const Tensor& output, std::string_view name, std::
 
 WindowedEngine::WindowedEngine(Session preprocessor, Vocab vocab, float frame_stride)
     : vocab_(std::move(vocab)), preprocessor_(std::move(preprocessor)), frame_stride_(frame_stride) {
-    pieces_at_once = 2;  // the decoding of one window fills the gaps in the other's encoder run
+    // One run doesn't keep all cores busy, four nearly do; each takes memory of its own.
+    pieces_at_once = std::clamp(cpu_threads() / 2, 1, 4);
 }
 
 base::Result<Segments> WindowedEngine::transcribe_with_progress(std::span<const float> samples,

@@ -24,10 +24,11 @@ base::Result<> verify(const std::vector<fs::path>& files) {
 }
 
 // Opens the graphs in their order; the first failure ends it.
-base::Result<std::vector<Session>> open(const std::vector<fs::path>& graphs, bool accelerate) {
+base::Result<std::vector<Session>> open(const std::vector<fs::path>& graphs, bool accelerate,
+                                        int threads = cpu_threads()) {
     std::vector<Session> sessions;
     for (const fs::path& graph : graphs) {
-        auto session = make_session_accel(graph, accelerate);
+        auto session = make_session_accel(graph, accelerate, threads);
         if (!session) return base::pass(session);
         sessions.push_back(std::move(*session));
     }
@@ -66,7 +67,7 @@ Loaded load_gigaam_rnnt(std::string_view repo, bool accelerate) {
     if (!preprocessor) return base::fail("препроцессор gigaam_v4.onnx не найден рядом с приложением");
     auto heavy = open({*preprocessor, files->encoder}, accelerate);
     if (!heavy) return base::pass(heavy);
-    auto steps = open({files->decoder, files->joint}, false);  // run once a word piece: the processor is faster
+    auto steps = open({files->decoder, files->joint}, false, kStepThreads);
     if (!steps) return base::pass(steps);
     auto vocab = read_vocab(files->vocab);
     if (!vocab) return base::pass(vocab);
@@ -99,14 +100,17 @@ Loaded load_nemo_tdt(std::string_view repo, bool accelerate) {
         return base::pass(whole);
     auto preprocessor = find_preprocessor("nemo128.onnx");
     if (!preprocessor) return base::fail("nemo128.onnx не найден рядом с приложением");
-    auto graphs = open({*preprocessor, files->encoder, files->decoder_joint}, accelerate);
+    auto graphs = open({*preprocessor, files->encoder}, accelerate);
     if (!graphs) return base::pass(graphs);
+    auto steps = open({files->decoder_joint}, accelerate, kStepThreads);
+    if (!steps) return base::pass(steps);
+    const Session& decoder_joint = steps->front();
     auto vocab = read_vocab(vocabulary);
     if (!vocab) return base::pass(vocab);
-    auto first = state_dims((*graphs)[2], "input_states_1"), second = state_dims((*graphs)[2], "input_states_2");
+    auto first = state_dims(decoder_joint, "input_states_1"), second = state_dims(decoder_joint, "input_states_2");
     if (!first) return base::pass(first);
     if (!second) return base::pass(second);
-    return std::make_unique<NemoTdtEngine>(std::move((*graphs)[0]), std::move((*graphs)[1]), std::move((*graphs)[2]),
+    return std::make_unique<NemoTdtEngine>(std::move((*graphs)[0]), std::move((*graphs)[1]), std::move(steps->front()),
                                            std::move(*vocab), std::array{*first, *second});
 }
 

@@ -1,5 +1,7 @@
 #include "asr/session.h"
 
+#include <onnxruntime_session_options_config_keys.h>
+
 #include <algorithm>
 #include <bit>
 #include <cmath>
@@ -106,10 +108,13 @@ void append_provider(OrtSessionOptions* options, const ProviderOptions& provider
         api().SessionOptionsAppendExecutionProvider(options, provider.name, keys.data(), values.data(), keys.size()));
 }
 
-base::Result<> set_options(OrtSessionOptions* options, bool use_coreml) {
+base::Result<> set_options(OrtSessionOptions* options, bool use_coreml, int threads) {
+    // Threads that wait for work by spinning cost more than they save as soon as anything else runs.
+    if (auto set = checked(api().AddSessionConfigEntry(options, kOrtSessionOptionsConfigAllowIntraOpSpinning, "0")); !set)
+        return set;
     if (auto set = checked(api().SetSessionGraphOptimizationLevel(options, ORT_ENABLE_LAYOUT)); !set) return set;
     if (auto set = checked(api().SetSessionExecutionMode(options, ORT_SEQUENTIAL)); !set) return set;
-    if (!use_coreml) return checked(api().SetIntraOpNumThreads(options, cpu_threads()));
+    if (!use_coreml) return checked(api().SetIntraOpNumThreads(options, threads));
     if (auto set = checked(api().DisableMemPattern(options)); !set) return set;
     append_provider(options, coreml_options());
     return {};
@@ -269,13 +274,13 @@ base::Result<std::vector<Tensor>> Session::run(const std::vector<Input>& inputs,
     return tensors;
 }
 
-base::Result<Session> make_session(const fs::path& model, bool use_coreml) {
+base::Result<Session> make_session(const fs::path& model, bool use_coreml, int threads) {
     auto ready = runtime();
     if (!ready) return base::pass(ready);
     OrtSessionOptions* options = nullptr;
     if (auto made = checked(api().CreateSessionOptions(&options)); !made) return base::pass(made);
     base::ScopeGuard release([&] { api().ReleaseSessionOptions(options); });
-    if (auto set = set_options(options, use_coreml); !set) return base::pass(set);
+    if (auto set = set_options(options, use_coreml, threads); !set) return base::pass(set);
 
     std::error_code error;
     if (!fs::exists(model, error)) return base::fail("File at `{}` does not exist", base::path_text(model));
@@ -290,15 +295,15 @@ bool accelerator_allowed() {
     return value && std::string_view(value) == "1";
 }
 
-base::Result<Session> make_session_accel(const fs::path& model, bool accelerate) {
+base::Result<Session> make_session_accel(const fs::path& model, bool accelerate, int threads) {
     if (accelerate && accelerator_allowed()) {
-        auto session = make_session(model, true);
+        auto session = make_session(model, true, threads);
         if (session) return session;
         auto lines = base::split_lines(session.error().text);
         base::log_warn("{}: ускоритель не собрал модель ({}), считаю на процессоре", base::file_name(model),
                        lines.empty() ? "" : base::first_chars(lines.front(), 200));
     }
-    return make_session(model, false);
+    return make_session(model, false, threads);
 }
 
 int cpu_threads_of(std::optional<int> performance_cores, std::optional<int> physical_cores, int available) {

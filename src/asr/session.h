@@ -96,7 +96,7 @@ public:
                                           const RunStopper* stopper = nullptr) const;
 
 private:
-    friend base::Result<Session> make_session(const fs::path& model, bool use_coreml);
+    friend base::Result<Session> make_session(const fs::path& model, bool use_coreml, int threads);
     struct Release {
         void operator()(OrtSession* session) const;
     };
@@ -106,14 +106,17 @@ private:
     std::vector<Port> inputs_, outputs_;
 };
 
-base::Result<Session> make_session(const fs::path& model, bool use_coreml = false);
-
-// On the accelerator where it is allowed (KORVEL_ENABLE_COREML is "1") and takes the model, else on the processor.
-base::Result<Session> make_session_accel(const fs::path& model, bool accelerate);
-bool accelerator_allowed();
-
 // Threads of a session on the processor.
 int cpu_threads();
 int cpu_threads_of(std::optional<int> performance_cores, std::optional<int> physical_cores, int available);
+
+// Small graphs that run once a word piece are fastest on one thread.
+constexpr int kStepThreads = 1;
+
+base::Result<Session> make_session(const fs::path& model, bool use_coreml = false, int threads = cpu_threads());
+
+// On the accelerator where it is allowed (KORVEL_ENABLE_COREML is "1") and takes the model, else on the processor.
+base::Result<Session> make_session_accel(const fs::path& model, bool accelerate, int threads = cpu_threads());
+bool accelerator_allowed();
 
 }  // namespace asr
