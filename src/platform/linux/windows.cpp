@@ -155,6 +155,17 @@ void make_panel(const WindowOptions& options, GtkWindow* window) {
     gtk_window_stick(window);
 }
 
+// What shows until the page has drawn for the first time.
+void paint_dark(GtkWidget* window) {
+    static GtkCssProvider* style = [] {
+        GtkCssProvider* made = gtk_css_provider_new();
+        gtk_css_provider_load_from_data(made, "window { background: #020a0d; }", -1, nullptr);
+        return made;
+    }();
+    gtk_style_context_add_provider(gtk_widget_get_style_context(window), GTK_STYLE_PROVIDER(style),
+                                   GTK_STYLE_PROVIDER_PRIORITY_APPLICATION);
+}
+
 void make_transparent(GtkWidget* window) {
     if (GdkVisual* visual = gdk_screen_get_rgba_visual(gtk_widget_get_screen(window))) {
         gtk_widget_set_visual(window, visual);
@@ -186,7 +197,10 @@ GtkWindow* build(const WindowOptions& options) {
         gtk_widget_set_size_request(widget, static_cast<int>(options.minimum.width),
                                     static_cast<int>(options.minimum.height));
     if (is_panel(options)) make_panel(options, window);
-    if (options.transparent) make_transparent(widget);
+    if (options.transparent)
+        make_transparent(widget);
+    else if (options.foreign_address.empty())
+        paint_dark(widget);
     if (options.position)
         gtk_window_move(window, static_cast<int>(options.position->x), static_cast<int>(options.position->y));
     else
