@@ -1,0 +1,233 @@
+#include "live_asr/live_asr.h"
+
+#include <algorithm>
+#include <atomic>
+#include <condition_variable>
+#include <deque>
+#include <mutex>
+
+#include "base/log.h"
+#include "base/numbers.h"
+#include "config/config.h"
+
+namespace live_asr {
+
+namespace {
+
+using asr::Segments;
+using Answer = base::Result<Segments>;
+using Clock = std::chrono::steady_clock;
+
+constexpr auto kTick = std::chrono::milliseconds(50);
+constexpr float kShortestMeasured = 0.1f;  // seconds of sound
+
+// Where the client waits for its answer.
+struct Reply {
+    std::mutex mutex;
+    std::condition_variable changed;
+    std::optional<Answer> answer;
+    bool dropped = false;    // the worker ended without an answer
+    bool abandoned = false;  // nobody waits any more
+
+    void give(std::optional<Answer> value) {
+        std::lock_guard lock(mutex);
+        dropped = !value;
+        answer = std::move(value);
+        changed.notify_all();
+    }
+    bool is_abandoned() {
+        std::lock_guard lock(mutex);
+        return abandoned;
+    }
+};
+
+// Without a reply: free the model.
+struct Request {
+    std::vector<float> samples;
+    std::shared_ptr<Reply> reply;
+};
+
+double seconds_since(Clock::time_point start) {
+    return std::chrono::duration<double>(Clock::now() - start).count();
+}
+
+}  // namespace
+
+std::chrono::seconds idle_limit() {
+    const double seconds = config::get_num(config::load(), "dictation.idle_unload_sec", 300);
+    return std::chrono::seconds(std::clamp<int64_t>(base::saturate<int64_t>(seconds), 30, 3600));
+}
+
+// What clients and the worker's thread share. The engine itself belongs to the thread.
+struct LiveAsr::State {
+    explicit State(Parts own) : parts(std::move(own)) {}
+
+    void work();
+    std::optional<Request> next_request(std::unique_ptr<asr::AsrEngine>& engine);
+    void serve(Request& request, std::unique_ptr<asr::AsrEngine>& engine);
+    base::Result<double> provide_engine(std::unique_ptr<asr::AsrEngine>& engine);
+    void release(std::unique_ptr<asr::AsrEngine>& engine);
+    bool post(Request request);
+
+    const Parts parts;
+    std::mutex mutex;
+    std::condition_variable changed;
+    std::deque<Request> requests;
+    bool closed = false;   // no more requests will come
+    bool working = true;   // the thread takes requests
+    std::optional<std::string> engine_key;
+    float real_time_factor = 0;
+    std::atomic<bool> busy = false;
+};
+
+void LiveAsr::State::release(std::unique_ptr<asr::AsrEngine>& engine) {
+    engine.reset();
+    std::lock_guard lock(mutex);
+    engine_key.reset();
+}
+
+bool LiveAsr::State::post(Request request) {
+    std::lock_guard lock(mutex);
+    if (!working) return false;
+    requests.push_back(std::move(request));
+    changed.notify_one();
+    return true;
+}
+
+// Nothing when there will be no more. Frees an engine that nobody needed for the idle time.
+std::optional<Request> LiveAsr::State::next_request(std::unique_ptr<asr::AsrEngine>& engine) {
+    while (true) {
+        const auto deadline = Clock::now() + parts.idle();
+        std::unique_lock lock(mutex);
+        if (changed.wait_until(lock, deadline, [&] { return closed || !requests.empty(); })) {
+            if (requests.empty()) return std::nullopt;
+            Request request = std::move(requests.front());
+            requests.pop_front();
+            return request;
+        }
+        lock.unlock();
+        if (!engine) continue;
+        release(engine);
+        base::log_info("диктовка: модель выгружена по простою");
+    }
+}
+
+void LiveAsr::State::work() {
+    std::unique_ptr<asr::AsrEngine> engine;
+    while (auto request = next_request(engine)) {
+        if (request->reply) {
+            // Whatever a model does to us, the next phrase finds a working thread.
+            if (!base::run_guarded("kv-live-asr", [&] { serve(*request, engine); })) release(engine);
+        } else if (engine) {
+            release(engine);
+            base::log_info("диктовка: модель выгружена");
+        }
+    }
+}
+
+// Loads the engine for the model, language and device of the settings unless it is there. Gives the seconds it took.
+base::Result<double> LiveAsr::State::provide_engine(std::unique_ptr<asr::AsrEngine>& engine) {
+    const asr::ModelChoice choice = asr::current_model_choice();
+    const std::string key = fmt::format("{}|{}|{}", choice.repo, choice.language, choice.accelerate ? "dml" : "cpu");
+    {
+        std::lock_guard lock(mutex);
+        if (engine && engine_key == key) return 0;
+    }
+    release(engine);
+    const auto start = Clock::now();
+    auto loaded = parts.load(choice.repo, choice.language, choice.accelerate);
+    if (!loaded && choice.accelerate) {
+        base::log_warn("диктовка: DirectML не поднял модель, беру CPU: {}", loaded.error().text);
+        loaded = parts.load(choice.repo, choice.language, false);
+    }
+    if (!loaded) return base::pass(loaded);
+    engine = std::move(*loaded);
+    const double seconds = seconds_since(start);
+    base::log_info("диктовка: модель {} поднята за {:.1f}с", key, seconds);
+    std::lock_guard lock(mutex);
+    engine_key = key;
+    return seconds;
+}
+
+void LiveAsr::State::serve(Request& request, std::unique_ptr<asr::AsrEngine>& engine) {
+    std::optional<Answer> answer;
+    base::ScopeGuard reply([&] {
+        busy = false;
+        request.reply->give(std::move(answer));
+    });
+    if (request.reply->is_abandoned()) return;
+    busy = true;
+    const auto start = Clock::now();
+    auto loading = provide_engine(engine);
+    if (!loading) {
+        answer = base::pass(loading);
+        return;
+    }
+    answer = engine->transcribe(request.samples);
+    if (!*answer) {
+        release(engine);
+        return;
+    }
+    const float sound = static_cast<float>(request.samples.size()) / 16000;
+    if (sound <= kShortestMeasured) return;
+    const float factor = static_cast<float>(std::max(seconds_since(start) - *loading, 0.0)) / sound;
+    std::lock_guard lock(mutex);
+    real_time_factor = real_time_factor == 0 ? factor : 0.3f * factor + 0.7f * real_time_factor;
+}
+
+LiveAsr::LiveAsr(Parts parts) : state_(std::make_shared<State>(std::move(parts))) {
+    auto thread = base::spawn("kv-live-asr", [state = state_] {
+        base::ScopeGuard end([&] {
+            std::lock_guard lock(state->mutex);
+            state->working = false;
+            for (Request& request : state->requests)
+                if (request.reply) request.reply->give(std::nullopt);
+            state->requests.clear();
+        });
+        state->work();
+    });
+    if (!thread) state_->working = false;
+}
+
+LiveAsr::~LiveAsr() {
+    std::lock_guard lock(state_->mutex);
+    state_->closed = true;
+    state_->changed.notify_one();
+}
+
+base::Result<Segments> LiveAsr::transcribe(std::vector<float> samples, const std::function<void()>& tick) {
+    if (samples.empty()) return Segments{};
+    auto reply = std::make_shared<Reply>();
+    if (!state_->post({std::move(samples), reply})) return base::fail("поток распознавания не отвечает");
+
+    const auto deadline = Clock::now() + state_->parts.answer_limit;
+    std::unique_lock lock(reply->mutex);
+    while (!reply->changed.wait_for(lock, kTick, [&] { return reply->answer || reply->dropped; })) {
+        if (Clock::now() >= deadline) {
+            reply->abandoned = true;
+            const auto limit = std::chrono::duration_cast<std::chrono::seconds>(state_->parts.answer_limit);
+            return base::fail("распознавание не уложилось в {} с", limit.count());
+        }
+        lock.unlock();
+        if (tick) tick();
+        lock.lock();
+    }
+    if (!reply->answer) return base::fail("поток распознавания оборвался");
+    return std::move(*reply->answer);
+}
+
+void LiveAsr::unload() { state_->post({}); }
+
+bool LiveAsr::busy() const { return state_->busy; }
+
+float LiveAsr::real_time_factor() const {
+    std::lock_guard lock(state_->mutex);
+    return state_->real_time_factor;
+}
+
+std::optional<std::string> LiveAsr::engine_key() const {
+    std::lock_guard lock(state_->mutex);
+    return state_->engine_key;
+}
+
+}  // namespace live_asr

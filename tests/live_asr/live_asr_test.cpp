@@ -1,0 +1,122 @@
+#include "live_asr/live_asr.h"
+
+#include <atomic>
+#include <mutex>
+#include <thread>
+
+#include "asr/tiny_speech.h"
+#include "base/log.h"
+#include "base/threads.h"
+#include "config/config.h"
+
+namespace {
+
+using namespace std::chrono_literals;
+
+// Says how many samples it got; -1 as the first sample fails, -2 takes long, -3 throws.
+struct FakeEngine : asr::AsrEngine {
+    base::Result<asr::Segments> transcribe_with_progress(std::span<const float> samples, const asr::AsrProgress&,
+                                                         const base::CancelFlag&) override {
+        if (samples[0] == -1) return base::fail("не вышло");
+        if (samples[0] == -2) std::this_thread::sleep_for(400ms);
+        if (samples[0] == -3) throw std::runtime_error("broken");
+        return asr::Segments{{std::to_string(samples.size()), 0, 1}};
+    }
+};
+
+class Live : public TinySpeech {
+protected:
+    Live() {
+        base::set_log_sink([this](base::LogLevel, std::string_view line) {
+            std::lock_guard lock(mutex);
+            log += std::string(line) + "\n";
+        });
+        parts.load = [this](const std::string&, const std::string&, bool accelerate) -> decltype(parts.load({}, {}, {})) {
+            ++loads;
+            if (accelerate) return base::fail("нет видеокарты");
+            return std::make_unique<FakeEngine>();
+        };
+    }
+    ~Live() override { base::set_log_sink({}); }
+
+    static std::string text(const base::Result<asr::Segments>& words) {
+        return words ? (words->empty() ? "" : words->front().text) : words.error().text;
+    }
+    std::string logged() {
+        std::lock_guard lock(mutex);
+        return log;
+    }
+    static void set(const char* key, base::Json value) {
+        ASSERT_TRUE(config::change([&](base::Json& document) { config::set(document, key, value); }));
+    }
+
+    std::mutex mutex;
+    std::string log;
+    std::atomic<int> loads = 0;
+    live_asr::Parts parts;
+};
+
+TEST_F(Live, ModelStaysBetweenPhrasesAndFollowsTheSettings) {
+    live_asr::LiveAsr live(parts);
+    EXPECT_EQ(text(live.transcribe({})), "");
+    EXPECT_EQ(live.engine_key(), std::nullopt);
+
+    EXPECT_EQ(text(live.transcribe(std::vector<float>(1600))), "1600");
+    EXPECT_EQ(live.real_time_factor(), 0) << "too short to measure";
+    EXPECT_EQ(text(live.transcribe(std::vector<float>(1601))), "1601");
+    EXPECT_GT(live.real_time_factor(), 0);
+    EXPECT_EQ(loads, 1);
+    EXPECT_EQ(live.engine_key(), "velmora/gigaam-v4-rnnt-onnx|auto|cpu");
+
+    set("language", "ru");
+    set("model.device", "gpu");
+    EXPECT_EQ(text(live.transcribe({0})), "1");
+    EXPECT_EQ(loads, 3) << "once on the accelerator, once without";
+    EXPECT_EQ(live.engine_key(), "velmora/gigaam-v4-rnnt-onnx|ru|dml");
+    EXPECT_THAT(logged(), testing::HasSubstr("диктовка: DirectML не поднял модель, беру CPU: нет видеокарты"));
+
+    live.unload();
+    live.unload();
+    EXPECT_EQ(text(live.transcribe({-1})), "не вышло");
+    EXPECT_EQ(live.engine_key(), std::nullopt) << "a failure frees the model";
+    EXPECT_EQ(text(live.transcribe({-3})), "поток распознавания оборвался");
+    EXPECT_EQ(text(live.transcribe({0})), "1") << "the thread lives on";
+    const std::string lines = logged(), unloaded = "диктовка: модель выгружена\n";
+    EXPECT_EQ(lines.find(unloaded), lines.rfind(unloaded)) << "an empty unload says nothing";
+}
+
+TEST_F(Live, UnusedModelGoes) {
+    parts.idle = [] { return 50ms; };
+    live_asr::LiveAsr live(parts);
+    EXPECT_EQ(text(live.transcribe({0})), "1");
+    for (int i = 0; i < 100 && live.engine_key(); ++i) std::this_thread::sleep_for(20ms);
+    EXPECT_EQ(live.engine_key(), std::nullopt);
+    EXPECT_THAT(logged(), testing::HasSubstr("диктовка: модель выгружена по простою"));
+
+    const std::pair<base::Json, int> limits[] = {{10, 30}, {5000, 3600}, {45.9, 45}, {nullptr, 300}};
+    for (const auto& [value, seconds] : limits) {
+        set("dictation.idle_unload_sec", value);
+        EXPECT_EQ(live_asr::idle_limit().count(), seconds) << value;
+    }
+}
+
+TEST_F(Live, ClientsDontWaitForEver) {
+    parts.answer_limit = 100ms;
+    live_asr::LiveAsr live(parts);
+    int ticks = 0;
+    EXPECT_EQ(text(live.transcribe({-2}, [&] { ++ticks; })), "распознавание не уложилось в 0 с");
+    EXPECT_GT(ticks, 0);
+    EXPECT_TRUE(live.busy());
+    // Given up before its turn came: never recognised, so the failing sample doesn't free the model.
+    EXPECT_EQ(text(live.transcribe({-1})), "распознавание не уложилось в 0 с");
+    while (live.busy()) std::this_thread::sleep_for(10ms);
+    EXPECT_EQ(text(live.transcribe({0})), "1");
+    EXPECT_EQ(loads, 1);
+}
+
+TEST_F(Live, RealModelHearsAPhrase) {
+    live_asr::LiveAsr live;
+    EXPECT_EQ(text(live.transcribe(sound({{1, 6400}}))), "привет");
+}
+
+}  // namespace
