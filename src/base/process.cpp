@@ -304,7 +304,9 @@ Result<ProcessResult> run_process(ProcessOptions options, std::string_view input
         if (ready == 0 && process->wait_for(milliseconds(0))) break;
         if (ready <= 0) continue;
         if (watched[0].revents) {
-            result.output += read_some(process->output_fd(), output_open);
+            std::string_view piece = read_some(process->output_fd(), output_open);
+            if (limits.on_output) limits.on_output(piece);
+            else result.output += piece;
             if (result.output.size() > limits.output)
                 return fail("программа {} вывела слишком много", file_name(options.program));
         }

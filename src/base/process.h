@@ -75,6 +75,7 @@ struct RunLimits {
     size_t output = 8 << 20;  // more output than this ends the child with an error
     size_t errors = 2000;     // characters of the end of standard error that are kept
     const std::atomic<bool>* cancel = nullptr;  // looked at every 100 ms
+    std::function<void(std::string_view)> on_output = {};  // gets the pieces as they come instead of the result
 };
 
 struct ProcessResult {

@@ -47,6 +47,7 @@ struct BuildPins {
     std::vector<ModelManifestRow> manifest;
     std::vector<ToolPin> tools;  // empty: the packaged tools of the system answer
     DownloaderPin ytdlp;         // without a digest nothing is fetched, the packaged one answers
+    std::optional<ToolPin> script_runtime;  // "deno", which the downloader needs for some sites
 };
 const BuildPins& build_pins();
 void set_build_pins(BuildPins pins);  // tests only, before other threads run
@@ -142,6 +143,9 @@ void ensure_tools_in_background();  // converter and probe; at most one such run
 
 // The media downloader into "bin" unless somebody did meanwhile. Takes a lock of its own.
 base::Result<> install_ytdlp(const PieceCallback& on_piece = {});
+
+// The downloader's script runtime: in "bin", else the packaged one, else fetched where the build pins it.
+base::Result<fs::path> script_runtime();
 
 // ---- One installation at a time, whoever asks for it: the pages or a job that lacks something
 

@@ -7,6 +7,7 @@
 #include <atomic>
 #include <map>
 #include <mutex>
+#include <span>
 
 #include "base/files.h"
 #include "base/log.h"
@@ -69,13 +70,13 @@ base::Result<fs::path> resolve_pinned(const ToolPin& pin) {
     return file;
 }
 
-base::Result<> unpack_tools(const fs::path& archive_file) {
+base::Result<> unpack_programs(const fs::path& archive_file, std::span<const char* const> names) {
     auto archive = ZipArchive::open(archive_file);
     if (!archive) return base::pass(archive);
     for (const auto& entry : archive->entries()) {
         std::string name = base::replace_all(entry.name, "\\", "/");
         name.erase(0, name.rfind('/') + 1);
-        if (std::find(std::begin(kToolNames), std::end(kToolNames), name) == std::end(kToolNames)) continue;
+        if (std::find(names.begin(), names.end(), name) == names.end()) continue;
         auto file = NewFile::beside(tools_dir() / name, kExecutable);
         if (!file) return base::pass(file);
         auto unpacked = archive->extract(entry, [&](std::string_view piece) { return file->write(piece); });
@@ -85,7 +86,7 @@ base::Result<> unpack_tools(const fs::path& archive_file) {
     return {};
 }
 
-base::Result<> fetch_tool(const ToolPin& pin, const PieceCallback& on_piece) {
+base::Result<> fetch_programs(const ToolPin& pin, std::span<const char* const> names, const PieceCallback& on_piece) {
     auto folder = base::user_temp_dir();
     if (!folder) return base::pass(folder);
     fs::path archive = *folder / fmt::format("korvel-{}-{}.zip", pin.name, ::getpid());
@@ -93,7 +94,7 @@ base::Result<> fetch_tool(const ToolPin& pin, const PieceCallback& on_piece) {
     base::ScopeGuard remove([&] { ::unlink(archive.c_str()); });
     auto fetched = download_verified(pin.archive_url, archive, pin.archive_sha256, on_piece);
     if (!fetched) return base::fail_text(fetched.error().text);
-    return unpack_tools(archive);
+    return unpack_programs(archive, names);
 }
 
 std::mutex tool_download_lock;
@@ -159,7 +160,8 @@ base::Result<> download_tool(const PieceCallback& on_ffmpeg, const PieceCallback
     if (!pins.empty()) {
         if (std::all_of(std::begin(kToolNames), std::end(kToolNames), unpacked)) return {};
         for (const auto& pin : pins)
-            if (auto fetched = fetch_tool(pin, pin.name == "ffmpeg" ? on_ffmpeg : on_ffprobe); !fetched) return fetched;
+            if (auto fetched = fetch_programs(pin, kToolNames, pin.name == "ffmpeg" ? on_ffmpeg : on_ffprobe); !fetched)
+                return fetched;
         for (const char* name : kToolNames)
             if (!unpacked(name)) return base::fail("{} не найден в скачанном архиве", name);
     }
@@ -188,6 +190,17 @@ base::Result<> install_ytdlp(const PieceCallback& on_piece) {
     auto fetched = download_verified(pin.url, target, pin.sha256, on_piece, kExecutable);
     if (!fetched) return base::fail_text(fetched.error().text);
     return {};
+}
+
+base::Result<fs::path> script_runtime() {
+    constexpr const char* name[] = {"deno"};
+    std::lock_guard lock(ytdlp_install_lock);
+    const auto& pin = build_pins().script_runtime;
+    if (pin && !is_program(tools_dir() / *name) && !packaged_tool(*name))
+        if (auto fetched = fetch_programs(*pin, name, {}); !fetched) return base::pass(fetched);
+    if (fs::path own = tools_dir() / *name; is_program(own)) return own;
+    if (auto packaged = packaged_tool(*name)) return *packaged;
+    return base::fail("{} не найден", *name);
 }
 
 }  // namespace models

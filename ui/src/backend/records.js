@@ -11,6 +11,9 @@ const address = (row) => ({ key: recordKey(row), createdAt: row.histTs || null }
 const mediaFile = (row) => row.file || row.id;
 const sameName = (a, b) => String(a || '').trim().toLowerCase() === String(b || '').trim().toLowerCase();
 
+/** A link's events carry its normalised address, so its row must be made under the same. */
+const linkKey = (text) => (URL.canParse(text) ? new URL(text).href : text);
+
 export const recordMethods = {
   // ---- queue and links ---------------------------------------------------------------------
 
@@ -38,7 +41,7 @@ export const recordMethods = {
     }
     this.app.setState({ linkText: '', sent: true, openPop: null });
     setTimeout(() => this.app.setState({ sent: false }), SENT_MS);
-    return this.retryUrl(text);
+    return this.retryUrl(linkKey(text));
   },
 
   async pickFiles() {

@@ -1,0 +1,128 @@
+#include "youtube/download.h"
+
+#include "base/files.h"
+#include "base/http.h"
+#include "base/log.h"
+#include "base/numbers.h"
+#include "base/process.h"
+#include "base/text.h"
+#include "base/time.h"
+#include "config/config.h"
+#include "ffmpeg/ffmpeg.h"
+#include "models/models.h"
+#include "youtube/youtube.h"
+
+namespace youtube {
+
+namespace fs = std::filesystem;
+
+namespace {
+
+constexpr std::string_view kProgressMark = "KV ";
+
+bool is_video_site(const std::string& link) {
+    auto url = base::parse_url(link);
+    if (!url) return false;
+    for (std::string_view site : {"youtube.com", "youtu.be"})
+        if (url->host == site || url->host.ends_with("." + std::string(site))) return true;
+    return false;
+}
+
+base::Result<fs::path> downloader() {
+    if (auto present = models::ytdlp_path()) return *present;
+    if (auto installed = models::install_ytdlp(); !installed) return base::pass(installed);
+    if (auto present = models::ytdlp_path()) return *present;
+    return base::fail("yt-dlp не найден");
+}
+
+std::vector<std::string> arguments_for(const fs::path& program, const std::string& link, const fs::path& folder) {
+    std::vector<std::string> arguments = {
+        "--ignore-config", "--no-playlist", "--newline", "--progress", "--progress-template",
+        "download:KV %(progress.downloaded_bytes)s %(progress.total_bytes)s %(progress.total_bytes_estimate)s",
+        "--print", "after_move:filepath", "-f", "ba/b", "--no-mtime", "-P", folder, "-o", "%(title).120B.%(ext)s",
+        "--match-filter", "!is_live"};
+    if (auto converter = ffmpeg::ffmpeg_path())
+        arguments.insert(arguments.end(), {"--ffmpeg-location", converter->parent_path()});
+    // Only the downloader that comes with the program is new enough to know of runtimes.
+    if (program.parent_path() == config::data_dir() / "bin") {
+        auto runtime = models::script_runtime();
+        if (runtime) arguments.insert(arguments.end(), {"--js-runtimes", "deno:" + runtime->native()});
+        else base::log_warn("ссылки: среда сценариев не установлена: {}", runtime.error().text);
+    }
+    if (is_video_site(link) && base::is_regular_file(cookies_path()))
+        arguments.insert(arguments.end(), {"--cookies", cookies_path()});
+    arguments.insert(arguments.end(), {"--", link});
+    return arguments;
+}
+
+// The downloader's lines: its progress, and the path of the finished file.
+class Lines {
+public:
+    explicit Lines(const std::function<void(double)>& on_progress) : on_progress_(on_progress) {}
+
+    void add(std::string_view bytes) {
+        text_ += bytes;
+        size_t start = 0;
+        for (size_t end; (end = text_.find('\n', start)) != std::string::npos; start = end + 1)
+            take(std::string_view(text_).substr(start, end - start));
+        text_.erase(0, start);
+    }
+    const std::string& file() const { return file_; }
+
+private:
+    void take(std::string_view line) {
+        if (!line.starts_with(kProgressMark)) {
+            if (!line.empty()) file_ = line;
+            return;
+        }
+        auto parts = base::split(line.substr(kProgressMark.size()), " ");
+        parts.resize(3);
+        auto done = base::parse_number(parts[0]), total = base::parse_number(parts[1]);
+        if (!total) total = base::parse_number(parts[2]);
+        if (done && total && *total > 0) on_progress_(std::min(1.0, *done / *total));
+    }
+
+    const std::function<void(double)>& on_progress_;
+    std::string text_, file_;
+};
+
+std::string last_error_line(std::string_view errors) {
+    std::string last;
+    for (std::string_view line : base::split_lines(errors))
+        if (line.starts_with("ERROR:")) last = base::trim(line.substr(6));
+    return std::string(base::first_chars(last, 200));
+}
+
+bool lies_in(const fs::path& file, const fs::path& folder) {
+    std::error_code problem;
+    return base::is_regular_file(file) && fs::canonical(file, problem).parent_path() == fs::canonical(folder, problem);
+}
+
+}  // namespace
+
+fs::path downloads_folder() { return base::user_temp_dir().value_or(config::data_dir() / "temp") / "links"; }
+
+fs::path cookies_path() { return config::data_dir() / "youtube-cookies.txt"; }
+
+base::Result<fs::path> download_sound(const std::string& link, const fs::path& folder, const base::CancelFlag& cancel,
+                                      const std::function<void(double part)>& on_progress) {
+    auto program = downloader();
+    if (!program) return base::fail("не удалось скачать: {}", program.error().text);
+    if (auto made = base::make_private_folder(folder); !made) return base::fail("не удалось скачать: {}", made.error().text);
+
+    Lines lines(on_progress);
+    base::RunLimits limits;
+    limits.cancel = cancel.raw();
+    limits.on_output = [&](std::string_view bytes) { lines.add(bytes); };
+    auto run = base::run_process({.program = *program, .arguments = arguments_for(*program, link, folder)}, {}, limits);
+    if (!run && run.error().cancelled()) return base::fail_cancelled();
+    if (!run) return base::fail("не удалось скачать: {}", run.error().text);
+
+    std::string errors = base::lower(run->errors);
+    if (run->status.ok() && lies_in(lines.file(), folder)) return lines.file();
+    if (errors.contains("sign in to confirm") || errors.contains("not a bot")) return base::fail(kSignInNeeded);
+    if (run->status.ok() || errors.contains("unsupported url")) return base::fail("по этой ссылке нет видео или звука");
+    return base::fail("не удалось скачать: {}", last_error_line(run->errors));
+}
+
+}  // namespace youtube

@@ -1,0 +1,93 @@
+#include <algorithm>
+
+#include "base/files.h"
+#include "base/hash.h"
+#include "base/time.h"
+#include "youtube/download.h"
+#include "youtube/youtube.h"
+
+namespace youtube {
+
+namespace fs = std::filesystem;
+
+namespace {
+
+constexpr auto kKeptFor = std::chrono::hours(24);
+constexpr int64_t kProgressEveryMs = 500;
+
+// Sounds of yesterday's links, unless a job still waits for one.
+void remove_old_downloads(const Hooks& hooks) {
+    std::error_code problem;
+    for (fs::directory_iterator folder(downloads_folder(), problem), end; !problem && folder != end;
+         folder.increment(problem)) {
+        std::error_code ignored;
+        auto changed = fs::last_write_time(folder->path(), ignored);
+        if (ignored || fs::file_time_type::clock::now() - changed < kKeptFor) continue;
+        fs::directory_iterator files(folder->path(), ignored);
+        if (std::any_of(begin(files), end, [&](const auto& file) { return hooks.in_use(file.path().native()); })) continue;
+        fs::remove_all(folder->path(), ignored);
+    }
+}
+
+void run_link_job(const Hooks& hooks, const std::string& link, const base::CancelFlag& cancel) {
+    auto tell_progress = [&](double part) {
+        hooks.emit("job:stage", {{"key", link}, {"stage", "download"}, {"pct", part}});
+    };
+    hooks.emit("job:start", {{"key", link}, {"name", link}});
+    tell_progress(0);
+
+    fs::path folder = downloads_folder() / base::random_hex(8);
+    int64_t told_at = base::steady_millis();
+    auto file = download_sound(link, folder, cancel, [&](double part) {
+        if (base::steady_millis() - told_at < kProgressEveryMs) return;
+        told_at = base::steady_millis();
+        tell_progress(part);
+    });
+    if (file && !cancel.is_set()) {
+        hooks.queue(file->native());
+        return hooks.emit("job:gone", {{"key", link}});
+    }
+    std::error_code ignored;
+    fs::remove_all(folder, ignored);
+    if (file || file.error().cancelled()) return hooks.emit("job:cancelled", {{"key", link}});
+    base::Json payload = {{"key", link}, {"message", file.error().text}};
+    if (file.error().text == kSignInNeeded) payload["code"] = "youtube_bot";
+    hooks.emit("job:error", payload);
+}
+
+}  // namespace
+
+LinkJobs::LinkJobs(Hooks hooks) : state_(std::make_shared<State>()) { state_->hooks = std::move(hooks); }
+
+base::Result<> LinkJobs::transcribe_url(std::string_view text) {
+    auto link = normal_link(text);
+    if (!link) return base::pass(link);
+    base::CancelFlag cancel;
+    {
+        std::lock_guard lock(state_->mutex);
+        if (!state_->running.try_emplace(*link, cancel).second) return base::fail("эта ссылка уже скачивается");
+    }
+    auto forget = [state = state_, link = *link] {
+        std::lock_guard lock(state->mutex);
+        state->running.erase(link);
+    };
+    remove_old_downloads(state_->hooks);
+    auto thread = base::spawn("kv-link", [state = state_, link = *link, cancel, forget] {
+        base::ScopeGuard end(forget);
+        run_link_job(state->hooks, link, cancel);
+    });
+    if (thread) return {};
+    forget();
+    return base::pass(thread);
+}
+
+bool LinkJobs::cancel(const std::string& link) {
+    std::lock_guard lock(state_->mutex);
+    auto job = state_->running.find(link);
+    if (job == state_->running.end()) return false;
+    job->second.set();
+    state_->hooks.emit("job:cancel-requested", {{"key", link}});
+    return true;
+}
+
+}  // namespace youtube

@@ -1,0 +1,50 @@
+#pragma once
+
+#include <filesystem>
+#include <functional>
+#include <map>
+#include <memory>
+#include <mutex>
+#include <string>
+#include <string_view>
+#include <vector>
+
+#include "base/json.h"
+#include "base/result.h"
+#include "base/threads.h"
+
+// Media behind links: the downloader fetches the sound, then the file is a job like any other.
+namespace youtube {
+
+// The link as it is known everywhere, or what is wrong with it. An address that a page has normalised stays the same.
+base::Result<std::string> normal_link(std::string_view text);
+
+struct Hooks {
+    std::function<void(std::string event, base::Json payload)> emit;  // to all windows
+    std::function<void(const std::string& file)> queue;               // for transcription; announces the file itself
+    std::function<bool(const std::string& file)> in_use;              // waits in the queue or is worked on
+};
+
+// Links that are being downloaded, each on a thread of its own. They report as "job:…" events under the link.
+class LinkJobs {
+public:
+    explicit LinkJobs(Hooks hooks);
+
+    base::Result<> transcribe_url(std::string_view text);
+    bool cancel(const std::string& link);  // false: no such download runs
+
+private:
+    struct State {
+        Hooks hooks;
+        std::mutex mutex;
+        std::map<std::string, base::CancelFlag> running;
+    };
+    std::shared_ptr<State> state_;  // a download may outlive its owner
+};
+
+std::filesystem::path cookies_path();  // of the site's signed-in user
+
+// The site's sign-in window, or the one that is open. Ends with "youtube:login" {ok, error}.
+void login(std::function<void(std::string event, base::Json payload)> emit);
+
+}  // namespace youtube
