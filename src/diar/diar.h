@@ -89,11 +89,15 @@ class CallVoiceWorker {
 public:
     // The files were checked by the caller. Models that can't be opened cost the voices: an ERROR line, no result.
     static base::Result<CallVoiceWorker> start(const models::DiarizationFiles& files);
+    CallVoiceWorker(CallVoiceWorker&&) = default;
+    CallVoiceWorker& operator=(CallVoiceWorker&&) = delete;
+    ~CallVoiceWorker();
     void add(SpokenPhrase phrase) const;  // from any thread; returns at once
     size_t done() const;                  // phrases worked off so far
     std::vector<PhraseVoice> finish();    // takes no more phrases and waits for those it has
 
 private:
+    CallVoiceWorker() = default;
     struct Queue;
     std::shared_ptr<Queue> queue_;
     base::Worker<std::vector<PhraseVoice>> worker_;

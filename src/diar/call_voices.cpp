@@ -1,0 +1,159 @@
+#include <algorithm>
+#include <cmath>
+#include <condition_variable>
+#include <deque>
+#include <mutex>
+
+#include "base/files.h"
+#include "base/log.h"
+#include "diar/embed.h"
+
+namespace diar {
+
+using base::Json;
+
+struct CallVoiceWorker::Queue {
+    std::mutex mutex;
+    std::condition_variable changed;
+    std::deque<SpokenPhrase> phrases;
+    bool closed = false;
+    std::atomic<size_t> done = 0;
+
+    std::optional<SpokenPhrase> next() {
+        std::unique_lock lock(mutex);
+        changed.wait(lock, [&] { return closed || !phrases.empty(); });
+        if (phrases.empty()) return std::nullopt;
+        SpokenPhrase phrase = std::move(phrases.front());
+        phrases.pop_front();
+        return phrase;
+    }
+    void close() {
+        std::lock_guard lock(mutex);
+        closed = true;
+        changed.notify_all();
+    }
+};
+
+namespace {
+
+struct Embedders {
+    asr::Session cl, xv;
+};
+
+base::Result<Embedders> open_embedders(const models::DiarizationFiles& files) {
+    auto cl = open_model(files.embedder_wespeaker, false);
+    if (!cl) return base::pass(cl);
+    auto xv = open_model(files.embedder_3dspeaker, false);
+    if (!xv) return base::pass(xv);
+    return Embedders{std::move(*cl), std::move(*xv)};
+}
+
+base::Result<PhraseVoice> voice_of(const Embedders& models, const SpokenPhrase& phrase) {
+    auto cl = embed(models.cl, phrase.samples, kClWindow);
+    if (!cl) return base::pass(cl);
+    auto xv = embed(models.xv, phrase.samples, kXvWindow);
+    if (!xv) return base::pass(xv);
+    return PhraseVoice{std::move(*cl), std::move(*xv), phrase.line};
+}
+
+// In four decimals, which is plenty for a direction and keeps the file short.
+Json::array_t rounded(const Embedding& vector) {
+    Json::array_t values;
+    for (float value : vector) values.emplace_back(base::json_number(std::round(value * 10'000) / 10'000));
+    return values;
+}
+
+Embedding read_vector(const Json& values) {
+    Embedding vector;
+    for (const Json& value : values) {
+        if (!value.is_number()) return {};
+        vector.push_back(value.get<float>());
+    }
+    return vector;
+}
+
+}  // namespace
+
+base::Result<CallVoiceWorker> CallVoiceWorker::start(const models::DiarizationFiles& files) {
+    CallVoiceWorker worker;
+    worker.queue_ = std::make_shared<Queue>();
+    auto work = [files, queue = worker.queue_] {
+        std::vector<PhraseVoice> voices;
+        auto models = open_embedders(files);
+        if (!models) base::log_error("созвон без голосов: {}", models.error().text);
+        while (auto phrase = queue->next()) {
+            if (models) {
+                auto voice = voice_of(*models, *phrase);
+                if (!voice) base::log_warn("созвон: голос реплики не посчитан: {}", voice.error().text);
+                else if (!voice->cl.empty()) voices.push_back(std::move(*voice));
+            }
+            ++queue->done;
+        }
+        return voices;
+    };
+    auto started = base::Worker<std::vector<PhraseVoice>>::start("kv-call-voices", work);
+    if (!started) return base::pass(started);
+    worker.worker_ = std::move(*started);
+    return worker;
+}
+
+CallVoiceWorker::~CallVoiceWorker() {
+    if (queue_) queue_->close();
+}
+
+void CallVoiceWorker::add(SpokenPhrase phrase) const {
+    std::lock_guard lock(queue_->mutex);
+    queue_->phrases.push_back(std::move(phrase));
+    queue_->changed.notify_all();
+}
+
+size_t CallVoiceWorker::done() const { return queue_->done; }
+
+std::vector<PhraseVoice> CallVoiceWorker::finish() {
+    queue_->close();
+    return worker_.take().value_or(std::vector<PhraseVoice>{});
+}
+
+std::filesystem::path call_voices_path(const std::filesystem::path& recording) {
+    return std::filesystem::path(recording).replace_extension("voices.json");
+}
+
+std::optional<CallVoices> read_call_voices(const std::filesystem::path& recording) {
+    auto bytes = base::read_file(call_voices_path(recording));
+    auto document = bytes ? base::parse_json(*bytes) : base::Result<Json>(Json());
+    if (!document || !base::json_member(*document, "phrases").is_array()) return std::nullopt;
+    auto number = [](const Json& object, const char* key) { return static_cast<float>(base::json_double(object, key)); };
+    CallVoices voices{.version = static_cast<int>(base::json_int(*document, "version", 1)),
+                      .duration_sec = number(*document, "duration_sec")};
+    for (const Json& phrase : (*document)["phrases"])
+        voices.phrases.push_back({base::json_string(phrase, "side"), number(phrase, "start"), number(phrase, "end"),
+                                  base::json_string(phrase, "text"), read_vector(base::json_member(phrase, "cl")),
+                                  read_vector(base::json_member(phrase, "xv"))});
+    return voices;
+}
+
+base::Result<> write_call_voices(const std::filesystem::path& recording, const CallVoices& voices) {
+    base::OrderedJson phrases = base::OrderedJson::array();
+    for (const CallPhrase& phrase : voices.phrases) {
+        base::OrderedJson entry{{"side", phrase.side},
+                                {"start", base::json_number(phrase.start)},
+                                {"end", base::json_number(phrase.end)},
+                                {"text", phrase.text}};
+        if (!phrase.cl.empty()) entry["cl"] = rounded(phrase.cl);
+        if (!phrase.xv.empty()) entry["xv"] = rounded(phrase.xv);
+        phrases.push_back(std::move(entry));
+    }
+    const base::OrderedJson document{{"version", voices.version},
+                                     {"duration_sec", base::json_number(voices.duration_sec)},
+                                     {"phrases", std::move(phrases)}};
+    return base::write_atomic(call_voices_path(recording), base::json_text(document));
+}
+
+std::vector<PhraseVoice> phrase_voices(const CallVoices& voices) {
+    std::vector<PhraseVoice> known;
+    for (size_t i = 0; i < voices.phrases.size(); ++i)
+        if (const CallPhrase& phrase = voices.phrases[i]; !phrase.cl.empty()) known.push_back({phrase.cl, phrase.xv, i});
+    return known;
+}
+
+}  // namespace diar

@@ -1,0 +1,154 @@
+#include <gtest/gtest.h>
+
+#include <chrono>
+#include <cmath>
+#include <map>
+#include <random>
+
+#include "diar/diar.h"
+
+using diar::DiarPhrase;
+using diar::Embedding;
+
+namespace {
+
+// Voices as models give them: a direction for each speaker and a deviation for each phrase.
+class Voices {
+public:
+    explicit Voices(unsigned seed, size_t size = 64) : random_(seed), size_(size) {}
+
+    Embedding direction() { return mix({}, 1); }
+    DiarPhrase phrase(const Embedding& speaker, float seconds) {
+        DiarPhrase phrase{.cl = mix(speaker, 0.6), .start = clock_, .end = clock_ + seconds};
+        phrase.xv = phrase.cl;
+        clock_ = phrase.end;
+        return phrase;
+    }
+    float between(float low, float high) { return std::uniform_real_distribution<float>(low, high)(random_); }
+    size_t below(size_t count) { return random_() % count; }
+
+private:
+    Embedding mix(const Embedding& speaker, double deviation) {
+        Embedding vector(size_);
+        std::normal_distribution<double> normal(0, deviation / std::sqrt(static_cast<double>(size_)));
+        double squares = 0;
+        for (size_t i = 0; i < size_; ++i) {
+            vector[i] = static_cast<float>(normal(random_)) + (speaker.empty() ? 0 : speaker[i]);
+            squares += vector[i] * vector[i];
+        }
+        for (float& value : vector) value = static_cast<float>(value / std::sqrt(squares));
+        return vector;
+    }
+    std::mt19937 random_;
+    size_t size_;
+    float clock_ = 0;
+};
+
+// The part of the speech whose label is the one that its speaker mostly has; two speakers with one label count once.
+double share_right(const std::vector<DiarPhrase>& phrases, const std::vector<size_t>& truth,
+                   const std::vector<uint32_t>& labels) {
+    std::map<uint32_t, std::map<size_t, double>> seconds;
+    double all = 0;
+    for (size_t i = 0; i < truth.size(); ++i) {
+        seconds[labels[i]][truth[i]] += phrases[i].end - phrases[i].start;
+        all += phrases[i].end - phrases[i].start;
+    }
+    std::map<size_t, double> best;
+    for (const auto& [label, speakers] : seconds) {
+        auto most = std::ranges::max_element(speakers, {}, [](const auto& entry) { return entry.second; });
+        best[most->first] = std::max(best[most->first], most->second);
+    }
+    double right = 0;
+    for (const auto& [speaker, time] : best) right += time;
+    return right / all;
+}
+
+DiarPhrase phrase(Embedding cl, float start, float seconds, bool own = false) {
+    return {.cl = cl, .xv = cl, .start = start, .end = start + seconds, .own = own};
+}
+
+}  // namespace
+
+TEST(Clustering, FindsTheNumberOfSpeakers) {
+    for (unsigned seed = 0; seed < 10; ++seed) {
+        for (size_t speakers = 1; speakers <= 6; ++speakers) {
+            Voices voices(seed);
+            std::vector<Embedding> directions(speakers);
+            for (Embedding& direction : directions) direction = voices.direction();
+            std::vector<DiarPhrase> phrases;
+            std::vector<size_t> truth;
+            for (size_t i = 0; i < 120; ++i) {
+                truth.push_back(i < speakers ? i : voices.below(speakers));
+                phrases.push_back(voices.phrase(directions[truth.back()], voices.between(1, 5)));
+            }
+            auto result = diar::diarize_phrases(phrases, std::nullopt, 0.3f);
+            EXPECT_EQ(result.centroids.size(), speakers) << "seed " << seed;
+            EXPECT_GT(share_right(phrases, truth, result.labels), 0.99);
+        }
+    }
+}
+
+// Noises are like nobody. They must not take the places of speakers.
+TEST(Clustering, NoiseDoesNotTakeThePlaceOfASpeaker) {
+    for (unsigned seed = 0; seed < 10; ++seed) {
+        Voices voices(seed);
+        std::vector<Embedding> directions(3);
+        for (Embedding& direction : directions) direction = voices.direction();
+        std::vector<DiarPhrase> phrases;
+        std::vector<size_t> truth;
+        for (size_t i = 0; i < 120; ++i) {
+            truth.push_back(i % 3);
+            phrases.push_back(voices.phrase(directions[i % 3], voices.between(1, 5)));
+        }
+        for (int i = 0; i < 3; ++i) phrases.push_back(voices.phrase(voices.direction(), 1.2f));
+        auto result = diar::diarize_phrases(phrases, 3, 0.3f);
+        EXPECT_EQ(result.centroids.size(), 3u);
+        EXPECT_GT(share_right(phrases, truth, result.labels), 0.97) << "seed " << seed;
+    }
+}
+
+TEST(Clustering, TheUserIsTheFirstSpeakerAndCountsAsOne) {
+    const Embedding a{1, 0, 0}, b{0, 1, 0}, c{0, 0, 1};
+    std::vector<DiarPhrase> phrases{phrase(b, 0, 3), phrase(a, 3, 3, true), phrase(c, 6, 3), phrase(b, 9, 3),
+                                    phrase({}, 9.5, 1), phrase(a, 20, 3, true), phrase(c, 25, 0.5)};
+    auto free = diar::diarize_phrases(phrases, std::nullopt, 0.3f);
+    EXPECT_TRUE(free.has_user);
+    EXPECT_EQ(free.labels, (std::vector<uint32_t>{1, 0, 2, 1, 1, 0, 2}));
+    ASSERT_EQ(free.centroids.size(), 3u);
+    EXPECT_NEAR(free.centroids[0][0], 1, 1e-5);
+    EXPECT_NEAR(free.centroids[2][2], 1, 1e-5);
+    for (uint32_t count : {0u, 1u, 2u})
+        EXPECT_EQ(diar::diarize_phrases(phrases, count, 0.3f).labels, (std::vector<uint32_t>{1, 0, 1, 1, 1, 0, 1}));
+
+    for (DiarPhrase& phrase : phrases) phrase.own = false;
+    auto apart = diar::diarize_phrases(phrases, 3, 0.3f);
+    EXPECT_FALSE(apart.has_user);
+    EXPECT_EQ(apart.labels, (std::vector<uint32_t>{0, 1, 2, 0, 0, 1, 2}));
+}
+
+TEST(Clustering, TakesWhatHasNoVoice) {
+    EXPECT_TRUE(diar::diarize_phrases({}, 3, 0.3f).labels.empty());
+    auto silent = diar::diarize_phrases({phrase({}, 0, 1), phrase({}, 1, 1)}, std::nullopt, 0.3f);
+    EXPECT_EQ(silent.labels, (std::vector<uint32_t>{0, 0}));
+    ASSERT_EQ(silent.centroids.size(), 1u);
+    EXPECT_TRUE(silent.centroids[0].empty());
+    auto alone = diar::diarize_phrases({phrase({1, 0}, 0, 1, true)}, std::nullopt, 0.3f);
+    EXPECT_EQ(alone.centroids.size(), 1u);
+    // Vectors of different lengths and without any, from an odd file.
+    EXPECT_EQ(diar::diarize_phrases({phrase({1, 0}, 0, 2), phrase({0}, NAN, 2), phrase({1, 0, 3}, 0, NAN)}, 5, 0.3f).labels.size(), 3u);
+}
+
+TEST(Clustering, TwoThousandVoicesTakeSeconds) {
+    Voices voices(1, 256);
+    std::vector<Embedding> directions(300);  // many speakers, so that much is left to compare to the end
+    for (Embedding& direction : directions) direction = voices.direction();
+    std::vector<DiarPhrase> phrases;
+    for (size_t i = 0; i < 2500; ++i) phrases.push_back(voices.phrase(directions[voices.below(300)], voices.between(1, 5)));
+    for (std::optional<uint32_t> count : {std::optional<uint32_t>(), std::optional<uint32_t>(4)}) {
+        auto start = std::chrono::steady_clock::now();
+        diar::diarize_phrases(phrases, count, 0.3f);
+        auto taken = std::chrono::duration<double>(std::chrono::steady_clock::now() - start).count();
+        RecordProperty(count ? "seconds_fixed" : "seconds", std::to_string(taken));
+        EXPECT_LT(taken, 3);
+    }
+}
