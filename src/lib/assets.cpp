@@ -44,7 +44,7 @@ std::string_view find_path(std::string_view request) {
     request = request.substr(0, request.find_first_of("?#"));
     std::string path = base::percent_decode(request);
     if (path.ends_with('/')) path.pop_back();
-    if (!path.starts_with('/')) path.insert(0, "/");
+    if (!path.starts_with('/')) path = "/" + path;
     for (const char* ending : {"", ".html", "/index.html"})
         if (auto asset = assets().find(path + ending); asset != assets().end()) return asset->first;
     return "/index.html";

@@ -1,0 +1,135 @@
+// Drives the real program from outside: each test starts its own, with an own home folder.
+//
+//   const app = await Korvel.start(t);                  // ended with the test
+//   await app.call('get_settings');                     // as the main page calls; {window: 'call'} for another one
+//   await app.evaluate('document.title');
+//   const { payload } = await app.event('job:done');    // the next one, or one that came since the last wait for it
+//   await app.snapshot('/tmp/page.png');
+//
+// Runs inside tools/session: tools/session node --test tests/e2e/start.test.mjs
+import { spawn } from 'node:child_process';
+import { existsSync, mkdirSync, mkdtempSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
+import { connect } from 'node:net';
+import { tmpdir } from 'node:os';
+import { dirname, join } from 'node:path';
+import { setTimeout as sleep } from 'node:timers/promises';
+import { fileURLToPath } from 'node:url';
+
+export const ROOT = join(dirname(fileURLToPath(import.meta.url)), '../..');
+const PROGRAM = process.env.KORVEL_PROGRAM || join(ROOT, 'build/test/korvel');
+
+const LIMIT = 30_000;
+
+/** Asks until the answer is true (or the time is up) and gives it. */
+export async function until(question, what = String(question), limit = LIMIT) {
+  const end = Date.now() + limit;
+  for (;;) {
+    const answer = await question();
+    if (answer) return answer;
+    if (Date.now() > end) throw new Error(`still waiting: ${what}`);
+    await sleep(50);
+  }
+}
+
+export class Korvel {
+  /**
+   * home: a folder to start in, to go on where another run ended; settings: written to config.json first;
+   * wizard: true leaves the first run as it is; env, args: for the program.
+   */
+  static async start(t, { home, settings, wizard = false, env = {}, args = [], page = true } = {}) {
+    const app = new Korvel();
+    app.home = home || mkdtempSync(join(tmpdir(), 'korvel-e2e-'));
+    app.data = join(app.home, 'Library/Application Support/Korvel');
+    if (!home || settings) {
+      const document = { ...(wizard ? {} : { onboarding: { completed: true } }), ...settings };
+      if (Object.keys(document).length) app.write('config.json', JSON.stringify(document));
+    }
+    app.env = { ...process.env, HOME: app.home, KORVEL_TEST_SOCKET: join(app.home, 'test.sock'), ...env };
+    t.after(async () => {
+      await app.stop();
+      if (!home) rmSync(app.home, { recursive: true, force: true });
+    });
+    app.launch(args);
+    await app.connect();
+    if (page) await until(() => app.evaluate('!!window.korvel && document.readyState === "complete"').catch(() => false), 'the page');
+    return app;
+  }
+
+  /** A launch with the same home folder: the first becomes this.child, another one hands its arguments over. */
+  launch(args = []) {
+    const child = spawn(PROGRAM, args, { env: this.env, stdio: ['ignore', 'ignore', 'pipe'] });
+    child.errors = '';
+    child.stderr.on('data', (text) => { child.errors += text; });
+    child.exit = new Promise((done) => { child.on('exit', (code, signal) => done(code ?? signal)); });
+    this.child ||= child;
+    return child;
+  }
+
+  async connect() {
+    this.events = [];
+    this.replies = new Map();
+    this.lastId = 0;
+    this.socket = await until(() => new Promise((done) => {
+      const socket = connect(this.env.KORVEL_TEST_SOCKET, () => done(socket)).on('error', () => done(null));
+    }), `the program's socket; it said: ${this.child.errors}`);
+    let text = '';
+    this.socket.setEncoding('utf8').on('data', (piece) => {
+      const lines = (text + piece).split('\n');
+      text = lines.pop();
+      lines.forEach((line) => this.receive(JSON.parse(line)));
+    });
+    this.socket.on('close', () => this.replies.forEach(({ reject }) => reject(new Error('the program has ended'))));
+  }
+
+  receive(message) {
+    if (message.event) return this.events.push(message);
+    const reply = this.replies.get(message.id);
+    this.replies.delete(message.id);
+    return 'error' in message ? reply.reject(new Error(message.error)) : reply.resolve(message.ok);
+  }
+
+  request(fields) {
+    const id = ++this.lastId;
+    return new Promise((resolve, reject) => {
+      this.replies.set(id, { resolve, reject });
+      this.socket.write(`${JSON.stringify({ id, window: 'main', ...fields })}\n`);
+    });
+  }
+
+  /** A command as the window's page calls it; rejects with the error text as its message. */
+  call(name, args = {}, { window = 'main' } = {}) { return this.request({ name, args, window }); }
+  evaluate(script, window = 'main') { return this.request({ script, window }); }
+  snapshot(file, window = 'main') { return this.request({ snapshot: file, window }); }
+  windows() { return this.request({ windows: true }); }
+  pressClose(window = 'main') { return this.request({ close: window }); }
+
+  /** The oldest event of that name that nobody has waited for yet. */
+  async event(name, fits = () => true, limit = LIMIT) {
+    const index = () => this.events.findIndex((message) => message.event === name && fits(message.payload));
+    await until(() => index() >= 0, `event ${name}`, limit);
+    return this.events.splice(index(), 1)[0];
+  }
+
+  path(name) { return join(this.data, name); }
+  exists(name) { return existsSync(this.path(name)); }
+  read(name) { return readFileSync(this.path(name), 'utf8'); }
+  write(name, text) {
+    mkdirSync(dirname(this.path(name)), { recursive: true });
+    writeFileSync(this.path(name), text);
+  }
+  settings() { return JSON.parse(this.read('config.json')); }
+  log() { return this.exists('logs/app.log') ? this.read('logs/app.log') : ''; }
+  logged(text) { return until(() => this.log().includes(text), `the log to say "${text}"`); }
+
+  /** Resolves with the exit code once the program has ended by itself. */
+  ended() { return this.child.exit; }
+
+  async stop() {
+    const { child } = this;
+    if (!child || child.exitCode !== null || child.signalCode) return;
+    child.kill('SIGTERM');
+    if (await Promise.race([child.exit.then(() => true), sleep(10_000)])) return;
+    child.kill('SIGKILL');
+    await child.exit;
+  }
+}

@@ -1,0 +1,93 @@
+import assert from 'node:assert/strict';
+import { readFileSync, writeFileSync } from 'node:fs';
+import { test } from 'node:test';
+import { setTimeout as sleep } from 'node:timers/promises';
+
+import { Korvel, until } from './korvel.mjs';
+
+test('a fresh start shows the page, leaves settings and log, and ends on SIGTERM', async (t) => {
+  const app = await Korvel.start(t, { wizard: true });
+  assert.deepEqual(app.settings(), { ai: { prompts: [], prompts_migrated: 2 }, onboarding: { completed: false } });
+  await app.logged('[INFO] интерфейс загрузился');
+  assert.match(app.log(), /^\S+ \S+Z \[INFO\] первый запуск: чистая установка, показываем мастер\n.*\[INFO\] старт Korvel v3\.8\.0 \(/);
+  assert.equal((await app.call('onboarding_status')).needed, true);
+  assert.equal((await app.call('platform_info')).os, 'linux');
+  assert.deepEqual(await app.windows(), ['main']);
+
+  app.child.kill('SIGTERM');
+  assert.equal(await app.ended(), 0);
+});
+
+test('calls are answered with the value or the reason', async (t) => {
+  const app = await Korvel.start(t);
+  assert.equal(await app.call('app_version'), '3.8.0');
+  assert.deepEqual(await app.call('get_settings'), { clarity: 70, match_threshold: 75, num_speakers: 0 });
+  for (const [name, args, window, error] of [
+    ['App_version', {}, 'main', 'Command App_version not found'],
+    ['rec_stop', {}, 'call', 'Command rec_stop not allowed by ACL'],
+    ['history_search', {}, 'main',
+      'invalid args `query` for command `history_search`: command history_search missing required key query'],
+    ['set_config_value', { key: 'integrations', value: 1 }, 'main', 'ключ сохраняется отдельной командой'],
+    ['plugin:store|load', {}, 'main', 'Command plugin:store|load not found'],
+    ['request_permission', { id: 'Microphone' }, 'main', 'неизвестное разрешение «Microphone»'],
+  ]) await assert.rejects(app.call(name, args, { window }), { message: error });
+
+  await app.call('set_config_value', { key: 'ai.enabled', value: true });
+  assert.equal(app.settings().ai.enabled, true);
+  await app.call('storage_scan');
+  const { payload } = await app.event('storage:done');
+  assert.equal(payload.areas[0].id, 'logs');
+});
+
+test('the page saves before the window closes; the program stays in the tray or ends', async (t) => {
+  const app = await Korvel.start(t, { settings: { dictation: { enabled: true } } });
+  await until(() => app.log().includes('интерфейс загрузился'));
+  await app.pressClose();
+  await app.event('ui:close-requested');
+  await until(async () => (await app.windows()).length === 0, 'the window to go');
+  await app.logged('закрытие: интерфейс подтвердил запрос 1 (Window)');
+  assert.equal(app.child.exitCode, null);
+
+  assert.equal(await app.launch().exit, 0);  // a second launch
+  await app.logged('окно поднято: второй запуск приложения');
+  await until(async () => (await app.windows()).length === 1, 'the window to come back');
+  await until(() => app.log().split('интерфейс загрузился').length === 3, 'the new page');
+
+  await app.call('set_dictation_enabled', { enabled: false });
+  await app.pressClose();
+  assert.equal(await app.ended(), 0);
+});
+
+test('a page that hangs does not hold the program', async (t) => {
+  const app = await Korvel.start(t);
+  await app.logged('интерфейс загрузился');
+  app.evaluate('for (;;) ;').catch(() => {});
+  await sleep(300);
+  await app.pressClose();
+  assert.equal(await app.ended(), 0);
+  assert.match(app.log(), /закрытие: интерфейс не ответил за 5 с — закрываю без него \(Window\)/);
+});
+
+test('login starts stay in the tray; restarts begin anew', async (t) => {
+  const app = await Korvel.start(t, { args: ['--autostart'], page: false });
+  await app.logged('автозапуск: окно не открываю, жду в трее');
+  assert.deepEqual(await app.windows(), []);
+  await app.call('restart_app');
+  await until(() => app.log().split('старт Korvel').length === 3, 'the second start');
+  await app.connect();
+  await until(async () => (await app.windows()).length === 1, 'the window');
+});
+
+test('the settings page switches the start at login', async (t) => {
+  const app = await Korvel.start(t);
+  const entry = `${app.home}/.config/autostart/app.korvel.Korvel.desktop`;
+  await app.call('set_autostart', { enabled: true });
+  assert.match(readFileSync(entry, 'utf8'), /^Exec=".*korvel" --autostart$/m);
+  writeFileSync(entry, readFileSync(entry, 'utf8').replace(' --autostart', ''));
+  await app.stop();
+
+  const again = await Korvel.start(t, { home: app.home });
+  await again.logged('автозапуск: запись переписана с флагом --autostart');
+  await again.call('set_autostart', { enabled: false });
+  assert.throws(() => readFileSync(entry));
+});

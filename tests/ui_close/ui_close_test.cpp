@@ -1,0 +1,133 @@
+#include "base/log.h"
+#include "base/threads.h"
+#include "support/temp_home.h"
+#include "ui_close/ui_close.h"
+
+using namespace std::chrono_literals;
+using ui_close::CloseReason;
+
+// The page's patience is shortened; what happens is written down in the order of happening.
+class CloseTest : public TempHome {
+protected:
+    CloseTest()
+        : close({.page_exists = [this] { return page.load(); },
+                 .ask_page = [this](base::Json payload) { note("ask " + base::json_text(payload)); },
+                 .export_running = [this] { return exporting; },
+                 .close_window = [this] { note("window closed"); },
+                 .wind_down = [this] { note("wound down"); },
+                 .quit = [this] { note("quit"); },
+                 .take_update = [this] { return std::exchange(update, std::nullopt); }},
+                200ms) {
+        base::set_log_sink([this](base::LogLevel level, std::string_view line) {
+            if (level != base::LogLevel::info) note(std::string(line));
+        });
+    }
+    ~CloseTest() override { base::set_log_sink({}); }
+
+    void stay_in_tray() { write(data / "config.json", R"({"watch_folder": "/films"})"); }
+    void note(std::string text) {
+        std::lock_guard lock(mutex);
+        notes.push_back(std::move(text));
+    }
+    // What happened since the last question, once it is as much as expected or a second has passed.
+    std::vector<std::string> happened(size_t count) {
+        for (int i = 0; i < 100; ++i) {
+            {
+                std::lock_guard lock(mutex);
+                if (notes.size() >= count) break;
+            }
+            base::sleep_ms(10);
+        }
+        std::lock_guard lock(mutex);
+        return std::exchange(notes, {});
+    }
+
+    std::mutex mutex;
+    std::vector<std::string> notes;
+    std::atomic<bool> page = true;
+    bool exporting = false;
+    std::optional<shell::HeldUpdate> update;
+    ui_close::Coordinator close;
+};
+
+using Notes = std::vector<std::string>;
+
+TEST_F(CloseTest, WindowGoesWhenThePageHasSaved) {
+    stay_in_tray();
+    close.request_close(CloseReason::Window);
+    close.request_close(CloseReason::Window);
+    EXPECT_EQ(happened(1), (Notes{R"(ask {"ask":null,"requestId":1})"}));
+    EXPECT_EQ(close.pending(), 1u);
+    EXPECT_EQ(close.ready(7).error().text, "запрос закрытия уже не актуален");
+    EXPECT_TRUE(close.ready(1));
+    EXPECT_EQ(happened(1), Notes{"window closed"});
+    EXPECT_FALSE(close.allow_exit());
+}
+
+TEST_F(CloseTest, QuittingBeatsClosingAndAsksOnce) {
+    stay_in_tray();
+    exporting = true;
+    close.request_close(CloseReason::Window);
+    close.request_close(CloseReason::Exit);
+    EXPECT_EQ(happened(1), (Notes{R"(ask {"ask":null,"requestId":1})"}));
+    EXPECT_TRUE(close.ready(1));
+    EXPECT_EQ(happened(1), Notes{"quit"});
+    EXPECT_TRUE(close.allow_exit());
+}
+
+TEST_F(CloseTest, WithNothingToDoInTheTrayClosingEndsTheProgram) {
+    exporting = true;
+    close.request_close(CloseReason::Window);
+    EXPECT_EQ(happened(1), (Notes{R"(ask {"ask":"export","requestId":1})"}));
+    close.cancel(1);
+    EXPECT_EQ(close.pending(), std::nullopt);
+    close.request_close(CloseReason::Window);
+    EXPECT_TRUE(close.ready(2));
+    EXPECT_EQ(happened(2), (Notes{R"(ask {"ask":"export","requestId":2})", "quit"}));
+}
+
+TEST_F(CloseTest, SilentPagesArePassedOverAndBusyOnesAreNot) {
+    close.request_close(CloseReason::Exit);
+    happened(1);
+    for (int i = 0; i < 5; ++i) {
+        base::sleep_ms(100);
+        EXPECT_TRUE(close.busy(1));
+    }
+    EXPECT_FALSE(close.busy(2));
+    EXPECT_EQ(happened(0), Notes{});
+    EXPECT_EQ(happened(2), (Notes{"закрытие: интерфейс не ответил за 0 с — закрываю без него (Exit)", "quit"}));
+    EXPECT_FALSE(close.ready(1)) << "too late";
+    EXPECT_FALSE(close.busy(1));
+
+    page = false;
+    close.request_close(CloseReason::Exit);
+    EXPECT_EQ(happened(1), Notes{"quit"}) << "nobody to ask";
+}
+
+TEST_F(CloseTest, AFailedUpdateStaysAvailable) {
+    close.request_close(CloseReason::Update);
+    EXPECT_EQ(close.ready(1).error().text, "обновление ещё не скачано");
+    update = {.install = []() -> base::Result<> { return base::fail("нет места"); }, .put_back = [this] { note("put back"); }};
+    close.request_close(CloseReason::Update);
+    EXPECT_EQ(close.ready(2).error().text, "нет места");
+    EXPECT_EQ(happened(4).back(), "updater install: нет места");
+    EXPECT_FALSE(ui_close::UPDATE_INSTALLING);
+}
+
+TEST_F(CloseTest, TheTrayIsKeptForWhatRunsWithoutAWindow) {
+    struct Case {
+        const char* settings;
+        bool keeps;
+    };
+    for (const Case& c : std::initializer_list<Case>{
+             {R"({"dictation": {"enabled": true}})", true},
+             {R"({"calls": {"enabled": 1}})", true},
+             {R"({"calls": {"enabled": 0.4}, "watch_folder": ""})", false},
+             {R"({"watch_folder": "/films", "watch_enabled": false})", false},
+             {R"({"watch_folder": "/films", "watch_enabled": "yes"})", false},
+             {R"({"watch_folder": "/films"})", true},
+         }) {
+        write(data / "config.json", c.settings);
+        EXPECT_EQ(ui_close::keep_in_tray(), c.keeps) << c.settings;
+    }
+}
