@@ -87,6 +87,7 @@ base::Result<> unpack_programs(const fs::path& archive_file, std::span<const cha
 }
 
 base::Result<> fetch_programs(const ToolPin& pin, std::span<const char* const> names, const PieceCallback& on_piece) {
+    if (pin.archive_sha256.empty()) return base::fail("для {} не закреплён хеш", pin.name);
     auto folder = base::user_temp_dir();
     if (!folder) return base::pass(folder);
     fs::path archive = *folder / fmt::format("korvel-{}-{}.zip", pin.name, ::getpid());
@@ -193,14 +194,15 @@ base::Result<> install_ytdlp(const PieceCallback& on_piece) {
 }
 
 base::Result<fs::path> script_runtime() {
-    constexpr const char* name[] = {"deno"};
+    constexpr const char* name = "deno";
+    fs::path own = tools_dir() / name;
     std::lock_guard lock(ytdlp_install_lock);
     const auto& pin = build_pins().script_runtime;
-    if (pin && !is_program(tools_dir() / *name) && !packaged_tool(*name))
-        if (auto fetched = fetch_programs(*pin, name, {}); !fetched) return base::pass(fetched);
-    if (fs::path own = tools_dir() / *name; is_program(own)) return own;
-    if (auto packaged = packaged_tool(*name)) return *packaged;
-    return base::fail("{} не найден", *name);
+    if (pin && !is_program(own) && !packaged_tool(name))
+        if (auto fetched = fetch_programs(*pin, {&name, 1}, {}); !fetched) return base::pass(fetched);
+    if (is_program(own)) return own;
+    if (auto packaged = packaged_tool(name)) return *packaged;
+    return base::fail("{} не найден", name);
 }
 
 }  // namespace models

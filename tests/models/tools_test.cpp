@@ -75,6 +75,13 @@ TEST_F(ToolsTest, UncheckableDownloaderIsNotFetched) {
     server.put("/yt-dlp", "#!/bin/sh\n");
     EXPECT_TRUE(models::download_all(emit, models::kDownloader));
     EXPECT_EQ(models::ytdlp_path(), bin / "yt-dlp");
+
+    EXPECT_EQ(models::script_runtime().error().text, "deno не найден");
+    std::string archive = zip("z.writestr('deno', 'runtime')");
+    server.put("/deno.zip", archive);
+    pins.script_runtime = {"deno", server.host + "/deno.zip", base::sha256_hex(archive), ""};
+    models::set_build_pins(pins);
+    EXPECT_EQ(models::script_runtime(), bin / "deno");
 }
 
 TEST_F(ToolsTest, PinnedToolIsCheckedAndReplaced) {
