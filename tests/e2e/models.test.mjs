@@ -1,0 +1,53 @@
+import assert from 'node:assert/strict';
+import { mkdtempSync, rmSync, writeFileSync } from 'node:fs';
+import { createServer } from 'node:http';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import { test } from 'node:test';
+
+import { Korvel } from './korvel.mjs';
+
+const REPO = 'dornvik/gigaam-v3-onnx';
+
+/** Stands in for the model host and the code host; paths that files doesn't name answer 404. */
+async function startHosts(t, files) {
+  const server = createServer((request, reply) => {
+    const body = files[request.url];
+    reply.writeHead(body === undefined ? 404 : 200);
+    reply.end(body);
+  });
+  await new Promise((done) => { server.listen(0, '127.0.0.1', done); });
+  const host = `http://127.0.0.1:${server.address().port}`;
+  const folder = mkdtempSync(join(tmpdir(), 'korvel-hosts-'));
+  const endpoints = join(folder, 'endpoints.json');
+  writeFileSync(endpoints, JSON.stringify({ model_host: host, code_host: host }));
+  t.after(() => {
+    server.close();
+    rmSync(folder, { recursive: true });
+  });
+  return { KORVEL_ENDPOINTS: endpoints };
+}
+
+test('a model chosen on the page arrives, becomes the active one and stays', async (t) => {
+  const env = await startHosts(t, {
+    [`/${REPO}/resolve/main/v3_e2e_ctc_vocab.txt`]: 'words',
+    [`/${REPO}/resolve/main/v3_e2e_ctc.onnx`]: 'model',
+  });
+  const app = await Korvel.start(t, { env });
+  assert.deepEqual(await app.call('models_status'), { asr: false, diar: false, ffmpeg: true, ytdlp: true });
+
+  await assert.rejects(app.call('download_model', { repo: 'a/../b' }), /нужен безопасный id/);
+  await app.call('download_model', { repo: 'dornvik/parakeet-tdt-0.6b-v3-onnx' });
+  const failed = await app.event('models:done');
+  assert.deepEqual(failed.payload, { ok: false, error: 'сервер ответил ошибкой 404' });
+
+  await app.call('download_model', { repo: REPO });
+  const { payload } = await app.event('models:done');
+  assert.deepEqual(payload, { ok: true, repo: REPO });
+  assert.equal(app.settings().model.asr_model, REPO);
+  assert.equal((await app.call('models_status')).asr, true);
+  const active = (await app.call('list_models')).filter((row) => row.active);
+  assert.deepEqual(active.map(({ repo, downloaded }) => [repo, downloaded]), [[REPO, true]]);
+  await assert.rejects(app.call('delete_model', { repo: REPO }), { message: 'модель активна — сначала выбери другую' });
+  assert.equal(app.read('models/asr/dornvik_gigaam-v3-onnx/v3_e2e_ctc.onnx'), 'model');
+});
