@@ -1,0 +1,128 @@
+// bench_recognise [ROUNDS]: our recognition against the bare model runs, with a model of realistic size.
+
+#include <unistd.h>
+
+#include <algorithm>
+#include <chrono>
+#include <cstdio>
+#include <cstdlib>
+#include <functional>
+
+#include "asr/asr.h"
+#include "base/files.h"
+#include "base/hash.h"
+#include "base/numbers.h"
+#include "base/process.h"
+#include "base/text.h"
+#include "models/models.h"
+
+namespace {
+
+namespace fs = std::filesystem;
+
+constexpr const char* kRepo = "dornvik/gigaam-v3-onnx";
+constexpr size_t kWindow = 448000;  // samples
+constexpr size_t kWindows = 8;
+
+template <class T>
+T need(base::Result<T> result) {
+    if (result) return std::move(*result);
+    fmt::print(stderr, "{}\n", result.error().text);
+    std::exit(1);
+}
+
+double seconds(const std::function<void()>& work) {
+    const auto start = std::chrono::steady_clock::now();
+    work();
+    return std::chrono::duration<double>(std::chrono::steady_clock::now() - start).count();
+}
+
+// The best of all rounds: what the neighbours on this machine do only ever adds.
+double best(const std::vector<double>& values) { return std::ranges::min(values); }
+
+// A number from a line "name: 123 …" of a file in /proc/self.
+int64_t own_figure(const char* file, std::string_view name) {
+    const std::string text = base::read_file(fs::path("/proc/self") / file).value_or("");
+    for (std::string_view line : base::split_lines(text))
+        if (line.starts_with(name)) return std::atoll(std::string(line.substr(name.size())).c_str());
+    return 0;
+}
+
+// The models folder of a home of its own holds the generated model; it is made once.
+fs::path prepare_model() {
+    const fs::path home = base::own_program().parent_path() / "recognise-home";
+    ::setenv("HOME", home.c_str(), 1);
+    const fs::path folder = models::asr_dir(kRepo);
+    if (!models::is_model_installed(kRepo))
+        need(base::run_process({.program = SPEECH_MODEL_GENERATOR, .arguments = {folder.string()}}));
+    return folder / "v3_e2e_ctc.int8.onnx";
+}
+
+// The check before a load reads a verified model no second time.
+void measure_check(const fs::path& model) {
+    fs::remove(model.string() + ".sha256");
+    models::BuildPins pins = models::build_pins();
+    for (models::ModelManifestRow& row : pins.manifest)
+        if (model.string().ends_with(row.local_path)) row.digest = need(base::sha256_file(model));
+    models::set_build_pins(pins);
+    for (const char* which : {"first", "second"}) {
+        const int64_t before = own_figure("io", "rchar: ");
+        const double time = seconds([&] {
+            if (!models::verify_model_file(model)) std::exit(1);
+        });
+        fmt::print("{} check of the model: {:.1f} ms, {} kB read\n", which, time * 1000,
+                   (own_figure("io", "rchar: ") - before) / 1000);
+    }
+}
+
+}  // namespace
+
+int main(int count, char** arguments) {
+    const size_t rounds = count > 1 ? std::max(std::atoi(arguments[1]), 1) : 3;
+    const fs::path model = prepare_model();
+    measure_check(model);
+
+    std::vector<float> samples(kWindow * kWindows);
+    uint32_t noise = 1;
+    for (float& sample : samples) sample = static_cast<float>((noise = noise * 1664525 + 1013904223) >> 8) / (1 << 26);
+    const std::span<const float> all = samples;
+
+    const asr::Session preprocessor = need(asr::make_session(*asr::find_preprocessor("gigaam_v3.onnx")));
+    const asr::Session graph = need(asr::make_session(model));
+    auto bare = [&](std::span<const float> window) {
+        const int64_t length[] = {std::ssize(window)};
+        const auto waves = asr::Tensor::view(window, {1, length[0]}), lengths = asr::Tensor::view(length, {1});
+        auto features = need(preprocessor.run({{"waveforms", &waves}, {"waveforms_lens", &lengths}},
+                                              {"features", "features_lens"}));
+        need(graph.run({{"features", &features[0]}, {"feature_lengths", &features[1]}}, {"log_probs"}));
+    };
+    auto engine = need(asr::load_engine(kRepo, "ru", false));
+    const int usual = engine->pieces_at_once;
+    bare(all.first(kWindow));
+    need(engine->transcribe(all.first(kWindow)));
+
+    // Window by window in turns, so that both see the same machine.
+    std::vector<double> theirs, ours;
+    for (size_t i = 0; i < rounds * kWindows; ++i) {
+        const auto window = all.subspan(i % kWindows * kWindow, kWindow);
+        for (size_t turn : {i, i + 1}) {
+            if (turn % 2 == 0) theirs.push_back(seconds([&] { bare(window); }));
+            else ours.push_back(seconds([&] { need(engine->transcribe(window)); }));
+        }
+    }
+    fmt::print("28 s of sound: bare model run {:.3f} s, ours {:.3f} s, ratio {:.3f} (limit 1.03)\n", best(theirs),
+               best(ours), best(ours) / best(theirs));
+
+    std::vector<double> one, several;
+    int64_t peak_of_one = 0;
+    for (size_t round = 0; round < rounds; ++round) {
+        engine->pieces_at_once = 1;
+        one.push_back(seconds([&] { need(engine->transcribe(all)); }));
+        if (round == 0) peak_of_one = own_figure("status", "VmHWM:");
+        engine->pieces_at_once = usual;
+        several.push_back(seconds([&] { need(engine->transcribe(all)); }));
+    }
+    fmt::print("{} windows at once: {:.2f} times as fast as one at a time\n", usual, best(one) / best(several));
+    fmt::print("memory at most: {} MB with one, {} MB with {}\n", peak_of_one / 1000,
+               own_figure("status", "VmHWM:") / 1000, usual);
+}

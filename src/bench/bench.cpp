@@ -1,0 +1,182 @@
+#include "bench/bench.h"
+
+#include <algorithm>
+#include <atomic>
+#include <chrono>
+#include <cstdlib>
+
+#include "base/files.h"
+#include "base/log.h"
+#include "base/text.h"
+#include "base/threads.h"
+#include "config/config.h"
+#include "models/models.h"
+#include "platform/machine.h"
+#include "platform/resources.h"
+
+namespace bench {
+
+namespace {
+
+constexpr int kFormat = 3;          // of the saved results
+constexpr int kClipSeconds = 30;
+constexpr size_t kWarmUp = 32000;   // samples: what only the first run costs stays out of the measurement
+constexpr size_t kWavHeader = 44;
+
+std::atomic<bool> running = false;
+std::atomic<bool> cancelled = false;
+
+struct BenchRow {
+    std::string repo, label;
+    double seconds = 0;  // 0: failed
+    double speed = 0;    // seconds of sound a second
+    std::string device, error;
+
+    base::Json saved() const {
+        return {{"repo", repo}, {"label", label}, {"seconds", seconds}, {"x", speed}, {"error", error}};
+    }
+    base::Json sent() const {
+        base::Json json = saved();
+        json["device"] = device;
+        return json;
+    }
+};
+
+bool wants_accelerator() {
+    const base::Json settings = config::load();
+    const base::Json* device = config::find(settings, "model.device");
+    return !(device && *device == "cpu") && asr::accelerator_allowed() && cpu_brand();
+}
+
+std::string short_label(const std::string& repo) {
+    for (const ModelRow& row : model_catalog())
+        if (row.repo == repo) return row.label.substr(0, row.label.find(" — "));
+    return repo;
+}
+
+std::string language() {
+    const base::Json settings = config::load();
+    const base::Json* value = config::find(settings, "model.lang");
+    return value && value->is_string() ? value->get<std::string>() : "ru";
+}
+
+// Seconds for the whole clip.
+base::Result<double> measure(const std::string& repo, bool accelerate) {
+    if (test_clip().empty()) return base::fail("вшитый отрезок для теста повреждён");
+    auto engine = asr::load_engine(repo, language(), accelerate);
+    if (!engine) return base::pass(engine);
+    const std::span<const float> clip = test_clip();
+    auto go_on = [](const asr::Segments&, float) { return !cancelled; };
+    auto warm = (*engine)->transcribe_with_progress(clip.first(std::min(clip.size(), kWarmUp)), go_on);
+    if (!warm) return base::pass(warm);
+    const auto start = std::chrono::steady_clock::now();
+    auto words = (*engine)->transcribe_with_progress(clip, go_on);
+    if (!words) return base::pass(words);
+    return std::max(std::chrono::duration<double>(std::chrono::steady_clock::now() - start).count(), 0.001);
+}
+
+BenchRow measured_row(const std::string& repo, std::string label, bool accelerate) {
+    BenchRow row{repo, std::move(label)};
+    row.device = accelerate ? "видеокарта" : "процессор";
+    auto seconds = measure(repo, accelerate);
+    if (!seconds) {
+        row.error = seconds.error().text;
+        base::log_warn("тест железа: {} не прошёл — {}", repo, row.error);
+        return row;
+    }
+    row.seconds = *seconds;
+    row.speed = kClipSeconds / row.seconds;
+    base::log_info("тест железа: {} — {:.1f} с на {} с записи, {:.1f}x, {}", repo, row.seconds, kClipSeconds, row.speed,
+                   row.device);
+    return row;
+}
+
+void save(const std::vector<BenchRow>& rows, bool accelerate) {
+    base::Json saved = {{"version", kFormat},
+                        {"seconds", kClipSeconds},
+                        {"device", accelerate ? "видеокарта" : "процессор"},
+                        {"hardware", hardware_id()},
+                        {"rows", base::Json::array()}};
+    for (const BenchRow& row : rows) saved["rows"].push_back(row.saved());
+    // The results were shown already: a settings file that can't be written now only forgets them.
+    (void)config::change([&](base::Json& settings) { config::set(settings, "model.bench", saved); });
+}
+
+void run(const std::vector<std::string>& repos, const Emit& emit) {
+    const bool accelerate = wants_accelerator();
+    std::vector<BenchRow> rows;
+    for (size_t index = 0; index < repos.size() && !cancelled; ++index) {
+        const std::string& repo = repos[index];
+        const std::string label = short_label(repo);
+        emit("bench:progress", {{"repo", repo}, {"label", label}, {"index", index}, {"total", repos.size()}});
+        rows.push_back(measured_row(repo, label, accelerate));
+        emit("bench:row", rows.back().sent());
+    }
+    save(rows, accelerate);
+    base::Json all = base::Json::array();
+    for (const BenchRow& row : rows) all.push_back(row.sent());
+    emit("bench:done", {{"rows", all}, {"cancelled", cancelled.load()}});
+}
+
+}  // namespace
+
+std::optional<std::string> cpu_brand() {
+    std::string name = platform::processor_name();
+    return name.empty() ? std::nullopt : std::optional(std::move(name));
+}
+
+std::string hardware_id() {
+    const char* named = std::getenv("PROCESSOR_IDENTIFIER");
+    return fmt::format("{}|threads={}|gpu=integrated", cpu_brand().value_or(named ? named : "unknown-cpu"),
+                       std::max(platform::logical_cores(), 1));
+}
+
+const std::vector<float>& test_clip() {
+    static const std::vector<float> clip = [] {
+        std::vector<float> samples;
+        auto wav = base::read_file(platform::resource("speech-30s.wav"));
+        if (!wav || wav->size() != kWavHeader + kClipSeconds * 32000 || !wav->starts_with("RIFF")) return samples;
+        for (size_t at = kWavHeader; at < wav->size(); at += 2) {
+            const auto low = static_cast<uint8_t>((*wav)[at]), high = static_cast<uint8_t>((*wav)[at + 1]);
+            samples.push_back(static_cast<int16_t>(low | high << 8) / 32768.0f);
+        }
+        return samples;
+    }();
+    return clip;
+}
+
+base::Result<> bench_run(std::vector<std::string> repos, Emit emit) {
+    if (running.exchange(true)) return base::fail("Замер уже идёт");
+    cancelled = false;
+    auto thread = base::spawn("kv-bench", [repos = std::move(repos), emit = std::move(emit)] {
+        base::ScopeGuard end([] { running = false; });
+        run(repos, emit);
+    });
+    if (thread) return {};
+    running = false;
+    return base::pass(thread);
+}
+
+void bench_cancel() { cancelled = true; }
+
+base::Json bench_status() {
+    const base::Json settings = config::load();
+    const base::Json* saved = config::find(settings, "model.bench");
+    const bool ours = saved && base::json_int(*saved, "version") == kFormat &&
+                      base::json_string(*saved, "hardware") == hardware_id();
+    return {{"running", running.load()},
+            {"seconds", kClipSeconds},
+            {"saved", ours ? *saved : base::Json()},
+            {"ffmpeg", base::is_folder(config::data_dir() / "bin")}};
+}
+
+base::Result<SelectedEngine> load_selected_engine(bool accelerate) {
+    SelectedEngine selected{models::active_asr_repo(), base::json_string(config::load(), "language", "auto")};
+    auto engine = asr::load_engine(selected.repo, selected.language, accelerate);
+    if (!engine) return base::pass(engine);
+    selected.engine = std::move(*engine);
+    selected.accelerate = accelerate;
+    return selected;
+}
+
+}  // namespace bench
