@@ -40,7 +40,7 @@ struct WindowOptions {
     WindowKind kind = WindowKind::normal;
     bool framed = false;  // with the system's title bar
     bool resizable = true;
-    bool transparent = false;  // an opaque shape where no compositor runs
+    bool transparent = false;  // see screen_is_composited
     bool visible = true;
     bool accepts_files = false;  // dropped files reach the page
     bool skips_taskbar = false;
@@ -96,6 +96,8 @@ struct Monitor {
     bool main = false;
 };
 std::vector<Monitor> monitors();  // the main one first
+// Without a compositor nothing shines through a transparent window: its clear parts are cut out, the rest is opaque.
+bool screen_is_composited();
 std::optional<Point> pointer_position();  // physical pixels
 
 }  // namespace platform

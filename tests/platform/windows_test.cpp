@@ -166,6 +166,30 @@ TEST_F(Windows, PanelsStayInFrontAndLeaveTheFocusAlone) {
     eval("call", "void log.splice(0)");
     DesktopSession::act("mousemove 210 210 click 1");
     EXPECT_TRUE(eval_until("call", "log.includes('mousedown')", "true")) << "the panel is behind the main window";
+    set_fullscreen("main", true);
+    EXPECT_TRUE(DesktopSession::wait([] { return window_fullscreen("main"); }, 3000));
+    DesktopSession::pause(300);
+    raise_window("call");
+    eval("call", "void log.splice(0)");
+    DesktopSession::act("mousemove 220 220 click 1");
+    EXPECT_TRUE(eval_until("call", "log.includes('mousedown')", "true")) << "the panel is behind a full screen";
+}
+
+// No compositor runs here, so the corners of a round panel are cut out of its window.
+TEST_F(Windows, TransparentPartsLetTheWindowBehindShow) {
+    open(options("main"));
+    WindowOptions panel = options("call");
+    panel.kind = WindowKind::panel;
+    panel.transparent = true;
+    panel.size = {200, 100};
+    panel.position = Point{200, 200};
+    panel.start_script = "addEventListener('load', () => { document.body.style.background = 'none';"
+                         "document.body.innerHTML = '<div style=\"height: 100px; border-radius: 50px; background: #123\">'; })";
+    open(panel);
+    DesktopSession::pause(700);
+    DesktopSession::act("mousemove 203 203 click 1 mousemove 300 250 click 1");
+    EXPECT_TRUE(eval_until("call", "log.filter((entry) => entry === 'mousedown').length", "1"));
+    EXPECT_TRUE(eval_until("main", "log.filter((entry) => entry === 'mousedown').length", "1"));
 }
 
 TEST_F(Windows, DroppedFilesReachThePageWithTheirPaths) {

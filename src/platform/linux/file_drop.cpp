@@ -1,4 +1,6 @@
 // Files dropped on a window: the page gets their paths, which the web view itself would keep from it.
+#include <utility>
+
 #include "base/files.h"
 #include "platform/linux/gtk_window.h"
 #include "platform/main_loop.h"

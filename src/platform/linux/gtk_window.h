@@ -27,6 +27,15 @@ struct Window {
     bool page_started = false;  // its page API takes events
     std::vector<std::string> waiting_events;
     std::vector<int64_t> page_crashes;
+
+    cairo_region_t* shape = nullptr;  // of a transparent window without a compositor
+    bool shape_asked = false;
+
+    Window() = default;
+    Window(const Window&) = delete;
+    ~Window() {
+        if (shape) cairo_region_destroy(shape);
+    }
 };
 
 Window* find_window(const std::string& label);
@@ -40,6 +49,9 @@ void forget_replies(const std::string& label);
 // windows.cpp
 void begin_move(Window& window);
 void begin_resize(Window& window, const std::string& direction);
+
+// shape.cpp
+void cut_out_transparency(Window& window);
 
 // file_drop.cpp
 void accept_files(Window& window);

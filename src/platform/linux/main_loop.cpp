@@ -19,6 +19,7 @@
 #include "base/threads.h"
 #include "platform/identity.h"
 #include "platform/instance.h"
+#include "platform/linux/session.h"
 
 namespace platform {
 
@@ -62,11 +63,15 @@ void leave_loop(int code) {
     if (loop.loop) g_main_loop_quit(loop.loop);
 }
 
-gboolean on_signal(gpointer signal) {
+void on_session_end() {
     if (state().events.session_ending)
-        state().events.session_ending();
+        base::run_guarded("main", state().events.session_ending);
     else
-        leave_loop(128 + GPOINTER_TO_INT(signal));
+        leave_loop(0);
+}
+
+gboolean on_signal(gpointer) {
+    on_session_end();
     return G_SOURCE_CONTINUE;
 }
 
@@ -106,10 +111,12 @@ int run_main_loop(RunEvents events) {
     Loop& loop = state();
     loop.events = std::move(events);
     loop.loop = g_main_loop_new(nullptr, FALSE);
-    for (int signal : {SIGTERM, SIGINT, SIGHUP}) g_unix_signal_add(signal, on_signal, GINT_TO_POINTER(signal));
+    for (int signal : {SIGTERM, SIGINT, SIGHUP}) g_unix_signal_add(signal, on_signal, nullptr);
+    native::watch_session(on_session_end);
     if (loop.events.ready) base::run_guarded("main", loop.events.ready);
     if (!loop.ended) g_main_loop_run(loop.loop);
     if (loop.events.exit) base::run_guarded("main", loop.events.exit);
+    native::let_session_end();
     if (loop.restart) start_anew(*loop.restart);
     return loop.code;
 }

@@ -457,6 +457,8 @@ void set_event_tap(std::function<void(const std::string&, const base::Json&, con
 void evaluate(const std::string& label, const std::string& script, ScriptDone done) {
     Window* window = native::find_window(label);
     if (!window) return done(base::fail("no window {}", label));
+    if (window->options.foreign_address.empty() && !window->page_started)  // its scripts haven't begun
+        return post_after(20, [=] { evaluate(label, script, done); });
     evaluate_expression(window->view, std::make_unique<Evaluation>(script, std::move(done)));
 }
 

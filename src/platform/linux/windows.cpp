@@ -6,6 +6,7 @@
 #include <cmath>
 #include <map>
 #include <memory>
+#include <utility>
 
 #include "platform/identity.h"
 #include "platform/linux/gtk_window.h"
@@ -261,6 +262,7 @@ base::Result<> create_window(const WindowOptions& options) {
     gtk_container_add(GTK_CONTAINER(window->window), GTK_WIDGET(window->view));
     listen_to(*window);
     if (options.accepts_files) native::accept_files(*window);
+    if (options.transparent) native::cut_out_transparency(*window);
     native::load_page(*window);
     gtk_widget_show(GTK_WIDGET(window->view));
     if (options.visible) gtk_widget_show(GTK_WIDGET(window->window));
@@ -405,6 +407,11 @@ std::vector<Monitor> monitors() {
     if (!list.empty() && std::ranges::none_of(list, &Monitor::main)) list.front().main = true;
     std::ranges::stable_partition(list, &Monitor::main);
     return list;
+}
+
+bool screen_is_composited() {
+    GdkScreen* screen = gdk_screen_get_default();
+    return screen && gdk_screen_is_composited(screen);
 }
 
 std::optional<Point> pointer_position() {

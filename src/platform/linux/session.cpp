@@ -1,0 +1,77 @@
+#include "platform/linux/session.h"
+
+#include <gio/gio.h>
+
+#include <string>
+#include <string_view>
+#include <utility>
+
+#include "platform/identity.h"
+
+namespace platform::native {
+
+namespace {
+
+constexpr const char* kManager = "org.gnome.SessionManager";
+constexpr const char* kClient = "org.gnome.SessionManager.ClientPrivate";
+
+struct Session {
+    GDBusConnection* bus = nullptr;
+    std::string client;  // our object at the manager
+    std::function<void()> ending;
+    bool waits = false;
+};
+
+Session& session() {
+    static auto* session = new Session;
+    return *session;
+}
+
+void agree() {
+    GVariant* answer = g_variant_new("(bs)", TRUE, "");
+    g_dbus_connection_call(session().bus, kManager, session().client.c_str(), kClient, "EndSessionResponse", answer, nullptr,
+                           G_DBUS_CALL_FLAGS_NO_AUTO_START, -1, nullptr, nullptr, nullptr);
+}
+
+void on_signal(GDBusConnection*, const char*, const char*, const char*, const char* name, GVariant*, gpointer) {
+    std::string_view signal = name;
+    if (signal == "QueryEndSession") agree();
+    if (signal != "EndSession" && signal != "Stop") return;
+    session().waits = signal == "EndSession";
+    if (session().ending) session().ending();
+}
+
+void on_registered(GObject* bus, GAsyncResult* result, gpointer) {
+    GVariant* answer = g_dbus_connection_call_finish(G_DBUS_CONNECTION(bus), result, nullptr);
+    if (!answer) return;  // no such manager
+    const char* client = "";
+    g_variant_get(answer, "(&o)", &client);
+    session().client = client;
+    g_variant_unref(answer);
+    g_dbus_connection_signal_subscribe(session().bus, kManager, kClient, nullptr, session().client.c_str(), nullptr,
+                                       G_DBUS_SIGNAL_FLAGS_NONE, on_signal, nullptr, nullptr);
+}
+
+void on_bus(GObject*, GAsyncResult* result, gpointer) {
+    session().bus = g_bus_get_finish(result, nullptr);
+    if (!session().bus) return;
+    const char* started = g_getenv("DESKTOP_AUTOSTART_ID");
+    GVariant* who = g_variant_new("(ss)", kApplicationId, started ? started : "");
+    g_dbus_connection_call(session().bus, kManager, "/org/gnome/SessionManager", kManager, "RegisterClient", who,
+                           G_VARIANT_TYPE("(o)"), G_DBUS_CALL_FLAGS_NO_AUTO_START, -1, nullptr, on_registered, nullptr);
+}
+
+}  // namespace
+
+void watch_session(std::function<void()> ending) {
+    session().ending = std::move(ending);
+    g_bus_get(G_BUS_TYPE_SESSION, nullptr, on_bus, nullptr);
+}
+
+void let_session_end() {
+    if (!std::exchange(session().waits, false)) return;
+    agree();
+    g_dbus_connection_flush_sync(session().bus, nullptr, nullptr);
+}
+
+}  // namespace platform::native

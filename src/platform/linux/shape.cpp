@@ -1,0 +1,79 @@
+// Transparent windows where no compositor runs: what the page leaves free is cut out of the window.
+#include <gdk/gdkx.h>
+
+#include <utility>
+
+#include "platform/linux/gtk_window.h"
+#include "platform/main_loop.h"
+
+// After the others, whose names its macros would break.
+#include <X11/extensions/shape.h>
+
+namespace platform::native {
+
+namespace {
+
+constexpr int kPause = 150;  // ms between looks at a page that moves
+
+// Past GTK, which would no longer draw what lies outside of the shape and so never see it grow.
+void cut(Window& window, cairo_region_t* shape) {
+    GdkWindow* gdk = gtk_widget_get_window(GTK_WIDGET(window.window));
+    if (!gdk || !GDK_IS_X11_WINDOW(gdk)) return;
+    int scale = gdk_window_get_scale_factor(gdk);
+    std::vector<XRectangle> parts;
+    for (int i = 0; i < cairo_region_num_rectangles(shape); ++i) {
+        cairo_rectangle_int_t part;
+        cairo_region_get_rectangle(shape, i, &part);
+        parts.push_back({short(part.x * scale), short(part.y * scale), static_cast<unsigned short>(part.width * scale),
+                         static_cast<unsigned short>(part.height * scale)});
+    }
+    XShapeCombineRectangles(GDK_WINDOW_XDISPLAY(gdk), GDK_WINDOW_XID(gdk), ShapeBounding, 0, 0, parts.data(),
+                            static_cast<int>(parts.size()), ShapeSet, YXBanded);
+}
+
+void set_shape(Window& window, cairo_region_t* shape) {
+    // A page that hasn't drawn yet leaves everything free. A new shape draws the window again, which leads back here.
+    if (cairo_region_is_empty(shape) || (window.shape && cairo_region_equal(window.shape, shape))) {
+        cairo_region_destroy(shape);
+        return;
+    }
+    if (window.shape) cairo_region_destroy(window.shape);
+    window.shape = shape;
+    cut(window, shape);
+}
+
+void on_picture(GObject* view, GAsyncResult* result, gpointer data) {
+    std::unique_ptr<std::string> label(static_cast<std::string*>(data));
+    cairo_surface_t* picture = webkit_web_view_get_snapshot_finish(WEBKIT_WEB_VIEW(view), result, nullptr);
+    Window* window = find_window(*label);
+    if (picture && window) set_shape(*window, gdk_cairo_region_create_from_surface(picture));
+    if (picture) cairo_surface_destroy(picture);
+}
+
+// A compositor has started meanwhile.
+void remove_shape(Window& window) {
+    GdkWindow* gdk = gtk_widget_get_window(GTK_WIDGET(window.window));
+    XShapeCombineMask(GDK_WINDOW_XDISPLAY(gdk), GDK_WINDOW_XID(gdk), ShapeBounding, 0, 0, None, ShapeSet);
+    cairo_region_destroy(std::exchange(window.shape, nullptr));
+}
+
+gboolean on_draw(GtkWidget* view, cairo_t*, gpointer data) {
+    auto& window = *static_cast<Window*>(data);
+    bool composited = gdk_screen_is_composited(gtk_widget_get_screen(view));
+    if (composited && window.shape) remove_shape(window);
+    if (composited || std::exchange(window.shape_asked, true)) return FALSE;
+    post_after(kPause, [label = window.options.label] {
+        Window* window = find_window(label);
+        if (!window) return;
+        window->shape_asked = false;
+        webkit_web_view_get_snapshot(window->view, WEBKIT_SNAPSHOT_REGION_VISIBLE, WEBKIT_SNAPSHOT_OPTIONS_TRANSPARENT_BACKGROUND,
+                                     nullptr, on_picture, new std::string(label));
+    });
+    return FALSE;
+}
+
+}  // namespace
+
+void cut_out_transparency(Window& window) { g_signal_connect_after(window.view, "draw", G_CALLBACK(on_draw), &window); }
+
+}  // namespace platform::native

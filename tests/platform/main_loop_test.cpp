@@ -1,0 +1,62 @@
+#include <signal.h>
+#include <unistd.h>
+
+#include <thread>
+
+#include "desktop_session.h"
+
+using namespace platform;
+
+namespace {
+
+// Each case ends the program that it runs in.
+class MainLoop : public testing::Test {
+protected:
+    MainLoop() {
+        DesktopSession::get();
+        GTEST_FLAG_SET(death_test_style, "threadsafe");
+    }
+
+    [[noreturn]] static void run(RunEvents events) {
+        if (!prepare_main_loop()) ::_exit(100);
+        ::_exit(run_main_loop(std::move(events)));
+    }
+};
+
+TEST_F(MainLoop, AnExitIsAskedForAndOneThatIsRefusedChangesNothing) {
+    auto body = [] {
+        static int asked = 0;
+        run({.ready = [] { std::thread([] { request_exit(1); request_exit(std::nullopt); request_exit(5); }).detach(); },
+             .exit_requested = [](std::optional<int> code) { return ++asked, code == 5; },
+             .exit = [] { std::fprintf(stderr, "asked %d", asked); }});
+    };
+    EXPECT_EXIT(body(), testing::ExitedWithCode(5), "asked 3");
+}
+
+TEST_F(MainLoop, TheEndOfTheSessionWindsTheProgramDown) {
+    auto body = [] {
+        run({.ready = [] { ::kill(::getpid(), SIGTERM); }, .session_ending = [] { post_after(50, [] { exit_now(7); }); }});
+    };
+    EXPECT_EXIT(body(), testing::ExitedWithCode(7), "");
+}
+
+TEST_F(MainLoop, RestartsWithNewArguments) {
+    auto body = [] {
+        run({.ready = [] { restart({"--gtest_filter=Nothing", "--gtest_fail_fast"}); }, .exit = [] { std::fputs("left", stderr); }});
+    };
+    EXPECT_EXIT(body(), testing::ExitedWithCode(0), "left");
+}
+
+TEST_F(MainLoop, OtherThreadsWaitForTheMainThreadOnlyForAWhile) {
+    std::optional<bool> in_time, late;
+    std::thread patient([&] { in_time = run_on_main_sync([] {}); });
+    EXPECT_TRUE(DesktopSession::wait([&] { return in_time.has_value(); }));
+    patient.join();
+    EXPECT_TRUE(*in_time);
+    auto ran = std::make_shared<bool>(false);
+    std::thread([&] { late = run_on_main_sync([ran] { *ran = true; }); }).join();  // we don't run the loop meanwhile
+    EXPECT_FALSE(*late);
+    EXPECT_TRUE(DesktopSession::wait([&] { return *ran; }));
+}
+
+}  // namespace
