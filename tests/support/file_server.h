@@ -48,6 +48,11 @@ public:
         return fmt::format("HTTP/1.1 {} X\r\nContent-Length: {}\r\n{}\r\n{}", status, body.size(), headers, body);
     }
     std::vector<std::string> requests() {  // paths since the last call
+        std::vector<std::string> paths = whole_requests();
+        for (std::string& request : paths) request = path_of(request);
+        return paths;
+    }
+    std::vector<std::string> whole_requests() {  // the same with headers and bodies
         std::lock_guard lock(mutex_);
         return std::exchange(requests_, {});
     }
@@ -61,7 +66,7 @@ private:
             if (!client) return;
             std::string request;
             char buffer[4096];
-            while (!request.contains("\r\n\r\n")) {
+            while (!is_whole(request)) {
                 ssize_t count = ::read(client.get(), buffer, sizeof buffer);
                 if (count <= 0) break;
                 request.append(buffer, static_cast<size_t>(count));
@@ -74,11 +79,20 @@ private:
             }
         }
     }
-    std::string answer_to(const std::string& request) {
+    static std::string path_of(const std::string& request) {
         size_t start = request.find(' ') + 1;
-        std::string path = request.substr(start, request.find(' ', start) - start);
+        return request.substr(start, request.find(' ', start) - start);
+    }
+    static bool is_whole(const std::string& request) {
+        constexpr std::string_view kLength = "\r\nContent-Length: ";
+        size_t headers = request.find("\r\n\r\n"), length = request.find(kLength);
+        if (headers == std::string::npos) return false;
+        return length > headers || request.size() >= headers + 4 + std::stoul(request.substr(length + kLength.size()));
+    }
+    std::string answer_to(const std::string& request) {
+        std::string path = path_of(request);
         std::lock_guard lock(mutex_);
-        requests_.push_back(path);
+        requests_.push_back(request);
         if (auto& queue = once_[path]; !queue.empty()) {
             std::string raw = queue.front();
             queue.pop_front();

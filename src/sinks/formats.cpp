@@ -1,0 +1,141 @@
+#include <algorithm>
+#include <cmath>
+#include <functional>
+
+#include "base/files.h"
+#include "base/numbers.h"
+#include "base/text.h"
+#include "sinks/formats.h"
+
+namespace sinks {
+
+namespace {
+
+using record_files::Utterance;
+
+constexpr float kMarkEvery = 60;  // seconds between the times of lines without a speaker
+
+std::vector<std::reference_wrapper<const Utterance>> by_start(const Transcript& transcript) {
+    std::vector<std::reference_wrapper<const Utterance>> lines(transcript.lines.begin(), transcript.lines.end());
+    std::ranges::stable_sort(lines, {}, [](const Utterance& line) { return line.start; });
+    return lines;
+}
+
+// A control character would end a heading or a subtitle.
+std::string one_line(std::string_view text) {
+    std::string line;
+    for (char32_t c : base::to_utf32(text)) base::append_utf8(line, base::is_control(c) ? U' ' : c);
+    return line;
+}
+
+std::string srt_time(float seconds) {
+    const auto ms = base::saturate<int64_t>(std::max(0.0f, 1000 * seconds));
+    return fmt::format("{:02}:{:02}:{:02},{:03}", ms / 3'600'000, ms / 60'000 % 60, ms / 1000 % 60, ms % 1000);
+}
+
+std::string named(const Transcript& transcript, const Utterance& line) {
+    return line.speaker ? speaker_name(transcript, *line.speaker) + ": " : "";
+}
+
+// A summary stands between its heading and the text; formats without a heading have no place for it.
+struct Format {
+    std::string_view name, extension;
+    std::string (*render)(const Transcript&, const ExportOptions&);
+    std::string_view summary_heading{}, text_heading{};
+};
+const Format kFormats[] = {
+    {"srt", "srt", [](const Transcript& transcript, const ExportOptions&) { return render_srt(transcript); }},
+    {"txt", "txt",
+     [](const Transcript& transcript, const ExportOptions& options) { return render_text(transcript, options.with_times); },
+     "КОНСПЕКТ\n\n", "\n\n———\n\nРАСШИФРОВКА\n\n"},
+    {"md", "md", [](const Transcript& transcript, const ExportOptions&) { return render_markdown(transcript); },
+     "# Конспект\n\n", "\n\n---\n\n"},
+    {"summary-md", "md", [](const Transcript&, const ExportOptions& options) { return options.summary.value_or(""); }},
+};
+
+}  // namespace
+
+std::string clock_text(float seconds) {
+    const auto whole = base::saturate<int64_t>(std::max(0.0f, seconds));
+    if (whole < 3600) return fmt::format("{:02}:{:02}", whole / 60, whole % 60);
+    return fmt::format("{:02}:{:02}:{:02}", whole / 3600, whole / 60 % 60, whole % 60);
+}
+
+std::string speaker_name(const Transcript& transcript, uint32_t speaker) {
+    if (speaker < transcript.names.size()) return one_line(transcript.names[speaker]);
+    return fmt::format("Спикер {}", uint64_t{speaker} + 1);
+}
+
+std::vector<Turn> turns_of(const Transcript& transcript) {
+    std::vector<Turn> turns;
+    for (const Utterance& line : by_start(transcript)) {
+        if (turns.empty() || turns.back().speaker != line.speaker) turns.push_back({line.start, line.speaker, {}});
+        turns.back().text += ' ' + line.text;
+    }
+    return turns;
+}
+
+Transcript transcript_of(const fs::path& source, std::vector<Utterance> lines, std::vector<std::string> names,
+                         float duration_sec) {
+    std::string title = source.has_stem() ? base::path_text(source.stem()) : "transcript";
+    return {std::move(title), source, std::move(lines), std::move(names), duration_sec};
+}
+
+std::string render_markdown(const Transcript& transcript) {
+    std::string text = fmt::format("# {}\n\nДлительность: {}\n\n", one_line(transcript.title),
+                                   clock_text(transcript.duration_sec));
+    std::optional<uint32_t> last_speaker;
+    std::optional<float> last_mark;
+    for (const Utterance& line : by_start(transcript)) {
+        if (line.speaker && line.speaker != last_speaker) {
+            text += fmt::format("\n**{}** [{}]\n", speaker_name(transcript, *line.speaker), clock_text(line.start));
+            last_speaker = line.speaker;
+        } else if (!line.speaker && (!last_mark || line.start - *last_mark >= kMarkEvery)) {
+            text += fmt::format("\n**[{}]**\n", clock_text(line.start));
+            last_mark = line.start;
+        }
+        text += line.text + "\n\n";
+    }
+    return text;
+}
+
+std::string render_srt(const Transcript& transcript) {
+    std::string text;
+    const auto lines = by_start(transcript);
+    for (size_t i = 0; i < lines.size(); ++i) {
+        const Utterance& line = lines[i];
+        // At least a second, but not into the next line.
+        float end = std::max(line.end, line.start + 1);
+        if (i + 1 < lines.size()) end = std::min(end, lines[i + 1].get().start);
+        text += fmt::format("{}\n{} --> {}\n{}{}\n\n", i + 1, srt_time(line.start), srt_time(end), named(transcript, line),
+                            line.text);
+    }
+    return text;
+}
+
+std::string render_text(const Transcript& transcript, bool with_times) {
+    std::string text;
+    for (const Utterance& line : by_start(transcript)) {
+        if (with_times) text += fmt::format("[{}] ", clock_text(line.start));
+        text += named(transcript, line) + line.text + '\n';
+    }
+    return text;
+}
+
+base::Result<fs::path> export_transcript(std::string_view format, const fs::path& path, const Transcript& transcript,
+                                         const ExportOptions& options) {
+    auto known = std::ranges::find(kFormats, format, &Format::name);
+    if (known == std::end(kFormats)) return base::fail("формат {} не поддержан", format);
+    std::string text = known->render(transcript, options);
+    std::string_view summary = base::trim(options.summary ? *options.summary : std::string_view());
+    if (!summary.empty() && !known->summary_heading.empty())
+        text = fmt::format("{}{}{}{}", known->summary_heading, summary, known->text_heading, text);
+    if (base::is_blank(text)) return base::fail("нечего экспортировать");
+
+    fs::path target = path;
+    if (base::extension(path) != known->extension) target += fmt::format(".{}", known->extension);
+    if (auto written = base::write_atomic(target, text, 0666); !written) return base::pass(written);
+    return target;
+}
+
+}  // namespace sinks

@@ -1,0 +1,121 @@
+#include <algorithm>
+#include <mutex>
+
+#include "base/files.h"
+#include "base/text.h"
+#include "base/time.h"
+#include "config/config.h"
+#include "sinks/sinks.h"
+
+namespace sinks {
+
+namespace {
+
+constexpr size_t kLongestName = 180;  // bytes: room for a number, the extension and temporary names
+constexpr std::string_view kDefaultNaming = "{date} · {name}";
+
+std::string safe_name(std::string_view text) {
+    std::string name;
+    for (char32_t c : base::to_utf32(text))
+        base::append_utf8(name, base::is_control(c) || std::u32string_view(U"<>:\"/\\|?*").contains(c) ? U'_' : c);
+    return std::string(base::trim(base::first_bytes(base::trim(name), kLongestName)));
+}
+
+// What stands in for a placeholder isn't looked through again: a file may be called "{date}".
+std::string fill(std::string_view naming, const std::string& name) {
+    const std::tm now = base::local_time(base::unix_seconds());
+    const std::pair<std::string_view, std::string> values[] = {
+        {"{date}", base::format_time(now, "%Y-%m-%d")}, {"{time}", base::format_time(now, "%H-%M-%S")}, {"{name}", name}};
+    std::string filled;
+    while (!naming.empty()) {
+        auto placeholder = std::ranges::find_if(values, [&](const auto& entry) { return naming.starts_with(entry.first); });
+        if (placeholder != std::end(values)) filled += placeholder->second;
+        else filled += naming.front();
+        naming.remove_prefix(placeholder != std::end(values) ? placeholder->first.size() : 1);
+    }
+    return filled;
+}
+
+std::string file_name_of(const Transcript& transcript, std::string_view naming) {
+    std::string name = safe_name(fill(naming, transcript.title));
+    if (name.empty()) name = safe_name(transcript.title);
+    return (name.empty() ? "transcript" : name) + ".md";
+}
+
+bool lies_in(const fs::path& file, const fs::path& folder) {
+    std::error_code error;
+    return !file.empty() && base::is_regular_file(file) && fs::equivalent(file.parent_path(), folder, error);
+}
+
+base::Result<fs::path> save(const fs::path& folder, const std::string& name, const Transcript& transcript,
+                            const fs::path& previous) {
+    static std::mutex one_at_a_time;  // two that end together must not take the same free name
+    std::lock_guard lock(one_at_a_time);
+    base::Result<fs::path> path = lies_in(previous, folder) ? previous : unique_path(folder, name);
+    if (!path) return path;
+    if (auto written = base::write_atomic(*path, render_markdown(transcript), 0666); !written) return base::pass(written);
+    return path;
+}
+
+base::Result<> check_folder(const fs::path& folder) {
+    // Never made here: the drive may be unplugged.
+    if (!base::is_folder(folder)) return base::fail("папки нет: {}", base::path_text(folder));
+    return {};
+}
+
+// The user's folder for a further copy, if he wants one.
+std::optional<fs::path> extra_folder(const base::Json& settings, const Transcript& transcript, bool temporary) {
+    const bool to_folder = config::is_on(settings, "output.kb_enabled");
+    const std::string where = config::get_str(settings, "output.dest", to_folder ? "folder" : "app");
+    if (where == "near" && !temporary) return transcript.source.parent_path();
+    std::string folder = where == "folder" ? config::get_str(settings, "output.kb_folder") : "";
+    return folder.empty() ? std::nullopt : std::optional<fs::path>(folder);
+}
+
+}  // namespace
+
+base::Result<fs::path> unique_path(const fs::path& folder, std::string_view name) {
+    constexpr int kMost = 999;
+    const fs::path wanted(name);
+    fs::path path = folder / wanted;
+    for (int number = 2; number <= kMost + 1; ++number) {
+        std::error_code error;
+        if (fs::symlink_status(path, error).type() == fs::file_type::not_found) return path;
+        path = folder / fmt::format("{} ({}){}", wanted.stem().string(), number, wanted.extension().string());
+    }
+    return base::fail("в папке уже слишком много файлов с именем «{}»", name);
+}
+
+base::Result<fs::path> save_transcript_md_default(const Transcript& transcript, std::string_view naming,
+                                                  const fs::path& previous) {
+    const fs::path folder = record_files::transcript_copies_dir();
+    if (auto made = base::make_private_folder(folder); !made) return base::pass(made);
+    return save(folder, file_name_of(transcript, naming), transcript, previous);
+}
+
+base::Result<fs::path> save_transcript_md_to_folder(const fs::path& folder, const Transcript& transcript,
+                                                    const fs::path& previous) {
+    if (auto there = check_folder(folder); !there) return base::pass(there);
+    return save(folder, file_name_of(transcript, "{name}"), transcript, previous);
+}
+
+Copies save_copies(const base::Json& settings, const Transcript& transcript, const base::Json& record, bool temporary) {
+    const std::string naming = config::get_str(settings, "output.naming", kDefaultNaming);
+    Copies copies;
+    auto keep = [&](std::optional<fs::path>& kept, base::Result<fs::path> saved) {
+        if (saved) kept = std::move(*saved);
+        else copies.messages.push_back(fmt::format("Копия расшифровки не сохранена: {}", saved.error().text));
+    };
+    keep(copies.app_md, save_transcript_md_default(transcript, naming, base::json_string(record, "app_md")));
+    if (auto folder = extra_folder(settings, transcript, temporary)) {
+        auto there = check_folder(*folder);
+        keep(copies.saved_md, there ? save(*folder, file_name_of(transcript, naming), transcript,
+                                           base::json_string(record, "saved_md"))
+                                    : base::pass(there));
+    }
+    if (const auto& shown = copies.saved_md ? copies.saved_md : copies.app_md)
+        copies.messages.push_back("Markdown: " + base::path_text(*shown));
+    return copies;
+}
+
+}  // namespace sinks

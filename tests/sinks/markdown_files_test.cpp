@@ -1,0 +1,70 @@
+#include "base/json.h"
+#include "base/time.h"
+#include "sinks/sinks.h"
+#include "support/temp_home.h"
+
+namespace fs = std::filesystem;
+using base::Json;
+using testing::ElementsAre;
+using testing::HasSubstr;
+
+class MarkdownFilesTest : public TempHome {
+protected:
+    MarkdownFilesTest() { fs::create_directories(home / "Видео"); }
+    sinks::Transcript transcript =
+        sinks::transcript_of(home / "Видео" / "Встреча: 1.mp4", {{0, 1, "да", 0}}, {"Анна"}, 15);
+    fs::path own = data / "Расшифровки";
+    std::string today = base::format_time(base::local_time(base::unix_seconds()), "%Y-%m-%d");
+};
+
+TEST_F(MarkdownFilesTest, NamesFollowTheTemplateAndNeverHitAnotherFile) {
+    EXPECT_EQ(*sinks::save_transcript_md_default(transcript, "{date} · {name}"), own / (today + " · Встреча_ 1.md"));
+    EXPECT_EQ(*sinks::save_transcript_md_default(transcript, "{date} · {name}"), own / (today + " · Встреча_ 1 (2).md"));
+    for (auto [naming, name] : {std::pair{" ", "Встреча_ 1.md"}, {"../{x}/{name}?", ".._{x}_Встреча_ 1_.md"}})
+        EXPECT_EQ(*sinks::save_transcript_md_default(transcript, naming), own / name);
+    transcript.title = "{date}";
+    EXPECT_EQ(*sinks::save_transcript_md_default(transcript, "{name}"), own / "{date}.md");
+    transcript.title.clear();
+    for (int i = 0; i < 100; ++i) transcript.title += "ёж";
+    auto longest = sinks::save_transcript_md_default(transcript, "{name}");
+    EXPECT_EQ(longest->filename().string().size(), 183u);
+    EXPECT_TRUE(fs::exists(*longest));
+}
+
+TEST_F(MarkdownFilesTest, FreeNamesEndSomewhere) {
+    fs::create_symlink("nowhere", home / "a.b.md");
+    EXPECT_EQ(*sinks::unique_path(home, "a.b.md"), home / "a.b (2).md");
+    for (int i = 2; i <= 999; ++i) write(home / fmt::format("a.b ({}).md", i), "");
+    EXPECT_FALSE(sinks::unique_path(home, "a.b.md"));
+}
+
+TEST_F(MarkdownFilesTest, ASecondCopyGoesWhereTheUserWantsIt) {
+    const fs::path notes = home / "notes";
+    auto settings = [&](const char* where) {
+        return Json{{"output", {{"dest", where}, {"kb_folder", notes.string()}, {"naming", "{name}"}}}};
+    };
+    auto only_own = sinks::save_copies(settings("app"), transcript, {});
+    EXPECT_FALSE(only_own.saved_md);
+    EXPECT_THAT(only_own.messages, ElementsAre("Markdown: " + only_own.app_md->string()));
+
+    auto near = sinks::save_copies(settings("near"), transcript, {});
+    EXPECT_EQ(*near.saved_md, home / "Видео/Встреча_ 1.md");
+    EXPECT_THAT(near.messages, ElementsAre("Markdown: " + near.saved_md->string()));
+    EXPECT_FALSE(sinks::save_copies(settings("near"), transcript, {}, true).saved_md);
+
+    auto unplugged = sinks::save_copies(settings("folder"), transcript, {});
+    EXPECT_THAT(unplugged.messages, ElementsAre("Копия расшифровки не сохранена: папки нет: " + notes.string(),
+                                                "Markdown: " + unplugged.app_md->string()));
+    fs::create_directory(notes);
+    const Json older{{"output", {{"kb_enabled", 1}, {"kb_folder", notes.string()}}}};
+    EXPECT_EQ(sinks::save_copies(older, transcript, {}).saved_md, notes / (today + " · Встреча_ 1.md"));
+
+    // The copies of the same record are written over, but only where the settings still want them.
+    transcript.lines[0].text = "нет";
+    const Json record{{"app_md", near.app_md->string()}, {"saved_md", near.saved_md->string()}};
+    auto again = sinks::save_copies(settings("near"), transcript, record);
+    EXPECT_EQ(again.app_md, near.app_md);
+    EXPECT_EQ(again.saved_md, near.saved_md);
+    EXPECT_THAT(read(*again.saved_md), HasSubstr("нет"));
+    EXPECT_EQ(sinks::save_copies(settings("folder"), transcript, record).saved_md, notes / "Встреча_ 1.md");
+}
