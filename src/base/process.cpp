@@ -355,25 +355,25 @@ void kill_all_children() {
     });
 }
 
-size_t pause_background_children() {
+namespace {
+
+size_t hold_background_children(bool paused) {
     std::lock_guard lock(registry().mutex);
-    registry().paused = true;
+    registry().paused = paused;
     size_t count = 0;
     for_each_child([&](Process::Child& child) {
         if (!child.background || child.reap_if_ended()) return;
-        child.signal(SIGSTOP);
+        if (paused) child.signal(SIGSTOP);
+        else if (!child.held) child.signal(SIGCONT);
         ++count;
     });
     return count;
 }
 
-void resume_background_children() {
-    std::lock_guard lock(registry().mutex);
-    registry().paused = false;
-    for_each_child([](Process::Child& child) {
-        if (child.background && !child.held) child.signal(SIGCONT);
-    });
-}
+}  // namespace
+
+size_t pause_background_children() { return hold_background_children(true); }
+size_t resume_background_children() { return hold_background_children(false); }
 
 size_t running_children() {
     std::lock_guard lock(registry().mutex);

@@ -89,9 +89,10 @@ struct ProcessResult {
 Result<ProcessResult> run_process(ProcessOptions options, std::string_view input = {}, const RunLimits& limits = {});
 
 // The registry of all children.
-void kill_all_children();           // at exit; children started later are refused
-size_t pause_background_children();  // one that starts meanwhile starts paused; how many run now
-void resume_background_children();
+void kill_all_children();  // at exit; children started later are refused
+// One that starts while they are paused starts paused. Both answer how many there are.
+size_t pause_background_children();
+size_t resume_background_children();
 size_t running_children();
 
 }  // namespace base

@@ -4,6 +4,7 @@
 
 #include "commands/commands.h"
 #include "hotkeys/hotkeys.h"
+#include "pipeline/pipeline.h"
 #include "shell/features.h"
 #include "ui_close/ui_close.h"
 
@@ -13,6 +14,7 @@ namespace commands {
 struct State {
     ui_close::Coordinator& close;
     hotkeys::HotkeyState& hotkeys;
+    pipeline::AppState& jobs;
     const shell::Features& features;
     std::function<void()> restart;  // winds the work down first; returns at once
 };
@@ -22,11 +24,16 @@ void bind_shell(Binder& bind, State& state);
 void bind_settings(Binder& bind, State& state);
 void bind_models(Binder& bind, State& state);
 void bind_history(Binder& bind, State& state);
+void bind_jobs(Binder& bind, State& state);
+void bind_speakers(Binder& bind, State& state);
+void bind_deliveries(Binder& bind, State& state);
 void bind_dictation(Binder& bind, State& state);
 
 inline Binder bind_all(State& state) {
     Binder bind;
-    for (auto area : {bind_shell, bind_settings, bind_models, bind_history, bind_dictation}) area(bind, state);
+    for (auto area : {bind_shell, bind_settings, bind_models, bind_history, bind_jobs, bind_speakers, bind_deliveries,
+                      bind_dictation})
+        area(bind, state);
     return bind;
 }
 

@@ -66,7 +66,7 @@ constexpr Row kTable[] = {
     {"allow_asset", "jobs", serial, {"path"}},
     {"cancel_job", "jobs", serial, {"file"}},
     {"enqueue_paths", "jobs", serial, {"paths"}},
-    {"export_transcript", "jobs", serial, {"fmt", "path", "utterances", "names", "options"}},
+    {"get_integrations", "jobs", serial},
     {"make_preview", "jobs", serial, {"file"}},
     {"queue_snapshot", "jobs", serial},
     {"regenerate", "jobs", serial, {"file"}},
@@ -76,7 +76,7 @@ constexpr Row kTable[] = {
     {"transcribe_url", "jobs", serial, {"url"}},
     {"youtube_login", "jobs", pool},
 
-    {"get_integrations", "deliveries", serial},
+    {"export_transcript", "deliveries", serial, {"fmt", "path", "utterances", "names", "options"}},
     {"notion_test", "deliveries", pool, {"parentPage"}},
     {"webhook_test", "deliveries", pool, {"url"}},
 

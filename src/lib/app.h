@@ -3,6 +3,7 @@
 #include "commands/areas.h"
 #include "hotkeys/hotkeys.h"
 #include "lib/arguments.h"
+#include "pipeline/pipeline.h"
 #include "shell/features.h"
 #include "ui_close/ui_close.h"
 
@@ -13,6 +14,7 @@ struct App {
     explicit App(Arguments command_line);
 
     Arguments arguments;
+    pipeline::AppState jobs;
     shell::Features features;
     ui_close::Coordinator close;
     hotkeys::HotkeyState hotkeys;

@@ -122,9 +122,10 @@ int run_application(App& app) {
 
 App::App(Arguments command_line)
     : arguments(std::move(command_line)),
+      jobs([](std::string event, base::Json payload) { platform::emit(std::move(event), std::move(payload)); }),
       features(join_features(*this)),
       close(close_services(*this)),
-      state{close, hotkeys, features, [this] { restart_in_background(*this); }},
+      state{close, hotkeys, jobs, features, [this] { restart_in_background(*this); }},
       dispatcher(commands::bind_all(state)) {
     hotkeys.set_handler([this](hotkeys::Action action, bool pressed) { press_hotkey(*this, action, pressed); });
 }

@@ -45,7 +45,7 @@ void refresh_login_entry() {
 // Nobody waits for these; the window comes first.
 void start_background_work(App& app, bool first_run) {
     const shell::Features& features = app.features;
-    if (!first_run) features.jobs.restart_watcher();
+    if (!first_run) features.jobs.start_watcher();
     app.hotkeys.register_all();
     features.calls.start_detector();
     refresh_login_entry();

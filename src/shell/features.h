@@ -18,6 +18,7 @@ struct Jobs {
     // action: "transcribe", "both" or "compress_<height>"; source: "ctx", "open". Any thread, must return at once.
     std::function<void(const std::filesystem::path&, const std::string& action, const std::string& source)> enqueue =
         [](auto&&...) {};
+    std::function<void()> start_watcher = [] {};    // at start: goes on where the last run ended
     std::function<void()> restart_watcher = [] {};  // by the settings; ends the watcher that runs
     std::function<void()> stop_watcher = [] {};
     std::function<void()> clean_link_downloads = [] {};

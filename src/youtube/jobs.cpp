@@ -15,20 +15,6 @@ namespace {
 constexpr auto kKeptFor = std::chrono::hours(24);
 constexpr int64_t kProgressEveryMs = 500;
 
-// Sounds of yesterday's links, unless a job still waits for one.
-void remove_old_downloads(const Hooks& hooks) {
-    std::error_code problem;
-    for (fs::directory_iterator folder(downloads_folder(), problem), end; !problem && folder != end;
-         folder.increment(problem)) {
-        std::error_code ignored;
-        auto changed = fs::last_write_time(folder->path(), ignored);
-        if (ignored || fs::file_time_type::clock::now() - changed < kKeptFor) continue;
-        fs::directory_iterator files(folder->path(), ignored);
-        if (std::any_of(begin(files), end, [&](const auto& file) { return hooks.in_use(file.path().native()); })) continue;
-        fs::remove_all(folder->path(), ignored);
-    }
-}
-
 void run_link_job(const Hooks& hooks, const std::string& link, const base::CancelFlag& cancel) {
     auto tell_progress = [&](double part) {
         hooks.emit("job:stage", {{"key", link}, {"stage", "download"}, {"pct", part}});
@@ -57,6 +43,24 @@ void run_link_job(const Hooks& hooks, const std::string& link, const base::Cance
 
 }  // namespace
 
+bool is_download(const fs::path& file) {
+    fs::path folder = downloads_folder();
+    return std::ranges::mismatch(folder, file).in1 == folder.end();
+}
+
+void LinkJobs::remove_old_downloads() const {
+    std::error_code problem;
+    for (fs::directory_iterator folder(downloads_folder(), problem), end; !problem && folder != end;
+         folder.increment(problem)) {
+        std::error_code ignored;
+        auto changed = fs::last_write_time(folder->path(), ignored);
+        if (ignored || fs::file_time_type::clock::now() - changed < kKeptFor) continue;
+        auto in_use = [&](const auto& file) { return state_->hooks.in_use(file.path().native()); };
+        fs::directory_iterator files(folder->path(), ignored);
+        if (!std::any_of(begin(files), end, in_use)) fs::remove_all(folder->path(), ignored);
+    }
+}
+
 LinkJobs::LinkJobs(Hooks hooks) : state_(std::make_shared<State>()) { state_->hooks = std::move(hooks); }
 
 base::Result<> LinkJobs::transcribe_url(std::string_view text) {
@@ -71,7 +75,7 @@ base::Result<> LinkJobs::transcribe_url(std::string_view text) {
         std::lock_guard lock(state->mutex);
         state->running.erase(link);
     };
-    remove_old_downloads(state_->hooks);
+    remove_old_downloads();
     auto thread = base::spawn("kv-link", [state = state_, link = *link, cancel, forget] {
         base::ScopeGuard end(forget);
         run_link_job(state->hooks, link, cancel);

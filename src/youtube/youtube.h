@@ -32,6 +32,7 @@ public:
 
     base::Result<> transcribe_url(std::string_view text);
     bool cancel(const std::string& link);  // false: no such download runs
+    void remove_old_downloads() const;     // sounds of yesterday's links, unless a job still waits for one
 
 private:
     struct State {
@@ -41,6 +42,8 @@ private:
     };
     std::shared_ptr<State> state_;  // a download may outlive its owner
 };
+
+bool is_download(const std::filesystem::path& file);  // the sound of a link: its folder will be deleted
 
 std::filesystem::path cookies_path();  // of the site's signed-in user
 

@@ -1,0 +1,75 @@
+#include <algorithm>
+
+#include "base/files.h"
+#include "base/numbers.h"
+#include "commands/areas.h"
+#include "config/config.h"
+#include "pipeline/pipeline.h"
+#include "platform/desktop.h"
+#include "platform/media.h"
+#include "shell/shell.h"
+
+namespace commands {
+
+namespace {
+
+base::Result<> allow_asset(const std::string& path) {
+    if (!shell::is_supported_media(path) || !base::is_regular_file(path))
+        return base::fail("видеофайл не найден — возможно, он был перемещён или удалён");
+    platform::allow_file(path);
+    return {};
+}
+
+base::OrderedJson get_integrations() {
+    base::Json settings = config::load();
+    pipeline::WatchSettings watch = pipeline::watch_settings(settings);
+    return {{"autostart", platform::login_entry_exists()},
+            {"context_menu", false},
+            {"watch_folder", watch.folder},
+            {"watch_enabled", watch.enabled},
+            {"compression", config::is_on(settings, "switches.compression")},
+            {"compression_height", base::saturate<int32_t>(config::get_num(settings, "compression.height", 720))}};
+}
+
+base::Result<> set_compression(bool on, std::optional<int32_t> height) {
+    constexpr int32_t kHeights[] = {480, 720, 1080, 2160};
+    if (height && std::ranges::find(kHeights, *height) == std::end(kHeights))
+        return base::fail("неподдерживаемая высота сжатия");
+    return config::change([&](base::Json& settings) {
+        config::set(settings, "switches.compression", on);
+        if (height) config::set(settings, "compression.height", *height);
+    });
+}
+
+base::Result<> store_watch(pipeline::AppState& jobs, const char* key, const base::Json& value) {
+    auto stored = config::change([&](base::Json& settings) { config::set(settings, key, value); });
+    if (stored) pipeline::watch_restart(jobs);
+    return stored;
+}
+
+base::Result<> set_watch_enabled(pipeline::AppState& jobs, bool enabled) {
+    if (auto stored = store_watch(jobs, "watch_enabled", enabled); !stored) return stored;
+    if (enabled && pipeline::watch_settings(config::load()).folder.empty())
+        return base::fail("папка для слежки не выбрана");
+    return {};
+}
+
+}  // namespace
+
+void bind_jobs(Binder& bind, State& state) {
+    pipeline::AppState& jobs = state.jobs;
+    bind("enqueue_paths", [&](const std::vector<std::string>& paths) { return pipeline::enqueue_paths(jobs, paths); });
+    bind("queue_snapshot", [&] { return pipeline::queue_snapshot(jobs); });
+    bind("cancel_job", [&](const std::string& key) { return pipeline::cancel_job(jobs, key); });
+    bind("regenerate", [&](const std::string& file) { return pipeline::regenerate(jobs, file); });
+    bind("transcribe_url", [&](const std::string& link) { return jobs.links.transcribe_url(link); });
+    bind("youtube_login", [&] { youtube::login(jobs.emit); });
+    bind("allow_asset", allow_asset);
+
+    bind("get_integrations", get_integrations);
+    bind("set_compression", set_compression);
+    bind("set_watch_folder", [&](const std::string& folder) { return store_watch(jobs, "watch_folder", folder); });
+    bind("set_watch_enabled", [&](bool enabled) { return set_watch_enabled(jobs, enabled); });
+}
+
+}  // namespace commands

@@ -1,0 +1,173 @@
+#include "pipeline/compress.h"
+
+#include <algorithm>
+#include <cmath>
+
+#include "base/files.h"
+#include "base/log.h"
+#include "base/numbers.h"
+#include "base/text.h"
+#include "base/time.h"
+#include "config/config.h"
+#include "ffmpeg/ffmpeg.h"
+#include "pipeline/journal.h"
+#include "platform/machine.h"
+#include "shell/shell.h"
+#include "sinks/sinks.h"
+
+namespace pipeline {
+
+namespace {
+
+constexpr size_t kLongestSuffix = 40;
+constexpr size_t kLongestName = 255;  // bytes, of most file systems
+
+struct Encoder {
+    std::string name;
+    std::vector<std::string> arguments;
+    std::string label;
+    std::vector<std::string> device;  // before the source
+    std::string filter;               // after the scaling
+};
+
+struct Codec {
+    const char* name;
+    const char* label;
+};
+constexpr Codec kCodecs[] = {{"av1", "AV1"}, {"hevc", "H.265"}, {"h264", "H.264"}};
+
+// Without the hardware they are listed all the same, but fail at once.
+std::vector<Encoder> hardware_encoders(const Codec& codec) {
+    auto name = [&](const char* maker) { return fmt::format("{}_{}", codec.name, maker); };
+    auto label = [&](const char* maker) { return fmt::format("{} · {}", codec.label, maker); };
+    return {{name("nvenc"), {"-preset", "p5", "-cq", "28", "-b:v", "0"}, label("NVENC (NVIDIA)"), {}, ""},
+            {name("qsv"), {"-global_quality", "26"}, label("Quick Sync (Intel)"), {}, ""},
+            {name("vaapi"), {"-qp", "26"}, label("VAAPI"), {"-vaapi_device", "/dev/dri/renderD128"}, ",format=nv12,hwupload"}};
+}
+
+std::vector<Encoder> encoders_for(const base::Json& settings) {
+    std::string wanted = config::get_str(settings, "compression.codec", "h265");
+    size_t first = wanted == "av1" ? 0 : wanted == "h265" ? 1 : 2;
+    std::vector<Encoder> encoders;
+    if (config::is_on(settings, "compression.hardware", true))
+        for (size_t i = first; i < std::size(kCodecs); ++i)
+            for (Encoder& encoder : hardware_encoders(kCodecs[i])) encoders.push_back(std::move(encoder));
+    encoders.push_back({"libx264", {"-preset", "veryfast", "-crf", "25", "-pix_fmt", "yuv420p"}, "H.264 · CPU", {}, ""});
+    return encoders;
+}
+
+std::string thread_count(const Encoder& encoder) {
+    return encoder.name == "libx264" ? std::to_string(std::clamp(platform::logical_cores() - 1, 1, 4)) : "0";
+}
+
+std::vector<std::string> arguments_for(const Encoder& encoder, const fs::path& source, const fs::path& part, int height) {
+    std::vector<std::string> arguments = encoder.device;
+    auto add = [&](const std::vector<std::string>& more) { arguments.insert(arguments.end(), more.begin(), more.end()); };
+    add({"-i", source, "-map", "0:V:0", "-map", "0:a?", "-vf",
+         fmt::format("scale=-2:'trunc(min({},ih)/2)*2'{}", height, encoder.filter), "-c:v", encoder.name});
+    add(encoder.arguments);
+    if (encoder.name.starts_with("hevc")) add({"-tag:v", "hvc1"});
+    add({"-threads", thread_count(encoder), "-c:a", "aac", "-b:a", "128k", "-movflags", "+faststart", part});
+    return arguments;
+}
+
+uint64_t size_of(const fs::path& file) {
+    auto stamp = base::file_stamp(file);
+    return stamp ? stamp->size : 0;
+}
+
+void remove_quietly(const fs::path& file) {
+    std::error_code ignored;
+    fs::remove(file, ignored);
+}
+
+// Tries one encoder after another until one brings a whole file; the answer is its label.
+base::Result<std::string> encode(const fs::path& source, const fs::path& part, int height, const base::Json& settings,
+                                 const Events& events, const base::CancelFlag& cancel) {
+    auto converter = ffmpeg::ffmpeg_path();
+    if (!converter) return base::pass(converter);
+    double duration = ffmpeg::ffprobe_duration(source).value_or(0);
+    auto on_progress = [&](uint64_t, uint64_t time_us) {
+        if (duration > 0) events.stage("compress", std::min(1.0, static_cast<double>(time_us) / 1e6 / duration));
+    };
+    std::string problem;
+    for (const Encoder& encoder : encoders_for(settings)) {
+        if (!ffmpeg::has_encoder(*converter, encoder.name)) continue;
+        ffmpeg::FfmpegControl control{.cancel = cancel, .gate = {}, .on_status = {}, .background = true};
+        auto outcome = ffmpeg::run_with_progress(*converter, {}, arguments_for(encoder, source, part, height), control,
+                                                 on_progress);
+        if (outcome.kind == ffmpeg::FfmpegOutcome::cancelled || shell::EXITING) return base::fail_cancelled();
+        bool finished = outcome.kind == ffmpeg::FfmpegOutcome::finished;
+        if (finished && is_as_long(part, source).value_or(true)) return encoder.label;
+        problem = finished ? "копия короче исходника" : outcome.text;
+        base::log_info("сжатие: {} не подошёл: {}", encoder.name, problem);
+    }
+    return base::fail("сжать не удалось: {}", base::first_chars(problem, 200));
+}
+
+}  // namespace
+
+int usable_height(double height) { return static_cast<int>(std::clamp(std::round(height), 240.0, 2160.0)); }
+
+int compression_height(const base::Json& settings) {
+    return usable_height(config::get_num(settings, "compression.height", 720));
+}
+
+std::string compression_suffix(const base::Json& settings) {
+    const base::Json* stored = config::find(settings, "compression.suffix");
+    return stored && stored->is_string() ? stored->get<std::string>() : "_compressed";
+}
+
+base::Result<CopyNames> copy_names(const fs::path& source, const std::string& suffix) {
+    if (base::is_blank(suffix))
+        return base::fail("суффикс имени сжатого файла пуст — результат совпал бы с исходником; "
+                          "задайте суффикс в настройках сжатия");
+    bool is_name = base::char_count(suffix) <= kLongestSuffix && suffix.find_first_of("/\\") == std::string::npos &&
+                   std::ranges::none_of(base::to_utf32(suffix), base::is_control);
+    if (!is_name)
+        return base::fail("суффикс сжатого файла должен быть коротким фрагментом имени без слешей и служебных символов");
+    size_t room = kLongestName - suffix.size() - std::string_view(" (999).part.mp4").size();
+    std::string stem(base::first_bytes(source.stem().native(), room));
+    return CopyNames{stem + suffix + ".mp4", stem + suffix + ".part.mp4"};
+}
+
+std::optional<bool> is_as_long(const fs::path& part, const fs::path& source) {
+    auto made = ffmpeg::ffprobe_duration(part), wanted = ffmpeg::ffprobe_duration(source);
+    if (!made || !wanted) return std::nullopt;
+    return *made >= *wanted - std::max(2.0, *wanted / 100);
+}
+
+base::Result<Compressed> place_copy(const fs::path& part, const fs::path& source, const std::string& name) {
+    auto target = sinks::unique_path(source.parent_path(), name);
+    if (!target) return base::pass(target);
+    note_own_output(*target);
+    std::error_code problem;
+    fs::rename(part, *target, problem);
+    if (problem) return base::fail("сжатый файл не получил своё имя: {}", problem.message());
+    return Compressed{.file = *target, .bytes = size_of(*target), .source_bytes = size_of(source)};
+}
+
+base::Result<Compressed> compress(const fs::path& source, int height, const base::Json& settings, const Events& events,
+                                  const base::CancelFlag& cancel) {
+    auto names = copy_names(source, compression_suffix(settings));
+    if (!names) return base::pass(names);
+    if (shell::EXITING) return base::fail_cancelled();
+    fs::path part = source.parent_path() / names->part;
+    add_to_journal({source, part, height});
+    events.stage("compress", 0);
+    int64_t started = base::steady_millis();
+    auto label = encode(source, part, height, settings, events, cancel);
+    if (shell::EXITING) return base::fail_cancelled();  // the next start goes on with it
+
+    base::Result<Compressed> copy = label ? place_copy(part, source, names->name) : base::pass(label);
+    remove_quietly(part);
+    remove_from_journal(source);
+    if (!copy) return copy;
+    events.stage("compress", 1);
+    double seconds = static_cast<double>(std::max<int64_t>(base::steady_millis() - started, 1)) / 1000;
+    copy->tech = *label;
+    copy->speed = static_cast<float>(std::round(ffmpeg::ffprobe_duration(source).value_or(0) / seconds * 10) / 10);
+    return copy;
+}
+
+}  // namespace pipeline

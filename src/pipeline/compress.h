@@ -1,0 +1,35 @@
+#pragma once
+
+#include <string>
+#include <vector>
+
+#include "pipeline/events.h"
+
+namespace pipeline {
+
+// A smaller copy of a video.
+struct Compressed {
+    fs::path file;
+    uint64_t bytes = 0, source_bytes = 0;
+    std::string tech;  // the encoder, for the user; "" when it isn't known any more
+    float speed = 0;   // times as fast as playing; 0 when it isn't known
+};
+
+// Where the copy of a source goes, and the file that it is until it is whole.
+struct CopyNames {
+    std::string name, part;
+};
+base::Result<CopyNames> copy_names(const fs::path& source, const std::string& suffix);
+std::string compression_suffix(const base::Json& settings);  // as it is stored
+int compression_height(const base::Json& settings);
+int usable_height(double height);
+
+base::Result<Compressed> compress(const fs::path& source, int height, const base::Json& settings, const Events& events,
+                                  const base::CancelFlag& cancel);
+
+// Nothing when one of the lengths isn't known.
+std::optional<bool> is_as_long(const fs::path& part, const fs::path& source);
+// Gives a finished copy its place beside the source.
+base::Result<Compressed> place_copy(const fs::path& part, const fs::path& source, const std::string& name);
+
+}  // namespace pipeline

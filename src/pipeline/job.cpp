@@ -1,0 +1,192 @@
+#include "pipeline/job.h"
+
+#include <algorithm>
+#include <utility>
+
+#include "base/files.h"
+#include "base/log.h"
+#include "base/numbers.h"
+#include "base/time.h"
+#include "config/config.h"
+#include "ffmpeg/ffmpeg.h"
+#include "pipeline/compress.h"
+#include "pipeline/recognise.h"
+#include "pipeline/record.h"
+#include "pipeline/speakers.h"
+#include "record_files/record_files.h"
+#include "sinks/sinks.h"
+
+namespace pipeline {
+
+namespace {
+
+constexpr size_t kSampleRate = 16000;
+
+std::optional<int> height_in(std::string_view action) {
+    constexpr std::string_view kCompress = "compress_";
+    if (!action.starts_with(kCompress)) return std::nullopt;
+    std::string_view number = action.substr(kCompress.size());
+    if (number.starts_with('+')) number.remove_prefix(1);
+    return base::parse_int<int>(number);
+}
+
+// One file on its way; the steps in their order.
+class Job {
+public:
+    Job(AppState& state, const QueuedJob& queued, const Plan& plan, const base::CancelFlag& cancel)
+        : state_(state), queued_(queued), plan_(plan), cancel_(cancel), events_(state, queued.path), settings_(config::load()) {}
+
+    base::Result<base::Json> run() {
+        if (auto usable = look_at_file(); !usable) return base::pass(usable);
+        events_.send("job:mode", {{"mode", !plan_.compress ? "transcribe" : plan_.recognise ? "both" : "compress"}});
+        if (plan_.recognise)
+            if (auto saved = transcribe(); !saved) return base::pass(saved);
+        if (cancel_.is_set()) return base::fail_cancelled();
+        if (plan_.compress)
+            if (auto compressed = make_smaller(); !compressed) return base::pass(compressed);
+        // The user may have edited the text while the video was compressed.
+        auto now = record_files::load_transcript(queued_.path);
+        return done_payload(now ? *now : record_);
+    }
+
+private:
+    // Leaves of the plan what the file has sound and pictures for.
+    base::Result<> look_at_file() {
+        if (!base::is_regular_file(queued_.path)) return base::fail("исходный файл не найден — возможно, перемещён");
+        auto streams = ffmpeg::find_streams(queued_.path);
+        if (!streams) return {};  // the converter will say what is wrong
+        bool only_compress = plan_.compress && !plan_.recognise;
+        plan_.compress = plan_.compress && streams->picture;
+        plan_.recognise = plan_.recognise && streams->sound;
+        if (plan_.compress || plan_.recognise) return {};
+        return only_compress ? base::fail("в файле нет видео — сжимать нечего")
+                             : base::fail("в файле нет звука — расшифровывать нечего");
+    }
+
+    base::Result<> transcribe() {
+        NewTranscript transcript;
+        if (auto heard = listen(transcript); !heard) return heard;
+        transcript.created_at = static_cast<uint64_t>(std::max<int64_t>(base::unix_seconds(), 0));
+        transcript.elapsed_sec = static_cast<float>(base::steady_millis() - started_) / 1000;
+        transcript.batch = queued_.batch;
+        if (transcript.lines.empty()) events_.log("Речь не распознана — сохраняю запись без реплик");
+        else
+            events_.send("job:speakers", {{"created_at", transcript.created_at},
+                                          {"utterances", record_files::utterances_json(transcript.lines)},
+                                          {"names", transcript.names},
+                                          {"duration_sec", base::json_number(transcript.duration_sec)}});
+        auto record = save_transcript(state_, events_, settings_, transcript);
+        if (!record) return base::pass(record);
+        record_ = std::move(*record);
+        if (transcript.lines.empty() || cancel_.is_set()) return {};
+        auto text = sinks::transcript_of(queued_.path, transcript.lines, transcript.names, transcript.duration_sec);
+        for (const std::string& message : sinks::deliver(settings_, text, cancel_)) events_.log(message);
+        return {};
+    }
+
+    // From sound to lines. Neither the samples nor the models are held any longer than that.
+    base::Result<> listen(NewTranscript& transcript) {
+        events_.stage("audio", 0);
+        auto samples = ffmpeg::decode_f32_16k(queued_.path, cancel_);
+        if (!samples) return base::pass(samples);
+        events_.stage("audio", 1);
+        Recognised recognised{.words = {}, .duration_sec = static_cast<float>(samples->size()) / kSampleRate, .voices = {}};
+        Speakers speakers;
+        {
+            std::lock_guard lock(state_.models.mutex);
+            auto pipeline = loaded_pipeline(state_.models, events_);
+            if (!pipeline) return base::pass(pipeline);
+            if (cancel_.is_set()) return base::fail_cancelled();
+            auto text = recognise(**pipeline, *samples, events_, cancel_);
+            if (!text) return base::pass(text);
+            recognised.words = std::move(text->words);
+            transcript.model = std::move(text->model);
+            transcript.language = std::move(text->language);
+            if (plan_.separate && !recognised.words.empty()) {
+                auto voices = hear_voices(**pipeline, *samples);
+                if (voices) recognised.voices = std::move(*voices);
+                else if (voices.error().cancelled()) return base::pass(voices);
+                else note_lost_voices(voices.error().text);
+            }
+        }
+        if (recognised.voices) {
+            speakers = tell_speakers_apart(state_, settings_, *recognised.voices, fixed_count());
+            remember_speaker_embeddings(state_, queued_.path, speakers.centroids);
+        }
+        transcript.lines = lines_of(recognised.words, speakers.turns);
+        transcript.names = std::move(speakers.names);
+        transcript.duration_sec = recognised.duration_sec;
+        write_words(queued_.path, recognised);
+        state_.recognised.put(queued_.path, std::move(recognised));
+        return {};
+    }
+
+    base::Result<diar::FileVoices> hear_voices(LoadedPipeline& pipeline, const std::vector<float>& samples) {
+        events_.stage("speakers", 0);
+        auto models = loaded_speaker_models(pipeline);
+        if (!models) return base::pass(models);
+        return diar::find_voices(**models, samples, cancel_, [&](float done) { events_.stage("speakers", done); });
+    }
+
+    // They cost the speakers, not the transcript.
+    void note_lost_voices(const std::string& reason) {
+        base::log_warn("голоса не разделены: {}", reason);
+        events_.log(fmt::format("Голоса не разделены: {}", reason));
+    }
+
+    // What the user asked for this file, else for all.
+    std::optional<uint32_t> fixed_count() const {
+        auto record = record_files::load_transcript(queued_.path);
+        int64_t count = record ? base::json_int(*record, "num_speakers") : 0;
+        if (count < 1) count = base::saturate<int64_t>(config::get_num(settings_, "diarization.num_speakers"));
+        return count >= 1 ? std::optional(static_cast<uint32_t>(std::min<int64_t>(count, 32))) : std::nullopt;
+    }
+
+    base::Result<> make_smaller() {
+        auto copy = compress(queued_.path, plan_.height, settings_, events_, cancel_);
+        if (copy) {
+            if (auto record = note_compression(events_, settings_, *copy, !plan_.recognise)) record_ = std::move(*record);
+            return {};
+        }
+        if (copy.error().cancelled() || !plan_.recognise) return base::pass(copy);
+        events_.log(fmt::format("Сжатие не удалось: {}", copy.error().text));
+        return {};
+    }
+
+    AppState& state_;
+    const QueuedJob& queued_;
+    Plan plan_;
+    base::CancelFlag cancel_;
+    Events events_;
+    base::Json settings_;
+    int64_t started_ = base::steady_millis();
+    base::Json record_;  // as last written
+};
+
+}  // namespace
+
+Plan plan_of(const std::optional<std::string>& action, const base::Json& settings) {
+    Plan plan;
+    std::string wanted = action.value_or("");
+    auto height = height_in(wanted);
+    if (height || wanted == "both" || wanted == "transcribe") {
+        plan.recognise = !height;
+        plan.compress = height || wanted == "both";
+    } else {
+        plan.compress = config::is_on(settings, "switches.compression");
+        plan.recognise = config::is_on(settings, "switches.transcription", true) || !plan.compress;
+    }
+    plan.separate = plan.recognise && config::is_on(settings, "switches.diarization", true);
+    plan.height = height ? usable_height(*height) : compression_height(settings);
+    return plan;
+}
+
+models::ComponentMask components_for(const Plan& plan) {
+    return models::kConverter | (plan.recognise ? models::kSpeechModel : 0) | (plan.separate ? models::kSpeakerModels : 0);
+}
+
+base::Result<base::Json> run_job(AppState& state, const QueuedJob& job, const Plan& plan, const base::CancelFlag& cancel) {
+    return Job(state, job, plan, cancel).run();
+}
+
+}  // namespace pipeline

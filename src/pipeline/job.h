@@ -1,0 +1,21 @@
+#pragma once
+
+#include "models/models.h"
+#include "pipeline/pipeline.h"
+
+namespace pipeline {
+
+// What is to be done with a file.
+struct Plan {
+    bool recognise = false;
+    bool separate = false;  // the speakers
+    bool compress = false;
+    int height = 0;  // of the compressed picture
+};
+Plan plan_of(const std::optional<std::string>& action, const base::Json& settings);
+models::ComponentMask components_for(const Plan& plan);
+
+// Carries the plan out and answers the payload of "job:done".
+base::Result<base::Json> run_job(AppState& state, const QueuedJob& job, const Plan& plan, const base::CancelFlag& cancel);
+
+}  // namespace pipeline

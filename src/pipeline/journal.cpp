@@ -1,0 +1,131 @@
+#include "pipeline/journal.h"
+
+#include <algorithm>
+#include <chrono>
+#include <mutex>
+
+#include "base/files.h"
+#include "base/log.h"
+#include "base/text.h"
+#include "config/config.h"
+#include "pipeline/compress.h"
+#include "pipeline/record.h"
+#include "shell/shell.h"
+
+namespace pipeline {
+
+namespace {
+
+std::mutex journal_mutex;
+
+fs::path journal_file() { return config::data_dir() / "compressing.json"; }
+
+std::vector<JournalEntry> read_locked() {
+    auto text = base::read_file(journal_file());
+    auto list = text ? base::parse_json(*text) : base::pass(text);
+    std::vector<JournalEntry> entries;
+    if (!list || !list->is_array()) return entries;
+    for (const base::Json& entry : *list) {
+        JournalEntry read{base::json_string(entry, "src"), base::json_string(entry, "part"),
+                          usable_height(base::json_double(entry, "height"))};
+        if (!read.source.empty() && !read.part.empty()) entries.push_back(std::move(read));
+    }
+    return entries;
+}
+
+void write_locked(const std::vector<JournalEntry>& entries) {
+    base::Json list = base::Json::array();
+    for (const JournalEntry& entry : entries)
+        list.push_back({{"src", entry.source.native()}, {"part", entry.part.native()}, {"height", entry.height}});
+    if (auto written = base::write_atomic(journal_file(), base::json_text(list)); !written)
+        base::log_warn("журнал сжатия не записан: {}", written.error().text);
+}
+
+size_t drop(std::vector<JournalEntry>& entries, const fs::path& source) {
+    return std::erase_if(entries, [&](const JournalEntry& entry) { return entry.source == source; });
+}
+
+fs::path source_of(const fs::path& folder, const std::string& stem) {
+    for (const char* extension : {"mp4", "mov", "mkv", "avi", "webm", "m4v", "wmv", "flv", "mpg", "mpeg", "ts", "mts",
+                                  "m2ts", "3gp", "ogv", "vob", "mxf", "asf", "f4v"}) {
+        fs::path source = folder / fmt::format("{}.{}", stem, extension);
+        if (base::is_regular_file(source)) return source;
+    }
+    return {};
+}
+
+void remove_part(const fs::path& part) {
+    std::error_code ignored;
+    fs::remove(part, ignored);
+}
+
+void resume(AppState& state, const base::Json& settings, const JournalEntry& entry) {
+    if (!base::is_regular_file(entry.source)) {
+        remove_part(entry.part);
+        return remove_from_journal(entry.source);
+    }
+    if (is_as_long(entry.part, entry.source).value_or(false)) {  // only its name was missing
+        std::string name = base::replace_all(entry.part.filename(), ".part.mp4", ".mp4");
+        if (auto copy = place_copy(entry.part, entry.source, name)) {
+            remove_from_journal(entry.source);
+            note_compression(Events(state, entry.source), settings, *copy, true);
+            return;
+        }
+    }
+    remove_part(entry.part);
+    add_to_journal(entry);  // the entry lives until the job ends: another crash loses nothing
+    enqueue_job(state, entry.source, fmt::format("compress_{}", entry.height), "resume");
+}
+
+}  // namespace
+
+std::vector<JournalEntry> read_journal() {
+    std::lock_guard lock(journal_mutex);
+    return read_locked();
+}
+
+void add_to_journal(const JournalEntry& entry) {
+    std::lock_guard lock(journal_mutex);
+    auto entries = read_locked();
+    drop(entries, entry.source);
+    entries.push_back(entry);
+    write_locked(entries);
+}
+
+void remove_from_journal(const fs::path& source) {
+    if (shell::EXITING) return;
+    std::lock_guard lock(journal_mutex);
+    auto entries = read_locked();
+    if (drop(entries, source) > 0) write_locked(entries);
+}
+
+std::vector<JournalEntry> unfinished_copies(const base::Json& settings) {
+    constexpr auto kAbandoned = std::chrono::minutes(10);
+    WatchSettings watch = watch_settings(settings);
+    std::vector<JournalEntry> found;
+    if (!watch.enabled || base::is_blank(watch.folder)) return found;
+    std::string suffix(base::trim(compression_suffix(settings)));
+    std::string ending = (suffix.empty() ? "_compressed" : suffix) + ".part.mp4";
+    std::error_code problem;
+    for (fs::directory_iterator file(watch.folder, problem), end; !problem && file != end; file.increment(problem)) {
+        std::string name = file->path().filename();
+        std::error_code unknown;
+        auto changed = fs::last_write_time(file->path(), unknown);
+        if (unknown || !name.ends_with(ending) || fs::file_time_type::clock::now() - changed < kAbandoned) continue;
+        fs::path source = source_of(watch.folder, name.substr(0, name.size() - ending.size()));
+        if (!source.empty()) found.push_back({source, file->path(), compression_height(settings)});
+    }
+    return found;
+}
+
+void resume_compressions_at_start(AppState& state) {
+    base::Json settings = config::load();
+    auto entries = read_journal();
+    for (JournalEntry& found : unfinished_copies(settings)) {
+        bool known = std::ranges::any_of(entries, [&](const JournalEntry& entry) { return entry.source == found.source; });
+        if (!known) entries.push_back(std::move(found));
+    }
+    for (const JournalEntry& entry : entries) resume(state, settings, entry);
+}
+
+}  // namespace pipeline

@@ -1,0 +1,139 @@
+#pragma once
+
+#include <atomic>
+#include <cstdint>
+#include <filesystem>
+#include <functional>
+#include <map>
+#include <memory>
+#include <mutex>
+#include <optional>
+#include <set>
+#include <string>
+#include <vector>
+
+#include "asr/asr.h"
+#include "base/json.h"
+#include "base/result.h"
+#include "diar/diar.h"
+#include "pipeline/lines.h"
+#include "pipeline/queue.h"
+#include "pipeline/recent_files.h"
+#include "youtube/youtube.h"
+
+// Media files become records of the history: a queue, one thread that works it off, and what may be done with a
+// record's speakers afterwards. Everything may be called from any thread.
+namespace pipeline {
+
+namespace fs = std::filesystem;
+using Emit = std::function<void(std::string event, base::Json payload)>;  // to all windows
+
+// The models that stay loaded between jobs.
+struct LoadedPipeline {
+    asr::ModelChoice choice;
+    std::unique_ptr<asr::AsrEngine> engine;
+    std::optional<diar::SpeakerModels> speakers;  // loaded when first needed
+};
+struct PipelineSlot {
+    std::mutex mutex;  // held by whoever uses the models
+    std::optional<LoadedPipeline> loaded;
+    std::atomic<bool> stale = false;  // another model was chosen or one was removed
+};
+
+// What a recognition leaves behind, so that the speakers can be told apart anew without it.
+struct Recognised {
+    asr::Segments words;
+    float duration_sec = 0;
+    std::optional<diar::FileVoices> voices;
+};
+
+struct SavedVoices {
+    std::mutex mutex;  // never held together with the history lock
+    diar::VoiceBase& base();  // read from the disk when first needed
+    std::optional<diar::VoiceBase> loaded;
+    std::map<std::pair<std::string, uint32_t>, std::string> given;  // names by file and speaker, since the start
+};
+
+// A recording of a call or the screen whose sound may be transcribed like any other file.
+struct CallFile {
+    std::string path, app, app_id;
+    std::optional<std::string> video;
+};
+
+struct AppState {
+    explicit AppState(Emit emit);
+
+    Emit emit;
+    JobQueue queue;
+    std::once_flag worker_started;
+    PipelineSlot models;
+    RecentFiles<Recognised> recognised;
+    RecentFiles<std::vector<diar::Embedding>> speaker_centroids;  // by the speaker's index
+    SavedVoices voices;
+    youtube::LinkJobs links;
+    std::atomic<uint64_t> watcher_generation = 0;
+
+    std::mutex relabelling_mutex;
+    std::set<std::string> relabelling;  // files whose speakers are told apart anew just now
+
+    std::mutex call_files_mutex;
+    std::vector<CallFile> call_files;  // the last 20, oldest first
+};
+
+// ---- The queue
+
+// Files that came from elsewhere than the main page; a file that isn't there, isn't media or is in work already is
+// left out. Sources: "ctx", "open", "resume", "watch", "watch-catchup", "оборванный созвон"; the watched folder and
+// resumed work don't open the window.
+void enqueue_job(AppState& state, const fs::path& file, const std::optional<std::string>& action,
+                 const std::string& source);
+base::Result<> enqueue_paths(AppState& state, const std::vector<std::string>& paths);
+base::Json queue_snapshot(const AppState& state);
+std::string cancel_job(AppState& state, const std::string& key);  // "queued", "active" or ""
+base::Result<> regenerate(AppState& state, const std::string& file);
+void drop_pipeline(AppState& state);  // the models are loaded anew for the next job
+std::string display_name(const std::string& path);
+
+// ---- Speakers of a record
+
+// Tells the speakers of a transcribed file apart anew. True when all of it had to be queued again.
+base::Result<bool> rediarize(AppState& state, const std::string& file, std::optional<int64_t> count);
+// Names a speaker and remembers his voice. Answers in how many other records he was recognised.
+base::Result<uint32_t> rename_speaker(AppState& state, const std::string& file, uint32_t speaker,
+                                      const std::string& name);
+void remember_speaker_embeddings(AppState& state, const std::string& file, std::vector<diar::Embedding> centroids);
+void remember_call_file(AppState& state, CallFile file);
+
+base::Json list_speakers(AppState& state);
+base::Result<uint32_t> rename_saved_speaker(AppState& state, const std::string& old_name, const std::string& new_name);
+base::Result<> delete_saved_speaker(AppState& state, const std::string& name);
+
+// Renders the Markdown copies of a record anew. Under the history lock or not.
+base::Result<> refresh_copies(const base::Json& record);
+
+// ---- Compression
+
+// Freezes background conversions for something more important; each pause needs its resume. True when one runs.
+bool pause_compression();
+void resume_compression();
+bool compression_paused();
+bool unfreeze_compression();  // at the end of the program: all pauses at once; true when there was one
+
+void resume_compressions_at_start(AppState& state);
+
+// ---- The watched folder
+
+struct WatchSettings {
+    std::string folder;  // as stored; "" is none
+    bool enabled = false;
+};
+WatchSettings watch_settings(const base::Json& settings);
+void watch_restart(AppState& state);         // what lies in the folder counts as seen
+void watch_from_last_time(AppState& state);  // at start: what came meanwhile is taken, too
+void stop_watching(AppState& state);
+
+// A file that the program wrote itself and that nobody wants transcribed or compressed.
+void note_own_output(const fs::path& file);
+bool is_own_output(const fs::path& file);
+
+}  // namespace pipeline

@@ -1,0 +1,106 @@
+#include "pipeline/queue.h"
+
+#include <algorithm>
+#include <filesystem>
+
+namespace pipeline {
+
+namespace {
+
+bool same_file(const std::string& a, const std::string& b) {
+    return std::filesystem::path(a) == std::filesystem::path(b);  // component by component
+}
+
+}  // namespace
+
+size_t JobQueue::add(std::vector<QueuedJob> jobs, const std::function<void(const QueuedJob&)>& announce,
+                     std::optional<int64_t> batch) {
+    std::lock_guard lock(mutex_);
+    std::vector<QueuedJob> fresh;
+    for (QueuedJob& job : jobs) {
+        bool twice = std::ranges::any_of(fresh, [&](const QueuedJob& other) { return same_file(other.path, job.path); });
+        if (!twice && !holds_locked(job.path)) fresh.push_back(std::move(job));
+    }
+    for (QueuedJob& job : fresh) {
+        if (fresh.size() > 1) job.batch = batch;
+        job.number = ++last_number_;
+        announce(job);
+        waiting_.push_back(std::move(job));
+    }
+    changed_.notify_all();
+    return fresh.size();
+}
+
+bool JobQueue::holds_locked(const std::string& path) const {
+    return (running_ && same_file(running_->path, path)) ||
+           std::ranges::any_of(waiting_, [&](const QueuedJob& job) { return same_file(job.path, path); });
+}
+
+bool JobQueue::holds(const std::string& path) const {
+    std::lock_guard lock(mutex_);
+    return holds_locked(path);
+}
+
+bool JobQueue::is_busy() const {
+    std::lock_guard lock(mutex_);
+    return !waiting_.empty() || (running_ && !running_->cancel.is_set());
+}
+
+JobQueue::Snapshot JobQueue::snapshot() const {
+    std::lock_guard lock(mutex_);
+    Snapshot now;
+    if (running_) now.running = running_->path;
+    for (const QueuedJob& job : waiting_) now.waiting.push_back(job.path);
+    return now;
+}
+
+bool JobQueue::drop_waiting(const std::string& path) {
+    std::lock_guard lock(mutex_);
+    return std::erase_if(waiting_, [&](const QueuedJob& job) { return job.path == path; }) > 0;
+}
+
+bool JobQueue::cancel_running(const std::string& path, const std::function<void()>& announce) {
+    std::lock_guard lock(mutex_);
+    if (!running_ || running_->path != path) return false;
+    announce();
+    running_->cancel.set();
+    return true;
+}
+
+std::optional<QueuedJob> JobQueue::wait_for_job(std::optional<std::chrono::seconds> limit) {
+    std::unique_lock lock(mutex_);
+    auto has_job = [&] { return !waiting_.empty(); };
+    if (limit) changed_.wait_for(lock, *limit, has_job);
+    else changed_.wait(lock, has_job);
+    return has_job() ? std::optional(waiting_.front()) : std::nullopt;
+}
+
+std::optional<base::CancelFlag> JobQueue::start(const QueuedJob& job) {
+    std::lock_guard lock(mutex_);
+    if (waiting_.empty() || waiting_.front().number != job.number) return std::nullopt;
+    running_ = Running{job.path, {}};
+    waiting_.pop_front();
+    return running_->cancel;
+}
+
+void JobQueue::finish() {
+    std::lock_guard lock(mutex_);
+    running_.reset();
+}
+
+bool JobQueue::drop(const QueuedJob& job) {
+    std::lock_guard lock(mutex_);
+    return std::erase_if(waiting_, [&](const QueuedJob& other) { return other.number == job.number; }) > 0;
+}
+
+void JobQueue::wait_until(const std::function<bool()>& done) {
+    std::unique_lock lock(mutex_);
+    changed_.wait(lock, done);
+}
+
+void JobQueue::wake() {
+    std::lock_guard lock(mutex_);
+    changed_.notify_all();
+}
+
+}  // namespace pipeline

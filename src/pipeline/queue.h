@@ -1,0 +1,68 @@
+#pragma once
+
+#include <chrono>
+#include <condition_variable>
+#include <cstdint>
+#include <deque>
+#include <functional>
+#include <mutex>
+#include <optional>
+#include <string>
+#include <vector>
+
+#include "base/threads.h"
+
+namespace pipeline {
+
+// A media file that waits for its turn.
+struct QueuedJob {
+    std::string path;                   // as it came: the key of every event about it
+    std::optional<std::string> action;  // "transcribe", "both", "compress_<height>"; nothing: as the stage switches say
+    std::optional<int64_t> batch;       // common to files that came together
+    uint64_t number = 0;                // given by the queue
+};
+
+// The files that wait and the one that is worked on. From any thread; no call waits for files or the network.
+class JobQueue {
+public:
+    // Appends the jobs whose files neither wait nor run, and answers how many. Each is announced first, so that no
+    // later event about it can come before. Several get the batch stamp.
+    size_t add(std::vector<QueuedJob> jobs, const std::function<void(const QueuedJob&)>& announce,
+               std::optional<int64_t> batch = std::nullopt);
+    bool holds(const std::string& path) const;
+    bool is_busy() const;  // something waits, or runs and wasn't called off
+
+    struct Snapshot {
+        std::optional<std::string> running;
+        std::vector<std::string> waiting;
+    };
+    Snapshot snapshot() const;
+
+    // False: none had exactly this path. The running job's end can't be reported before it is announced.
+    bool drop_waiting(const std::string& path);
+    bool cancel_running(const std::string& path, const std::function<void()>& announce);
+
+    // For the worker. The front job stays in the queue until it starts; nothing when none came in time.
+    std::optional<QueuedJob> wait_for_job(std::optional<std::chrono::seconds> limit);
+    // Makes the job the running one; nothing when it isn't the first in the queue any more.
+    std::optional<base::CancelFlag> start(const QueuedJob& job);
+    void finish();
+    bool drop(const QueuedJob& job);
+    void wait_until(const std::function<bool()>& done);  // asked again after every wake
+    void wake();
+
+private:
+    struct Running {
+        std::string path;
+        base::CancelFlag cancel;
+    };
+    bool holds_locked(const std::string& path) const;
+
+    mutable std::mutex mutex_;
+    std::condition_variable changed_;
+    std::deque<QueuedJob> waiting_;
+    std::optional<Running> running_;
+    uint64_t last_number_ = 0;
+};
+
+}  // namespace pipeline

@@ -1,0 +1,117 @@
+#include "pipeline/recognise.h"
+
+#include <algorithm>
+
+#include "base/log.h"
+#include "base/time.h"
+#include "models/models.h"
+
+namespace pipeline {
+
+namespace {
+
+// By their number of languages.
+constexpr const char* kOtherLanguages[] = {"dornvik/parakeet-tdt-0.6b-v3-onnx", "onnx-community/whisper-large-v3-turbo",
+                                           "onnx-community/whisper-base"};
+
+// Sends all words so far, the longer the list the more seldom.
+class WordReporter {
+public:
+    explicit WordReporter(const Events& events) : events_(events) {}
+
+    void report(const asr::Segments& words, float done) {
+        int64_t pause = std::max<int64_t>(500, static_cast<int64_t>(words.size() / 10));
+        if (base::steady_millis() - sent_at_ >= pause) send(words, done);
+    }
+    void send(const asr::Segments& words, float done) {
+        base::Json list = base::Json::array();
+        for (const asr::AsrSegment& word : words)
+            list.push_back({{"text", word.text}, {"start", base::json_number(word.start)}});
+        events_.send("job:words", {{"pct", base::json_number(done)}, {"words", std::move(list)}});
+        sent_at_ = base::steady_millis();
+    }
+
+private:
+    const Events& events_;
+    int64_t sent_at_ = base::steady_millis();
+};
+
+base::Result<asr::Segments> recognise_with(asr::AsrEngine& engine, std::span<const float> samples, const Events& events,
+                                           const base::CancelFlag& cancel, const std::string& note = {}) {
+    events.stage("asr", 0, note);
+    WordReporter reporter(events);
+    auto words = engine.transcribe_with_progress(
+        samples,
+        [&](const asr::Segments& so_far, float done) {
+            if (done < 1) reporter.report(so_far, done);
+            return !cancel.is_set();
+        },
+        cancel);
+    if (words) reporter.send(*words, 1);
+    return words;
+}
+
+bool speaks_two_languages(const std::string& repo) {
+    auto kind = models::model_kind(repo);
+    return kind == models::ModelKind::gigaam_ctc || kind == models::ModelKind::gigaam_rnnt;
+}
+
+// The text of a model that knows more languages; nothing when there is none or it hears nothing.
+base::Result<std::optional<Recognition>> second_pass(const asr::ModelChoice& choice, std::span<const float> samples,
+                                                     const Events& events, const base::CancelFlag& cancel) {
+    auto repo = std::ranges::find_if(kOtherLanguages, models::is_model_installed);
+    if (repo == std::end(kOtherLanguages)) return std::nullopt;
+    auto engine = asr::load_engine(*repo, choice.language, choice.accelerate);
+    if (!engine) {
+        base::log_warn("модель для другого языка не загрузилась: {}", engine.error().text);
+        return std::nullopt;
+    }
+    auto words = recognise_with(**engine, samples, events, cancel,
+                                fmt::format("Другой язык — распознаём моделью {}", *repo));
+    if (!words) return base::pass(words);
+    if (words->empty()) return std::nullopt;
+    return Recognition{std::move(*words), *repo, ""};
+}
+
+}  // namespace
+
+base::Result<LoadedPipeline*> loaded_pipeline(PipelineSlot& slot, const Events& events) {
+    asr::ModelChoice choice = asr::current_model_choice();
+    bool fits = slot.loaded && slot.loaded->choice.repo == choice.repo &&
+                slot.loaded->choice.language == choice.language && slot.loaded->choice.accelerate == choice.accelerate;
+    if (fits) return &*slot.loaded;
+    slot.loaded.reset();  // two large models at once may not fit into memory
+    events.stage("models", 0);
+    auto engine = asr::load_engine(choice.repo, choice.language, choice.accelerate);
+    if (!engine) return base::pass(engine);
+    slot.loaded = LoadedPipeline{std::move(choice), std::move(*engine), std::nullopt};
+    return &*slot.loaded;
+}
+
+base::Result<const diar::SpeakerModels*> loaded_speaker_models(LoadedPipeline& pipeline) {
+    if (pipeline.speakers) return &*pipeline.speakers;
+    auto files = models::diarization_files();
+    if (!files) return base::fail("модели голосов не установлены");
+    auto loaded = diar::load_models(*files, pipeline.choice.accelerate);
+    if (!loaded) return base::pass(loaded);
+    pipeline.speakers = std::move(*loaded);
+    return &*pipeline.speakers;
+}
+
+base::Result<Recognition> recognise(LoadedPipeline& pipeline, std::span<const float> samples, const Events& events,
+                                    const base::CancelFlag& cancel) {
+    auto words = recognise_with(*pipeline.engine, samples, events, cancel);
+    if (!words) return base::pass(words);
+    Recognition first{std::move(*words), pipeline.choice.repo, ""};
+    if (pipeline.choice.language != "auto") return first;
+    std::string language = detect_language(first.words);
+    if (language == "other" && speaks_two_languages(first.model)) {
+        auto second = second_pass(pipeline.choice, samples, events, cancel);
+        if (!second) return base::pass(second);
+        if (*second) return std::move(**second);
+    }
+    if (language != "other") first.language = language;
+    return first;
+}
+
+}  // namespace pipeline

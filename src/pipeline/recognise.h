@@ -1,0 +1,23 @@
+#pragma once
+
+#include <span>
+#include <string>
+
+#include "pipeline/events.h"
+
+namespace pipeline {
+
+// The chosen speech model, loaded unless it is. The caller holds the slot's lock.
+base::Result<LoadedPipeline*> loaded_pipeline(PipelineSlot& slot, const Events& events);
+base::Result<const diar::SpeakerModels*> loaded_speaker_models(LoadedPipeline& pipeline);
+
+struct Recognition {
+    asr::Segments words;
+    std::string model;     // that made the text
+    std::string language;  // "ru" or "en" when it was found out
+};
+// With the automatic language another installed model takes over what the chosen one doesn't speak.
+base::Result<Recognition> recognise(LoadedPipeline& pipeline, std::span<const float> samples, const Events& events,
+                                    const base::CancelFlag& cancel);
+
+}  // namespace pipeline

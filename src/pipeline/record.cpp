@@ -1,0 +1,197 @@
+#include "pipeline/record.h"
+
+#include <algorithm>
+#include <chrono>
+#include <set>
+
+#include "base/files.h"
+#include "base/log.h"
+#include "base/text.h"
+#include "base/time.h"
+#include "config/config.h"
+#include "record_files/record_files.h"
+#include "sinks/sinks.h"
+
+namespace pipeline {
+
+namespace {
+
+constexpr const char* kCopyMembers[] = {"compressed",    "compressed_bytes", "compressed_source_bytes",
+                                        "compress_tech", "compress_speed",   "source_deleted"};
+
+void set_if_any(base::Json& record, const char* name, const std::optional<fs::path>& path) {
+    if (path) record[name] = base::path_text(*path);
+}
+
+// A recording that is transcribed once more stays a recording.
+void mark_call(AppState& state, base::Json& record, const std::string& key) {
+    std::lock_guard lock(state.call_files_mutex);
+    for (auto call = state.call_files.rbegin(); call != state.call_files.rend(); ++call) {
+        if (fs::path(call->path) != fs::path(key)) continue;
+        record["kind"] = "call";
+        record["call_app"] = call->app;
+        record["call_exe"] = call->app_id;
+        record["in_progress"] = record["interrupted"] = false;
+        if (call->video) record["video"] = *call->video;
+        return;
+    }
+}
+
+void keep_compressed_copy(base::Json& record, const base::Json& stored) {
+    if (!base::is_regular_file(base::json_string(stored, "compressed"))) return;
+    for (const char* name : kCopyMembers)
+        if (const base::Json& value = base::json_member(stored, name); !value.is_null()) record[name] = value;
+}
+
+bool trash_source(const Events& events, const base::Json& settings, const Compressed& copy) {
+    bool wanted = config::is_on(settings, "output.delete_source_after_success") && copy.bytes < copy.source_bytes;
+    if (!wanted) return false;
+    auto moved = record_files::move_to_trash(events.key());
+    if (!moved) events.log(fmt::format("Исходник не ушёл в Корзину: {}", moved.error().text));
+    return moved.has_value();
+}
+
+void add_copy(base::Json& record, const Compressed& copy, bool source_deleted) {
+    for (const char* name : kCopyMembers) record.erase(name);
+    record["compressed"] = base::path_text(copy.file);
+    record["compressed_bytes"] = copy.bytes;
+    record["compressed_source_bytes"] = copy.source_bytes;
+    if (!copy.tech.empty()) record["compress_tech"] = copy.tech;
+    if (copy.speed > 0) record["compress_speed"] = base::json_number(copy.speed);
+    if (source_deleted) record["source_deleted"] = true;
+}
+
+Lines lines_in(const base::Json& record) {
+    Lines lines;
+    for (const base::Json& line : base::json_member(record, "utterances")) {
+        const base::Json& speaker = base::json_member(line, "speaker");
+        lines.push_back({static_cast<float>(base::json_double(line, "start")), static_cast<float>(base::json_double(line, "end")),
+                         base::json_string(line, "text"),
+                         speaker.is_number_unsigned() ? std::optional(speaker.get<uint32_t>()) : std::nullopt});
+    }
+    return lines;
+}
+
+}  // namespace
+
+base::Result<> refresh_copies(const base::Json& record) {
+    std::set<std::string> copies;
+    for (const char* name : {"app_md", "saved_md"})
+        if (std::string copy = base::json_string(record, name); base::is_regular_file(copy)) copies.insert(copy);
+    if (copies.empty()) return {};
+    auto transcript = sinks::transcript_of(base::json_string(record, "file"), lines_in(record), names_in(record),
+                                           static_cast<float>(base::json_double(record, "duration_sec")));
+    std::string text = sinks::render_markdown(transcript);
+    std::vector<std::string> problems;
+    for (const std::string& copy : copies) {
+        auto written = base::write_atomic(copy, text);
+        if (written) {
+            base::log_info("расшифровка обновлена: {}", copy);
+        } else {
+            problems.push_back(written.error().text);
+            base::log_warn("не удалось обновить {}: {}", copy, written.error().text);
+        }
+    }
+    if (problems.empty()) return {};
+    return base::fail("История сохранена, но файлы расшифровки обновлены не полностью: {}", base::join(problems, "; "));
+}
+
+std::vector<std::string> names_in(const base::Json& record) {
+    std::vector<std::string> names;
+    for (const base::Json& name : base::json_member(record, "names"))
+        names.push_back(name.is_string() ? name.get<std::string>() : "");
+    return names;
+}
+
+base::Result<base::Json> save_transcript(AppState& state, const Events& events, const base::Json& settings,
+                                         const NewTranscript& transcript) {
+    const std::string& key = events.key();
+    base::Json stored = record_files::load_transcript(key).value_or(base::Json());
+    auto text = sinks::transcript_of(key, transcript.lines, transcript.names, transcript.duration_sec);
+    sinks::Copies copies = sinks::save_copies(settings, text, stored, youtube::is_download(key));
+
+    base::Json record = {{"key", key},
+                         {"file", key},
+                         {"created_at", transcript.created_at},
+                         {"utterances", record_files::utterances_json(transcript.lines)},
+                         {"names", transcript.names},
+                         {"duration_sec", base::json_number(transcript.duration_sec)},
+                         {"elapsed_sec", base::json_number(transcript.elapsed_sec)},
+                         {"model", transcript.model},
+                         {"lang", base::json_string(settings, "language", "auto")}};
+    if (!transcript.language.empty()) record["language"] = transcript.language;
+    if (transcript.batch) record["batch"] = *transcript.batch;
+    set_if_any(record, "app_md", copies.app_md);
+    set_if_any(record, "saved_md", copies.saved_md);
+    mark_call(state, record, key);
+    keep_compressed_copy(record, stored);
+    auto written = record_files::upsert_history_entry(std::move(record));
+    if (!written) return written;
+    events.send("job:saved", {{"created_at", transcript.created_at}});
+    if (base::json_string(*written, "kind") == "call") state.emit("history:added", *written);
+    for (const std::string& message : copies.messages) events.log(message);
+    return written;
+}
+
+std::optional<base::Json> note_compression(const Events& events, const base::Json& settings, const Compressed& copy,
+                                           bool makes_record) {
+    bool source_deleted = trash_source(events, settings, copy);
+    auto changed = record_files::modify_history_entry(events.key(), [&](base::Json& record) {
+        add_copy(record, copy, source_deleted);
+        return true;
+    });
+    if (!changed) base::log_warn("сжатие не отмечено в истории: {}", changed.error().text);
+    if (!changed || *changed || !makes_record) return changed ? *changed : std::nullopt;
+
+    base::Json record = {{"key", events.key()},
+                         {"file", events.key()},
+                         {"utterances", base::Json::array()},
+                         {"names", base::Json::array()},
+                         {"compress_only", true}};
+    add_copy(record, copy, source_deleted);
+    auto written = record_files::upsert_history_entry(std::move(record));
+    if (written) return std::move(*written);
+    base::log_warn("сжатие не отмечено в истории: {}", written.error().text);
+    return std::nullopt;
+}
+
+void write_words(const std::string& key, const Recognised& recognised) {
+    base::Json words = base::Json::array();
+    for (const asr::AsrSegment& word : recognised.words)
+        words.push_back({{"text", word.text}, {"start", base::json_number(word.start)}, {"end", base::json_number(word.end)}});
+    base::Json document = {{"key", key}, {"duration_sec", base::json_number(recognised.duration_sec)}, {"words", std::move(words)}};
+    auto written = base::write_atomic(record_files::words_path(key), base::json_text(document));
+    if (!written) base::log_warn("слова не записаны на диск: {}", written.error().text);
+}
+
+std::optional<Recognised> read_words(const std::string& key) {
+    constexpr auto kKeptFor = std::chrono::days(10);
+    fs::path file = record_files::words_path(key);
+    std::error_code problem;
+    auto written = fs::last_write_time(file, problem);
+    if (problem) return std::nullopt;
+    if (fs::file_time_type::clock::now() - written > kKeptFor) {
+        fs::remove(file, problem);
+        return std::nullopt;
+    }
+    auto document = record_files::read_json_or_none(file);
+    if (!document || base::json_string(*document, "key") != key) return std::nullopt;
+    Recognised recognised{.words = {}, .duration_sec = static_cast<float>(base::json_double(*document, "duration_sec")), .voices = {}};
+    for (const base::Json& word : base::json_member(*document, "words"))
+        recognised.words.push_back({base::json_string(word, "text"), static_cast<float>(base::json_double(word, "start")),
+                                    static_cast<float>(base::json_double(word, "end"))});
+    if (recognised.words.empty()) return std::nullopt;
+    base::log_info("слова подняты с диска: {}", key);
+    return recognised;
+}
+
+base::Json done_payload(const base::Json& record) {
+    base::Json payload = base::Json::object();
+    for (const char* name : {"file", "duration_sec", "elapsed_sec", "created_at", "utterances", "names", "saved_md",
+                             "app_md", "compressed", "compressed_bytes", "compressed_source_bytes", "compress_tech",
+                             "compress_speed", "compress_only"})
+        if (const base::Json& value = base::json_member(record, name); !value.is_null()) payload[name] = value;
+    return payload;
+}
+
+}  // namespace pipeline

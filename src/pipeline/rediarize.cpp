@@ -1,0 +1,134 @@
+#include <algorithm>
+
+#include "base/files.h"
+#include "base/log.h"
+#include "base/numbers.h"
+#include "config/config.h"
+#include "ffmpeg/ffmpeg.h"
+#include "pipeline/call_speakers.h"
+#include "pipeline/events.h"
+#include "pipeline/recognise.h"
+#include "pipeline/record.h"
+#include "pipeline/speakers.h"
+#include "store/store.h"
+
+namespace pipeline {
+
+namespace {
+
+using Count = std::optional<uint32_t>;  // nothing: as many as there are
+
+// Two runs on one file would overwrite each other.
+bool claim(AppState& state, const std::string& file) {
+    std::lock_guard lock(state.relabelling_mutex);
+    return state.relabelling.insert(file).second;
+}
+
+void release(AppState& state, const std::string& file) {
+    std::lock_guard lock(state.relabelling_mutex);
+    state.relabelling.erase(file);
+}
+
+// Stores the new lines in the newest record of the file and tells the pages.
+base::Result<> publish(AppState& state, const std::string& file, float duration, const Lines& lines,
+                       const std::vector<std::string>& names, Count count) {
+    auto stored = store::update_saved_transcript(file, std::nullopt, lines, names, count.value_or(0), refresh_copies);
+    if (!stored) return stored;
+    Events(state, file).send("job:done", {{"duration_sec", base::json_number(duration)},
+                                          {"utterances", record_files::utterances_json(lines)},
+                                          {"speakers", names.size()},
+                                          {"file", file},
+                                          {"names", names}});
+    return {};
+}
+
+base::Result<> relabel_call(AppState& state, const std::string& file, diar::CallVoices voices, Count count) {
+    drop_far_side_scraps(voices.phrases);
+    CallSpeakers speakers = label_speakers(state, config::load(), voices.phrases, count);
+    if (count.value_or(0) >= 2 && speakers.names.size() < 2)
+        return base::fail("В этой записи звучит только один голос — разделять некого. Похоже, звук созвона писался не с "
+                          "того устройства вывода, и собеседник в файл не попал.");
+    remember_speaker_embeddings(state, file, speakers.centroids);
+    auto lines = call_lines(voices.phrases, speakers.labels);
+    auto published = publish(state, file, voices.duration_sec, lines, speakers.names, count);
+    if (published) base::log_info("созвон: спикеры пересчитаны мгновенно ({})", file);
+    return published;
+}
+
+base::Result<diar::FileVoices> find_voices_with(const diar::SpeakerModels& models, const std::string& file,
+                                                const Events& events) {
+    auto samples = ffmpeg::decode_f32_16k(file, {});
+    if (!samples) return base::pass(samples);
+    return diar::find_voices(models, *samples, {}, [&](float done) { events.stage("speakers", done); });
+}
+
+// With the loaded models when no job uses them, else with some of its own.
+base::Result<diar::FileVoices> hear_voices(AppState& state, const std::string& file, const Events& events) {
+    std::unique_lock lock(state.models.mutex, std::try_to_lock);
+    if (lock && state.models.loaded)
+        if (auto models = loaded_speaker_models(*state.models.loaded)) return find_voices_with(**models, file, events);
+    if (lock) lock.unlock();
+    auto files = models::diarization_files();
+    auto models = files ? diar::load_models(*files, asr::current_model_choice().accelerate)
+                        : base::Result<diar::SpeakerModels>(base::fail("модели голосов не установлены"));
+    if (models) return find_voices_with(*models, file, events);
+    base::log_warn("модели голосов не загрузились: {}", models.error().text);
+    return base::fail("пайплайн не загружен");
+}
+
+base::Result<> relabel_file(AppState& state, const std::string& file, const Events& events, Count count) {
+    auto known = state.recognised.get(file);
+    if (!known) return base::fail("данные распознавания этой записи не загружены — нужна полная перегенерация");
+    Recognised recognised = *known;
+    if (!recognised.voices) {  // the words came from the disk
+        auto voices = hear_voices(state, file, events);
+        if (!voices) return base::pass(voices);
+        recognised.voices = std::move(*voices);
+        state.recognised.put(file, recognised);
+    }
+    Speakers speakers = tell_speakers_apart(state, config::load(), *recognised.voices, count);
+    remember_speaker_embeddings(state, file, speakers.centroids);
+    return publish(state, file, recognised.duration_sec, lines_of(recognised.words, speakers.turns), speakers.names, count);
+}
+
+void relabel_in_background(AppState& state, const std::string& file, Count count) {
+    Events events(state, file);
+    events.send("job:start", {{"name", display_name(file)}});
+    events.stage("speakers", 0);
+    if (pause_compression()) events.log("Сжатие на паузе — разбираем голоса");
+    base::ScopeGuard resume(resume_compression);
+    auto done = relabel_file(state, file, events, count);
+    if (!done) events.send("job:error", {{"message", done.error().text}});
+}
+
+}  // namespace
+
+base::Result<bool> rediarize(AppState& state, const std::string& file, std::optional<int64_t> wanted) {
+    constexpr const char* kBusy = "файл ещё обрабатывается — переопределить спикеров можно после окончания";
+    std::error_code unknown;
+    if (!fs::exists(file, unknown)) return base::fail("исходный файл не найден — возможно, перемещён");
+    if (state.queue.holds(file) || !claim(state, file)) return base::fail("{}", kBusy);
+    base::ScopeGuard end([&] { release(state, file); });
+    Count count = wanted.value_or(0) > 0 ? Count(base::saturate<uint32_t>(static_cast<double>(*wanted))) : std::nullopt;
+
+    auto call = diar::read_call_voices(file);
+    if (call && std::ranges::any_of(call->phrases, [](const auto& phrase) { return !phrase.cl.empty(); })) {
+        if (auto done = relabel_call(state, file, std::move(*call), count); !done) return base::pass(done);
+        return false;
+    }
+    if (!state.recognised.get(file))
+        if (auto words = read_words(file)) state.recognised.put(file, std::move(*words));
+    if (!state.recognised.get(file)) {
+        if (auto queued = regenerate(state, file); !queued) return base::pass(queued);
+        return true;
+    }
+    auto started = base::spawn("kv-rediarize", [&state, file, count] {
+        base::ScopeGuard release_file([&] { release(state, file); });
+        relabel_in_background(state, file, count);
+    });
+    if (!started) return base::pass(started);
+    end.dismiss();
+    return false;
+}
+
+}  // namespace pipeline

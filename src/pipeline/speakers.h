@@ -1,0 +1,26 @@
+#pragma once
+
+#include <optional>
+#include <string>
+#include <vector>
+
+#include "pipeline/pipeline.h"
+
+namespace pipeline {
+
+// The speakers of a file: when they speak, what they are called, how they sound.
+struct Speakers {
+    std::vector<SpeakerTurn> turns;
+    std::vector<std::string> names;
+    std::vector<diar::Embedding> centroids;
+};
+
+// A fixed count is kept even when the same saved voice was recognised twice.
+Speakers tell_speakers_apart(AppState& state, const base::Json& settings, const diar::FileVoices& voices,
+                             std::optional<uint32_t> fixed_count);
+
+float speaker_cut(const base::Json& settings);  // how far apart one person's voices may be
+std::string default_speaker_name(size_t index);
+std::optional<std::string> saved_name(AppState& state, const base::Json& settings, const diar::Embedding& centroid);
+
+}  // namespace pipeline

@@ -1,0 +1,183 @@
+#include <algorithm>
+
+#include "base/log.h"
+#include "base/numbers.h"
+#include "base/text.h"
+#include "base/time.h"
+#include "config/config.h"
+#include "pipeline/record.h"
+#include "pipeline/speakers.h"
+#include "record_files/record_files.h"
+
+namespace pipeline {
+
+namespace {
+
+bool same_name(std::string_view a, std::string_view b) { return base::lower(base::trim(a)) == base::lower(base::trim(b)); }
+
+base::Result<std::string> checked_name(std::string_view text) {
+    constexpr size_t kLongest = 100;
+    std::string name(base::trim(text));
+    if (name.empty()) return base::fail("пустое имя");
+    if (base::char_count(name) > kLongest || std::ranges::any_of(base::to_utf32(name), base::is_control))
+        return base::fail("имя спикера слишком длинное или содержит служебные символы");
+    return name;
+}
+
+bool is_given_by_program(std::string_view name) {
+    constexpr std::string_view kNumbered = "Спикер ";
+    if (name == "Собеседник") return true;
+    return name.starts_with(kNumbered) && base::parse_int<uint32_t>(name.substr(kNumbered.size())).has_value();
+}
+
+// Changes the saved voices and their file, or neither.
+base::Result<> change_voices(SavedVoices& voices, const std::function<base::Result<>(diar::Db&)>& edit) {
+    std::lock_guard lock(voices.mutex);
+    diar::VoiceBase& base = voices.base();
+    diar::Db before = base.db;
+    auto done = edit(base.db);
+    if (done) done = diar::save_voice_base(base);
+    if (!done) base.db = std::move(before);
+    return done;
+}
+
+// A corrected typing mistake must not go on being recognised: what the speaker was called before goes, unless other
+// recordings know it as well.
+base::Result<> save_voice(SavedVoices& voices, const std::string& file, uint32_t speaker, const std::string& name,
+                          const diar::Embedding& centroid) {
+    auto saved = change_voices(voices, [&](diar::Db& db) -> base::Result<> {
+        if (auto given = voices.given.find({file, speaker}); given != voices.given.end())
+            std::erase_if(db.speakers, [&](const auto& known) { return known.count == 1 && same_name(known.name, given->second); });
+        diar::add_voice(db, name, centroid);
+        return {};
+    });
+    if (!saved) return saved;
+    std::lock_guard lock(voices.mutex);
+    voices.given[{file, speaker}] = name;
+    return {};
+}
+
+// The names of a record after the edit, in the record and in its copies. False when nothing changed.
+base::Result<bool> change_names(const std::string& key, std::optional<uint64_t> created_at,
+                                const std::function<bool(std::vector<std::string>&)>& edit) {
+    bool changed = false;
+    auto record = record_files::modify_history_entry(
+        key,
+        [&](base::Json& stored) {
+            auto names = names_in(stored);
+            changed = edit(names);
+            stored["names"] = names;
+            stored["updated_at"] = std::max<int64_t>(base::unix_seconds(), 0);
+            return changed;
+        },
+        created_at);
+    if (!record) return base::pass(record);
+    if (!*record) return base::fail("запись не найдена в истории");
+    if (changed) (void)refresh_copies(**record);  // a copy that can't be written is in the log
+    return changed;
+}
+
+// Names the voice in the other files that the program still remembers, where the user hasn't named anybody himself.
+uint32_t name_elsewhere(AppState& state, const std::string& file, const std::string& name) {
+    base::Json settings = config::load();
+    uint32_t count = 0;
+    for (const auto& [other, centroids] : state.speaker_centroids.all()) {
+        if (other == file) continue;
+        std::vector<std::optional<std::string>> known;
+        for (const diar::Embedding& centroid : *centroids) known.push_back(saved_name(state, settings, centroid));
+        auto changed = change_names(other, std::nullopt, [&](std::vector<std::string>& names) {
+            bool any = false;
+            for (size_t k = 0; k < std::min(names.size(), known.size()); ++k) {
+                if (!known[k] || !same_name(*known[k], name) || !is_given_by_program(names[k])) continue;
+                names[k] = *known[k];
+                any = true;
+            }
+            return any;
+        });
+        if (!changed) base::log_warn("имя не подставлено в {}: {}", other, changed.error().text);
+        else count += *changed;
+    }
+    if (count > 0) base::log_info("узнанные голоса подставлены в записей: {}", count);
+    return count;
+}
+
+}  // namespace
+
+void remember_speaker_embeddings(AppState& state, const std::string& file, std::vector<diar::Embedding> centroids) {
+    if (std::ranges::all_of(centroids, &diar::Embedding::empty)) return;
+    state.speaker_centroids.put(file, std::move(centroids));
+    std::lock_guard lock(state.voices.mutex);  // the numbers mean other people now
+    std::erase_if(state.voices.given, [&](const auto& given) { return given.first.first == file; });
+}
+
+base::Result<uint32_t> rename_speaker(AppState& state, const std::string& file, uint32_t speaker,
+                                      const std::string& new_name) {
+    auto name = checked_name(new_name);
+    if (!name) return base::pass(name);
+    auto centroids = state.speaker_centroids.get(file);
+    if (!centroids)
+        return base::fail("не удалось запомнить голос: отпечатки этой записи не сохранены. "
+                          "Нажмите «Переопределить спикеров» — они появятся");
+    if (speaker >= centroids->size() || (*centroids)[speaker].empty())
+        return base::fail("голос этого спикера не посчитан — запомнить его нечем");
+    if (auto saved = save_voice(state.voices, file, speaker, *name, (*centroids)[speaker]); !saved) return base::pass(saved);
+
+    auto changed = change_names(file, std::nullopt, [&](std::vector<std::string>& names) {
+        while (names.size() <= speaker) names.push_back(default_speaker_name(names.size()));
+        names[speaker] = *name;
+        return true;
+    });
+    if (!changed) return base::pass(changed);
+    return name_elsewhere(state, file, *name);
+}
+
+base::Json list_speakers(AppState& state) {
+    std::lock_guard lock(state.voices.mutex);
+    base::Json list = base::Json::array();
+    for (const diar::SpeakerRec& voice : state.voices.base().db.speakers)
+        list.push_back({{"name", voice.name}, {"count", voice.count}});
+    return list;
+}
+
+base::Result<uint32_t> rename_saved_speaker(AppState& state, const std::string& old_name, const std::string& new_name) {
+    auto name = checked_name(new_name);
+    if (!name) return base::pass(name);
+    auto renamed = change_voices(state.voices, [&](diar::Db& db) -> base::Result<> {
+        if (!diar::rename_voice(db, old_name, *name)) return base::fail("голос «{}» не найден", old_name);
+        return {};
+    });
+    if (!renamed) return base::pass(renamed);
+
+    record_files::Entries records;
+    {
+        std::lock_guard lock(record_files::HISTORY_LOCK);
+        records = record_files::known_records();
+    }
+    const std::string wanted = base::lower(base::trim(old_name));
+    uint32_t count = 0;
+    for (const record_files::Entry& record : *records) {
+        if (!record.search.contains(wanted)) continue;  // it holds the names of the speakers
+        bool changed = false;
+        auto done = change_names(record.key, record.created_at, [&](std::vector<std::string>& names) {
+            for (std::string& known : names) {
+                if (!same_name(known, old_name)) continue;
+                known = *name;
+                changed = true;
+            }
+            return changed;
+        });
+        if (!done) base::log_warn("имя голоса не заменено в {}: {}", record.key, done.error().text);
+        else count += changed;
+    }
+    if (count > 0) base::log_info("голос переименован в записях: {}", count);
+    return count;
+}
+
+base::Result<> delete_saved_speaker(AppState& state, const std::string& name) {
+    return change_voices(state.voices, [&](diar::Db& db) -> base::Result<> {
+        if (!diar::remove_voice(db, name)) return base::fail("голос «{}» не найден", name);
+        return {};
+    });
+}
+
+}  // namespace pipeline

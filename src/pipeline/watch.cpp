@@ -1,0 +1,247 @@
+#include <fcntl.h>
+#include <signal.h>
+#include <sys/stat.h>
+
+#include <algorithm>
+#include <map>
+#include <set>
+
+#include "base/files.h"
+#include "base/log.h"
+#include "base/numbers.h"
+#include "base/text.h"
+#include "base/time.h"
+#include "config/config.h"
+#include "pipeline/compress.h"
+#include "record_files/record_files.h"
+#include "shell/shell.h"
+
+namespace pipeline {
+
+namespace {
+
+constexpr int64_t kLookEveryMs = 2000;
+constexpr int64_t kStillForMs = 5000;
+
+std::mutex outputs_mutex;
+std::set<fs::path> own_outputs;
+
+// A state of a file. A copy may keep an old modification time, so its arrival is the later of the two times.
+struct Seen {
+    int64_t size = 0, modified_ns = 0;
+    int64_t arrived = 0;  // Unix seconds
+    bool operator==(const Seen&) const = default;
+};
+
+std::optional<Seen> look_at(const fs::path& file) {
+    struct statx facts {};
+    if (::statx(AT_FDCWD, file.c_str(), 0, STATX_BASIC_STATS | STATX_BTIME, &facts) != 0 || !S_ISREG(facts.stx_mode))
+        return std::nullopt;
+    int64_t created = facts.stx_mask & STATX_BTIME ? facts.stx_btime.tv_sec : 0;
+    return Seen{static_cast<int64_t>(facts.stx_size), facts.stx_mtime.tv_sec * 1'000'000'000 + facts.stx_mtime.tv_nsec,
+                std::max<int64_t>(facts.stx_mtime.tv_sec, created)};
+}
+
+// The system refuses a read lease while somebody has the file open for writing. Where it knows no leases, or the file
+// is somebody else's, that can't be told.
+bool is_being_written(const fs::path& file) {
+    base::Fd opened(::open(file.c_str(), O_RDONLY | O_CLOEXEC | O_NONBLOCK));
+    if (!opened) return false;
+    ::fcntl(opened.get(), F_SETSIG, SIGURG);  // who opens it for writing now sends a signal; this one does nothing
+    if (::fcntl(opened.get(), F_SETLEASE, F_RDLCK) != 0) return errno == EAGAIN;
+    ::fcntl(opened.get(), F_SETLEASE, F_UNLCK);
+    return false;
+}
+
+// "name" and "name (2)" end the same way.
+std::string_view without_number(std::string_view stem) {
+    size_t open = stem.rfind(" (");
+    bool numbered = open != std::string_view::npos && stem.ends_with(')') &&
+                    base::parse_int<uint32_t>(stem.substr(open + 2, stem.size() - open - 3));
+    return numbered ? stem.substr(0, open) : stem;
+}
+
+std::string action_for(const base::Json& settings) {
+    std::string action = config::get_str(settings, "watch.action", "transcribe");
+    return action == "compress" ? fmt::format("compress_{}", compression_height(settings)) : action;
+}
+
+fs::path export_folder(const base::Json& settings) {
+    const char* home = std::getenv("HOME");
+    return config::get_str(settings, "video.export_dir", (fs::path(home ? home : "/") / "Desktop").native());
+}
+
+bool has_name_of_ours(const fs::path& file, const base::Json& settings) {
+    std::string name = file.filename(), stem = file.stem();
+    std::string_view plain = without_number(stem);
+    std::string suffix(base::trim(compression_suffix(settings)));
+    return name.starts_with('.') || name.ends_with(".part.mp4") ||
+           plain.ends_with(suffix.empty() ? "_compressed" : suffix) ||
+           (plain.ends_with(" · правка") && file.parent_path() == export_folder(settings));
+}
+
+// The videos and smaller copies that records name. Only records that changed are read again.
+class Products {
+public:
+    bool contains(const fs::path& file) {
+        read_changed();
+        return std::ranges::any_of(records_, [&](const auto& record) {
+            return std::ranges::find(record.second.files, file) != record.second.files.end();
+        });
+    }
+
+private:
+    struct Record {
+        uint64_t size = 0, modified_ns = 0;
+        std::vector<fs::path> files;
+    };
+
+    void read_changed() {
+        record_files::Entries entries;
+        {
+            std::lock_guard lock(record_files::HISTORY_LOCK);
+            entries = record_files::known_records();
+        }
+        for (const record_files::Entry& entry : *entries) {
+            Record& known = records_[entry.file];
+            if (known.size == entry.size && known.modified_ns == entry.modified_ns) continue;
+            known = {entry.size, entry.modified_ns, {}};
+            auto record = record_files::read_json_or_none(record_files::history_dir() / entry.file);
+            for (const char* name : {"video", "compressed"})
+                if (std::string file = record ? base::json_string(*record, name) : ""; !file.empty()) known.files.emplace_back(file);
+        }
+    }
+
+    std::map<std::string, Record> records_;
+};
+
+// Looks after one folder until another watcher takes over.
+class Watcher {
+public:
+    Watcher(AppState& state, fs::path folder, uint64_t generation, std::optional<int64_t> seen_until)
+        : state_(state), folder_(std::move(folder)), generation_(generation), seen_until_(seen_until) {}
+
+    void run() {
+        while (state_.watcher_generation == generation_ && !shell::EXITING) {
+            look();
+            base::sleep_ms(kLookEveryMs);
+        }
+    }
+
+private:
+    struct Arrival {
+        Seen seen;
+        int64_t still_since = 0;
+        const char* source = "watch";
+    };
+
+    void look() {
+        const base::Json settings = config::load();
+        const int64_t now = base::unix_seconds();
+        std::map<fs::path, Seen> found;
+        std::error_code problem;
+        for (fs::directory_iterator file(folder_, problem), end; !problem && file != end; file.increment(problem))
+            if (shell::is_supported_media(file->path()) && !has_name_of_ours(file->path(), settings))
+                if (auto seen = look_at(file->path())) found[file->path()] = *seen;
+        if (problem && !told_) base::log_warn("слежка: папка недоступна: {}", base::path_text(folder_));
+        told_ = bool(problem);
+        if (problem) return;
+
+        std::set<fs::path> open;  // neither done nor given up
+        std::map<fs::path, Arrival> arriving;
+        for (const auto& [file, seen] : found) {
+            if (is_old(seen)) done_[file] = seen;
+            if (auto done = done_.find(file); done == done_.end() || done->second != seen) {
+                Arrival arrival = arrival_of(file, seen);
+                if (is_complete(file, arrival)) take(file, arrival, settings);
+                else arriving[file] = arrival;
+            }
+            if (arriving.contains(file) || state_.queue.holds(file)) open.insert(file);
+        }
+        arriving_ = std::move(arriving);
+        if (is_first_ || open != open_) store_progress(open, found, is_first_ ? now : now - 1);
+        open_ = std::move(open);
+        is_first_ = false;
+    }
+
+    // What lay there when the watch began, or was dealt with by the last run of the program.
+    bool is_old(const Seen& seen) const {
+        return is_first_ && (!seen_until_ || seen.arrived <= *seen_until_);
+    }
+
+    Arrival arrival_of(const fs::path& file, const Seen& seen) const {
+        auto before = arriving_.find(file);
+        if (before == arriving_.end()) return {seen, base::steady_millis(), is_first_ ? "watch-catchup" : "watch"};
+        if (before->second.seen == seen) return before->second;
+        return {seen, base::steady_millis(), before->second.source};
+    }
+
+    static bool is_complete(const fs::path& file, const Arrival& arrival) {
+        return arrival.seen.size > 0 && base::steady_millis() - arrival.still_since >= kStillForMs && !is_being_written(file);
+    }
+
+    void take(const fs::path& file, const Arrival& arrival, const base::Json& settings) {
+        done_[file] = arrival.seen;
+        auto record = record_files::load_transcript(file.native());
+        bool is_done = record && base::json_int(*record, "created_at") >= arrival.seen.arrived;
+        if (!is_done && !is_own_output(file) && !products_.contains(file))
+            enqueue_job(state_, file, action_for(settings), arrival.source);
+    }
+
+    // A quit loses no work: the next start looks at everything that came later than this moment.
+    static void store_progress(const std::set<fs::path>& open, const std::map<fs::path, Seen>& found, int64_t moment) {
+        for (const fs::path& file : open) moment = std::min(moment, found.at(file).arrived - 1);
+        auto stored = config::change([&](base::Json& settings) { config::set(settings, "watch.seen_until", moment); });
+        if (!stored) base::log_warn("слежка: {}", stored.error().text);
+    }
+
+    AppState& state_;
+    fs::path folder_;
+    uint64_t generation_;
+    std::optional<int64_t> seen_until_;  // nothing: all that is there was always there
+    std::map<fs::path, Seen> done_;      // queued or passed over in this state
+    std::map<fs::path, Arrival> arriving_;
+    std::set<fs::path> open_;
+    Products products_;
+    bool is_first_ = true;  // until the folder could be read
+    bool told_ = false;
+};
+
+void start_watcher(AppState& state, bool goes_on) {
+    uint64_t generation = ++state.watcher_generation;
+    base::Json settings = config::load();
+    WatchSettings watch = watch_settings(settings);
+    if (!watch.enabled || watch.folder.empty()) return;
+    const base::Json* until = config::find(settings, "watch.seen_until");
+    std::optional<int64_t> seen_until;
+    if (goes_on && until && until->is_number_integer()) seen_until = until->get<int64_t>();
+    auto started = base::spawn("kv-watch", [&state, folder = watch.folder, generation, seen_until] {
+        Watcher(state, folder, generation, seen_until).run();
+    });
+    if (!started) base::log_error("слежка не началась: {}", started.error().text);
+}
+
+}  // namespace
+
+WatchSettings watch_settings(const base::Json& settings) {
+    std::string folder = base::json_string(settings, "watch_folder");
+    const base::Json& on = base::json_member(settings, "watch_enabled");
+    bool enabled = on.is_null() ? !folder.empty() : config::is_on(settings, "watch_enabled");
+    return {std::move(folder), enabled};
+}
+
+void watch_restart(AppState& state) { start_watcher(state, false); }
+void watch_from_last_time(AppState& state) { start_watcher(state, true); }
+void stop_watching(AppState& state) { ++state.watcher_generation; }
+
+void note_own_output(const fs::path& file) {
+    std::lock_guard lock(outputs_mutex);
+    own_outputs.insert(file);
+}
+
+bool is_own_output(const fs::path& file) {
+    std::lock_guard lock(outputs_mutex);
+    return own_outputs.contains(file);
+}
+
+}  // namespace pipeline

@@ -1,0 +1,87 @@
+#include "pipeline/worker.h"
+
+#include <chrono>
+
+#include "base/log.h"
+#include "config/config.h"
+#include "models/models.h"
+#include "pipeline/events.h"
+#include "pipeline/job.h"
+#include "shell/shell.h"
+
+namespace pipeline {
+
+namespace {
+
+constexpr std::chrono::seconds kModelsStayFor{300};  // without a job
+
+void free_models(PipelineSlot& slot) {
+    std::lock_guard lock(slot.mutex);
+    slot.loaded.reset();
+}
+
+// The next job, which stays in the queue. A long pause frees the models.
+QueuedJob next_job(AppState& state) {
+    if (auto job = state.queue.wait_for_job(kModelsStayFor)) return *job;
+    free_models(state.models);
+    return *state.queue.wait_for_job(std::nullopt);
+}
+
+// True when the job's components are there. While they load, it waits in the queue and can be called off.
+bool has_components(AppState& state, const QueuedJob& job, models::ComponentMask wanted) {
+    if (models::components_ready(wanted)) return true;
+    Events events(state, job.path);
+    events.stage("models", 0);
+    if (!models::claim_installation()) {
+        state.queue.wait_until([] { return !models::installation_runs(); });
+        return false;
+    }
+    base::Result<> installed;
+    {
+        base::ScopeGuard end(models::end_installation);
+        installed = models::download_all(state.emit, wanted);
+    }
+    if (!installed && state.queue.drop(job)) events.send("job:error", {{"message", installed.error().text}});
+    return false;  // the queue may have changed meanwhile
+}
+
+void report_end(AppState& state, const QueuedJob& job, base::Result<base::Json> result, bool called_off) {
+    if (shell::EXITING) return;
+    Events events(state, job.path);
+    if (called_off || (!result && result.error().cancelled())) return events.send("job:cancelled");
+    if (!result) {
+        base::log_warn("задача {}: {}", job.path, result.error().text);
+        return events.send("job:error", {{"message", result.error().text}});
+    }
+    (*result)["name"] = display_name(job.path);
+    events.send("job:done", std::move(*result));
+    if (config::is_on(config::load(), "sounds.enabled", true)) shell::play_ui_sound(shell::UiSound::done);
+}
+
+void work_off_next(AppState& state) {
+    QueuedJob job = next_job(state);
+    Plan plan = plan_of(job.action, config::load());
+    if (!has_components(state, job, components_for(plan))) return;
+    auto cancel = state.queue.start(job);
+    if (!cancel) return;
+    if (state.models.stale.exchange(false)) free_models(state.models);
+
+    Events(state, job.path).send("job:start", {{"name", display_name(job.path)}});
+    base::Result<base::Json> result = base::fail("Внутренняя ошибка — подробности в журнале");
+    base::run_guarded("kv-jobs", [&] { result = run_job(state, job, plan, *cancel); });
+    state.queue.finish();  // before the report: the page may act on the record at once
+    report_end(state, job, std::move(result), cancel->is_set());
+}
+
+}  // namespace
+
+void ensure_job_worker(AppState& state) {
+    std::call_once(state.worker_started, [&] {
+        auto started = base::spawn("kv-jobs", [&state] {
+            for (;;) base::run_guarded("kv-jobs", [&] { work_off_next(state); });
+        });
+        if (!started) base::log_error("обработка файлов не началась: {}", started.error().text);
+    });
+}
+
+}  // namespace pipeline
