@@ -175,6 +175,24 @@ TEST_F(Windows, PanelsStayInFrontAndLeaveTheFocusAlone) {
     EXPECT_TRUE(eval_until("call", "log.includes('mousedown')", "true")) << "the panel is behind a full screen";
 }
 
+TEST_F(Windows, PanelsAreDraggedAndResizedToo) {
+    WindowOptions panel = options("campreview");
+    panel.kind = WindowKind::panel;
+    panel.size = {300, 200};
+    panel.minimum = {200, 150};
+    open(panel);
+    const std::vector<std::pair<std::string, std::string>> cases{{"startDragging()", "150 140 300 200"},
+                                                                 {"startResizeDragging('SouthEast')", "150 140 350 240"},
+                                                                 {"startResizeDragging('North')", "150 180 350 200"}};
+    for (const auto& [call, wanted] : cases) {
+        eval("campreview", "void (onmousedown = () => korvel.window." + call + ")");
+        DesktopSession::act("mousemove 250 250 mousedown 1 sleep 0.3 mousemove 270 260 sleep 0.1 mousemove 300 290 sleep 0.1 mouseup 1");
+        DesktopSession::pause(200);
+        Rect place = *window_place("campreview");
+        EXPECT_EQ(fmt::format("{} {} {} {}", place.x, place.y, place.width, place.height), wanted) << call;
+    }
+}
+
 // No compositor runs here, so the corners of a round panel are cut out of its window.
 TEST_F(Windows, TransparentPartsLetTheWindowBehindShow) {
     open(options("main"));

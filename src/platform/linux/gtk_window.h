@@ -5,6 +5,7 @@
 
 #include <functional>
 #include <memory>
+#include <optional>
 #include <string>
 #include <vector>
 
@@ -21,7 +22,8 @@ struct Window {
     // The last press of a mouse button: a window is moved and resized from it.
     GdkEventButton press{};
     bool pressed = false;
-    bool move_wanted = false;  // the page asked; begins when the pointer moves
+    std::optional<std::string> drag;  // asked for: the edge, "" moves the window; begins when the pointer moves
+    Rect drag_start{};
 
     Point position{};           // as last reported
     bool page_started = false;  // its page API takes events
@@ -46,9 +48,9 @@ WebKitWebView* make_web_view(Window& window);  // not yet loaded
 void load_page(Window& window);
 void forget_replies(const std::string& label);
 
-// windows.cpp
-void begin_move(Window& window);
-void begin_resize(Window& window, const std::string& direction);
+// window_drag.cpp
+void listen_for_drags(Window& window);
+void begin_drag(Window& window, std::string edge);  // "North", "SouthEast"; "" moves the window
 
 // shape.cpp
 void cut_out_transparency(Window& window);

@@ -73,13 +73,13 @@ void reveal(PageCall& call) {
 }
 
 void start_dragging(PageCall& call) {
-    if (auto* window = native::find_window(call.label)) native::begin_move(*window);
+    if (auto* window = native::find_window(call.label)) native::begin_drag(*window, "");
     call.reply.value(base::Json());
 }
 
 void start_resize_dragging(PageCall& call) {
     if (auto* window = native::find_window(call.label))
-        native::begin_resize(*window, base::json_string(call.arguments, "direction"));
+        native::begin_drag(*window, base::json_string(call.arguments, "direction"));
     call.reply.value(base::Json());
 }
 

@@ -3,7 +3,6 @@
 #include <gdk/gdkx.h>
 
 #include <algorithm>
-#include <cmath>
 #include <map>
 #include <memory>
 #include <utility>
@@ -19,9 +18,6 @@ using native::Window;
 
 namespace {
 
-// Where a frameless window is taken hold of to resize it; the pages show the fitting pointer there.
-constexpr double kEdge = 4, kCorner = 8;
-constexpr double kMoveStart = 3;   // a click that trembles isn't a move
 constexpr int kPlacedAfter = 200;  // ms that a window manager may take
 
 std::map<std::string, std::unique_ptr<Window>>& windows() {
@@ -43,78 +39,6 @@ bool has_state(const std::string& label, GdkWindowState state) {
 }
 
 bool is_panel(const WindowOptions& options) { return options.kind != WindowKind::normal; }
-
-std::optional<GdkWindowEdge> edge_named(const std::string& name) {
-    static const std::map<std::string, GdkWindowEdge> edges{
-        {"North", GDK_WINDOW_EDGE_NORTH},          {"South", GDK_WINDOW_EDGE_SOUTH},
-        {"West", GDK_WINDOW_EDGE_WEST},            {"East", GDK_WINDOW_EDGE_EAST},
-        {"NorthWest", GDK_WINDOW_EDGE_NORTH_WEST}, {"NorthEast", GDK_WINDOW_EDGE_NORTH_EAST},
-        {"SouthWest", GDK_WINDOW_EDGE_SOUTH_WEST}, {"SouthEast", GDK_WINDOW_EDGE_SOUTH_EAST}};
-    auto found = edges.find(name);
-    return found == edges.end() ? std::nullopt : std::optional(found->second);
-}
-
-// The name of the edge under a point of the window, empty in its middle.
-std::string edge_at(const Window& window, double x, double y) {
-    double width = gtk_widget_get_allocated_width(GTK_WIDGET(window.window));
-    double height = gtk_widget_get_allocated_height(GTK_WIDGET(window.window));
-    bool corner = std::min(x, width - x) < kCorner && std::min(y, height - y) < kCorner;
-    double reach = corner ? kCorner : kEdge;
-    std::string name = y < reach ? "North" : height - y <= reach ? "South" : "";
-    return name + (x < reach ? "West" : width - x <= reach ? "East" : "");
-}
-
-bool has_own_edges(const Window& window) {
-    GdkWindow* gdk = surface(window);
-    constexpr auto kFilling = GDK_WINDOW_STATE_MAXIMIZED | GDK_WINDOW_STATE_FULLSCREEN;
-    return !window.options.framed && window.options.resizable && window.options.kind == WindowKind::normal && gdk &&
-           !(gdk_window_get_state(gdk) & kFilling);
-}
-
-gboolean on_press(GtkWidget*, GdkEventButton* event, gpointer data) {
-    auto& window = *static_cast<Window*>(data);
-    window.press = *event;
-    window.pressed = true;
-    window.move_wanted = false;
-    if (event->button != GDK_BUTTON_PRIMARY || !has_own_edges(window)) return GDK_EVENT_PROPAGATE;
-    std::string edge = edge_at(window, event->x, event->y);
-    if (edge.empty()) return GDK_EVENT_PROPAGATE;
-    native::begin_resize(window, edge);
-    return GDK_EVENT_STOP;
-}
-
-gboolean on_release(GtkWidget*, GdkEventButton*, gpointer data) {
-    static_cast<Window*>(data)->pressed = false;
-    return GDK_EVENT_PROPAGATE;
-}
-
-// The window manager takes the pointer for a move or a resize: the page gets its release from us.
-void release_in_page(Window& window) {
-    GdkEvent* event = gdk_event_new(GDK_BUTTON_RELEASE);
-    GdkWindow* gdk = gtk_widget_get_window(GTK_WIDGET(window.view));
-    event->button = window.press;
-    event->button.type = GDK_BUTTON_RELEASE;
-    event->button.window = GDK_WINDOW(g_object_ref(gdk));
-    event->button.state |= GDK_BUTTON1_MASK;
-    event->button.axes = nullptr;
-    gdk_event_set_device(event, gdk_seat_get_pointer(gdk_display_get_default_seat(gdk_window_get_display(gdk))));
-    gtk_widget_event(GTK_WIDGET(window.view), event);
-    gdk_event_free(event);
-    window.pressed = false;
-}
-
-gboolean on_motion(GtkWidget*, GdkEventMotion* event, gpointer data) {
-    auto& window = *static_cast<Window*>(data);
-    if (!window.move_wanted || !window.pressed) return GDK_EVENT_PROPAGATE;
-    double distance = std::hypot(event->x_root - window.press.x_root, event->y_root - window.press.y_root);
-    if (distance < kMoveStart) return GDK_EVENT_PROPAGATE;
-    window.move_wanted = false;
-    release_in_page(window);
-    gtk_window_begin_move_drag(window.window, static_cast<int>(window.press.button),
-                               static_cast<int>(window.press.x_root), static_cast<int>(window.press.y_root),
-                               window.press.time);
-    return GDK_EVENT_STOP;
-}
 
 gboolean on_configure(GtkWidget*, GdkEventConfigure*, gpointer data) {
     auto& window = *static_cast<Window*>(data);
@@ -147,13 +71,18 @@ gboolean on_delete(GtkWidget*, GdkEvent*, gpointer data) {
     return GDK_EVENT_STOP;
 }
 
-void make_panel(const WindowOptions& options, GtkWindow* window) {
-    bool takes_keys = options.kind == WindowKind::key_panel;
+// The window manager knows nothing of a plain panel: only so it stays over other programs' full screens, on all
+// desktops and without the focus. One that may take the keyboard needs the manager's help for that.
+GtkWidget* new_window(const WindowOptions& options) {
+    if (options.kind == WindowKind::panel) return gtk_window_new(GTK_WINDOW_POPUP);
+    GtkWidget* widget = gtk_window_new(GTK_WINDOW_TOPLEVEL);
+    if (options.kind == WindowKind::normal) return widget;
+    GtkWindow* window = GTK_WINDOW(widget);
     gtk_window_set_type_hint(window, GDK_WINDOW_TYPE_HINT_UTILITY);
-    gtk_window_set_accept_focus(window, takes_keys);
     gtk_window_set_focus_on_map(window, FALSE);
     gtk_window_set_keep_above(window, TRUE);
     gtk_window_stick(window);
+    return widget;
 }
 
 // What shows until the page has drawn for the first time.
@@ -187,7 +116,7 @@ void set_own_icon() {
 
 GtkWindow* build(const WindowOptions& options) {
     set_own_icon();
-    GtkWidget* widget = gtk_window_new(GTK_WINDOW_TOPLEVEL);
+    GtkWidget* widget = new_window(options);
     GtkWindow* window = GTK_WINDOW(widget);
     gtk_window_set_title(window, options.title.c_str());
     gtk_window_set_decorated(window, options.framed);
@@ -197,7 +126,6 @@ GtkWindow* build(const WindowOptions& options) {
     if (options.minimum.width > 0)
         gtk_widget_set_size_request(widget, static_cast<int>(options.minimum.width),
                                     static_cast<int>(options.minimum.height));
-    if (is_panel(options)) make_panel(options, window);
     if (options.transparent)
         make_transparent(widget);
     else if (options.foreign_address.empty())
@@ -213,9 +141,7 @@ void listen_to(Window& window) {
     g_signal_connect(window.window, "delete-event", G_CALLBACK(on_delete), &window);
     g_signal_connect(window.window, "map-event", G_CALLBACK(on_map), &window);
     g_signal_connect(window.window, "configure-event", G_CALLBACK(on_configure), &window);
-    g_signal_connect(window.view, "button-press-event", G_CALLBACK(on_press), &window);
-    g_signal_connect(window.view, "button-release-event", G_CALLBACK(on_release), &window);
-    g_signal_connect(window.view, "motion-notify-event", G_CALLBACK(on_motion), &window);
+    native::listen_for_drags(window);
 }
 
 Rect rect_of(const GdkRectangle& area, double scale) {
@@ -235,17 +161,6 @@ std::vector<Window*> all_windows() {
     std::vector<Window*> list;
     for (const auto& [label, window] : windows()) list.push_back(window.get());
     return list;
-}
-
-void begin_move(Window& window) { window.move_wanted = window.pressed; }
-
-void begin_resize(Window& window, const std::string& direction) {
-    auto edge = edge_named(direction);
-    if (!edge || !window.pressed) return;
-    window.pressed = false;
-    gtk_window_begin_resize_drag(window.window, *edge, static_cast<int>(window.press.button),
-                                 static_cast<int>(window.press.x_root), static_cast<int>(window.press.y_root),
-                                 window.press.time);
 }
 
 }  // namespace native
