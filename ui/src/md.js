@@ -47,7 +47,7 @@ function timecodeAt(text, at) {
   const label = match[0].replace(/^\[|\]$/g, '');
   return {
     length: match[0].length,
-    element: html`<button type="button" class="ui-button" aria-label=${TIMECODE_LABEL} title=${TIMECODE_LABEL}
+    element: html`<button type="button" class="ui-button" title=${TIMECODE_LABEL}
       style=${PILL} ...${hov({ '--hb-time': C.cyan(0.2) })} onClick=${() => onTimecode(seconds)}>${label}</button>`,
   };
 }

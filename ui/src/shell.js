@@ -29,7 +29,7 @@ const windowButtons = (app) => [
   aria-label=${label} onClick=${onClick}>${Icon(icon, size, 2.2)}</button>`);
 
 const recordingPill = (app, v) => html`<span class="recpill">
-  <button type="button" aria-label="Открыть запись" title="Открыть запись" onClick=${app.openCallRecord}>
+  <button type="button" title="Открыть запись" onClick=${app.openCallRecord}>
     <i class="dot"></i><span class="cut">${v.callsHeaderApp}</span><span>${v.callsHeaderApp && '· '}${v.callsHeaderTime}</span></button>
   <button type="button" class="stop" onClick=${app.stopCallRecording}>Стоп</button></span>`;
 
@@ -76,7 +76,7 @@ const navIcon = (parts) => html`<svg width="18" height="18" viewBox="0 0 24 24" 
 function navButton(app, v, { screen, tip, go, parts }) {
   const badge = screen === 'history' && v.activeJobsCount > 0 ? v.activeJobsCount : 0;
   const on = app.state.screen === screen;
-  return html`<button type="button" key=${screen} class=${on ? 'nav on' : 'nav'} aria-label=${tip}
+  return html`<button type="button" key=${screen} class=${on ? 'nav on' : 'nav'} aria-label=${badge ? `${tip}, в работе: ${badge}` : tip}
     aria-current=${on ? 'page' : undefined} onClick=${app[go]}>${navIcon(parts)}${
     badge > 0 && html`<span class="badge-n" title="В работе">${badge}</span>`}<span class="tip" aria-hidden="true">${tip}</span></button>`;
 }
@@ -173,12 +173,15 @@ function modal({ label, level, top, width, cls = '', radius, onClose, onShade },
     onClick=${(e) => e.stopPropagation()}><div class=${`modal ${cls}`}>${content}</div><//></div>`;
 }
 
+/** The title bar stays usable during the first run, so what it opens has to stand over the wizard. */
+const barLevel = (app, level) => (app.state.onboardingOpen ? Z.overWizard : level);
+
 export function renderPatchnotes(app, v) {
   if (!app.state.patchnotesOpen) return null;
   const tab = (label, on, onClick) => html`<button type="button" class=${on ? 'mtab on' : 'mtab'} aria-pressed=${on}
     onClick=${onClick}>${label}</button>`;
   return modal({
-    label: 'Что нового', level: Z.patchnotes, top: 120, width: 420, cls: 'scrolling', radius: v.frameRadius,
+    label: 'Что нового', level: barLevel(app, Z.patchnotes), top: 120, width: 420, cls: 'scrolling', radius: v.frameRadius,
     onClose: app.togglePatchnotes,
   }, html`<div class="mhead">${v.showPlansTab
     ? html`<div class="row" style="gap:16px">${tab('Что нового', v.isNewsTab, app.selectNewsTab)}${
@@ -248,7 +251,7 @@ export function renderBug(app, v) {
   const { bugOpen, bugText, bugLogsOn, bugScreenCount } = app.state;
   if (!bugOpen) return null;
   return modal({
-    label: 'Сообщить о проблеме', level: Z.bug, top: 120, width: 420, cls: 'scrolling', radius: v.frameRadius,
+    label: 'Сообщить о проблеме', level: barLevel(app, Z.bug), top: 120, width: 420, cls: 'scrolling', radius: v.frameRadius,
     onClose: app.toggleBugModal,
   }, html`<div class="mhead"><h2 class="mtitle">Сообщить о проблеме</h2>${closeButton(app.toggleBugModal)}</div>
   <div class="mbody">

@@ -82,7 +82,6 @@ export const INITIAL_STATE = {
   followTail: true,
   settingsQuery: '',
   activeJobId: null,
-  selectedLineIdx: null,
 
   // General settings
   settingsLang: 'auto',

@@ -104,8 +104,9 @@ export const frame = {
       return;
     }
     if (e.key !== 'Escape' || e.isComposing) return;
-    const { anchorPop, openPop, navDropdownOpen, aiSetupOpen } = this.state;
+    const { anchorPop, openPop, navDropdownOpen, aiSetupOpen, jobSidebarOpen } = this.state;
     if (anchorPop || openPop || navDropdownOpen) this.setState({ anchorPop: null, openPop: null, navDropdownOpen: false });
     else if (aiSetupOpen) this.aiSetupClose();
+    else if (jobSidebarOpen) this.closeJobSidebar();
   },
 };

@@ -39,8 +39,7 @@ export const popups = {
 
   closePops() {
     const rest = {
-      openPop: null, anchorPop: null, navDropdownOpen: false,
-      selectedLineIdx: null, speakerEditName: null,
+      openPop: null, anchorPop: null, navDropdownOpen: false, speakerEditName: null,
     };
     // Most clicks close nothing; those must not cost a render.
     this.setState((state) => {
@@ -49,14 +48,6 @@ export const popups = {
     });
     if (this.state.vEd?.openSel) this.videoEd.set({ openSel: null });
   },
-
-  togglePop(name, e) {
-    this.stop(e);
-    this.setState((state) => ({ openPop: state.openPop === name ? null : name }));
-  },
-  toggleModelPop(e) { this.togglePop('model', e); },
-  toggleQualityPop(e) { this.togglePop('quality', e); },
-  toggleLangPop(e) { this.togglePop('lang', e); },
 
   toggleNavDropdown(e) {
     this.stop(e);

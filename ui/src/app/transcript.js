@@ -61,6 +61,31 @@ export function withoutSpeaker(row, index) {
 
 const calm = () => matchMedia('(prefers-reduced-motion: reduce)').matches;
 
+/** Elements stand from top to bottom, so halving finds the first whose box the test accepts. */
+function firstIndex(elements, accepts) {
+  let low = 0;
+  let high = elements.length;
+  while (low < high) {
+    const middle = (low + high) >> 1;
+    if (accepts(elements[middle].getBoundingClientRect())) high = middle;
+    else low = middle + 1;
+  }
+  return low;
+}
+
+/** Runs the work once the box has come to rest. */
+function afterScroll(box, work) {
+  let last = NaN;
+  let still = 0;
+  const look = () => {
+    still = box.scrollTop === last ? still + 1 : 0;
+    last = box.scrollTop;
+    if (still < 3) requestAnimationFrame(look);
+    else work();
+  };
+  requestAnimationFrame(look);
+}
+
 const afterPaint = (work) => {
   setTimeout(work);
   requestAnimationFrame(() => requestAnimationFrame(work));
@@ -73,8 +98,7 @@ export const transcript = {
     this.updateJob(id, (row) => ({
       ...row, speakers: row.speakers.map((speaker, i) => (i === index ? { ...speaker, name } : speaker)),
     }));
-    // Without a line the field stands in the side panel.
-    this.openSpeakerSuggest(this.state.speakerSuggestAt ?? this.state.selectedLineIdx ?? -1);
+    this.openSpeakerSuggest(this.state.speakerSuggestAt ?? -1);
   },
 
   commitSpeakerName(id, index, name) {
@@ -131,17 +155,6 @@ export const transcript = {
 
   // ---- whose line --------------------------------------------------------------------------
 
-  selectQuoteLine(index) {
-    this.setState((state) => ({ selectedLineIdx: state.selectedLineIdx === index ? null : index }));
-  },
-
-  selectQuoteLineExclusive(index) {
-    this.setState((state) => ({
-      selectedLineIdx: state.selectedLineIdx === index ? null : index,
-      openPop: null, navDropdownOpen: false,
-    }));
-  },
-
   reassignLineSpeaker(id, index, speakerIdx) {
     this.assignSpeakerRange(id, index, index, speakerIdx);
   },
@@ -152,7 +165,6 @@ export const transcript = {
       ...row,
       transcript: row.transcript.map((line, i) => (i >= first && i <= last ? { ...line, speakerIdx } : line)),
     }));
-    this.setState({ selectedLineIdx: null });
     this.persistJobHistory(id);
   },
 
@@ -167,7 +179,6 @@ export const transcript = {
         transcript: row.transcript.map((line, i) => (i === index ? { ...line, speakerIdx: position } : line)),
       };
     });
-    this.setState({ selectedLineIdx: null });
     this.persistJobHistory(id);
   },
 
@@ -248,14 +259,19 @@ export const transcript = {
     return this.transcriptScrollRef.current?.querySelector(`[data-idx="${index}"]`);
   },
 
-  centreLine(index) {
+  centreLine(index, behavior = calm() ? 'instant' : 'smooth') {
     const box = this.transcriptScrollRef.current;
     const row = this.lineRow(index);
-    if (!box || !row) return;
+    if (!box) return;
+    if (!row) {
+      // The text joins the page in parts, and this one isn't there yet.
+      this.textView?.showAround(index, () => this.centreLine(index, 'instant'));
+      return;
+    }
     const frame = box.getBoundingClientRect();
     const line = row.getBoundingClientRect();
     const top = line.top - frame.top - frame.height / 2 + line.height / 2;
-    box.scrollBy({ top, behavior: calm() ? 'instant' : 'smooth' });
+    box.scrollBy({ top, behavior });
   },
 
   flashLine(index) {
@@ -265,20 +281,16 @@ export const transcript = {
     this._flashTimer = setTimeout(() => this.setState({ flashLineIdx: null }), FLASH_MS);
   },
 
-  /** The first drawn line that the test accepts; lines stand from top to bottom, so halving finds it. */
+  /** The first line in sight or below it that the test accepts. */
   firstRowWhere(test) {
     const box = this.transcriptScrollRef.current;
     if (!box) return null;
     const { top } = box.getBoundingClientRect();
-    const drawn = box.querySelectorAll('[data-idx]');
-    let low = 0;
-    let high = drawn.length;
-    while (low < high) {
-      const middle = (low + high) >> 1;
-      if (test(drawn[middle].getBoundingClientRect(), top)) high = middle;
-      else low = middle + 1;
-    }
-    return drawn[low] || null;
+    const parts = [...box.querySelectorAll('.part')];
+    const seen = firstIndex(parts, (part) => part.bottom > top);
+    // The lines of a part out of sight have no place until somebody asks, and asking is slow.
+    const rows = parts.slice(seen, seen + 2).flatMap((part) => [...part.querySelectorAll('[data-idx]')]);
+    return rows[firstIndex(rows, (row) => test(row, top))] || null;
   },
 
   jumpToSpeakerLine(id, speakerIdx) {
@@ -303,8 +315,10 @@ export const transcript = {
     const lines = this.activeJob()?.transcript || [];
     const index = lines.findIndex((line) => !(line.speakerIdx >= 0));
     if (index < 0) return;
-    this.setState({ selectedLineIdx: index, jobSidebarOpen: false });
-    setTimeout(() => this.centreLine(index));
+    this.setState({ jobSidebarOpen: false });
+    this.flashLine(index);
+    // Scrolling closes every list, so this one waits for the end of it.
+    afterScroll(this.transcriptScrollRef.current, () => this.textView?.openMenuAt(index));
   },
 
   /** The line at the top of the box stays there, whichever way the lines are drawn. */
@@ -489,7 +503,9 @@ export const transcript = {
 
   centreSpokenLine(row) {
     const index = this.activeLineIdx(row);
-    if (index < 0 || (this._lastScrolledJob === row.id && this._lastScrolledIdx === index)) return;
+    // The text must not run away from who corrects it.
+    const edits = !!this.state.anchorPop || !!document.activeElement?.isContentEditable;
+    if (index < 0 || edits || (this._lastScrolledJob === row.id && this._lastScrolledIdx === index)) return;
     this._lastScrolledJob = row.id;
     this._lastScrolledIdx = index;
     this.centreLine(index);

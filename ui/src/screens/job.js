@@ -34,7 +34,7 @@ function text(app, v, job) {
       aria-label="Текст записи"><${RecordText} key=${job.id} app=${app} id=${job.id} lines=${shown} speakers=${job.speakers || []}
       segments=${editable && job.viewMode === 'segments'} named=${editable} follows=${writes} writes=${writes && !live}
       now=${app.activeLineIdx(job)} flash=${flashLineIdx} drag=${speakerDrag} menu=${menuLine(app.state)} find=${v.jobFind}
-      openMenu=${(e, line, name) => openLineMenu(app, { currentTarget: name, stopPropagation: () => e.stopPropagation() }, line)} /></div>
+      openMenu=${(e, line, name) => openLineMenu(app, { currentTarget: name, stopPropagation: () => e?.stopPropagation() }, line)} /></div>
     ${writes && !followTail && html`<button type="button" class="btn xs totail" onClick=${app.followTailNow}>${
     Icon('i-chevd', 14, 2.4)}К последним словам</button>`}`;
 }
@@ -45,7 +45,7 @@ function middle(app, v, job) {
   if (v.jobFail && !v.jobKind.hasText) return failPage(app, v.jobFail);
   if (v.jobResult) return recordVideo(app, v, 'wide');
   if (v.jobVideoTab) return recordVideo(app, v, 'whole');
-  if (v.jobKind.onlyVideo) return say('i-film', 'Сжимаем видео', 'Готовый ролик можно будет посмотреть прямо здесь.');
+  if (v.jobKind.onlyVideo) return say('i-film', job.status === 'queued' ? 'Видео ждёт очереди' : 'Сжимаем видео', 'Готовый ролик можно будет посмотреть прямо здесь.');
   return html`${v.jobPlaysHere && recordVideo(app, v, 'above')}${text(app, v, job)}`;
 }
 

@@ -88,7 +88,7 @@ export function player(app, v) {
 
 // ---- work in progress ------------------------------------------------------------------------
 
-const words = (title, note) => html`<div class="grow"><div class="said cut">${title}</div><div class="small muted cut" title=${note}>${
+const words = (title, note, role) => html`<div class="grow" role=${role}><div class="said cut">${title}</div><div class="small muted" title=${note}>${
   nbsp(note)}</div></div>`;
 
 export function workBar({ recording, title, note, pct: done, showPct, cancelling, onStop }) {
@@ -96,7 +96,7 @@ export function workBar({ recording, title, note, pct: done, showPct, cancelling
     return html`<footer class="work"><span class="bigring rec"><i class="dot-rec"></i></span>${words(title, note)}
       <button type="button" class="btn sm danger" onClick=${onStop}>${stopGlyph}Остановить</button></footer>`;
   }
-  return html`<footer class="work"><span class="bigring">${ring(done)}${showPct && done}</span>${words(title, note)}
+  return html`<footer class="work"><span class=${done > 0 ? 'bigring' : 'bigring empty'}>${ring(done)}${showPct && done}</span>${words(title, note)}
     <button type="button" class=${cancelling ? 'btn sm off' : 'btn sm'} disabled=${cancelling} onClick=${onStop}>${
     cancelling ? 'Отмена…' : 'Отменить'}</button></footer>`;
 }
@@ -104,8 +104,8 @@ export function workBar({ recording, title, note, pct: done, showPct, cancelling
 // ---- failure ---------------------------------------------------------------------------------
 
 /** The text stays readable, so the message takes only the player's place. */
-export const failBar = (app, { title, text, mainLabel, onMain }) => html`<footer class="work" role="alert"><span class="plate bad">${
-  Icon('i-alert', 20, 2.4)}</span>${words(title, text)}
+export const failBar = (app, { title, text, mainLabel, onMain }) => html`<footer class="work"><span class="plate bad">${
+  Icon('i-alert', 20, 2.4)}</span>${words(title, text, 'alert')}
   <button type="button" class="btn sm quiet" onClick=${app.toggleBugModal}>Сообщить о проблеме</button>
   <button type="button" class="btn sm primary" onClick=${onMain}>${mainLabel}</button></footer>`;
 

@@ -31,13 +31,14 @@ class NameField extends Component {
   componentWillUnmount() {
     const { app, id, index } = this.props;
     this.commit(app.findJob(id)?.speakers?.[index]?.name ?? this.saved);
+    this.gone = true;
     app.closeSpeakerSuggest();
     if (this.opener?.isConnected) this.opener.focus({ preventScroll: true });
   }
 
   commit(name) {
     const { app, id, index } = this.props;
-    if (name === this.saved) return;
+    if (this.gone || name === this.saved) return;
     this.saved = name;
     app.commitSpeakerInput(id, index, name);
   }

@@ -1,12 +1,14 @@
 // The text of a record. It may have thousands of lines, so they are drawn in parts: a part is drawn again
-// only when something in it changed, and the parts out of sight join after the first picture.
+// only when something in it changed, the parts out of sight join after the first picture, and once the
+// height of a part is known the browser lays it out only while it is seen.
 import { lineSecond } from '../../app/transcript.js';
 import { hueOf } from '../../vals-job.js';
 import { Component, createRef, html } from '../../util.js';
 
-const PART = 50;
+const PART = 40;
 const AT_ONCE = 2;
-const PER_FRAME = 3;
+const STEP_MS = 10;
+const MOST_AT_STEP = 6;
 const TYPING_PAUSE_MS = 350;
 
 const partOf = (index) => Math.floor(index / PART);
@@ -84,6 +86,8 @@ class Part extends Component {
     for (let i = from - 1; i <= to; i += 1) if (!sameLine(lines[i], next.lines[i])) return true;
     return false;
   }
+
+  componentDidUpdate() { this.props.changed(this.base); }
 
   hue(index) {
     const { lines, speakers, drag } = this.props;
@@ -173,59 +177,127 @@ function putCaret(element, atEnd) {
 // ---- the whole text --------------------------------------------------------------------------
 
 /**
- * `follows`: the text is still being written and its end is what one reads, so the parts join upwards.
+ * `follows`: the text is still being written and its end is what one reads.
  * `openMenu(event, index)` opens the menu of a line's speaker.
  */
 export class RecordText extends Component {
   constructor(props) {
     super(props);
-    const count = partOf(props.lines.length - 1) + 1;
-    this.state = props.follows ? { first: Math.max(0, count - AT_ONCE), last: Infinity } : { first: 0, last: AT_ONCE };
     this.root = createRef();
-    for (const name of ['grow', 'onClick', 'onMouseDown', 'onInput', 'onLeave', 'onEnter', 'onKeyDown', 'onPaste']) {
+    this.unmeasured = new Set();
+    this.pace = 1;
+    for (const name of ['work', 'partChanged', 'onClick', 'onMouseDown', 'onInput', 'onLeave', 'onEnter', 'onKeyDown', 'onPaste']) {
       this[name] = this[name].bind(this);
     }
+    const count = this.count(props);
+    this.state = props.follows ? { first: Math.max(0, count - AT_ONCE), last: Infinity } : { first: 0, last: AT_ONCE };
   }
 
   componentDidMount() {
     this.props.app.textView = this;
-    this.growSoon();
-    this.tabStop(this.state.first * PART);
+    this.watch = new ResizeObserver(([{ contentRect: { width } }]) => {
+      if (width && this.width && width !== this.width) this.partChanged(...this.root.current.children);
+      this.width = width || this.width;
+    });
+    this.watch.observe(this.root.current);
+    this.componentDidUpdate();
   }
 
-  componentDidUpdate() { this.growSoon(); }
+  /** The other view starts with the lines that are being read; the rest joins again. */
+  componentWillReceiveProps({ segments }) {
+    if (segments === this.props.segments) return;
+    const top = partOf(Number(this.props.app.firstRowWhere((row, edge) => row.bottom > edge)?.dataset.idx) || 0);
+    this.beginAt(top);
+  }
+
+  beginAt(part, done) {
+    this.stop = undefined;
+    this.setState({ first: part, last: part + AT_ONCE }, done);
+  }
+
+  componentDidUpdate() {
+    if (this.stop === undefined) this.tabStop(this.state.first * PART);
+    this.measureNew();
+    this.workSoon();
+  }
 
   componentWillUnmount() {
-    cancelAnimationFrame(this.growing);
+    cancelAnimationFrame(this.working);
+    this.watch.disconnect();
     if (this.props.app.textView === this) this.props.app.textView = null;
   }
 
   // ---- parts -----------------------------------------------------------------------------------
 
-  isWhole() { return this.state.first === 0 && this.state.last * PART >= this.props.lines.length; }
+  count({ lines } = this.props) { return partOf(lines.length - 1) + 1; }
 
-  growSoon() {
-    if (this.growing || this.isWhole()) return;
-    this.growing = requestAnimationFrame(this.grow);
+  partChanged(...parts) {
+    parts.forEach((part) => this.unmeasured.add(part));
+    this.workSoon();
   }
 
-  grow() {
-    this.growing = 0;
+  workSoon() {
+    const whole = !this.state.first && this.state.last >= this.count();
+    if (this.working || (whole && !this.unmeasured.size)) return;
+    this.working = requestAnimationFrame(this.work);
+  }
+
+  /** A little in every frame: the height of a changed part, or some more parts below and then above what is read. */
+  work() {
+    this.working = 0;
     const { first, last } = this.state;
-    if (first > 0) this.drawUpTo(Math.max(0, first - PER_FRAME) * PART);
-    else this.setState({ last: (last + PER_FRAME) * PART >= this.props.lines.length ? Infinity : last + PER_FRAME });
+    // A hidden screen has no heights; it goes on when it is drawn again.
+    if (!this.root.current.offsetHeight) return;
+    const [part] = this.unmeasured;
+    if (part) {
+      this.unmeasured.delete(part);
+      if (part.isConnected) this.measure(part);
+      this.workSoon();
+      return;
+    }
+    this.stepAt = performance.now();
+    if (last < this.count()) this.setState({ last: last + this.pace >= this.count() ? Infinity : last + this.pace });
+    else this.growUp(Math.max(0, first - this.pace));
   }
 
-  /** Makes sure that a line is in the page; what one reads stays where it is. */
-  drawUpTo(index, done) {
+  /** A part out of sight stands for exactly its own height, so nothing jumps when it comes back. */
+  measureNew() {
+    const fresh = [...this.root.current.children].filter((part) => !part.style.contentVisibility);
+    const heights = fresh.map((part) => part.offsetHeight);
+    fresh.forEach((part, i) => { if (heights[i]) this.setHeight(part, heights[i]); });
+    if (!this.stepAt) return;
+    const took = performance.now() - this.stepAt;
+    this.stepAt = 0;
+    this.pace = Math.min(MOST_AT_STEP, Math.max(1, Math.floor((this.pace * STEP_MS) / took)));
+  }
+
+  setHeight(part, height) {
+    part.style.containIntrinsicSize = `${height}px`;
+    part.style.contentVisibility = 'auto';
+  }
+
+  measure(part) {
     const box = this.props.app.transcriptScrollRef.current;
-    const below = box ? box.scrollHeight - box.scrollTop : 0;
-    const { first, last } = this.state;
+    const before = part.offsetHeight;
+    const isSeen = part.offsetTop < box.scrollTop + box.clientHeight && part.offsetTop + before > box.scrollTop;
+    if (!isSeen) part.style.contentVisibility = 'visible';
+    const height = part.offsetHeight;
+    this.setHeight(part, height);
+    if (!isSeen && part.offsetTop < box.scrollTop) box.scrollTop += height - before;
+  }
+
+  /** More parts above; what one reads stays where it is. */
+  growUp(first) {
+    const box = this.props.app.transcriptScrollRef.current;
+    const below = box.scrollHeight - box.scrollTop;
+    this.setState({ first }, () => { box.scrollTop = box.scrollHeight - below; });
+  }
+
+  /** A line that isn't there yet: the text begins anew around it. */
+  showAround(index, done) {
     const part = partOf(index);
-    this.setState({ first: Math.min(first, part), last: Math.max(last, part + 1) }, () => {
-      if (box && part < first) box.scrollTop = box.scrollHeight - below;
-      done?.();
-    });
+    const isMissing = index < this.props.lines.length && (part < this.state.first || part >= this.state.last);
+    if (isMissing) this.beginAt(part, done);
   }
 
   // ---- controls of the lines -------------------------------------------------------------------
@@ -262,6 +334,11 @@ export class RecordText extends Component {
     const row = app.findJob(id);
     const length = app.jobDuration(row);
     if (length) app.seekJob(Math.min(1, lineSecond(row.transcript[found.index]) / length));
+  }
+
+  openMenuAt(index) {
+    const name = this.controls(index).find((control) => !control.isContentEditable && !control.classList.contains('tm'));
+    if (name) this.props.openMenu(null, index, name);
   }
 
   onMouseDown(e) {
@@ -335,7 +412,7 @@ export class RecordText extends Component {
       const from = part * PART;
       const to = Math.min(lines.length, from + PART);
       const has = (index) => (index >= from && index < to ? index : -1);
-      parts.push(html`<${Part} key=${part} lines=${lines} from=${from} to=${to} speakers=${speakers} segments=${segments} named=${named}
+      parts.push(html`<${Part} key=${part} lines=${lines} from=${from} to=${to} speakers=${speakers} segments=${segments} named=${named} changed=${this.partChanged}
         short=${short} now=${has(now)} flash=${has(flash ?? -1)} menu=${has(menu)} writes=${writes && to === lines.length}
         drag=${dragged && dragged.from < to && dragged.to >= from ? dragged : null}
         found=${this.foundIn(find, part)} current=${find?.current && has(find.current.line) >= 0 ? find.current : null} />`);

@@ -14,7 +14,7 @@ const noPicture = (app, v) => html`<div class="nopic"><span class="plate">${Icon
 
 export function recordVideo(app, v, shape) {
   const { videoSrc, videoPictureMissing, videoPlaybackFallback, previewPct } = app.state;
-  const missing = videoPictureMissing || typeof previewPct === 'number';
+  const missing = videoPictureMissing || (!videoSrc && typeof previewPct === 'number');
   return html`<div class=${`vid ${shape}`} key="video">
     ${videoSrc ? element(app, v) : html`<div class="nopic"><span class="plate">${Icon('i-film', 22)}</span></div>`}
     ${missing && noPicture(app, v)}

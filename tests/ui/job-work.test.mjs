@@ -1,0 +1,156 @@
+// Working with a record: its text, its names, its player and its answers, as a user does it.
+import assert from 'node:assert/strict';
+import test from 'node:test';
+import { CHAT, NAMES, SUMMARY, openRecord, utterances } from './job-page.mjs';
+
+const KEY = '/media/Планёрка.mp4';
+
+async function withRecord(patch, work, options) {
+  const tools = await openRecord(patch, options);
+  try {
+    await work(tools.page, tools);
+    assert.deepEqual(tools.problems.filter((text) => !/404/.test(text)), []);
+  } finally {
+    await tools.close();
+  }
+}
+
+const lastWrite = async (page) => {
+  await page.waitForFunction(() => app.activeJob().saveState === 'saved');
+  return page.evaluate(() => fake.named('update_history').at(-1));
+};
+const segments = (page) => page.getByRole('button', { name: 'По репликам' }).click();
+const words = (page, index) => page.locator(`[data-idx="${index}"] p`);
+
+test('a line is corrected in place and cut where the caret stands', () => withRecord({ utterances: utterances(5) }, async (page) => {
+  await segments(page);
+  await words(page, 4).click();
+  await page.keyboard.press('End');
+  await page.keyboard.type(' Сегодня?');
+  assert.equal((await lastWrite(page)).utterances[4].text, 'Когда сможет выйти вторая смена? Сегодня?');
+  for (let i = 0; i < 9; i += 1) await page.keyboard.press('ArrowLeft');
+  await page.keyboard.press('Enter');
+  await page.keyboard.type('А ');
+  await page.waitForTimeout(400);
+  const { utterances: written } = await lastWrite(page);
+  assert.deepEqual(written.slice(4).map(({ text }) => text), ['Когда сможет выйти вторая смена?', 'А Сегодня?']);
+  // The caret goes on to the neighbour over the edge of a line.
+  await page.keyboard.press('Home');
+  await page.keyboard.press('ArrowUp');
+  assert.equal(await page.evaluate(() => document.activeElement.dataset.line), '4');
+}));
+
+test('a voice is named once, from the known ones', () => withRecord({ names: [...NAMES.slice(0, 2), 'Спикер 3'] }, async (page) => {
+  await page.locator('.who', { hasText: 'Спикер 3' }).first().click();
+  await page.keyboard.type('Мари');
+  await page.getByRole('button', { name: 'Мария Константинопольская-Белых' }).waitFor();
+  await page.keyboard.press('ArrowDown');
+  await page.keyboard.press('Enter');
+  assert.equal(await page.locator('.pop').count(), 0);
+  await lastWrite(page);
+  const named = await page.evaluate(() => fake.named('rename_speaker'));
+  assert.equal(named.length, 1);
+  assert.equal(await page.evaluate(() => app.activeJob().speakers[2].name), named[0].name);
+
+  // Escape gives the name back.
+  await page.locator('.who').first().click();
+  await page.keyboard.type('Кто-то');
+  await page.keyboard.press('Escape');
+  assert.equal(await page.evaluate(() => app.activeJob().speakers[0].name), NAMES[0]);
+  assert.equal(await page.evaluate(() => fake.named('rename_speaker').length), 1);
+}));
+
+test('a name is given to one line by its list, to many by dragging', () => withRecord({ utterances: utterances(9) }, async (page) => {
+  const speakers = () => page.evaluate(() => app.activeJob().transcript.map((line) => line.speakerIdx).join(''));
+  await page.locator('.who').first().click();
+  await page.getByRole('button', { name: 'Новый спикер' }).click();
+  assert.equal(await speakers(), '311201201');
+  const name = await page.locator('.who', { hasText: 'Спикер 4' }).boundingBox();
+  const end = await page.locator('[data-idx="3"]').boundingBox();
+  await page.mouse.move(name.x + 5, name.y + 5);
+  await page.mouse.down();
+  await page.mouse.move(end.x + 40, end.y + 10, { steps: 4 });
+  assert.equal(await page.locator('.ln.now').count(), 4);
+  await page.mouse.up();
+  assert.equal(await speakers(), '333301201');
+  assert.equal(await page.locator('.pop').count(), 0);
+}));
+
+test('the first line of nobody is found and its list opened', () => withRecord({
+  utterances: utterances(80).map((line, i) => (i === 70 ? { ...line, speaker: null } : line)),
+}, async (page) => {
+  await page.getByRole('button', { name: 'Без спикера 1 реплика' }).click();
+  await page.getByText('Эту реплику говорит').waitFor();
+  await page.locator('.pop').getByRole('button', { name: NAMES[0] }).click();
+  assert.equal(await page.evaluate(() => app.activeJob().transcript[70].speakerIdx), 0);
+}));
+
+test('any place of a long text is reached at once', () => withRecord({ utterances: utterances(3000), duration_sec: 10800 }, async (page) => {
+  const seen = (index) => page.waitForFunction((at) => {
+    const row = document.querySelector(`[data-idx="${at}"]`)?.getBoundingClientRect();
+    const box = app.transcriptScrollRef.current.getBoundingClientRect();
+    return row && row.top >= box.top - 1 && row.bottom <= box.bottom + 1;
+  }, index);
+  await page.evaluate(() => app.seekToSeconds(10000));
+  const index = await page.evaluate(() => app.state.flashLineIdx);
+  assert.ok(index > 2700);
+  await seen(index);
+  await segments(page);
+  await seen(index);
+  await page.waitForFunction(() => document.querySelectorAll('.job [data-idx]').length === 3000, null, { timeout: 60000 });
+  await seen(index);
+  assert.equal(await page.locator('.job [data-line][tabindex="0"]').evaluateAll((all) => new Set(all.map((one) => one.dataset.line)).size), 1);
+}));
+
+test('the player is worked by the keyboard, a time in the text by a click', () => withRecord({}, async (page) => {
+  const slider = page.getByRole('slider', { name: 'Место в записи' });
+  await slider.press('PageUp');
+  await slider.press('ArrowRight');
+  assert.equal(await slider.getAttribute('aria-valuetext'), '0:35 из 6:40');
+  await page.getByRole('button', { name: 'Слушать с 01:04' }).click();
+  assert.equal(await slider.getAttribute('aria-valuenow'), '64');
+  assert.match(await page.locator('.ln.now').textContent(), /^01:04Согласна/);
+}));
+
+test('an answer grows in its place and stays with the record', () => withRecord({ ai: { chat: CHAT.slice(0, 2) } }, async (page) => {
+  await page.getByRole('tab', { name: 'Конспект' }).click();
+  await page.getByRole('button', { name: 'Ключевые моменты' }).click();
+  await page.getByRole('button', { name: 'Сделать конспект' }).click();
+  await page.waitForFunction(() => fake.named('ai_summarize').length);
+  const run = await page.evaluate(() => fake.named('ai_summarize')[0]);
+  assert.deepEqual([run.key, run.promptId], [KEY, 'key']);
+  const say = (event, payload) => page.evaluate(([name, data]) => fake.emit(name, data), [event, { key: KEY, kind: 'summary', gen: run.gen, ...payload }]);
+  await say('ai:delta', { reasoning: 'Кто что решил?' });
+  await page.getByText('Кто что решил?').waitFor();
+  await say('ai:delta', { text: '## Итог\nСклад' });
+  await page.getByRole('heading', { name: 'Итог' }).waitFor();
+  await say('ai:done', { ok: true, text: SUMMARY.text, model: 'deepseek/deepseek-chat', sourceChars: 10 });
+  await page.getByText('он мог устареть').waitFor();
+  await page.getByRole('button', { name: /Конспект собран за/ }).click();
+  await page.getByText('Пишет конспект').waitFor();
+  await page.getByRole('button', { name: '01:43' }).first().click();
+  await page.locator('.ln.now', { hasText: 'Обещаем пятнадцатое' }).waitFor();
+
+  await page.getByRole('tab', { name: 'Чат' }).click();
+  await page.getByLabel('Вопрос о записи').fill('Когда открытие?');
+  await page.keyboard.press('Enter');
+  await page.waitForFunction(() => fake.named('ai_chat').length);
+  await page.getByText('Когда открытие?').waitFor();
+  await page.getByRole('button', { name: 'Остановить' }).click();
+  await page.getByRole('button', { name: /Остановлено через/ }).waitFor();
+}));
+
+test('an edit by the model shows what it changes, is applied and taken back', () => withRecord({ utterances: utterances(3) }, async (page) => {
+  await page.getByRole('tab', { name: 'Чат' }).click();
+  await page.getByRole('button', { name: 'Все команды' }).click();
+  await page.locator('.pop').getByRole('button', { name: 'Убрать слова-паразиты' }).click();
+  await page.waitForFunction(() => fake.named('ai_edit_transcript').length);
+  await page.evaluate((key) => fake.emit('ai:done', {
+    key, kind: 'edit', gen: app._aiGen, ok: true, changed: 1, skipped: 0, total: 3, utterances: [{ text: 'Короче' }, {}, {}],
+  }), KEY);
+  await page.getByText('Реплик изменится: 1 из 3.').waitFor();
+  await page.getByRole('button', { name: 'Применить' }).click();
+  await page.locator('.ln', { hasText: 'Короче' }).waitFor();
+  await page.getByRole('button', { name: 'Отменить' }).click();
+  await page.locator('.ln', { hasText: 'Коллеги, доброе утро' }).waitFor();
+}));
