@@ -1,4 +1,4 @@
-// How fast the record screen answers with a text of three hours: `node bench/pages.mjs`.
+// How fast the record screen answers with a text of three hours: `./bench pages`.
 import { openRecord, record, utterances } from '../tests/ui/job-page.mjs';
 
 const LINES = 3000;

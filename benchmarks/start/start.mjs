@@ -1,0 +1,43 @@
+// Start-up and idling of the real program. Runs inside tools/session with the folder of the built programs.
+import { spawn, execFileSync } from 'node:child_process';
+import { mkdirSync, mkdtempSync, readFileSync, writeFileSync } from 'node:fs';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import { setTimeout as sleep } from 'node:timers/promises';
+
+const build = process.argv[2];
+const program = join(build, 'korvel');
+const ROUNDS = 7;
+const IDLE_SECONDS = 20;
+
+const home = mkdtempSync(join(tmpdir(), 'korvel-bench-'));
+const data = join(home, 'Library/Application Support/Korvel');
+mkdirSync(data, { recursive: true });
+writeFileSync(join(data, 'config.json'), JSON.stringify({ onboarding: { completed: true }, dictation: { enabled: true } }));
+const env = { ...process.env, HOME: home };
+
+const firstPaint = (command) => Number(execFileSync(join(build, 'bench/bench_first_paint'), [command], { env, encoding: 'utf8' }));
+const median = (values) => values.sort((a, b) => a - b)[Math.floor(values.length / 2)];
+
+async function idling() {
+  const child = spawn(program, ['--autostart'], { env, stdio: 'ignore' });
+  const ticks = () => readFileSync(`/proc/${child.pid}/stat`, 'utf8').split(') ')[1].split(' ').slice(11, 13)
+    .reduce((sum, n) => sum + Number(n), 0);
+  await sleep(5000);
+  const before = ticks();
+  await sleep(IDLE_SECONDS * 1000);
+  const percent = (ticks() - before) / IDLE_SECONDS;  // a tick is 10 ms
+  const memory = /^Pss:\s+(\d+)/m.exec(readFileSync(`/proc/${child.pid}/smaps_rollup`, 'utf8'))[1] / 1000;
+  child.kill('SIGTERM');
+  return { percent, memory };
+}
+
+const times = { korvel: [], empty: [] };
+for (let i = 0; i < ROUNDS; i += 1) {  // in turns, so that a busy machine slows both
+  times.empty.push(firstPaint(join(build, 'bench/bench_empty_window')));
+  times.korvel.push(firstPaint(program));
+}
+const [ours, empty] = [median(times.korvel), median(times.empty)];
+console.log(`first page: ${ours.toFixed(0)} ms, empty web view ${empty.toFixed(0)} ms, ratio ${(ours / empty).toFixed(2)} (wanted: at most 1.4)`);
+const { percent, memory } = await idling();
+console.log(`in the tray: ${percent.toFixed(2)} % of a core (wanted: under 0.5), ${memory.toFixed(0)} MB (wanted: under 90)`);
