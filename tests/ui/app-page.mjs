@@ -105,9 +105,9 @@ export const REPLIES = {
 
 /**
  * Opens the page. Without `replies` it runs on its sample data. `problems` collects every console error,
- * uncaught exception and missing file. `allFeatures` shows the parts that still wait for their back end.
+ * uncaught exception and missing file. `allFeatures` shows or hides every part that may wait for its back end.
  */
-export async function openPage(replies, { width = 1360, height = 900, allFeatures = false } = {}) {
+export async function openPage(replies, { width = 1360, height = 900, allFeatures } = {}) {
   const server = await serve();
   const browser = await chromium.launch({
     // Scroll bars take their room in the real window too.
@@ -120,8 +120,8 @@ export async function openPage(replies, { width = 1360, height = 900, allFeature
   page.on('response', (response) => {
     if (response.status() >= 400 && !response.url().includes('/media/')) problems.push(`${response.status()} ${response.url()}`);
   });
-  if (allFeatures) {
-    const source = (await readFile(join(UI, 'src/features.js'), 'utf8')).replace(/: false,/g, ': true,');
+  if (allFeatures !== undefined) {
+    const source = (await readFile(join(UI, 'src/features.js'), 'utf8')).replace(/: (true|false),/g, `: ${allFeatures},`);
     await page.route('**/src/features.js', (route) => route.fulfill({ contentType: 'text/javascript', body: source }));
   }
   if (replies) await page.addInitScript(fakeBackEnd, { ...REPLIES, ...replies });

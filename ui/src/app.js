@@ -17,13 +17,13 @@ import { settings } from './app/settings.js';
 import { transcript } from './app/transcript.js';
 import { wizard } from './app/wizard.js';
 import { attachBackend } from './backend.js';
-import {
-  VideoDefaults, VideoEditor, filtersVals, renderAiSetup, renderFilters, renderOnboarding,
-} from './later.js';
+import { VideoDefaults, VideoEditor, filtersVals, renderFilters } from './later.js';
 import { setTimecodeHandler } from './md.js';
+import { renderAiSetup } from './screens/ai-setup.js';
 import { renderHistory } from './screens/history.js';
 import { renderHome } from './screens/home.js';
 import { renderJob } from './screens/job.js';
+import { renderOnboarding } from './screens/onboarding.js';
 import { renderPeople } from './screens/people.js';
 import { renderSettings } from './screens/settings.js';
 import { AuroraCanvas } from './shader.js';
@@ -179,7 +179,7 @@ class App extends Component {
         ${renderOnboarding(this, v)}
         ${renderToasts(v)}
         ${renderToolStrip(v)}
-        <div class="body">
+        <div class="body" style=${onboardingOpen ? { visibility: 'hidden' } : undefined}>
           ${renderNav(this, v)}
           <main class=${v.screenClass}>
             ${renderHome(this, v)}

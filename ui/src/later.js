@@ -1,5 +1,5 @@
-// Quiet stand-ins for the video editor, the recording defaults, the audio filters and the screens
-// that join the frame after it. They hold exactly what the page calls, so the frame runs without them.
+// Quiet stand-ins for the video editor, the recording defaults and the audio filters. They hold exactly
+// what the page calls, so the frame runs without them.
 
 const NO_FILTERS = { lineVals: () => null, onVstEdit() {} };
 
@@ -30,5 +30,3 @@ export class VideoDefaults {
 
 export const filtersVals = () => null;
 export const renderFilters = () => null;
-export const renderOnboarding = () => null;
-export const renderAiSetup = () => null;

@@ -11,7 +11,7 @@ export const Z = {
   permissions: 62,
   aiSetup: 65,
   onboarding: 70,
-  callsPickerOverWizard: 71,
+  overWizard: 71,
   anchor: 72,
   titlebar: 75,
   confirm: 80,

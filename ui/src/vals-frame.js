@@ -127,7 +127,7 @@ function callsPickerVals(app, state) {
   const known = new Set(callsKnownApps.map((program) => program.exe));
   return {
     callsPickerOpen,
-    callsPickerZ: onboardingOpen ? Z.callsPickerOverWizard : Z.callsPicker,
+    callsPickerZ: onboardingOpen ? Z.overWizard : Z.callsPicker,
     callsPickerTabs: [['mic', 'Занимают микрофон'], ['file', 'Выбрать программу']].map(([key, label]) => ({
       key, label, on: callsPickerTab === key, onClick: () => app.setCallsPickerTab(key),
     })),

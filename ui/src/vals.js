@@ -1,5 +1,6 @@
 // Everything the screens show that is not a plain state field, rebuilt from the state on every render.
 // Building never calls the back end; the handlers it hands out do.
+import { aiSetupVals } from './vals-ai-setup.js';
 import { frameVals } from './vals-frame.js';
 import { historyVals } from './vals-history.js';
 import { homeVals } from './vals-home.js';
@@ -22,6 +23,7 @@ export function buildVals(app) {
     ...peopleVals(app),
     ...settingsVals(app),
     ...wizardVals(app),
+    ...aiSetupVals(app),
   };
   Object.assign(v, buildJobVals(app, app.state, job, v));
   v.vFilters ||= app.filtersView?.();

@@ -75,7 +75,8 @@ export const aiServices = {
   setAiProvider(id) {
     this.changeAi({ provider: id });
     this.setState({
-      ...(id === 'ollama' ? {} : { aiLastCloud: id }),
+      // A key typed from here on belongs to this service.
+      ...(id === 'ollama' ? {} : { aiLastCloud: id, aiCloudProvider: id }),
       ...NO_DRAFTS, aiModels: [], aiModelsFor: '', aiBaseDraft: null,
     });
     this.backend?.setConfig('ai.provider', id);
@@ -371,6 +372,14 @@ export const aiServices = {
     await this.wakeOllama();
   },
 
+  /** A cloud service that works already stays. */
+  useCloudAi() {
+    const { provider, presets = [] } = this.state.ai || {};
+    const isLocal = provider === 'ollama' || presets.some(({ id, local }) => id === provider && local);
+    if (!provider || isLocal) this.setAiProvider('polza');
+    else this.setState({ aiCloudProvider: provider });
+  },
+
   openAiSetup() {
     this.setState({ aiSetupOpen: true, aiSetupStep: 'where' });
     this.loadHardware();
@@ -380,11 +389,10 @@ export const aiServices = {
 
   /** Choosing is switching on. */
   aiSetupPick(where) {
-    const provider = this.state.ai?.provider;
     this.setState({ aiSetupWhere: where });
     this.enableAi(true);
     if (where === 'local') this.useLocalAi();
-    else if (!provider || provider === 'ollama') this.setAiProvider('polza');
+    else this.useCloudAi();
   },
   aiSetupNext() { this.aiSetupStepFrom('where', 'how'); },
   aiSetupBack() { this.aiSetupStepFrom('how', 'where'); },
@@ -396,7 +404,7 @@ export const aiServices = {
     this.setState({ onbAiWhere: where, onbAiChoice: where === 'local' ? 'ollama' : 'cloud' });
     this.enableAi(true);
     if (where === 'local') this.useLocalAi();
-    else this.setAiProvider('polza');
+    else this.useCloudAi();
   },
 
   /** Changing one's mind to "later" switches AI off again. */

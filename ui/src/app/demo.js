@@ -9,6 +9,8 @@ const STEP_MS = 50;
 const SENT_MS = 1400;
 const FIRST_SAMPLE_JOB = 5;
 
+const pause = (ms) => new Promise((resolve) => { setTimeout(resolve, ms); });
+
 const withLines = { transcript: MOCK_LINES, visibleCount: MOCK_LINES.length, speakers: SAMPLE_SPEAKERS, speakerCount: 2 };
 
 export const demo = {
@@ -137,6 +139,31 @@ export const demo = {
       const next = left.find((model) => model.active) || left.find((model) => model.downloaded);
       return { backendModels: left.map((model) => ({ ...model, active: model === next })) };
     });
+  },
+
+  // ---- first run ---------------------------------------------------------------------------
+
+  async playComponentDownloads() {
+    const ready = {};
+    for (const part of ['ffmpeg', 'asr', 'diar', 'ytdlp']) {
+      for (let pct = 0; pct <= 100; pct += 4) {
+        this.setState(({ onbDlParts }) => ({ onbDlParts: { ...onbDlParts, [part]: { pct, determinate: true } } }));
+        await pause(STEP_MS);
+      }
+      ready[part] = true;
+      this.setState({ componentsStatus: { ...ready } });
+    }
+    this.onbDownloadFinished();
+  },
+
+  async playBench(repos) {
+    this.setState({ benchRunning: true, benchIndex: 0, benchTotal: repos.length });
+    for (const [i, repo] of repos.entries()) {
+      const { label } = this.state.backendModels.find((model) => model.repo === repo);
+      this.setState({ benchNow: label.split(' — ')[0], benchIndex: i + 1 });
+      await pause(SENT_MS);
+    }
+    this.setState({ benchRunning: false });
   },
 
   // ---- settings ----------------------------------------------------------------------------

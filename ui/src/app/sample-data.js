@@ -111,6 +111,7 @@ const call = (exe, title, rule) => ({ exe, title, rule, on: rule !== 'off' });
 export const sampleSettings = (now) => ({
   appVersion: '3.8.0',
   onbMicDevices: [{ id: 'built-in', name: 'Встроенный микрофон', default: true }, { id: 'usb', name: 'Гарнитура USB' }],
+  onbHw: { local_ok: true, gpu: 'NVIDIA GeForce RTX 4070', vram_label: '12 ГБ', ram_label: '32 ГБ' },
   callsOn: true,
   callsKnownApps: [call('discord.exe', 'Discord', 'ask'), call('telegram.exe', 'Telegram', 'off'), call('zoom.exe', 'Zoom', 'audio')],
   recInfo: {

@@ -335,7 +335,10 @@ export const settings = {
     this.backend?.setConfig('storage.off', next);
   },
 
-  benchStart(repos) { this.backend?.benchRun(repos); },
+  benchStart(repos) {
+    if (this.backend) this.backend.benchRun(repos);
+    else this.playBench(repos);
+  },
   benchCancel() { this.backend?.benchCancel(); },
 };
 

@@ -1,6 +1,7 @@
 // The first-run wizard: its way from step to step, the downloads and the end.
 import { errorText } from '../backend/format.js';
 import { featureOn } from '../features.js';
+import { onbOffers, onbWants } from '../vals-wizard.js';
 
 const OPTIONAL = { dict: 'dictation.enabled', calls: 'calls.enabled', ai: 'ai.enabled' };
 const ALREADY_RUNS = 'Загрузка уже идёт';
@@ -12,7 +13,7 @@ const CLOSED_POPS = {
 export const wizard = {
   /** The step that shows the microphone's level. */
   micStep() {
-    return this.state.onbFeatures.dict ? 'dict' : 'calls';
+    return onbWants(this.state, 'dict') ? 'dict' : 'calls';
   },
 
   /** The path after the first screen, as the last frame showed it. */
@@ -25,7 +26,9 @@ export const wizard = {
     if (step === onbStep) return;
     if (onbStep === 'features') {
       // A user who touched nothing gets what the screen showed.
-      for (const [feature, key] of Object.entries(OPTIONAL)) this.backend?.setConfig(key, !!onbFeatures[feature]);
+      for (const [feature, key] of Object.entries(OPTIONAL)) {
+        if (onbOffers(feature)) this.backend?.setConfig(key, !!onbFeatures[feature]);
+      }
     }
     if (step === this.micStep()) this.startMicMonitor();
     else this.stopMicMonitor();
@@ -103,8 +106,12 @@ export const wizard = {
     }
     this._onbDownloading = true;
     this.setState({ onbDlStarted: true, onbAsrPop: false, componentError: '' });
+    if (!this.backend) {
+      this.playComponentDownloads();
+      return;
+    }
     try {
-      await this.backend?.invoke('download_models');
+      await this.backend.invoke('download_models');
     } catch (error) {
       this._onbDownloading = false;
       const text = errorText(error, Infinity);
@@ -119,7 +126,7 @@ export const wizard = {
 
   onbRetry() {
     this._onbDownloading = false;
-    this.setState({ componentError: '' });
+    this.setState({ componentError: '', onbDlParts: {} });
     this.backend?.retryComponents();
   },
 

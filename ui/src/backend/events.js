@@ -181,6 +181,9 @@ const systemEvents = {
   'models:progress'({ part, file, done, total, failed }) {
     const pct = total ? (done / total) * 100 : 0;
     const determinate = total > 0;
+    // The next part begins when the one before it is in its place.
+    if (part !== this._loadingPart) this.refreshComponentStatus();
+    this._loadingPart = part;
     this.app.setState((state) => ({
       ...(this._pendingModelRepo
         ? { modelDownloading: this._pendingModelRepo, modelDownloadProgress: pct }

@@ -312,15 +312,15 @@ export function recordingPage(app) {
 // ---- Диктовка ------------------------------------------------------------------------------
 
 // mode: [label, hint, animation of the key]
-const MODES = {
+export const DICTATION_MODES = {
   toggle: ['Нажатием', 'Нажали — пошла запись, клавишу можно отпустить. Нажали ещё раз — текст вставился.', 'tap'],
   hold: ['Удержанием', 'Запись идёт, пока клавиша зажата. Отпустили — текст вставился.', 'hold'],
   hybrid: ['Оба способа', 'Держите — пишет, пока держите. Коротко нажали — пишет дальше без клавиши, до второго нажатия.', 'both'],
 };
 const DEMO_TIME = '3.2s ease infinite';
 
-function keyDemo({ dictationMode, dictationHotkey, dictationCapture }) {
-  const motion = MODES[dictationMode][2];
+export function keyDemo({ dictationMode, dictationHotkey, dictationCapture }) {
+  const motion = DICTATION_MODES[dictationMode][2];
   const keys = dictationCapture === 'dictate' ? ['Нажмите комбинацию…'] : comboKeys(dictationHotkey);
   return html`<div class="demo" aria-hidden="true">
     <span class="row small" style=${{ gap: 7, color: '#ffb4b4', animation: `rec-${motion} ${DEMO_TIME}` }}>
@@ -341,7 +341,7 @@ function dictationSwitch(app) {
 
 export function dictationPage(app) {
   const { dictationOn, dictationMode, dictationHotkey, platform } = app.state;
-  const modes = Object.entries(MODES).map(([key, [label]]) => [key, label]);
+  const modes = Object.entries(DICTATION_MODES).map(([key, [label]]) => [key, label]);
   return [
     section({}, card(dictationSwitch(app), permissionBox(app, 'accessibility'))),
     dictationOn && section({}, card(html`<div class="dict2"><div>
@@ -352,7 +352,7 @@ export function dictationPage(app) {
       ${comboFailure(app, 'dictate')}
       <div class="ttl gap">Клавиша работает</div>
       ${pills('Клавиша работает', choices(modes, dictationMode, (mode) => app.setDictationMode(mode)()), 'full')}
-      <p class="note" style=${{ marginTop: 10 }}>${nbsp(MODES[dictationMode][1])}</p></div>${keyDemo(app.state)}</div>`)),
+      <p class="note" style=${{ marginTop: 10 }}>${nbsp(DICTATION_MODES[dictationMode][1])}</p></div>${keyDemo(app.state)}</div>`)),
     section({}, card(
       switchRow(app, 'toggleDictationClipboard', { title: 'Копировать в буфер обмена', text: 'Можно вставить ещё раз куда угодно.' }),
       switchRow(app, 'toggleDictationLiveInsert', {

@@ -12,7 +12,7 @@ import {
 const CHIP_COLORS = { polza: '#3b6cf6', proxyapi: '#7a5af5' };
 
 const keyOf = (ai, id) => (ai.keys || []).find((key) => key.provider === id);
-const addressOf = (ai, preset) => ai[preset.id]?.base_url || preset.default_base || '';
+export const addressOf = (ai, preset) => ai[preset.id]?.base_url || preset.default_base || '';
 
 /** Set up: the local server answers, an address is known, or a key is stored. */
 function isConfigured(ai, preset) {
@@ -38,7 +38,7 @@ function serviceChips(app, presets, edited, choose) {
 
 // ---- the local server ----------------------------------------------------------------------
 
-const OLLAMA_SITE = 'https://ollama.com/download';
+export const OLLAMA_SITE = 'https://ollama.com/download';
 const OLLAMA_ADDRESS = 'http://127.0.0.1:11434';
 const FIRST_MODEL = 'ollama pull qwen2.5:7b-instruct-q4_K_M';
 
@@ -224,7 +224,7 @@ export function modelsPage(app) {
 // ---- cloud services ------------------------------------------------------------------------
 
 // How to get a key, and where.
-const GUIDES = {
+export const GUIDES = {
   polza: {
     site: 'https://polza.ai',
     text: 'Зарегистрируйтесь на polza.ai, создайте организацию и откройте раздел API-ключей — там кнопка «Создать ключ». Ключ '

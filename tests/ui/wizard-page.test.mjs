@@ -1,0 +1,134 @@
+// The first-run wizard in the browser: the road to a working recogniser, and every step by eye, keyboard and screen reader.
+import assert from 'node:assert/strict';
+import { readFile } from 'node:fs/promises';
+import test from 'node:test';
+import { openPage } from './app-page.mjs';
+import { SETTINGS_REPLIES } from './settings-page.mjs';
+
+const AXE = new URL('../../node_modules/axe-core/axe.min.js', import.meta.url);
+const NOTHING = { asr: false, diar: false, ffmpeg: true, ytdlp: false };
+const ALL = { asr: true, diar: true, ffmpeg: true, ytdlp: true };
+const PARAKEET = 'dornvik/parakeet-tdt-0.6b-v3-onnx';
+const MODELS = [
+  { repo: PARAKEET, label: 'Parakeet TDT 0.6b v3 — самая быстрая', size_mb: 600 },
+  { repo: 'velmora/gigaam-v4-rnnt-onnx', label: 'GigaAM v4 — лучшее качество', size_mb: 276, active: true },
+];
+const FIRST_RUN = {
+  onboarding_status: { needed: true, returning: false, platform: 'linux', components: NOTHING, gpu: { name: 'Intel Core i7' } },
+  models_status: NOTHING, list_models: MODELS,
+};
+
+async function openWizard(t, replies, options) {
+  const tools = await openPage({ ...FIRST_RUN, ...replies }, options);
+  t.after(() => tools.close());
+  await tools.page.waitForSelector('.wiz');
+  return tools;
+}
+
+test('choose a model, download it, measure it, begin', async (t) => {
+  const { page, problems } = await openWizard(t, {}, { allFeatures: false });
+  const button = (name) => page.getByRole('button', { name });
+  const calls = (name) => page.evaluate((command) => fake.named(command), name);
+  const emit = (event, payload) => page.evaluate(([name, data]) => fake.emit(name, data), [event, payload]);
+  assert.equal(await page.locator('.tile').count(), 0);
+
+  await button('Модель распознавания: GigaAM v4').click();
+  await page.getByRole('option', { name: 'Parakeet' }).click();
+  await button('Скачать · 699 МБ').waitFor();
+  await button('Дальше').click();
+  await page.getByText('Скачиваем модели').waitFor();
+  assert.equal((await calls('download_models')).length, 1);
+  // Nothing is decided for the features that aren't there yet.
+  assert.deepEqual(await calls('set_config_value').then((all) => all.filter(({ key }) => key !== 'ui.notes_seen')),
+    [{ key: 'model.asr_model', value: PARAKEET }]);
+
+  await emit('models:progress', { part: 'asr', file: 'encoder', done: 41, total: 100 });
+  await page.getByText('Parakeet TDT 0.6b v3 — 41%').waitFor();
+  await emit('models:done', { ok: false, error: 'модель распознавания речи: нет связи' });
+  await page.getByRole('alert').getByText('Модель распознавания речи: нет связи').waitFor();
+  await button('Повторить').click();
+  assert.equal((await calls('download_models')).length, 2);
+
+  await page.evaluate(([ready, models]) => Object.assign(fake.replies, {
+    models_status: ready, list_models: models, bench_status: { seconds: 30, saved: { rows: [] } },
+  }), [ALL, MODELS.map((model) => ({ ...model, active: model.repo === PARAKEET, downloaded: model.repo === PARAKEET }))]);
+  await emit('models:done', { ok: true });
+  await page.getByRole('heading', { name: 'Всё готово' }).waitFor();
+  await button('Замерить').click();
+  assert.deepEqual(await calls('bench_run'), [{ repos: [PARAKEET] }]);
+  await emit('bench:row', { repo: PARAKEET, x: 49 });
+  await emit('bench:done', {});
+  await page.getByRole('heading', { name: 'Час записи — за 1 мин 13 с' }).waitFor();
+  await button('Завершить настройку').click();
+  await page.waitForSelector('.wiz', { state: 'detached' });
+  assert.equal((await calls('onboarding_finish')).length, 1);
+  await page.getByPlaceholder('Вставьте ссылку на видео или аудио').click();
+  assert.deepEqual(problems, []);
+});
+
+const crooked = () => {
+  const found = [];
+  for (const box of document.querySelectorAll('.wiz, .wbody')) if (box.scrollWidth > box.clientWidth) found.push(`${box.className} scrolls sideways`);
+  for (const box of document.querySelectorAll('.wiz .box, .wiz .tile, .wiz .pills, .whead, .wfoot')) {
+    const edge = box.getBoundingClientRect().right + 1;
+    for (const part of box.querySelectorAll('button, input, span, p')) {
+      if (part.getBoundingClientRect().right > edge) found.push(`${part.className} "${part.textContent.slice(0, 30)}" leaves ${box.className}`);
+    }
+  }
+  return found;
+};
+
+const axe = async () => {
+  const { violations } = await window.axe.run('.frame', { resultTypes: ['violations'], rules: { 'color-contrast': { enabled: false } } });
+  return violations.flatMap(({ id, nodes }) => nodes.map((node) => `${id}: ${node.html.slice(0, 160)}`));
+};
+
+test('every step fits from 680 to 1360 and names its controls', async (t) => {
+  const { page, problems } = await openWizard(t, {
+    ...SETTINGS_REPLIES, hw_probe: { local_ok: true, gpu: 'NVIDIA GeForce RTX 4070', vram_label: '12 ГБ', ram_label: '32 ГБ' },
+    platform_info: { os: 'macos', calls: true, dictation: true, gpuChoice: false },
+    list_permissions: ['microphone', 'accessibility', 'screen'].map((id) => ({ id, granted: id !== 'screen', purpose: 'Нужен диктовке.', how: 'Включите Korvel в настройках.' })),
+  }, { allFeatures: true });
+  await page.evaluate(await readFile(AXE, 'utf8'));
+  await page.evaluate(() => app.setState({ onbFeatures: { dict: true, calls: true, ai: true } }));
+  const steps = ['Что настроить', 'Нужны три разрешения', 'Диктовка в любом окне', 'Созвоны запишутся сами', 'Где думать нейросети', 'Почти готово'];
+  for (const title of steps) {
+    await page.getByRole('heading', { name: title }).waitFor();
+    for (const width of [680, 899, 1360]) {
+      await page.setViewportSize({ width, height: 700 });
+      assert.deepEqual(await page.evaluate(crooked), [], `${title} at ${width}`);
+    }
+    assert.deepEqual(await page.evaluate(axe), [], title);
+    // The list of each step, by keyboard alone.
+    const opener = page.locator('.plist > button').first();
+    if (await opener.count()) {
+      await opener.press('Enter');
+      await page.keyboard.press('ArrowDown');
+      assert.equal(await page.evaluate(() => document.activeElement.getAttribute('role')), 'option', title);
+      assert.deepEqual(await page.evaluate(axe), [], `${title}, list`);
+      await page.keyboard.press('Escape');
+      assert.equal(await page.locator('.plist > .pop').count(), 0);
+      assert.ok(await opener.evaluate((element) => element === document.activeElement));
+    }
+    if (title !== steps.at(-1)) await page.locator('.wfoot button').last().press('Enter');
+  }
+  assert.deepEqual(problems, []);
+});
+
+test('calls need a program, and what the title bar opens stands over the wizard', async (t) => {
+  const { page } = await openWizard(t, SETTINGS_REPLIES, { allFeatures: true });
+  await page.evaluate(async () => {
+    app.setState({ onbStep: 'calls', onbFeatures: { calls: true }, callsKnownApps: [{ exe: 'zoom', title: 'Zoom', rule: 'off', on: false }] });
+    await app.stateApplied();
+  });
+  await page.getByRole('button', { name: 'Дальше' }).click();
+  await page.getByText('Отметьте хотя бы одну программу').waitFor();
+  await page.getByRole('button', { name: 'Программы для встреч' }).click();
+  await page.getByRole('option', { name: 'Zoom' }).click();
+  assert.deepEqual(await page.evaluate(() => fake.named('set_call_rule')), [{ exes: ['zoom'], rule: 'ask' }]);
+  await page.getByRole('button', { name: 'Сообщить о проблеме' }).click();
+  await page.getByRole('dialog', { name: 'Сообщить о проблеме' }).getByRole('button', { name: 'Закрыть' }).click();
+  await page.getByRole('button', { name: 'Мне это не нужно' }).click();
+  await page.getByRole('heading', { name: 'Почти готово' }).waitFor();
+  assert.deepEqual(await page.evaluate(() => fake.named('set_config_value').at(-1)), { key: 'calls.enabled', value: false });
+});

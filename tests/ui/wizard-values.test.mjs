@@ -1,0 +1,104 @@
+// What the first-run wizard shows, worked out from the page's state.
+import assert from 'node:assert/strict';
+import test from 'node:test';
+import { INITIAL_STATE } from '../../ui/src/state.js';
+import { asrPitch, benchResult, onbRuleOf, wizardPath, wizardVals } from '../../ui/src/vals-wizard.js';
+
+const MODELS = [
+  { repo: 'dornvik/parakeet-tdt-0.6b-v3-onnx', label: 'Parakeet TDT 0.6b v3 — самая быстрая', size_mb: 600 },
+  { repo: 'velmora/gigaam-v4-rnnt-onnx', label: 'GigaAM v4 — лучшее качество', size_mb: 276, active: true },
+  { repo: 'whisper-base', label: 'Whisper base — лёгкая и быстрая', size_mb: 145 },
+];
+const NOTHING = { asr: false, diar: false, ffmpeg: false, ytdlp: false };
+const ALL = { asr: true, diar: true, ffmpeg: true, ytdlp: true };
+
+const actions = new Proxy({}, { get: () => () => {} });
+function show(patch) {
+  const state = {
+    ...INITIAL_STATE, onboardingOpen: true, backendModels: MODELS, componentsStatus: NOTHING, ...patch,
+    platform: { ...INITIAL_STATE.platform, os: 'linux', ...patch.platform },
+  };
+  return wizardVals(new Proxy({ state }, { get: (target, name) => target[name] ?? actions[name] }));
+}
+
+const mac = (features, granted, more) => wizardPath({
+  ...INITIAL_STATE, onbFeatures: features, platform: { os: 'macos' },
+  permissions: ['microphone', 'accessibility', 'screen'].map((id) => ({ id, granted: id === 'microphone' || granted })), ...more,
+});
+const keys = ({ flow }) => flow.map(({ key }) => key);
+
+test('the way leads through the wanted features only, and refused permissions can be put off', () => {
+  assert.deepEqual(keys(wizardPath({ ...INITIAL_STATE, onbFeatures: { ai: true } })), ['ai', 'done']);
+  assert.deepEqual(keys(wizardPath({ ...INITIAL_STATE, onbFeatures: {} })), ['done']);
+  const dictation = { dict: true };
+  assert.deepEqual(keys(mac(dictation, false)), ['perm']);
+  assert.deepEqual(mac(dictation, false).permissions.map(({ id }) => id), ['microphone', 'accessibility']);
+  assert.deepEqual(keys(mac(dictation, false, { onbPermsSkipped: true })), ['perm', 'dict', 'done']);
+  assert.deepEqual(keys(mac({ ai: true }, false)), ['ai', 'done']);
+  // A step whose feature was given up gives way to the first one that is left.
+  assert.equal(show({ onbStep: 'dict', onbFeatures: { ai: true } }).onbStep, 'ai');
+});
+
+test('downloads: what is missing, how far it is, what went wrong', () => {
+  const row = (vals, key) => vals.onbParts.find((part) => part.key === key);
+  const before = show({});
+  assert.equal(before.onbDl.startLabel, 'Скачать · 485 МБ');
+  assert.equal(row(before, 'asr').name, 'GigaAM v4');
+  assert.deepEqual(before.onbAsr.options().map(({ label, size }) => [label, size]),
+    [['GigaAM v4', '276 МБ'], ['Parakeet TDT 0.6b v3', '600 МБ'], ['Whisper base', '145 МБ']]);
+  assert.equal(show({ onbModel: 'whisper-base' }).onbDl.startLabel, 'Скачать · 354 МБ');
+  assert.equal(show({ componentsStatus: { ...ALL, ytdlp: false } }).onbDl.startLabel, 'Скачать · 17 МБ');
+  assert.equal(show({ componentsStatus: ALL }).onbFeaturesNeedDl, false);
+
+  const running = show({
+    onbStep: 'done', onbDlStarted: true, componentsStatus: { ...NOTHING, ffmpeg: true }, onbDlParts: { asr: { pct: 53.6 } },
+  });
+  assert.deepEqual(running.onbParts.map(({ status }) => status), ['54%', 'в очереди', '', 'в очереди']);
+  assert.equal(running.onbTotalPct, 39);
+  assert.equal(running.onbDlBadge.label, 'Модели · 39%');
+
+  const failed = show({ onbStep: 'done', onbDlStarted: true, componentsStatus: { ...ALL, diar: false }, componentError: 'нет связи' });
+  assert.deepEqual(failed.onbParts.map((part) => part.failed), [false, true, false, false]);
+  assert.equal(failed.onbDlBadge.bad, true);
+  assert.equal(failed.onbLead, 'Модели не скачались — попробуйте ещё раз.');
+
+  // Without the link downloader everything else works.
+  const noLinks = show({ onbStep: 'done', onbDlStarted: true, componentsStatus: { ...ALL, ytdlp: false }, onbDlParts: { ytdlp: { failed: true } } });
+  assert.equal(noLinks.onbDl.title, 'Скачалось не всё');
+  assert.equal(noLinks.onbDlBadge, null);
+  assert.equal(noLinks.onbTitle, 'Всё готово');
+});
+
+test('models are told apart by what they are good at', () => {
+  assert.deepEqual(['velmora/GigaAM-v4-rnnt', 'dornvik/gigaam-v3-onnx', 'a/parakeet', 'whisper-large-v3-turbo', 'whisper-base', 'own/model']
+    .map((repo) => asrPitch({ repo, label: 'Имя — для слабых компьютеров' })).map(({ note, speed }) => `${note} ${speed}`),
+  ['Лучший русский 3', 'Прежняя GigaAM 3', 'Баланс качества 2', 'Лучший английский 1', 'Для слабых компьютеров 3',
+    'Для слабых компьютеров 0']);
+});
+
+test('the speed is that of the chosen model, and a new result replaces a stored one', () => {
+  const result = (benchRows, rows = []) => benchResult({ backendModels: MODELS, benchRows, bench: { saved: { rows } } });
+  const [parakeet, gigaam] = MODELS.map(({ repo }) => repo);
+  assert.equal(result([]), null);
+  assert.deepEqual(result([{ repo: gigaam, x: 49 }], [{ repo: gigaam, x: 2 }, { repo: parakeet, x: 90 }]),
+    { title: 'Час записи — за 1 мин 13 с', text: 'GigaAM v4, в 49 раз быстрее, чем слушать.' });
+  assert.equal(result([{ repo: gigaam, error: 'нет памяти' }, { repo: parakeet, x: 22 }]).text,
+    'Parakeet TDT 0.6b v3, в 22 раза быстрее, чем слушать.');
+  assert.equal(result([{ repo: gigaam, x: 0.5 }]).text, 'GigaAM v4, дольше, чем слушать.');
+});
+
+test('one call rule for all programs, or none while they disagree', () => {
+  const programs = (...rules) => ({ onbCallRule: '', callsTrigger: 'ask', callsKnownApps: rules.map((rule) => ({ on: rule !== 'off', rule })) });
+  assert.equal(onbRuleOf(programs('ask', 'audio')), null);
+  assert.equal(onbRuleOf({ ...programs('ask', 'audio'), onbCallRule: 'video' }), 'video');
+  assert.equal(onbRuleOf(programs('audio', 'off')), 'audio');
+  assert.equal(onbRuleOf({ ...programs(), callsTrigger: 'auto' }), 'audio');
+});
+
+test('no graphics card is promised where the system computes on the processor', () => {
+  const line = (patch) => show(patch).onbDeviceLine;
+  const gpu = { name: 'Intel(R) Core(TM) i7-12700H CPU @ 2.30GHz' };
+  assert.match(line({ platform: { gpuChoice: false }, onboarding: { gpu } }), /^Распознаёт процессор: Intel Core i7-12700H\. /);
+  assert.match(line({ platform: { gpuChoice: true }, onbHw: { gpu: 'GeForce RTX 4070' } }), /^Видеокарта: GeForce RTX 4070\. /);
+  assert.match(line({ platform: { gpuChoice: false }, onboarding: { gpu: { name: '' } } }), /^Видеокарту определить не удалось/);
+});

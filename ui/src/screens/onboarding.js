@@ -1,0 +1,264 @@
+// The first-run wizard: over the whole window, so that nothing distracts from the next step.
+import { nbsp, ring } from '../ds.js';
+import { AppMark, Icon, comboLabel, html } from '../util.js';
+import { aiWhere, hardwareHint, localModelRows } from '../vals-ai-setup.js';
+import { capFirst } from '../vals-format.js';
+import { onbWants } from '../vals-wizard.js';
+import { cloudBlock, localBlock, whereTiles } from './ai-connect.js';
+import { opensList, pickField, pickList, pickOption, spoken } from './pick-list.js';
+import { DICTATION_MODES, keyDemo, micModel } from './settings/capture.js';
+import { comboFailure } from './settings/general.js';
+import { link, spinner } from './settings/parts.js';
+
+// ---- head and foot -------------------------------------------------------------------------
+
+/** Only passed steps lead back; nobody jumps ahead. */
+const stepMark = ({ key, label, number, done, active, onClick }, i) => html`${i > 0 && html`<i class="sline" key=${`${key}-line`}></i>`}
+  <button type="button" key=${key} class=${`step ${active ? 'active' : done ? 'done' : ''}`} disabled=${!onClick} title=${label}
+    aria-current=${active ? 'step' : undefined} onClick=${onClick}><span class="sdot">${
+      done ? Icon('i-check', 12, 3) : number}</span><span class="sl">${label}</span></button>`;
+
+function downloadBadge({ bad, pct, label, hint, onClick }) {
+  if (bad) {
+    return html`<button type="button" class="dlb bad" title=${hint} onClick=${onClick}>${Icon('i-rotate', 15)}${label}</button>`;
+  }
+  return html`<div class="dlb" role="progressbar" aria-label=${label} aria-valuenow=${pct} title=${hint}>${ring(pct, 18)}${label}</div>`;
+}
+
+const CAN_SKIP = ['dict', 'calls', 'ai'];
+
+function foot(app, { onbStep: step, onbNextLabel, onbForward, onbPermsGranted }) {
+  const later = step === 'perm' && !onbPermsGranted;
+  return html`<div class="wfoot">${step !== 'features' && html`<button type="button" class="btn quiet first"
+      onClick=${app.onbBack}>Назад</button>`}
+    ${CAN_SKIP.includes(step) && html`<button type="button" class="btn quiet" onClick=${app.onbSkipStep}>Мне это не нужно</button>`}
+    <span class="grow"></span><button type="button" class=${later ? 'btn' : 'btn primary'} onClick=${onbForward}>${
+      later ? 'Позже' : onbNextLabel}</button></div>`;
+}
+
+// ---- what to set up ------------------------------------------------------------------------
+
+const featureTile = ({ key, icon, title, text, on, locked, onClick }) => html`<button type="button" role="checkbox" key=${key}
+  class=${on ? 'tile on' : 'tile'} aria-checked=${on} aria-disabled=${locked} onClick=${onClick}>
+  <span class=${on ? 'plate on' : 'plate'}>${Icon(icon, 17)}</span><span class="grow"><span class="row"><span class="tt grow">${title}</span>
+    <span class=${on ? 'check on' : 'check'} style=${locked && { opacity: 0.55 }}>${Icon('i-check', 13, 3)}</span></span>
+    <small>${nbsp(text)}</small></span></button>`;
+
+const doneMark = html`<span class="mk okay" role="img" aria-label="Скачано">${Icon('i-check', 12, 3)}</span>`;
+
+function partState({ done, failed, status, size, pct }) {
+  if (done) return doneMark;
+  if (failed) return html`<span class="small bad">${status}</span>`;
+  if (!status) return html`<span class="small muted">${size}</span>`;
+  return pct > 0 ? html`<span class="small busy">${status}</span>${ring(pct, 20)}` : html`<span class="small muted">${status}</span>`;
+}
+
+const partText = (part, more) => html`<span class=${part.key === 'asr' ? 'plate on' : 'plate'}>${Icon(part.icon, 15)}</span>
+  <span class="grow"><span class="nm">${part.name}${more}</span><small>${nbsp(part.text)}</small></span>${partState(part)}`;
+
+const speed = (marks) => marks > 0 && html`<span class="speed" role="img" title="Скорость" aria-label=${`Скорость: ${marks} из 3`}>${
+  [1, 2, 3].map((i) => html`<i key=${i} class=${i <= marks ? 'on' : ''}></i>`)}</span>`;
+
+const modelOption = (model) => pickOption({
+  key: model.repo, label: model.label, badge: model.recommended && 'советуем', note: model.note, on: model.picked, onClick: model.onClick,
+  side: html`${speed(model.speed)}<span class="tiny muted size">${model.size}</span>`,
+});
+
+/** The speech model can be changed until the downloads start. */
+function modelRow(app, part, { canChange, options }) {
+  if (!canChange) return html`<div class="lrow" key="asr">${partText(part)}</div>`;
+  const open = app.state.onbAsrPop;
+  return pickList(app, { open, label: 'Модель распознавания', inset: 8 }, html`<button type="button" class="lrow"
+    ...${opensList(open)} onClick=${app.onbToggleAsrPop}>${spoken('Модель распознавания')}${
+      partText(part, Icon(open ? 'i-chevup' : 'i-chevd', 13, 2.4))}</button>`, () => options().map(modelOption));
+}
+
+function downloadHead(app, { onbDl, onbTotalPct }) {
+  const action = (icon, label, onClick) => html`<button type="button" class="btn xs" onClick=${onClick}>${Icon(icon, 14)}${label}</button>`;
+  return html`<div class="dlhead"><h2>${onbDl.title}</h2>${onbDl.running && html`<span class="small muted" role="progressbar"
+      aria-label="Скачано" aria-valuenow=${onbTotalPct}>${onbTotalPct}%</span>`}
+    ${onbDl.failed ? action('i-rotate', 'Повторить', app.onbRetry)
+      : !onbDl.started && !onbDl.complete && action('i-download', onbDl.startLabel, app.onbStartDownloads)}</div>`;
+}
+
+function featuresStep(app, v) {
+  const { componentError } = app.state;
+  return html`${v.onbTiles.length > 0 && html`<div class="grid2" role="group" aria-label="Что настроить">${v.onbTiles.map(featureTile)}</div>`}
+    ${downloadHead(app, v)}
+    <div class="box">${v.onbParts.map((part) => (part.key === 'asr' ? modelRow(app, part, v.onbAsr)
+      : html`<div class="lrow" key=${part.key}>${partText(part)}</div>`))}</div>
+    ${componentError ? html`<p class="note bad" role="alert">${capFirst(componentError)}</p>` : html`<p class="note">${nbsp(v.onbDeviceLine)}</p>`}`;
+}
+
+// ---- permissions ---------------------------------------------------------------------------
+
+function permissionAnswer(row, isNext) {
+  if (row.granted) return html`<span class="badge ok">Разрешено</span>`;
+  return html`<button type="button" class=${isNext ? 'btn xs primary' : 'btn xs'} aria-label=${`Разрешить: ${row.name}`}
+    onClick=${row.request}>${row.asked ? 'Открыть ещё раз' : 'Разрешить'}</button>`;
+}
+
+function permissionsStep(app, v) {
+  const next = v.onbPermissions.find(({ granted }) => !granted);
+  return html`<div class="box">${v.onbPermissions.map((row) => html`<div class="lrow access" key=${row.key}><span class="plate">${
+      Icon(row.icon, 17)}</span><span class="grow"><span class="nm">${row.name}</span><small>${nbsp(row.text)}</small></span>${
+      permissionAnswer(row, row === next)}</div>`)}</div>
+    ${v.onbNeedsRestart ? html`<div class="after"><button type="button" class="btn sm" onClick=${app.onbRestart}>${
+      Icon('i-rotate', 15)}Перезапустить</button></div>` : html`<p class="note after" role="status">${nbsp(v.onbRestartWaits
+      ? 'Перезапустим, когда докачаются модели: иначе загрузка начнётся заново.'
+      : 'Потом понадобится перезапуск. Настройка продолжится с этого места.')}</p>`}`;
+}
+
+// ---- dictation and microphone --------------------------------------------------------------
+
+const HYBRID_HINT = 'Держите — пишет, пока держите. Коротко нажали — пишет до второго нажатия.';
+
+const pills = (label, options) => html`<div class="pills" role="radiogroup" aria-label=${label}>${options.map((option) => html`<button
+  type="button" role="radio" key=${option.label} aria-checked=${option.on} class=${option.on ? 'on' : ''}
+  onClick=${option.onClick}>${option.label}</button>`)}</div>`;
+
+function micBox(app) {
+  const mic = micModel(app, app.state, app.state.callsRecording);
+  const text = mic.stateText || (!mic.showLevel ? '' : app.state.onbMicHeard ? 'Слышно хорошо.'
+    : 'Скажите что-нибудь — полоска должна двигаться.');
+  return html`<div class="box pad"><div class="lb">Микрофон</div>${pickField(app, {
+    open: mic.open, label: 'Микрофон', value: mic.label, mark: Icon('i-mic', 15), onToggle: mic.onToggle,
+    disabled: mic.state === 'loading' || mic.state === 'none',
+  }, () => mic.devices.map((device) => pickOption({
+    key: device.id, label: device.name, on: device.picked, onClick: device.onClick,
+    side: device.isDefault && html`<span class="tiny muted">${mic.defaultLabel}</span>`,
+  })))}
+  ${mic.showLevel && html`<div class="bar level" aria-hidden="true"><i style=${{ width: `${mic.levelPct}%` }}></i></div>`}
+  <p class=${mic.stateBad ? 'note bad' : 'note'} role="status">${nbsp(text)}${
+    mic.onKeepSystem && html` ${link('Оставить этот', mic.onKeepSystem)}`}</p></div>`;
+}
+
+function dictationStep(app) {
+  const { dictationMode, dictationHotkey, dictationCapture } = app.state;
+  const capturing = dictationCapture === 'dictate';
+  const combo = capturing ? 'Клавиша или комбинация…' : comboLabel(dictationHotkey) || 'Не назначена';
+  const modes = Object.entries(DICTATION_MODES).map(([key, [label]]) => (
+    { label, on: key === dictationMode, onClick: app.setDictationMode(key) }));
+  return html`<div class="box pad dict2"><div><div class="lb">Клавиша диктовки</div>
+      <button type="button" class=${capturing ? 'field tall open' : 'field tall'}
+        onClick=${app.startHotkeyCapture('dictate')}>${spoken('Клавиша диктовки')}${Icon('i-keyboard', 16)}<span class="grow cut">${combo}</span>${
+        !capturing && html`<span class="tiny muted">Изменить</span>`}</button>${comboFailure(app, 'dictate')}
+      <div class="lb next">Клавиша работает</div>${pills('Клавиша работает', modes)}
+      <p class="note">${nbsp(dictationMode === 'hybrid' ? HYBRID_HINT : DICTATION_MODES[dictationMode][1])}</p></div>${keyDemo(app.state)}</div>
+    ${micBox(app)}`;
+}
+
+// ---- calls ---------------------------------------------------------------------------------
+
+/** A program's own icon, else a round initial: brand drawings of all shapes don't stand well in a row. */
+const programMark = (program, size, dim) => AppMark({ ...program, exe: '', size, dim, radius: 99 });
+
+const PREVIEWS = {
+  ask: ['Записать?', html`<span class="btn xs primary">Записать</span><span class="btn xs">Не сейчас</span>`],
+  audio: ['Пишется звук', html`<span class="btn xs danger">Стоп</span>`],
+  video: ['Пишутся звук и видео', html`<span class="btn xs danger">Стоп</span>`],
+};
+
+/** What will appear on the screen when a call begins. */
+function callPreview({ onbRule, onbCallAppsChosen: [program = { title: 'Zoom', color: '#2D8CFF', initial: 'Z' }] }) {
+  const [text, buttons] = PREVIEWS[onbRule];
+  return html`<div class="askpanel" aria-hidden="true">${programMark(program, 30)}<span class="grow"><span class="cut">Созвон в ${
+    program.title}</span><small>${onbRule !== 'ask' && html`<i class="dot-rec"></i>`}${text}</small></span>${buttons}</div>`;
+}
+
+const SHOWN_MARKS = 5;
+
+function callsStep(app, v) {
+  const { onbCallAppsPop } = app.state;
+  const marks = v.onbCallAppsChosen.slice(0, SHOWN_MARKS).map((program) => html`<span key=${program.title}>${programMark(program, 22)}</span>`);
+  return html`<div class="box pad"><div class="lb">Когда начинается звонок</div>${pills('Когда начинается звонок', v.onbRules)}${callPreview(v)}</div>
+    <div class="box pad"><div class="lb">Программы для встреч</div>${pickField(app, {
+      open: onbCallAppsPop, label: 'Программы для встреч', value: v.onbCallAppsLabel, bad: v.onbCallAppsEmpty, multiple: true,
+      mark: marks.length > 0 && html`<span class="marks">${marks}</span>`, onToggle: app.onbToggleCallAppsPop,
+    }, () => v.onbCallApps.map((program) => html`<button type="button" role="option" key=${program.title} aria-selected=${program.on} class="opt"
+      onClick=${program.onClick}>${programMark(program, 20, !program.on)}<span class="grow cut">${program.title}</span>
+      <span class=${program.on ? 'check on' : 'check'}>${Icon('i-check', 13, 3)}</span></button>`))}
+      ${v.onbCallAppsEmpty && html`<p class="note bad" role="alert">Отметьте хотя бы одну программу — или пропустите этот шаг.</p>`}
+      <button type="button" class="addpill" onClick=${app.openCallsPicker}>${Icon('i-plus', 14)}Добавить свою</button></div>
+    ${!onbWants(app.state, 'dict') && micBox(app)}`;
+}
+
+// ---- language model ------------------------------------------------------------------------
+
+function aiStep(app) {
+  const where = aiWhere(app.state, app.state.onbAiWhere);
+  const hint = hardwareHint(app.state, 'Железо потянет', 'проще подключить ключ, считать будет сервис.');
+  return html`${whereTiles(where, app.onbPickAiWhere)}<p class="note hint">${nbsp(hint)}</p>
+    <div class="box pad">${where === 'local' ? localBlock(app) : cloudBlock(app, () => app.onbFinishThen('cloud'))}</div>`;
+}
+
+// ---- the end -------------------------------------------------------------------------------
+
+const bigPlate = (icon, tone = 'on') => html`<span class=${`plate big ${tone}`}>${Icon(icon, 26)}</span>`;
+
+function benchCard(app, v) {
+  const { benchRunning, benchNow, benchIndex, benchTotal, benchError, componentError } = app.state;
+  if (!v.onbReady && componentError) {
+    return html`${bigPlate('i-alert', 'bad')}<h2>Скачалось не всё</h2><p role="alert">${capFirst(componentError)}</p>
+      <button type="button" class="btn sm" onClick=${app.onbRetry}>${Icon('i-rotate', 15)}Повторить</button>`;
+  }
+  if (!v.onbReady) {
+    const now = v.onbParts.find(({ done, pct }) => !done && pct > 0);
+    return html`<span class="dlring" role="progressbar" aria-label="Модели скачаны" aria-valuenow=${v.onbTotalPct}>${
+      ring(v.onbTotalPct, 64)}<b>${v.onbTotalPct}%</b></span><h2>Скачиваем модели</h2>
+      <p>${now ? `${now.name} — ${now.pct}%` : 'Скоро начнём'}</p>`;
+  }
+  if (benchRunning) {
+    return html`<span class="plate big on">${spinner(26)}</span><h2>Измеряем скорость</h2><p role="status">${benchNow || 'Готовим запись'}${
+      benchTotal > 1 && ` — ${benchIndex || 1} из ${benchTotal}`}</p>
+      <button type="button" class="btn sm" onClick=${app.benchCancel}>Остановить</button>`;
+  }
+  const result = v.onbBenchResult;
+  return html`${bigPlate('i-gauge')}<h2>${nbsp(result?.title || 'Насколько быстро?')}</h2>
+    <p>${nbsp(result?.text || 'Замерим, за сколько этот компьютер расшифрует час записи.')}</p>
+    ${benchError && html`<p class="note bad" role="alert">${benchError}</p>`}
+    <button type="button" class="btn sm" onClick=${v.onbBenchRun}>${Icon(result ? 'i-rotate' : 'i-gauge', 15)}${
+      result ? 'Замерить ещё раз' : 'Замерить'}</button>`;
+}
+
+const settingsCard = (app, icon, title, text, page) => html`<button type="button" class="tile" key=${page}
+  title=${`${title}: открыть настройки`} onClick=${() => app.onbFinishThen(page)}><span class="plate">${Icon(icon, 17)}</span><span
+  class="grow"><span class="tt">${title}</span><small class="cut">${text}</small></span></button>`;
+
+function aiCard(app) {
+  const { ai } = app.state;
+  if (app.aiProvider() !== 'ollama') return settingsCard(app, 'i-sparkle', 'Конспекты', ai?.model || 'Модель не выбрана', 'cloud');
+  const label = localModelRows(app.state).find(({ picked }) => picked)?.label || ai.ollama?.model;
+  return settingsCard(app, 'i-sparkle', 'Конспекты', label ? `${label}, локально` : 'Модель не выбрана', 'models');
+}
+
+function doneStep(app, v) {
+  const { state } = app;
+  const cards = [
+    onbWants(state, 'dict') && settingsCard(app, 'i-keyboard', 'Диктовка', comboLabel(state.dictationHotkey) || 'Клавиша не назначена', 'dictation'),
+    onbWants(state, 'ai') && aiCard(app),
+  ].filter(Boolean);
+  return html`<div class="box finish">${benchCard(app, v)}</div>${cards.length > 0 && html`<div class="grid2">${cards}</div>`}`;
+}
+
+// ---- frame ---------------------------------------------------------------------------------
+
+const BODIES = {
+  features: featuresStep, perm: permissionsStep, dict: dictationStep, calls: callsStep, ai: aiStep, done: doneStep,
+};
+
+/** A new step is read from its heading on. */
+const startHere = (heading) => heading?.focus({ preventScroll: true });
+
+export function renderOnboarding(app, v) {
+  const step = v.onbStep;
+  if (!app.state.onboardingOpen) return null;
+  const showsBadge = v.onbDlBadge && !(step === 'done' && !v.onbReady);
+  return html`<section class="wiz" role="dialog" aria-label="Первая настройка">
+    <div class="whead">${v.onbSteps.length > 1 && html`<div class="steps">${v.onbSteps.map(stepMark)}</div>`}${
+      showsBadge && downloadBadge(v.onbDlBadge)}</div>
+    <div class="wbody" key=${step}><div class="wcol"><div class="head"><h1 class="title" tabindex="-1" ref=${startHere}>${v.onbTitle}</h1>
+      <p class="lead">${nbsp(v.onbLead)}</p></div>${BODIES[step](app, v)}</div></div>
+    ${foot(app, v)}
+  </section>`;
+}

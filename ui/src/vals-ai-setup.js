@@ -1,0 +1,106 @@
+// Values for connecting a language model: the dialog over a record and the wizard's step show the same.
+import { aiReady } from './app/ai.js';
+import { featureOn } from './features.js';
+
+/** Where to compute: the user's choice, else what suits the machine. */
+export const aiWhere = ({ onbHw }, chosen) => chosen || (onbHw?.local_ok ? 'local' : 'cloud');
+
+const list = (...parts) => parts.filter(Boolean).join(', ');
+
+/** What the machine can do; nothing is claimed before it has been looked at. */
+export function hardwareHint({ onbHw }, fits, advice) {
+  if (!onbHw) return '';
+  const { local_ok: fast, gpu, vram_label: vram, ram_label: ram } = onbHw;
+  return fast ? `${fits}: ${list(gpu || 'видеокарта найдена', vram)}. Ключ и оплата не нужны.`
+    : `${list(gpu || 'Подходящей видеокарты не нашли', ram && `${ram} памяти`)}. Локальная модель будет думать долго — ${advice}`;
+}
+
+// ---- on this computer ----------------------------------------------------------------------
+
+/** The state of the local server in one line, and what helps. */
+export function ollamaLine({ ai, aiOllamaWaking }) {
+  if (!ai) return { text: 'Ищу Ollama…', busy: true };
+  const { reachable, installed, model } = ai.ollama || {};
+  if (reachable) return { tone: 'ok', text: model ? `Ollama на месте, модель: ${model}` : 'Ollama на месте. Осталось выбрать модель' };
+  if (aiOllamaWaking) return { text: 'Запускаю Ollama…', busy: true };
+  if (installed) return { tone: 'warn', text: 'Ollama установлена, но не запущена', help: 'start' };
+  return { tone: 'warn', text: 'Ollama не найдена. Поставьте её и вернитесь — или выберите облако', help: 'install' };
+}
+
+/** Models worth downloading first, then what the user has put there. */
+export function localModelRows({ ai, ollamaCatalog }) {
+  const chosen = ai?.ollama?.model;
+  const known = (ollamaCatalog?.items || []).map(({ id, label, note, installed, fits, download_label: size }) => ({
+    id, label, note, installed: !!installed, tight: !fits, size: !fits ? 'памяти впритык' : installed ? 'уже стоит' : size,
+  }));
+  const own = (ollamaCatalog?.others || []).map(({ id }) => ({ id, label: id, note: 'уже стоит в Ollama', installed: true }));
+  return [...known, ...own].map((row) => ({ ...row, picked: row.id === chosen }));
+}
+
+export const modelNames = ({ aiModels, aiModelsFor }, provider) => (
+  aiModelsFor === provider ? aiModels.map((model) => model.id ?? model) : []);
+
+export function lmStudioLine(state, provider) {
+  const found = modelNames(state, provider).length;
+  if (state.aiModelsLoading) return { text: 'Стучусь в LM Studio…', busy: true };
+  if (state.aiModelsFor !== provider) return { text: 'В LM Studio: вкладка Developer → Start Server. Потом нажмите «Проверить»' };
+  return found ? { tone: 'ok', text: `LM Studio на месте, загружено моделей: ${found}` }
+    : { tone: 'warn', text: 'Сервер не ответил или в нём не загружена ни одна модель' };
+}
+
+// ---- in the cloud --------------------------------------------------------------------------
+
+const SHOWN_MODELS = 20;
+
+export function cloudVals(app) {
+  const { state } = app;
+  const { ai, aiKeyEditing, aiKeyDraft } = state;
+  const provider = app.aiProvider();
+  const key = (ai?.keys || []).find((stored) => stored.provider === provider && stored.present);
+  const models = modelNames(state, provider);
+  const aiKeySaved = !!key && !aiKeyEditing;
+  return {
+    provider,
+    isCustom: !!(ai?.presets || []).find(({ id }) => id === provider)?.custom,
+    hasKey: !!key,
+    aiKeySaved,
+    aiKeyFieldValue: aiKeySaved ? `${'•'.repeat(12)}${key.tail || ''}` : aiKeyDraft,
+    aiCanSaveKey: aiKeyDraft.trim() !== '',
+    models: models.slice(0, SHOWN_MODELS),
+    onbCloudModelsMore: Math.max(0, models.length - SHOWN_MODELS),
+  };
+}
+
+// ---- the dialog over a record --------------------------------------------------------------
+
+const NOTES = {
+  cloud: 'Текст расшифровки уходит сервису. Быстро и без установки, но платно.',
+  local: 'Ничего не уходит наружу и не стоит денег. Нужна Ollama или LM Studio.',
+};
+
+export function aiSetupVals(app) {
+  const { state } = app;
+  if (!state.aiSetupOpen || !featureOn('assistant')) return { aiSetup: null };
+  const isFirst = state.aiSetupStep !== 'how';
+  const where = aiWhere(state, state.aiSetupWhere);
+  return {
+    aiSetup: {
+      isFirst,
+      where,
+      steps: [
+        { label: 'Где считать', done: !isFirst, active: isFirst },
+        { label: where === 'cloud' ? 'Ключ и модель' : 'Сервис и модель', done: false, active: !isFirst },
+      ],
+      hint: hardwareHint(state, 'Железо потянет локальную модель', 'проще подключить ключ.'),
+      note: NOTES[where],
+      backLabel: isFirst ? 'Отмена' : 'Назад',
+      nextLabel: isFirst ? 'Дальше' : 'Вернуться к записи',
+      canGoOn: isFirst || (aiReady(state) && !state.ollamaPull),
+      onNext: () => {
+        // The shown choice counts even if it was never clicked.
+        if (isFirst && !state.aiSetupWhere) app.aiSetupPick(where);
+        app.aiSetupNext();
+      },
+    },
+  };
+}
