@@ -1,0 +1,99 @@
+// The dialog that connects a language model over a record.
+import assert from 'node:assert/strict';
+import { readFile } from 'node:fs/promises';
+import test, { after, before } from 'node:test';
+import { hardwareHint, lmStudioLine, localModelRows, ollamaLine } from '../../ui/src/vals-ai-setup.js';
+import { openPage } from './app-page.mjs';
+import { SETTINGS_REPLIES } from './settings-page.mjs';
+
+const AXE = new URL('../../node_modules/axe-core/axe.min.js', import.meta.url);
+const AI = { ...SETTINGS_REPLIES.ai_config, provider: 'ollama', model: '', keys: [], ollama: { reachable: true, installed: true, model: '' } };
+
+test('the machine and the local servers are described as they are', () => {
+  const hint = (onbHw) => hardwareHint({ onbHw }, 'Потянет', 'проще подключить ключ.');
+  assert.equal(hint(null), '');
+  assert.equal(hint({ local_ok: true, gpu: '', vram_label: '' }), 'Потянет: видеокарта найдена. Ключ и оплата не нужны.');
+  assert.equal(hint({ gpu: '', ram_label: '8,0 ГБ' }),
+    'Подходящей видеокарты не нашли, 8,0 ГБ памяти. Локальная модель будет думать долго — проще подключить ключ.');
+  const ollama = (state, more) => ollamaLine({ ai: { ollama: state }, ...more }).text;
+  assert.equal(ollama({ reachable: true, model: 'qwen3:4b' }), 'Ollama на месте, модель: qwen3:4b');
+  assert.equal(ollama({ installed: true }, { aiOllamaWaking: true }), 'Запускаю Ollama…');
+  assert.equal(ollama({ installed: true }), 'Ollama установлена, но не запущена');
+  const studio = (aiModelsFor, aiModels) => lmStudioLine({ aiModels, aiModelsFor }, 'lmstudio').text;
+  assert.match(studio('polza', ['a']), /^В LM Studio: вкладка Developer/);
+  assert.equal(studio('lmstudio', ['a', 'b']), 'LM Studio на месте, загружено моделей: 2');
+  const items = [{ id: 'a', fits: true, download_label: '2,3 ГБ' }, { id: 'b', fits: true, installed: true }, { id: 'c', download_label: '9 ГБ' }];
+  assert.deepEqual(localModelRows({ ai: AI, ollamaCatalog: { items, others: [{ id: 'own' }] } }).map(({ id, size, installed }) => [id, size, installed]),
+    [['a', '2,3 ГБ', false], ['b', 'уже стоит', true], ['c', 'памяти впритык', false], ['own', undefined, true]]);
+});
+
+let tools;
+let page;
+before(async () => {
+  tools = await openPage({
+    ...SETTINGS_REPLIES, ai_config: AI, hw_probe: { local_ok: false, gpu: '', ram_label: '8,0 ГБ' }, ai_test: { message: 'Ключ подошёл, моделей: 240' },
+  }, { allFeatures: true });
+  page = tools.page;
+  await page.waitForFunction(() => app.state.ai);
+});
+after(() => tools.close());
+
+const button = (name) => page.getByRole('dialog').getByRole('button', { name });
+const written = () => page.evaluate(() => {
+  const values = fake.named('set_config_value').map(({ key, value }) => [key, value]);
+  fake.calls.length = 0;
+  return values;
+});
+
+test('a key makes a cloud service ready, and only then the dialog leads back', async () => {
+  await page.evaluate(() => app.openAiSetup());
+  // A weak machine is advised to use the cloud, and "on" takes the advice.
+  await page.getByRole('radio', { name: 'В облаке', checked: true }).waitFor();
+  await written();
+  await button('Дальше').click();
+  assert.deepEqual(await written(), [['ai.enabled', true], ['ai.provider', 'polza']]);
+  assert.ok(await button('Вернуться к записи').isDisabled());
+
+  await page.getByRole('radio', { name: 'ProxyAPI' }).click();
+  await page.evaluate((ai) => { fake.replies.ai_config = ai; },
+    { ...AI, provider: 'proxyapi', picked: [], keys: [{ provider: 'proxyapi', present: true, tail: '4f9c' }] });
+  await page.getByLabel('Ключ доступа', { exact: true }).fill(' sk-secret-4f9c ');
+  await button('Проверить').click();
+  await page.getByText('Ключ подошёл, моделей: 240').waitFor();
+  assert.deepEqual(await page.evaluate(() => [fake.named('set_llm_key'), fake.named('ai_test')]),
+    [[{ provider: 'proxyapi', key: 'sk-secret-4f9c' }], [{ provider: 'proxyapi', baseUrl: null }]]);
+  const field = page.getByLabel('Ключ доступа', { exact: true });
+  assert.equal(await field.inputValue(), '••••••••••••4f9c');
+  // Looking into the field doesn't lose the stored key.
+  await field.focus();
+  assert.equal(await field.inputValue(), '');
+  await field.blur();
+  assert.equal(await field.inputValue(), '••••••••••••4f9c');
+
+  await button('Модель').click();
+  await page.getByRole('option', { name: 'Ещё 220 — в настройках' }).waitFor();
+  await page.keyboard.press('Escape');
+  await page.evaluate(await readFile(AXE, 'utf8'));
+  assert.deepEqual(await page.evaluate(async () => (await axe.run('[role=dialog]', { rules: { 'color-contrast': { enabled: false } } }))
+    .violations.map(({ id, nodes }) => `${id}: ${nodes[0].html}`)), []);
+  await button('Вернуться к записи').click();
+  assert.equal(await page.getByRole('dialog').count(), 0);
+});
+
+test('a local model is downloaded by choosing it, and the dialog waits for it', async () => {
+  await page.evaluate((ai) => { fake.replies.ai_config = ai; app.openAiSetup(); }, AI);
+  await page.getByRole('radio', { name: 'Локально' }).click();
+  await button('Дальше').click();
+  await written();
+  await button('Модель').click();
+  await page.getByRole('option', { name: 'Qwen3 4B Instruct' }).click();
+  assert.deepEqual(await page.evaluate(() => fake.named('ollama_pull')), [{ model: 'qwen3:4b' }]);
+  assert.deepEqual(await written(), [['ai.ollama.model', 'qwen3:4b']]);
+  assert.ok(await button('Вернуться к записи').isDisabled());
+  await page.evaluate((ai) => {
+    fake.replies.ai_config = { ...ai, ollama: { ...ai.ollama, model: 'qwen3:4b' } };
+    fake.emit('ollama:pull-done', { model: 'qwen3:4b', ok: true });
+  }, AI);
+  await button('Вернуться к записи').click();
+  assert.deepEqual(tools.problems, []);
+});
