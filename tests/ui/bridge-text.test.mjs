@@ -30,7 +30,8 @@ const flat = (node) => {
   if (typeof node !== 'object') return String(node);
   return `<${node.type}>${flat(node.props.children)}</>`;
 };
-const shown = (text) => flat(renderMarkdown(text));
+// Short words are tied to the next one, which is no matter here.
+const shown = (text) => flat(renderMarkdown(text)).replaceAll('\u00a0', ' ');
 
 test('answers are formatted, and bring no markup of their own', () => {
   const cases = [

@@ -15,9 +15,9 @@ export function setTimecodeHandler(handler) {
 const TIMECODE = /\[?(\d{1,2}):(\d\d)(?::(\d\d))?(?!\d)\]?/y;
 const DIGITS = /\d+/y;
 const MARKERS = [
-  [/\*\*([^*]+)\*\*|__([^_]+)__/y, (text) => html`<b style=${{ fontWeight: 600, color: C.ink(0.96) }}>${text}</b>`],
+  [/\*\*([^*]+)\*\*|__([^_]+)__/y, (text) => html`<b style=${{ fontWeight: 600, color: C.ink(0.96) }}>${nbsp(text)}</b>`],
   [/`([^`]+)`/y, (text) => html`<code style=${CODE}>${text}</code>`],
-  [/\*([^*\n]+)\*/y, (text) => html`<i>${text}</i>`],
+  [/\*([^*\n]+)\*/y, (text) => html`<i>${nbsp(text)}</i>`],
 ];
 const MONO = "ui-monospace,Consolas,'DejaVu Sans Mono',monospace";
 const CODE = { fontFamily: MONO, fontSize: '0.92em', padding: '1px 5px', borderRadius: 5, background: C.hover };
@@ -62,8 +62,7 @@ function markerAt(text, at) {
 
 const MAY_START = /[*_`[\d]/g;
 
-function inline(source) {
-  const text = nbsp(source);
+function inline(text) {
   const pieces = [];
   let plainFrom = 0;
   let at = 0;
@@ -75,7 +74,7 @@ function inline(source) {
     const isTime = start[0] === '[' || (start[0] >= '0' && start[0] <= '9');
     const found = isTime ? onTimecode && timecodeAt(text, at) : markerAt(text, at);
     if (found) {
-      if (at > plainFrom) pieces.push(text.slice(plainFrom, at));
+      if (at > plainFrom) pieces.push(nbsp(text.slice(plainFrom, at)));
       pieces.push(found.element);
       at += found.length;
       plainFrom = at;
@@ -85,7 +84,7 @@ function inline(source) {
       at += digits ? digits[0].length : 1;
     }
   }
-  if (plainFrom < text.length) pieces.push(text.slice(plainFrom));
+  if (plainFrom < text.length) pieces.push(nbsp(text.slice(plainFrom)));
   return pieces;
 }
 
