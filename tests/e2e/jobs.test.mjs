@@ -1,0 +1,276 @@
+import assert from 'node:assert/strict';
+import { execFileSync, spawnSync } from 'node:child_process';
+import { cpSync, existsSync, mkdirSync, mkdtempSync, readdirSync, readFileSync, rmSync, statSync, writeFileSync } from 'node:fs';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import { after, before, test } from 'node:test';
+import { setTimeout as sleep } from 'node:timers/promises';
+
+import { Korvel, ROOT, until } from './korvel.mjs';
+
+const TINY = join(ROOT, 'tests/data/tiny-speech');
+const GIGAAM = 'dornvik/gigaam-v3-onnx';
+const SETTINGS = {
+  onboarding: { completed: true }, model: { asr_model: GIGAAM }, sounds: { enabled: false }, ui: { start_minimized: true },
+};
+const A_LINES = [
+  [0.52, 1.04, 0, 'привет мир'],
+  [2, 3.04, 1, 'это проверка один'],
+  [4, 5.04, 0, 'два три четыре'],
+  [9, 9.56, 1, 'hello world'],
+  [11, 11.56, 0, 'this check'],
+  [13, 14.04, 2, 'one two three'],
+];
+
+let sounds;  // A.wav: fifteen seconds, three voices; B.wav: two of them; V.mkv: A.wav with a picture of odd height
+before(() => {
+  sounds = mkdtempSync(join(tmpdir(), 'korvel-sounds-'));
+  const speak = (name, scene) => execFileSync('python3',
+    [join(ROOT, 'tests/tools/make_tiny_speaker_models.py'), 'wav', join(sounds, name), ...scene.split(' ')]);
+  speak('A.wav', '~0.5 2:1,2 ~0.5 1:3,4,5 ~0.5 2:6,7,8 ~3.5 1:9,10 ~1 2:11,12 ~1 3:13,14,15 ~0.5');
+  speak('B.wav', '~0.3 1:5,6,7 ~0.5 2:3,4');
+  speak('other.wav', `1:${'23,24,25,26,27,'.repeat(12).slice(0, -1)}`);
+  execFileSync('ffmpeg', ['-v', 'error', '-f', 'lavfi', '-i', 'testsrc2=size=642x482:rate=25:duration=15', '-i', join(sounds, 'A.wav'),
+    '-vf', 'format=yuv420p,crop=642:481:exact=1', '-map', '0:v', '-map', '1:a', '-map', '1:a', '-c:v', 'ffv1', '-c:a', 'pcm_s16le',
+    join(sounds, 'V.mkv')]);
+});
+after(() => rmSync(sounds, { recursive: true, force: true }));
+
+/** The program with the tiny models and an own folder for the user's files. */
+async function start(t, { settings = {}, page = false, ...options } = {}) {
+  const home = options.home || mkdtempSync(join(tmpdir(), 'korvel-jobs-'));
+  const data = join(home, 'Library/Application Support/Korvel');
+  if (!options.home) {
+    mkdirSync(join(home, 'media'));
+    cpSync(join(TINY, 'models'), join(data, 'models'), { recursive: true });
+    t.after(() => rmSync(home, { recursive: true, force: true }));
+  }
+  const app = await Korvel.start(t, {
+    ...options, home, page, settings: options.home ? undefined : { ...SETTINGS, ...settings },
+    env: { KORVEL_RESOURCES: join(TINY, 'resources') }, args: ['--autostart'],
+  });
+  app.media = (name, copied = name) => {
+    const file = join(home, 'media', name);
+    if (!existsSync(file)) cpSync(join(sounds, copied), file);
+    return file;
+  };
+  app.seen = () => app.events.filter(({ event }) => event.startsWith('job:'));
+  app.process = async (...files) => {
+    await app.call('enqueue_paths', { paths: files });
+    const results = [];
+    for (const file of files) results.push((await app.event('job:done', ({ key }) => key === file, 60_000)).payload);
+    return results;
+  };
+  app.record = async (file) => (await app.call('history_list')).find(({ key }) => key === file);
+  return app;
+}
+
+function assertLines(actual, expected) {
+  assert.deepEqual(actual.map(({ speaker, text }) => [speaker, text]), expected.map(([, , speaker, text]) => [speaker, text]));
+  actual.forEach(({ start: from, end }, i) => {
+    assert.ok(Math.abs(from - expected[i][0]) <= 0.05 && Math.abs(end - expected[i][1]) <= 0.05, `line ${i}: ${from}-${end}`);
+  });
+}
+
+const withoutRepeats = (list) => list.filter((item, i) => item !== list[i - 1]);
+
+test('a file becomes a record with its speakers; they are told apart anew and named', async (t) => {
+  const app = await start(t, { settings: { output: { dest: 'near' } } });
+  const [a, b] = [app.media('A.wav'), app.media('B.wav')];
+  await app.call('enqueue_paths', { paths: [a] });
+  await until(() => app.seen().some(({ event }) => event === 'job:done'), 'the end of the job');
+
+  const events = app.seen();
+  const steps = events.map(({ event, payload }) => [event.slice(4), payload.mode, payload.stage].filter(Boolean).join(' '));
+  assert.deepEqual(withoutRepeats(steps), ['queued', 'start', 'mode transcribe', 'stage audio', 'stage models', 'stage asr', 'words',
+    'stage speakers', 'speakers', 'saved', 'log', 'done']);
+  const words = events.filter(({ event }) => event === 'job:words').at(-1).payload;
+  assert.deepEqual([words.words.length, words.pct], [15, 1]);
+  const done = events.at(-1).payload;
+  assertLines(done.utterances, A_LINES);
+  assert.deepEqual([done.names, done.duration_sec, done.name, done.compressed],
+    [['Спикер 1', 'Спикер 2', 'Спикер 3'], 15, 'A.wav', undefined]);
+
+  const record = await app.record(a);
+  assertLines(record.utterances, A_LINES);
+  assert.deepEqual([record.file, record.kind, record.model, record.lang], [a, undefined, GIGAAM, 'auto']);
+  const text = readFileSync(record.app_md, 'utf8');
+  assert.match(record.app_md, / · A\.md$/);
+  assert.ok(text.startsWith('# A\n\nДлительность: 00:15\n\n\n**Спикер 1** [00:00]\nпривет мир\n\n\n**Спикер 2** [00:02]\nэто проверка один\n\n'));
+  assert.equal(readFileSync(record.saved_md, 'utf8'), text);
+  assert.ok(record.saved_md.startsWith(join(app.home, 'media/')));
+
+  app.events.length = 0;
+  assert.equal(await app.call('rediarize', { file: a, numSpeakers: 2 }), false);
+  const { payload: anew } = await app.event('job:done');
+  assert.deepEqual(app.seen().map(({ event, payload }) => [event, payload.stage]), [['job:start', undefined], ['job:stage', 'speakers']]);
+  assert.deepEqual(anew.utterances.map(({ speaker }) => speaker), [0, 1, 0, 1, 0, 1]);
+  assert.deepEqual([anew.names.length, anew.speakers, 'saved_md' in anew, 'app_md' in anew], [2, 2, false, false]);
+  const changed = await app.record(a);
+  assert.deepEqual([changed.num_speakers, changed.created_at], [2, record.created_at]);
+  assert.ok(!readFileSync(record.app_md, 'utf8').includes('Спикер 3'));
+
+  const [other] = await app.process(b);
+  assert.deepEqual(other.utterances.map((line) => line.text), ['один два три', 'это проверка']);
+  assert.equal(await app.call('rename_speaker', { file: a, speaker: 0, name: ' Анна ' }), 1);
+  const named = await app.record(b);
+  assert.deepEqual(named.names, ['Спикер 1', 'Анна']);
+  assert.match(readFileSync(named.app_md, 'utf8'), /\*\*Анна\*\*/);
+  const { embedder, speakers } = JSON.parse(app.read('speakers.json'));
+  assert.equal(embedder, '3dspeaker_speech_eres2netv2_sv_zh-cn_16k-common');
+  assert.deepEqual(speakers.map(({ name, count, centroid }) => [name, count, centroid.length]), [['Анна', 1, 16]]);
+  assert.ok(Math.abs(Math.hypot(...speakers[0].centroid) - 1) < 0.001);
+  assert.deepEqual(speakers[0].centroid.flatMap((value, i) => (value > 0.01 ? [i + 1] : [])), [9, 10]);
+
+  // A corrected name replaces the mistaken one; a renamed voice changes its records; a known one is recognised.
+  assert.equal(await app.call('rename_speaker', { file: a, speaker: 0, name: 'Анна Петрова' }), 0);
+  assert.deepEqual(await app.call('list_speakers'), [{ name: 'Анна Петрова', count: 1 }]);
+  assert.equal(await app.call('rename_saved_speaker', { oldName: 'анна петрова', newName: 'Аня' }), 1);
+  assert.equal((await app.record(a)).names[0], 'Аня');
+  assert.deepEqual((await app.process(b))[0].names, ['Спикер 1', 'Аня']);
+  await app.call('delete_saved_speaker', { name: 'Аня' });
+  await assert.rejects(app.call('delete_saved_speaker', { name: 'Аня' }), { message: 'голос «Аня» не найден' });
+});
+
+test('another model takes over a language that the chosen one does not speak', async (t) => {
+  const app = await start(t);
+  const file = app.media('other.wav');
+  await app.process(file);
+  assert.equal((await app.record(file)).model, 'dornvik/parakeet-tdt-0.6b-v3-onnx');
+  assert.equal(app.settings().model.asr_model, GIGAAM);
+  await app.call('set_config_value', { key: 'language', value: 'ru' });
+  await app.process(file);
+  assert.equal((await app.record(file)).model, GIGAAM);
+});
+
+test('the queue: a bad file stops nothing, waiting and running ones can be called off', async (t) => {
+  const app = await start(t);
+  const bad = join(app.home, 'media/x.mp4');
+  writeFileSync(bad, Buffer.from(Array.from({ length: 1000 }, (_, i) => (i * 7919) % 251)));
+  const b = app.media('B.wav');
+  await app.call('enqueue_paths', { paths: [bad, b] });
+  assert.match((await app.event('job:error', ({ key }) => key === bad)).payload.message, /^ffmpeg упал \(/);
+  await app.event('job:done', ({ key }) => key === b);
+  assert.ok((await app.record(b)).batch > 1e12);
+
+  const note = join(app.home, 'media/note.txt');
+  writeFileSync(note, '');
+  await assert.rejects(app.call('enqueue_paths', { paths: [note] }), { message: 'не найдено поддерживаемых аудио- или видеофайлов' });
+  await app.call('set_compression', { value: true, height: 1080 });
+  const v = app.media('V.mkv');
+  await app.call('enqueue_paths', { paths: [v, b] });
+  await app.event('job:start', ({ key }) => key === v);
+  await assert.rejects(app.call('enqueue_paths', { paths: [v] }), { message: 'этот файл уже в работе' });
+  await assert.rejects(app.call('enqueue_paths', { paths: [b, note] }),
+    { message: 'часть файлов уже в работе, остальные не поддерживаются' });
+  assert.deepEqual(await app.call('queue_snapshot'), { active: { key: v, name: 'V.mkv' }, pending: [{ key: b, name: 'B.wav' }] });
+  assert.equal(await app.call('cancel_job', { file: b }), 'queued');
+  assert.equal(await app.call('cancel_job', { file: v }), 'active');
+  await app.event('job:cancel-requested');
+  await app.event('job:cancelled', ({ key }) => key === v);
+  assert.equal(await app.call('cancel_job', { file: v }), '');
+  assert.deepEqual(await app.call('queue_snapshot'), { active: null, pending: [] });
+  assert.deepEqual(readdirSync(join(app.home, 'media')).filter((name) => name.includes('compressed')), []);
+});
+
+const probe = (file) => JSON.parse(execFileSync('ffprobe',
+  ['-v', 'error', '-of', 'json', '-show_entries', 'stream=codec_type,codec_name,width,height:format=duration', file]));
+
+test('a video gets its transcript first and then a smaller copy', async (t) => {
+  const app = await start(t, { settings: { switches: { compression: true } } });
+  const file = app.media('V.mkv');
+  await app.call('enqueue_paths', { paths: [file] });
+  await until(() => app.seen().some(({ event }) => event === 'job:done'), 'the end of the job', 60_000);
+  const events = app.seen();
+  const position = (name, stage) => events.findIndex(({ event, payload }) => event === name && payload.stage === stage);
+  assert.ok(position('job:saved') < position('job:stage', 'compress'));
+
+  const done = events.at(-1).payload;
+  assertLines(done.utterances, A_LINES);
+  assert.equal(done.compressed, join(app.home, 'media/V_compressed.mp4'));
+  assert.equal(done.compress_tech, 'H.264 · CPU');
+  assert.equal(done.compressed_bytes, statSync(done.compressed).size);
+  const { streams, format } = probe(done.compressed);
+  assert.deepEqual(streams.map((stream) => stream.codec_name), ['h264', 'aac', 'aac']);
+  assert.deepEqual([streams[0].width, streams[0].height], [640, 480]);
+  assert.ok(Math.abs(format.duration - 15) <= 0.1);
+  assert.deepEqual(JSON.parse(app.read('compressing.json')), []);
+
+  app.events.length = 0;
+  const [again] = await app.process(file);
+  assert.equal(again.compressed, join(app.home, 'media/V_compressed (2).mp4'));
+  assert.deepEqual(readdirSync(join(app.home, 'media')).sort(), ['V.mkv', 'V_compressed (2).mp4', 'V_compressed.mp4']);
+});
+
+/** Ends the program and everything it started, as a power cut would. */
+async function kill(app) {
+  const children = spawnSync('pgrep', ['-P', String(app.child.pid)]).stdout.toString().trim().split('\n').filter(Boolean);
+  app.child.kill('SIGKILL');
+  children.forEach((pid) => { try { process.kill(Number(pid), 'SIGKILL'); } catch { /* it ended by itself */ } });
+  await app.ended();
+}
+
+test('a compression that a crash ended goes on at the next start', async (t) => {
+  const first = await start(t, { settings: { switches: { compression: true } } });
+  // Long enough to be caught in the middle.
+  const file = join(first.home, 'media/V.mkv');
+  execFileSync('ffmpeg', ['-v', 'error', '-stream_loop', '7', '-i', join(sounds, 'V.mkv'), '-map', '0', '-c', 'copy', file]);
+  await first.call('enqueue_paths', { paths: [file] });
+  await first.event('job:stage', ({ stage, pct }) => stage === 'compress' && pct > 0, 60_000);
+  const before = await first.record(file);
+  await kill(first);
+  const unfinished = [{ src: file, part: join(first.home, 'media/V_compressed.part.mp4'), height: 720 }];
+  assert.deepEqual(JSON.parse(first.read('compressing.json')), unfinished);
+
+  const second = await start(t, { home: first.home });
+  await second.event('job:start');
+  await kill(second);
+  assert.deepEqual(JSON.parse(second.read('compressing.json')), unfinished);
+
+  const third = await start(t, { home: first.home });
+  await third.event('job:done', () => true, 120_000);
+  assert.deepEqual(await third.windows(), []);
+  assert.match(third.log(), /задача: в очередь .*V\.mkv \(resume\)/);
+  const record = await third.record(file);
+  assert.deepEqual([record.utterances, record.names, record.created_at], [before.utterances, before.names, before.created_at]);
+  assert.equal(record.compressed, join(first.home, 'media/V_compressed.mp4'));
+  assert.ok(probe(record.compressed).format.duration > 115);
+  assert.deepEqual(JSON.parse(third.read('compressing.json')), []);
+});
+
+test('files that come into the watched folder are taken once, when they are complete', async (t) => {
+  const app = await start(t);
+  const folder = join(app.home, 'media');
+  app.media('old.wav', 'B.wav');
+  await app.call('set_watch_folder', { folder });
+  await sleep(2500);
+
+  const sound = readFileSync(join(sounds, 'B.wav'));
+  for (let i = 0; i < 4; i += 1) {
+    writeFileSync(join(folder, 'B.wav'), sound.subarray((i * sound.length) / 4, ((i + 1) * sound.length) / 4), { flag: 'a' });
+    await sleep(1500);
+  }
+  const queued = await app.event('job:queued');
+  assert.deepEqual(queued.payload, { key: join(folder, 'B.wav'), name: 'B.wav', source: 'watch' });
+  assert.equal((await app.event('job:done')).payload.utterances.length, 2);
+
+  await app.call('set_config_value', { key: 'watch.action', value: 'both' });
+  const video = app.media('V.mkv');
+  await app.event('job:done', ({ key }) => key === video, 60_000);
+  await sleep(9000);
+  assert.equal(app.events.filter(({ event }) => event === 'job:queued').length, 1);  // not its smaller copy
+  await app.stop();
+
+  app.media('c.wav', 'B.wav');
+  execFileSync('touch', ['-d', '2024-01-01', join(app.home, 'dated.wav')]);
+  cpSync(join(sounds, 'B.wav'), join(app.home, 'dated.wav'));
+  execFileSync('touch', ['-d', '2024-01-01', join(app.home, 'dated.wav')]);
+  execFileSync('cp', ['-p', join(app.home, 'dated.wav'), folder]);
+  const next = await start(t, { home: app.home });
+  for (const name of ['c.wav', 'dated.wav']) {
+    const { payload } = await next.event('job:queued', ({ key }) => key === join(folder, name));
+    assert.equal(payload.source, 'watch-catchup');
+    await next.event('job:done', ({ key }) => key === join(folder, name));
+  }
+  assert.equal(next.events.filter(({ event }) => event === 'job:queued').length, 0);
+});

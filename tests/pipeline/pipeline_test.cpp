@@ -1,0 +1,152 @@
+#include <gtest/gtest.h>
+
+#include "base/text.h"
+#include "pipeline/call_speakers.h"
+#include "pipeline/compress.h"
+#include "pipeline/job.h"
+#include "pipeline/pipeline.h"
+#include "support/temp_home.h"
+
+using namespace pipeline;
+
+namespace {
+
+std::string shown(const Lines& lines) {
+    std::string text;
+    for (const auto& line : lines) {
+        if (!text.empty()) text += '|';
+        if (line.speaker) text += fmt::format("{}: ", *line.speaker);
+        text += fmt::format("{}-{} {}", line.start, line.end, line.text);
+    }
+    return text;
+}
+
+}  // namespace
+
+TEST(Lines, BreakAtPausesAndSpeakers) {
+    // A pause is measured from start to start, as the page does while the words arrive.
+    EXPECT_EQ(shown(lines_of({{"a", 0, 0.5f}, {"b", 1, 3}, {"c", 2, 2.5f}, {"d", 3.5f, 4}}, {})), "0-3 a b c|3.5-4 d");
+    asr::Segments steady;
+    for (int i = 0; i < 15; ++i) steady.push_back({"w", static_cast<float>(i), static_cast<float>(i) + 0.5f});
+    EXPECT_EQ(lines_of(steady, {}).size(), 2u);
+    EXPECT_EQ(lines_of(steady, {})[1].start, 13);
+
+    const std::vector<SpeakerTurn> turns = {{0, 10, 0}, {2, 3, 1}, {3.5f, 5, 2}, {12, 13, 1}};
+    struct Case {
+        float middle;
+        uint32_t speaker;
+    };
+    // In both turns 0 speaks on; in the gap the nearer turn counts.
+    for (Case c : {Case{2.5f, 0}, Case{4, 0}, Case{10.5f, 0}, Case{11.5f, 1}, Case{12.5f, 1}, Case{99, 1}})
+        EXPECT_EQ(lines_of({{"a", c.middle, c.middle}}, turns)[0].speaker, c.speaker) << c.middle;
+    EXPECT_EQ(shown(lines_of({{"a", 1, 1.2f}, {"b", 2, 2.2f}, {"c", 3, 3.2f}}, {{1, 2, 1}, {1.5f, 4, 0}})), "1: 1-1.2 a|0: 2-3.2 b c");
+}
+
+TEST(Lines, LanguageByItsSmallWords) {
+    auto spoken = [](std::string_view word, int of, std::string_view rest) {
+        asr::Segments words;
+        for (int i = 0; i < of; ++i) words.push_back({std::string(i % 10 == 0 ? word : rest), 0, 0});
+        return detect_language(words);
+    };
+    EXPECT_EQ(spoken("И,", 50, "слово"), "ru");
+    EXPECT_EQ(spoken("The", 50, "word"), "en");
+    EXPECT_EQ(spoken("und", 50, "wort"), "other");
+    EXPECT_EQ(spoken("и", 49, "слово"), "");
+}
+
+TEST(Plan, FollowsTheActionElseTheSwitches) {
+    struct Case {
+        std::optional<std::string> action;
+        const char* settings;
+        std::string plan;  // recognise, separate, compress
+        int height;
+    };
+    for (const Case& c : std::initializer_list<Case>{
+             {{}, "{}", "rs", 720},
+             {{}, R"({"switches":{"compression":true,"diarization":false},"compression":{"height":1080}})", "rc", 1080},
+             {{}, R"({"switches":{"transcription":0,"compression":1}})", "c", 720},
+             {{}, R"({"switches":{"transcription":0}})", "rs", 720},
+             {"transcribe", R"({"switches":{"transcription":0,"compression":1}})", "rs", 720},
+             {"both", R"({"compression":{"height":100}})", "rsc", 240},
+             {"compress_+480", "{}", "c", 480},
+             {"compress_9000", "{}", "c", 2160},
+         }) {
+        Plan plan = plan_of(c.action, base::Json::parse(c.settings));
+        EXPECT_EQ(std::string(plan.recognise ? "r" : "") + (plan.separate ? "s" : "") + (plan.compress ? "c" : ""), c.plan);
+        EXPECT_EQ(plan.height, c.height) << c.settings;
+    }
+}
+
+TEST(Compression, NamesStayShortFragments) {
+    EXPECT_EQ(copy_names("/f/a.b.mkv", "_small")->name, "a.b_small.mp4");
+    EXPECT_EQ(copy_names("/f/a.b.mkv", "_small")->part, "a.b_small.part.mp4");
+    EXPECT_LE(copy_names("/f/" + std::string(250, 'x') + ".mkv", "_сжатый")->part.size(), 255u);
+    for (const char* suffix : {"", " ", "/../x", "a\\b", "a\nb", "_a_suffix_that_is_longer_than_forty_letters"})
+        EXPECT_FALSE(copy_names("/f/a.mkv", suffix)) << suffix;
+}
+
+TEST(Compression, PausesAddUp) {
+    EXPECT_FALSE(pause_compression());
+    pause_compression();
+    resume_compression();
+    EXPECT_TRUE(compression_paused());
+    EXPECT_FALSE(unfreeze_compression());  // nothing ran
+    EXPECT_FALSE(compression_paused());
+}
+
+class CallSpeakersTest : public TempHome {
+protected:
+    // "m0 t1 t-": the user says something in voice 0, the other side in voice 1 and in one that wasn't computed.
+    static CallPhrases call(std::string_view items) {
+        CallPhrases phrases;
+        for (std::string_view item : base::split(items, " ")) {
+            diar::Embedding voice(item[1] == '-' ? 0 : 4);
+            if (!voice.empty()) voice[static_cast<size_t>(item[1] - '0')] = 1;
+            auto at = static_cast<float>(phrases.size() * 5);
+            phrases.push_back({item[0] == 'm' ? "me" : "them", at, at + 4, "", voice, voice});
+        }
+        return phrases;
+    }
+    std::string labelled(std::string_view items, std::optional<uint32_t> count = {}) {
+        CallSpeakers found = label_speakers(state, base::Json::object(), call(items), count);
+        std::string text;
+        for (uint32_t label : found.labels) text += std::to_string(label);
+        for (const std::string& name : found.names) text += " " + name;
+        return text;
+    }
+
+    AppState& state = *new AppState([](const std::string&, const base::Json&) {});  // lives as long as the program
+};
+
+TEST_F(CallSpeakersTest, TellsTheOtherSideApart) {
+    struct Case {
+        const char* call;
+        std::optional<uint32_t> count;
+        const char* speakers;
+    };
+    for (const Case& c : std::initializer_list<Case>{
+             {"m0 t1 t-", {}, "011 Вы Собеседник"},
+             {"m0 t1 m0 t1", {}, "0101 Вы Собеседник"},
+             {"m0 t1 t2 t- t1", {}, "01221 Вы Спикер 2 Спикер 3"},
+             {"m- t1 t2", {}, "012 Вы Спикер 2 Спикер 3"},
+             {"t1 t2", {}, "01 Спикер 1 Спикер 2"},
+             {"t1 t1", {}, "00 Собеседник"},
+             {"m0 m1 t- m0", {}, "0010 Вы Собеседник"},
+             {"m0 m1 t- m0", 2, "0110 Спикер 1 Спикер 2"},
+             {"m0 m0 m0", 2, "000 Вы"},
+         })
+        EXPECT_EQ(labelled(c.call, c.count), c.speakers) << c.call;
+
+    state.voices.base().db.speakers = {{"Анна", {0, 1, 0, 0}, 1}};
+    EXPECT_EQ(labelled("m0 t1 t2"), "012 Вы Анна Спикер 3");
+}
+
+TEST_F(CallSpeakersTest, AnOddSyllableIsNobody) {
+    CallPhrases phrases = call("m0 t1 m0");
+    phrases[1].end = phrases[1].start + 1.9f;
+    drop_far_side_scraps(phrases);
+    EXPECT_EQ(phrases.size(), 2u);
+    phrases = call("m0 t1");
+    drop_far_side_scraps(phrases);
+    EXPECT_EQ(phrases.size(), 2u);
+}
