@@ -1,32 +1,10 @@
 import assert from 'node:assert/strict';
-import { mkdtempSync, rmSync, writeFileSync } from 'node:fs';
-import { createServer } from 'node:http';
-import { tmpdir } from 'node:os';
-import { join } from 'node:path';
 import { test } from 'node:test';
 
+import { startHosts } from './hosts.mjs';
 import { Korvel } from './korvel.mjs';
 
 const REPO = 'dornvik/gigaam-v3-onnx';
-
-/** Stands in for the model host and the code host; paths that files doesn't name answer 404. */
-async function startHosts(t, files) {
-  const server = createServer((request, reply) => {
-    const body = files[request.url];
-    reply.writeHead(body === undefined ? 404 : 200);
-    reply.end(body);
-  });
-  await new Promise((done) => { server.listen(0, '127.0.0.1', done); });
-  const host = `http://127.0.0.1:${server.address().port}`;
-  const folder = mkdtempSync(join(tmpdir(), 'korvel-hosts-'));
-  const endpoints = join(folder, 'endpoints.json');
-  writeFileSync(endpoints, JSON.stringify({ model_host: host, code_host: host }));
-  t.after(() => {
-    server.close();
-    rmSync(folder, { recursive: true });
-  });
-  return { KORVEL_ENDPOINTS: endpoints };
-}
 
 test('a model chosen on the page arrives, becomes the active one and stays', async (t) => {
   const env = await startHosts(t, {
