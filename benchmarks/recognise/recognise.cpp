@@ -84,14 +84,16 @@ int main(int count, char** arguments) {
 
     std::vector<float> samples(kWindow * kWindows);
     uint32_t noise = 1;
-    for (float& sample : samples) sample = static_cast<float>((noise = noise * 1664525 + 1013904223) >> 8) / (1 << 26);
+    for (float& sample : samples)
+        sample = static_cast<float>((noise = noise * 1664525 + 1013904223) >> 8) / (1 << 26);
     const std::span<const float> all = samples;
 
     const asr::Session preprocessor = need(asr::make_session(*asr::find_preprocessor("gigaam_v3.onnx")));
     const asr::Session graph = need(asr::make_session(model));
     auto bare = [&](std::span<const float> window) {
         const int64_t length[] = {std::ssize(window)};
-        const auto waves = asr::Tensor::view(window, {1, length[0]}), lengths = asr::Tensor::view(length, {1});
+        const auto waves = asr::Tensor::view(window, {1, length[0]}),
+                   lengths = asr::Tensor::view(length, {1});
         auto features = need(preprocessor.run({{"waveforms", &waves}, {"waveforms_lens", &lengths}},
                                               {"features", "features_lens"}));
         need(graph.run({{"features", &features[0]}, {"feature_lengths", &features[1]}}, {"log_probs"}));
@@ -106,12 +108,14 @@ int main(int count, char** arguments) {
     for (size_t i = 0; i < rounds * kWindows; ++i) {
         const auto window = all.subspan(i % kWindows * kWindow, kWindow);
         for (size_t turn : {i, i + 1}) {
-            if (turn % 2 == 0) theirs.push_back(seconds([&] { bare(window); }));
-            else ours.push_back(seconds([&] { need(engine->transcribe(window)); }));
+            if (turn % 2 == 0)
+                theirs.push_back(seconds([&] { bare(window); }));
+            else
+                ours.push_back(seconds([&] { need(engine->transcribe(window)); }));
         }
     }
-    fmt::print("28 s of sound: bare model run {:.3f} s, ours {:.3f} s, ratio {:.3f} (limit 1.03)\n", best(theirs),
-               best(ours), best(ours) / best(theirs));
+    fmt::print("28 s of sound: bare model run {:.3f} s, ours {:.3f} s, ratio {:.3f} (limit 1.03)\n",
+               best(theirs), best(ours), best(ours) / best(theirs));
 
     std::vector<double> one, several;
     int64_t peak_of_one = 0;
@@ -122,7 +126,8 @@ int main(int count, char** arguments) {
         engine->pieces_at_once = usual;
         several.push_back(seconds([&] { need(engine->transcribe(all)); }));
     }
-    fmt::print("{} windows at once: {:.2f} times as fast as one at a time\n", usual, best(one) / best(several));
+    fmt::print("{} windows at once: {:.2f} times as fast as one at a time\n", usual,
+               best(one) / best(several));
     fmt::print("memory at most: {} MB with one, {} MB with {}\n", peak_of_one / 1000,
                own_figure("status", "VmHWM:") / 1000, usual);
 }

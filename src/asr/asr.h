@@ -34,7 +34,7 @@ using AsrProgress = std::function<bool(const Segments& so_far, float done)>;
 // Samples are mono, 16,000 a second. One call at a time. Destroying the engine frees the model.
 class AsrEngine {
 public:
-    virtual ~AsrEngine() = default;
+    virtual ~AsrEngine();
 
     // Ends with the cancelled error when the callback answers false, and soon after the flag is set.
     virtual base::Result<Segments> transcribe_with_progress(std::span<const float> samples,
@@ -48,8 +48,8 @@ public:
     int pieces_at_once = 1;
 };
 
-// Checks the model's files and loads them. The kind of engine follows from the id; the language ("ru", "auto")
-// matters to Whisper only. Errors are for the user.
+// Checks the model's files and loads them. The kind of engine follows from the id; the language ("ru",
+// "auto") matters to Whisper only. Errors are for the user.
 base::Result<std::unique_ptr<AsrEngine>> load_engine(std::string_view repo, std::string_view language,
                                                      bool accelerate);
 
@@ -60,7 +60,8 @@ struct ModelChoice {
     bool accelerate = false;
 };
 ModelChoice current_model_choice();
-extern std::atomic<int32_t> selected_device;  // number of the accelerator, as the settings' measurement chose it
+extern std::atomic<int32_t>
+    selected_device;  // number of the accelerator, as the settings' measurement chose it
 
 // A feature graph that ships with the program: in "resources" beside the program or above it.
 std::optional<fs::path> find_preprocessor(std::string_view name);

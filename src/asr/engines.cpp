@@ -82,7 +82,8 @@ base::Result<WindowedEngine::Spoken> GigaamCtcEngine::decode_window(std::span<co
     if (!input) return base::pass(input);
     const int64_t length[] = {input->length};
     const Tensor lengths = Tensor::view(length, {1});
-    auto outputs = model_.run({{"features", &input->values}, {"feature_lengths", &lengths}}, {"log_probs"}, &stopper);
+    auto outputs =
+        model_.run({{"features", &input->values}, {"feature_lengths", &lengths}}, {"log_probs"}, &stopper);
     if (!outputs) return base::pass(outputs);
     auto scores = outputs->front().floats();
     if (!scores) return base::pass(scores);
@@ -102,17 +103,16 @@ base::Result<WindowedEngine::Spoken> GigaamCtcEngine::decode_window(std::span<co
 
 // ---- GigaAM RNN-T
 
-GigaamRnntEngine::GigaamRnntEngine(Session preprocessor, Session encoder, Session decoder, Session joint, Vocab vocab,
-                                   int64_t hidden)
+GigaamRnntEngine::GigaamRnntEngine(Session preprocessor, Session encoder, Session decoder, Session joint,
+                                   Vocab vocab, int64_t hidden)
     : WindowedEngine(std::move(preprocessor), std::move(vocab), kGigaamStride),
       encoder_(std::move(encoder)),
       decoder_(std::move(decoder)),
       joint_(std::move(joint)),
       hidden_(hidden) {}
 
-base::Result<GigaamRnntEngine::Prediction> GigaamRnntEngine::rnnt_decoder_step(int64_t label, const Tensor& h,
-                                                                               const Tensor& c,
-                                                                               const RunStopper& stopper) const {
+base::Result<GigaamRnntEngine::Prediction> GigaamRnntEngine::rnnt_decoder_step(
+    int64_t label, const Tensor& h, const Tensor& c, const RunStopper& stopper) const {
     const int64_t labels[] = {label};
     const Tensor x = Tensor::view(labels, {1, 1});
     auto outputs = decoder_.run({{"x", &x}, {"h", &h}, {"c", &c}}, {"pred", "ho", "co"}, &stopper);
@@ -135,8 +135,8 @@ base::Result<WindowedEngine::Spoken> GigaamRnntEngine::decode_window(std::span<c
     if (!input) return base::pass(input);
     const int64_t length[] = {input->length};
     const Tensor lengths = Tensor::view(length, {1});
-    auto encoded = encoder_.run({{"features", &input->values}, {"feature_lengths", &lengths}}, {"enc", "enc_lengths"},
-                                &stopper);
+    auto encoded = encoder_.run({{"features", &input->values}, {"feature_lengths", &lengths}},
+                                {"enc", "enc_lengths"}, &stopper);
     if (!encoded) return base::pass(encoded);
     auto states = encoded->front().floats();
     if (!states) return base::pass(states);

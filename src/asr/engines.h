@@ -6,14 +6,16 @@
 #include "asr/asr.h"
 #include "asr/words.h"
 
-// The three families that cut the sound into windows of 28 s. Nothing carries over from one window to the next.
+// The three families that cut the sound into windows of 28 s. Nothing carries over from one window to the
+// next.
 namespace asr {
 
 constexpr size_t kWindow = 448000;  // samples
 
 class WindowedEngine : public AsrEngine {
 public:
-    base::Result<Segments> transcribe_with_progress(std::span<const float> samples, const AsrProgress& progress,
+    base::Result<Segments> transcribe_with_progress(std::span<const float> samples,
+                                                    const AsrProgress& progress,
                                                     const base::CancelFlag& cancel = {}) final;
 
 protected:
@@ -25,7 +27,8 @@ protected:
             frames.push_back(frame);
         }
     };
-    virtual base::Result<Spoken> decode_window(std::span<const float> samples, const RunStopper& stopper) const = 0;
+    virtual base::Result<Spoken> decode_window(std::span<const float> samples,
+                                               const RunStopper& stopper) const = 0;
 
     WindowedEngine(Session preprocessor, Vocab vocab, float frame_stride);
 
@@ -48,7 +51,8 @@ public:
     GigaamCtcEngine(Session preprocessor, Session model, Vocab vocab);
 
 private:
-    base::Result<Spoken> decode_window(std::span<const float> samples, const RunStopper& stopper) const override;
+    base::Result<Spoken> decode_window(std::span<const float> samples,
+                                       const RunStopper& stopper) const override;
     const Session model_;
 };
 
@@ -63,7 +67,8 @@ private:
         std::vector<Tensor> outputs;  // what the three look at
         Tensor pred, h, c;
     };
-    base::Result<Spoken> decode_window(std::span<const float> samples, const RunStopper& stopper) const override;
+    base::Result<Spoken> decode_window(std::span<const float> samples,
+                                       const RunStopper& stopper) const override;
     base::Result<Prediction> rnnt_decoder_step(int64_t label, const Tensor& h, const Tensor& c,
                                                const RunStopper& stopper) const;
     const Session encoder_, decoder_, joint_;
@@ -80,7 +85,8 @@ public:
                   std::array<StateShape, 2> states);
 
 private:
-    base::Result<Spoken> decode_window(std::span<const float> samples, const RunStopper& stopper) const override;
+    base::Result<Spoken> decode_window(std::span<const float> samples,
+                                       const RunStopper& stopper) const override;
     const Session encoder_, decoder_joint_;
     const std::array<StateShape, 2> states_;
 };

@@ -1,3 +1,5 @@
+#include <malloc.h>
+
 #include <algorithm>
 #include <utility>
 
@@ -73,8 +75,9 @@ Loaded load_gigaam_rnnt(std::string_view repo, bool accelerate) {
     if (!vocab) return base::pass(vocab);
     const Port* memory = (*steps)[0].input("h");
     if (!memory || !memory->is_tensor) return base::fail("нет входа h у декодера GigaAM v4");
-    return std::make_unique<GigaamRnntEngine>(std::move((*heavy)[0]), std::move((*heavy)[1]), std::move((*steps)[0]),
-                                              std::move((*steps)[1]), std::move(*vocab), fixed_size(*memory, 2));
+    return std::make_unique<GigaamRnntEngine>(std::move((*heavy)[0]), std::move((*heavy)[1]),
+                                              std::move((*steps)[0]), std::move((*steps)[1]),
+                                              std::move(*vocab), fixed_size(*memory, 2));
 }
 
 Loaded load_gigaam_ctc(std::string_view repo, bool accelerate) {
@@ -87,7 +90,8 @@ Loaded load_gigaam_ctc(std::string_view repo, bool accelerate) {
     if (!graphs) return base::pass(graphs);
     auto vocab = read_vocab(files->vocab);
     if (!vocab) return base::pass(vocab);
-    return std::make_unique<GigaamCtcEngine>(std::move((*graphs)[0]), std::move((*graphs)[1]), std::move(*vocab));
+    return std::make_unique<GigaamCtcEngine>(std::move((*graphs)[0]), std::move((*graphs)[1]),
+                                             std::move(*vocab));
 }
 
 Loaded load_nemo_tdt(std::string_view repo, bool accelerate) {
@@ -107,21 +111,28 @@ Loaded load_nemo_tdt(std::string_view repo, bool accelerate) {
     const Session& decoder_joint = steps->front();
     auto vocab = read_vocab(vocabulary);
     if (!vocab) return base::pass(vocab);
-    auto first = state_dims(decoder_joint, "input_states_1"), second = state_dims(decoder_joint, "input_states_2");
+    auto first = state_dims(decoder_joint, "input_states_1"),
+         second = state_dims(decoder_joint, "input_states_2");
     if (!first) return base::pass(first);
     if (!second) return base::pass(second);
-    return std::make_unique<NemoTdtEngine>(std::move((*graphs)[0]), std::move((*graphs)[1]), std::move(steps->front()),
-                                           std::move(*vocab), std::array{*first, *second});
+    return std::make_unique<NemoTdtEngine>(std::move((*graphs)[0]), std::move((*graphs)[1]),
+                                           std::move(steps->front()), std::move(*vocab),
+                                           std::array{*first, *second});
 }
 
 }  // namespace
 
 Loaded load_engine(std::string_view repo, std::string_view language, bool accelerate) {
+    base::ScopeGuard trim([] { malloc_trim(0); });  // reading a model takes more memory than keeping it
     switch (models::model_kind(repo)) {
-        case models::ModelKind::whisper: return load_whisper(repo, language, accelerate);
-        case models::ModelKind::gigaam_rnnt: return load_gigaam_rnnt(repo, accelerate);
-        case models::ModelKind::gigaam_ctc: return load_gigaam_ctc(repo, accelerate);
-        case models::ModelKind::nemo_tdt: return load_nemo_tdt(repo, accelerate);
+        case models::ModelKind::whisper:
+            return load_whisper(repo, language, accelerate);
+        case models::ModelKind::gigaam_rnnt:
+            return load_gigaam_rnnt(repo, accelerate);
+        case models::ModelKind::gigaam_ctc:
+            return load_gigaam_ctc(repo, accelerate);
+        case models::ModelKind::nemo_tdt:
+            return load_nemo_tdt(repo, accelerate);
     }
     std::unreachable();
 }
@@ -132,13 +143,17 @@ ModelChoice current_model_choice() {
     const base::Json settings = config::load();
     const base::Json& model = base::json_member(settings, "model");
     ModelChoice choice{models::active_asr_repo(), base::json_string(settings, "language", "auto")};
-    const base::Json& measured = base::json_member(base::json_member(model, "auto_benchmarks"), choice.repo.c_str());
+    const base::Json& measured =
+        base::json_member(base::json_member(model, "auto_benchmarks"), choice.repo.c_str());
 
     const std::string device = base::json_string(model, "device");
     const base::Json& fastest = base::json_member(measured, "choice");
-    if (device == "cpu" || device == "gpu") choice.accelerate = device == "gpu";
-    else if (fastest.is_string()) choice.accelerate = fastest != "cpu";
-    else choice.accelerate = accelerator_allowed();
+    if (device == "cpu" || device == "gpu")
+        choice.accelerate = device == "gpu";
+    else if (fastest.is_string())
+        choice.accelerate = fastest != "cpu";
+    else
+        choice.accelerate = accelerator_allowed();
 
     const base::Json& number = base::json_member(measured, "gpu_device_id");
     if (choice.accelerate && number.is_number_integer()) {

@@ -18,7 +18,8 @@ Runtime loaded{};
 // Beside the program, in its "lib" folder, in the system's places.
 void* open_library() {
     const base::fs::path folder = base::own_program().parent_path();
-    for (const base::fs::path& place : {folder / kLibrary, folder / "lib" / kLibrary, base::fs::path(kLibrary)})
+    for (const base::fs::path& place :
+         {folder / kLibrary, folder / "lib" / kLibrary, base::fs::path(kLibrary)})
         if (void* library = dlopen(place.c_str(), RTLD_NOW | RTLD_LOCAL)) return library;
     return nullptr;
 }
@@ -28,9 +29,12 @@ base::Result<> load() {
     if (!library) return base::fail("библиотека распознавания {} не найдена рядом с приложением", kLibrary);
     auto entry = reinterpret_cast<const OrtApiBase* (*)()>(dlsym(library, "OrtGetApiBase"));
     const OrtApi* table = entry ? entry()->GetApi(kApiVersion) : nullptr;
-    if (!table) return base::fail("библиотека распознавания {} не подходит: нужна версия 1.{} или новее", kLibrary, kApiVersion);
+    if (!table)
+        return base::fail("библиотека распознавания {} не подходит: нужна версия 1.{} или новее", kLibrary,
+                          kApiVersion);
     loaded.api = table;
-    if (auto made = checked(table->CreateEnv(ORT_LOGGING_LEVEL_ERROR, "korvel", &loaded.environment)); !made) return made;
+    if (auto made = checked(table->CreateEnv(ORT_LOGGING_LEVEL_ERROR, "korvel", &loaded.environment)); !made)
+        return made;
     return checked(table->CreateCpuMemoryInfo(OrtArenaAllocator, OrtMemTypeDefault, &loaded.in_memory));
 }
 

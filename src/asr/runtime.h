@@ -8,7 +8,7 @@ namespace asr {
 
 struct Runtime {
     const OrtApi* api;
-    OrtEnv* environment;      // one for the process, never released
+    OrtEnv* environment;       // one for the process, never released
     OrtMemoryInfo* in_memory;  // where our own tensors lie
 };
 

@@ -1,5 +1,6 @@
 #include "asr/session.h"
 
+#include <onnxruntime_run_options_config_keys.h>
 #include <onnxruntime_session_options_config_keys.h>
 
 #include <algorithm>
@@ -104,15 +105,22 @@ void append_provider(OrtSessionOptions* options, const ProviderOptions& provider
         keys.push_back(key);
         values.push_back(value.c_str());
     }
-    (void)checked(
-        api().SessionOptionsAppendExecutionProvider(options, provider.name, keys.data(), values.data(), keys.size()));
+    (void)checked(api().SessionOptionsAppendExecutionProvider(options, provider.name, keys.data(),
+                                                              values.data(), keys.size()));
 }
 
+constexpr std::pair<const char*, const char*> kSettings[] = {
+    // Threads that spin while they wait cost more than they save as soon as anything else runs.
+    {kOrtSessionOptionsConfigAllowIntraOpSpinning, "0"},
+    // The weights as they were read go back to the system once they are arranged for the processor.
+    {kOrtSessionOptionsUseDeviceAllocatorForInitializers, "1"},
+};
+
 base::Result<> set_options(OrtSessionOptions* options, bool use_coreml, int threads) {
-    // Threads that wait for work by spinning cost more than they save as soon as anything else runs.
-    if (auto set = checked(api().AddSessionConfigEntry(options, kOrtSessionOptionsConfigAllowIntraOpSpinning, "0")); !set)
+    for (auto [key, value] : kSettings)
+        if (auto set = checked(api().AddSessionConfigEntry(options, key, value)); !set) return set;
+    if (auto set = checked(api().SetSessionGraphOptimizationLevel(options, ORT_ENABLE_LAYOUT)); !set)
         return set;
-    if (auto set = checked(api().SetSessionGraphOptimizationLevel(options, ORT_ENABLE_LAYOUT)); !set) return set;
     if (auto set = checked(api().SetSessionExecutionMode(options, ORT_SEQUENTIAL)); !set) return set;
     if (!use_coreml) return checked(api().SetIntraOpNumThreads(options, threads));
     if (auto set = checked(api().DisableMemPattern(options)); !set) return set;
@@ -129,12 +137,13 @@ void Tensor::Release::operator()(OrtValue* value) const { api().ReleaseValue(val
 template <class T>
 Tensor Tensor::look_at(std::span<const T> values, Element element, std::vector<int64_t> shape) {
     const int64_t wanted = std::accumulate(shape.begin(), shape.end(), int64_t{1}, std::multiplies<>());
-    if (wanted != static_cast<int64_t>(values.size())) base::panic("tensor: the shape doesn't fit the values");
+    if (wanted != static_cast<int64_t>(values.size()))
+        base::panic("tensor: the shape doesn't fit the values");
     OrtValue* value = nullptr;
     // The library only reads its inputs.
     must(api().CreateTensorWithDataAsOrtValue(loaded_runtime().in_memory, const_cast<T*>(values.data()),
-                                              values.size_bytes(), shape.data(), shape.size(), type_of(element),
-                                              &value));
+                                              values.size_bytes(), shape.data(), shape.size(),
+                                              type_of(element), &value));
     Tensor tensor;
     tensor.value_.reset(value);
     tensor.shape_ = std::move(shape);
@@ -193,7 +202,8 @@ base::Result<std::span<const int64_t>> Tensor::integers() const {
 
 float widen_half(uint16_t half) {
     const uint32_t sign = (half & 0x8000u) << 16, exponent = half >> 10 & 0x1f, fraction = half & 0x3ffu;
-    if (exponent == 0) return std::bit_cast<float>(sign | std::bit_cast<uint32_t>(std::ldexp(float(fraction), -24)));
+    if (exponent == 0)
+        return std::bit_cast<float>(sign | std::bit_cast<uint32_t>(std::ldexp(float(fraction), -24)));
     const uint32_t wide = exponent == 0x1f ? 0xff : exponent + 112;
     return std::bit_cast<float>(sign | wide << 23 | fraction << 13);
 }
@@ -203,10 +213,11 @@ float widen_half(uint16_t half) {
 struct RunStopper::State {
     std::mutex mutex;
     bool stopped = false;
-    OrtRunOptions* options = nullptr;  // made by the first run
+    OrtRunOptions* options[2] = {};  // of usual and of last runs, each made by the first of its runs
 
     ~State() {
-        if (options) api().ReleaseRunOptions(options);
+        for (OrtRunOptions* made : options)
+            if (made) api().ReleaseRunOptions(made);
     }
 };
 
@@ -215,7 +226,8 @@ RunStopper::RunStopper() : state_(std::make_shared<State>()) {}
 void RunStopper::stop() const {
     std::lock_guard lock(state_->mutex);
     state_->stopped = true;
-    if (state_->options) must(api().RunOptionsSetTerminate(state_->options));
+    for (OrtRunOptions* made : state_->options)
+        if (made) must(api().RunOptionsSetTerminate(made));
 }
 
 bool RunStopper::stopped() const {
@@ -223,10 +235,21 @@ bool RunStopper::stopped() const {
     return state_->stopped;
 }
 
+RunStopper RunStopper::for_last_runs() const {
+    RunStopper last = *this;
+    last.last_runs_ = true;
+    return last;
+}
+
 const OrtRunOptions* RunStopper::options() const {
     std::lock_guard lock(state_->mutex);
-    if (!state_->options) must(api().CreateRunOptions(&state_->options));
-    return state_->options;
+    OrtRunOptions*& options = state_->options[last_runs_];
+    if (options) return options;
+    must(api().CreateRunOptions(&options));
+    if (last_runs_)
+        must(api().AddRunConfigEntry(options, kOrtRunOptionsConfigEnableMemoryArenaShrinkage, "cpu:0"));
+    if (state_->stopped) must(api().RunOptionsSetTerminate(options));
+    return options;
 }
 
 // ---- Session
@@ -236,7 +259,8 @@ void Session::Release::operator()(OrtSession* session) const { api().ReleaseSess
 Session::Session(OrtSession* session) : session_(session) {
     const OrtApi& a = api();
     inputs_ = read_ports(session, a.SessionGetInputCount, a.SessionGetInputName, a.SessionGetInputTypeInfo);
-    outputs_ = read_ports(session, a.SessionGetOutputCount, a.SessionGetOutputName, a.SessionGetOutputTypeInfo);
+    outputs_ =
+        read_ports(session, a.SessionGetOutputCount, a.SessionGetOutputName, a.SessionGetOutputTypeInfo);
 }
 
 const Port* Session::input(std::string_view name) const {
@@ -267,25 +291,30 @@ base::Result<std::vector<Tensor>> Session::run(const std::vector<Input>& inputs,
     std::optional<base::Error> error;
     for (OrtValue* result : results) {  // all of them, so that all are released
         auto tensor = Tensor::take(result);
-        if (tensor) tensors.push_back(std::move(*tensor));
-        else error = tensor.error();
+        if (tensor)
+            tensors.push_back(std::move(*tensor));
+        else
+            error = tensor.error();
     }
     if (error) return std::unexpected(*error);
     return tensors;
 }
 
-base::Result<Session> make_session(const fs::path& model, bool use_coreml, int threads) {
+base::Result<Session> make_session(const fs::path& model, bool use_coreml, int threads, Scratch scratch) {
     auto ready = runtime();
     if (!ready) return base::pass(ready);
     OrtSessionOptions* options = nullptr;
     if (auto made = checked(api().CreateSessionOptions(&options)); !made) return base::pass(made);
     base::ScopeGuard release([&] { api().ReleaseSessionOptions(options); });
     if (auto set = set_options(options, use_coreml, threads); !set) return base::pass(set);
+    if (scratch == Scratch::freed)
+        if (auto set = checked(api().DisableCpuMemArena(options)); !set) return base::pass(set);
 
     std::error_code error;
     if (!fs::exists(model, error)) return base::fail("File at `{}` does not exist", base::path_text(model));
     OrtSession* session = nullptr;
-    if (auto made = checked(api().CreateSession((*ready)->environment, model.c_str(), options, &session)); !made)
+    if (auto made = checked(api().CreateSession((*ready)->environment, model.c_str(), options, &session));
+        !made)
         return base::pass(made);
     return Session(session);
 }
@@ -295,15 +324,16 @@ bool accelerator_allowed() {
     return value && std::string_view(value) == "1";
 }
 
-base::Result<Session> make_session_accel(const fs::path& model, bool accelerate, int threads) {
+base::Result<Session> make_session_accel(const fs::path& model, bool accelerate, int threads,
+                                         Scratch scratch) {
     if (accelerate && accelerator_allowed()) {
-        auto session = make_session(model, true, threads);
+        auto session = make_session(model, true, threads, scratch);
         if (session) return session;
         auto lines = base::split_lines(session.error().text);
         base::log_warn("{}: ускоритель не собрал модель ({}), считаю на процессоре", base::file_name(model),
                        lines.empty() ? "" : base::first_chars(lines.front(), 200));
     }
-    return make_session(model, false, threads);
+    return make_session(model, false, threads, scratch);
 }
 
 int cpu_threads_of(std::optional<int> performance_cores, std::optional<int> physical_cores, int available) {

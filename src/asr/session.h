@@ -33,7 +33,7 @@ struct Port {
 
 class Tensor {
 public:
-    // Looks at values that stay where they are as long as the tensor is used. The shape must fit their number.
+    // Looks at values that must stay where they are as long as the tensor is used.
     static Tensor view(std::span<const float> values, std::vector<int64_t> shape);
     static Tensor view(std::span<const int32_t> values, std::vector<int64_t> shape);
     static Tensor view(std::span<const int64_t> values, std::vector<int64_t> shape);
@@ -69,14 +69,23 @@ public:
     void stop() const;
     bool stopped() const;
 
+    // Stopped together with this one. Its runs give the memory they worked in back to the system, which costs
+    // time: for the last runs of a long recording.
+    RunStopper for_last_runs() const;
+
 private:
     friend class Session;
     struct State;
     const OrtRunOptions* options() const;
     std::shared_ptr<State> state_;
+    bool last_runs_ = false;
 };
 
 float widen_half(uint16_t half);  // a 16-bit float's value
+
+// The memory that a run works in: kept for the next run, or given back at once where several runs at a time
+// need much.
+enum class Scratch { kept, freed };
 
 // A loaded model. Several threads may run it at once.
 class Session {
@@ -96,7 +105,8 @@ public:
                                           const RunStopper* stopper = nullptr) const;
 
 private:
-    friend base::Result<Session> make_session(const fs::path& model, bool use_coreml, int threads);
+    friend base::Result<Session> make_session(const fs::path& model, bool use_coreml, int threads,
+                                              Scratch scratch);
     struct Release {
         void operator()(OrtSession* session) const;
     };
@@ -113,10 +123,13 @@ int cpu_threads_of(std::optional<int> performance_cores, std::optional<int> phys
 // Small graphs that run once a word piece are fastest on one thread.
 constexpr int kStepThreads = 1;
 
-base::Result<Session> make_session(const fs::path& model, bool use_coreml = false, int threads = cpu_threads());
+base::Result<Session> make_session(const fs::path& model, bool use_coreml = false,
+                                   int threads = cpu_threads(), Scratch scratch = Scratch::kept);
 
-// On the accelerator where it is allowed (KORVEL_ENABLE_COREML is "1") and takes the model, else on the processor.
-base::Result<Session> make_session_accel(const fs::path& model, bool accelerate, int threads = cpu_threads());
+// On the accelerator where it is allowed (KORVEL_ENABLE_COREML is "1") and takes the model, else on the
+// processor.
+base::Result<Session> make_session_accel(const fs::path& model, bool accelerate, int threads = cpu_threads(),
+                                         Scratch scratch = Scratch::kept);
 bool accelerator_allowed();
 
 }  // namespace asr

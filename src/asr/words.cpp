@@ -40,8 +40,8 @@ base::Result<Vocab> read_vocab(const fs::path& file) {
     return vocab;
 }
 
-Segments tokens_to_words(const Vocab& vocab, const std::vector<int64_t>& tokens, const std::vector<int64_t>& frames,
-                         float stride) {
+Segments tokens_to_words(const Vocab& vocab, const std::vector<int64_t>& tokens,
+                         const std::vector<int64_t>& frames, float stride) {
     Segments words;
     for (size_t i = 0; i < std::min(tokens.size(), frames.size()); ++i) {
         auto found = vocab.texts.find(tokens[i]);

@@ -19,8 +19,8 @@ struct Vocab {
 base::Result<Vocab> read_vocab(const fs::path& file);
 
 // Tokens with their frame numbers become words; each frame lasts stride seconds.
-Segments tokens_to_words(const Vocab& vocab, const std::vector<int64_t>& tokens, const std::vector<int64_t>& frames,
-                         float stride);
+Segments tokens_to_words(const Vocab& vocab, const std::vector<int64_t>& tokens,
+                         const std::vector<int64_t>& frames, float stride);
 
 // Index of the largest value, the first of equals; 0 when there is none.
 int64_t best_of(std::span<const float> values);

@@ -18,9 +18,9 @@ namespace bench {
 
 namespace {
 
-constexpr int kFormat = 3;          // of the saved results
+constexpr int kFormat = 3;  // of the saved results
 constexpr int kClipSeconds = 30;
-constexpr size_t kWarmUp = 32000;   // samples: what only the first run costs stays out of the measurement
+constexpr size_t kWarmUp = 32000;  // samples: what only the first run costs stays out of the measurement
 constexpr size_t kWavHeader = 44;
 
 std::atomic<bool> running = false;
@@ -86,8 +86,8 @@ BenchRow measured_row(const std::string& repo, std::string label, bool accelerat
     }
     row.seconds = *seconds;
     row.speed = kClipSeconds / row.seconds;
-    base::log_info("тест железа: {} — {:.1f} с на {} с записи, {:.1f}x, {}", repo, row.seconds, kClipSeconds, row.speed,
-                   row.device);
+    base::log_info("тест железа: {} — {:.1f} с на {} с записи, {:.1f}x, {}", repo, row.seconds, kClipSeconds,
+                   row.speed, row.device);
     return row;
 }
 
@@ -135,7 +135,8 @@ const std::vector<float>& test_clip() {
     static const std::vector<float> clip = [] {
         std::vector<float> samples;
         auto wav = base::read_file(platform::resource("speech-30s.wav"));
-        if (!wav || wav->size() != kWavHeader + kClipSeconds * 32000 || !wav->starts_with("RIFF")) return samples;
+        if (!wav || wav->size() != kWavHeader + kClipSeconds * 32000 || !wav->starts_with("RIFF"))
+            return samples;
         for (size_t at = kWavHeader; at < wav->size(); at += 2) {
             const auto low = static_cast<uint8_t>((*wav)[at]), high = static_cast<uint8_t>((*wav)[at + 1]);
             samples.push_back(static_cast<int16_t>(low | high << 8) / 32768.0f);

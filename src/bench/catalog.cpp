@@ -13,12 +13,16 @@ constexpr std::string_view kGigaamV3 = "dornvik/gigaam-v3-onnx";
 
 constexpr std::pair<std::string_view, const char*> kBuiltIn[] = {
     {"dornvik/parakeet-tdt-0.6b-v3-onnx",
-     "Parakeet TDT 0.6b v3 — самая быстрая на видеокарте. Русский и ещё 24 языка, текст без знаков препинания"},
+     "Parakeet TDT 0.6b v3 — самая быстрая на видеокарте. Русский и ещё 24 языка, текст без знаков "
+     "препинания"},
     {"velmora/gigaam-v4-rnnt-onnx",
-     "GigaAM v4 — лучшее качество для русского и английского: ошибок на четверть меньше, чем у v3. Со знаками "
+     "GigaAM v4 — лучшее качество для русского и английского: ошибок на четверть меньше, чем у v3. Со "
+     "знаками "
      "препинания и заглавными"},
-    {kGigaamV3, "GigaAM v3 — прежняя модель Сбера для русского и английского. Со знаками препинания и заглавными"},
-    {"whisper-large-v3-turbo", "Whisper large-v3-turbo — 99 языков, со знаками препинания. Медленнее остальных"},
+    {kGigaamV3,
+     "GigaAM v3 — прежняя модель Сбера для русского и английского. Со знаками препинания и заглавными"},
+    {"whisper-large-v3-turbo",
+     "Whisper large-v3-turbo — 99 языков, со знаками препинания. Медленнее остальных"},
     {"whisper-base", "Whisper base — лёгкая и быстрая, качество ниже. Для слабых компьютеров"},
 };
 
@@ -30,9 +34,9 @@ struct Family {
     uint32_t size_mb;
 };
 const std::vector<Family> kFamilies = {
-    {{"gigaam", "rnnt"}, true, "sber", 276},    {{"gigaam"}, false, "sber", 225},
-    {{"parakeet"}, false, "nvidia", 600},       {{"large-v3-turbo"}, false, "openai", 1400},
-    {{"whisper-base"}, false, "openai", 145},   {{"whisper"}, true, "openai", 0},
+    {{"gigaam", "rnnt"}, true, "sber", 276},  {{"gigaam"}, false, "sber", 225},
+    {{"parakeet"}, false, "nvidia", 600},     {{"large-v3-turbo"}, false, "openai", 1400},
+    {{"whisper-base"}, false, "openai", 145}, {{"whisper"}, true, "openai", 0},
 };
 
 void describe(ModelRow& row, const std::string& active) {
@@ -67,7 +71,8 @@ std::vector<ModelRow> model_catalog() {
 
     for (ModelRow& row : rows) describe(row, active);
     // The former model is offered only to those who have it.
-    std::erase_if(rows, [](const ModelRow& row) { return row.repo == kGigaamV3 && !row.active && !row.downloaded; });
+    std::erase_if(
+        rows, [](const ModelRow& row) { return row.repo == kGigaamV3 && !row.active && !row.downloaded; });
     return rows;
 }
 

@@ -73,8 +73,8 @@ struct LiveAsr::State {
     std::mutex mutex;
     std::condition_variable changed;
     std::deque<Request> requests;
-    bool closed = false;   // no more requests will come
-    bool working = true;   // the thread takes requests
+    bool closed = false;  // no more requests will come
+    bool working = true;  // the thread takes requests
     std::optional<std::string> engine_key;
     float real_time_factor = 0;
     std::atomic<bool> busy = false;
@@ -125,10 +125,12 @@ void LiveAsr::State::work() {
     }
 }
 
-// Loads the engine for the model, language and device of the settings unless it is there. Gives the seconds it took.
+// Loads the engine for the model, language and device of the settings unless it is there. Gives the seconds
+// it took.
 base::Result<double> LiveAsr::State::provide_engine(std::unique_ptr<asr::AsrEngine>& engine) {
     const asr::ModelChoice choice = asr::current_model_choice();
-    const std::string key = fmt::format("{}|{}|{}", choice.repo, choice.language, choice.accelerate ? "dml" : "cpu");
+    const std::string key =
+        fmt::format("{}|{}|{}", choice.repo, choice.language, choice.accelerate ? "dml" : "cpu");
     {
         std::lock_guard lock(mutex);
         if (engine && engine_key == key) return 0;

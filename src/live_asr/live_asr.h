@@ -9,13 +9,12 @@
 
 #include "asr/asr.h"
 
-// Short phrases are recognised while the user speaks. One thread holds the model, keeps it between phrases and lets
-// it go when it wasn't needed for a while.
+// Short phrases are recognised while the user speaks. One thread holds the model, keeps it between phrases
+// and lets it go when it wasn't needed for a while.
 namespace live_asr {
 
-using LoadEngine = std::function<base::Result<std::unique_ptr<asr::AsrEngine>>(const std::string& repo,
-                                                                               const std::string& language,
-                                                                               bool accelerate)>;
+using LoadEngine = std::function<base::Result<std::unique_ptr<asr::AsrEngine>>(
+    const std::string& repo, const std::string& language, bool accelerate)>;
 
 // From settings; how long an unused model stays.
 std::chrono::seconds idle_limit();
@@ -37,11 +36,12 @@ public:
     LiveAsr(const LiveAsr&) = delete;
 
     // Waits for the words, at most a minute; meanwhile the caller's tick runs every 50 ms.
-    base::Result<asr::Segments> transcribe(std::vector<float> samples, const std::function<void()>& tick = {});
+    base::Result<asr::Segments> transcribe(std::vector<float> samples,
+                                           const std::function<void()>& tick = {});
     void unload();  // frees the model after the requests before it; doesn't wait
 
     bool busy() const;
-    float real_time_factor() const;                 // recognition time for a second of sound, 0 before the first
+    float real_time_factor() const;  // recognition time for a second of sound, 0 before the first
     std::optional<std::string> engine_key() const;  // "model|language|device" of the loaded model
 
 private:

@@ -68,7 +68,8 @@ const Command* command_at(std::span<const std::string> words) {
         const size_t count = command.words.size();
         if (count > words.size() || !std::ranges::equal(command.words, words.first(count))) continue;
         const bool full_stop = command.mark == U".";
-        if (full_stop && words.size() > 1 && std::ranges::find(kAfterPoint, words[1]) != std::end(kAfterPoint))
+        if (full_stop && words.size() > 1 &&
+            std::ranges::find(kAfterPoint, words[1]) != std::end(kAfterPoint))
             continue;
         return &command;
     }
@@ -109,8 +110,10 @@ std::u32string join(const std::vector<std::string>& pieces, bool commands) {
     bool joined = false;  // the next word belongs to the one before
     for (size_t i = 0; i < pieces.size();) {
         const Command* command = commands ? command_at(std::span(words).subspan(i)) : nullptr;
-        if (command) append_mark(text, *command);
-        else append_words(text, pieces[i], joined);
+        if (command)
+            append_mark(text, *command);
+        else
+            append_words(text, pieces[i], joined);
         joined = command && command->place == Place::between;
         i += command ? command->words.size() : 1;
     }
@@ -126,7 +129,8 @@ std::u32string space(std::u32string_view text) {
             separate(spaced);
         } else if (in(kClosing, character)) {
             drop_spaces(spaced);
-            const bool in_number = !spaced.empty() && is_digit(spaced.back()) && is_digit(next);  // "3.5", "10:30"
+            const bool in_number =
+                !spaced.empty() && is_digit(spaced.back()) && is_digit(next);  // "3.5", "10:30"
             spaced += character;
             if (!base::is_white_space(next) && !in(kClosing, next) && !in_number) spaced += U' ';
         } else if (in(kOpening, character)) {
@@ -149,8 +153,10 @@ std::string capitalise_sentences(std::u32string_view text, bool starts_sentence)
             continue;
         }
         base::append_utf8(written, character);
-        if (in(kSentenceEnds, character)) starts_sentence = true;
-        else if (!base::is_white_space(character) && !in(kBeforeSentence, character)) starts_sentence = false;
+        if (in(kSentenceEnds, character))
+            starts_sentence = true;
+        else if (!base::is_white_space(character) && !in(kBeforeSentence, character))
+            starts_sentence = false;
     }
     return written;
 }

@@ -18,10 +18,10 @@ using asr::Session;
 using asr::Tensor;
 using Samples = std::span<const float>;
 
-constexpr size_t kWindow = 480000;      // samples
-constexpr size_t kWindowsAtOnce = 4;    // in one run
-constexpr size_t kPromptLength = 4;     // tokens
-constexpr size_t kLongestList = 448;    // tokens, with the prompt
+constexpr size_t kWindow = 480000;    // samples
+constexpr size_t kWindowsAtOnce = 4;  // in one run
+constexpr size_t kPromptLength = 4;   // tokens
+constexpr size_t kLongestList = 448;  // tokens, with the prompt
 
 struct Graphs {
     Session preprocessor, encoder, decoder, decoder_with_past;
@@ -37,8 +37,8 @@ struct Step {
     std::map<std::string, Tensor> cache;  // keys and values of all positions so far, by the input's name
     std::vector<int64_t> best;            // next token of each window
 };
-base::Result<> read_step_outputs(const std::vector<std::string>& names, std::vector<Tensor>& outputs, size_t windows,
-                                 Step& step);
+base::Result<> read_step_outputs(const std::vector<std::string>& names, std::vector<Tensor>& outputs,
+                                 size_t windows, Step& step);
 
 class WhisperEngine final : public asr::AsrEngine {
 public:
@@ -56,8 +56,9 @@ private:
                                                         const asr::RunStopper& stopper) const;
     base::Result<Tensor> encode(const std::vector<Samples>& windows, const asr::RunStopper& stopper) const;
     base::Result<std::vector<Tensor>> features(Samples window, const asr::RunStopper& stopper) const;
-    base::Result<> run_decoder(const Session& decoder, std::span<const int64_t> ids, const Tensor* encoder_states,
-                               size_t windows, Step& step, const asr::RunStopper& stopper) const;
+    base::Result<> run_decoder(const Session& decoder, std::span<const int64_t> ids,
+                               const Tensor* encoder_states, size_t windows, Step& step,
+                               const asr::RunStopper& stopper) const;
 
     const Graphs graphs_;
     const Tokens tokens_;
@@ -68,8 +69,10 @@ private:
 std::vector<std::string> split_words(std::string_view text) {
     std::vector<std::string> words(1);
     for (char32_t character : base::to_utf32(text)) {
-        if (!base::is_white_space(character)) base::append_utf8(words.back(), character);
-        else if (!words.back().empty()) words.emplace_back();
+        if (!base::is_white_space(character))
+            base::append_utf8(words.back(), character);
+        else if (!words.back().empty())
+            words.emplace_back();
     }
     if (words.back().empty()) words.pop_back();
     return words;
@@ -87,9 +90,11 @@ void add_words(Segments& segments, std::string_view text, size_t begin, size_t l
     }
 }
 
-base::Result<Segments> WhisperEngine::transcribe_with_progress(Samples samples, const asr::AsrProgress& progress,
+base::Result<Segments> WhisperEngine::transcribe_with_progress(Samples samples,
+                                                               const asr::AsrProgress& progress,
                                                                const base::CancelFlag& cancel) {
-    auto recognise = [this](Samples piece, size_t begin, const asr::RunStopper& stopper) -> base::Result<Segments> {
+    auto recognise = [this](Samples piece, size_t begin,
+                            const asr::RunStopper& stopper) -> base::Result<Segments> {
         std::vector<Samples> windows;
         for (size_t at = 0; at < piece.size(); at += kWindow)
             windows.push_back(piece.subspan(at, std::min(kWindow, piece.size() - at)));
@@ -100,7 +105,8 @@ base::Result<Segments> WhisperEngine::transcribe_with_progress(Samples samples, 
             add_words(segments, (*texts)[i], begin + i * kWindow, windows[i].size());
         return segments;
     };
-    return asr::recognise_pieces(samples, kWindow * kWindowsAtOnce, pieces_at_once, recognise, progress, cancel);
+    return asr::recognise_pieces(samples, kWindow * kWindowsAtOnce, pieces_at_once, recognise, progress,
+                                 cancel);
 }
 
 base::Result<std::vector<std::string>> WhisperEngine::decode_batch(const std::vector<Samples>& windows,
@@ -127,7 +133,8 @@ base::Result<std::vector<std::string>> WhisperEngine::decode_batch(const std::ve
         }
         if (std::ranges::all_of(finished, std::identity())) break;
         if (length + 1 == kLongestList) break;  // the next tokens would not be used
-        if (auto done = run_decoder(graphs_.decoder_with_past, ids, again, windows.size(), step, stopper); !done)
+        if (auto done = run_decoder(graphs_.decoder_with_past, ids, again, windows.size(), step, stopper);
+            !done)
             return base::pass(done);
     }
 
@@ -136,7 +143,8 @@ base::Result<std::vector<std::string>> WhisperEngine::decode_batch(const std::ve
     return texts;
 }
 
-base::Result<std::vector<Tensor>> WhisperEngine::features(Samples window, const asr::RunStopper& stopper) const {
+base::Result<std::vector<Tensor>> WhisperEngine::features(Samples window,
+                                                          const asr::RunStopper& stopper) const {
     std::vector<float> padded(window.begin(), window.end());
     padded.resize(kWindow);
     const int64_t length[] = {kWindow};
@@ -164,7 +172,8 @@ base::Result<Tensor> WhisperEngine::encode(const std::vector<Samples>& windows,
     shape[0] = static_cast<int64_t>(windows.size());
     const Tensor input = Tensor::view(all, shape);
     if (graphs_.encoder.outputs().empty()) return base::fail("энкодер не вернул выход");
-    auto outputs = graphs_.encoder.run({{"input_features", &input}}, {graphs_.encoder.outputs()[0].name}, &stopper);
+    auto outputs =
+        graphs_.encoder.run({{"input_features", &input}}, {graphs_.encoder.outputs()[0].name}, &stopper);
     if (!outputs) return base::pass(outputs);
     return std::move(outputs->front());
 }
@@ -184,8 +193,8 @@ base::Result<> WhisperEngine::run_decoder(const Session& decoder, std::span<cons
     return read_step_outputs(names, *outputs, windows, step);
 }
 
-base::Result<> read_step_outputs(const std::vector<std::string>& names, std::vector<Tensor>& outputs, size_t windows,
-                                 Step& step) {
+base::Result<> read_step_outputs(const std::vector<std::string>& names, std::vector<Tensor>& outputs,
+                                 size_t windows, Step& step) {
     constexpr std::string_view kPresent = "present.", kPast = "past_key_values.";
     for (size_t i = 0; i < names.size(); ++i) {
         if (names[i] == "logits") {
@@ -193,7 +202,8 @@ base::Result<> read_step_outputs(const std::vector<std::string>& names, std::vec
             auto scores = outputs[i].floats(widened);
             if (!scores) return base::pass(scores);
             const std::vector<int64_t>& shape = outputs[i].shape();
-            if (shape.size() < 2 || scores->size() % windows != 0) return base::fail("неожиданная форма выхода logits");
+            if (shape.size() < 2 || scores->size() % windows != 0)
+                return base::fail("неожиданная форма выхода logits");
             const size_t row = scores->size() / windows, width = static_cast<size_t>(shape.back());
             step.best.clear();
             for (size_t window = 0; window < windows; ++window)  // only the last position counts
@@ -226,7 +236,8 @@ std::vector<asr::fs::path> graph_files(const asr::fs::path& folder) {
         std::error_code error;
         return asr::fs::exists(path, error);
     };
-    const bool half = std::ranges::all_of(kGraphNames, [&](const char* graph) { return exists(file(graph, "_fp16")); });
+    const bool half =
+        std::ranges::all_of(kGraphNames, [&](const char* graph) { return exists(file(graph, "_fp16")); });
     std::vector<asr::fs::path> files;
     for (const char* graph : kGraphNames)
         files.push_back(file(graph, half ? "_fp16" : exists(file(graph, "_int8")) ? "_int8" : ""));
@@ -244,7 +255,8 @@ base::Result<Special> find_special(const Tokens& tokens, std::string_view langua
         if (!found) return base::fail("нет токена {}", text);
         *id = *found;
     }
-    if (!language.empty() && language != "auto") special.language = tokens.find(fmt::format("<|{}|>", language));
+    if (!language.empty() && language != "auto")
+        special.language = tokens.find(fmt::format("<|{}|>", language));
     return special;
 }
 

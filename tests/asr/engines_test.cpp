@@ -1,8 +1,9 @@
-#include "asr/asr.h"
-
 #include <fmt/format.h>
 
+#include "asr/asr.h"
 #include "asr/tiny_speech.h"
+#include "base/hash.h"
+#include "models/models.h"
 
 namespace {
 
@@ -16,10 +17,12 @@ protected:
     static std::string say(const asr::Segments& words) {
         std::string text;
         for (const asr::AsrSegment& word : words)
-            text += fmt::format("{}{} {:.2f}-{:.2f}", text.empty() ? "" : ", ", word.text, word.start, word.end);
+            text +=
+                fmt::format("{}{} {:.2f}-{:.2f}", text.empty() ? "" : ", ", word.text, word.start, word.end);
         return text;
     }
-    static std::string recognise(const char* repo, const std::vector<float>& samples, const char* language = "auto") {
+    static std::string recognise(const char* repo, const std::vector<float>& samples,
+                                 const char* language = "auto") {
         auto engine = asr::load_engine(repo, language, false);
         if (!engine) return engine.error().text;
         auto words = (*engine)->transcribe(samples);
@@ -28,7 +31,8 @@ protected:
 };
 
 TEST_F(Engines, LevelsBecomeTimedWords) {
-    const Levels a = {{0, 6400}, {1, 6400}, {0, 6400}, {2, 6400}, {28, 6400}, {0, 3200}, {2, 6400}, {0, 3200}, {2, 6400}};
+    const Levels a = {{0, 6400}, {1, 6400}, {0, 6400}, {2, 6400}, {28, 6400},
+                      {0, 3200}, {2, 6400}, {0, 3200}, {2, 6400}};
     std::string stutter_rnnt, stutter_tdt;
     for (int i = 0; i < 10; ++i) {
         stutter_rnnt += fmt::format("{}stutter 0.00-0.04", i ? ", " : "");
@@ -48,13 +52,18 @@ TEST_F(Engines, LevelsBecomeTimedWords) {
         {kRnnt, {{30, 640}}, stutter_rnnt},  // ten labels at a frame, then on
         {kTdt, {{30, 1280}}, stutter_tdt},
         // token 2 has duration 2 and skips token 4
-        {kTdt, {{1, 1280}, {3, 1280}, {2, 1280}, {4, 1280}, {5, 1280}},
+        {kTdt,
+         {{1, 1280}, {3, 1280}, {2, 1280}, {4, 1280}, {5, 1280}},
          "привет 0.00-0.08, это 0.08-0.16, мир 0.16-0.24, один 0.32-0.40"},
         {kRnnt, {{1, 399}}, ""},  // too short for words
         {kRnnt, {{1, 400}}, "привет 0.00-0.04"},
-        {kWhisper, {{1, 16000}, {2, 16000}, {3, 16000}, {0, 16000}, {5, 16000}},
+        {kWhisper,
+         {{1, 16000}, {2, 16000}, {3, 16000}, {0, 16000}, {5, 16000}},
          "привет 0.00-1.67, мир 1.67-3.33, это 3.33-5.00"},
-        {kWhisper, {{1, 16000}, {2, 16000}, {3, 16000}}, "hello 0.00-1.00, world 1.00-2.00, this 2.00-3.00", "en"},
+        {kWhisper,
+         {{1, 16000}, {2, 16000}, {3, 16000}},
+         "hello 0.00-1.00, world 1.00-2.00, this 2.00-3.00",
+         "en"},
         {kWhisper, {{0, 16000}}, ""},
         {kCtc, {}, ""},
     };
@@ -93,12 +102,13 @@ TEST_F(Engines, LongRecordingsKeepTheirOrder) {
             (*engine)->pieces_at_once = at_once;
             std::vector<float> done;
             size_t known = 0;
-            auto words = (*engine)->transcribe_with_progress(samples, [&](const asr::Segments& so_far, float part) {
-                EXPECT_GT(so_far.size(), known);
-                known = so_far.size();
-                done.push_back(part);
-                return true;
-            });
+            auto words =
+                (*engine)->transcribe_with_progress(samples, [&](const asr::Segments& so_far, float part) {
+                    EXPECT_GT(so_far.size(), known);
+                    known = so_far.size();
+                    done.push_back(part);
+                    return true;
+                });
             ASSERT_TRUE(words) << words.error().text;
             EXPECT_EQ(done, c.done);
             ASSERT_EQ(words->size(), (c.samples + window - 1) / window) << say(*words);
@@ -114,7 +124,8 @@ TEST_F(Engines, CallbackAndFlagCancel) {
         ASSERT_TRUE(engine) << engine.error().text;
         const std::vector<float> samples = sound({{1, 480000 * 6}});
         int calls = 0;
-        auto stopped = (*engine)->transcribe_with_progress(samples, [&](auto&, float) { return ++calls < 1; });
+        auto stopped =
+            (*engine)->transcribe_with_progress(samples, [&](auto&, float) { return ++calls, false; });
         ASSERT_FALSE(stopped);
         EXPECT_TRUE(stopped.error().cancelled());
         EXPECT_EQ(stopped.error().text, "задача отменена");
@@ -122,7 +133,8 @@ TEST_F(Engines, CallbackAndFlagCancel) {
 
         base::CancelFlag flag;
         flag.set();
-        stopped = (*engine)->transcribe_with_progress(samples, [](auto&, float) { return true; }, flag);
+        stopped = (*engine)->transcribe_with_progress(
+            samples, [](auto&, float) { return true; }, flag);
         ASSERT_FALSE(stopped);
         EXPECT_TRUE(stopped.error().cancelled());
         EXPECT_TRUE((*engine)->transcribe(samples)) << "the engine stays usable";
@@ -130,7 +142,8 @@ TEST_F(Engines, CallbackAndFlagCancel) {
 }
 
 TEST_F(Engines, MissingPiecesAreNamed) {
-    const auto asr_dir = data / "models/asr", whisper = data / "models/whisper-onnx/onnx-community_whisper-base";
+    const auto asr_dir = data / "models/asr",
+               whisper = data / "models/whisper-onnx/onnx-community_whisper-base";
     const std::pair<std::string, std::string> missing_models[] = {
         {"whisper-tiny", "Whisper-модель не скачана — скачай её в настройках"},
         {"me/GIGAAM-RNNT", "GigaAM-модель не скачана — скачай её в настройках"},
@@ -145,7 +158,25 @@ TEST_F(Engines, MissingPiecesAreNamed) {
     EXPECT_THAT(recognise(kRnnt, {}), testing::HasSubstr("v4_rnnt_joint.onnx"));
     write(whisper / "added_tokens.json", R"({"<|endoftext|>": 32})");
     EXPECT_EQ(recognise(kWhisper, {}), "нет токена <|startoftranscript|>");
-    ::setenv("KORVEL_RESOURCES", home.c_str(), 1);
+}
+
+TEST_F(Engines, DamagedModelIsSetAside) {
+    const auto model = models::asr_dir(kCtc) / "v3_e2e_ctc.int8.onnx";
+    const models::BuildPins before = models::build_pins();
+    models::BuildPins pins = before;
+    for (models::ModelManifestRow& row : pins.manifest)
+        if (row.repository == kCtc && row.file == model.filename()) row.digest = base::sha256_hex(read(model));
+    models::set_build_pins(pins);
+    EXPECT_EQ(recognise(kCtc, sound({{1, 640}})), "привет 0.00-0.04");
+
+    std::string bytes = read(model);
+    bytes.back() ^= 1;
+    write(model, bytes);
+    EXPECT_EQ(recognise(kCtc, {}),
+              "Файл модели повреждён или подменён: v3_e2e_ctc.int8.onnx. Скачайте модель заново в настройках — "
+              "повреждённая копия убрана в сторону.");
+    EXPECT_FALSE(models::is_model_installed(kCtc));
+    models::set_build_pins(before);
 }
 
 TEST_F(Engines, WhisperTakesEachGraphThatTheCatalogueAccepts) {
@@ -160,7 +191,8 @@ TEST_F(Engines, WhisperTakesEachGraphThatTheCatalogueAccepts) {
 // The small recogniser understands the speech synthesiser.
 TEST_F(Engines, SpokenSentenceBecomesText) {
     use_models("espeak-speech");
-    const std::string wav = read(std::filesystem::path(KORVEL_SOURCE) / "tests/data/espeak-speech/samples/1-sentence-male.wav");
+    const std::string wav =
+        read(std::filesystem::path(KORVEL_SOURCE) / "tests/data/espeak-speech/samples/1-sentence-male.wav");
     std::vector<float> samples;
     for (size_t at = 44; at + 1 < wav.size(); at += 2)
         samples.push_back(static_cast<int16_t>(uint8_t(wav[at]) | wav[at + 1] << 8) / 32768.0f);

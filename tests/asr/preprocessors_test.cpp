@@ -1,9 +1,9 @@
+#include <gtest/gtest.h>
+
 #include <algorithm>
 #include <cmath>
 #include <complex>
 #include <numbers>
-
-#include <gtest/gtest.h>
 
 #include "asr/asr.h"
 
@@ -15,9 +15,9 @@ using Rows = std::vector<std::vector<double>>;
 struct Formula {
     const char* graph;
     size_t bands, fft, window;
-    bool periodic;      // the Hann window
-    bool slaney;        // the mel scale; else HTK
-    size_t padding;     // samples before and after
+    bool periodic;   // the Hann window
+    bool slaney;     // the mel scale; else HTK
+    size_t padding;  // samples before and after
 };
 
 double to_mel(double hertz, bool slaney) {
@@ -33,22 +33,27 @@ double to_hertz(double mel, bool slaney) {
 Rows mel_energies(const Formula& f, const std::vector<double>& padded) {
     std::vector<double> edges;
     for (size_t i = 0; i < f.bands + 2; ++i)
-        edges.push_back(to_hertz(to_mel(8000, f.slaney) * static_cast<double>(i) / static_cast<double>(f.bands + 1), f.slaney));
+        edges.push_back(to_hertz(
+            to_mel(8000, f.slaney) * static_cast<double>(i) / static_cast<double>(f.bands + 1), f.slaney));
     Rows mel(f.bands);
     for (size_t start = 0; start + f.window <= padded.size(); start += 160) {
         for (auto& band : mel) band.push_back(0);
         for (size_t k = 0; k <= f.fft / 2; ++k) {
             std::complex<double> sum = 0;
             for (size_t i = 0; i < f.window; ++i) {
-                const double turn = 2 * std::numbers::pi * static_cast<double>(i) / static_cast<double>(f.window - !f.periodic);
+                const double turn = 2 * std::numbers::pi * static_cast<double>(i) /
+                                    static_cast<double>(f.window - !f.periodic);
                 sum += padded[start + i] * (0.5 - 0.5 * std::cos(turn)) *
-                       std::polar(1.0, -2 * std::numbers::pi * static_cast<double>(k * i % f.fft) / static_cast<double>(f.fft));
+                       std::polar(1.0, -2 * std::numbers::pi * static_cast<double>(k * i % f.fft) /
+                                           static_cast<double>(f.fft));
             }
             const double hertz = 16000.0 * static_cast<double>(k) / static_cast<double>(f.fft);
             for (size_t band = 0; band < f.bands; ++band) {
                 const double low = edges[band], middle = edges[band + 1], high = edges[band + 2];
-                const double height = std::min((hertz - low) / (middle - low), (high - hertz) / (high - middle));
-                if (height > 0) mel[band].back() += height * std::norm(sum) * (f.slaney ? 2 / (high - low) : 1);
+                const double height =
+                    std::min((hertz - low) / (middle - low), (high - hertz) / (high - middle));
+                if (height > 0)
+                    mel[band].back() += height * std::norm(sum) * (f.slaney ? 2 / (high - low) : 1);
             }
         }
     }
@@ -83,7 +88,8 @@ Rows nemo(const Formula& f, std::vector<double> x) {
         for (size_t i = 0; i < valid; ++i) mean += band[i] / static_cast<double>(valid);
         for (size_t i = 0; i < valid; ++i) squares += (band[i] - mean) * (band[i] - mean);
         const double deviation = std::sqrt(squares / static_cast<double>(std::max<size_t>(valid - 1, 1)));
-        for (size_t i = 0; i < band.size(); ++i) band[i] = i < valid ? (band[i] - mean) / (deviation + 1e-5) : 0;
+        for (size_t i = 0; i < band.size(); ++i)
+            band[i] = i < valid ? (band[i] - mean) / (deviation + 1e-5) : 0;
     }
     return mel;
 }
@@ -119,14 +125,18 @@ TEST(Preprocessors, GraphsDoWhatTheFormulasSay) {
             for (size_t i = 0; i < n; ++i) {
                 noise = noise * 1664525 + 1013904223;
                 const double t = static_cast<double>(i) / 16000;
-                samples.push_back(static_cast<float>(0.4 * std::sin(2 * std::numbers::pi * (300 + 4000 * t) * t) +
-                                                     0.01 * (noise / 4294967296.0 - 0.5)));
+                samples.push_back(
+                    static_cast<float>(0.4 * std::sin(2 * std::numbers::pi * (300 + 4000 * t) * t) +
+                                       0.01 * (noise / 4294967296.0 - 0.5)));
             }
             const int64_t length[] = {static_cast<int64_t>(n)};
-            const auto waves = asr::Tensor::view(samples, {1, length[0]}), lengths = asr::Tensor::view(length, {1});
-            auto outputs = session->run({{"waveforms", &waves}, {"waveforms_lens", &lengths}}, {"features", "features_lens"});
+            const auto waves = asr::Tensor::view(samples, {1, length[0]}),
+                       lengths = asr::Tensor::view(length, {1});
+            auto outputs = session->run({{"waveforms", &waves}, {"waveforms_lens", &lengths}},
+                                        {"features", "features_lens"});
             ASSERT_TRUE(outputs) << formula.graph << " " << n << ": " << outputs.error().text;
-            EXPECT_EQ((*outputs)[1].integers()->front(), frames_of(formula.graph, length[0])) << formula.graph << " " << n;
+            EXPECT_EQ((*outputs)[1].integers()->front(), frames_of(formula.graph, length[0]))
+                << formula.graph << " " << n;
 
             const Rows expected = plain(formula, {samples.begin(), samples.end()});
             const std::vector<int64_t> shape = {1, std::ssize(expected), std::ssize(expected.front())};
@@ -135,7 +145,8 @@ TEST(Preprocessors, GraphsDoWhatTheFormulasSay) {
             double worst = 0;
             for (size_t band = 0; band < expected.size(); ++band)
                 for (size_t frame = 0; frame < expected[band].size(); ++frame)
-                    worst = std::max(worst, std::abs(expected[band][frame] - values[band * expected[band].size() + frame]));
+                    worst = std::max(worst, std::abs(expected[band][frame] -
+                                                     values[band * expected[band].size() + frame]));
             EXPECT_LT(worst, 2e-3) << formula.graph << " " << n;
         }
     }

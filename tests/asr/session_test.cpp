@@ -17,14 +17,19 @@ TEST(Session, ThreadsFollowTheCores) {
         std::optional<int> performance, physical;
         int available, threads;
     };
-    const Case cases[] = {{0, 8, 8, 1},  {24, 32, 64, 16}, {{}, 6, 12, 6}, {{}, {}, 1, 1},
+    const Case cases[] = {{0, 8, 8, 1},   {24, 32, 64, 16}, {{}, 6, 12, 6}, {{}, {}, 1, 1},
                           {{}, {}, 2, 1}, {{}, {}, 3, 2},   {{}, {}, 8, 4}, {{}, {}, 0, 2}};
-    for (const Case& c : cases) EXPECT_EQ(asr::cpu_threads_of(c.performance, c.physical, c.available), c.threads);
+    for (const Case& c : cases)
+        EXPECT_EQ(asr::cpu_threads_of(c.performance, c.physical, c.available), c.threads);
 }
 
 TEST(Session, HalfPrecisionIsWidened) {
-    const std::pair<uint16_t, float> values[] = {{0x3c00, 1.0f},    {0xc000, -2.0f},    {0x3555, 0.333251953125f},
-                                                 {0x7bff, 65504.f}, {0x0001, 0x1p-24f}, {0x8000, -0.0f},
+    const std::pair<uint16_t, float> values[] = {{0x3c00, 1.0f},
+                                                 {0xc000, -2.0f},
+                                                 {0x3555, 0.333251953125f},
+                                                 {0x7bff, 65504.f},
+                                                 {0x0001, 0x1p-24f},
+                                                 {0x8000, -0.0f},
                                                  {0x7c00, std::numeric_limits<float>::infinity()}};
     for (auto [half, wide] : values) EXPECT_EQ(asr::widen_half(half), wide) << half;
     EXPECT_TRUE(std::isnan(asr::widen_half(0x7e00)));
@@ -58,11 +63,17 @@ TEST_F(Choice, SettingsAndMeasurementsDecideTheDevice) {
         bool accelerate;
         int device;
     };
-    const std::string measured = R"("auto_benchmarks":{"velmora/gigaam-v4-rnnt-onnx":{"choice":"gpu","gpu_device_id":)";
-    const std::string whole = "{" + measured + "1}}}", fraction = "{" + measured + "1.0}}}", negative = "{" + measured + "-1}}}";
+    const std::string measured =
+        R"("auto_benchmarks":{"velmora/gigaam-v4-rnnt-onnx":{"choice":"gpu","gpu_device_id":)";
+    const std::string whole = "{" + measured + "1}}}", fraction = "{" + measured + "1.0}}}",
+                      negative = "{" + measured + "-1}}}";
     const Case cases[] = {
-        {"1", R"({"device":"cpu"})", false, 7}, {"0", R"({"device":"gpu"})", true, 7}, {"1", "{}", true, 7},
-        {"11", "{}", false, 7},                 {"0", whole.c_str(), true, 1},         {"0", fraction.c_str(), true, 7},
+        {"1", R"({"device":"cpu"})", false, 7},
+        {"0", R"({"device":"gpu"})", true, 7},
+        {"1", "{}", true, 7},
+        {"11", "{}", false, 7},
+        {"0", whole.c_str(), true, 1},
+        {"0", fraction.c_str(), true, 7},
         {"0", negative.c_str(), true, 7},
     };
     for (const Case& c : cases) {
@@ -82,7 +93,8 @@ TEST_F(Choice, AcceleratorFallsBackToTheProcessor) {
     std::string log;
     base::set_log_sink([&](base::LogLevel, std::string_view line) { log += line; });
     const auto missing = home / "нет.onnx";
-    EXPECT_EQ(asr::make_session_accel(missing, true).error().text, "File at `" + missing.string() + "` does not exist");
+    EXPECT_EQ(asr::make_session_accel(missing, true).error().text,
+              "File at `" + missing.string() + "` does not exist");
     EXPECT_EQ(log, "");
     ::setenv("KORVEL_ENABLE_COREML", "1", 1);
     EXPECT_FALSE(asr::make_session_accel(missing, true));

@@ -24,7 +24,8 @@ protected:
     using Levels = std::vector<std::pair<int, size_t>>;  // token and for how many samples
     static std::vector<float> sound(const Levels& levels) {
         std::vector<float> samples;
-        for (auto [level, count] : levels) samples.insert(samples.end(), count, static_cast<float>(level) / 32);
+        for (auto [level, count] : levels)
+            samples.insert(samples.end(), count, static_cast<float>(level) / 32);
         return samples;
     }
 };

@@ -15,8 +15,8 @@ protected:
     }
 
     // Runs to the end; on_event may cancel.
-    std::vector<std::pair<std::string, base::Json>> run(std::vector<std::string> repos,
-                                                        std::function<void(const std::string&)> on_event = {}) {
+    std::vector<std::pair<std::string, base::Json>> run(
+        std::vector<std::string> repos, std::function<void(const std::string&)> on_event = {}) {
         std::mutex mutex;
         std::vector<std::pair<std::string, base::Json>> events;
         EXPECT_TRUE(bench::bench_run(std::move(repos), [&](std::string name, base::Json payload) {
@@ -34,8 +34,9 @@ TEST_F(Bench, CatalogueShowsBuiltInOwnAndActiveModels) {
     auto list = [] {
         std::string text;
         for (const bench::ModelRow& row : bench::model_catalog())
-            text += fmt::format("{}{}{} {} {}\n", row.active ? "*" : "", row.downloaded ? "+" : "",
-                                row.label.ends_with("(своя)") ? row.label : row.repo, row.vendor, row.size_mb);
+            text +=
+                fmt::format("{}{}{} {} {}\n", row.active ? "*" : "", row.downloaded ? "+" : "",
+                            row.label.ends_with("(своя)") ? row.label : row.repo, row.vendor, row.size_mb);
         return text;
     };
     EXPECT_EQ(list(),
@@ -46,7 +47,8 @@ TEST_F(Bench, CatalogueShowsBuiltInOwnAndActiveModels) {
               "+whisper-base openai 145\n");
 
     std::filesystem::remove_all(data / "models");  // the former model is then left out
-    set("model.custom_models", {"whisper-base", "user/MyWhisper-small", 5, "user/GigaAM-Test", "user/GigaAM-Test"});
+    set("model.custom_models",
+        {"whisper-base", "user/MyWhisper-small", 5, "user/GigaAM-Test", "user/GigaAM-Test"});
     set("model.asr_model", "other/model");
     EXPECT_EQ(list(),
               "dornvik/parakeet-tdt-0.6b-v3-onnx nvidia 600\n"
@@ -61,13 +63,15 @@ TEST_F(Bench, CatalogueShowsBuiltInOwnAndActiveModels) {
 TEST_F(Bench, MeasuresEachModelAndKeepsTheResults) {
     auto events = run({"dornvik/gigaam-v3-onnx", "me/missing"});
     ASSERT_EQ(events.size(), 5u);
-    EXPECT_EQ(events[0].second,
-              base::Json::parse(R"({"repo":"dornvik/gigaam-v3-onnx","label":"GigaAM v3","index":0,"total":2})"));
+    EXPECT_EQ(
+        events[0].second,
+        base::Json::parse(R"({"repo":"dornvik/gigaam-v3-onnx","label":"GigaAM v3","index":0,"total":2})"));
     const base::Json& good = events[1].second;
     EXPECT_EQ(good["error"], "");
     EXPECT_NEAR(good["x"].get<double>() * good["seconds"].get<double>(), 30, 1e-6);
     EXPECT_EQ(events[3].second,
-              base::Json::parse(R"({"repo":"me/missing","label":"me/missing","seconds":0.0,"x":0.0,"device":"процессор",
+              base::Json::parse(
+                  R"({"repo":"me/missing","label":"me/missing","seconds":0.0,"x":0.0,"device":"процессор",
                                     "error":"ASR-модель не найдена — скачай её в настройках"})"));
     EXPECT_EQ(events[4].first, "bench:done");
     EXPECT_EQ(events[4].second["cancelled"], false);
@@ -81,9 +85,10 @@ TEST_F(Bench, MeasuresEachModelAndKeepsTheResults) {
 
 TEST_F(Bench, CancelEndsTheModelInWorkAndTheRest) {
     int started = 0;
-    auto events = run({"dornvik/gigaam-v3-onnx", "whisper-base", "whisper-base"}, [&](const std::string& name) {
-        if (name == "bench:progress" && ++started == 2) bench::bench_cancel();
-    });
+    auto events =
+        run({"dornvik/gigaam-v3-onnx", "whisper-base", "whisper-base"}, [&](const std::string& name) {
+            if (name == "bench:progress" && ++started == 2) bench::bench_cancel();
+        });
     ASSERT_EQ(events.size(), 5u);
     EXPECT_EQ(events[3].second["error"], "задача отменена");
     EXPECT_EQ(events[4].second["cancelled"], true);

@@ -15,7 +15,8 @@ using namespace std::chrono_literals;
 
 // Says how many samples it got; -1 as the first sample fails, -2 takes long, -3 throws.
 struct FakeEngine : asr::AsrEngine {
-    base::Result<asr::Segments> transcribe_with_progress(std::span<const float> samples, const asr::AsrProgress&,
+    base::Result<asr::Segments> transcribe_with_progress(std::span<const float> samples,
+                                                         const asr::AsrProgress&,
                                                          const base::CancelFlag&) override {
         if (samples[0] == -1) return base::fail("не вышло");
         if (samples[0] == -2) std::this_thread::sleep_for(400ms);
@@ -31,7 +32,8 @@ protected:
             std::lock_guard lock(mutex);
             log += std::string(line) + "\n";
         });
-        parts.load = [this](const std::string&, const std::string&, bool accelerate) -> decltype(parts.load({}, {}, {})) {
+        parts.load = [this](const std::string&, const std::string&,
+                            bool accelerate) -> decltype(parts.load({}, {}, {})) {
             ++loads;
             if (accelerate) return base::fail("нет видеокарты");
             return std::make_unique<FakeEngine>();
@@ -73,7 +75,8 @@ TEST_F(Live, ModelStaysBetweenPhrasesAndFollowsTheSettings) {
     EXPECT_EQ(text(live.transcribe({0})), "1");
     EXPECT_EQ(loads, 3) << "once on the accelerator, once without";
     EXPECT_EQ(live.engine_key(), "velmora/gigaam-v4-rnnt-onnx|ru|dml");
-    EXPECT_THAT(logged(), testing::HasSubstr("диктовка: DirectML не поднял модель, беру CPU: нет видеокарты"));
+    EXPECT_THAT(logged(),
+                testing::HasSubstr("диктовка: DirectML не поднял модель, беру CPU: нет видеокарты"));
 
     live.unload();
     live.unload();
