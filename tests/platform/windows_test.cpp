@@ -96,6 +96,16 @@ TEST_F(Windows, EventsArriveInOrderAlsoWhileThePageLoadsOrIsHidden) {
     EXPECT_EQ(eval("main", "seen[100] === '`${quotes}` \"\\'\\\\ \\u2028'"), "true");
 }
 
+TEST_F(Windows, APageThatMayNotListenHearsNothing) {
+    commands = {{"plugin:event|listen", [](PageCall& call) { call.reply.error("not allowed"); }}};
+    open(options("main"));
+    eval("main", "void (window.heard = [], korvel.listen('count', () => heard.push('event')).catch((e) => heard.push(e)))");
+    emit("count", 1);
+    EXPECT_TRUE(eval_until("main", "heard.length", "1"));
+    DesktopSession::pause(100);
+    EXPECT_EQ(eval("main", "heard"), R"(["not allowed"])");
+}
+
 TEST_F(Windows, PagesCannotLeadElsewhere) {
     open(options("main"));
     for (const char* address : {"https://127.0.0.1:1/", "data:text/html,x", "file:///etc/passwd", "about:blank"}) {

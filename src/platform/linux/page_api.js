@@ -30,6 +30,7 @@
 
   // One listener's fault is reported like any other and keeps nothing from the rest.
   function deliver(listener, event, payload) {
+    if (listener.held) return void listener.held.push([event, payload]);
     try {
       listener.fn({ event, payload });
     } catch (error) {
@@ -38,10 +39,10 @@
   }
 
   async function listen(event, fn) {
-    const listener = { fn };
+    // Holds its events back until the window's permission is known.
+    const listener = { fn, held: (early || []).filter(([name]) => name === event) };
     const group = listeners.get(event) || new Set();
     listeners.set(event, group.add(listener));
-    const missed = (early || []).filter(([name]) => name === event);
     const remove = () => group.delete(listener);
     try {
       await invoke('plugin:event|listen', { event });
@@ -49,7 +50,9 @@
       remove();
       throw error;
     }
-    missed.forEach(([, payload]) => deliver(listener, event, payload));
+    const { held } = listener;
+    listener.held = null;
+    held.forEach(([, payload]) => deliver(listener, event, payload));
     return remove;
   }
 
