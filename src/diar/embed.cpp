@@ -28,7 +28,7 @@ Embedding unit(std::span<const float> values) {
 
 base::Result<asr::Session> open_model(const std::filesystem::path& file, bool accelerate) {
     constexpr int kThreads = 1;  // several pieces of sound run side by side instead
-    return asr::make_session_accel(file, accelerate, kThreads);
+    return asr::make_session_accel(file, accelerate, kThreads, asr::Scratch::freed);
 }
 
 base::Result<SpeakerModels> load_models(const models::DiarizationFiles& files, bool accelerate) {

@@ -1,3 +1,5 @@
+#include <malloc.h>
+
 #include <algorithm>
 #include <array>
 #include <atomic>
@@ -129,7 +131,7 @@ base::Result<FileVoices> voices_of_window(const SpeakerModels& models, std::span
 // Works off numbered pieces on several threads, the caller's among them, which alone reports the progress.
 base::Result<> side_by_side(size_t count, const std::function<base::Result<>(size_t)>& work,
                             const std::function<void(float)>& on_progress) {
-    constexpr size_t kMostThreads = 8;  // each needs memory for the models' work
+    constexpr size_t kMostThreads = 4;  // each needs some 60 MB for the models' work
     std::atomic<size_t> next = 0, done = 0;
     std::atomic<bool> failed = false;
     std::mutex mutex;
@@ -176,6 +178,7 @@ base::Result<FileVoices> find_voices(const SpeakerModels& models, std::span<cons
         windows[i] = std::move(*found);
         return {};
     };
+    base::ScopeGuard trim([] { malloc_trim(0); });  // what the models worked in goes back to the system
     if (auto done = side_by_side(windows.size(), work, on_progress); !done) return base::pass(done);
 
     FileVoices all;
