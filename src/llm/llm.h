@@ -1,0 +1,88 @@
+#pragma once
+
+#include <atomic>
+#include <cstdint>
+#include <expected>
+#include <memory>
+#include <optional>
+#include <span>
+#include <string>
+#include <string_view>
+#include <vector>
+
+#include "base/http.h"
+#include "base/json.h"
+
+// Talking to language models: who offers them, and one request to one of them. Everything here blocks; never
+// call it on the main thread.
+namespace llm {
+
+struct AiProvider {
+    std::string_view id;
+    std::string_view label;
+    std::string fixed_base;         // of the cloud gateways, "" otherwise
+    std::string_view default_base;  // of programs on this computer, "" otherwise
+    bool needs_key;
+    bool local;
+};
+std::span<const AiProvider> providers();
+const AiProvider& provider(std::string_view id);  // the first one for an unknown id
+
+std::string normalize_base_url(std::string_view address);  // without white space around and "/" at the end
+std::string server_root(std::string_view address);         // also without "/v1" at the end
+bool is_local_url(std::string_view address);               // names this computer
+std::string url_host(std::string_view address);            // with its port, without login; "?" without "://"
+
+// Where a request goes.
+struct AiEndpoint {
+    std::string base_url;  // without "/" at the end
+    std::string provider;
+    std::optional<std::string> key;
+    bool local_server = false;  // the local model server, spoken to in its own way
+};
+
+enum class LlmErrorKind { too_long, auth, rate_limit, upstream, network, other };
+struct LlmError {
+    LlmErrorKind kind = LlmErrorKind::other;
+    std::string text;           // for the user; holds no secret
+    uint64_t wait_seconds = 0;  // of a rate limit
+    bool cancelled = false;
+};
+template <class T>
+using LlmResult = std::expected<T, LlmError>;
+std::string_view code_of(LlmErrorKind kind);  // "too_long" … as the pages know it
+LlmError cancelled_error();
+
+using CancelFlag = std::shared_ptr<std::atomic<bool>>;
+
+struct ChatMessage {
+    std::string role;
+    std::string content;
+};
+
+struct ChatRequest {
+    AiEndpoint endpoint;
+    std::string model;
+    std::vector<ChatMessage> messages;
+    std::optional<uint32_t> answer_limit;  // tokens
+    bool think = false;
+    bool keep_loaded = false;
+    CancelFlag cancel;  // may be null; ends the request within 200 ms, whatever the server does
+};
+
+struct ChatReply {
+    std::optional<uint64_t> prompt_tokens;
+    std::string text;
+    bool cut_off = false;  // by the answer limit
+};
+
+base::Json request_body(const ChatRequest& request, bool stream);
+LlmResult<ChatReply> chat_request(const ChatRequest& request);
+
+// A request with the endpoint's key and the connection limits that fit its address. path is added to the base
+// address, or to the server's root for the local model server ("/api/tags").
+base::HttpRequest prepare(const AiEndpoint& endpoint, std::string_view path, std::chrono::seconds limit);
+LlmError connect_error(const AiEndpoint& endpoint, const base::HttpError& error);
+LlmError classify_http_error(int status, std::string_view body);
+
+}  // namespace llm
