@@ -60,6 +60,9 @@ const SPRITE = {
   'i-list-1': ['list', 0, 3], 'i-list-2': ['list', 1, 4], 'i-list-3': ['list', 2, 5],
 };
 
+// The old set still has marks that the recent one gave up; the recent one has those of younger tools.
+const BRAND_SETS = ['simple-icons', 'simple-icons-recent'];
+
 // Brand marks of call services and tools: colour on the dark glass, programs that belong to the brand.
 const LOGOS = {
   discord: ['#5865F2', 'discord.exe'],
@@ -90,7 +93,7 @@ const write = (path, text) => { mkdirSync(dirname(path), { recursive: true }); w
 
 function fingerprint() {
   const hash = createHash('sha256').update(readFileSync(fileURLToPath(import.meta.url)));
-  for (const name of ['preact', 'htm', 'hls.js', 'lucide-static', 'simple-icons', '@fontsource/unbounded',
+  for (const name of ['preact', 'htm', 'hls.js', 'lucide-static', ...BRAND_SETS, '@fontsource/unbounded',
     '@fontsource-variable/onest', '@fontsource-variable/golos-text']) {
     hash.update(read(`${name}/package.json`));
   }
@@ -154,13 +157,12 @@ function writeIcons() {
 }
 
 const brandPath = slug => {
-  const file = `simple-icons/icons/${slug}.svg`;
-  return existsSync(join(MODULES, file)) ? /<path d="([^"]+)"/.exec(read(file))[1] : null;
+  const file = BRAND_SETS.map(name => `${name}/icons/${slug}.svg`).find(name => existsSync(join(MODULES, name)));
+  return /<path d="([^"]+)"/.exec(read(file))[1];
 };
 
 function writeLogos() {
   const entries = Object.entries(LOGOS).map(([slug, [color, ...exes]]) => [slug, { color, exes, d: brandPath(slug) }])
-    .filter(([, logo]) => logo.d)
     .map(([slug, logo]) => `  ${slug}: ${JSON.stringify(logo)},\n`);
   write(join(UI, 'src/logos.js'), `// Written by tools/vendor.mjs.
 export const LOGOS = {
