@@ -31,6 +31,11 @@ struct Transfer {
         curl_easy_getinfo(handle, CURLINFO_RESPONSE_CODE, &code);
         return static_cast<int>(code);
     }
+    bool connected() const {
+        curl_off_t ready = 0;
+        curl_easy_getinfo(handle, CURLINFO_PRETRANSFER_TIME_T, &ready);
+        return ready > 0;
+    }
     // Headers of an answer that curl follows or that only precedes the real one aren't told.
     bool final_headers() const {
         int code = status();
@@ -221,6 +226,7 @@ std::expected<HttpResponse, HttpError> http_send(const HttpRequest& request) {
     CURLcode code = message ? message->data.result : CURLE_FAILED_INIT;
     transfer.response.status = transfer.status();
     if (transfer.too_large) return std::unexpected(HttpError{HttpProblem::too_large, "ответ сервера слишком велик"});
+    if (code == CURLE_OPERATION_TIMEDOUT && !transfer.connected()) code = CURLE_COULDNT_CONNECT;
     if (code != CURLE_OK && !transfer.ended_by_caller) return std::unexpected(error_of(code));
     return std::move(transfer.response);
 }

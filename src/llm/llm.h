@@ -52,6 +52,7 @@ template <class T>
 using LlmResult = std::expected<T, LlmError>;
 std::string_view code_of(LlmErrorKind kind);  // "too_long" … as the pages know it
 LlmError cancelled_error();
+LlmError unreadable_reply();
 
 using CancelFlag = std::shared_ptr<std::atomic<bool>>;
 
@@ -76,13 +77,20 @@ struct ChatReply {
     bool cut_off = false;  // by the answer limit
 };
 
+std::string_view chat_path(const AiEndpoint& endpoint);
 base::Json request_body(const ChatRequest& request, bool stream);
 LlmResult<ChatReply> chat_request(const ChatRequest& request);
 
 // A request with the endpoint's key and the connection limits that fit its address. path is added to the base
-// address, or to the server's root for the local model server ("/api/tags").
-base::HttpRequest prepare(const AiEndpoint& endpoint, std::string_view path, std::chrono::seconds limit);
-LlmError connect_error(const AiEndpoint& endpoint, const base::HttpError& error);
-LlmError classify_http_error(int status, std::string_view body);
+// address, or to the server's root for the local model server ("/api/tags"). limit holds for the whole
+// exchange and for silence; whoever reads a long stream sets total_limit to 0.
+base::HttpRequest prepare(const AiEndpoint& endpoint, std::string_view path, std::chrono::milliseconds limit);
+// Sends a prepared request. One that found no connection is tried twice more at a cloud service.
+LlmResult<base::HttpResponse> send_with_retry(const AiEndpoint& endpoint, const base::HttpRequest& request);
+
+LlmError connect_error(const AiEndpoint& endpoint, const base::HttpError& error);  // of any failed transfer
+LlmError classify_http_error(int status, std::string_view body);  // of any status but 200 to 299
+// What an "error" member says, masked: its text or that of its "message".
+std::optional<std::string> provider_message(const base::Json& error);
 
 }  // namespace llm

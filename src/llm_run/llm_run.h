@@ -28,6 +28,8 @@ Result<std::string> resolve_model(const Json& settings, std::string_view provide
 Json prompt_catalogue(const Json& settings);
 Json hidden_builtin_prompts(const Json& settings);
 std::string default_prompt_id(const Json& settings);
+std::string prompt_body(const Json& settings, std::string_view id);  // that of a summary for an unknown id
+std::string prompt_title(const Json& settings, std::string_view id);
 
 // Changes members of the record's "ai" object; null removes one.
 Result<> merge_record_ai(std::string_view key, const Json& patch);

@@ -1,0 +1,66 @@
+#include <algorithm>
+
+#include "base/log.h"
+#include "base/text.h"
+#include "config/config.h"
+#include "llm_run/llm_run.h"
+
+namespace llm_run {
+
+namespace {
+
+std::string setting(const Json& settings, std::string_view key) {
+    const Json* value = config::find(settings, key);
+    return value && value->is_string() ? value->get<std::string>() : "";
+}
+
+// Of a service on this computer or at the user's own address.
+std::string chosen_address(const Json& settings, const llm::AiProvider& row, std::string_view address) {
+    std::string chosen = llm::normalize_base_url(address);
+    std::string key = row.id == "custom" ? "ai.base_url" : fmt::format("ai.{}.base_url", row.id);
+    if (chosen.empty()) chosen = llm::normalize_base_url(setting(settings, key));
+    return chosen.empty() ? std::string(row.default_base) : chosen;
+}
+
+}  // namespace
+
+bool is_known_provider(std::string_view id) {
+    return std::ranges::any_of(llm::providers(), [&](const auto& row) { return row.id == id; });
+}
+
+std::optional<std::string> provider_key(const Json& settings, std::string_view provider) {
+    std::string marker = setting(settings, fmt::format("ai.keys.{}_enc", provider));
+    if (marker.empty()) return std::nullopt;
+    auto key = config::read_protected_secret(provider, marker);
+    if (key) return std::move(*key);
+    base::log_warn("ключ {} не расшифровался: {}", provider, key.error().text);
+    return std::nullopt;
+}
+
+Result<llm::AiEndpoint> resolve_endpoint(const Json& settings, std::string_view provider,
+                                         std::string_view address) {
+    const llm::AiProvider& row = llm::provider(provider);
+    llm::AiEndpoint endpoint{.provider = std::string(row.id), .local_server = row.id == "ollama"};
+    const bool gateway = row.needs_key;
+    if (gateway && row.fixed_base.empty())
+        return base::fail("В этой сборке не задан адрес сервиса {}", row.label);
+    endpoint.base_url = gateway ? row.fixed_base : chosen_address(settings, row, address);
+    if (endpoint.base_url.empty()) return base::fail("Не задан адрес сервера");
+    if (endpoint.local_server) endpoint.base_url = llm::server_root(endpoint.base_url) + "/v1";
+    if (!endpoint.base_url.starts_with("http://") && !endpoint.base_url.starts_with("https://"))
+        return base::fail("Адрес должен начинаться с http:// или https://");
+
+    if (!endpoint.local_server) endpoint.key = provider_key(settings, row.id);
+    if (row.needs_key && endpoint.key.value_or("").empty()) return base::fail("Не задан API-ключ");
+    return endpoint;
+}
+
+Result<std::string> resolve_model(const Json& settings, std::string_view provider, std::string_view model) {
+    std::string chosen(base::trim(model));
+    if (chosen.empty())
+        chosen = config::get_str(settings, provider == "ollama" ? "ai.ollama.model" : "ai.model");
+    if (chosen.empty()) return base::fail("Не выбрана модель — задайте её в настройках AI");
+    return chosen;
+}
+
+}  // namespace llm_run
