@@ -1,3 +1,5 @@
+#include <sys/resource.h>
+
 #include <algorithm>
 #include <cstdio>
 #include <vector>
@@ -23,28 +25,46 @@ void run_converter(std::vector<std::string> arguments) {
     }
 }
 
-template <class Work>
-double seconds(Work work) {
-    int64_t start = base::steady_millis();
-    work();
-    return static_cast<double>(base::steady_millis() - start) / 1000;
+struct Cost {
+    double wall = 1e9, processor = 1e9;  // seconds
+};
+
+double processor_seconds() {
+    double sum = 0;
+    for (auto who : {RUSAGE_SELF, RUSAGE_CHILDREN}) {
+        rusage usage{};
+        ::getrusage(who, &usage);
+        for (const timeval& time : {usage.ru_utime, usage.ru_stime})
+            sum += static_cast<double>(time.tv_sec) + static_cast<double>(time.tv_usec) / 1e6;
+    }
+    return sum;
 }
 
-// The best of all rounds: what the neighbours on this machine do only ever adds.
-double best(const std::vector<double>& values) { return *std::min_element(values.begin(), values.end()); }
+// Keeps the best of all rounds: what the neighbours on this machine do only ever adds.
+template <class Work>
+void add_round(Cost& best, Work work) {
+    double processor = processor_seconds();
+    int64_t start = base::steady_millis();
+    work();
+    best.wall = std::min(best.wall, static_cast<double>(base::steady_millis() - start) / 1000);
+    best.processor = std::min(best.processor, processor_seconds() - processor);
+}
 
 void measure(const std::filesystem::path& file) {
-    std::vector<double> bare, ours;
+    Cost bare, ours;
     size_t samples = 0;
     for (int round = 0; round < kRounds; ++round) {  // in turn, so that both see the same machine
-        bare.push_back(seconds([&] {
-            run_converter({"-v", "error", "-i", file, "-vn", "-ac", "1", "-ar", "16000", "-f", "f32le", "pipe:1"});
-        }));
-        ours.push_back(seconds([&] { samples = ffmpeg::decode_f32_16k(file, {}).value().size(); }));
+        add_round(bare, [&] {
+            run_converter(
+                {"-v", "error", "-i", file, "-vn", "-ac", "1", "-ar", "16000", "-f", "f32le", "pipe:1"});
+        });
+        add_round(ours, [&] { samples = ffmpeg::decode_f32_16k(file, {}).value().size(); });
     }
-    std::printf("decode %-12s %.1f min of sound: bare %.3f s, ours %.3f s, ratio %.3f (limit 1.1)\n",
-                file.filename().c_str(), static_cast<double>(samples) / 16000 / 60, best(bare), best(ours),
-                best(ours) / best(bare));
+    std::printf(
+        "decode %-10s %.1f min of sound: bare %.3f s, ours %.3f s, ratio %.3f (limit 1.1); "
+        "processor %.3f s and %.3f s\n",
+        file.filename().c_str(), static_cast<double>(samples) / 16000 / 60, bare.wall, ours.wall,
+        ours.wall / bare.wall, bare.processor, ours.processor);
 }
 
 }  // namespace
@@ -57,8 +77,8 @@ int main(int count, char** arguments) {
     auto folder = *base::user_temp_dir();
     for (const char* name : {"decode.m4a", "decode.wav"}) {
         auto file = folder / name;
-        run_converter({"-v", "error", "-y", "-f", "lavfi", "-i", "anoisesrc=color=pink:duration=1800:sample_rate=48000",
-                       "-ac", "2", file});
+        run_converter({"-v", "error", "-y", "-f", "lavfi", "-i",
+                       "anoisesrc=color=pink:duration=1800:sample_rate=48000", "-ac", "2", file});
         measure(file);
         std::filesystem::remove(file);
     }

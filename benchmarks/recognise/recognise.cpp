@@ -6,6 +6,7 @@
 #include <chrono>
 #include <cstdio>
 #include <cstdlib>
+#include <ctime>
 #include <functional>
 
 #include "asr/asr.h"
@@ -37,8 +38,22 @@ double seconds(const std::function<void()>& work) {
     return std::chrono::duration<double>(std::chrono::steady_clock::now() - start).count();
 }
 
+// Time of all threads of this process: what other programs do hardly shows in it.
+double processor_seconds(const std::function<void()>& work) {
+    auto now = [] {
+        timespec time{};
+        clock_gettime(CLOCK_PROCESS_CPUTIME_ID, &time);
+        return static_cast<double>(time.tv_sec) + static_cast<double>(time.tv_nsec) * 1e-9;
+    };
+    const double start = now();
+    work();
+    return now() - start;
+}
+
 // The best of all rounds: what the neighbours on this machine do only ever adds.
-double best(const std::vector<double>& values) { return std::ranges::min(values); }
+double best(const std::vector<double>& values) {
+    return std::ranges::min(values);
+}
 
 // A number from a line "name: 123 …" of a file in /proc/self.
 int64_t own_figure(const char* file, std::string_view name) {
@@ -104,18 +119,22 @@ int main(int count, char** arguments) {
     need(engine->transcribe(all.first(kWindow)));
 
     // Window by window in turns, so that both see the same machine.
-    std::vector<double> theirs, ours;
+    std::vector<double> theirs, ours, their_work, our_work;
     for (size_t i = 0; i < rounds * kWindows; ++i) {
         const auto window = all.subspan(i % kWindows * kWindow, kWindow);
         for (size_t turn : {i, i + 1}) {
             if (turn % 2 == 0)
-                theirs.push_back(seconds([&] { bare(window); }));
+                their_work.push_back(
+                    processor_seconds([&] { theirs.push_back(seconds([&] { bare(window); })); }));
             else
-                ours.push_back(seconds([&] { need(engine->transcribe(window)); }));
+                our_work.push_back(processor_seconds(
+                    [&] { ours.push_back(seconds([&] { need(engine->transcribe(window)); })); }));
         }
     }
     fmt::print("28 s of sound: bare model run {:.3f} s, ours {:.3f} s, ratio {:.3f} (limit 1.03)\n",
                best(theirs), best(ours), best(ours) / best(theirs));
+    fmt::print("processor time: bare {:.3f} s, ours {:.3f} s, ratio {:.3f}\n", best(their_work),
+               best(our_work), best(our_work) / best(their_work));
 
     std::vector<double> one, several;
     int64_t peak_of_one = 0;

@@ -37,15 +37,19 @@ int main(int count, char** arguments) {
 
     std::vector<float> samples(static_cast<size_t>(minutes) * 60 * 16000);
     uint32_t noise = 1;
-    for (float& sample : samples) sample = static_cast<float>((noise = noise * 1664525 + 1013904223) >> 8) / (1 << 26);
+    for (float& sample : samples)
+        sample = static_cast<float>((noise = noise * 1664525 + 1013904223) >> 8) / (1 << 26);
     const auto models = need(diar::load_models(files, false));
     const int64_t before = peak_memory_mb(), start = base::steady_millis();
     const auto voices = need(diar::find_voices(models, samples));
     const int64_t found = base::steady_millis();
     diar::diarize_phrases(voices.voices, std::nullopt, 0.3f);
     const int64_t end = base::steady_millis();
-    std::printf("%d min of sound, %zu voices: %.1f s, %.3f of its length (limit 0.1); clustering %.2f s; %lld MB more "
-                "memory\n", minutes, voices.voices.size(), static_cast<double>(end - start) / 1000,
-                static_cast<double>(end - start) / 60'000 / minutes, static_cast<double>(end - found) / 1000,
-                static_cast<long long>(peak_memory_mb() - before));
+    std::printf(
+        "%d min of sound, %zu voices: %.1f s, %.3f of its length (limit 0.1); clustering %.2f s; %lld MB "
+        "more "
+        "memory\n",
+        minutes, voices.voices.size(), static_cast<double>(end - start) / 1000,
+        static_cast<double>(end - start) / 60'000 / minutes, static_cast<double>(end - found) / 1000,
+        static_cast<long long>(peak_memory_mb() - before));
 }

@@ -107,8 +107,9 @@ FfmpegOutcome run_with_progress(const fs::path& converter, const fs::path& folde
 
     ProgressReader progress(on_progress);
     Tail errors;
-    Outputs outputs(*child, [&](std::string_view bytes) { progress.add(bytes); },
-                    [&](std::string_view bytes) { errors.add(bytes); });
+    Outputs outputs(
+        *child, [&](std::string_view bytes) { progress.add(bytes); },
+        [&](std::string_view bytes) { errors.add(bytes); });
     Hold hold(control);
     int64_t asked_at = base::steady_millis();
     std::optional<base::ExitStatus> status;

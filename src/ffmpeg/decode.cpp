@@ -2,7 +2,6 @@
 #include <bit>
 #include <cstring>
 #include <new>
-#include <stdexcept>
 #include <utility>
 
 #include "base/files.h"
@@ -17,7 +16,8 @@ namespace {
 
 static_assert(std::endian::native == std::endian::little, "the converter's samples are taken as they come");
 
-// Puts samples together from pieces of any length.
+// Puts samples together from pieces of any length. They are kept in blocks so that a long recording never
+// lies in memory twice; blocks of this size go back to the system as soon as they are freed.
 class SampleStream {
 public:
     void add(std::string_view bytes) {
@@ -31,16 +31,33 @@ public:
         carry_ += bytes.substr(whole);
     }
     bool complete() const { return carry_.empty(); }
-    std::vector<float> take() { return std::move(samples_); }
-
-private:
-    void append(std::string_view bytes) {
-        size_t before = samples_.size();
-        samples_.resize(before + bytes.size() / sizeof(float));
-        std::memcpy(samples_.data() + before, bytes.data(), bytes.size());
+    std::vector<float> take() {
+        if (blocks_.size() == 1) return std::move(blocks_.front());
+        size_t total = 0;
+        for (const auto& block : blocks_) total += block.size();
+        std::vector<float> samples;
+        samples.reserve(total);
+        for (auto& block : blocks_) {
+            samples.insert(samples.end(), block.begin(), block.end());
+            block = {};
+        }
+        return samples;
     }
 
-    std::vector<float> samples_;
+private:
+    static constexpr size_t kBlock = 9'000'000;
+
+    void append(std::string_view bytes) {
+        size_t count = bytes.size() / sizeof(float);
+        if (blocks_.empty() || blocks_.back().size() + count > kBlock)
+            blocks_.emplace_back().reserve(std::max(kBlock, count));
+        std::vector<float>& block = blocks_.back();
+        size_t before = block.size();
+        block.resize(before + count);
+        std::memcpy(block.data() + before, bytes.data(), bytes.size());
+    }
+
+    std::vector<std::vector<float>> blocks_;
     std::string carry_;  // the beginning of a sample
 };
 
@@ -52,7 +69,8 @@ base::Result<std::vector<float>> decode_f32_16k(const fs::path& media, const bas
     if (!converter) return base::pass(converter);
     base::ProcessOptions options;
     options.program = *converter;
-    options.arguments = {"-v", "error", "-i", media.native(), "-vn", "-ac", "1", "-ar", "16000", "-f", "f32le", "pipe:1"};
+    options.arguments = {"-v", "error", "-i",    media.native(), "-vn",   "-ac",
+                         "1",  "-ar",   "16000", "-f",           "f32le", "pipe:1"};
     options.output = options.errors = base::Stream::pipe;
     options.niceness = kNiceness;
     auto child = base::Process::start(options);  // killed and reaped however this function ends
@@ -61,25 +79,23 @@ base::Result<std::vector<float>> decode_f32_16k(const fs::path& media, const bas
     constexpr size_t kept_characters = 400;
     SampleStream samples;
     std::string errors;  // only the beginning: a damaged file has something to say about every frame
-    Outputs outputs(*child, [&](std::string_view bytes) { samples.add(bytes); },
-                    [&](std::string_view bytes) {
-                        errors += bytes.substr(0, std::max(errors.size(), kept_characters * 4) - errors.size());
-                    });
+    Outputs outputs(
+        *child, [&](std::string_view bytes) { samples.add(bytes); },
+        [&](std::string_view bytes) {
+            errors += bytes.substr(0, std::max(errors.size(), kept_characters * 4) - errors.size());
+        });
     std::optional<base::ExitStatus> status;
     try {
         while (!status && !cancel.is_set()) status = outputs.step();
+        if (cancel.is_set()) return base::fail_cancelled();
+        if (!status->ok())
+            return base::fail("ffmpeg упал ({}): {}", status->text(),
+                              base::first_chars(base::repair_utf8(errors), kept_characters));
+        if (!samples.complete()) return base::fail("ffmpeg вернул повреждённый f32le-поток");
+        return samples.take();
     } catch (const std::bad_alloc&) {
         return base::fail("недостаточно памяти для декодирования аудио");
-    } catch (const std::length_error&) {
-        return base::fail("недостаточно памяти для декодирования аудио");
     }
-
-    if (cancel.is_set()) return base::fail_cancelled();
-    if (!status->ok())
-        return base::fail("ffmpeg упал ({}): {}", status->text(),
-                          base::first_chars(base::repair_utf8(errors), kept_characters));
-    if (!samples.complete()) return base::fail("ffmpeg вернул повреждённый f32le-поток");
-    return samples.take();
 }
 
 }  // namespace ffmpeg

@@ -56,9 +56,9 @@ struct FfmpegStatus {
 // Everything is called on the thread that runs the conversion.
 struct FfmpegControl {
     base::CancelFlag cancel;
-    std::function<std::optional<std::string>()> gate;     // a reason to hold, or nothing; may be empty
-    std::function<void(const FfmpegStatus&)> on_status;   // may be empty
-    bool background = false;  // paused together with the other background children
+    std::function<std::optional<std::string>()> gate;    // a reason to hold, or nothing; may be empty
+    std::function<void(const FfmpegStatus&)> on_status;  // may be empty
+    bool background = false;                             // paused together with the other background children
 };
 
 struct FfmpegOutcome {

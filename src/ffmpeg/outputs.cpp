@@ -10,8 +10,8 @@ namespace ffmpeg {
 
 namespace {
 constexpr int kPipeSize = 1 << 20;
-// The converter writes samples in crumbs. Waking up for each would cost both sides half as much again, so a wide
-// pipe gathers them for a moment.
+// The converter writes samples in crumbs. Waking up for each would cost both sides half as much again, so a
+// wide pipe gathers them for a moment.
 constexpr int kGatherMs = 2;
 }  // namespace
 
@@ -38,7 +38,8 @@ bool Outputs::read(std::chrono::milliseconds wait) {
 std::optional<base::ExitStatus> Outputs::step() {
     using std::chrono::milliseconds;
     if (open() && read(kWatchEvery)) return std::nullopt;
-    // Somebody whom the child started may keep the pipes open; what the child wrote itself is there by its end.
+    // Somebody whom the child started may keep the pipes open; what the child wrote itself is there by its
+    // end.
     auto status = child_.wait_for(open() ? milliseconds(0) : kWatchEvery);
     while (status && open() && read(milliseconds(0))) {
     }
