@@ -1,0 +1,192 @@
+#include "platform/programs.h"
+
+#include <gio/gdesktopappinfo.h>
+#include <unistd.h>
+
+#include <algorithm>
+#include <map>
+#include <memory>
+#include <mutex>
+#include <tuple>
+#include <vector>
+
+#include "base/files.h"
+#include "base/numbers.h"
+#include "base/text.h"
+
+namespace platform {
+
+namespace fs = std::filesystem;
+
+namespace {
+
+constexpr int kAncestors = 3;
+
+// Settings and histories know call programs by these ids on every system.
+constexpr struct {
+    std::string_view id, name, desktop_ids;  // names of their .desktop files, lower case
+} kCallPrograms[] = {
+    {"com.hnc.discord", "Discord",
+     "discord com.discordapp.discord discord-canary discord-ptb discord_discord"},
+    {"kontur.talk", "Контур.Толк", "ktalk kontur.talk kontur-talk kontur.tolk"},
+    {"us.zoom.xos", "Zoom", "zoom us.zoom.zoom zoom-client_zoom-client"},
+    {"com.microsoft.teams2", "Teams",
+     "teams-for-linux com.github.ismaelmartinez.teams_for_linux "
+     "teams-for-linux_teams-for-linux"},
+    {"com.microsoft.teams", "Teams", "teams com.microsoft.teams teams-insiders"},
+    {"ru.yandex.desktop.telemost", "Яндекс Телемост", "telemost yandex-telemost"},
+    {"ru.sberbank.jazz", "SberJazz", "sberjazz jazz"},
+    {"com.skype.skype", "Skype", "skypeforlinux com.skype.client skype_skypeforlinux"},
+    {"ru.keepcoder.telegram", "Telegram",
+     "org.telegram.desktop telegramdesktop telegram-desktop "
+     "telegram-desktop_telegram-desktop"},
+    {"com.tinyspeck.slackmacgap", "Slack", "slack com.slack.slack slack_slack"},
+    {"com.cisco.webexmeetingsapp", "Webex", "webex cisco-webex"},
+};
+
+bool lists(std::string_view words, std::string_view word) {
+    return std::ranges::count(base::split(words, " "), word) > 0;
+}
+
+std::string text_of(const char* text) {
+    return text ? text : "";
+}
+
+Program program_of_entry(GDesktopAppInfo* entry) {
+    std::string categories = ";" + text_of(g_desktop_app_info_get_categories(entry)) + ";";
+    Program program{
+        .id = base::lower(fs::path(text_of(g_app_info_get_id(G_APP_INFO(entry)))).stem().native()),
+        .name = text_of(g_app_info_get_display_name(G_APP_INFO(entry))),
+        .browser = categories.contains(";WebBrowser;"),
+        .terminal = categories.contains(";TerminalEmulator;")};
+    for (const auto& known : kCallPrograms)
+        if (lists(known.desktop_ids, program.id)) {
+            program.id = known.id;
+            program.name = known.name;
+            break;
+        }
+    return program;
+}
+
+fs::path real_path(const fs::path& path) {
+    std::error_code error;
+    fs::path real = fs::canonical(path, error);
+    return error ? path : real;
+}
+
+bool is_shared_folder(const fs::path& folder) {
+    return folder == "/usr/bin" || folder == "/bin" || folder == "/usr/local/bin" || folder == "/usr/games";
+}
+
+// How well an entry's command fits an executable; 0 is best, nothing when it is another program's. Commands
+// are often links or scripts beside the real executable.
+std::optional<int> fit(const fs::path& command, const fs::path& executable) {
+    fs::path found = command.is_absolute() ? command : base::find_program(command.native()).value_or("");
+    if (found.empty()) return std::nullopt;
+    fs::path real = real_path(found);
+    if (real == executable) return 0;
+    if (real.filename() == executable.filename()) return 1;
+    if (real.parent_path() == executable.parent_path() && !is_shared_folder(real.parent_path())) return 2;
+    return std::nullopt;
+}
+
+// Several entries can start one executable; the plainest command is the program's own.
+std::optional<Program> program_of_executable(const fs::path& executable) {
+    std::optional<Program> best;
+    std::tuple<int, size_t> best_fit;
+    GList* all = g_app_info_get_all();
+    for (GList* item = all; item; item = item->next) {
+        auto* entry = G_DESKTOP_APP_INFO(item->data);
+        auto fits = fit(text_of(g_app_info_get_executable(G_APP_INFO(entry))), executable);
+        if (!fits) continue;
+        std::tuple candidate(*fits, text_of(g_app_info_get_commandline(G_APP_INFO(entry))).size());
+        if (best && candidate >= best_fit) continue;
+        best = program_of_entry(entry);
+        best_fit = candidate;
+    }
+    g_list_free_full(all, g_object_unref);
+    return best;
+}
+
+std::optional<Program> program_of_desktop_file(const fs::path& file) {
+    std::unique_ptr<GDesktopAppInfo, decltype(&g_object_unref)> entry(
+        file.is_absolute() ? g_desktop_app_info_new_from_filename(file.c_str())
+                           : g_desktop_app_info_new(file.c_str()),
+        g_object_unref);
+    if (!entry) return std::nullopt;
+    Program program = program_of_entry(entry.get());
+    if (!program.id.empty()) return program;
+    return program_of_desktop_file(file.filename());  // entries read from a path don't know their id
+}
+
+std::string process_file(int process, std::string_view name) {
+    return base::read_file(fmt::format("/proc/{}/{}", process, name)).value_or("");
+}
+
+// The value of a "NAME=value" among parts that a character ends.
+std::string value_of(std::string_view text, std::string_view name, std::string_view end) {
+    for (std::string_view part : base::split(text, end))
+        if (part.starts_with(name)) return std::string(part.substr(name.size()));
+    return {};
+}
+
+std::optional<Program> own_program_of(int process) {
+    using namespace std::string_view_literals;
+    std::string sandbox = value_of(process_file(process, "root/.flatpak-info"), "name=", "\n");
+    if (!sandbox.empty()) return program_of_desktop_file(sandbox + ".desktop");
+    // Desktops tell the program that they start, and its children inherit it.
+    std::string variables = process_file(process, "environ");
+    if (value_of(variables, "GIO_LAUNCHED_DESKTOP_FILE_PID=", "\0"sv) == fmt::format("{}", process))
+        if (auto program = program_of_desktop_file(value_of(variables, "GIO_LAUNCHED_DESKTOP_FILE=", "\0"sv)))
+            return program;
+    std::error_code error;
+    fs::path executable = fs::read_symlink(fmt::format("/proc/{}/exe", process), error);
+    return error ? std::nullopt : program_of_file(executable);
+}
+
+int parent_of(int process) {
+    std::string line = process_file(process, "stat");  // "12 (any name) S 1 …"
+    auto values = base::split(std::string_view(line).substr(std::min(line.size(), line.rfind(')') + 1)), " ");
+    return values.size() > 2 ? base::parse_int<int>(values[2]).value_or(0) : 0;
+}
+
+}  // namespace
+
+std::optional<Program> program_of_file(const fs::path& file) {
+    if (file.extension() == ".desktop") return program_of_desktop_file(file);
+    static std::mutex mutex;
+    static auto* known = new std::map<fs::path, std::optional<Program>>;  // call detection asks all the time
+    std::lock_guard lock(mutex);
+    auto [found, is_new] = known->try_emplace(file);
+    if (is_new) found->second = program_of_executable(real_path(file));
+    return found->second;
+}
+
+std::optional<Program> program_of(int process) {
+    for (int i = 0; i <= kAncestors && process > 1; ++i, process = parent_of(process))
+        if (auto program = own_program_of(process)) return program;
+    return std::nullopt;
+}
+
+std::string desktop_id(const std::string& id) {
+    for (const auto& known : kCallPrograms) {
+        if (known.id != id) continue;
+        GList* all = g_app_info_get_all();
+        std::string found = id;
+        for (GList* item = all; item; item = item->next) {
+            std::string installed = fs::path(text_of(g_app_info_get_id(G_APP_INFO(item->data)))).stem();
+            if (lists(known.desktop_ids, base::lower(installed))) found = installed;
+        }
+        g_list_free_full(all, g_object_unref);
+        return found;
+    }
+    return id;
+}
+
+bool is_part_of(int process, int ancestor) {
+    for (; process > 1; process = parent_of(process))
+        if (process == ancestor) return true;
+    return false;
+}
+
+}  // namespace platform

@@ -1,0 +1,30 @@
+#pragma once
+
+#include <cstdint>
+#include <functional>
+#include <span>
+#include <string>
+
+// Moving pictures, of the screen and of cameras.
+namespace platform {
+
+// NV12 without padding: a byte of brightness for each pixel, then a pair of colour bytes for each four.
+// BT.709, video range, as the encoders take it. Valid during the call.
+struct Picture {
+    int width = 0, height = 0;  // as asked for, even
+    std::span<const uint8_t> bytes;
+};
+
+// Both are called on the stream's own thread.
+struct PictureHandler {
+    std::function<void(const Picture&)> picture;   // the next one waits for it
+    std::function<void(std::string reason)> lost;  // once, when no more pictures will come
+};
+
+// Runs until it is destroyed, which waits for a running call of the handler.
+class PictureStream {
+public:
+    virtual ~PictureStream() = default;
+};
+
+}  // namespace platform

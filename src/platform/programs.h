@@ -1,0 +1,28 @@
+#pragma once
+
+#include <filesystem>
+#include <optional>
+#include <string>
+
+// Installed programs as the user knows them. Their icons: program_icon in desktop.h. From any thread.
+namespace platform {
+
+struct Program {
+    std::string id;    // lower case: the well-known one of a call program ("us.zoom.xos"), else the desktop's
+    std::string name;  // in the user's language
+    bool browser = false;   // calls take place in its pages
+    bool terminal = false;  // takes typed text, but not the keys that paste elsewhere
+};
+
+// The program that a process belongs to: its own, else that of the nearest of three ancestors, since helpers
+// of browsers and call programs own the windows and the sound. Nothing when the desktop knows none of them.
+std::optional<Program> program_of(int process);
+// Of an executable or a .desktop file.
+std::optional<Program> program_of_file(const std::filesystem::path& file);
+// The desktop's id of an installed program, for one of ours; any other id as it is.
+std::string desktop_id(const std::string& id);
+
+// True for the process itself and everything that it started.
+bool is_part_of(int process, int ancestor);
+
+}  // namespace platform

@@ -1,0 +1,73 @@
+#pragma once
+
+#include <chrono>
+#include <cstdint>
+#include <functional>
+#include <memory>
+#include <span>
+#include <string>
+#include <vector>
+
+#include "base/result.h"
+
+// Live sound: microphones, what the computer plays, what one program plays.
+namespace platform {
+
+struct Microphone {
+    std::string id;  // stays the same over restarts
+    std::string name;
+    bool is_default = false;
+};
+
+enum class SoundSource {
+    microphone,
+    computer,  // what all programs play on whatever device, but for this program and what it started
+    program,   // what one process and its children play
+};
+
+struct SoundRequest {
+    SoundSource source = SoundSource::microphone;
+    std::string microphone;  // id; empty: the default one, also when that changes
+    int process = 0;         // of the program
+    uint32_t rate = 48'000;  // Hz; the sound is converted to it
+    uint8_t channels = 1;
+};
+
+struct SoundBlock {
+    std::span<const float> samples;              // −1 to 1, channels interleaved
+    std::chrono::steady_clock::time_point time;  // of the first sample
+};
+// On the stream's own thread, in order, about 50 times a second; should return within some 100 ms.
+using SoundHandler = std::function<void(const SoundBlock&)>;
+
+// Runs until it is destroyed, which waits for a running call of the handler. Survives a restart of the sound
+// server: a microphone is silent meanwhile (no blocks), the other sources never are: while nothing plays they
+// deliver zeros at the pace of the clock.
+class SoundStream {
+public:
+    virtual ~SoundStream() = default;
+};
+
+// Who uses sound at this moment, without this program.
+struct SoundUser {
+    int process = 0;  // 0: unknown
+    std::string name;
+    bool listens = false;  // to a microphone
+    bool plays = false;
+};
+
+// From any thread; calls wait for the sound server, up to 5 seconds.
+class SoundIn {
+public:
+    virtual ~SoundIn() = default;
+    virtual base::Result<std::vector<Microphone>> microphones() = 0;  // the default one first
+    // Comes back when the source is open, or with the reason why it isn't.
+    virtual base::Result<std::unique_ptr<SoundStream>> open(const SoundRequest& request,
+                                                            SoundHandler handler) = 0;
+    virtual std::vector<SoundUser> users() = 0;  // empty when the server doesn't answer
+};
+
+SoundIn& sound_in();
+void replace_sound_in(SoundIn* other);  // for tests; nullptr: the system's again
+
+}  // namespace platform

@@ -1,0 +1,86 @@
+#include "platform/camera.h"
+
+#include <gmock/gmock.h>
+#include <linux/videodev2.h>
+
+#include "platform/linux/camera_formats.h"
+
+using namespace platform;
+
+namespace {
+
+// A usual webcam: raw pictures are slow beyond 640 × 480, motion JPEG is fast in all sizes.
+bool webcam(unsigned long request, void* data) {
+    static const std::vector<uint32_t> codes = {V4L2_PIX_FMT_YUYV, V4L2_PIX_FMT_H264, V4L2_PIX_FMT_MJPEG};
+    static const std::vector<std::pair<uint32_t, uint32_t>> sizes = {{640, 480}, {1280, 720}, {1920, 1080}};
+    if (request == VIDIOC_ENUM_FMT) {
+        auto& format = *static_cast<v4l2_fmtdesc*>(data);
+        if (format.index >= codes.size()) return false;
+        format.pixelformat = codes[format.index];
+    } else if (request == VIDIOC_ENUM_FRAMESIZES) {
+        auto& size = *static_cast<v4l2_frmsizeenum*>(data);
+        if (size.index >= sizes.size()) return false;
+        size.type = V4L2_FRMSIZE_TYPE_DISCRETE;
+        size.discrete = {sizes[size.index].first, sizes[size.index].second};
+    } else if (request == VIDIOC_ENUM_FRAMEINTERVALS) {
+        auto& interval = *static_cast<v4l2_frmivalenum*>(data);
+        if (interval.index >= 2) return false;
+        uint32_t best = interval.pixel_format == V4L2_PIX_FMT_YUYV && interval.width > 640 ? 10 : 30;
+        interval.type = V4L2_FRMIVAL_TYPE_DISCRETE;
+        interval.discrete = {1, interval.index == 0 ? best : 5};
+    }
+    return true;
+}
+
+// A virtual one that takes any size and doesn't tell its pace.
+bool virtual_camera(unsigned long request, void* data) {
+    if (request == VIDIOC_ENUM_FMT) {
+        auto& format = *static_cast<v4l2_fmtdesc*>(data);
+        format.pixelformat = V4L2_PIX_FMT_NV12;
+        return format.index == 0;
+    }
+    if (request != VIDIOC_ENUM_FRAMESIZES) return false;
+    auto& size = *static_cast<v4l2_frmsizeenum*>(data);
+    size.type = V4L2_FRMSIZE_TYPE_STEPWISE;
+    size.stepwise = {2, 1280, 2, 2, 720, 2};
+    return true;
+}
+
+TEST(Cameras, TellTheFormatsThatWeRead) {
+    auto formats = native::formats_of(webcam);
+    ASSERT_EQ(formats.size(), 6u) << "raw and motion JPEG in three sizes";
+    EXPECT_EQ(formats[1], (CameraFormat{"yuyv422", 1280, 720, 5, 10}));
+    EXPECT_EQ(*best_format(formats), (CameraFormat{"mjpeg", 1280, 720, 5, 30}));
+    EXPECT_THAT(native::formats_of(virtual_camera),
+                testing::ElementsAre(CameraFormat{"nv12", 1280, 720, 30, 30},
+                                     CameraFormat{"nv12", 640, 480, 30, 30}));
+}
+
+TEST(Cameras, PreferPaceThenSevenHundredTwentyLines) {
+    struct Case {
+        std::vector<CameraFormat> formats;
+        int width, height;
+    };
+    const Case cases[] = {
+        {{{"nv12", 1920, 1080, 1, 30}, {"nv12", 1280, 720, 1, 30}}, 1280, 720},
+        {{{"nv12", 640, 480, 1, 30}, {"nv12", 1920, 1080, 1, 30}}, 1920, 1080},
+        {{{"nv12", 1280, 720, 1, 24}, {"nv12", 640, 480, 1, 29.97}}, 640, 480},
+        {{{"nv12", 1280, 720, 1, 30}, {"nv12", 960, 720, 1, 60}}, 960, 720},
+    };
+    for (const Case& test : cases) {
+        const CameraFormat* best = best_format(test.formats);
+        ASSERT_TRUE(best);
+        EXPECT_EQ(std::pair(best->width, best->height), std::pair(test.width, test.height));
+    }
+    EXPECT_EQ(best_format({}), nullptr);
+}
+
+TEST(Cameras, SayWhyTheyDoNotOpen) {
+    const CameraFormat format{"mjpeg", 1280, 720, 30, 30};
+    auto gone = cameras().open("/dev/video-none", format, 1280, 720, {});
+    ASSERT_FALSE(gone);
+    EXPECT_EQ(gone.error().text, "камера не найдена");
+    EXPECT_FALSE(cameras().open("/dev/null", format, 1280, 720, {})) << "no camera at all";
+}
+
+}  // namespace

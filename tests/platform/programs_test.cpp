@@ -1,0 +1,60 @@
+#include "platform/programs.h"
+
+#include <gtest/gtest.h>
+#include <unistd.h>
+
+#include "base/files.h"
+#include "base/process.h"
+#include "platform/desktop.h"
+
+namespace fs = std::filesystem;
+using namespace platform;
+
+namespace {
+
+void install(const std::string& id, const std::string& name, const fs::path& command,
+             const std::string& more = "") {
+    fs::path entries = fs::path(getenv("HOME")) / ".local/share/applications";
+    ASSERT_TRUE(base::write_atomic(
+        entries / (id + ".desktop"),
+        "[Desktop Entry]\nType=Application\nName=" + name + "\nExec=" + command.native() + " %U\n" + more));
+}
+
+TEST(Programs, AreFoundByTheirProcessesAndKeepTheirKnownIds) {
+    fs::path folder = fs::path(getenv("HOME")) / "opt";
+    fs::create_directories(folder / "zoom");
+    fs::create_directories(folder / "chat");
+    fs::copy_file("/bin/sleep", folder / "zoom/zoom", fs::copy_options::overwrite_existing);
+    fs::copy_file("/bin/sh", folder / "chat/chat", fs::copy_options::overwrite_existing);
+    ASSERT_TRUE(base::write_atomic(folder / "zoom/ZoomLauncher", "#!/bin/sh\n", 0700));
+    install("Zoom", "Zoom Workplace", folder / "zoom/ZoomLauncher");
+    install("org.example.Chat", "Chat", folder / "chat/chat",
+            "Name[ru]=Чат\nCategories=Network;WebBrowser;\n");
+
+    auto call = base::Process::start({.program = folder / "zoom/zoom", .arguments = {"5"}});
+    auto program = program_of(call->id());
+    ASSERT_TRUE(program);
+    EXPECT_EQ(program->id, "us.zoom.xos");
+    EXPECT_EQ(program->name, "Zoom");
+    EXPECT_EQ(desktop_id("us.zoom.xos"), "Zoom");
+
+    // A helper without an entry of its own belongs to the program that started it.
+    auto chat = base::Process::start({.program = folder / "chat/chat", .arguments = {"-c", "sleep 5; true"}});
+    base::sleep_ms(100);
+    std::string helper = *base::read_file(fmt::format("/proc/{0}/task/{0}/children", chat->id()));
+    ASSERT_FALSE(helper.empty());
+    program = program_of(std::stoi(helper));
+    ASSERT_TRUE(program);
+    EXPECT_EQ(program->id, "org.example.chat");
+    EXPECT_TRUE(program->browser);
+    EXPECT_TRUE(is_part_of(std::stoi(helper), ::getpid()));
+    EXPECT_FALSE(is_part_of(::getpid(), chat->id()));
+
+    EXPECT_EQ(program_of_file(fs::path(getenv("HOME")) / ".local/share/applications/org.example.Chat.desktop")
+                  ->name,
+              "Chat");
+    EXPECT_FALSE(program_of(1));
+    EXPECT_EQ(desktop_id("org.example.other"), "org.example.other");
+}
+
+}  // namespace
