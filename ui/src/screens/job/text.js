@@ -7,8 +7,8 @@ import { Component, createRef, html } from '../../util.js';
 
 const PART = 40;
 const AT_ONCE = 2;
-const STEP_MS = 10;
-const MOST_AT_STEP = 6;
+const STEP_MS = 16;
+const MOST_AT_STEP = 12;
 const TYPING_PAUSE_MS = 350;
 
 const partOf = (index) => Math.floor(index / PART);
@@ -255,7 +255,11 @@ export class RecordText extends Component {
       this.workSoon();
       return;
     }
-    this.stepAt = performance.now();
+    const now = performance.now();
+    // Where a frame takes long anyway, many small steps would take for ever.
+    this.budget = Math.max(STEP_MS, (now - this.stepAt) / 2 || 0);
+    this.stepAt = now;
+    this.stepping = true;
     if (last < this.count()) this.setState({ last: last + this.pace >= this.count() ? Infinity : last + this.pace });
     else this.growUp(Math.max(0, first - this.pace));
   }
@@ -265,10 +269,10 @@ export class RecordText extends Component {
     const fresh = [...this.root.current.children].filter((part) => !part.style.contentVisibility);
     const heights = fresh.map((part) => part.offsetHeight);
     fresh.forEach((part, i) => { if (heights[i]) this.setHeight(part, heights[i]); });
-    if (!this.stepAt) return;
+    if (!this.stepping) return;
+    this.stepping = false;
     const took = performance.now() - this.stepAt;
-    this.stepAt = 0;
-    this.pace = Math.min(MOST_AT_STEP, Math.max(1, Math.floor((this.pace * STEP_MS) / took)));
+    this.pace = Math.min(MOST_AT_STEP, Math.max(1, Math.floor((this.pace * this.budget) / took)));
   }
 
   setHeight(part, height) {
