@@ -1,9 +1,5 @@
 // The settings of the main window in a headless browser, with every feature switched on and filled with long values.
-import { readFile } from 'node:fs/promises';
-import { fileURLToPath } from 'node:url';
 import { openPage } from './app-page.mjs';
-
-const FEATURES = fileURLToPath(new URL('../../ui/src/features.js', import.meta.url));
 
 const GB = 1e9;
 const MB = 1e6;
@@ -118,12 +114,7 @@ export const PAGES = ['general', 'hotkeys', 'audio', 'calls', 'recording', 'dict
 
 /** The page as `openPage` gives it, with the hidden features on. */
 export async function openSettings(replies = {}, size) {
-  const opened = await openPage({ ...SETTINGS_REPLIES, ...replies }, size);
-  const source = (await readFile(FEATURES, 'utf8')).replace(/: false,/g, ': true,');
-  await opened.page.route('**/src/features.js', (route) => route.fulfill({ contentType: 'text/javascript', body: source }));
-  await opened.page.reload();
-  await opened.page.waitForSelector('.frame');
-  await opened.page.evaluate(() => { window.app = document.getElementById('app').__k.__k[0].__c; });
+  const opened = await openPage({ ...SETTINGS_REPLIES, ...replies }, { ...size, allFeatures: true });
   await opened.page.waitForFunction(() => window.app.state.ai && window.app.state.callsKnownApps.length);
   opened.show = async (key) => {
     await opened.page.evaluate(async (page) => {

@@ -105,6 +105,7 @@ export const INITIAL_STATE = {
   watchOn: false,
   watchFolder: '',
   watchAction: 'transcribe',
+  badFolder: '', // the folder field whose last text was refused
   obsidianOn: false,
   obsidianPath: '',
   notionOn: false,

@@ -25,15 +25,13 @@ const configField = (field, key) => function change(e) {
   this.backend?.setConfig(key, e.target.value);
 };
 
-const isFolder = (text) => text === '' || /^(\/|[a-z]:[\\/])/i.test(text);
-
 /** A folder field: half a typed path is a folder too, so it is written when the user leaves the field. */
 const folderField = (field, write) => function change(e) {
   const value = e.target.value.trim();
-  this.setState({ [field]: e.target.value });
-  this.writeLater(field, () => {
-    if (isFolder(value)) return write(this, value);
-    return this.addError('Нужен полный путь к папке');
+  this.setState({ [field]: e.target.value, badFolder: '' });
+  this.writeLater(field, async () => {
+    // Refused: what stands in the field is not what is stored.
+    if (this.backend && await write(this.backend, value) === undefined) this.setState({ badFolder: field });
   });
   if (e.type !== 'input') this.writeField(field);
 };
@@ -101,11 +99,11 @@ export const settings = {
   onSuffixChange: configField('suffixTemplate', 'compression.suffix'),
   onNotionUrlChange: configField('notionUrl', 'integrations.notion.parent_page'),
 
-  onDestFolderChange: folderField('destFolder', (app, folder) => app.backend?.setConfig('output.kb_folder', folder)),
+  onDestFolderChange: folderField('destFolder', (backend, folder) => backend.setConfig('output.kb_folder', folder)),
   onObsidianPathChange: folderField('obsidianPath',
-    (app, folder) => app.backend?.setConfig('integrations.obsidian.folder', folder)),
+    (backend, folder) => backend.setConfig('integrations.obsidian.folder', folder)),
   onWatchFolderChange: folderField('watchFolder',
-    (app, folder) => (app.state.watchOn ? app.backend?.setWatchFolder(folder) : undefined)),
+    (backend, folder) => (backend.app.state.watchOn ? backend.setWatchFolder(folder) : null)),
 
   /** Leaving any field (or Enter in it) writes what waited for that. */
   onFieldLeft() {

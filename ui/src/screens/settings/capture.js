@@ -6,7 +6,8 @@ import { AppMark, Icon, comboKeys, html } from '../../util.js';
 import { comboButton, comboFailure } from './general.js';
 import { osWords } from './os-words.js';
 import {
-  button, card, choices, field, footnote, iconButton, keyCaps, link, listField, note, pills, row, section, switchRow, waitLine,
+  button, card, choices, field, footnote, iconButton, keyCaps, link, listField, note, pills, row, section, soundsRow,
+  switchRow, waitLine,
 } from './parts.js';
 
 const WARN_PEOPLE = 'Предупредить собеседников о записи — ваша задача.';
@@ -144,10 +145,7 @@ export function audioPage(app) {
         control: pills('Индикатор записи', choices([['float', 'Плашка на экране'], ['tray', words.trayOnly]],
           callsIndicator, (mode) => app.setCallsIndicator(mode)())),
       }),
-      switchRow(app, 'toggleSounds', {
-        title: 'Звуковые сигналы',
-        text: 'Короткий сигнал в начале и в конце записи и диктовки и ещё один, когда готова расшифровка.',
-      }),
+      soundsRow(app),
     )),
   ];
 }

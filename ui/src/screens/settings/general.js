@@ -4,7 +4,8 @@ import { featureOn } from '../../features.js';
 import { HOTKEY_TITLES, comboKeys, comboLabel, hotkeyFailureText, html, sameCombo } from '../../util.js';
 import { osWords } from './os-words.js';
 import {
-  button, card, choices, field, folderField, iconButton, keyCaps, link, note, pills, row, section, switchRow, textInput,
+  button, card, choices, field, folderField, iconButton, keyCaps, link, note, pills, row, section, soundsRow, switchRow,
+  textInput,
 } from './parts.js';
 
 // ---- Общее ---------------------------------------------------------------------------------
@@ -13,15 +14,14 @@ const COPY_TITLE = 'Куда класть файл расшифровки';
 const COPY_PLACES = [['app', 'Только в приложении'], ['near', 'Рядом с исходником'], ['folder', 'В свою папку']];
 
 function copyRow(app) {
-  const { destMode, destFolder } = app.state;
+  const { destMode } = app.state;
   const choose = { app: app.selectDestApp, near: app.selectDestNear, folder: app.selectDestFolder };
   return field({
     title: COPY_TITLE,
     text: 'Копия всегда хранится в приложении — её правки в окне сохраняются сами. Здесь выбирается, класть ли рядом ещё одну.',
   }, pills(COPY_TITLE, choices(COPY_PLACES, destMode, (mode) => choose[mode]()), 'full'),
-  destMode === 'folder' && html`<div class="under">${folderField({
-    label: 'Папка расшифровок', value: destFolder, placeholder: 'Папка не выбрана', onChange: app.onDestFolderChange,
-    onPick: () => app.backend?.pickFolder((folder) => app.onDestFolderChange({ type: 'change', target: { value: folder } })),
+  destMode === 'folder' && html`<div class="under">${folderField(app, {
+    field: 'destFolder', label: 'Папка расшифровок', placeholder: 'Папка не выбрана', onChange: app.onDestFolderChange,
   })}</div>`);
 }
 
@@ -41,7 +41,7 @@ function versionRow(app) {
   return html`<div class="srow top"><div><div class="ttl">Версия приложения</div>
     <button type="button" class="tlink" title="Что нового" style=${{ marginTop: 2 }} onClick=${app.togglePatchnotes}>${
       appVersion ? `v${appVersion}` : 'Что нового'}${coming}</button></div>
-    <div class="ctl">${button(label, app.checkUpdate, { icon, disabled })}</div></div>`;
+    <div class="ctl">${featureOn('updates') && button(label, app.checkUpdate, { icon, disabled })}</div></div>`;
 }
 
 const intoView = (element) => element?.scrollIntoView({ block: 'center' });
@@ -74,10 +74,10 @@ export function generalPage(app) {
     )),
     section({}, card(switchRow(app, 'toggleBgAnimated', {
       title: 'Анимация фона', text: 'Живое северное сияние за окном. Выключите — останется спокойный неподвижный градиент.',
-    }))),
+    }), !featureOn('audio') && soundsRow(app))),
     section({}, card(
       versionRow(app),
-      switchRow(app, 'toggleAutoInstall', { title: 'Обновляться автоматически' }),
+      featureOn('updates') && switchRow(app, 'toggleAutoInstall', { title: 'Обновляться автоматически' }),
     )),
   ];
 }
@@ -177,7 +177,7 @@ export const advancedPage = (app) => [
       title: 'Папка данных', text: 'Здесь лежат config.json, speakers.json, история и файлы журнала.',
       control: button('Открыть папку', () => app.backend?.openDataDir()),
     }),
-    switchRow(app, 'toggleTelemetry', { title: 'Отправлять анонимную статистику' }),
+    featureOn('updates') && switchRow(app, 'toggleTelemetry', { title: 'Отправлять анонимную статистику' }),
   )),
   section({}, card(
     row({

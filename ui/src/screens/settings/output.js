@@ -3,9 +3,6 @@ import { AppMark, html } from '../../util.js';
 import { osWords } from './os-words.js';
 import { button, card, choices, folderField, note, pills, row, section, switchRow, textInput } from './parts.js';
 
-const pickInto = (app, onChange) => () => app.backend?.pickFolder((folder) => (
-  onChange({ type: 'change', target: { value: folder } })));
-
 // ---- Сжатие видео --------------------------------------------------------------------------
 
 // [height, label, value of the home panel, size of an hour]
@@ -95,13 +92,12 @@ function webhookBlock(app) {
 }
 
 export function integrationsPage(app) {
-  const { obsidianOn, obsidianPath, notionOn, webhookOn } = app.state;
+  const { obsidianOn, notionOn, webhookOn } = app.state;
   return [section({},
     card(switchRow(app, 'toggleObsidian', {
       title: 'Obsidian', text: 'Класть .md в папку хранилища.', mark: mark(app, 'obsidian.exe'),
-    }, obsidianOn && folderField({
-      label: 'Папка хранилища', value: obsidianPath, placeholder: 'Папка хранилища не выбрана',
-      onChange: app.onObsidianPathChange, onPick: pickInto(app, app.onObsidianPathChange),
+    }, obsidianOn && folderField(app, {
+      field: 'obsidianPath', label: 'Папка хранилища', placeholder: 'Папка хранилища не выбрана', onChange: app.onObsidianPathChange,
     }))),
     card(switchRow(app, 'toggleNotion', {
       title: 'Notion', text: 'Создавать страницу с расшифровкой.', mark: mark(app, 'notion.exe'),
@@ -122,13 +118,12 @@ function chooseAction(app, watchAction) {
 }
 
 export function watchPage(app) {
-  const { watchOn, watchFolder, watchAction } = app.state;
+  const { watchOn, watchAction } = app.state;
   return [section({}, card(
     switchRow(app, 'toggleWatch', {
       title: 'Следить за папкой', text: 'Новые видео и аудио в папке будут обрабатываться автоматически.',
-    }, watchOn && folderField({
-      label: 'Папка для слежения', value: watchFolder, placeholder: 'Папка не выбрана',
-      onChange: app.onWatchFolderChange, onPick: pickInto(app, app.onWatchFolderChange),
+    }, watchOn && folderField(app, {
+      field: 'watchFolder', label: 'Папка для слежения', placeholder: 'Папка не выбрана', onChange: app.onWatchFolderChange,
     })),
     row({
       title: 'Что делать с файлами', wide: true,

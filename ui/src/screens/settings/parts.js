@@ -125,17 +125,27 @@ export function switchRow(app, action, options, ...under) {
   return row({ ...options, control: toggle({ on: isOn(app.state), label, onClick }) }, ...under);
 }
 
+/** Stands on the sound page, or on the first one while that page is missing. */
+export const soundsRow = (app) => switchRow(app, 'toggleSounds', {
+  title: 'Звуковые сигналы',
+  text: 'Короткий сигнал в начале и в конце записи и диктовки и ещё один, когда готова расшифровка.',
+});
+
 // ---- text and folders ----------------------------------------------------------------------
 
-export const textInput = ({ value, placeholder, label, bad, type = 'text', style, onInput, onCommit, onKeyDown }) => html`<input
-  class=${bad ? 'input bad' : 'input'} type=${type} value=${value} placeholder=${placeholder} aria-label=${label}
+export const textInput = ({ value, placeholder, label, bad, title, type = 'text', style, onInput, onCommit, onKeyDown }) => html`<input
+  title=${title} class=${bad ? 'input bad' : 'input'} type=${type} value=${value} placeholder=${placeholder} aria-label=${label}
   aria-invalid=${bad ? true : undefined} autocomplete="off" spellcheck=${false} style=${style}
   onInput=${onInput} onChange=${onCommit} onKeyDown=${onKeyDown} />`;
 
 /** A folder: typed and taken over on Enter or on leaving the field, or chosen in the dialog. */
-export const folderField = ({ label, value, placeholder, onChange, onPick }) => html`<div class="path">
-  ${textInput({ label, value, placeholder, onInput: onChange, onCommit: onChange })}
-  ${button('Выбрать', onPick, { kind: 'sm', title: `${label}: выбрать` })}</div>`;
+export function folderField(app, { field: name, label, placeholder, onChange }) {
+  const value = app.state[name];
+  const onPick = () => app.backend?.pickFolder((folder) => onChange({ type: 'change', target: { value: folder } }));
+  return html`<div class="path">
+    ${textInput({ label, value, placeholder, title: value, bad: app.state.badFolder === name, onInput: onChange, onCommit: onChange })}
+    ${button('Выбрать', onPick, { kind: 'sm', title: `${label}: выбрать` })}</div>`;
+}
 
 // ---- sliders -------------------------------------------------------------------------------
 

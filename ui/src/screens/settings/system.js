@@ -18,7 +18,7 @@ const AREAS = {
   words: ['Кэш слов', '#7fb2c9', 'Пересчитается сам, когда понадобится'],
   logs: ['Журнал', '#8a97a3'],
   bugreports: ['Баг-репорты', '#9aa8b4'],
-  preview: ['Временные превью', '#6f7c88', 'Во временной папке системы'],
+  preview: ['Временные превью', '#6f7c88'],
 };
 
 /** Areas that hold something, largest first; the shares are of what the bar shows. */
