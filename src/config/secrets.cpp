@@ -5,6 +5,7 @@
 #include <atomic>
 #include <chrono>
 
+#include "base/log.h"
 #include "base/text.h"
 #include "config/config.h"
 #include "platform/identity.h"
@@ -33,8 +34,9 @@ Result<> keychain_set(std::string_view account, std::string_view secret) {
 }
 
 void keychain_delete(std::string_view account) {
-    // An orphan that nothing names does no harm.
-    (void)platform::delete_secret(platform::kApplicationId, account);
+    // Nothing names it any more, but the user believes it gone.
+    if (auto gone = platform::delete_secret(platform::kApplicationId, account); !gone)
+        base::log_warn("связка ключей: ключ {} не удалился — {}", account, gone.error().text);
 }
 
 Result<std::string> read_protected_secret(std::string_view scope, std::string_view marker) {

@@ -2,8 +2,10 @@
 
 #include <cstdint>
 #include <functional>
+#include <optional>
 #include <string>
 #include <string_view>
+#include <vector>
 
 #include "base/json.h"
 #include "base/result.h"
@@ -22,6 +24,8 @@ std::string base_url();  // of the settings on the disk
 
 bool is_up(std::string_view address, const llm::CancelFlag& cancel = nullptr);
 bool is_installed();
+std::optional<std::vector<std::string>> installed_names(
+    std::string_view address);  // of models; nothing when it's down
 
 // Starts a server on this computer that doesn't answer and waits until it does; one start serves all who ask.
 // The server is nobody's child: it outlives the program.
@@ -41,6 +45,9 @@ struct HwInfo {
 HwInfo probe_hardware();
 std::string gb_label(uint64_t bytes);  // "7,5 ГБ", "32 ГБ"
 
+// What the server tells of a model that it holds in memory; null when it doesn't.
+Json loaded_model(std::string_view address, std::string_view model, std::chrono::milliseconds limit,
+                  const llm::CancelFlag& cancel = nullptr);
 // How much of the loaded model lies in video memory: {total, vram, pct}; null when that can't be told.
 Json placement(std::string_view address, std::string_view model);
 

@@ -8,9 +8,10 @@
 
 namespace ollama {
 
-base::HttpRequest request(std::string_view address, std::string_view path, std::chrono::seconds limit);
+base::HttpRequest request(std::string_view address, std::string_view path, std::chrono::milliseconds limit);
 
 // The answer of a server that is up; null when it isn't JSON.
-std::optional<Json> get_json(std::string_view address, std::string_view path, std::chrono::seconds limit);
+std::optional<Json> get_json(std::string_view address, std::string_view path,
+                             std::chrono::milliseconds limit, const llm::CancelFlag& cancel = nullptr);
 
 }  // namespace ollama

@@ -68,12 +68,15 @@ Result<> launch_once(std::string_view address) {
 
 }  // namespace
 
-base::HttpRequest request(std::string_view address, std::string_view path, std::chrono::seconds limit) {
+base::HttpRequest request(std::string_view address, std::string_view path, std::chrono::milliseconds limit) {
     return llm::prepare({llm::server_root(address), "ollama", {}, true}, path, limit);
 }
 
-std::optional<Json> get_json(std::string_view address, std::string_view path, std::chrono::seconds limit) {
-    auto answer = base::http_send(request(address, path, limit));
+std::optional<Json> get_json(std::string_view address, std::string_view path,
+                             std::chrono::milliseconds limit, const llm::CancelFlag& cancel) {
+    base::HttpRequest question = request(address, path, limit);
+    question.cancel = cancel.get();
+    auto answer = base::http_send(question);
     if (!answer || answer->status / 100 != 2) return std::nullopt;
     return base::parse_json(answer->body).value_or(Json());
 }

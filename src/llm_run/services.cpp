@@ -1,0 +1,216 @@
+#include "llm_run/services.h"
+
+#include <algorithm>
+#include <set>
+
+#include "base/numbers.h"
+#include "base/text.h"
+#include "config/config.h"
+#include "ollama/ollama.h"
+
+namespace llm_run {
+
+namespace {
+
+using std::chrono::seconds;
+
+constexpr size_t kLongestKey = 8192;
+constexpr seconds kAskLimit{20};
+
+std::string text_at(const Json& settings, std::string_view key) {
+    const Json* value = config::find(settings, key);
+    return value && value->is_string() ? value->get<std::string>() : "";
+}
+
+Json value_at(const Json& settings, std::string_view key, Json otherwise) {
+    const Json* value = config::find(settings, key);
+    return value && !value->is_null() ? *value : std::move(otherwise);
+}
+
+Json prompt_settings(const Json& settings) {
+    return {{"prompts", prompt_catalogue(settings)},
+            {"prompt_overrides", value_at(settings, "ai.prompts", Json::array())},
+            {"hidden_prompts", hidden_builtin_prompts(settings)},
+            {"default_prompt", default_prompt_id(settings)}};
+}
+
+Json preset(const llm::AiProvider& row) {
+    return {{"id", row.id},
+            {"label", row.label},
+            {"base_url", row.fixed_base},
+            {"needs_key", row.needs_key},
+            {"custom", row.id == "custom" || row.id == "lmstudio"},
+            {"local", row.local},
+            {"default_base", row.default_base}};
+}
+
+Json key_state(const Json& settings, std::string_view provider) {
+    const std::string key = provider_key(settings, provider).value_or("");
+    return {{"provider", provider}, {"present", !key.empty()}, {"tail", base::last_chars(key, 4)}};
+}
+
+Json local_server(const Json& settings) {
+    const std::string address = ollama::base_url(settings), model = text_at(settings, "ai.ollama.model");
+    const auto models = ollama::installed_names(address);
+    return {{"base_url", config::get_str(settings, "ai.ollama.base_url", address)},
+            {"reachable", models.has_value()},
+            {"installed", models || ollama::is_installed()},
+            {"model", model},
+            {"models", models.value_or(std::vector<std::string>())},
+            {"placement", models && !model.empty() ? ollama::placement(address, model) : Json()}};
+}
+
+// Gateways list whatever they sell: pictures, speech, embeddings.
+bool can_chat(const Json& model) {
+    const Json& kinds = base::json_member(base::json_member(model, "architecture"), "output_modalities");
+    if (kinds.is_array() && std::ranges::find(kinds, Json("text")) == kinds.end()) return false;
+    const Json& paths = base::json_member(model, "endpoints");
+    auto is_chat = [](const Json& path) {
+        return path.is_string() && path.get_ref<const std::string&>().ends_with("/chat/completions");
+    };
+    return !paths.is_array() || paths.empty() || std::ranges::any_of(paths, is_chat);
+}
+
+bool is_success(int status) {
+    return status >= 200 && status <= 299;
+}
+
+Json amount_of(const Json& answer, const char* key) {
+    const Json& value = base::json_member(answer, key);
+    if (value.is_string()) return value;
+    return value.is_number() ? Json(base::number_text(value.get<double>())) : Json();
+}
+
+}  // namespace
+
+Json ai_config() {
+    const Json settings = config::load();
+    std::string provider = text_at(settings, "ai.provider");
+    if (!is_known_provider(provider)) provider = llm::provider("").id;
+    Json presets = Json::array(), keys = Json::array();
+    for (const llm::AiProvider& row : llm::providers()) {
+        presets.push_back(preset(row));
+        if (row.id != "ollama") keys.push_back(key_state(settings, row.id));
+    }
+    const Json* think = config::find(settings, "ai.think");
+    const Json picked = value_at(settings, "ai.picked", Json::object());
+    Json all{{"enabled", config::is_on(settings, "ai.enabled")},
+             {"provider", provider},
+             {"base_url", text_at(settings, "ai.base_url")},
+             {"model", text_at(settings, "ai.model")},
+             {"keys", std::move(keys)},
+             {"picked", picked.contains(provider) ? picked.at(provider) : Json::array()},
+             {"picked_by", picked},
+             {"ollama", local_server(settings)},
+             {"lmstudio", {{"base_url", text_at(settings, "ai.lmstudio.base_url")}}},
+             {"presets", std::move(presets)},
+             {"think", think && *think == true}};
+    all.update(prompt_settings(settings));
+    return all;
+}
+
+Result<> set_llm_key(const std::string& provider, const std::string& text) {
+    if (!is_known_provider(provider)) return base::fail("Неизвестный провайдер");
+    const std::string_view key = base::trim(text);
+    // The key becomes a part of a request's header.
+    if (key.size() > kLongestKey || std::ranges::any_of(base::to_utf32(key), base::is_control))
+        return base::fail("Это не похоже на ключ: в нём лишние символы");
+    if (!key.empty())
+        if (auto stored = config::keychain_set(provider, key); !stored)
+            return base::fail("связка ключей не приняла ключ: {}", stored.error().text);
+    auto saved = config::change([&](Json& settings) {
+        config::set(settings, fmt::format("ai.keys.{}_enc", provider),
+                    key.empty() ? "" : config::KEYCHAIN_MARKER);
+    });
+    if (saved && key.empty()) config::keychain_delete(provider);
+    return saved;
+}
+
+Result<Json> ai_prompts_save(const Json& prompts) {
+    if (!prompts.is_array()) return base::fail("Ожидался список промптов");
+    Json saved;
+    auto changed = config::change([&](Json& settings) {
+        config::set(settings, "ai.prompts", prompts);
+        saved = settings;
+    });
+    if (!changed) return base::pass(changed);
+    return prompt_settings(saved);
+}
+
+llm::LlmResult<std::vector<std::string>> list_models(const llm::AiEndpoint& endpoint) {
+    const bool local = endpoint.local_server;
+    auto answer = base::http_send(llm::prepare(endpoint, local ? "/api/tags" : "/models", kAskLimit));
+    if (!answer) return std::unexpected(llm::connect_error(endpoint, answer.error()));
+    if (!is_success(answer->status))
+        return std::unexpected(llm::classify_http_error(answer->status, answer->body));
+    auto body = base::parse_json(answer->body);
+    if (!body) return std::unexpected(llm::unreadable_reply());
+
+    std::set<std::string> names;
+    for (const Json& model : base::json_member(*body, local ? "models" : "data")) {
+        const Json& name = base::json_member(model, local ? "name" : "id");
+        if (name.is_string() && (local || can_chat(model))) names.insert(name);
+    }
+    return std::vector(names.begin(), names.end());
+}
+
+Result<std::vector<std::string>> ai_list_models(const std::string& provider,
+                                                const std::optional<std::string>& address) {
+    auto endpoint = resolve_endpoint(config::load(), provider, address.value_or(""));
+    if (!endpoint) return base::pass(endpoint);
+    auto models = list_models(*endpoint);
+    if (!models) return base::fail_text(models.error().text);
+    return std::move(*models);
+}
+
+Result<std::string> test_provider(const std::string& provider, const std::optional<std::string>& address) {
+    const Json settings = config::load();
+    auto endpoint = resolve_endpoint(settings, provider, address.value_or(""));
+    if (!endpoint) return base::pass(endpoint);
+    const std::string& base_url = endpoint->base_url;
+    if (endpoint->local_server && llm::is_local_url(base_url) && !ollama::is_up(base_url))
+        if (auto running = ollama::ensure_running(base_url); !running) return base::pass(running);
+
+    auto models = list_models(*endpoint);
+    if (!models) return base::fail_text(models.error().text);
+    if (models->empty()) return base::fail("Сервер ответил, но не назвал ни одной модели");
+    auto model = resolve_model(settings, endpoint->provider);
+    if (!model)
+        return fmt::format("Адрес отвечает, моделей: {}. Выберите модель — тогда проверим и ключ",
+                           models->size());
+    if (!std::ranges::binary_search(*models, *model))
+        return base::fail("Модели «{}» на этом сервере нет — выберите другую", *model);
+
+    const Json* think = config::find(settings, "ai.think");
+    auto reply = llm::chat_request({.endpoint = *endpoint,
+                                    .model = *model,
+                                    .messages = {{"user", "1"}},
+                                    .answer_limit = 1,
+                                    .think = think && *think == true});
+    // A model that says nothing within one word still answers.
+    if (!reply && !reply.error().text.contains("пустой ответ")) return base::fail_text(reply.error().text);
+    return fmt::format("{} «{}» отвечает", endpoint->key ? "Ключ работает, модель" : "Модель", *model);
+}
+
+Result<Json> ai_balance(const std::string& provider) {
+    auto endpoint = resolve_endpoint(config::load(), provider);
+    if (!endpoint) return base::pass(endpoint);
+    auto answer = base::http_send(llm::prepare(*endpoint, "/balance", kAskLimit));
+    if (!answer) return base::fail_text(llm::connect_error(*endpoint, answer.error()).text);
+
+    const Json unknown{{"ok", true}, {"amount", nullptr}};
+    if (answer->status == 404 || answer->status == 405) return unknown;  // the service doesn't tell
+    if (!is_success(answer->status))
+        return base::fail_text(llm::classify_http_error(answer->status, answer->body).text);
+    auto body = base::parse_json(answer->body);
+    if (!body) return base::fail_text(llm::unreadable_reply().text);
+    Json amount = amount_of(*body, "amount");
+    if (amount.is_null()) amount = amount_of(*body, "balance");
+    if (amount.is_null()) return unknown;
+    return Json{{"ok", true},
+                {"amount", std::move(amount)},
+                {"spent", amount_of(*body, "spentAmount")},
+                {"reserved", amount_of(*body, "reservedAmount")}};
+}
+
+}  // namespace llm_run
