@@ -21,6 +21,11 @@ base::Result<int64_t> first_length(const Tensor& tensor, std::string_view name) 
     return values->front();
 }
 
+// Whether there are frames with values, as in [1, T, D].
+bool holds_window(const Tensor& output) {
+    return output.shape().size() >= 3 && output.shape()[0] > 0;
+}
+
 // An output that is fed back, in the shape the model wants it in. Looks at the output's values.
 base::Result<Tensor> fed_back(const Tensor& output, std::string_view name, std::vector<int64_t> shape) {
     auto values = output.floats();
@@ -87,7 +92,7 @@ base::Result<WindowedEngine::Spoken> GigaamCtcEngine::decode_window(std::span<co
     if (!outputs) return base::pass(outputs);
     auto scores = outputs->front().floats();
     if (!scores) return base::pass(scores);
-    if (outputs->front().shape().size() < 3) return unfit_model("log_probs");
+    if (!holds_window(outputs->front())) return unfit_model("log_probs");
 
     const int64_t width = dimension(outputs->front(), 2);
     const int64_t frames = std::min(dimension(outputs->front(), 1), (input->length - 1) / 4 + 1);
@@ -142,7 +147,7 @@ base::Result<WindowedEngine::Spoken> GigaamRnntEngine::decode_window(std::span<c
     if (!states) return base::pass(states);
     auto valid = first_length((*encoded)[1], "enc_lengths");
     if (!valid) return base::pass(valid);
-    if (encoded->front().shape().size() < 3) return unfit_model("enc");
+    if (!holds_window(encoded->front())) return unfit_model("enc");
     const int64_t all = dimension(encoded->front(), 1), width = dimension(encoded->front(), 2);
     const int64_t frames = std::min(all, *valid);
 
@@ -208,7 +213,7 @@ base::Result<WindowedEngine::Spoken> NemoTdtEngine::decode_window(std::span<cons
     if (!states) return base::pass(states);
     auto valid = first_length((*encoded)[1], "encoded_lengths");
     if (!valid) return base::pass(valid);
-    if (encoded->front().shape().size() < 3) return unfit_model("outputs");
+    if (!holds_window(encoded->front())) return unfit_model("outputs");
     const int64_t width = dimension(encoded->front(), 1), all = dimension(encoded->front(), 2);
     const int64_t frames = std::min(all, *valid);
 

@@ -4,6 +4,7 @@
 #include <utility>
 
 #include "asr/engines.h"
+#include "asr/graphs.h"
 #include "config/config.h"
 #include "models/models.h"
 #include "platform/resources.h"
@@ -25,20 +26,10 @@ base::Result<> verify(const std::vector<fs::path>& files) {
     return {};
 }
 
-// Opens the graphs in their order; the first failure ends it.
-base::Result<std::vector<Session>> open(const std::vector<fs::path>& graphs, bool accelerate,
-                                        int threads = cpu_threads()) {
-    std::vector<Session> sessions;
-    for (const fs::path& graph : graphs) {
-        auto session = make_session_accel(graph, accelerate, threads);
-        if (!session) return base::pass(session);
-        sessions.push_back(std::move(*session));
-    }
-    return sessions;
-}
+constexpr int64_t kLargestState = 1 << 20;
 
 int64_t fixed_size(const Port& port, size_t index) {
-    return index < port.shape.size() ? std::max<int64_t>(port.shape[index], 1) : 1;
+    return index < port.shape.size() ? std::clamp<int64_t>(port.shape[index], 1, kLargestState) : 1;
 }
 
 base::Result<NemoTdtEngine::StateShape> state_dims(const Session& session, std::string_view name) {
@@ -67,9 +58,9 @@ Loaded load_gigaam_rnnt(std::string_view repo, bool accelerate) {
         return base::pass(whole);
     auto preprocessor = find_preprocessor("gigaam_v4.onnx");
     if (!preprocessor) return base::fail("препроцессор gigaam_v4.onnx не найден рядом с приложением");
-    auto heavy = open({*preprocessor, files->encoder}, accelerate);
+    auto heavy = open_graphs({*preprocessor, files->encoder}, accelerate);
     if (!heavy) return base::pass(heavy);
-    auto steps = open({files->decoder, files->joint}, false, kStepThreads);
+    auto steps = open_graphs({files->decoder, files->joint}, false, kStepThreads);
     if (!steps) return base::pass(steps);
     auto vocab = read_vocab(files->vocab);
     if (!vocab) return base::pass(vocab);
@@ -86,7 +77,7 @@ Loaded load_gigaam_ctc(std::string_view repo, bool accelerate) {
     if (auto whole = verify({files->model, files->vocab}); !whole) return base::pass(whole);
     auto preprocessor = find_preprocessor("gigaam_v3.onnx");
     if (!preprocessor) return base::fail("препроцессор gigaam_v3.onnx не найден рядом с приложением");
-    auto graphs = open({*preprocessor, files->model}, accelerate);
+    auto graphs = open_graphs({*preprocessor, files->model}, accelerate);
     if (!graphs) return base::pass(graphs);
     auto vocab = read_vocab(files->vocab);
     if (!vocab) return base::pass(vocab);
@@ -104,9 +95,9 @@ Loaded load_nemo_tdt(std::string_view repo, bool accelerate) {
         return base::pass(whole);
     auto preprocessor = find_preprocessor("nemo128.onnx");
     if (!preprocessor) return base::fail("nemo128.onnx не найден рядом с приложением");
-    auto graphs = open({*preprocessor, files->encoder}, accelerate);
+    auto graphs = open_graphs({*preprocessor, files->encoder}, accelerate);
     if (!graphs) return base::pass(graphs);
-    auto steps = open({files->decoder_joint}, accelerate, kStepThreads);
+    auto steps = open_graphs({files->decoder_joint}, accelerate, kStepThreads);
     if (!steps) return base::pass(steps);
     const Session& decoder_joint = steps->front();
     auto vocab = read_vocab(vocabulary);

@@ -51,7 +51,9 @@ base::Result<const Runtime*> runtime() {
     return &loaded;
 }
 
-const Runtime& loaded_runtime() { return loaded; }
+const Runtime& loaded_runtime() {
+    return loaded;
+}
 
 base::Result<> checked(OrtStatus* status) {
     if (!status) return {};

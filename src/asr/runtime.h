@@ -17,7 +17,9 @@ base::Result<const Runtime*> runtime();
 
 // For objects that can exist only after a successful runtime().
 const Runtime& loaded_runtime();
-inline const OrtApi& api() { return *loaded_runtime().api; }
+inline const OrtApi& api() {
+    return *loaded_runtime().api;
+}
 
 // The library's message, or nothing. Releases the status.
 base::Result<> checked(OrtStatus* status);

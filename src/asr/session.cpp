@@ -132,7 +132,9 @@ base::Result<> set_options(OrtSessionOptions* options, bool use_coreml, int thre
 
 // ---- Tensor
 
-void Tensor::Release::operator()(OrtValue* value) const { api().ReleaseValue(value); }
+void Tensor::Release::operator()(OrtValue* value) const {
+    api().ReleaseValue(value);
+}
 
 template <class T>
 Tensor Tensor::look_at(std::span<const T> values, Element element, std::vector<int64_t> shape) {
@@ -254,7 +256,9 @@ const OrtRunOptions* RunStopper::options() const {
 
 // ---- Session
 
-void Session::Release::operator()(OrtSession* session) const { api().ReleaseSession(session); }
+void Session::Release::operator()(OrtSession* session) const {
+    api().ReleaseSession(session);
+}
 
 Session::Session(OrtSession* session) : session_(session) {
     const OrtApi& a = api();
@@ -285,7 +289,7 @@ base::Result<std::vector<Tensor>> Session::run(const std::vector<Input>& inputs,
                                   values.data(), values.size(), output_names.data(), output_names.size(),
                                   results.data()));
     if (!done && stopper && stopper->stopped()) return base::fail_cancelled();
-    if (!done) return base::pass(done);
+    if (!done) return base::fail("модель остановилась с ошибкой: {}", done.error().text);
 
     std::vector<Tensor> tensors;
     std::optional<base::Error> error;

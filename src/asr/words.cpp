@@ -6,6 +6,7 @@
 #include "base/files.h"
 #include "base/numbers.h"
 #include "base/text.h"
+#include "models/models.h"
 
 namespace asr {
 
@@ -24,7 +25,10 @@ std::string_view without_leading_space(std::string_view text) {
 base::Result<Vocab> read_vocab(const fs::path& file) {
     auto text = base::read_file(file);
     if (!text) return base::pass(text);
-    if (!base::is_utf8(*text)) return base::fail("словарь модели повреждён: {}", base::file_name(file));
+    auto damaged = [&](std::string_view why) {
+        return std::unexpected(models::reject_model_file(file, why));
+    };
+    if (!base::is_utf8(*text)) return damaged("не текст");
     Vocab vocab;
     for (std::string_view line : base::split_lines(*text)) {
         const size_t space = line.rfind(' ');
@@ -32,7 +36,7 @@ base::Result<Vocab> read_vocab(const fs::path& file) {
         std::string_view number = line.substr(space + 1);
         if (number.starts_with('+')) number.remove_prefix(1);
         auto id = base::parse_int<int64_t>(number);
-        if (!id) return base::fail("словарь модели повреждён: «{}» — не номер", line.substr(space + 1));
+        if (!id) return damaged(fmt::format("«{}» — не номер", line.substr(space + 1)));
         vocab.texts[*id] = base::replace_all(std::string(line.substr(0, space)), "▁", " ");
     }
     auto blank = std::ranges::find(vocab.texts, kBlank, [](const auto& entry) { return entry.second; });

@@ -4,6 +4,7 @@
 #include <atomic>
 #include <chrono>
 #include <cstdlib>
+#include <mutex>
 
 #include "base/files.h"
 #include "base/log.h"
@@ -24,7 +25,9 @@ constexpr size_t kWarmUp = 32000;  // samples: what only the first run costs sta
 constexpr size_t kWavHeader = 44;
 
 std::atomic<bool> running = false;
-std::atomic<bool> cancelled = false;
+
+std::mutex cancel_mutex;
+base::CancelFlag run_cancel;  // of the latest run; guarded by cancel_mutex
 
 struct BenchRow {
     std::string repo, label;
@@ -61,24 +64,26 @@ std::string language() {
 }
 
 // Seconds for the whole clip.
-base::Result<double> measure(const std::string& repo, bool accelerate) {
+base::Result<double> measure(const std::string& repo, bool accelerate, const base::CancelFlag& cancel) {
     if (test_clip().empty()) return base::fail("вшитый отрезок для теста повреждён");
     auto engine = asr::load_engine(repo, language(), accelerate);
     if (!engine) return base::pass(engine);
     const std::span<const float> clip = test_clip();
-    auto go_on = [](const asr::Segments&, float) { return !cancelled; };
-    auto warm = (*engine)->transcribe_with_progress(clip.first(std::min(clip.size(), kWarmUp)), go_on);
+    auto go_on = [](const asr::Segments&, float) { return true; };
+    auto warm =
+        (*engine)->transcribe_with_progress(clip.first(std::min(clip.size(), kWarmUp)), go_on, cancel);
     if (!warm) return base::pass(warm);
     const auto start = std::chrono::steady_clock::now();
-    auto words = (*engine)->transcribe_with_progress(clip, go_on);
+    auto words = (*engine)->transcribe_with_progress(clip, go_on, cancel);
     if (!words) return base::pass(words);
     return std::max(std::chrono::duration<double>(std::chrono::steady_clock::now() - start).count(), 0.001);
 }
 
-BenchRow measured_row(const std::string& repo, std::string label, bool accelerate) {
+BenchRow measured_row(const std::string& repo, std::string label, bool accelerate,
+                      const base::CancelFlag& cancel) {
     BenchRow row{repo, std::move(label)};
     row.device = accelerate ? "видеокарта" : "процессор";
-    auto seconds = measure(repo, accelerate);
+    auto seconds = measure(repo, accelerate, cancel);
     if (!seconds) {
         row.error = seconds.error().text;
         base::log_warn("тест железа: {} не прошёл — {}", repo, row.error);
@@ -102,20 +107,20 @@ void save(const std::vector<BenchRow>& rows, bool accelerate) {
     (void)config::change([&](base::Json& settings) { config::set(settings, "model.bench", saved); });
 }
 
-void run(const std::vector<std::string>& repos, const Emit& emit) {
+void run(const std::vector<std::string>& repos, const Emit& emit, const base::CancelFlag& cancel) {
     const bool accelerate = wants_accelerator();
     std::vector<BenchRow> rows;
-    for (size_t index = 0; index < repos.size() && !cancelled; ++index) {
+    for (size_t index = 0; index < repos.size() && !cancel.is_set(); ++index) {
         const std::string& repo = repos[index];
         const std::string label = short_label(repo);
         emit("bench:progress", {{"repo", repo}, {"label", label}, {"index", index}, {"total", repos.size()}});
-        rows.push_back(measured_row(repo, label, accelerate));
+        rows.push_back(measured_row(repo, label, accelerate, cancel));
         emit("bench:row", rows.back().sent());
     }
     save(rows, accelerate);
     base::Json all = base::Json::array();
     for (const BenchRow& row : rows) all.push_back(row.sent());
-    emit("bench:done", {{"rows", all}, {"cancelled", cancelled.load()}});
+    emit("bench:done", {{"rows", all}, {"cancelled", cancel.is_set()}});
 }
 
 }  // namespace
@@ -148,17 +153,24 @@ const std::vector<float>& test_clip() {
 
 base::Result<> bench_run(std::vector<std::string> repos, Emit emit) {
     if (running.exchange(true)) return base::fail("Замер уже идёт");
-    cancelled = false;
-    auto thread = base::spawn("kv-bench", [repos = std::move(repos), emit = std::move(emit)] {
+    base::CancelFlag cancel;
+    {
+        std::lock_guard lock(cancel_mutex);
+        run_cancel = cancel;
+    }
+    auto thread = base::spawn("kv-bench", [repos = std::move(repos), emit = std::move(emit), cancel] {
         base::ScopeGuard end([] { running = false; });
-        run(repos, emit);
+        run(repos, emit, cancel);
     });
     if (thread) return {};
     running = false;
     return base::pass(thread);
 }
 
-void bench_cancel() { cancelled = true; }
+void bench_cancel() {
+    std::lock_guard lock(cancel_mutex);
+    run_cancel.set();
+}
 
 base::Json bench_status() {
     const base::Json settings = config::load();

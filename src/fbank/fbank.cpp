@@ -45,7 +45,8 @@ std::array<Band, kBins> make_bands() {
     std::array<Band, kBins> bands;
     for (size_t b = 0; b < kBins; ++b) {
         for (size_t k = 0; k < kHalf; ++k) {
-            double place = (mel(static_cast<double>(k) * kRate / kFft) - lowest) / step - static_cast<double>(b);
+            double place =
+                (mel(static_cast<double>(k) * kRate / kFft) - lowest) / step - static_cast<double>(b);
             double weight = std::min(place, 2 - place);
             if (weight <= 0) continue;
             if (bands[b].weights.empty()) bands[b].first = k;

@@ -1,3 +1,4 @@
+#include <cmath>
 #include <map>
 #include <mutex>
 
@@ -91,7 +92,7 @@ const std::vector<std::string>& hw_encoder_args() {
 std::optional<double> ffprobe_duration(const fs::path& media) {
     std::string text = ask_probe(media, "format=duration", "default=noprint_wrappers=1:nokey=1");
     auto seconds = base::parse_number(base::trim(text));
-    return seconds && *seconds > 0 ? seconds : std::nullopt;
+    return seconds && *seconds > 0 && std::isfinite(*seconds) ? seconds : std::nullopt;
 }
 
 std::optional<Streams> find_streams(const fs::path& media) {

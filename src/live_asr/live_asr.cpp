@@ -218,9 +218,13 @@ base::Result<Segments> LiveAsr::transcribe(std::vector<float> samples, const std
     return std::move(*reply->answer);
 }
 
-void LiveAsr::unload() { state_->post({}); }
+void LiveAsr::unload() {
+    state_->post({});
+}
 
-bool LiveAsr::busy() const { return state_->busy; }
+bool LiveAsr::busy() const {
+    return state_->busy;
+}
 
 float LiveAsr::real_time_factor() const {
     std::lock_guard lock(state_->mutex);

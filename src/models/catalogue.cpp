@@ -23,8 +23,10 @@ std::vector<fs::path> parakeet_cache_folders() {
     std::vector<fs::path> folders;
     if (!home) return folders;
     std::error_code problem;
-    fs::path snapshots = fs::path(home) / ".cache/huggingface/hub/models--dornvik--parakeet-tdt-0.6b-v3-onnx/snapshots";
-    for (fs::directory_iterator entry(snapshots, problem), end; !problem && entry != end; entry.increment(problem))
+    fs::path snapshots =
+        fs::path(home) / ".cache/huggingface/hub/models--dornvik--parakeet-tdt-0.6b-v3-onnx/snapshots";
+    for (fs::directory_iterator entry(snapshots, problem), end; !problem && entry != end;
+         entry.increment(problem))
         folders.push_back(entry->path());
     return folders;
 }
@@ -38,7 +40,9 @@ ModelKind model_kind(std::string_view repo) {
     return id.contains("rnnt") ? ModelKind::gigaam_rnnt : ModelKind::gigaam_ctc;
 }
 
-fs::path models_dir() { return config::data_dir() / "models"; }
+fs::path models_dir() {
+    return config::data_dir() / "models";
+}
 
 std::string active_asr_repo() {
     base::Json settings = config::load();
@@ -51,15 +55,21 @@ std::string active_asr_repo() {
 
 bool is_model_installed(std::string_view repo) {
     switch (model_kind(repo)) {
-        case ModelKind::whisper: return whisper_files(repo);
-        case ModelKind::gigaam_rnnt: return gigaam_v4_files(asr_dir(repo)).has_value();
-        case ModelKind::gigaam_ctc: return gigaam_v3_files(asr_dir(repo)).has_value();
-        case ModelKind::nemo_tdt: return nemo_files(repo).has_value();
+        case ModelKind::whisper:
+            return whisper_files(repo);
+        case ModelKind::gigaam_rnnt:
+            return gigaam_v4_files(asr_dir(repo)).has_value();
+        case ModelKind::gigaam_ctc:
+            return gigaam_v3_files(asr_dir(repo)).has_value();
+        case ModelKind::nemo_tdt:
+            return nemo_files(repo).has_value();
     }
     return false;
 }
 
-fs::path asr_dir(std::string_view repo) { return models_dir() / "asr" / sanitize_repo_dir(repo); }
+fs::path asr_dir(std::string_view repo) {
+    return models_dir() / "asr" / sanitize_repo_dir(repo);
+}
 
 fs::path whisper_dir(std::string_view repo) {
     return models_dir() / "whisper-onnx" / sanitize_repo_dir(qualify_whisper_repo(repo));
@@ -127,7 +137,8 @@ std::optional<DiarizationFiles> diarization_files() {
         DiarizationFiles files{folder / "segmentation-3.0.onnx",
                                folder / "3dspeaker_speech_eres2netv2_sv_zh-cn_16k-common.onnx",
                                folder / "wespeaker_en_voxceleb_resnet34_LM.onnx"};
-        if (is_present(files.segmentation) && is_present(files.embedder_3dspeaker) && is_present(files.embedder_wespeaker))
+        if (is_present(files.segmentation) && is_present(files.embedder_3dspeaker) &&
+            is_present(files.embedder_wespeaker))
             return files;
     }
     return std::nullopt;
@@ -156,15 +167,17 @@ std::string qualify_whisper_repo(std::string_view repo) {
 }
 
 std::optional<std::string> valid_repo_id(std::string_view repo) {
-    if (repo.empty() || repo.size() > 200 || base::trim(repo) != repo) return "некорректный идентификатор модели";
+    if (repo.empty() || repo.size() > 200 || base::trim(repo) != repo)
+        return "некорректный идентификатор модели";
     auto is_plain = [](char c) {
-        return (c >= 'a' && c <= 'z') || (c >= 'A' && c <= 'Z') || (c >= '0' && c <= '9') || c == '-' || c == '.' ||
-               c == '_';
+        return (c >= 'a' && c <= 'z') || (c >= 'A' && c <= 'Z') || (c >= '0' && c <= '9') || c == '-' ||
+               c == '.' || c == '_';
     };
     auto parts = base::split(repo, "/");
     bool safe = parts.size() == 2 || (parts.size() == 1 && base::lower_ascii(repo).contains("whisper"));
     for (std::string_view part : parts)
-        safe = safe && !part.empty() && part != "." && part != ".." && std::all_of(part.begin(), part.end(), is_plain);
+        safe = safe && !part.empty() && part != "." && part != ".." &&
+               std::all_of(part.begin(), part.end(), is_plain);
     if (!safe) return "нужен безопасный id вида org/repo (или имя whisper-*)";
     return std::nullopt;
 }

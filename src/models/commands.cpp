@@ -28,8 +28,12 @@ base::Result<> install_in_background(std::function<void()> work) {
 
 }  // namespace
 
-bool claim_installation() { return !installing.exchange(true); }
-bool installation_runs() { return installing; }
+bool claim_installation() {
+    return !installing.exchange(true);
+}
+bool installation_runs() {
+    return installing;
+}
 
 void end_installation() {
     installing = false;

@@ -26,14 +26,14 @@ DownloadError status_error(int status) {
 DownloadError transport_error(const base::HttpError& error, uint64_t received, uint64_t total) {
     using enum base::HttpProblem;
     // The body ended too early without a torn connection: the server has no more to give.
-    if (error.problem == partial && !error.reset)
+    if (error.problem == partial && !error.reset && total > 0)
         return {fmt::format("загрузка оборвалась: получено {} из {} байт", received, total)};
     bool final = error.problem == stalled || error.problem == refused || error.problem == address;
     return {error.text, 0, !final};
 }
 
-Fetched<base::FileStamp> try_download(const std::string& url, const fs::path& destination, std::string_view sha256,
-                                      const PieceCallback& on_piece, int mode) {
+Fetched<base::FileStamp> try_download(const std::string& url, const fs::path& destination,
+                                      std::string_view sha256, const PieceCallback& on_piece, int mode) {
     std::optional<NewFile> file;
     base::Sha256 digest;
     uint64_t received = 0, total = 0;
@@ -51,8 +51,10 @@ Fetched<base::FileStamp> try_download(const std::string& url, const fs::path& de
         }
         total = base::parse_int<uint64_t>(response.header("content-length")).value_or(0);
         auto created = NewFile::beside(destination, mode);
-        if (created) file.emplace(std::move(*created));
-        else problem = DownloadError{created.error().text};
+        if (created)
+            file.emplace(std::move(*created));
+        else
+            problem = DownloadError{created.error().text};
         return created.has_value();
     };
     request.on_body = [&](std::string_view piece) {
@@ -81,19 +83,21 @@ Fetched<base::FileStamp> try_download(const std::string& url, const fs::path& de
 
 Fetched<> download_verified(const std::string& url, const fs::path& destination, std::string_view sha256,
                             const PieceCallback& on_piece, int mode) {
-    if (!sha256.empty() && !is_sha256(sha256)) return final_error("некорректная контрольная сумма компонента");
+    if (!sha256.empty() && !is_sha256(sha256))
+        return final_error("некорректная контрольная сумма компонента");
     remove_leftovers(destination);
     for (int attempt = 1;; ++attempt) {
         auto stamp = try_download(url, destination, sha256, on_piece, mode);
         if (stamp) {
-            if (!sha256.empty() && lies_in_models_dir(destination)) write_hash_sidecar(destination, *stamp, sha256);
+            if (!sha256.empty() && lies_in_models_dir(destination))
+                write_hash_sidecar(destination, *stamp, sha256);
             std::error_code ignored;
             fs::remove(corrupt_path(destination), ignored);
             return {};
         }
         if (attempt == kTries || !stamp.error().transient) return std::unexpected(stamp.error());
-        base::log_warn("загрузка {}: {} — пробую ещё раз ({} из {})", url.substr(url.rfind('/') + 1), stamp.error().text,
-                       attempt + 1, kTries);
+        base::log_warn("загрузка {}: {} — пробую ещё раз ({} из {})", url.substr(url.rfind('/') + 1),
+                       stamp.error().text, attempt + 1, kTries);
         base::sleep_ms(1000 << attempt);
     }
 }
@@ -112,13 +116,17 @@ HubFile hub_file_url(std::string_view repo, std::string_view file) {
 Fetched<> fetch_model_file(std::string_view repo, std::string_view file, const fs::path& destination,
                            const PieceCallback& on_piece) {
     HubFile source = hub_file_url(repo, file);
-    if (source.sha256.empty()) base::log_warn("загрузка без контрольной суммы: {}/{} не закреплён в манифесте", repo, file);
+    if (source.sha256.empty())
+        base::log_warn("загрузка без контрольной суммы: {}/{} не закреплён в манифесте", repo, file);
     return download_verified(source.url, destination, source.sha256, on_piece);
 }
 
-bool is_http_404(const DownloadError& error) { return error.http_status == 404; }
+bool is_http_404(const DownloadError& error) {
+    return error.http_status == 404;
+}
 
-void emit_progress(const Emit& emit, std::string_view part, std::string_view file, uint64_t done, uint64_t total) {
+void emit_progress(const Emit& emit, std::string_view part, std::string_view file, uint64_t done,
+                   uint64_t total) {
     emit("models:progress", {{"part", part}, {"file", file}, {"done", done}, {"total", total}});
 }
 

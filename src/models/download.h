@@ -19,7 +19,8 @@ Fetched<> fetch_model_file(std::string_view repo, std::string_view file, const f
 
 bool is_http_404(const DownloadError& error);
 
-void emit_progress(const Emit& emit, std::string_view part, std::string_view file, uint64_t done, uint64_t total);
+void emit_progress(const Emit& emit, std::string_view part, std::string_view file, uint64_t done,
+                   uint64_t total);
 
 // A failure on the way of a download that isn't the network's.
 inline std::unexpected<DownloadError> final_error(std::string text) {

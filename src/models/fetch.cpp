@@ -62,8 +62,9 @@ Fetched<> download_gigaam_v4(std::string_view repo, const FileProgress& progress
     }
     progress(std::rbegin(kGigaamV4)->name, total, total);
     if (!gigaam_v4_files(folder))
-        return final_error(fmt::format("в {} нет ожидаемых файлов GigaAM v4 ({}, {}, {}, {})", repo, kGigaamV4[0].name,
-                                       kGigaamV4[1].name, kGigaamV4[2].name, kGigaamV4[3].name));
+        return final_error(fmt::format("в {} нет ожидаемых файлов GigaAM v4 ({}, {}, {}, {})", repo,
+                                       kGigaamV4[0].name, kGigaamV4[1].name, kGigaamV4[2].name,
+                                       kGigaamV4[3].name));
     return {};
 }
 
@@ -76,7 +77,8 @@ Fetched<> download_gigaam_v3(std::string_view repo, const FileProgress& progress
         if (auto fetched = files.fetch("v3_e2e_ctc.onnx", 1); !fetched) return fetched;
     files.tell(vocab, 2);
     if (!gigaam_v3_files(files.folder))
-        return final_error(fmt::format("в {} нет ожидаемых файлов GigaAM (v3_e2e_ctc*.onnx + {})", repo, vocab));
+        return final_error(
+            fmt::format("в {} нет ожидаемых файлов GigaAM (v3_e2e_ctc*.onnx + {})", repo, vocab));
     return {};
 }
 
@@ -100,9 +102,12 @@ const ModelManifestRow* row_of(const std::string& local_path) {
 
 Fetched<> download_speech_model(std::string_view repo, const FileProgress& progress) {
     switch (model_kind(repo)) {
-        case ModelKind::whisper: return download_whisper(repo, progress);
-        case ModelKind::nemo_tdt: return download_nemo(repo, progress);
-        default: return download_gigaam(repo, progress);
+        case ModelKind::whisper:
+            return download_whisper(repo, progress);
+        case ModelKind::nemo_tdt:
+            return download_nemo(repo, progress);
+        default:
+            return download_gigaam(repo, progress);
     }
 }
 
@@ -121,9 +126,10 @@ Fetched<> download_whisper(std::string_view repo, const FileProgress& progress) 
         if (!fetched && name != "added_tokens.json") return fetched;
     }
     if (!whisper_files(repo))
-        return final_error(fmt::format("в {} нет ожидаемой ONNX-раскладки whisper (onnx/encoder_model*.onnx и "
-                                       "decoder_model_merged*.onnx)",
-                                       full_repo));
+        return final_error(
+            fmt::format("в {} нет ожидаемой ONNX-раскладки whisper (onnx/encoder_model*.onnx и "
+                        "decoder_model_merged*.onnx)",
+                        full_repo));
     return {};
 }
 
@@ -146,7 +152,8 @@ Fetched<> download_nemo(std::string_view repo, const FileProgress& progress) {
         bool graph = position < 2;
         if (!quantised || !graph || is_present(files.folder / name))
             if (auto fetched = files.fetch_missing(name, position); !fetched) return fetched;
-        // Without its weights the full encoder can't load, so a download that broke off here is taken up again.
+        // Without its weights the full encoder can't load, so a download that broke off here is taken up
+        // again.
         if (name == encoder && !quantised && !is_present(files.folder / weights)) {
             auto fetched = files.fetch(weights, position);
             if (!fetched && !is_http_404(fetched.error())) return fetched;
@@ -156,10 +163,11 @@ Fetched<> download_nemo(std::string_view repo, const FileProgress& progress) {
     files.tell("vocab.txt", 3);
 
     if (!nemo_files_in(files.folder))
-        return final_error(fmt::format("в репозитории {} нет файлов onnx-asr (encoder-model.onnx / "
-                                       "decoder_joint-model.onnx / vocab.txt) — Whisper и не-ONNX модели пока не "
-                                       "поддержаны",
-                                       repo));
+        return final_error(
+            fmt::format("в репозитории {} нет файлов onnx-asr (encoder-model.onnx / "
+                        "decoder_joint-model.onnx / vocab.txt) — Whisper и не-ONNX модели пока не "
+                        "поддержаны",
+                        repo));
     return {};
 }
 
@@ -177,10 +185,12 @@ Fetched<> download_speaker_models(const FileProgress& progress) {
         if (is_present(target)) continue;
         auto tell = [&](uint64_t received, uint64_t total) { progress(shown_name, received, total); };
         if (!row->repository.empty()) {
-            if (auto fetched = fetch_model_file(row->repository, row->file, target, tell); !fetched) return fetched;
+            if (auto fetched = fetch_model_file(row->repository, row->file, target, tell); !fetched)
+                return fetched;
             continue;
         }
-        if (row->digest.empty()) base::log_warn("загрузка без контрольной суммы: {} не закреплён в манифесте", row->file);
+        if (row->digest.empty())
+            base::log_warn("загрузка без контрольной суммы: {} не закреплён в манифесте", row->file);
         if (auto fetched = download_verified(row->file, target, row->digest, tell); !fetched) return fetched;
     }
     return {};

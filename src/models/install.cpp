@@ -18,7 +18,9 @@ FileProgress progress_of(const Emit& emit, std::string part) {
 }
 
 PieceCallback tool_progress(const Emit& emit, std::string_view part, std::string_view file) {
-    return [&emit, part, file](uint64_t received, uint64_t total) { emit_progress(emit, part, file, received, total); };
+    return [&emit, part, file](uint64_t received, uint64_t total) {
+        emit_progress(emit, part, file, received, total);
+    };
 }
 
 base::Result<> to_result(Fetched<> fetched) {
@@ -71,7 +73,8 @@ base::Result<> download_all(const Emit& emit, ComponentMask wanted) {
     std::vector<std::string> problems;
     for (const auto& [label, result] : {converter, speakers, speech})
         if (!result) problems.push_back(fmt::format("{}: {}", label, result.error().text));
-    if (problems.empty() && !components_ready(wanted)) problems.push_back("после загрузки не все файлы появились на диске");
+    if (problems.empty() && !components_ready(wanted))
+        problems.push_back("после загрузки не все файлы появились на диске");
     if (problems.empty()) {
         emit("models:done", {{"ok", true}});
         return {};

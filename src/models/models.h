@@ -45,8 +45,8 @@ struct BuildPins {
     std::string code_host;
     std::vector<std::pair<std::string, std::string>> revisions;  // repository → revision; others use "main"
     std::vector<ModelManifestRow> manifest;
-    std::vector<ToolPin> tools;  // empty: the packaged tools of the system answer
-    DownloaderPin ytdlp;         // without a digest nothing is fetched, the packaged one answers
+    std::vector<ToolPin> tools;             // empty: the packaged tools of the system answer
+    DownloaderPin ytdlp;                    // without a digest nothing is fetched, the packaged one answers
     std::optional<ToolPin> script_runtime;  // "deno", which the downloader needs for some sites
 };
 const BuildPins& build_pins();
@@ -107,10 +107,14 @@ bool components_ready(ComponentMask wanted);  // the downloader isn't asked for
 // Files outside the models folder and files without a known digest pass unread.
 base::Result<> verify_model_file(const fs::path& file);
 
+// For a model file that turns out to be unreadable: treated like one that fails its check, so that it counts
+// as missing and is fetched anew.
+base::Error reject_model_file(const fs::path& file, std::string_view why);
+
 // The tool to run: the pinned copy in "bin" after its check, or the packaged one where the build has no pin.
 base::Result<fs::path> resolve_tool(std::string_view name);
 std::optional<fs::path> packaged_tool(std::string_view name);  // of the system, on the search path
-std::optional<fs::path> portable_ffmpeg();                     // in tools/ffmpeg/bin beside or above the program
+std::optional<fs::path> portable_ffmpeg();  // in tools/ffmpeg/bin beside or above the program
 bool ffmpeg_installed();
 std::optional<fs::path> ytdlp_path();
 
@@ -128,8 +132,8 @@ struct DownloadError {
 template <class T = void>
 using Fetched = std::expected<T, DownloadError>;
 
-// One file over HTTPS into its place: streamed beside it, length and digest checked, then renamed. Up to three
-// tries. On failure the old file stays. An empty digest means unchecked.
+// One file over HTTPS into its place: streamed beside it, length and digest checked, then renamed. Up to
+// three tries. On failure the old file stays. An empty digest means unchecked.
 Fetched<> download_verified(const std::string& url, const fs::path& destination, std::string_view sha256,
                             const PieceCallback& on_piece = {}, int mode = 0666);
 

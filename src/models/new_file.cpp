@@ -27,7 +27,8 @@ base::Result<NewFile> NewFile::beside(const fs::path& target, int mode) {
     while (!file.fd_) {
         file.temporary_ = target.native() + "." + base::unique_temp_name();
         file.fd_.reset(::open(file.temporary_.c_str(), O_WRONLY | O_CREAT | O_EXCL | O_CLOEXEC, mode));
-        if (!file.fd_ && errno != EEXIST && errno != EINTR) return base::fail_text(base::system_error_text(errno));
+        if (!file.fd_ && errno != EEXIST && errno != EINTR)
+            return base::fail_text(base::system_error_text(errno));
     }
     ::flock(file.fd_.get(), LOCK_EX | LOCK_NB);  // tells remove_leftovers that somebody is at it
     return file;
@@ -48,7 +49,7 @@ base::Result<> NewFile::write(std::string_view bytes) {
 }
 
 base::Result<base::FileStamp> NewFile::commit() {
-    struct stat status{};
+    struct stat status {};
     if (::fsync(fd_.get()) != 0 || ::fstat(fd_.get(), &status) != 0 ||
         ::rename(temporary_.c_str(), target_.c_str()) != 0)
         return base::fail_text(base::system_error_text(errno));
@@ -68,7 +69,8 @@ void remove_leftovers(const fs::path& target) {
         if (!name.starts_with(start) || !name.ends_with(".tmp")) continue;
         std::string_view middle = std::string_view(name).substr(start.size(), name.size() - start.size() - 4);
         auto numbers = base::split(middle, "-");
-        if (numbers.size() != 2 || !base::parse_int<int>(numbers[0]) || !base::parse_int<int64_t>(numbers[1])) continue;
+        if (numbers.size() != 2 || !base::parse_int<int>(numbers[0]) || !base::parse_int<int64_t>(numbers[1]))
+            continue;
         base::Fd file(::open(entry->path().c_str(), O_RDONLY | O_CLOEXEC | O_NOFOLLOW));
         if (file && ::flock(file.get(), LOCK_EX | LOCK_NB) == 0) ::unlink(entry->path().c_str());
     }

@@ -34,15 +34,17 @@ const std::vector<RepositoryFiles>& known_repositories() {
     static const std::vector<RepositoryFiles> table = {
         {"velmora/gigaam-v4-rnnt-onnx",
          "asr/velmora_gigaam-v4-rnnt-onnx/",
-         {"v4_rnnt_encoder.int8.onnx", "v4_rnnt_decoder.onnx", "v4_rnnt_joint.onnx", "v4_rnnt_e2e_vocab.txt"}},
+         {"v4_rnnt_encoder.int8.onnx", "v4_rnnt_decoder.onnx", "v4_rnnt_joint.onnx",
+          "v4_rnnt_e2e_vocab.txt"}},
         {"dornvik/gigaam-v3-onnx",
          "asr/dornvik_gigaam-v3-onnx/",
          {"v3_e2e_ctc.int8.onnx", "v3_e2e_ctc.onnx", "v3_e2e_ctc_vocab.txt"}},
         {"dornvik/parakeet-tdt-0.6b-v3-onnx",
          "asr/dornvik_parakeet-tdt-0.6b-v3-onnx/",
-         {"encoder-model.int8.onnx", "decoder_joint-model.int8.onnx", "encoder-model.onnx", "encoder-model.onnx.data",
-          "decoder_joint-model.onnx", "vocab.txt"}},
-        {"onnx-community/whisper-large-v3-turbo", "whisper-onnx/onnx-community_whisper-large-v3-turbo/", whisper},
+         {"encoder-model.int8.onnx", "decoder_joint-model.int8.onnx", "encoder-model.onnx",
+          "encoder-model.onnx.data", "decoder_joint-model.onnx", "vocab.txt"}},
+        {"onnx-community/whisper-large-v3-turbo", "whisper-onnx/onnx-community_whisper-large-v3-turbo/",
+         whisper},
         {"onnx-community/whisper-base", "whisper-onnx/onnx-community_whisper-base/", whisper},
     };
     return table;
@@ -74,19 +76,25 @@ BuildPins& current_pins() {
 BuildPins default_pins(std::string model_host, std::string code_host) {
     BuildPins pins;
     for (const auto& [repository, folder, files] : known_repositories())
-        for (const char* file : files) pins.manifest.push_back({repository, file, std::string(folder) + file, ""});
+        for (const char* file : files)
+            pins.manifest.push_back({repository, file, std::string(folder) + file, ""});
     pins.manifest.push_back({"taskel/sherpa-onnx-pyannote-segmentation-3-0", "model.onnx",
                              "diarization/segmentation-3.0.onnx", ""});
     for (const char* file :
          {"3dspeaker_speech_eres2netv2_sv_zh-cn_16k-common.onnx", "wespeaker_en_voxceleb_resnet34_LM.onnx"})
-        pins.manifest.push_back({"", code_host + kEmbedderPath + file, std::string("diarization/") + file, ""});
+        pins.manifest.push_back(
+            {"", code_host + kEmbedderPath + file, std::string("diarization/") + file, ""});
     pins.ytdlp.url = code_host + "/yt-dlp/yt-dlp/releases/download/2026.08.19/" + kDownloaderAsset;
     pins.model_host = std::move(model_host);
     pins.code_host = std::move(code_host);
     return pins;
 }
 
-const BuildPins& build_pins() { return current_pins(); }
-void set_build_pins(BuildPins pins) { current_pins() = std::move(pins); }
+const BuildPins& build_pins() {
+    return current_pins();
+}
+void set_build_pins(BuildPins pins) {
+    current_pins() = std::move(pins);
+}
 
 }  // namespace models

@@ -25,7 +25,9 @@ namespace {
 constexpr const char* kToolNames[] = {"ffmpeg", "ffprobe"};
 constexpr int kExecutable = 0755;
 
-bool is_program(const fs::path& path) { return base::is_regular_file(path) && ::access(path.c_str(), X_OK) == 0; }
+bool is_program(const fs::path& path) {
+    return base::is_regular_file(path) && ::access(path.c_str(), X_OK) == 0;
+}
 
 // All that changes when a file is touched or replaced.
 struct FileState {
@@ -37,9 +39,11 @@ struct FileState {
 };
 
 std::optional<FileState> file_state(const fs::path& file) {
-    struct stat status{};
+    struct stat status {};
     if (::stat(file.c_str(), &status) != 0) return std::nullopt;
-    auto nanoseconds = [](const timespec& time) { return time.tv_sec * int64_t{1'000'000'000} + time.tv_nsec; };
+    auto nanoseconds = [](const timespec& time) {
+        return time.tv_sec * int64_t{1'000'000'000} + time.tv_nsec;
+    };
     return FileState{status.st_dev, status.st_ino, status.st_size, nanoseconds(status.st_mtim),
                      nanoseconds(status.st_ctim)};
 }
@@ -86,7 +90,8 @@ base::Result<> unpack_programs(const fs::path& archive_file, std::span<const cha
     return {};
 }
 
-base::Result<> fetch_programs(const ToolPin& pin, std::span<const char* const> names, const PieceCallback& on_piece) {
+base::Result<> fetch_programs(const ToolPin& pin, std::span<const char* const> names,
+                              const PieceCallback& on_piece) {
     if (pin.archive_sha256.empty()) return base::fail("для {} не закреплён хеш", pin.name);
     auto folder = base::user_temp_dir();
     if (!folder) return base::pass(folder);
@@ -105,7 +110,9 @@ std::mutex ytdlp_install_lock;
 
 }  // namespace
 
-fs::path tools_dir() { return config::data_dir() / "bin"; }
+fs::path tools_dir() {
+    return config::data_dir() / "bin";
+}
 
 const ToolPin* tool_pin(std::string_view name) {
     for (const auto& pin : build_pins().tools)
@@ -115,7 +122,8 @@ const ToolPin* tool_pin(std::string_view name) {
 
 std::vector<fs::path> folders_above_program() {
     std::vector<fs::path> folders;
-    for (fs::path folder = base::own_program().parent_path(); !folder.empty(); folder = folder.parent_path()) {
+    for (fs::path folder = base::own_program().parent_path(); !folder.empty();
+         folder = folder.parent_path()) {
         folders.push_back(folder);
         if (folder == folder.root_path()) break;
     }
@@ -146,7 +154,8 @@ base::Result<fs::path> resolve_tool(std::string_view name) {
 }
 
 bool ffmpeg_installed() {
-    return (tool_pin("ffmpeg") && is_present(tools_dir() / "ffmpeg")) || portable_ffmpeg() || packaged_tool("ffmpeg");
+    return (tool_pin("ffmpeg") && is_present(tools_dir() / "ffmpeg")) || portable_ffmpeg() ||
+           packaged_tool("ffmpeg");
 }
 
 std::optional<fs::path> ytdlp_path() {
@@ -161,7 +170,8 @@ base::Result<> download_tool(const PieceCallback& on_ffmpeg, const PieceCallback
     if (!pins.empty()) {
         if (std::all_of(std::begin(kToolNames), std::end(kToolNames), unpacked)) return {};
         for (const auto& pin : pins)
-            if (auto fetched = fetch_programs(pin, kToolNames, pin.name == "ffmpeg" ? on_ffmpeg : on_ffprobe); !fetched)
+            if (auto fetched = fetch_programs(pin, kToolNames, pin.name == "ffmpeg" ? on_ffmpeg : on_ffprobe);
+                !fetched)
                 return fetched;
         for (const char* name : kToolNames)
             if (!unpacked(name)) return base::fail("{} не найден в скачанном архиве", name);

@@ -50,7 +50,8 @@ base::Result<StableDigest> stable_digest(const fs::path& file) {
     auto before = base::file_stamp(file);
     auto digest = base::sha256_file(file);
     if (!digest) return base::pass(digest);
-    if (!before || base::file_stamp(file) != before) return base::fail("{} меняется прямо сейчас", base::file_name(file));
+    if (!before || base::file_stamp(file) != before)
+        return base::fail("{} меняется прямо сейчас", base::file_name(file));
     return StableDigest{*digest, *before};
 }
 
@@ -62,15 +63,21 @@ std::string hash_stamp(const base::FileStamp& stamp) {
     return fmt::format("{}:{}", stamp.size, std::max<int64_t>(stamp.modified_ns, 0));
 }
 
-fs::path sidecar_path(const fs::path& file) { return file.parent_path() / (base::file_name(file) + ".sha256"); }
-fs::path corrupt_path(const fs::path& file) { return file.parent_path() / (base::file_name(file) + ".corrupt"); }
+fs::path sidecar_path(const fs::path& file) {
+    return file.parent_path() / (base::file_name(file) + ".sha256");
+}
+fs::path corrupt_path(const fs::path& file) {
+    return file.parent_path() / (base::file_name(file) + ".corrupt");
+}
 
 void write_hash_sidecar(const fs::path& file, const base::FileStamp& stamp, std::string_view digest) {
     std::ofstream out(sidecar_path(file), std::ios::binary | std::ios::trunc);
     out << hash_stamp(stamp) << '\n' << base::lower_ascii(digest) << '\n';
 }
 
-bool lies_in_models_dir(const fs::path& file) { return !path_below(file, models_dir()).empty(); }
+bool lies_in_models_dir(const fs::path& file) {
+    return !path_below(file, models_dir()).empty();
+}
 
 base::Result<> verify_model_file(const fs::path& file) {
     std::string expected = pinned_digest_of(file);
@@ -80,18 +87,24 @@ base::Result<> verify_model_file(const fs::path& file) {
 
     auto found = stable_digest(file);
     if (!found) return base::pass(found);
-    std::string name = base::file_name(file);
     if (same_digest(found->sha256, expected)) {
         write_hash_sidecar(file, found->stamp, found->sha256);
-        base::log_info("модель проверена: {}", name);
+        base::log_info("модель проверена: {}", base::file_name(file));
         return {};
     }
-    base::log_error("модель повреждена или подменена: {} (ожидалось {}, на диске {}); {}", base::path_text(file), expected,
-                    found->sha256, set_aside(file) ? "убрана в .corrupt" : "убрать не удалось");
-    return base::fail(
-        "Файл модели повреждён или подменён: {}. Скачайте модель заново в настройках — повреждённая копия убрана в "
-        "сторону.",
-        name);
+    return std::unexpected(
+        reject_model_file(file, fmt::format("ожидалось {}, на диске {}", expected, found->sha256)));
+}
+
+base::Error reject_model_file(const fs::path& file, std::string_view why) {
+    std::string name = base::file_name(file);
+    if (!lies_in_models_dir(file)) return {fmt::format("Файл модели повреждён: {} ({})", name, why)};
+    base::log_error("модель повреждена или подменена: {} ({}); {}", base::path_text(file), why,
+                    set_aside(file) ? "убрана в .corrupt" : "убрать не удалось");
+    return {
+        fmt::format("Файл модели повреждён или подменён: {}. Скачайте модель заново в настройках — "
+                    "повреждённая копия убрана в сторону.",
+                    name)};
 }
 
 }  // namespace models

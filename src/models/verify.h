@@ -23,7 +23,8 @@ std::filesystem::path sidecar_path(const std::filesystem::path& file);
 std::filesystem::path corrupt_path(const std::filesystem::path& file);  // where a damaged file is set aside
 
 // Remembers beside the file that its content in this state had this digest.
-void write_hash_sidecar(const std::filesystem::path& file, const base::FileStamp& stamp, std::string_view digest);
+void write_hash_sidecar(const std::filesystem::path& file, const base::FileStamp& stamp,
+                        std::string_view digest);
 
 bool lies_in_models_dir(const std::filesystem::path& file);
 

@@ -24,7 +24,9 @@ uint32_t number(std::string_view bytes, size_t offset, int size) {
     return value;
 }
 
-auto damaged() { return base::fail("архив повреждён"); }
+auto damaged() {
+    return base::fail("архив повреждён");
+}
 
 struct Inflater {
     z_stream stream{};
@@ -37,7 +39,8 @@ struct Inflater {
 base::Result<std::string> ZipArchive::read(uint64_t offset, size_t size) const {
     std::string bytes(size, '\0');
     for (size_t filled = 0; filled < size;) {
-        ssize_t count = ::pread(fd_.get(), bytes.data() + filled, size - filled, static_cast<off_t>(offset + filled));
+        ssize_t count =
+            ::pread(fd_.get(), bytes.data() + filled, size - filled, static_cast<off_t>(offset + filled));
         if (count < 0 && errno == EINTR) continue;
         if (count < 0) return base::fail_text(base::system_error_text(errno));
         if (count == 0) return damaged();
@@ -49,7 +52,7 @@ base::Result<std::string> ZipArchive::read(uint64_t offset, size_t size) const {
 base::Result<ZipArchive> ZipArchive::open(const std::filesystem::path& file) {
     ZipArchive archive;
     archive.fd_.reset(::open(file.c_str(), O_RDONLY | O_CLOEXEC));
-    struct stat status{};
+    struct stat status {};
     if (!archive.fd_ || ::fstat(archive.fd_.get(), &status) != 0)
         return base::fail_text(base::system_error_text(errno));
     auto size = static_cast<uint64_t>(status.st_size);
@@ -66,9 +69,11 @@ base::Result<ZipArchive> ZipArchive::open(const std::filesystem::path& file) {
     if (!directory) return base::pass(directory);
 
     for (size_t at = 0; count > 0; --count) {
-        if (at + kCentralHeaderSize > directory->size() || number(*directory, at, 4) != 0x02014b50) return damaged();
+        if (at + kCentralHeaderSize > directory->size() || number(*directory, at, 4) != 0x02014b50)
+            return damaged();
         size_t name_size = number(*directory, at + 28, 2);
-        size_t next = at + kCentralHeaderSize + name_size + number(*directory, at + 30, 2) + number(*directory, at + 32, 2);
+        size_t next = at + kCentralHeaderSize + name_size + number(*directory, at + 30, 2) +
+                      number(*directory, at + 32, 2);
         if (next > directory->size()) return damaged();
         archive.entries_.push_back({.name = directory->substr(at + kCentralHeaderSize, name_size),
                                     .method = static_cast<uint16_t>(number(*directory, at + 10, 2)),
@@ -83,7 +88,8 @@ base::Result<ZipArchive> ZipArchive::open(const std::filesystem::path& file) {
 
 base::Result<> ZipArchive::extract(const Entry& entry,
                                    const std::function<base::Result<>(std::string_view)>& take) const {
-    if (entry.method != kStored && entry.method != kDeflated) return base::fail("архив сжат неизвестным способом");
+    if (entry.method != kStored && entry.method != kDeflated)
+        return base::fail("архив сжат неизвестным способом");
     auto header = read(entry.offset, kLocalHeaderSize);
     if (!header) return base::pass(header);
     if (number(*header, 0, 4) != 0x04034b50) return damaged();

@@ -25,7 +25,8 @@ public:
     const std::vector<Entry>& entries() const { return entries_; }
 
     // Hands the content on in pieces; length and checksum are compared at the end.
-    base::Result<> extract(const Entry& entry, const std::function<base::Result<>(std::string_view)>& take) const;
+    base::Result<> extract(const Entry& entry,
+                           const std::function<base::Result<>(std::string_view)>& take) const;
 
 private:
     base::Result<std::string> read(uint64_t offset, size_t size) const;

@@ -51,8 +51,12 @@ constexpr std::u32string_view kOpening = U"(«";
 constexpr std::u32string_view kSentenceEnds = U"\n!.?…";
 constexpr std::u32string_view kBeforeSentence = U"(\"«";  // may stand before a sentence's first letter
 
-bool in(std::u32string_view set, char32_t character) { return set.find(character) != set.npos; }
-bool is_digit(char32_t character) { return character >= U'0' && character <= U'9'; }
+bool in(std::u32string_view set, char32_t character) {
+    return set.find(character) != set.npos;
+}
+bool is_digit(char32_t character) {
+    return character >= U'0' && character <= U'9';
+}
 
 // The word as it is compared: in lower case, without marks around it.
 std::string bare(std::string_view piece) {

@@ -4,6 +4,7 @@
 
 #include "base/files.h"
 #include "base/text.h"
+#include "models/models.h"
 
 namespace whisper_onnx {
 
@@ -31,8 +32,11 @@ base::Result<base::Json> read_json(const asr::fs::path& file) {
 }
 
 base::Result<Tokens> Tokens::read(const asr::fs::path& folder) {
-    auto vocabulary = read_json(folder / "vocab.json");
-    if (!vocabulary) return base::pass(vocabulary);
+    const asr::fs::path file = folder / "vocab.json";
+    auto text = base::read_file(file);
+    if (!text) return base::pass(text);
+    auto vocabulary = base::parse_json(*text);
+    if (!vocabulary) return std::unexpected(models::reject_model_file(file, vocabulary.error().text));
     auto added = read_json(folder / "added_tokens.json");  // may be missing
 
     Tokens tokens;

@@ -4,6 +4,7 @@
 #include <functional>
 #include <map>
 
+#include "asr/graphs.h"
 #include "asr/pieces.h"
 #include "asr/words.h"
 #include "base/text.h"
@@ -202,9 +203,10 @@ base::Result<> read_step_outputs(const std::vector<std::string>& names, std::vec
             auto scores = outputs[i].floats(widened);
             if (!scores) return base::pass(scores);
             const std::vector<int64_t>& shape = outputs[i].shape();
-            if (shape.size() < 2 || scores->size() % windows != 0)
+            const size_t row = scores->size() / windows;
+            const size_t width = shape.size() < 2 ? 0 : static_cast<size_t>(shape.back());
+            if (width == 0 || row < width || scores->size() % windows != 0)
                 return base::fail("неожиданная форма выхода logits");
-            const size_t row = scores->size() / windows, width = static_cast<size_t>(shape.back());
             step.best.clear();
             for (size_t window = 0; window < windows; ++window)  // only the last position counts
                 step.best.push_back(asr::best_of(scores->subspan((window + 1) * row - width, width)));
@@ -268,12 +270,9 @@ base::Result<std::unique_ptr<asr::AsrEngine>> load(const asr::fs::path& folder, 
     if (!preprocessor) return base::fail("препроцессор whisper (whisper80/128.onnx) не найден");
     std::vector<asr::fs::path> files = graph_files(folder);
     files.insert(files.begin(), *preprocessor);
-    std::vector<Session> graphs;
-    for (const asr::fs::path& file : files) {
-        auto session = asr::make_session_accel(file, accelerate);
-        if (!session) return base::pass(session);
-        graphs.push_back(std::move(*session));
-    }
+    auto opened = asr::open_graphs(files, accelerate);
+    if (!opened) return base::pass(opened);
+    std::vector<Session>& graphs = *opened;
     auto tokens = Tokens::read(folder);
     if (!tokens) return base::pass(tokens);
     auto special = find_special(*tokens, language);

@@ -35,19 +35,35 @@ base::Result<fs::path> downloader() {
     return base::fail("yt-dlp не найден");
 }
 
-std::vector<std::string> arguments_for(const fs::path& program, const std::string& link, const fs::path& folder) {
-    std::vector<std::string> arguments = {
-        "--ignore-config", "--no-playlist", "--newline", "--progress", "--progress-template",
-        "download:KV %(progress.downloaded_bytes)s %(progress.total_bytes)s %(progress.total_bytes_estimate)s",
-        "--print", "after_move:filepath", "-f", "ba/b", "--no-mtime", "-P", folder, "-o", "%(title).120B.%(ext)s",
-        "--match-filter", "!is_live"};
+std::vector<std::string> arguments_for(const fs::path& program, const std::string& link,
+                                       const fs::path& folder) {
+    std::vector<std::string> arguments = {"--ignore-config",
+                                          "--no-playlist",
+                                          "--newline",
+                                          "--progress",
+                                          "--progress-template",
+                                          "download:KV %(progress.downloaded_bytes)s "
+                                          "%(progress.total_bytes)s %(progress.total_bytes_estimate)s",
+                                          "--print",
+                                          "after_move:filepath",
+                                          "-f",
+                                          "ba/b",
+                                          "--no-mtime",
+                                          "-P",
+                                          folder,
+                                          "-o",
+                                          "%(title).120B.%(ext)s",
+                                          "--match-filter",
+                                          "!is_live"};
     if (auto converter = ffmpeg::ffmpeg_path())
         arguments.insert(arguments.end(), {"--ffmpeg-location", converter->parent_path()});
     // Only the downloader that comes with the program is new enough to know of runtimes.
     if (program.parent_path() == config::data_dir() / "bin") {
         auto runtime = models::script_runtime();
-        if (runtime) arguments.insert(arguments.end(), {"--js-runtimes", "deno:" + runtime->native()});
-        else base::log_warn("ссылки: среда сценариев не установлена: {}", runtime.error().text);
+        if (runtime)
+            arguments.insert(arguments.end(), {"--js-runtimes", "deno:" + runtime->native()});
+        else
+            base::log_warn("ссылки: среда сценариев не установлена: {}", runtime.error().text);
     }
     if (is_video_site(link) && base::is_regular_file(cookies_path()))
         arguments.insert(arguments.end(), {"--cookies", cookies_path()});
@@ -95,33 +111,43 @@ std::string last_error_line(std::string_view errors) {
 
 bool lies_in(const fs::path& file, const fs::path& folder) {
     std::error_code problem;
-    return base::is_regular_file(file) && fs::canonical(file, problem).parent_path() == fs::canonical(folder, problem);
+    return base::is_regular_file(file) &&
+           fs::canonical(file, problem).parent_path() == fs::canonical(folder, problem);
 }
 
 }  // namespace
 
-fs::path downloads_folder() { return base::user_temp_dir().value_or(config::data_dir() / "temp") / "links"; }
+fs::path downloads_folder() {
+    return base::user_temp_dir().value_or(config::data_dir() / "temp") / "links";
+}
 
-fs::path cookies_path() { return config::data_dir() / "youtube-cookies.txt"; }
+fs::path cookies_path() {
+    return config::data_dir() / "youtube-cookies.txt";
+}
 
-base::Result<fs::path> download_sound(const std::string& link, const fs::path& folder, const base::CancelFlag& cancel,
+base::Result<fs::path> download_sound(const std::string& link, const fs::path& folder,
+                                      const base::CancelFlag& cancel,
                                       const std::function<void(double part)>& on_progress) {
     auto program = downloader();
     if (!program) return base::fail("не удалось скачать: {}", program.error().text);
-    if (auto made = base::make_private_folder(folder); !made) return base::fail("не удалось скачать: {}", made.error().text);
+    if (auto made = base::make_private_folder(folder); !made)
+        return base::fail("не удалось скачать: {}", made.error().text);
 
     Lines lines(on_progress);
     base::RunLimits limits;
     limits.cancel = cancel.raw();
     limits.on_output = [&](std::string_view bytes) { lines.add(bytes); };
-    auto run = base::run_process({.program = *program, .arguments = arguments_for(*program, link, folder)}, {}, limits);
+    auto run = base::run_process({.program = *program, .arguments = arguments_for(*program, link, folder)},
+                                 {}, limits);
     if (!run && run.error().cancelled()) return base::fail_cancelled();
     if (!run) return base::fail("не удалось скачать: {}", run.error().text);
 
     std::string errors = base::lower(run->errors);
     if (run->status.ok() && lies_in(lines.file(), folder)) return lines.file();
-    if (errors.contains("sign in to confirm") || errors.contains("not a bot")) return base::fail(kSignInNeeded);
-    if (run->status.ok() || errors.contains("unsupported url")) return base::fail("по этой ссылке нет видео или звука");
+    if (errors.contains("sign in to confirm") || errors.contains("not a bot"))
+        return base::fail(kSignInNeeded);
+    if (run->status.ok() || errors.contains("unsupported url"))
+        return base::fail("по этой ссылке нет видео или звука");
     return base::fail("не удалось скачать: {}", last_error_line(run->errors));
 }
 

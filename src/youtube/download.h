@@ -14,7 +14,8 @@ inline constexpr const char* kSignInNeeded = "YouTube просит войти в
 std::filesystem::path downloads_folder();  // one folder in it for each link
 
 // Runs the media downloader for the sound behind a link. The file lies in the folder.
-base::Result<std::filesystem::path> download_sound(const std::string& link, const std::filesystem::path& folder,
+base::Result<std::filesystem::path> download_sound(const std::string& link,
+                                                   const std::filesystem::path& folder,
                                                    const base::CancelFlag& cancel,
                                                    const std::function<void(double part)>& on_progress);
 

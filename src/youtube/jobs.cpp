@@ -61,7 +61,9 @@ void LinkJobs::remove_old_downloads() const {
     }
 }
 
-LinkJobs::LinkJobs(Hooks hooks) : state_(std::make_shared<State>()) { state_->hooks = std::move(hooks); }
+LinkJobs::LinkJobs(Hooks hooks) : state_(std::make_shared<State>()) {
+    state_->hooks = std::move(hooks);
+}
 
 base::Result<> LinkJobs::transcribe_url(std::string_view text) {
     auto link = normal_link(text);
@@ -69,7 +71,8 @@ base::Result<> LinkJobs::transcribe_url(std::string_view text) {
     base::CancelFlag cancel;
     {
         std::lock_guard lock(state_->mutex);
-        if (!state_->running.try_emplace(*link, cancel).second) return base::fail("эта ссылка уже скачивается");
+        if (!state_->running.try_emplace(*link, cancel).second)
+            return base::fail("эта ссылка уже скачивается");
     }
     auto forget = [state = state_, link = *link] {
         std::lock_guard lock(state->mutex);

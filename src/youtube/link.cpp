@@ -31,7 +31,8 @@ base::Result<std::string> normal_link(std::string_view text) {
     size_t path = std::min(text.find_first_of("/?#", host + 3), text.size());
     auto url = base::parse_url(text.substr(0, path));
     std::string scheme = base::lower_ascii(text.substr(0, host));
-    if (scheme != "http" && scheme != "https") return base::fail("поддерживаются только ссылки http:// и https://");
+    if (scheme != "http" && scheme != "https")
+        return base::fail("поддерживаются только ссылки http:// и https://");
     if (!url || url->host.empty()) return base::fail("нужна полная ссылка http(s)");
     if (text.substr(0, path).contains('@')) return base::fail("ссылки с логином и паролем не поддерживаются");
 

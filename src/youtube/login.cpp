@@ -1,10 +1,9 @@
-#include "youtube/cookies.h"
-
 #include <algorithm>
 
 #include "base/files.h"
 #include "base/text.h"
 #include "platform/main_loop.h"
+#include "youtube/cookies.h"
 #include "youtube/youtube.h"
 
 namespace youtube {
@@ -13,7 +12,8 @@ namespace {
 
 constexpr const char* kLabel = "youtube-login";
 constexpr const char* kSignInPage =
-    "https://accounts.google.com/ServiceLogin?service=youtube&continue=https%3A%2F%2Fwww.youtube.com%2Fsignin%3F"
+    "https://accounts.google.com/"
+    "ServiceLogin?service=youtube&continue=https%3A%2F%2Fwww.youtube.com%2Fsignin%3F"
     "action_handle_signin%3Dtrue%26next%3D%252F";
 constexpr std::string_view kLoginCookie = "LOGIN_INFO";  // there once the user is signed in
 constexpr int kLookEveryMs = 1000;
@@ -21,18 +21,22 @@ constexpr int kLookEveryMs = 1000;
 using Emit = std::function<void(std::string event, base::Json payload)>;
 
 bool is_signed_in(const std::vector<platform::Cookie>& cookies) {
-    return std::any_of(cookies.begin(), cookies.end(), [](const auto& cookie) { return cookie.name == kLoginCookie; });
+    return std::any_of(cookies.begin(), cookies.end(),
+                       [](const auto& cookie) { return cookie.name == kLoginCookie; });
 }
 
 // Main thread, once a second until the user is signed in or closes the window.
 void look_for_login(const Emit& emit) {
     if (!platform::window_exists(kLabel)) return emit("youtube:login", {{"ok", false}});
     platform::read_cookies(kLabel, [emit](std::vector<platform::Cookie> cookies) {
-        if (!is_signed_in(cookies)) return platform::post_after(kLookEveryMs, [emit] { look_for_login(emit); });
+        if (!is_signed_in(cookies))
+            return platform::post_after(kLookEveryMs, [emit] { look_for_login(emit); });
         auto kept = base::write_atomic(cookies_path(), cookie_file(cookies));
         platform::destroy_window(kLabel);
-        if (kept) emit("youtube:login", {{"ok", true}});
-        else emit("youtube:login", {{"ok", false}, {"error", kept.error().text}});
+        if (kept)
+            emit("youtube:login", {{"ok", true}});
+        else
+            emit("youtube:login", {{"ok", false}, {"error", kept.error().text}});
     });
 }
 
@@ -54,9 +58,9 @@ std::string cookie_file(const std::vector<platform::Cookie>& cookies) {
     std::string text = "# Netscape HTTP Cookie File\n";
     for (const auto& cookie : cookies) {
         auto yes_no = [](bool value) { return value ? "TRUE" : "FALSE"; };
-        text += fmt::format("{}{}\t{}\t{}\t{}\t{}\t{}\t{}\n", cookie.http_only ? "#HttpOnly_" : "", cookie.domain,
-                            yes_no(cookie.domain.starts_with('.')), cookie.path, yes_no(cookie.secure), cookie.expires,
-                            cookie.name, cookie.value);
+        text += fmt::format("{}{}\t{}\t{}\t{}\t{}\t{}\t{}\n", cookie.http_only ? "#HttpOnly_" : "",
+                            cookie.domain, yes_no(cookie.domain.starts_with('.')), cookie.path,
+                            yes_no(cookie.secure), cookie.expires, cookie.name, cookie.value);
     }
     return text;
 }

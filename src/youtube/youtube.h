@@ -16,13 +16,14 @@
 // Media behind links: the downloader fetches the sound, then the file is a job like any other.
 namespace youtube {
 
-// The link as it is known everywhere, or what is wrong with it. An address that a page has normalised stays the same.
+// The link as it is known everywhere, or what is wrong with it. An address that a page has normalised stays
+// the same.
 base::Result<std::string> normal_link(std::string_view text);
 
 struct Hooks {
     std::function<void(std::string event, base::Json payload)> emit;  // to all windows
-    std::function<void(const std::string& file)> queue;               // for transcription; announces the file itself
-    std::function<bool(const std::string& file)> in_use;              // waits in the queue or is worked on
+    std::function<void(const std::string& file)> queue;   // for transcription; announces the file itself
+    std::function<bool(const std::string& file)> in_use;  // waits in the queue or is worked on
 };
 
 // Links that are being downloaded, each on a thread of its own. They report as "job:…" events under the link.

@@ -142,8 +142,7 @@ TEST_F(Engines, CallbackAndFlagCancel) {
 }
 
 TEST_F(Engines, MissingPiecesAreNamed) {
-    const auto asr_dir = data / "models/asr",
-               whisper = data / "models/whisper-onnx/onnx-community_whisper-base";
+    const auto whisper = data / "models/whisper-onnx/onnx-community_whisper-base";
     const std::pair<std::string, std::string> missing_models[] = {
         {"whisper-tiny", "Whisper-модель не скачана — скачай её в настройках"},
         {"me/GIGAAM-RNNT", "GigaAM-модель не скачана — скачай её в настройках"},
@@ -152,12 +151,16 @@ TEST_F(Engines, MissingPiecesAreNamed) {
     };
     for (const auto& [repo, error] : missing_models) EXPECT_EQ(recognise(repo.c_str(), {}), error);
 
-    write(asr_dir / "dornvik_gigaam-v3-onnx/v3_e2e_ctc_vocab.txt", "▁раз 0\nдва 1.5\n");
-    EXPECT_EQ(recognise(kCtc, {}), "словарь модели повреждён: «1.5» — не номер");
-    write(asr_dir / "velmora_gigaam-v4-rnnt-onnx/v4_rnnt_joint.onnx", "not a model");
-    EXPECT_THAT(recognise(kRnnt, {}), testing::HasSubstr("v4_rnnt_joint.onnx"));
     write(whisper / "added_tokens.json", R"({"<|endoftext|>": 32})");
     EXPECT_EQ(recognise(kWhisper, {}), "нет токена <|startoftranscript|>");
+}
+
+std::string damaged(const char* file) {
+    return fmt::format(
+        "Файл модели повреждён или подменён: {}. Скачайте модель заново в настройках — повреждённая копия "
+        "убрана "
+        "в сторону.",
+        file);
 }
 
 TEST_F(Engines, DamagedModelIsSetAside) {
@@ -165,18 +168,36 @@ TEST_F(Engines, DamagedModelIsSetAside) {
     const models::BuildPins before = models::build_pins();
     models::BuildPins pins = before;
     for (models::ModelManifestRow& row : pins.manifest)
-        if (row.repository == kCtc && row.file == model.filename()) row.digest = base::sha256_hex(read(model));
+        if (row.repository == kCtc && row.file == model.filename())
+            row.digest = base::sha256_hex(read(model));
     models::set_build_pins(pins);
     EXPECT_EQ(recognise(kCtc, sound({{1, 640}})), "привет 0.00-0.04");
 
     std::string bytes = read(model);
     bytes.back() ^= 1;
     write(model, bytes);
-    EXPECT_EQ(recognise(kCtc, {}),
-              "Файл модели повреждён или подменён: v3_e2e_ctc.int8.onnx. Скачайте модель заново в настройках — "
-              "повреждённая копия убрана в сторону.");
+    EXPECT_EQ(recognise(kCtc, {}), damaged("v3_e2e_ctc.int8.onnx"));
     EXPECT_FALSE(models::is_model_installed(kCtc));
     models::set_build_pins(before);
+}
+
+// Without a known digest the damage shows only when the file is read.
+TEST_F(Engines, UnreadableModelIsSetAside) {
+    struct Case {
+        const char *repo, *file, *content;
+    };
+    const Case cases[] = {{kRnnt, "v4_rnnt_joint.onnx", "no model"},
+                          {kCtc, "v3_e2e_ctc_vocab.txt", "▁раз 0\nдва 1.5\n"},
+                          {kWhisper, "vocab.json", "{\"<|endoftext|>"}};
+    for (const Case& c : cases) {
+        const auto file = models::model_dir_for_repo(c.repo) / c.file;
+        const std::string whole = read(file);
+        write(file, c.content);
+        EXPECT_EQ(recognise(c.repo, {}), damaged(c.file));
+        EXPECT_FALSE(models::is_model_installed(c.repo));
+        write(file, whole);
+        EXPECT_EQ(recognise(c.repo, {}), "");
+    }
 }
 
 TEST_F(Engines, WhisperTakesEachGraphThatTheCatalogueAccepts) {

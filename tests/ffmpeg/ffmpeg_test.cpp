@@ -71,7 +71,8 @@ TEST_F(FfmpegTest, AnyMediaBecomesSamples) {
     for (float sample : *samples) power += sample * sample;
     EXPECT_NEAR(std::sqrt(power / samples->size()), 0.125 / std::sqrt(2), 0.005);
 
-    auto film = make("film — «ё».mkv", {"-i", "testsrc=duration=0.5:size=64x64", "-f", "lavfi", "-i", "sine=duration=0.5"});
+    auto film = make("film — «ё».mkv",
+                     {"-i", "testsrc=duration=0.5:size=64x64", "-f", "lavfi", "-i", "sine=duration=0.5"});
     EXPECT_NEAR(ffmpeg::decode_f32_16k(film, cancel)->size(), 8'000, 400);
     EXPECT_NEAR(*ffmpeg::ffprobe_duration(film), 0.5, 0.05);
     EXPECT_FALSE(ffmpeg::ffprobe_duration(home / "none"));
@@ -79,7 +80,8 @@ TEST_F(FfmpegTest, AnyMediaBecomesSamples) {
     auto silent = make("silent.mkv", {"-i", "testsrc=duration=0.1:size=64x64"});
     write(home / "text.mp3", "no media at all");
     for (const auto& file : {silent, home / "text.mp3", home / "none"})
-        EXPECT_THAT(ffmpeg::decode_f32_16k(file, cancel).error().text, StartsWith("ffmpeg упал (exit status: 1): "));
+        EXPECT_THAT(ffmpeg::decode_f32_16k(file, cancel).error().text,
+                    StartsWith("ffmpeg упал (exit status: 1): "));
 }
 
 TEST_F(FfmpegTest, SamplesComeInAnyPieces) {
@@ -89,7 +91,8 @@ TEST_F(FfmpegTest, SamplesComeInAnyPieces) {
     script(R"(printf '\000\000\200\077\000\000')");
     EXPECT_EQ(ffmpeg::decode_f32_16k("x", cancel).error().text, "ffmpeg вернул повреждённый f32le-поток");
     script(R"(head -c 3000000 /dev/zero | tr '\0' 'e' >&2; exit 3)");
-    EXPECT_EQ(ffmpeg::decode_f32_16k("x", cancel).error().text, "ffmpeg упал (exit status: 3): " + std::string(400, 'e'));
+    EXPECT_EQ(ffmpeg::decode_f32_16k("x", cancel).error().text,
+              "ffmpeg упал (exit status: 3): " + std::string(400, 'e'));
 }
 
 TEST_F(FfmpegTest, SilentConverterCanBeCancelled) {
@@ -108,10 +111,12 @@ TEST_F(FfmpegTest, SilentConverterCanBeCancelled) {
 TEST_F(FfmpegTest, ConversionTellsItsProgress) {
     Recorder recorder;
     std::vector<std::pair<uint64_t, uint64_t>> progress;
-    auto outcome = ffmpeg::run_with_progress(*ffmpeg::ffmpeg_path(), home,
-                                             {"-f", "lavfi", "-i", "testsrc=duration=1:size=64x64:rate=25", "out.mkv"},
-                                             recorder.control(cancel),
-                                             [&](uint64_t frames, uint64_t time) { progress.push_back({frames, time}); });
+    auto outcome =
+        ffmpeg::run_with_progress(*ffmpeg::ffmpeg_path(), home,
+                                  {"-f", "lavfi", "-i", "testsrc=duration=1:size=64x64:rate=25", "out.mkv"},
+                                  recorder.control(cancel), [&](uint64_t frames, uint64_t time) {
+                                      progress.push_back({frames, time});
+                                  });
     EXPECT_EQ(outcome.kind, ffmpeg::FfmpegOutcome::finished) << outcome.text;
     ASSERT_FALSE(progress.empty());
     EXPECT_EQ(progress.back().first, 25u);
@@ -120,10 +125,13 @@ TEST_F(FfmpegTest, ConversionTellsItsProgress) {
     EXPECT_THAT(recorder.seen, testing::IsEmpty());
 
     progress.clear();
-    auto odd = script("echo frame= +3; echo out_time_us=7; echo out_time_us=N/A; echo progress=end; exec 1>&-; "
-                      "head -c 9000 /dev/zero | tr '\\0' a >&2; printf '\\377 b' >&2; sleep 0.4; exit 1");
-    outcome = ffmpeg::run_with_progress(odd, {}, {}, recorder.control(cancel),
-                                        [&](uint64_t frames, uint64_t time) { progress.push_back({frames, time}); });
+    auto odd = script(
+        "echo frame= +3; echo out_time_us=7; echo out_time_us=N/A; echo progress=end; exec 1>&-; "
+        "head -c 9000 /dev/zero | tr '\\0' a >&2; printf '\\377 b' >&2; sleep 0.4; exit 1");
+    outcome =
+        ffmpeg::run_with_progress(odd, {}, {}, recorder.control(cancel), [&](uint64_t frames, uint64_t time) {
+            progress.push_back({frames, time});
+        });
     EXPECT_THAT(progress, ElementsAre(std::pair(3, 7)));
     EXPECT_EQ(outcome.text, "exit status: 1: " + std::string(1997, 'a') + "\uFFFD b");
 
@@ -134,7 +142,8 @@ TEST_F(FfmpegTest, ConversionTellsItsProgress) {
 
 TEST_F(FfmpegTest, ConversionIsHeldAndCancelled) {
     // Writes a line every 50 ms and has closed its progress early: holding must work all the same.
-    auto converter = script("exec 1>&-; i=0; while [ $i -lt 24 ]; do echo x >>ticks; sleep 0.05; i=$((i+1)); done");
+    auto converter =
+        script("exec 1>&-; i=0; while [ $i -lt 24 ]; do echo x >>ticks; sleep 0.05; i=$((i+1)); done");
     auto ticks = [&] { return read(home / "ticks").size(); };
     Recorder recorder;
     recorder.reason = "запись";
@@ -178,8 +187,10 @@ TEST_F(FfmpegTest, GraphsFromFilesWorkWithTheConverterAtHand) {
     EXPECT_EQ(outcome.kind, ffmpeg::FfmpegOutcome::finished) << outcome.text;
 
     int number = 0;
-    for (const auto& [version, option] : {std::pair("7.1-static", "-/filter_complex"), {"n7.0", "-/filter_complex"},
-                                          {"N-117-gab", "-/filter_complex"}, {"5.1.9-0+deb12u1", "-filter_complex_script"}}) {
+    for (const auto& [version, option] : {std::pair("7.1-static", "-/filter_complex"),
+                                          {"n7.0", "-/filter_complex"},
+                                          {"N-117-gab", "-/filter_complex"},
+                                          {"5.1.9-0+deb12u1", "-filter_complex_script"}}) {
         auto other = home / fmt::format("converter-{}", ++number);
         std::filesystem::copy_file(script(fmt::format("echo ffmpeg version {} Copyright", version)), other);
         EXPECT_EQ(ffmpeg::filter_script_option(other), option) << version;

@@ -10,19 +10,33 @@ TEST_F(ModelsTest, FileSetsAndTheChoiceOfPrecision) {
         bool installed;
     };
     const std::vector<Case> cases = {
-        {"velmora/gigaam-v4-rnnt-onnx", "asr/velmora_gigaam-v4-rnnt-onnx",
-         {"v4_rnnt_encoder.int8.onnx", "v4_rnnt_decoder.onnx", "v4_rnnt_joint.onnx", "v4_rnnt_e2e_vocab.txt"}, true},
-        {"a/GigaAM-RNNT", "asr/a_GigaAM-RNNT",
-         {"v4_rnnt_encoder.onnx", "v4_rnnt_decoder.onnx", "v4_rnnt_joint.onnx", "v4_rnnt_e2e_vocab.txt"}, false},
-        {"dornvik/gigaam-v3-onnx", "asr/dornvik_gigaam-v3-onnx", {"v3_e2e_ctc.onnx", "v3_e2e_ctc_vocab.txt"}, true},
-        {"a/gigaam", "asr/a_gigaam", {"v3_e2e_ctc.onnx", "v3_e2e_ctc.int8.onnx"}, false},
-        {"a/mixed", "asr/a_mixed", {"encoder-model.int8.onnx", "decoder_joint-model.onnx", "vocab.txt"}, false},
-        {"a/full", "asr/a_full", {"encoder-model.onnx", "decoder_joint-model.onnx", "vocab.txt"}, true},
-        {"whisper-base", "whisper-onnx/onnx-community_whisper-base",
-         {"onnx/encoder_model_int8.onnx", "onnx/decoder_model.onnx", "onnx/decoder_with_past_model.onnx", "vocab.json"},
+        {"velmora/gigaam-v4-rnnt-onnx",
+         "asr/velmora_gigaam-v4-rnnt-onnx",
+         {"v4_rnnt_encoder.int8.onnx", "v4_rnnt_decoder.onnx", "v4_rnnt_joint.onnx", "v4_rnnt_e2e_vocab.txt"},
          true},
-        {"a/Whisper-x", "whisper-onnx/a_Whisper-x",
-         {"onnx/encoder_model_fp16.onnx", "onnx/decoder_model.onnx", "onnx/decoder_with_past_model.onnx", "vocab.json"},
+        {"a/GigaAM-RNNT",
+         "asr/a_GigaAM-RNNT",
+         {"v4_rnnt_encoder.onnx", "v4_rnnt_decoder.onnx", "v4_rnnt_joint.onnx", "v4_rnnt_e2e_vocab.txt"},
+         false},
+        {"dornvik/gigaam-v3-onnx",
+         "asr/dornvik_gigaam-v3-onnx",
+         {"v3_e2e_ctc.onnx", "v3_e2e_ctc_vocab.txt"},
+         true},
+        {"a/gigaam", "asr/a_gigaam", {"v3_e2e_ctc.onnx", "v3_e2e_ctc.int8.onnx"}, false},
+        {"a/mixed",
+         "asr/a_mixed",
+         {"encoder-model.int8.onnx", "decoder_joint-model.onnx", "vocab.txt"},
+         false},
+        {"a/full", "asr/a_full", {"encoder-model.onnx", "decoder_joint-model.onnx", "vocab.txt"}, true},
+        {"whisper-base",
+         "whisper-onnx/onnx-community_whisper-base",
+         {"onnx/encoder_model_int8.onnx", "onnx/decoder_model.onnx", "onnx/decoder_with_past_model.onnx",
+          "vocab.json"},
+         true},
+        {"a/Whisper-x",
+         "whisper-onnx/a_Whisper-x",
+         {"onnx/encoder_model_fp16.onnx", "onnx/decoder_model.onnx", "onnx/decoder_with_past_model.onnx",
+          "vocab.json"},
          false},
     };
     for (const auto& test : cases) {
@@ -57,8 +71,10 @@ TEST_F(ModelsTest, ActiveModel) {
 TEST(Models, IdsFromThePage) {
     constexpr const char* unsafe = "нужен безопасный id вида org/repo (или имя whisper-*)";
     constexpr const char* wrong = "некорректный идентификатор модели";
-    for (const char* good : {"a/b", "whisper-base", "Org.1/name_2-x"}) EXPECT_FALSE(models::valid_repo_id(good)) << good;
-    for (const char* bad : {"gigaam-v3-onnx", "a/b/whisper", "a/../b", "a/..", "a//b", "а/b", "a/b c", "a\\b/c"})
+    for (const char* good : {"a/b", "whisper-base", "Org.1/name_2-x"})
+        EXPECT_FALSE(models::valid_repo_id(good)) << good;
+    for (const char* bad :
+         {"gigaam-v3-onnx", "a/b/whisper", "a/../b", "a/..", "a//b", "а/b", "a/b c", "a\\b/c"})
         EXPECT_THAT(models::valid_repo_id(bad), Optional(std::string(unsafe))) << bad;
     for (const std::string& bad : {std::string(), std::string(" a/b"), "a/" + std::string(199, 'b')})
         EXPECT_THAT(models::valid_repo_id(bad), Optional(std::string(wrong))) << bad;

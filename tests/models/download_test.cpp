@@ -43,8 +43,14 @@ TEST_F(ModelsTest, BusyServerIsAskedAgain) {
     int64_t start = base::steady_millis();
     EXPECT_TRUE(models::download_verified(server.host + "/f.bin", folder / "f.bin", ""));
     EXPECT_NEAR(base::steady_millis() - start, 6000, 500);
-    EXPECT_THAT(log, ElementsAre(HasSubstr("загрузка f.bin: сервер ответил ошибкой 503 — пробую ещё раз (2 из 3)"),
-                                 HasSubstr("пробую ещё раз (3 из 3)")));
+    EXPECT_THAT(log,
+                ElementsAre(HasSubstr("загрузка f.bin: сервер ответил ошибкой 503 — пробую ещё раз (2 из 3)"),
+                            HasSubstr("пробую ещё раз (3 из 3)")));
+
+    server.once("/g.bin", "HTTP/1.1 200 OK\r\nTransfer-Encoding: chunked\r\n\r\n5\r\nabc");  // breaks off
+    server.put("/g.bin", "new");
+    EXPECT_TRUE(models::download_verified(server.host + "/g.bin", folder / "g.bin", ""));
+    EXPECT_EQ(read(folder / "g.bin"), "new");
 }
 
 TEST_F(ModelsTest, GoodDownloadTidiesUp) {
@@ -62,15 +68,17 @@ TEST_F(ModelsTest, GoodDownloadTidiesUp) {
     std::string digest = base::sha256_hex(body);
     std::transform(digest.begin(), digest.end(), digest.begin(), ::toupper);
     uint64_t received = 0, total = 1;
-    auto result = models::download_verified(server.host + "/m", folder / "m.onnx", digest, [&](uint64_t now, uint64_t all) {
-        received = now;
-        total = all;
-    });
+    auto result = models::download_verified(server.host + "/m", folder / "m.onnx", digest,
+                                            [&](uint64_t now, uint64_t all) {
+                                                received = now;
+                                                total = all;
+                                            });
     ASSERT_TRUE(result) << result.error().text;
     EXPECT_EQ(received, body.size());
     EXPECT_EQ(total, 0u);
     EXPECT_EQ(read(folder / "m.onnx"), body);
-    EXPECT_THAT(files_in(folder), ElementsAre("m.onnx", "m.onnx.1-8.tmp", "m.onnx.notes.tmp", "m.onnx.sha256"));
+    EXPECT_THAT(files_in(folder),
+                ElementsAre("m.onnx", "m.onnx.1-8.tmp", "m.onnx.notes.tmp", "m.onnx.sha256"));
 }
 
 TEST_F(ModelsTest, DamagedModelIsSetAside) {
@@ -89,9 +97,10 @@ TEST_F(ModelsTest, DamagedModelIsSetAside) {
     EXPECT_TRUE(models::verify_model_file(file));
 
     std::filesystem::last_write_time(file, time + std::chrono::seconds(1));
-    EXPECT_EQ(models::verify_model_file(file).error().text,
-              "Файл модели повреждён или подменён: segmentation-3.0.onnx. Скачайте модель заново в настройках — "
-              "повреждённая копия убрана в сторону.");
+    EXPECT_EQ(
+        models::verify_model_file(file).error().text,
+        "Файл модели повреждён или подменён: segmentation-3.0.onnx. Скачайте модель заново в настройках — "
+        "повреждённая копия убрана в сторону.");
     EXPECT_THAT(files_in(file.parent_path()), ElementsAre("segmentation-3.0.onnx.corrupt"));
 
     write(home / "elsewhere.onnx", "x");

@@ -9,14 +9,14 @@ using testing::IsEmpty;
 
 namespace {
 constexpr const char* kV4 = "velmora/gigaam-v4-rnnt-onnx";
-const std::vector<std::string> kV4Files = {"v4_rnnt_e2e_vocab.txt", "v4_rnnt_decoder.onnx", "v4_rnnt_joint.onnx",
-                                           "v4_rnnt_encoder.int8.onnx"};
+const std::vector<std::string> kV4Files = {"v4_rnnt_e2e_vocab.txt", "v4_rnnt_decoder.onnx",
+                                           "v4_rnnt_joint.onnx", "v4_rnnt_encoder.int8.onnx"};
 }  // namespace
 
 TEST_F(ModelsTest, InstalledModelIsOnlyChosen) {
     place(folder / "whisper-onnx/onnx-community_whisper-base",
-          {"onnx/encoder_model_int8.onnx", "onnx/decoder_model_int8.onnx", "onnx/decoder_with_past_model_int8.onnx",
-           "vocab.json", "added_tokens.json", "config.json"});
+          {"onnx/encoder_model_int8.onnx", "onnx/decoder_model_int8.onnx",
+           "onnx/decoder_with_past_model_int8.onnx", "vocab.json", "added_tokens.json", "config.json"});
     place(models::asr_dir(kV4), kV4Files);
     write(data / "config.json", R"({"model": {"custom_models": [7, "a/b"]}})");
     int dropped = 0;
@@ -25,7 +25,8 @@ TEST_F(ModelsTest, InstalledModelIsOnlyChosen) {
     config::set_hooks({});
     EXPECT_EQ(dropped, 2);
     EXPECT_THAT(server.requests(), IsEmpty());
-    EXPECT_THAT(progress(), ElementsAre(1666, 3333, 5000, 6666, 8333, 10000, 1666, 3333, 5000, 6666, 8333, 10000));
+    EXPECT_THAT(progress(),
+                ElementsAre(1666, 3333, 5000, 6666, 8333, 10000, 1666, 3333, 5000, 6666, 8333, 10000));
     EXPECT_EQ(events.back().second, base::Json({{"ok", true}, {"repo", "onnx-community/whisper-base"}}));
     EXPECT_EQ(base::parse_json(read(data / "config.json"))->at("model"),
               base::Json({{"asr_model", "onnx-community/whisper-base"},
@@ -42,7 +43,8 @@ TEST_F(ModelsTest, FilesAreFetchedByTheRulesOfEachFamily) {
     place(models::asr_dir(kV4), {kV4Files[0], kV4Files[1], kV4Files[2]});
     models::install_model(emit, kV4);
     EXPECT_THAT(progress(), ElementsAre(6'338'182 + 7, 276'747'279));
-    EXPECT_THAT(log, ElementsAre(HasSubstr("загрузка без контрольной суммы: velmora/gigaam-v4-rnnt-onnx/v4_rnnt_encoder")));
+    EXPECT_THAT(log, ElementsAre(HasSubstr(
+                         "загрузка без контрольной суммы: velmora/gigaam-v4-rnnt-onnx/v4_rnnt_encoder")));
 
     // v3 without a small variant takes the full one.
     events.clear();
@@ -79,8 +81,9 @@ TEST_F(ModelsTest, NemoFallsBackToFullPrecisionWithItsWeights) {
     // The weights that broke off are taken up again.
     serve("a/nemo", "encoder-model.onnx.data", "w");
     models::install_model(emit, "a/nemo");
-    EXPECT_THAT(server.requests(), ElementsAre(page + "encoder-model.int8.onnx", page + "encoder-model.onnx.data",
-                                               page + "decoder_joint-model.onnx", page + "vocab.txt"));
+    EXPECT_THAT(server.requests(),
+                ElementsAre(page + "encoder-model.int8.onnx", page + "encoder-model.onnx.data",
+                            page + "decoder_joint-model.onnx", page + "vocab.txt"));
     EXPECT_TRUE(models::is_model_installed("a/nemo"));
 
     // With the small graphs on offer nothing else is fetched.

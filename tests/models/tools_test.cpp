@@ -27,11 +27,13 @@ protected:
     }
     std::string zip(const std::string& script) {
         auto file = home / "made.zip";
-        auto made = base::run_process({.program = "/usr/bin/python3",
-                                       .arguments = {"-c", "import sys, zipfile\n"
-                                                           "z = zipfile.ZipFile(sys.argv[1], 'w', zipfile.ZIP_DEFLATED)\n" +
-                                                               script + "\nz.close()",
-                                                     file.native()}});
+        auto made =
+            base::run_process({.program = "/usr/bin/python3",
+                               .arguments = {"-c",
+                                             "import sys, zipfile\n"
+                                             "z = zipfile.ZipFile(sys.argv[1], 'w', zipfile.ZIP_DEFLATED)\n" +
+                                                 script + "\nz.close()",
+                                             file.native()}});
         EXPECT_TRUE(made && made->status.ok()) << made->errors;
         return read(file);
     }
@@ -44,7 +46,8 @@ protected:
 
 TEST_F(ToolsTest, PackagedToolsAnswerWhereNoneArePinned) {
     EXPECT_FALSE(models::ffmpeg_installed());
-    EXPECT_EQ(models::resolve_tool("ffmpeg").error().text, "ffmpeg не найден — установите его из пакетов системы");
+    EXPECT_EQ(models::resolve_tool("ffmpeg").error().text,
+              "ffmpeg не найден — установите его из пакетов системы");
 
     // Neither a folder of that name, nor a file that can't run, nor the current folder will do.
     auto packaged = home / "packaged";
@@ -95,7 +98,7 @@ TEST_F(ToolsTest, PinnedToolIsCheckedAndReplaced) {
     ASSERT_TRUE(installed) << installed.error().text;
     EXPECT_THAT(files_in(bin), ElementsAre("ffmpeg", "ffprobe"));
     EXPECT_EQ(read(bin / "ffmpeg"), big);
-    struct stat status{};
+    struct stat status {};
     ::stat((bin / "ffmpeg").c_str(), &status);
     EXPECT_EQ(status.st_mode & 0777, 0755u);
     EXPECT_EQ(models::resolve_tool("ffmpeg"), bin / "ffmpeg");

@@ -40,7 +40,8 @@ protected:
     std::string wait_for_end(int seconds = 10) {
         std::unique_lock lock(mutex_);
         changed_.wait_for(lock, std::chrono::seconds(seconds), [&] {
-            return !events_.empty() && !events_.back().starts_with("job:st") && !events_.back().starts_with("job:cancel-");
+            return !events_.empty() && !events_.back().starts_with("job:st") &&
+                   !events_.back().starts_with("job:cancel-");
         });
         std::string text;
         for (const auto& event : std::exchange(events_, {})) text += event + "\n";
@@ -53,15 +54,16 @@ protected:
     }
 
     std::vector<std::string> queued;
-    youtube::LinkJobs jobs{{.emit =
-                                [this](std::string event, base::Json payload) {
-                                    std::lock_guard lock(mutex_);
-                                    payload.erase("key");
-                                    events_.push_back(event + " " + base::json_text(payload));
-                                    changed_.notify_all();
-                                },
-                            .queue = [this](const std::string& file) { queued.push_back(file); },
-                            .in_use = [this](const std::string& file) { return file.ends_with("waiting.m4a"); }}};
+    youtube::LinkJobs jobs{
+        {.emit =
+             [this](std::string event, base::Json payload) {
+                 std::lock_guard lock(mutex_);
+                 payload.erase("key");
+                 events_.push_back(event + " " + base::json_text(payload));
+                 changed_.notify_all();
+             },
+         .queue = [this](const std::string& file) { queued.push_back(file); },
+         .in_use = [this](const std::string& file) { return file.ends_with("waiting.m4a"); }}};
 
 private:
     std::string old_path_;
@@ -78,7 +80,8 @@ TEST(Links, AreNormalisedOnce) {
     EXPECT_EQ(youtube::normal_link("  HTTPS://Example.ORG:443 "), "https://example.org/");
     EXPECT_EQ(youtube::normal_link("http://a.b:8080?q=при вет#x"),
               "http://a.b:8080/?q=%D0%BF%D1%80%D0%B8%20%D0%B2%D0%B5%D1%82#x");
-    for (const char* href : {"https://a.b/%D0%BF/?", "http://[::1]:81/a//b/../c?x='1'&y={}#", "https://xn--e1afmkfd.xn--p1ai/"})
+    for (const char* href :
+         {"https://a.b/%D0%BF/?", "http://[::1]:81/a//b/../c?x='1'&y={}#", "https://xn--e1afmkfd.xn--p1ai/"})
         EXPECT_EQ(youtube::normal_link(href), href);
     for (const auto& [text, error] : std::vector<std::pair<std::string, const char*>>{
              {" ", "ссылка пустая или слишком длинная"},
@@ -94,24 +97,28 @@ TEST(Links, AreNormalisedOnce) {
 }
 
 TEST_F(LinksTest, DownloadBecomesAJob) {
-    downloader("echo 'KV 50 100 NA'; sleep 0.6; echo 'KV 75 NA 100.0'; echo sound >\"$folder/Беседа.m4a\"\n"
-               "echo \"$folder/Беседа.m4a\"");
+    downloader(
+        "echo 'KV 50 100 NA'; sleep 0.6; echo 'KV 75 NA 100.0'; echo sound >\"$folder/Беседа.m4a\"\n"
+        "echo \"$folder/Беседа.m4a\"");
     auto old = youtube::downloads_folder() / "old", waiting = youtube::downloads_folder() / "waiting";
     write(old / "x.m4a", "x");
     write(waiting / "waiting.m4a", "x");
     for (const auto& folder : {old, waiting})
-        std::filesystem::last_write_time(folder, std::filesystem::file_time_type::clock::now() - std::chrono::hours(25));
+        std::filesystem::last_write_time(
+            folder, std::filesystem::file_time_type::clock::now() - std::chrono::hours(25));
 
     ASSERT_TRUE(jobs.transcribe_url(" HTTPS://Example.org/talk"));
     EXPECT_EQ(jobs.transcribe_url(kLink).error().text, "эта ссылка уже скачивается");
-    EXPECT_EQ(wait_for_end(), "job:start {\"name\":\"https://example.org/talk\"}\n"
-                              "job:stage {\"pct\":0.0,\"stage\":\"download\"}\n"
-                              "job:stage {\"pct\":0.75,\"stage\":\"download\"}\n"
-                              "job:gone {}\n");
+    EXPECT_EQ(wait_for_end(),
+              "job:start {\"name\":\"https://example.org/talk\"}\n"
+              "job:stage {\"pct\":0.0,\"stage\":\"download\"}\n"
+              "job:stage {\"pct\":0.75,\"stage\":\"download\"}\n"
+              "job:gone {}\n");
     ASSERT_EQ(queued.size(), 1u);
     EXPECT_EQ(read(queued[0]), "sound\n");
-    EXPECT_THAT(read(home / "arguments"), AllOf(HasSubstr("--ignore-config"), testing::EndsWith("-- https://example.org/talk\n"),
-                                                testing::Not(HasSubstr("--cookies"))));
+    EXPECT_THAT(read(home / "arguments"),
+                AllOf(HasSubstr("--ignore-config"), testing::EndsWith("-- https://example.org/talk\n"),
+                      testing::Not(HasSubstr("--cookies"))));
     EXPECT_FALSE(std::filesystem::exists(old));
     EXPECT_TRUE(std::filesystem::exists(waiting / "waiting.m4a"));
 }
@@ -120,7 +127,8 @@ TEST_F(LinksTest, FailuresAreToldAndTidiedUp) {
     for (const auto& [script, event] : std::vector<std::pair<std::string, std::string>>{
              {"echo 'ERROR: Sign in to confirm you are NOT A BOT' >&2; exit 1",
               R"(job:error {"code":"youtube_bot","message":"YouTube просит войти в аккаунт"})"},
-             {"echo 'ERROR: Unsupported URL: x' >&2; exit 1", R"(job:error {"message":"по этой ссылке нет видео или звука"})"},
+             {"echo 'ERROR: Unsupported URL: x' >&2; exit 1",
+              R"(job:error {"message":"по этой ссылке нет видео или звука"})"},
              {"exit 0", R"(job:error {"message":"по этой ссылке нет видео или звука"})"},
              {"echo /etc/passwd", R"(job:error {"message":"по этой ссылке нет видео или звука"})"},
              {"echo 'WARNING: a' >&2; echo 'ERROR: HTTP Error 403' >&2; exit 1",
@@ -149,8 +157,9 @@ TEST_F(LinksTest, CancelEndsTheDownloaderAndItsChildren) {
 
 TEST_F(LinksTest, PackagedDownloaderFetchesFromAServer) {
     if (!base::find_program("yt-dlp")) GTEST_SKIP() << "yt-dlp isn't installed";
-    auto made = base::run_process({.program = "ffmpeg", .arguments = {"-v", "error", "-f", "lavfi", "-i", "sine=duration=2",
-                                                                      (home / "talk.mp3").native()}});
+    auto made = base::run_process(
+        {.program = "ffmpeg",
+         .arguments = {"-v", "error", "-f", "lavfi", "-i", "sine=duration=2", (home / "talk.mp3").native()}});
     ASSERT_TRUE(made && made->status.ok()) << made->errors;
     FileServer server;
     std::string sound = read(home / "talk.mp3");
@@ -162,8 +171,9 @@ TEST_F(LinksTest, PackagedDownloaderFetchesFromAServer) {
 }
 
 TEST(Cookies, AreWrittenForTheDownloader) {
-    EXPECT_EQ(youtube::cookie_file({{.name = "a", .value = "1", .domain = ".x.org", .path = "/", .expires = 9, .secure = true},
-                                    {.name = "b", .value = "", .domain = "x.org", .path = "/p", .http_only = true}}),
+    EXPECT_EQ(youtube::cookie_file(
+                  {{.name = "a", .value = "1", .domain = ".x.org", .path = "/", .expires = 9, .secure = true},
+                   {.name = "b", .value = "", .domain = "x.org", .path = "/p", .http_only = true}}),
               "# Netscape HTTP Cookie File\n"
               ".x.org\tTRUE\t/\tTRUE\t9\ta\t1\n"
               "#HttpOnly_x.org\tFALSE\t/p\tFALSE\t0\tb\t\n");

@@ -1,0 +1,28 @@
+#include "asr/graphs.h"
+
+#include "base/files.h"
+#include "models/models.h"
+
+namespace asr {
+
+namespace {
+constexpr std::string_view kDamaged = "Protobuf parsing failed";  // as the library says it
+}
+
+base::Result<std::vector<Session>> open_graphs(const std::vector<fs::path>& graphs, bool accelerate,
+                                               int threads) {
+    std::vector<Session> sessions;
+    for (const fs::path& graph : graphs) {
+        auto session = make_session_accel(graph, accelerate, threads);
+        if (session) {
+            sessions.push_back(std::move(*session));
+            continue;
+        }
+        const std::string& why = session.error().text;
+        if (why.contains(kDamaged)) return std::unexpected(models::reject_model_file(graph, why));
+        return base::fail("модель {} не открылась: {}", base::file_name(graph), why);
+    }
+    return sessions;
+}
+
+}  // namespace asr
