@@ -28,11 +28,13 @@ void bind_jobs(Binder& bind, State& state);
 void bind_speakers(Binder& bind, State& state);
 void bind_deliveries(Binder& bind, State& state);
 void bind_dictation(Binder& bind, State& state);
+void bind_assistant(Binder& bind, State& state);
+void bind_assistant_settings(Binder& bind, State& state);
 
 inline Binder bind_all(State& state) {
     Binder bind;
     for (auto area : {bind_shell, bind_settings, bind_models, bind_history, bind_jobs, bind_speakers, bind_deliveries,
-                      bind_dictation})
+                      bind_dictation, bind_assistant, bind_assistant_settings})
         area(bind, state);
     return bind;
 }

@@ -61,6 +61,8 @@ struct ChatMessage {
     std::string content;
 };
 
+inline constexpr uint64_t kWindow = 8192;  // tokens that the local model server is asked to hold
+
 struct ChatRequest {
     AiEndpoint endpoint;
     std::string model;
@@ -77,9 +79,11 @@ struct ChatReply {
     bool cut_off = false;  // by the answer limit
 };
 
-std::string_view chat_path(const AiEndpoint& endpoint);
-base::Json request_body(const ChatRequest& request, bool stream);
 LlmResult<ChatReply> chat_request(const ChatRequest& request);
+// Its steps, for those who read the answer as it comes.
+base::Json request_body(const ChatRequest& request, bool stream);
+base::HttpRequest prepare_chat(const ChatRequest& request, bool stream, std::chrono::milliseconds limit);
+LlmResult<ChatReply> read_reply(const AiEndpoint& endpoint, const base::Json& body);
 
 // A request with the endpoint's key and the connection limits that fit its address. path is added to the base
 // address, or to the server's root for the local model server ("/api/tags"). limit holds for the whole
@@ -87,6 +91,8 @@ LlmResult<ChatReply> chat_request(const ChatRequest& request);
 base::HttpRequest prepare(const AiEndpoint& endpoint, std::string_view path, std::chrono::milliseconds limit);
 // Sends a prepared request. One that found no connection is tried twice more at a cloud service.
 LlmResult<base::HttpResponse> send_with_retry(const AiEndpoint& endpoint, const base::HttpRequest& request);
+
+void wait(std::chrono::seconds time, const std::atomic<bool>* cancel);  // ends early when cancelled
 
 LlmError connect_error(const AiEndpoint& endpoint, const base::HttpError& error);  // of any failed transfer
 LlmError classify_http_error(int status, std::string_view body);  // of any status but 200 to 299

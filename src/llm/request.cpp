@@ -6,41 +6,18 @@
 namespace llm {
 
 using base::Json;
+using std::chrono::seconds;
 using namespace std::chrono_literals;
 
 namespace {
 
 constexpr double kTemperature = 0.2;
-constexpr int kWindow = 8192;  // tokens that the local model server is asked to hold
 
 bool is_set(const std::atomic<bool>* flag) {
     return flag && flag->load();
 }
 
-LlmResult<ChatReply> read_reply(const AiEndpoint& endpoint, std::string_view text) {
-    auto body = base::parse_json(text);
-    if (!body) return std::unexpected(unreadable_reply());
-    const Json& choices = base::json_member(*body, "choices");
-    const Json& choice = endpoint.local_server                    ? *body
-                         : choices.is_array() && !choices.empty() ? choices[0]
-                                                                  : choices;
-    const Json& tokens = endpoint.local_server
-                             ? base::json_member(*body, "prompt_eval_count")
-                             : base::json_member(base::json_member(*body, "usage"), "prompt_tokens");
-    ChatReply reply;
-    if (tokens.is_number_unsigned()) reply.prompt_tokens = tokens.get<uint64_t>();
-    reply.text = base::json_string(base::json_member(choice, "message"), "content");
-    reply.cut_off =
-        base::json_string(choice, endpoint.local_server ? "done_reason" : "finish_reason") == "length";
-    if (base::is_blank(reply.text)) return std::unexpected(LlmError{.text = "Модель вернула пустой ответ"});
-    return reply;
-}
-
 }  // namespace
-
-std::string_view chat_path(const AiEndpoint& endpoint) {
-    return endpoint.local_server ? "/api/chat" : "/chat/completions";
-}
 
 Json request_body(const ChatRequest& request, bool stream) {
     Json messages = Json::array();
@@ -73,44 +50,69 @@ base::HttpRequest prepare(const AiEndpoint& endpoint, std::string_view path,
     return request;
 }
 
+void wait(seconds time, const std::atomic<bool>* cancel) {
+    for (int64_t step = 0; step < time.count() * 10 && !is_set(cancel); ++step) base::sleep_ms(100);
+}
+
 LlmResult<base::HttpResponse> send_with_retry(const AiEndpoint& endpoint, const base::HttpRequest& request) {
     const bool cloud = !endpoint.local_server && !provider(endpoint.provider).local;
-    for (int wait : {2, 5, 0}) {
+    for (int pause : {2, 5, 0}) {
+        if (is_set(request.cancel)) break;
         auto response = base::http_send(request);
         if (response) return std::move(*response);
         const base::HttpError& error = response.error();
         const std::string host = url_host(endpoint.base_url);
         if (error.problem != base::HttpProblem::connect || !cloud)
             return std::unexpected(connect_error(endpoint, error));
-        if (wait == 0) {
+        if (pause == 0) {
             LlmError last = connect_error(endpoint, error);
             if (!is_local_url(endpoint.base_url))
                 last.text = fmt::format(
                     "{} не отвечает — сбой у сервиса или в сети до него. Попробуйте через пару минут", host);
             return std::unexpected(last);
         }
-        base::log_warn("нейронка: не подключился к {} ({}) — повтор через {} с", host, error.text, wait);
-        for (int step = 0; step < wait * 10 && !is_set(request.cancel); ++step) base::sleep_ms(100);
-        if (is_set(request.cancel)) break;
+        base::log_warn("нейронка: не подключился к {} ({}) — повтор через {} с", host, error.text, pause);
+        llm::wait(seconds(pause), request.cancel);
     }
     return std::unexpected(cancelled_error());
 }
 
-LlmResult<ChatReply> chat_request(const ChatRequest& chat) {
-    if (is_set(chat.cancel.get())) return std::unexpected(cancelled_error());
-    const AiEndpoint& endpoint = chat.endpoint;
-    base::HttpRequest request = prepare(endpoint, chat_path(endpoint), endpoint.local_server ? 600s : 300s);
+base::HttpRequest prepare_chat(const ChatRequest& chat, bool stream, std::chrono::milliseconds limit) {
+    const bool local = chat.endpoint.local_server;
+    base::HttpRequest request = prepare(chat.endpoint, local ? "/api/chat" : "/chat/completions", limit);
     request.method = "POST";
     request.headers.emplace_back("Content-Type", "application/json");
-    request.body = base::json_text(request_body(chat, false));
+    if (stream) request.headers.emplace_back("Accept", local ? "application/x-ndjson" : "text/event-stream");
+    request.body = base::json_text(request_body(chat, stream));
     request.cancel = chat.cancel.get();
-    auto response = send_with_retry(endpoint, request);
+    return request;
+}
+
+LlmResult<ChatReply> read_reply(const AiEndpoint& endpoint, const Json& body) {
+    const bool local = endpoint.local_server;
+    const Json& choices = base::json_member(body, "choices");
+    const Json& choice = local ? body : choices.is_array() && !choices.empty() ? choices[0] : choices;
+    const Json& tokens = local ? base::json_member(body, "prompt_eval_count")
+                               : base::json_member(base::json_member(body, "usage"), "prompt_tokens");
+    ChatReply reply;
+    if (tokens.is_number_unsigned()) reply.prompt_tokens = tokens.get<uint64_t>();
+    reply.text = base::json_string(base::json_member(choice, "message"), "content");
+    reply.cut_off = base::json_string(choice, local ? "done_reason" : "finish_reason") == "length";
+    if (base::is_blank(reply.text)) return std::unexpected(LlmError{.text = "Модель вернула пустой ответ"});
+    return reply;
+}
+
+LlmResult<ChatReply> chat_request(const ChatRequest& chat) {
+    const AiEndpoint& endpoint = chat.endpoint;
+    auto response = send_with_retry(endpoint, prepare_chat(chat, false, endpoint.local_server ? 600s : 300s));
     if (!response) return std::unexpected(response.error());
-    if (response->status < 200 || response->status > 299) {
+    if (response->status / 100 != 2) {
         base::log_warn("llm {} -> {}", url_host(endpoint.base_url), response->status);
         return std::unexpected(classify_http_error(response->status, response->body));
     }
-    return read_reply(endpoint, response->body);
+    auto body = base::parse_json(response->body);
+    if (!body) return std::unexpected(unreadable_reply());
+    return read_reply(endpoint, *body);
 }
 
 }  // namespace llm

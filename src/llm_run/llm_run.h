@@ -31,6 +31,37 @@ std::string default_prompt_id(const Json& settings);
 std::string prompt_body(const Json& settings, std::string_view id);  // that of a summary for an unknown id
 std::string prompt_title(const Json& settings, std::string_view id);
 
+// What the user wants of an answer.
+struct SummaryOpts {
+    bool speakers = false;    // the model reads who speaks
+    bool timestamps = false;  // and when, and tells it
+    bool sections = false;
+    bool bullets = false;
+    bool actions = false;
+    bool key_only = false;
+    std::string lang;  // "" and "ru" Russian, "en" English, else the transcript's own
+};
+
+// A run as the page asks for it. It goes by a number of the page's, which comes back in every event, so that
+// the page can tell events of a run that it has given up.
+struct Ask {
+    std::string key;  // of the record
+    uint64_t gen = 0;
+    std::string model;      // "": the one of the settings
+    std::string prompt_id;  // "": none, or the default one of summaries
+    SummaryOpts options;
+};
+
+// Each starts a run and returns at once; an error means that nothing was started. The run then tells how it
+// gets on
+// ("ai:progress", "ai:delta") and, in exactly one "ai:done", how it ended. Events come from the run's thread.
+using Emit = std::function<void(std::string event, Json payload)>;
+Result<> start_summary(const Emit& emit, const Ask& ask, std::string_view own_prompt);
+Result<> start_chat(const Emit& emit, const Ask& ask, std::string_view question);
+Result<> start_edit(const Emit& emit, const Ask& ask, std::string_view instruction);
+Json ai_status();  // the run that goes on: {running, gen, key, kind, phase, pct, note}
+void ai_cancel();
+
 // Changes members of the record's "ai" object; null removes one.
 Result<> merge_record_ai(std::string_view key, const Json& patch);
 

@@ -18,7 +18,7 @@ TEST(CommandTable, HoldsEveryCommandOnce) {
         on_pool += row.kind == commands::Kind::pool;
     }
     EXPECT_EQ(names.size(), 181u);
-    EXPECT_EQ(on_pool, 50u);
+    EXPECT_EQ(on_pool, 51u);
     for (const char* unknown : {"App_version", "app_version ", "app_versio", "", "a", "history_page_of_everything"})
         EXPECT_EQ(commands::find(unknown), nullptr) << unknown;
 }

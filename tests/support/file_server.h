@@ -58,6 +58,7 @@ public:
     }
 
     std::string host;
+    std::atomic<int> line_pause = 0;  // milliseconds after every line of an answer
 
 private:
     void serve() {
@@ -73,9 +74,11 @@ private:
             }
             std::string text = answer_to(request);
             for (size_t sent = 0; sent < text.size();) {
-                ssize_t count = ::send(client.get(), text.data() + sent, text.size() - sent, MSG_NOSIGNAL);
+                const size_t line = line_pause == 0 ? std::string::npos : text.find('\n', sent) - sent + 1;
+                ssize_t count = ::send(client.get(), text.data() + sent, std::min(line, text.size() - sent), MSG_NOSIGNAL);
                 if (count <= 0) break;
                 sent += static_cast<size_t>(count);
+                base::sleep_ms(line_pause);
             }
         }
     }

@@ -1,0 +1,148 @@
+#include "llm_run/run.h"
+
+#include <cmath>
+#include <condition_variable>
+#include <mutex>
+
+#include "base/log.h"
+#include "base/threads.h"
+#include "config/config.h"
+#include "logs/logs.h"
+#include "ollama/ollama.h"
+
+namespace llm_run {
+
+using namespace std::chrono_literals;
+
+namespace {
+
+constexpr auto kPatience = 2500ms;  // for a cancelled run to end
+
+struct Job {
+    std::string key, kind, phase = "start", note;
+    double pct = 0;
+    uint64_t gen = 0;
+    llm::CancelFlag cancel;
+};
+
+std::mutex job_lock;
+std::condition_variable job_ended;
+std::optional<Job> current;
+
+Result<llm::CancelFlag> begin_job(const Run& run) {
+    std::unique_lock lock(job_lock);
+    job_ended.wait_for(lock, kPatience, [] { return !current || !*current->cancel; });
+    if (current && *current->cancel)
+        return base::fail("Прошлый запрос ещё останавливается — попробуйте через секунду");
+    if (current) return base::fail("Уже идёт другой запрос к нейронке");
+    auto cancel = std::make_shared<std::atomic<bool>>(false);
+    current = Job{.key = run.key, .kind = run.kind, .gen = run.gen, .cancel = cancel};
+    return cancel;
+}
+
+void end_job() {
+    std::lock_guard lock(job_lock);
+    current.reset();
+    job_ended.notify_all();
+}
+
+Json finite(double number) {
+    return std::isfinite(number) ? Json(number) : Json();
+}
+
+Json failure_of(const Run& run, const llm::LlmError& error) {
+    if (error.cancelled) return {{"ok", false}, {"error", "Отменено"}, {"code", "cancelled"}};
+    const std::string text = logs::mask_secrets(error.text);
+    const std::string_view code = llm::code_of(error.kind);
+    base::log_warn("нейронка ({}): {} [{}]", run.kind, text, code);
+    return {{"ok", false}, {"error", text}, {"code", code}};
+}
+
+}  // namespace
+
+Result<Run> make_run(const Json& settings, const Emit& emit, std::string kind, const Ask& ask) {
+    const Json* provider = config::find(settings, "ai.provider");
+    auto endpoint = resolve_endpoint(
+        settings, provider && provider->is_string() ? provider->get<std::string>() : "polza");
+    if (!endpoint) return base::pass(endpoint);
+    auto model = resolve_model(settings, endpoint->provider, ask.model);
+    if (!model) return base::pass(model);
+    const Json* think = config::find(settings, "ai.think");
+    return Run{.emit = emit,
+               .kind = std::move(kind),
+               .key = ask.key,
+               .gen = ask.gen,
+               .endpoint = std::move(*endpoint),
+               .model = std::move(*model),
+               .think = think && *think == true};
+}
+
+Result<> start(Run run, std::function<Outcome(const Run&)> work) {
+    auto cancel = begin_job(run);
+    if (!cancel) return base::pass(cancel);
+    run.cancel = std::move(*cancel);
+    auto thread = base::spawn("kv-ai-" + run.kind, [run = std::move(run), work = std::move(work)] {
+        Outcome outcome = std::unexpected(llm::LlmError{.text = "Внутренняя ошибка — подробности в журнале"});
+        base::run_guarded("нейронка", [&] { outcome = work(run); });
+        Json done = outcome ? std::move(*outcome) : failure_of(run, outcome.error());
+        done.update({{"key", run.key}, {"gen", run.gen}, {"kind", run.kind}, {"ok", outcome.has_value()}});
+        end_job();  // first, so that the page may ask again at once
+        run.emit("ai:done", std::move(done));
+    });
+    if (thread) return {};
+    end_job();
+    return base::pass(thread);
+}
+
+void report(const Run& run, const Progress& progress) {
+    {
+        std::lock_guard lock(job_lock);
+        if (current) {
+            current->phase = progress.phase;
+            current->pct = progress.pct;
+            current->note = progress.note;
+        }
+    }
+    run.emit("ai:progress", {{"key", run.key},
+                             {"gen", run.gen},
+                             {"phase", progress.phase},
+                             {"pct", finite(progress.pct)},
+                             {"note", progress.note},
+                             {"step", progress.step},
+                             {"detail", progress.detail}});
+}
+
+llm::LlmResult<void> wake_server(const Run& run) {
+    const std::string& address = run.endpoint.base_url;
+    if (!run.endpoint.local_server || !llm::is_local_url(address) || ollama::is_up(address, run.cancel))
+        return {};
+    report(run, {.phase = "wake", .note = "Запускаю Ollama…", .step = "Запускаю Ollama"});
+    auto running = ollama::ensure_running(address, run.cancel);
+    if (running) return {};
+    if (running.error().cancelled()) return std::unexpected(llm::cancelled_error());
+    return std::unexpected(llm::LlmError{.text = running.error().text});
+}
+
+void store(const Run& run, const char* failure, Json patch, Json& done) {
+    patch.update({{"provider", run.endpoint.provider}, {"model", run.model}});
+    done.update({{"provider", run.endpoint.provider}, {"model", run.model}});
+    auto stored = merge_record_ai(run.key, patch);
+    if (stored) return;
+    base::log_warn("{}: {}", failure, stored.error().text);
+    done["saved"] = false;
+}
+
+Json ai_status() {
+    std::lock_guard lock(job_lock);
+    if (!current) return {{"running", false}, {"gen", 0}};
+    return {{"running", true},      {"key", current->key},     {"kind", current->kind},
+            {"gen", current->gen},  {"phase", current->phase}, {"pct", finite(current->pct)},
+            {"note", current->note}};
+}
+
+void ai_cancel() {
+    std::lock_guard lock(job_lock);
+    if (current) *current->cancel = true;
+}
+
+}  // namespace llm_run

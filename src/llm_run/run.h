@@ -1,0 +1,51 @@
+#pragma once
+
+#include <functional>
+#include <string>
+#include <string_view>
+
+#include "llm_run/llm_run.h"
+
+// One run, from the command that starts it to its "ai:done". At most one goes on in the program.
+namespace llm_run {
+
+struct Run {
+    Emit emit;
+    std::string kind;  // "summary", "chat" or "edit"
+    std::string key;   // of the record
+    uint64_t gen = 0;
+    llm::AiEndpoint endpoint;
+    std::string model;
+    bool think = false;  // the model may reason aloud
+    llm::CancelFlag cancel;
+
+    bool cancelled() const { return *cancel; }
+};
+
+// A run as the settings want it; nothing is started yet.
+Result<Run> make_run(const Json& settings, const Emit& emit, std::string kind, const Ask& ask);
+
+// What "ai:done" tells beside the run itself.
+using Outcome = llm::LlmResult<Json>;
+Result<> start(Run run, std::function<Outcome(const Run& run)> work);
+
+struct Progress {
+    std::string phase;
+    std::string note;
+    double pct = 0;  // 0 to 1
+    std::string step;
+    std::string detail;  // the plan
+};
+void report(const Run& run, const Progress& progress);
+
+// Starts the local model server on this computer when it doesn't answer.
+llm::LlmResult<void> wake_server(const Run& run);
+
+// Streams the answer to the pages as it comes.
+llm::LlmResult<llm::ChatReply> stream_chat(const Run& run, std::vector<llm::ChatMessage> messages,
+                                           bool keep_loaded);
+
+// Merges what a run made into the record; a failure is logged and told to the page by "saved": false.
+void store(const Run& run, const char* failure, Json patch, Json& done);
+
+}  // namespace llm_run

@@ -1,0 +1,85 @@
+#include "llm_run/transcript.h"
+
+#include <algorithm>
+
+#include "base/log.h"
+#include "base/numbers.h"
+#include "base/text.h"
+
+namespace llm_run {
+
+using record_files::Utterance;
+
+namespace {
+
+bool is_line(const Json& value) {
+    const Json& speaker = base::json_member(value, "speaker");
+    return base::json_member(value, "start").is_number() && base::json_member(value, "end").is_number() &&
+           base::json_member(value, "text").is_string() &&
+           (speaker.is_null() || speaker.is_number_unsigned());
+}
+
+Utterance line_of(const Json& value) {
+    const Json& speaker = base::json_member(value, "speaker");
+    Utterance line{value["start"], value["end"], value["text"], std::nullopt};
+    if (!speaker.is_null()) line.speaker = speaker.get<uint32_t>();
+    return line;
+}
+
+std::string time_code(float start) {
+    const auto seconds = base::saturate<int64_t>(std::max(start, 0.0F));
+    const std::string rest = fmt::format("{:02}:{:02}", seconds / 60 % 60, seconds % 60);
+    return seconds < 3600 ? rest : fmt::format("{:02}:{}", seconds / 3600, rest);
+}
+
+}  // namespace
+
+Result<Transcript> read_transcript(const Json& record) {
+    Transcript transcript;
+    if (record.contains("utterances")) {
+        const Json& lines = record["utterances"];
+        if (!lines.is_array() || !std::ranges::all_of(lines, is_line))
+            return base::fail("Расшифровка записи не читается");
+        std::ranges::transform(lines, std::back_inserter(transcript.lines), line_of);
+    }
+    const Json& names = base::json_member(record, "names");
+    if (names.is_array() && std::ranges::all_of(names, &Json::is_string))
+        transcript.names = names.get<std::vector<std::string>>();
+    const Json& chat = base::json_member(base::json_member(record, "ai"), "chat");
+    if (chat.is_array()) transcript.chat = chat;
+    return transcript;
+}
+
+Result<Transcript> load_transcript(std::string_view key) {
+    if (auto record = record_files::load_transcript(key)) return read_transcript(*record);
+    base::log_warn("нейронка: записи нет на диске: {}", key);
+    return base::fail(
+        "Расшифровки этой записи больше нет на диске — похоже, запись удалили. Откройте её заново из "
+        "истории");
+}
+
+std::vector<std::string> transcript_lines(const Transcript& transcript, const SummaryOpts& options) {
+    std::vector<std::string> lines;
+    for (const Utterance& line : transcript.lines) {
+        if (base::is_blank(line.text)) continue;
+        std::string& out = lines.emplace_back();
+        if (options.timestamps) out += fmt::format("[{}] ", time_code(line.start));
+        if (options.speakers && line.speaker) {
+            const uint32_t speaker = *line.speaker;
+            out += speaker < transcript.names.size() ? transcript.names[speaker]
+                                                     : fmt::format("Спикер {}", uint64_t{speaker} + 1);
+            out += ": ";
+        }
+        out += base::trim(line.text);
+    }
+    return lines;
+}
+
+std::string_view language_order(const SummaryOpts& options) {
+    if (options.lang.empty() || options.lang == "ru")
+        return "Пиши ответ целиком на русском языке. Ни одного слова на других языках.";
+    if (options.lang == "en") return "Write the entire answer in English only.";
+    return "Пиши ответ на том языке, на котором говорят в расшифровке. Весь ответ — на одном языке.";
+}
+
+}  // namespace llm_run

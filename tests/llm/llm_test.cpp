@@ -1,0 +1,133 @@
+#include "llm/llm.h"
+
+#include <gmock/gmock.h>
+#include <gtest/gtest.h>
+
+#include "base/threads.h"
+#include "base/time.h"
+#include "support/file_server.h"
+
+using base::Json;
+using llm::LlmErrorKind;
+using testing::HasSubstr;
+using testing::Not;
+using testing::StartsWith;
+
+namespace {
+
+TEST(Addresses, AreCleanedAndRecognised) {
+    EXPECT_EQ(llm::normalize_base_url(" http://h/v1// "), "http://h/v1");
+    EXPECT_EQ(llm::server_root("http://h:1/v1/v1/"), "http://h:1");
+    EXPECT_EQ(llm::url_host("http://user:pass@word@host:80/v1"), "host:80");
+    EXPECT_EQ(llm::url_host("host/v1"), "?");
+    for (const char* local :
+         {"LOCALHOST:1234/v1", "http://127.0.0.2", "http://[::1]:11434/v1", "https://u@localhost/"})
+        EXPECT_TRUE(llm::is_local_url(local)) << local;
+    for (const char* remote :
+         {"http://192.168.1.5:1234", "https://localhost.example.org", "http://127.0.0.1.nip.io", ""})
+        EXPECT_FALSE(llm::is_local_url(remote)) << remote;
+    EXPECT_EQ(llm::provider("openai").id, "polza");
+}
+
+TEST(Requests, SayWhatEachKindOfServerUnderstands) {
+    llm::ChatRequest chat{
+        .endpoint = {"http://h/v1/v1", "ollama", "", true}, .model = "m", .messages = {{"user", "1"}}};
+    EXPECT_EQ(llm::request_body(chat, false),
+              Json::parse(R"({"keep_alive":0,"messages":[{"content":"1","role":"user"}],"model":"m",
+                        "options":{"num_ctx":8192,"temperature":0.2},"stream":false,"think":false})"));
+    base::HttpRequest request = llm::prepare_chat(chat, true, std::chrono::seconds(5));
+    EXPECT_EQ(request.url, "http://h/api/chat");
+    EXPECT_THAT(request.headers, testing::Contains(testing::Pair("Accept", "application/x-ndjson")));
+    EXPECT_THAT(request.headers, Not(testing::Contains(testing::Key("Authorization"))));
+
+    chat.endpoint = {"https://h/v1", "custom", "key", false};
+    chat.answer_limit = 9;
+    chat.think = true;
+    EXPECT_EQ(llm::request_body(chat, true),
+              Json::parse(R"({"max_tokens":9,"messages":[{"content":"1","role":"user"}],"model":"m",
+                              "stream":true,"temperature":0.2})"));
+    request = llm::prepare_chat(chat, false, std::chrono::seconds(5));
+    EXPECT_EQ(request.url, "https://h/v1/chat/completions");
+    EXPECT_THAT(request.headers, testing::Contains(testing::Pair("Authorization", "Bearer key")));
+}
+
+TEST(Refusals, AreToldByTheirStatus) {
+    struct Case {
+        int status;
+        std::string body;
+        LlmErrorKind kind;
+        std::string text;
+    };
+    const std::string overflow = R"({"error":{"message":"This model's Maximum Context length is 8192"}})";
+    const Case cases[] = {
+        {400, overflow, LlmErrorKind::too_long, "Текст не помещается"},
+        {413, R"({"error":{"code":"context_length_exceeded"}})", LlmErrorKind::too_long,
+         "Текст не помещается"},
+        {500, overflow, LlmErrorKind::upstream, "Сервер провайдера отвечает ошибкой 500"},
+        {422, overflow, LlmErrorKind::other, "Ошибка 422: This model's"},
+        {400, "", LlmErrorKind::other, "Ошибка 400"},
+        {403, "{}", LlmErrorKind::auth, "Ключ не принят (403). Проверьте его в «Облачные модели»."},
+        {404, R"({"error":"no such model"})", LlmErrorKind::other,
+         "Сервер не знает такого адреса или модели (404). no"},
+        {418, R"({"message":"token=abcdefgh12345678"})", LlmErrorKind::other, "Ошибка 418: token=***"},
+        {302, "", LlmErrorKind::other, "Сервер отвечает переадресацией"},
+        {429, "x", LlmErrorKind::rate_limit, "Слишком часто"},
+    };
+    for (const Case& expected : cases) {
+        const llm::LlmError error = llm::classify_http_error(expected.status, expected.body);
+        EXPECT_EQ(error.kind, expected.kind) << expected.status << expected.body;
+        EXPECT_THAT(error.text, StartsWith(expected.text));
+    }
+    EXPECT_EQ(llm::classify_http_error(429, R"({"error":{"retry_after":0}})").wait_seconds, 1);
+    EXPECT_EQ(llm::classify_http_error(429, R"({"retry_after":120})").wait_seconds, 30);
+    EXPECT_EQ(llm::classify_http_error(429, R"({"retry_after":-1})").wait_seconds, 5);
+}
+
+TEST(Chat, ReadsWholeAnswers) {
+    FileServer server;
+    llm::ChatRequest chat{.endpoint = {server.host + "/v1", "custom", {}, false}, .model = "m"};
+    auto say = [&](const std::string& raw) {
+        server.once("/v1/chat/completions", raw);
+        return llm::chat_request(chat);
+    };
+    auto reply =
+        say(FileServer::answer(200, R"({"choices":[{"message":{"content":" Да "},"finish_reason":"length"}],
+                                                 "usage":{"prompt_tokens":7}})"));
+    ASSERT_TRUE(reply) << reply.error().text;
+    EXPECT_EQ(reply->text, " Да ");
+    EXPECT_EQ(reply->prompt_tokens, 7);
+    EXPECT_TRUE(reply->cut_off);
+    EXPECT_EQ(say(FileServer::answer(200, "{}")).error().text, "Модель вернула пустой ответ");
+    EXPECT_EQ(say(FileServer::answer(200, "<html>")).error().text,
+              "Сервер ответил не тем, что мы умеем читать");
+    EXPECT_EQ(say(FileServer::answer(200, std::string(9 << 20, ' '))).error().text,
+              "Сервер ответил не тем, что мы умеем читать");
+
+    server.requests();
+    auto moved = say(FileServer::answer(302, "", "Location: " + server.host + "/elsewhere\r\n"));
+    EXPECT_THAT(moved.error().text, HasSubstr("переадресацией"));
+    EXPECT_EQ(server.requests().size(), 1);
+}
+
+TEST(Connections, AreTriedAgainOnlyInTheCloud) {
+    const std::string nobody = "http://127.0.0.1:1/v1";
+    auto ask = [&](const char* provider, llm::CancelFlag cancel) {
+        return llm::chat_request(
+            {.endpoint = {nobody, provider, "k", false}, .model = "m", .cancel = std::move(cancel)});
+    };
+    EXPECT_THAT(ask("lmstudio", nullptr).error().text, StartsWith("LM Studio не отвечает."));
+
+    auto cancel = std::make_shared<std::atomic<bool>>(false);
+    const int64_t start = base::steady_millis();
+    auto thread = base::spawn("cancel", [cancel] {
+        base::sleep_ms(2300);
+        *cancel = true;
+    });
+    EXPECT_TRUE(ask("polza", cancel).error().cancelled);
+    const int64_t took = base::steady_millis() - start;
+    EXPECT_GE(took, 2300);  // it was in the second wait
+    EXPECT_LT(took, 2500);
+    thread->join();
+}
+
+}  // namespace

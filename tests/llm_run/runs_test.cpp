@@ -1,0 +1,302 @@
+#include <numeric>
+
+#include "assistant.h"
+#include "llm_run/edit.h"
+#include "llm_run/passes.h"
+
+using testing::ElementsAre;
+using testing::HasSubstr;
+using testing::StartsWith;
+
+namespace {
+
+constexpr const char* kRussian = "\n\nПиши ответ целиком на русском языке. Ни одного слова на других языках.";
+
+std::vector<std::string> texts(const Json& messages) {
+    std::vector<std::string> out;
+    for (const Json& message : messages) out.push_back(message["content"]);
+    return out;
+}
+
+TEST_F(Assistant, SummarisesWithTheLocalServer) {
+    use("ollama");
+    server.once("/api/chat", local_answer("Поздоровались."));
+    const Json end = summary(" Кратко ");
+    EXPECT_EQ(
+        chat_bodies().at(0).dump(),
+        R"({"keep_alive":0,"messages":[{"content":"Кратко\n\n","role":"system"},{"content":"Привет\n\nПиши ответ )"
+        R"(целиком на русском языке. Ни одного слова на других языках.","role":"user"}],"model":"m","options":)"
+        R"({"num_ctx":8192,"num_predict":2048,"temperature":0.2},"stream":true,"think":false})");
+    EXPECT_NEAR(end["createdAt"].get<double>(), static_cast<double>(base::unix_seconds()), 2);
+    EXPECT_EQ(stored(), (Json{{"provider", "ollama"},
+                              {"model", "m"},
+                              {"summary",
+                               {{"text", "Поздоровались."},
+                                {"created_at", end["createdAt"]},
+                                {"prompt_id", "own"},
+                                {"source_chars", 6}}}}));
+    EXPECT_EQ(end, (Json{{"key", "/a.wav"},
+                         {"gen", 7},
+                         {"kind", "summary"},
+                         {"ok", true},
+                         {"text", "Поздоровались."},
+                         {"model", "m"},
+                         {"provider", "ollama"},
+                         {"createdAt", end["createdAt"]},
+                         {"promptId", "own"},
+                         {"sourceChars", 6}}));
+    EXPECT_THAT(notes(), ElementsAre("plan: ", "final: "));
+}
+
+TEST_F(Assistant, ReadsALongRecordInParts) {
+    use("ollama");
+    save_record({{"utterances", {line(0, std::string(12'289, 'a'))}}});
+    for (const char* text : {"Первая.", "Вторая."}) server.once("/api/chat", local_answer(text));
+    server.once("/api/chat", local_answer("Итог."));
+    EXPECT_EQ(summary()["text"], "Итог.");
+    EXPECT_EQ(progress[0]["detail"],
+              "Расшифровка длинная — 13 КБ текста, а m за один заход берёт до 12 КБ. Поэтому читаю по "
+              "частям: перескажу "
+              "каждую из 2, потом сведу пересказы в один конспект. Модель считает на этом компьютере: первая "
+              "часть идёт "
+              "дольше остальных — модель загружается в память.");
+    EXPECT_THAT(notes(), ElementsAre("plan: ", "map: Длинная запись, читаю по частям: 1 из 2",
+                                     "map: Длинная запись, читаю по частям: 2 из 2", "final: собираю итог"));
+    const auto bodies = chat_bodies();
+    EXPECT_EQ(bodies[0]["stream"], false);
+    EXPECT_EQ(bodies[0]["keep_alive"], "5m");
+    EXPECT_EQ(bodies[0]["options"]["num_predict"], 1024);
+    EXPECT_EQ(bodies[2]["messages"][1]["content"], std::string("Первая.\n\nВторая.") + kRussian);
+
+    // The server read 900 tokens of a text that has more: it cut it.
+    save_record({{"utterances", {line(0, std::string(12'000, 'a'))}}});
+    for (uint64_t tokens : {900, 2000, 2000, 9}) server.once("/api/chat", local_answer("Да.", tokens));
+    EXPECT_EQ(summary()["text"], "Да.");
+    EXPECT_THAT(notes(), testing::Contains("map: текст не влез целиком — дроблю на части"));
+    EXPECT_EQ(chat_bodies().size(), 4);
+}
+
+TEST_F(Assistant, MakesPartsSmallerUntilTheyFit) {
+    Json lines = Json::array();
+    for (int i = 0; i < 40; ++i) lines.push_back(line(i, std::string(1000, 'a')));
+    save_record({{"utterances", lines}});
+    const std::string kChat = "/v1/chat/completions";
+    const std::string too_long = FileServer::answer(400, R"({"error":{"code":"context_length_exceeded"}})");
+    auto whole = [](const char* finish) {
+        return FileServer::answer(
+            200,
+            Json{{"choices", {{{"message", {{"content", "Часть."}}}, {"finish_reason", finish}}}}}.dump());
+    };
+    // Two parts; the first is too long, then one of four is cut off and halved, one meets a busy server.
+    server.once(kChat, too_long);
+    server.once(kChat, whole("length"));
+    server.once(kChat, FileServer::answer(429, R"({"retry_after":1})"));
+    for (int i = 0; i < 5; ++i) server.once(kChat, whole("stop"));
+    stream(piece("Итог.") + "data: [DONE]\n");
+    EXPECT_EQ(summary()["text"], "Итог.");
+    const auto bodies = chat_bodies();
+    ASSERT_EQ(bodies.size(), 9);
+    EXPECT_EQ(bodies[2], bodies[3]);
+    EXPECT_EQ(bodies[8]["messages"][1]["content"],
+              "Часть.\n\nЧасть.\n\nЧасть.\n\nЧасть.\n\nЧасть." + std::string(kRussian));
+
+    for (int i = 0; i < 3; ++i) server.once(kChat, too_long);
+    EXPECT_THAT(summary()["error"].get<std::string>(),
+                StartsWith("Текст не помещается даже мелкими кусками"));
+}
+
+TEST(Chunks, EndAfterSentencesOrWords) {
+    const std::string a(200, 'a'), b(250, 'b');
+    EXPECT_THAT(llm_run::split_into_chunks({a + ". " + b, "c"}, 1), ElementsAre(a + ".", b + "\nc"));
+    EXPECT_THAT(llm_run::split_into_chunks({a + " " + b}, 400), ElementsAre(a, b));
+    EXPECT_THAT(llm_run::split_into_chunks({std::string(399, 'a') + "я"}, 400),
+                ElementsAre(std::string(399, 'a'), "я"));
+    EXPECT_THAT(llm_run::split_into_chunks({a, a, a}, 401), ElementsAre(a + "\n" + a, a));
+}
+
+TEST_F(Assistant, AnswersWithTheTalkSoFar) {
+    Json talk = Json::array({{{"content", "без роли"}}});
+    for (int i = 0; i < 10; ++i)
+        talk.push_back({{"role", i % 2 ? "assistant" : "user"}, {"content", std::to_string(i)}});
+    save_record({{"utterances", {line(61.9, " Да ", 0), line(3600, "Нет", 1), line(1, " ")}},
+                 {"names", {"Аня"}},
+                 {"ai", {{"chat", talk}, {"summary", {{"text", "s"}}}}}});
+    stream(piece("Ответ") + "data: [DONE]\n");
+    const Json end = chat(" Что? ", {.speakers = true, .timestamps = true, .lang = "en"});
+    EXPECT_EQ(end["asked"], "Что?");
+    EXPECT_THAT(
+        texts(chat_bodies().at(0)["messages"]),
+        ElementsAre(
+            "Ты отвечаешь на вопросы по расшифровке разговора. Опирайся только на текст ниже; если ответа в "
+            "нём нет — так и скажи.\n\nРасшифровка:\n[01:01] Аня: Да\n[01:00:00] Спикер 2: Нет",
+            "2", "3", "4", "5", "6", "7", "8", "9", "Что?\n\nWrite the entire answer in English only."));
+    EXPECT_EQ(stored()["chat"].size(), 13);
+    EXPECT_EQ(stored()["summary"]["text"], "s");
+    EXPECT_EQ(stored()["chat"][12], (Json{{"role", "assistant"}, {"content", "Ответ"}, {"at", end["at"]}}));
+
+    // A prompt asks for itself; one long answer leaves only itself and its question.
+    stream(piece(std::string(50'000, 'x')) + "data: [DONE]\n");
+    EXPECT_EQ(done(llm_run::start_chat(emit, {.key = "/a.wav", .prompt_id = "numbers"}, ""))["asked"],
+              "Цифры и факты");
+    EXPECT_EQ(stored()["chat"].size(), 2);
+    EXPECT_THAT(texts(chat_bodies().at(0)["messages"]).back(), StartsWith("Выпиши все числа"));
+}
+
+TEST_F(Assistant, KeepsFortyEntriesAndCutsLongTexts) {
+    Json talk = Json::array();
+    for (int i = 0; i < 40; ++i) talk.push_back({{"role", "user"}, {"content", std::to_string(i)}});
+    save_record({{"utterances", {line(0, std::string(99'999, 'a') + "я")}}, {"ai", {{"chat", talk}}}});
+    stream(piece("Ответ") + "data: [DONE]\n");
+    chat();
+    EXPECT_EQ(stored()["chat"].size(), 40);
+    EXPECT_EQ(stored()["chat"][0]["content"], "2");
+    const std::string system = chat_bodies().at(0)["messages"][0]["content"];
+    EXPECT_THAT(system, HasSubstr("Текст приведён не целиком — это его начало."));
+    EXPECT_THAT(progress[0]["detail"],
+                HasSubstr("94 КБ текста — целиком не влезает, беру начало. m прочитает"));
+}
+
+TEST_F(Assistant, EditsLinesOrLeavesThem) {
+    save_record({{"utterances", {line(5, std::string(11'000, 'b')), line(0, "раз\nдва"), line(1, " три ")}}});
+    auto answer = [&](const std::string& text) {
+        server.once("/v1/chat/completions",
+                    FileServer::answer(200, Json{{"choices", {{{"message", {{"content", text}}}}}}}.dump()));
+    };
+    answer("Вот строки:\n1. раз два\n\n2) Три.");
+    answer("Не буду");
+    const Json end = edit();
+    EXPECT_EQ(end["changed"], 1);
+    EXPECT_EQ(end["skipped"], 1);
+    EXPECT_EQ(end["total"], 3);
+    EXPECT_EQ(end["utterances"][0], (Json{{"start", 0}, {"end", 1}, {"text", "раз\nдва"}}));
+    EXPECT_EQ(end["utterances"][1]["text"], "Три.");
+    const auto bodies = chat_bodies();
+    EXPECT_EQ(bodies[0]["messages"][1]["content"], "1. раз два\n2. три");
+    EXPECT_EQ(bodies[0]["max_tokens"], 512);
+    EXPECT_EQ(bodies[1]["max_tokens"], 5501);
+    EXPECT_EQ(stored(), Json());
+
+    server.once("/v1/chat/completions", FileServer::answer(401, ""));
+    EXPECT_EQ(edit()["code"], "auth");
+}
+
+TEST(NumberedLines, AreTakenOnlyWhenAllAreThere) {
+    using llm_run::read_numbered;
+    EXPECT_THAT(read_numbered("+1. a. b\r\n-5. x\n2 ) c", 2), testing::Optional(ElementsAre("a. b", "c")));
+    for (const char* refused : {"1. a\n3. b", "1. a\n2.", "1. a", "1. a\n2. b\n3. c", "1. a\n1. b", ""})
+        EXPECT_EQ(read_numbered(refused, 2), std::nullopt) << refused;
+}
+
+// Accepts connections and never says a word.
+class DeafServer {
+public:
+    DeafServer() {
+        socket_ = base::Fd(::socket(AF_INET, SOCK_STREAM | SOCK_CLOEXEC, 0));
+        sockaddr_in address{.sin_family = AF_INET, .sin_addr = {htonl(INADDR_LOOPBACK)}};
+        ::bind(socket_.get(), reinterpret_cast<sockaddr*>(&address), sizeof address);
+        ::listen(socket_.get(), 16);
+        socklen_t size = sizeof address;
+        ::getsockname(socket_.get(), reinterpret_cast<sockaddr*>(&address), &size);
+        url = fmt::format("http://127.0.0.1:{}/v1", ntohs(address.sin_port));
+    }
+    std::string url;
+
+private:
+    base::Fd socket_;
+};
+
+TEST_F(Assistant, RunsOneAtATimeAndLetsGoAtOnce) {
+    DeafServer deaf;
+    use("custom", {{"base_url", deaf.url}});
+    const llm_run::Ask ask{.key = "/a.wav", .gen = 7};
+    auto starts = {+[](const llm_run::Emit& emit, const llm_run::Ask& ask) {
+                       return llm_run::start_chat(emit, ask, "?");
+                   },
+                   +[](const llm_run::Emit& emit, const llm_run::Ask& ask) {
+                       return llm_run::start_edit(emit, ask, "?");
+                   }};
+    for (auto start : starts) {
+        auto started = start(emit, ask);
+        ASSERT_TRUE(started);
+        EXPECT_EQ(llm_run::start_summary(emit, ask, "").error().text, "Уже идёт другой запрос к нейронке");
+        base::sleep_ms(100);
+        EXPECT_EQ(llm_run::ai_status()["gen"], 7);
+        const int64_t asked = base::steady_millis();
+        llm_run::ai_cancel();
+        const Json end = done(started);
+        EXPECT_LT(base::steady_millis() - asked, 200);
+        EXPECT_EQ(end["code"], "cancelled");
+        EXPECT_EQ(llm_run::ai_status(), (Json{{"running", false}, {"gen", 0}}));
+    }
+    EXPECT_EQ(stored(), Json());
+
+    // A run that follows a cancelled one waits for its end.
+    ASSERT_TRUE(llm_run::start_chat([](const std::string&, const Json&) {}, ask, "?"));
+    llm_run::ai_cancel();
+    use("custom");
+    stream(piece("Да") + "data: [DONE]\n");
+    EXPECT_EQ(chat()["text"], "Да");
+}
+
+TEST_F(Assistant, TellsWhatCantBeStartedOrSaved) {
+    auto refusal = [&](const llm_run::Ask& ask, std::string_view question) {
+        return llm_run::start_chat(emit, ask, question).error().text;
+    };
+    EXPECT_EQ(refusal({.key = "/a.wav"}, " "), "Пустой вопрос");
+    EXPECT_THAT(refusal({.key = "/gone.wav"}, "?"),
+                StartsWith("Расшифровки этой записи больше нет на диске"));
+    use("custom", {{"model", " "}});
+    EXPECT_EQ(refusal({.key = "/a.wav"}, "?"), "Не выбрана модель — задайте её в настройках AI");
+    use("custom", {{"base_url", "HTTP://h"}});
+    EXPECT_EQ(refusal({.key = "/a.wav"}, "?"), "Адрес должен начинаться с http:// или https://");
+    use("custom", {{"base_url", ""}});
+    EXPECT_EQ(refusal({.key = "/a.wav"}, "?"), "Не задан адрес сервера");
+    use("custom");
+    save_record({{"utterances", {{{"start", "x"}}}}});
+    EXPECT_EQ(refusal({.key = "/a.wav"}, "?"), "Расшифровка записи не читается");
+    save_record({{"utterances", {line(0, " ")}}});
+    EXPECT_EQ(llm_run::start_summary(emit, {.key = "/a.wav"}, "").error().text,
+              "В записи нет текста — суммаризировать нечего");
+
+    stream(piece("Да") + "data: [DONE]\n");
+    auto started = llm_run::start_chat(
+        [&](const std::string& name, const Json& payload) {
+            if (name == "ai:progress") std::filesystem::remove(data / "transcripts/a.json");
+            emit(name, payload);
+        },
+        {.key = "/a.wav"}, "?");
+    const Json end = done(started);
+    EXPECT_EQ(end["text"], "Да");
+    EXPECT_EQ(end["saved"], false);
+}
+
+TEST_F(Assistant, PromptsAreThoseOfTheProgramAsTheUserChangedThem) {
+    const Json settings = {{"ai",
+                            {{"default_prompt", "gone"},
+                             {"prompts",
+                              {{{"id", "summary"}, {"body", "  "}, {"title", "Моё"}},
+                               {{"id", "fix_punct"}, {"hidden", true}},
+                               {{"id", "mine"}, {"body", "Стихами"}},
+                               {{"id", "empty"}}}}}}};
+    const Json catalogue = llm_run::prompt_catalogue(settings);
+    ASSERT_EQ(catalogue.size(), 14);
+    EXPECT_EQ(catalogue[0]["title"], "Моё");
+    EXPECT_EQ(catalogue[0]["edited"], true);
+    EXPECT_THAT(catalogue[0]["body"], HasSubstr("Перескажи разговор"));
+    EXPECT_EQ(catalogue[13], (Json{{"id", "mine"},
+                                   {"title", "Без названия"},
+                                   {"icon", "i-sparkle"},
+                                   {"color", "#63c9f5"},
+                                   {"body", "Стихами"},
+                                   {"kind", "both"},
+                                   {"hint", ""},
+                                   {"builtin", false},
+                                   {"edited", true},
+                                   {"hidden", false}}));
+    EXPECT_EQ(llm_run::hidden_builtin_prompts(settings)[0]["id"], "fix_punct");
+    EXPECT_EQ(llm_run::default_prompt_id(settings), "summary");
+    EXPECT_THAT(llm_run::prompt_body(settings, "fix_punct"), HasSubstr("Перескажи разговор"));
+    EXPECT_EQ(llm_run::prompt_title(settings, "fix_punct"), "Промпт");
+}
+
+}  // namespace

@@ -1,0 +1,103 @@
+#include "assistant.h"
+
+using testing::HasSubstr;
+using testing::StartsWith;
+
+namespace {
+
+const std::string kDone = "data: [DONE]\n\n";
+const std::string kBroken = "\n\n— ответ оборван: связь с моделью прервалась —";
+
+std::string event(const Json& choice) {
+    return "data: " + Json{{"choices", {choice}}}.dump() + "\r\n\r\n";
+}
+std::string thought(size_t bytes) {
+    return event({{"delta", {{"reasoning", std::string(bytes, 'x')}}}});
+}
+
+TEST_F(Assistant, SaysHowAStreamEnded) {
+    struct Case {
+        std::string lines, text, error;
+    };
+    const Case cases[] = {
+        {piece("Да") + kDone, "Да", ""},
+        {": ping\n\nevent: x\ndata:{broken\n\n" + piece("Да") + "data:[DONE]", "Да", ""},
+        {piece("Да"), "Да" + kBroken, ""},
+        {piece("Да") + "data: {\"error\":{\"message\":\"busy\"}}\n\n" + piece("!"), "Да" + kBroken, ""},
+        {piece("Да") + "data: \xFF\n", "Да" + kBroken, ""},
+        {piece("Да") + event({{"finish_reason", "length"}}) + piece("!"),
+         "Да\n\n— ответ оборван: модель упёрлась в потолок длины —", ""},
+        {"data: {\"error\":\"token=abcdefgh12345678\"}\n", "", "token=***"},
+        {thought(10'000) + piece("Да") + thought(20'000) + kDone, "Да", ""},
+        {thought(10'001), "", "Модель зациклилась в размышлениях"},
+        {thought(5) + kDone, "", "Модель всё обдумывала и не успела ответить."},
+        {"", "", "Модель вернула пустой ответ"},
+        {std::string((1 << 20) + 1, 'x'), "", "Сервер прислал не поток, а сплошной текст"},
+        {"{\"choices\":[{\"message\":\n{\"content\":\"Да\"}}]}", "Да", ""},  // a server without streams
+        {"{\"error\":{}}", "", "ошибка провайдера"},
+    };
+    for (const Case& expected : cases) {
+        deltas.clear();
+        stream(expected.lines);
+        const Json end = chat();
+        EXPECT_EQ(end["ok"], expected.error.empty()) << end;
+        EXPECT_EQ(end.value("text", ""), expected.text) << expected.lines.substr(0, 100);
+        EXPECT_THAT(end.value("error", ""), StartsWith(expected.error));
+        EXPECT_EQ(deltas.contains("Да"), !expected.text.empty());
+        EXPECT_THAT(deltas, testing::Not(HasSubstr("оборван")));
+    }
+}
+
+TEST_F(Assistant, CapsAServerThatNeverStops) {
+    std::string lines;
+    while (lines.size() < 9 << 20) lines += piece(std::string(1 << 19, 'a'));
+    stream(lines);
+    const std::string text = chat()["text"];
+    EXPECT_LT(text.size(), (8 << 20) + 200);
+    EXPECT_THAT(text, testing::EndsWith("— ответ оборван: сервер прислал слишком много данных —"));
+}
+
+TEST_F(Assistant, TellsABrokenConnectionFromAnEmptyAnswer) {
+    server.once("/v1/chat/completions", "HTTP/1.1 200 X\r\nContent-Length: 99\r\n\r\n");
+    const Json end = chat();
+    EXPECT_EQ(end["error"], "Модель перестала отвечать посреди ответа");
+    EXPECT_EQ(end["code"], "network");
+    server.once("/v1/chat/completions", "HTTP/1.1 200 X\r\nContent-Length: 999\r\n\r\n" + piece("Да"));
+    EXPECT_EQ(chat()["text"], "Да" + kBroken);
+}
+
+// A hundred pieces a second: each is handed on at once, at little cost.
+TEST_F(Assistant, HandsPiecesOnAsTheyCome) {
+    constexpr int kPieces = 100;
+    std::string lines;
+    for (int i = 0; i < kPieces; ++i) {
+        std::string text = piece("слово ");
+        text.pop_back();
+        lines += text;
+    }
+    stream(lines + kDone);
+    server.line_pause = 10;
+    int64_t first = 0, last = 0;
+    auto timed = [&](const std::string& name, const Json& payload) {
+        if (name == "ai:delta") {
+            last = base::steady_millis();
+            if (first == 0) first = last;
+        }
+        emit(name, payload);
+    };
+    const int64_t start = base::steady_millis();
+    timespec before{}, after{};
+    ::clock_gettime(CLOCK_PROCESS_CPUTIME_ID, &before);
+    EXPECT_EQ(done(llm_run::start_chat(timed, {.key = "/a.wav"}, "?"))["ok"], true);
+    ::clock_gettime(CLOCK_PROCESS_CPUTIME_ID, &after);
+    const double busy = static_cast<double>(after.tv_sec - before.tv_sec) +
+                        1e-9 * static_cast<double>(after.tv_nsec - before.tv_nsec);
+    const double whole = static_cast<double>(base::steady_millis() - start) / 1000;
+    RecordProperty("processor_percent", std::to_string(100 * busy / whole));
+    RecordProperty("first_piece_ms", std::to_string(first - start));
+    EXPECT_LT(first - start, 150);  // two lines of headers precede it
+    EXPECT_GT(last - first, 900);
+    EXPECT_LT(busy, 0.15 * whole);
+}
+
+}  // namespace
