@@ -132,6 +132,7 @@ TEST(SoundIn, HearsTheChosenMicrophoneAndFollowsTheDefaultOne) {
 
 TEST(SoundIn, HearsOtherProgramsButNotThisOneAndNeverStops) {
     Listener computer({.source = SoundSource::computer, .channels = 1});
+    computer.hear(200);
     auto silence = computer.hear(500);
     EXPECT_NEAR(static_cast<double>(silence.size()), kRate / 2, kRate / 10)
         << "zeros come at the pace of the clock";

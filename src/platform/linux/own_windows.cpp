@@ -1,0 +1,139 @@
+#include "platform/linux/own_windows.h"
+
+#include <unistd.h>
+#include <xcb/composite.h>
+#include <xcb/render.h>
+
+#include <algorithm>
+#include <cstring>
+#include <utility>
+
+namespace platform::native {
+
+namespace {
+
+// What XRender needs to know of a drawable: its format by the visual of its window.
+xcb_render_pictformat_t format_of(XServer& server, xcb_visualid_t visual) {
+    static thread_local Answer<xcb_render_query_pict_formats_reply_t> known;
+    if (!known)
+        known.reset(xcb_render_query_pict_formats_reply(
+            server.get(), xcb_render_query_pict_formats(server.get()), nullptr));
+    if (!known) return 0;
+    for (auto screens = xcb_render_query_pict_formats_screens_iterator(known.get()); screens.rem;
+         xcb_render_pictscreen_next(&screens))
+        for (auto depths = xcb_render_pictscreen_depths_iterator(screens.data); depths.rem;
+             xcb_render_pictdepth_next(&depths)) {
+            auto* visuals = xcb_render_pictdepth_visuals(depths.data);
+            for (int i = 0; i < xcb_render_pictdepth_visuals_length(depths.data); ++i)
+                if (visuals[i].visual == visual) return visuals[i].format;
+        }
+    return 0;
+}
+
+xcb_visualid_t visual_of(XServer& server, xcb_window_t window) {
+    Answer<xcb_get_window_attributes_reply_t> about(xcb_get_window_attributes_reply(
+        server.get(), xcb_get_window_attributes(server.get(), window), nullptr));
+    return about ? about->visual : 0;
+}
+
+}  // namespace
+
+OwnWindows::OwnWindows(XServer& server, xcb_window_t kept) : server_(server), pixels_(server), kept_(kept) {
+    uint32_t events = XCB_EVENT_MASK_SUBSTRUCTURE_NOTIFY;
+    xcb_change_window_attributes(server.get(), server.root(), XCB_CW_EVENT_MASK, &events);
+}
+
+void OwnWindows::on_event(const xcb_generic_event_t& event) {
+    switch (event.response_type & 0x7f) {
+        case XCB_MAP_NOTIFY:
+        case XCB_UNMAP_NOTIFY:
+        case XCB_REPARENT_NOTIFY:
+            changed_ = true;
+            break;
+        case XCB_CONFIGURE_NOTIFY:
+        case XCB_CIRCULATE_NOTIFY:
+            changed_ |= !ours_.empty();
+    }
+}
+
+void OwnWindows::look() {
+    std::set<xcb_window_t> frames;  // that window managers put around ours
+    for (xcb_window_t window : server_.numbers(server_.root(), "_NET_CLIENT_LIST"))
+        if (window != kept_ && server_.process_of(window) == ::getpid())
+            frames.insert(server_.top_of(window));
+    xcb_window_t kept = kept_ ? server_.top_of(kept_) : 0;
+    ours_.clear();
+    others_.clear();
+    for (xcb_window_t window : server_.top_windows()) {
+        if (!server_.is_shown(window)) continue;
+        auto place = server_.box_of(window);
+        if (!place) continue;
+        bool is_ours =
+            window != kept && (frames.contains(window) || server_.process_of(window) == ::getpid());
+        (is_ours ? ours_ : others_).push_back({window, *place});
+    }
+    std::erase_if(whole_, [&](xcb_window_t window) {
+        return std::ranges::find(others_, window, &Window::number) == others_.end();
+    });
+}
+
+void OwnWindows::remove_from(uint8_t* pixels, const Box& place) {
+    if (std::exchange(changed_, false)) look();
+    for (const Window& window : ours_) {
+        Box part = common(window.place, place);
+        if (part.is_empty()) continue;
+        xcb_pixmap_t below = xcb_generate_id(server_.get());
+        xcb_create_pixmap(server_.get(), server_.screen().root_depth, below, server_.root(),
+                          static_cast<uint16_t>(part.width), static_cast<uint16_t>(part.height));
+        draw_below(part, below);
+        if (pixels_.read(below, {0, 0, part.width, part.height}))
+            for (int y = 0; y < part.height; ++y)
+                std::memcpy(pixels + 4 * (static_cast<ptrdiff_t>(part.y - place.y + y) * place.width +
+                                          part.x - place.x),
+                            pixels_.bytes() + 4 * static_cast<ptrdiff_t>(y) * part.width,
+                            4 * static_cast<size_t>(part.width));
+        xcb_free_pixmap(server_.get(), below);
+    }
+}
+
+void OwnWindows::draw_below(const Box& part, xcb_pixmap_t picture) {
+    xcb_connection_t* server = server_.get();
+    auto width = static_cast<uint16_t>(part.width), height = static_cast<uint16_t>(part.height);
+    xcb_render_picture_t target = xcb_generate_id(server), source = xcb_generate_id(server);
+    xcb_render_create_picture(server, target, picture, format_of(server_, server_.screen().root_visual), 0,
+                              nullptr);
+    xcb_rectangle_t all{0, 0, width, height};
+    xcb_render_fill_rectangles(server, XCB_RENDER_PICT_OP_SRC, target, {0, 0, 0, 0xffff}, 1, &all);
+    // The wallpaper, where no program has a window for it.
+    auto wallpaper = server_.numbers(server_.root(), "_XROOTPMAP_ID");
+    if (!wallpaper.empty()) {
+        uint32_t repeat = XCB_RENDER_REPEAT_NORMAL;
+        xcb_render_create_picture(server, source, wallpaper[0],
+                                  format_of(server_, server_.screen().root_visual), XCB_RENDER_CP_REPEAT,
+                                  &repeat);
+        xcb_render_composite(server, XCB_RENDER_PICT_OP_SRC, source, 0, target, static_cast<int16_t>(part.x),
+                             static_cast<int16_t>(part.y), 0, 0, 0, 0, width, height);
+        xcb_render_free_picture(server, source);
+    }
+    for (const Window& window : others_) {
+        Box seen = common(window.place, part);
+        if (seen.is_empty()) continue;
+        if (whole_.insert(window.number).second)
+            xcb_composite_redirect_window(server, window.number, XCB_COMPOSITE_REDIRECT_AUTOMATIC);
+        xcb_pixmap_t whole = xcb_generate_id(server);
+        source = xcb_generate_id(server);
+        xcb_composite_name_window_pixmap(server, window.number, whole);
+        xcb_render_create_picture(server, source, whole,
+                                  format_of(server_, visual_of(server_, window.number)), 0, nullptr);
+        xcb_render_composite(server, XCB_RENDER_PICT_OP_OVER, source, 0, target,
+                             static_cast<int16_t>(seen.x - window.place.x),
+                             static_cast<int16_t>(seen.y - window.place.y), 0, 0,
+                             static_cast<int16_t>(seen.x - part.x), static_cast<int16_t>(seen.y - part.y),
+                             static_cast<uint16_t>(seen.width), static_cast<uint16_t>(seen.height));
+        xcb_render_free_picture(server, source);
+        xcb_free_pixmap(server, whole);
+    }
+    xcb_render_free_picture(server, target);
+}
+
+}  // namespace platform::native

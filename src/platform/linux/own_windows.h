@@ -1,0 +1,35 @@
+#pragma once
+
+#include <set>
+#include <vector>
+
+#include "platform/linux/shared_pixels.h"
+#include "platform/linux/x11.h"
+
+namespace platform::native {
+
+// Takes this program's windows out of pictures of the desktop: draws there what lies under them.
+class OwnWindows {
+public:
+    OwnWindows(XServer& server, xcb_window_t kept);  // kept: the one that stays in the picture, 0: none
+
+    void on_event(const xcb_generic_event_t& event);
+    void remove_from(uint8_t* pixels, const Box& place);  // pixels of that part of the desktop
+
+private:
+    struct Window {
+        xcb_window_t number;
+        Box place;
+    };
+    void look();
+    void draw_below(const Box& part, xcb_pixmap_t picture);
+
+    XServer& server_;
+    SharedPixels pixels_;
+    xcb_window_t kept_;
+    bool changed_ = true;
+    std::vector<Window> ours_, others_;  // that can be seen; the lowest first
+    std::set<xcb_window_t> whole_;       // the server keeps all of them, whatever covers them
+};
+
+}  // namespace platform::native

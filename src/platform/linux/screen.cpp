@@ -1,0 +1,311 @@
+#include "platform/screen.h"
+
+#include <xcb/composite.h>
+#include <xcb/randr.h>
+#include <xcb/xfixes.h>
+
+#include <algorithm>
+#include <atomic>
+#include <chrono>
+#include <cmath>
+#include <future>
+#include <mutex>
+
+#include "base/text.h"
+#include "base/threads.h"
+#include "platform/linux/own_windows.h"
+#include "platform/linux/picture_maker.h"
+#include "platform/linux/shared_pixels.h"
+#include "platform/linux/x11.h"
+
+namespace platform {
+
+using native::Answer;
+using native::Box;
+using native::XServer;
+
+namespace {
+
+constexpr auto kFrame = std::chrono::nanoseconds(1'000'000'000 / 30);
+constexpr const char* kNoDisplay = "экран недоступен: нужен сеанс X11 или XWayland";
+
+Rect rect_of(const Box& box) {
+    return {static_cast<double>(box.x), static_cast<double>(box.y), static_cast<double>(box.width),
+            static_cast<double>(box.height)};
+}
+
+// A window as the user sees it: within the top one that holds it, its title bar and its shadow.
+struct Outline {
+    xcb_window_t top = 0;
+    Box place;   // on the desktop
+    Box inside;  // the same within the top window
+};
+
+std::optional<Outline> outline_of(XServer& server, xcb_window_t window) {
+    xcb_window_t top = server.top_of(window);
+    auto outer = server.box_of(top), own = server.box_of(window);
+    Answer<xcb_translate_coordinates_reply_t> corner(xcb_translate_coordinates_reply(
+        server.get(), xcb_translate_coordinates(server.get(), window, top, 0, 0), nullptr));
+    if (!outer || !own || !corner) return std::nullopt;
+    Outline outline{top, *outer, {0, 0, outer->width, outer->height}};
+    // Programs that draw their own title bar draw a shadow around it as well.
+    if (auto shadow = server.numbers(window, "_GTK_FRAME_EXTENTS"); shadow.size() == 4) {
+        auto side = [&](size_t i) { return static_cast<int>(shadow[i]); };  // left, right, top, bottom
+        outline.inside = {corner->dst_x + side(0), corner->dst_y + side(2), own->width - side(0) - side(1),
+                          own->height - side(2) - side(3)};
+        outline.place = {outer->x + outline.inside.x, outer->y + outline.inside.y, outline.inside.width,
+                         outline.inside.height};
+    }
+    return outline;
+}
+
+bool has(const std::vector<uint32_t>& list, uint32_t value) {
+    return std::ranges::find(list, value) != list.end();
+}
+
+// Some window managers keep minimised windows and those of other desktops mapped.
+bool can_be_seen(XServer& server, xcb_window_t window) {
+    if (!server.is_shown(window) ||
+        has(server.numbers(window, "_NET_WM_STATE"), server.atom("_NET_WM_STATE_HIDDEN")))
+        return false;
+    auto desktop = server.numbers(window, "_NET_WM_DESKTOP"),
+         shown = server.numbers(server.root(), "_NET_CURRENT_DESKTOP");
+    return desktop.empty() || shown.empty() || desktop[0] == shown[0] || desktop[0] == UINT32_MAX;
+}
+
+bool is_ordinary(XServer& server, xcb_window_t window) {
+    auto types = server.numbers(window, "_NET_WM_WINDOW_TYPE");
+    return types.empty() || has(types, server.atom("_NET_WM_WINDOW_TYPE_NORMAL")) ||
+           has(types, server.atom("_NET_WM_WINDOW_TYPE_DIALOG"));
+}
+
+std::optional<ScreenWindow> describe(XServer& server, xcb_window_t number) {
+    auto outline = outline_of(server, number);
+    if (!outline) return std::nullopt;
+    ScreenWindow window{
+        .number = number, .process = server.process_of(number), .place = rect_of(outline->place)};
+    window.title = server.text(number, "_NET_WM_NAME");
+    if (window.title.empty()) window.title = base::repair_utf8(server.text(number, "WM_NAME"));
+    std::string names = server.text(number, "WM_CLASS");  // "instance\0class\0"
+    window.program = names.substr(std::min(names.size(), names.find('\0') + 1)).c_str();
+    return window;
+}
+
+class Recording : public PictureStream {
+public:
+    Recording(const ScreenRequest& request, PictureHandler handler)
+        : request_(request), handler_(std::move(handler)), maker_(request.width, request.height) {}
+    ~Recording() override {
+        stop_ = true;
+        if (thread_.joinable()) thread_.join();
+    }
+
+    base::Result<> start() {
+        auto opened = std::make_shared<std::promise<base::Result<>>>();
+        auto answer = opened->get_future();
+        auto thread = base::spawn("kv-screen", [this, opened] { run(*opened); });
+        if (!thread) return base::pass(thread);
+        thread_ = std::move(*thread);
+        return answer.get();
+    }
+
+private:
+    enum class Step { taken, nothing_to_see, lost };
+
+    void run(std::promise<base::Result<>>& opened) {
+        auto result = open();
+        opened.set_value(result);
+        if (!result) return;
+        for (auto next = std::chrono::steady_clock::now(); !stop_;) {
+            Step step = request_.window ? take_window() : take_area();
+            if (step == Step::lost) {
+                if (handler_.lost)
+                    handler_.lost(request_.window ? "окно закрыто" : "экран изменился или недоступен");
+                return;
+            }
+            if (step == Step::taken) hand_over();
+            next = std::max(next + kFrame, std::chrono::steady_clock::now());
+            std::this_thread::sleep_until(next);
+        }
+    }
+
+    base::Result<> open() {
+        if (!server_.works()) return base::fail_text(kNoDisplay);
+        if (server_.screen().root_depth != 24)
+            return base::fail("экран показывает не 16 миллионов цветов — запись невозможна");
+        xcb_composite_query_version(server_.get(), 0, 4);
+        xcb_xfixes_query_version(server_.get(), 5, 0);
+        if (!request_.window) {
+            own_windows_.emplace(server_, static_cast<xcb_window_t>(request_.own_window));
+            if (take_area() == Step::lost) return base::fail("этой части экрана нет");
+            return {};
+        }
+        auto outline = outline_of(server_, static_cast<xcb_window_t>(request_.window));
+        if (!outline) return base::fail("этого окна уже нет");
+        // The server then keeps the whole window, whatever covers it.
+        top_ = outline->top;
+        xcb_composite_redirect_window(server_.get(), top_, XCB_COMPOSITE_REDIRECT_AUTOMATIC);
+        return {};
+    }
+
+    // Errors of windows that went are among them.
+    void read_events() {
+        while (Answer<xcb_generic_event_t> event{xcb_poll_for_event(server_.get())})
+            if (own_windows_) own_windows_->on_event(*event);
+    }
+
+    Step take_area() {
+        Box wanted{static_cast<int>(request_.area.x), static_cast<int>(request_.area.y),
+                   static_cast<int>(request_.area.width), static_cast<int>(request_.area.height)};
+        auto desktop = server_.box_of(server_.root());
+        if (!desktop) return Step::lost;
+        box_ = common(wanted, *desktop);
+        if (box_.is_empty() || !pixels_.read(server_.root(), box_)) return Step::lost;
+        read_events();  // what happened before the server read the screen
+        own_windows_->remove_from(pixels_.bytes(), box_);
+        return Step::taken;
+    }
+
+    Step take_window() {
+        read_events();
+        auto window = static_cast<xcb_window_t>(request_.window);
+        auto outline = outline_of(server_, window);
+        if (!outline) return Step::lost;
+        if (!server_.is_shown(window)) return Step::nothing_to_see;
+        if (outline->top != top_) {  // the window manager has put it into another frame
+            top_ = outline->top;
+            xcb_composite_redirect_window(server_.get(), top_, XCB_COMPOSITE_REDIRECT_AUTOMATIC);
+        }
+        // The picture of a window is a new one after each change of its size, so it is asked for each time.
+        xcb_pixmap_t picture = xcb_generate_id(server_.get());
+        xcb_composite_name_window_pixmap(server_.get(), top_, picture);
+        box_ = outline->place;
+        bool taken = !outline->inside.is_empty() && pixels_.read(picture, outline->inside);
+        xcb_free_pixmap(server_.get(), picture);
+        return taken ? Step::taken : Step::nothing_to_see;  // it changed its size this moment
+    }
+
+    void draw_pointer() {
+        Answer<xcb_xfixes_get_cursor_image_reply_t> cursor(xcb_xfixes_get_cursor_image_reply(
+            server_.get(), xcb_xfixes_get_cursor_image(server_.get()), nullptr));
+        if (!cursor) return;
+        const uint32_t* image = xcb_xfixes_get_cursor_image_cursor_image(cursor.get());
+        Box place{cursor->x - cursor->xhot, cursor->y - cursor->yhot, cursor->width, cursor->height};
+        Box seen = common(place, box_);
+        for (int y = seen.y; y < seen.y + seen.height; ++y)
+            for (int x = seen.x; x < seen.x + seen.width; ++x) {
+                uint32_t colour =
+                    image[(y - place.y) * place.width + x - place.x];  // its alpha is multiplied in
+                uint8_t* pixel =
+                    pixels_.bytes() + 4 * (static_cast<ptrdiff_t>(y - box_.y) * box_.width + x - box_.x);
+                for (int i = 0; i < 3; ++i)
+                    pixel[i] = static_cast<uint8_t>((colour >> (8 * i) & 255) +
+                                                    pixel[i] * (255 - (colour >> 24)) / 255);
+            }
+    }
+
+    void hand_over() {
+        if (request_.pointer) draw_pointer();
+        handler_.picture(maker_.make({pixels_.bytes(), box_.width * 4, box_.width, box_.height}));
+    }
+
+    ScreenRequest request_;
+    PictureHandler handler_;
+    std::atomic<bool> stop_ = false;
+    base::Thread thread_;
+
+    // Of the thread.
+    XServer server_;
+    native::SharedPixels pixels_{server_};
+    std::optional<native::OwnWindows> own_windows_;
+    native::PictureMaker maker_;
+    xcb_window_t top_ = 0;
+    Box box_;  // where the pixels are from
+};
+
+class System : public Screen {
+public:
+    std::vector<Display> displays() override {
+        std::lock_guard lock(mutex_);
+        std::vector<Display> found;
+        XServer& server = connection();
+        if (!server.works()) return found;
+        Answer<xcb_randr_get_monitors_reply_t> answer(xcb_randr_get_monitors_reply(
+            server.get(), xcb_randr_get_monitors(server.get(), server.root(), 1), nullptr));
+        if (!answer) return found;
+        for (auto all = xcb_randr_get_monitors_monitors_iterator(answer.get()); all.rem;
+             xcb_randr_monitor_info_next(&all)) {
+            Box area{all.data->x, all.data->y, all.data->width, all.data->height};
+            bool mirrors = std::ranges::any_of(found, [&](const Display& display) {
+                return display.area.x == area.x && display.area.y == area.y;
+            });
+            if (!mirrors) found.push_back({all.data->name, rect_of(area), all.data->primary != 0});
+        }
+        if (!found.empty() && std::ranges::none_of(found, &Display::is_main)) found[0].is_main = true;
+        return found;
+    }
+
+    std::vector<ScreenWindow> windows() override {
+        std::lock_guard lock(mutex_);
+        std::vector<ScreenWindow> found;
+        XServer& server = connection();
+        if (!server.works()) return found;
+        auto stack = server.numbers(server.root(), "_NET_CLIENT_LIST_STACKING");
+        for (auto number = stack.rbegin(); number != stack.rend(); ++number)
+            if (is_ordinary(server, *number) && can_be_seen(server, *number))
+                if (auto window = describe(server, *number)) found.push_back(std::move(*window));
+        return found;
+    }
+
+    std::optional<ScreenWindow> window(uint64_t number) override {
+        std::lock_guard lock(mutex_);
+        XServer& server = connection();
+        if (!server.works() || number == 0 || number > UINT32_MAX) return std::nullopt;
+        return describe(server, static_cast<xcb_window_t>(number));
+    }
+
+    std::optional<Pointer> pointer() override {
+        std::lock_guard lock(mutex_);
+        XServer& server = connection();
+        if (!server.works()) return std::nullopt;
+        Answer<xcb_query_pointer_reply_t> answer(
+            xcb_query_pointer_reply(server.get(), xcb_query_pointer(server.get(), server.root()), nullptr));
+        if (!answer) return std::nullopt;
+        auto pressed = [&](int button) { return (answer->mask & button) != 0; };
+        return Pointer{{static_cast<double>(answer->root_x), static_cast<double>(answer->root_y)},
+                       pressed(XCB_BUTTON_MASK_1),
+                       pressed(XCB_BUTTON_MASK_3),
+                       pressed(XCB_BUTTON_MASK_2)};
+    }
+
+    base::Result<std::unique_ptr<PictureStream>> record(const ScreenRequest& request,
+                                                        PictureHandler handler) override {
+        auto recording = std::make_unique<Recording>(request, std::move(handler));
+        if (auto started = recording->start(); !started) return base::pass(started);
+        return recording;
+    }
+
+private:
+    XServer& connection() {
+        if (!server_ || !server_->works()) server_.emplace();
+        return *server_;
+    }
+
+    std::mutex mutex_;
+    std::optional<XServer> server_;
+};
+
+Screen* replacement = nullptr;
+
+}  // namespace
+
+Screen& screen() {
+    static auto* system = new System;
+    return replacement ? *replacement : *system;
+}
+
+void replace_screen(Screen* other) {
+    replacement = other;
+}
+
+}  // namespace platform

@@ -1,0 +1,95 @@
+#include "platform/linux/x11.h"
+
+#include <xcb/res.h>
+
+#include <algorithm>
+
+namespace platform::native {
+
+Box common(const Box& a, const Box& b) {
+    int x = std::max(a.x, b.x), y = std::max(a.y, b.y);
+    return {x, y, std::min(a.x + a.width, b.x + b.width) - x, std::min(a.y + a.height, b.y + b.height) - y};
+}
+
+XServer::XServer() {
+    int number = 0;
+    connection_ = xcb_connect(nullptr, &number);
+    if (xcb_connection_has_error(connection_)) return;
+    auto screens = xcb_setup_roots_iterator(xcb_get_setup(connection_));
+    for (; number > 0 && screens.rem > 1; --number) xcb_screen_next(&screens);
+    screen_ = screens.data;
+}
+
+xcb_atom_t XServer::atom(const std::string& name) {
+    auto [found, is_new] = atoms_.try_emplace(name, XCB_ATOM_NONE);
+    if (is_new) {
+        auto cookie = xcb_intern_atom(connection_, 0, static_cast<uint16_t>(name.size()), name.c_str());
+        if (Answer<xcb_intern_atom_reply_t> answer{xcb_intern_atom_reply(connection_, cookie, nullptr)})
+            found->second = answer->atom;
+    }
+    return found->second;
+}
+
+Answer<xcb_get_property_reply_t> XServer::property(xcb_window_t window, const char* name) {
+    auto cookie = xcb_get_property(connection_, 0, window, atom(name), XCB_GET_PROPERTY_TYPE_ANY, 0, 1 << 16);
+    return Answer<xcb_get_property_reply_t>(xcb_get_property_reply(connection_, cookie, nullptr));
+}
+
+std::vector<uint32_t> XServer::numbers(xcb_window_t window, const char* name) {
+    auto answer = property(window, name);
+    if (!answer || answer->format != 32) return {};
+    auto* first = static_cast<const uint32_t*>(xcb_get_property_value(answer.get()));
+    return {first, first + answer->value_len};
+}
+
+std::string XServer::text(xcb_window_t window, const char* name) {
+    auto answer = property(window, name);
+    if (!answer || answer->format != 8) return {};
+    return {static_cast<const char*>(xcb_get_property_value(answer.get())), answer->value_len};
+}
+
+int XServer::process_of(xcb_window_t window) {
+    xcb_res_client_id_spec_t who{window, XCB_RES_CLIENT_ID_MASK_LOCAL_CLIENT_PID};
+    auto cookie = xcb_res_query_client_ids(connection_, 1, &who);
+    Answer<xcb_res_query_client_ids_reply_t> answer(
+        xcb_res_query_client_ids_reply(connection_, cookie, nullptr));
+    if (!answer) return 0;
+    for (auto ids = xcb_res_query_client_ids_ids_iterator(answer.get()); ids.rem;
+         xcb_res_client_id_value_next(&ids))
+        if ((ids.data->spec.mask & XCB_RES_CLIENT_ID_MASK_LOCAL_CLIENT_PID) && ids.data->length >= 4)
+            return static_cast<int>(*xcb_res_client_id_value_value(ids.data));
+    return 0;
+}
+
+std::optional<Box> XServer::box_of(xcb_drawable_t drawable) {
+    Answer<xcb_get_geometry_reply_t> box(
+        xcb_get_geometry_reply(connection_, xcb_get_geometry(connection_, drawable), nullptr));
+    if (!box) return std::nullopt;
+    return Box{box->x, box->y, box->width + 2 * box->border_width, box->height + 2 * box->border_width};
+}
+
+bool XServer::is_shown(xcb_window_t window) {
+    Answer<xcb_get_window_attributes_reply_t> about(xcb_get_window_attributes_reply(
+        connection_, xcb_get_window_attributes(connection_, window), nullptr));
+    return about && about->map_state == XCB_MAP_STATE_VIEWABLE &&
+           about->_class == XCB_WINDOW_CLASS_INPUT_OUTPUT;
+}
+
+std::vector<xcb_window_t> XServer::top_windows() {
+    Answer<xcb_query_tree_reply_t> tree(
+        xcb_query_tree_reply(connection_, xcb_query_tree(connection_, root()), nullptr));
+    if (!tree) return {};
+    xcb_window_t* first = xcb_query_tree_children(tree.get());
+    return {first, first + xcb_query_tree_children_length(tree.get())};
+}
+
+xcb_window_t XServer::top_of(xcb_window_t window) {
+    for (;;) {
+        Answer<xcb_query_tree_reply_t> tree(
+            xcb_query_tree_reply(connection_, xcb_query_tree(connection_, window), nullptr));
+        if (!tree || tree->parent == root() || tree->parent == XCB_NONE) return tree ? window : 0;
+        window = tree->parent;
+    }
+}
+
+}  // namespace platform::native

@@ -1,0 +1,63 @@
+#pragma once
+
+#include <cstdint>
+#include <memory>
+#include <optional>
+#include <string>
+#include <vector>
+
+#include "base/result.h"
+#include "platform/pictures.h"
+#include "platform/windows.h"
+
+// What is on the screen, and moving pictures of it. All places are physical pixels of the whole desktop.
+namespace platform {
+
+struct Display {
+    uint32_t id = 0;  // stays while the display is connected
+    Rect area;
+    bool is_main = false;
+};
+
+struct ScreenWindow {
+    uint64_t number = 0;  // as window_number tells for ours
+    int process = 0;      // 0: unknown
+    std::string title;
+    std::string program;  // what its program calls itself: "firefox"
+    Rect place;           // with its title bar, without its shadow
+};
+
+struct Pointer {
+    Point place;
+    bool left = false, right = false, middle = false;  // pressed buttons
+};
+
+struct ScreenRequest {
+    uint64_t window = 0;  // the number of the only window to show; 0: the area with all that lies there
+    Rect area;
+    int width = 0, height = 0;  // of the pictures, even; what is shown is scaled to fit, with black beside it
+    bool pointer = false;       // drawn in
+    // Windows of this program are left out of an area, as if they weren't there, but for this one.
+    uint64_t own_window = 0;
+};
+
+// From any thread. Without an X11 display lists are empty and recording is an error.
+class Screen {
+public:
+    virtual ~Screen() = default;
+    virtual std::vector<Display> displays() = 0;      // without those that mirror another
+    virtual std::vector<ScreenWindow> windows() = 0;  // ordinary ones that can be seen, front to back
+    virtual std::optional<ScreenWindow> window(
+        uint64_t number) = 0;  // also hidden; nothing when it was closed
+    virtual std::optional<Pointer> pointer() = 0;
+
+    // At most 30 pictures a second, the first at once; none while a window is minimised. Lost when the window
+    // is closed or the area is no longer on the desktop.
+    virtual base::Result<std::unique_ptr<PictureStream>> record(const ScreenRequest& request,
+                                                                PictureHandler handler) = 0;
+};
+
+Screen& screen();
+void replace_screen(Screen* other);  // for tests; nullptr: the system's again
+
+}  // namespace platform

@@ -1,0 +1,180 @@
+#include "platform/screen.h"
+
+#include <gmock/gmock.h>
+
+#include <condition_variable>
+#include <mutex>
+
+#include "desktop_session.h"
+
+// After the test library, whose names its macros would break.
+#include <gdk/gdkx.h>
+
+using namespace platform;
+
+namespace {
+
+// A window of another program, filled with one colour.
+struct Patch {
+    Patch(const std::string& title, const std::string& colour, const std::string& place) {
+        DesktopSession::get();
+        auto started =
+            base::Process::start({.program = "xterm",
+                                  .arguments = {"-ms", "black", "-T", title, "-bg", colour, "-fg", colour,
+                                                "-cr", colour, "-geometry", place, "-e", "sleep 60"}});
+        EXPECT_TRUE(started);
+        program.push_back(std::move(*started));
+        EXPECT_TRUE(DesktopSession::wait([&] { return find().has_value(); }));
+        DesktopSession::pause(150);
+        window = *find();
+    }
+    std::optional<ScreenWindow> find() const {
+        for (const ScreenWindow& window : screen().windows())
+            if (window.process == program[0].id()) return window;
+        return std::nullopt;
+    }
+    std::vector<base::Process> program;
+    ScreenWindow window;
+};
+
+// Keeps the newest picture.
+class Viewer {
+public:
+    explicit Viewer(const ScreenRequest& request) : width_(request.width), height_(request.height) {
+        auto started =
+            screen().record(request, {[this](const Picture& picture) {
+                                          std::lock_guard lock(mutex_);
+                                          bytes_.assign(picture.bytes.begin(), picture.bytes.end());
+                                          ++count_;
+                                      },
+                                      [this](std::string reason) {
+                                          std::lock_guard lock(mutex_);
+                                          lost_ = std::move(reason);
+                                      }});
+        EXPECT_TRUE(started) << started.error().text;
+        if (started) stream_ = std::move(*started);
+    }
+    // Brightness, blue and red of a point, in tens.
+    std::string at(int x, int y) {
+        int seen = count();
+        DesktopSession::wait([&] { return count() >= seen + 2; }, 1000);
+        std::lock_guard lock(mutex_);
+        if (bytes_.size() != static_cast<size_t>(width_ * height_ * 3 / 2)) return "no picture";
+        const uint8_t* colour = &bytes_[static_cast<size_t>(width_ * height_ + y / 2 * width_ + x / 2 * 2)];
+        return fmt::format("{} {} {}", (bytes_[static_cast<size_t>(y * width_ + x)] + 5) / 10,
+                           (colour[0] + 5) / 10, (colour[1] + 5) / 10);
+    }
+    int darkest() {
+        EXPECT_TRUE(DesktopSession::wait([&] { return count() > 0; }));
+        std::lock_guard lock(mutex_);
+        return *std::min_element(bytes_.begin(), bytes_.begin() + width_ * height_);
+    }
+    int count() {
+        std::lock_guard lock(mutex_);
+        return count_;
+    }
+    std::string lost() {
+        std::lock_guard lock(mutex_);
+        return lost_;
+    }
+
+private:
+    int width_, height_;
+    std::mutex mutex_;
+    std::vector<uint8_t> bytes_;
+    int count_ = 0;
+    std::string lost_;
+    std::unique_ptr<PictureStream> stream_;
+};
+
+// Of BT.709, as Viewer tells them.
+constexpr const char *kRed = "6 10 24", *kGreen = "17 4 3", *kBlue = "3 24 12", *kWhite = "24 13 13",
+                     *kBlack = "2 13 13";
+
+TEST(Screen, ListsDisplaysWindowsAndThePointer) {
+    Patch back("back", "#ff0000", "40x10+100+100"), front("front", "#00ff00", "40x10+150+150");
+    auto displays = screen().displays();
+    ASSERT_EQ(displays.size(), 1u);
+    EXPECT_TRUE(displays[0].is_main);
+    EXPECT_EQ(displays[0].area.width, 1600);
+
+    auto windows = screen().windows();
+    ASSERT_EQ(windows.size(), 2u);
+    EXPECT_EQ(windows[0].title, "front");
+    EXPECT_EQ(windows[0].program, "XTerm");
+    EXPECT_EQ(windows[1].number, back.window.number);
+    DesktopSession::run("xdotool", fmt::format("windowactivate --sync {}", back.window.number));
+    EXPECT_EQ(screen().windows()[0].title, "back");
+    DesktopSession::run("xdotool", fmt::format("windowminimize --sync {}", back.window.number));
+    EXPECT_EQ(screen().windows().size(), 1u);
+    EXPECT_TRUE(screen().window(back.window.number)) << "minimised isn't closed";
+    EXPECT_FALSE(screen().window(1));
+
+    DesktopSession::act("mousemove 200 200 mousedown 3");
+    auto pointer = screen().pointer();
+    DesktopSession::act("mouseup 3");
+    ASSERT_TRUE(pointer);
+    EXPECT_EQ(pointer->place.x, 200);
+    EXPECT_TRUE(pointer->right && !pointer->left && !pointer->middle);
+}
+
+TEST(Screen, ShowsAnAreaWithoutOurOwnWindows) {
+    Patch red("red", "#ff0000", "60x20+200+200");
+    Rect place = red.window.place;
+    // As wide as twice its height, in a square picture: black above and below.
+    Viewer viewer({.area = {place.x + 50, place.y + 50, 200, 100}, .width = 200, .height = 200});
+    EXPECT_EQ(viewer.at(100, 100), kRed);
+    EXPECT_EQ(viewer.at(100, 20), kBlack);
+
+    GtkWidget* panel = gtk_window_new(GTK_WINDOW_POPUP);
+    gtk_window_move(GTK_WINDOW(panel), static_cast<int>(place.x) + 100, static_cast<int>(place.y) + 60);
+    gtk_window_resize(GTK_WINDOW(panel), 100, 80);
+    GtkCssProvider* style = gtk_css_provider_new();
+    gtk_css_provider_load_from_data(style, "window { background: #0000ff; }", -1, nullptr);
+    gtk_style_context_add_provider(gtk_widget_get_style_context(panel), GTK_STYLE_PROVIDER(style),
+                                   GTK_STYLE_PROVIDER_PRIORITY_USER);
+    gtk_widget_show(panel);
+    DesktopSession::pause(300);
+    EXPECT_EQ(viewer.at(100, 100), kRed) << "the panel isn't there";
+    Viewer with_panel({.area = {place.x + 50, place.y + 50, 200, 100},
+                       .width = 200,
+                       .height = 100,
+                       .own_window = GDK_WINDOW_XID(gtk_widget_get_window(panel))});
+    EXPECT_EQ(with_panel.at(100, 50), kBlue);
+    gtk_widget_destroy(panel);
+    g_object_unref(style);
+
+    EXPECT_FALSE(screen().record({.area = {5000, 0, 100, 100}, .width = 100, .height = 100}, {}));
+}
+
+TEST(Screen, ShowsAWindowWhateverCoversItUntilItCloses) {
+    Patch green("green", "#00ff00", "60x20+300+300");
+    ScreenRequest request{.window = green.window.number, .width = 400, .height = 200};
+    Viewer viewer(request);
+    EXPECT_EQ(viewer.at(200, 100), kGreen);
+    Patch cover("cover", "#ff0000", "100x40+200+200");
+    EXPECT_EQ(viewer.at(200, 100), kGreen);
+    DesktopSession::run(
+        "xdotool", fmt::format("windowmove {0} 20 20 windowsize --sync {0} 300 500", green.window.number));
+    DesktopSession::pause(200);
+    EXPECT_EQ(viewer.at(200, 100), kGreen);
+    EXPECT_EQ(viewer.at(10, 100), kBlack) << "now it is high";
+
+    int before = viewer.count();
+    DesktopSession::pause(1000);
+    EXPECT_NEAR(viewer.count() - before, 30, 4);
+    green.program.clear();
+    EXPECT_TRUE(DesktopSession::wait([&] { return viewer.lost() == "окно закрыто"; })) << viewer.lost();
+    EXPECT_FALSE(screen().record(request, {}));
+}
+
+TEST(Screen, DrawsThePointerWhenAsked) {
+    Patch white("white", "#ffffff", "60x20+300+300");
+    DesktopSession::act("mousemove 400 400");
+    ScreenRequest request{.area = {380, 380, 40, 40}, .width = 40, .height = 40};
+    EXPECT_GT(Viewer(request).darkest(), 230);
+    request.pointer = true;
+    EXPECT_LT(Viewer(request).darkest(), 100);
+}
+
+}  // namespace

@@ -1,0 +1,114 @@
+#include "platform/typing.h"
+
+#include <gtest/gtest.h>
+
+#include "base/files.h"
+#include "base/hash.h"
+#include "desktop_session.h"
+
+using namespace platform;
+
+namespace {
+
+constexpr const char* kText = "Привет, Мир! «Ёжик» — это №1: 100 % {щи} & Zürich…";
+
+// Another program with the focus whose text we can read.
+class Target {
+public:
+    explicit Target(const std::string& kind)
+        : file_(*base::user_temp_dir() / (base::random_hex(4) + ".txt")) {
+        DesktopSession::get();
+        base::ProcessOptions options{.program = "xterm",
+                                     .arguments = {"-e", "sh", "-c", "cat >" + file_.native()}};
+        options.variables = {{"LC_ALL", "C.UTF-8"}};
+        if (kind == "entry")
+            options = {.program = "/usr/bin/python3", .arguments = {"-c", kEntry, file_.native()}};
+        auto started = base::Process::start(options);
+        EXPECT_TRUE(started);
+        program_.push_back(std::move(*started));
+        bool ready = DesktopSession::wait(
+            [&] { return front_process() == process() && base::is_regular_file(file_); });
+        EXPECT_TRUE(ready) << kind;
+    }
+    ~Target() { std::filesystem::remove(file_); }
+    int process() const { return program_[0].id(); }
+    bool gets(const std::string& text) {
+        bool got = DesktopSession::wait([&] { return read() == text; }, 3000);
+        EXPECT_EQ(read(), text);
+        return got;
+    }
+    std::string read() const { return base::read_file(file_).value_or(""); }
+
+private:
+    static constexpr const char* kEntry = R"(import sys, gi
+gi.require_version('Gtk', '3.0')
+from gi.repository import Gtk
+entry = Gtk.Entry()
+write = lambda e, *rest: open(sys.argv[1], 'w').write(e.get_text()) and None
+entry.connect('changed', write)
+entry.connect('focus-in-event', write)
+window = Gtk.Window()
+window.add(entry)
+window.show_all()
+Gtk.main())";
+
+    std::filesystem::path file_;
+    std::vector<base::Process> program_;
+};
+
+// As the program does it: beside the running main loop.
+template <class F>
+auto off_main(F work) {
+    auto worker = base::Worker<decltype(work())>::start("typing", work);
+    EXPECT_TRUE(DesktopSession::wait([&] { return worker->ended(); }, 20'000));
+    return *worker->take();
+}
+void type(const std::string& text) {
+    auto typed = off_main([=] { return type_text(text); });
+    EXPECT_TRUE(typed) << typed.error().text;
+}
+
+TEST(Typing, ReachesAnEntryInEveryKeyboardState) {
+    Target entry("entry");
+    DesktopSession::run("setxkbmap", "us");
+    type(kText);
+    EXPECT_TRUE(entry.gets(kText)) << "no Russian layout";
+
+    DesktopSession::run("setxkbmap", "-layout us,ru");
+    DesktopSession::act("key ctrl+a key Caps_Lock keydown shift");
+    type(kText);
+    DesktopSession::act("keyup shift key Caps_Lock");
+    EXPECT_TRUE(entry.gets(kText)) << "CapsLock on, Shift held";
+
+    // More different letters than a keyboard has free keys.
+    std::string many;
+    for (char32_t letter = U'Ѐ'; letter < U'ҁ'; ++letter) base::append_utf8(many, letter);
+    for (char32_t letter = U'Α'; letter < U'Ρ'; ++letter) base::append_utf8(many, letter);
+    DesktopSession::act("key ctrl+a");
+    type(many);
+    EXPECT_TRUE(entry.gets(many));
+    DesktopSession::run("setxkbmap", "us");
+}
+
+TEST(Typing, ReachesATerminal) {
+    Target terminal("terminal");
+    type(std::string(kText) + "\r\nвторая строка\n");
+    EXPECT_TRUE(terminal.gets(std::string(kText) + "\nвторая строка\n"));
+}
+
+TEST(Typing, PastesAndKnowsWhoseTheClipboardIs) {
+    Target entry("entry");
+    EXPECT_TRUE(off_main([] { return write_clipboard("Надиктовано"); }));
+    EXPECT_TRUE(clipboard_is_ours());
+    EXPECT_TRUE(off_main(press_paste));
+    EXPECT_TRUE(entry.gets("Надиктовано"));
+
+    auto copied = base::run_process({.program = "xclip", .arguments = {"-selection", "clipboard"}}, "чужое");
+    ASSERT_TRUE(copied && copied->status.ok());
+    EXPECT_TRUE(DesktopSession::wait([] { return !clipboard_is_ours(); }, 3000));
+    auto held = off_main(read_clipboard);
+    EXPECT_EQ(held.text, "чужое");
+    EXPECT_TRUE(held.only_text);
+}
+
+}  // namespace
