@@ -28,7 +28,8 @@ base::OrderedJson get_integrations() {
             {"watch_folder", watch.folder},
             {"watch_enabled", watch.enabled},
             {"compression", config::is_on(settings, "switches.compression")},
-            {"compression_height", base::saturate<int32_t>(config::get_num(settings, "compression.height", 720))}};
+            {"compression_height",
+             base::saturate<int32_t>(config::get_num(settings, "compression.height", 720))}};
 }
 
 base::Result<> set_compression(bool on, std::optional<int32_t> height) {
@@ -47,6 +48,11 @@ base::Result<> store_watch(pipeline::AppState& jobs, const char* key, const base
     return stored;
 }
 
+base::Result<> set_watch_folder(pipeline::AppState& jobs, const std::string& folder) {
+    if (auto usable = config::check_folder(folder); !usable) return usable;
+    return store_watch(jobs, "watch_folder", folder);
+}
+
 base::Result<> set_watch_enabled(pipeline::AppState& jobs, bool enabled) {
     if (auto stored = store_watch(jobs, "watch_enabled", enabled); !stored) return stored;
     if (enabled && pipeline::watch_settings(config::load()).folder.empty())
@@ -58,7 +64,8 @@ base::Result<> set_watch_enabled(pipeline::AppState& jobs, bool enabled) {
 
 void bind_jobs(Binder& bind, State& state) {
     pipeline::AppState& jobs = state.jobs;
-    bind("enqueue_paths", [&](const std::vector<std::string>& paths) { return pipeline::enqueue_paths(jobs, paths); });
+    bind("enqueue_paths",
+         [&](const std::vector<std::string>& paths) { return pipeline::enqueue_paths(jobs, paths); });
     bind("queue_snapshot", [&] { return pipeline::queue_snapshot(jobs); });
     bind("cancel_job", [&](const std::string& key) { return pipeline::cancel_job(jobs, key); });
     bind("regenerate", [&](const std::string& file) { return pipeline::regenerate(jobs, file); });
@@ -68,7 +75,7 @@ void bind_jobs(Binder& bind, State& state) {
 
     bind("get_integrations", get_integrations);
     bind("set_compression", set_compression);
-    bind("set_watch_folder", [&](const std::string& folder) { return store_watch(jobs, "watch_folder", folder); });
+    bind("set_watch_folder", [&](const std::string& folder) { return set_watch_folder(jobs, folder); });
     bind("set_watch_enabled", [&](bool enabled) { return set_watch_enabled(jobs, enabled); });
 }
 

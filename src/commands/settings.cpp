@@ -5,10 +5,20 @@
 
 namespace commands {
 
-void bind_settings(Binder& bind, State&) {
+namespace {
+
+base::Result<> reset_config(State& state) {
+    if (auto reset = config::reset_config(); !reset) return reset;
+    state.hotkeys.register_all();  // the factory keys are back
+    return {};
+}
+
+}  // namespace
+
+void bind_settings(Binder& bind, State& state) {
     bind("get_config", config::get_config);
     bind("set_config_value", config::set_config_value);
-    bind("reset_config", config::reset_config);
+    bind("reset_config", [&] { return reset_config(state); });
     bind("get_settings", config::get_settings);
     bind("set_setting", config::set_setting);
     bind("set_notion_key", config::set_notion_key);

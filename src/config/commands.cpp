@@ -13,9 +13,11 @@ namespace {
 constexpr double kFastThreshold = 0.3;
 constexpr double kMatchThreshold = 0.75;
 
-template <class Hook, class... Args>
-void call(const Hook& hook, Args... args) {
-    if (hook) hook(args...);
+constexpr std::string_view kFolders[] = {"output.kb_folder", "integrations.obsidian.folder", "recording.dir",
+                                         "video.export_dir"};
+
+void call(const std::function<void()>& hook) {
+    if (hook) hook();
 }
 
 bool is_key(std::string_view key) {
@@ -41,19 +43,29 @@ Result<> store(std::string_view key, const Json& value) {
 
 Result<> set_clarity(double percent) {
     double threshold = std::clamp(1 - percent / 100, 0.05, 0.5);
-    auto saved = store("diarization.fast_threshold", std::round(threshold * 100) / 100);
-    if (saved) call(hooks()->set_speaker_threshold, static_cast<float>(threshold));
-    return saved;
+    return store("diarization.fast_threshold", std::round(threshold * 100) / 100);
 }
 
-Result<> set_speaker_count(double value) {
-    int count = std::clamp(base::saturate<int>(value), 0, 32);
-    auto saved = store("diarization.num_speakers", count);
-    if (saved) call(hooks()->set_speaker_count, count > 0 ? std::optional(count) : std::nullopt);
-    return saved;
+// The secrets that the settings name; without them nobody could find these any more.
+void delete_secrets(const Json& settings) {
+    if (!get_str(settings, "integrations.notion.token_protected").empty())
+        keychain_delete(get_str(settings, "integrations.notion.token_scope", "notion"));
+    constexpr std::string_view kSuffix = "_enc";
+    const Json* keys = find(settings, "ai.keys");
+    if (!keys || !keys->is_object()) return;
+    for (const auto& [name, marker] : keys->items())
+        if (name.ends_with(kSuffix))
+            keychain_delete(std::string_view(name).substr(0, name.size() - kSuffix.size()));
 }
 
 }  // namespace
+
+Result<> check_folder(const std::string& folder) {
+    if (folder.empty()) return {};
+    if (!folder.starts_with('/')) return base::fail("Нужен полный путь к папке");
+    if (!base::is_folder(folder)) return base::fail("Такой папки нет");
+    return {};
+}
 
 Json get_config() {
     std::lock_guard lock(NOTION_KEY_LOCK);
@@ -80,6 +92,8 @@ Json get_config() {
 Result<> set_config_value(const std::string& key, const Json& value) {
     if (!is_key(key)) return base::fail("некорректный ключ настройки");
     if (is_protected(key)) return base::fail("ключ сохраняется отдельной командой");
+    if (std::ranges::count(kFolders, key) > 0 && value.is_string())
+        if (auto usable = check_folder(value.get<std::string>()); !usable) return usable;
     auto current = hooks();
     // With the automatic choice the device is measured anew.
     std::string measured;
@@ -94,18 +108,19 @@ Result<> set_config_value(const std::string& key, const Json& value) {
     });
     if (!saved) return saved;
     if (changes_model(key)) call(current->drop_pipeline);
-    if (key == "diarization.fast_threshold" && value.is_number())
-        call(current->set_speaker_threshold, value.get<float>());
     return {};
 }
 
 Result<> reset_config() {
+    std::lock_guard notion_lock(NOTION_KEY_LOCK);
+    const Json old = load();
     Json document;
-    set(document, "onboarding.completed", is_on(load(), "onboarding.completed"));
+    set(document, "onboarding.completed", is_on(old, "onboarding.completed"));
     {
         std::lock_guard lock(CONFIG_LOCK);
         if (auto saved = save(document); !saved) return saved;
     }
+    delete_secrets(old);
     call(hooks()->drop_pipeline);
     call(hooks()->restart_watcher);
     return {};
@@ -123,7 +138,8 @@ Json get_settings() {
 Result<> set_setting(const std::string& key, double value) {
     if (!std::isfinite(value)) return base::fail("значение настройки должно быть конечным числом");
     if (key == "clarity") return set_clarity(value);
-    if (key == "num_speakers") return set_speaker_count(value);
+    if (key == "num_speakers")
+        return store("diarization.num_speakers", std::clamp(base::saturate<int>(value), 0, 32));
     if (key == "match_threshold") return store("speakers.match_threshold", value / 100);
     return base::fail("неизвестная настройка {}", key);
 }

@@ -3,7 +3,6 @@
 #include <filesystem>
 #include <functional>
 #include <mutex>
-#include <optional>
 #include <string>
 #include <string_view>
 
@@ -61,19 +60,18 @@ extern std::mutex NOTION_KEY_LOCK;                       // taken before CONFIG_
 // Commands of the settings pages. They may wait for the secret service or the disk: never on the main thread.
 Json get_config();  // the document without the Notion secret's members
 Result<> set_config_value(const std::string& key, const Json& value);
-Result<> reset_config();
-Json get_settings();  // {clarity, match_threshold, num_speakers}
+Result<> reset_config();  // deletes the secrets that the settings named, too
+Json get_settings();      // {clarity, match_threshold, num_speakers}
 Result<> set_setting(const std::string& key, double value);
 Result<bool> set_notion_key(const std::string& key);  // true: a key is stored now
+Result<> check_folder(const std::string& folder);  // a folder setting: "" or an absolute folder that exists
 
 // What settings change at once in parts that stand above. Joined at start; a missing one does nothing.
 struct Hooks {
     std::function<bool()> has_models;              // a speech model or the speaker models are installed
     std::function<std::string()> active_asr_repo;  // id of the active speech model, "" when none
-    std::function<void()> drop_pipeline;  // marks the loaded pipeline as stale, drops it when it is free
-    std::function<void(float)> set_speaker_threshold;           // of a loaded pipeline that is free
-    std::function<void(std::optional<int>)> set_speaker_count;  // the same; nothing: automatic
-    std::function<void()> restart_watcher;                      // of the watched folder
+    std::function<void()> drop_pipeline;    // marks the loaded pipeline as stale, drops it when it is free
+    std::function<void()> restart_watcher;  // of the watched folder
 };
 void set_hooks(Hooks hooks);
 void drop_pipeline();  // the hook, for those who change or remove a speech model

@@ -112,12 +112,8 @@ TEST_F(Config, KeysOfPagesAreChecked) {
 
 TEST_F(Config, ModelSettingsReachTheLoadedPipeline) {
     int dropped = 0, restarted = 0;
-    std::vector<float> thresholds;
-    std::vector<std::optional<int>> counts;
     config::set_hooks({.active_asr_repo = [] { return std::string("me/model.v3"); },
                        .drop_pipeline = [&] { ++dropped; },
-                       .set_speaker_threshold = [&](float value) { thresholds.push_back(value); },
-                       .set_speaker_count = [&](std::optional<int> value) { counts.push_back(value); },
                        .restart_watcher = [&] { ++restarted; }});
     settings(
         R"({"model": {"auto_benchmarks": {"me/model.v3": 1, "other": 2}}, "onboarding": {"completed": 1}})");
@@ -148,8 +144,6 @@ TEST_F(Config, ModelSettingsReachTheLoadedPipeline) {
         EXPECT_EQ(stored()[Json::json_pointer(path)], expected) << key << value;
         EXPECT_EQ(config::get_settings()[key], shown) << key << value;
     }
-    EXPECT_THAT(thresholds, testing::ElementsAre(0.05f, 0.5f, 0.25f));
-    EXPECT_THAT(counts, testing::ElementsAre(2, std::nullopt, 32));
     EXPECT_EQ(config::set_setting("x", NAN).error().text, "значение настройки должно быть конечным числом");
     EXPECT_EQ(config::set_setting("x", 1).error().text, "неизвестная настройка x");
 
@@ -177,6 +171,33 @@ TEST_F(Config, NotionTokenLivesInTheSecretServiceOnly) {
         EXPECT_EQ(config::set_notion_key(bad).error().text, "некорректный ключ Notion");
     EXPECT_EQ(config::read_protected_secret("x", "clear text").error().text,
               "сохранённый ключ не читается на этом компьютере — введите его заново");
+}
+
+TEST_F(Config, ResetDeletesTheSecretsOfTheOldSettings) {
+    auto is_stored = [](std::string_view account) {
+        return config::read_protected_secret(account, config::KEYCHAIN_MARKER).has_value();
+    };
+    ASSERT_TRUE(config::set_notion_key("ключ Notion"));
+    std::string notion = config::get_str(config::load(), "integrations.notion.token_scope");
+    for (const char* account : {"polza", "other"}) ASSERT_TRUE(config::keychain_set(account, "ключ"));
+    ASSERT_TRUE(config::change([](Json& document) {
+        config::set(document, "ai.keys", {{"polza_enc", config::KEYCHAIN_MARKER}, {"x", 1}});
+    }));
+    ASSERT_TRUE(config::reset_config());
+    EXPECT_FALSE(is_stored(notion));
+    EXPECT_FALSE(is_stored("polza"));
+    EXPECT_TRUE(is_stored("other"));
+    config::keychain_delete("other");
+}
+
+TEST_F(Config, FoldersAreAbsoluteAndExistOrAreEmpty) {
+    const std::pair<std::string, std::string> cases[] = {{home.string(), ""},
+                                                         {"", ""},
+                                                         {"Заметки", "Нужен полный путь к папке"},
+                                                         {"/нет такой", "Такой папки нет"}};
+    for (const char* key :
+         {"output.kb_folder", "integrations.obsidian.folder", "recording.dir", "video.export_dir"})
+        for (auto& [folder, text] : cases) EXPECT_EQ(error(key, folder), text) << key << folder;
 }
 
 TEST_F(Config, FirstRunIsDecidedBySettingsThenByTraces) {
