@@ -1,5 +1,5 @@
-// first_paint PROGRAM [ARGUMENT…]: starts the program, prints the milliseconds until a big window of it shows a page
-// (more than a few colours), and ends it. Looks from outside, so that all programs are measured alike.
+// first_paint PROGRAM [ARGUMENT…]: starts the program, prints the milliseconds until a big window of it shows
+// a page (more than a few colours), and ends it. Looks from outside, so that all programs are measured alike.
 #include <X11/Xlib.h>
 #include <X11/Xutil.h>
 #include <signal.h>
@@ -19,7 +19,9 @@ constexpr auto kLimit = std::chrono::seconds(30);
 constexpr int kWidth = 600, kHeight = 600;  // smaller windows aren't the main one
 constexpr size_t kColours = 8;              // of smooth letters
 
-int ignore_error(Display*, XErrorEvent*) { return 0; }  // windows come and go while we look
+int ignore_error(Display*, XErrorEvent*) {
+    return 0;
+}  // windows come and go while we look
 
 bool shows_page(Display* display, Window window) {
     XWindowAttributes place;
@@ -29,7 +31,8 @@ bool shows_page(Display* display, Window window) {
     if (!image) return false;
     std::set<unsigned long> colours;
     for (int y = 0; y < image->height && colours.size() <= kColours; ++y)
-        for (int x = 0; x < image->width && colours.size() <= kColours; ++x) colours.insert(XGetPixel(image, x, y));
+        for (int x = 0; x < image->width && colours.size() <= kColours; ++x)
+            colours.insert(XGetPixel(image, x, y));
     XDestroyImage(image);
     return colours.size() > kColours;
 }
@@ -53,7 +56,8 @@ int main(int argc, char** argv) {
     if (any_shows_page(display)) return std::fputs("another big window is open on this display\n", stderr), 2;
     auto start = Clock::now();
     pid_t child = 0;
-    if (posix_spawn(&child, argv[1], nullptr, nullptr, argv + 1, environ) != 0) return std::perror(argv[1]), 1;
+    if (posix_spawn(&child, argv[1], nullptr, nullptr, argv + 1, environ) != 0)
+        return std::perror(argv[1]), 1;
     std::optional<Clock::duration> painted;
     while (!painted && Clock::now() - start < kLimit) {
         if (any_shows_page(display)) painted = Clock::now() - start;
@@ -62,5 +66,6 @@ int main(int argc, char** argv) {
     kill(child, SIGKILL);
     waitpid(child, nullptr, 0);
     if (!painted) return std::fputs("no page was painted\n", stderr), 1;
-    std::printf("%lld\n", static_cast<long long>(std::chrono::duration_cast<std::chrono::milliseconds>(*painted).count()));
+    std::printf("%lld\n", static_cast<long long>(
+                              std::chrono::duration_cast<std::chrono::milliseconds>(*painted).count()));
 }

@@ -28,7 +28,9 @@ std::vector<std::string>& services() {
     return addresses;
 }
 
-std::string data_url(std::string_view picture) { return "data:image/png;base64," + base::base64_encode(picture); }
+std::string data_url(std::string_view picture) {
+    return "data:image/png;base64," + base::base64_encode(picture);
+}
 
 std::optional<std::string> fetch_icon(std::string_view domain) {
     for (const std::string& address : services()) {
@@ -77,7 +79,9 @@ std::optional<std::string> installed_icon(const std::string& program, const std:
 
 }  // namespace
 
-void set_icon_services(std::vector<std::string> addresses) { services() = std::move(addresses); }
+void set_icon_services(std::vector<std::string> addresses) {
+    services() = std::move(addresses);
+}
 
 std::string_view picture_type(std::string_view bytes) {
     using namespace std::string_view_literals;

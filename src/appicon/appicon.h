@@ -10,8 +10,8 @@
 // Icons of other programs and of web services, as texts that a page puts into an image element.
 namespace appicon {
 
-// program is an absolute path, an application id ("us.zoom.xos"), a program's name ("zoom.exe") or the key of a
-// service ("polza"). Asked once in a run, also when there is no icon. May wait for the disk and the network.
+// program is an absolute path, an application id ("us.zoom.xos"), a program's name ("zoom.exe") or the key of
+// a service ("polza"). Asked once in a run, also when there is no icon. May wait for disk and network.
 std::optional<std::string> icon_data_url(const std::string& program);
 
 // {name as asked: icon}; names without an icon are left out.

@@ -27,7 +27,7 @@ std::string system_error_text(int error_number) {
 Result<std::string> read_file(const fs::path& file, uint64_t limit) {
     Fd fd(::open(file.c_str(), O_RDONLY | O_CLOEXEC));
     if (!fd) return fail_text(system_error_text(errno));
-    struct stat status{};
+    struct stat status {};
     if (::fstat(fd.get(), &status) != 0) return fail_text(system_error_text(errno));
     if (S_ISDIR(status.st_mode)) return fail_text(system_error_text(EISDIR));
     if (static_cast<uint64_t>(status.st_size) > limit) return fail_text(system_error_text(EFBIG));
@@ -48,7 +48,7 @@ Result<std::string> read_file(const fs::path& file, uint64_t limit) {
 }
 
 std::optional<FileStamp> file_stamp(const fs::path& file) {
-    struct stat status{};
+    struct stat status {};
     if (::stat(file.c_str(), &status) != 0 || !S_ISREG(status.st_mode)) return std::nullopt;
     return FileStamp{static_cast<uint64_t>(status.st_size),
                      status.st_mtim.tv_sec * 1'000'000'000 + status.st_mtim.tv_nsec};
@@ -100,7 +100,8 @@ Result<> write_atomic(const fs::path& target, std::string_view bytes, int mode) 
     if (::rename(temporary.c_str(), target.c_str()) != 0) return fail_text(system_error_text(errno));
     remove.dismiss();
     // The new name is in place; a folder that can't be flushed (some network drives) doesn't undo that.
-    if (Fd directory(::open(folder.c_str(), O_RDONLY | O_DIRECTORY | O_CLOEXEC)); directory) ::fsync(directory.get());
+    if (Fd directory(::open(folder.c_str(), O_RDONLY | O_DIRECTORY | O_CLOEXEC)); directory)
+        ::fsync(directory.get());
     return {};
 }
 
@@ -119,22 +120,27 @@ Result<fs::path> user_temp_dir() {
     if (parent.empty()) parent = "/tmp";
     fs::path folder = parent / fmt::format("korvel-{}", ::getuid());
     if (::mkdir(folder.c_str(), 0700) != 0 && errno != EEXIST) return fail_text(system_error_text(errno));
-    struct stat status{};
+    struct stat status {};
     if (::lstat(folder.c_str(), &status) != 0) return fail_text(system_error_text(errno));
     if (!S_ISDIR(status.st_mode) || status.st_uid != ::getuid())
         return fail("временная папка {} принадлежит не вам", path_text(folder));
-    if ((status.st_mode & 0077) != 0 && ::chmod(folder.c_str(), 0700) != 0) return fail_text(system_error_text(errno));
+    if ((status.st_mode & 0077) != 0 && ::chmod(folder.c_str(), 0700) != 0)
+        return fail_text(system_error_text(errno));
     return folder;
 }
 
 uint64_t free_space(const fs::path& path) {
-    struct statvfs status{};
+    struct statvfs status {};
     if (::statvfs(path.c_str(), &status) != 0) return 0;
     return static_cast<uint64_t>(status.f_bavail) * status.f_frsize;
 }
 
-std::string file_name(const fs::path& path) { return repair_utf8(path.filename().native()); }
-std::string path_text(const fs::path& path) { return repair_utf8(path.native()); }
+std::string file_name(const fs::path& path) {
+    return repair_utf8(path.filename().native());
+}
+std::string path_text(const fs::path& path) {
+    return repair_utf8(path.native());
+}
 
 std::string extension(const fs::path& path) {
     std::string text = path.extension().native();

@@ -39,7 +39,8 @@ struct Transfer {
     // Headers of an answer that curl follows or that only precedes the real one aren't told.
     bool final_headers() const {
         int code = status();
-        bool followed = request.redirects > 0 && code >= 300 && code < 400 && !response.header("location").empty();
+        bool followed =
+            request.redirects > 0 && code >= 300 && code < 400 && !response.header("location").empty();
         return code >= 200 && !followed;
     }
     bool tell_headers() {
@@ -58,7 +59,8 @@ size_t take_header(char* data, size_t, size_t size, void* user) {
     if (line.starts_with("HTTP/")) {
         transfer.response.headers.clear();
     } else if (size_t colon = line.find(':'); colon != std::string_view::npos) {
-        transfer.response.headers.emplace_back(lower_ascii(line.substr(0, colon)), trim(line.substr(colon + 1)));
+        transfer.response.headers.emplace_back(lower_ascii(line.substr(0, colon)),
+                                               trim(line.substr(colon + 1)));
     } else if (trim(line).empty() && !transfer.tell_headers()) {
         return 0;
     }
@@ -146,7 +148,8 @@ HeaderList header_list(const HttpRequest& request) {
         list = curl_slist_append(list, (name + (value.empty() ? ";" : ": " + value)).c_str());
     }
     std::lock_guard lock(agent_mutex);
-    if (!has_agent && !user_agent.empty()) list = curl_slist_append(list, ("User-Agent: " + user_agent).c_str());
+    if (!has_agent && !user_agent.empty())
+        list = curl_slist_append(list, ("User-Agent: " + user_agent).c_str());
     return {list, curl_slist_free_all};
 }
 
@@ -174,7 +177,8 @@ std::expected<HttpResponse, HttpError> http_send(const HttpRequest& request) {
         return std::unexpected(HttpError{HttpProblem::refused, "нужен адрес https://"});
     for (const auto& [name, value] : request.headers)
         if (has_control_characters(name) || has_control_characters(value))
-            return std::unexpected(HttpError{HttpProblem::refused, "в заголовке запроса недопустимый символ"});
+            return std::unexpected(
+                HttpError{HttpProblem::refused, "в заголовке запроса недопустимый символ"});
 
     using Easy = std::unique_ptr<CURL, decltype(&curl_easy_cleanup)>;
     using Multi = std::unique_ptr<CURLM, decltype(&curl_multi_cleanup)>;
@@ -217,7 +221,8 @@ std::expected<HttpResponse, HttpError> http_send(const HttpRequest& request) {
         curl_multi_poll(multi.get(), nullptr, 0, 100, nullptr);
         if (request.cancel && request.cancel->load())
             return std::unexpected(HttpError{HttpProblem::cancelled, "запрос отменён"});
-        if (steady_millis() - transfer.last_activity > std::max(request.stall_limit, request.connect_limit).count())
+        if (steady_millis() - transfer.last_activity >
+            std::max(request.stall_limit, request.connect_limit).count())
             return std::unexpected(HttpError{HttpProblem::stalled, "сервер замолчал"});
     }
 
@@ -225,7 +230,8 @@ std::expected<HttpResponse, HttpError> http_send(const HttpRequest& request) {
     CURLMsg* message = curl_multi_info_read(multi.get(), &left);
     CURLcode code = message ? message->data.result : CURLE_FAILED_INIT;
     transfer.response.status = transfer.status();
-    if (transfer.too_large) return std::unexpected(HttpError{HttpProblem::too_large, "ответ сервера слишком велик"});
+    if (transfer.too_large)
+        return std::unexpected(HttpError{HttpProblem::too_large, "ответ сервера слишком велик"});
     if (code == CURLE_OPERATION_TIMEDOUT && !transfer.connected()) code = CURLE_COULDNT_CONNECT;
     if (code != CURLE_OK && !transfer.ended_by_caller) return std::unexpected(error_of(code));
     return std::move(transfer.response);
@@ -266,7 +272,8 @@ std::expected<Url, std::string> parse_url(std::string_view text) {
 }
 
 bool is_loopback(const Url& url) {
-    bool digits = std::all_of(url.host.begin(), url.host.end(), [](char c) { return c == '.' || (c >= '0' && c <= '9'); });
+    bool digits = std::all_of(url.host.begin(), url.host.end(),
+                              [](char c) { return c == '.' || (c >= '0' && c <= '9'); });
     return url.host == "localhost" || url.host == "[::1]" || (digits && url.host.starts_with("127."));
 }
 

@@ -44,11 +44,19 @@ std::string write(const J& value, int indent) {
 
 }  // namespace
 
-Result<Json> parse_json(std::string_view text) { return parse<Json>(text); }
-Result<OrderedJson> parse_ordered_json(std::string_view text) { return parse<OrderedJson>(text); }
+Result<Json> parse_json(std::string_view text) {
+    return parse<Json>(text);
+}
+Result<OrderedJson> parse_ordered_json(std::string_view text) {
+    return parse<OrderedJson>(text);
+}
 
-std::string json_text(const Json& value, int indent) { return write(value, indent); }
-std::string json_text(const OrderedJson& value, int indent) { return write(value, indent); }
+std::string json_text(const Json& value, int indent) {
+    return write(value, indent);
+}
+std::string json_text(const OrderedJson& value, int indent) {
+    return write(value, indent);
+}
 
 double json_number(float value) {
     if (!std::isfinite(value)) return 0;

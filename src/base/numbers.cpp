@@ -14,12 +14,17 @@ std::string shortest(T value) {
 
 }  // namespace
 
-std::string number_text(float value) { return shortest(value); }
-std::string number_text(double value) { return shortest(value); }
+std::string number_text(float value) {
+    return shortest(value);
+}
+std::string number_text(double value) {
+    return shortest(value);
+}
 
 std::string fixed_text(double value, int decimals) {
     char buffer[512];
-    auto [end, error] = std::to_chars(buffer, buffer + sizeof buffer, value, std::chars_format::fixed, decimals);
+    auto [end, error] =
+        std::to_chars(buffer, buffer + sizeof buffer, value, std::chars_format::fixed, decimals);
     if (error != std::errc{}) return "0";
     return std::string(buffer, end);
 }

@@ -83,7 +83,8 @@ std::vector<std::string> environment_with(const std::vector<std::pair<std::strin
     for (char** entry = environ; *entry; ++entry) {
         std::string_view text = *entry;
         size_t equals = text.find('=');
-        if (equals != std::string_view::npos) merged[std::string(text.substr(0, equals))] = text.substr(equals + 1);
+        if (equals != std::string_view::npos)
+            merged[std::string(text.substr(0, equals))] = text.substr(equals + 1);
     }
     for (const auto& [name, value] : variables) merged[name] = value;
     std::vector<std::string> out;
@@ -114,7 +115,8 @@ struct SpawnActions {
 void connect_stream(SpawnActions& actions, Stream kind, int child_end, int target) {
     if (kind == Stream::pipe) posix_spawn_file_actions_adddup2(&actions.files, child_end, target);
     if (kind == Stream::null)
-        posix_spawn_file_actions_addopen(&actions.files, target, "/dev/null", target == 0 ? O_RDONLY : O_WRONLY, 0);
+        posix_spawn_file_actions_addopen(&actions.files, target, "/dev/null",
+                                         target == 0 ? O_RDONLY : O_WRONLY, 0);
 }
 
 // A child inherits the niceness of the thread that starts it, and a thread can't take its own back:
@@ -150,7 +152,8 @@ Result<Process> Process::start(const ProcessOptions& options) {
     child->background = options.background;
     child->dies_with_us = options.dies_with_us;
     Pipe input, output, errors;
-    for (auto [kind, pipe] : {std::pair{options.input, &input}, {options.output, &output}, {options.errors, &errors}}) {
+    for (auto [kind, pipe] :
+         {std::pair{options.input, &input}, {options.output, &output}, {options.errors, &errors}}) {
         if (kind != Stream::pipe) continue;
         auto made = make_pipe();
         if (!made) return pass(made);
@@ -183,8 +186,8 @@ Result<Process> Process::start(const ProcessOptions& options) {
     std::lock_guard lock(all.mutex);
     if (all.closed && options.dies_with_us) return fail("программа завершает работу");
     int problem = spawn_with_niceness(options.niceness, [&] {
-        return ::posix_spawn(&child->id, program.c_str(), &actions.files, &actions.attributes, argument_list.data(),
-                             variable_list.data());
+        return ::posix_spawn(&child->id, program.c_str(), &actions.files, &actions.attributes,
+                             argument_list.data(), variable_list.data());
     });
     if (problem != 0) return fail_text(system_error_text(problem));
     if (child->background && all.paused) child->signal(SIGSTOP);
@@ -210,11 +213,21 @@ Process::~Process() {
     wait();
 }
 
-int Process::id() const { return child_->id; }
-int Process::input_fd() const { return child_->input.get(); }
-int Process::output_fd() const { return child_->output.get(); }
-int Process::errors_fd() const { return child_->errors.get(); }
-void Process::close_input() { child_->input.reset(); }
+int Process::id() const {
+    return child_->id;
+}
+int Process::input_fd() const {
+    return child_->input.get();
+}
+int Process::output_fd() const {
+    return child_->output.get();
+}
+int Process::errors_fd() const {
+    return child_->errors.get();
+}
+void Process::close_input() {
+    child_->input.reset();
+}
 
 Result<> Process::write(std::string_view bytes) {
     while (!bytes.empty()) {
@@ -249,7 +262,9 @@ void Process::terminate() {
     child_->signal(SIGCONT);
 }
 
-void Process::kill() { child_->signal(SIGKILL); }
+void Process::kill() {
+    child_->signal(SIGKILL);
+}
 
 void Process::pause() {
     child_->held = true;
@@ -305,17 +320,21 @@ Result<ProcessResult> run_process(ProcessOptions options, std::string_view input
         if (ready <= 0) continue;
         if (watched[0].revents) {
             std::string_view piece = read_some(process->output_fd(), output_open);
-            if (limits.on_output) limits.on_output(piece);
-            else result.output += piece;
+            if (limits.on_output)
+                limits.on_output(piece);
+            else
+                result.output += piece;
             if (result.output.size() > limits.output)
                 return fail("программа {} вывела слишком много", file_name(options.program));
         }
         if (watched[1].revents) {
             error_tail += read_some(process->errors_fd(), errors_open);
-            if (error_tail.size() > limits.errors * 8 + 4096) error_tail.erase(0, error_tail.size() - limits.errors * 4);
+            if (error_tail.size() > limits.errors * 8 + 4096)
+                error_tail.erase(0, error_tail.size() - limits.errors * 4);
         }
         if (watched[2].revents) {
-            ssize_t count = ::write(process->input_fd(), input.data(), std::min<size_t>(input.size(), 64 << 10));
+            ssize_t count =
+                ::write(process->input_fd(), input.data(), std::min<size_t>(input.size(), 64 << 10));
             if (count > 0) input.remove_prefix(static_cast<size_t>(count));
             if (input.empty() || (count < 0 && errno != EINTR && errno != EAGAIN)) process->close_input();
         }
@@ -363,8 +382,10 @@ size_t hold_background_children(bool paused) {
     size_t count = 0;
     for_each_child([&](Process::Child& child) {
         if (!child.background || child.reap_if_ended()) return;
-        if (paused) child.signal(SIGSTOP);
-        else if (!child.held) child.signal(SIGCONT);
+        if (paused)
+            child.signal(SIGSTOP);
+        else if (!child.held)
+            child.signal(SIGCONT);
         ++count;
     });
     return count;
@@ -372,8 +393,12 @@ size_t hold_background_children(bool paused) {
 
 }  // namespace
 
-size_t pause_background_children() { return hold_background_children(true); }
-size_t resume_background_children() { return hold_background_children(false); }
+size_t pause_background_children() {
+    return hold_background_children(true);
+}
+size_t resume_background_children() {
+    return hold_background_children(false);
+}
 
 size_t running_children() {
     std::lock_guard lock(registry().mutex);

@@ -17,12 +17,15 @@ constexpr char32_t kReplacement = 0xFFFD;
 UChar32 next_character(std::string_view text, size_t& at) {
     auto position = static_cast<int32_t>(at);
     UChar32 character;
-    U8_NEXT(reinterpret_cast<const uint8_t*>(text.data()), position, static_cast<int32_t>(text.size()), character);
+    U8_NEXT(reinterpret_cast<const uint8_t*>(text.data()), position, static_cast<int32_t>(text.size()),
+            character);
     at = static_cast<size_t>(position);
     return character;
 }
 
-bool starts_character(char byte) { return (static_cast<unsigned char>(byte) & 0xC0) != 0x80; }
+bool starts_character(char byte) {
+    return (static_cast<unsigned char>(byte) & 0xC0) != 0x80;
+}
 
 }  // namespace
 
@@ -63,7 +66,9 @@ std::string_view trim(std::string_view text) {
     return text.substr(start, end - start);
 }
 
-bool is_blank(std::string_view text) { return trim(text).empty(); }
+bool is_blank(std::string_view text) {
+    return trim(text).empty();
+}
 
 std::string lower(std::string_view text) {
     std::string out;
@@ -148,16 +153,22 @@ void append_utf8(std::string& out, char32_t character) {
     out.append(reinterpret_cast<char*>(bytes), static_cast<size_t>(length));
 }
 
-bool is_alphabetic(char32_t character) { return u_isUAlphabetic(static_cast<UChar32>(character)); }
+bool is_alphabetic(char32_t character) {
+    return u_isUAlphabetic(static_cast<UChar32>(character));
+}
 
 bool is_numeric(char32_t character) {
     int8_t type = u_charType(static_cast<UChar32>(character));
     return type == U_DECIMAL_DIGIT_NUMBER || type == U_LETTER_NUMBER || type == U_OTHER_NUMBER;
 }
 
-bool is_white_space(char32_t character) { return u_isUWhiteSpace(static_cast<UChar32>(character)); }
+bool is_white_space(char32_t character) {
+    return u_isUWhiteSpace(static_cast<UChar32>(character));
+}
 
-bool is_control(char32_t character) { return u_charType(static_cast<UChar32>(character)) == U_CONTROL_CHAR; }
+bool is_control(char32_t character) {
+    return u_charType(static_cast<UChar32>(character)) == U_CONTROL_CHAR;
+}
 
 std::vector<std::string_view> split(std::string_view text, std::string_view separator) {
     std::vector<std::string_view> parts;
@@ -264,7 +275,8 @@ std::string percent_encode(std::string_view text, std::string_view keep) {
     constexpr char digits[] = "0123456789ABCDEF";
     std::string out;
     for (unsigned char byte : text) {
-        bool plain = (byte >= '0' && byte <= '9') || (byte >= 'A' && byte <= 'Z') || (byte >= 'a' && byte <= 'z');
+        bool plain =
+            (byte >= '0' && byte <= '9') || (byte >= 'A' && byte <= 'Z') || (byte >= 'a' && byte <= 'z');
         if (plain || keep.find(static_cast<char>(byte)) != std::string_view::npos) {
             out += static_cast<char>(byte);
         } else {

@@ -23,7 +23,8 @@ struct PanicError : std::exception {
 }  // namespace
 
 void panic(std::string_view message, std::source_location place) {
-    std::string text = fmt::format("panicked at {}:{}:{}:\n{}", place.file_name(), place.line(), place.column(), message);
+    std::string text =
+        fmt::format("panicked at {}:{}:{}:\n{}", place.file_name(), place.line(), place.column(), message);
     log_text(LogLevel::panic, text);
     throw PanicError(std::move(text));
 }
@@ -92,7 +93,9 @@ struct SerialQueue::State {
     }
 };
 
-SerialQueue::SerialQueue(std::string name) : state_(std::make_shared<State>()) { state_->name = std::move(name); }
+SerialQueue::SerialQueue(std::string name) : state_(std::make_shared<State>()) {
+    state_->name = std::move(name);
+}
 
 SerialQueue::~SerialQueue() {
     std::lock_guard lock(state_->mutex);
@@ -126,7 +129,8 @@ private:
         for (;;) {
             if (waiting_.empty()) {
                 ++idle_;
-                bool woken = changed_.wait_for(lock, std::chrono::seconds(10), [&] { return !waiting_.empty(); });
+                bool woken =
+                    changed_.wait_for(lock, std::chrono::seconds(10), [&] { return !waiting_.empty(); });
                 --idle_;
                 if (!woken) return;
             }
@@ -152,6 +156,8 @@ void run_on_pool(std::function<void()> work) {
     pool->post(std::move(work));
 }
 
-void sleep_ms(int64_t milliseconds) { std::this_thread::sleep_for(std::chrono::milliseconds(milliseconds)); }
+void sleep_ms(int64_t milliseconds) {
+    std::this_thread::sleep_for(std::chrono::milliseconds(milliseconds));
+}
 
 }  // namespace base

@@ -4,7 +4,9 @@
 
 namespace base {
 
-int64_t unix_seconds() { return unix_millis() / 1000; }
+int64_t unix_seconds() {
+    return unix_millis() / 1000;
+}
 
 int64_t unix_millis() {
     using namespace std::chrono;

@@ -29,7 +29,9 @@ constexpr ActionRow kActions[] = {
     {Action::rec_stop, "rec_stop", "hotkeys.rec_stop", "", "Остановить запись"},
 };
 
-const ActionRow& row_of(Action action) { return kActions[static_cast<size_t>(action)]; }
+const ActionRow& row_of(Action action) {
+    return kActions[static_cast<size_t>(action)];
+}
 
 std::string combination_of(const base::Json& settings, const ActionRow& row) {
     return config::get_str(settings, row.setting, row.otherwise);
@@ -43,9 +45,10 @@ bool is_function_key(std::string_view name) {
 
 // Plain letters, also with Shift, would be lost to every other program.
 bool leaves_typing_alone(std::string_view combination) {
-    static constexpr std::array<std::string_view, 7> kModifiers = {"ctrl", "alt", "super", "meta", "win", "command", "cmd"};
-    static constexpr std::array<std::string_view, 8> kLoneKeys = {"end",    "home",     "pause",      "insert",
-                                                                  "pageup", "pagedown", "scrolllock", "printscreen"};
+    static constexpr std::array<std::string_view, 7> kModifiers = {"ctrl", "alt",     "super", "meta",
+                                                                   "win",  "command", "cmd"};
+    static constexpr std::array<std::string_view, 8> kLoneKeys = {
+        "end", "home", "pause", "insert", "pageup", "pagedown", "scrolllock", "printscreen"};
     std::string last;
     for (std::string_view part : base::split(combination, "+")) {
         last = base::lower_ascii(base::trim(part));
@@ -55,14 +58,16 @@ bool leaves_typing_alone(std::string_view combination) {
 }
 
 // Nothing: the action has no keys just now.
-std::optional<base::Result<platform::Shortcut>> wanted_shortcut(const base::Json& settings, const ActionRow& row) {
+std::optional<base::Result<platform::Shortcut>> wanted_shortcut(const base::Json& settings,
+                                                                const ActionRow& row) {
     if (row.action == Action::dictate && !config::is_on(settings, "dictation.enabled")) return std::nullopt;
     std::string combination = combination_of(settings, row);
     std::string plain = base::lower_ascii(combination);
     if (plain.empty() || plain == "none") return std::nullopt;
     if (plain == "fn")
-        return row.action == Action::dictate ? base::fail("в Linux клавишу Fn не видно — назначьте другую комбинацию")
-                                             : base::fail("Fn назначается только диктовке");
+        return row.action == Action::dictate
+                   ? base::fail("в Linux клавишу Fn не видно — назначьте другую комбинацию")
+                   : base::fail("Fn назначается только диктовке");
     if (!leaves_typing_alone(combination))
         return base::fail("«{}» не годится: нужен Ctrl, Alt или Super либо клавиша F-ряда", combination);
     auto shortcut = parse_shortcut(combination);
@@ -107,9 +112,11 @@ ActionTexts HotkeyState::register_all() {
         const platform::Shortcut& shortcut = **wanted;
         std::string combination = combination_of(settings, row);
         if (auto earlier = registered.find(shortcut); earlier != registered.end()) {
-            failures[row.name] = fmt::format("«{}» уже стоит на «{}»", combination, row_of(earlier->second).title);
+            failures[row.name] =
+                fmt::format("«{}» уже стоит на «{}»", combination, row_of(earlier->second).title);
         } else if (auto held = registrar_.hold(shortcut); !held) {
-            failures[row.name] = fmt::format("«{}» занята другой программой ({})", combination, held.error().text);
+            failures[row.name] =
+                fmt::format("«{}» занята другой программой ({})", combination, held.error().text);
         } else {
             registered[shortcut] = row.action;
         }

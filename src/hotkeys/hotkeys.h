@@ -31,7 +31,8 @@ public:
     // What the keys do, called on the main thread: dictation for press and release, the others for the press.
     void set_handler(std::function<void(Action, bool pressed)> handler) { handler_ = std::move(handler); }
 
-    // Holds exactly the combinations of the current settings. From any thread; the answer says what failed and why.
+    // Holds exactly the combinations of the current settings. From any thread. The answer: what failed and
+    // why.
     ActionTexts register_all();
     ActionTexts failures() const;  // of the last run
 

@@ -9,37 +9,35 @@ namespace hotkeys {
 namespace {
 
 const std::map<std::string_view, platform::Modifier> kModifiers = {
-    {"shift", platform::kShift},  {"ctrl", platform::kControl},  {"control", platform::kControl},
-    {"alt", platform::kAlt},      {"option", platform::kAlt},    {"super", platform::kSuper},
-    {"meta", platform::kSuper},   {"win", platform::kSuper},     {"command", platform::kSuper},
+    {"shift", platform::kShift}, {"ctrl", platform::kControl}, {"control", platform::kControl},
+    {"alt", platform::kAlt},     {"option", platform::kAlt},   {"super", platform::kSuper},
+    {"meta", platform::kSuper},  {"win", platform::kSuper},    {"command", platform::kSuper},
     {"cmd", platform::kSuper},
 };
 
-// Keys with a name of their own; each is also known by the signs that older settings use.
-const std::map<std::string_view, std::string_view> kNamedKeys = {
-    {"backquote", "Backquote"},     {"`", "Backquote"},        {"backslash", "Backslash"},   {"\\", "Backslash"},
-    {"bracketleft", "BracketLeft"}, {"[", "BracketLeft"},      {"bracketright", "BracketRight"},
-    {"]", "BracketRight"},          {"comma", "Comma"},        {",", "Comma"},               {"equal", "Equal"},
-    {"=", "Equal"},                 {"minus", "Minus"},        {"-", "Minus"},               {"period", "Period"},
-    {".", "Period"},                {"quote", "Quote"},        {"'", "Quote"},               {"semicolon", "Semicolon"},
-    {";", "Semicolon"},             {"slash", "Slash"},        {"/", "Slash"},               {"backspace", "Backspace"},
-    {"capslock", "CapsLock"},       {"enter", "Enter"},        {"return", "Enter"},          {"space", "Space"},
-    {"tab", "Tab"},                 {"delete", "Delete"},      {"end", "End"},               {"home", "Home"},
-    {"insert", "Insert"},           {"pagedown", "PageDown"},  {"pageup", "PageUp"},         {"printscreen", "PrintScreen"},
-    {"scrolllock", "ScrollLock"},   {"pause", "Pause"},        {"escape", "Escape"},         {"esc", "Escape"},
-    {"arrowup", "ArrowUp"},         {"up", "ArrowUp"},         {"arrowdown", "ArrowDown"},   {"down", "ArrowDown"},
-    {"arrowleft", "ArrowLeft"},     {"left", "ArrowLeft"},     {"arrowright", "ArrowRight"}, {"right", "ArrowRight"},
-    {"numlock", "NumLock"},         {"numpadadd", "NumpadAdd"},           {"numpaddecimal", "NumpadDecimal"},
-    {"numpaddivide", "NumpadDivide"}, {"numpadenter", "NumpadEnter"},     {"numpadequal", "NumpadEqual"},
-    {"numpadmultiply", "NumpadMultiply"}, {"numpadsubtract", "NumpadSubtract"},
-};
+// Keys with a name of their own; after a colon stands what older settings call them.
+constexpr std::string_view kNamedKeys =
+    "Backquote:` Backslash:\\ BracketLeft:[ BracketRight:] Comma:, Equal:= Minus:- Period:. Quote:' "
+    "Semicolon:; "
+    "Slash:/ Backspace CapsLock Enter:return Space Tab Delete End Home Insert PageDown PageUp PrintScreen "
+    "ScrollLock Pause Escape:esc ArrowUp:up ArrowDown:down ArrowLeft:left ArrowRight:right NumLock NumpadAdd "
+    "NumpadDecimal NumpadDivide NumpadEnter NumpadEqual NumpadMultiply NumpadSubtract";
 
-bool is_letter(std::string_view text) { return text.size() == 1 && text[0] >= 'a' && text[0] <= 'z'; }
-bool is_digit(std::string_view text) { return text.size() == 1 && text[0] >= '0' && text[0] <= '9'; }
+bool is_letter(std::string_view text) {
+    return text.size() == 1 && text[0] >= 'a' && text[0] <= 'z';
+}
+bool is_digit(std::string_view text) {
+    return text.size() == 1 && text[0] >= '0' && text[0] <= '9';
+}
 
 // The browser's name of the key; "" when there is none. The name comes in lower case.
 std::string key_code(std::string_view name) {
-    if (auto known = kNamedKeys.find(name); known != kNamedKeys.end()) return std::string(known->second);
+    for (std::string_view known : base::split(kNamedKeys, " ")) {
+        size_t colon = known.find(':');
+        std::string_view code = known.substr(0, colon);
+        if (name == base::lower_ascii(code) || (colon != known.npos && name == known.substr(colon + 1)))
+            return std::string(code);
+    }
     std::string_view letter = name.starts_with("key") ? name.substr(3) : name;
     if (is_letter(letter)) return std::string("Key") + static_cast<char>(letter[0] - 'a' + 'A');
     std::string_view digit = name.starts_with("digit") ? name.substr(5) : name;

@@ -24,14 +24,17 @@ bool is_action(std::string_view text) {
 
 }  // namespace
 
-bool has_autostart(const Arguments& arguments) { return std::ranges::find(arguments, kAutostart) != arguments.end(); }
+bool has_autostart(const Arguments& arguments) {
+    return std::ranges::find(arguments, kAutostart) != arguments.end();
+}
 
 std::optional<ContextAction> context_action(const Arguments& arguments, const std::filesystem::path& folder) {
     auto at = std::ranges::find(arguments, kContext);
     if (arguments.end() - at < 3 || !is_action(at[1])) return std::nullopt;
     std::filesystem::path file = folder / at[2];  // an absolute path replaces the folder
     std::error_code error;
-    if (at[2].empty() || !std::filesystem::exists(file, error) || !shell::is_supported_media(file)) return std::nullopt;
+    if (at[2].empty() || !std::filesystem::exists(file, error) || !shell::is_supported_media(file))
+        return std::nullopt;
     return ContextAction{at[1], file};
 }
 
@@ -39,9 +42,12 @@ std::vector<std::string> files_to_open(const Arguments& arguments, const std::fi
     std::vector<std::string> files;
     for (size_t i = 1; i < arguments.size(); ++i) {
         const std::string& argument = arguments[i];
-        if (argument == kContext) i += 2;
-        else if (argument.find("://") != std::string::npos) files.push_back(argument);
-        else if (!argument.empty() && !argument.starts_with('-')) files.push_back((folder / argument).native());
+        if (argument == kContext)
+            i += 2;
+        else if (argument.find("://") != std::string::npos)
+            files.push_back(argument);
+        else if (!argument.empty() && !argument.starts_with('-'))
+            files.push_back((folder / argument).native());
     }
     return files;
 }
@@ -49,13 +55,16 @@ std::vector<std::string> files_to_open(const Arguments& arguments, const std::fi
 Arguments restart_arguments(const Arguments& arguments) {
     Arguments kept;
     for (size_t i = 1; i < arguments.size(); ++i) {
-        if (arguments[i] == kContext) i += 2;
-        else if (arguments[i] != kAutostart) kept.push_back(arguments[i]);
+        if (arguments[i] == kContext)
+            i += 2;
+        else if (arguments[i] != kAutostart)
+            kept.push_back(arguments[i]);
     }
     return kept;
 }
 
-int inference_threads(std::optional<int> performance_cores, std::optional<int> physical_cores, int logical_cores) {
+int inference_threads(std::optional<int> performance_cores, std::optional<int> physical_cores,
+                      int logical_cores) {
     if (auto cores = performance_cores ? performance_cores : physical_cores) return std::clamp(*cores, 1, 16);
     return logical_cores > 0 ? std::clamp(logical_cores - 1, 1, 4) : 2;
 }

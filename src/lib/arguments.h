@@ -5,7 +5,8 @@
 #include <string>
 #include <vector>
 
-// The command line: "--autostart" (started at login), "--ctx <action> <path>" (one file to process), files to open.
+// The command line: "--autostart" (started at login), "--ctx <action> <path>" (one file to process) and
+// files.
 namespace lib {
 
 using Arguments = std::vector<std::string>;  // with the program's name
@@ -16,12 +17,14 @@ struct ContextAction {
 };
 
 bool has_autostart(const Arguments& arguments);
-// Nothing unless the action is known and the file is there and of a supported kind. folder is that of the launch.
+// Nothing unless the action is known and the file, seen from the launch's folder, is supported media.
 std::optional<ContextAction> context_action(const Arguments& arguments, const std::filesystem::path& folder);
 std::vector<std::string> files_to_open(const Arguments& arguments, const std::filesystem::path& folder);
-Arguments restart_arguments(const Arguments& arguments);  // without what was meant for one start, without the name
+// Without the program's name and what was meant for one start.
+Arguments restart_arguments(const Arguments& arguments);
 
 // How many threads the inference library takes for itself.
-int inference_threads(std::optional<int> performance_cores, std::optional<int> physical_cores, int logical_cores);
+int inference_threads(std::optional<int> performance_cores, std::optional<int> physical_cores,
+                      int logical_cores);
 
 }  // namespace lib

@@ -1,4 +1,5 @@
 #include <atomic>
+#include <map>
 
 #include "base/log.h"
 #include "base/process.h"
@@ -8,6 +9,7 @@
 #include "lib/app.h"
 #include "lib/wind_down.h"
 #include "platform/desktop.h"
+#include "platform/instance.h"
 #include "platform/main_loop.h"
 #include "platform/windows.h"
 #include "shell/shell.h"
@@ -19,7 +21,8 @@ namespace {
 std::atomic<bool> winding_down = false;  // one wind-down is enough for all who ask for the end
 
 void in_background(std::function<void()> work) {
-    if (auto started = base::spawn("kv-action", std::move(work)); !started) base::log_error("{}", started.error().text);
+    if (auto started = base::spawn("kv-action", std::move(work)); !started)
+        base::log_error("{}", started.error().text);
 }
 
 bool is_busy(const App& app) {
@@ -31,8 +34,8 @@ std::optional<std::filesystem::path> file_of(const std::string& url) {
     constexpr std::string_view kFile = "file://";
     if (url.starts_with('/')) return url;
     if (!url.starts_with(kFile)) return std::nullopt;
-    std::string path = url.substr(kFile.size());
-    return base::percent_decode(path.substr(std::min(path.find('/'), path.size())));  // without the machine's name
+    size_t path = std::min(url.find('/', kFile.size()), url.size());  // behind the machine's name
+    return base::percent_decode(url.substr(path));
 }
 
 void open_transcripts_folder() {
@@ -44,12 +47,14 @@ void open_transcripts_folder() {
 
 void quit_in_background(App& app) {
     if (winding_down.exchange(true)) return;
+    platform::refuse_launches();
     wind_down(app.features);
     platform::exit_now(0);
 }
 
 void restart_in_background(App& app) {
     in_background([&app] {
+        platform::refuse_launches();
         wind_down(app.features);
         platform::restart(restart_arguments(app.arguments));
     });
@@ -62,7 +67,8 @@ bool exit_requested(App& app, std::optional<int> code) {
         return false;
     }
     bool last_window_closed = !code;
-    if (last_window_closed && (ui_close::keep_in_tray() || !platform::window_exists(shell::kMainWindow))) return false;
+    if (last_window_closed && (ui_close::keep_in_tray() || !platform::window_exists(shell::kMainWindow)))
+        return false;
     if (!is_busy(app) || winding_down) return true;
     in_background([&app] { quit_in_background(app); });
     return false;
@@ -83,15 +89,15 @@ void open_files(App& app, const std::vector<std::string>& urls) {
 }
 
 void tray_item_chosen(App& app, const std::string& id) {
+    if (id == "open") return shell::show_main_window("пункт «Открыть» в трее");
+    if (id == "quit") return app.close.request_close(ui_close::CloseReason::Exit);
     const shell::Features& features = app.features;
-    if (id == "open") shell::show_main_window("пункт «Открыть» в трее");
-    else if (id == "quit") app.close.request_close(ui_close::CloseReason::Exit);
-    else if (id == "folder") in_background(open_transcripts_folder);
-    else if (id == "update") in_background(features.updates.install_from_tray);
-    else if (id == "capture") in_background(features.capture.hotkey);
-    else if (id == "record_call") in_background(features.calls.record_from_tray);
-    else if (id == "rec_pause") in_background(features.calls.toggle_pause);
-    else if (id == "rec_stop") in_background(features.calls.stop_from_tray);
+    const std::map<std::string_view, std::function<void()>> actions{
+        {"folder", open_transcripts_folder},        {"update", features.updates.install_from_tray},
+        {"capture", features.capture.hotkey},       {"record_call", features.calls.record_from_tray},
+        {"rec_pause", features.calls.toggle_pause}, {"rec_stop", features.calls.stop_from_tray},
+    };
+    if (auto action = actions.find(id); action != actions.end()) in_background(action->second);
 }
 
 }  // namespace lib

@@ -14,7 +14,9 @@ namespace {
 
 constexpr int kPromptsVersion = 2;
 
-bool wizard_decided(const Json& settings) { return config::find(settings, "onboarding.completed") != nullptr; }
+bool wizard_decided(const Json& settings) {
+    return config::find(settings, "onboarding.completed") != nullptr;
+}
 
 bool prompts_migrated(const Json& settings) {
     const Json* version = config::find(settings, "ai.prompts_migrated");
@@ -23,7 +25,8 @@ bool prompts_migrated(const Json& settings) {
 
 std::string free_id(const Json& prompts) {
     auto taken = [&](const std::string& id) {
-        return std::ranges::any_of(prompts, [&](const Json& prompt) { return base::json_string(prompt, "id") == id; });
+        return std::ranges::any_of(prompts,
+                                   [&](const Json& prompt) { return base::json_string(prompt, "id") == id; });
     };
     std::string id = "custom";
     for (int n = 2; taken(id); ++n) id = fmt::format("custom{}", n);
@@ -59,7 +62,8 @@ bool migrate_prompts(Json& settings) {
     for (Json& prompt : prompts)
         if (prompt.is_object() && !prompt.contains("kind")) prompt["kind"] = "both";
     config::set(settings, "ai.prompts", std::move(prompts));
-    if (Json& ai = settings["ai"]; ai.contains("summary") && ai["summary"].is_object()) ai["summary"].erase("custom");
+    if (Json& ai = settings["ai"]; ai.contains("summary") && ai["summary"].is_object())
+        ai["summary"].erase("custom");
     config::set(settings, "ai.prompts_migrated", kPromptsVersion);
     return !own.empty();
 }
@@ -75,7 +79,8 @@ void prepare_settings(const Traces& traces) {
     bool used_before = traces.earlier_use || config::has_models();
     bool decided = false, moved = false;
     auto saved = config::change([&](Json& document) {
-        if (decided = !wizard_decided(document); decided) config::set(document, "onboarding.completed", used_before);
+        if (decided = !wizard_decided(document); decided)
+            config::set(document, "onboarding.completed", used_before);
         if (!prompts_migrated(document)) moved = migrate_prompts(document);
     });
     if (!saved) return base::log_warn("{}", saved.error().text);

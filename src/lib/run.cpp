@@ -1,5 +1,8 @@
 #include <fmt/format.h>
+#include <pwd.h>
+#include <unistd.h>
 
+#include <cerrno>
 #include <cstdio>
 #include <cstdlib>
 #include <exception>
@@ -15,6 +18,7 @@
 #include "lib/test_socket.h"
 #include "lib/wind_down.h"
 #include "logs/logs.h"
+#include "platform/desktop.h"
 #include "platform/identity.h"
 #include "platform/instance.h"
 #include "platform/machine.h"
@@ -29,13 +33,30 @@ namespace lib {
 namespace {
 
 void choose_inference_threads() {
-    int count = inference_threads(platform::performance_cores(), platform::physical_cores(), platform::logical_cores());
+    int count = inference_threads(platform::performance_cores(), platform::physical_cores(),
+                                  platform::logical_cores());
     ::setenv("OMP_NUM_THREADS", std::to_string(count).c_str(), 0);  // a value of the user's stays
 }
 
-int complain(std::string_view text) {
+// Started from a menu, nobody sees the error output.
+int complain(const std::string& text) {
     fmt::print(stderr, "{}: {}\n", platform::kApplicationName, text);
+    if (platform::prepare_main_loop()) platform::show_failure(text);
     return 1;
+}
+
+// Services and schedulers may start programs without it; settings belong into the user's home all the same.
+void find_home() {
+    const passwd* user = ::getpwuid(::getuid());
+    if (!std::getenv("LOCALAPPDATA") && user && user->pw_dir) ::setenv("HOME", user->pw_dir, 0);
+}
+
+base::Result<> prepare_folder(const base::fs::path& folder) {
+    auto ready = base::make_private_folder(folder);
+    if (ready && ::access(folder.c_str(), W_OK) != 0) ready = base::fail_text(base::system_error_text(errno));
+    if (ready) return {};
+    return base::fail("Папка данных {} недоступна для записи ({}). Проверьте права на неё.",
+                      base::path_text(folder), ready.error().text);
 }
 
 // The last words of a process that dies of an exception nobody caught.
@@ -52,8 +73,10 @@ void launched_again(App& app, const platform::Launch& launch) {
     if (auto action = context_action(launch.arguments, launch.folder))
         return app.features.jobs.enqueue(action->file, action->action, "ctx");
     auto files = files_to_open(launch.arguments, launch.folder);
-    if (files.empty()) shell::show_main_window("второй запуск приложения");
-    else platform::report_opened(files);
+    if (files.empty())
+        shell::show_main_window("второй запуск приложения");
+    else
+        platform::report_opened(files);
 }
 
 ui_close::Services close_services(App& app) {
@@ -72,11 +95,16 @@ ui_close::Services close_services(App& app) {
 void press_hotkey(App& app, hotkeys::Action action, bool pressed) {
     const shell::Features& features = app.features;
     switch (action) {
-        case hotkeys::Action::dictate: return features.dictation.hotkey(pressed);
-        case hotkeys::Action::capture: return base::run_on_pool(features.capture.hotkey);
-        case hotkeys::Action::record_sound: return base::run_on_pool(features.capture.record_sound);
-        case hotkeys::Action::rec_pause: return base::run_on_pool(features.calls.toggle_pause);
-        case hotkeys::Action::rec_stop: return base::run_on_pool(features.calls.stop);
+        case hotkeys::Action::dictate:
+            return features.dictation.hotkey(pressed);
+        case hotkeys::Action::capture:
+            return base::run_on_pool(features.capture.hotkey);
+        case hotkeys::Action::record_sound:
+            return base::run_on_pool(features.capture.record_sound);
+        case hotkeys::Action::rec_pause:
+            return base::run_on_pool(features.calls.toggle_pause);
+        case hotkeys::Action::rec_stop:
+            return base::run_on_pool(features.calls.stop);
     }
 }
 
@@ -109,10 +137,16 @@ void stop_children() {
 
 int run_application(App& app) {
     return platform::run_main_loop({
-        .ready = [&app] { if (!set_up(app)) platform::exit_now(1); },
+        .ready =
+            [&app] {
+                if (!set_up(app)) platform::exit_now(1);
+            },
         .opened = [&app](const std::vector<std::string>& urls) { open_files(app, urls); },
         .exit_requested = [&app](std::optional<int> code) { return exit_requested(app, code); },
-        .reopen = [] { if (!platform::window_visible(shell::kMainWindow)) shell::show_main_window("значок в Dock"); },
+        .reopen =
+            [] {
+                if (!platform::window_visible(shell::kMainWindow)) shell::show_main_window("значок в Dock");
+            },
         .session_ending = [&app] { base::run_on_pool([&app] { quit_in_background(app); }); },
         .exit = stop_children,
     });
@@ -122,17 +156,21 @@ int run_application(App& app) {
 
 App::App(Arguments command_line)
     : arguments(std::move(command_line)),
-      jobs([](std::string event, base::Json payload) { platform::emit(std::move(event), std::move(payload)); }),
+      jobs([](std::string event, base::Json payload) {
+          platform::emit(std::move(event), std::move(payload));
+      }),
       features(join_features(*this)),
       close(close_services(*this)),
       state{close, hotkeys, jobs, features, [this] { restart_in_background(*this); }},
       dispatcher(commands::bind_all(state)) {
-    hotkeys.set_handler([this](hotkeys::Action action, bool pressed) { press_hotkey(*this, action, pressed); });
+    hotkeys.set_handler(
+        [this](hotkeys::Action action, bool pressed) { press_hotkey(*this, action, pressed); });
 }
 
 int run(Arguments arguments) {
     if (arguments.size() > 1 && arguments[1] == "--vst-host")
         return vst_host::host_main({arguments.begin() + 2, arguments.end()});
+    find_home();
     choose_inference_threads();
     log_uncaught_exceptions();
     base::set_user_agent(fmt::format("{}/{}", platform::kApplicationName, platform::kVersion));
@@ -140,17 +178,20 @@ int run(Arguments arguments) {
     App& app = *new App(std::move(arguments));  // threads may use it to the very end
     std::error_code error;
     auto folder = config::data_dir();
-    if (auto made = base::make_private_folder(folder); !made) return complain(made.error().text);
+    if (auto ready = prepare_folder(folder); !ready) return complain(ready.error().text);
     platform::Launch launch{app.arguments, std::filesystem::current_path(error)};
-    if (!platform::claim_instance(folder, launch, [&app](const platform::Launch& next) { launched_again(app, next); }))
+    if (!platform::claim_instance(folder, launch,
+                                  [&app](const platform::Launch& next) { launched_again(app, next); }))
         return 0;
 
     Traces traces = find_traces();  // before the log leaves one
     logs::start(folder / "logs");
     prepare_settings(traces);
-    base::log_info("старт {} v{} ({})", platform::kApplicationName, platform::kVersion, platform::architecture());
+    base::log_info("старт {} v{} ({})", platform::kApplicationName, platform::kVersion,
+                   platform::architecture());
 
-    if (!platform::prepare_main_loop()) return complain("нет графического сеанса: переменная DISPLAY не задана");
+    if (!platform::prepare_main_loop())
+        return complain("Нет графического сеанса: программе нужен экран (переменная DISPLAY).");
     connect_windows(app);
     platform::set_shortcut_handler([&app](const platform::Shortcut& shortcut, bool pressed) {
         app.hotkeys.on_shortcut(shortcut, pressed);

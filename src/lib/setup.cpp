@@ -14,7 +14,7 @@ namespace lib {
 
 namespace {
 
-// An update that was installed without a window leaves this file, so that the new version stays in the tray as well.
+// An update that was installed without a window leaves this file: the new version stays in the tray, too.
 bool relaunched_to_tray() {
     using namespace std::chrono;
     std::error_code error;

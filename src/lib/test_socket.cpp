@@ -37,7 +37,9 @@ public:
     void value(const Json& id, const std::string& json) {
         send(fmt::format(R"({{"id":{},"ok":{}}})", base::json_text(id), json));
     }
-    void error(const Json& id, const std::string& text) { send(base::json_text(Json{{"id", id}, {"error", text}})); }
+    void error(const Json& id, const std::string& text) {
+        send(base::json_text(Json{{"id", id}, {"error", text}}));
+    }
 
     // False at the end of the connection.
     bool read_line(std::string& line) {
@@ -65,7 +67,8 @@ std::mutex clients_mutex;
 std::set<ClientPtr> clients;
 
 void send_event(const std::string& event, const Json& payload, const std::optional<std::string>& label) {
-    std::string line = base::json_text(Json{{"event", event}, {"window", label ? Json(*label) : Json()}, {"payload", payload}});
+    std::string line = base::json_text(
+        Json{{"event", event}, {"window", label ? Json(*label) : Json()}, {"payload", payload}});
     std::lock_guard lock(clients_mutex);
     for (const ClientPtr& client : clients) client->send(line);
 }
@@ -77,9 +80,10 @@ void carry_out(commands::Dispatcher& dispatcher, const ClientPtr& client, const 
     auto value = [client, id](const std::string& json) { client->value(id, json); };
     auto error = [client, id](const std::string& text) { client->error(id, text); };
     if (request.contains("script")) {
-        platform::evaluate(window, base::json_string(request, "script"), [=](const base::Result<std::string>& result) {
-            result ? value(*result) : error(result.error().text);
-        });
+        platform::evaluate(window, base::json_string(request, "script"),
+                           [=](const base::Result<std::string>& result) {
+                               result ? value(*result) : error(result.error().text);
+                           });
     } else if (request.contains("snapshot")) {
         platform::snapshot(window, base::json_string(request, "snapshot"), [=](const base::Result<>& result) {
             result ? value("null") : error(result.error().text);
@@ -90,16 +94,20 @@ void carry_out(commands::Dispatcher& dispatcher, const ClientPtr& client, const 
         platform::request_close(base::json_string(request, "close"));
         value("null");
     } else {
-        dispatcher.dispatch({window, base::json_string(request, "name"), request.value("args", Json::object()),
-                             platform::make_reply(value, error)});
+        dispatcher.dispatch({window, base::json_string(request, "name"),
+                             request.value("args", Json::object()), platform::make_reply(value, error)});
     }
 }
 
 void serve(commands::Dispatcher& dispatcher, const ClientPtr& client) {
     for (std::string line; client->read_line(line);) {
         auto request = base::parse_json(line);
-        if (!request || !request->is_object()) client->error({}, "not a JSON object");
-        else platform::post([&dispatcher, client, request = std::move(*request)] { carry_out(dispatcher, client, request); });
+        if (!request || !request->is_object())
+            client->error({}, "not a JSON object");
+        else
+            platform::post([&dispatcher, client, request = std::move(*request)] {
+                carry_out(dispatcher, client, request);
+            });
     }
     std::lock_guard lock(clients_mutex);
     clients.erase(client);
@@ -127,7 +135,8 @@ void serve_test_socket(commands::Dispatcher& dispatcher) {
     std::string(path).copy(address.sun_path, sizeof address.sun_path - 1);
     ::unlink(path);
     auto listener = std::make_shared<base::Fd>(::socket(AF_UNIX, SOCK_STREAM | SOCK_CLOEXEC, 0));
-    if (::bind(listener->get(), reinterpret_cast<sockaddr*>(&address), sizeof address) != 0 || ::listen(listener->get(), 8) != 0)
+    if (::bind(listener->get(), reinterpret_cast<sockaddr*>(&address), sizeof address) != 0 ||
+        ::listen(listener->get(), 8) != 0)
         return base::log_error("тестовый сокет: {}", base::system_error_text(errno));
     platform::set_event_tap(send_event);
     (void)base::spawn("kv-test-socket", [&dispatcher, listener] { accept_clients(dispatcher, *listener); });

@@ -4,8 +4,8 @@
 
 namespace lib {
 
-// Brings running work to a safe state before the program ends or replaces itself. Every wait has a limit, so it comes
-// to an end, after at most 165 seconds. Never on the main thread.
+// Brings running work to a safe state before the program ends or replaces itself. Every wait has a limit, so
+// it comes to an end, after at most 165 seconds. Never on the main thread.
 void wind_down(const shell::Features& features);
 
 struct WindDownLimits {

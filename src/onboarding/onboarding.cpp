@@ -60,6 +60,8 @@ base::Result<> finish(const std::function<void()>& apply_settings) {
     return {};
 }
 
-base::Result<> restart() { return store_completed(false); }
+base::Result<> restart() {
+    return store_completed(false);
+}
 
 }  // namespace onboarding

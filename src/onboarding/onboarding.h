@@ -12,7 +12,7 @@ base::OrderedJson status();
 
 // Whatever waited for the wizard starts afterwards (folder watcher, hot keys).
 base::Result<> skip(const std::function<void()>& apply_settings);
-base::Result<> finish(const std::function<void()>& apply_settings);  // needs models and converter; one at a time
+base::Result<> finish(const std::function<void()>& apply_settings);  // needs models and converter
 base::Result<> restart();  // the wizard is due again; the caller stops what has to wait
 
 }  // namespace onboarding

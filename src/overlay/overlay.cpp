@@ -74,7 +74,8 @@ void keep_on_top(const std::string& label) {
 
 base::Result<> save_position(const std::string& label, int x, int y) {
     constexpr int kOffScreen = -10000;  // where some systems keep minimised windows
-    static constexpr std::array<std::string_view, 5> kPanels = {"call", "capture", "campreview", "dictation", "rec"};
+    static constexpr std::array<std::string_view, 5> kPanels = {"call", "capture", "campreview", "dictation",
+                                                                "rec"};
     if (std::ranges::find(kPanels, label) == kPanels.end()) return base::fail("неизвестное окно «{}»", label);
     if (x < kOffScreen || y < kOffScreen) return {};
     return config::change([&](config::Json& document) {

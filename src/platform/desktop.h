@@ -19,7 +19,7 @@ struct FileFilter {
 };
 struct FileDialog {
     std::string title;
-    std::string window;  // label of the parent
+    std::string window;              // label of the parent
     std::filesystem::path proposed;  // folder, or folder and name
     std::vector<FileFilter> filters;
     bool several = false;
@@ -28,8 +28,12 @@ struct FileDialog {
 };
 void choose_files(const FileDialog& dialog, std::function<void(std::vector<std::filesystem::path>)> done);
 
+// For a program that can't go on: blocks until the user has read it. Before the main loop runs.
+void show_failure(const std::string& text);
+
 // Started and let go; children are reaped. From any thread.
-base::Result<> open_address(std::string_view address);  // http, https, mailto, tel; else "Not allowed to open url …"
+base::Result<> open_address(
+    std::string_view address);  // http, https, mailto, tel; else "Not allowed to open url …"
 base::Result<> open_path(const std::filesystem::path& path);
 base::Result<> show_in_folder(const std::filesystem::path& path);
 base::Result<> move_to_trash(const std::filesystem::path& path);

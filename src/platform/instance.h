@@ -14,9 +14,10 @@ struct Launch {
 };
 
 // True when this is the first instance; later launches then call handler on a thread of its own.
-// False when another instance runs: it has got this launch.
+// False when another instance runs: it has got this launch. Waits for one that is ending to take its place.
 bool claim_instance(const std::filesystem::path& data_folder, const Launch& launch,
                     std::function<void(Launch)> handler);
+void refuse_launches();   // this instance is ending: whoever is launched from now on waits and takes over
 void release_instance();  // before a restart
 
 }  // namespace platform

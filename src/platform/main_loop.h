@@ -10,10 +10,11 @@ namespace platform {
 
 // Asks and tells of the running application; called on the main thread, must never block.
 struct RunEvents {
-    std::function<void()> ready;                                    // once, before the first event
-    std::function<void(std::vector<std::string> urls)> opened;      // paths and file: addresses to open
-    std::function<bool(std::optional<int> code)> exit_requested;    // true: the exit goes on; no code: last window gone
-    std::function<void()> reopen;                                   // the user started the program again
+    std::function<void()> ready;                                // once, before the first event
+    std::function<void(std::vector<std::string> urls)> opened;  // paths and file: addresses to open
+    // True: the exit goes on. No code: the last window has gone.
+    std::function<bool(std::optional<int> code)> exit_requested;
+    std::function<void()> reopen;          // the user started the program again
     std::function<void()> session_ending;  // SIGTERM, SIGINT or the end of the desktop session
     std::function<void()> exit;            // the last call
 };
@@ -24,15 +25,15 @@ int run_main_loop(RunEvents events);  // the exit code
 bool is_main_thread();
 void post(std::function<void()> work);  // runs on the main thread later; from any thread, never waits
 void post_after(int milliseconds, std::function<void()> work);
-// In place on the main thread. Elsewhere waits at most 2 seconds and then returns false, though the work may still
-// run later: it must own its data.
+// In place on the main thread. Elsewhere waits at most 2 seconds and then returns false, though the work may
+// still run later: it must own its data.
 bool run_on_main_sync(std::function<void()> work);
 
-void request_exit(std::optional<int> code);           // asks exit_requested first; from any thread
-void exit_now(int code);                              // doesn't ask
-void restart(std::vector<std::string> arguments);     // leaves the loop, then this executable starts anew
+void request_exit(std::optional<int> code);        // asks exit_requested first; from any thread
+void exit_now(int code);                           // doesn't ask
+void restart(std::vector<std::string> arguments);  // leaves the loop, then this executable starts anew
 
-// For whoever receives launches (see instance.h): hands them to RunEvents on the main thread. From any thread.
+// For whoever receives launches (see instance.h): tells RunEvents on the main thread. From any thread.
 void report_opened(std::vector<std::string> urls);
 void report_reopen();
 

@@ -6,9 +6,9 @@
 
 #include "base/result.h"
 
-// Files outside the program that a page may load, by a server on the loopback address (ranges, random port and
-// token, Host checked): the web view plays no media from schemes of our own. Nothing is allowed at first; the list
-// only grows. From any thread.
+// Files outside the program that a page may load, by a server on the loopback address (ranges, random port
+// and token, Host checked): the web view plays no media from schemes of our own. Nothing is allowed at first;
+// the list only grows. From any thread.
 namespace platform {
 
 void allow_file(const std::filesystem::path& file);
@@ -16,7 +16,8 @@ bool is_file_allowed(const std::filesystem::path& file);
 
 // Address under which pages load an allowed file; the page API's fileUrl gives the same.
 std::string media_address(const std::filesystem::path& file);
-std::string media_root();  // "http://127.0.0.1:<port>/<token>/", starts the server when needed; "" when it can't
+// "http://127.0.0.1:<port>/<token>/". Starts the server when needed; "" when it can't.
+std::string media_root();
 
 // Prefix of the live streams: the page API's fileUrl('', 'kvvideo') is "<root>stream/".
 inline constexpr const char* kStreamPrefix = "stream";

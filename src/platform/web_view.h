@@ -50,22 +50,25 @@ void set_page_service(PageService service);  // before the first window
 // Where the pages' local storage is kept. Before the first window; without it nothing outlives the program.
 void set_web_data_folder(std::filesystem::path folder);
 
-// The page API's own calls (dialogs, opener, window dragging and questions) reach PageService::call like any other,
-// as "plugin:<part>|<command>", so that the window's permission list is asked first: "plugin:dialog|open",
-// "plugin:opener|open_url", "plugin:window|start_dragging". This carries them out. False: there is no such call and
-// the reply is untouched. Main thread.
+// The page API's own calls (dialogs, opener, window dragging and questions) reach PageService::call like any
+// other, as "plugin:<part>|<command>", so that the window's permission list is asked first:
+// "plugin:dialog|open", "plugin:opener|open_url", "plugin:window|start_dragging". This carries them out.
+// False: there is no such call and the reply is untouched. Main thread.
 bool run_page_api(PageCall& call);
 
-// From any thread, never waits; in the order of sending. Without a label to all windows. What is sent while a page
-// loads waits for its page API; the page hands it to listeners that come before its load event.
+// From any thread, never waits; in the order of sending. Without a label to all windows. What is sent while a
+// page loads waits for its page API; the page hands it to listeners that come before its load event.
 void emit(std::string event, base::Json payload, std::optional<std::string> label = std::nullopt);
-void set_event_tap(std::function<void(const std::string& event, const base::Json& payload,
-                                      const std::optional<std::string>& label)> tap);  // any thread
+// Sees every event on the thread that sends it.
+using EventTap = std::function<void(const std::string& event, const base::Json& payload,
+                                    const std::optional<std::string>& label)>;
+void set_event_tap(EventTap tap);
 
-// For tests. The script is an expression, a promise is awaited, or a list of statements, whose last value counts.
-// done is called on the main thread with a JSON text or an error.
+// For tests. The script is an expression, a promise is awaited, or a list of statements, whose last value
+// counts. done is called on the main thread with a JSON text or an error.
 void evaluate(const std::string& label, const std::string& script,
               std::function<void(base::Result<std::string>)> done);
-void snapshot(const std::string& label, const std::string& png_file, std::function<void(base::Result<>)> done);
+void snapshot(const std::string& label, const std::string& png_file,
+              std::function<void(base::Result<>)> done);
 
 }  // namespace platform

@@ -9,8 +9,8 @@
 #include "base/result.h"
 
 // Windows by label, each with one web view that shows one of our pages. Main thread only.
-// Calls for a label that names no window do nothing. When the last window goes, RunEvents::exit_requested is asked
-// without a code.
+// Calls for a label that names no window do nothing. When the last window goes, RunEvents::exit_requested is
+// asked without a code.
 namespace platform {
 
 struct Point {
@@ -45,8 +45,8 @@ struct WindowOptions {
     bool accepts_files = false;  // dropped files reach the page
     bool skips_taskbar = false;
     std::string start_script;  // runs before the page's scripts
-    // Shows this outside page (https) instead of ours: with a cookie store of its own that ends with the window,
-    // without the page API, so that it can call nothing.
+    // Shows this outside page (https) instead of ours: with a cookie store of its own that ends with the
+    // window, without the page API, so that it can call nothing.
     std::string foreign_address;
 };
 
@@ -83,8 +83,9 @@ struct Cookie {
     int64_t expires = 0;  // Unix seconds; 0: with the session
     bool secure = false, http_only = false;
 };
-void read_cookies(const std::string& label, std::function<void(std::vector<Cookie>)> done);  // of a foreign page
-std::string window_address(const std::string& label);                                        // of its page
+// Of a foreign page.
+void read_cookies(const std::string& label, std::function<void(std::vector<Cookie>)> done);
+std::string window_address(const std::string& label);
 
 uint64_t window_number(const std::string& label);  // the system's number (X11 id), 0 when unknown
 
@@ -96,7 +97,8 @@ struct Monitor {
     bool main = false;
 };
 std::vector<Monitor> monitors();  // the main one first
-// Without a compositor nothing shines through a transparent window: its clear parts are cut out, the rest is opaque.
+// Without a compositor nothing shines through a transparent window: its clear parts are cut
+// out, the rest is opaque.
 bool screen_is_composited();
 std::optional<Point> pointer_position();  // physical pixels
 

@@ -10,8 +10,7 @@
 namespace record_files {
 
 // Tells whether anything in a folder may have changed since the last question. Looking at thousands of files
-// to learn that nothing happened takes most of the time of a page. Where the system can't watch, it answers
-// yes.
+// to learn that nothing happened takes most of the time of a page. Where the system can't watch: yes.
 class FolderWatch {
 public:
     explicit FolderWatch(std::filesystem::path folder) : folder_(std::move(folder)) {}

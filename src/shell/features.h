@@ -10,14 +10,14 @@
 #include "base/json.h"
 #include "base/result.h"
 
-// What the shell asks of the features above it. Each answers "nothing is running" until lib/features.cpp joins the
-// feature that knows better. Unless a line says otherwise they are called off the main thread and may block.
+// What the shell asks of the features above it. Each answers "nothing is running" until lib/features.cpp
+// joins the feature that knows better. Unless a line says otherwise: called off the main thread, may block.
 namespace shell {
 
 struct Jobs {
-    // action: "transcribe", "both" or "compress_<height>"; source: "ctx", "open". Any thread, must return at once.
-    std::function<void(const std::filesystem::path&, const std::string& action, const std::string& source)> enqueue =
-        [](auto&&...) {};
+    // action: "transcribe", "both" or "compress_<height>"; source: "ctx", "open". Any thread, never blocks.
+    std::function<void(const std::filesystem::path&, const std::string& action, const std::string& source)>
+        enqueue = [](auto&&...) {};
     std::function<void()> start_watcher = [] {};    // at start: goes on where the last run ended
     std::function<void()> restart_watcher = [] {};  // by the settings; ends the watcher that runs
     std::function<void()> stop_watcher = [] {};
@@ -25,7 +25,9 @@ struct Jobs {
     std::function<void()> resume_compressions = [] {};  // those that the last run left unfinished
     std::function<bool()> unfreeze_compression = [] { return false; };  // true when one was paused
     // Renders the Markdown copies of a changed record anew; the error is for the user.
-    std::function<base::Result<>(const base::Json& record)> write_copies = [](auto&&) { return base::Result<>{}; };
+    std::function<base::Result<>(const base::Json& record)> write_copies = [](auto&&) {
+        return base::Result<>{};
+    };
 };
 
 struct Exports {
@@ -34,7 +36,7 @@ struct Exports {
     std::function<std::vector<base::Json>(const std::string& reason)> drop_waiting = [](auto&&) {
         return std::vector<base::Json>{};
     };
-    std::function<bool()> abort_running = [] { return false; };  // false when none runs
+    std::function<bool()> abort_running = [] { return false; };                       // false when none runs
     std::function<bool(std::chrono::milliseconds)> wait = [](auto) { return true; };  // false: it still runs
 };
 
@@ -43,7 +45,8 @@ struct Dictation {
     std::function<void()> stop = [] {};
     std::function<void(bool pressed)> hotkey = [](bool) {};  // main thread, must return at once
     std::function<void()> unload_model = [] {};
-    std::function<base::Json()> status = [] { return base::Json::object(); };  // for the pages, without the hot keys
+    // For the pages, without the hot keys.
+    std::function<base::Json()> status = [] { return base::Json::object(); };
 };
 
 struct Calls {
@@ -60,8 +63,8 @@ struct Calls {
 };
 
 struct Capture {
-    std::function<void()> hotkey = [] {};  // stops a recording, else opens the capture panel
-    std::function<void()> record_sound = [] {};  // starts a recording without picture or stops it
+    std::function<void()> hotkey = [] {};         // stops a recording, else opens the capture panel
+    std::function<void()> record_sound = [] {};   // starts a recording without picture or stops it
     std::function<void()> stop_monitors = [] {};  // level meters of the settings pages
 };
 
@@ -85,8 +88,8 @@ struct Features {
     Calls calls;
     Capture capture;
     Updates updates;
-    std::function<void()> recover_recordings = [] {};   // those that the end of the last run interrupted
-    std::function<void()> migrate_companions = [] {};   // files of older recordings to their place
+    std::function<void()> recover_recordings = [] {};  // those that the end of the last run interrupted
+    std::function<void()> migrate_companions = [] {};  // files of older recordings to their place
     std::function<void()> prune_preview_copies = [] {};
 };
 

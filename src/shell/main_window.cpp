@@ -54,7 +54,11 @@ void note_window_destroyed(const std::string& label) {
     if (label == kMainWindow) exists = false;
 }
 
-bool main_window_exists() { return exists; }
-uint64_t main_window_number() { return number; }
+bool main_window_exists() {
+    return exists;
+}
+uint64_t main_window_number() {
+    return number;
+}
 
 }  // namespace shell

@@ -7,7 +7,9 @@ namespace shell {
 
 namespace {
 
-double usable_scale(double scale) { return scale > 0 ? scale : 1.0; }
+double usable_scale(double scale) {
+    return scale > 0 ? scale : 1.0;
+}
 
 template <class T>
 T points(double pixels, double scale) {
@@ -35,7 +37,8 @@ std::vector<LogicalMonitor> monitors_logical(const std::vector<platform::Monitor
     return logical;
 }
 
-std::optional<platform::Monitor> monitor_at_point(const std::vector<platform::Monitor>& monitors, int32_t x, int32_t y) {
+std::optional<platform::Monitor> monitor_at_point(const std::vector<platform::Monitor>& monitors, int32_t x,
+                                                  int32_t y) {
     auto logical = monitors_logical(monitors);
     for (size_t i = 0; i < logical.size(); ++i) {
         const auto& area = logical[i];
@@ -50,7 +53,8 @@ std::optional<platform::Monitor> monitor_at_point(const std::vector<platform::Mo
 void place_window(const std::string& label, const platform::Rect& place) {
     platform::move_window(label, {place.x, place.y});
     platform::resize_window(label, {place.width, place.height});
-    platform::move_window(label, {place.x, place.y});  // a window manager may have shifted it while it was too big
+    // A window manager may have shifted it while it was too big.
+    platform::move_window(label, {place.x, place.y});
 }
 
 }  // namespace shell

@@ -11,7 +11,7 @@
 #include "base/json.h"
 #include "platform/windows.h"
 
-// What the features use of the application shell: the main window, monitors, the tray during a recording, sounds.
+// What the features use of the application shell: main window, monitors, the tray of a recording, sounds.
 namespace shell {
 
 using base::Json;
@@ -21,7 +21,7 @@ using base::Json;
 inline constexpr const char* kMainWindow = "main";
 
 // Opens the main window or brings it back; the reason goes to the log. A new page starts on the screen that
-// navigation names, {"screen": …, "page": …}; a page that is there already must be told by the event "navigate".
+// navigation names, {"screen": …, "page": …}; a page that exists is told by the event "navigate".
 void show_main_window(std::string_view reason, std::optional<Json> navigation = std::nullopt);
 void destroy_main_window();  // without asking its page
 bool main_window_exists();
@@ -39,7 +39,8 @@ struct LogicalMonitor {
 };
 std::vector<LogicalMonitor> monitors_logical(const std::vector<platform::Monitor>& monitors);
 // The monitor that shows the logical point, else the main one; nothing without monitors.
-std::optional<platform::Monitor> monitor_at_point(const std::vector<platform::Monitor>& monitors, int32_t x, int32_t y);
+std::optional<platform::Monitor> monitor_at_point(const std::vector<platform::Monitor>& monitors, int32_t x,
+                                                  int32_t y);
 void place_window(const std::string& label, const platform::Rect& place);
 
 // ---- Tray. From any thread.

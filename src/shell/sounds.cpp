@@ -34,7 +34,8 @@ double tone(const Note& note, double time) {
     if (t < 0 || t >= note.seconds) return 0;
     double phase = 2 * std::numbers::pi * note.hertz * t;
     double fade = 1 - t / note.seconds;
-    return note.volume * std::min(1.0, t / 0.005) * fade * fade * (std::sin(phase) + 0.25 * std::sin(2 * phase));
+    return note.volume * std::min(1.0, t / 0.005) * fade * fade *
+           (std::sin(phase) + 0.25 * std::sin(2 * phase));
 }
 
 void append_number(std::string& bytes, uint32_t value, int size) {
@@ -58,7 +59,8 @@ std::string wav_of(const Melody& melody) {
     for (size_t frame = 0; frame < melody.frames; ++frame) {
         double sample = 0;
         for (const Note& note : melody.notes) sample += tone(note, double(frame) / kRate);
-        append_number(wav, static_cast<uint16_t>(static_cast<int16_t>(std::clamp(sample, -1.0, 1.0) * 32767)), 2);
+        append_number(wav, static_cast<uint16_t>(static_cast<int16_t>(std::clamp(sample, -1.0, 1.0) * 32767)),
+                      2);
     }
     return wav;
 }
@@ -66,7 +68,8 @@ std::string wav_of(const Melody& melody) {
 }  // namespace
 
 void play_ui_sound(UiSound sound) {
-    static const auto wavs = std::to_array({wav_of(kMelodies[0]), wav_of(kMelodies[1]), wav_of(kMelodies[2])});
+    static const auto wavs =
+        std::to_array({wav_of(kMelodies[0]), wav_of(kMelodies[1]), wav_of(kMelodies[2])});
     auto index = static_cast<size_t>(sound);
     platform::play_sound(kMelodies[index].name, wavs[index]);
 }

@@ -27,11 +27,15 @@ platform::Menu menu_with(std::vector<platform::MenuItem> own) {
     return menu;
 }
 
-const char* pause_text(bool paused) { return paused ? "Продолжить запись" : "Пауза"; }
+const char* pause_text(bool paused) {
+    return paused ? "Продолжить запись" : "Пауза";
+}
 
 }  // namespace
 
-platform::Menu idle_menu() { return menu_with({{"capture", "Захват видео"}, {"record_call", "Записать только звук"}}); }
+platform::Menu idle_menu() {
+    return menu_with({{"capture", "Захват видео"}, {"record_call", "Записать только звук"}});
+}
 
 platform::Menu recording_menu(bool paused) {
     return menu_with({{"rec_pause", pause_text(paused)}, {"rec_stop", "Остановить запись"}});
@@ -39,13 +43,14 @@ platform::Menu recording_menu(bool paused) {
 
 std::string tray_title(const std::optional<std::string>& name, bool video, bool paused) {
     if (!name) return platform::kApplicationName;
-    std::string title = fmt::format("{} · идёт запись{} ({})", platform::kApplicationName, video ? " видео" : "", *name);
+    std::string title =
+        fmt::format("{} · идёт запись{} ({})", platform::kApplicationName, video ? " видео" : "", *name);
     return paused ? title + " · пауза" : title;
 }
 
 void build_tray(std::function<void(const std::string& id)> chosen) {
-    platform::create_tray(platform::resource("icons/korvel-48.png").native(), platform::kApplicationName, idle_menu(),
-                          std::move(chosen));
+    platform::create_tray(platform::resource("icons/korvel-48.png").native(), platform::kApplicationName,
+                          idle_menu(), std::move(chosen));
 }
 
 void show_recording_in_tray(std::optional<std::string> name, bool video) {

@@ -18,8 +18,7 @@ using base::Result;
 
 std::vector<Json> history_rows();  // the newest records, at most 400
 
-// Lists for the pages, as ready JSON text (Reply::json): records go out as they are stored, without being
-// parsed.
+// Lists for the pages, as ready JSON text (Reply::json): records go out as they are stored, unparsed.
 struct HistoryCursor {
     uint64_t created_at = 0;
     std::string file;

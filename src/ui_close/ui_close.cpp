@@ -15,7 +15,7 @@ const char* name_of(CloseReason reason) {
     return kNames[static_cast<size_t>(reason)];
 }
 
-// Watching is on by itself as soon as a folder is chosen; a switch of another kind than yes, no or number is off.
+// Watching is on by itself as soon as a folder is chosen; a switch that is neither a yes nor a number is off.
 bool watches_folder(const base::Json& settings) {
     const base::Json* enabled = config::find(settings, "watch_enabled");
     bool on = !enabled || config::is_on(settings, "watch_enabled");
@@ -47,7 +47,8 @@ void Coordinator::request_close(CloseReason reason) {
     bool ask = ends_program && services_.export_running();
     services_.ask_page({{"requestId", id}, {"ask", ask ? base::Json("export") : base::Json()}});
     if (base::spawn("kv-close-watch", [this, id] { watch(id); })) return;
-    if (auto given_up = take(id)) finish_in_background(*given_up);  // nobody would ever overrule a silent page
+    // Nobody would ever overrule a silent page.
+    if (auto given_up = take(id)) finish_in_background(*given_up);
 }
 
 // Ends the request and hands its reason over, unless it was answered meanwhile.

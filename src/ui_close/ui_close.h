@@ -12,8 +12,8 @@
 #include "shell/features.h"
 
 // The main page holds edits that aren't saved yet. Before its window goes, the program ends or an update is
-// installed, the page is asked to save ("ui:close-requested") and answers by the ui_close_… commands. A page that is
-// silent for 5 seconds is passed over.
+// installed, the page is asked to save ("ui:close-requested") and answers by the ui_close_… commands. A page
+// that is silent for 5 seconds is passed over.
 namespace ui_close {
 
 enum class CloseReason : uint8_t { Window, Exit, Update };  // a later one beats an earlier one

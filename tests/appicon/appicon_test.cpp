@@ -1,4 +1,5 @@
 #include "appicon/appicon.h"
+
 #include "base/text.h"
 #include "support/file_server.h"
 #include "support/temp_home.h"

@@ -75,7 +75,7 @@ TEST(Files, AtomicWriteReplacesWholeFilesOnly) {
     EXPECT_FALSE(read_file(file, 3));
     EXPECT_FALSE(write_atomic(file.parent_path(), "a folder is in the way"));
     EXPECT_EQ(std::distance(fs::directory_iterator(file.parent_path()), {}), 1);  // no temporary file stays
-    struct stat status{};
+    struct stat status {};
     stat(file.parent_path().c_str(), &status);
     EXPECT_EQ(status.st_mode & 0777, 0700u);
     fs::remove_all(folder);
@@ -101,7 +101,8 @@ TEST(Files, SearchPathSkipsRelativeEntriesAndFolders) {
 }
 
 TEST(Process, ReadsBothOutputsAndKeepsTheEnd) {
-    auto result = run_process({.program = "sh", .arguments = {"-c", "cat; seq 200000 >&2; exit 3"}}, "привет");
+    auto result =
+        run_process({.program = "sh", .arguments = {"-c", "cat; seq 200000 >&2; exit 3"}}, "привет");
     ASSERT_TRUE(result) << result.error().text;
     EXPECT_EQ(result->output, "привет");
     EXPECT_TRUE(result->errors.ends_with("199999\n200000\n"));

@@ -12,11 +12,11 @@ TEST(Floors, NoIncludeRunsUpwards) {
         {"platform"},
         {"logs", "config", "storage", "store", "record_files"},
         {"shell", "overlay", "hotkeys", "ui_close", "permissions", "appicon"},
-        {"models", "ffmpeg", "asr", "whisper_onnx", "live_asr", "normalize", "bench", "fbank", "diar", "audio_in",
-         "live_filters"},
-        {"pipeline", "sinks", "youtube", "calls", "dictation", "inject", "llm", "llm_run", "ollama", "screenrec",
-         "campreview", "capture", "recwin", "video_export", "video_edit", "video_stream", "video_defaults", "vst_host",
-         "updater", "feedback"},
+        {"models", "ffmpeg", "asr", "whisper_onnx", "live_asr", "normalize", "bench", "fbank", "diar",
+         "audio_in", "live_filters"},
+        {"pipeline",   "sinks",        "youtube",        "calls",      "dictation", "inject",  "llm",
+         "llm_run",    "ollama",       "screenrec",      "campreview", "capture",   "recwin",  "video_export",
+         "video_edit", "video_stream", "video_defaults", "vst_host",   "updater",   "feedback"},
         {"onboarding"},
         {"commands", "offload"},
         {"lib", "main.cpp"},
@@ -40,7 +40,8 @@ TEST(Floors, NoIncludeRunsUpwards) {
             if (!floor_of.contains(included)) continue;  // a neighbour in the same folder
             ++seen;
             EXPECT_LE(floor_of[included], floor_of[module]) << file << ": " << line;
-            bool toolkit_free = module == "platform" || line.find("platform/linux/") == std::string_view::npos;
+            bool toolkit_free =
+                module == "platform" || line.find("platform/linux/") == std::string_view::npos;
             EXPECT_TRUE(toolkit_free) << file << " reaches behind the platform's headers: " << line;
         }
     }

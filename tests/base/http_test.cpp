@@ -1,3 +1,5 @@
+#include "base/http.h"
+
 #include <arpa/inet.h>
 #include <gtest/gtest.h>
 #include <netinet/in.h>
@@ -5,7 +7,6 @@
 #include <unistd.h>
 
 #include "base/files.h"
-#include "base/http.h"
 #include "base/threads.h"
 #include "base/time.h"
 
@@ -64,7 +65,8 @@ TEST(Http, AnswersAndWhatEndsThemEarly) {
     EXPECT_EQ(answer->status, 404);
     EXPECT_EQ(answer->header("x-a"), "b");
     EXPECT_NE(good.asked.find("User-Agent: Agent/1"), std::string::npos);
-    EXPECT_EQ(http_send({.url = good.url(), .headers = {{"X", "a\r\nY: b"}}}).error().problem, HttpProblem::refused);
+    EXPECT_EQ(http_send({.url = good.url(), .headers = {{"X", "a\r\nY: b"}}}).error().problem,
+              HttpProblem::refused);
 
     RawServer cut("HTTP/1.1 200 OK\r\nContent-Length: 100\r\n\r\nhalf", false);
     EXPECT_EQ(http_send({.url = cut.url()}).error().problem, HttpProblem::partial);
@@ -81,11 +83,12 @@ TEST(Http, SilenceEndsByCancelOrLimit) {
     std::atomic<bool> cancel = false;
     std::string seen;
     int64_t start = steady_millis();
-    auto cancelled = http_send({.url = silent.url(), .cancel = &cancel, .on_body = [&](std::string_view piece) {
-                                    seen += piece;
-                                    cancel = true;
-                                    return true;
-                                }});
+    auto cancelled =
+        http_send({.url = silent.url(), .cancel = &cancel, .on_body = [&](std::string_view piece) {
+                       seen += piece;
+                       cancel = true;
+                       return true;
+                   }});
     EXPECT_EQ(cancelled.error().problem, HttpProblem::cancelled);
     EXPECT_EQ(seen, "da");
     auto stalled = http_send({.url = silent.url(), .connect_limit = 300ms, .stall_limit = 300ms});
@@ -95,7 +98,8 @@ TEST(Http, SilenceEndsByCancelOrLimit) {
 
 TEST(Http, RedirectsOnlyWhenAsked) {
     RawServer target("HTTP/1.1 200 OK\r\nContent-Length: 2\r\n\r\nok", false);
-    RawServer moved("HTTP/1.1 302 Found\r\nLocation: " + target.url() + "\r\nContent-Length: 0\r\n\r\n", false);
+    RawServer moved("HTTP/1.1 302 Found\r\nLocation: " + target.url() + "\r\nContent-Length: 0\r\n\r\n",
+                    false);
     EXPECT_EQ(http_send({.url = moved.url()})->status, 302);
     EXPECT_EQ(http_send({.url = moved.url(), .redirects = 3})->body, "ok");
 }

@@ -1,5 +1,6 @@
-#include "config/config.h"
 #include "hotkeys/hotkeys.h"
+
+#include "config/config.h"
 #include "support/temp_home.h"
 
 using hotkeys::Action;
@@ -27,8 +28,10 @@ TEST(ShortcutParser, ReadsBrowserNamesAndOlderSettings) {
              {"", 0, ""},
          }) {
         auto shortcut = hotkeys::parse_shortcut(c.text);
-        if (!*c.key) EXPECT_FALSE(shortcut) << c.text;
-        else EXPECT_TRUE(shortcut && *shortcut == (Shortcut{c.modifiers, c.key})) << c.text;
+        if (!*c.key)
+            EXPECT_FALSE(shortcut) << c.text;
+        else
+            EXPECT_TRUE(shortcut && *shortcut == (Shortcut{c.modifiers, c.key})) << c.text;
     }
 }
 
@@ -82,14 +85,16 @@ TEST_F(HotkeysTest, HoldsWhatTheSettingsAskAndTellsWhatFailed) {
 }
 
 TEST_F(HotkeysTest, KeysReachTheirActions) {
-    settings(R"({"onboarding": {"completed": true}, "dictation": {"enabled": true}, "hotkeys": {"rec_stop": "F13"}})");
+    settings(
+        R"({"onboarding": {"completed": true}, "dictation": {"enabled": true}, "hotkeys": {"rec_stop": "F13"}})");
     std::vector<std::pair<Action, bool>> done;
     state.set_handler([&](Action action, bool pressed) { done.emplace_back(action, pressed); });
     state.register_all();
     platform::Shortcut dictate{platform::kControl | platform::kShift, "Space"}, stop{0, "F13"};
     for (const auto& key : {dictate, stop, platform::Shortcut{0, "F14"}})
         for (bool pressed : {true, false}) state.on_shortcut(key, pressed);
-    EXPECT_EQ(done, (std::vector<std::pair<Action, bool>>{{Action::dictate, true}, {Action::dictate, false}, {Action::rec_stop, true}}));
+    EXPECT_EQ(done, (std::vector<std::pair<Action, bool>>{
+                        {Action::dictate, true}, {Action::dictate, false}, {Action::rec_stop, true}}));
 }
 
 TEST_F(HotkeysTest, StoresCombinations) {

@@ -1,7 +1,8 @@
+#include "lib/assets.h"
+
 #include <gtest/gtest.h>
 
 #include "base/files.h"
-#include "lib/assets.h"
 
 TEST(Assets, EveryPageFileComesBackWhole) {
     auto files = lib::page_files();
@@ -17,10 +18,12 @@ TEST(Assets, RequestsFindTheirPage) {
         const char* file;
         const char* type;
     };
-    for (const Case& c : {Case{"", "index.html", "text/html"}, Case{"/", "index.html", "text/html"},
-                          Case{"/index", "index.html", "text/html"}, Case{"none/such", "index.html", "text/html"},
-                          Case{"/index.html?soon&1", "index.html", "text/html"},
-                          Case{"/src/app%2Ejs#x", "src/app.js", "text/javascript"}, Case{"/styles.css/", "styles.css", "text/css"}}) {
+    for (const Case& c :
+         {Case{"", "index.html", "text/html"}, Case{"/", "index.html", "text/html"},
+          Case{"/index", "index.html", "text/html"}, Case{"none/such", "index.html", "text/html"},
+          Case{"/index.html?soon&1", "index.html", "text/html"},
+          Case{"/src/app%2Ejs#x", "src/app.js", "text/javascript"},
+          Case{"/styles.css/", "styles.css", "text/css"}}) {
         auto answer = lib::page_file(c.request);
         EXPECT_TRUE(answer.bytes == page(c.file)) << c.request;
         EXPECT_EQ(answer.type, c.type) << c.request;

@@ -37,7 +37,8 @@ TEST_F(Arguments, ContextActionsNameAnExistingMediaFile) {
 }
 
 TEST_F(Arguments, FilesAndRestarts) {
-    lib::Arguments line = {"korvel", "--autostart", "x.mp4", "--ctx", "transcribe", "/a.mp4", "file:///b%20c.mp4", "--autostart=1"};
+    lib::Arguments line = {"korvel", "--autostart",       "x.mp4",        "--ctx", "transcribe",
+                           "/a.mp4", "file:///b%20c.mp4", "--autostart=1"};
     EXPECT_EQ(lib::files_to_open(line, "/home"), (Lines{"/home/x.mp4", "file:///b%20c.mp4"}));
     EXPECT_EQ(lib::restart_arguments(line), (Lines{"x.mp4", "file:///b%20c.mp4", "--autostart=1"}));
     EXPECT_EQ(lib::restart_arguments({"korvel", "--ctx", "both"}), Lines{});
@@ -65,8 +66,9 @@ protected:
 
 TEST_F(FirstStart, AFreshInstallationGetsTheWizard) {
     start();
-    EXPECT_EQ(read(data / "config.json"), "{\n  \"ai\": {\n    \"prompts\": [],\n    \"prompts_migrated\": 2\n  },\n"
-                                          "  \"onboarding\": {\n    \"completed\": false\n  }\n}");
+    EXPECT_EQ(read(data / "config.json"),
+              "{\n  \"ai\": {\n    \"prompts\": [],\n    \"prompts_migrated\": 2\n  },\n"
+              "  \"onboarding\": {\n    \"completed\": false\n  }\n}");
     EXPECT_THAT(log(), testing::HasSubstr("[INFO] первый запуск: чистая установка, показываем мастер\n"));
     auto stamp = base::file_stamp(data / "config.json");
     start();
@@ -86,11 +88,14 @@ TEST_F(FirstStart, DamagedSettingsStayAsTheyAre) {
         start();
         EXPECT_EQ(read(data / "config.json"), text);
     }
-    EXPECT_THAT(log(), testing::HasSubstr("[WARN] первый запуск: config.json не разобран — мастер не показываем и файл не трогаем"));
+    EXPECT_THAT(
+        log(), testing::HasSubstr(
+                   "[WARN] первый запуск: config.json не разобран — мастер не показываем и файл не трогаем"));
 }
 
 TEST(PromptMigration, MovesTheOwnPromptIntoTheList) {
-    Json settings = Json::parse(R"({"ai": {"summary": {"custom": " Кратко ", "length": 1}, "prompts_migrated": true,
+    Json settings =
+        Json::parse(R"({"ai": {"summary": {"custom": " Кратко ", "length": 1}, "prompts_migrated": true,
         "prompts": [{"id": "custom", "kind": "chat"}, {"id": "custom2"}]}})");
     EXPECT_TRUE(lib::migrate_prompts(settings));
     const Json& ai = settings["ai"];

@@ -1,8 +1,9 @@
+#include "lib/wind_down.h"
+
 #include <atomic>
 
 #include "base/log.h"
 #include "base/threads.h"
-#include "lib/wind_down.h"
 #include "platform/web_view.h"
 #include "support/temp_home.h"
 
@@ -32,7 +33,9 @@ TEST_F(WindDown, IsSilentWhenNothingRuns) {
 TEST_F(WindDown, BringsEverythingToASafeStateInOrder) {
     std::atomic<int> dictation_left = 3, saving_left = 3;
     features.jobs.unfreeze_compression = [] { return true; };
-    features.exports.drop_waiting = [](const std::string& reason) { return std::vector<base::Json>{{{"reason", reason}}}; };
+    features.exports.drop_waiting = [](const std::string& reason) {
+        return std::vector<base::Json>{{{"reason", reason}}};
+    };
     features.exports.abort_running = [] { return true; };
     features.dictation.running = [&] { return dictation_left-- > 0; };
     features.calls.recording = [] { return true; };

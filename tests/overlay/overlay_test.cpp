@@ -1,6 +1,7 @@
+#include "overlay/overlay.h"
+
 #include "config/config.h"
 #include "overlay/on_top_list.h"
-#include "overlay/overlay.h"
 #include "support/temp_home.h"
 
 using overlay::OnTopList;
@@ -17,7 +18,9 @@ TEST(OnTopList, LetsPanelsGoWhenTheyAreHiddenClosedOrNeverShow) {
     for (const char* label : {"capture", "call", "campreview"}) list.add(label);
     EXPECT_EQ(labels(), (Labels{"campreview", "call", "capture"}));
 
-    auto apply = [&](size_t index, Outcome outcome) { list.apply(OnTopList::Entry(list.entries()[index]), outcome); };
+    auto apply = [&](size_t index, Outcome outcome) {
+        list.apply(OnTopList::Entry(list.entries()[index]), outcome);
+    };
     apply(0, Outcome::gone);
     apply(0, Outcome::raised);
     apply(0, Outcome::hidden);  // hidden after it was seen

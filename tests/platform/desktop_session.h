@@ -1,13 +1,12 @@
 #pragma once
 
+#include <gtest/gtest.h>
 #include <gtk/gtk.h>
 
 #include <chrono>
 #include <functional>
 #include <string>
 #include <vector>
-
-#include <gtest/gtest.h>
 
 #include "base/process.h"
 #include "base/text.h"
@@ -26,13 +25,17 @@ public:
     // Runs the main loop until the condition holds.
     static bool wait(const std::function<bool()>& condition, int milliseconds = 10'000) {
         auto end = std::chrono::steady_clock::now() + std::chrono::milliseconds(milliseconds);
-        guint wake = g_timeout_add(10, [](gpointer) -> gboolean { return G_SOURCE_CONTINUE; }, nullptr);
+        guint wake = g_timeout_add(
+            10, [](gpointer) -> gboolean { return G_SOURCE_CONTINUE; }, nullptr);
         bool holds;
-        while (!(holds = condition()) && std::chrono::steady_clock::now() < end) g_main_context_iteration(nullptr, TRUE);
+        while (!(holds = condition()) && std::chrono::steady_clock::now() < end)
+            g_main_context_iteration(nullptr, TRUE);
         g_source_remove(wake);
         return holds;
     }
-    static void pause(int milliseconds) { wait([] { return false; }, milliseconds); }
+    static void pause(int milliseconds) {
+        wait([] { return false; }, milliseconds);
+    }
 
     // xdotool with the main loop running: "mousemove 10 10 click 1".
     static void act(const std::string& actions) { run("xdotool", actions); }
@@ -51,7 +54,8 @@ public:
     // The value of a script of a window's page as JSON text, or its error.
     static std::string eval(const std::string& label, const std::string& script) {
         std::optional<std::string> answer;
-        platform::evaluate(label, script, [&](auto result) { answer = result ? *result : result.error().text; });
+        platform::evaluate(label, script,
+                           [&](auto result) { answer = result ? *result : result.error().text; });
         EXPECT_TRUE(wait([&] { return answer.has_value(); }, 20'000)) << script;
         return answer.value_or("(no answer)");
     }
@@ -75,9 +79,11 @@ private:
         std::string number;
         for (char c; ::read(display_[0].output_fd(), &c, 1) == 1 && c != '\n';) number += c;
         ::setenv("DISPLAY", (":" + number).c_str(), 1);
-        if (auto manager = base::Process::start({.program = "openbox"})) display_.push_back(std::move(*manager));
+        if (auto manager = base::Process::start({.program = "openbox"}))
+            display_.push_back(std::move(*manager));
         auto managed = [] {
-            auto answer = base::run_process({.program = "xprop", .arguments = {"-root", "_NET_SUPPORTING_WM_CHECK"}});
+            auto answer =
+                base::run_process({.program = "xprop", .arguments = {"-root", "_NET_SUPPORTING_WM_CHECK"}});
             return answer && answer->output.find("window id") != std::string::npos;
         };
         for (int i = 0; i < 100 && !managed(); ++i) base::sleep_ms(50);

@@ -26,7 +26,14 @@ protected:
 TEST_F(MainLoop, AnExitIsAskedForAndOneThatIsRefusedChangesNothing) {
     auto body = [] {
         static int asked = 0;
-        run({.ready = [] { std::thread([] { request_exit(1); request_exit(std::nullopt); request_exit(5); }).detach(); },
+        run({.ready =
+                 [] {
+                     std::thread([] {
+                         request_exit(1);
+                         request_exit(std::nullopt);
+                         request_exit(5);
+                     }).detach();
+                 },
              .exit_requested = [](std::optional<int> code) { return ++asked, code == 5; },
              .exit = [] { std::fprintf(stderr, "asked %d", asked); }});
     };
@@ -35,14 +42,19 @@ TEST_F(MainLoop, AnExitIsAskedForAndOneThatIsRefusedChangesNothing) {
 
 TEST_F(MainLoop, TheEndOfTheSessionWindsTheProgramDown) {
     auto body = [] {
-        run({.ready = [] { ::kill(::getpid(), SIGTERM); }, .session_ending = [] { post_after(50, [] { exit_now(7); }); }});
+        run({.ready = [] { ::kill(::getpid(), SIGTERM); },
+             .session_ending = [] { post_after(50, [] { exit_now(7); }); }});
     };
     EXPECT_EXIT(body(), testing::ExitedWithCode(7), "");
 }
 
 TEST_F(MainLoop, RestartsWithNewArguments) {
     auto body = [] {
-        run({.ready = [] { restart({"--gtest_filter=Nothing", "--gtest_fail_fast"}); }, .exit = [] { std::fputs("left", stderr); }});
+        run({.ready =
+                 [] {
+                     restart({"--gtest_filter=Nothing", "--gtest_fail_fast"});
+                 },
+             .exit = [] { std::fputs("left", stderr); }});
     };
     EXPECT_EXIT(body(), testing::ExitedWithCode(0), "left");
 }
@@ -54,7 +66,9 @@ TEST_F(MainLoop, OtherThreadsWaitForTheMainThreadOnlyForAWhile) {
     patient.join();
     EXPECT_TRUE(*in_time);
     auto ran = std::make_shared<bool>(false);
-    std::thread([&] { late = run_on_main_sync([ran] { *ran = true; }); }).join();  // we don't run the loop meanwhile
+    std::thread([&] {
+        late = run_on_main_sync([ran] { *ran = true; });
+    }).join();  // we don't run the loop meanwhile
     EXPECT_FALSE(*late);
     EXPECT_TRUE(DesktopSession::wait([&] { return *ran; }));
 }

@@ -1,3 +1,5 @@
+#include "platform/media.h"
+
 #include <filesystem>
 
 #include "base/files.h"
@@ -5,7 +7,6 @@
 #include "base/http.h"
 #include "base/process.h"
 #include "desktop_session.h"
-#include "platform/media.h"
 #include "platform/web_view.h"
 #include "platform/windows.h"
 
@@ -19,7 +20,8 @@ protected:
     Media() { fs::create_directories(folder); }
     ~Media() override { fs::remove_all(folder); }
 
-    static base::HttpResponse ask(const std::string& url, const std::string& range = "", const std::string& method = "GET",
+    static base::HttpResponse ask(const std::string& url, const std::string& range = "",
+                                  const std::string& method = "GET",
                                   std::vector<std::pair<std::string, std::string>> headers = {}) {
         if (!range.empty()) headers.emplace_back("Range", range);
         auto response = base::http_send({.method = method, .url = url, .headers = headers});
@@ -43,9 +45,12 @@ TEST_F(Media, GivesRangesOfAllowedFilesOnly) {
         int status;
         const char *body, *content_range;
     };
-    for (const Case& c : {Case{"", 200, "0123456789", ""}, {"bytes=2-4", 206, "234", "bytes 2-4/10"},
-                          {"bytes=7-", 206, "789", "bytes 7-9/10"}, {"bytes=-3", 206, "789", "bytes 7-9/10"},
-                          {"bytes=8-99", 206, "89", "bytes 8-9/10"}, {"bytes=10-", 416, "", "bytes */10"},
+    for (const Case& c : {Case{"", 200, "0123456789", ""},
+                          {"bytes=2-4", 206, "234", "bytes 2-4/10"},
+                          {"bytes=7-", 206, "789", "bytes 7-9/10"},
+                          {"bytes=-3", 206, "789", "bytes 7-9/10"},
+                          {"bytes=8-99", 206, "89", "bytes 8-9/10"},
+                          {"bytes=10-", 416, "", "bytes */10"},
                           {"bytes=x-", 200, "0123456789", ""}}) {
         auto response = ask(address, c.range);
         EXPECT_EQ(response.status, c.status) << c.range;
@@ -70,7 +75,8 @@ TEST_F(Media, GivesRangesOfAllowedFilesOnly) {
 
 TEST_F(Media, LiveStreamsAreAnsweredByTheirOwner) {
     serve_prefix("test", [](const MediaRequest& request) {
-        return request.path == "7/index.m3u8" ? MediaAnswer{200, "application/vnd.apple.mpegurl", "#EXTM3U"} : MediaAnswer{};
+        return request.path == "7/index.m3u8" ? MediaAnswer{200, "application/vnd.apple.mpegurl", "#EXTM3U"}
+                                              : MediaAnswer{};
     });
     EXPECT_EQ(ask(media_root() + "test/7/index.m3u8?x=1").body, "#EXTM3U");
     EXPECT_EQ(ask(media_root() + "test/8").status, 404);
@@ -84,13 +90,16 @@ TEST_F(Media, PagesPlayAndSeekVideoAndSound) {
         auto made = base::run_process({.program = "ffmpeg", .arguments = std::move(arguments)});
         ASSERT_TRUE(made && made->status.ok()) << made->errors;
     };
-    make({"-v", "error", "-f", "lavfi", "-i", "testsrc=duration=20:size=320x180:rate=25", "-f", "lavfi", "-i", "sine=duration=20",
-          "-c:v", "libx264", "-pix_fmt", "yuv420p", "-c:a", "aac", video});
+    make({"-v", "error", "-f", "lavfi", "-i", "testsrc=duration=20:size=320x180:rate=25", "-f", "lavfi", "-i",
+          "sine=duration=20", "-c:v", "libx264", "-pix_fmt", "yuv420p", "-c:a", "aac", video});
     make({"-v", "error", "-f", "lavfi", "-i", "sine=duration=20", "-c:a", "aac", sound});
     allow_file(video);
     allow_file(sound);
 
-    set_page_service({[](std::string_view) { return PageFile{"<body>", "text/html"}; }, [](PageCall call) { run_page_api(call); }});
+    set_page_service({[](std::string_view) {
+                          return PageFile{"<body>", "text/html"};
+                      },
+                      [](PageCall call) { run_page_api(call); }});
     DesktopSession::open({.label = "player", .page = "index.html", .size = {400, 300}});
     for (auto [kind, file] : {std::pair{"video", video}, {"audio", sound}}) {
         std::string script = fmt::format(R"((async () => {{
@@ -107,8 +116,10 @@ TEST_F(Media, PagesPlayAndSeekVideoAndSound) {
             player.currentTime = 15;
             await next('seeked');
             return [Math.round(player.duration), player.currentTime >= 15, player.videoWidth ?? 0];
-        }})())", kind, file.native());
-        EXPECT_EQ(DesktopSession::eval("player", script), std::string("[20,true,") + (std::string_view(kind) == "video" ? "320]" : "0]"));
+        }})())",
+                                         kind, file.native());
+        EXPECT_EQ(DesktopSession::eval("player", script),
+                  std::string("[20,true,") + (std::string_view(kind) == "video" ? "320]" : "0]"));
     }
     destroy_window("player");
 }

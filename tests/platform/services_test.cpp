@@ -1,6 +1,7 @@
 #include <gtest/gtest.h>
 
 #include <condition_variable>
+#include <future>
 #include <mutex>
 
 #include "base/files.h"
@@ -25,15 +26,21 @@ TEST(Instance, SecondLaunchHandsItsArgumentsOver) {
         changed.notify_all();
     };
     ASSERT_TRUE(platform::claim_instance(folder, {}, remember));
-    EXPECT_FALSE(platform::claim_instance(folder, {{"korvel", "--ctx", "both", "Созвон.mp4"}, "/tmp"}, remember));
+    EXPECT_FALSE(
+        platform::claim_instance(folder, {{"korvel", "--ctx", "both", "Созвон.mp4"}, "/tmp"}, remember));
     std::unique_lock lock(mutex);
     ASSERT_TRUE(changed.wait_for(lock, std::chrono::seconds(5), [&] { return !seen.empty(); }));
     EXPECT_EQ(seen[0].arguments.at(3), "Созвон.mp4");
     EXPECT_EQ(seen[0].folder, "/tmp");
     lock.unlock();
 
+    // A launch while the program ends waits for its place.
+    platform::refuse_launches();
+    auto next =
+        std::async(std::launch::async, [&] { return platform::claim_instance(folder, {}, remember); });
+    EXPECT_EQ(next.wait_for(std::chrono::milliseconds(300)), std::future_status::timeout);
     platform::release_instance();
-    EXPECT_TRUE(platform::claim_instance(folder, {}, remember));
+    EXPECT_TRUE(next.get());
     platform::release_instance();
     fs::remove_all(folder.parent_path());
 }
@@ -52,7 +59,8 @@ TEST(Desktop, LoginEntryNamesThisProgramAndItsArgument) {
     ASSERT_TRUE(platform::write_login_entry({"--autostart"}));
     EXPECT_TRUE(platform::login_entry_exists());
     std::string text = *base::read_file(platform::login_entry_file());
-    EXPECT_NE(text.find("Exec=\"" + base::own_program().native() + "\" --autostart\n"), std::string::npos) << text;
+    EXPECT_NE(text.find("Exec=\"" + base::own_program().native() + "\" --autostart\n"), std::string::npos)
+        << text;
     ASSERT_TRUE(platform::remove_login_entry());
     EXPECT_FALSE(platform::login_entry_exists());
 }
@@ -67,8 +75,10 @@ TEST(Desktop, TrashTakesFilesAndTellsOfFailures) {
 }
 
 TEST(Desktop, OpensOnlyHarmlessAddresses) {
-    for (const char* address : {"file:///etc/passwd", "javascript:alert(1)", "korvel://x", "smb://host/x", ""})
-        EXPECT_EQ(platform::open_address(address).error().text, "Not allowed to open url " + std::string(address));
+    for (const char* address :
+         {"file:///etc/passwd", "javascript:alert(1)", "korvel://x", "smb://host/x", ""})
+        EXPECT_EQ(platform::open_address(address).error().text,
+                  "Not allowed to open url " + std::string(address));
 }
 
 TEST(Machine, TellsPlausibleValues) {

@@ -1,7 +1,8 @@
+#include "platform/shortcuts.h"
+
 #include <gmock/gmock.h>
 
 #include "desktop_session.h"
-#include "platform/shortcuts.h"
 #include "platform/web_view.h"
 #include "platform/windows.h"
 
@@ -19,7 +20,9 @@ class Shortcuts : public testing::Test {
 protected:
     Shortcuts() {
         DesktopSession::get();
-        set_shortcut_handler([this](const Shortcut& shortcut, bool pressed) { seen.push_back(shortcut.key + (pressed ? "+" : "-")); });
+        set_shortcut_handler([this](const Shortcut& shortcut, bool pressed) {
+            seen.push_back(shortcut.key + (pressed ? "+" : "-"));
+        });
     }
     ~Shortcuts() override {
         unregister_all_shortcuts();
@@ -48,7 +51,8 @@ TEST_F(Shortcuts, SendOnePressAndOneReleaseInEveryKeyboardState) {
     press("key 66");
     EXPECT_THAT(press(combination), ElementsAre("KeyR+", "KeyR-")) << "with the Russian layout on";
     press("key 66");
-    EXPECT_THAT(press("keydown 37 keydown 50 keydown 27 sleep 1.2 keyup 27 keyup 50 keyup 37"), ElementsAre("KeyR+", "KeyR-"))
+    EXPECT_THAT(press("keydown 37 keydown 50 keydown 27 sleep 1.2 keyup 27 keyup 50 keyup 37"),
+                ElementsAre("KeyR+", "KeyR-"))
         << "held until it repeats";
     EXPECT_THAT(press("keydown 37 keydown 27 sleep 0.1 keyup 27 keyup 37"), ElementsAre()) << "without Shift";
     unregister_all_shortcuts();
@@ -57,7 +61,9 @@ TEST_F(Shortcuts, SendOnePressAndOneReleaseInEveryKeyboardState) {
 
 TEST_F(Shortcuts, OtherKeysStillReachTheProgramsWhileOneIsHeld) {
     set_page_service({[](std::string_view) {
-                          return PageFile{"<body><script>keys = []; onkeydown = (e) => keys.push(e.key)</script>", "text/html"};
+                          return PageFile{
+                              "<body><script>keys = []; onkeydown = (e) => keys.push(e.key)</script>",
+                              "text/html"};
                       },
                       [](PageCall call) { run_page_api(call); }});
     DesktopSession::open({.label = "editor", .page = "index.html"});
@@ -71,7 +77,8 @@ TEST_F(Shortcuts, OtherKeysStillReachTheProgramsWhileOneIsHeld) {
 
 TEST_F(Shortcuts, TellWhenAnotherProgramHoldsTheKeys) {
     Display* other = XOpenDisplay(nullptr);
-    XGrabKey(other, 75, Mod2Mask, DefaultRootWindow(other), False, GrabModeAsync, GrabModeAsync);  // with NumLock only
+    XGrabKey(other, 75, Mod2Mask, DefaultRootWindow(other), False, GrabModeAsync,
+             GrabModeAsync);  // with NumLock only
     XSync(other, False);
     EXPECT_FALSE(register_shortcut(kPlain));
     EXPECT_THAT(press("key 75"), ElementsAre()) << "half taken";

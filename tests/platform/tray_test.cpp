@@ -1,8 +1,9 @@
+#include "platform/tray.h"
+
 #include <gio/gio.h>
 
 #include "desktop_session.h"
 #include "platform/resources.h"
-#include "platform/tray.h"
 
 namespace {
 
@@ -22,22 +23,25 @@ struct TrayHost {
         bus = g_bus_get_sync(G_BUS_TYPE_SESSION, nullptr, nullptr);
         GDBusNodeInfo* node = g_dbus_node_info_new_for_xml(kWatcher, nullptr);
         static const GDBusInterfaceVTable table{on_call, on_property, nullptr, {}};
-        g_dbus_connection_register_object(bus, "/StatusNotifierWatcher", node->interfaces[0], &table, this, nullptr, nullptr);
-        name = g_bus_own_name_on_connection(bus, "org.kde.StatusNotifierWatcher", G_BUS_NAME_OWNER_FLAGS_NONE, nullptr, nullptr,
-                                            nullptr, nullptr);
+        g_dbus_connection_register_object(bus, "/StatusNotifierWatcher", node->interfaces[0], &table, this,
+                                          nullptr, nullptr);
+        name = g_bus_own_name_on_connection(bus, "org.kde.StatusNotifierWatcher", G_BUS_NAME_OWNER_FLAGS_NONE,
+                                            nullptr, nullptr, nullptr, nullptr);
     }
     ~TrayHost() { g_bus_unown_name(name); }
 
-    static void on_call(GDBusConnection*, const char* sender, const char*, const char*, const char*, GVariant* arguments,
-                        GDBusMethodInvocation* call, gpointer self) {
+    static void on_call(GDBusConnection*, const char* sender, const char*, const char*, const char*,
+                        GVariant* arguments, GDBusMethodInvocation* call, gpointer self) {
         const char* path = "";
         g_variant_get(arguments, "(&s)", &path);
         static_cast<TrayHost*>(self)->item = std::string(sender) + " --object-path " + path;
         g_dbus_method_invocation_return_value(call, nullptr);
     }
-    static GVariant* on_property(GDBusConnection*, const char*, const char*, const char*, const char* property, GError**, gpointer) {
+    static GVariant* on_property(GDBusConnection*, const char*, const char*, const char*,
+                                 const char* property, GError**, gpointer) {
         if (std::string_view(property) == "ProtocolVersion") return g_variant_new_int32(0);
-        if (std::string_view(property) == "IsStatusNotifierHostRegistered") return g_variant_new_boolean(TRUE);
+        if (std::string_view(property) == "IsStatusNotifierHostRegistered")
+            return g_variant_new_boolean(TRUE);
         return g_variant_new_strv(nullptr, 0);
     }
 
@@ -48,7 +52,8 @@ struct TrayHost {
 TEST(Tray, ShowsOnceAHostComesAndItsMenuActs) {
     DesktopSession::get();
     std::string chosen;
-    platform::create_tray(platform::resource("icons/korvel-32.png"), "Korvel", {{"open", "Открыть"}, {"rec_pause", "Пауза"}},
+    platform::create_tray(platform::resource("icons/korvel-32.png"), "Korvel",
+                          {{"open", "Открыть"}, {"rec_pause", "Пауза"}},
                           [&](const std::string& id) { chosen = id; });
     EXPECT_TRUE(platform::tray_exists());
     platform::set_tray_title("Korvel — идёт запись");
@@ -57,13 +62,19 @@ TEST(Tray, ShowsOnceAHostComesAndItsMenuActs) {
 
     TrayHost host;
     ASSERT_TRUE(DesktopSession::wait([&] { return !host.item.empty(); }));
-    auto call = [&](const std::string& more) { return DesktopSession::run("gdbus", "call --session --dest " + host.item + more); };
-    std::string properties = call(" --method org.freedesktop.DBus.Properties.GetAll org.kde.StatusNotifierItem");
-    for (const char* wanted : {"'Title': <'Korvel — идёт запись'>", "'IconName': <'korvel-32'>", "'Status': <'Active'>"})
+    auto call = [&](const std::string& more) {
+        return DesktopSession::run("gdbus", "call --session --dest " + host.item + more);
+    };
+    std::string properties =
+        call(" --method org.freedesktop.DBus.Properties.GetAll org.kde.StatusNotifierItem");
+    for (const char* wanted :
+         {"'Title': <'Korvel — идёт запись'>", "'IconName': <'korvel-32'>", "'Status': <'Active'>"})
         EXPECT_NE(properties.find(wanted), std::string::npos) << properties;
 
     std::string menu = host.item + "/Menu --method com.canonical.dbusmenu.";
-    auto call_menu = [&](const std::string& more) { return DesktopSession::run("gdbus", "call --session --dest " + menu + more); };
+    auto call_menu = [&](const std::string& more) {
+        return DesktopSession::run("gdbus", "call --session --dest " + menu + more);
+    };
     std::string layout = call_menu("GetLayout -- 0 -1 []");
     size_t open = layout.find("'Открыть'");
     ASSERT_NE(open, std::string::npos) << layout << properties;

@@ -1,19 +1,21 @@
-#include <map>
+#include "platform/windows.h"
 
 #include <gmock/gmock.h>
+
+#include <map>
 
 #include "base/files.h"
 #include "desktop_session.h"
 #include "platform/desktop.h"
 #include "platform/web_view.h"
-#include "platform/windows.h"
 
 using namespace platform;
 using testing::ElementsAre;
 
 namespace {
 
-constexpr const char* kPage = R"(<!doctype html><style>body { margin: 0; background: #020a0d; color: #fff }</style>
+constexpr const char* kPage =
+    R"(<!doctype html><style>body { margin: 0; background: #020a0d; color: #fff }</style>
 <body>page<script>
   const log = window.log = [];
   for (const type of ['mousedown', 'mouseup', 'dblclick', 'keydown'])
@@ -24,7 +26,9 @@ class Windows : public testing::Test {
 protected:
     Windows() {
         DesktopSession::get();
-        set_page_service({[](std::string_view) { return PageFile{kPage, "text/html"}; },
+        set_page_service({[](std::string_view) {
+                              return PageFile{kPage, "text/html"};
+                          },
                           [this](PageCall call) {
                               std::string name = call.name;
                               calls.push_back(call.label + " " + name);
@@ -41,10 +45,16 @@ protected:
     }
 
     static WindowOptions options(std::string label) {
-        return {.label = std::move(label), .page = "index.html", .title = "Окно", .size = {600, 400}, .position = Point{100, 100}};
+        return {.label = std::move(label),
+                .page = "index.html",
+                .title = "Окно",
+                .size = {600, 400},
+                .position = Point{100, 100}};
     }
 
-    static std::string eval(const std::string& label, const std::string& script) { return DesktopSession::eval(label, script); }
+    static std::string eval(const std::string& label, const std::string& script) {
+        return DesktopSession::eval(label, script);
+    }
     static bool eval_until(const std::string& label, const std::string& script, const std::string& wanted) {
         return DesktopSession::eval_until(label, script, wanted);
     }
@@ -67,7 +77,8 @@ TEST_F(Windows, PagesCallTheProgramAndGetOneReply) {
                  }}};
     open(options("main"));
     const std::vector<std::pair<std::string, std::string>> cases{
-        {"korvel.invoke('echo', {text: '«да» \\u0000', n: 1.5, list: [null]})", R"({"list":[null],"n":1.5,"text":"«да» \u0000"})"},
+        {"korvel.invoke('echo', {text: '«да» \\u0000', n: 1.5, list: [null]})",
+         R"({"list":[null],"n":1.5,"text":"«да» \u0000"})"},
         {"korvel.invoke('bytes').then((b) => [...new Uint8Array(b)])", "[0,255,128]"},
         {"korvel.invoke('fail').catch((e) => ['error', e])", R"(["error","не вышло"])"},
         {"korvel.invoke('forget').catch((e) => typeof e)", "\"string\""},
@@ -99,7 +110,9 @@ TEST_F(Windows, EventsArriveInOrderAlsoWhileThePageLoadsOrIsHidden) {
 TEST_F(Windows, APageThatMayNotListenHearsNothing) {
     commands = {{"plugin:event|listen", [](PageCall& call) { call.reply.error("not allowed"); }}};
     open(options("main"));
-    eval("main", "void (window.heard = [], korvel.listen('count', () => heard.push('event')).catch((e) => heard.push(e)))");
+    eval("main",
+         "void (window.heard = [], korvel.listen('count', () => heard.push('event')).catch((e) => "
+         "heard.push(e)))");
     emit("count", 1);
     EXPECT_TRUE(eval_until("main", "heard.length", "1"));
     DesktopSession::pause(100);
@@ -108,7 +121,8 @@ TEST_F(Windows, APageThatMayNotListenHearsNothing) {
 
 TEST_F(Windows, PagesCannotLeadElsewhere) {
     open(options("main"));
-    for (const char* address : {"https://127.0.0.1:1/", "data:text/html,x", "file:///etc/passwd", "about:blank"}) {
+    for (const char* address :
+         {"https://127.0.0.1:1/", "data:text/html,x", "file:///etc/passwd", "about:blank"}) {
         eval("main", "void (location.href = '" + std::string(address) + "')");
         DesktopSession::pause(100);
     }
@@ -120,15 +134,18 @@ TEST_F(Windows, AForeignPageHasNoWayIn) {
     WindowOptions foreign = options("sign-in");
     foreign.foreign_address = "http://127.0.0.1:1/";  // an error page is foreign too
     ASSERT_TRUE(create_window(foreign));
-    EXPECT_EQ(eval("sign-in", "typeof window.korvel + typeof window.webkit?.messageHandlers?.korvel"), "\"undefinedundefined\"");
+    EXPECT_EQ(eval("sign-in", "typeof window.korvel + typeof window.webkit?.messageHandlers?.korvel"),
+              "\"undefinedundefined\"");
 }
 
 TEST_F(Windows, CloseIsAskedForAndTheLastWindowIsReported) {
     bool may_close = false;
     std::vector<std::string> seen;
-    set_window_events({.close_requested = [&](const std::string& label) { return seen.push_back("ask " + label), may_close; },
-                       .moved = {},
-                       .destroyed = [&](const std::string& label) { seen.push_back("gone " + label); }});
+    set_window_events(
+        {.close_requested =
+             [&](const std::string& label) { return seen.push_back("ask " + label), may_close; },
+         .moved = {},
+         .destroyed = [&](const std::string& label) { seen.push_back("gone " + label); }});
     open(options("main"));
     EXPECT_FALSE(create_window(options("main")));
     request_close("main");
@@ -142,11 +159,16 @@ TEST_F(Windows, CloseIsAskedForAndTheLastWindowIsReported) {
 // A title bar that the page draws: it moves the window, and still gets its double clicks.
 TEST_F(Windows, FramelessWindowsMoveAndResizeFromThePage) {
     std::vector<Point> moves;
-    set_window_events({.close_requested = {}, .moved = [&](const std::string&, Point at) { moves.push_back(at); }, .destroyed = {}});
+    set_window_events({.close_requested = {},
+                       .moved = [&](const std::string&, Point at) { moves.push_back(at); },
+                       .destroyed = {}});
     open(options("main"));
     eval("main", "void addEventListener('mousedown', () => korvel.window.startDragging())");
-    DesktopSession::act("mousemove 300 200 mousedown 1 sleep 0.3 mousemove 310 210 sleep 0.1 mousemove 360 240 sleep 0.2 mouseup 1");
-    EXPECT_TRUE(DesktopSession::wait([] { return window_place("main")->x == 160 && window_place("main")->y == 140; }, 3000))
+    DesktopSession::act(
+        "mousemove 300 200 mousedown 1 sleep 0.3 mousemove 310 210 sleep 0.1 mousemove 360 240 sleep 0.2 "
+        "mouseup 1");
+    EXPECT_TRUE(DesktopSession::wait(
+        [] { return window_place("main")->x == 160 && window_place("main")->y == 140; }, 3000))
         << window_place("main")->x << " " << window_place("main")->y;
     EXPECT_FALSE(moves.empty());
     EXPECT_EQ(eval("main", "log.splice(0)"), R"(["mousedown","mouseup"])");
@@ -154,8 +176,11 @@ TEST_F(Windows, FramelessWindowsMoveAndResizeFromThePage) {
     DesktopSession::act("mousemove 400 300 click --repeat 2 --delay 60 1");
     EXPECT_TRUE(eval_until("main", "log.includes('dblclick')", "true"));
 
-    DesktopSession::act("mousemove 758 538 mousedown 1 sleep 0.2 mousemove 780 560 sleep 0.1 mousemove 808 588 sleep 0.2 mouseup 1");
-    EXPECT_TRUE(DesktopSession::wait([] { return window_place("main")->width == 650; }, 3000)) << window_place("main")->width;
+    DesktopSession::act(
+        "mousemove 758 538 mousedown 1 sleep 0.2 mousemove 780 560 sleep 0.1 mousemove 808 588 sleep 0.2 "
+        "mouseup 1");
+    EXPECT_TRUE(DesktopSession::wait([] { return window_place("main")->width == 650; }, 3000))
+        << window_place("main")->width;
     EXPECT_EQ(window_place("main")->height, 450);
 }
 
@@ -175,14 +200,16 @@ TEST_F(Windows, PanelsStayInFrontAndLeaveTheFocusAlone) {
     DesktopSession::pause(200);
     eval("call", "void log.splice(0)");
     DesktopSession::act("mousemove 210 210 click 1");
-    EXPECT_TRUE(eval_until("call", "log.includes('mousedown')", "true")) << "the panel is behind the main window";
+    EXPECT_TRUE(eval_until("call", "log.includes('mousedown')", "true"))
+        << "the panel is behind the main window";
     set_fullscreen("main", true);
     EXPECT_TRUE(DesktopSession::wait([] { return window_fullscreen("main"); }, 3000));
     DesktopSession::pause(300);
     raise_window("call");
     eval("call", "void log.splice(0)");
     DesktopSession::act("mousemove 220 220 click 1");
-    EXPECT_TRUE(eval_until("call", "log.includes('mousedown')", "true")) << "the panel is behind a full screen";
+    EXPECT_TRUE(eval_until("call", "log.includes('mousedown')", "true"))
+        << "the panel is behind a full screen";
 }
 
 TEST_F(Windows, PanelsAreDraggedAndResizedToo) {
@@ -191,12 +218,15 @@ TEST_F(Windows, PanelsAreDraggedAndResizedToo) {
     panel.size = {300, 200};
     panel.minimum = {200, 150};
     open(panel);
-    const std::vector<std::pair<std::string, std::string>> cases{{"startDragging()", "150 140 300 200"},
-                                                                 {"startResizeDragging('SouthEast')", "150 140 350 240"},
-                                                                 {"startResizeDragging('North')", "150 180 350 200"}};
+    const std::vector<std::pair<std::string, std::string>> cases{
+        {"startDragging()", "150 140 300 200"},
+        {"startResizeDragging('SouthEast')", "150 140 350 240"},
+        {"startResizeDragging('North')", "150 180 350 200"}};
     for (const auto& [call, wanted] : cases) {
         eval("campreview", "void (onmousedown = () => korvel.window." + call + ")");
-        DesktopSession::act("mousemove 250 250 mousedown 1 sleep 0.3 mousemove 270 260 sleep 0.1 mousemove 300 290 sleep 0.1 mouseup 1");
+        DesktopSession::act(
+            "mousemove 250 250 mousedown 1 sleep 0.3 mousemove 270 260 sleep 0.1 mousemove 300 290 sleep 0.1 "
+            "mouseup 1");
         DesktopSession::pause(200);
         Rect place = *window_place("campreview");
         EXPECT_EQ(fmt::format("{} {} {} {}", place.x, place.y, place.width, place.height), wanted) << call;
@@ -211,8 +241,10 @@ TEST_F(Windows, TransparentPartsLetTheWindowBehindShow) {
     panel.transparent = true;
     panel.size = {200, 100};
     panel.position = Point{200, 200};
-    panel.start_script = "addEventListener('load', () => { document.body.style.background = 'none';"
-                         "document.body.innerHTML = '<div style=\"height: 100px; border-radius: 50px; background: #123\">'; })";
+    panel.start_script =
+        "addEventListener('load', () => { document.body.style.background = 'none';"
+        "document.body.innerHTML = '<div style=\"height: 100px; border-radius: 50px; background: #123\">'; "
+        "})";
     open(panel);
     DesktopSession::pause(700);
     DesktopSession::act("mousemove 203 203 click 1 mousemove 300 250 click 1");
@@ -223,7 +255,8 @@ TEST_F(Windows, TransparentPartsLetTheWindowBehindShow) {
 TEST_F(Windows, DroppedFilesReachThePageWithTheirPaths) {
     WindowOptions target = options("main");
     target.accepts_files = true;
-    target.start_script = "window.drops = []; korvel.webview.onDragDrop(({ payload }) => drops.push(payload));";
+    target.start_script =
+        "window.drops = []; korvel.webview.onDragDrop(({ payload }) => drops.push(payload));";
     open(target);
 
     GtkWidget* source = gtk_window_new(GTK_WINDOW_TOPLEVEL);
@@ -240,12 +273,16 @@ TEST_F(Windows, DroppedFilesReachThePageWithTheirPaths) {
     g_signal_connect(source, "drag-data-get", G_CALLBACK(give), nullptr);
     gtk_widget_show(source);
     DesktopSession::pause(300);
-    const std::string pull = "mousemove 1000 200 mousedown 1 sleep 0.1 mousemove 980 210 sleep 0.1 mousemove 900 220 sleep 0.1 ";
-    DesktopSession::act(pull + "mousemove 500 300 sleep 0.2 mousemove 480 300 sleep 0.2 mousemove 800 300 sleep 0.3 "
-                               "mousemove 400 300 sleep 0.2 mousemove 410 310 sleep 0.2 mouseup 1");
+    const std::string pull =
+        "mousemove 1000 200 mousedown 1 sleep 0.1 mousemove 980 210 sleep 0.1 mousemove 900 220 sleep 0.1 ";
+    DesktopSession::act(pull +
+                        "mousemove 500 300 sleep 0.2 mousemove 480 300 sleep 0.2 mousemove 800 300 sleep 0.3 "
+                        "mousemove 400 300 sleep 0.2 mousemove 410 310 sleep 0.2 mouseup 1");
     EXPECT_TRUE(eval_until("main", "drops.at(-1)?.type", "\"drop\"")) << eval("main", "drops");
-    EXPECT_EQ(eval("main", "[...new Set(drops.map((drop) => drop.type))]"), R"(["enter","over","leave","drop"])");
-    EXPECT_EQ(eval("main", "drops.at(-1)"), R"({"paths":["/tmp/Созвон.mp4","/tmp/b.wav"],"position":{"x":310,"y":210},"type":"drop"})");
+    EXPECT_EQ(eval("main", "[...new Set(drops.map((drop) => drop.type))]"),
+              R"(["enter","over","leave","drop"])");
+    EXPECT_EQ(eval("main", "drops.at(-1)"),
+              R"({"paths":["/tmp/Созвон.mp4","/tmp/b.wav"],"position":{"x":310,"y":210},"type":"drop"})");
     gtk_widget_destroy(source);
 }
 
@@ -255,7 +292,11 @@ TEST_F(Windows, SavingAsksBeforeItReplacesTheNameWithItsExtension) {
     ASSERT_TRUE(base::write_atomic(folder / "report.md", "old"));
     open(options("main"));
     std::optional<std::vector<std::filesystem::path>> chosen;
-    choose_files({.title = "Сохранить расшифровку", .window = "main", .proposed = folder / "report", .filters = {{"Markdown", {"md"}}}, .save = true},
+    choose_files({.title = "Сохранить расшифровку",
+                  .window = "main",
+                  .proposed = folder / "report",
+                  .filters = {{"Markdown", {"md"}}},
+                  .save = true},
                  [&](auto files) { chosen = files; });
     DesktopSession::pause(1500);
     DesktopSession::act("key Return");

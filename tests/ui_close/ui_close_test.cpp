@@ -1,7 +1,8 @@
+#include "ui_close/ui_close.h"
+
 #include "base/log.h"
 #include "base/threads.h"
 #include "support/temp_home.h"
-#include "ui_close/ui_close.h"
 
 using namespace std::chrono_literals;
 using ui_close::CloseReason;
@@ -95,7 +96,8 @@ TEST_F(CloseTest, SilentPagesArePassedOverAndBusyOnesAreNot) {
     }
     EXPECT_FALSE(close.busy(2));
     EXPECT_EQ(happened(0), Notes{});
-    EXPECT_EQ(happened(2), (Notes{"закрытие: интерфейс не ответил за 0 с — закрываю без него (Exit)", "quit"}));
+    EXPECT_EQ(happened(2),
+              (Notes{"закрытие: интерфейс не ответил за 0 с — закрываю без него (Exit)", "quit"}));
     EXPECT_FALSE(close.ready(1)) << "too late";
     EXPECT_FALSE(close.busy(1));
 
@@ -107,7 +109,8 @@ TEST_F(CloseTest, SilentPagesArePassedOverAndBusyOnesAreNot) {
 TEST_F(CloseTest, AFailedUpdateStaysAvailable) {
     close.request_close(CloseReason::Update);
     EXPECT_EQ(close.ready(1).error().text, "обновление ещё не скачано");
-    update = {.install = []() -> base::Result<> { return base::fail("нет места"); }, .put_back = [this] { note("put back"); }};
+    update = {.install = []() -> base::Result<> { return base::fail("нет места"); },
+              .put_back = [this] { note("put back"); }};
     close.request_close(CloseReason::Update);
     EXPECT_EQ(close.ready(2).error().text, "нет места");
     EXPECT_EQ(happened(4).back(), "updater install: нет места");

@@ -30,7 +30,9 @@ std::unexpected<base::Error> failure(GError* error) {
     return base::fail_text(std::move(text));
 }
 
-Object<GFile> file_of(const std::filesystem::path& path) { return Object<GFile>(g_file_new_for_path(path.c_str())); }
+Object<GFile> file_of(const std::filesystem::path& path) {
+    return Object<GFile>(g_file_new_for_path(path.c_str()));
+}
 
 std::string uri_of(const std::filesystem::path& path) {
     char* uri = g_file_get_uri(file_of(path).get());
@@ -46,6 +48,14 @@ base::Result<> launch(const std::string& uri) {
 }
 
 }  // namespace
+
+void show_failure(const std::string& text) {
+    GtkWidget* message = gtk_message_dialog_new(nullptr, GTK_DIALOG_MODAL, GTK_MESSAGE_ERROR,
+                                                GTK_BUTTONS_CLOSE, "%s", text.c_str());
+    gtk_window_set_title(GTK_WINDOW(message), kApplicationName);
+    gtk_dialog_run(GTK_DIALOG(message));
+    gtk_widget_destroy(message);
+}
 
 base::Result<> open_address(std::string_view address) {
     auto url = base::parse_url(address);
@@ -67,8 +77,9 @@ base::Result<> show_in_folder(const std::filesystem::path& path) {
     const char* uris[] = {uri.c_str(), nullptr};
     if (Object<GDBusConnection> bus{g_bus_get_sync(G_BUS_TYPE_SESSION, nullptr, nullptr)}; bus) {
         GVariant* answer = g_dbus_connection_call_sync(
-            bus.get(), "org.freedesktop.FileManager1", "/org/freedesktop/FileManager1", "org.freedesktop.FileManager1",
-            "ShowItems", g_variant_new("(^ass)", uris, ""), nullptr, G_DBUS_CALL_FLAGS_NONE, 5000, nullptr, nullptr);
+            bus.get(), "org.freedesktop.FileManager1", "/org/freedesktop/FileManager1",
+            "org.freedesktop.FileManager1", "ShowItems", g_variant_new("(^ass)", uris, ""), nullptr,
+            G_DBUS_CALL_FLAGS_NONE, 5000, nullptr, nullptr);
         if (answer) {
             g_variant_unref(answer);
             return {};
@@ -84,10 +95,13 @@ base::Result<> move_to_trash(const std::filesystem::path& path) {
 }
 
 std::filesystem::path login_entry_file() {
-    return std::filesystem::path(g_get_user_config_dir()) / "autostart" / fmt::format("{}.desktop", kApplicationId);
+    return std::filesystem::path(g_get_user_config_dir()) / "autostart" /
+           fmt::format("{}.desktop", kApplicationId);
 }
 
-bool login_entry_exists() { return base::is_regular_file(login_entry_file()); }
+bool login_entry_exists() {
+    return base::is_regular_file(login_entry_file());
+}
 
 namespace {
 
@@ -107,9 +121,10 @@ std::string exec_argument(std::string_view text) {
 base::Result<> write_login_entry(const std::vector<std::string>& arguments) {
     std::string exec = exec_argument(base::own_program().native());
     for (const auto& argument : arguments) exec += " " + argument;
-    return base::write_atomic(login_entry_file(), fmt::format("[Desktop Entry]\nType=Application\nName={}\nIcon={}\n"
-                                                              "Exec={}\nTerminal=false\nX-GNOME-Autostart-enabled=true\n",
-                                                              kApplicationName, kApplicationId, exec));
+    return base::write_atomic(login_entry_file(),
+                              fmt::format("[Desktop Entry]\nType=Application\nName={}\nIcon={}\n"
+                                          "Exec={}\nTerminal=false\nX-GNOME-Autostart-enabled=true\n",
+                                          kApplicationName, kApplicationId, exec));
 }
 
 base::Result<> remove_login_entry() {
@@ -123,7 +138,8 @@ namespace {
 
 // The installed program that a name stands for: its desktop id, its executable, else the beginning of either.
 Object<GAppInfo> find_application(const std::string& program) {
-    if (GDesktopAppInfo* exact = g_desktop_app_info_new((program + ".desktop").c_str())) return Object<GAppInfo>(G_APP_INFO(exact));
+    if (GDesktopAppInfo* exact = g_desktop_app_info_new((program + ".desktop").c_str()))
+        return Object<GAppInfo>(G_APP_INFO(exact));
     std::string wanted = base::lower(base::file_name(program));
     if (wanted.empty()) return nullptr;
     GAppInfo* candidate = nullptr;
@@ -134,8 +150,9 @@ Object<GAppInfo> find_application(const std::string& program) {
         const char* executable = g_app_info_get_executable(info);
         const char* name = g_app_info_get_name(info);
         bool exact = false;
-        for (std::string known : {id ? std::filesystem::path(id).stem().native() : "",
-                                  executable ? base::file_name(executable) : "", std::string(name ? name : "")}) {
+        for (std::string known :
+             {id ? std::filesystem::path(id).stem().native() : "",
+              executable ? base::file_name(executable) : "", std::string(name ? name : "")}) {
             known = base::lower(known);
             exact |= known == wanted;
             if (!candidate && known.starts_with(wanted)) candidate = info;
@@ -155,7 +172,8 @@ std::string icon_file(GIcon* icon, int size) {
     auto path = std::make_shared<std::string>();
     g_object_ref(icon);
     bool looked = run_on_main_sync([path, icon, size] {
-        GtkIconInfo* info = gtk_icon_theme_lookup_by_gicon(gtk_icon_theme_get_default(), icon, size, GTK_ICON_LOOKUP_FORCE_SIZE);
+        GtkIconInfo* info = gtk_icon_theme_lookup_by_gicon(gtk_icon_theme_get_default(), icon, size,
+                                                           GTK_ICON_LOOKUP_FORCE_SIZE);
         if (const char* file = info ? gtk_icon_info_get_filename(info) : nullptr) *path = file;
         g_clear_object(&info);
         g_object_unref(icon);
@@ -174,7 +192,8 @@ std::optional<std::string> program_icon(const std::string& program, int size) {
     Object<GdkPixbuf> picture(gdk_pixbuf_new_from_file_at_size(file.c_str(), size, size, nullptr));
     char* bytes = nullptr;
     gsize length = 0;
-    if (!picture || !gdk_pixbuf_save_to_buffer(picture.get(), &bytes, &length, "png", nullptr, nullptr)) return std::nullopt;
+    if (!picture || !gdk_pixbuf_save_to_buffer(picture.get(), &bytes, &length, "png", nullptr, nullptr))
+        return std::nullopt;
     std::string png(bytes, length);
     g_free(bytes);
     return png;

@@ -63,15 +63,17 @@ void finish(gpointer data, std::vector<fs::path> files) {
 void open_files(Question* question) {
     const FileDialog& dialog = question->dialog;
     auto action = dialog.folders ? GTK_FILE_CHOOSER_ACTION_SELECT_FOLDER : GTK_FILE_CHOOSER_ACTION_OPEN;
-    GtkFileChooserNative* native = gtk_file_chooser_native_new(dialog.title.empty() ? nullptr : dialog.title.c_str(),
-                                                               parent_of(dialog), action, "Выбрать", "Отмена");
+    GtkFileChooserNative* native =
+        gtk_file_chooser_native_new(dialog.title.empty() ? nullptr : dialog.title.c_str(), parent_of(dialog),
+                                    action, "Выбрать", "Отмена");
     GtkFileChooser* chooser = GTK_FILE_CHOOSER(native);
     gtk_file_chooser_set_select_multiple(chooser, dialog.several);
     gtk_native_dialog_set_modal(GTK_NATIVE_DIALOG(native), TRUE);
     add_filters(chooser, dialog);
     propose(chooser, dialog);
     auto answered = +[](GtkNativeDialog* dialog, gint response, gpointer data) {
-        auto files = response == GTK_RESPONSE_ACCEPT ? chosen(GTK_FILE_CHOOSER(dialog)) : std::vector<fs::path>();
+        auto files =
+            response == GTK_RESPONSE_ACCEPT ? chosen(GTK_FILE_CHOOSER(dialog)) : std::vector<fs::path>();
         g_object_unref(dialog);
         finish(data, std::move(files));
     };
@@ -99,10 +101,11 @@ void accept(GtkWidget* chooser, gpointer question, fs::path file) {
 
 // The dialog stays open behind the question, for another name.
 void ask_to_replace(GtkWidget* chooser, gpointer question, const fs::path& file) {
-    GtkWidget* message = gtk_message_dialog_new(GTK_WINDOW(chooser), GTK_DIALOG_MODAL, GTK_MESSAGE_QUESTION,
-                                                GTK_BUTTONS_NONE, "Файл «%s» уже есть. Заменить его?",
-                                                base::file_name(file).c_str());
-    gtk_dialog_add_buttons(GTK_DIALOG(message), "Отмена", GTK_RESPONSE_CANCEL, "Заменить", GTK_RESPONSE_ACCEPT, nullptr);
+    GtkWidget* message =
+        gtk_message_dialog_new(GTK_WINDOW(chooser), GTK_DIALOG_MODAL, GTK_MESSAGE_QUESTION, GTK_BUTTONS_NONE,
+                               "Файл «%s» уже есть. Заменить его?", base::file_name(file).c_str());
+    gtk_dialog_add_buttons(GTK_DIALOG(message), "Отмена", GTK_RESPONSE_CANCEL, "Заменить",
+                           GTK_RESPONSE_ACCEPT, nullptr);
     gtk_dialog_set_default_response(GTK_DIALOG(message), GTK_RESPONSE_CANCEL);
     struct Answer {
         GtkWidget* chooser;
@@ -126,7 +129,8 @@ void on_save_response(GtkWidget* chooser, gint response, gpointer question) {
     }
     auto files = chosen(GTK_FILE_CHOOSER(chooser));
     if (files.empty()) return;
-    fs::path file = with_extension(GTK_FILE_CHOOSER(chooser), files[0], static_cast<Question*>(question)->dialog);
+    fs::path file =
+        with_extension(GTK_FILE_CHOOSER(chooser), files[0], static_cast<Question*>(question)->dialog);
     std::error_code error;
     if (fs::exists(file, error))
         ask_to_replace(chooser, question, file);
@@ -137,9 +141,10 @@ void on_save_response(GtkWidget* chooser, gint response, gpointer question) {
 // GTK asks about overwriting the typed name; ours is asked about only once it has its extension.
 void save_file(Question* question) {
     const FileDialog& dialog = question->dialog;
-    GtkWidget* widget = gtk_file_chooser_dialog_new(dialog.title.empty() ? "Сохранить" : dialog.title.c_str(),
-                                                    parent_of(dialog), GTK_FILE_CHOOSER_ACTION_SAVE, "Отмена",
-                                                    GTK_RESPONSE_CANCEL, "Сохранить", GTK_RESPONSE_ACCEPT, nullptr);
+    GtkWidget* widget =
+        gtk_file_chooser_dialog_new(dialog.title.empty() ? "Сохранить" : dialog.title.c_str(),
+                                    parent_of(dialog), GTK_FILE_CHOOSER_ACTION_SAVE, "Отмена",
+                                    GTK_RESPONSE_CANCEL, "Сохранить", GTK_RESPONSE_ACCEPT, nullptr);
     gtk_dialog_set_default_response(GTK_DIALOG(widget), GTK_RESPONSE_ACCEPT);
     gtk_window_set_modal(GTK_WINDOW(widget), TRUE);
     GtkFileChooser* chooser = GTK_FILE_CHOOSER(widget);

@@ -23,7 +23,10 @@ struct Drag {
 };
 
 void tell(const Drag& drag, const char* type) {
-    emit(kEvent, {{"type", type}, {"paths", drag.paths}, {"position", {{"x", drag.position.x}, {"y", drag.position.y}}}},
+    emit(kEvent,
+         {{"type", type},
+          {"paths", drag.paths},
+          {"position", {{"x", drag.position.x}, {"y", drag.position.y}}}},
          drag.label);
 }
 
@@ -50,8 +53,8 @@ gboolean on_motion(GtkWidget* widget, GdkDragContext* context, gint x, gint y, g
     return TRUE;
 }
 
-void on_data(GtkWidget* widget, GdkDragContext* context, gint, gint, GtkSelectionData* selection, guint, guint,
-             gpointer data) {
+void on_data(GtkWidget* widget, GdkDragContext* context, gint, gint, GtkSelectionData* selection, guint,
+             guint, gpointer data) {
     auto& drag = *static_cast<Drag*>(data);
     if (!drag.asked || drag.inside || file_list(widget, context) == GDK_NONE) return;
     g_signal_stop_emission_by_name(widget, "drag-data-received");
@@ -97,7 +100,8 @@ gboolean on_drop(GtkWidget* widget, GdkDragContext* context, gint x, gint y, gui
 void accept_files(Window& window) {
     auto* drag = new Drag{.label = window.options.label};
     GtkWidget* view = GTK_WIDGET(window.view);
-    g_object_set_data_full(G_OBJECT(view), "korvel-drag", drag, [](gpointer data) { delete static_cast<Drag*>(data); });
+    g_object_set_data_full(G_OBJECT(view), "korvel-drag", drag,
+                           [](gpointer data) { delete static_cast<Drag*>(data); });
     g_signal_connect(view, "drag-motion", G_CALLBACK(on_motion), drag);
     g_signal_connect(view, "drag-data-received", G_CALLBACK(on_data), drag);
     g_signal_connect(view, "drag-leave", G_CALLBACK(on_leave), drag);

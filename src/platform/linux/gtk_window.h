@@ -22,7 +22,7 @@ struct Window {
     // The last press of a mouse button: a window is moved and resized from it.
     GdkEventButton press{};
     bool pressed = false;
-    std::optional<std::string> drag;  // asked for: the edge, "" moves the window; begins when the pointer moves
+    std::optional<std::string> drag;  // asked for, begins when the pointer moves: the edge, "" is the window
     Rect drag_start{};
 
     Point position{};           // as last reported

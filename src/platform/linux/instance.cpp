@@ -2,24 +2,25 @@
 
 #include <fcntl.h>
 #include <sys/file.h>
-#include <sys/stat.h>
 #include <sys/socket.h>
+#include <sys/stat.h>
 #include <sys/un.h>
 #include <unistd.h>
 
-#include <atomic>
 #include <mutex>
 
 #include "base/files.h"
 #include "base/json.h"
 #include "base/log.h"
 #include "base/threads.h"
+#include "base/time.h"
 
 namespace platform {
 
 namespace {
 
 constexpr size_t kMessageLimit = 1 << 20;
+constexpr int64_t kPatienceMs = 200'000;  // longer than the end of a program with running work takes
 
 struct Claim {
     std::mutex mutex;
@@ -73,23 +74,32 @@ void serve(int socket, const std::function<void(Launch)>& handler) {
     }
 }
 
-// The running instance may still be starting: it gets a moment to listen.
 bool hand_over(const base::Fd& folder, const Launch& launch) {
-    std::string message = base::json_text(
-        base::Json{{"arguments", launch.arguments}, {"folder", launch.folder.native()}});
-    for (int attempt = 0; attempt < 50; ++attempt) {
-        base::Fd socket(::socket(AF_UNIX, SOCK_STREAM | SOCK_CLOEXEC, 0));
-        sockaddr_un address = address_of(folder);
-        if (::connect(socket.get(), reinterpret_cast<sockaddr*>(&address), sizeof address) == 0) {
-            if (!peer_is_us(socket.get())) return false;
-            (void)!::write(socket.get(), message.data(), message.size());
-            ::shutdown(socket.get(), SHUT_WR);
-            char answer[2];
-            return ::read(socket.get(), answer, sizeof answer) == 2;
-        }
-        base::sleep_ms(100);
-    }
-    return false;
+    base::Fd socket(::socket(AF_UNIX, SOCK_STREAM | SOCK_CLOEXEC, 0));
+    timeval limit{.tv_sec = 10, .tv_usec = 0};
+    ::setsockopt(socket.get(), SOL_SOCKET, SO_RCVTIMEO, &limit, sizeof limit);
+    sockaddr_un address = address_of(folder);
+    if (::connect(socket.get(), reinterpret_cast<sockaddr*>(&address), sizeof address) != 0) return false;
+    if (!peer_is_us(socket.get())) return false;
+    std::string message =
+        base::json_text(base::Json{{"arguments", launch.arguments}, {"folder", launch.folder.native()}});
+    (void)!::write(socket.get(), message.data(), message.size());
+    ::shutdown(socket.get(), SHUT_WR);
+    char answer[2];
+    ssize_t count = ::read(socket.get(), answer, sizeof answer);
+    return count == 2 || (count < 0 && errno == EAGAIN);  // busy, but it has got the launch
+}
+
+void listen_for_launches(Claim& ours, const base::Fd& folder, std::function<void(Launch)> handler) {
+    ::unlink(ours.socket_file.c_str());
+    ours.socket = base::Fd(::socket(AF_UNIX, SOCK_STREAM | SOCK_CLOEXEC, 0));
+    sockaddr_un address = address_of(folder);
+    if (::bind(ours.socket.get(), reinterpret_cast<sockaddr*>(&address), sizeof address) != 0 ||
+        ::listen(ours.socket.get(), 8) != 0)
+        return;
+    ::chmod(ours.socket_file.c_str(), 0600);
+    (void)base::spawn("kv-instance",
+                      [socket = ours.socket.get(), handler = std::move(handler)] { serve(socket, handler); });
 }
 
 }  // namespace
@@ -100,35 +110,33 @@ bool claim_instance(const std::filesystem::path& data_folder, const Launch& laun
     base::Fd folder(::open(data_folder.c_str(), O_PATH | O_DIRECTORY | O_CLOEXEC));
     base::Fd lock(::open((data_folder / "instance.lock").c_str(), O_RDWR | O_CREAT | O_CLOEXEC, 0600));
     if (!folder || !lock) return true;  // no data folder: start-up tells the user about that itself
-    if (::flock(lock.get(), LOCK_EX | LOCK_NB) != 0) {
-        hand_over(folder, launch);
-        return false;
+    // An instance that is starting doesn't listen yet, one that is ending no longer: its place is free soon.
+    int64_t end = base::steady_millis() + kPatienceMs;
+    while (::flock(lock.get(), LOCK_EX | LOCK_NB) != 0) {
+        if (hand_over(folder, launch) || base::steady_millis() > end) return false;
+        base::sleep_ms(50);
     }
 
     Claim& ours = claim();
     std::lock_guard guard(ours.mutex);
     ours.lock = std::move(lock);
     ours.socket_file = data_folder / "instance.sock";
-    ::unlink(ours.socket_file.c_str());
-    ours.socket = base::Fd(::socket(AF_UNIX, SOCK_STREAM | SOCK_CLOEXEC, 0));
-    sockaddr_un address = address_of(folder);
-    if (::bind(ours.socket.get(), reinterpret_cast<sockaddr*>(&address), sizeof address) == 0 &&
-        ::listen(ours.socket.get(), 8) == 0) {
-        ::chmod(ours.socket_file.c_str(), 0600);
-        (void)base::spawn("kv-instance", [socket = ours.socket.get(), handler = std::move(handler)] {
-            serve(socket, handler);
-        });
-    }
+    listen_for_launches(ours, folder, std::move(handler));
     return true;
 }
 
-void release_instance() {
+void refuse_launches() {
     Claim& ours = claim();
     std::lock_guard guard(ours.mutex);
     if (!ours.lock) return;
     ::unlink(ours.socket_file.c_str());
     ::shutdown(ours.socket.get(), SHUT_RDWR);  // ends the listening thread; the number stays taken meanwhile
-    ours.lock.reset();
+}
+
+void release_instance() {
+    refuse_launches();
+    std::lock_guard guard(claim().mutex);
+    claim().lock.reset();
 }
 
 }  // namespace platform

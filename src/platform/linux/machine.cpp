@@ -77,7 +77,9 @@ int logical_cores() {
     return std::max(1, static_cast<int>(::sysconf(_SC_NPROCESSORS_ONLN)));
 }
 
-std::string processor_name() { return value_of(system_file("/proc/cpuinfo"), "model name", ':'); }
+std::string processor_name() {
+    return value_of(system_file("/proc/cpuinfo"), "model name", ':');
+}
 
 std::string architecture() {
     utsname name{};
@@ -98,7 +100,9 @@ namespace {
 
 using Display = std::unique_ptr<::Display, decltype(&XCloseDisplay)>;
 
-Display open_display() { return {XOpenDisplay(nullptr), XCloseDisplay}; }
+Display open_display() {
+    return {XOpenDisplay(nullptr), XCloseDisplay};
+}
 
 // A short visit to the sound server; false when it doesn't answer.
 bool any_sound_source() {
@@ -110,8 +114,10 @@ bool any_sound_source() {
         pa_context_new(pa_mainloop_get_api(loop.get()), kApplicationName), pa_context_unref);
     auto each_source = [](pa_context*, const pa_source_info* source, int end, void* user) {
         auto* visit = static_cast<Visit*>(user);
-        if (end != 0) visit->ended = true;
-        else if (source->monitor_of_sink == PA_INVALID_INDEX) visit->found = true;
+        if (end != 0)
+            visit->ended = true;
+        else if (source->monitor_of_sink == PA_INVALID_INDEX)
+            visit->found = true;
     };
     if (pa_context_connect(context.get(), nullptr, PA_CONTEXT_NOAUTOSPAWN, nullptr) < 0) return false;
     bool asked = false;
@@ -136,9 +142,13 @@ bool captures_video(const std::string& device) {
 
 }  // namespace
 
-bool has_display() { return open_display() != nullptr; }
+bool has_display() {
+    return open_display() != nullptr;
+}
 
-bool has_microphone() { return any_sound_source(); }
+bool has_microphone() {
+    return any_sound_source();
+}
 
 bool has_camera() {
     for (int number = 0; number < 64; ++number)
@@ -158,8 +168,8 @@ Awake::Awake(const std::string& reason) {
     GUnixFDList* handles = nullptr;
     GVariant* answer = g_dbus_connection_call_with_unix_fd_list_sync(
         bus, "org.freedesktop.login1", "/org/freedesktop/login1", "org.freedesktop.login1.Manager", "Inhibit",
-        g_variant_new("(ssss)", "sleep:idle", kApplicationName, reason.c_str(), "block"), G_VARIANT_TYPE("(h)"),
-        G_DBUS_CALL_FLAGS_NONE, 2000, nullptr, &handles, nullptr, nullptr);
+        g_variant_new("(ssss)", "sleep:idle", kApplicationName, reason.c_str(), "block"),
+        G_VARIANT_TYPE("(h)"), G_DBUS_CALL_FLAGS_NONE, 2000, nullptr, &handles, nullptr, nullptr);
     if (answer) {
         gint32 index = 0;
         g_variant_get(answer, "(h)", &index);

@@ -121,9 +121,13 @@ int run_main_loop(RunEvents events) {
     return loop.code;
 }
 
-bool is_main_thread() { return ::gettid() == ::getpid(); }
+bool is_main_thread() {
+    return ::gettid() == ::getpid();
+}
 
-void post(Work work) { attach(g_idle_source_new(), std::move(work)); }
+void post(Work work) {
+    attach(g_idle_source_new(), std::move(work));
+}
 
 void post_after(int milliseconds, Work work) {
     attach(g_timeout_source_new(static_cast<guint>(std::max(0, milliseconds))), std::move(work));

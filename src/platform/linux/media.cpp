@@ -47,16 +47,36 @@ Server& server() {
 
 const char* type_of(const std::filesystem::path& file) {
     static const std::unordered_map<std::string, const char*> types{
-        {"mp4", "video/mp4"},        {"m4v", "video/mp4"},         {"mov", "video/quicktime"},
-        {"webm", "video/webm"},      {"mkv", "video/x-matroska"},  {"avi", "video/x-msvideo"},
-        {"ogv", "video/ogg"},        {"mpg", "video/mpeg"},        {"mpeg", "video/mpeg"},
-        {"ts", "video/mp2t"},        {"3gp", "video/3gpp"},        {"wmv", "video/x-ms-wmv"},
-        {"flv", "video/x-flv"},      {"wav", "audio/wav"},         {"mp3", "audio/mpeg"},
-        {"m4a", "audio/mp4"},        {"aac", "audio/aac"},         {"flac", "audio/flac"},
-        {"ogg", "audio/ogg"},        {"opus", "audio/ogg"},        {"aiff", "audio/aiff"},
-        {"wma", "audio/x-ms-wma"},   {"png", "image/png"},         {"jpg", "image/jpeg"},
-        {"jpeg", "image/jpeg"},      {"gif", "image/gif"},         {"webp", "image/webp"},
-        {"bmp", "image/bmp"},        {"svg", "image/svg+xml"},     {"avif", "image/avif"},
+        {"mp4", "video/mp4"},
+        {"m4v", "video/mp4"},
+        {"mov", "video/quicktime"},
+        {"webm", "video/webm"},
+        {"mkv", "video/x-matroska"},
+        {"avi", "video/x-msvideo"},
+        {"ogv", "video/ogg"},
+        {"mpg", "video/mpeg"},
+        {"mpeg", "video/mpeg"},
+        {"ts", "video/mp2t"},
+        {"3gp", "video/3gpp"},
+        {"wmv", "video/x-ms-wmv"},
+        {"flv", "video/x-flv"},
+        {"wav", "audio/wav"},
+        {"mp3", "audio/mpeg"},
+        {"m4a", "audio/mp4"},
+        {"aac", "audio/aac"},
+        {"flac", "audio/flac"},
+        {"ogg", "audio/ogg"},
+        {"opus", "audio/ogg"},
+        {"aiff", "audio/aiff"},
+        {"wma", "audio/x-ms-wma"},
+        {"png", "image/png"},
+        {"jpg", "image/jpeg"},
+        {"jpeg", "image/jpeg"},
+        {"gif", "image/gif"},
+        {"webp", "image/webp"},
+        {"bmp", "image/bmp"},
+        {"svg", "image/svg+xml"},
+        {"avif", "image/avif"},
         {"m3u8", "application/vnd.apple.mpegurl"}};
     auto found = types.find(base::extension(file));
     return found == types.end() ? "application/octet-stream" : found->second;
@@ -89,7 +109,8 @@ std::optional<Request> read_request(int client, std::string& rest) {
     for (size_t i = 1; i < lines.size(); ++i) {
         size_t colon = lines[i].find(':');
         if (colon == std::string_view::npos) continue;
-        request.headers[base::lower_ascii(lines[i].substr(0, colon))] = base::trim(lines[i].substr(colon + 1));
+        request.headers[base::lower_ascii(lines[i].substr(0, colon))] =
+            base::trim(lines[i].substr(colon + 1));
     }
     return request;
 }
@@ -103,34 +124,33 @@ bool send_all(int client, std::string_view bytes) {
     return true;
 }
 
-const char* reason_of(int status) {
-    switch (status) {
-        case 200: return "OK";
-        case 204: return "No Content";
-        case 206: return "Partial Content";
-        case 403: return "Forbidden";
-        case 404: return "Not Found";
-        case 405: return "Method Not Allowed";
-        case 416: return "Range Not Satisfiable";
-        default: return "Error";
-    }
-}
-
 std::string head_of(int status, std::string_view type, uint64_t length, std::string_view more = {}) {
+    static const std::map<int, const char*> reasons{
+        {200, "OK"},        {204, "No Content"},         {206, "Partial Content"},      {403, "Forbidden"},
+        {404, "Not Found"}, {405, "Method Not Allowed"}, {416, "Range Not Satisfiable"}};
+    auto reason = reasons.find(status);
     return fmt::format(
-        "HTTP/1.1 {} {}\r\nContent-Type: {}\r\nContent-Length: {}\r\nAccept-Ranges: bytes\r\nCache-Control: no-store\r\n"
-        "X-Content-Type-Options: nosniff\r\nAccess-Control-Allow-Origin: {}\r\nAccess-Control-Allow-Headers: Range\r\n"
+        "HTTP/1.1 {} {}\r\n"
+        "Content-Type: {}\r\n"
+        "Content-Length: {}\r\n"
+        "Accept-Ranges: bytes\r\n"
+        "Cache-Control: no-store\r\n"
+        "X-Content-Type-Options: nosniff\r\n"
+        "Access-Control-Allow-Origin: {}\r\n"
+        "Access-Control-Allow-Headers: Range\r\n"
         "{}\r\n",
-        status, reason_of(status), type, length, kPageOrigin, more);
+        status, reason == reasons.end() ? "Error" : reason->second, type, length, kPageOrigin, more);
 }
 
-bool send_status(int client, int status) { return send_all(client, head_of(status, "text/plain", 0)); }
+bool send_status(int client, int status) {
+    return send_all(client, head_of(status, "text/plain", 0));
+}
 
 struct Range {
     uint64_t start = 0, end = 0;  // end not included
 };
 
-// "bytes=a-b", "bytes=a-", "bytes=-n". Nothing: the whole file (also for lists of ranges, which no player needs).
+// "bytes=a-b", "bytes=a-", "bytes=-n". Nothing: the whole file, also for lists, which no player needs.
 std::optional<Range> parse_range(std::string_view text, uint64_t size) {
     if (!text.starts_with("bytes=") || text.find(',') != std::string_view::npos) return std::nullopt;
     text.remove_prefix(6);
@@ -159,7 +179,8 @@ base::Fd open_allowed(const std::string& path) {
     struct stat stat;
     if (!file || ::fstat(file.get(), &stat) != 0 || !S_ISREG(stat.st_mode)) return {};
     std::error_code error;
-    std::string place = std::filesystem::read_symlink(fmt::format("/proc/self/fd/{}", file.get()), error).native();
+    std::string place =
+        std::filesystem::read_symlink(fmt::format("/proc/self/fd/{}", file.get()), error).native();
     std::lock_guard lock(server().mutex);
     return server().allowed.contains(place) ? std::move(file) : base::Fd();
 }
@@ -172,15 +193,19 @@ bool send_file(int client, const Request& request, const std::string& path) {
     auto size = static_cast<uint64_t>(stat.st_size);
     auto range = parse_range(request.header("range"), size);
     if (range && range->start >= range->end)
-        return send_all(client, head_of(416, "text/plain", 0, fmt::format("Content-Range: bytes */{}\r\n", size)));
+        return send_all(client,
+                        head_of(416, "text/plain", 0, fmt::format("Content-Range: bytes */{}\r\n", size)));
     Range part = range.value_or(Range{0, size});
-    std::string more = range ? fmt::format("Content-Range: bytes {}-{}/{}\r\n", part.start, part.end - 1, size) : "";
-    if (!send_all(client, head_of(range ? 206 : 200, type_of(path), part.end - part.start, more))) return false;
+    std::string more =
+        range ? fmt::format("Content-Range: bytes {}-{}/{}\r\n", part.start, part.end - 1, size) : "";
+    if (!send_all(client, head_of(range ? 206 : 200, type_of(path), part.end - part.start, more)))
+        return false;
     return request.method == "HEAD" || send_range(client, file.get(), part);
 }
 
 bool send_answer(int client, const Request& request, const MediaAnswer& answer) {
-    if (!send_all(client, head_of(answer.status, answer.type.empty() ? "text/plain" : answer.type, answer.body.size())))
+    if (!send_all(client, head_of(answer.status, answer.type.empty() ? "text/plain" : answer.type,
+                                  answer.body.size())))
         return false;
     return request.method == "HEAD" || send_all(client, answer.body);
 }
@@ -218,7 +243,8 @@ void serve_client(const base::Fd& client) {
     ::setsockopt(client.get(), IPPROTO_TCP, TCP_NODELAY, &on, sizeof on);
     std::string rest;
     while (auto request = read_request(client.get(), rest))
-        if (!respond(client.get(), *request) || base::lower_ascii(request->header("connection")) == "close") return;
+        if (!respond(client.get(), *request) || base::lower_ascii(request->header("connection")) == "close")
+            return;
 }
 
 void accept_clients(const base::Fd& listener) {
@@ -237,7 +263,8 @@ void accept_clients(const base::Fd& listener) {
 void start(Server& ours) {
     if (!ours.address.empty()) return;
     base::Fd listener(::socket(AF_INET, SOCK_STREAM | SOCK_CLOEXEC, 0));
-    sockaddr_in address{.sin_family = AF_INET, .sin_port = 0, .sin_addr = {htonl(INADDR_LOOPBACK)}, .sin_zero = {}};
+    sockaddr_in address{
+        .sin_family = AF_INET, .sin_port = 0, .sin_addr = {htonl(INADDR_LOOPBACK)}, .sin_zero = {}};
     socklen_t length = sizeof address;
     auto* generic = reinterpret_cast<sockaddr*>(&address);
     if (::bind(listener.get(), generic, length) != 0 || ::listen(listener.get(), 64) != 0 ||

@@ -60,7 +60,9 @@ void answer(Reply reply, const base::Result<>& result) {
         reply.error(result.error().text);
 }
 
-void open_url(PageCall& call) { answer(call.reply, open_address(base::json_string(call.arguments, "url"))); }
+void open_url(PageCall& call) {
+    answer(call.reply, open_address(base::json_string(call.arguments, "url")));
+}
 
 void reveal(PageCall& call) {
     // Asks the file manager over the message bus, which may take a while.
@@ -91,10 +93,14 @@ void outer_position(PageCall& call) {
     call.reply.value(base::Json{{"x", std::lround(place.x * scale)}, {"y", std::lround(place.y * scale)}});
 }
 
-void is_fullscreen(PageCall& call) { call.reply.value(base::Json(window_fullscreen(call.label))); }
+void is_fullscreen(PageCall& call) {
+    call.reply.value(base::Json(window_fullscreen(call.label)));
+}
 
 // The page keeps its listeners itself; the call exists for the permission list.
-void listen(PageCall& call) { call.reply.value(base::Json()); }
+void listen(PageCall& call) {
+    call.reply.value(base::Json());
+}
 
 const std::unordered_map<std::string, Handler>& handlers() {
     static const std::unordered_map<std::string, Handler> table{

@@ -10,7 +10,8 @@ std::filesystem::path resource(std::string_view name) {
     std::error_code error;
 #ifdef KORVEL_TEST_BUILD
     if (const char* folder = std::getenv("KORVEL_RESOURCES"))
-        if (auto file = std::filesystem::path(folder) / name; std::filesystem::exists(file, error)) return file;
+        if (auto file = std::filesystem::path(folder) / name; std::filesystem::exists(file, error))
+            return file;
 #endif
     std::filesystem::path beside = base::own_program().parent_path();
     std::filesystem::path folder = beside;

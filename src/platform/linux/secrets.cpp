@@ -11,12 +11,10 @@ namespace platform {
 namespace {
 
 const SecretSchema* schema() {
-    static const SecretSchema kSchema = {
-        kApplicationId,
-        SECRET_SCHEMA_NONE,
-        {{"service", SECRET_SCHEMA_ATTRIBUTE_STRING}, {"account", SECRET_SCHEMA_ATTRIBUTE_STRING}},
-        0, nullptr, nullptr, nullptr, nullptr, nullptr, nullptr, nullptr};
-    return &kSchema;
+    static const SecretSchema* made =
+        secret_schema_new(kApplicationId, SECRET_SCHEMA_NONE, "service", SECRET_SCHEMA_ATTRIBUTE_STRING,
+                          "account", SECRET_SCHEMA_ATTRIBUTE_STRING, nullptr);
+    return made;
 }
 
 std::unexpected<base::Error> failure(GError* error) {
@@ -30,9 +28,9 @@ std::unexpected<base::Error> failure(GError* error) {
 base::Result<> set_secret(std::string_view service, std::string_view account, std::string_view secret) {
     GError* error = nullptr;
     std::string label = fmt::format("{}: {}", kApplicationName, account);
-    secret_password_store_sync(schema(), SECRET_COLLECTION_DEFAULT, label.c_str(), std::string(secret).c_str(), nullptr,
-                               &error, "service", std::string(service).c_str(), "account",
-                               std::string(account).c_str(), nullptr);
+    secret_password_store_sync(
+        schema(), SECRET_COLLECTION_DEFAULT, label.c_str(), std::string(secret).c_str(), nullptr, &error,
+        "service", std::string(service).c_str(), "account", std::string(account).c_str(), nullptr);
     if (error) return failure(error);
     return {};
 }
@@ -40,8 +38,8 @@ base::Result<> set_secret(std::string_view service, std::string_view account, st
 base::Result<std::optional<std::string>> read_secret(std::string_view service, std::string_view account) {
     GError* error = nullptr;
     std::unique_ptr<char, decltype(&secret_password_free)> found(
-        secret_password_lookup_sync(schema(), nullptr, &error, "service", std::string(service).c_str(), "account",
-                                    std::string(account).c_str(), nullptr),
+        secret_password_lookup_sync(schema(), nullptr, &error, "service", std::string(service).c_str(),
+                                    "account", std::string(account).c_str(), nullptr),
         secret_password_free);
     if (error) return failure(error);
     if (!found) return std::nullopt;

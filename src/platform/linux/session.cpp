@@ -29,11 +29,12 @@ Session& session() {
 
 void agree() {
     GVariant* answer = g_variant_new("(bs)", TRUE, "");
-    g_dbus_connection_call(session().bus, kManager, session().client.c_str(), kClient, "EndSessionResponse", answer, nullptr,
-                           G_DBUS_CALL_FLAGS_NO_AUTO_START, -1, nullptr, nullptr, nullptr);
+    g_dbus_connection_call(session().bus, kManager, session().client.c_str(), kClient, "EndSessionResponse",
+                           answer, nullptr, G_DBUS_CALL_FLAGS_NO_AUTO_START, -1, nullptr, nullptr, nullptr);
 }
 
-void on_signal(GDBusConnection*, const char*, const char*, const char*, const char* name, GVariant*, gpointer) {
+void on_signal(GDBusConnection*, const char*, const char*, const char*, const char* name, GVariant*,
+               gpointer) {
     std::string_view signal = name;
     if (signal == "QueryEndSession") agree();
     if (signal != "EndSession" && signal != "Stop") return;
@@ -48,8 +49,8 @@ void on_registered(GObject* bus, GAsyncResult* result, gpointer) {
     g_variant_get(answer, "(&o)", &client);
     session().client = client;
     g_variant_unref(answer);
-    g_dbus_connection_signal_subscribe(session().bus, kManager, kClient, nullptr, session().client.c_str(), nullptr,
-                                       G_DBUS_SIGNAL_FLAGS_NONE, on_signal, nullptr, nullptr);
+    g_dbus_connection_signal_subscribe(session().bus, kManager, kClient, nullptr, session().client.c_str(),
+                                       nullptr, G_DBUS_SIGNAL_FLAGS_NONE, on_signal, nullptr, nullptr);
 }
 
 void on_bus(GObject*, GAsyncResult* result, gpointer) {
@@ -57,8 +58,9 @@ void on_bus(GObject*, GAsyncResult* result, gpointer) {
     if (!session().bus) return;
     const char* started = g_getenv("DESKTOP_AUTOSTART_ID");
     GVariant* who = g_variant_new("(ss)", kApplicationId, started ? started : "");
-    g_dbus_connection_call(session().bus, kManager, "/org/gnome/SessionManager", kManager, "RegisterClient", who,
-                           G_VARIANT_TYPE("(o)"), G_DBUS_CALL_FLAGS_NO_AUTO_START, -1, nullptr, on_registered, nullptr);
+    g_dbus_connection_call(session().bus, kManager, "/org/gnome/SessionManager", kManager, "RegisterClient",
+                           who, G_VARIANT_TYPE("(o)"), G_DBUS_CALL_FLAGS_NO_AUTO_START, -1, nullptr,
+                           on_registered, nullptr);
 }
 
 }  // namespace

@@ -2,8 +2,8 @@
 
 #include <functional>
 
-// The desktop session's manager (org.gnome.SessionManager, which several desktops offer). Without one the end of the
-// session comes as a signal of the system. Main thread only.
+// The desktop session's manager (org.gnome.SessionManager, which several desktops offer). Without one the end
+// of the session comes as a signal of the system. Main thread only.
 namespace platform::native {
 
 void watch_session(std::function<void()> ending);

@@ -24,7 +24,8 @@ void cut(Window& window, cairo_region_t* shape) {
     for (int i = 0; i < cairo_region_num_rectangles(shape); ++i) {
         cairo_rectangle_int_t part;
         cairo_region_get_rectangle(shape, i, &part);
-        parts.push_back({short(part.x * scale), short(part.y * scale), static_cast<unsigned short>(part.width * scale),
+        parts.push_back({short(part.x * scale), short(part.y * scale),
+                         static_cast<unsigned short>(part.width * scale),
                          static_cast<unsigned short>(part.height * scale)});
     }
     XShapeCombineRectangles(GDK_WINDOW_XDISPLAY(gdk), GDK_WINDOW_XID(gdk), ShapeBounding, 0, 0, parts.data(),
@@ -32,7 +33,7 @@ void cut(Window& window, cairo_region_t* shape) {
 }
 
 void set_shape(Window& window, cairo_region_t* shape) {
-    // A page that hasn't drawn yet leaves everything free. A new shape draws the window again, which leads back here.
+    // A page that hasn't drawn yet leaves everything free. A new shape draws the window again: we come back.
     if (cairo_region_is_empty(shape) || (window.shape && cairo_region_equal(window.shape, shape))) {
         cairo_region_destroy(shape);
         return;
@@ -66,14 +67,17 @@ gboolean on_draw(GtkWidget* view, cairo_t*, gpointer data) {
         Window* window = find_window(label);
         if (!window) return;
         window->shape_asked = false;
-        webkit_web_view_get_snapshot(window->view, WEBKIT_SNAPSHOT_REGION_VISIBLE, WEBKIT_SNAPSHOT_OPTIONS_TRANSPARENT_BACKGROUND,
-                                     nullptr, on_picture, new std::string(label));
+        webkit_web_view_get_snapshot(window->view, WEBKIT_SNAPSHOT_REGION_VISIBLE,
+                                     WEBKIT_SNAPSHOT_OPTIONS_TRANSPARENT_BACKGROUND, nullptr, on_picture,
+                                     new std::string(label));
     });
     return FALSE;
 }
 
 }  // namespace
 
-void cut_out_transparency(Window& window) { g_signal_connect_after(window.view, "draw", G_CALLBACK(on_draw), &window); }
+void cut_out_transparency(Window& window) {
+    g_signal_connect_after(window.view, "draw", G_CALLBACK(on_draw), &window);
+}
 
 }  // namespace platform::native

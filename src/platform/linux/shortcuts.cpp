@@ -10,10 +10,10 @@
 #include <memory>
 #include <optional>
 #include <string_view>
-#include <unordered_map>
 #include <utility>
 #include <vector>
 
+#include "base/text.h"
 #include "platform/main_loop.h"
 
 namespace platform {
@@ -22,32 +22,36 @@ namespace {
 
 constexpr int kHeldCheck = 20;  // ms between looks at a held key
 
-// The browser's names of physical keys and the keyboard map's; letters don't depend on the layout.
-const std::unordered_map<std::string_view, const char*>& key_names() {
-    static const auto* names = new std::unordered_map<std::string_view, const char*>{
-        {"Backquote", "TLDE"}, {"Digit1", "AE01"}, {"Digit2", "AE02"}, {"Digit3", "AE03"}, {"Digit4", "AE04"},
-        {"Digit5", "AE05"}, {"Digit6", "AE06"}, {"Digit7", "AE07"}, {"Digit8", "AE08"}, {"Digit9", "AE09"},
-        {"Digit0", "AE10"}, {"Minus", "AE11"}, {"Equal", "AE12"}, {"Backspace", "BKSP"},
-        {"Tab", "TAB"}, {"KeyQ", "AD01"}, {"KeyW", "AD02"}, {"KeyE", "AD03"}, {"KeyR", "AD04"}, {"KeyT", "AD05"},
-        {"KeyY", "AD06"}, {"KeyU", "AD07"}, {"KeyI", "AD08"}, {"KeyO", "AD09"}, {"KeyP", "AD10"},
-        {"BracketLeft", "AD11"}, {"BracketRight", "AD12"}, {"Backslash", "BKSL"},
-        {"CapsLock", "CAPS"}, {"KeyA", "AC01"}, {"KeyS", "AC02"}, {"KeyD", "AC03"}, {"KeyF", "AC04"}, {"KeyG", "AC05"},
-        {"KeyH", "AC06"}, {"KeyJ", "AC07"}, {"KeyK", "AC08"}, {"KeyL", "AC09"}, {"Semicolon", "AC10"},
-        {"Quote", "AC11"}, {"Enter", "RTRN"}, {"IntlBackslash", "LSGT"},
-        {"KeyZ", "AB01"}, {"KeyX", "AB02"}, {"KeyC", "AB03"}, {"KeyV", "AB04"}, {"KeyB", "AB05"}, {"KeyN", "AB06"},
-        {"KeyM", "AB07"}, {"Comma", "AB08"}, {"Period", "AB09"}, {"Slash", "AB10"}, {"Space", "SPCE"},
-        {"Escape", "ESC"}, {"PrintScreen", "PRSC"}, {"ScrollLock", "SCLK"}, {"Pause", "PAUS"},
-        {"Insert", "INS"}, {"Delete", "DELE"}, {"Home", "HOME"}, {"End", "END"}, {"PageUp", "PGUP"},
-        {"PageDown", "PGDN"}, {"ArrowUp", "UP"}, {"ArrowDown", "DOWN"}, {"ArrowLeft", "LEFT"}, {"ArrowRight", "RGHT"},
-        {"NumLock", "NMLK"}, {"NumpadDivide", "KPDV"}, {"NumpadMultiply", "KPMU"}, {"NumpadSubtract", "KPSU"},
-        {"NumpadAdd", "KPAD"}, {"NumpadEnter", "KPEN"}, {"NumpadDecimal", "KPDL"}, {"NumpadEqual", "KPEQ"},
-        {"Numpad0", "KP0"}, {"Numpad1", "KP1"}, {"Numpad2", "KP2"}, {"Numpad3", "KP3"}, {"Numpad4", "KP4"},
-        {"Numpad5", "KP5"}, {"Numpad6", "KP6"}, {"Numpad7", "KP7"}, {"Numpad8", "KP8"}, {"Numpad9", "KP9"},
-        {"F1", "FK01"}, {"F2", "FK02"}, {"F3", "FK03"}, {"F4", "FK04"}, {"F5", "FK05"}, {"F6", "FK06"}, {"F7", "FK07"},
-        {"F8", "FK08"}, {"F9", "FK09"}, {"F10", "FK10"}, {"F11", "FK11"}, {"F12", "FK12"}, {"F13", "FK13"},
-        {"F14", "FK14"}, {"F15", "FK15"}, {"F16", "FK16"}, {"F17", "FK17"}, {"F18", "FK18"}, {"F19", "FK19"},
-        {"F20", "FK20"}, {"F21", "FK21"}, {"F22", "FK22"}, {"F23", "FK23"}, {"F24", "FK24"}};
-    return *names;
+// The browser's names of physical keys, by the keyboard map's names for them; neither depends on the layout.
+// Keys of a row are numbered: AD01 is the first letter of the upper row.
+constexpr std::pair<const char*, const char*> kRows[] = {
+    {"AE", "Digit1 Digit2 Digit3 Digit4 Digit5 Digit6 Digit7 Digit8 Digit9 Digit0 Minus Equal"},
+    {"AD", "KeyQ KeyW KeyE KeyR KeyT KeyY KeyU KeyI KeyO KeyP BracketLeft BracketRight"},
+    {"AC", "KeyA KeyS KeyD KeyF KeyG KeyH KeyJ KeyK KeyL Semicolon Quote"},
+    {"AB", "KeyZ KeyX KeyC KeyV KeyB KeyN KeyM Comma Period Slash"},
+    {"FK", "F1 F2 F3 F4 F5 F6 F7 F8 F9 F10 F11 F12 F13 F14 F15 F16 F17 F18 F19 F20 F21 F22 F23 F24"},
+};
+constexpr std::string_view kOthers =
+    "TLDE Backquote BKSP Backspace TAB Tab BKSL Backslash CAPS CapsLock RTRN Enter LSGT IntlBackslash "
+    "SPCE Space ESC Escape PRSC PrintScreen SCLK ScrollLock PAUS Pause INS Insert DELE Delete "
+    "HOME Home END End PGUP PageUp PGDN PageDown UP ArrowUp DOWN ArrowDown LEFT ArrowLeft RGHT ArrowRight "
+    "NMLK NumLock KPDV NumpadDivide KPMU NumpadMultiply KPSU NumpadSubtract KPAD NumpadAdd "
+    "KPEN NumpadEnter KPDL NumpadDecimal KPEQ NumpadEqual KP0 Numpad0 KP1 Numpad1 KP2 Numpad2 KP3 Numpad3 "
+    "KP4 Numpad4 KP5 Numpad5 KP6 Numpad6 KP7 Numpad7 KP8 Numpad8 KP9 Numpad9";
+
+const std::map<std::string, std::string>& key_names() {
+    static const auto names = [] {
+        std::map<std::string, std::string> made;
+        for (const auto& [row, keys] : kRows) {
+            int number = 0;
+            for (auto key : base::split(keys, " "))
+                made[std::string(key)] = fmt::format("{}{:02}", row, ++number);
+        }
+        auto words = base::split(kOthers, " ");
+        for (size_t i = 0; i + 1 < words.size(); i += 2) made[std::string(words[i + 1])] = words[i];
+        return made;
+    }();
+    return names;
 }
 
 struct Grab {
@@ -84,8 +88,8 @@ bool is_down(KeyCode key) {
     return keys[key / 8] & (1 << (key % 8));
 }
 
-// The keyboard is let go right after the press, so that text can be typed into programs while the key is held.
-// Its release then goes to them; we look ourselves.
+// The keyboard is let go right after the press, so that text can be typed into programs while the key is
+// held. Its release then goes to them; we look ourselves.
 gboolean check_held(gpointer) {
     Keyboard& keys = keyboard();
     std::vector<Grab> released;
@@ -152,7 +156,7 @@ std::optional<KeyCode> key_code(const std::string& name) {
     std::optional<KeyCode> code;
     if (map && XkbGetNames(display, XkbKeyNamesMask, map) == Success)
         for (int key = map->min_key_code; key <= map->max_key_code && !code; ++key)
-            if (std::strncmp(map->names->keys[key].name, found->second, XkbKeyNameLength) == 0)
+            if (std::strncmp(map->names->keys[key].name, found->second.c_str(), XkbKeyNameLength) == 0)
                 code = static_cast<KeyCode>(key);
     if (map) XkbFreeKeyboard(map, XkbAllComponentsMask, True);
     return code;
@@ -167,7 +171,8 @@ unsigned modifier_mask(uint32_t modifiers) {
 // Locked keys count as modifiers too, so each combination is taken with and without them.
 template <class F>
 void with_locks(unsigned modifiers, F use) {
-    for (unsigned lock : {0u, static_cast<unsigned>(LockMask), keyboard().num_lock, LockMask | keyboard().num_lock})
+    for (unsigned lock :
+         {0u, static_cast<unsigned>(LockMask), keyboard().num_lock, LockMask | keyboard().num_lock})
         use(modifiers | lock);
 }
 
@@ -178,7 +183,9 @@ void release(const Grab& grab) {
 }
 
 bool refused;
-int on_refusal(Display*, XErrorEvent*) { return refused = true; }
+int on_refusal(Display*, XErrorEvent*) {
+    return refused = true;
+}
 
 bool take(const Grab& grab) {
     Keyboard& keys = keyboard();
@@ -196,7 +203,9 @@ bool take(const Grab& grab) {
 
 }  // namespace
 
-void set_shortcut_handler(std::function<void(const Shortcut&, bool)> handler) { keyboard().handler = std::move(handler); }
+void set_shortcut_handler(std::function<void(const Shortcut&, bool)> handler) {
+    keyboard().handler = std::move(handler);
+}
 
 base::Result<> register_shortcut(const Shortcut& shortcut) {
     if (!connect()) return base::fail("нет доступа к клавиатуре: нужен сеанс X11 или XWayland");

@@ -36,7 +36,8 @@ std::optional<Wave> read_wave(std::string_view bytes) {
         std::string_view name = bytes.substr(at, 4);
         size_t size = number_at<uint32_t>(bytes, at + 4);
         if (name == "fmt ")
-            wave.format = {.format = PA_SAMPLE_S16LE, .rate = number_at<uint32_t>(bytes, at + 12),
+            wave.format = {.format = PA_SAMPLE_S16LE,
+                           .rate = number_at<uint32_t>(bytes, at + 12),
                            .channels = static_cast<uint8_t>(number_at<uint16_t>(bytes, at + 10))};
         if (name == "data") wave.samples = bytes.substr(at + 8, size);
         at += 8 + size + size % 2;
@@ -59,17 +60,19 @@ bool play(std::string_view bytes, const std::atomic<int>& newest, int ours) {
     auto wave = read_wave(bytes);
     if (!wave) return false;
     std::unique_ptr<pa_simple, decltype(&pa_simple_free)> stream(
-        pa_simple_new(nullptr, kApplicationName, PA_STREAM_PLAYBACK, nullptr, "звук интерфейса", &wave->format, nullptr,
-                      nullptr, nullptr),
+        pa_simple_new(nullptr, kApplicationName, PA_STREAM_PLAYBACK, nullptr, "звук интерфейса",
+                      &wave->format, nullptr, nullptr, nullptr),
         pa_simple_free);
     if (!stream) return false;
     size_t block = pa_usec_to_bytes(50'000, &wave->format);
-    for (std::string_view left = wave->samples; !left.empty(); left.remove_prefix(std::min(block, left.size()))) {
+    for (std::string_view left = wave->samples; !left.empty();
+         left.remove_prefix(std::min(block, left.size()))) {
         if (newest != ours) {
             pa_simple_flush(stream.get(), nullptr);
             return true;
         }
-        if (pa_simple_write(stream.get(), left.data(), std::min(block, left.size()), nullptr) < 0) return false;
+        if (pa_simple_write(stream.get(), left.data(), std::min(block, left.size()), nullptr) < 0)
+            return false;
     }
     return pa_simple_drain(stream.get(), nullptr) >= 0;
 }

@@ -51,7 +51,9 @@ void create_tray(const std::string& icon_file, const std::string& title, const M
     app_indicator_set_status(tray().indicator, APP_INDICATOR_STATUS_ACTIVE);
 }
 
-bool tray_exists() { return tray().indicator; }
+bool tray_exists() {
+    return tray().indicator;
+}
 
 void set_tray_menu(const Menu& menu) {
     if (!tray_exists()) return;

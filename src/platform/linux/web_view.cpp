@@ -26,8 +26,9 @@ namespace {
 constexpr const char* kScheme = "korvel";
 constexpr const char* kOrigin = "korvel://localhost/";
 constexpr std::string_view kReplyPath = "/.reply/";
-constexpr GdkRGBA kPageColour{2 / 255., 10 / 255., 13 / 255., 1};  // of the pages, so that nothing flashes white
-constexpr int kCrashes = 3, kCrashMinutes = 5;                     // a page that dies more often stays dead
+// Of the pages, so that nothing flashes white.
+constexpr GdkRGBA kPageColour{2 / 255., 10 / 255., 13 / 255., 1};
+constexpr int kCrashes = 3, kCrashMinutes = 5;  // a page that dies more often stays dead
 
 constexpr char kPageApi[] =
 #include "page_api.inc"
@@ -92,18 +93,29 @@ struct Reply::Channel {
     }
 };
 
-void Reply::value(const base::Json& value) { json(base::json_text(value)); }
-void Reply::value(const base::OrderedJson& value) { json(base::json_text(value)); }
-void Reply::json(std::string text) { channel_->send(ReplyKind::json, std::move(text)); }
-void Reply::bytes(std::string data) { channel_->send(ReplyKind::bytes, std::move(data)); }
-void Reply::error(std::string_view text) { channel_->send(ReplyKind::error, std::string(text)); }
+void Reply::value(const base::Json& value) {
+    json(base::json_text(value));
+}
+void Reply::value(const base::OrderedJson& value) {
+    json(base::json_text(value));
+}
+void Reply::json(std::string text) {
+    channel_->send(ReplyKind::json, std::move(text));
+}
+void Reply::bytes(std::string data) {
+    channel_->send(ReplyKind::bytes, std::move(data));
+}
+void Reply::error(std::string_view text) {
+    channel_->send(ReplyKind::error, std::string(text));
+}
 
 Reply make_reply(std::function<void(std::string)> value, std::function<void(std::string)> error) {
     return Reply(std::make_shared<Reply::Channel>([=](ReplyKind kind, std::string text) {
         if (kind == ReplyKind::error)
             error(std::move(text));
         else
-            value(kind == ReplyKind::json ? std::move(text) : base::json_text(base::Json(base::base64_encode(text))));
+            value(kind == ReplyKind::json ? std::move(text)
+                                          : base::json_text(base::Json(base::base64_encode(text))));
     }));
 }
 
@@ -118,9 +130,10 @@ Reply page_reply(const std::string& label, JSCContext* context, WebKitScriptMess
             if (kind == ReplyKind::error) {
                 webkit_script_message_reply_return_error_message(native, base::repair_utf8(text).c_str());
             } else {
-                Object<JSCValue> value(kind == ReplyKind::json
-                                           ? jsc_value_new_string(context, text.c_str())
-                                           : jsc_value_new_number(context, byte_store().put(label, std::move(text))));
+                Object<JSCValue> value(
+                    kind == ReplyKind::json
+                        ? jsc_value_new_string(context, text.c_str())
+                        : jsc_value_new_number(context, byte_store().put(label, std::move(text))));
                 webkit_script_message_reply_return_value(native, value.get());
             }
             webkit_script_message_reply_unref(native);
@@ -139,7 +152,7 @@ struct Event {
 struct EventQueue {
     std::mutex mutex;
     std::vector<Event> waiting;
-    std::function<void(const std::string&, const base::Json&, const std::optional<std::string>&)> tap;
+    EventTap tap;
 };
 
 EventQueue& event_queue() {
@@ -156,8 +169,8 @@ void send_waiting_events(Window& window) {
     g_variant_dict_init(&arguments, nullptr);
     g_variant_dict_insert(&arguments, "batch", "s", batch.c_str());
     webkit_web_view_call_async_javascript_function(window.view, "__korvelReceive(JSON.parse(batch))", -1,
-                                                   g_variant_dict_end(&arguments), nullptr, nullptr, nullptr, nullptr,
-                                                   nullptr);
+                                                   g_variant_dict_end(&arguments), nullptr, nullptr, nullptr,
+                                                   nullptr, nullptr);
 }
 
 void deliver_events() {
@@ -170,7 +183,8 @@ void deliver_events() {
     for (Window* window : native::all_windows()) {
         if (!window->options.foreign_address.empty()) continue;
         for (const Event& event : events)
-            if (!event.label || *event.label == window->options.label) window->waiting_events.push_back(event.text);
+            if (!event.label || *event.label == window->options.label)
+                window->waiting_events.push_back(event.text);
         send_waiting_events(*window);
     }
 }
@@ -194,14 +208,15 @@ void parse_and_call(Message message) {
     if (!whole) return message.reply.error("invalid call");
     base::Json arguments = std::move((*parsed)[1]);
     if (!arguments.is_object()) arguments = base::Json::object();
-    auto call = std::make_shared<PageCall>(
-        PageCall{message.label, (*parsed)[0].get<std::string>(), std::move(arguments), std::move(message.reply)});
+    auto call = std::make_shared<PageCall>(PageCall{message.label, (*parsed)[0].get<std::string>(),
+                                                    std::move(arguments), std::move(message.reply)});
     post([call] {
         if (pages().service.call) pages().service.call(std::move(*call));
     });
 }
 
-gboolean on_message(WebKitUserContentManager*, JSCValue* value, WebKitScriptMessageReply* native, gpointer data) {
+gboolean on_message(WebKitUserContentManager*, JSCValue* value, WebKitScriptMessageReply* native,
+                    gpointer data) {
     auto& window = *static_cast<Window*>(data);
     char* chars = jsc_value_to_string(value);
     std::string text = chars ? chars : "";
@@ -213,9 +228,10 @@ gboolean on_message(WebKitUserContentManager*, JSCValue* value, WebKitScriptMess
         reply.json("null");
         return TRUE;
     }
-    parser().post([message = std::make_shared<Message>(window.options.label, std::move(text), std::move(reply))] {
-        parse_and_call(std::move(*message));
-    });
+    parser().post(
+        [message = std::make_shared<Message>(window.options.label, std::move(text), std::move(reply))] {
+            parse_and_call(std::move(*message));
+        });
     return TRUE;
 }
 
@@ -232,8 +248,8 @@ PageFile file_for(const std::string& path) {
 
 void finish(WebKitURISchemeRequest* request, PageFile file) {
     auto* bytes = new std::string(std::move(file.bytes));
-    Object<GInputStream> stream(g_memory_input_stream_new_from_data(
-        bytes->data(), static_cast<gssize>(bytes->size()), nullptr));
+    Object<GInputStream> stream(
+        g_memory_input_stream_new_from_data(bytes->data(), static_cast<gssize>(bytes->size()), nullptr));
     g_object_set_data_full(G_OBJECT(stream.get()), "bytes", bytes,
                            [](gpointer data) { delete static_cast<std::string*>(data); });
     Object<WebKitURISchemeResponse> response(
@@ -256,9 +272,10 @@ void on_request(WebKitURISchemeRequest* request, gpointer) {
 
 WebKitWebContext* new_context(const std::filesystem::path& folder) {
     Object<WebKitWebsiteDataManager> data(
-        folder.empty() ? webkit_website_data_manager_new_ephemeral()
-                       : webkit_website_data_manager_new("base-data-directory", folder.c_str(), "base-cache-directory",
-                                                         (folder / "cache").c_str(), nullptr));
+        folder.empty()
+            ? webkit_website_data_manager_new_ephemeral()
+            : webkit_website_data_manager_new("base-data-directory", folder.c_str(), "base-cache-directory",
+                                              (folder / "cache").c_str(), nullptr));
     WebKitWebContext* context = webkit_web_context_new_with_website_data_manager(data.get());
     webkit_web_context_set_cache_model(context, WEBKIT_CACHE_MODEL_DOCUMENT_VIEWER);
     return context;
@@ -278,8 +295,9 @@ WebKitWebContext* own_context() {
 
 void add_script(WebKitUserContentManager* manager, const std::string& text) {
     const char* ours[] = {"korvel://localhost/*", nullptr};
-    WebKitUserScript* script = webkit_user_script_new(text.c_str(), WEBKIT_USER_CONTENT_INJECT_TOP_FRAME,
-                                                      WEBKIT_USER_SCRIPT_INJECT_AT_DOCUMENT_START, ours, nullptr);
+    WebKitUserScript* script =
+        webkit_user_script_new(text.c_str(), WEBKIT_USER_CONTENT_INJECT_TOP_FRAME,
+                               WEBKIT_USER_SCRIPT_INJECT_AT_DOCUMENT_START, ours, nullptr);
     webkit_user_content_manager_add_script(manager, script);
     webkit_user_script_unref(script);
 }
@@ -287,29 +305,36 @@ void add_script(WebKitUserContentManager* manager, const std::string& text) {
 void add_page_api(WebKitUserContentManager* manager, Window& window) {
     g_signal_connect(manager, "script-message-with-reply-received::korvel", G_CALLBACK(on_message), &window);
     webkit_user_content_manager_register_script_message_handler_with_reply(manager, "korvel", nullptr);
-    base::Json options{{"label", window.options.label}, {"mediaRoot", media_root()}, {"streams", kStreamPrefix}};
+    base::Json options{
+        {"label", window.options.label}, {"mediaRoot", media_root()}, {"streams", kStreamPrefix}};
     add_script(manager, fmt::format("{}({});", base::trim(kPageApi), base::json_text(options)));
     if (!window.options.start_script.empty()) add_script(manager, window.options.start_script);
 }
 
 // Calls carry no sender but their window, so a window of ours never shows another page.
-gboolean on_navigation(WebKitWebView* view, WebKitPolicyDecision* decision, WebKitPolicyDecisionType type, gpointer data) {
+gboolean on_navigation(WebKitWebView* view, WebKitPolicyDecision* decision, WebKitPolicyDecisionType type,
+                       gpointer data) {
     if (type == WEBKIT_POLICY_DECISION_TYPE_RESPONSE) return FALSE;
     bool foreign = !static_cast<Window*>(data)->options.foreign_address.empty();
-    auto* action = webkit_navigation_policy_decision_get_navigation_action(WEBKIT_NAVIGATION_POLICY_DECISION(decision));
+    auto* action =
+        webkit_navigation_policy_decision_get_navigation_action(WEBKIT_NAVIGATION_POLICY_DECISION(decision));
     std::string address = webkit_uri_request_get_uri(webkit_navigation_action_get_request(action));
-    bool allowed = foreign ? address.starts_with("https://") || address.starts_with("http://") || address == "about:blank"
+    bool allowed = foreign ? address.starts_with("https://") || address.starts_with("http://") ||
+                                 address == "about:blank"
                            : address.starts_with(kOrigin);
     bool new_window = type == WEBKIT_POLICY_DECISION_TYPE_NEW_WINDOW_ACTION;
     if (allowed && !new_window) return FALSE;
     webkit_policy_decision_ignore(decision);
-    if (allowed && foreign) webkit_web_view_load_uri(view, address.c_str());  // it has no other window to open
+    if (allowed && foreign)
+        webkit_web_view_load_uri(view, address.c_str());  // it has no other window to open
     return TRUE;
 }
 
 // Of the web view's own menu only what helps with text.
-gboolean on_context_menu(WebKitWebView*, WebKitContextMenu* menu, GdkEvent*, WebKitHitTestResult* hit, gpointer) {
-    if (!webkit_hit_test_result_context_is_editable(hit) && !webkit_hit_test_result_context_is_selection(hit)) return TRUE;
+gboolean on_context_menu(WebKitWebView*, WebKitContextMenu* menu, GdkEvent*, WebKitHitTestResult* hit,
+                         gpointer) {
+    if (!webkit_hit_test_result_context_is_editable(hit) && !webkit_hit_test_result_context_is_selection(hit))
+        return TRUE;
     GList* items = g_list_copy(webkit_context_menu_get_items(menu));
     for (GList* item = items; item; item = item->next) {
         auto* entry = WEBKIT_CONTEXT_MENU_ITEM(item->data);
@@ -318,8 +343,10 @@ gboolean on_context_menu(WebKitWebView*, WebKitContextMenu* menu, GdkEvent*, Web
             case WEBKIT_CONTEXT_MENU_ACTION_COPY:
             case WEBKIT_CONTEXT_MENU_ACTION_PASTE:
             case WEBKIT_CONTEXT_MENU_ACTION_DELETE:
-            case WEBKIT_CONTEXT_MENU_ACTION_SELECT_ALL: break;
-            default: webkit_context_menu_remove(menu, entry);
+            case WEBKIT_CONTEXT_MENU_ACTION_SELECT_ALL:
+                break;
+            default:
+                webkit_context_menu_remove(menu, entry);
         }
     }
     g_list_free(items);
@@ -335,7 +362,8 @@ void on_crash(WebKitWebView*, WebKitWebProcessTerminationReason reason, gpointer
     int64_t now = base::steady_millis();
     std::erase_if(window.page_crashes, [&](int64_t time) { return now - time > kCrashMinutes * 60'000; });
     window.page_crashes.push_back(now);
-    base::log_error("страница окна «{}» остановилась (причина {})", window.options.label, static_cast<int>(reason));
+    base::log_error("страница окна «{}» остановилась (причина {})", window.options.label,
+                    static_cast<int>(reason));
     if (window.page_crashes.size() > kCrashes) return;
     post([label = window.options.label] {
         if (Window* window = native::find_window(label)) native::load_page(*window);
@@ -350,7 +378,8 @@ WebKitSettings* page_settings() {
     webkit_settings_set_media_playback_requires_user_gesture(settings, FALSE);
     webkit_settings_set_enable_smooth_scrolling(settings, TRUE);
 #ifdef KORVEL_TEST_BUILD
-    webkit_settings_set_enable_write_console_messages_to_stdout(settings, g_getenv("KORVEL_CONSOLE") != nullptr);
+    webkit_settings_set_enable_write_console_messages_to_stdout(settings,
+                                                                g_getenv("KORVEL_CONSOLE") != nullptr);
 #endif
     return settings;
 }
@@ -380,11 +409,12 @@ void evaluate_statements(WebKitWebView* view, std::unique_ptr<Evaluation> evalua
         std::unique_ptr<Evaluation> evaluation(static_cast<Evaluation*>(data));
         GError* error = nullptr;
         JSCValue* value = webkit_web_view_evaluate_javascript_finish(WEBKIT_WEB_VIEW(source), result, &error);
-        evaluation->done(script_result(value, error, [](JSCValue* value) { return jsc_value_to_json(value, 0); }));
+        evaluation->done(
+            script_result(value, error, [](JSCValue* value) { return jsc_value_to_json(value, 0); }));
     };
     const std::string& script = evaluation->script;
-    webkit_web_view_evaluate_javascript(view, script.c_str(), static_cast<gssize>(script.size()), nullptr, nullptr,
-                                        nullptr, finished, evaluation.release());
+    webkit_web_view_evaluate_javascript(view, script.c_str(), static_cast<gssize>(script.size()), nullptr,
+                                        nullptr, nullptr, finished, evaluation.release());
 }
 
 void evaluate_expression(WebKitWebView* view, std::unique_ptr<Evaluation> evaluation) {
@@ -400,8 +430,9 @@ void evaluate_expression(WebKitWebView* view, std::unique_ptr<Evaluation> evalua
         evaluation->done(script_result(value, error, jsc_value_to_string));
     };
     std::string body = "return JSON.stringify(await (" + evaluation->script + "\n))";
-    webkit_web_view_call_async_javascript_function(view, body.c_str(), static_cast<gssize>(body.size()), nullptr, nullptr,
-                                                   nullptr, nullptr, finished, evaluation.release());
+    webkit_web_view_call_async_javascript_function(view, body.c_str(), static_cast<gssize>(body.size()),
+                                                   nullptr, nullptr, nullptr, nullptr, finished,
+                                                   evaluation.release());
 }
 
 }  // namespace
@@ -415,10 +446,11 @@ WebKitWebView* make_web_view(Window& window) {
     Object<WebKitSettings> settings(page_settings());
     Object<WebKitWebsitePolicies> policies(
         webkit_website_policies_new_with_policies("autoplay", WEBKIT_AUTOPLAY_ALLOW, nullptr));
-    Object<WebKitWebContext> context(foreign ? new_context({}) : WEBKIT_WEB_CONTEXT(g_object_ref(own_context())));
-    auto* view = WEBKIT_WEB_VIEW(g_object_new(WEBKIT_TYPE_WEB_VIEW, "web-context", context.get(), "settings", settings.get(),
-                                              "user-content-manager", manager.get(), "website-policies", policies.get(),
-                                              nullptr));
+    Object<WebKitWebContext> context(foreign ? new_context({})
+                                             : WEBKIT_WEB_CONTEXT(g_object_ref(own_context())));
+    auto* view = WEBKIT_WEB_VIEW(g_object_new(WEBKIT_TYPE_WEB_VIEW, "web-context", context.get(), "settings",
+                                              settings.get(), "user-content-manager", manager.get(),
+                                              "website-policies", policies.get(), nullptr));
     GdkRGBA colour = window.options.transparent ? GdkRGBA{0, 0, 0, 0} : kPageColour;
     if (!foreign) webkit_web_view_set_background_color(view, &colour);
     g_signal_connect(view, "decide-policy", G_CALLBACK(on_navigation), &window);
@@ -430,15 +462,22 @@ WebKitWebView* make_web_view(Window& window) {
 
 void load_page(Window& window) {
     const std::string& foreign = window.options.foreign_address;
-    webkit_web_view_load_uri(window.view, (foreign.empty() ? kOrigin + window.options.page : foreign).c_str());
+    webkit_web_view_load_uri(window.view,
+                             (foreign.empty() ? kOrigin + window.options.page : foreign).c_str());
 }
 
-void forget_replies(const std::string& label) { byte_store().forget(label); }
+void forget_replies(const std::string& label) {
+    byte_store().forget(label);
+}
 
 }  // namespace native
 
-void set_page_service(PageService service) { pages().service = std::move(service); }
-void set_web_data_folder(std::filesystem::path folder) { pages().data_folder = std::move(folder); }
+void set_page_service(PageService service) {
+    pages().service = std::move(service);
+}
+void set_web_data_folder(std::filesystem::path folder) {
+    pages().data_folder = std::move(folder);
+}
 
 void emit(std::string event, base::Json payload, std::optional<std::string> label) {
     EventQueue& queue = event_queue();
@@ -449,7 +488,7 @@ void emit(std::string event, base::Json payload, std::optional<std::string> labe
     queue.waiting.push_back({std::move(text), std::move(label)});
 }
 
-void set_event_tap(std::function<void(const std::string&, const base::Json&, const std::optional<std::string>&)> tap) {
+void set_event_tap(EventTap tap) {
     std::lock_guard lock(event_queue().mutex);
     event_queue().tap = std::move(tap);
 }
@@ -462,7 +501,8 @@ void evaluate(const std::string& label, const std::string& script, ScriptDone do
     evaluate_expression(window->view, std::make_unique<Evaluation>(script, std::move(done)));
 }
 
-void snapshot(const std::string& label, const std::string& png_file, std::function<void(base::Result<>)> done) {
+void snapshot(const std::string& label, const std::string& png_file,
+              std::function<void(base::Result<>)> done) {
     Window* window = native::find_window(label);
     if (!window) return done(base::fail("no window {}", label));
     struct Order {
@@ -472,7 +512,8 @@ void snapshot(const std::string& label, const std::string& png_file, std::functi
     auto finished = [](GObject* source, GAsyncResult* result, gpointer data) {
         std::unique_ptr<Order> order(static_cast<Order*>(data));
         GError* error = nullptr;
-        cairo_surface_t* picture = webkit_web_view_get_snapshot_finish(WEBKIT_WEB_VIEW(source), result, &error);
+        cairo_surface_t* picture =
+            webkit_web_view_get_snapshot_finish(WEBKIT_WEB_VIEW(source), result, &error);
         if (!picture) {
             std::string text = error->message;
             g_clear_error(&error);
@@ -480,11 +521,13 @@ void snapshot(const std::string& label, const std::string& png_file, std::functi
         }
         cairo_status_t status = cairo_surface_write_to_png(picture, order->file.c_str());
         cairo_surface_destroy(picture);
-        if (status != CAIRO_STATUS_SUCCESS) return order->done(base::fail_text(cairo_status_to_string(status)));
+        if (status != CAIRO_STATUS_SUCCESS)
+            return order->done(base::fail_text(cairo_status_to_string(status)));
         order->done({});
     };
-    webkit_web_view_get_snapshot(window->view, WEBKIT_SNAPSHOT_REGION_VISIBLE, WEBKIT_SNAPSHOT_OPTIONS_TRANSPARENT_BACKGROUND,
-                                 nullptr, finished, new Order{png_file, std::move(done)});
+    webkit_web_view_get_snapshot(window->view, WEBKIT_SNAPSHOT_REGION_VISIBLE,
+                                 WEBKIT_SNAPSHOT_OPTIONS_TRANSPARENT_BACKGROUND, nullptr, finished,
+                                 new Order{png_file, std::move(done)});
 }
 
 std::string window_address(const std::string& label) {
@@ -499,13 +542,16 @@ void read_cookies(const std::string& label, std::function<void(std::vector<Cooki
     using Done = std::function<void(std::vector<Cookie>)>;
     auto finished = [](GObject* source, GAsyncResult* result, gpointer data) {
         std::unique_ptr<Done> done(static_cast<Done*>(data));
-        GList* native = webkit_cookie_manager_get_all_cookies_finish(WEBKIT_COOKIE_MANAGER(source), result, nullptr);
+        GList* native =
+            webkit_cookie_manager_get_all_cookies_finish(WEBKIT_COOKIE_MANAGER(source), result, nullptr);
         std::vector<Cookie> cookies;
         for (GList* item = native; item; item = item->next) {
             auto* cookie = static_cast<SoupCookie*>(item->data);
             GDateTime* expires = soup_cookie_get_expires(cookie);
-            cookies.push_back({.name = soup_cookie_get_name(cookie), .value = soup_cookie_get_value(cookie),
-                               .domain = soup_cookie_get_domain(cookie), .path = soup_cookie_get_path(cookie),
+            cookies.push_back({.name = soup_cookie_get_name(cookie),
+                               .value = soup_cookie_get_value(cookie),
+                               .domain = soup_cookie_get_domain(cookie),
+                               .path = soup_cookie_get_path(cookie),
                                .expires = expires ? g_date_time_to_unix(expires) : 0,
                                .secure = static_cast<bool>(soup_cookie_get_secure(cookie)),
                                .http_only = static_cast<bool>(soup_cookie_get_http_only(cookie))});

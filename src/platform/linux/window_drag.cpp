@@ -15,11 +15,14 @@ constexpr double kEdge = 4, kCorner = 8;
 constexpr double kStart = 3;  // a click that trembles isn't a drag
 constexpr double kSmallest = 40;
 
-const std::map<std::string, GdkWindowEdge, std::less<>> kEdges{
-    {"North", GDK_WINDOW_EDGE_NORTH},          {"South", GDK_WINDOW_EDGE_SOUTH},
-    {"West", GDK_WINDOW_EDGE_WEST},            {"East", GDK_WINDOW_EDGE_EAST},
-    {"NorthWest", GDK_WINDOW_EDGE_NORTH_WEST}, {"NorthEast", GDK_WINDOW_EDGE_NORTH_EAST},
-    {"SouthWest", GDK_WINDOW_EDGE_SOUTH_WEST}, {"SouthEast", GDK_WINDOW_EDGE_SOUTH_EAST}};
+const std::map<std::string, GdkWindowEdge, std::less<>> kEdges{{"North", GDK_WINDOW_EDGE_NORTH},
+                                                               {"South", GDK_WINDOW_EDGE_SOUTH},
+                                                               {"West", GDK_WINDOW_EDGE_WEST},
+                                                               {"East", GDK_WINDOW_EDGE_EAST},
+                                                               {"NorthWest", GDK_WINDOW_EDGE_NORTH_WEST},
+                                                               {"NorthEast", GDK_WINDOW_EDGE_NORTH_EAST},
+                                                               {"SouthWest", GDK_WINDOW_EDGE_SOUTH_WEST},
+                                                               {"SouthEast", GDK_WINDOW_EDGE_SOUTH_EAST}};
 
 // The name of the edge under a point of the window, empty in its middle.
 std::string edge_at(const Window& window, double x, double y) {
@@ -46,7 +49,8 @@ void release_in_page(Window& window) {
     event->button.window = GDK_WINDOW(g_object_ref(gdk));
     event->button.state |= GDK_BUTTON1_MASK;
     event->button.axes = nullptr;
-    gdk_event_set_device(event, gdk_seat_get_pointer(gdk_display_get_default_seat(gdk_window_get_display(gdk))));
+    gdk_event_set_device(event,
+                         gdk_seat_get_pointer(gdk_display_get_default_seat(gdk_window_get_display(gdk))));
     gtk_widget_event(GTK_WIDGET(window.view), event);
     gdk_event_free(event);
 }
@@ -67,7 +71,8 @@ void hand_to_manager(Window& window) {
 void drag_panel(Window& window, double right, double down) {
     Rect place = window.drag_start;
     std::string_view edge = *window.drag;
-    Size least{std::max(kSmallest, window.options.minimum.width), std::max(kSmallest, window.options.minimum.height)};
+    Size least{std::max(kSmallest, window.options.minimum.width),
+               std::max(kSmallest, window.options.minimum.height)};
     if (edge.ends_with("East")) place.width = std::max(least.width, place.width + right);
     if (edge.ends_with("West")) place.width = std::max(least.width, place.width - right);
     if (edge.starts_with("South")) place.height = std::max(least.height, place.height + down);

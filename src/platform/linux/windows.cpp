@@ -30,7 +30,9 @@ WindowEvents& events() {
     return *events;
 }
 
-GdkWindow* surface(const Window& window) { return gtk_widget_get_window(GTK_WIDGET(window.window)); }
+GdkWindow* surface(const Window& window) {
+    return gtk_widget_get_window(GTK_WIDGET(window.window));
+}
 
 bool has_state(const std::string& label, GdkWindowState state) {
     Window* window = native::find_window(label);
@@ -38,19 +40,22 @@ bool has_state(const std::string& label, GdkWindowState state) {
     return gdk && (gdk_window_get_state(gdk) & state);
 }
 
-bool is_panel(const WindowOptions& options) { return options.kind != WindowKind::normal; }
+bool is_panel(const WindowOptions& options) {
+    return options.kind != WindowKind::normal;
+}
 
 gboolean on_configure(GtkWidget*, GdkEventConfigure*, gpointer data) {
     auto& window = *static_cast<Window*>(data);
     auto place = window_place(window.options.label);
-    if (!place || (place->x == window.position.x && place->y == window.position.y)) return GDK_EVENT_PROPAGATE;
+    if (!place || (place->x == window.position.x && place->y == window.position.y))
+        return GDK_EVENT_PROPAGATE;
     window.position = {place->x, place->y};
     if (events().moved) events().moved(window.options.label, window.position);
     return GDK_EVENT_PROPAGATE;
 }
 
-// Some window managers put the window into its frame first and move the frame after, and GDK can keep the place in
-// between; drops and pop-ups would then miss. A move to where it is makes them tell the place again.
+// Some window managers put the window into its frame first and move the frame after, and GDK can keep the
+// place in between; drops and pop-ups would then miss. A move to where it is makes them tell the place again.
 void check_position(const std::string& label) {
     Window* window = native::find_window(label);
     GdkWindow* gdk = window ? surface(*window) : nullptr;
@@ -71,8 +76,8 @@ gboolean on_delete(GtkWidget*, GdkEvent*, gpointer data) {
     return GDK_EVENT_STOP;
 }
 
-// The window manager knows nothing of a plain panel: only so it stays over other programs' full screens, on all
-// desktops and without the focus. One that may take the keyboard needs the manager's help for that.
+// The window manager knows nothing of a plain panel: only so it stays over other programs' full screens, on
+// all desktops and without the focus. One that may take the keyboard needs the manager's help for that.
 GtkWidget* new_window(const WindowOptions& options) {
     if (options.kind == WindowKind::panel) return gtk_window_new(GTK_WINDOW_POPUP);
     GtkWidget* widget = gtk_window_new(GTK_WINDOW_TOPLEVEL);
@@ -109,7 +114,8 @@ void set_own_icon() {
     gtk_window_set_default_icon_name(kApplicationId);
     GList* icons = nullptr;
     for (const char* name : {"icons/korvel-32.png", "icons/korvel-128.png"})
-        if (GdkPixbuf* icon = gdk_pixbuf_new_from_file(resource(name).c_str(), nullptr)) icons = g_list_append(icons, icon);
+        if (GdkPixbuf* icon = gdk_pixbuf_new_from_file(resource(name).c_str(), nullptr))
+            icons = g_list_append(icons, icon);
     if (icons) gtk_window_set_default_icon_list(icons);
     g_list_free_full(icons, g_object_unref);
 }
@@ -120,7 +126,8 @@ GtkWindow* build(const WindowOptions& options) {
     GtkWindow* window = GTK_WINDOW(widget);
     gtk_window_set_title(window, options.title.c_str());
     gtk_window_set_decorated(window, options.framed);
-    gtk_window_set_default_size(window, static_cast<int>(options.size.width), static_cast<int>(options.size.height));
+    gtk_window_set_default_size(window, static_cast<int>(options.size.width),
+                                static_cast<int>(options.size.height));
     gtk_window_set_skip_taskbar_hint(window, options.skips_taskbar || is_panel(options));
     gtk_window_set_skip_pager_hint(window, options.skips_taskbar || is_panel(options));
     if (options.minimum.width > 0)
@@ -165,7 +172,9 @@ std::vector<Window*> all_windows() {
 
 }  // namespace native
 
-void set_window_events(WindowEvents handlers) { events() = std::move(handlers); }
+void set_window_events(WindowEvents handlers) {
+    events() = std::move(handlers);
+}
 
 base::Result<> create_window(const WindowOptions& options) {
     if (window_exists(options.label)) return base::fail("окно «{}» уже есть", options.label);
@@ -184,7 +193,9 @@ base::Result<> create_window(const WindowOptions& options) {
     return {};
 }
 
-bool window_exists(const std::string& label) { return native::find_window(label); }
+bool window_exists(const std::string& label) {
+    return native::find_window(label);
+}
 
 std::vector<std::string> window_labels() {
     std::vector<std::string> labels;
@@ -250,7 +261,8 @@ void destroy_window(const std::string& label) {
     std::unique_ptr<Window> window = std::move(found->second);
     windows().erase(found);
     native::forget_replies(label);
-    g_signal_handlers_disconnect_by_data(webkit_web_view_get_user_content_manager(window->view), window.get());
+    g_signal_handlers_disconnect_by_data(webkit_web_view_get_user_content_manager(window->view),
+                                         window.get());
     g_signal_handlers_disconnect_by_data(window->view, window.get());
     g_signal_handlers_disconnect_by_data(window->window, window.get());
     gtk_widget_destroy(GTK_WIDGET(window->window));
@@ -263,9 +275,15 @@ bool window_visible(const std::string& label) {
     return window && gtk_widget_get_visible(GTK_WIDGET(window->window));
 }
 
-bool window_minimised(const std::string& label) { return has_state(label, GDK_WINDOW_STATE_ICONIFIED); }
-bool window_maximised(const std::string& label) { return has_state(label, GDK_WINDOW_STATE_MAXIMIZED); }
-bool window_fullscreen(const std::string& label) { return has_state(label, GDK_WINDOW_STATE_FULLSCREEN); }
+bool window_minimised(const std::string& label) {
+    return has_state(label, GDK_WINDOW_STATE_ICONIFIED);
+}
+bool window_maximised(const std::string& label) {
+    return has_state(label, GDK_WINDOW_STATE_MAXIMIZED);
+}
+bool window_fullscreen(const std::string& label) {
+    return has_state(label, GDK_WINDOW_STATE_FULLSCREEN);
+}
 
 std::optional<Rect> window_place(const std::string& label) {
     Window* window = native::find_window(label);
@@ -316,8 +334,11 @@ std::vector<Monitor> monitors() {
         gdk_monitor_get_workarea(native, &work);
         double scale = gdk_monitor_get_scale_factor(native);
         const char* model = gdk_monitor_get_model(native);
-        list.push_back({.name = model ? model : "", .area = rect_of(area, scale), .work_area = rect_of(work, scale),
-                        .scale = scale, .main = static_cast<bool>(gdk_monitor_is_primary(native))});
+        list.push_back({.name = model ? model : "",
+                        .area = rect_of(area, scale),
+                        .work_area = rect_of(work, scale),
+                        .scale = scale,
+                        .main = static_cast<bool>(gdk_monitor_is_primary(native))});
     }
     if (!list.empty() && std::ranges::none_of(list, &Monitor::main)) list.front().main = true;
     std::ranges::stable_partition(list, &Monitor::main);
