@@ -1,0 +1,140 @@
+// bench_pipeline [MINUTES]: a dialogue on its whole way to a record, against its bare parts (converter,
+// recognition, speaker models). The models are the small ones that understand speech synthesis, so that our
+// own share shows.
+
+#include "pipeline/pipeline.h"
+
+#include <algorithm>
+#include <condition_variable>
+#include <cstdio>
+#include <cstdlib>
+#include <functional>
+
+#include "base/files.h"
+#include "base/log.h"
+#include "base/process.h"
+#include "base/text.h"
+#include "base/time.h"
+#include "config/config.h"
+#include "ffmpeg/ffmpeg.h"
+
+namespace {
+
+namespace fs = std::filesystem;
+
+template <class T>
+T need(base::Result<T> result) {
+    if (result) return std::move(*result);
+    fmt::print(stderr, "{}\n", result.error().text);
+    std::exit(1);
+}
+
+double seconds(const std::function<void()>& work) {
+    const int64_t start = base::steady_millis();
+    work();
+    return static_cast<double>(base::steady_millis() - start) / 1000;
+}
+
+int64_t own_memory_mb(std::string_view name) {
+    const std::string text = base::read_file("/proc/self/status").value_or("");
+    const size_t place = text.find(name);
+    return place == std::string::npos ? 0 : std::atoll(text.c_str() + place + name.size()) / 1000;
+}
+
+fs::path make_dialogue(const fs::path& folder, int minutes) {
+    const fs::path file = folder / fmt::format("dialogue-{}.m4a", minutes);
+    const fs::path sample = fs::path(SPEECH_DATA) / "samples/5-dialogue-two.wav";
+    if (base::is_regular_file(file)) return file;
+    const auto made = need(base::run_process({.program = need(ffmpeg::ffmpeg_path()),
+                                              .arguments = {"-v", "error", "-stream_loop", "-1", "-i", sample,
+                                                            "-t", std::to_string(minutes * 60), file}}));
+    if (made.status.ok()) return file;
+    fmt::print(stderr, "{}\n", made.errors);
+    std::exit(1);
+}
+
+// The program's own queue, waited for.
+class Program {
+public:
+    void process(const fs::path& file) {
+        done_ = false;
+        if (auto queued = pipeline::enqueue_paths(state_, {file.native()}); !queued)
+            fail(queued.error().text);
+        std::unique_lock lock(mutex_);
+        changed_.wait(lock, [&] { return done_; });
+    }
+
+private:
+    static void fail(const std::string& reason) {
+        fmt::print(stderr, "{}\n", reason);
+        std::exit(1);
+    }
+    void take(const std::string& event, const base::Json& payload) {
+        if (event == "job:error") fail(base::json_string(payload, "message"));
+        if (event != "job:done") return;
+        std::lock_guard lock(mutex_);
+        done_ = true;
+        changed_.notify_all();
+    }
+
+    std::mutex mutex_;
+    std::condition_variable changed_;
+    bool done_ = false;
+    pipeline::AppState& state_ = *new pipeline::AppState(
+        [this](const std::string& event, const base::Json& payload) { take(event, payload); });
+};
+
+}  // namespace
+
+int main(int count, char** arguments) {
+    const int minutes = count > 1 ? std::max(std::atoi(arguments[1]), 1) : 30;
+    const fs::path home = base::own_program().parent_path() / "pipeline-home";
+    ::setenv("HOME", home.c_str(), 1);
+    ::setenv("KORVEL_RESOURCES", SPEECH_DATA "/resources", 1);
+    fs::create_directories(config::data_dir());
+    fs::copy(SPEECH_DATA "/models", config::data_dir() / "models",
+             fs::copy_options::recursive | fs::copy_options::overwrite_existing);
+    auto stored = config::change([](base::Json& settings) {
+        config::set(settings, "model.asr_model", "dornvik/gigaam-v3-onnx");
+        config::set(settings, "language", "ru");
+        config::set(settings, "sounds.enabled", false);
+    });
+    if (!stored) return 1;
+    const fs::path file = make_dialogue(home, minutes), short_file = make_dialogue(home, 1);
+
+    auto& program = *new Program;
+    program.process(short_file);  // loads the models
+    const int64_t before = own_memory_mb("VmRSS:");
+    std::FILE* peaks =
+        std::fopen("/proc/self/clear_refs", "w");  // the highest memory use counts from here on
+    if (peaks) std::fputs("5", peaks), std::fclose(peaks);
+    std::vector<double> ours, theirs;
+    ours.push_back(seconds([&] { program.process(file); }));
+    const int64_t memory = own_memory_mb("VmHWM:") - before;
+
+    auto engine = need(asr::load_engine("dornvik/gigaam-v3-onnx", "ru", false));
+    const auto speakers = need(diar::load_models(*models::diarization_files(), false));
+    const std::vector<float> samples = need(ffmpeg::decode_f32_16k(file, {}));
+    double converter = 0, recognition = 0, voices = 0;
+    for (int round = 0; round < 2; ++round) {
+        converter = seconds([&] {
+            need(base::run_process({.program = need(ffmpeg::ffmpeg_path()),
+                                    .arguments = {"-v", "error", "-y", "-i", file, "-vn", "-ac", "1", "-ar",
+                                                  "16000", "-f", "f32le", "/dev/null"}}));
+        });
+        recognition = seconds([&] { need(engine->transcribe(samples)); });
+        voices = seconds([&] { need(diar::find_voices(speakers, samples)); });
+        theirs.push_back(converter + recognition + voices);
+        ours.push_back(seconds([&] { program.process(file); }));
+    }
+    const double best = std::ranges::min(ours), bare = std::ranges::min(theirs);
+    fmt::print(
+        "{} min of dialogue: {:.2f} s, its parts {:.2f} s (converter {:.2f}, recognition {:.2f}, voices "
+        "{:.2f}), "
+        "ratio {:.3f} (limit 1.1)\n",
+        minutes, best, bare, converter, recognition, voices, best / bare);
+    fmt::print("memory beside the models: {} MB at most, {:.0f} MB an hour (limit 300)\n", memory,
+               static_cast<double>(memory) * 60 / minutes);
+    std::fflush(stdout);
+    std::_Exit(best / bare <= 1.1 ? 0 : 1);  // the queue's thread waits for more
+}
