@@ -16,7 +16,8 @@ struct PageOptions {
 
 base::Result<std::string> export_transcript(const std::string& format, const std::string& path,
                                             const std::vector<record_files::Utterance>& lines,
-                                            const std::vector<std::string>& names, const PageOptions& options) {
+                                            const std::vector<std::string>& names,
+                                            const PageOptions& options) {
     const sinks::Transcript transcript{
         .title = options.title, .lines = lines, .names = names, .duration_sec = options.duration_sec};
     auto written = sinks::export_transcript(format, path, transcript, options.shape);

@@ -7,12 +7,15 @@ namespace commands {
 
 template <>
 struct Read<store::HistoryCursor> {
-    static base::Result<store::HistoryCursor> from(const base::Json& value) { return store::read_cursor(value); }
+    static base::Result<store::HistoryCursor> from(const base::Json& value) {
+        return store::read_cursor(value);
+    }
 };
 
 void bind_history(Binder& bind, State& state) {
     bind("history_list", [] { return JsonText{store::history_list()}; });
-    bind("history_page", [](std::optional<store::HistoryCursor> before) { return JsonText{store::history_page(before)}; });
+    bind("history_page",
+         [](std::optional<store::HistoryCursor> before) { return JsonText{store::history_page(before)}; });
     bind("history_search", [](const std::string& query) { return JsonText{store::history_search(query)}; });
     bind("history_total", store::history_total);
 
@@ -22,13 +25,15 @@ void bind_history(Binder& bind, State& state) {
 
     bind("rename_history", store::rename_history);
     bind("update_history", [&](const std::string& key, store::When created_at,
-                               const std::vector<record_files::Utterance>& lines, const std::vector<std::string>& names,
-                               std::optional<int64_t> speakers) {
-        return store::update_saved_transcript(key, created_at, lines, names, speakers, state.features.jobs.write_copies);
+                               const std::vector<record_files::Utterance>& lines,
+                               const std::vector<std::string>& names, std::optional<int64_t> speakers) {
+        return store::update_saved_transcript(key, created_at, lines, names, speakers,
+                                              state.features.jobs.write_copies);
     });
-    bind("delete_history", [](const std::string& key, store::When created_at, std::optional<bool> with_video) {
-        return store::delete_history_entry(key, created_at, with_video.value_or(false));
-    });
+    bind("delete_history",
+         [](const std::string& key, store::When created_at, std::optional<bool> with_video) {
+             return store::delete_history_entry(key, created_at, with_video.value_or(false));
+         });
 }
 
 }  // namespace commands

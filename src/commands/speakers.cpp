@@ -9,7 +9,8 @@ void bind_speakers(Binder& bind, State& state) {
     bind("rename_saved_speaker", [&](const std::string& old_name, const std::string& new_name) {
         return pipeline::rename_saved_speaker(jobs, old_name, new_name);
     });
-    bind("delete_saved_speaker", [&](const std::string& name) { return pipeline::delete_saved_speaker(jobs, name); });
+    bind("delete_saved_speaker",
+         [&](const std::string& name) { return pipeline::delete_saved_speaker(jobs, name); });
     bind("rename_speaker", [&](const std::string& file, uint32_t speaker, const std::string& name) {
         return pipeline::rename_speaker(jobs, file, speaker, name);
     });

@@ -84,8 +84,10 @@ base::Result<CallVoiceWorker> CallVoiceWorker::start(const models::DiarizationFi
         while (auto phrase = queue->next()) {
             if (models) {
                 auto voice = voice_of(*models, *phrase);
-                if (!voice) base::log_warn("созвон: голос реплики не посчитан: {}", voice.error().text);
-                else if (!voice->cl.empty()) voices.push_back(std::move(*voice));
+                if (!voice)
+                    base::log_warn("созвон: голос реплики не посчитан: {}", voice.error().text);
+                else if (!voice->cl.empty())
+                    voices.push_back(std::move(*voice));
             }
             ++queue->done;
         }
@@ -107,7 +109,9 @@ void CallVoiceWorker::add(SpokenPhrase phrase) const {
     queue_->changed.notify_all();
 }
 
-size_t CallVoiceWorker::done() const { return queue_->done; }
+size_t CallVoiceWorker::done() const {
+    return queue_->done;
+}
 
 std::vector<PhraseVoice> CallVoiceWorker::finish() {
     queue_->close();
@@ -122,12 +126,15 @@ std::optional<CallVoices> read_call_voices(const std::filesystem::path& recordin
     auto bytes = base::read_file(call_voices_path(recording));
     auto document = bytes ? base::parse_json(*bytes) : base::Result<Json>(Json());
     if (!document || !base::json_member(*document, "phrases").is_array()) return std::nullopt;
-    auto number = [](const Json& object, const char* key) { return static_cast<float>(base::json_double(object, key)); };
+    auto number = [](const Json& object, const char* key) {
+        return static_cast<float>(base::json_double(object, key));
+    };
     CallVoices voices{.version = static_cast<int>(base::json_int(*document, "version", 1)),
                       .duration_sec = number(*document, "duration_sec")};
     for (const Json& phrase : (*document)["phrases"])
-        voices.phrases.push_back({base::json_string(phrase, "side"), number(phrase, "start"), number(phrase, "end"),
-                                  base::json_string(phrase, "text"), read_vector(base::json_member(phrase, "cl")),
+        voices.phrases.push_back({base::json_string(phrase, "side"), number(phrase, "start"),
+                                  number(phrase, "end"), base::json_string(phrase, "text"),
+                                  read_vector(base::json_member(phrase, "cl")),
                                   read_vector(base::json_member(phrase, "xv"))});
     return voices;
 }
@@ -152,7 +159,8 @@ base::Result<> write_call_voices(const std::filesystem::path& recording, const C
 std::vector<PhraseVoice> phrase_voices(const CallVoices& voices) {
     std::vector<PhraseVoice> known;
     for (size_t i = 0; i < voices.phrases.size(); ++i)
-        if (const CallPhrase& phrase = voices.phrases[i]; !phrase.cl.empty()) known.push_back({phrase.cl, phrase.xv, i});
+        if (const CallPhrase& phrase = voices.phrases[i]; !phrase.cl.empty())
+            known.push_back({phrase.cl, phrase.xv, i});
     return known;
 }
 

@@ -15,7 +15,9 @@ constexpr size_t kMostSeeds = 2'000;
 constexpr float kMainVoiceSeconds = 10;
 constexpr float kMainVoiceShare = 0.1f;
 
-float seconds_of(const DiarPhrase& phrase) { return std::max(0.001f, phrase.end - phrase.start); }
+float seconds_of(const DiarPhrase& phrase) {
+    return std::max(0.001f, phrase.end - phrase.start);
+}
 
 // Vectors of equal length in one block, filled up with zeros.
 class Rows {
@@ -24,11 +26,13 @@ public:
 
     void add(const Embedding& vector) {
         values_.resize(values_.size() + width_);
-        std::copy_n(vector.begin(), std::min(width_, vector.size()), values_.end() - static_cast<std::ptrdiff_t>(width_));
+        std::copy_n(vector.begin(), std::min(width_, vector.size()),
+                    values_.end() - static_cast<std::ptrdiff_t>(width_));
     }
     size_t count() const { return values_.size() / width_; }
     void add_to(size_t row, const Rows& other, size_t other_row) {
-        for (size_t i = 0; i < width_; ++i) values_[row * width_ + i] += other.values_[other_row * width_ + i];
+        for (size_t i = 0; i < width_; ++i)
+            values_[row * width_ + i] += other.values_[other_row * width_ + i];
     }
     static float product(const Rows& a, size_t row_a, const Rows& b, size_t row_b) {
         const float* x = &a.values_[row_a * a.width_];
@@ -42,21 +46,28 @@ public:
     }
 
 private:
-    static constexpr size_t kLanes = 8;  // sums side by side, which the compiler turns into vector instructions
+    static constexpr size_t kLanes =
+        8;  // sums side by side, which the compiler turns into vector instructions
     size_t width_;
     std::vector<float> values_;
 };
 
-// Joins voices by the angle between the sums of their vectors. The products of all sums with each other are kept: those
-// of a joined pair are the sums of the two rows, so that no vector is looked at again.
+// Joins voices by the angle between the sums of their vectors. The products of all sums with each other are
+// kept: those of a joined pair are the sums of the two rows, so that no vector is looked at again.
 class Clusters {
 public:
-    // weighed: joining two long voices costs more than adding a scrap, so that scraps don't take the places of speakers.
+    // weighed: joining two long voices costs more than adding a scrap, so that scraps don't take the places
+    // of speakers.
     Clusters(const Rows& vectors, std::vector<float> seconds, bool weighed)
-        : count_(vectors.count()), weighed_(weighed), products_(count_ * count_), scale_(count_),
-          seconds_(std::move(seconds)), nearest_(count_) {
+        : count_(vectors.count()),
+          weighed_(weighed),
+          products_(count_ * count_),
+          scale_(count_),
+          seconds_(std::move(seconds)),
+          nearest_(count_) {
         for (size_t a = 0; a < count_; ++a) {
-            for (size_t b = 0; b <= a; ++b) product(a, b) = product(b, a) = Rows::product(vectors, a, vectors, b);
+            for (size_t b = 0; b <= a; ++b)
+                product(a, b) = product(b, a) = Rows::product(vectors, a, vectors, b);
             members_.push_back({a});
             alive_.push_back(a);
             rescale(a);
@@ -108,14 +119,16 @@ private:
     float& product(size_t a, size_t b) { return products_[a * count_ + b]; }
     float distance(size_t a, size_t b) const { return 1 - products_[a * count_ + b] * scale_[a] * scale_[b]; }
     float cost(size_t a, size_t b) const {
-        return weighed_ ? distance(a, b) * seconds_[a] * seconds_[b] / (seconds_[a] + seconds_[b]) : distance(a, b);
+        return weighed_ ? distance(a, b) * seconds_[a] * seconds_[b] / (seconds_[a] + seconds_[b])
+                        : distance(a, b);
     }
     void rescale(size_t a) { scale_[a] = product(a, a) > 0 ? 1 / std::sqrt(product(a, a)) : 0; }
 
     void find_nearest(size_t a) {
         nearest_[a] = {};
         for (size_t b : alive_)
-            if (float between = b == a ? INFINITY : cost(a, b); between < nearest_[a].cost) nearest_[a] = {b, between};
+            if (float between = b == a ? INFINITY : cost(a, b); between < nearest_[a].cost)
+                nearest_[a] = {b, between};
     }
 
     void join(size_t a, size_t b) {
@@ -129,8 +142,10 @@ private:
         find_nearest(a);
         for (size_t other : alive_) {
             if (other == a) continue;
-            if (nearest_[other].other == a || nearest_[other].other == b) find_nearest(other);
-            else if (float between = cost(other, a); between < nearest_[other].cost) nearest_[other] = {a, between};
+            if (nearest_[other].other == a || nearest_[other].other == b)
+                find_nearest(other);
+            else if (float between = cost(other, a); between < nearest_[other].cost)
+                nearest_[other] = {a, between};
         }
     }
 
@@ -150,7 +165,8 @@ using Indices = std::vector<size_t>;
 Indices choose_seeds(const std::vector<DiarPhrase>& phrases, const Indices& usable, size_t least) {
     auto length = [&](size_t i) { return seconds_of(phrases[i]); };
     Indices seeds;
-    std::ranges::copy_if(usable, std::back_inserter(seeds), [&](size_t i) { return length(i) >= kSeedSeconds; });
+    std::ranges::copy_if(usable, std::back_inserter(seeds),
+                         [&](size_t i) { return length(i) >= kSeedSeconds; });
     if (seeds.size() < least) seeds = usable;
     if (seeds.size() > kMostSeeds) {
         std::ranges::stable_sort(seeds, std::greater(), length);
@@ -192,7 +208,8 @@ std::vector<Indices> group(const std::vector<DiarPhrase>& phrases, const Indices
         Rows vector(width);
         vector.add(phrases[phrase].cl);
         std::vector<float> likeness;
-        for (size_t i = 0; i < groups.size(); ++i) likeness.push_back(Rows::product(vector, 0, sums, i) / lengths[i]);
+        for (size_t i = 0; i < groups.size(); ++i)
+            likeness.push_back(Rows::product(vector, 0, sums, i) / lengths[i]);
         groups[static_cast<size_t>(std::ranges::max_element(likeness) - likeness.begin())].push_back(phrase);
     }
     return groups;
@@ -202,7 +219,8 @@ std::vector<Indices> group(const std::vector<DiarPhrase>& phrases, const Indices
 std::vector<uint32_t> speakers_of(const std::vector<DiarPhrase>& phrases, const Indices& chosen,
                                   std::optional<uint32_t> wanted, float cut) {
     Indices usable;
-    std::ranges::copy_if(chosen, std::back_inserter(usable), [&](size_t i) { return !phrases[i].cl.empty(); });
+    std::ranges::copy_if(chosen, std::back_inserter(usable),
+                         [&](size_t i) { return !phrases[i].cl.empty(); });
     if (usable.empty()) return std::vector<uint32_t>(chosen.size(), 0);
 
     std::vector<size_t> group_of(phrases.size());
@@ -225,12 +243,14 @@ std::vector<uint32_t> speakers_of(const std::vector<DiarPhrase>& phrases, const 
 
 }  // namespace
 
-DiarResult diarize_phrases(const std::vector<DiarPhrase>& phrases, std::optional<uint32_t> fixed_count, float cut) {
+DiarResult diarize_phrases(const std::vector<DiarPhrase>& phrases, std::optional<uint32_t> fixed_count,
+                           float cut) {
     if (phrases.empty()) return {};
     Indices others;
     for (size_t i = 0; i < phrases.size(); ++i)
         if (!phrases[i].own) others.push_back(i);
-    DiarResult result{.labels = std::vector<uint32_t>(phrases.size()), .has_user = others.size() < phrases.size()};
+    DiarResult result{.labels = std::vector<uint32_t>(phrases.size()),
+                      .has_user = others.size() < phrases.size()};
     const uint32_t first = result.has_user ? 1 : 0;
     if (fixed_count) fixed_count = std::max(first + 1, *fixed_count) - first;
 
@@ -240,7 +260,8 @@ DiarResult diarize_phrases(const std::vector<DiarPhrase>& phrases, std::optional
     std::vector<std::vector<const Embedding*>> vectors(std::ranges::max(result.labels) + 1);
     for (size_t i = 0; i < phrases.size(); ++i)
         if (!phrases[i].xv.empty()) vectors[result.labels[i]].push_back(&phrases[i].xv);
-    for (const auto& voice : vectors) result.centroids.push_back(voice.empty() ? Embedding{} : sum_vectors(voice));
+    for (const auto& voice : vectors)
+        result.centroids.push_back(voice.empty() ? Embedding{} : sum_vectors(voice));
     return result;
 }
 

@@ -66,9 +66,10 @@ struct DiarResult {
     std::vector<Embedding> centroids;  // of each speaker, from xv; empty when none of his phrases has one
     bool has_user = false;             // speaker 0 is the user: there were phrases of his own
 };
-// A fixed count is that of all speakers, the user among them. Without one, voices join while they are no farther
-// apart than the cut.
-DiarResult diarize_phrases(const std::vector<DiarPhrase>& phrases, std::optional<uint32_t> fixed_count, float cut);
+// A fixed count is that of all speakers, the user among them. Without one, voices join while they are no
+// farther apart than the cut.
+DiarResult diarize_phrases(const std::vector<DiarPhrase>& phrases, std::optional<uint32_t> fixed_count,
+                           float cut);
 
 // The common direction of at least one vector, as long as the first.
 Embedding sum_vectors(const std::vector<const Embedding*>& vectors);
@@ -87,7 +88,8 @@ struct PhraseVoice {
 // Computes on the thread "kv-call-voices" while the call goes on.
 class CallVoiceWorker {
 public:
-    // The files were checked by the caller. Models that can't be opened cost the voices: an ERROR line, no result.
+    // The files were checked by the caller. Models that can't be opened cost the voices: an ERROR line, no
+    // result.
     static base::Result<CallVoiceWorker> start(const models::DiarizationFiles& files);
     CallVoiceWorker(CallVoiceWorker&&) = default;
     CallVoiceWorker& operator=(CallVoiceWorker&&) = delete;

@@ -45,7 +45,8 @@ base::Result<SpeakerModels> load_models(const models::DiarizationFiles& files, b
     return SpeakerModels{std::move(*segmentation), std::move(*cl), std::move(*xv)};
 }
 
-base::Result<Embedding> embed(const asr::Session& model, std::span<const float> samples, fbank::Window window) {
+base::Result<Embedding> embed(const asr::Session& model, std::span<const float> samples,
+                              fbank::Window window) {
     if (samples.size() < kLeastSamples) return Embedding{};
     std::vector<float> rows = fbank::log_mel(middle(samples), window);
     fbank::remove_mean(rows);

@@ -13,7 +13,7 @@ namespace diar {
 namespace {
 
 constexpr size_t kRate = 16'000;
-constexpr size_t kWindow = 10 * kRate;       // the segmentation model hears so much at once
+constexpr size_t kWindow = 10 * kRate;          // the segmentation model hears so much at once
 constexpr size_t kLongestGap = 3 * kRate / 10;  // a speaker's pause that doesn't end his turn
 constexpr size_t kShortestTurn = 2 * kRate / 10;
 constexpr size_t kEnoughAlone = kRate / 2;
@@ -52,7 +52,8 @@ base::Result<Window> segment(const asr::Session& model, std::span<const float> s
 
     Window window{samples, scores->size() / kClasses.size()};
     for (size_t frame = 0; frame < window.frames; ++frame) {
-        if ((2 * frame + 1) * kWindow >= 2 * window.frames * samples.size()) break;  // its middle is past the end
+        if ((2 * frame + 1) * kWindow >= 2 * window.frames * samples.size())
+            break;  // its middle is past the end
         auto row = scores->subspan(frame * kClasses.size(), kClasses.size());
         window.speakers.push_back(kClasses[std::ranges::max_element(row) - row.begin()]);
     }
@@ -64,8 +65,10 @@ std::vector<Run> runs_of(const Window& window, uint8_t bit) {
     for (size_t frame = 0; frame < window.speakers.size(); ++frame) {
         if (!(window.speakers[frame] & bit)) continue;
         bool goes_on = !runs.empty() && window.compare(frame - runs.back().end, kLongestGap) <= 0;
-        if (goes_on) runs.back().end = frame + 1;
-        else runs.push_back({frame, frame + 1});
+        if (goes_on)
+            runs.back().end = frame + 1;
+        else
+            runs.push_back({frame, frame + 1});
     }
     std::erase_if(runs, [&](Run run) { return window.compare(run.end - run.first, kShortestTurn) < 0; });
     return runs;
@@ -99,8 +102,8 @@ std::vector<float> sound_of(const Window& window, const Speaker& speaker) {
     return alone.size() < kEnoughAlone ? all : alone;
 }
 
-base::Result<FileVoices> voices_of_window(const SpeakerModels& models, std::span<const float> samples, size_t offset,
-                                          const base::CancelFlag& cancel) {
+base::Result<FileVoices> voices_of_window(const SpeakerModels& models, std::span<const float> samples,
+                                          size_t offset, const base::CancelFlag& cancel) {
     if (cancel.is_set()) return base::fail_cancelled();
     auto window = segment(models.segmentation, samples);
     if (!window) return base::pass(window);
@@ -114,10 +117,11 @@ base::Result<FileVoices> voices_of_window(const SpeakerModels& models, std::span
         voice.end = voice.start;
         for (Run run : speaker.runs) {
             voice.end += seconds(run.end) - seconds(run.first);
-            found.turns.push_back({seconds(run.first), seconds(run.end), static_cast<uint32_t>(found.voices.size())});
+            found.turns.push_back(
+                {seconds(run.first), seconds(run.end), static_cast<uint32_t>(found.voices.size())});
         }
-        for (auto [model, shape, embedding] : {std::tuple{&models.cl, kClWindow, &voice.cl},
-                                               std::tuple{&models.xv, kXvWindow, &voice.xv}}) {
+        for (auto [model, shape, embedding] :
+             {std::tuple{&models.cl, kClWindow, &voice.cl}, std::tuple{&models.xv, kXvWindow, &voice.xv}}) {
             if (cancel.is_set()) return base::fail_cancelled();
             auto computed = embed(*model, sound, shape);
             if (!computed) return base::pass(computed);
@@ -168,12 +172,13 @@ base::Result<> side_by_side(size_t count, const std::function<base::Result<>(siz
 }  // namespace
 
 base::Result<FileVoices> find_voices(const SpeakerModels& models, std::span<const float> samples,
-                                     const base::CancelFlag& cancel, const std::function<void(float)>& on_progress) {
+                                     const base::CancelFlag& cancel,
+                                     const std::function<void(float)>& on_progress) {
     std::vector<FileVoices> windows((samples.size() + kWindow - 1) / kWindow);
     auto work = [&](size_t i) -> base::Result<> {
         const size_t offset = i * kWindow;
-        auto found = voices_of_window(models, samples.subspan(offset, std::min(kWindow, samples.size() - offset)), offset,
-                                      cancel);
+        auto found = voices_of_window(
+            models, samples.subspan(offset, std::min(kWindow, samples.size() - offset)), offset, cancel);
         if (!found) return base::pass(found);
         windows[i] = std::move(*found);
         return {};

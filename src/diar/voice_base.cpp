@@ -31,13 +31,16 @@ base::Result<SpeakerRec> read_speaker(const Json& record) {
         if (!value.is_number()) return base::fail("отпечаток голоса «{}» не из чисел", speaker.name);
         speaker.centroid.push_back(value.get<float>());
     }
-    if (count.is_number_unsigned()) speaker.count = count.get<uint32_t>();
-    else if (!count.is_null()) return base::fail("у голоса «{}» непонятный счёт записей", speaker.name);
+    if (count.is_number_unsigned())
+        speaker.count = count.get<uint32_t>();
+    else if (!count.is_null())
+        return base::fail("у голоса «{}» непонятный счёт записей", speaker.name);
     return speaker;
 }
 
 bool copy_aside(const std::filesystem::path& file, const std::string& bytes) {
-    return base::write_atomic(std::filesystem::path(file).replace_extension("json.broken"), bytes).has_value();
+    return base::write_atomic(std::filesystem::path(file).replace_extension("json.broken"), bytes)
+        .has_value();
 }
 
 base::Result<Db> parse_voices(const std::string& bytes) {
@@ -61,12 +64,15 @@ bool merge(SpeakerRec& into, const std::vector<float>& centroid, uint32_t count)
     const float sum = static_cast<float>(into.count) + static_cast<float>(count);
     if (into.centroid.size() != centroid.size() || sum == 0) return false;
     for (size_t i = 0; i < centroid.size(); ++i)
-        into.centroid[i] = (into.centroid[i] * static_cast<float>(into.count) + centroid[i] * static_cast<float>(count)) / sum;
+        into.centroid[i] =
+            (into.centroid[i] * static_cast<float>(into.count) + centroid[i] * static_cast<float>(count)) /
+            sum;
     return true;
 }
 
 auto find_voice(Db& db, std::string_view name) {
-    return std::ranges::find(db.speakers, base::lower(name), [](const SpeakerRec& voice) { return base::lower(voice.name); });
+    return std::ranges::find(db.speakers, base::lower(name),
+                             [](const SpeakerRec& voice) { return base::lower(voice.name); });
 }
 
 }  // namespace
@@ -103,7 +109,9 @@ VoiceBase load_voice_base(const std::filesystem::path& file) {
         return base;
     }
     if (!db) base::log_error("speakers.json не разобран ({}) — сохраняю повреждённую копию", db.error().text);
-    if (foreign) base::log_warn("speakers.json: голоса другой модели ({}) — сохраняю копию и начинаю заново", db->embedder);
+    if (foreign)
+        base::log_warn("speakers.json: голоса другой модели ({}) — сохраняю копию и начинаю заново",
+                       db->embedder);
     if (!copy_aside(file, *bytes)) base.unreadable = "копия старых голосов не сохранилась";
     return base;
 }
@@ -114,7 +122,8 @@ base::Result<> save_voice_base(const VoiceBase& base) {
     for (const SpeakerRec& speaker : base.db.speakers) {
         Json centroid = Json::array();
         for (float value : speaker.centroid) centroid.push_back(base::json_number(value));
-        speakers.push_back({{"name", speaker.name}, {"centroid", std::move(centroid)}, {"count", speaker.count}});
+        speakers.push_back(
+            {{"name", speaker.name}, {"centroid", std::move(centroid)}, {"count", speaker.count}});
     }
     Json document = {{"embedder", kVoiceEmbedder}, {"speakers", std::move(speakers)}};
     auto written = base::write_atomic(base.file, base::json_text(document, 2));
@@ -122,7 +131,8 @@ base::Result<> save_voice_base(const VoiceBase& base) {
     return {};
 }
 
-std::optional<KnownVoice> match_saved_voice(const Db& db, const std::vector<float>& centroid, float threshold) {
+std::optional<KnownVoice> match_saved_voice(const Db& db, const std::vector<float>& centroid,
+                                            float threshold) {
     std::optional<KnownVoice> best;
     for (const SpeakerRec& voice : db.speakers) {
         if (voice.centroid.size() != centroid.size()) continue;
@@ -133,11 +143,15 @@ std::optional<KnownVoice> match_saved_voice(const Db& db, const std::vector<floa
 }
 
 void add_voice(Db& db, std::string_view name, const std::vector<float>& centroid) {
-    auto known = std::ranges::find(db.speakers, base::lower(base::trim(name)),
-                                   [](const SpeakerRec& voice) { return base::lower(base::trim(voice.name)); });
-    if (known == db.speakers.end()) db.speakers.push_back({std::string(base::trim(name)), centroid, 1});
-    else if (merge(*known, centroid, 1)) ++known->count;
-    else *known = {known->name, centroid, 1};
+    auto known = std::ranges::find(db.speakers, base::lower(base::trim(name)), [](const SpeakerRec& voice) {
+        return base::lower(base::trim(voice.name));
+    });
+    if (known == db.speakers.end())
+        db.speakers.push_back({std::string(base::trim(name)), centroid, 1});
+    else if (merge(*known, centroid, 1))
+        ++known->count;
+    else
+        *known = {known->name, centroid, 1};
 }
 
 bool rename_voice(Db& db, std::string_view old_name, const std::string& new_name) {

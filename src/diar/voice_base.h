@@ -43,12 +43,14 @@ struct KnownVoice {
     float similarity = 0;  // cosine
 };
 // The saved voice that is most like this one, if it is like it enough.
-std::optional<KnownVoice> match_saved_voice(const Db& db, const std::vector<float>& centroid, float threshold);
+std::optional<KnownVoice> match_saved_voice(const Db& db, const std::vector<float>& centroid,
+                                            float threshold);
 
 // Another recording of a voice: known names get the mean of all their recordings.
 void add_voice(Db& db, std::string_view name, const std::vector<float>& centroid);
 
-// A voice that takes the name of another one is merged into it. Names are compared without case; false: not found.
+// A voice that takes the name of another one is merged into it. Names are compared without case; false: not
+// found.
 bool rename_voice(Db& db, std::string_view old_name, const std::string& new_name);
 bool remove_voice(Db& db, std::string_view name);
 

@@ -20,7 +20,9 @@ struct Labelled {
     bool has_user = false;  // speaker 0 is the user
 };
 
-bool is_own(const diar::CallPhrase& phrase) { return phrase.side == "me"; }
+bool is_own(const diar::CallPhrase& phrase) {
+    return phrase.side == "me";
+}
 
 Indices with_voice(const CallPhrases& phrases, bool own) {
     Indices indices;
@@ -33,7 +35,8 @@ diar::DiarResult cluster(const CallPhrases& phrases, const Indices& chosen, bool
                          std::optional<uint32_t> fixed_count, float cut) {
     std::vector<diar::DiarPhrase> input;
     for (size_t i : chosen)
-        input.push_back({phrases[i].cl, phrases[i].xv, phrases[i].start, phrases[i].end, mark_own && is_own(phrases[i])});
+        input.push_back(
+            {phrases[i].cl, phrases[i].xv, phrases[i].start, phrases[i].end, mark_own && is_own(phrases[i])});
     return diar::diarize_phrases(input, fixed_count, cut);
 }
 
@@ -58,9 +61,13 @@ Labelled separate_far_side(const CallPhrases& phrases, Indices chosen, const Ind
     for (size_t k = 0; k < chosen.size(); ++k) labels[chosen[k]] = found.labels[k] + silent_user;
     for (size_t i = 0; i < phrases.size(); ++i) {
         if (labels[i]) continue;
-        auto near = nearest(phrases, i, [&](size_t j) { return !is_own(phrases[j]) && labels[j] && !(has_me && *labels[j] == 0); });
-        if (is_own(phrases[i])) labels[i] = 0;
-        else labels[i] = near ? *labels[*near] : has_me;
+        auto near = nearest(phrases, i, [&](size_t j) {
+            return !is_own(phrases[j]) && labels[j] && !(has_me && *labels[j] == 0);
+        });
+        if (is_own(phrases[i]))
+            labels[i] = 0;
+        else
+            labels[i] = near ? *labels[*near] : has_me;
     }
     Labelled result{{}, std::move(found.centroids), has_me};
     for (const auto& label : labels) result.labels.push_back(*label);
@@ -68,7 +75,8 @@ Labelled separate_far_side(const CallPhrases& phrases, Indices chosen, const Ind
 }
 
 // Several people sat at the user's microphone. Nothing when they all sound the same.
-std::optional<Labelled> split_own_side(const CallPhrases& phrases, const Indices& own, uint32_t count, float cut) {
+std::optional<Labelled> split_own_side(const CallPhrases& phrases, const Indices& own, uint32_t count,
+                                       float cut) {
     auto free = cluster(phrases, own, false, std::nullopt, cut);
     if (std::ranges::all_of(free.labels, [](uint32_t label) { return label == 0; })) return std::nullopt;
     diar::DiarResult found = cluster(phrases, own, false, count, cut);
@@ -76,7 +84,9 @@ std::optional<Labelled> split_own_side(const CallPhrases& phrases, const Indices
     for (size_t k = 0; k < own.size(); ++k) known[own[k]] = found.labels[k];
     Labelled result{{}, std::move(found.centroids), false};
     for (size_t i = 0; i < phrases.size(); ++i)
-        result.labels.push_back(known[i] ? *known[i] : *known[*nearest(phrases, i, [&](size_t j) { return known[j].has_value(); })]);
+        result.labels.push_back(
+            known[i] ? *known[i]
+                     : *known[*nearest(phrases, i, [&](size_t j) { return known[j].has_value(); })]);
     return result;
 }
 
@@ -113,7 +123,9 @@ CallSpeakers label_speakers(AppState& state, const base::Json& settings, const C
     CallSpeakers speakers{std::move(found.labels), {}, std::move(found.centroids)};
     bool one_other = speakers.centroids.size() == (found.has_user ? 2 : 1);
     for (size_t k = 0; k < speakers.centroids.size(); ++k) {
-        std::string name = k == 0 && found.has_user ? "Вы" : one_other ? "Собеседник" : default_speaker_name(k);
+        std::string name = k == 0 && found.has_user ? "Вы"
+                           : one_other              ? "Собеседник"
+                                                    : default_speaker_name(k);
         speakers.names.push_back(saved_name(state, settings, speakers.centroids[k]).value_or(name));
     }
     base::log_info("созвон: спикеров {} ({})", speakers.names.size(), base::join(speakers.names, ", "));
@@ -126,13 +138,15 @@ void drop_far_side_scraps(CallPhrases& phrases) {
         if (!is_own(phrase)) far += std::max(phrase.end - phrase.start, 0.0f);
     if (far <= 0 || far >= 2 || std::ranges::none_of(phrases, is_own)) return;
     size_t dropped = std::erase_if(phrases, [](const diar::CallPhrase& phrase) { return !is_own(phrase); });
-    base::log_info("созвон: собеседника не слышно ({:.1f}с) — {} обрывок дальней стороны выброшен", far, dropped);
+    base::log_info("созвон: собеседника не слышно ({:.1f}с) — {} обрывок дальней стороны выброшен", far,
+                   dropped);
 }
 
 Lines call_lines(const CallPhrases& phrases, const std::vector<uint32_t>& labels) {
     Lines lines;
     for (size_t i = 0; i < phrases.size(); ++i)
-        lines.push_back({phrases[i].start, std::max(phrases[i].start, phrases[i].end), phrases[i].text, labels[i]});
+        lines.push_back(
+            {phrases[i].start, std::max(phrases[i].start, phrases[i].end), phrases[i].text, labels[i]});
     return lines;
 }
 

@@ -42,7 +42,11 @@ std::vector<Encoder> hardware_encoders(const Codec& codec) {
     auto label = [&](const char* maker) { return fmt::format("{} · {}", codec.label, maker); };
     return {{name("nvenc"), {"-preset", "p5", "-cq", "28", "-b:v", "0"}, label("NVENC (NVIDIA)"), {}, ""},
             {name("qsv"), {"-global_quality", "26"}, label("Quick Sync (Intel)"), {}, ""},
-            {name("vaapi"), {"-qp", "26"}, label("VAAPI"), {"-vaapi_device", "/dev/dri/renderD128"}, ",format=nv12,hwupload"}};
+            {name("vaapi"),
+             {"-qp", "26"},
+             label("VAAPI"),
+             {"-vaapi_device", "/dev/dri/renderD128"},
+             ",format=nv12,hwupload"}};
 }
 
 std::vector<Encoder> encoders_for(const base::Json& settings) {
@@ -52,7 +56,8 @@ std::vector<Encoder> encoders_for(const base::Json& settings) {
     if (config::is_on(settings, "compression.hardware", true))
         for (size_t i = first; i < std::size(kCodecs); ++i)
             for (Encoder& encoder : hardware_encoders(kCodecs[i])) encoders.push_back(std::move(encoder));
-    encoders.push_back({"libx264", {"-preset", "veryfast", "-crf", "25", "-pix_fmt", "yuv420p"}, "H.264 · CPU", {}, ""});
+    encoders.push_back(
+        {"libx264", {"-preset", "veryfast", "-crf", "25", "-pix_fmt", "yuv420p"}, "H.264 · CPU", {}, ""});
     return encoders;
 }
 
@@ -60,9 +65,12 @@ std::string thread_count(const Encoder& encoder) {
     return encoder.name == "libx264" ? std::to_string(std::clamp(platform::logical_cores() - 1, 1, 4)) : "0";
 }
 
-std::vector<std::string> arguments_for(const Encoder& encoder, const fs::path& source, const fs::path& part, int height) {
+std::vector<std::string> arguments_for(const Encoder& encoder, const fs::path& source, const fs::path& part,
+                                       int height) {
     std::vector<std::string> arguments = encoder.device;
-    auto add = [&](const std::vector<std::string>& more) { arguments.insert(arguments.end(), more.begin(), more.end()); };
+    auto add = [&](const std::vector<std::string>& more) {
+        arguments.insert(arguments.end(), more.begin(), more.end());
+    };
     add({"-i", source, "-map", "0:V:0", "-map", "0:a?", "-vf",
          fmt::format("scale=-2:'trunc(min({},ih)/2)*2'{}", height, encoder.filter), "-c:v", encoder.name});
     add(encoder.arguments);
@@ -82,20 +90,22 @@ void remove_quietly(const fs::path& file) {
 }
 
 // Tries one encoder after another until one brings a whole file; the answer is its label.
-base::Result<std::string> encode(const fs::path& source, const fs::path& part, int height, const base::Json& settings,
-                                 const Events& events, const base::CancelFlag& cancel) {
+base::Result<std::string> encode(const fs::path& source, const fs::path& part, int height,
+                                 const base::Json& settings, const Events& events,
+                                 const base::CancelFlag& cancel) {
     auto converter = ffmpeg::ffmpeg_path();
     if (!converter) return base::pass(converter);
     double duration = ffmpeg::ffprobe_duration(source).value_or(0);
     auto on_progress = [&](uint64_t, uint64_t time_us) {
-        if (duration > 0) events.stage("compress", std::min(1.0, static_cast<double>(time_us) / 1e6 / duration));
+        if (duration > 0)
+            events.stage("compress", std::min(1.0, static_cast<double>(time_us) / 1e6 / duration));
     };
     std::string problem;
     for (const Encoder& encoder : encoders_for(settings)) {
         if (!ffmpeg::has_encoder(*converter, encoder.name)) continue;
         ffmpeg::FfmpegControl control{.cancel = cancel, .gate = {}, .on_status = {}, .background = true};
-        auto outcome = ffmpeg::run_with_progress(*converter, {}, arguments_for(encoder, source, part, height), control,
-                                                 on_progress);
+        auto outcome = ffmpeg::run_with_progress(*converter, {}, arguments_for(encoder, source, part, height),
+                                                 control, on_progress);
         if (outcome.kind == ffmpeg::FfmpegOutcome::cancelled || shell::EXITING) return base::fail_cancelled();
         bool finished = outcome.kind == ffmpeg::FfmpegOutcome::finished;
         if (finished && is_as_long(part, source).value_or(true)) return encoder.label;
@@ -107,7 +117,9 @@ base::Result<std::string> encode(const fs::path& source, const fs::path& part, i
 
 }  // namespace
 
-int usable_height(double height) { return static_cast<int>(std::clamp(std::round(height), 240.0, 2160.0)); }
+int usable_height(double height) {
+    return static_cast<int>(std::clamp(std::round(height), 240.0, 2160.0));
+}
 
 int compression_height(const base::Json& settings) {
     return usable_height(config::get_num(settings, "compression.height", 720));
@@ -120,12 +132,15 @@ std::string compression_suffix(const base::Json& settings) {
 
 base::Result<CopyNames> copy_names(const fs::path& source, const std::string& suffix) {
     if (base::is_blank(suffix))
-        return base::fail("суффикс имени сжатого файла пуст — результат совпал бы с исходником; "
-                          "задайте суффикс в настройках сжатия");
-    bool is_name = base::char_count(suffix) <= kLongestSuffix && suffix.find_first_of("/\\") == std::string::npos &&
+        return base::fail(
+            "суффикс имени сжатого файла пуст — результат совпал бы с исходником; "
+            "задайте суффикс в настройках сжатия");
+    bool is_name = base::char_count(suffix) <= kLongestSuffix &&
+                   suffix.find_first_of("/\\") == std::string::npos &&
                    std::ranges::none_of(base::to_utf32(suffix), base::is_control);
     if (!is_name)
-        return base::fail("суффикс сжатого файла должен быть коротким фрагментом имени без слешей и служебных символов");
+        return base::fail(
+            "суффикс сжатого файла должен быть коротким фрагментом имени без слешей и служебных символов");
     size_t room = kLongestName - suffix.size() - std::string_view(" (999).part.mp4").size();
     std::string stem(base::first_bytes(source.stem().native(), room));
     return CopyNames{stem + suffix + ".mp4", stem + suffix + ".part.mp4"};
@@ -147,8 +162,8 @@ base::Result<Compressed> place_copy(const fs::path& part, const fs::path& source
     return Compressed{.file = *target, .bytes = size_of(*target), .source_bytes = size_of(source)};
 }
 
-base::Result<Compressed> compress(const fs::path& source, int height, const base::Json& settings, const Events& events,
-                                  const base::CancelFlag& cancel) {
+base::Result<Compressed> compress(const fs::path& source, int height, const base::Json& settings,
+                                  const Events& events, const base::CancelFlag& cancel) {
     auto names = copy_names(source, compression_suffix(settings));
     if (!names) return base::pass(names);
     if (shell::EXITING) return base::fail_cancelled();
@@ -166,7 +181,8 @@ base::Result<Compressed> compress(const fs::path& source, int height, const base
     events.stage("compress", 1);
     double seconds = static_cast<double>(std::max<int64_t>(base::steady_millis() - started, 1)) / 1000;
     copy->tech = *label;
-    copy->speed = static_cast<float>(std::round(ffmpeg::ffprobe_duration(source).value_or(0) / seconds * 10) / 10);
+    copy->speed =
+        static_cast<float>(std::round(ffmpeg::ffprobe_duration(source).value_or(0) / seconds * 10) / 10);
     return copy;
 }
 

@@ -24,8 +24,8 @@ std::string compression_suffix(const base::Json& settings);  // as it is stored
 int compression_height(const base::Json& settings);
 int usable_height(double height);
 
-base::Result<Compressed> compress(const fs::path& source, int height, const base::Json& settings, const Events& events,
-                                  const base::CancelFlag& cancel);
+base::Result<Compressed> compress(const fs::path& source, int height, const base::Json& settings,
+                                  const Events& events, const base::CancelFlag& cancel);
 
 // Nothing when one of the lengths isn't known.
 std::optional<bool> is_as_long(const fs::path& part, const fs::path& source);

@@ -34,11 +34,18 @@ std::optional<int> height_in(std::string_view action) {
 class Job {
 public:
     Job(AppState& state, const QueuedJob& queued, const Plan& plan, const base::CancelFlag& cancel)
-        : state_(state), queued_(queued), plan_(plan), cancel_(cancel), events_(state, queued.path), settings_(config::load()) {}
+        : state_(state),
+          queued_(queued),
+          plan_(plan),
+          cancel_(cancel),
+          events_(state, queued.path),
+          settings_(config::load()) {}
 
     base::Result<base::Json> run() {
         if (auto usable = look_at_file(); !usable) return base::pass(usable);
-        events_.send("job:mode", {{"mode", !plan_.compress ? "transcribe" : plan_.recognise ? "both" : "compress"}});
+        events_.send("job:mode", {{"mode", !plan_.compress   ? "transcribe"
+                                           : plan_.recognise ? "both"
+                                                             : "compress"}});
         if (plan_.recognise)
             if (auto saved = transcribe(); !saved) return base::pass(saved);
         if (cancel_.is_set()) return base::fail_cancelled();
@@ -52,7 +59,8 @@ public:
 private:
     // Leaves of the plan what the file has sound and pictures for.
     base::Result<> look_at_file() {
-        if (!base::is_regular_file(queued_.path)) return base::fail("исходный файл не найден — возможно, перемещён");
+        if (!base::is_regular_file(queued_.path))
+            return base::fail("исходный файл не найден — возможно, перемещён");
         auto streams = ffmpeg::find_streams(queued_.path);
         if (!streams) return {};  // the converter will say what is wrong
         bool only_compress = plan_.compress && !plan_.recognise;
@@ -69,7 +77,8 @@ private:
         transcript.created_at = static_cast<uint64_t>(std::max<int64_t>(base::unix_seconds(), 0));
         transcript.elapsed_sec = static_cast<float>(base::steady_millis() - started_) / 1000;
         transcript.batch = queued_.batch;
-        if (transcript.lines.empty()) events_.log("Речь не распознана — сохраняю запись без реплик");
+        if (transcript.lines.empty())
+            events_.log("Речь не распознана — сохраняю запись без реплик");
         else
             events_.send("job:speakers", {{"created_at", transcript.created_at},
                                           {"utterances", record_files::utterances_json(transcript.lines)},
@@ -79,7 +88,8 @@ private:
         if (!record) return base::pass(record);
         record_ = std::move(*record);
         if (transcript.lines.empty() || cancel_.is_set()) return {};
-        auto text = sinks::transcript_of(queued_.path, transcript.lines, transcript.names, transcript.duration_sec);
+        auto text =
+            sinks::transcript_of(queued_.path, transcript.lines, transcript.names, transcript.duration_sec);
         for (const std::string& message : sinks::deliver(settings_, text, cancel_)) events_.log(message);
         return {};
     }
@@ -90,7 +100,8 @@ private:
         auto samples = ffmpeg::decode_f32_16k(queued_.path, cancel_);
         if (!samples) return base::pass(samples);
         events_.stage("audio", 1);
-        Recognised recognised{.words = {}, .duration_sec = static_cast<float>(samples->size()) / kSampleRate, .voices = {}};
+        Recognised recognised{
+            .words = {}, .duration_sec = static_cast<float>(samples->size()) / kSampleRate, .voices = {}};
         Speakers speakers;
         {
             std::lock_guard lock(state_.models.mutex);
@@ -104,9 +115,12 @@ private:
             transcript.language = std::move(text->language);
             if (plan_.separate && !recognised.words.empty()) {
                 auto voices = hear_voices(**pipeline, *samples);
-                if (voices) recognised.voices = std::move(*voices);
-                else if (voices.error().cancelled()) return base::pass(voices);
-                else note_lost_voices(voices.error().text);
+                if (voices)
+                    recognised.voices = std::move(*voices);
+                else if (voices.error().cancelled())
+                    return base::pass(voices);
+                else
+                    note_lost_voices(voices.error().text);
             }
         }
         if (recognised.voices) {
@@ -125,7 +139,8 @@ private:
         events_.stage("speakers", 0);
         auto models = loaded_speaker_models(pipeline);
         if (!models) return base::pass(models);
-        return diar::find_voices(**models, samples, cancel_, [&](float done) { events_.stage("speakers", done); });
+        return diar::find_voices(**models, samples, cancel_,
+                                 [&](float done) { events_.stage("speakers", done); });
     }
 
     // They cost the speakers, not the transcript.
@@ -138,14 +153,16 @@ private:
     std::optional<uint32_t> fixed_count() const {
         auto record = record_files::load_transcript(queued_.path);
         int64_t count = record ? base::json_int(*record, "num_speakers") : 0;
-        if (count < 1) count = base::saturate<int64_t>(config::get_num(settings_, "diarization.num_speakers"));
+        if (count < 1)
+            count = base::saturate<int64_t>(config::get_num(settings_, "diarization.num_speakers"));
         return count >= 1 ? std::optional(static_cast<uint32_t>(std::min<int64_t>(count, 32))) : std::nullopt;
     }
 
     base::Result<> make_smaller() {
         auto copy = compress(queued_.path, plan_.height, settings_, events_, cancel_);
         if (copy) {
-            if (auto record = note_compression(events_, settings_, *copy, !plan_.recognise)) record_ = std::move(*record);
+            if (auto record = note_compression(events_, settings_, *copy, !plan_.recognise))
+                record_ = std::move(*record);
             return {};
         }
         if (copy.error().cancelled() || !plan_.recognise) return base::pass(copy);
@@ -182,10 +199,12 @@ Plan plan_of(const std::optional<std::string>& action, const base::Json& setting
 }
 
 models::ComponentMask components_for(const Plan& plan) {
-    return models::kConverter | (plan.recognise ? models::kSpeechModel : 0) | (plan.separate ? models::kSpeakerModels : 0);
+    return models::kConverter | (plan.recognise ? models::kSpeechModel : 0) |
+           (plan.separate ? models::kSpeakerModels : 0);
 }
 
-base::Result<base::Json> run_job(AppState& state, const QueuedJob& job, const Plan& plan, const base::CancelFlag& cancel) {
+base::Result<base::Json> run_job(AppState& state, const QueuedJob& job, const Plan& plan,
+                                 const base::CancelFlag& cancel) {
     return Job(state, job, plan, cancel).run();
 }
 

@@ -16,6 +16,7 @@ Plan plan_of(const std::optional<std::string>& action, const base::Json& setting
 models::ComponentMask components_for(const Plan& plan);
 
 // Carries the plan out and answers the payload of "job:done".
-base::Result<base::Json> run_job(AppState& state, const QueuedJob& job, const Plan& plan, const base::CancelFlag& cancel);
+base::Result<base::Json> run_job(AppState& state, const QueuedJob& job, const Plan& plan,
+                                 const base::CancelFlag& cancel);
 
 }  // namespace pipeline

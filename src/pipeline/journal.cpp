@@ -18,7 +18,9 @@ namespace {
 
 std::mutex journal_mutex;
 
-fs::path journal_file() { return config::data_dir() / "compressing.json"; }
+fs::path journal_file() {
+    return config::data_dir() / "compressing.json";
+}
 
 std::vector<JournalEntry> read_locked() {
     auto text = base::read_file(journal_file());
@@ -36,7 +38,8 @@ std::vector<JournalEntry> read_locked() {
 void write_locked(const std::vector<JournalEntry>& entries) {
     base::Json list = base::Json::array();
     for (const JournalEntry& entry : entries)
-        list.push_back({{"src", entry.source.native()}, {"part", entry.part.native()}, {"height", entry.height}});
+        list.push_back(
+            {{"src", entry.source.native()}, {"part", entry.part.native()}, {"height", entry.height}});
     if (auto written = base::write_atomic(journal_file(), base::json_text(list)); !written)
         base::log_warn("журнал сжатия не записан: {}", written.error().text);
 }
@@ -46,8 +49,8 @@ size_t drop(std::vector<JournalEntry>& entries, const fs::path& source) {
 }
 
 fs::path source_of(const fs::path& folder, const std::string& stem) {
-    for (const char* extension : {"mp4", "mov", "mkv", "avi", "webm", "m4v", "wmv", "flv", "mpg", "mpeg", "ts", "mts",
-                                  "m2ts", "3gp", "ogv", "vob", "mxf", "asf", "f4v"}) {
+    for (const char* extension : {"mp4", "mov", "mkv", "avi", "webm", "m4v", "wmv", "flv", "mpg", "mpeg",
+                                  "ts", "mts", "m2ts", "3gp", "ogv", "vob", "mxf", "asf", "f4v"}) {
         fs::path source = folder / fmt::format("{}.{}", stem, extension);
         if (base::is_regular_file(source)) return source;
     }
@@ -107,11 +110,13 @@ std::vector<JournalEntry> unfinished_copies(const base::Json& settings) {
     std::string suffix(base::trim(compression_suffix(settings)));
     std::string ending = (suffix.empty() ? "_compressed" : suffix) + ".part.mp4";
     std::error_code problem;
-    for (fs::directory_iterator file(watch.folder, problem), end; !problem && file != end; file.increment(problem)) {
+    for (fs::directory_iterator file(watch.folder, problem), end; !problem && file != end;
+         file.increment(problem)) {
         std::string name = file->path().filename();
         std::error_code unknown;
         auto changed = fs::last_write_time(file->path(), unknown);
-        if (unknown || !name.ends_with(ending) || fs::file_time_type::clock::now() - changed < kAbandoned) continue;
+        if (unknown || !name.ends_with(ending) || fs::file_time_type::clock::now() - changed < kAbandoned)
+            continue;
         fs::path source = source_of(watch.folder, name.substr(0, name.size() - ending.size()));
         if (!source.empty()) found.push_back({source, file->path(), compression_height(settings)});
     }
@@ -122,7 +127,8 @@ void resume_compressions_at_start(AppState& state) {
     base::Json settings = config::load();
     auto entries = read_journal();
     for (JournalEntry& found : unfinished_copies(settings)) {
-        bool known = std::ranges::any_of(entries, [&](const JournalEntry& entry) { return entry.source == found.source; });
+        bool known = std::ranges::any_of(
+            entries, [&](const JournalEntry& entry) { return entry.source == found.source; });
         if (!known) entries.push_back(std::move(found));
     }
     for (const JournalEntry& entry : entries) resume(state, settings, entry);

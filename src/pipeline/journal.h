@@ -14,7 +14,7 @@ struct JournalEntry {
 };
 
 std::vector<JournalEntry> read_journal();
-void add_to_journal(const JournalEntry& entry);  // replaces that of the same source
+void add_to_journal(const JournalEntry& entry);                 // replaces that of the same source
 void remove_from_journal(const std::filesystem::path& source);  // not while the program is ending
 
 // Unfinished copies in the watched folder that no journal speaks of any more.

@@ -18,7 +18,8 @@ class TurnIndex {
 public:
     explicit TurnIndex(const std::vector<SpeakerTurn>& turns) : turns_(turns) {
         for (size_t i = 0; i < turns.size(); ++i)
-            last_to_end_.push_back(i > 0 && turns[last_to_end_[i - 1]].end >= turns[i].end ? last_to_end_[i - 1] : i);
+            last_to_end_.push_back(
+                i > 0 && turns[last_to_end_[i - 1]].end >= turns[i].end ? last_to_end_[i - 1] : i);
     }
 
     std::optional<uint32_t> speaker_at(float moment, std::optional<uint32_t> previous) const {
@@ -37,7 +38,8 @@ private:
     uint32_t nearest(float moment, std::ptrdiff_t after) const {
         if (after == 0) return turns_.front().speaker;
         const SpeakerTurn& before = turns_[last_to_end_[after - 1]];
-        bool next_is_nearer = after < std::ssize(turns_) && turns_[after].start - moment < moment - before.end;
+        bool next_is_nearer =
+            after < std::ssize(turns_) && turns_[after].start - moment < moment - before.end;
         return next_is_nearer ? turns_[after].speaker : before.speaker;
     }
 
@@ -67,7 +69,8 @@ Lines lines_of(const asr::Segments& words, const std::vector<SpeakerTurn>& turns
     float previous_start = 0;
     for (const asr::AsrSegment& word : words) {
         speaker = index.speaker_at((word.start + word.end) / 2, speaker);
-        bool goes_on = !lines.empty() && lines.back().speaker == speaker && word.start - previous_start <= kPause &&
+        bool goes_on = !lines.empty() && lines.back().speaker == speaker &&
+                       word.start - previous_start <= kPause &&
                        word.start - lines.back().start <= kLongestLine;
         if (goes_on) {
             lines.back().text += ' ' + word.text;
@@ -84,7 +87,8 @@ std::string detect_language(const asr::Segments& words) {
     constexpr size_t kEnough = 50;
     constexpr double kLeastShare = 0.05;
     static const auto russian = words_in("и в не на я что он с а то это как у мы но так да по вы ну");
-    static const auto english = words_in("the and to a of i you it is that in we so for on but this have do be");
+    static const auto english =
+        words_in("the and to a of i you it is that in we so for on but this have do be");
     if (words.size() < kEnough) return "";
     double ru = 0, en = 0;
     for (const asr::AsrSegment& word : words) {

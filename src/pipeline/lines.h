@@ -21,8 +21,8 @@ struct SpeakerTurn {
     uint32_t speaker = 0;
 };
 
-// A word belongs to the turn in which its middle lies, else to the nearest one. The turns are sorted by start; without
-// any the lines have no speaker.
+// A word belongs to the turn in which its middle lies, else to the nearest one. The turns are sorted by
+// start; without any the lines have no speaker.
 Lines lines_of(const asr::Segments& words, const std::vector<SpeakerTurn>& turns);
 
 // "ru", "en", "other", or "" when there are too few words to tell.

@@ -21,8 +21,8 @@
 #include "pipeline/recent_files.h"
 #include "youtube/youtube.h"
 
-// Media files become records of the history: a queue, one thread that works it off, and what may be done with a
-// record's speakers afterwards. Everything may be called from any thread.
+// Media files become records of the history: a queue, one thread that works it off, and what may be done with
+// a record's speakers afterwards. Everything may be called from any thread.
 namespace pipeline {
 
 namespace fs = std::filesystem;
@@ -48,10 +48,11 @@ struct Recognised {
 };
 
 struct SavedVoices {
-    std::mutex mutex;  // never held together with the history lock
+    std::mutex mutex;         // never held together with the history lock
     diar::VoiceBase& base();  // read from the disk when first needed
     std::optional<diar::VoiceBase> loaded;
-    std::map<std::pair<std::string, uint32_t>, std::string> given;  // names by file and speaker, since the start
+    std::map<std::pair<std::string, uint32_t>, std::string>
+        given;  // names by file and speaker, since the start
 };
 
 // A recording of a call or the screen whose sound may be transcribed like any other file.
@@ -82,9 +83,9 @@ struct AppState {
 
 // ---- The queue
 
-// Files that came from elsewhere than the main page; a file that isn't there, isn't media or is in work already is
-// left out. Sources: "ctx", "open", "resume", "watch", "watch-catchup", "оборванный созвон"; the watched folder and
-// resumed work don't open the window.
+// Files that came from elsewhere than the main page; a file that isn't there, isn't media or is in work
+// already is left out. Sources: "ctx", "open", "resume", "watch", "watch-catchup", "оборванный созвон"; the
+// watched folder and resumed work don't open the window.
 void enqueue_job(AppState& state, const fs::path& file, const std::optional<std::string>& action,
                  const std::string& source);
 base::Result<> enqueue_paths(AppState& state, const std::vector<std::string>& paths);
@@ -101,11 +102,13 @@ base::Result<bool> rediarize(AppState& state, const std::string& file, std::opti
 // Names a speaker and remembers his voice. Answers in how many other records he was recognised.
 base::Result<uint32_t> rename_speaker(AppState& state, const std::string& file, uint32_t speaker,
                                       const std::string& name);
-void remember_speaker_embeddings(AppState& state, const std::string& file, std::vector<diar::Embedding> centroids);
+void remember_speaker_embeddings(AppState& state, const std::string& file,
+                                 std::vector<diar::Embedding> centroids);
 void remember_call_file(AppState& state, CallFile file);
 
 base::Json list_speakers(AppState& state);
-base::Result<uint32_t> rename_saved_speaker(AppState& state, const std::string& old_name, const std::string& new_name);
+base::Result<uint32_t> rename_saved_speaker(AppState& state, const std::string& old_name,
+                                            const std::string& new_name);
 base::Result<> delete_saved_speaker(AppState& state, const std::string& name);
 
 // Renders the Markdown copies of a record anew. Under the history lock or not.
@@ -113,7 +116,8 @@ base::Result<> refresh_copies(const base::Json& record);
 
 // ---- Compression
 
-// Freezes background conversions for something more important; each pause needs its resume. True when one runs.
+// Freezes background conversions for something more important; each pause needs its resume. True when one
+// runs.
 bool pause_compression();
 void resume_compression();
 bool compression_paused();

@@ -18,7 +18,8 @@ size_t JobQueue::add(std::vector<QueuedJob> jobs, const std::function<void(const
     std::lock_guard lock(mutex_);
     std::vector<QueuedJob> fresh;
     for (QueuedJob& job : jobs) {
-        bool twice = std::ranges::any_of(fresh, [&](const QueuedJob& other) { return same_file(other.path, job.path); });
+        bool twice = std::ranges::any_of(
+            fresh, [&](const QueuedJob& other) { return same_file(other.path, job.path); });
         if (!twice && !holds_locked(job.path)) fresh.push_back(std::move(job));
     }
     for (QueuedJob& job : fresh) {
@@ -70,8 +71,10 @@ bool JobQueue::cancel_running(const std::string& path, const std::function<void(
 std::optional<QueuedJob> JobQueue::wait_for_job(std::optional<std::chrono::seconds> limit) {
     std::unique_lock lock(mutex_);
     auto has_job = [&] { return !waiting_.empty(); };
-    if (limit) changed_.wait_for(lock, *limit, has_job);
-    else changed_.wait(lock, has_job);
+    if (limit)
+        changed_.wait_for(lock, *limit, has_job);
+    else
+        changed_.wait(lock, has_job);
     return has_job() ? std::optional(waiting_.front()) : std::nullopt;
 }
 

@@ -16,17 +16,18 @@ namespace pipeline {
 
 // A media file that waits for its turn.
 struct QueuedJob {
-    std::string path;                   // as it came: the key of every event about it
-    std::optional<std::string> action;  // "transcribe", "both", "compress_<height>"; nothing: as the stage switches say
-    std::optional<int64_t> batch;       // common to files that came together
-    uint64_t number = 0;                // given by the queue
+    std::string path;  // as it came: the key of every event about it
+    std::optional<std::string>
+        action;  // "transcribe", "both", "compress_<height>"; nothing: as the stage switches say
+    std::optional<int64_t> batch;  // common to files that came together
+    uint64_t number = 0;           // given by the queue
 };
 
 // The files that wait and the one that is worked on. From any thread; no call waits for files or the network.
 class JobQueue {
 public:
-    // Appends the jobs whose files neither wait nor run, and answers how many. Each is announced first, so that no
-    // later event about it can come before. Several get the batch stamp.
+    // Appends the jobs whose files neither wait nor run, and answers how many. Each is announced first, so
+    // that no later event about it can come before. Several get the batch stamp.
     size_t add(std::vector<QueuedJob> jobs, const std::function<void(const QueuedJob&)>& announce,
                std::optional<int64_t> batch = std::nullopt);
     bool holds(const std::string& path) const;

@@ -11,7 +11,8 @@ namespace pipeline {
 namespace {
 
 // By their number of languages.
-constexpr const char* kOtherLanguages[] = {"dornvik/parakeet-tdt-0.6b-v3-onnx", "onnx-community/whisper-large-v3-turbo",
+constexpr const char* kOtherLanguages[] = {"dornvik/parakeet-tdt-0.6b-v3-onnx",
+                                           "onnx-community/whisper-large-v3-turbo",
                                            "onnx-community/whisper-base"};
 
 // Sends all words so far, the longer the list the more seldom.
@@ -36,8 +37,9 @@ private:
     int64_t sent_at_ = base::steady_millis();
 };
 
-base::Result<asr::Segments> recognise_with(asr::AsrEngine& engine, std::span<const float> samples, const Events& events,
-                                           const base::CancelFlag& cancel, const std::string& note = {}) {
+base::Result<asr::Segments> recognise_with(asr::AsrEngine& engine, std::span<const float> samples,
+                                           const Events& events, const base::CancelFlag& cancel,
+                                           const std::string& note = {}) {
     events.stage("asr", 0, note);
     WordReporter reporter(events);
     auto words = engine.transcribe_with_progress(
@@ -57,8 +59,9 @@ bool speaks_two_languages(const std::string& repo) {
 }
 
 // The text of a model that knows more languages; nothing when there is none or it hears nothing.
-base::Result<std::optional<Recognition>> second_pass(const asr::ModelChoice& choice, std::span<const float> samples,
-                                                     const Events& events, const base::CancelFlag& cancel) {
+base::Result<std::optional<Recognition>> second_pass(const asr::ModelChoice& choice,
+                                                     std::span<const float> samples, const Events& events,
+                                                     const base::CancelFlag& cancel) {
     auto repo = std::ranges::find_if(kOtherLanguages, models::is_model_installed);
     if (repo == std::end(kOtherLanguages)) return std::nullopt;
     auto engine = asr::load_engine(*repo, choice.language, choice.accelerate);
@@ -78,7 +81,8 @@ base::Result<std::optional<Recognition>> second_pass(const asr::ModelChoice& cho
 base::Result<LoadedPipeline*> loaded_pipeline(PipelineSlot& slot, const Events& events) {
     asr::ModelChoice choice = asr::current_model_choice();
     bool fits = slot.loaded && slot.loaded->choice.repo == choice.repo &&
-                slot.loaded->choice.language == choice.language && slot.loaded->choice.accelerate == choice.accelerate;
+                slot.loaded->choice.language == choice.language &&
+                slot.loaded->choice.accelerate == choice.accelerate;
     if (fits) return &*slot.loaded;
     slot.loaded.reset();  // two large models at once may not fit into memory
     events.stage("models", 0);
@@ -98,8 +102,8 @@ base::Result<const diar::SpeakerModels*> loaded_speaker_models(LoadedPipeline& p
     return &*pipeline.speakers;
 }
 
-base::Result<Recognition> recognise(LoadedPipeline& pipeline, std::span<const float> samples, const Events& events,
-                                    const base::CancelFlag& cancel) {
+base::Result<Recognition> recognise(LoadedPipeline& pipeline, std::span<const float> samples,
+                                    const Events& events, const base::CancelFlag& cancel) {
     auto words = recognise_with(*pipeline.engine, samples, events, cancel);
     if (!words) return base::pass(words);
     Recognition first{std::move(*words), pipeline.choice.repo, ""};

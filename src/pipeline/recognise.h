@@ -17,7 +17,7 @@ struct Recognition {
     std::string language;  // "ru" or "en" when it was found out
 };
 // With the automatic language another installed model takes over what the chosen one doesn't speak.
-base::Result<Recognition> recognise(LoadedPipeline& pipeline, std::span<const float> samples, const Events& events,
-                                    const base::CancelFlag& cancel);
+base::Result<Recognition> recognise(LoadedPipeline& pipeline, std::span<const float> samples,
+                                    const Events& events, const base::CancelFlag& cancel);
 
 }  // namespace pipeline

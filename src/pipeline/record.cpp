@@ -44,7 +44,8 @@ void keep_compressed_copy(base::Json& record, const base::Json& stored) {
 }
 
 bool trash_source(const Events& events, const base::Json& settings, const Compressed& copy) {
-    bool wanted = config::is_on(settings, "output.delete_source_after_success") && copy.bytes < copy.source_bytes;
+    bool wanted =
+        config::is_on(settings, "output.delete_source_after_success") && copy.bytes < copy.source_bytes;
     if (!wanted) return false;
     auto moved = record_files::move_to_trash(events.key());
     if (!moved) events.log(fmt::format("Исходник не ушёл в Корзину: {}", moved.error().text));
@@ -65,9 +66,10 @@ Lines lines_in(const base::Json& record) {
     Lines lines;
     for (const base::Json& line : base::json_member(record, "utterances")) {
         const base::Json& speaker = base::json_member(line, "speaker");
-        lines.push_back({static_cast<float>(base::json_double(line, "start")), static_cast<float>(base::json_double(line, "end")),
-                         base::json_string(line, "text"),
-                         speaker.is_number_unsigned() ? std::optional(speaker.get<uint32_t>()) : std::nullopt});
+        lines.push_back(
+            {static_cast<float>(base::json_double(line, "start")),
+             static_cast<float>(base::json_double(line, "end")), base::json_string(line, "text"),
+             speaker.is_number_unsigned() ? std::optional(speaker.get<uint32_t>()) : std::nullopt});
     }
     return lines;
 }
@@ -77,10 +79,12 @@ Lines lines_in(const base::Json& record) {
 base::Result<> refresh_copies(const base::Json& record) {
     std::set<std::string> copies;
     for (const char* name : {"app_md", "saved_md"})
-        if (std::string copy = base::json_string(record, name); base::is_regular_file(copy)) copies.insert(copy);
+        if (std::string copy = base::json_string(record, name); base::is_regular_file(copy))
+            copies.insert(copy);
     if (copies.empty()) return {};
-    auto transcript = sinks::transcript_of(base::json_string(record, "file"), lines_in(record), names_in(record),
-                                           static_cast<float>(base::json_double(record, "duration_sec")));
+    auto transcript =
+        sinks::transcript_of(base::json_string(record, "file"), lines_in(record), names_in(record),
+                             static_cast<float>(base::json_double(record, "duration_sec")));
     std::string text = sinks::render_markdown(transcript);
     std::vector<std::string> problems;
     for (const std::string& copy : copies) {
@@ -93,7 +97,8 @@ base::Result<> refresh_copies(const base::Json& record) {
         }
     }
     if (problems.empty()) return {};
-    return base::fail("История сохранена, но файлы расшифровки обновлены не полностью: {}", base::join(problems, "; "));
+    return base::fail("История сохранена, но файлы расшифровки обновлены не полностью: {}",
+                      base::join(problems, "; "));
 }
 
 std::vector<std::string> names_in(const base::Json& record) {
@@ -133,8 +138,8 @@ base::Result<base::Json> save_transcript(AppState& state, const Events& events, 
     return written;
 }
 
-std::optional<base::Json> note_compression(const Events& events, const base::Json& settings, const Compressed& copy,
-                                           bool makes_record) {
+std::optional<base::Json> note_compression(const Events& events, const base::Json& settings,
+                                           const Compressed& copy, bool makes_record) {
     bool source_deleted = trash_source(events, settings, copy);
     auto changed = record_files::modify_history_entry(events.key(), [&](base::Json& record) {
         add_copy(record, copy, source_deleted);
@@ -158,8 +163,12 @@ std::optional<base::Json> note_compression(const Events& events, const base::Jso
 void write_words(const std::string& key, const Recognised& recognised) {
     base::Json words = base::Json::array();
     for (const asr::AsrSegment& word : recognised.words)
-        words.push_back({{"text", word.text}, {"start", base::json_number(word.start)}, {"end", base::json_number(word.end)}});
-    base::Json document = {{"key", key}, {"duration_sec", base::json_number(recognised.duration_sec)}, {"words", std::move(words)}};
+        words.push_back({{"text", word.text},
+                         {"start", base::json_number(word.start)},
+                         {"end", base::json_number(word.end)}});
+    base::Json document = {{"key", key},
+                           {"duration_sec", base::json_number(recognised.duration_sec)},
+                           {"words", std::move(words)}};
     auto written = base::write_atomic(record_files::words_path(key), base::json_text(document));
     if (!written) base::log_warn("слова не записаны на диск: {}", written.error().text);
 }
@@ -176,9 +185,12 @@ std::optional<Recognised> read_words(const std::string& key) {
     }
     auto document = record_files::read_json_or_none(file);
     if (!document || base::json_string(*document, "key") != key) return std::nullopt;
-    Recognised recognised{.words = {}, .duration_sec = static_cast<float>(base::json_double(*document, "duration_sec")), .voices = {}};
+    Recognised recognised{.words = {},
+                          .duration_sec = static_cast<float>(base::json_double(*document, "duration_sec")),
+                          .voices = {}};
     for (const base::Json& word : base::json_member(*document, "words"))
-        recognised.words.push_back({base::json_string(word, "text"), static_cast<float>(base::json_double(word, "start")),
+        recognised.words.push_back({base::json_string(word, "text"),
+                                    static_cast<float>(base::json_double(word, "start")),
                                     static_cast<float>(base::json_double(word, "end"))});
     if (recognised.words.empty()) return std::nullopt;
     base::log_info("слова подняты с диска: {}", key);
@@ -187,10 +199,11 @@ std::optional<Recognised> read_words(const std::string& key) {
 
 base::Json done_payload(const base::Json& record) {
     base::Json payload = base::Json::object();
-    for (const char* name : {"file", "duration_sec", "elapsed_sec", "created_at", "utterances", "names", "saved_md",
-                             "app_md", "compressed", "compressed_bytes", "compressed_source_bytes", "compress_tech",
-                             "compress_speed", "compress_only"})
-        if (const base::Json& value = base::json_member(record, name); !value.is_null()) payload[name] = value;
+    for (const char* name : {"file", "duration_sec", "elapsed_sec", "created_at", "utterances", "names",
+                             "saved_md", "app_md", "compressed", "compressed_bytes",
+                             "compressed_source_bytes", "compress_tech", "compress_speed", "compress_only"})
+        if (const base::Json& value = base::json_member(record, name); !value.is_null())
+            payload[name] = value;
     return payload;
 }
 

@@ -24,10 +24,10 @@ struct NewTranscript {
 base::Result<base::Json> save_transcript(AppState& state, const Events& events, const base::Json& settings,
                                          const NewTranscript& transcript);
 
-// Adds the copy to the newest record of its source, which keeps its transcript. Without one a record of its own is
-// made, if wanted. The source goes to the trash where the settings say so.
-std::optional<base::Json> note_compression(const Events& events, const base::Json& settings, const Compressed& copy,
-                                           bool makes_record);
+// Adds the copy to the newest record of its source, which keeps its transcript. Without one a record of its
+// own is made, if wanted. The source goes to the trash where the settings say so.
+std::optional<base::Json> note_compression(const Events& events, const base::Json& settings,
+                                           const Compressed& copy, bool makes_record);
 
 // So that the speakers can be told apart anew after a restart.
 void write_words(const std::string& key, const Recognised& recognised);

@@ -32,13 +32,15 @@ void release(AppState& state, const std::string& file) {
 // Stores the new lines in the newest record of the file and tells the pages.
 base::Result<> publish(AppState& state, const std::string& file, float duration, const Lines& lines,
                        const std::vector<std::string>& names, Count count) {
-    auto stored = store::update_saved_transcript(file, std::nullopt, lines, names, count.value_or(0), refresh_copies);
+    auto stored =
+        store::update_saved_transcript(file, std::nullopt, lines, names, count.value_or(0), refresh_copies);
     if (!stored) return stored;
-    Events(state, file).send("job:done", {{"duration_sec", base::json_number(duration)},
-                                          {"utterances", record_files::utterances_json(lines)},
-                                          {"speakers", names.size()},
-                                          {"file", file},
-                                          {"names", names}});
+    Events(state, file)
+        .send("job:done", {{"duration_sec", base::json_number(duration)},
+                           {"utterances", record_files::utterances_json(lines)},
+                           {"speakers", names.size()},
+                           {"file", file},
+                           {"names", names}});
     return {};
 }
 
@@ -46,8 +48,9 @@ base::Result<> relabel_call(AppState& state, const std::string& file, diar::Call
     drop_far_side_scraps(voices.phrases);
     CallSpeakers speakers = label_speakers(state, config::load(), voices.phrases, count);
     if (count.value_or(0) >= 2 && speakers.names.size() < 2)
-        return base::fail("В этой записи звучит только один голос — разделять некого. Похоже, звук созвона писался не с "
-                          "того устройства вывода, и собеседник в файл не попал.");
+        return base::fail(
+            "В этой записи звучит только один голос — разделять некого. Похоже, звук созвона писался не с "
+            "того устройства вывода, и собеседник в файл не попал.");
     remember_speaker_embeddings(state, file, speakers.centroids);
     auto lines = call_lines(voices.phrases, speakers.labels);
     auto published = publish(state, file, voices.duration_sec, lines, speakers.names, count);
@@ -66,7 +69,8 @@ base::Result<diar::FileVoices> find_voices_with(const diar::SpeakerModels& model
 base::Result<diar::FileVoices> hear_voices(AppState& state, const std::string& file, const Events& events) {
     std::unique_lock lock(state.models.mutex, std::try_to_lock);
     if (lock && state.models.loaded)
-        if (auto models = loaded_speaker_models(*state.models.loaded)) return find_voices_with(**models, file, events);
+        if (auto models = loaded_speaker_models(*state.models.loaded))
+            return find_voices_with(**models, file, events);
     if (lock) lock.unlock();
     auto files = models::diarization_files();
     auto models = files ? diar::load_models(*files, asr::current_model_choice().accelerate)
@@ -78,7 +82,8 @@ base::Result<diar::FileVoices> hear_voices(AppState& state, const std::string& f
 
 base::Result<> relabel_file(AppState& state, const std::string& file, const Events& events, Count count) {
     auto known = state.recognised.get(file);
-    if (!known) return base::fail("данные распознавания этой записи не загружены — нужна полная перегенерация");
+    if (!known)
+        return base::fail("данные распознавания этой записи не загружены — нужна полная перегенерация");
     Recognised recognised = *known;
     if (!recognised.voices) {  // the words came from the disk
         auto voices = hear_voices(state, file, events);
@@ -88,7 +93,8 @@ base::Result<> relabel_file(AppState& state, const std::string& file, const Even
     }
     Speakers speakers = tell_speakers_apart(state, config::load(), *recognised.voices, count);
     remember_speaker_embeddings(state, file, speakers.centroids);
-    return publish(state, file, recognised.duration_sec, lines_of(recognised.words, speakers.turns), speakers.names, count);
+    return publish(state, file, recognised.duration_sec, lines_of(recognised.words, speakers.turns),
+                   speakers.names, count);
 }
 
 void relabel_in_background(AppState& state, const std::string& file, Count count) {
@@ -109,7 +115,8 @@ base::Result<bool> rediarize(AppState& state, const std::string& file, std::opti
     if (!fs::exists(file, unknown)) return base::fail("исходный файл не найден — возможно, перемещён");
     if (state.queue.holds(file) || !claim(state, file)) return base::fail("{}", kBusy);
     base::ScopeGuard end([&] { release(state, file); });
-    Count count = wanted.value_or(0) > 0 ? Count(base::saturate<uint32_t>(static_cast<double>(*wanted))) : std::nullopt;
+    Count count =
+        wanted.value_or(0) > 0 ? Count(base::saturate<uint32_t>(static_cast<double>(*wanted))) : std::nullopt;
 
     auto call = diar::read_call_voices(file);
     if (call && std::ranges::any_of(call->phrases, [](const auto& phrase) { return !phrase.cl.empty(); })) {

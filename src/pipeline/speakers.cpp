@@ -16,15 +16,16 @@ std::vector<uint32_t> join_same_names(const std::vector<std::optional<std::strin
     std::vector<uint32_t> place;
     uint32_t count = 0;
     for (size_t k = 0; k < names.size(); ++k) {
-        auto same = std::find(names.begin(), names.begin() + static_cast<std::ptrdiff_t>(k), names[k]) - names.begin();
+        auto same = std::find(names.begin(), names.begin() + static_cast<std::ptrdiff_t>(k), names[k]) -
+                    names.begin();
         bool joins = may_join && names[k] && same < static_cast<std::ptrdiff_t>(k);
         place.push_back(joins ? place[static_cast<size_t>(same)] : count++);
     }
     return place;
 }
 
-diar::Embedding common_voice(const std::vector<diar::Embedding>& centroids, const std::vector<uint32_t>& place,
-                             uint32_t speaker) {
+diar::Embedding common_voice(const std::vector<diar::Embedding>& centroids,
+                             const std::vector<uint32_t>& place, uint32_t speaker) {
     std::vector<const diar::Embedding*> voices;
     for (size_t k = 0; k < centroids.size(); ++k)
         if (place[k] == speaker && !centroids[k].empty()) voices.push_back(&centroids[k]);
@@ -37,11 +38,15 @@ float speaker_cut(const base::Json& settings) {
     return static_cast<float>(config::get_num(settings, "diarization.fast_threshold", kCut));
 }
 
-std::string default_speaker_name(size_t index) { return fmt::format("Спикер {}", index + 1); }
+std::string default_speaker_name(size_t index) {
+    return fmt::format("Спикер {}", index + 1);
+}
 
-std::optional<std::string> saved_name(AppState& state, const base::Json& settings, const diar::Embedding& centroid) {
+std::optional<std::string> saved_name(AppState& state, const base::Json& settings,
+                                      const diar::Embedding& centroid) {
     if (centroid.empty() || !config::is_on(settings, "speakers.recognize_saved", true)) return std::nullopt;
-    auto threshold = static_cast<float>(config::get_num(settings, "speakers.match_threshold", kMatchThreshold));
+    auto threshold =
+        static_cast<float>(config::get_num(settings, "speakers.match_threshold", kMatchThreshold));
     std::lock_guard lock(state.voices.mutex);
     auto known = diar::match_saved_voice(state.voices.base().db, centroid, threshold);
     return known ? std::optional(known->name) : std::nullopt;
@@ -51,7 +56,8 @@ Speakers tell_speakers_apart(AppState& state, const base::Json& settings, const 
                              std::optional<uint32_t> fixed_count) {
     diar::DiarResult found = diar::diarize_phrases(voices.voices, fixed_count, speaker_cut(settings));
     std::vector<std::optional<std::string>> names;
-    for (const diar::Embedding& centroid : found.centroids) names.push_back(saved_name(state, settings, centroid));
+    for (const diar::Embedding& centroid : found.centroids)
+        names.push_back(saved_name(state, settings, centroid));
     std::vector<uint32_t> place = join_same_names(names, !fixed_count);
 
     Speakers speakers;

@@ -21,6 +21,7 @@ Speakers tell_speakers_apart(AppState& state, const base::Json& settings, const 
 
 float speaker_cut(const base::Json& settings);  // how far apart one person's voices may be
 std::string default_speaker_name(size_t index);
-std::optional<std::string> saved_name(AppState& state, const base::Json& settings, const diar::Embedding& centroid);
+std::optional<std::string> saved_name(AppState& state, const base::Json& settings,
+                                      const diar::Embedding& centroid);
 
 }  // namespace pipeline

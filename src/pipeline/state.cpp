@@ -30,7 +30,9 @@ bool queue_file(AppState& state, const std::string& path, const std::optional<st
     return added;
 }
 
-bool is_media(const fs::path& file) { return shell::is_supported_media(file) && base::is_regular_file(file); }
+bool is_media(const fs::path& file) {
+    return shell::is_supported_media(file) && base::is_regular_file(file);
+}
 
 youtube::Hooks link_hooks(AppState& state) {
     return {.emit = state.emit,
@@ -77,7 +79,9 @@ base::Result<> enqueue_paths(AppState& state, const std::vector<std::string>& pa
 }
 
 base::Json queue_snapshot(const AppState& state) {
-    auto row = [](const std::string& path) { return base::Json{{"key", path}, {"name", display_name(path)}}; };
+    auto row = [](const std::string& path) {
+        return base::Json{{"key", path}, {"name", display_name(path)}};
+    };
     JobQueue::Snapshot now = state.queue.snapshot();
     base::Json pending = base::Json::array();
     for (const std::string& path : now.waiting) pending.push_back(row(path));

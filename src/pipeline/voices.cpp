@@ -13,7 +13,9 @@ namespace pipeline {
 
 namespace {
 
-bool same_name(std::string_view a, std::string_view b) { return base::lower(base::trim(a)) == base::lower(base::trim(b)); }
+bool same_name(std::string_view a, std::string_view b) {
+    return base::lower(base::trim(a)) == base::lower(base::trim(b));
+}
 
 base::Result<std::string> checked_name(std::string_view text) {
     constexpr size_t kLongest = 100;
@@ -27,7 +29,8 @@ base::Result<std::string> checked_name(std::string_view text) {
 bool is_given_by_program(std::string_view name) {
     constexpr std::string_view kNumbered = "Спикер ";
     if (name == "Собеседник") return true;
-    return name.starts_with(kNumbered) && base::parse_int<uint32_t>(name.substr(kNumbered.size())).has_value();
+    return name.starts_with(kNumbered) &&
+           base::parse_int<uint32_t>(name.substr(kNumbered.size())).has_value();
 }
 
 // Changes the saved voices and their file, or neither.
@@ -41,13 +44,15 @@ base::Result<> change_voices(SavedVoices& voices, const std::function<base::Resu
     return done;
 }
 
-// A corrected typing mistake must not go on being recognised: what the speaker was called before goes, unless other
-// recordings know it as well.
-base::Result<> save_voice(SavedVoices& voices, const std::string& file, uint32_t speaker, const std::string& name,
-                          const diar::Embedding& centroid) {
+// A corrected typing mistake must not go on being recognised: what the speaker was called before goes, unless
+// other recordings know it as well.
+base::Result<> save_voice(SavedVoices& voices, const std::string& file, uint32_t speaker,
+                          const std::string& name, const diar::Embedding& centroid) {
     auto saved = change_voices(voices, [&](diar::Db& db) -> base::Result<> {
         if (auto given = voices.given.find({file, speaker}); given != voices.given.end())
-            std::erase_if(db.speakers, [&](const auto& known) { return known.count == 1 && same_name(known.name, given->second); });
+            std::erase_if(db.speakers, [&](const auto& known) {
+                return known.count == 1 && same_name(known.name, given->second);
+            });
         diar::add_voice(db, name, centroid);
         return {};
     });
@@ -77,14 +82,16 @@ base::Result<bool> change_names(const std::string& key, std::optional<uint64_t> 
     return changed;
 }
 
-// Names the voice in the other files that the program still remembers, where the user hasn't named anybody himself.
+// Names the voice in the other files that the program still remembers, where the user hasn't named anybody
+// himself.
 uint32_t name_elsewhere(AppState& state, const std::string& file, const std::string& name) {
     base::Json settings = config::load();
     uint32_t count = 0;
     for (const auto& [other, centroids] : state.speaker_centroids.all()) {
         if (other == file) continue;
         std::vector<std::optional<std::string>> known;
-        for (const diar::Embedding& centroid : *centroids) known.push_back(saved_name(state, settings, centroid));
+        for (const diar::Embedding& centroid : *centroids)
+            known.push_back(saved_name(state, settings, centroid));
         auto changed = change_names(other, std::nullopt, [&](std::vector<std::string>& names) {
             bool any = false;
             for (size_t k = 0; k < std::min(names.size(), known.size()); ++k) {
@@ -94,8 +101,10 @@ uint32_t name_elsewhere(AppState& state, const std::string& file, const std::str
             }
             return any;
         });
-        if (!changed) base::log_warn("имя не подставлено в {}: {}", other, changed.error().text);
-        else count += *changed;
+        if (!changed)
+            base::log_warn("имя не подставлено в {}: {}", other, changed.error().text);
+        else
+            count += *changed;
     }
     if (count > 0) base::log_info("узнанные голоса подставлены в записей: {}", count);
     return count;
@@ -103,7 +112,8 @@ uint32_t name_elsewhere(AppState& state, const std::string& file, const std::str
 
 }  // namespace
 
-void remember_speaker_embeddings(AppState& state, const std::string& file, std::vector<diar::Embedding> centroids) {
+void remember_speaker_embeddings(AppState& state, const std::string& file,
+                                 std::vector<diar::Embedding> centroids) {
     if (std::ranges::all_of(centroids, &diar::Embedding::empty)) return;
     state.speaker_centroids.put(file, std::move(centroids));
     std::lock_guard lock(state.voices.mutex);  // the numbers mean other people now
@@ -116,11 +126,13 @@ base::Result<uint32_t> rename_speaker(AppState& state, const std::string& file, 
     if (!name) return base::pass(name);
     auto centroids = state.speaker_centroids.get(file);
     if (!centroids)
-        return base::fail("не удалось запомнить голос: отпечатки этой записи не сохранены. "
-                          "Нажмите «Переопределить спикеров» — они появятся");
+        return base::fail(
+            "не удалось запомнить голос: отпечатки этой записи не сохранены. "
+            "Нажмите «Переопределить спикеров» — они появятся");
     if (speaker >= centroids->size() || (*centroids)[speaker].empty())
         return base::fail("голос этого спикера не посчитан — запомнить его нечем");
-    if (auto saved = save_voice(state.voices, file, speaker, *name, (*centroids)[speaker]); !saved) return base::pass(saved);
+    if (auto saved = save_voice(state.voices, file, speaker, *name, (*centroids)[speaker]); !saved)
+        return base::pass(saved);
 
     auto changed = change_names(file, std::nullopt, [&](std::vector<std::string>& names) {
         while (names.size() <= speaker) names.push_back(default_speaker_name(names.size()));
@@ -139,7 +151,8 @@ base::Json list_speakers(AppState& state) {
     return list;
 }
 
-base::Result<uint32_t> rename_saved_speaker(AppState& state, const std::string& old_name, const std::string& new_name) {
+base::Result<uint32_t> rename_saved_speaker(AppState& state, const std::string& old_name,
+                                            const std::string& new_name) {
     auto name = checked_name(new_name);
     if (!name) return base::pass(name);
     auto renamed = change_voices(state.voices, [&](diar::Db& db) -> base::Result<> {
@@ -166,8 +179,10 @@ base::Result<uint32_t> rename_saved_speaker(AppState& state, const std::string& 
             }
             return changed;
         });
-        if (!done) base::log_warn("имя голоса не заменено в {}: {}", record.key, done.error().text);
-        else count += changed;
+        if (!done)
+            base::log_warn("имя голоса не заменено в {}: {}", record.key, done.error().text);
+        else
+            count += changed;
     }
     if (count > 0) base::log_info("голос переименован в записях: {}", count);
     return count;

@@ -35,19 +35,22 @@ struct Seen {
 
 std::optional<Seen> look_at(const fs::path& file) {
     struct statx facts {};
-    if (::statx(AT_FDCWD, file.c_str(), 0, STATX_BASIC_STATS | STATX_BTIME, &facts) != 0 || !S_ISREG(facts.stx_mode))
+    if (::statx(AT_FDCWD, file.c_str(), 0, STATX_BASIC_STATS | STATX_BTIME, &facts) != 0 ||
+        !S_ISREG(facts.stx_mode))
         return std::nullopt;
     int64_t created = facts.stx_mask & STATX_BTIME ? facts.stx_btime.tv_sec : 0;
-    return Seen{static_cast<int64_t>(facts.stx_size), facts.stx_mtime.tv_sec * 1'000'000'000 + facts.stx_mtime.tv_nsec,
+    return Seen{static_cast<int64_t>(facts.stx_size),
+                facts.stx_mtime.tv_sec * 1'000'000'000 + facts.stx_mtime.tv_nsec,
                 std::max<int64_t>(facts.stx_mtime.tv_sec, created)};
 }
 
-// The system refuses a read lease while somebody has the file open for writing. Where it knows no leases, or the file
-// is somebody else's, that can't be told.
+// The system refuses a read lease while somebody has the file open for writing. Where it knows no leases, or
+// the file is somebody else's, that can't be told.
 bool is_being_written(const fs::path& file) {
     base::Fd opened(::open(file.c_str(), O_RDONLY | O_CLOEXEC | O_NONBLOCK));
     if (!opened) return false;
-    ::fcntl(opened.get(), F_SETSIG, SIGURG);  // who opens it for writing now sends a signal; this one does nothing
+    ::fcntl(opened.get(), F_SETSIG,
+            SIGURG);  // who opens it for writing now sends a signal; this one does nothing
     if (::fcntl(opened.get(), F_SETLEASE, F_RDLCK) != 0) return errno == EAGAIN;
     ::fcntl(opened.get(), F_SETLEASE, F_UNLCK);
     return false;
@@ -108,7 +111,8 @@ private:
             known = {entry.size, entry.modified_ns, {}};
             auto record = record_files::read_json_or_none(record_files::history_dir() / entry.file);
             for (const char* name : {"video", "compressed"})
-                if (std::string file = record ? base::json_string(*record, name) : ""; !file.empty()) known.files.emplace_back(file);
+                if (std::string file = record ? base::json_string(*record, name) : ""; !file.empty())
+                    known.files.emplace_back(file);
         }
     }
 
@@ -140,7 +144,8 @@ private:
         const int64_t now = base::unix_seconds();
         std::map<fs::path, Seen> found;
         std::error_code problem;
-        for (fs::directory_iterator file(folder_, problem), end; !problem && file != end; file.increment(problem))
+        for (fs::directory_iterator file(folder_, problem), end; !problem && file != end;
+             file.increment(problem))
             if (shell::is_supported_media(file->path()) && !has_name_of_ours(file->path(), settings))
                 if (auto seen = look_at(file->path())) found[file->path()] = *seen;
         if (problem && !told_) base::log_warn("слежка: папка недоступна: {}", base::path_text(folder_));
@@ -153,8 +158,10 @@ private:
             if (is_old(seen)) done_[file] = seen;
             if (auto done = done_.find(file); done == done_.end() || done->second != seen) {
                 Arrival arrival = arrival_of(file, seen);
-                if (is_complete(file, arrival)) take(file, arrival, settings);
-                else arriving[file] = arrival;
+                if (is_complete(file, arrival))
+                    take(file, arrival, settings);
+                else
+                    arriving[file] = arrival;
             }
             if (arriving.contains(file) || state_.queue.holds(file)) open.insert(file);
         }
@@ -171,13 +178,15 @@ private:
 
     Arrival arrival_of(const fs::path& file, const Seen& seen) const {
         auto before = arriving_.find(file);
-        if (before == arriving_.end()) return {seen, base::steady_millis(), is_first_ ? "watch-catchup" : "watch"};
+        if (before == arriving_.end())
+            return {seen, base::steady_millis(), is_first_ ? "watch-catchup" : "watch"};
         if (before->second.seen == seen) return before->second;
         return {seen, base::steady_millis(), before->second.source};
     }
 
     static bool is_complete(const fs::path& file, const Arrival& arrival) {
-        return arrival.seen.size > 0 && base::steady_millis() - arrival.still_since >= kStillForMs && !is_being_written(file);
+        return arrival.seen.size > 0 && base::steady_millis() - arrival.still_since >= kStillForMs &&
+               !is_being_written(file);
     }
 
     void take(const fs::path& file, const Arrival& arrival, const base::Json& settings) {
@@ -189,9 +198,11 @@ private:
     }
 
     // A quit loses no work: the next start looks at everything that came later than this moment.
-    static void store_progress(const std::set<fs::path>& open, const std::map<fs::path, Seen>& found, int64_t moment) {
+    static void store_progress(const std::set<fs::path>& open, const std::map<fs::path, Seen>& found,
+                               int64_t moment) {
         for (const fs::path& file : open) moment = std::min(moment, found.at(file).arrived - 1);
-        auto stored = config::change([&](base::Json& settings) { config::set(settings, "watch.seen_until", moment); });
+        auto stored =
+            config::change([&](base::Json& settings) { config::set(settings, "watch.seen_until", moment); });
         if (!stored) base::log_warn("слежка: {}", stored.error().text);
     }
 
@@ -230,9 +241,15 @@ WatchSettings watch_settings(const base::Json& settings) {
     return {std::move(folder), enabled};
 }
 
-void watch_restart(AppState& state) { start_watcher(state, false); }
-void watch_from_last_time(AppState& state) { start_watcher(state, true); }
-void stop_watching(AppState& state) { ++state.watcher_generation; }
+void watch_restart(AppState& state) {
+    start_watcher(state, false);
+}
+void watch_from_last_time(AppState& state) {
+    start_watcher(state, true);
+}
+void stop_watching(AppState& state) {
+    ++state.watcher_generation;
+}
 
 void note_own_output(const fs::path& file) {
     std::lock_guard lock(outputs_mutex);

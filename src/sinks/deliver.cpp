@@ -21,7 +21,8 @@ using Message = std::optional<std::string>;
 
 template <class T>
 Message told(const char* name, const base::Result<T>& done) {
-    return done ? fmt::format("{}: {}", name, *done) : fmt::format("{} не удалось: {}", name, done.error().text);
+    return done ? fmt::format("{}: {}", name, *done)
+                : fmt::format("{} не удалось: {}", name, done.error().text);
 }
 
 Message to_obsidian(const Delivery& delivery) {
@@ -53,7 +54,8 @@ constexpr std::pair<const char*, Message (*)(const Delivery&)> kDeliveries[] = {
 
 }  // namespace
 
-std::vector<std::string> deliver(const Json& settings, const Transcript& transcript, const base::CancelFlag& cancel) {
+std::vector<std::string> deliver(const Json& settings, const Transcript& transcript,
+                                 const base::CancelFlag& cancel) {
     std::vector<std::string> messages;
     for (auto [enabled, send] : kDeliveries) {
         const Json* on = config::find(settings, enabled);
@@ -74,11 +76,13 @@ base::Result<int> post_json(const std::string& url, const Json& body, const base
                                      .stall_limit = kStallLimit,
                                      .cancel = cancel.raw()});
     if (!response) return base::fail_text(response.error().text);
-    if (response->status < 200 || response->status > 299) return base::fail("код ответа {}", response->status);
+    if (response->status < 200 || response->status > 299)
+        return base::fail("код ответа {}", response->status);
     return response->status;
 }
 
-base::Result<int> send_webhook(const std::string& url, const Transcript& transcript, const base::CancelFlag& cancel) {
+base::Result<int> send_webhook(const std::string& url, const Transcript& transcript,
+                               const base::CancelFlag& cancel) {
     return post_json(url,
                      {{"event", "transcript"},
                       {"title", transcript.title},

@@ -1,3 +1,5 @@
+#include "sinks/formats.h"
+
 #include <algorithm>
 #include <cmath>
 #include <functional>
@@ -5,7 +7,6 @@
 #include "base/files.h"
 #include "base/numbers.h"
 #include "base/text.h"
-#include "sinks/formats.h"
 
 namespace sinks {
 
@@ -16,7 +17,8 @@ using record_files::Utterance;
 constexpr float kMarkEvery = 60;  // seconds between the times of lines without a speaker
 
 std::vector<std::reference_wrapper<const Utterance>> by_start(const Transcript& transcript) {
-    std::vector<std::reference_wrapper<const Utterance>> lines(transcript.lines.begin(), transcript.lines.end());
+    std::vector<std::reference_wrapper<const Utterance>> lines(transcript.lines.begin(),
+                                                               transcript.lines.end());
     std::ranges::stable_sort(lines, {}, [](const Utterance& line) { return line.start; });
     return lines;
 }
@@ -30,7 +32,8 @@ std::string one_line(std::string_view text) {
 
 std::string srt_time(float seconds) {
     const auto ms = base::saturate<int64_t>(std::max(0.0f, 1000 * seconds));
-    return fmt::format("{:02}:{:02}:{:02},{:03}", ms / 3'600'000, ms / 60'000 % 60, ms / 1000 % 60, ms % 1000);
+    return fmt::format("{:02}:{:02}:{:02},{:03}", ms / 3'600'000, ms / 60'000 % 60, ms / 1000 % 60,
+                       ms % 1000);
 }
 
 std::string named(const Transcript& transcript, const Utterance& line) {
@@ -46,11 +49,15 @@ struct Format {
 const Format kFormats[] = {
     {"srt", "srt", [](const Transcript& transcript, const ExportOptions&) { return render_srt(transcript); }},
     {"txt", "txt",
-     [](const Transcript& transcript, const ExportOptions& options) { return render_text(transcript, options.with_times); },
+     [](const Transcript& transcript, const ExportOptions& options) {
+         return render_text(transcript, options.with_times);
+     },
      "КОНСПЕКТ\n\n", "\n\n———\n\nРАСШИФРОВКА\n\n"},
-    {"md", "md", [](const Transcript& transcript, const ExportOptions&) { return render_markdown(transcript); },
+    {"md", "md",
+     [](const Transcript& transcript, const ExportOptions&) { return render_markdown(transcript); },
      "# Конспект\n\n", "\n\n---\n\n"},
-    {"summary-md", "md", [](const Transcript&, const ExportOptions& options) { return options.summary.value_or(""); }},
+    {"summary-md", "md",
+     [](const Transcript&, const ExportOptions& options) { return options.summary.value_or(""); }},
 };
 
 }  // namespace
@@ -69,7 +76,8 @@ std::string speaker_name(const Transcript& transcript, uint32_t speaker) {
 std::vector<Turn> turns_of(const Transcript& transcript) {
     std::vector<Turn> turns;
     for (const Utterance& line : by_start(transcript)) {
-        if (turns.empty() || turns.back().speaker != line.speaker) turns.push_back({line.start, line.speaker, {}});
+        if (turns.empty() || turns.back().speaker != line.speaker)
+            turns.push_back({line.start, line.speaker, {}});
         turns.back().text += ' ' + line.text;
     }
     return turns;
@@ -88,7 +96,8 @@ std::string render_markdown(const Transcript& transcript) {
     std::optional<float> last_mark;
     for (const Utterance& line : by_start(transcript)) {
         if (line.speaker && line.speaker != last_speaker) {
-            text += fmt::format("\n**{}** [{}]\n", speaker_name(transcript, *line.speaker), clock_text(line.start));
+            text += fmt::format("\n**{}** [{}]\n", speaker_name(transcript, *line.speaker),
+                                clock_text(line.start));
             last_speaker = line.speaker;
         } else if (!line.speaker && (!last_mark || line.start - *last_mark >= kMarkEvery)) {
             text += fmt::format("\n**[{}]**\n", clock_text(line.start));
@@ -107,8 +116,8 @@ std::string render_srt(const Transcript& transcript) {
         // At least a second, but not into the next line.
         float end = std::max(line.end, line.start + 1);
         if (i + 1 < lines.size()) end = std::min(end, lines[i + 1].get().start);
-        text += fmt::format("{}\n{} --> {}\n{}{}\n\n", i + 1, srt_time(line.start), srt_time(end), named(transcript, line),
-                            line.text);
+        text += fmt::format("{}\n{} --> {}\n{}{}\n\n", i + 1, srt_time(line.start), srt_time(end),
+                            named(transcript, line), line.text);
     }
     return text;
 }
@@ -122,8 +131,8 @@ std::string render_text(const Transcript& transcript, bool with_times) {
     return text;
 }
 
-base::Result<fs::path> export_transcript(std::string_view format, const fs::path& path, const Transcript& transcript,
-                                         const ExportOptions& options) {
+base::Result<fs::path> export_transcript(std::string_view format, const fs::path& path,
+                                         const Transcript& transcript, const ExportOptions& options) {
     auto known = std::ranges::find(kFormats, format, &Format::name);
     if (known == std::end(kFormats)) return base::fail("формат {} не поддержан", format);
     std::string text = known->render(transcript, options);

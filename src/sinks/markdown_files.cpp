@@ -17,20 +17,25 @@ constexpr std::string_view kDefaultNaming = "{date} · {name}";
 std::string safe_name(std::string_view text) {
     std::string name;
     for (char32_t c : base::to_utf32(text))
-        base::append_utf8(name, base::is_control(c) || std::u32string_view(U"<>:\"/\\|?*").contains(c) ? U'_' : c);
+        base::append_utf8(name,
+                          base::is_control(c) || std::u32string_view(U"<>:\"/\\|?*").contains(c) ? U'_' : c);
     return std::string(base::trim(base::first_bytes(base::trim(name), kLongestName)));
 }
 
 // What stands in for a placeholder isn't looked through again: a file may be called "{date}".
 std::string fill(std::string_view naming, const std::string& name) {
     const std::tm now = base::local_time(base::unix_seconds());
-    const std::pair<std::string_view, std::string> values[] = {
-        {"{date}", base::format_time(now, "%Y-%m-%d")}, {"{time}", base::format_time(now, "%H-%M-%S")}, {"{name}", name}};
+    const std::pair<std::string_view, std::string> values[] = {{"{date}", base::format_time(now, "%Y-%m-%d")},
+                                                               {"{time}", base::format_time(now, "%H-%M-%S")},
+                                                               {"{name}", name}};
     std::string filled;
     while (!naming.empty()) {
-        auto placeholder = std::ranges::find_if(values, [&](const auto& entry) { return naming.starts_with(entry.first); });
-        if (placeholder != std::end(values)) filled += placeholder->second;
-        else filled += naming.front();
+        auto placeholder =
+            std::ranges::find_if(values, [&](const auto& entry) { return naming.starts_with(entry.first); });
+        if (placeholder != std::end(values))
+            filled += placeholder->second;
+        else
+            filled += naming.front();
         naming.remove_prefix(placeholder != std::end(values) ? placeholder->first.size() : 1);
     }
     return filled;
@@ -53,7 +58,8 @@ base::Result<fs::path> save(const fs::path& folder, const std::string& name, con
     std::lock_guard lock(one_at_a_time);
     base::Result<fs::path> path = lies_in(previous, folder) ? previous : unique_path(folder, name);
     if (!path) return path;
-    if (auto written = base::write_atomic(*path, render_markdown(transcript), 0666); !written) return base::pass(written);
+    if (auto written = base::write_atomic(*path, render_markdown(transcript), 0666); !written)
+        return base::pass(written);
     return path;
 }
 
@@ -64,7 +70,8 @@ base::Result<> check_folder(const fs::path& folder) {
 }
 
 // The user's folder for a further copy, if he wants one.
-std::optional<fs::path> extra_folder(const base::Json& settings, const Transcript& transcript, bool temporary) {
+std::optional<fs::path> extra_folder(const base::Json& settings, const Transcript& transcript,
+                                     bool temporary) {
     const bool to_folder = config::is_on(settings, "output.kb_enabled");
     const std::string where = config::get_str(settings, "output.dest", to_folder ? "folder" : "app");
     if (where == "near" && !temporary) return transcript.source.parent_path();
@@ -99,12 +106,15 @@ base::Result<fs::path> save_transcript_md_to_folder(const fs::path& folder, cons
     return save(folder, file_name_of(transcript, "{name}"), transcript, previous);
 }
 
-Copies save_copies(const base::Json& settings, const Transcript& transcript, const base::Json& record, bool temporary) {
+Copies save_copies(const base::Json& settings, const Transcript& transcript, const base::Json& record,
+                   bool temporary) {
     const std::string naming = config::get_str(settings, "output.naming", kDefaultNaming);
     Copies copies;
     auto keep = [&](std::optional<fs::path>& kept, base::Result<fs::path> saved) {
-        if (saved) kept = std::move(*saved);
-        else copies.messages.push_back(fmt::format("Копия расшифровки не сохранена: {}", saved.error().text));
+        if (saved)
+            kept = std::move(*saved);
+        else
+            copies.messages.push_back(fmt::format("Копия расшифровки не сохранена: {}", saved.error().text));
     };
     keep(copies.app_md, save_transcript_md_default(transcript, naming, base::json_string(record, "app_md")));
     if (auto folder = extra_folder(settings, transcript, temporary)) {

@@ -31,7 +31,8 @@ std::optional<std::string> last_id_in(std::string_view text) {
     return std::nullopt;
 }
 
-// A link names the page in its last part, "Заметки-0123…", or, when it is open over another one, in the member "p".
+// A link names the page in its last part, "Заметки-0123…", or, when it is open over another one, in the
+// member "p".
 base::Result<std::string> page_id(std::string_view link) {
     link = base::trim(link);
     std::vector<std::string_view> places;
@@ -48,7 +49,9 @@ base::Result<std::string> page_id(std::string_view link) {
     return base::fail("это не ссылка на страницу Notion");
 }
 
-size_t units(char32_t c) { return c > 0xffff ? 2 : 1; }
+size_t units(char32_t c) {
+    return c > 0xffff ? 2 : 1;
+}
 
 // Pieces that the service takes, cut at blanks where there are any.
 std::vector<std::string> pieces_of(std::string_view text) {
@@ -68,7 +71,9 @@ std::vector<std::string> pieces_of(std::string_view text) {
     return pieces;
 }
 
-std::string first_piece(std::string_view text) { return text.empty() ? "" : pieces_of(text).front(); }
+std::string first_piece(std::string_view text) {
+    return text.empty() ? "" : pieces_of(text).front();
+}
 
 Json rich_text(std::string text, bool bold = false) {
     Json part{{"type", "text"}, {"text", {{"content", std::move(text)}}}};
@@ -106,7 +111,8 @@ Json take_batch(Json::array_t& blocks) {
 }
 
 void wait(int64_t seconds, const base::CancelFlag& cancel) {
-    for (int64_t end = base::steady_millis() + seconds * 1000; !cancel.is_set() && base::steady_millis() < end;)
+    for (int64_t end = base::steady_millis() + seconds * 1000;
+         !cancel.is_set() && base::steady_millis() < end;)
         base::sleep_ms(50);
 }
 
@@ -115,11 +121,12 @@ public:
     Notion(const std::string& token, const base::CancelFlag& cancel) : token_(token), cancel_(cancel) {}
 
     base::Result<Json> ask(std::string_view method, const std::string& path, const Json& body = {}) const {
-        base::HttpRequest request{.method = std::string(method),
-                                  .url = config::service_address("notion", "https://api.notion.com") + path,
-                                  .headers = {{"Authorization", "Bearer " + token_}, {"Notion-Version", "2022-06-28"}},
-                                  .stall_limit = kStallLimit,
-                                  .cancel = cancel_.raw()};
+        base::HttpRequest request{
+            .method = std::string(method),
+            .url = config::service_address("notion", "https://api.notion.com") + path,
+            .headers = {{"Authorization", "Bearer " + token_}, {"Notion-Version", "2022-06-28"}},
+            .stall_limit = kStallLimit,
+            .cancel = cancel_.raw()};
         if (!body.is_null()) {
             request.headers.emplace_back("Content-Type", "application/json");
             request.body = base::json_text(body);
@@ -128,7 +135,9 @@ public:
             auto response = base::http_send(request);
             if (!response) return base::fail_text(response.error().text);
             if (response->status != 429 || retry == kMostRetries) return read(*response);
-            wait(std::clamp<int64_t>(base::parse_int<int64_t>(response->header("retry-after")).value_or(1), 1, 60), cancel_);
+            wait(std::clamp<int64_t>(base::parse_int<int64_t>(response->header("retry-after")).value_or(1), 1,
+                                     60),
+                 cancel_);
         }
     }
 
@@ -156,9 +165,10 @@ base::Result<std::string> export_notion(const std::string& token, std::string_vi
     const Notion notion(token, cancel);
     Json::array_t blocks = blocks_of(transcript);
     const Json title = {{"title", {rich_text(first_piece(transcript.title))}}};
-    auto page = notion.ask("POST", "/v1/pages", {{"parent", {{"page_id", *parent}}},
-                                                 {"properties", {{"title", title}}},
-                                                 {"children", take_batch(blocks)}});
+    auto page = notion.ask("POST", "/v1/pages",
+                           {{"parent", {{"page_id", *parent}}},
+                            {"properties", {{"title", title}}},
+                            {"children", take_batch(blocks)}});
     if (!page) return base::pass(page);
     const std::string children = fmt::format("/v1/blocks/{}/children", base::json_string(*page, "id"));
     while (!blocks.empty())
@@ -174,7 +184,8 @@ base::Result<std::string> notion_page_title(const std::string& token, std::strin
     if (!page) return base::pass(page);
     std::string title;
     for (const Json& property : base::json_member(*page, "properties"))
-        for (const Json& part : base::json_member(property, "title")) title += base::json_string(part, "plain_text");
+        for (const Json& part : base::json_member(property, "title"))
+            title += base::json_string(part, "plain_text");
     return base::is_blank(title) ? "Без названия" : title;
 }
 

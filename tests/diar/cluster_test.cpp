@@ -44,7 +44,8 @@ private:
     float clock_ = 0;
 };
 
-// The part of the speech whose label is the one that its speaker mostly has; two speakers with one label count once.
+// The part of the speech whose label is the one that its speaker mostly has; two speakers with one label
+// count once.
 double share_right(const std::vector<DiarPhrase>& phrases, const std::vector<size_t>& truth,
                    const std::vector<uint32_t>& labels) {
     std::map<uint32_t, std::map<size_t, double>> seconds;
@@ -109,8 +110,9 @@ TEST(Clustering, NoiseDoesNotTakeThePlaceOfASpeaker) {
 
 TEST(Clustering, TheUserIsTheFirstSpeakerAndCountsAsOne) {
     const Embedding a{1, 0, 0}, b{0, 1, 0}, c{0, 0, 1};
-    std::vector<DiarPhrase> phrases{phrase(b, 0, 3), phrase(a, 3, 3, true), phrase(c, 6, 3), phrase(b, 9, 3),
-                                    phrase({}, 9.5, 1), phrase(a, 20, 3, true), phrase(c, 25, 0.5)};
+    std::vector<DiarPhrase> phrases{phrase(b, 0, 3),   phrase(a, 3, 3, true), phrase(c, 6, 3),
+                                    phrase(b, 9, 3),   phrase({}, 9.5, 1),    phrase(a, 20, 3, true),
+                                    phrase(c, 25, 0.5)};
     auto free = diar::diarize_phrases(phrases, std::nullopt, 0.3f);
     EXPECT_TRUE(free.has_user);
     EXPECT_EQ(free.labels, (std::vector<uint32_t>{1, 0, 2, 1, 1, 0, 2}));
@@ -118,7 +120,8 @@ TEST(Clustering, TheUserIsTheFirstSpeakerAndCountsAsOne) {
     EXPECT_NEAR(free.centroids[0][0], 1, 1e-5);
     EXPECT_NEAR(free.centroids[2][2], 1, 1e-5);
     for (uint32_t count : {0u, 1u, 2u})
-        EXPECT_EQ(diar::diarize_phrases(phrases, count, 0.3f).labels, (std::vector<uint32_t>{1, 0, 1, 1, 1, 0, 1}));
+        EXPECT_EQ(diar::diarize_phrases(phrases, count, 0.3f).labels,
+                  (std::vector<uint32_t>{1, 0, 1, 1, 1, 0, 1}));
 
     for (DiarPhrase& phrase : phrases) phrase.own = false;
     auto apart = diar::diarize_phrases(phrases, 3, 0.3f);
@@ -135,7 +138,10 @@ TEST(Clustering, TakesWhatHasNoVoice) {
     auto alone = diar::diarize_phrases({phrase({1, 0}, 0, 1, true)}, std::nullopt, 0.3f);
     EXPECT_EQ(alone.centroids.size(), 1u);
     // Vectors of different lengths and without any, from an odd file.
-    EXPECT_EQ(diar::diarize_phrases({phrase({1, 0}, 0, 2), phrase({0}, NAN, 2), phrase({1, 0, 3}, 0, NAN)}, 5, 0.3f).labels.size(), 3u);
+    EXPECT_EQ(
+        diar::diarize_phrases({phrase({1, 0}, 0, 2), phrase({0}, NAN, 2), phrase({1, 0, 3}, 0, NAN)}, 5, 0.3f)
+            .labels.size(),
+        3u);
 }
 
 TEST(Clustering, TwoThousandVoicesTakeSeconds) {
@@ -143,7 +149,8 @@ TEST(Clustering, TwoThousandVoicesTakeSeconds) {
     std::vector<Embedding> directions(300);  // many speakers, so that much is left to compare to the end
     for (Embedding& direction : directions) direction = voices.direction();
     std::vector<DiarPhrase> phrases;
-    for (size_t i = 0; i < 2500; ++i) phrases.push_back(voices.phrase(directions[voices.below(300)], voices.between(1, 5)));
+    for (size_t i = 0; i < 2500; ++i)
+        phrases.push_back(voices.phrase(directions[voices.below(300)], voices.between(1, 5)));
     for (std::optional<uint32_t> count : {std::optional<uint32_t>(), std::optional<uint32_t>(4)}) {
         auto start = std::chrono::steady_clock::now();
         diar::diarize_phrases(phrases, count, 0.3f);

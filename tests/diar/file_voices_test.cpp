@@ -6,21 +6,26 @@ using diar::VoiceTurn;
 
 class FileVoicesTest : public TinySpeech {
 protected:
-    diar::SpeakerModels load() { return std::move(*diar::load_models(models::diarization_files().value(), false)); }
+    diar::SpeakerModels load() {
+        return std::move(*diar::load_models(models::diarization_files().value(), false));
+    }
 };
 
 static std::vector<float> read_wav(const char* name) {
     const std::string bytes =
-        base::read_file(std::filesystem::path(KORVEL_SOURCE) / "tests/data/espeak-speech/samples" / name).value();
+        base::read_file(std::filesystem::path(KORVEL_SOURCE) / "tests/data/espeak-speech/samples" / name)
+            .value();
     std::vector<float> samples;
     for (size_t i = 44; i + 1 < bytes.size(); i += 2)
         samples.push_back(static_cast<float>(static_cast<int16_t>(static_cast<uint8_t>(bytes[i]) |
-                                                                  static_cast<uint8_t>(bytes[i + 1]) << 8)) / 32768);
+                                                                  static_cast<uint8_t>(bytes[i + 1]) << 8)) /
+                          32768);
     return samples;
 }
 
 // The speakers of a moment, by the turns that hold it.
-static std::vector<uint32_t> speakers_at(const diar::FileVoices& found, const diar::DiarResult& result, float moment) {
+static std::vector<uint32_t> speakers_at(const diar::FileVoices& found, const diar::DiarResult& result,
+                                         float moment) {
     std::vector<uint32_t> speakers;
     for (const VoiceTurn& turn : found.turns)
         if (turn.start <= moment && moment < turn.end) speakers.push_back(result.labels[turn.voice]);
@@ -44,7 +49,8 @@ TEST_F(FileVoicesTest, SpeakersAreTheSameInTheWholeFile) {
         float start, end;
         uint32_t speaker;
     };
-    const Expected expected[] = {{0.5, 1.5, 0}, {2, 3.5, 1}, {4, 5.5, 0}, {9, 10, 1}, {11, 12, 0}, {13, 14.5, 2}};
+    const Expected expected[] = {{0.5, 1.5, 0}, {2, 3.5, 1}, {4, 5.5, 0},
+                                 {9, 10, 1},    {11, 12, 0}, {13, 14.5, 2}};
     ASSERT_EQ(found->turns.size(), std::size(expected));
     for (size_t i = 0; i < found->turns.size(); ++i) {
         EXPECT_NEAR(found->turns[i].start, expected[i].start, 0.05);
@@ -99,12 +105,28 @@ TEST_F(FileVoicesTest, TellsTheSpeakersOfDialoguesApart) {
         std::vector<Turn> turns;
     };
     const Dialogue dialogues[] = {
-        {"5-dialogue-two.wav", 2,
-         {{0.3, 3.74, 0}, {4.09, 8.26, 1}, {8.61, 10.38, 0}, {10.73, 14.59, 1}, {14.94, 17.95, 0}, {18.3, 20.1, 1},
-          {20.45, 22.7, 0}, {23.05, 24.54, 1}}},
-        {"6-dialogue-three.wav", 3,
-         {{0.3, 4.41, 0}, {4.81, 8.17, 1}, {8.57, 11.42, 2}, {11.82, 14.72, 0}, {15.12, 18.57, 2}, {18.97, 21.76, 1},
-          {22.16, 24.28, 0}, {24.68, 26.82, 2}, {27.22, 29.24, 1}, {29.64, 33.02, 0}}},
+        {"5-dialogue-two.wav",
+         2,
+         {{0.3, 3.74, 0},
+          {4.09, 8.26, 1},
+          {8.61, 10.38, 0},
+          {10.73, 14.59, 1},
+          {14.94, 17.95, 0},
+          {18.3, 20.1, 1},
+          {20.45, 22.7, 0},
+          {23.05, 24.54, 1}}},
+        {"6-dialogue-three.wav",
+         3,
+         {{0.3, 4.41, 0},
+          {4.81, 8.17, 1},
+          {8.57, 11.42, 2},
+          {11.82, 14.72, 0},
+          {15.12, 18.57, 2},
+          {18.97, 21.76, 1},
+          {22.16, 24.28, 0},
+          {24.68, 26.82, 2},
+          {27.22, 29.24, 1},
+          {29.64, 33.02, 0}}},
     };
     for (const Dialogue& dialogue : dialogues) {
         auto found = diar::find_voices(models, read_wav(dialogue.file));

@@ -1,4 +1,5 @@
 #include "diar/voice_base.h"
+
 #include "support/temp_home.h"
 
 class VoiceBaseTest : public TempHome {
@@ -25,7 +26,8 @@ TEST_F(VoiceBaseTest, SavedVoicesComeBackAtTheNextStart) {
 }
 
 TEST_F(VoiceBaseTest, OlderFormsAreRead) {
-    auto base = load(R"(["3dspeaker_speech_eres2netv2_sv_zh-cn_16k-common", [["a", [1, 2]], {"name": "b", "centroid": [], "x": 1}]])");
+    auto base = load(
+        R"(["3dspeaker_speech_eres2netv2_sv_zh-cn_16k-common", [["a", [1, 2]], {"name": "b", "centroid": [], "x": 1}]])");
     ASSERT_EQ(base.db.speakers.size(), 2u);
     EXPECT_EQ(base.db.speakers[0].count, 1u);
     EXPECT_TRUE(load("{}").db.speakers.empty());

@@ -1,10 +1,11 @@
+#include "pipeline/pipeline.h"
+
 #include <gtest/gtest.h>
 
 #include "base/text.h"
 #include "pipeline/call_speakers.h"
 #include "pipeline/compress.h"
 #include "pipeline/job.h"
-#include "pipeline/pipeline.h"
 #include "support/temp_home.h"
 
 using namespace pipeline;
@@ -25,7 +26,8 @@ std::string shown(const Lines& lines) {
 
 TEST(Lines, BreakAtPausesAndSpeakers) {
     // A pause is measured from start to start, as the page does while the words arrive.
-    EXPECT_EQ(shown(lines_of({{"a", 0, 0.5f}, {"b", 1, 3}, {"c", 2, 2.5f}, {"d", 3.5f, 4}}, {})), "0-3 a b c|3.5-4 d");
+    EXPECT_EQ(shown(lines_of({{"a", 0, 0.5f}, {"b", 1, 3}, {"c", 2, 2.5f}, {"d", 3.5f, 4}}, {})),
+              "0-3 a b c|3.5-4 d");
     asr::Segments steady;
     for (int i = 0; i < 15; ++i) steady.push_back({"w", static_cast<float>(i), static_cast<float>(i) + 0.5f});
     EXPECT_EQ(lines_of(steady, {}).size(), 2u);
@@ -39,7 +41,8 @@ TEST(Lines, BreakAtPausesAndSpeakers) {
     // In both turns 0 speaks on; in the gap the nearer turn counts.
     for (Case c : {Case{2.5f, 0}, Case{4, 0}, Case{10.5f, 0}, Case{11.5f, 1}, Case{12.5f, 1}, Case{99, 1}})
         EXPECT_EQ(lines_of({{"a", c.middle, c.middle}}, turns)[0].speaker, c.speaker) << c.middle;
-    EXPECT_EQ(shown(lines_of({{"a", 1, 1.2f}, {"b", 2, 2.2f}, {"c", 3, 3.2f}}, {{1, 2, 1}, {1.5f, 4, 0}})), "1: 1-1.2 a|0: 2-3.2 b c");
+    EXPECT_EQ(shown(lines_of({{"a", 1, 1.2f}, {"b", 2, 2.2f}, {"c", 3, 3.2f}}, {{1, 2, 1}, {1.5f, 4, 0}})),
+              "1: 1-1.2 a|0: 2-3.2 b c");
 }
 
 TEST(Lines, LanguageByItsSmallWords) {
@@ -63,7 +66,10 @@ TEST(Plan, FollowsTheActionElseTheSwitches) {
     };
     for (const Case& c : std::initializer_list<Case>{
              {{}, "{}", "rs", 720},
-             {{}, R"({"switches":{"compression":true,"diarization":false},"compression":{"height":1080}})", "rc", 1080},
+             {{},
+              R"({"switches":{"compression":true,"diarization":false},"compression":{"height":1080}})",
+              "rc",
+              1080},
              {{}, R"({"switches":{"transcription":0,"compression":1}})", "c", 720},
              {{}, R"({"switches":{"transcription":0}})", "rs", 720},
              {"transcribe", R"({"switches":{"transcription":0,"compression":1}})", "rs", 720},
@@ -72,7 +78,9 @@ TEST(Plan, FollowsTheActionElseTheSwitches) {
              {"compress_9000", "{}", "c", 2160},
          }) {
         Plan plan = plan_of(c.action, base::Json::parse(c.settings));
-        EXPECT_EQ(std::string(plan.recognise ? "r" : "") + (plan.separate ? "s" : "") + (plan.compress ? "c" : ""), c.plan);
+        EXPECT_EQ(
+            std::string(plan.recognise ? "r" : "") + (plan.separate ? "s" : "") + (plan.compress ? "c" : ""),
+            c.plan);
         EXPECT_EQ(plan.height, c.height) << c.settings;
     }
 }
@@ -81,7 +89,8 @@ TEST(Compression, NamesStayShortFragments) {
     EXPECT_EQ(copy_names("/f/a.b.mkv", "_small")->name, "a.b_small.mp4");
     EXPECT_EQ(copy_names("/f/a.b.mkv", "_small")->part, "a.b_small.part.mp4");
     EXPECT_LE(copy_names("/f/" + std::string(250, 'x') + ".mkv", "_сжатый")->part.size(), 255u);
-    for (const char* suffix : {"", " ", "/../x", "a\\b", "a\nb", "_a_suffix_that_is_longer_than_forty_letters"})
+    for (const char* suffix :
+         {"", " ", "/../x", "a\\b", "a\nb", "_a_suffix_that_is_longer_than_forty_letters"})
         EXPECT_FALSE(copy_names("/f/a.mkv", suffix)) << suffix;
 }
 
@@ -96,7 +105,8 @@ TEST(Compression, PausesAddUp) {
 
 class CallSpeakersTest : public TempHome {
 protected:
-    // "m0 t1 t-": the user says something in voice 0, the other side in voice 1 and in one that wasn't computed.
+    // "m0 t1 t-": the user says something in voice 0, the other side in voice 1 and in one that wasn't
+    // computed.
     static CallPhrases call(std::string_view items) {
         CallPhrases phrases;
         for (std::string_view item : base::split(items, " ")) {
@@ -115,7 +125,8 @@ protected:
         return text;
     }
 
-    AppState& state = *new AppState([](const std::string&, const base::Json&) {});  // lives as long as the program
+    AppState& state =
+        *new AppState([](const std::string&, const base::Json&) {});  // lives as long as the program
 };
 
 TEST_F(CallSpeakersTest, TellsTheOtherSideApart) {

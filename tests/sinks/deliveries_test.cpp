@@ -14,14 +14,16 @@ using testing::Not;
 
 class DeliveriesTest : public TempHome {
 protected:
-    static constexpr const char* kPage = "https://www.notion.so/me/Заметки-0123456789abcdef0123456789abcdef?pvs=4";
+    static constexpr const char* kPage =
+        "https://www.notion.so/me/Заметки-0123456789abcdef0123456789abcdef?pvs=4";
     static constexpr const char* kId = "0123456789abcdef0123456789abcdef";
 
     DeliveriesTest() {
         const auto endpoints = home / "endpoints.json";
         write(endpoints, base::json_text(Json{{"notion", server.host}}));
         ::setenv("KORVEL_ENDPOINTS", endpoints.c_str(), 1);
-        base::set_log_sink([this](base::LogLevel, std::string_view line) { log += std::string(line) + '\n'; });
+        base::set_log_sink(
+            [this](base::LogLevel, std::string_view line) { log += std::string(line) + '\n'; });
         server.put("/v1/pages", R"({"id": "new", "url": "https://www.notion.so/new"})");
         server.put("/v1/blocks/new/children", "{}");
     }
@@ -34,7 +36,8 @@ protected:
         return base::parse_json(request.substr(request.find("\r\n\r\n") + 4)).value();
     }
     static Json notion(const char* page = kPage) {
-        return {{"integrations", {{"notion", {{"enabled", true}, {"parent_page", page}, {"token", "ntn_hidden"}}}}}};
+        return {{"integrations",
+                 {{"notion", {{"enabled", true}, {"parent_page", page}, {"token", "ntn_hidden"}}}}}};
     }
 
     FileServer server;
@@ -47,7 +50,8 @@ TEST_F(DeliveriesTest, ALongTranscriptBecomesANotionPageInParts) {
     for (int i = 0; i < 4200; ++i) speech += i % 10 == 9 ? " " : i % 100 == 8 ? "😀" : "я";
     for (int i = 0; i < 200; ++i) speech += "😀";
     transcript.lines.clear();
-    for (uint32_t i = 0; i < 250; ++i) transcript.lines.push_back({static_cast<float>(i), 0, i == 7 ? speech : "да", i % 2});
+    for (uint32_t i = 0; i < 250; ++i)
+        transcript.lines.push_back({static_cast<float>(i), 0, i == 7 ? speech : "да", i % 2});
     server.once("/v1/blocks/new/children", FileServer::answer(429, "", "Retry-After: 2\r\n"));
 
     const int64_t start = base::steady_millis();
@@ -101,17 +105,20 @@ TEST_F(DeliveriesTest, NotionSaysWhatIsWrong) {
     transcript.lines.resize(300, {1, 2, "нет", {}});
     for (size_t i = 0; i < transcript.lines.size(); ++i) transcript.lines[i].speaker = i;
     server.once("/v1/blocks/new/children", FileServer::answer(400, R"({"message": "no"})"));
-    EXPECT_THAT(sinks::deliver(notion(), transcript), ElementsAre("Notion не удалось: страница создана не полностью: no"));
+    EXPECT_THAT(sinks::deliver(notion(), transcript),
+                ElementsAre("Notion не удалось: страница создана не полностью: no"));
 }
 
 TEST_F(DeliveriesTest, TheParentPageIsFoundByItsLink) {
     EXPECT_EQ(sinks::notion_test(kPage).error().text, "сначала сохраните ключ Notion");
     ASSERT_TRUE(config::save(notion()));
-    server.put(std::string("/v1/pages/") + kId,
-               R"({"properties": {"Имя": {"type": "title", "title": [{"plain_text": "Мои "}, {"plain_text": "встречи"}]}}})");
-    for (const char* link : {kPage, "01234567-89ab-cdef-0123-456789abcdef",
-                             "notion.so/ffffffffffffffffffffffffffffffff?v=1&p=0123456789abcdef0123456789abcdef",
-                             "https://notion.so/Cafe-0123456789abcdef0123456789abcdef/#ffffffffffffffffffffffffffffffff"})
+    server.put(
+        std::string("/v1/pages/") + kId,
+        R"({"properties": {"Имя": {"type": "title", "title": [{"plain_text": "Мои "}, {"plain_text": "встречи"}]}}})");
+    for (const char* link :
+         {kPage, "01234567-89ab-cdef-0123-456789abcdef",
+          "notion.so/ffffffffffffffffffffffffffffffff?v=1&p=0123456789abcdef0123456789abcdef",
+          "https://notion.so/Cafe-0123456789abcdef0123456789abcdef/#ffffffffffffffffffffffffffffffff"})
         EXPECT_EQ(sinks::notion_test(link).value_or("(error)"), "Мои встречи") << link;
     server.put(std::string("/v1/pages/") + kId, "{}");
     EXPECT_EQ(*sinks::notion_test(kPage), "Без названия");
@@ -127,14 +134,15 @@ TEST_F(DeliveriesTest, OneFailureDoesNotStopTheNextDelivery) {
     EXPECT_THAT(sinks::deliver(settings, transcript),
                 ElementsAre("Obsidian не удалось: папки нет: " + (home / "missing").string(),
                             "Notion не удалось: Notion не принял ключ", "Вебхук: 200"));
-    EXPECT_EQ(body_of(server.whole_requests().back()),
-              (Json{{"event", "transcript"},
-                    {"title", "A"},
-                    {"source", "/media/A.wav"},
-                    {"duration_sec", 15.0},
-                    {"speakers", {"Анна"}},
-                    {"segments", Json::array({{{"start", 0.7}, {"end", 1.0}, {"speaker", 0}, {"text", "да"}}})},
-                    {"text", "[00:00] Анна: да\n"}}));
+    EXPECT_EQ(
+        body_of(server.whole_requests().back()),
+        (Json{{"event", "transcript"},
+              {"title", "A"},
+              {"source", "/media/A.wav"},
+              {"duration_sec", 15.0},
+              {"speakers", {"Анна"}},
+              {"segments", Json::array({{{"start", 0.7}, {"end", 1.0}, {"speaker", 0}, {"text", "да"}}})},
+              {"text", "[00:00] Анна: да\n"}}));
 
     integrations["obsidian"]["folder"] = home.string();
     integrations["notion"]["enabled"] = 1;  // only a JSON true counts

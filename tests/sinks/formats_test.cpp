@@ -5,7 +5,8 @@ using sinks::Transcript;
 
 class FormatsTest : public TempHome {
 protected:
-    std::string exported(std::string_view format, const char* name, const sinks::ExportOptions& options = {}) {
+    std::string exported(std::string_view format, const char* name,
+                         const sinks::ExportOptions& options = {}) {
         auto path = sinks::export_transcript(format, data / name, transcript, options);
         return path ? path->filename().string() + "|" + read(*path) : "error: " + path.error().text;
     }
@@ -15,15 +16,17 @@ protected:
 };
 
 TEST_F(FormatsTest, Subtitles) {
-    const std::string text = "1\n00:00:00,700 --> 00:00:00,700\na\n\n2\n00:00:00,700 --> 00:00:05,000\nАнна: c\n\n"
-                             "3\n00:59:59,900 --> 01:00:00,900\nСпикер 5: b\n\n";
+    const std::string text =
+        "1\n00:00:00,700 --> 00:00:00,700\na\n\n2\n00:00:00,700 --> 00:00:05,000\nАнна: c\n\n"
+        "3\n00:59:59,900 --> 01:00:00,900\nСпикер 5: b\n\n";
     EXPECT_EQ(exported("srt", "a", {.summary = "s"}), "a.srt|" + text);
     EXPECT_EQ(exported("srt", "a.SRT"), "a.SRT|" + text);
     EXPECT_EQ(exported("srt", "a.txt"), "a.txt.srt|" + text);
 }
 
 TEST_F(FormatsTest, PlainText) {
-    EXPECT_EQ(exported("txt", "a", {.with_times = true}), "a.txt|[00:00] a\n[00:00] Анна: c\n[59:59] Спикер 5: b\n");
+    EXPECT_EQ(exported("txt", "a", {.with_times = true}),
+              "a.txt|[00:00] a\n[00:00] Анна: c\n[59:59] Спикер 5: b\n");
     EXPECT_EQ(exported("txt", "a", {.summary = " s\n"}),
               "a.txt|КОНСПЕКТ\n\ns\n\n———\n\nРАСШИФРОВКА\n\na\nАнна: c\nСпикер 5: b\n");
     EXPECT_EQ(exported("txt", "a", {.summary = " \n"}), "a.txt|a\nАнна: c\nСпикер 5: b\n");
@@ -31,11 +34,16 @@ TEST_F(FormatsTest, PlainText) {
 
 TEST_F(FormatsTest, Markdown) {
     transcript = {.title = "T",
-                  .lines = {{0, 1, "x", {}}, {59.9f, 60, "y", {}}, {62, 62, "v", {}}, {61, 62, "w", 1}, {63, 64, "u", 1}},
+                  .lines = {{0, 1, "x", {}},
+                            {59.9f, 60, "y", {}},
+                            {62, 62, "v", {}},
+                            {61, 62, "w", 1},
+                            {63, 64, "u", 1}},
                   .names = {"А"},
                   .duration_sec = 3661.9f};
-    const std::string text = "# T\n\nДлительность: 01:01:01\n\n\n**[00:00]**\nx\n\ny\n\n\n**Спикер 2** [01:01]\nw\n\n\n"
-                             "**[01:02]**\nv\n\nu\n\n";
+    const std::string text =
+        "# T\n\nДлительность: 01:01:01\n\n\n**[00:00]**\nx\n\ny\n\n\n**Спикер 2** [01:01]\nw\n\n\n"
+        "**[01:02]**\nv\n\nu\n\n";
     EXPECT_EQ(sinks::render_markdown(transcript), text);
     EXPECT_EQ(exported("md", "a.md", {.summary = "s"}), "a.md|# Конспект\n\ns\n\n---\n\n" + text);
     EXPECT_EQ(sinks::render_markdown({.title = "a\nb", .lines = {{0, 1, "x", 0}}, .names = {"\tc"}}),

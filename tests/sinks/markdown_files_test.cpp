@@ -18,8 +18,10 @@ protected:
 };
 
 TEST_F(MarkdownFilesTest, NamesFollowTheTemplateAndNeverHitAnotherFile) {
-    EXPECT_EQ(*sinks::save_transcript_md_default(transcript, "{date} · {name}"), own / (today + " · Встреча_ 1.md"));
-    EXPECT_EQ(*sinks::save_transcript_md_default(transcript, "{date} · {name}"), own / (today + " · Встреча_ 1 (2).md"));
+    EXPECT_EQ(*sinks::save_transcript_md_default(transcript, "{date} · {name}"),
+              own / (today + " · Встреча_ 1.md"));
+    EXPECT_EQ(*sinks::save_transcript_md_default(transcript, "{date} · {name}"),
+              own / (today + " · Встреча_ 1 (2).md"));
     for (auto [naming, name] : {std::pair{" ", "Встреча_ 1.md"}, {"../{x}/{name}?", ".._{x}_Встреча_ 1_.md"}})
         EXPECT_EQ(*sinks::save_transcript_md_default(transcript, naming), own / name);
     transcript.title = "{date}";
@@ -53,8 +55,9 @@ TEST_F(MarkdownFilesTest, ASecondCopyGoesWhereTheUserWantsIt) {
     EXPECT_FALSE(sinks::save_copies(settings("near"), transcript, {}, true).saved_md);
 
     auto unplugged = sinks::save_copies(settings("folder"), transcript, {});
-    EXPECT_THAT(unplugged.messages, ElementsAre("Копия расшифровки не сохранена: папки нет: " + notes.string(),
-                                                "Markdown: " + unplugged.app_md->string()));
+    EXPECT_THAT(unplugged.messages,
+                ElementsAre("Копия расшифровки не сохранена: папки нет: " + notes.string(),
+                            "Markdown: " + unplugged.app_md->string()));
     fs::create_directory(notes);
     const Json older{{"output", {{"kb_enabled", 1}, {"kb_folder", notes.string()}}}};
     EXPECT_EQ(sinks::save_copies(older, transcript, {}).saved_md, notes / (today + " · Встреча_ 1.md"));
