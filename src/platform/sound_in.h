@@ -30,7 +30,7 @@ struct SoundRequest {
     std::string microphone;  // id; empty: the default one, also when that changes
     int process = 0;         // of the program
     uint32_t rate = 48'000;  // Hz; the sound is converted to it
-    uint8_t channels = 1;
+    uint8_t channels = 1;    // or 2
 };
 
 struct SoundBlock {

@@ -189,4 +189,21 @@ bool is_part_of(int process, int ancestor) {
     return false;
 }
 
+int process_by_own_number(int number, const std::string& executable) {
+    auto runs_it = [&](int process) {
+        std::error_code error;
+        fs::path path = fs::read_symlink(fmt::format("/proc/{}/exe", process), error);
+        return !error && path.filename() == executable;
+    };
+    if (number <= 0 || executable.empty() || runs_it(number)) return number;
+    std::error_code error;
+    for (const auto& entry : fs::directory_iterator("/proc", error)) {
+        auto process = base::parse_int<int>(entry.path().filename().native());
+        if (!process || !runs_it(*process)) continue;
+        std::string numbers = value_of(process_file(*process, "status"), "NSpid:", "\n");  // "\t4021\t2"
+        if (numbers.ends_with(fmt::format("\t{}", number))) return *process;
+    }
+    return number;
+}
+
 }  // namespace platform

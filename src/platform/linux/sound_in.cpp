@@ -111,8 +111,9 @@ std::vector<Microphone> microphones_of(Server& server) {
 }
 
 int process_of(pa_proplist* properties) {
-    return base::parse_int<int>(text_of(pa_proplist_gets(properties, PA_PROP_APPLICATION_PROCESS_ID)))
-        .value_or(0);
+    std::string number = text_of(pa_proplist_gets(properties, PA_PROP_APPLICATION_PROCESS_ID));
+    std::string executable = text_of(pa_proplist_gets(properties, PA_PROP_APPLICATION_PROCESS_BINARY));
+    return process_by_own_number(base::parse_int<int>(number).value_or(0), executable);
 }
 
 // Effects and devices made of others play again what programs have played already.
@@ -124,6 +125,7 @@ bool is_passed_on(const pa_sink_input_info& input) {
 struct Tap {
     uint32_t input = PA_INVALID_INDEX;  // the program's stream at the server
     pa_stream* stream = nullptr;
+    bool is_mono = false;
     std::vector<float> waiting{};
     Clock::time_point heard{};
 
@@ -140,24 +142,24 @@ struct Tap {
         const void* data;
         size_t size;
         while (pa_stream_peek(stream, &data, &size) >= 0 && size > 0) {
-            size_t before = tap.waiting.size();
-            tap.waiting.resize(before + size / sizeof(float));  // a hole in the sound stays zeros
-            if (data)
-                std::transform(
-                    static_cast<const float*>(data), static_cast<const float*>(data) + size / sizeof(float),
-                    tap.waiting.begin() + static_cast<ptrdiff_t>(before),
-                    [](float value) { return std::isnan(value) ? 0 : std::clamp(value, -1.0f, 1.0f); });
+            auto* sample = static_cast<const float*>(data);  // none: a hole in the sound
+            for (size_t frame = 0; frame < size / (2 * sizeof(float)); ++frame) {
+                float left = sample ? sound(*sample++) : 0, right = sample ? sound(*sample++) : 0;
+                tap.waiting.push_back(tap.is_mono ? (left + right) / 2 : left);
+                if (!tap.is_mono) tap.waiting.push_back(right);
+            }
             tap.heard = Clock::now();
             pa_stream_drop(stream);
         }
     }
+    static float sound(float value) { return std::isnan(value) ? 0 : std::clamp(value, -1.0f, 1.0f); }
 };
 
 class Stream : public SoundStream {
 public:
     Stream(const SoundRequest& request, SoundHandler handler)
         : request_(request), handler_(std::move(handler)) {
-        request_.channels = std::max<uint8_t>(request_.channels, 1);
+        request_.channels = std::clamp<uint8_t>(request_.channels, 1, 2);
     }
     ~Stream() override {
         stop_ = true;
@@ -232,11 +234,12 @@ private:
     }
 
     void add_tap(Server& server, uint32_t input, const std::string& device) {
-        pa_sample_spec format{PA_SAMPLE_FLOAT32LE, request_.rate, request_.channels};
+        // Always stereo: servers differ in how loud they make one channel of two.
+        pa_sample_spec format{PA_SAMPLE_FLOAT32LE, request_.rate, 2};
         auto turn = static_cast<uint32_t>(pa_usec_to_bytes(kTurn.count() * 1000, &format));
         pa_buffer_attr buffers{UINT32_MAX, UINT32_MAX, UINT32_MAX, UINT32_MAX, turn};
-        Tap& tap =
-            taps_.emplace_back(input, pa_stream_new(server.context(), "запись звука", &format, nullptr));
+        Tap& tap = taps_.emplace_back(
+            input, pa_stream_new(server.context(), "запись звука", &format, nullptr), request_.channels == 1);
         if (input != PA_INVALID_INDEX) pa_stream_set_monitor_stream(tap.stream, input);
         pa_stream_set_read_callback(tap.stream, Tap::read, &tap);
         pa_stream_connect_record(tap.stream, device.empty() ? nullptr : device.c_str(), &buffers,
@@ -261,9 +264,7 @@ private:
     }
 
     void deliver() {
-        size_t samples = request_.source == SoundSource::microphone && !taps_.empty()
-                             ? taps_.front().waiting.size()
-                             : samples_ready();
+        size_t samples = samples_ready();
         if (request_.source != SoundSource::microphone) keep_pace(samples);
         if (samples == 0) return;
         mix_.assign(samples, 0);
