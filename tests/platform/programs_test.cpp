@@ -5,7 +5,9 @@
 
 #include "base/files.h"
 #include "base/process.h"
+#include "desktop_session.h"
 #include "platform/desktop.h"
+#include "platform/resources.h"
 
 namespace fs = std::filesystem;
 using namespace platform;
@@ -27,7 +29,8 @@ TEST(Programs, AreFoundByTheirProcessesAndKeepTheirKnownIds) {
     fs::copy_file("/bin/sleep", folder / "zoom/zoom", fs::copy_options::overwrite_existing);
     fs::copy_file("/bin/sh", folder / "chat/chat", fs::copy_options::overwrite_existing);
     ASSERT_TRUE(base::write_atomic(folder / "zoom/ZoomLauncher", "#!/bin/sh\n", 0700));
-    install("Zoom", "Zoom Workplace", folder / "zoom/ZoomLauncher");
+    std::string picture = platform::resource("icons/korvel-32.png");
+    install("Zoom", "Zoom Workplace", folder / "zoom/ZoomLauncher", "Icon=" + picture + "\n");
     install("org.example.Chat", "Chat", folder / "chat/chat",
             "Name[ru]=Чат\nCategories=Network;WebBrowser;\n");
 
@@ -36,7 +39,8 @@ TEST(Programs, AreFoundByTheirProcessesAndKeepTheirKnownIds) {
     ASSERT_TRUE(program);
     EXPECT_EQ(program->id, "us.zoom.xos");
     EXPECT_EQ(program->name, "Zoom");
-    EXPECT_EQ(desktop_id("us.zoom.xos"), "Zoom");
+    DesktopSession::get();
+    EXPECT_TRUE(program_icon("us.zoom.xos", 32));
 
     // A helper without an entry of its own belongs to the program that started it.
     auto chat = base::Process::start({.program = folder / "chat/chat", .arguments = {"-c", "sleep 5; true"}});

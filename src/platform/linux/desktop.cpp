@@ -12,6 +12,7 @@
 #include "base/text.h"
 #include "platform/identity.h"
 #include "platform/main_loop.h"
+#include "platform/programs.h"
 
 namespace platform {
 
@@ -184,7 +185,7 @@ std::string icon_file(GIcon* icon, int size) {
 }  // namespace
 
 std::optional<std::string> program_icon(const std::string& program, int size) {
-    Object<GAppInfo> application = find_application(program);
+    Object<GAppInfo> application = find_application(desktop_id(program));
     GIcon* icon = application ? g_app_info_get_icon(application.get()) : nullptr;
     if (!icon) return std::nullopt;
     std::string file = icon_file(icon, size);
