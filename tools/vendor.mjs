@@ -65,13 +65,13 @@ const BRAND_SETS = ['simple-icons', 'simple-icons-recent'];
 
 // Brand marks of call services and tools: colour on the dark glass, programs that belong to the brand.
 const LOGOS = {
-  discord: ['#5865F2', 'discord.exe'],
-  zoom: ['#0E72FF', 'zoom.exe', 'cpthost.exe'],
-  microsoftteams: ['#6567AB', 'teams.exe', 'ms-teams.exe', 'teams-for-linux'],
-  telegram: ['#26A5E4', 'telegram.exe', 'telegram-desktop'],
-  slack: ['#E8F0F5', 'slack.exe'],
-  skype: ['#00AFF0', 'skype.exe', 'skypeforlinux'],
-  webex: ['#E8F0F5', 'webexmta.exe', 'ciscocollabhost'],
+  discord: ['#5865F2', 'discord.exe', 'com.hnc.discord'],
+  zoom: ['#0E72FF', 'zoom.exe', 'cpthost.exe', 'us.zoom.xos'],
+  microsoftteams: ['#6567AB', 'teams.exe', 'ms-teams.exe', 'com.microsoft.teams2', 'com.microsoft.teams'],
+  telegram: ['#26A5E4', 'telegram.exe', 'ru.keepcoder.telegram'],
+  slack: ['#E8F0F5', 'slack.exe', 'com.tinyspeck.slackmacgap'],
+  skype: ['#00AFF0', 'skype.exe', 'com.skype.skype'],
+  webex: ['#E8F0F5', 'webexmta.exe', 'com.cisco.webexmeetingsapp'],
   googlemeet: ['#00897B', 'googlemeet.exe'],
   googlechrome: ['#4285F4', 'chrome.exe', 'chrome', 'google-chrome'],
   microsoftedge: ['#007FE3', 'msedge.exe', 'msedge', 'microsoft-edge'],

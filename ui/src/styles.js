@@ -22,21 +22,22 @@ export const Z = {
 
 export const SPEAKER_COLORS = ['#ff8a75', '#63c9f5', '#b98af0', '#f5c261', '#6ee7b7', '#f472b6'];
 
+// Programs go by the name of their file or, where the system knows one, by their id.
 const SERVICE_COLORS = {
-  'discord.exe': '#5865F2',
-  'ktalk.exe': '#22C1A6', 'talk.exe': '#22C1A6', 'kontur.talk.exe': '#22C1A6',
-  'zoom.exe': '#2D8CFF', 'cpthost.exe': '#2D8CFF',
-  'teams.exe': '#6264A7', 'ms-teams.exe': '#6264A7',
-  'telemost.exe': '#FC3F1D',
-  'sberjazz.exe': '#21A038', 'jazz.exe': '#21A038',
-  'skype.exe': '#00AFF0',
-  'telegram.exe': '#29A9EB',
-  'slack.exe': '#611F69',
-  'webexmta.exe': '#00BCEB',
+  'discord.exe': '#5865F2', 'com.hnc.discord': '#5865F2',
+  'ktalk.exe': '#22C1A6', 'talk.exe': '#22C1A6', 'kontur.talk.exe': '#22C1A6', 'kontur.talk': '#22C1A6',
+  'zoom.exe': '#2D8CFF', 'cpthost.exe': '#2D8CFF', 'us.zoom.xos': '#2D8CFF',
+  'teams.exe': '#6264A7', 'ms-teams.exe': '#6264A7', 'com.microsoft.teams': '#6264A7', 'com.microsoft.teams2': '#6264A7',
+  'telemost.exe': '#FC3F1D', 'ru.yandex.desktop.telemost': '#FC3F1D',
+  'sberjazz.exe': '#21A038', 'jazz.exe': '#21A038', 'ru.sberbank.jazz': '#21A038',
+  'skype.exe': '#00AFF0', 'com.skype.skype': '#00AFF0',
+  'telegram.exe': '#29A9EB', 'ru.keepcoder.telegram': '#29A9EB',
+  'slack.exe': '#611F69', 'com.tinyspeck.slackmacgap': '#611F69',
+  'webexmta.exe': '#00BCEB', 'com.cisco.webexmeetingsapp': '#00BCEB',
   'googlemeet.exe': '#00897B',
-  'chrome.exe': '#4285F4',
-  'msedge.exe': '#0F7BC0',
-  'firefox.exe': '#FF7139',
+  'chrome.exe': '#4285F4', 'google-chrome': '#4285F4',
+  'msedge.exe': '#0F7BC0', 'microsoft-edge': '#0F7BC0',
+  'firefox.exe': '#FF7139', 'firefox': '#FF7139', 'firefox-esr': '#FF7139',
 };
 
 /** The colour of a program's initial: its brand's, else a hue that stays the same for the same name. */

@@ -321,16 +321,18 @@ export const transcript = {
     afterScroll(this.transcriptScrollRef.current, () => this.textView?.openMenuAt(index));
   },
 
-  /** The line at the top of the box stays there, whichever way the lines are drawn. */
+  /** The first line one sees stays in its place, whichever way the lines are drawn. */
   setViewMode(id, mode) {
-    const anchor = this.firstRowWhere((line, top) => line.bottom > top + TOP_SLACK)?.dataset.idx;
+    const below = (row) => row.getBoundingClientRect().top - this.transcriptScrollRef.current.getBoundingClientRect().top;
+    const anchor = this.firstRowWhere((line, top) => line.bottom > top + TOP_SLACK);
+    const place = anchor && Math.max(0, below(anchor));
     this.updateJob(id, { viewMode: mode });
-    if (anchor === undefined) return;
+    if (!anchor) return;
+    const { idx } = anchor.dataset;
     this.setStickBottom(false);
     afterPaint(() => {
-      const box = this.transcriptScrollRef.current;
-      const row = this.lineRow(anchor);
-      if (box && row) box.scrollTop += row.getBoundingClientRect().top - box.getBoundingClientRect().top;
+      const row = this.lineRow(idx);
+      if (row) this.transcriptScrollRef.current.scrollTop += below(row) - place;
     });
   },
 

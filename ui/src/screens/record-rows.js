@@ -1,14 +1,12 @@
 // The line of a record, the same on the home screen and in the history.
 import { ring } from '../ds.js';
 import { drawnOnce } from '../record-cache.js';
-import { Icon, html } from '../util.js';
+import { AppMark, Icon, html } from '../util.js';
 
 const join = (...parts) => parts.filter(Boolean).join(' · ');
 
 /** A program's own icon, else its initial on its brand's colour. */
-const programMark = ({ icon, color, letter }) => (icon
-  ? html`<img class="appicon" src=${icon} alt="" width="36" height="36" draggable=${false} />`
-  : html`<span class="mk badge36" style=${{ background: color }}>${letter}</span>`);
+const programMark = ({ icon, color, letter }) => AppMark({ icon, color, initial: letter, size: 36, radius: 9 });
 
 const plate = (icon) => html`<span class="plate">${Icon(icon, 17)}</span>`;
 
