@@ -14,7 +14,9 @@ const SAID = `коллеги давайте начнем совещание кт
   тысяч рублей может быть лучше взять его в аренду хорошая мысль давайте сравним цены и решим в четверг`.split(/\s+/);
 
 const lines = (app) => app.evaluate(`[...document.querySelectorAll('.ln > span, .sg p')].map((line) => line.textContent)`);
-const shown = (app, text) => until(async () => (await lines(app)).some((line) => line.includes(text)), `the page to show "${text}"`);
+/** In the page and really drawn: a line that is laid out has a height. */
+const shown = (app, text) => until(() => app.evaluate(`[...document.querySelectorAll('.ln, .sg')]
+  .some((line) => line.offsetHeight > 20 && line.textContent.includes(${JSON.stringify(text)}))`), `the page to show "${text}"`);
 const click = (app, selector) => until(() => app.evaluate(`(() => {
   const found = document.querySelector(${JSON.stringify(selector)});
   found?.click();
