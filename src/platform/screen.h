@@ -41,7 +41,8 @@ struct ScreenRequest {
     uint64_t own_window = 0;
 };
 
-// From any thread. Without an X11 display lists are empty and recording is an error.
+// From any thread. Without an X11 display lists are empty and recording is an error. A Wayland session shows
+// only the windows of X11 programs: areas are an error there.
 class Screen {
 public:
     virtual ~Screen() = default;

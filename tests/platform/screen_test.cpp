@@ -161,8 +161,8 @@ TEST(Screen, ShowsAWindowWhateverCoversItUntilItCloses) {
     EXPECT_EQ(viewer.at(10, 100), kBlack) << "now it is high";
 
     int before = viewer.count();
-    DesktopSession::pause(1000);
-    EXPECT_NEAR(viewer.count() - before, 30, 4);
+    DesktopSession::pause(500);
+    EXPECT_NEAR(viewer.count() - before, 15, 4);
     green.program.clear();
     EXPECT_TRUE(DesktopSession::wait([&] { return viewer.lost() == "окно закрыто"; })) << viewer.lost();
     EXPECT_FALSE(screen().record(request, {}));

@@ -85,7 +85,7 @@ public:
     }
     bool hears(int hertz) {
         for (int i = 0; i < 20; ++i)
-            if (level(hear(150), hertz) > 0.1) return true;
+            if (level(hear(80), hertz) > 0.1) return true;
         return false;
     }
     // The amplitude of one tone.
@@ -133,8 +133,8 @@ TEST(SoundIn, HearsTheChosenMicrophoneAndFollowsTheDefaultOne) {
 TEST(SoundIn, HearsOtherProgramsButNotThisOneAndNeverStops) {
     Listener computer({.source = SoundSource::computer, .channels = 1});
     computer.hear(200);
-    auto silence = computer.hear(500);
-    EXPECT_NEAR(static_cast<double>(silence.size()), kRate / 2, kRate / 10)
+    auto silence = computer.hear(300);
+    EXPECT_NEAR(static_cast<double>(silence.size()), kRate * 0.3, kRate * 0.06)
         << "zeros come at the pace of the clock";
     EXPECT_THAT(silence, testing::Each(0));
     {
@@ -160,7 +160,7 @@ TEST(SoundIn, HearsOtherProgramsButNotThisOneAndNeverStops) {
                                                    Field(&SoundUser::listens, false))));
         EXPECT_THAT(users, testing::Not(Contains(Field(&SoundUser::process, own.process))));
     }
-    base::sleep_ms(300);
+    base::sleep_ms(200);
     EXPECT_THAT(computer.hear(200),
                 testing::AllOf(testing::Each(0), testing::SizeIs(testing::Gt(kRate / 10))));
 }

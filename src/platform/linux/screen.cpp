@@ -28,6 +28,9 @@ namespace {
 
 constexpr auto kFrame = std::chrono::nanoseconds(1'000'000'000 / 30);
 constexpr const char* kNoDisplay = "экран недоступен: нужен сеанс X11 или XWayland";
+constexpr const char* kWayland =
+    "в сеансе Wayland записываются только отдельные окна программ X11 — для записи экрана войдите в сеанс "
+    "X11";
 
 Rect rect_of(const Box& box) {
     return {static_cast<double>(box.x), static_cast<double>(box.y), static_cast<double>(box.width),
@@ -85,7 +88,8 @@ std::optional<ScreenWindow> describe(XServer& server, xcb_window_t number) {
     ScreenWindow window{
         .number = number, .process = server.process_of(number), .place = rect_of(outline->place)};
     window.title = server.text(number, "_NET_WM_NAME");
-    if (window.title.empty()) window.title = base::repair_utf8(server.text(number, "WM_NAME"));
+    if (window.title.empty()) window.title = server.text(number, "WM_NAME");
+    if (!base::is_utf8(window.title)) window.title.clear();  // in an encoding of its own
     std::string names = server.text(number, "WM_CLASS");  // "instance\0class\0"
     window.program = names.substr(std::min(names.size(), names.find('\0') + 1)).c_str();
     return window;
@@ -136,6 +140,7 @@ private:
         xcb_composite_query_version(server_.get(), 0, 4);
         xcb_xfixes_query_version(server_.get(), 5, 0);
         if (!request_.window) {
+            if (std::getenv("WAYLAND_DISPLAY")) return base::fail_text(kWayland);
             own_windows_.emplace(server_, static_cast<xcb_window_t>(request_.own_window));
             if (take_area() == Step::lost) return base::fail("этой части экрана нет");
             return {};

@@ -189,7 +189,7 @@ private:
                 deliver();
             }
             taps_.clear();
-            if (first && !stop_) base::log_warn("звуковой сервер прервал захват — открываю заново");
+            if (result && !stop_) base::log_warn("звуковой сервер прервал захват — открываю заново");
             for (auto end = Clock::now() + kRetry; !stop_ && Clock::now() < end; deliver())
                 base::sleep_ms(kTurn.count());
         }
