@@ -4,7 +4,7 @@ import test from 'node:test';
 import { nbsp, meterPct, ringDash } from '../../ui/src/ds.js';
 import { serviceColor } from '../../ui/src/styles.js';
 import * as format from '../../ui/src/vals-format.js';
-import { batchRuns, historyOrder } from '../../ui/src/vals-history.js';
+import { batchRuns, historyOrder, isFound } from '../../ui/src/vals-history.js';
 
 const records = (n) => format.plural(n, 'запись', 'записи', 'записей');
 
@@ -47,6 +47,11 @@ test('unfinished records stand first as queued, then what was touched last', () 
     { id: 'first', createdAt: 5 },
   ];
   assert.deepEqual(jobs.sort(historyOrder).map((job) => job.id), ['first', 'second', 'edited', 'old']);
+});
+
+test('a record is found by its name, its program and who speaks in it', () => {
+  const call = { kind: 'call', name: 'Планёрка', callApp: 'Zoom', speakers: [{ name: 'Анна Ветрова' }] };
+  assert.deepEqual(['план', 'zoom', 'созвон', 'ветрова', 'мария'].map((query) => isFound(call, query)), [true, true, true, true, false]);
 });
 
 test('three files added together fold into one line, two do not', () => {

@@ -112,6 +112,11 @@ function historyMenu(app) {
   };
 }
 
+/** By the same words as the search of the whole archive, or what that one finds would stay hidden. */
+export const isFound = (job, query) => !query
+  || [job.name, job.file?.split(/[/\\]/).pop(), job.kind === 'call' && 'созвон', job.callApp, job.dictationText, job.targetApp,
+    ...(job.speakers || []).map(({ name }) => name)].some((text) => text && text.toLowerCase().includes(query));
+
 export function historyVals(app) {
   const { state } = app;
   const { jobs, historyKind, historySearch, historyTotal } = state;
@@ -119,9 +124,7 @@ export function historyVals(app) {
   if (state.screen !== 'history') return values;
 
   const query = historySearch.trim().toLowerCase();
-  const matchesQuery = (job) => !query
-    || [job.name, job.dictationText, job.targetApp].some((text) => String(text || '').toLowerCase().includes(query));
-  const passing = jobs.filter((job) => kindFilter(historyKind).matches(job) && matchesQuery(job)).sort(historyOrder);
+  const passing = jobs.filter((job) => kindFilter(historyKind).matches(job) && isFound(job, query)).sort(historyOrder);
   const filtered = !!query || historyKind !== 'all';
   return {
     ...values,

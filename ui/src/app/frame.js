@@ -60,7 +60,7 @@ export const frame = {
     const move = (now) => {
       const size = sizeAt(now.clientX - clientX, now.clientY - clientY);
       this.setState((state) => (size.frameWidth ? this.widthPatch(state.frameWidth, size.frameWidth) : size));
-      };
+    };
     const end = () => {
       window.removeEventListener('mousemove', move);
       window.removeEventListener('mouseup', end);

@@ -248,8 +248,7 @@ export const media = {
 
   async preparePreview(e) {
     this.stop(e);
-    const row = this.activeJob();
-    const file = this._videoPlayingPath || row?.compressedPath || row?.file;
+    const file = this.playingPath();
     if (!file || !this.backend) return;
     this._previewFile = file;
     this.setState({ previewPct: 0 });
@@ -339,12 +338,16 @@ export const media = {
 
   // ---- what the element reports ------------------------------------------------------------
 
+  playingPath() {
+    const row = this.activeJob();
+    return this._videoPlayingPath || row?.compressedPath || row?.file;
+  },
+
   onVideoCanPlay(e) {
     const element = e?.currentTarget || this.videoRef.current;
     if (!element) return;
     this.onVideoTime(e);
-    const row = this.activeJob();
-    const path = this._videoPlayingPath || row?.compressedPath || row?.file;
+    const path = this.playingPath();
     if (!isVideoPath(path)) return;
     const { videoSrc, videoStream, videoPictureMissing, previewPct } = this.state;
     const missing = !hasPicture(element);
@@ -370,7 +373,8 @@ export const media = {
       fallBack?.();
       return;
     }
-    this.onVideoCanPlay(e);
+    if (isVideoPath(this.playingPath())) this.onVideoCanPlay(e);
+    else this.addInfo('Плеер: этот звук здесь не воспроизводится');
   },
 
   // ---- player windows ----------------------------------------------------------------------

@@ -6,7 +6,7 @@ import { batchRow, recordRow } from './record-rows.js';
 
 const emptyHistory = (app) => html`<section class="glass list"><div class="top bare"><h1 class="title">История</h1></div>
   <div class="say"><span class="plate">${Icon('i-list', 24)}</span><h2 class="say-h">Здесь появятся ваши записи</h2>
-    <p class="lead">${nbsp('Расшифровки, созвоны и диктовки — всё в одном списке, с поиском по тексту.')}</p>
+    <p class="lead">${nbsp('Расшифровки, созвоны и диктовки — всё в одном списке, с поиском по названиям и именам.')}</p>
     <button type="button" class="btn primary" onClick=${app.pickFiles}>${Icon('i-clip', 16)}Выбрать файл</button></div></section>`;
 
 const search = (app, v) => html`<label class="search">${Icon('i-search', 16)}<input type="text" aria-label="Поиск по истории"
