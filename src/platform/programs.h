@@ -19,7 +19,8 @@ struct Program {
 std::optional<Program> program_of(int process);
 // Of an executable or a .desktop file.
 std::optional<Program> program_of_file(const std::filesystem::path& file);
-// The desktop's id of an installed program, for one of ours; any other id as it is.
+// The name of the .desktop file, without its ending, of the installed program with this id; else the id
+// itself.
 std::string desktop_id(const std::string& id);
 
 // True for the process itself and everything that it started.

@@ -58,6 +58,7 @@ TEST(Programs, AreFoundByTheirProcessesAndKeepTheirKnownIds) {
                   ->name,
               "Chat");
     EXPECT_FALSE(program_of(1));
+    EXPECT_EQ(desktop_id("org.example.chat"), "org.example.Chat");
     EXPECT_EQ(desktop_id("org.example.other"), "org.example.other");
 }
 

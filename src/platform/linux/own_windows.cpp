@@ -2,7 +2,6 @@
 
 #include <unistd.h>
 #include <xcb/composite.h>
-#include <xcb/render.h>
 
 #include <algorithm>
 #include <cstring>
@@ -10,35 +9,12 @@
 
 namespace platform::native {
 
-namespace {
-
-// What XRender needs to know of a drawable: its format by the visual of its window.
-xcb_render_pictformat_t format_of(XServer& server, xcb_visualid_t visual) {
-    static thread_local Answer<xcb_render_query_pict_formats_reply_t> known;
-    if (!known)
-        known.reset(xcb_render_query_pict_formats_reply(
-            server.get(), xcb_render_query_pict_formats(server.get()), nullptr));
-    if (!known) return 0;
-    for (auto screens = xcb_render_query_pict_formats_screens_iterator(known.get()); screens.rem;
-         xcb_render_pictscreen_next(&screens))
-        for (auto depths = xcb_render_pictscreen_depths_iterator(screens.data); depths.rem;
-             xcb_render_pictdepth_next(&depths)) {
-            auto* visuals = xcb_render_pictdepth_visuals(depths.data);
-            for (int i = 0; i < xcb_render_pictdepth_visuals_length(depths.data); ++i)
-                if (visuals[i].visual == visual) return visuals[i].format;
-        }
-    return 0;
-}
-
-xcb_visualid_t visual_of(XServer& server, xcb_window_t window) {
-    Answer<xcb_get_window_attributes_reply_t> about(xcb_get_window_attributes_reply(
-        server.get(), xcb_get_window_attributes(server.get(), window), nullptr));
-    return about ? about->visual : 0;
-}
-
-}  // namespace
-
-OwnWindows::OwnWindows(XServer& server, xcb_window_t kept) : server_(server), pixels_(server), kept_(kept) {
+OwnWindows::OwnWindows(XServer& server, xcb_window_t kept)
+    : server_(server),
+      pixels_(server),
+      kept_(kept),
+      formats_(xcb_render_query_pict_formats_reply(server.get(), xcb_render_query_pict_formats(server.get()),
+                                                   nullptr)) {
     uint32_t events = XCB_EVENT_MASK_SUBSTRUCTURE_NOTIFY;
     xcb_change_window_attributes(server.get(), server.root(), XCB_CW_EVENT_MASK, &events);
 }
@@ -65,12 +41,12 @@ void OwnWindows::look() {
     ours_.clear();
     others_.clear();
     for (xcb_window_t window : server_.top_windows()) {
-        if (!server_.is_shown(window)) continue;
+        auto visual = server_.shown_visual(window);
         auto place = server_.box_of(window);
-        if (!place) continue;
+        if (!visual || !place) continue;
         bool is_ours =
             window != kept && (frames.contains(window) || server_.process_of(window) == ::getpid());
-        (is_ours ? ours_ : others_).push_back({window, *place});
+        (is_ours ? ours_ : others_).push_back({window, *place, visual});
     }
     std::erase_if(whole_, [&](xcb_window_t window) {
         return std::ranges::find(others_, window, &Window::number) == others_.end();
@@ -96,21 +72,31 @@ void OwnWindows::remove_from(uint8_t* pixels, const Box& place) {
     }
 }
 
+xcb_render_pictformat_t OwnWindows::format_of(xcb_visualid_t wanted) const {
+    if (!formats_) return 0;
+    for (auto screens = xcb_render_query_pict_formats_screens_iterator(formats_.get()); screens.rem;
+         xcb_render_pictscreen_next(&screens))
+        for (auto depths = xcb_render_pictscreen_depths_iterator(screens.data); depths.rem;
+             xcb_render_pictdepth_next(&depths))
+            for (auto visuals = xcb_render_pictdepth_visuals_iterator(depths.data); visuals.rem;
+                 xcb_render_pictvisual_next(&visuals))
+                if (visuals.data->visual == wanted) return visuals.data->format;
+    return 0;
+}
+
 void OwnWindows::draw_below(const Box& part, xcb_pixmap_t picture) {
     xcb_connection_t* server = server_.get();
     auto width = static_cast<uint16_t>(part.width), height = static_cast<uint16_t>(part.height);
     xcb_render_picture_t target = xcb_generate_id(server), source = xcb_generate_id(server);
-    xcb_render_create_picture(server, target, picture, format_of(server_, server_.screen().root_visual), 0,
-                              nullptr);
+    xcb_render_create_picture(server, target, picture, format_of(server_.screen().root_visual), 0, nullptr);
     xcb_rectangle_t all{0, 0, width, height};
     xcb_render_fill_rectangles(server, XCB_RENDER_PICT_OP_SRC, target, {0, 0, 0, 0xffff}, 1, &all);
     // The wallpaper, where no program has a window for it.
     auto wallpaper = server_.numbers(server_.root(), "_XROOTPMAP_ID");
     if (!wallpaper.empty()) {
         uint32_t repeat = XCB_RENDER_REPEAT_NORMAL;
-        xcb_render_create_picture(server, source, wallpaper[0],
-                                  format_of(server_, server_.screen().root_visual), XCB_RENDER_CP_REPEAT,
-                                  &repeat);
+        xcb_render_create_picture(server, source, wallpaper[0], format_of(server_.screen().root_visual),
+                                  XCB_RENDER_CP_REPEAT, &repeat);
         xcb_render_composite(server, XCB_RENDER_PICT_OP_SRC, source, 0, target, static_cast<int16_t>(part.x),
                              static_cast<int16_t>(part.y), 0, 0, 0, 0, width, height);
         xcb_render_free_picture(server, source);
@@ -123,8 +109,7 @@ void OwnWindows::draw_below(const Box& part, xcb_pixmap_t picture) {
         xcb_pixmap_t whole = xcb_generate_id(server);
         source = xcb_generate_id(server);
         xcb_composite_name_window_pixmap(server, window.number, whole);
-        xcb_render_create_picture(server, source, whole,
-                                  format_of(server_, visual_of(server_, window.number)), 0, nullptr);
+        xcb_render_create_picture(server, source, whole, format_of(window.visual), 0, nullptr);
         xcb_render_composite(server, XCB_RENDER_PICT_OP_OVER, source, 0, target,
                              static_cast<int16_t>(seen.x - window.place.x),
                              static_cast<int16_t>(seen.y - window.place.y), 0, 0,

@@ -1,5 +1,7 @@
 #pragma once
 
+#include <xcb/render.h>
+
 #include <set>
 #include <vector>
 
@@ -20,13 +22,16 @@ private:
     struct Window {
         xcb_window_t number;
         Box place;
+        xcb_visualid_t visual;
     };
     void look();
+    xcb_render_pictformat_t format_of(xcb_visualid_t visual) const;  // the name that drawing has for it
     void draw_below(const Box& part, xcb_pixmap_t picture);
 
     XServer& server_;
     SharedPixels pixels_;
     xcb_window_t kept_;
+    Answer<xcb_render_query_pict_formats_reply_t> formats_;
     bool changed_ = true;
     std::vector<Window> ours_, others_;  // that can be seen; the lowest first
     std::set<xcb_window_t> whole_;       // the server keeps all of them, whatever covers them

@@ -169,18 +169,13 @@ std::optional<Program> program_of(int process) {
 }
 
 std::string desktop_id(const std::string& id) {
-    for (const auto& known : kCallPrograms) {
-        if (known.id != id) continue;
-        GList* all = g_app_info_get_all();
-        std::string found = id;
-        for (GList* item = all; item; item = item->next) {
-            std::string installed = fs::path(text_of(g_app_info_get_id(G_APP_INFO(item->data)))).stem();
-            if (lists(known.desktop_ids, base::lower(installed))) found = installed;
-        }
-        g_list_free_full(all, g_object_unref);
-        return found;
-    }
-    return id;
+    std::string found = id;
+    GList* all = g_app_info_get_all();
+    for (GList* item = all; item; item = item->next)
+        if (program_of_entry(G_DESKTOP_APP_INFO(item->data)).id == id)
+            found = fs::path(text_of(g_app_info_get_id(G_APP_INFO(item->data)))).stem();
+    g_list_free_full(all, g_object_unref);
+    return found;
 }
 
 bool is_part_of(int process, int ancestor) {

@@ -25,9 +25,12 @@ namespace platform {
 
 std::optional<int> front_process() {
     static std::mutex mutex;
-    static std::optional<native::XServer> server;
+    static native::XServer* server = nullptr;
     std::lock_guard lock(mutex);
-    if (!server || !server->works()) server.emplace();
+    if (!server || !server->works()) {
+        delete server;
+        server = new native::XServer;
+    }
     if (!server->works()) return std::nullopt;
     auto active = server->numbers(server->root(), "_NET_ACTIVE_WINDOW");
     int process = active.empty() || active[0] == 0 ? 0 : server->process_of(active[0]);
@@ -153,11 +156,12 @@ public:
         if (display_) XkbGetState(display_, XkbUseCoreKbd, &before_);
     }
     ~Keyboard() {
-        if (!display_) return;
-        if (map_) XkbFreeKeyboard(map_, XkbAllComponentsMask, True);
-        if (before_.locked_mods & LockMask) XkbLockModifiers(display_, XkbUseCoreKbd, LockMask, LockMask);
-        if (group_ != before_.locked_group) XkbLockGroup(display_, XkbUseCoreKbd, before_.locked_group);
-        XCloseDisplay(display_);
+        if (map_) {
+            XkbFreeKeyboard(map_, XkbAllComponentsMask, True);
+            if (before_.locked_mods & LockMask) XkbLockModifiers(display_, XkbUseCoreKbd, LockMask, LockMask);
+            if (group_ != before_.group) XkbLockGroup(display_, XkbUseCoreKbd, before_.locked_group);
+        }
+        if (display_) XCloseDisplay(display_);
     }
     Keyboard(const Keyboard&) = delete;
 

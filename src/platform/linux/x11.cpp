@@ -68,11 +68,12 @@ std::optional<Box> XServer::box_of(xcb_drawable_t drawable) {
     return Box{box->x, box->y, box->width + 2 * box->border_width, box->height + 2 * box->border_width};
 }
 
-bool XServer::is_shown(xcb_window_t window) {
+xcb_visualid_t XServer::shown_visual(xcb_window_t window) {
     Answer<xcb_get_window_attributes_reply_t> about(xcb_get_window_attributes_reply(
         connection_, xcb_get_window_attributes(connection_, window), nullptr));
-    return about && about->map_state == XCB_MAP_STATE_VIEWABLE &&
-           about->_class == XCB_WINDOW_CLASS_INPUT_OUTPUT;
+    bool shown =
+        about && about->map_state == XCB_MAP_STATE_VIEWABLE && about->_class == XCB_WINDOW_CLASS_INPUT_OUTPUT;
+    return shown ? about->visual : 0;
 }
 
 std::vector<xcb_window_t> XServer::top_windows() {

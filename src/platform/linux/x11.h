@@ -42,8 +42,10 @@ public:
     xcb_atom_t atom(const std::string& name);
     int process_of(xcb_window_t window);                 // as the kernel tells the server; 0 when it can't
     std::optional<Box> box_of(xcb_drawable_t drawable);  // within the window that holds it
-    bool is_shown(xcb_window_t window);                  // and can have a picture
-    std::vector<xcb_window_t> top_windows();             // the lowest first
+    // How the pixels of a window are made; 0 when it isn't shown or has none.
+    xcb_visualid_t shown_visual(xcb_window_t window);
+    bool is_shown(xcb_window_t window) { return shown_visual(window) != 0; }
+    std::vector<xcb_window_t> top_windows();   // the lowest first
     xcb_window_t top_of(xcb_window_t window);  // the one on the desktop that holds it; 0 when it is gone
 
 private:
