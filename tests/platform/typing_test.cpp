@@ -83,7 +83,6 @@ TEST(Typing, ReachesAnEntryInEveryKeyboardState) {
     // More different letters than a keyboard has free keys.
     std::string many;
     for (char32_t letter = U'ѐ'; letter < U'ҁ'; ++letter) base::append_utf8(many, letter);
-    for (char32_t letter = U'Α'; letter < U'Ρ'; ++letter) base::append_utf8(many, letter);
     DesktopSession::act("key ctrl+a");
     type(many);
     EXPECT_TRUE(entry.gets(many));

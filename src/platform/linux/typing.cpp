@@ -140,6 +140,7 @@ constexpr const char* kNoKeys = "вставка текста в программ
 struct Key {
     KeyCode code = 0;
     bool shift = false;
+    bool operator==(const Key&) const = default;
 };
 using Keys = std::map<char32_t, Key>;
 
@@ -198,14 +199,13 @@ public:
         for (; known < text.size() && map_; ++known) {
             if (keys_.contains(text[known])) continue;
             if (free_.empty()) break;
-            int type = XkbOneLevelIndex;
-            XkbChangeTypesOfKey(map_, free_.back(), 1, XkbGroup1Mask, &type, nullptr);
-            *XkbKeySymsPtr(map_, free_.back()) = gdk_unicode_to_keyval(text[known]);
-            keys_[text[known]] = {free_.back(), false};
-            first = std::min<int>(first, free_.back());
-            last = std::max<int>(last, free_.back());
-            lent_.push_back(free_.back());
+            Key key = free_.back();
             free_.pop_back();
+            lent_.push_back(key);
+            define(key, gdk_unicode_to_keyval(text[known]));
+            keys_[text[known]] = key;
+            first = std::min<int>(first, key.code);
+            last = std::max<int>(last, key.code);
         }
         if (first <= last) {  // all at once: some programs take long to read the map anew
             XkbMapChangesRec changes{.changed = XkbKeySymsMask};
@@ -216,7 +216,7 @@ public:
         if (known > 0 || lent_.empty()) return known;
         pause(kSettle);  // the program still reads what was typed with them
         free_ = std::exchange(lent_, {});
-        std::erase_if(keys_, [&](const auto& key) { return std::ranges::count(free_, key.second.code) > 0; });
+        std::erase_if(keys_, [&](const auto& key) { return std::ranges::count(free_, key.second) > 0; });
         return learn(text);
     }
 
@@ -259,16 +259,26 @@ private:
         return keys;
     }
 
-    // Keys without a meaning, and those that got theirs from us: no letter has just one level.
+    // Keys without a meaning, and those that got theirs from us. What a key does in a layout that it doesn't
+    // have makes no difference where there is one only: ours are told by it, also those of an earlier run.
+    static constexpr unsigned char kOurs = XkbClampIntoRange | 1;
+
     void find_free_keys() {
-        for (int key = map_->min_key_code; key <= map_->max_key_code; ++key) {
-            int groups = XkbKeyNumGroups(map_, key);
-            if (groups == 0)
-                free_.push_back(static_cast<KeyCode>(key));
-            else if (groups == 1 && XkbKeyGroupWidth(map_, key, 0) == 1 &&
-                     character_of(symbol_at(key, 0, 0)) > ' ')
-                lent_.push_back(static_cast<KeyCode>(key));
+        for (int code = map_->min_key_code; code <= map_->max_key_code; ++code) {
+            unsigned char layouts = XkbKeyGroupInfo(map_, code);
+            if (XkbNumGroups(layouts) > 0 && layouts != kOurs) continue;
+            for (bool shift : {true, false})
+                (symbol_at(code, 0, shift) ? lent_ : free_).push_back({static_cast<KeyCode>(code), shift});
         }
+    }
+
+    void define(Key key, KeySym symbol) {
+        int type = XkbTwoLevelIndex;
+        if (XkbKeyNumGroups(map_, key.code) == 0) {
+            XkbChangeTypesOfKey(map_, key.code, 1, XkbGroup1Mask, &type, nullptr);
+            map_->map->key_sym_map[key.code].group_info = kOurs;
+        }
+        XkbKeySymsPtr(map_, key.code)[key.shift] = symbol;
     }
 
     // Held keys would turn letters into commands. They aren't pressed again: the user may have let go by
@@ -290,7 +300,7 @@ private:
     XkbStateRec before_{};
     unsigned group_ = 0;
     Keys keys_;
-    std::vector<KeyCode> free_, lent_;
+    std::vector<Key> free_, lent_;
 };
 
 }  // namespace
