@@ -1,5 +1,7 @@
+#include "base/threads.h"
 #include "commands/areas.h"
 #include "config/config.h"
+#include "platform/main_loop.h"
 
 namespace commands {
 
@@ -22,8 +24,22 @@ base::Result<base::Json> set_hotkey(State& state, const std::string& action, con
     return dictation_status(state);
 }
 
+// While the page waits for a new combination the present ones are let go: the system would keep them from the
+// window.
+void hold_hotkeys(State& state, bool held) {
+    constexpr int kLongestCapture = 7'000;  // ms; the page gives up earlier
+    if (held) {
+        state.hotkeys.register_all();
+        return;
+    }
+    state.hotkeys.release_all();
+    // The page may have gone meanwhile.
+    platform::post_after(kLongestCapture, [&] { base::run_on_pool([&] { state.hotkeys.register_all(); }); });
+}
+
 base::Result<base::Json> set_dictation_enabled(State& state, bool enabled) {
-    auto stored = config::change([&](base::Json& document) { config::set(document, "dictation.enabled", enabled); });
+    auto stored =
+        config::change([&](base::Json& document) { config::set(document, "dictation.enabled", enabled); });
     if (!stored) return base::pass(stored);
     if (!enabled) {
         state.features.dictation.stop();
@@ -40,6 +56,7 @@ void bind_dictation(Binder& bind, State& state) {
     bind("set_hotkey", [&](const std::string& action, const std::string& combination) {
         return set_hotkey(state, action, combination);
     });
+    bind("hold_hotkeys", [&](bool held) { hold_hotkeys(state, held); });
     bind("set_dictation_enabled", [&](bool enabled) { return set_dictation_enabled(state, enabled); });
 }
 

@@ -13,6 +13,7 @@ constexpr Row kTable[] = {
     {"app_icons", "shell", pool, {"exes"}},
     {"app_version", "shell", serial},
     {"call_overlay_hide", "shell", serial},
+    {"hold_hotkeys", "shell", serial, {"held"}},
     {"list_permissions", "shell", serial},
     {"onboarding_finish", "shell", serial},
     {"onboarding_restart", "shell", serial},
@@ -37,9 +38,9 @@ constexpr Row kTable[] = {
 
     {"get_config", "settings", serial},
     {"get_settings", "settings", serial},
-    {"reset_config", "settings", serial},
+    {"reset_config", "settings", pool},
     {"set_config_value", "settings", serial, {"key", "value"}},
-    {"set_notion_key", "settings", serial, {"key"}},
+    {"set_notion_key", "settings", pool, {"key"}},
     {"set_setting", "settings", serial, {"key", "value"}},
     {"storage_clear", "settings", serial, {"id"}},
     {"storage_open", "settings", serial, {"id"}},
@@ -136,7 +137,7 @@ constexpr Row kTable[] = {
     {"ollama_pull", "assistant_settings", serial, {"model"}},
     {"ollama_remove", "assistant_settings", pool, {"model"}},
     {"ollama_wake", "assistant_settings", pool},
-    {"set_llm_key", "assistant_settings", serial, {"provider", "key"}},
+    {"set_llm_key", "assistant_settings", pool, {"provider", "key"}},
 
     {"camera_devices", "recording", pool, {"refresh"}},
     {"campreview_close", "recording", pool},

@@ -128,6 +128,13 @@ ActionTexts HotkeyState::register_all() {
     return failures;
 }
 
+void HotkeyState::release_all() {
+    std::lock_guard run(run_mutex_);
+    registrar_.release_all();
+    std::lock_guard lock(mutex_);
+    registered_.clear();
+}
+
 ActionTexts HotkeyState::failures() const {
     std::lock_guard lock(mutex_);
     return failures_;

@@ -35,6 +35,8 @@ public:
     // why.
     ActionTexts register_all();
     ActionTexts failures() const;  // of the last run
+    // Lets all keys go, so that a page can catch a combination that is in use. From any thread.
+    void release_all();
 
     void on_shortcut(const platform::Shortcut& shortcut, bool pressed) const;
 

@@ -17,8 +17,8 @@ TEST(CommandTable, HoldsEveryCommandOnce) {
         EXPECT_EQ(commands::find(row.name), &row) << row.name;
         on_pool += row.kind == commands::Kind::pool;
     }
-    EXPECT_EQ(names.size(), 181u);
-    EXPECT_EQ(on_pool, 51u);
+    EXPECT_EQ(names.size(), 182u);
+    EXPECT_EQ(on_pool, 54u);
     for (const char* unknown : {"App_version", "app_version ", "app_versio", "", "a", "history_page_of_everything"})
         EXPECT_EQ(commands::find(unknown), nullptr) << unknown;
 }

@@ -93,6 +93,9 @@ TEST_F(HotkeysTest, KeysReachTheirActions) {
     platform::Shortcut dictate{platform::kControl | platform::kShift, "Space"}, stop{0, "F13"};
     for (const auto& key : {dictate, stop, platform::Shortcut{0, "F14"}})
         for (bool pressed : {true, false}) state.on_shortcut(key, pressed);
+    state.release_all();
+    EXPECT_TRUE(held.empty());
+    state.on_shortcut(stop, true);
     EXPECT_EQ(done, (std::vector<std::pair<Action, bool>>{
                         {Action::dictate, true}, {Action::dictate, false}, {Action::rec_stop, true}}));
 }

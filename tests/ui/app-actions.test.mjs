@@ -33,10 +33,8 @@ before(async () => {
 after(() => tools.close());
 
 test('an answer belongs to the run that asked for it', async () => {
-  await page.evaluate(() => {
-    app.openHistoryJob(app.state.jobs[0].id)();
-    app.aiStreamRef.current = document.createElement('div');
-  });
+  await page.evaluate(() => app.openHistoryJob(app.state.jobs[0].id)());
+  await page.evaluate(() => app.setAiMode('summary'));
   await page.evaluate(() => app.startAi('summary'));
   await page.waitForFunction(() => fake.named('ai_summarize').length === 1);
   const [{ gen, key }] = await commands('ai_summarize');
@@ -46,15 +44,24 @@ test('an answer belongs to the run that asked for it', async () => {
   await page.evaluate(() => app.startAi('summary'));
   assert.equal((await commands('ai_summarize')).length, 1);
 
-  const shown = await page.evaluate(({ gen: run, key: record }) => {
+  await page.evaluate(({ gen: run, key: record }) => {
     const delta = { key: record, kind: 'summary', gen: run };
     fake.emit('ai:delta', { ...delta, reasoning: 'хм' });
     fake.emit('ai:delta', { ...delta, text: '**Итог**' });
     fake.emit('ai:delta', { ...delta, gen: run - 1, text: ' чужое' });
-    return app.aiStreamRef.current.textContent;
   }, { gen, key });
-  assert.equal(shown, 'Итог');
+  const shown = (text) => page.waitForFunction((expected) => app.aiStreamRef.current?.textContent === expected, text);
+  await shown('Итог');
   assert.deepEqual(await page.evaluate(() => app.state.aiSteps.map((step) => step.label)), ['Размышляет', 'Пишет конспект']);
+
+  // The whole text turned out to be too long for the model: the run goes on part by part and writes anew.
+  await page.evaluate(({ gen: run, key: record }) => {
+    fake.emit('ai:progress', { key: record, kind: 'summary', gen: run, phase: 'map', pct: 0.5, step: 'Часть 1 из 2' });
+    fake.emit('ai:delta', { key: record, kind: 'summary', gen: run, text: 'Раз\n\n**два**' });
+  }, { gen, key });
+  await shown('Раздва');
+  await page.evaluate(({ gen: run, key: record }) => fake.emit('ai:delta', { key: record, kind: 'summary', gen: run, text: ', три' }), { gen, key });
+  await shown('Раздва, три');
 
   await page.evaluate(() => app.cancelAi());
   await page.evaluate(({ gen: run, key: record }) => fake.emit('ai:done', { gen: run, key: record, kind: 'summary', ok: true, text: 'поздно' }), { gen, key });
@@ -99,6 +106,10 @@ test('a hot key is caught, refused or given up', async () => {
   await page.getByText('Это сочетание уже стоит на «Диктовка»').waitFor();
   await page.keyboard.press('Pause');
   assert.deepEqual(await bound(), { which: 'capture', combo: 'Pause' });
+  await capture('rec_pause');
+  await page.evaluate(() => ['OSLeft', 'F8'].forEach((code) => window.dispatchEvent(new KeyboardEvent('keydown', { code }))));
+  assert.deepEqual(await bound(), { which: 'rec_pause', combo: 'super+F8' });
+  assert.deepEqual((await commands('hold_hotkeys')).map(({ held }) => held), [false, true, false, true]);
   await capture('rec_stop');
   await page.keyboard.press('Escape');
   assert.equal(await page.evaluate(() => app.state.dictationCapture), null);

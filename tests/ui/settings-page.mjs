@@ -66,7 +66,7 @@ export const SETTINGS_REPLIES = {
   get_integrations: { autostart: true, context_menu: false, watch_enabled: true, watch_folder: '/home/marina/Загрузки/Диктофон' },
   list_models: MODELS,
   dictation_status: {
-    enabled: true, live_insert: false, clipboard: true, mode: 'hybrid', commands: true, hotkey: 'ctrl+alt+KeyD',
+    enabled: true, live_insert: false, clipboard: true, mode: 'hybrid', commands: true, hotkey: 'ctrl+shift+alt+super+ScrollLock',
     hotkeys: { capture: '', rec_pause: 'ctrl+alt+KeyP', rec_stop: 'Pause' }, hotkey_defaults: { dictate: 'ctrl+shift+Space' },
     failures: { rec_pause: '«ctrl+alt+KeyP» занята другой программой (уже зарегистрирована)' }, model_ready: true,
   },

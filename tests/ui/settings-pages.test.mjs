@@ -31,8 +31,8 @@ const crooked = () => {
       const name = `${part.className} "${part.textContent.slice(0, 30)}"`;
       if (right > edge) found.push(`${name} leaves its box`);
       const style = getComputedStyle(part);
-      if (part.tagName !== 'INPUT' && style.overflow !== 'visible' && style.textOverflow !== 'ellipsis' && part.scrollWidth > width + 2) {
-        found.push(`${name} is cut`);
+      if (part.tagName !== 'INPUT' && style.textOverflow !== 'ellipsis' && part.scrollWidth > width + 2) {
+        found.push(`${name} has no room for its text`);
       }
     }
   }

@@ -130,7 +130,7 @@ const ASSIGNABLE = new Set([
 ]);
 
 const MODIFIER_CODES = new Set(['ShiftLeft', 'ShiftRight', 'ControlLeft', 'ControlRight', 'AltLeft', 'AltRight',
-  'MetaLeft', 'MetaRight']);
+  'MetaLeft', 'MetaRight', 'OSLeft', 'OSRight']);
 
 /** Global actions whose keys the user may choose; the tray names them the same way. */
 export const HOTKEY_TITLES = {

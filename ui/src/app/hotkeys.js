@@ -29,13 +29,19 @@ const TEXTS = {
 
 const MODIFIERS = [['ctrlKey', 'ctrl'], ['shiftKey', 'shift'], ['altKey', 'alt'], ['metaKey', 'super']];
 
+// The web view names Super so and leaves it out of the modifiers of other keys.
+const SUPER_KEYS = ['OSLeft', 'OSRight'];
+
 export const hotkeys = {
   startHotkeyCapture(action) {
     return (e) => {
       this.stop(e);
       clearTimeout(this._captureTimer);
+      this._superDown = false;
       this.setState({ dictationCapture: action });
+      this.backend?.holdHotkeys(false);
       window.addEventListener('keydown', this.onHotkeyCapture, true);
+      window.addEventListener('keyup', this.onHotkeyCapture, true);
       this._captureTimer = setTimeout(() => {
         if (!this.state.dictationCapture) return;
         this.cancelHotkeyCapture();
@@ -47,8 +53,9 @@ export const hotkeys = {
   onHotkeyCapture(e) {
     e.preventDefault();
     e.stopPropagation();
+    if (SUPER_KEYS.includes(e.code)) this._superDown = e.type === 'keydown';
     const action = this.state.dictationCapture;
-    if (!action) return;
+    if (!action || e.type === 'keyup') return;
     if (e.code === 'Escape') {
       this.cancelHotkeyCapture();
       return;
@@ -59,7 +66,8 @@ export const hotkeys = {
       this.addError('Эту клавишу назначить нельзя — система горячих клавиш её не знает. Выберите другую.');
       return;
     }
-    const modifiers = MODIFIERS.filter(([pressed]) => e[pressed]).map(([, word]) => word);
+    const modifiers = MODIFIERS.filter(([pressed, word]) => e[pressed] || (word === 'super' && this._superDown))
+      .map(([, word]) => word);
     if (!modifiers.some((word) => word !== 'shift') && !ALONE.has(name)) {
       this.addError(TEXTS.alone(action));
       return;
@@ -83,6 +91,8 @@ export const hotkeys = {
   cancelHotkeyCapture() {
     clearTimeout(this._captureTimer);
     window.removeEventListener('keydown', this.onHotkeyCapture, true);
+    window.removeEventListener('keyup', this.onHotkeyCapture, true);
+    if (this.state.dictationCapture) this.backend?.holdHotkeys(true);
     this.setState({ dictationCapture: null });
   },
 

@@ -124,6 +124,8 @@ export const captureMethods = {
       failed: () => this.app.setState({ dictationOn: !enabled }),
     });
   },
+  /** The combinations in use never reach the window, so they are let go while a new one is caught. */
+  holdHotkeys(held) { return this.quietly('hold_hotkeys', { held }); },
   setHotkey(which, combo) {
     return this.loudly('set_hotkey', { which, combo }, {
       label: 'Горячая клавиша: ', done: (status) => this.applyDictationStatus(status, [which]),
