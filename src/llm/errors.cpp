@@ -107,10 +107,9 @@ LlmError classify_http_error(int status, std::string_view text) {
         return {LlmErrorKind::rate_limit, "Слишком часто — провайдер просит подождать",
                 wait_seconds(body, error)};
     if (status >= 300 && status < 400)
-        return {
-            LlmErrorKind::other,
-            "Сервер отвечает переадресацией. Укажите адрес, на который он ведёт, — обычно это тот же адрес "
-            "на https."};
+        return {LlmErrorKind::other,
+                "Сервер отвечает переадресацией. Укажите адрес, на который он ведёт, — обычно это тот же "
+                "адрес на https."};
     if (status >= 500 && status < 600)
         return {LlmErrorKind::upstream, fmt::format("Сервер провайдера отвечает ошибкой {}", status)};
     return {LlmErrorKind::other, message.empty() ? fmt::format("Ошибка {}", status)

@@ -69,11 +69,10 @@ std::vector<llm::ChatMessage> conversation(const Run& run, const Transcript& tra
     const std::string_view text = base::first_bytes(whole, std::max(budget - earlier, budget / 4));
     const bool cut = text.size() < whole.size();
     report(run, {.phase = "plan",
-                 .detail =
-                     fmt::format("Вопрос по расшифровке: {} КБ текста{}. {} прочитает её вместе с последними "
-                                 "сообщениями переписки и ответит.",
-                                 std::max<size_t>((text.size() + 1023) / 1024, 1),
-                                 cut ? " — целиком не влезает, беру начало" : "", run.model)});
+                 .detail = fmt::format("Вопрос по расшифровке: {} КБ текста{}. {} прочитает её вместе с "
+                                       "последними сообщениями переписки и ответит.",
+                                       std::max<size_t>((text.size() + 1023) / 1024, 1),
+                                       cut ? " — целиком не влезает, беру начало" : "", run.model)});
     messages.insert(
         messages.begin(),
         {"system", fmt::format("Ты отвечаешь на вопросы по расшифровке разговора. Опирайся только на текст "

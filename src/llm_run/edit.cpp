@@ -48,20 +48,18 @@ llm::ChatRequest request_for(const Run& run, const std::string& instruction,
     for (size_t i = 0; i < texts.size(); ++i)
         numbered += fmt::format("{}{}. {}", i == 0 ? "" : "\n", i + 1, texts[i]);
     const auto limit = static_cast<uint32_t>(std::clamp<size_t>(numbered.size() / 2, 512, 8000));
-    return {
-        .endpoint = run.endpoint,
-        .model = run.model,
-        .messages = {{"system",
-                      fmt::format(
-                          "Ты правишь расшифровку разговора. Тебе дают пронумерованные строки. Верни РОВНО "
-                          "столько же строк, с теми же номерами, в том же порядке. Строки не объединяй, не "
-                          "дроби и не выбрасывай. Ничего не добавляй от себя: ни заголовков, ни пояснений, "
-                          "ни пустых строк. Задача: {}",
-                          instruction)},
-                     {"user", std::move(numbered)}},
-        .answer_limit = limit,
-        .keep_loaded = true,
-        .cancel = run.cancel};
+    return {.endpoint = run.endpoint,
+            .model = run.model,
+            .messages = {{"system",
+                          fmt::format("Ты правишь расшифровку разговора. Тебе дают пронумерованные строки. "
+                                      "Верни РОВНО столько же строк, с теми же номерами, в том же порядке. "
+                                      "Строки не объединяй, не дроби и не выбрасывай. Ничего не добавляй от "
+                                      "себя: ни заголовков, ни пояснений, ни пустых строк. Задача: {}",
+                                      instruction)},
+                         {"user", std::move(numbered)}},
+            .answer_limit = limit,
+            .keep_loaded = true,
+            .cancel = run.cancel};
 }
 
 // Whether the model's answer replaced the part's texts.

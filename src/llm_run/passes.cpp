@@ -43,10 +43,8 @@ std::string option_orders(const SummaryOpts& options) {
         {options.key_only, "Только самое важное. Подробности и детали опусти."},
         {options.timestamps,
          "Ставь таймкод из текста в квадратных скобках там, где начинается то, о чём пишешь: в списке — в "
-         "начале "
-         "пункта, в связном тексте — в начале абзаца или предложения. Если таймкода для этого места в тексте "
-         "нет — "
-         "просто не ставь его и ни словом не упоминай, что таймкодов нет."}};
+         "начале пункта, в связном тексте — в начале абзаца или предложения. Если таймкода для этого места в "
+         "тексте нет — просто не ставь его и ни словом не упоминай, что таймкодов нет."}};
     std::vector<std::string> wanted;
     for (const auto& [on, order] : orders)
         if (on) wanted.emplace_back(order);
@@ -63,10 +61,9 @@ std::string keep_order(const SummaryOpts& options) {
 
 constexpr std::string_view kRetell =
     "Сожми фрагмент длинного разговора примерно в пять раз. Оставь только факты, решения, договорённости, "
-    "имена и "
-    "числа; воду, повторы и вежливые обороты выброси. Не пересказывай реплику за репликой и не переписывай "
-    "текст "
-    "целиком — это сжатие, а не расшифровка. Выводов о разговоре целиком не делай: это только часть.";
+    "имена и числа; воду, повторы и вежливые обороты выброси. Не пересказывай реплику за репликой и не "
+    "переписывай текст целиком — это сжатие, а не расшифровка. Выводов о разговоре целиком не делай: это "
+    "только часть.";
 constexpr std::string_view kBringTogether =
     "Объедини пересказы соседних кусков разговора в один, без повторов. Ничего не теряй.";
 
@@ -92,10 +89,9 @@ std::vector<std::string_view> pieces_of(std::string_view line, size_t limit) {
     while (line.size() > limit) {
         const size_t cut = cut_position(line, limit);
         pieces.push_back(base::trim(line.substr(0, cut)));
-        line.remove_prefix(cut);
-        line.remove_prefix(line.size() - base::trim(line).size());
+        line = base::trim(line.substr(cut));
     }
-    if (!line.empty() || pieces.empty()) pieces.push_back(line);
+    if (!line.empty()) pieces.push_back(line);
     return pieces;
 }
 
@@ -152,12 +148,11 @@ private:
         const size_t parts = split_into_chunks(lines_, limits_.pass).size();
         if (parts <= 1)
             return fmt::format(
-                "Расшифровка — {} КБ текста. {} прочитает её целиком за один заход и сразу напишет "
-                "конспект.",
+                "Расшифровка — {} КБ текста. {} прочитает её целиком за один заход и сразу напишет конспект.",
                 size, run_.model);
         return fmt::format(
-            "Расшифровка длинная — {} КБ текста, а {} за один заход берёт до {} КБ. Поэтому читаю по "
-            "частям: перескажу каждую из {}, потом сведу пересказы в один конспект.{}",
+            "Расшифровка длинная — {} КБ текста, а {} за один заход берёт до {} КБ. Поэтому читаю по частям: "
+            "перескажу каждую из {}, потом сведу пересказы в один конспект.{}",
             size, run_.model, limits_.pass / 1024, parts,
             local_ ? " Модель считает на этом компьютере: первая часть идёт дольше остальных — модель "
                      "загружается в память."
@@ -202,9 +197,9 @@ private:
             if (told) return retellings;
             if (told.error().kind != LlmErrorKind::too_long) return std::unexpected(told.error());
             if (!may_restart_)
-                return std::unexpected(LlmError{
-                    .text = "Текст не помещается даже мелкими кусками — у модели слишком маленький контекст. "
-                            "Возьмите модель побольше или конспект по части записи"});
+                return std::unexpected(
+                    LlmError{.text = "Текст не помещается даже мелкими кусками — у модели слишком маленький "
+                                     "контекст. Возьмите модель побольше или конспект по части записи"});
             report(run_, {.phase = "map", .note = told.error().text});
             limits_.pass /= 2;
         }

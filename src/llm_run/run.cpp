@@ -116,6 +116,7 @@ llm::LlmResult<void> wake_server(const Run& run) {
     const std::string& address = run.endpoint.base_url;
     if (!run.endpoint.local_server || !llm::is_local_url(address) || ollama::is_up(address, run.cancel))
         return {};
+    if (run.cancelled()) return std::unexpected(llm::cancelled_error());
     report(run, {.phase = "wake", .note = "Запускаю Ollama…", .step = "Запускаю Ollama"});
     auto running = ollama::ensure_running(address, run.cancel);
     if (running) return {};

@@ -96,8 +96,7 @@ public:
         if (reasoned_ > 0)
             return fail_with(
                 "Модель всё обдумывала и не успела ответить. Возьмите модель без размышлений              "
-                "или "
-                "задайте вопрос короче");
+                "или задайте вопрос короче");
         return whole_body();
     }
 
@@ -157,9 +156,8 @@ private:
         }
         if (reply_.text.empty() && reasoned_ > kEndlessReasoning) {
             base::log_warn("нейронка: размышления пошли по кругу — прерываю");
-            fail({.text =
-                      "Модель зациклилась в размышлениях и не дошла до ответа. Выключите «размышления вслух»"
-                      "                  в настройках или возьмите модель без них"});
+            fail({.text = "Модель зациклилась в размышлениях и не дошла до ответа. Выключите «размышления "
+                          "вслух»                  в настройках или возьмите модель без них"});
             return;
         }
         if (!chunk.text.empty()) {
@@ -253,7 +251,7 @@ LlmResult<ChatReply> stream_chat(const Run& run, std::vector<llm::ChatMessage> m
     };
     auto sent = llm::send_with_retry(run.endpoint, request);
     if (run.cancelled()) return std::unexpected(llm::cancelled_error());
-    if (status == 0) return std::unexpected(sent.error());
+    if (!sent && status == 0) return std::unexpected(sent.error());
     if (status / 100 == 2) return answer.result(sent.has_value());
     base::log_warn("llm stream {} -> {}", llm::url_host(run.endpoint.base_url), status);
     return std::unexpected(llm::classify_http_error(status, refusal));
