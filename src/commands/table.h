@@ -10,7 +10,7 @@ namespace commands {
 enum class Kind : char {
     instant,  // on the main thread, at once: touches windows or only a lock
     serial,   // on the command thread, one after another
-    pool,     // on a thread of its own beside the others
+    pool,     // on a thread of its own beside the others: also what the secret service may ask a password for
 };
 
 struct Row {

@@ -68,11 +68,11 @@ Result<> check_folder(const std::string& folder) {
 }
 
 Json get_config() {
-    std::lock_guard lock(NOTION_KEY_LOCK);
     Json document = load();
     bool unprotected = false;
     if (!get_str(document, "integrations.notion.token").empty()) {
-        auto token = notion_token(document);
+        std::lock_guard lock(NOTION_KEY_LOCK);
+        auto token = notion_token(load());
         unprotected = !token || !store_notion_token(*token);
         document = load();
     }

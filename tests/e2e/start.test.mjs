@@ -7,7 +7,8 @@ import { Korvel, until } from './korvel.mjs';
 
 test('a fresh start shows the page, leaves settings and log, and ends on SIGTERM', async (t) => {
   const app = await Korvel.start(t, { wizard: true });
-  assert.deepEqual(app.settings(), { ai: { prompts: [], prompts_migrated: 2 }, onboarding: { completed: false } });
+  const { ui, ...settings } = app.settings();  // the page adds which release notes it has shown
+  assert.deepEqual(settings, { ai: { prompts: [], prompts_migrated: 2 }, onboarding: { completed: false } });
   await app.logged('[INFO] интерфейс загрузился');
   assert.match(app.log(), /^\S+ \S+Z \[INFO\] первый запуск: чистая установка, показываем мастер\n.*\[INFO\] старт Korvel v3\.8\.0 \(/);
   assert.equal((await app.call('onboarding_status')).needed, true);

@@ -18,8 +18,10 @@ const SecretSchema* schema() {
 }
 
 std::unexpected<base::Error> failure(GError* error) {
-    std::string text = error->message ? error->message : "служба паролей недоступна";
-    g_error_free(error);
+    std::string text = "хранилище паролей не открыто";  // without an error: the user closed the question
+    if (error && error->domain != SECRET_ERROR)
+        text = fmt::format("нет службы паролей, например gnome-keyring или KWallet ({})", error->message);
+    g_clear_error(&error);
     return base::fail_text(std::move(text));
 }
 
@@ -28,10 +30,10 @@ std::unexpected<base::Error> failure(GError* error) {
 base::Result<> set_secret(std::string_view service, std::string_view account, std::string_view secret) {
     GError* error = nullptr;
     std::string label = fmt::format("{}: {}", kApplicationName, account);
-    secret_password_store_sync(
+    bool stored = secret_password_store_sync(
         schema(), SECRET_COLLECTION_DEFAULT, label.c_str(), std::string(secret).c_str(), nullptr, &error,
         "service", std::string(service).c_str(), "account", std::string(account).c_str(), nullptr);
-    if (error) return failure(error);
+    if (!stored) return failure(error);
     return {};
 }
 

@@ -1,0 +1,65 @@
+// What a program meets on real machines: damaged files, missing services, two impatient clicks.
+import assert from 'node:assert/strict';
+import { mkdtempSync, rmSync, writeFileSync } from 'node:fs';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import { test } from 'node:test';
+
+import { Korvel, until } from './korvel.mjs';
+
+const home = (t) => {
+  const folder = mkdtempSync(join(tmpdir(), 'korvel-e2e-'));
+  t.after(() => rmSync(folder, { recursive: true, force: true }));
+  return folder;
+};
+
+test('damaged files cost neither the start nor the good records', async (t) => {
+  const seed = Object.assign(new Korvel(), { data: join(home(t), 'Library/Application Support/Korvel') });
+  seed.write('config.json', '{"dictation": {"enabled": tru');
+  seed.write('speakers.json', '{"speakers": [{]}');
+  seed.write('transcripts-index.json', '[{"file": 7}');
+  seed.write('transcripts/1-broken.json', '{"key": "/a.mp4", "title": "Обор');
+  seed.write('transcripts/2-good.json', '{"key": "/b.mp4", "title": "Целая"}');
+
+  const app = await Korvel.start(t, { home: join(seed.data, '../../..') });
+  const { items } = await app.call('history_page', { before: null });
+  assert.deepEqual(items.map(({ title }) => title), ['Целая']);
+  assert.equal(app.read('config.json.broken'), '{"dictation": {"enabled": tru');
+  assert.equal(app.read('speakers.json.broken'), '{"speakers": [{]}');
+  assert.equal((await app.call('onboarding_status')).needed, false);
+  await app.call('set_config_value', { key: 'ai.enabled', value: true });
+  assert.equal(app.settings().ai.enabled, true);
+});
+
+test('without message bus and sound server only what needs them fails, and says why', async (t) => {
+  const app = await Korvel.start(t, { env: { DBUS_SESSION_BUS_ADDRESS: 'unix:path=/none', PULSE_SERVER: '/none' } });
+  await assert.rejects(app.call('set_notion_key', { key: 'ntn_1234567890' }), /связка ключей не приняла ключ: нет службы паролей/);
+  await app.call('play_sound', { name: 'start' });
+  await app.logged('[WARN] звук Start не проигрался');
+  await app.pressClose();
+  assert.equal(await app.ended(), 0);
+});
+
+test('of two starts at once one runs and shows its window', async (t) => {
+  const app = Object.assign(new Korvel(), { home: home(t) });
+  app.data = join(app.home, 'Library/Application Support/Korvel');
+  app.env = { ...process.env, HOME: app.home, KORVEL_TEST_SOCKET: join(app.home, 'test.sock') };
+  t.after(() => app.stop());
+  const children = [app.launch(), app.launch()];
+  app.child = await until(async () => {
+    const [first, second] = await Promise.all(children.map(({ exit }) => Promise.race([exit, null])));
+    return first === 0 ? children[1] : second === 0 && children[0];
+  }, 'one to hand over');
+  await app.connect();
+  await until(async () => (await app.windows()).length === 1, 'the window');
+  assert.equal(app.log().split('старт Korvel').length, 2);
+});
+
+test('a data folder that cannot be written is told about', async (t) => {
+  const app = Object.assign(new Korvel(), { home: home(t) });
+  writeFileSync(join(app.home, 'Library'), '');
+  app.env = { ...process.env, HOME: app.home };
+  t.after(() => app.stop());
+  app.launch();
+  await until(() => /Папка данных .* недоступна для записи/.test(app.child.errors), 'the sentence');
+});
