@@ -118,11 +118,11 @@ constexpr Row kTable[] = {
     {"dictation_stop", "dictation", serial},
     {"set_dictation_enabled", "dictation", serial, {"enabled"}},
 
-    {"ai_cancel", "assistant", serial},
+    {"ai_cancel", "assistant", instant},
     {"ai_chat", "assistant", pool, {"key", "gen", "question", "promptId", "options", "model"}},
     {"ai_chat_clear", "assistant", serial, {"key"}},
     {"ai_edit_transcript", "assistant", pool, {"key", "gen", "instruction", "model"}},
-    {"ai_status", "assistant", serial},
+    {"ai_status", "assistant", instant},
     {"ai_summarize", "assistant", pool, {"key", "gen", "promptId", "options", "model", "body"}},
     {"ai_summary_clear", "assistant", serial, {"key"}},
 

@@ -28,9 +28,16 @@ struct Job {
 std::mutex job_lock;
 std::condition_variable job_ended;
 std::optional<Job> current;
+uint64_t cancels = 0;
+
+uint64_t count_cancels() {
+    std::lock_guard lock(job_lock);
+    return cancels;
+}
 
 Result<llm::CancelFlag> begin_job(const Run& run) {
     std::unique_lock lock(job_lock);
+    if (run.cancels != cancels) return base::fail_cancelled("Отменено");
     job_ended.wait_for(lock, kPatience, [] { return !current || !*current->cancel; });
     if (current && *current->cancel)
         return base::fail("Прошлый запрос ещё останавливается — попробуйте через секунду");
@@ -61,6 +68,7 @@ Json failure_of(const Run& run, const llm::LlmError& error) {
 }  // namespace
 
 Result<Run> make_run(const Json& settings, const Emit& emit, std::string kind, const Ask& ask) {
+    const uint64_t cancels_so_far = count_cancels();  // the key may take its time
     const Json* provider = config::find(settings, "ai.provider");
     auto endpoint = resolve_endpoint(
         settings, provider && provider->is_string() ? provider->get<std::string>() : "polza");
@@ -74,7 +82,8 @@ Result<Run> make_run(const Json& settings, const Emit& emit, std::string kind, c
                .gen = ask.gen,
                .endpoint = std::move(*endpoint),
                .model = std::move(*model),
-               .think = think && *think == true};
+               .think = think && *think == true,
+               .cancels = cancels_so_far};
 }
 
 Result<> start(Run run, std::function<Outcome(const Run&)> work) {
@@ -143,6 +152,7 @@ Json ai_status() {
 
 void ai_cancel() {
     std::lock_guard lock(job_lock);
+    ++cancels;
     if (current) *current->cancel = true;
 }
 

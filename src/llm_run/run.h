@@ -16,7 +16,8 @@ struct Run {
     uint64_t gen = 0;
     llm::AiEndpoint endpoint;
     std::string model;
-    bool think = false;  // the model may reason aloud
+    bool think = false;    // the model may reason aloud
+    uint64_t cancels = 0;  // how often the user had cancelled when it was made
     llm::CancelFlag cancel;
 
     bool cancelled() const { return *cancel; }

@@ -1,6 +1,7 @@
 #include <numeric>
 
 #include "assistant.h"
+#include "config/config.h"
 #include "llm_run/edit.h"
 #include "llm_run/passes.h"
 
@@ -227,6 +228,11 @@ TEST_F(Assistant, RunsOneAtATimeAndLetsGoAtOnce) {
         EXPECT_EQ(llm_run::ai_status(), (Json{{"running", false}, {"gen", 0}}));
     }
     EXPECT_EQ(stored(), Json());
+
+    // One that is still being prepared never starts.
+    auto run = llm_run::make_run(config::load(), emit, "chat", ask);
+    llm_run::ai_cancel();
+    EXPECT_TRUE(llm_run::start(*run, {}).error().cancelled());
 
     // A run that follows a cancelled one waits for its end.
     ASSERT_TRUE(llm_run::start_chat([](const std::string&, const Json&) {}, ask, "?"));
