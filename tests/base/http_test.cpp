@@ -93,6 +93,11 @@ TEST(Http, SilenceEndsByCancelOrLimit) {
     EXPECT_EQ(seen, "da");
     auto stalled = http_send({.url = silent.url(), .connect_limit = 300ms, .stall_limit = 300ms});
     EXPECT_EQ(stalled.error().problem, HttpProblem::stalled);
+    RawServer mute("", true);
+    auto late = http_send({.url = mute.url(), .total_limit = 200ms});
+    EXPECT_EQ(late.error().problem, HttpProblem::timeout);
+    auto no_handshake = http_send({.url = "https" + mute.url().substr(4), .connect_limit = 200ms});
+    EXPECT_EQ(no_handshake.error().problem, HttpProblem::connect);
     EXPECT_LT(steady_millis() - start, 2000);
 }
 
