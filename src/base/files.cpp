@@ -20,6 +20,17 @@ void Fd::reset(int fd) {
 }
 
 std::string system_error_text(int error_number) {
+    // What users can mend themselves is said in their language, whatever the system's is.
+    switch (error_number) {
+        case ENOSPC:
+        case EDQUOT:
+            return "на диске не осталось места";
+        case EACCES:
+        case EPERM:
+            return "нет прав на запись или чтение";
+        case EROFS:
+            return "диск доступен только для чтения";
+    }
     char buffer[256];
     return strerror_r(error_number, buffer, sizeof buffer);
 }

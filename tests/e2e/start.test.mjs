@@ -1,4 +1,5 @@
 import assert from 'node:assert/strict';
+import { execFileSync } from 'node:child_process';
 import { readFileSync, writeFileSync } from 'node:fs';
 import { test } from 'node:test';
 import { setTimeout as sleep } from 'node:timers/promises';
@@ -91,4 +92,32 @@ test('the settings page switches the start at login', async (t) => {
   await again.logged('автозапуск: запись переписана с флагом --autostart');
   await again.call('set_autostart', { enabled: false });
   assert.throws(() => readFileSync(entry));
+});
+
+/** The program's tray menu, as the desktop uses it over the message bus. */
+function trayMenu(app) {
+  const call = (dest, path, method, ...args) => execFileSync('gdbus',
+    ['call', '--session', '--dest', dest, '--object-path', path, '--method', method, '--', ...args], { encoding: 'utf8' });
+  const ask = (method, ...args) => call('org.freedesktop.DBus', '/', `org.freedesktop.DBus.${method}`, ...args);
+  const name = ask('ListNames').match(/:[\d.]+/g)
+    .find((each) => ask('GetConnectionUnixProcessID', each).includes(`uint32 ${app.child.pid},`));
+  const menu = (method, ...args) =>
+    call(name, '/org/ayatana/NotificationItem/app_korvel_Korvel/Menu', `com.canonical.dbusmenu.${method}`, ...args);
+  const items = new Map([...menu('GetLayout', '0', '-1', '[]').matchAll(/\((\d+), {'label': <'(.*?)'>/g)].map(([, id, text]) => [text, id]));
+  return { texts: [...items.keys()], choose: (text) => menu('Event', items.get(text), 'clicked', '<0>', '0') };
+}
+
+test('the tray brings the window and ends the program after the page has saved', async (t) => {
+  const app = await Korvel.start(t, { args: ['--autostart'], page: false });
+  await app.logged('жду в трее');
+  const tray = await until(() => { const menu = trayMenu(app); return menu.texts.length && menu; });
+  assert.deepEqual(tray.texts, ['Открыть', 'Папка расшифровок', 'Захват видео', 'Записать только звук', 'Проверить обновление', 'Выход']);
+  tray.choose('Папка расшифровок');
+  await until(() => app.exists('Расшифровки'));
+  tray.choose('Открыть');
+  await app.logged('окно поднято: пункт «Открыть» в трее');
+  await app.logged('интерфейс загрузился');
+  tray.choose('Выход');
+  assert.equal(await app.ended(), 0);
+  assert.match(app.log(), /интерфейс подтвердил запрос 1 \(Exit\)/);
 });

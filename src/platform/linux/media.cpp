@@ -161,7 +161,7 @@ std::optional<Range> parse_range(std::string_view text, uint64_t size) {
     if (!first && !last) return std::nullopt;
     if (!first) return Range{size - std::min(*last, size), *last ? size : 0};
     if (last && *last < *first) return std::nullopt;
-    return Range{*first, last ? std::min(*last, size - 1) + 1 : size};
+    return Range{*first, last && *last < size ? *last + 1 : size};
 }
 
 bool send_range(int client, int file, Range range) {
