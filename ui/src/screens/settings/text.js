@@ -38,6 +38,7 @@ export function transcriptionPage(app) {
   return [
     backendModels.length > 0 && section({}, card(backendModels.map((entry) => row({
       title: shortLabelFromEntry(entry), text: captionOf(entry), control: modelControl(app, entry),
+      wide: entry.downloaded && !entry.active,  // two buttons
       badge: entry.active && entry.downloaded && html`<span class="badge accent">активна</span>`,
     })))),
     section({}, card(
