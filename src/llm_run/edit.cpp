@@ -16,13 +16,13 @@ namespace {
 
 constexpr size_t kLineOverhead = 8;  // bytes of a number and what stands around it
 
-using Lines = std::span<Utterance>;
+using Lines = std::span<Utterance* const>;
 
 std::vector<Lines> parts_of(Lines lines, size_t limit) {
     std::vector<Lines> parts;
     size_t start = 0, size = 0;
     for (size_t i = 0; i < lines.size(); ++i) {
-        const size_t next = lines[i].text.size() + kLineOverhead;
+        const size_t next = lines[i]->text.size() + kLineOverhead;
         if (size > 0 && size + next > limit) {
             parts.push_back(lines.subspan(start, i - start));
             start = i;
@@ -65,7 +65,7 @@ llm::ChatRequest request_for(const Run& run, const std::string& instruction,
 // Whether the model's answer replaced the part's texts.
 llm::LlmResult<bool> edit_part(const Run& run, const std::string& instruction, Lines part) {
     std::vector<std::string> texts;
-    for (const Utterance& line : part) texts.push_back(on_one_line(line.text));
+    for (const Utterance* line : part) texts.push_back(on_one_line(line->text));
     auto reply = llm::chat_request(request_for(run, instruction, texts));
     if (!reply) {
         const auto& error = reply.error();
@@ -77,14 +77,17 @@ llm::LlmResult<bool> edit_part(const Run& run, const std::string& instruction, L
     auto edited = reply->cut_off ? std::nullopt : read_numbered(reply->text, part.size());
     if (!edited) return false;
     for (size_t i = 0; i < part.size(); ++i)
-        if ((*edited)[i] != texts[i]) part[i].text = std::move((*edited)[i]);
+        if ((*edited)[i] != texts[i]) part[i]->text = std::move((*edited)[i]);
     return true;
 }
 
 Outcome edit(const Run& run, const std::vector<Utterance>& before, const std::string& instruction) {
     if (auto awake = wake_server(run); !awake) return std::unexpected(awake.error());
     std::vector<Utterance> lines = before;
-    const auto parts = parts_of(lines, run.endpoint.local_server ? 2600 : 11'000);
+    std::vector<Utterance*> filled;  // an empty line would make the model lose count
+    for (Utterance& line : lines)
+        if (!base::is_blank(line.text)) filled.push_back(&line);
+    const auto parts = parts_of(filled, run.endpoint.local_server ? 2600 : 11'000);
     size_t skipped = 0, changed = 0;
     for (size_t i = 0; i < parts.size(); ++i) {
         report(run, {.phase = "edit",
@@ -135,7 +138,7 @@ Result<> start_edit(const Emit& emit, const Ask& ask, std::string_view instructi
     if (!record) return base::fail("Расшифровки этой записи больше нет на диске");
     auto transcript = read_transcript(*record);
     if (!transcript) return base::pass(transcript);
-    if (transcript->lines.empty()) return base::fail("В этой записи нечего править");
+    if (transcript_lines(*transcript, {}).empty()) return base::fail("В этой записи нечего править");
     std::ranges::stable_sort(transcript->lines, {}, &Utterance::start);
     return start(std::move(*run),
                  [lines = std::move(transcript->lines), instruction = std::string(instruction)](

@@ -16,6 +16,9 @@ namespace llm_run {
 using base::Json;
 using base::Result;
 
+std::string setting_str(const Json& settings, std::string_view key);  // untrimmed; "" when it is no text
+bool may_think(const Json& settings);                                 // models may reason aloud
+
 // How the settings name a provider, its address, key and model.
 bool is_known_provider(std::string_view id);
 std::optional<std::string> provider_key(const Json& settings, std::string_view provider);

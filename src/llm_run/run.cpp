@@ -6,7 +6,6 @@
 
 #include "base/log.h"
 #include "base/threads.h"
-#include "config/config.h"
 #include "logs/logs.h"
 #include "ollama/ollama.h"
 
@@ -69,20 +68,17 @@ Json failure_of(const Run& run, const llm::LlmError& error) {
 
 Result<Run> make_run(const Json& settings, const Emit& emit, std::string kind, const Ask& ask) {
     const uint64_t cancels_so_far = count_cancels();  // the key may take its time
-    const Json* provider = config::find(settings, "ai.provider");
-    auto endpoint = resolve_endpoint(
-        settings, provider && provider->is_string() ? provider->get<std::string>() : "polza");
+    auto endpoint = resolve_endpoint(settings, setting_str(settings, "ai.provider"));
     if (!endpoint) return base::pass(endpoint);
     auto model = resolve_model(settings, endpoint->provider, ask.model);
     if (!model) return base::pass(model);
-    const Json* think = config::find(settings, "ai.think");
     return Run{.emit = emit,
                .kind = std::move(kind),
                .key = ask.key,
                .gen = ask.gen,
                .endpoint = std::move(*endpoint),
                .model = std::move(*model),
-               .think = think && *think == true,
+               .think = may_think(settings),
                .cancels = cancels_so_far};
 }
 

@@ -17,11 +17,6 @@ using std::chrono::seconds;
 constexpr size_t kLongestKey = 8192;
 constexpr seconds kAskLimit{20};
 
-std::string text_at(const Json& settings, std::string_view key) {
-    const Json* value = config::find(settings, key);
-    return value && value->is_string() ? value->get<std::string>() : "";
-}
-
 Json value_at(const Json& settings, std::string_view key, Json otherwise) {
     const Json* value = config::find(settings, key);
     return value && !value->is_null() ? *value : std::move(otherwise);
@@ -50,7 +45,7 @@ Json key_state(const Json& settings, std::string_view provider) {
 }
 
 Json local_server(const Json& settings) {
-    const std::string address = ollama::base_url(settings), model = text_at(settings, "ai.ollama.model");
+    const std::string address = ollama::base_url(settings), model = setting_str(settings, "ai.ollama.model");
     const auto models = ollama::installed_names(address);
     return {{"base_url", config::get_str(settings, "ai.ollama.base_url", address)},
             {"reachable", models.has_value()},
@@ -85,26 +80,25 @@ Json amount_of(const Json& answer, const char* key) {
 
 Json ai_config() {
     const Json settings = config::load();
-    std::string provider = text_at(settings, "ai.provider");
+    std::string provider = setting_str(settings, "ai.provider");
     if (!is_known_provider(provider)) provider = llm::provider("").id;
     Json presets = Json::array(), keys = Json::array();
     for (const llm::AiProvider& row : llm::providers()) {
         presets.push_back(preset(row));
         if (row.id != "ollama") keys.push_back(key_state(settings, row.id));
     }
-    const Json* think = config::find(settings, "ai.think");
     const Json picked = value_at(settings, "ai.picked", Json::object());
     Json all{{"enabled", config::is_on(settings, "ai.enabled")},
              {"provider", provider},
-             {"base_url", text_at(settings, "ai.base_url")},
-             {"model", text_at(settings, "ai.model")},
+             {"base_url", setting_str(settings, "ai.base_url")},
+             {"model", setting_str(settings, "ai.model")},
              {"keys", std::move(keys)},
              {"picked", picked.contains(provider) ? picked.at(provider) : Json::array()},
              {"picked_by", picked},
              {"ollama", local_server(settings)},
-             {"lmstudio", {{"base_url", text_at(settings, "ai.lmstudio.base_url")}}},
+             {"lmstudio", {{"base_url", setting_str(settings, "ai.lmstudio.base_url")}}},
              {"presets", std::move(presets)},
-             {"think", think && *think == true}};
+             {"think", may_think(settings)}};
     all.update(prompt_settings(settings));
     return all;
 }
@@ -181,12 +175,11 @@ Result<std::string> test_provider(const std::string& provider, const std::option
     if (!std::ranges::binary_search(*models, *model))
         return base::fail("Модели «{}» на этом сервере нет — выберите другую", *model);
 
-    const Json* think = config::find(settings, "ai.think");
     auto reply = llm::chat_request({.endpoint = *endpoint,
                                     .model = *model,
                                     .messages = {{"user", "1"}},
                                     .answer_limit = 1,
-                                    .think = think && *think == true});
+                                    .think = may_think(settings)});
     // A model that says nothing within one word still answers.
     if (!reply && !reply.error().text.contains("пустой ответ")) return base::fail_text(reply.error().text);
     return fmt::format("{} «{}» отвечает", endpoint->key ? "Ключ работает, модель" : "Модель", *model);

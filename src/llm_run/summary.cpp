@@ -1,5 +1,3 @@
-#include <numeric>
-
 #include "base/text.h"
 #include "base/time.h"
 #include "config/config.h"

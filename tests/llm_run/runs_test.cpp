@@ -156,7 +156,9 @@ TEST_F(Assistant, KeepsFortyEntriesAndCutsLongTexts) {
 }
 
 TEST_F(Assistant, EditsLinesOrLeavesThem) {
-    save_record({{"utterances", {line(5, std::string(11'000, 'b')), line(0, "раз\nдва"), line(1, " три ")}}});
+    save_record(
+        {{"utterances",
+          {line(5, std::string(11'000, 'b')), line(0, "раз\nдва"), line(0.5, " "), line(1, " три ")}}});
     auto answer = [&](const std::string& text) {
         server.once("/v1/chat/completions",
                     FileServer::answer(200, Json{{"choices", {{{"message", {{"content", text}}}}}}}.dump()));
@@ -166,9 +168,9 @@ TEST_F(Assistant, EditsLinesOrLeavesThem) {
     const Json end = edit();
     EXPECT_EQ(end["changed"], 1);
     EXPECT_EQ(end["skipped"], 1);
-    EXPECT_EQ(end["total"], 3);
+    EXPECT_EQ(end["total"], 4);
     EXPECT_EQ(end["utterances"][0], (Json{{"start", 0}, {"end", 1}, {"text", "раз\nдва"}}));
-    EXPECT_EQ(end["utterances"][1]["text"], "Три.");
+    EXPECT_EQ(end["utterances"][2]["text"], "Три.");
     const auto bodies = chat_bodies();
     EXPECT_EQ(bodies[0]["messages"][1]["content"], "1. раз два\n2. три");
     EXPECT_EQ(bodies[0]["max_tokens"], 512);
