@@ -51,7 +51,7 @@ void add_round(Cost& best, Work work) {
 }
 
 void measure(const std::filesystem::path& file) {
-    Cost bare, ours;
+    Cost bare, ours, memory;
     size_t samples = 0;
     for (int round = 0; round < kRounds; ++round) {  // in turn, so that both see the same machine
         add_round(bare, [&] {
@@ -59,12 +59,13 @@ void measure(const std::filesystem::path& file) {
                 {"-v", "error", "-i", file, "-vn", "-ac", "1", "-ar", "16000", "-f", "f32le", "pipe:1"});
         });
         add_round(ours, [&] { samples = ffmpeg::decode_f32_16k(file, {}).value().size(); });
+        add_round(memory, [&] { std::vector<float> taken(samples, 1.0f); });
     }
-    std::printf(
-        "decode %-10s %.1f min of sound: bare %.3f s, ours %.3f s, ratio %.3f (limit 1.1); "
-        "processor %.3f s and %.3f s\n",
-        file.filename().c_str(), static_cast<double>(samples) / 16000 / 60, bare.wall, ours.wall,
-        ours.wall / bare.wall, bare.processor, ours.processor);
+    std::printf("decode %s, %.1f min of sound: bare %.3f s, ours %.3f s, ratio %.3f (limit 1.1)\n",
+                file.filename().c_str(), static_cast<double>(samples) / 16000 / 60, bare.wall, ours.wall,
+                ours.wall / bare.wall);
+    std::printf("  processor time: bare %.3f s, ours %.3f s; memory for the samples alone %.3f s\n",
+                bare.processor, ours.processor, memory.processor);
 }
 
 }  // namespace

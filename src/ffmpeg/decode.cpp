@@ -1,3 +1,5 @@
+#include <sys/mman.h>
+
 #include <algorithm>
 #include <bit>
 #include <cstring>
@@ -16,10 +18,18 @@ namespace {
 
 static_assert(std::endian::native == std::endian::little, "the converter's samples are taken as they come");
 
-// Puts samples together from pieces of any length. They are kept in blocks so that a long recording never
-// lies in memory twice; blocks of this size go back to the system as soon as they are freed.
+// Puts samples together from pieces of any length.
 class SampleStream {
 public:
+    SampleStream() {
+        try {
+            samples_.reserve(kReserved);
+            // Large pages: taking memory costs as much as writing the samples.
+            auto begin = reinterpret_cast<uintptr_t>(samples_.data()) / kPage * kPage;
+            ::madvise(reinterpret_cast<void*>(begin), kReserved * sizeof(float), MADV_HUGEPAGE);
+        } catch (const std::bad_alloc&) {  // then it grows step by step
+        }
+    }
     void add(std::string_view bytes) {
         while (!carry_.empty() && !bytes.empty()) {
             carry_ += bytes.front();
@@ -31,33 +41,21 @@ public:
         carry_ += bytes.substr(whole);
     }
     bool complete() const { return carry_.empty(); }
-    std::vector<float> take() {
-        if (blocks_.size() == 1) return std::move(blocks_.front());
-        size_t total = 0;
-        for (const auto& block : blocks_) total += block.size();
-        std::vector<float> samples;
-        samples.reserve(total);
-        for (auto& block : blocks_) {
-            samples.insert(samples.end(), block.begin(), block.end());
-            block = {};
-        }
-        return samples;
-    }
+    std::vector<float> take() { return std::move(samples_); }
 
 private:
-    static constexpr size_t kBlock = 9'000'000;
+    static constexpr uintptr_t kPage = 4096;
+    // Addresses for 12 hours. Memory is taken only as samples come, and no recording is copied while it
+    // grows.
+    static constexpr size_t kReserved = size_t{12} * 3600 * 16000;
 
     void append(std::string_view bytes) {
-        size_t count = bytes.size() / sizeof(float);
-        if (blocks_.empty() || blocks_.back().size() + count > kBlock)
-            blocks_.emplace_back().reserve(std::max(kBlock, count));
-        std::vector<float>& block = blocks_.back();
-        size_t before = block.size();
-        block.resize(before + count);
-        std::memcpy(block.data() + before, bytes.data(), bytes.size());
+        size_t before = samples_.size();
+        samples_.resize(before + bytes.size() / sizeof(float));
+        std::memcpy(samples_.data() + before, bytes.data(), bytes.size());
     }
 
-    std::vector<std::vector<float>> blocks_;
+    std::vector<float> samples_;
     std::string carry_;  // the beginning of a sample
 };
 
