@@ -18,7 +18,11 @@
 class DesktopSession {
 public:
     static DesktopSession& get() {
-        static auto* session = new DesktopSession;
+        static auto* session = [] {
+            auto* made = new DesktopSession;
+            std::atexit([] { get().display_.clear(); });
+            return made;
+        }();
         return *session;
     }
 

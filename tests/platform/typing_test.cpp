@@ -33,7 +33,7 @@ public:
     ~Target() { std::filesystem::remove(file_); }
     int process() const { return program_[0].id(); }
     bool gets(const std::string& text) {
-        bool got = DesktopSession::wait([&] { return read() == text; }, 3000);
+        bool got = DesktopSession::wait([&] { return read() == text; });
         EXPECT_EQ(read(), text);
         return got;
     }
@@ -102,8 +102,11 @@ TEST(Typing, PastesAndKnowsWhoseTheClipboardIs) {
     EXPECT_TRUE(off_main(press_paste));
     EXPECT_TRUE(entry.gets("Надиктовано"));
 
-    auto copied = base::run_process({.program = "xclip", .arguments = {"-selection", "clipboard"}}, "чужое");
-    ASSERT_TRUE(copied && copied->status.ok());
+    auto other = base::Process::start({.program = "xclip",
+                                       .arguments = {"-quiet", "-selection", "clipboard"},
+                                       .input = base::Stream::pipe});
+    ASSERT_TRUE(other && other->write("чужое"));
+    other->close_input();
     EXPECT_TRUE(DesktopSession::wait([] { return !clipboard_is_ours(); }, 3000));
     auto held = off_main(read_clipboard);
     EXPECT_EQ(held.text, "чужое");
