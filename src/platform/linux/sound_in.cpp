@@ -55,7 +55,8 @@ public:
 
     // Handles what came; waits for it at most so long.
     bool turn(milliseconds limit) {
-        return pa_mainloop_prepare(loop_, static_cast<int>(limit.count() * 1000)) >= 0 &&
+        return pa_mainloop_prepare(loop_,
+                                   static_cast<int>(std::max(limit, milliseconds(0)).count() * 1000)) >= 0 &&
                pa_mainloop_poll(loop_) >= 0 && pa_mainloop_dispatch(loop_) >= 0;
     }
     template <class F>
@@ -184,7 +185,10 @@ private:
             if (first) opened.set_value(result);
             if (first && !result) return;
             while (!stop_ && result && is_alive(server)) {
-                server.turn(kTurn);
+                auto end = Clock::now() + kTurn;  // in few large blocks, however often the server sends
+                while (Clock::now() < end &&
+                       server.turn(std::chrono::ceil<milliseconds>(end - Clock::now()))) {
+                }
                 if (std::exchange(changed_, false)) follow_programs(server);
                 deliver();
             }
