@@ -118,11 +118,11 @@ test('a hot key is caught, refused or given up', async () => {
 });
 
 test('an opened list closes the others, and Escape the list before the window behind it', async () => {
-  const state = () => page.evaluate(() => ['onbMicPop', 'aiSvcPop', 'openPop', 'aiSetupOpen'].map((name) => app.state[name]));
+  const state = () => page.evaluate(() => ['onbMicPop', 'aiSvcPop', 'openPop', 'jobSidebarOpen'].map((name) => app.state[name]));
   await page.evaluate(() => {
     app.toggleFlagPop('onbMicPop')();
     app.toggleFlagPop('aiSvcPop')();
-    app.setState({ openPop: 'model', aiSetupOpen: true });
+    app.setState({ openPop: 'model', jobSidebarOpen: true });
   });
   assert.deepEqual(await state(), [false, true, 'model', true]);
   await page.keyboard.press('Escape');

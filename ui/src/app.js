@@ -141,7 +141,7 @@ class App extends Component {
     this.loadOwnVideo(row);
     this.followRecognition(row);
     this.centreSpokenLine(row);
-    this.repaintAnswer(row);
+    this.repaintAnswer();
   }
 
   componentWillUnmount() {

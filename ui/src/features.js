@@ -10,7 +10,7 @@ const READY = {
   calls: false,       // call recording
   recording: false,   // screen recording
   dictation: false,   // voice input and the global keys
-  assistant: false,   // summaries and the AI chat
+  assistant: true,    // summaries and the AI chat
   video: false,       // the editor of a record's video
   updates: false,     // new versions, reports of faults, usage statistics
 };

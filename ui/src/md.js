@@ -165,3 +165,21 @@ export function renderMarkdown(text) {
   endParagraph();
   return blocks;
 }
+
+const FENCE = /^\s*```/gm;
+
+/** For an answer that grows: its finished blocks are made once, so that a new word costs the same in a long text. */
+export function growingMarkdown() {
+  let settled = [];
+  let length = 0;
+  return (text) => {
+    const rest = text.slice(length);
+    const end = rest.lastIndexOf('\n\n');
+    const fences = end > 0 ? rest.slice(0, end).match(FENCE) || [] : [];
+    if (end > 0 && fences.length % 2 === 0) {
+      settled = [...settled, ...renderMarkdown(rest.slice(0, end))];
+      length += end;
+    }
+    return [...settled, ...renderMarkdown(text.slice(length)) || []];
+  };
+}

@@ -149,9 +149,13 @@ struct Event {
     std::optional<std::string> label;
 };
 
+// Events in quick succession share one way into the pages: each costs more than what it carries.
+constexpr int64_t kEventPause = 25;
+
 struct EventQueue {
     std::mutex mutex;
     std::vector<Event> waiting;
+    int64_t delivered_at = 0;
     EventTap tap;
 };
 
@@ -179,6 +183,7 @@ void deliver_events() {
         EventQueue& queue = event_queue();
         std::lock_guard lock(queue.mutex);
         events.swap(queue.waiting);
+        queue.delivered_at = base::steady_millis();
     }
     for (Window* window : native::all_windows()) {
         if (!window->options.foreign_address.empty()) continue;
@@ -484,7 +489,13 @@ void emit(std::string event, base::Json payload, std::optional<std::string> labe
     std::string text = fmt::format("[{},{}]", base::json_text(base::Json(event)), base::json_text(payload));
     std::lock_guard lock(queue.mutex);
     if (queue.tap) queue.tap(event, payload, label);
-    if (queue.waiting.empty()) post(deliver_events);
+    if (queue.waiting.empty()) {
+        const int64_t pause = queue.delivered_at + kEventPause - base::steady_millis();
+        if (pause > 0)
+            post_after(static_cast<int>(pause), deliver_events);
+        else
+            post(deliver_events);
+    }
     queue.waiting.push_back({std::move(text), std::move(label)});
 }
 

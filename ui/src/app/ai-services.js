@@ -64,7 +64,7 @@ export const aiServices = {
     const { ai, aiOllamaDraft, aiBaseDraft, aiSvcDraft } = this.state;
     const provider = this.aiProviderFor(scope);
     if (provider === 'ollama') return aiOllamaDraft ?? ai?.ollama?.base_url ?? '';
-    if (provider === 'custom' || provider === this.aiProvider()) return aiBaseDraft ?? ai?.base_url ?? '';
+    if (provider === 'custom') return aiBaseDraft ?? ai?.base_url ?? '';
     return aiSvcDraft ?? ai?.[provider]?.base_url ?? '';
   },
 

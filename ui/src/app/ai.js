@@ -2,10 +2,13 @@
 // its generation number travels to the back end and back, so late events of an old run are dropped.
 import { errorText } from '../backend/format.js';
 import { matchesJobKey, recordKey } from '../backend/rows.js';
-import { renderMarkdown } from '../md.js';
+import { growingMarkdown } from '../md.js';
 import { clockLabel, render } from '../util.js';
 
 const STICK_PX = 40;
+// Words may come faster than anybody reads: their drawing takes at most this share of the time.
+const PAINT_SHARE = 0.08;
+const PAINT_MS = 40;
 const WAIT_TEXT = 'Дождитесь текущего ответа или остановите его';
 
 /** State field of a summary option: its settings key and default. */
@@ -21,6 +24,7 @@ export const AI_OPT_KEYS = {
 
 const IDLE = { aiRunning: false, aiPhase: '', aiPct: 0, aiNote: '' };
 const newStep = (label) => ({ label, t0: Date.now(), t1: 0 });
+const newStream = (key, kind) => ({ key, kind, text: '', think: '', markdown: growingMarkdown() });
 const nowSec = () => Math.floor(Date.now() / 1000);
 
 /** Whether a model is chosen and may be used: a local one, or one whose key is there or not needed. */
@@ -99,8 +103,8 @@ export const ai = {
 
   /** Everything a new run starts with; returns its generation. */
   beginAiRun(key, kind, request) {
-    this._aiStream = { key, kind, text: '', think: '' };
-    this._thinkShown = false;
+    this._aiStream = newStream(key, kind);
+    this._aiShown = '';
     this._stickAiBottom = true;
     this._aiGen += 1;
     this.setState({
@@ -186,55 +190,50 @@ export const ai = {
   /** Tokens go straight into their element: a state change for each would rebuild the whole page. */
   pushAiDelta({ key, kind, text = '', reasoning = '' }) {
     const stream = this._aiStream;
-    const goesOn = stream && stream.key === key && stream.kind === kind;
-    const next = goesOn ? stream : { key, kind, text: '', think: '' };
+    const next = stream && stream.key === key && stream.kind === kind ? stream : newStream(key, kind);
     this._aiStream = next;
-    const hadText = !!next.text;
-    if (reasoning && !next.think && !hadText) this.aiStep('Размышляет');
+    if (reasoning && !next.think && !next.text) this.aiStep('Размышляет');
     next.text += text || '';
     next.think += reasoning || '';
-    if (reasoning) this.paintThinking(next.think);
-    if (!next.text) {
-      if (!this._thinkShown) {
-        this._thinkShown = true;
-        this.drawSoon();
-      }
-      return;
-    }
-    if (this._thinkShown !== 'answer') {
-      this._thinkShown = 'answer';
-      this.aiStep(kind === 'chat' ? 'Пишет ответ' : 'Пишет конспект');
-      this.drawSoon();
-    }
-    if (text) this.paintAnswer(next);
+    this.paintSoon();
+    const shown = next.text ? 'answer' : 'thinking';
+    if (this._aiShown === shown) return;
+    // The element for it comes with this drawing, and its first words with it.
+    this._aiShown = shown;
+    if (next.text) this.aiStep(kind === 'chat' ? 'Пишет ответ' : 'Пишет конспект');
+    this.forceUpdate();
   },
 
-  paintThinking(text) {
-    const element = this.thinkRef.current;
-    if (!element) return;
-    element.textContent = text;
-    element.scrollTop = element.scrollHeight;
+  paintSoon() {
+    this._aiPaint ??= setTimeout(() => {
+      const start = performance.now();
+      this._aiPaint = null;
+      this.paintStream();
+      this._aiPause = Math.max(PAINT_MS, (performance.now() - start) / PAINT_SHARE);
+    }, this._aiPause || PAINT_MS);
   },
 
-  paintAnswer({ key, text }) {
-    const element = this.aiStreamRef.current;
+  paintStream() {
+    const stream = this._aiStream;
     const row = this.activeJob();
-    const isOpen = !!row && recordKey(row) === key;
-    if (!element || !isOpen) {
-      if (isOpen) this.drawSoon();
-      return;
+    if (!stream || !row || recordKey(row) !== stream.key) return;
+    const thoughts = this.thinkRef.current;
+    if (thoughts && !stream.text) {
+      thoughts.textContent = stream.think;
+      thoughts.scrollTop = thoughts.scrollHeight;
     }
-    render(renderMarkdown(text), element);
-    const box = element.closest('[role="tabpanel"]');
+    const answer = this.aiStreamRef.current;
+    if (!answer || !stream.text) return;
+    render(stream.markdown(stream.text), answer);
+    const box = answer.closest('[role="tabpanel"]');
     if (box && this._stickAiBottom) box.scrollTop = box.scrollHeight;
   },
 
-  /** A record opened while its answer streams shows the text so far. */
-  repaintAnswer(row) {
-    const stream = this._aiStream;
-    if (!stream || stream.key !== recordKey(row)) return;
-    if (stream.think && this.thinkRef.current && !this.thinkRef.current.firstChild) this.paintThinking(stream.think);
-    if (stream.text && this.aiStreamRef.current && !this.aiStreamRef.current.firstChild) this.paintAnswer(stream);
+  /** Elements that have just been drawn get the text so far. */
+  repaintAnswer() {
+    const { text, think } = this._aiStream || {};
+    const isEmpty = ({ current }) => current && !current.firstChild;
+    if ((text && isEmpty(this.aiStreamRef)) || (think && isEmpty(this.thinkRef))) this.paintStream();
   },
 
   onAiScroll(e) {
@@ -243,6 +242,11 @@ export const ai = {
   },
 
   onAiProgress({ phase, pct, note, detail, step }) {
+    // What an attempt at the whole text wrote before it broke off doesn't belong to the answer.
+    if (phase === 'map' && this._aiStream?.text) {
+      this._aiStream = newStream(this._aiStream.key, this._aiStream.kind);
+      this._aiShown = '';
+    }
     this.setState({
       aiPhase: phase || '', aiPct: Math.round((pct || 0) * 100), aiNote: note || '',
       ...(detail ? { aiPlan: detail } : {}),
@@ -307,6 +311,7 @@ export const ai = {
     this._aiStream = null;
     this.setState({ ...IDLE, aiError: ok ? '' : errorText(error, 300), aiErrorKey: ok ? '' : key });
     if (!ok) return;
+    if (payload.saved === false) this.addWarn('Ответ готов, но не сохранился в записи. Скопируйте его, пока он на экране.');
     const answered = kind === 'chat'
       ? (stored) => ({ ...stored, chat: [...(stored?.chat || []), ...this.chatTurn(payload, content)] })
       : (stored) => ({

@@ -36,7 +36,7 @@ const stepRow = (app, step) => html`<div class=${step.running ? 'tstep act' : 't
 /** The elements behind `thinkRef`, the clocks and the answer stay empty: the page writes into them directly. */
 function thinking(app, run) {
   return html`<div class="think"><button type="button" class="hd" aria-expanded=${run.open} onClick=${app.toggleAiThought}>${
-    Icon('i-sparkle', 15)}<span class="grow"><span class="thinking-shimmer">${run.title}</span></span><span class="tiny muted nums"
+    Icon('i-sparkle', 15)}<span class="grow"><span class=${run.answers ? 'muted' : 'thinking-shimmer'}>${run.title}</span></span><span class="tiny muted nums"
     ref=${app.aiClockRef}>${run.clock}</span>${Icon(run.open ? 'i-chevup' : 'i-chevd', 13, 2.4)}</button>
     ${run.open && html`${run.request && html`<p class="tiny muted asked">${run.request}</p>`}
       ${run.plan && html`<p class="tiny muted asked">${nbsp(run.plan)}</p>`}

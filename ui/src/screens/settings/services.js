@@ -17,8 +17,8 @@ export const addressOf = (ai, preset) => ai[preset.id]?.base_url || preset.defau
 /** Set up: the local server answers, an address is known, or a key is stored. */
 function isConfigured(ai, preset) {
   if (preset.id === 'ollama') return !!ai.ollama?.reachable;
-  if (preset.custom) return !!ai.base_url;
-  return preset.local ? !!addressOf(ai, preset) : !!keyOf(ai, preset.id)?.present;
+  if (preset.local) return !!addressOf(ai, preset);
+  return preset.custom ? !!ai.base_url : !!keyOf(ai, preset.id)?.present;
 }
 
 const WORKS_NOW = 'Сейчас считает этот сервис';

@@ -1,0 +1,83 @@
+// The assistant in the real program: services, keys and models on the settings side, then runs on a record.
+import assert from 'node:assert/strict';
+import { readFileSync } from 'node:fs';
+import { join } from 'node:path';
+import { spawnSync } from 'node:child_process';
+import { test } from 'node:test';
+
+import { Korvel, until } from './korvel.mjs';
+import { installServer, startModels } from './model-servers.mjs';
+
+test('a cloud service is connected with a key that only the secret service keeps', async (t) => {
+  const key = 'secretkey1234';
+  const cloud = await startModels(t, { key, models: ['qwen/qwen3-max', 'a/b'], balance: { balance: 12.5, spentAmount: '3' } });
+  const app = await Korvel.start(t, { env: cloud.env, page: false });
+  const polza = { provider: 'polza', baseUrl: null };
+  await assert.rejects(app.call('ai_test', polza), { message: 'Не задан API-ключ' });
+  await assert.rejects(app.call('set_llm_key', { provider: 'polza', key: 'a\r\nX: y' }), /лишние символы/);
+  await assert.rejects(app.call('set_llm_key', { provider: 'openai', key }), { message: 'Неизвестный провайдер' });
+  await app.call('set_llm_key', { provider: 'polza', key: 'wrong' });
+  await assert.rejects(app.call('ai_test', polza), /Ключ не принят \(401\)/);
+
+  await app.call('set_llm_key', { provider: 'polza', key: `  ${key} ` });
+  assert.equal(app.settings().ai.keys.polza_enc, 'keychain:v1');
+  assert.equal(spawnSync('grep', ['-rl', key, app.home]).status, 1);
+  const stored = (await app.call('ai_config')).keys.find(({ provider }) => provider === 'polza');
+  assert.deepEqual(stored, { provider: 'polza', present: true, tail: '1234' });
+
+  assert.deepEqual(await app.call('ai_list_models', polza), ['a/b', 'qwen/qwen3-max']);
+  assert.equal(await app.call('ai_test', polza), 'Адрес отвечает, моделей: 2. Выберите модель — тогда проверим и ключ');
+  await app.call('set_config_value', { key: 'ai.model', value: 'gone' });
+  await assert.rejects(app.call('ai_test', polza), { message: 'Модели «gone» на этом сервере нет — выберите другую' });
+  assert.equal(cloud.chats().length, 0);
+  await app.call('set_config_value', { key: 'ai.model', value: 'a/b' });
+  cloud.answer({ pieces: [] });  // nothing to say within one word
+  assert.equal(await app.call('ai_test', polza), 'Ключ работает, модель «a/b» отвечает');
+  assert.deepEqual(cloud.chats()[0], {
+    max_tokens: 1, messages: [{ content: '1', role: 'user' }], model: 'a/b', reasoning_effort: 'none', stream: false, temperature: 0.2,
+  });
+  assert.deepEqual(await app.call('ai_balance', { provider: 'polza' }), { ok: true, amount: '12.5', spent: '3', reserved: null });
+  cloud.balance = null;
+  assert.deepEqual(await app.call('ai_balance', { provider: 'polza' }), { ok: true, amount: null });
+
+  await app.call('set_llm_key', { provider: 'polza', key: ' ' });
+  assert.equal((await app.call('ai_config')).keys[0].present, false);
+  const settings = app.settings();
+  settings.ai.keys.polza_enc = 'keychain:v1';
+  app.write('config.json', JSON.stringify(settings));
+  assert.equal((await app.call('ai_config')).keys[0].present, false);  // the secret itself is gone, too
+});
+
+test('the local server is started where it is expected; models come and go', async (t) => {
+  const bin = installServer(t);
+  const first = await startModels(t, { local: true });
+  first.stop();  // its port is free now
+  const port = Number(new URL(first.host).port);
+  const app = await Korvel.start(t, {
+    page: false, env: { PATH: `${bin}:${process.env.PATH}` },
+    settings: { ai: { provider: 'ollama', ollama: { base_url: `${first.host}/v1/`, model: 'small' } } },
+  });
+  const before = (await app.call('ai_config')).ollama;
+  assert.deepEqual([before.reachable, before.installed, before.models], [false, true, []]);
+  const wakes = [app.call('ollama_wake'), app.call('ollama_wake')];
+  await until(() => spawnSync('test', ['-s', join(bin, 'starts')]).status === 0, 'the start');
+  const local = await startModels(t, { local: true, port, models: ['small'], pulls: { 'qwen3:4b-instruct': 60 } });
+  for (const woken of await Promise.all(wakes)) assert.deepEqual(woken, { reachable: true, started: true, installed: true });
+  assert.equal(readFileSync(join(bin, 'starts'), 'utf8'), `serve 127.0.0.1:${port}\n`);
+
+  await app.call('ollama_pull', { model: 'qwen3:4b-instruct' });
+  const { payload: done } = await app.event('ollama:pull-done');
+  assert.deepEqual(done, { model: 'qwen3:4b-instruct', ok: true, error: '' });
+  const shown = app.events.filter(({ event }) => event === 'ollama:pull').map(({ payload }) => payload.pct);
+  assert.ok(shown.length >= 3 && shown.length <= 6 && shown.at(-2) > 0, `told ${shown}`);
+  assert.equal((await app.call('ollama_catalog')).items[0].installed, true);
+  await app.call('ollama_pull', { model: 'unknown' });
+  assert.equal((await app.event('ollama:pull-done')).payload.error, 'Такой модели нет в реестре Ollama');
+  local.cutsPull = true;
+  await app.call('ollama_pull', { model: 'qwen3:4b-instruct' });
+  assert.match((await app.event('ollama:pull-done')).payload.error, /^Загрузка оборвалась/);
+
+  await app.call('ollama_remove', { model: 'small' });
+  await assert.rejects(app.call('ollama_remove', { model: 'small' }), { message: 'такой модели уже нет' });
+  await assert.rejects(app.call('ai_test', { provider: 'ollama', baseUrl: null }), /Модели «small» на этом сервере нет/);
+});
