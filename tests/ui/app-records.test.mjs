@@ -189,7 +189,7 @@ test('a record plays from the chosen word; the next one opens silent', () => wit
   },
 ));
 
-test('folders are written when the field is left, and only whole ones', () => withPage({}, async (page) => {
+test('folders are written when the field is left; a refused one is marked', () => withPage({}, async (page) => {
   const written = () => page.evaluate(() => fake.named('set_watch_folder').map((args) => args.folder));
   await page.evaluate(() => {
     app.setState({ watchOn: true });
@@ -198,7 +198,10 @@ test('folders are written when the field is left, and only whole ones', () => wi
   assert.deepEqual(await written(), []);
   await page.evaluate(() => document.dispatchEvent(new Event('focusout')));
   assert.deepEqual(await written(), ['/home/u/Видео']);
-  await page.evaluate(() => app.onWatchFolderChange({ type: 'change', target: { value: 'Видео' } }));
-  await page.getByText('Нужен полный путь к папке').waitFor();
-  assert.equal((await written()).length, 1);
+  await page.evaluate(() => {
+    fake.replies.set_watch_folder = { fails: 'Такой папки нет' };
+    app.onWatchFolderChange({ type: 'change', target: { value: '/home/u/Вид' } });
+  });
+  await page.getByText('Такой папки нет').waitFor();
+  assert.equal(await page.evaluate(() => app.state.badFolder), 'watchFolder');
 }));
