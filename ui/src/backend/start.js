@@ -119,7 +119,7 @@ export const startMethods = {
   },
 
   loadStatuses() {
-    if (featureOn('dictation')) this.loadDictation();
+    if (featureOn('dictation') || featureOn('recording')) this.loadDictation();  // with the keys of both
     if (featureOn('calls')) this.loadCalls();
     this.loadPermissions();
     if (featureOn('assistant')) {
