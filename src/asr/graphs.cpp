@@ -1,13 +1,16 @@
 #include "asr/graphs.h"
 
+#include <algorithm>
+
 #include "base/files.h"
 #include "models/models.h"
 
 namespace asr {
 
 namespace {
-constexpr std::string_view kDamaged = "Protobuf parsing failed";  // as the library says it
-}
+// As the library says it.
+constexpr std::string_view kDamaged[] = {"Protobuf parsing failed", "ModelProto does not have a graph"};
+}  // namespace
 
 base::Result<std::vector<Session>> open_graphs(const std::vector<fs::path>& graphs, bool accelerate,
                                                int threads) {
@@ -19,7 +22,8 @@ base::Result<std::vector<Session>> open_graphs(const std::vector<fs::path>& grap
             continue;
         }
         const std::string& why = session.error().text;
-        if (why.contains(kDamaged)) return std::unexpected(models::reject_model_file(graph, why));
+        if (std::ranges::any_of(kDamaged, [&](std::string_view sign) { return why.contains(sign); }))
+            return std::unexpected(models::reject_model_file(graph, why));
         return base::fail("модель {} не открылась: {}", base::file_name(graph), why);
     }
     return sessions;

@@ -117,6 +117,8 @@ HttpError error_of(CURLcode code) {
         case CURLE_TOO_MANY_REDIRECTS:
         case CURLE_UNSUPPORTED_PROTOCOL:
             return {HttpProblem::refused, "сервер переадресовал запрос туда, куда нельзя"};
+        case CURLE_WEIRD_SERVER_REPLY:
+            return {HttpProblem::other, "сервер ответил непонятно"};
         default:
             return {HttpProblem::other, curl_easy_strerror(code)};
     }
