@@ -75,7 +75,7 @@ base::Result<> delete_model(const std::string& repo) {
     std::error_code problem;
     fs::remove_all(folder, problem);
     if (problem) return base::fail_text(problem.message());
-    config::drop_pipeline();
+    config::hooks().drop_pipeline();
     return {};
 }
 

@@ -6,6 +6,7 @@
 #include "base/numbers.h"
 #include "base/text.h"
 #include "base/threads.h"
+#include "base/time.h"
 #include "models/new_file.h"
 #include "models/verify.h"
 
@@ -14,6 +15,7 @@ namespace models {
 namespace {
 
 constexpr int kTries = 3;
+constexpr int64_t kTellEveryMs = 50;  // a fast download comes in thousands of pieces a second
 
 bool is_sha256(std::string_view text) {
     return text.size() == 64 && text.find_first_not_of("0123456789abcdefABCDEF") == std::string_view::npos;
@@ -57,6 +59,14 @@ Fetched<base::FileStamp> try_download(const std::string& url, const fs::path& de
             problem = DownloadError{created.error().text};
         return created.has_value();
     };
+    uint64_t told = 0;
+    int64_t told_at = 0;
+    auto tell = [&] {
+        if (!on_piece || told == received) return;
+        told = received;
+        told_at = base::steady_millis();
+        on_piece(received, total);
+    };
     request.on_body = [&](std::string_view piece) {
         if (auto written = file->write(piece); !written) {
             problem = DownloadError{written.error().text};
@@ -64,11 +74,12 @@ Fetched<base::FileStamp> try_download(const std::string& url, const fs::path& de
         }
         if (!sha256.empty()) digest.add(piece);
         received += piece.size();
-        if (on_piece) on_piece(received, total);
+        if (base::steady_millis() - told_at >= kTellEveryMs) tell();
         return true;
     };
 
     auto response = base::http_send(request);
+    tell();
     if (problem) return std::unexpected(*problem);
     if (!response) return std::unexpected(transport_error(response.error(), received, total));
     if (!file) return std::unexpected(status_error(response->status));

@@ -89,7 +89,7 @@ void install_model(const Emit& emit, const std::string& repo) {
     base::Result<> installed = to_result(download_speech_model(repo, progress_of(emit, "asr")));
     if (installed) installed = choose_model(repo);
     if (!installed) return emit("models:done", {{"ok", false}, {"error", installed.error().text}});
-    config::drop_pipeline();
+    config::hooks().drop_pipeline();
     emit("models:done", {{"ok", true}, {"repo", repo}});
 }
 

@@ -12,6 +12,7 @@ test('a model chosen on the page arrives, becomes the active one and stays', asy
     [`/${REPO}/resolve/main/v3_e2e_ctc.onnx`]: 'model',
   });
   const app = await Korvel.start(t, { env });
+  assert.equal((await app.event('models:done')).payload.ok, false);  // the page has asked for all that is missing
   assert.deepEqual(await app.call('models_status'), { asr: false, diar: false, ffmpeg: true, ytdlp: true });
 
   await assert.rejects(app.call('download_model', { repo: 'a/../b' }), /нужен безопасный id/);
