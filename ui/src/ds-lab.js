@@ -27,12 +27,12 @@ const MICS = [{ id: 'a', name: 'Встроенный микрофон', isDefaul
   .map((device) => ({ ...device, onClick() {} }));
 const MIC_STATES = [
   ['звук есть', { label: 'Гарнитура Jabra Evolve 65', state: 'ok', showLevel: true, levelPct: 46 }],
-  ['список открыт', { label: 'Гарнитура Jabra Evolve 65', state: 'ok', open: true }],
   ['тишина дольше пяти секунд', { label: 'Гарнитура Jabra Evolve 65', state: 'silent', showLevel: true, levelPct: 0 }],
   ['выбранного нет', { label: 'Встроенный микрофон · из системы', state: 'missing', stateBad: true, onKeepSystem() {},
     stateText: 'Выбранный микрофон не подключён — пока пишется микрофон системы.' }],
   ['микрофонов нет', { label: 'Микрофона нет', state: 'none', stateText: 'Подключите микрофон — он появится в списке.' }],
   ['поиск', { label: 'Ищу микрофоны…', state: 'loading' }],
+  ['список открыт', { label: 'Гарнитура Jabra Evolve 65', state: 'ok', open: true }],
 ];
 
 class Lab extends Component {
