@@ -33,8 +33,8 @@ void bind_assistant_settings(Binder& bind, State& state);
 
 inline Binder bind_all(State& state) {
     Binder bind;
-    for (auto area : {bind_shell, bind_settings, bind_models, bind_history, bind_jobs, bind_speakers, bind_deliveries,
-                      bind_dictation, bind_assistant, bind_assistant_settings})
+    for (auto area : {bind_shell, bind_settings, bind_models, bind_history, bind_jobs, bind_speakers,
+                      bind_deliveries, bind_dictation, bind_assistant, bind_assistant_settings})
         area(bind, state);
     return bind;
 }

@@ -19,7 +19,7 @@ namespace commands {
 std::unexpected<base::Error> wrong_type(const base::Json& value, std::string_view expected);
 
 // How a parameter type is read. A module gives its own types a place here:
-//     template <> struct commands::Read<store::HistoryCursor> { static base::Result<…> from(const base::Json&); };
+//     template <> struct commands::Read<Cursor> { static base::Result<Cursor> from(const base::Json&); };
 template <class T>
 struct Read;
 
@@ -55,8 +55,9 @@ struct Read<T> {
 template <std::integral T>
 struct Read<T> {
     static base::Result<T> from(const base::Json& value) {
-        bool fits = value.is_number_unsigned() ? std::in_range<T>(value.get<uint64_t>())
-                                               : value.is_number_integer() && std::in_range<T>(value.get<int64_t>());
+        bool fits = value.is_number_unsigned()
+                        ? std::in_range<T>(value.get<uint64_t>())
+                        : value.is_number_integer() && std::in_range<T>(value.get<int64_t>());
         if (!fits) return wrong_type(value, std::is_signed_v<T> ? "an integer" : "a non-negative integer");
         return value.get<T>();
     }

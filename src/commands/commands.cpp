@@ -5,17 +5,26 @@
 
 namespace commands {
 
-void answer(platform::Reply& reply, const JsonText& value) { reply.json(value.text); }
-void answer(platform::Reply& reply, const Bytes& value) { reply.bytes(value.data); }
-void answer(platform::Reply& reply, const base::OrderedJson& value) { reply.value(value); }
-void answer(platform::Reply& reply, const base::Json& value) { reply.value(value); }
+void answer(platform::Reply& reply, const JsonText& value) {
+    reply.json(value.text);
+}
+void answer(platform::Reply& reply, const Bytes& value) {
+    reply.bytes(value.data);
+}
+void answer(platform::Reply& reply, const base::OrderedJson& value) {
+    reply.value(value);
+}
+void answer(platform::Reply& reply, const base::Json& value) {
+    reply.value(value);
+}
 
 const Row& Binder::claim(std::string_view name, size_t parameters) const {
     const Row* row = find(name);
     if (!row) base::panic(fmt::format("no command is called {}", name));
     if (runners_.contains(row->name)) base::panic(fmt::format("command {} is bound twice", name));
     if (row->key_count() != parameters)
-        base::panic(fmt::format("command {} has {} keys, its handler takes {}", name, row->key_count(), parameters));
+        base::panic(
+            fmt::format("command {} has {} keys, its handler takes {}", name, row->key_count(), parameters));
     return *row;
 }
 
@@ -28,15 +37,19 @@ void Dispatcher::dispatch(platform::PageCall call) {
     if (!row) return call.reply.error(fmt::format("Command {} not found", call.name));
 
     auto work = [this, row, call = std::move(call)]() mutable { run(*row, std::move(call)); };
-    if (row->kind == Kind::instant) work();
-    else if (row->kind == Kind::serial) serial_.post(std::move(work));
-    else base::run_on_pool(std::move(work));
+    if (row->kind == Kind::instant)
+        work();
+    else if (row->kind == Kind::serial)
+        serial_.post(std::move(work));
+    else
+        base::run_on_pool(std::move(work));
 }
 
 void Dispatcher::run(const Row& row, platform::PageCall call) const {
     auto runner = runners_.find(row.name);
     if (runner == runners_.end()) return call.reply.error("Пока не готово");
-    if (!offload::survive([&] { runner->second(call, call.reply); })) call.reply.error(offload::kInternalError);
+    if (!offload::survive([&] { runner->second(call, call.reply); }))
+        call.reply.error(offload::kInternalError);
 }
 
 }  // namespace commands

@@ -17,16 +17,16 @@
 // To give an area its commands, write commands/<area>.cpp with one function and name it in areas.h:
 //
 //     void bind_speakers(Binder& bind, State& state) {
-//         bind("rename_saved_speaker", diar::rename_speaker);  // Result<> (const std::string&, const std::string&)
-//         bind("list_speakers", [&] { return state.jobs.speakers(); });
+//         bind("set_config_value", config::set_config_value);  // Result<> (const std::string&, const Json&)
+//         bind("list_speakers", [&] { return pipeline::list_speakers(state.jobs); });
 //     }
 //
-// The names stand in table.cpp with the keys of their arguments; a handler takes one parameter for each key, in that
-// order. Parameters are text, numbers, bool, base::Json, std::vector and std::optional of them (missing or null is
-// nothing) and types with a Read of their own (arguments.h). A first parameter of type Caller names the window.
-// A handler returns nothing or a value that JSON can hold, or a base::Result of either; its error text goes to the
-// page as it is. It may block: instant commands alone run on the main thread. Commands without a handler answer that
-// they aren't ready.
+// The names stand in table.cpp with the keys of their arguments; a handler takes one parameter for each key,
+// in that order. Parameters are text, numbers, bool, base::Json, std::vector and std::optional of them
+// (missing or null is nothing) and types with a Read of their own (arguments.h). A first parameter of type
+// Caller names the window. A handler returns nothing or a value that JSON can hold, or a base::Result of
+// either; its error text goes to the page as it is. It may block: instant commands alone run on the main
+// thread. Commands without a handler answer that they aren't ready.
 namespace commands {
 
 struct Caller {
@@ -46,6 +46,11 @@ void answer(platform::Reply& reply, const Bytes& value);
 void answer(platform::Reply& reply, const base::OrderedJson& value);
 void answer(platform::Reply& reply, const base::Json& value);
 
+template <class T>
+inline constexpr bool is_result = false;
+template <class T>
+inline constexpr bool is_result<base::Result<T>> = true;
+
 class Binder {
 public:
     template <class Handler>
@@ -62,20 +67,27 @@ private:
 
     template <class T>
     static T parameter(ArgumentReader& reader, const platform::PageCall& call) {
-        if constexpr (is_caller<T>) return Caller{call.label};
-        else return reader.take<T>();
+        if constexpr (is_caller<T>)
+            return Caller{call.label};
+        else
+            return reader.take<T>();
     }
 
     template <class Value>
     static void send(platform::Reply& reply, Value&& value) {
         using Plain = std::decay_t<Value>;
         if constexpr (is_optional<Plain>) {
-            if (value) send(reply, *std::forward<Value>(value));
-            else answer(reply, base::Json());
-        } else if constexpr (requires { value.has_value(); value.error(); }) {
-            if (!value) reply.error(value.error().text);
-            else if constexpr (std::is_void_v<typename Plain::value_type>) answer(reply, base::Json());
-            else send(reply, *std::forward<Value>(value));
+            if (value)
+                send(reply, *std::forward<Value>(value));
+            else
+                answer(reply, base::Json());
+        } else if constexpr (is_result<Plain>) {
+            if (!value)
+                reply.error(value.error().text);
+            else if constexpr (std::is_void_v<typename Plain::value_type>)
+                answer(reply, base::Json());
+            else
+                send(reply, *std::forward<Value>(value));
         } else if constexpr (std::is_same_v<Plain, JsonText> || std::is_same_v<Plain, Bytes> ||
                              std::is_same_v<Plain, base::OrderedJson>) {
             answer(reply, value);
@@ -87,9 +99,11 @@ private:
     template <class Answer, class... Parameters>
     void add(std::string_view name, std::function<Answer(Parameters...)> handler) {
         const Row& row = claim(name, (size_t{0} + ... + !is_caller<Parameters>));
-        runners_[row.name] = [&row, handler = std::move(handler)](const platform::PageCall& call, platform::Reply& reply) {
+        runners_[row.name] = [&row, handler = std::move(handler)](const platform::PageCall& call,
+                                                                  platform::Reply& reply) {
             ArgumentReader reader(row, call.arguments);
-            std::tuple<std::decay_t<Parameters>...> values{parameter<std::decay_t<Parameters>>(reader, call)...};
+            std::tuple<std::decay_t<Parameters>...> values{
+                parameter<std::decay_t<Parameters>>(reader, call)...};
             if (reader.error()) return reply.error(*reader.error());
             if constexpr (std::is_void_v<Answer>) {
                 std::apply(handler, std::move(values));

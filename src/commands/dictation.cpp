@@ -1,3 +1,5 @@
+#include <atomic>
+
 #include "base/threads.h"
 #include "commands/areas.h"
 #include "config/config.h"
@@ -26,15 +28,19 @@ base::Result<base::Json> set_hotkey(State& state, const std::string& action, con
 
 // While the page waits for a new combination the present ones are let go: the system would keep them from the
 // window.
-void hold_hotkeys(State& state, bool held) {
+void hold_hotkeys(hotkeys::HotkeyState& hotkeys, bool held) {
     constexpr int kLongestCapture = 7'000;  // ms; the page gives up earlier
+    static std::atomic<int> last_change = 0;
+    int change = ++last_change;
     if (held) {
-        state.hotkeys.register_all();
+        hotkeys.register_all();
         return;
     }
-    state.hotkeys.release_all();
+    hotkeys.release_all();
     // The page may have gone meanwhile.
-    platform::post_after(kLongestCapture, [&] { base::run_on_pool([&] { state.hotkeys.register_all(); }); });
+    platform::post_after(kLongestCapture, [&hotkeys, change] {
+        if (change == last_change) base::run_on_pool([&hotkeys] { hotkeys.register_all(); });
+    });
 }
 
 base::Result<base::Json> set_dictation_enabled(State& state, bool enabled) {
@@ -56,7 +62,7 @@ void bind_dictation(Binder& bind, State& state) {
     bind("set_hotkey", [&](const std::string& action, const std::string& combination) {
         return set_hotkey(state, action, combination);
     });
-    bind("hold_hotkeys", [&](bool held) { hold_hotkeys(state, held); });
+    bind("hold_hotkeys", [&](bool held) { hold_hotkeys(state.hotkeys, held); });
     bind("set_dictation_enabled", [&](bool enabled) { return set_dictation_enabled(state, enabled); });
 }
 

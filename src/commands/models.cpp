@@ -2,20 +2,14 @@
 
 #include "bench/bench.h"
 #include "commands/areas.h"
-#include "platform/web_view.h"
 
 namespace commands {
 
-namespace {
-
-void emit(std::string event, base::Json payload) { platform::emit(std::move(event), std::move(payload)); }
-
-}  // namespace
-
-void bind_models(Binder& bind, State&) {
+void bind_models(Binder& bind, State& state) {
+    const models::Emit& emit = state.jobs.emit;
     bind("models_status", models::models_status);
-    bind("download_models", [] { return models::download_models(emit); });
-    bind("download_model", [](const std::string& repo) { return models::download_model(emit, repo); });
+    bind("download_models", [&] { return models::download_models(emit); });
+    bind("download_model", [&](const std::string& repo) { return models::download_model(emit, repo); });
     bind("delete_model", models::delete_model);
     bind("list_models", [] {
         auto rows = base::Json::array();
@@ -23,7 +17,8 @@ void bind_models(Binder& bind, State&) {
         return rows;
     });
 
-    bind("bench_run", [](std::vector<std::string> repos) { return bench::bench_run(std::move(repos), emit); });
+    bind("bench_run",
+         [&](std::vector<std::string> repos) { return bench::bench_run(std::move(repos), emit); });
     bind("bench_cancel", bench::bench_cancel);
     bind("bench_status", bench::bench_status);
 }

@@ -1,6 +1,5 @@
 #include "commands/areas.h"
 #include "config/config.h"
-#include "platform/web_view.h"
 #include "storage/storage.h"
 
 namespace commands {
@@ -24,11 +23,7 @@ void bind_settings(Binder& bind, State& state) {
     bind("set_notion_key", config::set_notion_key);
 
     bind("storage_quick", storage::storage_quick);
-    bind("storage_scan", [] {
-        return storage::storage_scan([](std::string event, base::Json payload) {
-            platform::emit(std::move(event), std::move(payload));
-        });
-    });
+    bind("storage_scan", [&] { return storage::storage_scan(state.jobs.emit); });
     bind("storage_clear", storage::storage_clear);
     bind("storage_open", storage::storage_open);
 }

@@ -1,3 +1,5 @@
+#include "shell/shell.h"
+
 #include "appicon/appicon.h"
 #include "base/log.h"
 #include "commands/areas.h"
@@ -8,7 +10,6 @@
 #include "platform/desktop.h"
 #include "platform/identity.h"
 #include "platform/windows.h"
-#include "shell/shell.h"
 
 namespace commands {
 
@@ -91,11 +92,7 @@ void bind_shell(Binder& bind, State& state) {
 
     bind("platform_info", permissions::platform_info);
     bind("list_permissions", permissions::list_permissions);
-    bind("request_permission", [](const std::string& id) -> base::Result<> {
-        auto permission = permissions::read_permission(id);
-        if (!permission) return base::pass(permission);
-        return permissions::request_permission(*permission);
-    });
+    bind("request_permission", permissions::request_permission);
 }
 
 }  // namespace commands

@@ -1,7 +1,6 @@
 #include "commands/table.h"
 
 #include <algorithm>
-#include <vector>
 
 namespace commands {
 
@@ -210,25 +209,15 @@ constexpr Row kTable[] = {
     {"update_busy_reason", "updates", serial},
 };
 
-// Every name is 7 to 24 bytes long; anything else needs no comparison.
-constexpr size_t kShortest = 7, kLongest = 24;
-
-std::vector<const Row*> by_name() {
-    std::vector<const Row*> rows;
-    for (const Row& row : kTable) rows.push_back(&row);
-    std::ranges::sort(rows, {}, &Row::name);
-    return rows;
-}
-
 }  // namespace
 
-std::span<const Row> table() { return kTable; }
+std::span<const Row> table() {
+    return kTable;
+}
 
 const Row* find(std::string_view name) {
-    static const std::vector<const Row*> rows = by_name();
-    if (name.size() < kShortest || name.size() > kLongest) return nullptr;
-    auto row = std::ranges::lower_bound(rows, name, {}, &Row::name);
-    return row != rows.end() && (*row)->name == name ? *row : nullptr;
+    auto row = std::ranges::find(kTable, name, &Row::name);
+    return row == std::end(kTable) ? nullptr : row;
 }
 
 }  // namespace commands

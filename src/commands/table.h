@@ -17,7 +17,8 @@ struct Row {
     std::string_view name;
     std::string_view owner;  // the area whose file binds it: commands/<owner>.cpp
     Kind kind;
-    std::array<std::string_view, 6> keys{};  // in the order in which the handler takes them; unused ones are empty
+    std::array<std::string_view, 6>
+        keys{};  // in the order in which the handler takes them; unused ones are empty
 
     size_t key_count() const {
         size_t count = 0;

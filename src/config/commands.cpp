@@ -4,7 +4,6 @@
 #include "base/numbers.h"
 #include "base/text.h"
 #include "config/config.h"
-#include "config/hooks.h"
 
 namespace config {
 
@@ -15,10 +14,6 @@ constexpr double kMatchThreshold = 0.75;
 
 constexpr std::string_view kFolders[] = {"output.kb_folder", "integrations.obsidian.folder", "recording.dir",
                                          "video.export_dir"};
-
-void call(const std::function<void()>& hook) {
-    if (hook) hook();
-}
 
 bool is_key(std::string_view key) {
     constexpr std::string_view kAllowed = "abcdefghijklmnopqrstuvwxyzABCDEFGHIJKLMNOPQRSTUVWXYZ0123456789_-";
@@ -94,11 +89,8 @@ Result<> set_config_value(const std::string& key, const Json& value) {
     if (is_protected(key)) return base::fail("ключ сохраняется отдельной командой");
     if (std::ranges::count(kFolders, key) > 0 && value.is_string())
         if (auto usable = check_folder(value.get<std::string>()); !usable) return usable;
-    auto current = hooks();
     // With the automatic choice the device is measured anew.
-    std::string measured;
-    if (key == "model.device" && value == "auto" && current->active_asr_repo)
-        measured = current->active_asr_repo();
+    std::string measured = key == "model.device" && value == "auto" ? hooks().active_asr_repo() : "";
 
     auto saved = change([&](Json& document) {
         set(document, key, value);
@@ -107,7 +99,7 @@ Result<> set_config_value(const std::string& key, const Json& value) {
             document["model"]["auto_benchmarks"].erase(measured);
     });
     if (!saved) return saved;
-    if (changes_model(key)) call(current->drop_pipeline);
+    if (changes_model(key)) hooks().drop_pipeline();
     return {};
 }
 
@@ -121,8 +113,8 @@ Result<> reset_config() {
         if (auto saved = save(document); !saved) return saved;
     }
     delete_secrets(old);
-    call(hooks()->drop_pipeline);
-    call(hooks()->restart_watcher);
+    hooks().drop_pipeline();
+    hooks().restart_watcher();
     return {};
 }
 

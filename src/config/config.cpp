@@ -15,6 +15,8 @@ namespace {
 
 constexpr std::string_view kByteOrderMark = "\xEF\xBB\xBF";
 
+Hooks joined;
+
 fs::path settings_file() {
     return data_dir() / "config.json";
 }
@@ -122,6 +124,13 @@ Result<> change(const std::function<void(Json&)>& edit) {
     if (!document) return base::pass(document);
     edit(*document);
     return save(*document);
+}
+
+void set_hooks(Hooks hooks) {
+    joined = std::move(hooks);
+}
+const Hooks& hooks() {
+    return joined;
 }
 
 bool is_damaged() {

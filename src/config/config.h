@@ -66,14 +66,14 @@ Result<> set_setting(const std::string& key, double value);
 Result<bool> set_notion_key(const std::string& key);  // true: a key is stored now
 Result<> check_folder(const std::string& folder);  // a folder setting: "" or an absolute folder that exists
 
-// What settings change at once in parts that stand above. Joined at start; a missing one does nothing.
+// What the settings ask of the parts that stand above. Joined at start, before other threads run.
 struct Hooks {
-    std::function<bool()> has_models;              // a speech model or the speaker models are installed
-    std::function<std::string()> active_asr_repo;  // id of the active speech model, "" when none
-    std::function<void()> drop_pipeline;    // marks the loaded pipeline as stale, drops it when it is free
-    std::function<void()> restart_watcher;  // of the watched folder
+    std::function<bool()> has_models = [] { return false; };           // a speech model or the speaker models
+    std::function<std::string()> active_asr_repo = [] { return ""; };  // id of the active speech model
+    std::function<void()> drop_pipeline = [] {};    // the loaded models are stale: after a change of them
+    std::function<void()> restart_watcher = [] {};  // of the watched folder
 };
 void set_hooks(Hooks hooks);
-void drop_pipeline();  // the hook, for those who change or remove a speech model
+const Hooks& hooks();
 
 }  // namespace config

@@ -2,7 +2,6 @@
 #include <atomic>
 
 #include "config/config.h"
-#include "config/hooks.h"
 
 namespace config {
 
@@ -43,8 +42,7 @@ bool has_history_files() {
 }
 
 bool has_models() {
-    auto current = hooks();
-    return current->has_models && current->has_models();
+    return hooks().has_models();
 }
 
 }  // namespace config

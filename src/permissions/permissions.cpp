@@ -1,7 +1,5 @@
 #include "permissions/permissions.h"
 
-#include <algorithm>
-#include <array>
 #include <cstdlib>
 #include <string_view>
 
@@ -28,22 +26,10 @@ base::Json list_permissions() {
     return base::Json::array();
 }
 
-base::Result<Permission> read_permission(const std::string& id) {
-    static constexpr std::array<std::string_view, 4> kIds = {"microphone", "accessibility", "screen",
-                                                             "camera"};
-    auto known = std::ranges::find(kIds, id);
-    if (known == kIds.end()) return base::fail("неизвестное разрешение «{}»", id);
-    return static_cast<Permission>(known - kIds.begin());
-}
-
-base::Result<> request_permission(Permission) {
-    return {};
-}
-
-base::Result<> open_privacy_pane(Permission) {
-    return base::fail(
-        "В этой системе нет страницы разрешений: программе уже можно пользоваться микрофоном, "
-        "камерой и экраном, если они подключены.");
+base::Result<> request_permission(const std::string& id) {
+    for (const char* known : {"microphone", "accessibility", "screen", "camera"})
+        if (id == known) return {};
+    return base::fail("неизвестное разрешение «{}»", id);
 }
 
 }  // namespace permissions

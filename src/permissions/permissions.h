@@ -11,10 +11,6 @@ namespace permissions {
 
 base::OrderedJson platform_info();
 base::Json list_permissions();
-
-enum class Permission { microphone, accessibility, screen, camera };
-base::Result<Permission> read_permission(const std::string& id);
-base::Result<> request_permission(Permission permission);
-base::Result<> open_privacy_pane(Permission permission);  // there is none here: always an error for the user
+base::Result<> request_permission(const std::string& id);  // only an unknown name is an error
 
 }  // namespace permissions

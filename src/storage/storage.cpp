@@ -23,46 +23,25 @@ namespace {
 constexpr int64_t kWalkMillis = 8'000;
 constexpr int kDepthLimit = 16;
 
-struct KnownArea {
-    const char* id;
-    const char* folder;  // in the data folder
-    bool clearable;
-};
-constexpr KnownArea kAreas[] = {
-    {"logs", "logs", true},
-    {"bugreports", "bugreports", true},
-    {"words", "words", true},
-    {"transcripts", "transcripts", false},
-    {"exports", "Расшифровки", false},
-    {"updates", "updates", true},
-    {"preview", "Копии для просмотра", true},
-    {"models", "models", false},
-    {"calls", "Созвоны", false},
-};
-
 std::atomic<bool> SCANNING{false};
-
-std::optional<fs::path> folder_of_variable(const char* name, const char* inside = "") {
-    const char* value = std::getenv(name);
-    if (!value) return std::nullopt;
-    return *inside ? fs::path(value) / inside : fs::path(value);
-}
 
 // Where the local model server keeps its models, when it runs on this computer.
 std::optional<fs::path> ollama_folder() {
     std::string address = config::get_str(config::load(), "ai.ollama.base_url", "http://127.0.0.1:11434");
     auto names = [&](const char* host) { return address.find(host) != std::string::npos; };
     if (!names("127.0.0.1") && !names("localhost") && !names("[::1]")) return std::nullopt;
-    if (auto set = folder_of_variable("OLLAMA_MODELS"); set && base::is_folder(*set)) return set;
-    auto folder = folder_of_variable("USERPROFILE", ".ollama/models");
-    if (!folder) folder = folder_of_variable("HOME", ".ollama/models");
-    return folder && base::is_folder(*folder) ? folder : std::nullopt;
+    if (const char* set = std::getenv("OLLAMA_MODELS"); set && base::is_folder(set)) return set;
+    const char* home = std::getenv("USERPROFILE");
+    if (!home) home = std::getenv("HOME");
+    if (!home) return std::nullopt;
+    fs::path folder = fs::path(home) / ".ollama/models";
+    return base::is_folder(folder) ? std::optional(folder) : std::nullopt;
 }
 
-std::optional<fs::path> folder_of(std::string_view id) {
-    for (const Area& area : areas())
-        if (area.id == id) return area.folder;
-    return std::nullopt;
+std::optional<Area> find_area(const std::string& id) {
+    std::vector<Area> all = areas();
+    auto area = std::ranges::find(all, id, &Area::id);
+    return area == all.end() ? std::nullopt : std::optional(std::move(*area));
 }
 
 Json measure(const Area& area) {
@@ -99,15 +78,20 @@ void scan_worker(const Emit& emit) {
 }  // namespace
 
 std::vector<Area> areas() {
-    std::vector<Area> list;
-    for (const KnownArea& area : kAreas) list.push_back({area.id, config::data_dir() / area.folder});
+    const fs::path data = config::data_dir();
+    std::vector<Area> list = {
+        {"logs", data / "logs", true},
+        {"bugreports", data / "bugreports", true},
+        {"words", data / "words", true},
+        {"transcripts", data / "transcripts"},
+        {"exports", data / "Расшифровки"},
+        {"updates", data / "updates", true},
+        {"preview", data / "Копии для просмотра", true},
+        {"models", data / "models"},
+        {"calls", data / "Созвоны"},
+    };
     if (auto folder = ollama_folder()) list.push_back({"ollama", *folder});
     return list;
-}
-
-bool is_clearable(std::string_view id) {
-    return std::ranges::any_of(kAreas,
-                               [&](const KnownArea& area) { return area.clearable && area.id == id; });
 }
 
 DirSize dir_size(const fs::path& folder) {
@@ -146,7 +130,7 @@ Json storage_quick() {
     Json known = Json::array();
     for (const Area& area : areas())
         known.push_back(
-            {{"clearable", is_clearable(area.id)}, {"id", area.id}, {"path", base::path_text(area.folder)}});
+            {{"clearable", area.clearable}, {"id", area.id}, {"path", base::path_text(area.folder)}});
     const Json at = stored("storage.cache.at");
     return {{"areas", stored("storage.cache.areas")},
             {"at", at.is_number_unsigned() ? at : Json(0)},
@@ -162,28 +146,27 @@ Result<> storage_scan(Emit emit) {
 }
 
 Result<uint64_t> storage_clear(const std::string& id) {
-    if (!is_clearable(id)) return base::fail("Эту папку приложение не чистит");
-    auto folder = folder_of(id);
-    if (!folder) return base::fail("Неизвестная папка");
-    if (!base::is_folder(*folder)) return 0;
-    uint64_t before = dir_size(*folder).bytes;
+    auto area = find_area(id);
+    if (!area || !area->clearable) return base::fail("Эту папку приложение не чистит");
+    if (!base::is_folder(area->folder)) return 0;
+    uint64_t before = dir_size(area->folder).bytes;
     std::vector<fs::path> content;
     std::error_code failure;
-    for (fs::directory_iterator entry(*folder, failure), end; !failure && entry != end;
+    for (fs::directory_iterator entry(area->folder, failure), end; !failure && entry != end;
          entry.increment(failure))
         content.push_back(entry->path());
     for (const fs::path& entry : content) fs::remove_all(entry, failure);  // of a link only the link
-    uint64_t after = dir_size(*folder).bytes;
+    uint64_t after = dir_size(area->folder).bytes;
     uint64_t freed = before > after ? before - after : 0;
     base::log_info("очистка {}: освободилось {} Б", id, freed);
     return freed;
 }
 
 Result<> storage_open(const std::string& id) {
-    auto folder = folder_of(id);
-    if (!folder) return base::fail("Неизвестная папка");
-    if (!base::is_folder(*folder)) return base::fail("Папки пока нет — приложение её ещё не создавало");
-    return platform::open_path(*folder);
+    auto area = find_area(id);
+    if (!area) return base::fail("Неизвестная папка");
+    if (!base::is_folder(area->folder)) return base::fail("Папки пока нет — приложение её ещё не создавало");
+    return platform::open_path(area->folder);
 }
 
 }  // namespace storage

@@ -4,7 +4,6 @@
 #include <filesystem>
 #include <functional>
 #include <string>
-#include <string_view>
 #include <vector>
 
 #include "base/json.h"
@@ -19,9 +18,9 @@ using base::Result;
 struct Area {
     std::string id;
     std::filesystem::path folder;
+    bool clearable = false;  // the program can make the content again
 };
 std::vector<Area> areas();
-bool is_clearable(std::string_view id);  // the program can make the content again
 
 struct DirSize {
     uint64_t bytes = 0;
