@@ -27,19 +27,18 @@ Outcome raise(const std::string& label) {
     return Outcome::raised;
 }
 
+// On the main thread. Always all of them, so that none comes before one that belongs in front of it.
 void raise_all() {
-    platform::run_on_main_sync([] {
-        std::vector<OnTopList::Entry> entries;
-        {
-            std::lock_guard lock(list_mutex);
-            entries = list.entries();
-        }
-        for (const auto& entry : entries) {
-            Outcome outcome = raise(entry.label);
-            std::lock_guard lock(list_mutex);
-            list.apply(entry, outcome);
-        }
-    });
+    std::vector<OnTopList::Entry> entries;
+    {
+        std::lock_guard lock(list_mutex);
+        entries = list.entries();
+    }
+    for (const auto& entry : entries) {
+        Outcome outcome = raise(entry.label);
+        std::lock_guard lock(list_mutex);
+        list.apply(entry, outcome);
+    }
 }
 
 void keep_raising() {
@@ -52,7 +51,7 @@ void keep_raising() {
                 return;
             }
         }
-        raise_all();
+        platform::run_on_main_sync(raise_all);
     }
 }
 
@@ -65,7 +64,7 @@ void keep_on_top(const std::string& label) {
         list.add(label);
         start = !std::exchange(running, true);
     }
-    platform::post([label] { raise(label); });
+    platform::post(raise_all);
     if (start && !base::spawn("kv-on-top", keep_raising)) {
         std::lock_guard lock(list_mutex);
         running = false;

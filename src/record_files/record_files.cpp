@@ -75,19 +75,11 @@ std::string normal_path(std::string_view text) {
                                     : std::string(text);
 }
 
-std::optional<std::string> file_stem(const fs::path& path) {
-    std::string name = path.filename().native();
-    std::string stem = path.stem().native();
-    if (name.empty() || name == "." || name == ".." || !base::is_utf8(stem)) return std::nullopt;
-    return stem;
-}
-
 std::string record_stem(const Json& entry) {
     std::string kind = base::json_string(entry, "kind");
-    std::string stem = kind == "call" ? "созвон" : kind == "dictation" ? "надиктовка" : "запись";
-    if (auto named = file_stem(base::json_string(entry, "file"))) stem = *named;
+    const char* unnamed = kind == "call" ? "созвон" : kind == "dictation" ? "надиктовка" : "запись";
     std::u32string kept;
-    for (char32_t c : base::to_utf32(stem))
+    for (char32_t c : base::to_utf32(display_stem(base::json_string(entry, "file"), unnamed)))
         if (kept.size() < kStemCharacters &&
             (base::is_alphabetic(c) || base::is_numeric(c) || c == ' ' || c == '-' || c == '_'))
             kept += c;
@@ -227,8 +219,9 @@ fs::path words_path(std::string_view key) {
            fmt::format("{:016x}.json", base::siphash13(std::string(key) + '\xFF'));
 }
 
-std::string display_stem(const fs::path& path) {
-    return file_stem(path).value_or("Запись");
+std::string display_stem(const fs::path& path, const std::string& otherwise) {
+    std::string stem = path.stem().native();
+    return stem.empty() || stem == "." || stem == ".." || !base::is_utf8(stem) ? otherwise : stem;
 }
 
 Result<> move_to_trash(const fs::path& file) {

@@ -94,7 +94,8 @@ struct RecordFiles {
 };
 Result<RecordFiles> resolve_record(const std::string& path);
 bool in_calls_folder(const fs::path& path);  // a "….wav" directly in the calls folder
-std::string display_stem(const fs::path& path);
+// The file's name without its extension; the other text when it has no usable one.
+std::string display_stem(const fs::path& path, const std::string& otherwise = "Запись");
 
 // Files that belong to a video, existing or not: separate tracks, camera and cleaned microphone in the hidden
 // folder ".korvel" beside it, then the places of older recordings.

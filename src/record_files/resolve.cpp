@@ -52,12 +52,8 @@ std::optional<fs::path> imported_source(const Json& record) {
 
 // The name of an imported file's side files: readable, and made unique by the key's hash.
 std::string editing_name(const std::string& key) {
-    fs::path path = key;
-    std::string stem = path.has_stem() && path.stem() != ".." && base::is_utf8(path.stem().native())
-                           ? path.stem().native()
-                           : "Видео";
     std::u32string kept;
-    for (char32_t c : base::to_utf32(stem))
+    for (char32_t c : base::to_utf32(display_stem(key, "Видео")))
         if (kept.size() < kNameCharacters && !base::is_control(c) &&
             std::u32string_view(U"<>:\"/\\|?*").find(c) == std::u32string_view::npos)
             kept += c;
