@@ -5,6 +5,7 @@
 #include "config/config.h"
 #include "models/models.h"
 #include "models/new_file.h"
+#include "models/tools.h"
 
 namespace models {
 
@@ -29,7 +30,9 @@ base::Result<> install_in_background(std::function<void()> work) {
 }  // namespace
 
 bool claim_installation() {
-    return !installing.exchange(true);
+    if (installing.exchange(true)) return false;
+    for (const fs::path& folder : {models_dir(), tools_dir()}) remove_leftovers(folder);
+    return true;
 }
 bool installation_runs() {
     return installing;

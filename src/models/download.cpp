@@ -96,7 +96,6 @@ Fetched<> download_verified(const std::string& url, const fs::path& destination,
                             const PieceCallback& on_piece, int mode) {
     if (!sha256.empty() && !is_sha256(sha256))
         return final_error("некорректная контрольная сумма компонента");
-    remove_leftovers(destination);
     for (int attempt = 1;; ++attempt) {
         auto stamp = try_download(url, destination, sha256, on_piece, mode);
         if (stamp) {

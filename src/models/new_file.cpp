@@ -60,17 +60,17 @@ base::Result<base::FileStamp> NewFile::commit() {
                            status.st_mtim.tv_sec * 1'000'000'000 + status.st_mtim.tv_nsec};
 }
 
-void remove_leftovers(const fs::path& target) {
-    std::string start = target.filename().native() + ".";
+void remove_leftovers(const fs::path& folder) {
     std::error_code problem;
-    for (fs::directory_iterator entry(target.parent_path(), problem), end; !problem && entry != end;
+    for (fs::recursive_directory_iterator entry(folder, problem), end; !problem && entry != end;
          entry.increment(problem)) {
-        std::string name = entry->path().filename().native();
-        if (!name.starts_with(start) || !name.ends_with(".tmp")) continue;
-        std::string_view middle = std::string_view(name).substr(start.size(), name.size() - start.size() - 4);
-        auto numbers = base::split(middle, "-");
-        if (numbers.size() != 2 || !base::parse_int<int>(numbers[0]) || !base::parse_int<int64_t>(numbers[1]))
-            continue;
+        const std::string name = entry->path().filename();
+        auto parts = base::split(name, ".");
+        if (parts.size() < 3 || parts.back() != "tmp") continue;
+        auto numbers = base::split(parts[parts.size() - 2], "-");
+        if (numbers.size() != 2 || !base::parse_int<int64_t>(numbers[1])) continue;
+        auto writer = base::parse_int<int>(numbers[0]);
+        if (!writer || *writer == ::getpid()) continue;
         base::Fd file(::open(entry->path().c_str(), O_RDONLY | O_CLOEXEC | O_NOFOLLOW));
         if (file && ::flock(file.get(), LOCK_EX | LOCK_NB) == 0) ::unlink(entry->path().c_str());
     }

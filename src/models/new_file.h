@@ -27,7 +27,7 @@ private:
     base::Fd fd_;
 };
 
-// What an earlier run left of this target when it was ended in the middle.
-void remove_leftovers(const std::filesystem::path& target);
+// Unfinished files anywhere below the folder whose program was ended in the middle.
+void remove_leftovers(const std::filesystem::path& folder);
 
 }  // namespace models

@@ -56,11 +56,6 @@ TEST_F(ModelsTest, BusyServerIsAskedAgain) {
 TEST_F(ModelsTest, GoodDownloadTidiesUp) {
     std::string body(200'000, 'm');
     write(folder / "m.onnx.corrupt", "damaged");
-    write(folder / "m.onnx.1-7.tmp", "left by a run that was ended");
-    write(folder / "m.onnx.1-8.tmp", "another program is writing this");
-    write(folder / "m.onnx.notes.tmp", "not ours");
-    base::Fd busy(::open((folder / "m.onnx.1-8.tmp").c_str(), O_RDONLY | O_CLOEXEC));
-    ASSERT_EQ(::flock(busy.get(), LOCK_EX | LOCK_NB), 0);
 
     // The length isn't told, the address is another one, the digest is written in capitals.
     server.once("/m", FileServer::answer(302, "", "Location: /moved\r\n"));
@@ -77,8 +72,18 @@ TEST_F(ModelsTest, GoodDownloadTidiesUp) {
     EXPECT_EQ(received, body.size());
     EXPECT_EQ(total, 0u);
     EXPECT_EQ(read(folder / "m.onnx"), body);
-    EXPECT_THAT(files_in(folder),
-                ElementsAre("m.onnx", "m.onnx.1-8.tmp", "m.onnx.notes.tmp", "m.onnx.sha256"));
+    EXPECT_THAT(files_in(folder), ElementsAre("m.onnx", "m.onnx.sha256"));
+}
+
+TEST_F(ModelsTest, InstallationTidiesUpAfterRunsThatWereEnded) {
+    write(folder / "asr/m.onnx.1-7.tmp", "left by a run that was ended");
+    write(folder / "asr/m.onnx.1-8.tmp", "another program is writing this");
+    write(folder / "asr/m.onnx.notes.tmp", "not ours");
+    base::Fd busy(::open((folder / "asr/m.onnx.1-8.tmp").c_str(), O_RDONLY | O_CLOEXEC));
+    ASSERT_EQ(::flock(busy.get(), LOCK_EX | LOCK_NB), 0);
+    ASSERT_TRUE(models::claim_installation());
+    models::end_installation();
+    EXPECT_THAT(files_in(folder / "asr"), ElementsAre("m.onnx.1-8.tmp", "m.onnx.notes.tmp"));
 }
 
 TEST_F(ModelsTest, DamagedModelIsSetAside) {
