@@ -5,9 +5,9 @@
 #include <algorithm>
 #include <map>
 #include <memory>
+#include <mutex>
 #include <utility>
 
-#include "platform/identity.h"
 #include "platform/linux/gtk_window.h"
 #include "platform/main_loop.h"
 #include "platform/resources.h"
@@ -108,20 +108,20 @@ void make_transparent(GtkWidget* window) {
     }
 }
 
+// After the first window, which needn't wait for pictures.
 void set_own_icon() {
-    static bool done = false;
-    if (std::exchange(done, true)) return;
-    gtk_window_set_default_icon_name(kApplicationId);
     GList* icons = nullptr;
     for (const char* name : {"icons/korvel-32.png", "icons/korvel-128.png"})
         if (GdkPixbuf* icon = gdk_pixbuf_new_from_file(resource(name).c_str(), nullptr))
             icons = g_list_append(icons, icon);
-    if (icons) gtk_window_set_default_icon_list(icons);
+    gtk_window_set_default_icon_list(icons);
+    for (Window* window : native::all_windows()) gtk_window_set_icon_list(window->window, icons);
     g_list_free_full(icons, g_object_unref);
 }
 
 GtkWindow* build(const WindowOptions& options) {
-    set_own_icon();
+    static std::once_flag icon;
+    std::call_once(icon, [] { post(set_own_icon); });
     GtkWidget* widget = new_window(options);
     GtkWindow* window = GTK_WINDOW(widget);
     gtk_window_set_title(window, options.title.c_str());
