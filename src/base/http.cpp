@@ -235,6 +235,7 @@ std::expected<HttpResponse, HttpError> http_send(const HttpRequest& request) {
     if (transfer.too_large)
         return std::unexpected(HttpError{HttpProblem::too_large, "ответ сервера слишком велик"});
     if (code == CURLE_OPERATION_TIMEDOUT && !transfer.connected()) code = CURLE_COULDNT_CONNECT;
+    if (code == CURLE_OK && !transfer.headers_told) code = CURLE_RECV_ERROR;  // cut among its headers
     if (code != CURLE_OK && !transfer.ended_by_caller) return std::unexpected(error_of(code));
     return std::move(transfer.response);
 }

@@ -70,6 +70,8 @@ TEST(Http, AnswersAndWhatEndsThemEarly) {
 
     RawServer cut("HTTP/1.1 200 OK\r\nContent-Length: 100\r\n\r\nhalf", false);
     EXPECT_EQ(http_send({.url = cut.url()}).error().problem, HttpProblem::partial);
+    RawServer cut_early("HTTP/1.1 200 OK\r\nContent-Length: 0\r\n", false);
+    EXPECT_EQ(http_send({.url = cut_early.url()}).error().problem, HttpProblem::partial);
     RawServer big("HTTP/1.1 200 OK\r\n\r\n" + std::string(5000, 'x'), false);
     EXPECT_EQ(http_send({.url = big.url(), .body_limit = 100}).error().problem, HttpProblem::too_large);
 
