@@ -38,17 +38,19 @@ size_t value_length(std::string_view text) {
     return length;
 }
 
-void mask_after(std::string_view marker, std::string& line) {
-    size_t from = 0;
-    while ((from = line.find(marker, from)) != std::string::npos) {
-        bool inside_word = ends_in_word(std::string_view(line).substr(0, from));
+std::string mask_after(std::string_view marker, std::string_view line) {
+    std::string masked;
+    size_t copied = 0, from = 0;
+    while ((from = line.find(marker, from)) != std::string_view::npos) {
+        bool inside_word = ends_in_word(line.substr(0, from));
         from += marker.size();
         if (inside_word) continue;
-        size_t length = value_length(std::string_view(line).substr(from));
+        size_t length = value_length(line.substr(from));
         if (length < kShortestSecret) continue;
-        line.replace(from, length, kMask);
-        from += kMask.size();
+        masked.append(line.substr(copied, from - copied)).append(kMask);
+        copied = from += length;
     }
+    return masked.append(line.substr(copied));
 }
 
 }  // namespace
@@ -60,7 +62,7 @@ std::string mask_secrets(std::string_view text) {
         size_t end = text.find('\n');
         std::string line(text.substr(0, end == std::string_view::npos ? end : end + 1));
         text.remove_prefix(line.size());
-        for (std::string_view marker : kMarkers) mask_after(marker, line);
+        for (std::string_view marker : kMarkers) line = mask_after(marker, line);
         masked += line;
     }
     return masked;
