@@ -13,8 +13,9 @@ struct Read<SummaryOpts> {
         if (!value.is_object()) return wrong_type(value, "options of an answer");
         SummaryOpts options;
         const std::pair<const char*, bool*> switches[] = {
-            {"speakers", &options.speakers}, {"timestamps", &options.timestamps}, {"sections", &options.sections},
-            {"bullets", &options.bullets},   {"actions", &options.actions},       {"key_only", &options.key_only}};
+            {"speakers", &options.speakers}, {"timestamps", &options.timestamps},
+            {"sections", &options.sections}, {"bullets", &options.bullets},
+            {"actions", &options.actions},   {"key_only", &options.key_only}};
         for (const auto& [name, on] : switches) {
             if (!value.contains(name)) continue;
             auto read = Read<bool>::from(value[name]);
@@ -33,12 +34,14 @@ void bind_assistant(Binder& bind, State& state) {
     bind("ai_summarize", [&](const std::string& key, uint64_t gen, const Text& prompt,
                              const std::optional<SummaryOpts>& options, const Text& model, const Text& body) {
         return llm_run::start_summary(
-            emit, {key, gen, model.value_or(""), prompt.value_or(""), options.value_or(SummaryOpts{})}, body.value_or(""));
+            emit, {key, gen, model.value_or(""), prompt.value_or(""), options.value_or(SummaryOpts{})},
+            body.value_or(""));
     });
     bind("ai_chat", [&](const std::string& key, uint64_t gen, const std::string& question, const Text& prompt,
                         const std::optional<SummaryOpts>& options, const Text& model) {
         return llm_run::start_chat(
-            emit, {key, gen, model.value_or(""), prompt.value_or(""), options.value_or(SummaryOpts{})}, question);
+            emit, {key, gen, model.value_or(""), prompt.value_or(""), options.value_or(SummaryOpts{})},
+            question);
     });
     bind("ai_edit_transcript",
          [&](const std::string& key, uint64_t gen, const std::string& instruction, const Text& model) {
@@ -46,10 +49,12 @@ void bind_assistant(Binder& bind, State& state) {
          });
     bind("ai_status", llm_run::ai_status);
     bind("ai_cancel", llm_run::ai_cancel);
-    bind("ai_chat_clear",
-         [](const std::string& key) { return llm_run::merge_record_ai(key, {{"chat", base::Json::array()}}); });
-    bind("ai_summary_clear",
-         [](const std::string& key) { return llm_run::merge_record_ai(key, {{"summary", nullptr}}); });
+    bind("ai_chat_clear", [](const std::string& key) {
+        return llm_run::merge_record_ai(key, {{"chat", base::Json::array()}});
+    });
+    bind("ai_summary_clear", [](const std::string& key) {
+        return llm_run::merge_record_ai(key, {{"summary", nullptr}});
+    });
 }
 
 }  // namespace commands

@@ -1,11 +1,10 @@
 #include "commands/areas.h"
 #include "llm_run/services.h"
 #include "ollama/ollama.h"
-#include "platform/web_view.h"
 
 namespace commands {
 
-void bind_assistant_settings(Binder& bind, State&) {
+void bind_assistant_settings(Binder& bind, State& state) {
     bind("ai_config", llm_run::ai_config);
     bind("set_llm_key", llm_run::set_llm_key);
     bind("ai_prompts_save", llm_run::ai_prompts_save);
@@ -18,13 +17,8 @@ void bind_assistant_settings(Binder& bind, State&) {
     bind("ollama_wake", ollama::ollama_wake);
     bind("ollama_catalog", ollama::ollama_catalog);
     bind("ollama_remove", ollama::ollama_remove);
-    bind("ollama_pull", [](const std::string& model) {
-        return ollama::ollama_pull(
-            [](std::string event, base::Json payload) {
-                platform::emit(std::move(event), std::move(payload));
-            },
-            model);
-    });
+    bind("ollama_pull",
+         [&](const std::string& model) { return ollama::ollama_pull(state.jobs.emit, model); });
 }
 
 }  // namespace commands

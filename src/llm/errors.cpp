@@ -45,6 +45,9 @@ LlmError network_error(const base::HttpError& error) {
             return say("подключение", "Не удалось подключиться к серверу");
         case HttpProblem::too_large:
             return unreadable_reply();
+        case HttpProblem::partial:
+            if (!error.reset) return unreadable_reply();  // a body that ends too early
+            [[fallthrough]];
         default:
             return say("обмен", "Сеть недоступна");
     }
@@ -90,7 +93,7 @@ LlmError classify_http_error(int status, std::string_view text) {
     const Json& error = base::json_member(body, "error");
     auto told = provider_message(error);
     if (!told) told = provider_message(body);
-    if (!told) told = logs::mask_secrets(base::trim(text));
+    if (!told) told = logs::mask_secrets(base::repair_utf8(base::trim(text)));
     const std::string message(base::first_chars(*told, kLongestMessage));
 
     const std::string lower = base::lower(message);

@@ -82,6 +82,7 @@ struct ChatReply {
 LlmResult<ChatReply> chat_request(const ChatRequest& request);
 // Its steps, for those who read the answer as it comes.
 base::Json request_body(const ChatRequest& request, bool stream);
+const base::Json& first_choice(const base::Json& answer);  // without members when there is none
 base::HttpRequest prepare_chat(const ChatRequest& request, bool stream, std::chrono::milliseconds limit);
 LlmResult<ChatReply> read_reply(const AiEndpoint& endpoint, const base::Json& body);
 

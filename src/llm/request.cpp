@@ -88,10 +88,14 @@ base::HttpRequest prepare_chat(const ChatRequest& chat, bool stream, std::chrono
     return request;
 }
 
+const Json& first_choice(const Json& answer) {
+    const Json& choices = base::json_member(answer, "choices");
+    return choices.is_array() && !choices.empty() ? choices[0] : choices;
+}
+
 LlmResult<ChatReply> read_reply(const AiEndpoint& endpoint, const Json& body) {
     const bool local = endpoint.local_server;
-    const Json& choices = base::json_member(body, "choices");
-    const Json& choice = local ? body : choices.is_array() && !choices.empty() ? choices[0] : choices;
+    const Json& choice = local ? body : first_choice(body);
     const Json& tokens = local ? base::json_member(body, "prompt_eval_count")
                                : base::json_member(base::json_member(body, "usage"), "prompt_tokens");
     ChatReply reply;

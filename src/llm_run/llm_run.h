@@ -56,8 +56,8 @@ struct Ask {
 };
 
 // Each starts a run and returns at once; an error means that nothing was started. The run then tells how it
-// gets on
-// ("ai:progress", "ai:delta") and, in exactly one "ai:done", how it ended. Events come from the run's thread.
+// gets on ("ai:progress", "ai:delta") and, in exactly one "ai:done", how it ended. Events come from the run's
+// thread.
 using Emit = std::function<void(std::string event, Json payload)>;
 Result<> start_summary(const Emit& emit, const Ask& ask, std::string_view own_prompt);
 Result<> start_chat(const Emit& emit, const Ask& ask, std::string_view question);

@@ -36,8 +36,8 @@ uint64_t count_cancels() {
 
 Result<llm::CancelFlag> begin_job(const Run& run) {
     std::unique_lock lock(job_lock);
-    if (run.cancels != cancels) return base::fail_cancelled("Отменено");
     job_ended.wait_for(lock, kPatience, [] { return !current || !*current->cancel; });
+    if (run.cancels != cancels) return base::fail_cancelled("Отменено");
     if (current && *current->cancel)
         return base::fail("Прошлый запрос ещё останавливается — попробуйте через секунду");
     if (current) return base::fail("Уже идёт другой запрос к нейронке");

@@ -66,10 +66,6 @@ bool can_chat(const Json& model) {
     return !paths.is_array() || paths.empty() || std::ranges::any_of(paths, is_chat);
 }
 
-bool is_success(int status) {
-    return status >= 200 && status <= 299;
-}
-
 Json amount_of(const Json& answer, const char* key) {
     const Json& value = base::json_member(answer, key);
     if (value.is_string()) return value;
@@ -135,7 +131,7 @@ llm::LlmResult<std::vector<std::string>> list_models(const llm::AiEndpoint& endp
     const bool local = endpoint.local_server;
     auto answer = base::http_send(llm::prepare(endpoint, local ? "/api/tags" : "/models", kAskLimit));
     if (!answer) return std::unexpected(llm::connect_error(endpoint, answer.error()));
-    if (!is_success(answer->status))
+    if (answer->status / 100 != 2)
         return std::unexpected(llm::classify_http_error(answer->status, answer->body));
     auto body = base::parse_json(answer->body);
     if (!body) return std::unexpected(llm::unreadable_reply());
@@ -193,7 +189,7 @@ Result<Json> ai_balance(const std::string& provider) {
 
     const Json unknown{{"ok", true}, {"amount", nullptr}};
     if (answer->status == 404 || answer->status == 405) return unknown;  // the service doesn't tell
-    if (!is_success(answer->status))
+    if (answer->status / 100 != 2)
         return base::fail_text(llm::classify_http_error(answer->status, answer->body).text);
     auto body = base::parse_json(answer->body);
     if (!body) return base::fail_text(llm::unreadable_reply().text);

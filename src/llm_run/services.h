@@ -10,8 +10,7 @@
 // wait for the network or the secret service.
 namespace llm_run {
 
-Json ai_config();  // all of the assistant's settings; of a key only whether it is there and its last
-                   // characters
+Json ai_config();  // the assistant's settings; of a key only whether it is there and its last characters
 Result<> set_llm_key(const std::string& provider, const std::string& key);  // a blank one removes it
 Result<Json> ai_prompts_save(const Json& prompts);  // the changed members of ai_config
 

@@ -23,6 +23,7 @@ std::string setting_str(const Json& settings, std::string_view key) {
     const Json* value = config::find(settings, key);
     return value && value->is_string() ? value->get<std::string>() : "";
 }
+
 bool may_think(const Json& settings) {
     const Json* value = config::find(settings, "ai.think");
     return value && *value == true;

@@ -32,14 +32,18 @@ void take_text(const Json& object, const char* key, std::vector<std::string>& ou
     if (std::string text = base::json_string(object, key); !text.empty()) out.push_back(std::move(text));
 }
 
+std::string told_error(const Json& error) {
+    const std::string text = llm::provider_message(error).value_or("");
+    return base::is_blank(text) ? "ошибка провайдера" : text;
+}
+
 Chunk event_chunk(const Json& event) {
     Chunk chunk;
     if (const Json& error = base::json_member(event, "error"); !error.is_null()) {
-        chunk.error = llm::provider_message(error).value_or("ошибка провайдера");
+        chunk.error = told_error(error);
         return chunk;
     }
-    const Json& choices = base::json_member(event, "choices");
-    const Json& choice = choices.is_array() && !choices.empty() ? choices[0] : choices;
+    const Json& choice = llm::first_choice(event);
     const Json& delta = base::json_member(choice, "delta");
     const std::string finish = base::json_string(choice, "finish_reason");
     chunk.finished = !finish.empty();
@@ -54,7 +58,7 @@ Chunk local_chunk(const Json& line) {
     Chunk chunk;
     const Json& message = base::json_member(line, "message");
     if (const Json& error = base::json_member(line, "error"); error.is_string())
-        chunk.error = llm::provider_message(error);
+        chunk.error = told_error(error);
     if (const Json& tokens = base::json_member(line, "prompt_eval_count"); tokens.is_number_unsigned())
         chunk.prompt_tokens = tokens.get<uint64_t>();
     chunk.finished = base::json_bool(line, "done");
@@ -199,7 +203,7 @@ private:
         if (reply)
             tell("text", reply->text);
         else if (!error.is_null())
-            return fail_with(llm::provider_message(error).value_or("ошибка провайдера"));
+            return fail_with(told_error(error));
         return reply;
     }
 

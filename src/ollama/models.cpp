@@ -21,7 +21,7 @@ struct Recommended {
     uint64_t base;       // of the loaded model without context
     uint64_t per_token;  // of context
 
-    uint64_t resident() const { return base + per_token * 8192; }
+    uint64_t resident() const { return base + per_token * llm::kWindow; }
     bool fits(uint64_t budget) const {
         return base::saturate<uint64_t>(static_cast<double>(resident()) * 1.05) <= budget;
     }
@@ -47,6 +47,15 @@ std::string_view plain_name(std::string_view name) {
 const Recommended* recommended(std::string_view name) {
     auto row = std::ranges::find(RECOMMENDED, plain_name(name), &Recommended::id);
     return row == std::end(RECOMMENDED) ? nullptr : row;
+}
+
+base::HttpRequest order(const char* method, std::string_view address, std::string_view path, seconds limit,
+                        const Json& body) {
+    base::HttpRequest order = request(address, path, limit);
+    order.method = method;
+    order.headers = {{"Content-Type", "application/json"}};
+    order.body = base::json_text(body);
+    return order;
 }
 
 std::string verdict(const Recommended& row, const HwInfo& machine) {
@@ -101,9 +110,8 @@ public:
             tell("Запускаю Ollama…", 0, 0);
             if (auto running = ensure_running(address); !running) return running.error().text;
         }
-        base::HttpRequest pull = request(address, "/api/pull", seconds(0));
-        pull.method = "POST";
-        pull.body = base::json_text(Json{{"model", model_}, {"stream", true}});
+        base::HttpRequest pull =
+            order("POST", address, "/api/pull", seconds(0), {{"model", model_}, {"stream", true}});
         pull.stall_limit = kPullSilence;
         pull.on_headers = [&](const base::HttpResponse& reply) {
             status_ = reply.status;
@@ -114,7 +122,7 @@ public:
         auto answer = base::http_send(pull);
         if (status_ == 0) return fmt::format("Ollama не отвечает: {}", answer.error().text);
         if (status_ / 100 != 2) return refusal();
-        take(text_);  // a last line may lack its end
+        if (!error_) take(text_);  // a last line may lack its end
         if (error_) return error_;
         if (succeeded_) return std::nullopt;
         return "Загрузка оборвалась: Ollama закрылась или перезапустилась. Запустите её и скачайте модель "
@@ -239,10 +247,8 @@ Result<> ollama_pull(const Emit& emit, const std::string& model) {
 }
 
 Result<> ollama_remove(const std::string& model) {
-    base::HttpRequest removal = request(base_url(), "/api/delete", seconds(30));
-    removal.method = "DELETE";
-    removal.body = base::json_text(Json{{"model", model}});
-    auto answer = base::http_send(removal);
+    auto answer =
+        base::http_send(order("DELETE", base_url(), "/api/delete", seconds(30), {{"model", model}}));
     if (!answer) return base::fail("Ollama не отвечает: {}", answer.error().text);
     if (answer->status == 404) return base::fail("такой модели уже нет");
     if (answer->status / 100 != 2) return base::fail("не удалось удалить: HTTP {}", answer->status);

@@ -24,8 +24,8 @@ std::string base_url();  // of the settings on the disk
 
 bool is_up(std::string_view address, const llm::CancelFlag& cancel = nullptr);
 bool is_installed();
-std::optional<std::vector<std::string>> installed_names(
-    std::string_view address);  // of models; nothing when it's down
+// The models that it has; nothing when it's down.
+std::optional<std::vector<std::string>> installed_names(std::string_view address);
 
 // Starts a server on this computer that doesn't answer and waits until it does; one start serves all who ask.
 // The server is nobody's child: it outlives the program.
@@ -55,8 +55,7 @@ Json placement(std::string_view address, std::string_view model);
 using Emit = std::function<void(std::string event, Json payload)>;  // to all windows
 Json ollama_wake();
 Json ollama_catalog();
-Result<> ollama_pull(const Emit& emit,
-                     const std::string& model);  // returns at once, then "ollama:pull…" events
+Result<> ollama_pull(const Emit& emit, const std::string& model);  // at once; then "ollama:pull…" events
 Result<> ollama_remove(const std::string& model);
 Json hw_probe();
 

@@ -11,7 +11,7 @@ namespace ollama {
 base::HttpRequest request(std::string_view address, std::string_view path, std::chrono::milliseconds limit);
 
 // The answer of a server that is up; null when it isn't JSON.
-std::optional<Json> get_json(std::string_view address, std::string_view path,
-                             std::chrono::milliseconds limit, const llm::CancelFlag& cancel = nullptr);
+std::optional<Json> get_json(std::string_view address, std::string_view path, std::chrono::milliseconds limit,
+                             const llm::CancelFlag& cancel = nullptr);
 
 }  // namespace ollama

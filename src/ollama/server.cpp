@@ -72,8 +72,8 @@ base::HttpRequest request(std::string_view address, std::string_view path, std::
     return llm::prepare({llm::server_root(address), "ollama", {}, true}, path, limit);
 }
 
-std::optional<Json> get_json(std::string_view address, std::string_view path,
-                             std::chrono::milliseconds limit, const llm::CancelFlag& cancel) {
+std::optional<Json> get_json(std::string_view address, std::string_view path, std::chrono::milliseconds limit,
+                             const llm::CancelFlag& cancel) {
     base::HttpRequest question = request(address, path, limit);
     question.cancel = cancel.get();
     auto answer = base::http_send(question);

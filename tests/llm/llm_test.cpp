@@ -65,6 +65,7 @@ TEST(Refusals, AreToldByTheirStatus) {
          "Текст не помещается"},
         {500, overflow, LlmErrorKind::upstream, "Сервер провайдера отвечает ошибкой 500"},
         {422, overflow, LlmErrorKind::other, "Ошибка 422: This model's"},
+        {422, "\xFF", LlmErrorKind::other, "Ошибка 422: \uFFFD"},
         {400, "", LlmErrorKind::other, "Ошибка 400"},
         {403, "{}", LlmErrorKind::auth, "Ключ не принят (403). Проверьте его в «Облачные модели»."},
         {404, R"({"error":"no such model"})", LlmErrorKind::other,

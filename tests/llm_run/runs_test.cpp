@@ -236,9 +236,21 @@ TEST_F(Assistant, RunsOneAtATimeAndLetsGoAtOnce) {
     llm_run::ai_cancel();
     EXPECT_TRUE(llm_run::start(*run, {}).error().cancelled());
 
-    // A run that follows a cancelled one waits for its end.
-    ASSERT_TRUE(llm_run::start_chat([](const std::string&, const Json&) {}, ask, "?"));
+    // A run that follows a cancelled one waits for its end, and may be cancelled meanwhile.
+    static std::atomic<bool> held = true;
+    auto hold = [](const std::string&, const Json&) {
+        while (held) base::sleep_ms(1);
+    };
+    ASSERT_TRUE(llm_run::start_chat(hold, ask, "?"));
     llm_run::ai_cancel();
+    auto waiting = base::Worker<bool>::start("waiting", [&] {
+        auto started = llm_run::start_chat(emit, ask, "?");
+        return !started && started.error().cancelled();
+    });
+    base::sleep_ms(50);
+    llm_run::ai_cancel();
+    held = false;
+    EXPECT_EQ(waiting->take(), true);
     use("custom");
     stream(piece("Да") + "data: [DONE]\n");
     EXPECT_EQ(chat()["text"], "Да");
