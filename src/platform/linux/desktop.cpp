@@ -44,8 +44,10 @@ std::string uri_of(const std::filesystem::path& path) {
 
 base::Result<> launch(const std::string& uri) {
     GError* error = nullptr;
-    if (!g_app_info_launch_default_for_uri(uri.c_str(), nullptr, &error)) return failure(error);
-    return {};
+    if (g_app_info_launch_default_for_uri(uri.c_str(), nullptr, &error)) return {};
+    if (!g_error_matches(error, G_IO_ERROR, G_IO_ERROR_NOT_SUPPORTED)) return failure(error);
+    g_error_free(error);
+    return base::fail("в системе нет программы, которая это откроет");
 }
 
 }  // namespace
