@@ -157,7 +157,7 @@ class App extends Component {
     const v = buildVals(this);
     this.vals = v;
     const { closing, bgAnimated, onboardingOpen, aiRunning } = this.state;
-    const still = bgAnimated === false;
+    const still = !bgAnimated;
     return html`<div style=${v.outerStyle} data-screen-label="Korvel">
       <div class="frame" ref=${this.frameRef} style=${{ ...v.frameStyle, opacity: closing ? 0.5 : 1 }} onClick=${this.closePops}
         inert=${closing ? true : undefined} aria-busy=${closing ? true : undefined}>

@@ -87,6 +87,8 @@ export const INITIAL_STATE = {
   settingsLang: 'auto',
   autostart: false,
   autostartMinimized: true,
+  bgAnimated: true,
+  soundsOn: true,
   explorerMenu: false,
   // Every capability on, so that the pages draw their full form until the back end answers.
   platform: {

@@ -13,13 +13,6 @@ export const calls = {
     if (on) this.askPermissionFor('calls');
   },
 
-  setCallsIndicator(mode) {
-    return () => {
-      this.setState({ callsIndicator: mode });
-      this.backend?.setConfig('calls.indicator', mode);
-    };
-  },
-
   setCallRule(exes, rule) {
     this.setState(({ callsKnownApps }) => ({
       callsKnownApps: callsKnownApps.map((app) => (exes.includes(app.exe) ? { ...app, rule, on: rule !== 'off' } : app)),

@@ -10,10 +10,14 @@ const HIGHLIGHT_MS = 2600;
 const PERMISSION_OF = { dictation: 'accessibility', calls: 'screen' };
 
 /** A switch that flips a state field and writes a settings key. */
-const configToggle = (field, key, onByDefault = false) => function toggle() {
-  const on = !(this.state[field] ?? onByDefault);
-  this.setState({ [field]: on });
-  this.backend?.setConfig(key, on);
+const configToggle = (field, key) => function toggle() {
+  return this.flipSwitch(field, (on) => this.backend?.setConfig(key, on));
+};
+
+/** One of several values. */
+const configChoice = (field, key) => function choose(value) {
+  this.setState({ [field]: value });
+  this.backend?.setConfig(key, value);
 };
 
 /** A switch of the screen recording; a missing key of the recording information counts as its default. */
@@ -41,8 +45,8 @@ const thresholdInput = (field) => function input(e) { this.setState({ [field]: N
 const thresholdCommit = (field, key) => function commit() { this.backend?.setSetting(key, this.state[field]); };
 
 export const settings = {
-  toggleAutostartMinimized: configToggle('autostartMinimized', 'ui.start_minimized', true),
-  toggleBgAnimated: configToggle('bgAnimated', 'ui.background_animation', true),
+  toggleAutostartMinimized: configToggle('autostartMinimized', 'ui.start_minimized'),
+  toggleBgAnimated: configToggle('bgAnimated', 'ui.background_animation'),
   toggleDeleteSource: configToggle('deleteSourceAfterSuccess', 'output.delete_source_after_success'),
   toggleNvenc: configToggle('nvenc', 'compression.hardware'),
   toggleDiarize: configToggle('diarizeOn', 'switches.diarization'),
@@ -70,9 +74,7 @@ export const settings = {
   },
 
   toggleSounds() {
-    const on = this.state.soundsOn === false;
-    this.setState({ soundsOn: on });
-    this.backend?.setConfig('sounds.enabled', on);
+    const on = this.flipSwitch('soundsOn', (value) => this.backend?.setConfig('sounds.enabled', value));
     if (on) this.backend?.invoke('play_sound', { name: 'start' }).catch(() => {});
   },
 
@@ -86,14 +88,13 @@ export const settings = {
     if (on) this.askPermissionFor('dictation');
   },
 
-  setDictationMode(mode) {
-    return () => {
-      this.setState({ dictationMode: mode });
-      this.backend?.setConfig('dictation.mode', mode);
-    };
-  },
-
   // ---- text fields and choices -------------------------------------------------------------
+
+  setDevice: configChoice('device', 'model.device'),
+  setCodec: configChoice('codec', 'compression.codec'),
+  setWatchAction: configChoice('watchAction', 'watch.action'),
+  setDictationMode: configChoice('dictationMode', 'dictation.mode'),
+  setCallsIndicator: configChoice('callsIndicator', 'calls.indicator'),
 
   onNamingChange: configField('namingTemplate', 'output.naming'),
   onSuffixChange: configField('suffixTemplate', 'compression.suffix'),
@@ -115,16 +116,6 @@ export const settings = {
     this.setState({ webhookUrl, webhookTestResult: '' });
     this.writeLater('webhookUrl', () => this.backend?.setConfig('integrations.webhook.url', webhookUrl.trim()),
       WEBHOOK_DELAY_MS);
-  },
-
-  setDevice(device) {
-    this.setState({ device });
-    this.backend?.setConfig('model.device', device);
-  },
-
-  setCodec(codec) {
-    this.setState({ codec });
-    this.backend?.setConfig('compression.codec', codec);
   },
 
   onClusterThresholdChange: thresholdInput('clusterThreshold'),

@@ -5,7 +5,7 @@ import { errorText } from './format.js';
 const NO_CAMERAS = { devices: [], picked: '' };
 const PERMISSION_RELOAD_MS = 1500;
 const INTEGRATION_ICONS = ['obsidian.exe', 'notion.exe', 'polza', 'proxyapi'];
-const MODEL_MISSING = 'Модель распознавания не скачана — загрузите её в разделе «Локальные модели»';
+const MODEL_MISSING = 'Модель распознавания не скачана — загрузите её в разделе «Расшифровка»';
 
 export const captureMethods = {
   // ---- screen ------------------------------------------------------------------------------

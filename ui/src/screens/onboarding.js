@@ -138,7 +138,7 @@ function dictationStep(app) {
   const capturing = dictationCapture === 'dictate';
   const combo = capturing ? 'Клавиша или комбинация…' : comboLabel(dictationHotkey) || 'Не назначена';
   const modes = Object.entries(DICTATION_MODES).map(([key, [label]]) => (
-    { label, on: key === dictationMode, onClick: app.setDictationMode(key) }));
+    { label, on: key === dictationMode, onClick: () => app.setDictationMode(key) }));
   return html`<div class="box pad dict2"><div><div class="lb">Клавиша диктовки</div>
       <button type="button" class=${capturing ? 'field tall open' : 'field tall'}
         onClick=${app.startHotkeyCapture('dictate')}>${spoken('Клавиша диктовки')}${Icon('i-keyboard', 16)}<span class="grow cut">${combo}</span>${

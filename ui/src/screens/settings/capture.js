@@ -120,7 +120,7 @@ function filterTest(app) {
 const INDICATOR_NOTE = 'Пока пишется видео, плашка видна всё равно. В ролик она не попадает.';
 
 export function audioPage(app) {
-  const { mixerMic, mixerSys, onbMicLevel, sysLevel, callsRecording, callsIndicator = 'float', platform, recInfo } = app.state;
+  const { mixerMic, mixerSys, onbMicLevel, sysLevel, callsRecording, callsIndicator, platform, recInfo } = app.state;
   const words = osWords(platform);
   const onMac = platform.os === 'macos';
   return [
@@ -143,7 +143,7 @@ export function audioPage(app) {
       row({
         title: 'Индикатор записи', text: callsIndicator === 'tray' ? INDICATOR_NOTE : '', wide: true,
         control: pills('Индикатор записи', choices([['float', 'Плашка на экране'], ['tray', words.trayOnly]],
-          callsIndicator, (mode) => app.setCallsIndicator(mode)())),
+          callsIndicator, app.setCallsIndicator)),
       }),
       soundsRow(app),
     )),
@@ -332,7 +332,7 @@ function dictationSwitch(app) {
   const { dictationOn, dictationModelReady, autostart } = app.state;
   return switchRow(app, 'toggleDictation', { title: 'Голосовой ввод' },
     dictationOn && !dictationModelReady && html`<p class="note bad">${
-      nbsp('Модель распознавания не скачана — загрузите её в разделе «Локальные модели».')}</p>`,
+      nbsp('Модель распознавания не скачана — загрузите её в разделе «Расшифровка».')}</p>`,
     dictationOn && !autostart && html`<p class="note" style=${{ maxWidth: 640 }}>Клавиша работает, только когда приложение запущено.
       Включите автозапуск в разделе ${link('Общее', app.goToAutostart)}, чтобы после перезагрузки не открывать его руками.</p>`);
 }
@@ -349,7 +349,7 @@ export function dictationPage(app) {
           aria-pressed=${dictationHotkey === 'fn'} onClick=${app.useDictationFn}>Fn</button>`}</div>
       ${comboFailure(app, 'dictate')}
       <div class="ttl gap">Клавиша работает</div>
-      ${pills('Клавиша работает', choices(modes, dictationMode, (mode) => app.setDictationMode(mode)()), 'full')}
+      ${pills('Клавиша работает', choices(modes, dictationMode, app.setDictationMode), 'full')}
       <p class="note" style=${{ marginTop: 10 }}>${nbsp(DICTATION_MODES[dictationMode][1])}</p></div>${keyDemo(app.state)}</div>`)),
     section({}, card(
       switchRow(app, 'toggleDictationClipboard', { title: 'Копировать в буфер обмена', text: 'Можно вставить ещё раз куда угодно.' }),

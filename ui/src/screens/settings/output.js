@@ -112,11 +112,6 @@ export function integrationsPage(app) {
 
 const WATCH_ACTIONS = [['transcribe', 'Только текст'], ['both', 'Текст + сжатие'], ['compress', 'Только сжатие']];
 
-function chooseAction(app, watchAction) {
-  app.setState({ watchAction });
-  app.backend?.setConfig('watch.action', watchAction);
-}
-
 export function watchPage(app) {
   const { watchOn, watchAction } = app.state;
   return [section({}, card(
@@ -127,7 +122,7 @@ export function watchPage(app) {
     })),
     row({
       title: 'Что делать с файлами', wide: true,
-      control: pills('Что делать с файлами', choices(WATCH_ACTIONS, watchAction, (action) => chooseAction(app, action))),
+      control: pills('Что делать с файлами', choices(WATCH_ACTIONS, watchAction, app.setWatchAction)),
     }),
   ))];
 }

@@ -84,16 +84,15 @@ export function listField(app, { kind, label, value, hint, icon, disabled, style
 // ---- switches ------------------------------------------------------------------------------
 
 const on = (field) => (state) => !!state[field];
-const onUnlessOff = (field) => (state) => state[field] !== false;
 const recording = (field, byDefault) => ({ recInfo }) => recInfo?.[field] ?? byDefault;
 
 // App action that flips it: [when it is on, accessible name, what the action is called with].
 const SWITCHES = {
   toggleAutostart: [on('autostart'), 'Автозапуск'],
-  toggleAutostartMinimized: [onUnlessOff('autostartMinimized'), 'Запускать свёрнутым'],
+  toggleAutostartMinimized: [on('autostartMinimized'), 'Запускать свёрнутым'],
   toggleExplorer: [on('explorerMenu'), 'Быстрые действия в Проводнике'],
-  toggleBgAnimated: [onUnlessOff('bgAnimated'), 'Анимация фона'],
-  toggleSounds: [onUnlessOff('soundsOn'), 'Звуки'],
+  toggleBgAnimated: [on('bgAnimated'), 'Анимация фона'],
+  toggleSounds: [on('soundsOn'), 'Звуки'],
   toggleAutoInstall: [on('autoInstall'), 'Обновляться автоматически'],
   toggleDictation: [on('dictationOn'), 'Голосовой ввод'],
   toggleDictationClipboard: [on('dictationClipboard'), 'Копировать в буфер обмена'],
