@@ -1,6 +1,6 @@
 #include "appicon/appicon.h"
 
-#include <array>
+#include <algorithm>
 #include <map>
 #include <mutex>
 
@@ -10,6 +10,7 @@
 #include "base/log.h"
 #include "base/text.h"
 #include "config/config.h"
+#include "config/endpoints.h"
 #include "platform/desktop.h"
 
 namespace appicon {
@@ -20,12 +21,10 @@ constexpr int kSize = 32;
 constexpr size_t kSmallestIcon = 400;  // shorter answers are placeholders
 constexpr uint64_t kBiggestIcon = 1 << 20;
 
-std::vector<std::string>& services() {
-    static std::vector<std::string> addresses = {
-        "https://www.google.com/s2/favicons?domain={}&sz=128",
-        "https://icons.duckduckgo.com/ip3/{}.ico",
-    };
-    return addresses;
+bool is_picture(std::string_view bytes) {
+    using namespace std::string_view_literals;
+    constexpr std::string_view kSignatures[] = {"\x89PNG\r\n", "\0\0\1\0"sv, "\xff\xd8\xff", "GIF8", "RIFF"};
+    return std::ranges::any_of(kSignatures, [&](auto signature) { return bytes.starts_with(signature); });
 }
 
 std::string data_url(std::string_view picture) {
@@ -33,15 +32,21 @@ std::string data_url(std::string_view picture) {
 }
 
 std::optional<std::string> fetch_icon(std::string_view domain) {
-    for (const std::string& address : services()) {
+    const std::string addresses[] = {
+        fmt::format("{}/s2/favicons?domain={}&sz=128",
+                    config::service_address("icons", "https://www.google.com"), domain),
+        fmt::format("{}/ip3/{}.ico", config::service_address("other_icons", "https://icons.duckduckgo.com"),
+                    domain),
+    };
+    for (const std::string& address : addresses) {
         auto answer = base::http_send({
-            .url = base::replace_all(address, "{}", domain),
+            .url = address,
             .redirects = 5,
             .total_limit = std::chrono::seconds(6),
             .body_limit = kBiggestIcon,
         });
         bool usable = answer && answer->status / 100 == 2 && answer->body.size() >= kSmallestIcon;
-        if (usable && !picture_type(answer->body).empty()) return std::move(answer->body);
+        if (usable && is_picture(answer->body)) return std::move(answer->body);
     }
     return std::nullopt;
 }
@@ -78,24 +83,6 @@ std::optional<std::string> installed_icon(const std::string& program, const std:
 }
 
 }  // namespace
-
-void set_icon_services(std::vector<std::string> addresses) {
-    services() = std::move(addresses);
-}
-
-std::string_view picture_type(std::string_view bytes) {
-    using namespace std::string_view_literals;
-    static constexpr std::array<std::pair<std::string_view, std::string_view>, 5> kSignatures = {{
-        {"\x89PNG\r\n"sv, "png"},
-        {"\0\0\1\0"sv, "ico"},
-        {"\xff\xd8\xff"sv, "jpeg"},
-        {"GIF8"sv, "gif"},
-        {"RIFF"sv, "webp"},
-    }};
-    for (const auto& [signature, type] : kSignatures)
-        if (bytes.starts_with(signature)) return type;
-    return {};
-}
 
 std::optional<std::string> icon_data_url(const std::string& program) {
     static std::mutex mutex;

@@ -2,7 +2,6 @@
 
 #include <optional>
 #include <string>
-#include <string_view>
 #include <vector>
 
 #include "base/json.h"
@@ -16,11 +15,5 @@ std::optional<std::string> icon_data_url(const std::string& program);
 
 // {name as asked: icon}; names without an icon are left out.
 base::Json icons_of(const std::vector<std::string>& programs);
-
-// Addresses of the services that give a site's icon; "{}" stands for its domain. For tests.
-void set_icon_services(std::vector<std::string> addresses);
-
-// The file type by its first bytes, "" when it is no picture.
-std::string_view picture_type(std::string_view bytes);
 
 }  // namespace appicon
