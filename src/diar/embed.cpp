@@ -3,6 +3,8 @@
 #include <algorithm>
 #include <cmath>
 
+#include "asr/graphs.h"
+
 namespace diar {
 
 namespace {
@@ -28,7 +30,7 @@ Embedding unit(std::span<const float> values) {
 
 base::Result<asr::Session> open_model(const std::filesystem::path& file, bool accelerate) {
     constexpr int kThreads = 1;  // several pieces of sound run side by side instead
-    return asr::make_session_accel(file, accelerate, kThreads, asr::Scratch::freed);
+    return asr::open_graph(file, accelerate, kThreads, asr::Scratch::freed);
 }
 
 base::Result<SpeakerModels> load_models(const models::DiarizationFiles& files, bool accelerate) {
