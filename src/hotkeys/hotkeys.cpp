@@ -1,7 +1,6 @@
 #include "hotkeys/hotkeys.h"
 
 #include <algorithm>
-#include <array>
 #include <memory>
 
 #include "base/log.h"
@@ -45,16 +44,15 @@ bool is_function_key(std::string_view name) {
 
 // Plain letters, also with Shift, would be lost to every other program.
 bool leaves_typing_alone(std::string_view combination) {
-    static constexpr std::array<std::string_view, 7> kModifiers = {"ctrl", "alt",     "super", "meta",
-                                                                   "win",  "command", "cmd"};
-    static constexpr std::array<std::string_view, 8> kLoneKeys = {
-        "end", "home", "pause", "insert", "pageup", "pagedown", "scrolllock", "printscreen"};
+    constexpr std::string_view kModifiers[] = {"ctrl", "alt", "super", "meta", "win", "command", "cmd"};
+    constexpr std::string_view kLoneKeys[] = {"end",    "home",     "pause",      "insert",
+                                              "pageup", "pagedown", "scrolllock", "printscreen"};
     std::string last;
     for (std::string_view part : base::split(combination, "+")) {
         last = base::lower_ascii(base::trim(part));
-        if (std::ranges::find(kModifiers, last) != kModifiers.end()) return true;
+        if (std::ranges::count(kModifiers, last) > 0) return true;
     }
-    return std::ranges::find(kLoneKeys, last) != kLoneKeys.end() || is_function_key(last);
+    return std::ranges::count(kLoneKeys, last) > 0 || is_function_key(last);
 }
 
 // Nothing: the action has no keys just now.

@@ -1,7 +1,6 @@
 #include "overlay/overlay.h"
 
 #include <algorithm>
-#include <array>
 #include <mutex>
 
 #include "base/threads.h"
@@ -73,9 +72,8 @@ void keep_on_top(const std::string& label) {
 
 base::Result<> save_position(const std::string& label, int x, int y) {
     constexpr int kOffScreen = -10000;  // where some systems keep minimised windows
-    static constexpr std::array<std::string_view, 5> kPanels = {"call", "capture", "campreview", "dictation",
-                                                                "rec"};
-    if (std::ranges::find(kPanels, label) == kPanels.end()) return base::fail("неизвестное окно «{}»", label);
+    constexpr std::string_view kPanels[] = {"call", "capture", "campreview", "dictation", "rec"};
+    if (std::ranges::count(kPanels, label) == 0) return base::fail("неизвестное окно «{}»", label);
     if (x < kOffScreen || y < kOffScreen) return {};
     return config::change([&](config::Json& document) {
         config::set(document, "overlay." + label + "_pos", config::Json::array({x, y}));
