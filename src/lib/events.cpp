@@ -5,13 +5,13 @@
 #include "base/process.h"
 #include "base/text.h"
 #include "base/threads.h"
-#include "config/config.h"
 #include "lib/app.h"
 #include "lib/wind_down.h"
 #include "platform/desktop.h"
 #include "platform/instance.h"
 #include "platform/main_loop.h"
 #include "platform/windows.h"
+#include "record_files/record_files.h"
 #include "shell/shell.h"
 
 namespace lib {
@@ -39,7 +39,7 @@ std::optional<std::filesystem::path> file_of(const std::string& url) {
 }
 
 void open_transcripts_folder() {
-    auto folder = config::data_dir() / "Расшифровки";
+    auto folder = record_files::transcript_copies_dir();
     if (base::make_private_folder(folder)) (void)platform::open_path(folder);
 }
 
