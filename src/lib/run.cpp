@@ -47,8 +47,9 @@ int complain(const std::string& text) {
 
 // Services and schedulers may start programs without it; settings belong into the user's home all the same.
 void find_home() {
-    const passwd* user = ::getpwuid(::getuid());
-    if (!std::getenv("LOCALAPPDATA") && user && user->pw_dir) ::setenv("HOME", user->pw_dir, 0);
+    const char* home = std::getenv("HOME");
+    if ((home && *home) || std::getenv("LOCALAPPDATA")) return;
+    if (const passwd* user = ::getpwuid(::getuid())) ::setenv("HOME", user->pw_dir, 1);
 }
 
 base::Result<> prepare_folder(const base::fs::path& folder) {
