@@ -447,6 +447,7 @@ export const transcript = {
 
   onTranscriptScroll() {
     const box = this._scrollEl;
+    box?.toggleAttribute('data-more', box.scrollTop > 0);
     if (!box || Math.abs(box.scrollTop - this._autoScrollTop) <= OWN_SCROLL_SLACK) return;
     this.setStickBottom(box.scrollHeight - box.scrollTop - box.clientHeight <= BOTTOM_SLACK);
   },
