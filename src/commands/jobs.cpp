@@ -22,7 +22,7 @@ base::Result<> allow_asset(const std::string& path) {
 
 base::OrderedJson get_integrations() {
     base::Json settings = config::load();
-    pipeline::WatchSettings watch = pipeline::watch_settings(settings);
+    auto watch = config::watch_settings(settings);
     return {{"autostart", platform::login_entry_exists()},
             {"context_menu", false},
             {"watch_folder", watch.folder},
@@ -55,7 +55,7 @@ base::Result<> set_watch_folder(pipeline::AppState& jobs, const std::string& fol
 
 base::Result<> set_watch_enabled(pipeline::AppState& jobs, bool enabled) {
     if (auto stored = store_watch(jobs, "watch_enabled", enabled); !stored) return stored;
-    if (enabled && pipeline::watch_settings(config::load()).folder.empty())
+    if (enabled && config::watch_settings(config::load()).folder.empty())
         return base::fail("папка для слежки не выбрана");
     return {};
 }

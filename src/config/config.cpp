@@ -98,6 +98,13 @@ bool is_on(const Json& document, std::string_view key, bool otherwise) {
     return get_num(document, key, otherwise ? 1 : 0) >= 0.5;
 }
 
+WatchSettings watch_settings(const Json& document) {
+    std::string folder = base::json_string(document, "watch_folder");
+    bool decided = !base::json_member(document, "watch_enabled").is_null();
+    bool enabled = decided ? is_on(document, "watch_enabled") : !folder.empty();
+    return {std::move(folder), enabled};
+}
+
 void set(Json& document, std::string_view key, Json value) {
     Json* at = &document;
     for (std::string_view name : base::split(key, ".")) {

@@ -27,6 +27,13 @@ double get_num(const Json& document, std::string_view key, double otherwise = 0)
 std::string get_str(const Json& document, std::string_view key, std::string_view otherwise = {});  // trimmed
 bool is_on(const Json& document, std::string_view key, bool otherwise = false);  // a switch: at least 0.5
 
+// The watched folder, on by itself as soon as one is chosen.
+struct WatchSettings {
+    std::string folder;  // as stored; "" is none
+    bool enabled = false;
+};
+WatchSettings watch_settings(const Json& document);
+
 // Changing: one locked read, edit and save. An unreadable file is an error and stays as it is.
 Result<> change(const std::function<void(Json& document)>& edit);
 void set(Json& document, std::string_view key, Json value);  // makes the objects on the way

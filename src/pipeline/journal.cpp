@@ -104,7 +104,7 @@ void remove_from_journal(const fs::path& source) {
 
 std::vector<JournalEntry> unfinished_copies(const base::Json& settings) {
     constexpr auto kAbandoned = std::chrono::minutes(10);
-    WatchSettings watch = watch_settings(settings);
+    auto watch = config::watch_settings(settings);
     std::vector<JournalEntry> found;
     if (!watch.enabled || base::is_blank(watch.folder)) return found;
     std::string suffix(base::trim(compression_suffix(settings)));

@@ -127,11 +127,6 @@ void resume_compressions_at_start(AppState& state);
 
 // ---- The watched folder
 
-struct WatchSettings {
-    std::string folder;  // as stored; "" is none
-    bool enabled = false;
-};
-WatchSettings watch_settings(const base::Json& settings);
 void watch_restart(AppState& state);         // what lies in the folder counts as seen
 void watch_from_last_time(AppState& state);  // at start: what came meanwhile is taken, too
 void stop_watching(AppState& state);

@@ -221,7 +221,7 @@ private:
 void start_watcher(AppState& state, bool goes_on) {
     uint64_t generation = ++state.watcher_generation;
     base::Json settings = config::load();
-    WatchSettings watch = watch_settings(settings);
+    auto watch = config::watch_settings(settings);
     if (!watch.enabled || watch.folder.empty()) return;
     const base::Json* until = config::find(settings, "watch.seen_until");
     std::optional<int64_t> seen_until;
@@ -233,13 +233,6 @@ void start_watcher(AppState& state, bool goes_on) {
 }
 
 }  // namespace
-
-WatchSettings watch_settings(const base::Json& settings) {
-    std::string folder = base::json_string(settings, "watch_folder");
-    const base::Json& on = base::json_member(settings, "watch_enabled");
-    bool enabled = on.is_null() ? !folder.empty() : config::is_on(settings, "watch_enabled");
-    return {std::move(folder), enabled};
-}
 
 void watch_restart(AppState& state) {
     start_watcher(state, false);

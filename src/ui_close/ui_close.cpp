@@ -15,19 +15,13 @@ const char* name_of(CloseReason reason) {
     return kNames[static_cast<size_t>(reason)];
 }
 
-// Watching is on by itself as soon as a folder is chosen; a switch that is neither a yes nor a number is off.
-bool watches_folder(const base::Json& settings) {
-    const base::Json* enabled = config::find(settings, "watch_enabled");
-    bool on = !enabled || config::is_on(settings, "watch_enabled");
-    return on && !base::json_string(settings, "watch_folder").empty();
-}
-
 }  // namespace
 
 bool keep_in_tray() {
     base::Json settings = config::load();
+    auto watch = config::watch_settings(settings);
     return config::is_on(settings, "dictation.enabled") || config::is_on(settings, "calls.enabled") ||
-           watches_folder(settings);
+           (watch.enabled && !watch.folder.empty());
 }
 
 void Coordinator::request_close(CloseReason reason) {
