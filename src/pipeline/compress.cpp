@@ -1,6 +1,7 @@
 #include "pipeline/compress.h"
 
 #include <algorithm>
+#include <cerrno>
 #include <cmath>
 
 #include "base/files.h"
@@ -89,6 +90,13 @@ void remove_quietly(const fs::path& file) {
     fs::remove(file, ignored);
 }
 
+// What users can mend themselves is said in their language, the rest in the converter's words.
+std::string reason_for(const fs::path& source, const std::string& problem) {
+    if (!base::is_regular_file(source)) return kSourceGone;
+    if (problem.contains("No space left on device")) return base::system_error_text(ENOSPC);
+    return std::string(base::first_chars(problem, 200));
+}
+
 // Tries one encoder after another until one brings a whole file; the answer is its label.
 base::Result<std::string> encode(const fs::path& source, const fs::path& part, int height,
                                  const base::Json& settings, const Events& events,
@@ -112,7 +120,7 @@ base::Result<std::string> encode(const fs::path& source, const fs::path& part, i
         problem = finished ? "копия короче исходника" : outcome.text;
         base::log_info("сжатие: {} не подошёл: {}", encoder.name, problem);
     }
-    return base::fail("сжать не удалось: {}", base::first_chars(problem, 200));
+    return base::fail("{}{}", kNotCompressed, reason_for(source, problem));
 }
 
 }  // namespace
@@ -158,7 +166,9 @@ base::Result<Compressed> place_copy(const fs::path& part, const fs::path& source
     note_own_output(*target);
     std::error_code problem;
     fs::rename(part, *target, problem);
-    if (problem) return base::fail("сжатый файл не получил своё имя: {}", problem.message());
+    if (problem)
+        return base::fail("сжатый файл не получил своё имя: {}",
+                          reason_for(source, base::system_error_text(problem.value())));
     return Compressed{.file = *target, .bytes = size_of(*target), .source_bytes = size_of(source)};
 }
 

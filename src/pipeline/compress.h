@@ -1,6 +1,7 @@
 #pragma once
 
 #include <string>
+#include <string_view>
 #include <vector>
 
 #include "pipeline/events.h"
@@ -24,6 +25,7 @@ std::string compression_suffix(const base::Json& settings);  // as it is stored
 int compression_height(const base::Json& settings);
 int usable_height(double height);
 
+inline constexpr std::string_view kNotCompressed = "сжать не удалось: ";  // before the reason
 base::Result<Compressed> compress(const fs::path& source, int height, const base::Json& settings,
                                   const Events& events, const base::CancelFlag& cancel);
 

@@ -21,6 +21,7 @@ namespace pipeline {
 namespace {
 
 constexpr size_t kSampleRate = 16000;
+constexpr const char* kNoSound = "в файле нет звука — расшифровывать нечего";
 
 std::optional<int> height_in(std::string_view action) {
     constexpr std::string_view kCompress = "compress_";
@@ -57,23 +58,23 @@ public:
     }
 
 private:
-    // Leaves of the plan what the file has sound and pictures for.
+    // Leaves of the plan what the file has sound and pictures for. One that is only transcribed isn't looked
+    // into first: without sound the converter stops at once.
     base::Result<> look_at_file() {
-        if (!base::is_regular_file(queued_.path))
-            return base::fail("исходный файл не найден — возможно, перемещён");
-        auto streams = ffmpeg::find_streams(queued_.path);
+        if (!base::is_regular_file(queued_.path)) return base::fail(kSourceGone);
+        auto streams = plan_.compress ? ffmpeg::find_streams(queued_.path) : std::nullopt;
         if (!streams) return {};  // the converter will say what is wrong
-        bool only_compress = plan_.compress && !plan_.recognise;
-        plan_.compress = plan_.compress && streams->picture;
+        bool only_compress = !plan_.recognise;
+        plan_.compress = streams->picture;
         plan_.recognise = plan_.recognise && streams->sound;
         if (plan_.compress || plan_.recognise) return {};
-        return only_compress ? base::fail("в файле нет видео — сжимать нечего")
-                             : base::fail("в файле нет звука — расшифровывать нечего");
+        return only_compress ? base::fail("в файле нет видео — сжимать нечего") : base::fail(kNoSound);
     }
 
     base::Result<> transcribe() {
         NewTranscript transcript;
         if (auto heard = listen(transcript); !heard) return heard;
+        if (cancel_.is_set()) return base::fail_cancelled();
         transcript.created_at = static_cast<uint64_t>(std::max<int64_t>(base::unix_seconds(), 0));
         transcript.elapsed_sec = static_cast<float>(base::steady_millis() - started_) / 1000;
         transcript.batch = queued_.batch;
@@ -94,11 +95,23 @@ private:
         return {};
     }
 
+    // The converter's words, like "moov atom not found", say little to most users.
+    std::unexpected<base::Error> unreadable(std::string reason) const {
+        if (!base::is_regular_file(queued_.path)) return base::fail(kSourceGone);
+        auto streams = ffmpeg::find_streams(queued_.path);
+        if (streams && !streams->sound) return base::fail(kNoSound);
+        constexpr std::string_view kItsWords = "): ";
+        if (size_t words = reason.find(kItsWords); words != std::string::npos)
+            reason.insert(words + kItsWords.size(), "файл повреждён или это не аудио и не видео. ");
+        return base::fail_text(std::move(reason));
+    }
+
     // From sound to lines. Neither the samples nor the models are held any longer than that.
     base::Result<> listen(NewTranscript& transcript) {
         events_.stage("audio", 0);
         auto samples = ffmpeg::decode_f32_16k(queued_.path, cancel_);
-        if (!samples) return base::pass(samples);
+        if (!samples)
+            return samples.error().cancelled() ? base::pass(samples) : unreadable(samples.error().text);
         events_.stage("audio", 1);
         Recognised recognised{
             .words = {}, .duration_sec = static_cast<float>(samples->size()) / kSampleRate, .voices = {}};
@@ -166,7 +179,9 @@ private:
             return {};
         }
         if (copy.error().cancelled() || !plan_.recognise) return base::pass(copy);
-        events_.log(fmt::format("Сжатие не удалось: {}", copy.error().text));
+        std::string_view reason = copy.error().text;
+        if (reason.starts_with(kNotCompressed)) reason.remove_prefix(kNotCompressed.size());
+        events_.log(fmt::format("Сжатие не удалось: {}", reason));
         return {};
     }
 

@@ -28,6 +28,8 @@ namespace pipeline {
 namespace fs = std::filesystem;
 using Emit = std::function<void(std::string event, base::Json payload)>;  // to all windows
 
+inline constexpr const char* kSourceGone = "исходный файл не найден — возможно, перемещён";
+
 // The models that stay loaded between jobs.
 struct LoadedPipeline {
     asr::ModelChoice choice;
@@ -51,8 +53,8 @@ struct SavedVoices {
     std::mutex mutex;         // never held together with the history lock
     diar::VoiceBase& base();  // read from the disk when first needed
     std::optional<diar::VoiceBase> loaded;
-    std::map<std::pair<std::string, uint32_t>, std::string>
-        given;  // names by file and speaker, since the start
+    // Names by file and speaker, given since the start.
+    std::map<std::pair<std::string, uint32_t>, std::string> given;
 };
 
 // A recording of a call or the screen whose sound may be transcribed like any other file.

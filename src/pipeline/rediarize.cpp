@@ -112,7 +112,7 @@ void relabel_in_background(AppState& state, const std::string& file, Count count
 base::Result<bool> rediarize(AppState& state, const std::string& file, std::optional<int64_t> wanted) {
     constexpr const char* kBusy = "файл ещё обрабатывается — переопределить спикеров можно после окончания";
     std::error_code unknown;
-    if (!fs::exists(file, unknown)) return base::fail("исходный файл не найден — возможно, перемещён");
+    if (!fs::exists(file, unknown)) return base::fail(kSourceGone);
     if (state.queue.holds(file) || !claim(state, file)) return base::fail("{}", kBusy);
     base::ScopeGuard end([&] { release(state, file); });
     Count count =

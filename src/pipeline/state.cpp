@@ -99,7 +99,7 @@ std::string cancel_job(AppState& state, const std::string& key) {
 }
 
 base::Result<> regenerate(AppState& state, const std::string& file) {
-    if (!is_media(file)) return base::fail("исходный файл не найден — возможно, перемещён");
+    if (!is_media(file)) return base::fail(kSourceGone);
     if (!queue_file(state, file, "transcribe")) return base::fail("этот файл уже в работе");
     return {};
 }

@@ -102,11 +102,28 @@ private:
     std::string text_, file_;
 };
 
-std::string last_error_line(std::string_view errors) {
+// What the downloader says, in lower case, and what it means for the user.
+constexpr std::pair<std::string_view, const char*> kReasons[] = {
+    {"http error 404", "по этой ссылке ничего нет"},
+    {"http error 403", "сайт отказал в доступе к этой записи"},
+    {"http error 5", "на сайте неполадки — попробуйте позже"},
+    {"private video", "автор закрыл доступ к этому видео"},
+    {"video unavailable", "это видео недоступно"},
+    {"no space left on device", "на диске не осталось места"},
+    {"[errno", "нет связи с сайтом — проверьте интернет и адрес"},
+    {"timed out", "сайт не отвечает"},
+    {"giving up after", "связь с сайтом прервалась"},
+};
+
+std::string reason_for(std::string_view errors) {
     std::string last;
     for (std::string_view line : base::split_lines(errors))
         if (line.starts_with("ERROR:")) last = base::trim(line.substr(6));
-    return std::string(base::first_chars(last, 200));
+    base::log_warn("ссылка не скачалась: {}", last);
+    const std::string said = base::lower(last);
+    for (auto [words, meaning] : kReasons)
+        if (said.contains(words)) return meaning;
+    return last.empty() ? "загрузчик остановился" : std::string(base::first_chars(last, 200));
 }
 
 bool lies_in(const fs::path& file, const fs::path& folder) {
@@ -148,7 +165,7 @@ base::Result<fs::path> download_sound(const std::string& link, const fs::path& f
         return base::fail(kSignInNeeded);
     if (run->status.ok() || errors.contains("unsupported url"))
         return base::fail("по этой ссылке нет видео или звука");
-    return base::fail("не удалось скачать: {}", last_error_line(run->errors));
+    return base::fail("не удалось скачать: {}", reason_for(run->errors));
 }
 
 }  // namespace youtube

@@ -124,15 +124,19 @@ TEST_F(LinksTest, DownloadBecomesAJob) {
 }
 
 TEST_F(LinksTest, FailuresAreToldAndTidiedUp) {
-    for (const auto& [script, event] : std::vector<std::pair<std::string, std::string>>{
-             {"echo 'ERROR: Sign in to confirm you are NOT A BOT' >&2; exit 1",
-              R"(job:error {"code":"youtube_bot","message":"YouTube просит войти в аккаунт"})"},
-             {"echo 'ERROR: Unsupported URL: x' >&2; exit 1",
-              R"(job:error {"message":"по этой ссылке нет видео или звука"})"},
-             {"exit 0", R"(job:error {"message":"по этой ссылке нет видео или звука"})"},
-             {"echo /etc/passwd", R"(job:error {"message":"по этой ссылке нет видео или звука"})"},
-             {"echo 'WARNING: a' >&2; echo 'ERROR: HTTP Error 403' >&2; exit 1",
-              R"(job:error {"message":"не удалось скачать: HTTP Error 403"})"}}) {
+    for (
+        const auto& [script, event] : std::vector<std::pair<std::string, std::string>>{
+            {"echo 'ERROR: Sign in to confirm you are NOT A BOT' >&2; exit 1",
+             R"(job:error {"code":"youtube_bot","message":"YouTube просит войти в аккаунт"})"},
+            {"echo 'ERROR: Unsupported URL: x' >&2; exit 1",
+             R"(job:error {"message":"по этой ссылке нет видео или звука"})"},
+            {"exit 0", R"(job:error {"message":"по этой ссылке нет видео или звука"})"},
+            {"echo /etc/passwd", R"(job:error {"message":"по этой ссылке нет видео или звука"})"},
+            {"echo 'WARNING: a' >&2; echo 'ERROR: Something new' >&2; exit 1",
+             R"(job:error {"message":"не удалось скачать: Something new"})"},
+            {"echo 'ERROR: Unable to download webpage: <urlopen error [Errno -2] Name or service>' >&2; exit "
+             "1",
+             R"(job:error {"message":"не удалось скачать: нет связи с сайтом — проверьте интернет и адрес"})"}}) {
         downloader(script);
         ASSERT_TRUE(jobs.transcribe_url(kLink));
         EXPECT_THAT(wait_for_end(), testing::EndsWith(event + "\n")) << script;
