@@ -5,6 +5,7 @@
 #include "pipeline/pipeline.h"
 
 #include <algorithm>
+#include <cmath>
 #include <condition_variable>
 #include <cstdio>
 #include <cstdlib>
@@ -34,6 +35,13 @@ double seconds(const std::function<void()>& work) {
     work();
     return static_cast<double>(base::steady_millis() - start) / 1000;
 }
+
+void forget_peak() {
+    if (std::FILE* peaks = std::fopen("/proc/self/clear_refs", "w"))
+        std::fputs("5", peaks), std::fclose(peaks);
+}
+
+constexpr int kShort = 3;  // minutes: enough for the models to work at full width
 
 int64_t own_memory_mb(std::string_view name) {
     const std::string text = base::read_file("/proc/self/status").value_or("");
@@ -87,7 +95,7 @@ private:
 }  // namespace
 
 int main(int count, char** arguments) {
-    const int minutes = count > 1 ? std::max(std::atoi(arguments[1]), 1) : 30;
+    const int minutes = count > 1 ? std::max(std::atoi(arguments[1]), 10) : 30;
     const fs::path home = base::own_program().parent_path() / "pipeline-home";
     ::setenv("HOME", home.c_str(), 1);
     ::setenv("KORVEL_RESOURCES", SPEECH_DATA "/resources", 1);
@@ -100,41 +108,38 @@ int main(int count, char** arguments) {
         config::set(settings, "sounds.enabled", false);
     });
     if (!stored) return 1;
-    const fs::path file = make_dialogue(home, minutes), short_file = make_dialogue(home, 1);
+    const fs::path file = make_dialogue(home, minutes), short_file = make_dialogue(home, kShort);
 
     auto& program = *new Program;
     program.process(short_file);  // loads the models
-    const int64_t before = own_memory_mb("VmRSS:");
-    std::FILE* peaks =
-        std::fopen("/proc/self/clear_refs", "w");  // the highest memory use counts from here on
-    if (peaks) std::fputs("5", peaks), std::fclose(peaks);
-    std::vector<double> ours, theirs;
-    ours.push_back(seconds([&] { program.process(file); }));
-    const int64_t memory = own_memory_mb("VmHWM:") - before;
+    // What they work in is taken for a short file, too; our share is what a long one takes beyond that.
+    forget_peak();
+    program.process(short_file);
+    const int64_t models_at_work = own_memory_mb("VmHWM:");
+    forget_peak();
+    program.process(file);
+    const int64_t memory = own_memory_mb("VmHWM:") - models_at_work;
 
     auto engine = need(asr::load_engine("dornvik/gigaam-v3-onnx", "ru", false));
     const auto speakers = need(diar::load_models(*models::diarization_files(), false));
     const std::vector<float> samples = need(ffmpeg::decode_f32_16k(file, {}));
-    double converter = 0, recognition = 0, voices = 0;
-    for (int round = 0; round < 2; ++round) {
-        converter = seconds([&] {
-            need(base::run_process({.program = need(ffmpeg::ffmpeg_path()),
-                                    .arguments = {"-v", "error", "-y", "-i", file, "-vn", "-ac", "1", "-ar",
-                                                  "16000", "-f", "f32le", "/dev/null"}}));
-        });
-        recognition = seconds([&] { need(engine->transcribe(samples)); });
-        voices = seconds([&] { need(diar::find_voices(speakers, samples)); });
-        theirs.push_back(converter + recognition + voices);
-        ours.push_back(seconds([&] { program.process(file); }));
+    const base::ProcessOptions decode{.program = need(ffmpeg::ffmpeg_path()),
+                                      .arguments = {"-v", "error", "-y", "-i", file, "-vn", "-ac", "1", "-ar",
+                                                    "16000", "-f", "f32le", "/dev/null"},
+                                      .niceness = 10};  // like ours, or a busy machine would decide
+    double best = INFINITY, converter = INFINITY, recognition = INFINITY, voices = INFINITY;
+    for (int round = 0; round < 5; ++round) {  // other programs disturb some of them
+        best = std::min(best, seconds([&] { program.process(file); }));
+        converter = std::min(converter, seconds([&] { need(base::run_process(decode)); }));
+        recognition = std::min(recognition, seconds([&] { need(engine->transcribe(samples)); }));
+        voices = std::min(voices, seconds([&] { need(diar::find_voices(speakers, samples)); }));
     }
-    const double best = std::ranges::min(ours), bare = std::ranges::min(theirs);
-    fmt::print(
-        "{} min of dialogue: {:.2f} s, its parts {:.2f} s (converter {:.2f}, recognition {:.2f}, voices "
-        "{:.2f}), "
-        "ratio {:.3f} (limit 1.1)\n",
-        minutes, best, bare, converter, recognition, voices, best / bare);
+    const double bare = converter + recognition + voices;
+    fmt::print("{} min of dialogue: {:.2f} s, ratio {:.3f} (limit 1.1)\n", minutes, best, best / bare);
+    fmt::print("  its parts: {:.2f} s (converter {:.2f}, recognition {:.2f}, voices {:.2f})\n", bare,
+               converter, recognition, voices);
     fmt::print("memory beside the models: {} MB at most, {:.0f} MB an hour (limit 300)\n", memory,
-               static_cast<double>(memory) * 60 / minutes);
+               static_cast<double>(memory) * 60 / (minutes - kShort));
     std::fflush(stdout);
     std::_Exit(best / bare <= 1.1 ? 0 : 1);  // the queue's thread waits for more
 }
