@@ -19,7 +19,7 @@ struct RunEvents {
     std::function<void()> exit;            // the last call
 };
 
-bool prepare_main_loop();  // opens the display; false when there is none. Call on the main thread, once.
+bool prepare_main_loop();             // opens the display; false when there is none. Main thread.
 int run_main_loop(RunEvents events);  // the exit code
 
 bool is_main_thread();

@@ -63,3 +63,18 @@ test('a data folder that cannot be written is told about', async (t) => {
   app.launch();
   await until(() => /Папка данных .* недоступна для записи/.test(app.child.errors), 'the sentence');
 });
+
+test('keys that another program holds are reported and come free with it', async (t) => {
+  const settings = { dictation: { enabled: true } };
+  const first = await Korvel.start(t, { settings, args: ['--autostart'], page: false });
+  const failures = async (app) => (await app.call('dictation_status')).failures;
+  await first.logged('жду в трее');
+  await first.call('set_hotkey', { which: 'dictate', combo: 'ctrl+alt+KeyK' });
+  assert.deepEqual(await failures(first), {});
+
+  const second = await Korvel.start(t, { settings, args: ['--autostart'], page: false });
+  const claim = () => second.call('set_hotkey', { which: 'dictate', combo: 'ctrl+alt+KeyK' });
+  assert.match((await claim()).failures.dictate, /^«ctrl\+alt\+KeyK» занята другой программой/);
+  await first.stop();
+  assert.deepEqual((await claim()).failures, {});
+});

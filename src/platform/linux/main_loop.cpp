@@ -75,10 +75,12 @@ gboolean on_signal(gpointer) {
     return G_SOURCE_CONTINUE;
 }
 
-// Helpers of the web view would stay behind as zombies of the new program, which doesn't know them.
+// Helpers of the web view would stay behind as zombies of the new program, which doesn't know them. What has a
+// process group of its own was started to live on.
 void end_children() {
     std::ifstream list("/proc/self/task/" + std::to_string(::getpid()) + "/children");
     for (pid_t child; list >> child;) {
+        if (::getpgid(child) != ::getpgrp()) continue;
         ::kill(child, SIGKILL);
         ::waitpid(child, nullptr, 0);
     }
@@ -99,12 +101,15 @@ void start_anew(const std::vector<std::string>& arguments) {
 }  // namespace
 
 bool prepare_main_loop() {
-    g_set_prgname(kApplicationId);  // the desktop finds our icon and name by it
-    g_set_application_name(kApplicationName);
-    gdk_set_allowed_backends("x11,*");  // keys, panels and places need X11
-    if (!gtk_init_check(nullptr, nullptr)) return false;
-    std::setlocale(LC_NUMERIC, "C");  // libraries that print numbers for other programs rely on the point
-    return true;
+    static const bool ready = [] {
+        g_set_prgname(kApplicationId);  // the desktop finds our icon and name by it
+        g_set_application_name(kApplicationName);
+        gdk_set_allowed_backends("x11,*");  // keys, panels and places need X11
+        bool opened = gtk_init_check(nullptr, nullptr);
+        std::setlocale(LC_NUMERIC, "C");  // libraries that print numbers for other programs rely on the point
+        return opened;
+    }();
+    return ready;
 }
 
 int run_main_loop(RunEvents events) {
