@@ -334,8 +334,8 @@ export const settings = {
 /** The fields a reset returns to their first values in the demonstration. */
 export const SETTINGS_FIELDS = Object.fromEntries([
   'transcribeOn', 'compressOn', 'qualityMode', 'langMode', 'settingsLang', 'autostart', 'autostartMinimized',
-  'explorerMenu', 'destMode', 'destFolder', 'namingTemplate', 'deleteSourceAfterSuccess', 'device', 'codec',
-  'qualityDef', 'nvenc', 'suffixTemplate', 'watchOn', 'watchFolder', 'watchAction', 'obsidianOn', 'obsidianPath',
+  'bgAnimated', 'soundsOn', 'explorerMenu', 'destMode', 'destFolder', 'namingTemplate', 'deleteSourceAfterSuccess',
+  'device', 'codec', 'qualityDef', 'nvenc', 'suffixTemplate', 'watchOn', 'watchFolder', 'watchAction', 'obsidianOn', 'obsidianPath',
   'notionOn', 'notionSecret', 'notionUrl', 'webhookOn', 'webhookUrl', 'diarizeOn', 'savedOn', 'clusterThreshold',
   'voiceThreshold', 'telemetry', 'autoInstall', 'mixerMic', 'mixerSys', 'dictationOn', 'dictationMode',
   'dictationHotkey', 'hotkeyBindings', 'callsOn', 'callsIndicator', 'callsCleanMic',
