@@ -16,9 +16,6 @@ namespace llm_run {
 using base::Json;
 using base::Result;
 
-std::string setting_str(const Json& settings, std::string_view key);  // untrimmed; "" when it is no text
-bool may_think(const Json& settings);                                 // models may reason aloud
-
 // How the settings name a provider, its address, key and model.
 bool is_known_provider(std::string_view id);
 std::optional<std::string> provider_key(const Json& settings, std::string_view provider);
@@ -26,6 +23,7 @@ Result<llm::AiEndpoint> resolve_endpoint(const Json& settings, std::string_view 
                                          std::string_view address = {});
 Result<std::string> resolve_model(const Json& settings, std::string_view provider,
                                   std::string_view model = {});
+bool may_think(const Json& settings);  // models may reason aloud
 
 // The catalogue of prompts: those of the program with the user's changes, then his own.
 Json prompt_catalogue(const Json& settings);

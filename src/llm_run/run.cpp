@@ -6,6 +6,7 @@
 
 #include "base/log.h"
 #include "base/threads.h"
+#include "config/config.h"
 #include "logs/logs.h"
 #include "ollama/ollama.h"
 
@@ -68,7 +69,7 @@ Json failure_of(const Run& run, const llm::LlmError& error) {
 
 Result<Run> make_run(const Json& settings, const Emit& emit, std::string kind, const Ask& ask) {
     const uint64_t cancels_so_far = count_cancels();  // the key may take its time
-    auto endpoint = resolve_endpoint(settings, setting_str(settings, "ai.provider"));
+    auto endpoint = resolve_endpoint(settings, config::get_str(settings, "ai.provider"));
     if (!endpoint) return base::pass(endpoint);
     auto model = resolve_model(settings, endpoint->provider, ask.model);
     if (!model) return base::pass(model);

@@ -45,7 +45,8 @@ Json key_state(const Json& settings, std::string_view provider) {
 }
 
 Json local_server(const Json& settings) {
-    const std::string address = ollama::base_url(settings), model = setting_str(settings, "ai.ollama.model");
+    const std::string address = ollama::base_url(settings),
+                      model = config::get_str(settings, "ai.ollama.model");
     const auto models = ollama::installed_names(address);
     return {{"base_url", config::get_str(settings, "ai.ollama.base_url", address)},
             {"reachable", models.has_value()},
@@ -76,7 +77,7 @@ Json amount_of(const Json& answer, const char* key) {
 
 Json ai_config() {
     const Json settings = config::load();
-    std::string provider = setting_str(settings, "ai.provider");
+    std::string provider = config::get_str(settings, "ai.provider");
     if (!is_known_provider(provider)) provider = llm::provider("").id;
     Json presets = Json::array(), keys = Json::array();
     for (const llm::AiProvider& row : llm::providers()) {
@@ -86,13 +87,13 @@ Json ai_config() {
     const Json picked = value_at(settings, "ai.picked", Json::object());
     Json all{{"enabled", config::is_on(settings, "ai.enabled")},
              {"provider", provider},
-             {"base_url", setting_str(settings, "ai.base_url")},
-             {"model", setting_str(settings, "ai.model")},
+             {"base_url", config::get_str(settings, "ai.base_url")},
+             {"model", config::get_str(settings, "ai.model")},
              {"keys", std::move(keys)},
              {"picked", picked.contains(provider) ? picked.at(provider) : Json::array()},
              {"picked_by", picked},
              {"ollama", local_server(settings)},
-             {"lmstudio", {{"base_url", setting_str(settings, "ai.lmstudio.base_url")}}},
+             {"lmstudio", {{"base_url", config::get_str(settings, "ai.lmstudio.base_url")}}},
              {"presets", std::move(presets)},
              {"think", may_think(settings)}};
     all.update(prompt_settings(settings));

@@ -13,16 +13,11 @@ namespace {
 std::string chosen_address(const Json& settings, const llm::AiProvider& row, std::string_view address) {
     std::string chosen = llm::normalize_base_url(address);
     std::string key = row.id == "custom" ? "ai.base_url" : fmt::format("ai.{}.base_url", row.id);
-    if (chosen.empty()) chosen = llm::normalize_base_url(setting_str(settings, key));
+    if (chosen.empty()) chosen = llm::normalize_base_url(config::get_str(settings, key));
     return chosen.empty() ? std::string(row.default_base) : chosen;
 }
 
 }  // namespace
-
-std::string setting_str(const Json& settings, std::string_view key) {
-    const Json* value = config::find(settings, key);
-    return value && value->is_string() ? value->get<std::string>() : "";
-}
 
 bool may_think(const Json& settings) {
     const Json* value = config::find(settings, "ai.think");
@@ -34,7 +29,7 @@ bool is_known_provider(std::string_view id) {
 }
 
 std::optional<std::string> provider_key(const Json& settings, std::string_view provider) {
-    std::string marker = setting_str(settings, fmt::format("ai.keys.{}_enc", provider));
+    std::string marker = config::get_str(settings, fmt::format("ai.keys.{}_enc", provider));
     if (marker.empty()) return std::nullopt;
     auto key = config::read_protected_secret(provider, marker);
     if (key) return std::move(*key);

@@ -49,13 +49,13 @@ const Recommended* recommended(std::string_view name) {
     return row == std::end(RECOMMENDED) ? nullptr : row;
 }
 
-base::HttpRequest order(const char* method, std::string_view address, std::string_view path, seconds limit,
-                        const Json& body) {
-    base::HttpRequest order = request(address, path, limit);
-    order.method = method;
-    order.headers = {{"Content-Type", "application/json"}};
-    order.body = base::json_text(body);
-    return order;
+base::HttpRequest json_request(const char* method, std::string_view address, std::string_view path,
+                               seconds limit, const Json& body) {
+    base::HttpRequest made = request(address, path, limit);
+    made.method = method;
+    made.headers = {{"Content-Type", "application/json"}};
+    made.body = base::json_text(body);
+    return made;
 }
 
 std::string verdict(const Recommended& row, const HwInfo& machine) {
@@ -111,7 +111,7 @@ public:
             if (auto running = ensure_running(address); !running) return running.error().text;
         }
         base::HttpRequest pull =
-            order("POST", address, "/api/pull", seconds(0), {{"model", model_}, {"stream", true}});
+            json_request("POST", address, "/api/pull", seconds(0), {{"model", model_}, {"stream", true}});
         pull.stall_limit = kPullSilence;
         pull.on_headers = [&](const base::HttpResponse& reply) {
             status_ = reply.status;
@@ -248,7 +248,7 @@ Result<> ollama_pull(const Emit& emit, const std::string& model) {
 
 Result<> ollama_remove(const std::string& model) {
     auto answer =
-        base::http_send(order("DELETE", base_url(), "/api/delete", seconds(30), {{"model", model}}));
+        base::http_send(json_request("DELETE", base_url(), "/api/delete", seconds(30), {{"model", model}}));
     if (!answer) return base::fail("Ollama не отвечает: {}", answer.error().text);
     if (answer->status == 404) return base::fail("такой модели уже нет");
     if (answer->status / 100 != 2) return base::fail("не удалось удалить: HTTP {}", answer->status);
