@@ -11,6 +11,7 @@
 #include "base/text.h"
 #include "ffmpeg/ffmpeg.h"
 #include "ffmpeg/outputs.h"
+#include "platform/machine.h"
 
 namespace ffmpeg {
 
@@ -49,9 +50,19 @@ private:
     // grows.
     static constexpr size_t kReserved = size_t{12} * 3600 * 16000;
 
+    // The system hands out more memory than it has, and ends the program when it runs out.
+    static void look_for_memory(uint64_t bytes) {
+        constexpr uint64_t kReserve = uint64_t{256} << 20;
+        if (platform::free_memory() < bytes + kReserve) throw std::bad_alloc();
+    }
+
     void append(std::string_view bytes) {
-        size_t before = samples_.size();
-        samples_.resize(before + bytes.size() / sizeof(float));
+        constexpr size_t kLookEvery = size_t{600} * 16000;
+        size_t before = samples_.size(), after = before + bytes.size() / sizeof(float);
+        bool is_copied = after > samples_.capacity();
+        if (is_copied || after / kLookEvery > before / kLookEvery)
+            look_for_memory(is_copied ? before * sizeof(float) : 0);
+        samples_.resize(after);
         std::memcpy(samples_.data() + before, bytes.data(), bytes.size());
     }
 

@@ -13,6 +13,7 @@ int logical_cores();
 std::string processor_name();  // "" when unknown
 std::string architecture();    // "x86_64", "aarch64"
 uint64_t total_memory();       // bytes
+uint64_t free_memory();        // bytes that programs may still take
 std::string system_name();     // "Debian GNU/Linux 12 (bookworm)"
 bool has_display();
 bool has_microphone();

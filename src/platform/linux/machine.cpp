@@ -90,6 +90,14 @@ uint64_t total_memory() {
     return static_cast<uint64_t>(::sysconf(_SC_PHYS_PAGES)) * static_cast<uint64_t>(::sysconf(_SC_PAGESIZE));
 }
 
+uint64_t free_memory() {
+    const std::string facts = system_file("/proc/meminfo");
+    uint64_t kilobytes = 0;
+    for (const char* name : {"MemAvailable", "SwapFree"})
+        kilobytes += std::strtoull(value_of(facts, name, ':').c_str(), nullptr, 10);
+    return kilobytes > 0 ? kilobytes * 1024 : UINT64_MAX;
+}
+
 std::string system_name() {
     std::string name = value_of(system_file("/etc/os-release"), "PRETTY_NAME", '=');
     name.erase(std::remove(name.begin(), name.end(), '"'), name.end());
