@@ -1,6 +1,6 @@
 import assert from 'node:assert/strict';
 import { execFileSync, spawnSync } from 'node:child_process';
-import { cpSync, existsSync, mkdirSync, mkdtempSync, readdirSync, readFileSync, rmSync, statSync, writeFileSync } from 'node:fs';
+import { cpSync, existsSync, mkdirSync, mkdtempSync, readdirSync, readFileSync, renameSync, rmSync, statSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { after, before, test } from 'node:test';
@@ -149,7 +149,8 @@ test('the queue: a bad file stops nothing, waiting and running ones can be calle
   writeFileSync(bad, Buffer.from(Array.from({ length: 1000 }, (_, i) => (i * 7919) % 251)));
   const b = app.media('B.wav');
   await app.call('enqueue_paths', { paths: [bad, b] });
-  assert.match((await app.event('job:error', ({ key }) => key === bad)).payload.message, /^ffmpeg упал \(/);
+  assert.match((await app.event('job:error', ({ key }) => key === bad)).payload.message,
+    /^ffmpeg упал \(exit status: 1\): файл повреждён или это не аудио и не видео\. /);
   await app.event('job:done', ({ key }) => key === b);
   assert.ok((await app.record(b)).batch > 1e12);
 
@@ -200,6 +201,17 @@ test('a video gets its transcript first and then a smaller copy', async (t) => {
   const [again] = await app.process(file);
   assert.equal(again.compressed, join(app.home, 'media/V_compressed (2).mp4'));
   assert.deepEqual(readdirSync(join(app.home, 'media')).sort(), ['V.mkv', 'V_compressed (2).mp4', 'V_compressed.mp4']);
+});
+
+test('a folder that is taken away in the middle costs no transcript', async (t) => {
+  const app = await start(t, { settings: { switches: { compression: true } } });
+  const file = app.media('V.mkv');
+  await app.call('enqueue_paths', { paths: [file] });
+  await app.event('job:saved', () => true, 60_000);
+  renameSync(join(app.home, 'media'), join(app.home, 'elsewhere'));
+  assertLines((await app.event('job:done', () => true, 60_000)).payload.utterances, A_LINES);
+  await app.event('job:log', ({ message }) => /^Сжатие не удалось: .*исходный файл не найден/.test(message));
+  assert.deepEqual(JSON.parse(app.read('compressing.json')), []);
 });
 
 /** Ends the program and everything it started, as a power cut would. */
