@@ -1,9 +1,7 @@
 #pragma once
 
-#include <atomic>
 #include <cstdint>
 #include <expected>
-#include <memory>
 #include <optional>
 #include <span>
 #include <string>
@@ -12,6 +10,7 @@
 
 #include "base/http.h"
 #include "base/json.h"
+#include "base/threads.h"
 
 // Talking to language models: who offers them, and one request to one of them. Everything here blocks; never
 // call it on the main thread.
@@ -54,8 +53,6 @@ std::string_view code_of(LlmErrorKind kind);  // "too_long" … as the pages kno
 LlmError cancelled_error();
 LlmError unreadable_reply();
 
-using CancelFlag = std::shared_ptr<std::atomic<bool>>;
-
 struct ChatMessage {
     std::string role;
     std::string content;
@@ -70,7 +67,7 @@ struct ChatRequest {
     std::optional<uint32_t> answer_limit;  // tokens
     bool think = false;
     bool keep_loaded = false;
-    CancelFlag cancel;  // may be null; ends the request within 200 ms, whatever the server does
+    base::CancelFlag cancel;  // ends the request within 200 ms, whatever the server does
 };
 
 struct ChatReply {

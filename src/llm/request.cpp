@@ -1,6 +1,5 @@
 #include "base/log.h"
 #include "base/text.h"
-#include "base/threads.h"
 #include "llm/llm.h"
 
 namespace llm {
@@ -84,7 +83,7 @@ base::HttpRequest prepare_chat(const ChatRequest& chat, bool stream, std::chrono
     request.headers.emplace_back("Content-Type", "application/json");
     if (stream) request.headers.emplace_back("Accept", local ? "application/x-ndjson" : "text/event-stream");
     request.body = base::json_text(request_body(chat, stream));
-    request.cancel = chat.cancel.get();
+    request.cancel = chat.cancel.raw();
     return request;
 }
 

@@ -22,29 +22,28 @@ struct Job {
     std::string key, kind, phase = "start", note;
     double pct = 0;
     uint64_t gen = 0;
-    llm::CancelFlag cancel;
+    base::CancelFlag cancel;
 };
 
 std::mutex job_lock;
 std::condition_variable job_ended;
 std::optional<Job> current;
-uint64_t cancels = 0;
+base::CancelFlag next_cancel;  // ends all runs that were made since the last one
 
-uint64_t count_cancels() {
+base::CancelFlag coming_cancel() {
     std::lock_guard lock(job_lock);
-    return cancels;
+    return next_cancel;
 }
 
-Result<llm::CancelFlag> begin_job(const Run& run) {
+Result<> begin_job(const Run& run) {
     std::unique_lock lock(job_lock);
-    job_ended.wait_for(lock, kPatience, [] { return !current || !*current->cancel; });
-    if (run.cancels != cancels) return base::fail_cancelled("Отменено");
-    if (current && *current->cancel)
+    job_ended.wait_for(lock, kPatience, [] { return !current || !current->cancel.is_set(); });
+    if (run.cancelled()) return base::fail_cancelled("Отменено");
+    if (current && current->cancel.is_set())
         return base::fail("Прошлый запрос ещё останавливается — попробуйте через секунду");
     if (current) return base::fail("Уже идёт другой запрос к нейронке");
-    auto cancel = std::make_shared<std::atomic<bool>>(false);
-    current = Job{.key = run.key, .kind = run.kind, .gen = run.gen, .cancel = cancel};
-    return cancel;
+    current = Job{.key = run.key, .kind = run.kind, .gen = run.gen, .cancel = run.cancel};
+    return {};
 }
 
 void end_job() {
@@ -68,7 +67,7 @@ Json failure_of(const Run& run, const llm::LlmError& error) {
 }  // namespace
 
 Result<Run> make_run(const Json& settings, const Emit& emit, std::string kind, const Ask& ask) {
-    const uint64_t cancels_so_far = count_cancels();  // the key may take its time
+    base::CancelFlag cancel = coming_cancel();  // now, as the key may take its time
     auto endpoint = resolve_endpoint(settings, config::get_str(settings, "ai.provider"));
     if (!endpoint) return base::pass(endpoint);
     auto model = resolve_model(settings, endpoint->provider, ask.model);
@@ -80,13 +79,11 @@ Result<Run> make_run(const Json& settings, const Emit& emit, std::string kind, c
                .endpoint = std::move(*endpoint),
                .model = std::move(*model),
                .think = may_think(settings),
-               .cancels = cancels_so_far};
+               .cancel = std::move(cancel)};
 }
 
 Result<> start(Run run, std::function<Outcome(const Run&)> work) {
-    auto cancel = begin_job(run);
-    if (!cancel) return base::pass(cancel);
-    run.cancel = std::move(*cancel);
+    if (auto begun = begin_job(run); !begun) return begun;
     auto thread = base::spawn("kv-ai-" + run.kind, [run = std::move(run), work = std::move(work)] {
         Outcome outcome = std::unexpected(llm::LlmError{.text = "Внутренняя ошибка — подробности в журнале"});
         base::run_guarded("нейронка", [&] { outcome = work(run); });
@@ -149,8 +146,8 @@ Json ai_status() {
 
 void ai_cancel() {
     std::lock_guard lock(job_lock);
-    ++cancels;
-    if (current) *current->cancel = true;
+    next_cancel.set();
+    next_cancel = {};
 }
 
 }  // namespace llm_run

@@ -16,11 +16,10 @@ struct Run {
     uint64_t gen = 0;
     llm::AiEndpoint endpoint;
     std::string model;
-    bool think = false;    // the model may reason aloud
-    uint64_t cancels = 0;  // how often the user had cancelled when it was made
-    llm::CancelFlag cancel;
+    bool think = false;  // the model may reason aloud
+    base::CancelFlag cancel;
 
-    bool cancelled() const { return *cancel; }
+    bool cancelled() const { return cancel.is_set(); }
 };
 
 // A run as the settings want it; nothing is started yet.

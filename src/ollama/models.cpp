@@ -256,7 +256,7 @@ Result<> ollama_remove(const std::string& model) {
 }
 
 Json loaded_model(std::string_view address, std::string_view model, milliseconds limit,
-                  const llm::CancelFlag& cancel) {
+                  const base::CancelFlag& cancel) {
     const Json running = get_json(address, "/api/ps", limit, cancel).value_or(Json());
     for (const Json& row : base::json_member(running, "models"))
         if (plain_name(base::json_string(row, "name")) == plain_name(model)) return row;

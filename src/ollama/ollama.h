@@ -22,14 +22,14 @@ using base::Result;
 std::string base_url(const Json& settings);
 std::string base_url();  // of the settings on the disk
 
-bool is_up(std::string_view address, const llm::CancelFlag& cancel = nullptr);
+bool is_up(std::string_view address, const base::CancelFlag& cancel = {});
 bool is_installed();
 // The models that it has; nothing when it's down.
 std::optional<std::vector<std::string>> installed_names(std::string_view address);
 
 // Starts a server on this computer that doesn't answer and waits until it does; one start serves all who ask.
 // The server is nobody's child: it outlives the program.
-Result<> ensure_running(std::string_view address, const llm::CancelFlag& cancel = nullptr);
+Result<> ensure_running(std::string_view address, const base::CancelFlag& cancel = {});
 
 // The machine as language models see it.
 struct HwInfo {
@@ -47,7 +47,7 @@ std::string gb_label(uint64_t bytes);  // "7,5 ГБ", "32 ГБ"
 
 // What the server tells of a model that it holds in memory; null when it doesn't.
 Json loaded_model(std::string_view address, std::string_view model, std::chrono::milliseconds limit,
-                  const llm::CancelFlag& cancel = nullptr);
+                  const base::CancelFlag& cancel = {});
 // How much of the loaded model lies in video memory: {total, vram, pct}; null when that can't be told.
 Json placement(std::string_view address, std::string_view model);
 

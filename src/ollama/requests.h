@@ -12,6 +12,6 @@ base::HttpRequest request(std::string_view address, std::string_view path, std::
 
 // The answer of a server that is up; null when it isn't JSON.
 std::optional<Json> get_json(std::string_view address, std::string_view path, std::chrono::milliseconds limit,
-                             const llm::CancelFlag& cancel = nullptr);
+                             const base::CancelFlag& cancel = {});
 
 }  // namespace ollama

@@ -73,9 +73,9 @@ base::HttpRequest request(std::string_view address, std::string_view path, std::
 }
 
 std::optional<Json> get_json(std::string_view address, std::string_view path, std::chrono::milliseconds limit,
-                             const llm::CancelFlag& cancel) {
+                             const base::CancelFlag& cancel) {
     base::HttpRequest question = request(address, path, limit);
-    question.cancel = cancel.get();
+    question.cancel = cancel.raw();
     auto answer = base::http_send(question);
     if (!answer || answer->status / 100 != 2) return std::nullopt;
     return base::parse_json(answer->body).value_or(Json());
@@ -88,9 +88,9 @@ std::string base_url() {
     return base_url(config::load());
 }
 
-bool is_up(std::string_view address, const llm::CancelFlag& cancel) {
+bool is_up(std::string_view address, const base::CancelFlag& cancel) {
     base::HttpRequest tags = request(address, "/api/tags", std::chrono::seconds(2));
-    tags.cancel = cancel.get();
+    tags.cancel = cancel.raw();
     auto answer = base::http_send(tags);
     return answer && answer->status / 100 == 2;
 }
@@ -99,7 +99,7 @@ bool is_installed() {
     return find_server().has_value();
 }
 
-Result<> ensure_running(std::string_view address, const llm::CancelFlag& cancel) {
+Result<> ensure_running(std::string_view address, const base::CancelFlag& cancel) {
     if (!llm::is_local_url(address))
         return base::fail("Ollama на {} не отвечает — проверьте, что она там запущена",
                           llm::url_host(address));
@@ -112,7 +112,7 @@ Result<> ensure_running(std::string_view address, const llm::CancelFlag& cancel)
             base::log_warn("ollama: запущена, но не ответила за отведённое время");
             return base::fail("Ollama запустилась, но так и не ответила. Откройте её сами и повторите");
         }
-        if (cancel && *cancel) return base::fail_cancelled();
+        if (cancel.is_set()) return base::fail_cancelled();
         base::sleep_ms(kStep);
         if (!is_up(address, cancel)) continue;
         const double seconds = static_cast<double>(base::steady_millis() - start) / 1000;

@@ -112,17 +112,17 @@ TEST(Chat, ReadsWholeAnswers) {
 
 TEST(Connections, AreTriedAgainOnlyInTheCloud) {
     const std::string nobody = "http://127.0.0.1:1/v1";
-    auto ask = [&](const char* provider, llm::CancelFlag cancel) {
+    auto ask = [&](const char* provider, const base::CancelFlag& cancel) {
         return llm::chat_request(
-            {.endpoint = {nobody, provider, "k", false}, .model = "m", .cancel = std::move(cancel)});
+            {.endpoint = {nobody, provider, "k", false}, .model = "m", .cancel = cancel});
     };
-    EXPECT_THAT(ask("lmstudio", nullptr).error().text, StartsWith("LM Studio не отвечает."));
+    EXPECT_THAT(ask("lmstudio", {}).error().text, StartsWith("LM Studio не отвечает."));
 
-    auto cancel = std::make_shared<std::atomic<bool>>(false);
+    base::CancelFlag cancel;
     const int64_t start = base::steady_millis();
     auto thread = base::spawn("cancel", [cancel] {
         base::sleep_ms(2300);
-        *cancel = true;
+        cancel.set();
     });
     EXPECT_TRUE(ask("polza", cancel).error().cancelled);
     const int64_t took = base::steady_millis() - start;

@@ -127,7 +127,7 @@ TEST_F(Server, IsStartedOnceForAllWhoAskAndListensWhereItIsLookedFor) {
     write(home / "bin/ollama",
           fmt::format("#!/bin/sh\necho \"$* $OLLAMA_HOST\" >>{}/starts\n", home.native()));
     std::filesystem::permissions(home / "bin/ollama", std::filesystem::perms::owner_all);
-    auto cancel = std::make_shared<std::atomic<bool>>(false);
+    const base::CancelFlag cancel;
     auto cancelled = base::Worker<bool>::start("cancelled", [&] {
         auto waited = ollama::ensure_running(server.host, cancel);
         return !waited && waited.error().cancelled();
@@ -135,7 +135,7 @@ TEST_F(Server, IsStartedOnceForAllWhoAskAndListensWhereItIsLookedFor) {
     auto waiting = base::Worker<Json>::start("waiting", [] { return ollama::ollama_wake(); });
     while (read(home / "starts") == "(missing)") base::sleep_ms(10);
     const int64_t start = base::steady_millis();
-    *cancel = true;
+    cancel.set();
     EXPECT_EQ(cancelled->take(), true);
     EXPECT_LT(base::steady_millis() - start, 200);
 
