@@ -29,6 +29,7 @@ struct Encoder {
     std::string label;
     std::vector<std::string> device;  // before the source
     std::string filter;               // after the scaling
+    const char* hardware = nullptr;   // what the system shows when it is there
 };
 
 struct Codec {
@@ -37,17 +38,30 @@ struct Codec {
 };
 constexpr Codec kCodecs[] = {{"av1", "AV1"}, {"hevc", "H.265"}, {"h264", "H.264"}};
 
-// Without the hardware they are listed all the same, but fail at once.
+// The converter lists them without the hardware, too, but then each costs a vain start.
 std::vector<Encoder> hardware_encoders(const Codec& codec) {
+    constexpr const char *kNvidia = "/dev/nvidiactl", *kGraphics = "/dev/dri/renderD128";
     auto name = [&](const char* maker) { return fmt::format("{}_{}", codec.name, maker); };
     auto label = [&](const char* maker) { return fmt::format("{} · {}", codec.label, maker); };
-    return {{name("nvenc"), {"-preset", "p5", "-cq", "28", "-b:v", "0"}, label("NVENC (NVIDIA)"), {}, ""},
-            {name("qsv"), {"-global_quality", "26"}, label("Quick Sync (Intel)"), {}, ""},
-            {name("vaapi"),
-             {"-qp", "26"},
-             label("VAAPI"),
-             {"-vaapi_device", "/dev/dri/renderD128"},
-             ",format=nv12,hwupload"}};
+    std::vector<Encoder> encoders = {
+        {name("nvenc"),
+         {"-preset", "p5", "-cq", "28", "-b:v", "0"},
+         label("NVENC (NVIDIA)"),
+         {},
+         "",
+         kNvidia},
+        {name("qsv"), {"-global_quality", "26"}, label("Quick Sync (Intel)"), {}, "", kGraphics},
+        {name("vaapi"),
+         {"-qp", "26"},
+         label("VAAPI"),
+         {"-vaapi_device", kGraphics},
+         ",format=nv12,hwupload",
+         kGraphics}};
+    std::erase_if(encoders, [](const Encoder& encoder) {
+        std::error_code unknown;
+        return !fs::exists(encoder.hardware, unknown);
+    });
+    return encoders;
 }
 
 std::vector<Encoder> encoders_for(const base::Json& settings) {
