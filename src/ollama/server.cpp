@@ -19,7 +19,6 @@ namespace fs = std::filesystem;
 
 namespace {
 
-constexpr const char* kDefaultAddress = "http://127.0.0.1:11434";
 constexpr const char* kDownloadSite = "ollama.com";
 constexpr int64_t kStartLimit = 45'000;
 constexpr int64_t kStep = 100;  // a cancelled run lets go soon
@@ -82,17 +81,15 @@ std::optional<Json> get_json(std::string_view address, std::string_view path, st
 }
 
 std::string base_url(const Json& settings) {
-    return llm::server_root(config::get_str(settings, "ai.ollama.base_url", kDefaultAddress));
+    return llm::server_root(
+        config::get_str(settings, "ai.ollama.base_url", llm::provider("ollama").default_base));
 }
 std::string base_url() {
     return base_url(config::load());
 }
 
 bool is_up(std::string_view address, const base::CancelFlag& cancel) {
-    base::HttpRequest tags = request(address, "/api/tags", std::chrono::seconds(2));
-    tags.cancel = cancel.raw();
-    auto answer = base::http_send(tags);
-    return answer && answer->status / 100 == 2;
+    return get_json(address, "/api/tags", std::chrono::seconds(2), cancel).has_value();
 }
 
 bool is_installed() {

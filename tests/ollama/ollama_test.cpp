@@ -184,8 +184,10 @@ TEST_F(Server, ModelsAreRemovedAndTheirPlaceInMemoryIsTold) {
     use(server.host);
     server.put("/api/delete", "");
     EXPECT_TRUE(ollama::ollama_remove("m"));
-    EXPECT_THAT(server.whole_requests().at(0),
-                testing::AllOf(testing::StartsWith("DELETE "), testing::EndsWith("{\"model\":\"m\"}")));
+    EXPECT_THAT(
+        server.whole_requests().at(0),
+        testing::AllOf(testing::StartsWith("DELETE "), HasSubstr("\r\nContent-Type: application/json\r\n"),
+                       testing::EndsWith("{\"model\":\"m\"}")));
     server.once("/api/delete", FileServer::answer(404, ""));
     EXPECT_EQ(ollama::ollama_remove("m").error().text, "такой модели уже нет");
 
