@@ -11,41 +11,41 @@ import { installServer, startModels } from './model-servers.mjs';
 test('a cloud service is connected with a key that only the secret service keeps', async (t) => {
   const key = 'secretkey1234';
   const cloud = await startModels(t, { key, models: ['qwen/qwen3-max', 'a/b'], balance: { balance: 12.5, spentAmount: '3' } });
-  const app = await Korvel.start(t, { env: cloud.env, page: false });
-  const polza = { provider: 'polza', baseUrl: null };
-  await assert.rejects(app.call('ai_test', polza), { message: 'Не задан API-ключ' });
-  await assert.rejects(app.call('set_llm_key', { provider: 'polza', key: 'a\r\nX: y' }), /лишние символы/);
+  const app = await Korvel.start(t, { env: cloud.env, page: false, settings: { ai: { provider: 'proxyapi' } } });
+  const service = { provider: 'proxyapi', baseUrl: null };
+  await assert.rejects(app.call('ai_test', service), { message: 'Не задан API-ключ' });
+  await assert.rejects(app.call('set_llm_key', { provider: 'proxyapi', key: 'a\r\nX: y' }), /лишние символы/);
   await assert.rejects(app.call('set_llm_key', { provider: 'openai', key }), { message: 'Неизвестный провайдер' });
-  await app.call('set_llm_key', { provider: 'polza', key: 'wrong' });
-  await assert.rejects(app.call('ai_test', polza), /Ключ не принят \(401\)/);
+  await app.call('set_llm_key', { provider: 'proxyapi', key: 'wrong' });
+  await assert.rejects(app.call('ai_test', service), /Ключ не принят \(401\)/);
 
-  await app.call('set_llm_key', { provider: 'polza', key: `  ${key} ` });
-  assert.equal(app.settings().ai.keys.polza_enc, 'keychain:v1');
+  await app.call('set_llm_key', { provider: 'proxyapi', key: `  ${key} ` });
+  assert.equal(app.settings().ai.keys.proxyapi_enc, 'keychain:v1');
   assert.equal(spawnSync('grep', ['-rl', key, app.home]).status, 1);
-  const stored = (await app.call('ai_config')).keys.find(({ provider }) => provider === 'polza');
-  assert.deepEqual(stored, { provider: 'polza', present: true, tail: '1234' });
+  const stored = (await app.call('ai_config')).keys.find(({ provider }) => provider === 'proxyapi');
+  assert.deepEqual(stored, { provider: 'proxyapi', present: true, tail: '1234' });
 
-  assert.deepEqual(await app.call('ai_list_models', polza), ['a/b', 'qwen/qwen3-max']);
-  assert.equal(await app.call('ai_test', polza), 'Адрес отвечает, моделей: 2. Выберите модель — тогда проверим и ключ');
+  assert.deepEqual(await app.call('ai_list_models', service), ['a/b', 'qwen/qwen3-max']);
+  assert.equal(await app.call('ai_test', service), 'Адрес отвечает, моделей: 2. Выберите модель — тогда проверим и ключ');
   await app.call('set_config_value', { key: 'ai.model', value: 'gone' });
-  await assert.rejects(app.call('ai_test', polza), { message: 'Модели «gone» на этом сервере нет — выберите другую' });
+  await assert.rejects(app.call('ai_test', service), { message: 'Модели «gone» на этом сервере нет — выберите другую' });
   assert.equal(cloud.chats().length, 0);
   await app.call('set_config_value', { key: 'ai.model', value: 'a/b' });
   cloud.answer({ pieces: [] });  // nothing to say within one word
-  assert.equal(await app.call('ai_test', polza), 'Ключ работает, модель «a/b» отвечает');
+  assert.equal(await app.call('ai_test', service), 'Ключ работает, модель «a/b» отвечает');
   assert.deepEqual(cloud.chats()[0], {
     max_tokens: 1, messages: [{ content: '1', role: 'user' }], model: 'a/b', reasoning_effort: 'none', stream: false, temperature: 0.2,
   });
-  assert.deepEqual(await app.call('ai_balance', { provider: 'polza' }), { ok: true, amount: '12.5', spent: '3', reserved: null });
+  assert.deepEqual(await app.call('ai_balance', { provider: 'proxyapi' }), { ok: true, amount: '12.5', spent: '3', reserved: null });
   cloud.balance = null;
-  assert.deepEqual(await app.call('ai_balance', { provider: 'polza' }), { ok: true, amount: null });
+  assert.deepEqual(await app.call('ai_balance', { provider: 'proxyapi' }), { ok: true, amount: null });
 
-  await app.call('set_llm_key', { provider: 'polza', key: ' ' });
-  assert.equal((await app.call('ai_config')).keys[0].present, false);
+  await app.call('set_llm_key', { provider: 'proxyapi', key: ' ' });
+  assert.equal((await app.call('ai_config')).keys[1].present, false);
   const settings = app.settings();
-  settings.ai.keys.polza_enc = 'keychain:v1';
+  settings.ai.keys.proxyapi_enc = 'keychain:v1';
   app.write('config.json', JSON.stringify(settings));
-  assert.equal((await app.call('ai_config')).keys[0].present, false);  // the secret itself is gone, too
+  assert.equal((await app.call('ai_config')).keys[1].present, false);  // the secret itself is gone, too
 });
 
 test('the local server is started where it is expected; models come and go', async (t) => {

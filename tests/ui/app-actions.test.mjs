@@ -73,6 +73,22 @@ test('an answer belongs to the run that asked for it', async () => {
   assert.deepEqual(await page.evaluate(() => [app.activeJob().ai.summary.text, app.state.aiRunning]), ['готово', false]);
 });
 
+test('a question that got no answer goes back into its field', async () => {
+  const ask = async (question) => {
+    await page.evaluate((text) => app.setState({ aiChatInput: text }), question);
+    await page.evaluate(() => app.submitAiChat());
+    await page.waitForFunction(() => app.state.aiRunning && !app.state.aiChatInput);
+  };
+  await ask('Кто?');
+  await page.evaluate((key) => fake.emit('ai:done', { gen: app._aiGen, key, kind: 'chat', ok: false, error: 'сбой', code: 'network' }), RECORD.key);
+  await page.waitForFunction(() => app.state.aiChatInput === 'Кто?' && app.state.aiError === 'сбой');
+  await ask('Когда?');
+  await page.evaluate(() => app.setState({ aiChatInput: 'Уже другое' }));
+  await page.evaluate(() => app.cancelAi());
+  assert.equal(await page.evaluate(() => app.state.aiChatInput), 'Уже другое');
+  await page.evaluate(() => app.setState({ aiChatInput: '', aiError: '' }));
+});
+
 test('an edit by the model waits for the user and never overwrites newer text', async () => {
   const edited = () => page.evaluate((key) => {
     const texts = app.activeJob().transcript.map((line) => ({ text: `${line.text}.` }));

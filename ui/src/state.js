@@ -253,6 +253,7 @@ export const INITIAL_STATE = {
   aiSvcPop: false,
   aiTesting: false,
   aiTestResult: '',
+  aiTestFailed: false,
   aiPromptEditId: null,
   aiPromptDraft: null,
   aiChatInput: '',

@@ -375,6 +375,14 @@ void on_crash(WebKitWebView*, WebKitWebProcessTerminationReason reason, gpointer
     });
 }
 
+// A processor paints what has changed far faster than it composes whole pictures in a card's place.
+bool has_graphics_card() {
+    std::error_code ignored;
+    for (const auto& entry : std::filesystem::directory_iterator("/dev/dri", ignored))
+        if (entry.path().filename().native().starts_with("renderD")) return true;
+    return false;
+}
+
 WebKitSettings* page_settings() {
     WebKitSettings* settings = webkit_settings_new();
     webkit_settings_set_enable_back_forward_navigation_gestures(settings, FALSE);
@@ -382,6 +390,10 @@ WebKitSettings* page_settings() {
     webkit_settings_set_javascript_can_access_clipboard(settings, TRUE);
     webkit_settings_set_media_playback_requires_user_gesture(settings, FALSE);
     webkit_settings_set_enable_smooth_scrolling(settings, TRUE);
+    if (!has_graphics_card()) {
+        webkit_settings_set_hardware_acceleration_policy(settings, WEBKIT_HARDWARE_ACCELERATION_POLICY_NEVER);
+        webkit_settings_set_enable_webgl(settings, FALSE);
+    }
 #ifdef KORVEL_TEST_BUILD
     webkit_settings_set_enable_write_console_messages_to_stdout(settings,
                                                                 g_getenv("KORVEL_CONSOLE") != nullptr);

@@ -42,7 +42,7 @@ export function pickLatest(models, vendor, preferred) {
 /** A draft on the way to a setting that is written when the user leaves the field. */
 const draftInput = (field) => function input(e) { this.setState({ [field]: e.target.value }); };
 
-const NO_DRAFTS = { aiKeyDraft: '', aiKeyShown: false, aiKeyEditing: false, aiTestResult: '' };
+const NO_DRAFTS = { aiKeyDraft: '', aiKeyShown: false, aiKeyEditing: false, aiTestResult: '', aiTestFailed: false };
 const NO_BALANCE = { aiBalance: '', aiBalanceSpent: '', aiBalanceFor: '', aiBalanceOk: false, aiBalanceError: '' };
 
 export const aiServices = {
@@ -236,13 +236,13 @@ export const aiServices = {
 
   async testAi() {
     if (!this.backend) return;
-    this.setState({ aiTesting: true, aiTestResult: '' });
+    this.setState({ aiTesting: true, aiTestResult: '', aiTestFailed: false });
     try {
       const reply = await this.backend.aiTest(this.aiProvider(), this.aiBaseForRequest());
       this.setState({ aiTesting: false, aiTestResult: String(reply?.message ?? reply ?? '') });
       await this.loadAiModels(undefined, true);
     } catch (error) {
-      this.setState({ aiTesting: false, aiTestResult: '' });
+      this.setState({ aiTesting: false, aiTestResult: '', aiTestFailed: true });
       this.addError(errorText(error, 240));
     }
   },

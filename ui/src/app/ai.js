@@ -7,7 +7,7 @@ import { clockLabel, render } from '../util.js';
 
 const STICK_PX = 40;
 // Words may come faster than anybody reads: their drawing takes at most this share of the time.
-const PAINT_SHARE = 0.08;
+const PAINT_SHARE = 0.05;
 const PAINT_MS = 40;
 const WAIT_TEXT = 'Дождитесь текущего ответа или остановите его';
 
@@ -135,6 +135,7 @@ export const ai = {
     const question = isChat ? this.state.aiChatInput.trim() : '';
     const prompt = isChat ? this._aiChatPrompt : this.state.aiPromptPick;
     if (isChat && !question && !prompt) return;
+    this._aiTyped = question;
     const request = isChat ? '' : this.aiSummaryRequest();
     const body = isChat ? '' : this._aiOnceBody;
     this._aiChatPrompt = '';
@@ -193,6 +194,8 @@ export const ai = {
     const next = stream && stream.key === key && stream.kind === kind ? stream : newStream(key, kind);
     this._aiStream = next;
     if (reasoning && !next.think && !next.text) this.aiStep('Размышляет');
+    // Of an answer that began before this window was opened only the rest comes; its end brings all of it.
+    if (text && !next.text && !this.state.aiStartedAt) next.text = '…';
     next.text += text || '';
     next.think += reasoning || '';
     this.paintSoon();
@@ -289,6 +292,8 @@ export const ai = {
     const think = this._aiStream?.think || '';
     this.setState((state) => {
       const ended = { aiSteps: [], aiPlan: '', aiStartedAt: 0, aiLastRunOpen: false };
+      // A question without an answer goes back into its field.
+      if (status !== 'ok' && state.aiKind === 'chat') ended.aiChatInput = state.aiChatInput || this._aiTyped || '';
       if (!state.aiStartedAt) return ended;
       return {
         ...ended,

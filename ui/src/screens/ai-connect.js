@@ -95,7 +95,7 @@ export function localBlock(app) {
 
 /** A stored key shows its end only; stepping into the field begins a new one and leaves the old one until then. */
 function keyField(app, { aiKeySaved, aiKeyFieldValue, aiCanSaveKey }) {
-  const { aiTesting, aiTestResult, aiKeyShown } = app.state;
+  const { aiTesting, aiTestResult, aiTestFailed, aiKeyShown } = app.state;
   const submit = (e) => { if (e.key === 'Enter' && !e.isComposing && aiCanSaveKey) app.onbSaveAndCheckKey(); };
   return html`${caption('Ключ доступа')}<div class="path"><div class="keybox">
     <button type="button" class="ib" disabled=${aiKeySaved} title=${aiKeyShown ? 'Скрыть ключ' : 'Показать ключ'}
@@ -105,7 +105,8 @@ function keyField(app, { aiKeySaved, aiKeyFieldValue, aiCanSaveKey }) {
       spellcheck=${false} placeholder="Вставьте ключ" value=${aiKeyFieldValue} onInput=${app.onAiKeyInput} onKeyDown=${submit}
       onFocus=${() => aiKeySaved && app.replaceAiKey()}
       onBlur=${() => !app.state.aiKeyDraft && app.state.aiKeyEditing && app.cancelAiKeyEdit()} />
-    ${aiKeySaved && Icon('i-check', 15, 2.6, 'none', 'currentColor', undefined, 'okay')}</div>
+    ${aiKeySaved && !aiTesting && (aiTestFailed
+      ? Icon('i-x', 15, 2.6, 'none', 'currentColor', undefined, 'failed') : Icon('i-check', 15, 2.6, 'none', 'currentColor', undefined, 'okay'))}</div>
     ${aiCanSaveKey && button(aiTesting ? 'Проверяю…' : 'Проверить', app.onbSaveAndCheckKey, { kind: 'sm primary', disabled: aiTesting })}</div>
     ${aiTestResult && html`<p class="note ok" role="status">${nbsp(aiTestResult)}</p>`}`;
 }
