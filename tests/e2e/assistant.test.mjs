@@ -81,3 +81,44 @@ test('the local server is started where it is expected; models come and go', asy
   await assert.rejects(app.call('ollama_remove', { model: 'small' }), { message: 'такой модели уже нет' });
   await assert.rejects(app.call('ai_test', { provider: 'ollama', baseUrl: null }), /Модели «small» на этом сервере нет/);
 });
+
+test('an answer streams into the record, also into a window opened meanwhile', async (t) => {
+  const cloud = await startModels(t);
+  const app = await Korvel.start(t, {
+    page: false, env: cloud.env,
+    settings: { dictation: { enabled: true }, ai: { provider: 'custom', base_url: cloud.address, model: 'small' } },
+  });
+  app.write('transcripts/a.json', JSON.stringify({
+    key: '/m/a.wav', file: '/m/a.wav', title: 'Планёрка', created_at: 1766700000, names: ['Аня'],
+    utterances: [{ start: 0, end: 1, text: 'привет', speaker: 0 }],
+  }));
+  const press = (label) => until(() => app.evaluate(`(() => {
+    const button = [...document.querySelectorAll('button')].find((one) => one.offsetParent && !one.disabled
+      && [one.innerText.trim().split('\\n')[0], one.title].includes(${JSON.stringify(label)}));
+    button?.click();
+    return !!button;
+  })()`).catch(() => false), `the button ${label}`);
+  const shows = (text) => until(() => app.evaluate(`document.querySelector('.side')?.innerText.includes(${JSON.stringify(text)}) ?? false`)
+    .catch(() => false), text);
+  const openRecord = async () => {
+    await press('Планёрка');
+    await press('Конспект');
+  };
+  await app.pressClose();  // the record is read with the next page
+  await until(async () => (await app.windows()).length === 0, 'the window to go');
+  await app.launch().exit;
+
+  await openRecord();
+  const pieces = Array.from({ length: 60 }, (_, i) => `слово${i} `);
+  cloud.answer({ reasoning: ['Так.'], pieces, pause: 100 });
+  await press('Сделать конспект');
+  await shows('слово3');
+  await app.pressClose();
+  await until(async () => (await app.windows()).length === 0, 'the window to go');
+  await app.launch().exit;
+  await openRecord();
+  await shows('Остановить');
+  assert.equal((await app.event('ai:done')).payload.ok, true);
+  await shows('слово0 слово1');
+  await shows('Сделать новый');
+});
