@@ -1,5 +1,6 @@
 // How fast the record screen answers with a text of three hours: `./bench pages`.
 import { openRecord, record, utterances } from '../tests/ui/job-page.mjs';
+import { value } from './measure.mjs';
 
 const LINES = 3000;
 const HOURS = 3;
@@ -91,13 +92,9 @@ const frames = await scroll(page);
 const keys = await type(page);
 await opened.close();
 
-const line = (name, value, goal) => console.log(`${name.padEnd(56)}${value.toFixed(0).padStart(6)} ms   ${goal ? `goal ${goal} ms` : ''}`);
-console.log(`A record of ${HOURS} hours, ${LINES} lines`);
-line('click to text, middle of five', middle(opens.map(({ shown }) => shown)), GOALS.open);
-line('click to text, slowest', most(opens.map(({ shown }) => shown)), GOALS.open);
-line('the same lines as plain paragraphs of an empty page', plain);
-line('click to the last line being there', middle(opens.map(({ whole }) => whole)));
-line('scrolling through: middle frame', middle(frames));
-line('scrolling through: longest frame', most(frames), GOALS.frame);
-line('typing: middle key to picture', middle(keys));
-line('typing: slowest key to picture', most(keys), GOALS.key);
+value(`record of ${LINES} lines: click to text, middle of five`, middle(opens.map(({ shown }) => shown)), 'ms', GOALS.open);
+value('click to text, slowest', most(opens.map(({ shown }) => shown)), 'ms', GOALS.open);
+value('the same lines as plain paragraphs', plain, 'ms');
+value('click to the last line being there', middle(opens.map(({ whole }) => whole)), 'ms');
+value('scrolling through, longest frame', most(frames), 'ms', GOALS.frame);
+value('typing, slowest key to picture', most(keys), 'ms', GOALS.key);

@@ -7,34 +7,19 @@
 #include <algorithm>
 #include <cmath>
 #include <condition_variable>
-#include <cstdio>
 #include <cstdlib>
-#include <functional>
 
 #include "base/files.h"
 #include "base/log.h"
 #include "base/process.h"
-#include "base/text.h"
-#include "base/time.h"
 #include "config/config.h"
 #include "ffmpeg/ffmpeg.h"
+#include "measure.h"
 
 namespace {
 
 namespace fs = std::filesystem;
-
-template <class T>
-T need(base::Result<T> result) {
-    if (result) return std::move(*result);
-    fmt::print(stderr, "{}\n", result.error().text);
-    std::exit(1);
-}
-
-double seconds(const std::function<void()>& work) {
-    const int64_t start = base::steady_millis();
-    work();
-    return static_cast<double>(base::steady_millis() - start) / 1000;
-}
+using measure::need, measure::seconds;
 
 void forget_peak() {
     if (std::FILE* peaks = std::fopen("/proc/self/clear_refs", "w"))
@@ -43,10 +28,8 @@ void forget_peak() {
 
 constexpr int kShort = 3;  // minutes: enough for the models to work at full width
 
-int64_t own_memory_mb(std::string_view name) {
-    const std::string text = base::read_file("/proc/self/status").value_or("");
-    const size_t place = text.find(name);
-    return place == std::string::npos ? 0 : std::atoll(text.c_str() + place + name.size()) / 1000;
+double peak_mb() {
+    return static_cast<double>(measure::own_figure("status", "VmHWM:")) / 1000;
 }
 
 fs::path make_dialogue(const fs::path& folder, int minutes) {
@@ -115,10 +98,10 @@ int main(int count, char** arguments) {
     // What they work in is taken for a short file, too; our share is what a long one takes beyond that.
     forget_peak();
     program.process(short_file);
-    const int64_t models_at_work = own_memory_mb("VmHWM:");
+    const double models_at_work = peak_mb();
     forget_peak();
     program.process(file);
-    const int64_t memory = own_memory_mb("VmHWM:") - models_at_work;
+    const double memory = peak_mb() - models_at_work;
 
     auto engine = need(asr::load_engine("dornvik/gigaam-v3-onnx", "ru", false));
     const auto speakers = need(diar::load_models(*models::diarization_files(), false));
@@ -134,12 +117,9 @@ int main(int count, char** arguments) {
         recognition = std::min(recognition, seconds([&] { need(engine->transcribe(samples)); }));
         voices = std::min(voices, seconds([&] { need(diar::find_voices(speakers, samples)); }));
     }
-    const double bare = converter + recognition + voices;
-    fmt::print("{} min of dialogue: {:.2f} s, ratio {:.3f} (limit 1.1)\n", minutes, best, best / bare);
-    fmt::print("  its parts: {:.2f} s (converter {:.2f}, recognition {:.2f}, voices {:.2f})\n", bare,
-               converter, recognition, voices);
-    fmt::print("memory beside the models: {} MB at most, {:.0f} MB an hour (limit 300)\n", memory,
-               static_cast<double>(memory) * 60 / (minutes - kShort));
-    std::fflush(stdout);
-    std::_Exit(best / bare <= 1.1 ? 0 : 1);  // the queue's thread waits for more
+    const bool fast = measure::compare(fmt::format("{} min of dialogue become a record", minutes), best,
+                                       converter + recognition + voices, "s", 1.1);
+    const bool small = measure::value("memory beside the models, an hour of sound",
+                                      memory * 60 / (minutes - kShort), "MB", 300);
+    std::_Exit(fast && small ? 0 : 1);  // the queue's thread waits for more
 }

@@ -3,64 +3,28 @@
 #include <unistd.h>
 
 #include <algorithm>
-#include <chrono>
-#include <cstdio>
 #include <cstdlib>
-#include <ctime>
-#include <functional>
 
 #include "asr/asr.h"
 #include "base/files.h"
 #include "base/hash.h"
 #include "base/numbers.h"
 #include "base/process.h"
-#include "base/text.h"
+#include "measure.h"
 #include "models/models.h"
 
 namespace {
 
 namespace fs = std::filesystem;
+using measure::need, measure::own_figure, measure::seconds;
 
 constexpr const char* kRepo = "dornvik/gigaam-v3-onnx";
 constexpr size_t kWindow = 448000;  // samples
 constexpr size_t kWindows = 8;
 
-template <class T>
-T need(base::Result<T> result) {
-    if (result) return std::move(*result);
-    fmt::print(stderr, "{}\n", result.error().text);
-    std::exit(1);
-}
-
-double seconds(const std::function<void()>& work) {
-    const auto start = std::chrono::steady_clock::now();
-    work();
-    return std::chrono::duration<double>(std::chrono::steady_clock::now() - start).count();
-}
-
-// Time of all threads of this process: what other programs do hardly shows in it.
-double processor_seconds(const std::function<void()>& work) {
-    auto now = [] {
-        timespec time{};
-        clock_gettime(CLOCK_PROCESS_CPUTIME_ID, &time);
-        return static_cast<double>(time.tv_sec) + static_cast<double>(time.tv_nsec) * 1e-9;
-    };
-    const double start = now();
-    work();
-    return now() - start;
-}
-
 // The best of all rounds: what the neighbours on this machine do only ever adds.
 double best(const std::vector<double>& values) {
     return std::ranges::min(values);
-}
-
-// A number from a line "name: 123 …" of a file in /proc/self.
-int64_t own_figure(const char* file, std::string_view name) {
-    const std::string text = base::read_file(fs::path("/proc/self") / file).value_or("");
-    for (std::string_view line : base::split_lines(text))
-        if (line.starts_with(name)) return std::atoll(std::string(line.substr(name.size())).c_str());
-    return 0;
 }
 
 // The models folder of a home of its own holds the generated model; it is made once.
@@ -82,11 +46,10 @@ void measure_check(const fs::path& model) {
     models::set_build_pins(pins);
     for (const char* which : {"first", "second"}) {
         const int64_t before = own_figure("io", "rchar: ");
-        const double time = seconds([&] {
-            if (!models::verify_model_file(model)) std::exit(1);
-        });
-        fmt::print("{} check of the model: {:.1f} ms, {} kB read\n", which, time * 1000,
-                   (own_figure("io", "rchar: ") - before) / 1000);
+        if (!models::verify_model_file(model)) std::exit(1);
+        const double read = static_cast<double>(own_figure("io", "rchar: ") - before) / 1e6;
+        measure::value(fmt::format("{} check of a model, read", which), read, "MB",
+                       std::string_view(which) == "second" ? std::optional(0.1) : std::nullopt);
     }
 }
 
@@ -119,22 +82,17 @@ int main(int count, char** arguments) {
     need(engine->transcribe(all.first(kWindow)));
 
     // Window by window in turns, so that both see the same machine.
-    std::vector<double> theirs, ours, their_work, our_work;
+    std::vector<double> theirs, ours;
     for (size_t i = 0; i < rounds * kWindows; ++i) {
         const auto window = all.subspan(i % kWindows * kWindow, kWindow);
         for (size_t turn : {i, i + 1}) {
             if (turn % 2 == 0)
-                their_work.push_back(
-                    processor_seconds([&] { theirs.push_back(seconds([&] { bare(window); })); }));
+                theirs.push_back(seconds([&] { bare(window); }));
             else
-                our_work.push_back(processor_seconds(
-                    [&] { ours.push_back(seconds([&] { need(engine->transcribe(window)); })); }));
+                ours.push_back(seconds([&] { need(engine->transcribe(window)); }));
         }
     }
-    fmt::print("28 s of sound: bare model run {:.3f} s, ours {:.3f} s, ratio {:.3f} (limit 1.03)\n",
-               best(theirs), best(ours), best(ours) / best(theirs));
-    fmt::print("processor time: bare {:.3f} s, ours {:.3f} s, ratio {:.3f}\n", best(their_work),
-               best(our_work), best(our_work) / best(their_work));
+    measure::compare("28 s of speech become words", best(ours), best(theirs), "s", 1.03);
 
     std::vector<double> one, several;
     int64_t peak_of_one = 0;
@@ -145,8 +103,9 @@ int main(int count, char** arguments) {
         engine->pieces_at_once = usual;
         several.push_back(seconds([&] { need(engine->transcribe(all)); }));
     }
-    fmt::print("{} windows at once: {:.2f} times as fast as one at a time\n", usual,
-               best(one) / best(several));
-    fmt::print("memory at most: {} MB with one, {} MB with {}\n", peak_of_one / 1000,
-               own_figure("status", "VmHWM:") / 1000, usual);
+    measure::value("224 s of speech, one window at a time", best(one), "s");
+    measure::value(fmt::format("224 s of speech, {} windows at once", usual), best(several), "s");
+    measure::value("memory with one window", static_cast<double>(peak_of_one) / 1000, "MB");
+    measure::value(fmt::format("memory with {} windows", usual),
+                   static_cast<double>(own_figure("status", "VmHWM:")) / 1000, "MB");
 }

@@ -1,30 +1,13 @@
 // bench_speakers [MINUTES]: how long the speaker separation takes, with models of realistic size.
 
-#include <cstdio>
 #include <cstdlib>
 
 #include "base/files.h"
 #include "base/process.h"
-#include "base/text.h"
-#include "base/time.h"
 #include "diar/diar.h"
+#include "measure.h"
 
-namespace {
-
-template <class T>
-T need(base::Result<T> result) {
-    if (result) return std::move(*result);
-    std::fprintf(stderr, "%s\n", result.error().text.c_str());
-    std::exit(1);
-}
-
-int64_t peak_memory_mb() {
-    const std::string text = base::read_file("/proc/self/status").value_or("");
-    const size_t place = text.find("VmHWM:");
-    return place == std::string::npos ? 0 : std::atoll(text.c_str() + place + 6) / 1000;
-}
-
-}  // namespace
+using measure::need;
 
 int main(int count, char** arguments) {
     const int minutes = count > 1 ? std::max(std::atoi(arguments[1]), 1) : 10;
@@ -40,16 +23,14 @@ int main(int count, char** arguments) {
     for (float& sample : samples)
         sample = static_cast<float>((noise = noise * 1664525 + 1013904223) >> 8) / (1 << 26);
     const auto models = need(diar::load_models(files, false));
-    const int64_t before = peak_memory_mb(), start = base::steady_millis();
-    const auto voices = need(diar::find_voices(models, samples));
-    const int64_t found = base::steady_millis();
-    diar::diarize_phrases(voices.voices, std::nullopt, 0.3f);
-    const int64_t end = base::steady_millis();
-    std::printf(
-        "%d min of sound, %zu voices: %.1f s, %.3f of its length (limit 0.1); clustering %.2f s; %lld MB "
-        "more "
-        "memory\n",
-        minutes, voices.voices.size(), static_cast<double>(end - start) / 1000,
-        static_cast<double>(end - start) / 60'000 / minutes, static_cast<double>(end - found) / 1000,
-        static_cast<long long>(peak_memory_mb() - before));
+    auto peak = [] { return static_cast<double>(measure::own_figure("status", "VmHWM:")) / 1000; };
+    const double before = peak();
+    diar::FileVoices voices;
+    const double finding = measure::seconds([&] { voices = need(diar::find_voices(models, samples)); });
+    const double clustering =
+        measure::seconds([&] { diar::diarize_phrases(voices.voices, std::nullopt, 0.3f); });
+    measure::value(fmt::format("speakers of {} min told apart", minutes), finding + clustering, "s",
+                   minutes * 6);
+    measure::value("of that, clustering", clustering, "s");
+    measure::value("memory beside the models", peak() - before, "MB");
 }

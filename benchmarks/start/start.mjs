@@ -5,6 +5,8 @@ import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { setTimeout as sleep } from 'node:timers/promises';
 
+import { compare, value } from '../measure.mjs';
+
 const build = process.argv[2];
 const program = join(build, 'korvel');
 const ROUNDS = 11;
@@ -38,6 +40,7 @@ for (let i = 0; i < ROUNDS; i += 1) {  // in turns, so that a busy machine slows
 }
 // The best round is the one that other programs disturbed least.
 const [ours, empty] = [Math.min(...times.korvel), Math.min(...times.empty)];
-console.log(`first page: ${ours.toFixed(0)} ms, empty web view ${empty.toFixed(0)} ms, ratio ${(ours / empty).toFixed(2)} (wanted: at most 1.4)`);
+compare('from start to the first page', ours, empty, 'ms', 1.4);
 const { percent, memory } = await idling();
-console.log(`in the tray: ${percent.toFixed(2)} % of a core (wanted: under 0.5), ${memory.toFixed(0)} MB (wanted: under 90)`);
+value('waiting in the tray, of one core', percent, '%', 0.5);
+value('waiting in the tray, memory', memory, 'MB', 90);

@@ -1,0 +1,72 @@
+#pragma once
+
+#include <fmt/format.h>
+
+#include <chrono>
+#include <cmath>
+#include <cstdio>
+#include <cstdlib>
+#include <functional>
+#include <optional>
+#include <string_view>
+
+#include "base/files.h"
+#include "base/result.h"
+#include "base/text.h"
+
+// What the benchmarks share: taking times, and the rows of the table that ./bench prints (measure.mjs writes
+// the same ones).
+namespace measure {
+
+template <class T>
+T need(base::Result<T> result) {
+    if (result) return std::move(*result);
+    fmt::print(stderr, "{}\n", result.error().text);
+    std::exit(1);
+}
+
+inline double seconds(const std::function<void()>& work) {
+    const auto start = std::chrono::steady_clock::now();
+    work();
+    return std::chrono::duration<double>(std::chrono::steady_clock::now() - start).count();
+}
+
+// A number from a line "name: 123 …" of a file in /proc/self.
+inline int64_t own_figure(const char* file, std::string_view name) {
+    const std::string text = base::read_file(std::filesystem::path("/proc/self") / file).value_or("");
+    for (std::string_view line : base::split_lines(text))
+        if (line.starts_with(name)) return std::atoll(std::string(line.substr(name.size())).c_str());
+    return 0;
+}
+
+inline void row(std::string_view what, std::string_view ours, std::string_view bare, std::string_view ratio,
+                std::string_view goal, bool met) {
+    std::string line =
+        fmt::format("{:<52}{:>11}{:>11}{:>8}{:>12}{}", what, ours, bare, ratio, goal, met ? "" : "  missed");
+    line.erase(line.find_last_not_of(' ') + 1);
+    fmt::print("{}\n", line);
+    std::fflush(stdout);
+}
+
+inline std::string figure(double value, std::string_view unit) {
+    const double rounded = std::round(value * 1000) / 1000;
+    return rounded < 1000 ? fmt::format("{:.3g} {}", rounded, unit) : fmt::format("{:.0f} {}", rounded, unit);
+}
+
+// Ours beside the nearest raw thing; the goal is the highest ratio. True when it is met.
+inline bool compare(std::string_view what, double ours, double bare, std::string_view unit, double goal) {
+    const bool met = ours <= bare * goal;
+    row(what, figure(ours, unit), figure(bare, unit), fmt::format("{:.2f}", ours / bare),
+        fmt::format("{:g}", goal), met);
+    return met;
+}
+
+// A figure of its own; the goal is the highest value.
+inline bool value(std::string_view what, double value, std::string_view unit,
+                  std::optional<double> goal = {}) {
+    const bool met = !goal || value <= *goal;
+    row(what, figure(value, unit), "", "", goal ? fmt::format("{:g} {}", *goal, unit) : "", met);
+    return met;
+}
+
+}  // namespace measure
