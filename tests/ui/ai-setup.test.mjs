@@ -58,14 +58,15 @@ test('a key makes a cloud service ready, and only then the dialog leads back', a
   await page.evaluate((ai) => { fake.replies.ai_config = ai; },
     { ...AI, provider: 'proxyapi', picked: [], keys: [{ provider: 'proxyapi', present: true, tail: '4f9c' }] });
   await page.getByLabel('Ключ доступа', { exact: true }).fill(' sk-secret-4f9c ');
-  await button('Проверить').click();
+  await page.keyboard.press('Enter');
   await page.getByText('Ключ подошёл, моделей: 240').waitFor();
+  await page.keyboard.type('x');  // the field still has the focus, but shows no key that could be changed
   assert.deepEqual(await page.evaluate(() => [fake.named('set_llm_key'), fake.named('ai_test')]),
     [[{ provider: 'proxyapi', key: 'sk-secret-4f9c' }], [{ provider: 'proxyapi', baseUrl: null }]]);
   const field = page.getByLabel('Ключ доступа', { exact: true });
   assert.equal(await field.inputValue(), '••••••••••••4f9c');
   // Looking into the field doesn't lose the stored key.
-  await field.focus();
+  await field.click();
   assert.equal(await field.inputValue(), '');
   await field.blur();
   assert.equal(await field.inputValue(), '••••••••••••4f9c');

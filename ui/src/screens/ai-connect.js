@@ -96,6 +96,7 @@ export function localBlock(app) {
 /** A stored key shows its end only; stepping into the field begins a new one and leaves the old one until then. */
 function keyField(app, { aiKeySaved, aiKeyFieldValue, aiCanSaveKey }) {
   const { aiTesting, aiTestResult, aiTestFailed, aiKeyShown } = app.state;
+  const replace = () => aiKeySaved && app.replaceAiKey();
   const submit = (e) => { if (e.key === 'Enter' && !e.isComposing && aiCanSaveKey) app.onbSaveAndCheckKey(); };
   return html`${caption('Ключ доступа')}<div class="path"><div class="keybox">
     <button type="button" class="ib" disabled=${aiKeySaved} title=${aiKeyShown ? 'Скрыть ключ' : 'Показать ключ'}
@@ -103,7 +104,7 @@ function keyField(app, { aiKeySaved, aiKeyFieldValue, aiCanSaveKey }) {
         Icon(aiKeyShown && !aiKeySaved ? 'i-eye-off' : 'i-eye', 15)}</button>
     <input class="input" type=${aiKeySaved || aiKeyShown ? 'text' : 'password'} aria-label="Ключ доступа" autocomplete="off"
       spellcheck=${false} placeholder="Вставьте ключ" value=${aiKeyFieldValue} onInput=${app.onAiKeyInput} onKeyDown=${submit}
-      onFocus=${() => aiKeySaved && app.replaceAiKey()}
+      readOnly=${aiKeySaved} onFocus=${replace} onClick=${replace}
       onBlur=${() => !app.state.aiKeyDraft && app.state.aiKeyEditing && app.cancelAiKeyEdit()} />
     ${aiKeySaved && !aiTesting && (aiTestFailed
       ? Icon('i-x', 15, 2.6, 'none', 'currentColor', undefined, 'failed') : Icon('i-check', 15, 2.6, 'none', 'currentColor', undefined, 'okay'))}</div>
