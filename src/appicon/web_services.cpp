@@ -1,11 +1,12 @@
 #include "appicon/web_services.h"
 
-#include <map>
+#include <algorithm>
+#include <utility>
 
 namespace appicon {
 
 std::string_view domain_of(std::string_view program) {
-    static const std::map<std::string_view, std::string_view> kDomains = {
+    static constexpr std::pair<std::string_view, std::string_view> kDomains[] = {
         {"zoom.exe", "zoom.us"},
         {"us.zoom.xos", "zoom.us"},
         {"cpthost.exe", "zoom.us"},
@@ -39,8 +40,8 @@ std::string_view domain_of(std::string_view program) {
         {"polza", "polza.ai"},
         {"proxyapi", "proxyapi.ru"},
     };
-    auto row = kDomains.find(program);
-    return row == kDomains.end() ? std::string_view() : row->second;
+    auto row = std::ranges::find(kDomains, program, [](const auto& pair) { return pair.first; });
+    return row == std::end(kDomains) ? std::string_view() : row->second;
 }
 
 }  // namespace appicon
