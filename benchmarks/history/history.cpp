@@ -8,6 +8,7 @@
 #include <fstream>
 #include <optional>
 
+#include "base/memory.h"
 #include "base/process.h"
 #include "record_files/record_files.h"
 #include "store/store.h"
@@ -81,6 +82,7 @@ int measure_later_start() {
 }  // namespace
 
 int main(int count, char**) {
+    base::reuse_freed_memory();  // like the program
     if (count > 1) return measure_later_start();
     std::string pattern = (fs::temp_directory_path() / "korvel-bench-XXXXXX").string();
     fs::path home = ::mkdtemp(pattern.data());

@@ -9,6 +9,7 @@
 
 #include "base/http.h"
 #include "base/log.h"
+#include "base/memory.h"
 #include "base/process.h"
 #include "config/config.h"
 #include "lib/app.h"
@@ -171,6 +172,7 @@ App::App(Arguments command_line)
 int run(Arguments arguments) {
     if (arguments.size() > 1 && arguments[1] == "--vst-host")
         return vst_host::host_main({arguments.begin() + 2, arguments.end()});
+    base::reuse_freed_memory();
     find_home();
     choose_inference_threads();
     log_uncaught_exceptions();
@@ -200,7 +202,9 @@ int run(Arguments arguments) {
 #ifdef KORVEL_TEST_BUILD
     serve_test_socket(app.dispatcher);
 #endif
-    return run_application(app);
+    int code = run_application(app);
+    std::fflush(nullptr);
+    ::_exit(code);  // threads are still at work: nothing that they use may be torn down under them
 }
 
 }  // namespace lib
