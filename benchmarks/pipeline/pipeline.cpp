@@ -110,15 +110,17 @@ int main(int count, char** arguments) {
                                       .arguments = {"-v", "error", "-y", "-i", file, "-vn", "-ac", "1", "-ar",
                                                     "16000", "-f", "f32le", "/dev/null"},
                                       .niceness = 10};  // like ours, or a busy machine would decide
-    double best = INFINITY, converter = INFINITY, recognition = INFINITY, voices = INFINITY;
+    double best = INFINITY, parts = INFINITY;
     for (int round = 0; round < 5; ++round) {  // other programs disturb some of them
         best = std::min(best, seconds([&] { program.process(file); }));
-        converter = std::min(converter, seconds([&] { need(base::run_process(decode)); }));
-        recognition = std::min(recognition, seconds([&] { need(engine->transcribe(samples)); }));
-        voices = std::min(voices, seconds([&] { need(diar::find_voices(speakers, samples)); }));
+        parts = std::min(parts, seconds([&] {
+                             need(base::run_process(decode));
+                             need(engine->transcribe(samples));
+                             need(diar::find_voices(speakers, samples));
+                         }));
     }
-    const bool fast = measure::compare(fmt::format("{} min of dialogue become a record", minutes), best,
-                                       converter + recognition + voices, "s", 1.1);
+    const bool fast =
+        measure::compare(fmt::format("{} min of dialogue become a record", minutes), best, parts, "s", 1.1);
     const bool small = measure::value("memory beside the models, an hour of sound",
                                       memory * 60 / (minutes - kShort), "MB", 300);
     std::_Exit(fast && small ? 0 : 1);  // the queue's thread waits for more
