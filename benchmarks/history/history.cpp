@@ -1,15 +1,13 @@
-#include <fmt/format.h>
 #include <unistd.h>
 
 #include <algorithm>
-#include <chrono>
 #include <cstdlib>
 #include <filesystem>
 #include <fstream>
-#include <optional>
 
 #include "base/memory.h"
 #include "base/process.h"
+#include "measure.h"
 #include "record_files/record_files.h"
 #include "store/store.h"
 
@@ -24,9 +22,7 @@ constexpr int kRecords = 10'000;
 constexpr size_t kRecordBytes = 20'000;
 
 double milliseconds(const std::function<void()>& work) {
-    auto start = std::chrono::steady_clock::now();
-    work();
-    return std::chrono::duration<double, std::milli>(std::chrono::steady_clock::now() - start).count();
+    return measure::seconds(work) * 1000;
 }
 
 double middle_of_nine(const std::function<void()>& work) {
@@ -53,29 +49,16 @@ void write_records() {
     }
 }
 
-uint64_t bytes_read() {  // by this process, from the cache or the disk
-    std::ifstream file("/proc/self/io");
-    std::string name;
-    uint64_t bytes = 0;
-    file >> name >> bytes;
-    return bytes;
-}
-
-void report(const char* what, double value, const char* unit, std::optional<double> limit = {}) {
-    fmt::print("{:<34}{:>9.1f} {}", what, value, unit);
-    if (limit) fmt::print(" (limit {:g}){}", *limit, value <= *limit ? "" : "  TOO SLOW");
-    fmt::print("\n");
-}
-
 // A start of its own: the index comes from its file.
 int measure_later_start() {
-    uint64_t before = bytes_read();
+    auto bytes_read = [] { return static_cast<double>(measure::own_figure("io", "rchar: ")); };
+    double before = bytes_read();
     double time = milliseconds([] { store::history_total(); });
-    double read = static_cast<double>(bytes_read() - before) / 1e6;
+    double read = (bytes_read() - before) / 1e6;
     double index =
         static_cast<double>(fs::file_size(record_files::index_path(record_files::history_dir()))) / 1e6;
-    report("later start, index", time, "ms");
-    report("later start, read", read, "MB", std::ceil(index * 10) / 10 + 0.1);
+    measure::value("later start", time, "ms");
+    measure::value("later start, read", read, "MB", std::ceil(index * 10) / 10 + 0.1);
     return 0;
 }
 
@@ -89,8 +72,7 @@ int main(int count, char**) {
     ::setenv("HOME", home.c_str(), 1);
     write_records();
 
-    report("first index", milliseconds([] { store::history_total(); }), "ms", 5000);
-    fflush(stdout);
+    measure::value("10,000 records: first index", milliseconds([] { store::history_total(); }), "ms", 5000);
     auto again = base::Process::start(
         {.program = base::own_program(), .arguments = {"again"}, .output = base::Stream::inherit});
     if (!again || !again->wait().ok()) return 1;
@@ -99,12 +81,13 @@ int main(int count, char**) {
         (void)record_files::upsert_history_entry(
             {{"key", "/home/user/Видео/Созвон 5.mp4"}, {"created_at", 5}});
     };
-    report("page of 100", middle_of_nine(page), "ms", 20);
-    report("search with 200 hits", middle_of_nine([] { store::history_search("гость"); }), "ms", 100);
-    report("search without a hit", middle_of_nine([] { store::history_search("нет такого"); }), "ms", 100);
-    report("update of a record", middle_of_nine(update), "ms");
+    measure::value("page of 100", middle_of_nine(page), "ms", 20);
+    measure::value("search with 200 hits", middle_of_nine([] { store::history_search("гость"); }), "ms", 100);
+    measure::value("search without a hit", middle_of_nine([] { store::history_search("нет такого"); }), "ms",
+                   100);
+    measure::value("update of a record", middle_of_nine(update), "ms");
     update();
-    report("page after an update", milliseconds(page), "ms");
+    measure::value("page after an update", milliseconds(page), "ms");
     std::error_code ignored;
     fs::remove_all(home, ignored);
     return 0;

@@ -31,7 +31,7 @@ std::string data_url(std::string_view picture) {
     return "data:image/png;base64," + base::base64_encode(picture);
 }
 
-std::optional<std::string> fetch_icon(std::string_view domain) {
+std::string fetch_icon(std::string_view domain) {  // "" when there is none
     const std::string addresses[] = {
         fmt::format("{}/s2/favicons?domain={}&sz=128",
                     config::service_address("icons", "https://www.google.com"), domain),
@@ -48,7 +48,7 @@ std::optional<std::string> fetch_icon(std::string_view domain) {
         bool usable = answer && answer->status / 100 == 2 && answer->body.size() >= kSmallestIcon;
         if (usable && is_picture(answer->body)) return std::move(answer->body);
     }
-    return std::nullopt;
+    return {};
 }
 
 std::optional<std::string> web_service_icon(const std::string& program) {
@@ -56,18 +56,18 @@ std::optional<std::string> web_service_icon(const std::string& program) {
     if (domain.empty()) return std::nullopt;
     base::fs::path file = config::data_dir() / "icons" / (domain + ".png");
     if (auto kept = base::read_file(file, kBiggestIcon); kept && !kept->empty()) return data_url(*kept);
-    auto fetched = fetch_icon(domain);
-    if (!fetched) return std::nullopt;
-    (void)base::write_atomic(file, *fetched);  // without it the next run asks again
+    std::string fetched = fetch_icon(domain);
+    if (fetched.empty()) return std::nullopt;
+    (void)base::write_atomic(file, fetched);  // without it the next run asks again
     base::log_info("значок {} загружен с {}", program, domain);
-    return data_url(*fetched);
+    return data_url(fetched);
 }
 
 // "C:\Zoom\Zoom.exe" and "/opt/zoom/zoom" are both the program "zoom".
-std::string stem_of(std::string name) {
+std::string_view stem_of(std::string_view name) {
     name = name.substr(name.find_last_of("/\\") + 1);
     for (std::string_view ending : {".exe", ".app"})
-        while (name.ends_with(ending)) name.resize(name.size() - ending.size());
+        while (name.ends_with(ending)) name.remove_suffix(ending.size());
     return name;
 }
 
@@ -76,7 +76,7 @@ std::optional<std::string> installed_icon(const std::string& program, const std:
     for (const std::string& path : {program, key})
         if (path.starts_with('/') && std::filesystem::exists(path, error))
             if (auto icon = platform::program_icon(path, kSize)) return icon;
-    for (const std::string& name : {program, stem_of(key)})
+    for (const std::string& name : {program, std::string(stem_of(key))})
         if (!name.empty())
             if (auto icon = platform::program_icon(name, kSize)) return icon;
     return std::nullopt;

@@ -10,11 +10,12 @@
 #include "asr/asr.h"
 #include "base/json.h"
 #include "base/result.h"
+#include "platform/emit.h"
 
 // The list of speech models as the user sees it, and how fast each of them is on this machine.
 namespace bench {
 
-using Emit = std::function<void(std::string event, base::Json payload)>;  // to all windows
+using platform::Emit;
 
 struct ModelRow {
     std::string repo;

@@ -8,6 +8,7 @@
 #include "base/json.h"
 #include "base/result.h"
 #include "llm/llm.h"
+#include "platform/emit.h"
 
 // What the assistant does with a record: summaries, chat and edits, one at a time, each on a thread of its
 // own.
@@ -56,7 +57,7 @@ struct Ask {
 // Each starts a run and returns at once; an error means that nothing was started. The run then tells how it
 // gets on ("ai:progress", "ai:delta") and, in exactly one "ai:done", how it ended. Events come from the run's
 // thread.
-using Emit = std::function<void(std::string event, Json payload)>;
+using platform::Emit;
 Result<> start_summary(const Emit& emit, const Ask& ask, std::string_view own_prompt);
 Result<> start_chat(const Emit& emit, const Ask& ask, std::string_view question);
 Result<> start_edit(const Emit& emit, const Ask& ask, std::string_view instruction);

@@ -12,6 +12,7 @@
 
 #include "base/json.h"
 #include "base/result.h"
+#include "platform/emit.h"
 
 // Speech models and external tools: what there is, where it lies, whether it is whole, and how it gets here.
 // Everything may be called from any thread; questions about files look at the disk afresh.
@@ -121,8 +122,7 @@ std::optional<fs::path> ytdlp_path();
 // ---- Fetching
 
 using PieceCallback = std::function<void(uint64_t received, uint64_t total)>;  // total 0: unknown
-// Sends an event to all windows; platform::emit in the program.
-using Emit = std::function<void(std::string event, base::Json payload)>;
+using platform::Emit;
 
 struct DownloadError {
     std::string text;

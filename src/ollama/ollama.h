@@ -10,6 +10,7 @@
 #include "base/json.h"
 #include "base/result.h"
 #include "llm/llm.h"
+#include "platform/emit.h"
 
 // The local model server: another maker's program that runs language models on this computer. Everything but
 // the pure functions waits for the network or the disk; never call it on the main thread.
@@ -52,7 +53,7 @@ Json loaded_model(std::string_view address, std::string_view model, std::chrono:
 Json placement(std::string_view address, std::string_view model);
 
 // The commands of the settings pages.
-using Emit = std::function<void(std::string event, Json payload)>;  // to all windows
+using platform::Emit;
 Json ollama_wake();
 Json ollama_catalog();
 Result<> ollama_pull(const Emit& emit, const std::string& model);  // at once; then "ollama:pull…" events

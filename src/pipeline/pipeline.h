@@ -19,6 +19,7 @@
 #include "pipeline/lines.h"
 #include "pipeline/queue.h"
 #include "pipeline/recent_files.h"
+#include "platform/emit.h"
 #include "youtube/youtube.h"
 
 // Media files become records of the history: a queue, one thread that works it off, and what may be done with
@@ -26,7 +27,7 @@
 namespace pipeline {
 
 namespace fs = std::filesystem;
-using Emit = std::function<void(std::string event, base::Json payload)>;  // to all windows
+using platform::Emit;
 
 inline constexpr const char* kSourceGone = "исходный файл не найден — возможно, перемещён";
 

@@ -8,6 +8,7 @@
 
 #include "base/json.h"
 #include "base/result.h"
+#include "platform/emit.h"
 
 // The folders that the storage page shows: their sizes, opening and emptying them.
 namespace storage {
@@ -31,7 +32,7 @@ DirSize dir_size(const std::filesystem::path& folder);
 
 // Commands. The scan answers at once and sends "storage:area" for each folder, then "storage:done"; emit is
 // called on a thread of the pool. Clearing may take long: never on the main thread.
-using Emit = std::function<void(std::string event, Json payload)>;
+using platform::Emit;
 Json storage_quick();
 Result<> storage_scan(Emit emit);
 Result<uint64_t> storage_clear(const std::string& id);  // bytes freed

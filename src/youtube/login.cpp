@@ -18,7 +18,7 @@ constexpr const char* kSignInPage =
 constexpr std::string_view kLoginCookie = "LOGIN_INFO";  // there once the user is signed in
 constexpr int kLookEveryMs = 1000;
 
-using Emit = std::function<void(std::string event, base::Json payload)>;
+using platform::Emit;
 
 bool is_signed_in(const std::vector<platform::Cookie>& cookies) {
     return std::any_of(cookies.begin(), cookies.end(),

@@ -12,6 +12,7 @@
 #include "base/json.h"
 #include "base/result.h"
 #include "base/threads.h"
+#include "platform/emit.h"
 
 // Media behind links: the downloader fetches the sound, then the file is a job like any other.
 namespace youtube {
@@ -21,7 +22,7 @@ namespace youtube {
 base::Result<std::string> normal_link(std::string_view text);
 
 struct Hooks {
-    std::function<void(std::string event, base::Json payload)> emit;  // to all windows
+    platform::Emit emit;
     std::function<void(const std::string& file)> queue;   // for transcription; announces the file itself
     std::function<bool(const std::string& file)> in_use;  // waits in the queue or is worked on
 };
@@ -49,6 +50,6 @@ bool is_download(const std::filesystem::path& file);  // the sound of a link: it
 std::filesystem::path cookies_path();  // of the site's signed-in user
 
 // The site's sign-in window, or the one that is open. Ends with "youtube:login" {ok, error}.
-void login(std::function<void(std::string event, base::Json payload)> emit);
+void login(platform::Emit emit);
 
 }  // namespace youtube

@@ -32,7 +32,7 @@ TEST_F(Arguments, ContextActionsNameAnExistingMediaFile) {
          }) {
         auto found = lib::context_action(c.arguments, home);
         EXPECT_EQ(found ? found->action : "", c.action) << c.arguments.back();
-        if (found) EXPECT_EQ(found->file, home / "film.mp4");
+        EXPECT_EQ(found ? found->file : home / "film.mp4", home / "film.mp4");
     }
 }
 

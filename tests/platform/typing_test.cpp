@@ -18,16 +18,20 @@ public:
     explicit Target(const std::string& kind)
         : file_(*base::user_temp_dir() / (base::random_hex(4) + ".txt")) {
         DesktopSession::get();
-        base::ProcessOptions options{.program = "xterm",
-                                     .arguments = {"-e", "sh", "-c", "cat >" + file_.native()}};
+        base::ProcessOptions options{
+            .program = "xterm",
+            .arguments = {"-e", "sh", "-c", "read key; grep --line-buffered . >" + file_.native()}};
         options.variables = {{"LC_ALL", "C.UTF-8"}};
         if (kind == "entry")
             options = {.program = "/usr/bin/python3", .arguments = {"-c", kEntry, file_.native()}};
         auto started = base::Process::start(options);
         EXPECT_TRUE(started);
         program_.push_back(std::move(*started));
-        bool ready = DesktopSession::wait(
-            [&] { return front_process() == process() && base::is_regular_file(file_); });
+        bool ready = DesktopSession::wait([&] {
+            if (front_process() != process()) return false;
+            if (kind == "terminal") DesktopSession::act("key Return");  // its first keys may get lost
+            return base::is_regular_file(file_);
+        });
         EXPECT_TRUE(ready) << kind;
     }
     ~Target() { std::filesystem::remove(file_); }

@@ -42,6 +42,7 @@ const crooked = () => {
 test('no page is cut off or scrolls sideways from 680 to 1600 wide', async () => {
   for (const width of WIDTHS) {
     await page.setViewportSize({ width, height: 700 });
+    await page.waitForFunction((wanted) => document.querySelector('main').getBoundingClientRect().right <= wanted, width);
     for (const key of PAGES) {
       await tools.show(key);
       assert.deepEqual(await page.evaluate(crooked), [], `${key} at ${width}`);
