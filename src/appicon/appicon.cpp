@@ -46,7 +46,7 @@ std::string fetch_icon(std::string_view domain) {  // "" when there is none
             .body_limit = kBiggestIcon,
         });
         bool usable = answer && answer->status / 100 == 2 && answer->body.size() >= kSmallestIcon;
-        if (usable && is_picture(answer->body)) return std::move(answer->body);
+        if (usable && is_picture(answer->body)) return answer->body;
     }
     return {};
 }
