@@ -27,8 +27,10 @@ QueuedJob next_job(AppState& state) {
     return *state.queue.wait_for_job(std::nullopt);
 }
 
-// True when the job's components are there. While they load, it waits in the queue and can be called off.
-bool has_components(AppState& state, const QueuedJob& job, models::ComponentMask wanted) {
+// True when the job's components are there. While they load, it waits in the queue and can be called off. A text
+// without speakers is better than none: where only their models can't be had, the plan goes on without them.
+bool has_components(AppState& state, const QueuedJob& job, Plan& plan) {
+    const models::ComponentMask wanted = components_for(plan);
     if (models::components_ready(wanted)) return true;
     Events events(state, job.path);
     events.stage("models", 0);
@@ -40,6 +42,11 @@ bool has_components(AppState& state, const QueuedJob& job, models::ComponentMask
     {
         base::ScopeGuard end(models::end_installation);
         installed = models::download_all(state.emit, wanted);
+    }
+    if (!installed && models::components_ready(wanted & ~models::kSpeakerModels)) {
+        plan.separate = false;
+        events.log("Спикеры не разделены — " + installed.error().text);
+        return true;
     }
     if (!installed && state.queue.drop(job)) events.send("job:error", {{"message", installed.error().text}});
     return false;  // the queue may have changed meanwhile
@@ -61,7 +68,7 @@ void report_end(AppState& state, const QueuedJob& job, base::Result<base::Json> 
 void work_off_next(AppState& state) {
     QueuedJob job = next_job(state);
     Plan plan = plan_of(job.action, config::load());
-    if (!has_components(state, job, components_for(plan))) return;
+    if (!has_components(state, job, plan)) return;
     auto cancel = state.queue.start(job);
     if (!cancel) return;
     if (state.models.stale.exchange(false)) free_models(state.models);

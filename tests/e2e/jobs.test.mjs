@@ -6,6 +6,7 @@ import { join } from 'node:path';
 import { after, before, test } from 'node:test';
 import { setTimeout as sleep } from 'node:timers/promises';
 
+import { startHosts } from './hosts.mjs';
 import { Korvel, ROOT, until } from './korvel.mjs';
 
 const TINY = join(ROOT, 'tests/data/tiny-speech');
@@ -47,7 +48,7 @@ async function start(t, { settings = {}, page = false, ...options } = {}) {
   }
   const app = await Korvel.start(t, {
     ...options, home, page, settings: options.home ? undefined : { ...SETTINGS, ...settings },
-    env: { KORVEL_RESOURCES: join(TINY, 'resources') }, args: ['--autostart'],
+    env: { KORVEL_RESOURCES: join(TINY, 'resources'), ...options.env }, args: ['--autostart'],
   });
   app.media = (name, copied = name) => {
     const file = join(home, 'media', name);
@@ -285,4 +286,13 @@ test('files that come into the watched folder are taken once, when they are comp
     await next.event('job:done', ({ key }) => key === join(folder, name));
   }
   assert.equal(next.events.filter(({ event }) => event === 'job:queued').length, 0);
+});
+
+test('without the speaker models the text comes all the same', async (t) => {
+  const app = await start(t, { env: await startHosts(t, {}) });
+  rmSync(app.path('models/diarization'), { recursive: true });
+  const [done] = await app.process(app.media('B.wav'));
+  assert.deepEqual([done.utterances.length > 0, done.speakers ?? 0], [true, 0]);
+  const { payload } = await app.event('job:log');
+  assert.match(payload.message, /^Спикеры не разделены — .*404/);
 });
