@@ -134,18 +134,18 @@ test('a hot key is caught, refused or given up', async () => {
 });
 
 test('an opened list closes the others, and Escape the list before the window behind it', async () => {
-  const state = () => page.evaluate(() => ['onbMicPop', 'aiSvcPop', 'openPop', 'jobSidebarOpen'].map((name) => app.state[name]));
+  const state = () => page.evaluate(() => ['onbMicPop', 'aiSvcPop', 'navDropdownOpen', 'jobSidebarOpen'].map((name) => app.state[name]));
   await page.evaluate(() => {
     app.toggleFlagPop('onbMicPop')();
     app.toggleFlagPop('aiSvcPop')();
-    app.setState({ openPop: 'model', jobSidebarOpen: true });
+    app.setState({ navDropdownOpen: true, jobSidebarOpen: true });
   });
-  assert.deepEqual(await state(), [false, true, 'model', true]);
+  assert.deepEqual(await state(), [false, true, true, true]);
   await page.keyboard.press('Escape');
-  assert.deepEqual(await state(), [false, true, null, true]);
+  assert.deepEqual(await state(), [false, true, false, true]);
   await page.keyboard.press('Escape');
   await page.evaluate(() => app.closePops());
-  assert.deepEqual(await state(), [false, false, null, false]);
+  assert.deepEqual(await state(), [false, false, false, false]);
 });
 
 test('at most three notices stand, the newest ones', async () => {

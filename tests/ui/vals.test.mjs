@@ -18,7 +18,6 @@ test('numbers are written the Russian way', () => {
     [format.fmtDuration(0, '218:12'), '3:38:12'], [format.fmtDuration(400), '6:40'],
     [format.benchTime(60 / 91), '40 с'], [format.benchTime(73 / 60), '1 мин 13 с'], [format.benchTime(3569 / 60), '59 мин'],
     [format.benchTime(3570 / 60), '1 ч'], [format.benchTimes(12.4), '12'], [format.benchTimes(2.04), '2'], [format.benchTimes(null), '—'],
-    [format.fmtSizeBytes(999), '999 Б'], [format.fmtSizeBytes(1500), '2 КБ'], [format.fmtSizeBytes(3.8e9), '3,8 ГБ'],
     [format.fmtShortDate(new Date(lastYear, 8, 14).getTime()), `14 сен ${lastYear}`], [format.fmtShortDate(0), '—'],
   ]) assert.equal(written, wanted);
 });

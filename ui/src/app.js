@@ -17,7 +17,6 @@ import { settings } from './app/settings.js';
 import { transcript } from './app/transcript.js';
 import { wizard } from './app/wizard.js';
 import { attachBackend } from './backend.js';
-import { VideoDefaults, VideoEditor, filtersVals, renderFilters } from './later.js';
 import { setTimecodeHandler } from './md.js';
 import { renderAiSetup } from './screens/ai-setup.js';
 import { renderHistory } from './screens/history.js';
@@ -63,9 +62,6 @@ class App extends Component {
       // AI runs and the demonstration
       _aiGen: 0, _compressTimers: new Map(),
     });
-    this.videoEd = new VideoEditor(this);
-    this.videoDefaults = new VideoDefaults(this);
-    this.defFilters = this.videoDefaults.filters;
     this.listeners = [
       [window, 'keydown', this.onGlobalKey],
       [document, 'visibilitychange', () => this.setState({ docHidden: document.hidden })],
@@ -106,10 +102,6 @@ class App extends Component {
     return new Promise((resolve) => { this.patchQuietly({}, resolve); });
   }
 
-  onVideoDefaults(look) { this.videoDefaults.adopt(look); }
-
-  filtersView() { return filtersVals(this.defFilters, this.state.vstList); }
-
   // ---- life --------------------------------------------------------------------------------
 
   componentDidMount() {
@@ -123,7 +115,6 @@ class App extends Component {
   componentDidUpdate() {
     this.syncAudioMic();
     this.syncStream();
-    this.videoEd.sync();
     const { screen, settingsPage, activeJobId } = this.state;
     const place = `${screen}/${settingsPage}`;
     // The button of an open list is gone with its screen.
@@ -174,7 +165,6 @@ class App extends Component {
         ${renderCallsPicker(this, v)}
         ${renderPermissions(this, v)}
         ${!onboardingOpen && renderDropOverlay(v)}
-        ${renderFilters(this, v)}
         ${renderAiSetup(this, v)}
         ${renderOnboarding(this, v)}
         ${renderToasts(v)}

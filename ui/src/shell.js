@@ -5,6 +5,7 @@ import { Z } from './styles.js';
 import { featureOn } from './features.js';
 import { AppMark, Icon, IS_NATIVE, LucideIcon, html } from './util.js';
 import { nbsp, pillGroup, toggle } from './ds.js';
+import { focusField, pipGlyph } from './screens/parts.js';
 
 // ---- title bar -------------------------------------------------------------------------------
 
@@ -67,7 +68,7 @@ const NAV = [
   { screen: 'history', tip: 'История', go: 'goHistory', also: 'job',
     parts: [['i-list-1', 'navSlideIn'], ['i-list-2', 'navSlideIn', 70], ['i-list-3', 'navSlideIn', 140]] },
   { screen: 'people', tip: 'Спикеры', go: 'goPeople', parts: [['i-user-front', 'navRise'], ['i-user-back', 'navPeek', 90]] },
-  { screen: 'settings', tip: 'Настройки', go: 'goSettings', parts: [['i-gear', 'navTurn']] },
+  { screen: 'settings', tip: 'Настройки', go: 'goSettings', parts: [['i-gear', 'spin']] },
 ];
 
 const navIcon = (parts) => html`<svg width="18" height="18" viewBox="0 0 24 24" class="i" aria-hidden="true">${
@@ -122,8 +123,6 @@ export function renderDropOverlay(v) {
 
 const overButton = (label, icon, onClick, cls = '') => html`<button type="button" class=${`over-btn ${cls}`} aria-label=${label}
   title=${label} onClick=${onClick}>${icon}</button>`;
-const pipGlyph = html`<svg class="i" width="13" height="13" viewBox="0 0 24 24" aria-hidden="true"><rect x="2" y="4" width="20"
-  height="16" rx="2" /><rect x="12" y="12" width="7" height="5" rx="1" fill="currentColor" /></svg>`;
 
 function missingPicture(app, v) {
   return html`<div class="nopicture">
@@ -154,13 +153,6 @@ export function renderVideoPlayer(app, v) {
 }
 
 // ---- modal windows ---------------------------------------------------------------------------
-
-/** A dialog puts the focus on its first button; where one types first, the field takes it right after. */
-function focusField(element) {
-  if (!element || element.dataset.met) return;
-  element.dataset.met = '1';
-  requestAnimationFrame(() => element.focus());
-}
 
 const closeButton = (onClick, label = 'Закрыть') => html`<button type="button" class="round" aria-label=${label}
   onClick=${onClick}>${Icon('i-x', 13, 2.2)}</button>`;

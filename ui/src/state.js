@@ -67,7 +67,6 @@ export const INITIAL_STATE = {
   sent: false,
 
   // Pop-ups and layout
-  openPop: null,
   anchorPop: null,
   navDropdownOpen: false,
   frameWidth: IS_NATIVE ? windowWidth : Math.min(1280, Math.max(420, windowWidth - 48)),
@@ -84,7 +83,6 @@ export const INITIAL_STATE = {
   activeJobId: null,
 
   // General settings
-  settingsLang: 'auto',
   autostart: false,
   autostartMinimized: true,
   bgAnimated: true,
@@ -280,18 +278,15 @@ export const INITIAL_STATE = {
   onbPermsRestarted: false,
   onbPermsSkipped: false,
   onbModel: '',
-  onbAiChoice: '',
   onbAiWhere: '',
   onbHw: null,
   onbDlParts: {},
   onbDlStarted: false,
   onbAsrPop: false,
   onbCallAppsPop: false,
-  onbModelPop: false,
   onbMicPop: false,
   onbLocalPop: false,
   onbCloudModelPop: false,
-  onbModelQuery: '',
   aiSetupOpen: false,
   aiSetupStep: 'where',
   aiSetupWhere: '',
@@ -302,5 +297,4 @@ export const INITIAL_STATE = {
   benchIndex: 0,
   benchTotal: 0,
   benchError: '',
-  benchPick: [],
 };

@@ -200,7 +200,7 @@ export function hexToRgba(hex = '#888888', alpha = 1) {
   return `rgba(${value >> 16},${(value >> 8) & 255},${value & 255},${alpha})`;
 }
 
-const two = (n) => String(n).padStart(2, '0');
+export const two = (n) => String(n).padStart(2, '0');
 
 /** A running clock: 0:07, 1:02:05. */
 export function clockLabel(ms) {

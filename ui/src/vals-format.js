@@ -1,7 +1,8 @@
 // Russian numbers, lengths, sizes and dates, as several screens write them.
+import { mmss } from './backend/format.js';
+import { hexToRgba, two } from './util.js';
 
 const MONTHS = ['янв', 'фев', 'мар', 'апр', 'мая', 'июн', 'июл', 'авг', 'сен', 'окт', 'ноя', 'дек'];
-const two = (n) => String(n).padStart(2, '0');
 const decimal = (value) => value.toFixed(1).replace('.', ',');
 const dropZero = (text) => text.replace(/,0$/, '');
 
@@ -19,10 +20,7 @@ export const capFirst = (text) => (text ? text[0].toUpperCase() + text.slice(1) 
 
 /** A "#rrggbb" colour as a quiet background; anything else gives the accent. */
 export function tint(color) {
-  const digits = /^#([0-9a-f]{6})$/i.exec(color || '');
-  if (!digits) return 'rgba(var(--cyan),0.14)';
-  const value = parseInt(digits[1], 16);
-  return `rgba(${value >> 16},${(value >> 8) & 255},${value & 255},0.14)`;
+  return /^#[0-9a-f]{6}$/i.test(color || '') ? hexToRgba(color, 0.14) : 'rgba(var(--cyan),0.14)';
 }
 
 function wholeSeconds(seconds, fallback) {
@@ -35,10 +33,7 @@ function wholeSeconds(seconds, fallback) {
 /** 1:02:05 or 7:05. */
 export function fmtDuration(seconds, fallback) {
   const total = wholeSeconds(seconds, fallback);
-  if (!total) return '';
-  const hours = Math.floor(total / 3600);
-  const minutes = Math.floor(total / 60) % 60;
-  return hours ? `${hours}:${two(minutes)}:${two(total % 60)}` : `${minutes}:${two(total % 60)}`;
+  return total ? mmss(total) : '';
 }
 
 const hoursAndMinutes = (minutes) => (minutes < 60 ? `${minutes} мин`
@@ -51,19 +46,18 @@ export function fmtDurationWords(seconds, fallback) {
   return total < 60 ? '< 1 мин' : hoursAndMinutes(Math.round(total / 60));
 }
 
+/** The time of day of a moment: 09:05. */
+export function fmtTime(moment) {
+  const date = new Date(moment);
+  return `${two(date.getHours())}:${two(date.getMinutes())}`;
+}
+
 /** 4 дек, and the year when it isn't this one. */
 export function fmtShortDate(ms) {
   const date = new Date(ms);
   if (!(ms > 0) || Number.isNaN(date.getTime())) return '—';
   const year = date.getFullYear();
   return `${date.getDate()} ${MONTHS[date.getMonth()]}${year === new Date().getFullYear() ? '' : ` ${year}`}`;
-}
-
-export function fmtSizeBytes(bytes) {
-  if (bytes >= 1e9) return `${decimal(bytes / 1e9)} ГБ`;
-  if (bytes >= 1e6) return `${Math.round(bytes / 1e6)} МБ`;
-  if (bytes >= 1e3) return `${Math.round(bytes / 1e3)} КБ`;
-  return `${Math.round(bytes)} Б`;
 }
 
 /** How long ago a moment in Unix seconds was. */
@@ -96,6 +90,9 @@ export function onbSize(megabytes) {
   if (!megabytes) return '';
   return megabytes < 1000 ? `${megabytes} МБ` : `${dropZero(decimal(megabytes / 1024))} ГБ`;
 }
+
+/** What the label of a recognition model says after its name. */
+export const modelRemark = ({ label }) => capFirst(String(label || '').split(' — ').slice(1).join(' — '));
 
 const MODEL_NAMES = [
   [/gigaam.*v4|v4.*gigaam/, 'GigaAM v4'], [/gigaam/, 'GigaAM v3'],

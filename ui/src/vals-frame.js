@@ -1,14 +1,12 @@
 // Values of the window frame: title bar, rail, and everything that floats over the screens.
+import { isRunning } from './backend/rows.js';
 import { PLANS_TAB } from './features.js';
 import { releaseNotes } from './release-notes.js';
 import { Z, serviceColor } from './styles.js';
 import { IS_NATIVE, NATIVE_TITLEBAR, clockLabel } from './util.js';
 
-const ACTIVE_STATUSES = ['processing', 'queued', 'cancelling'];
-export const isActiveJob = (job) => ACTIVE_STATUSES.includes(job.status);
-
 /** Widths of the frame at which its layouts change. */
-export const frameWidths = ({ frameWidth }) => ({
+const frameWidths = ({ frameWidth }) => ({
   narrowSettings: frameWidth < 1080,
   wideSettings: frameWidth >= 1080,
   narrowJob: frameWidth < 1040,
@@ -176,7 +174,7 @@ export function frameVals(app, job) {
     screenClass: SCREEN_CLASSES[screen] || 'screen center',
     isJob: screen === 'job',
     nativeWindowButtons: NATIVE_TITLEBAR,
-    activeJobsCount: state.jobs.filter(isActiveJob).length,
+    activeJobsCount: state.jobs.filter(isRunning).length,
     appVersionLabel: state.appVersion ? `v${state.appVersion}` : IS_NATIVE ? '' : 'v0.9.1',
     showUpdateBtn: state.updateStage === 'ready',
     callsHeaderApp: state.callsApp === 'Созвон' ? '' : state.callsApp,

@@ -1,6 +1,6 @@
 // Values of the history screen: which records pass, in what order, and how they fold into days and batches.
+import { isRunning } from './backend/rows.js';
 import { recordLine } from './record-cache.js';
-import { isActiveJob } from './vals-frame.js';
 import { plural } from './vals-format.js';
 
 const MIN_BATCH = 3;
@@ -9,7 +9,7 @@ const BATCH_GAP_MS = 3000;
 const kindOf = (job) => ((job.kind || 'file') === 'file' && job.mode === 'compress' ? 'compress' : job.kind || 'file');
 const hasVideo = (job) => !!(job.hasVideo || job.videoPending || job.videoPath);
 
-export const HISTORY_KINDS = [
+const HISTORY_KINDS = [
   { key: 'all', label: 'Все', matches: () => true },
   { key: 'file', label: 'Файлы', matches: (job) => kindOf(job) === 'file' },
   { key: 'compress', label: 'Сжатие', matches: (job) => kindOf(job) === 'compress' },
@@ -47,7 +47,7 @@ export function batchRuns(jobs) {
 function batchNote(run) {
   const done = run.filter((job) => job.status === 'done').length;
   const failed = run.filter((job) => job.status === 'error').length;
-  if (run.some(isActiveJob)) return `Обработано ${done} из ${run.length}`;
+  if (run.some(isRunning)) return `Обработано ${done} из ${run.length}`;
   return failed ? `${done} готово, ${failed} с ошибкой` : 'Готово';
 }
 

@@ -1,17 +1,16 @@
 // Values of the home screen.
-import { shortLabelFromEntry } from './backend/rows.js';
+import { isRunning, shortLabelFromEntry } from './backend/rows.js';
 import { featureOn } from './features.js';
 import { recordLine } from './record-cache.js';
-import { isActiveJob } from './vals-frame.js';
 import { plural } from './vals-format.js';
 
-const LANGUAGES = [['auto', 'Авто'], ['ru', 'Русский'], ['en', 'English']];
+export const LANGUAGES = [['auto', 'Авто'], ['ru', 'Русский'], ['en', 'English']];
 const QUALITIES = [['480', '480p'], ['720', '720p'], ['1080', '1080p'], ['4k', '4К']];
 const SHOWN_ACTIVE = 3;
 const SHOWN_RECENT = 3;
 
 /** The speech models as a list; what a ready model does when chosen differs by place. */
-export function speechModelOptions(app, choose) {
+function speechModelOptions(app, choose) {
   const { backendModels, modelDownloading, modelDownloadProgress } = app.state;
   return backendModels.map((entry) => {
     const loading = modelDownloading === entry.repo;
@@ -41,8 +40,8 @@ function homeLists(app, { langMode, qualityMode, backendModels }) {
       label,
       on: key === langMode,
       onClick: () => {
-        app.setState({ langMode: key, settingsLang: key, openPop: null, anchorPop: null });
-        app.backend?.setConfig('language', key);
+        app.closeAnchored();
+        app.setLanguage(key);
       },
     })),
     qualityLabel: QUALITIES.find(([key]) => key === qualityMode)?.[1] || '720p',
@@ -51,16 +50,15 @@ function homeLists(app, { langMode, qualityMode, backendModels }) {
       label,
       on: key === qualityMode,
       onClick: () => {
-        app.setState({
-          qualityMode: key, qualityDef: key === '4k' ? '2160' : key, openPop: null, anchorPop: null,
-        });
+        app.closeAnchored();
+        app.setState({ qualityMode: key, qualityDef: key === '4k' ? '2160' : key });
         app.backend?.setCompression(app.state.compressOn, app.qualityHeight(key));
       },
     })),
     modelLabel: active ? shortLabelFromEntry(active) : 'Модель',
     modelOptions: speechModelOptions(app, (repo) => {
+      app.closeAnchored();
       app.selectModel(repo);
-      app.setState({ openPop: null, anchorPop: null });
     }),
     jobModelOptions: speechModelOptions(app, app.redoActiveJobWithModel),
   };
@@ -105,10 +103,7 @@ function offerVals(app, { asrOfferRepo, backendModels, modelDownloading, modelDo
       pct,
       size: loading ? `${Math.round((pct / 100) * entry.size_mb)} из ${entry.size_mb} МБ` : `${entry.size_mb} МБ`,
       onDownload: () => app.downloadModel(entry.repo),
-      onDismiss: () => {
-        app.setState({ asrOfferRepo: '' });
-        app.backend?.setConfig('ui.asr_v4_dismissed', true);
-      },
+      onDismiss: () => app.backend?.dismissAsrOffer(),
     },
   };
 }
@@ -135,7 +130,7 @@ export function homeVals(app) {
   };
   if (state.screen !== 'home') return values;
 
-  const live = (job) => isActiveJob(job) || job.status === 'recording';
+  const live = (job) => isRunning(job) || job.status === 'recording';
   const now = state.jobs.filter(live).sort((a, b) => (a.createdAt || 0) - (b.createdAt || 0));
   const recent = state.jobs.filter((job) => !live(job)).sort((a, b) => lastTouched(b) - lastTouched(a));
   return {

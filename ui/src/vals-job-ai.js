@@ -2,6 +2,7 @@
 import { aiReady } from './app/ai.js';
 import { recordKey } from './backend/rows.js';
 import { clockLabel, spanLabel } from './util.js';
+import { fmtTime } from './vals-format.js';
 
 const STALE_SHARE = 0.15;
 
@@ -78,7 +79,7 @@ function madeAt(app, seconds) {
   if (!seconds) return '';
   const at = new Date(seconds * 1000);
   const day = app.historyDayLabel(at);
-  return `${day[0].toLowerCase()}${day.slice(1)}, ${at.toLocaleTimeString('ru-RU', { hour: '2-digit', minute: '2-digit' })}`;
+  return `${day[0].toLowerCase()}${day.slice(1)}, ${fmtTime(at)}`;
 }
 
 function summaryVals(app, job, lines) {

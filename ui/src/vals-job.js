@@ -2,7 +2,7 @@
 import { isRunning, recordKey } from './backend/rows.js';
 import { featureOn } from './features.js';
 import { jobAiVals } from './vals-job-ai.js';
-import { fmtDuration, plural, shortModelLabel } from './vals-format.js';
+import { fmtDuration, fmtTime, plural, shortModelLabel } from './vals-format.js';
 import { SPEAKER_COLORS } from './styles.js';
 import { clockLabel, isVideoPath } from './util.js';
 
@@ -94,9 +94,8 @@ function headFacts(app, job, { busy, live, failed, hasText, onlyVideo, editable 
     return [state, length, !onlyVideo && shortModelLabel(job.model)];
   }
   const at = new Date(job.updatedAt || job.createdAt);
-  const time = at.toLocaleTimeString('ru-RU', { hour: '2-digit', minute: '2-digit' });
   return [
-    `${app.historyDayLabel(at)}, ${time}`,
+    `${app.historyDayLabel(at)}, ${fmtTime(at)}`,
     length,
     job.kind === 'call' && job.callApp,
     ...(onlyVideo ? ['Сжатие'] : [

@@ -15,7 +15,7 @@ const VENDORS = {
 const POPULAR = ['openai', 'anthropic', 'google', 'deepseek', 'qwen', 'x-ai', 'xai', 'meta-llama', 'mistralai'];
 
 /** The part of a model's name before the slash; empty when there is none. */
-export const vendorOf = (model) => (model.indexOf('/') > 0 ? model.split('/')[0].toLowerCase() : '');
+const vendorOf = (model) => (model.indexOf('/') > 0 ? model.split('/')[0].toLowerCase() : '');
 
 const vendorLabel = (key) => (key ? VENDORS[key] || capFirst(key) : 'Прочие');
 const popularity = ({ key }) => (POPULAR.includes(key) ? POPULAR.indexOf(key) : POPULAR.length);
@@ -34,7 +34,7 @@ export function byVendor(models) {
 
 const MORE_FROM_PX = 240;
 
-function iconPickerVals(app) {
+export function settingsVals(app) {
   const { lucide, lucideNames, iconPickerOpen, iconQuery, iconShown, aiPromptDraft } = app.state;
   if (!iconPickerOpen) return { aiIconPickerOpen: false };
   const { found, groups } = iconGroups(lucideNames, iconQuery, iconShown);
@@ -59,5 +59,3 @@ function iconPickerVals(app) {
     })) : [],
   };
 }
-
-export const settingsVals = (app) => iconPickerVals(app);

@@ -2,7 +2,7 @@
 import { shortLabelFromEntry } from './backend/rows.js';
 import { featureOn } from './features.js';
 import { watchedPrograms } from './screens/settings/capture.js';
-import { benchTime, benchTimes, capFirst, onbSize, plural } from './vals-format.js';
+import { benchTime, benchTimes, modelRemark, onbSize, plural } from './vals-format.js';
 
 // ---- features ------------------------------------------------------------------------------
 
@@ -85,9 +85,9 @@ const PITCHES = [
   [/whisper-base/, '', 3], [/whisper/, 'Лучший английский', 1],
 ];
 
-export function asrPitch({ repo, label }) {
-  const [, note, speed] = PITCHES.find(([pattern]) => pattern.test(repo.toLowerCase())) || [];
-  return { note: note || capFirst(String(label || '').split(' — ').slice(1).join(' — ')), speed: speed || 0 };
+export function asrPitch(entry) {
+  const [, note, speed] = PITCHES.find(([pattern]) => pattern.test(entry.repo.toLowerCase())) || [];
+  return { note: note || modelRemark(entry), speed: speed || 0 };
 }
 
 const chosenModel = ({ backendModels, onbModel }) => (
@@ -116,7 +116,7 @@ function partRow(part, { state, ready, started, entry }) {
 }
 
 /** Every part that is needed, and how far they are together: counted by parts, so that it never runs backwards. */
-export function downloadVals(app) {
+function downloadVals(app) {
   const { state } = app;
   const ready = state.componentsStatus || state.onboarding?.components || {};
   const entry = chosenModel(state);
@@ -129,7 +129,7 @@ export function downloadVals(app) {
   return {
     onbReady: !!(ready.asr && ready.diar && ready.ffmpeg),
     onbParts: parts,
-    onbAsr: { canChange: !started && state.backendModels.length > 0, options: () => asrOptions(app, chosenModel(app.state)) },
+    onbAsr: { canChange: (!started || (failed && !running)) && state.backendModels.length > 0, options: () => asrOptions(app, chosenModel(app.state)) },
     onbTotalPct: Math.round(parts.reduce((sum, { pct }) => sum + pct, 0) / parts.length),
     onbFeaturesNeedDl: !started && !complete,
     onbDl: {

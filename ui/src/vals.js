@@ -9,11 +9,6 @@ import { peopleVals } from './vals-people.js';
 import { settingsVals } from './vals-settings.js';
 import { wizardVals } from './vals-wizard.js';
 
-export { plural } from './vals-format.js';
-export { HISTORY_KINDS } from './vals-history.js';
-export { PICKED_MAX, byVendor, vendorOf } from './vals-settings.js';
-export { onbRuleOf } from './vals-wizard.js';
-
 export function buildVals(app) {
   const job = app.state.jobs.find((row) => row.id === app.state.activeJobId);
   const v = {
@@ -26,6 +21,5 @@ export function buildVals(app) {
     ...aiSetupVals(app),
   };
   Object.assign(v, buildJobVals(app, app.state, job, v));
-  v.vFilters ||= app.filtersView?.();
   return v;
 }

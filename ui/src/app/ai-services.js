@@ -1,7 +1,8 @@
 // Where language models run, which one answers, their keys and the small set-up wizard.
 // Keys are never held here: the page knows only whether one is stored.
 import { errorText } from '../backend/format.js';
-import { PICKED_MAX, plural } from '../vals.js';
+import { plural } from '../vals-format.js';
+import { PICKED_MAX } from '../vals-settings.js';
 
 // Vendors whose newest middle model is marked for the chat, with the kind that is preferred.
 const AUTO_PICKS = [
@@ -13,7 +14,7 @@ const NOT_MIDDLE = new RegExp(['thinking', 'reason', 'codex', 'coder', 'vision',
   'realtime', 'search', 'image', 'video'].join('|'), 'i');
 
 /** The numbers of a model's version; dates, sizes and other years don't belong to it. */
-export function modelVersion(name) {
+function modelVersion(name) {
   const bare = name
     .replace(/(?<!\d)(?:19|20)\d\d(?:[-_.]?\d\d){0,2}(?!\d)/g, '')
     .replace(/\d+(?:\.\d+)?b\b/gi, '')
@@ -376,7 +377,7 @@ export const aiServices = {
   useCloudAi() {
     const { provider, presets = [] } = this.state.ai || {};
     const isLocal = provider === 'ollama' || presets.some(({ id, local }) => id === provider && local);
-    if (!provider || isLocal) this.setAiProvider('polza');
+    if (!provider || isLocal) this.setAiProvider(this.state.aiLastCloud || 'polza');
     else this.setState({ aiCloudProvider: provider });
   },
 
@@ -401,18 +402,10 @@ export const aiServices = {
   },
 
   onbPickAiWhere(where) {
-    this.setState({ onbAiWhere: where, onbAiChoice: where === 'local' ? 'ollama' : 'cloud' });
+    this.setState({ onbAiWhere: where });
     this.enableAi(true);
     if (where === 'local') this.useLocalAi();
     else this.useCloudAi();
-  },
-
-  /** Changing one's mind to "later" switches AI off again. */
-  onbPickAi(choice) {
-    this.setState({ onbAiChoice: choice });
-    if (choice === 'ollama') this.useLocalAi();
-    if (choice === 'cloud') this.setAiProvider('polza');
-    this.enableAi(choice !== 'later');
   },
 
   onbToggleLocalPop(e) {

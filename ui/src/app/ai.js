@@ -12,7 +12,7 @@ const PAINT_MS = 40;
 const WAIT_TEXT = 'Дождитесь текущего ответа или остановите его';
 
 /** State field of a summary option: its settings key and default. */
-export const AI_OPT_KEYS = {
+const AI_OPT_KEYS = {
   aiOptTimestamps: ['ai.summary.timestamps', true],
   aiOptSpeakers: ['ai.summary.speakers', true],
   aiOptActions: ['ai.summary.actions', false],
@@ -43,7 +43,6 @@ export const ai = {
   setAiMode(mode) {
     const row = this.activeJob();
     if (!row) return;
-    if (this.state.vEd?.openSel) this.videoEd.set({ openSel: null });
     this.updateJob(row.id, { aiMode: mode });
     this.setState({ aiError: '', aiTestResult: '' });
     if (mode === 'summary') this.autoSummarize(row.id);

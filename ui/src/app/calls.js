@@ -1,5 +1,5 @@
 // Recording of calls: on and off, and the rule of every meeting program.
-import { onbRuleOf } from '../vals.js';
+import { onbRuleOf } from '../vals-wizard.js';
 
 export const calls = {
   startCallRecording() { this.backend?.callsStart(); },

@@ -5,3 +5,17 @@ export const labelSeconds = (label) => String(label || '').split(':')
   .reduce((total, part) => total * 60 + (Number(part) || 0), 0);
 
 export const clamp = (value, low, high) => Math.min(high, Math.max(low, value));
+
+/** Tells how far the pointer has gone until its button is released. */
+export function followPointer(e, onMove) {
+  e.preventDefault();
+  e.stopPropagation();
+  const { clientX, clientY } = e;
+  const move = (now) => onMove(now.clientX - clientX, now.clientY - clientY);
+  const end = () => {
+    window.removeEventListener('mousemove', move);
+    window.removeEventListener('mouseup', end);
+  };
+  window.addEventListener('mousemove', move);
+  window.addEventListener('mouseup', end);
+}

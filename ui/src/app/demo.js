@@ -33,7 +33,7 @@ export const demo = {
 
   sendSample() {
     const name = this.state.linkText.trim() || 'Запись встречи.mp4';
-    this.setState({ sent: true, linkText: '', openPop: null });
+    this.setState({ sent: true, linkText: '' });
     setTimeout(() => this.setState({ sent: false }), SENT_MS);
     this.createJob(name);
   },

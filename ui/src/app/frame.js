@@ -1,7 +1,7 @@
 // The frame around the screens: its width, the home panel's glow and the keys that work everywhere.
 import { Z } from '../styles.js';
 import { IS_NATIVE, hov, html } from '../util.js';
-import { clamp } from './common.js';
+import { clamp, followPointer } from './common.js';
 
 const MIN_WIDTH = 420;
 const MAX_WIDTH = 2560;
@@ -55,18 +55,10 @@ export const frame = {
   },
 
   dragFrame(e, sizeAt) {
-    e.preventDefault();
-    const { clientX, clientY } = e;
-    const move = (now) => {
-      const size = sizeAt(now.clientX - clientX, now.clientY - clientY);
+    followPointer(e, (dx, dy) => {
+      const size = sizeAt(dx, dy);
       this.setState((state) => (size.frameWidth ? this.widthPatch(state.frameWidth, size.frameWidth) : size));
-    };
-    const end = () => {
-      window.removeEventListener('mousemove', move);
-      window.removeEventListener('mouseup', end);
-    };
-    window.addEventListener('mousemove', move);
-    window.addEventListener('mouseup', end);
+    });
   },
 
   /** On a Mac the header makes room for the system's buttons, which vanish in full screen. */
@@ -95,7 +87,6 @@ export const frame = {
   // ---- keys --------------------------------------------------------------------------------
 
   onGlobalKey(e) {
-    if (this.videoEd.onKey(e)) return;
     // By the physical key: the Russian layout gives another letter.
     if (e.code === 'KeyF' && (e.ctrlKey || e.metaKey) && !e.altKey) {
       if (this.state.screen !== 'job' || !this.findInputRef.current) return;
@@ -104,8 +95,8 @@ export const frame = {
       return;
     }
     if (e.key !== 'Escape' || e.isComposing) return;
-    const { anchorPop, openPop, navDropdownOpen, aiSetupOpen, jobSidebarOpen } = this.state;
-    if (anchorPop || openPop || navDropdownOpen) this.setState({ anchorPop: null, openPop: null, navDropdownOpen: false });
+    const { anchorPop, navDropdownOpen, aiSetupOpen, jobSidebarOpen } = this.state;
+    if (anchorPop || navDropdownOpen) this.setState({ anchorPop: null, navDropdownOpen: false });
     else if (aiSetupOpen) this.aiSetupClose();
     else if (jobSidebarOpen) this.closeJobSidebar();
   },

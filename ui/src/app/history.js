@@ -3,7 +3,8 @@
 import { errorText } from '../backend/format.js';
 import { isRunning, matchesJobKey, recordKey } from '../backend/rows.js';
 import { serviceColor } from '../styles.js';
-import { plural } from '../vals.js';
+import { two } from '../util.js';
+import { fmtTime, plural } from '../vals-format.js';
 
 const PREVIEW_LINES = 5;
 const PREVIEW_LENGTH = 400;
@@ -17,11 +18,6 @@ const PHASES = {
 const MODES = { transcribe: 'Перевод в текст', compress: 'Сжатие', both: 'Перевод в текст · Сжатие' };
 const HEIGHTS = { 480: 480, 720: 720, 1080: 1080, '4k': 2160, 2160: 2160 };
 
-const two = (n) => String(n).padStart(2, '0');
-const clockTime = (ms) => {
-  const date = new Date(ms);
-  return `${two(date.getHours())}:${two(date.getMinutes())}`;
-};
 const bits = (...parts) => parts.filter(Boolean).join(' · ');
 const voices = (n) => plural(n, 'голос', 'голоса', 'голосов');
 
@@ -77,7 +73,7 @@ export const history = {
       ...(isCall ? this.callMark(row) : { screenIcon: '', badge: null }),
       modeLabel: isCall ? this.callModeLabel(row) : MODES[row.mode] || MODES.transcribe,
       hasVideo: !!row.hasVideo,
-      dateLabel: clockTime(row.updatedAt || row.createdAt),
+      dateLabel: fmtTime(row.updatedAt || row.createdAt),
       sizeBits: bits(row.audioDuration, row.compressedInfo),
       statusLabel: status.find(([applies]) => applies)[1](),
       progressPct: Math.round(pct),
@@ -145,7 +141,7 @@ export const history = {
       fullText,
       isLong,
       modeLabel: facts || 'Диктовка',
-      dateLabel: clockTime(row.createdAt),
+      dateLabel: fmtTime(row.createdAt),
       sizeBits: row.audioDuration || '',
       statusLabel: row.inserted ? 'Готово' : 'Не вставилось',
       isError: !row.inserted,
@@ -342,7 +338,7 @@ export const history = {
 
   async redoActiveJobWithModel(model) {
     const row = this.activeJob();
-    this.setState({ openPop: null });
+    this.closeAnchored();
     if (!row || !this.backend) return;
     await this.releaseEdits(row);
     await this.backend.regenerateWithModel(row, model);
@@ -350,7 +346,6 @@ export const history = {
 
   regenerateSpeakers(e) {
     this.stop(e);
-    this.setState({ openPop: null });
     const id = this.state.activeJobId;
     this.askConfirm({
       title: 'Пересобрать реплики?',
@@ -405,13 +400,8 @@ export const history = {
 
   /** One of the two parts is always on: switching off the last one switches the other on. */
   toggleJobPart(part, other) {
-    const apply = (state) => {
-      const next = { [part]: !state[part] };
-      if (!next[part] && !state[other]) next[other] = true;
-      const compressOn = next.compressOn ?? state.compressOn;
-      return { ...next, openPop: compressOn ? state.openPop : null };
-    };
-    this.setState(apply, () => {
+    const flip = (state) => ({ [part]: !state[part], ...(state[part] && !state[other] ? { [other]: true } : {}) });
+    this.setState(flip, () => {
       const { transcribeOn, compressOn, qualityMode } = this.state;
       this.backend?.setConfig('switches.transcription', transcribeOn);
       this.backend?.setCompression(compressOn, this.qualityHeight(qualityMode));

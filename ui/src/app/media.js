@@ -1,7 +1,7 @@
 // The one media element of the open record: which file it plays, how its time maps to the text, the
 // live stream and the preview copy for files the web view can't play, and the player windows.
 import { HOST_OS, isVideoPath } from '../util.js';
-import { clamp } from './common.js';
+import { clamp, followPointer } from './common.js';
 import { lineAt, lineSecond } from './transcript.js';
 
 // The web view there accepts transport streams and then hangs the whole page without an error.
@@ -56,20 +56,6 @@ export function lineTarget(lines, now, direction) {
   if (current !== undefined && now - current > 3) return current;
   const before = (current ?? now) - 0.05;
   return times.findLast((time) => time < before);
-}
-
-/** Follows the pointer until the button is released. */
-function followPointer(e, onMove) {
-  e.preventDefault();
-  e.stopPropagation();
-  const { clientX, clientY } = e;
-  const move = (now) => onMove(now.clientX - clientX, now.clientY - clientY);
-  const end = () => {
-    window.removeEventListener('mousemove', move);
-    window.removeEventListener('mouseup', end);
-  };
-  window.addEventListener('mousemove', move);
-  window.addEventListener('mouseup', end);
 }
 
 export const media = {
@@ -319,12 +305,8 @@ export const media = {
     }
     const element = this.videoRef.current;
     if (!element) return;
-    if (!element.paused) {
-      element.pause();
-      return;
-    }
-    if (this.videoEd.atEnd) element.currentTime = (this.videoEd.p?.trim?.start || 0) / 1000;
-    element.play().catch(() => {});
+    if (element.paused) element.play().catch(() => {});
+    else element.pause();
   },
 
   jumpLine(direction) {

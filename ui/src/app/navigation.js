@@ -44,7 +44,7 @@ export const navigation = {
 
   goSettingsModels() {
     const settingsPage = this.aiProvider() === 'ollama' ? 'models' : 'cloud';
-    this.setState({ screen: 'settings', settingsPage, openPop: null, settingsBackTo: null });
+    this.setState({ screen: 'settings', settingsPage, settingsBackTo: null });
     this.backend?.loadOllamaCatalog();
     if (settingsPage === 'models') this.wakeOllama();
   },
@@ -62,7 +62,6 @@ export const navigation = {
     this.setState((state) => ({
       screen: 'settings',
       settingsPage,
-      openPop: null,
       settingsBackTo: state.screen === 'job' && state.activeJobId !== null
         ? { screen: 'job', jobId: state.activeJobId } : null,
     }));
@@ -86,11 +85,7 @@ export const navigation = {
   /** What a settings page shows is read when the page opens. */
   loadSettingsPage(page) {
     const loads = {
-      recording: () => {
-        this.videoDefaults.load();
-        this.backend?.loadRecording();
-      },
-      audio: () => this.videoDefaults.load(),
+      recording: () => this.backend?.loadRecording(),
       models: () => {
         this.backend?.loadOllamaCatalog();
         if (this.aiProvider() === 'ollama') this.wakeOllama();

@@ -38,15 +38,12 @@ export const popups = {
   },
 
   closePops() {
-    const rest = {
-      openPop: null, anchorPop: null, navDropdownOpen: false, speakerEditName: null,
-    };
+    const rest = { anchorPop: null, navDropdownOpen: false, speakerEditName: null };
     // Most clicks close nothing; those must not cost a render.
     this.setState((state) => {
       const patch = { ...rest, ...closedFlags(state) };
       return Object.keys(patch).some((name) => (state[name] ?? null) !== patch[name]) ? patch : null;
     });
-    if (this.state.vEd?.openSel) this.videoEd.set({ openSel: null });
   },
 
   toggleNavDropdown(e) {
@@ -75,7 +72,7 @@ export const popups = {
     const button = e?.currentTarget?.getBoundingClientRect?.();
     const frame = this.frameRef.current?.getBoundingClientRect();
     if (!button || !frame) return;
-    this.setState({ anchorPop: { kind, render, ...anchorGeometry(button, frame, options) }, openPop: null });
+    this.setState({ anchorPop: { kind, render, ...anchorGeometry(button, frame, options) } });
   },
 
   closeAnchored() {

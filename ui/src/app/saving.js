@@ -2,7 +2,7 @@
 // the answer to the back end when the window is about to close.
 import { errorText } from '../backend/format.js';
 import { hasUnsavedEdit, isRunning, matchesJobKey, recordKey } from '../backend/rows.js';
-import { plural } from '../vals.js';
+import { plural } from '../vals-format.js';
 
 const CLOSE_SAVE_TIMEOUT_MS = 30000;
 const HEARTBEAT_MS = 1500;
@@ -207,7 +207,7 @@ export const saving = {
     document.activeElement?.blur?.();
     this.setState({ closing: true });
     try {
-      const all = Promise.all([this.flushFields(), this.videoEd.flush(), this.flushHistoryEdits()]);
+      const all = Promise.all([this.flushFields(), this.flushHistoryEdits()]);
       await within(all, CLOSE_SAVE_TIMEOUT_MS, 'сохранение не завершилось за 30 секунд');
     } catch (error) {
       this.setState({ closing: false });

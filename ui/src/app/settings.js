@@ -90,6 +90,7 @@ export const settings = {
 
   // ---- text fields and choices -------------------------------------------------------------
 
+  setLanguage: configChoice('langMode', 'language'),
   setDevice: configChoice('device', 'model.device'),
   setCodec: configChoice('codec', 'compression.codec'),
   setWatchAction: configChoice('watchAction', 'watch.action'),
@@ -234,10 +235,7 @@ export const settings = {
   pickRecDir() { this.backend?.pickFolder((folder) => this.setRecConfig('recording.dir', folder)); },
   resetRecDir() { return this.setRecConfig('recording.dir', ''); },
   pickExportDir() {
-    this.backend?.pickFolder((folder) => {
-      this.videoEd.clearExportFail();
-      return this.setRecConfig('video.export_dir', folder);
-    });
+    this.backend?.pickFolder((folder) => this.setRecConfig('video.export_dir', folder));
   },
   resetExportDir() { return this.setRecConfig('video.export_dir', ''); },
   openRecDir() { this.backend?.recordingOpenDir(); },
@@ -333,7 +331,7 @@ export const settings = {
 
 /** The fields a reset returns to their first values in the demonstration. */
 export const SETTINGS_FIELDS = Object.fromEntries([
-  'transcribeOn', 'compressOn', 'qualityMode', 'langMode', 'settingsLang', 'autostart', 'autostartMinimized',
+  'transcribeOn', 'compressOn', 'qualityMode', 'langMode', 'autostart', 'autostartMinimized',
   'bgAnimated', 'soundsOn', 'explorerMenu', 'destMode', 'destFolder', 'namingTemplate', 'deleteSourceAfterSuccess',
   'device', 'codec', 'qualityDef', 'nvenc', 'suffixTemplate', 'watchOn', 'watchFolder', 'watchAction', 'obsidianOn', 'obsidianPath',
   'notionOn', 'notionSecret', 'notionUrl', 'webhookOn', 'webhookUrl', 'diarizeOn', 'savedOn', 'clusterThreshold',

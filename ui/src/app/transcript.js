@@ -378,7 +378,6 @@ export const transcript = {
   },
 
   async exportTranscript(format) {
-    this.setState({ openPop: null });
     if (this.backend) await this.backend.exportTranscript(this.activeJob(), format);
     else this.addToast(`Экспортировано (${format.toUpperCase()})`);
   },

@@ -6,8 +6,7 @@ import { onbOffers, onbWants } from '../vals-wizard.js';
 const OPTIONAL = { dict: 'dictation.enabled', calls: 'calls.enabled', ai: 'ai.enabled' };
 const ALREADY_RUNS = 'Загрузка уже идёт';
 const CLOSED_POPS = {
-  onbAsrPop: false, onbCallAppsPop: false, onbModelPop: false, onbMicPop: false, onbLocalPop: false,
-  onbCloudModelPop: false,
+  onbAsrPop: false, onbCallAppsPop: false, onbMicPop: false, onbLocalPop: false, onbCloudModelPop: false,
 };
 
 export const wizard = {
@@ -89,11 +88,14 @@ export const wizard = {
   },
 
   async onbPickModel(repo) {
-    if (this.state.onbDlStarted) {
+    const { onbDlStarted, componentError } = this.state;
+    if (onbDlStarted && !componentError) {
       this.addInfo(ALREADY_RUNS);
       return;
     }
-    this.setState({ onbModel: repo, onbAsrPop: false, componentError: '' });
+    // Another model may be there where the first one wasn't: the downloads begin anew.
+    this._onbDownloading = false;
+    this.setState({ onbModel: repo, onbAsrPop: false, componentError: '', onbDlStarted: false, onbDlParts: {} });
     // Readiness is told for the active model, so the status is asked after the write.
     await this.backend?.setConfig('model.asr_model', repo);
     this.backend?.refreshComponentStatus();
@@ -174,7 +176,7 @@ export const wizard = {
       onboardingOpen: true,
       onbStep: 'features',
       onbFeatures: { dict: !!state.dictationOn, calls: !!state.callsOn, ai: !!state.ai?.enabled },
-      onbMicHeard: false, onbMicError: '', onbAiChoice: '', onbAiWhere: '', onbBenchStarted: false,
+      onbMicHeard: false, onbMicError: '', onbAiWhere: '', onbBenchStarted: false,
       onbCallAppsTried: false, onbCallRule: '', onbDlStarted: false, onbDlParts: {}, onbPermsSkipped: false,
     }));
     this.loadHardware();

@@ -23,6 +23,7 @@ export const assistantMethods = {
     await this.loudly('ollama_remove', { model }, { done: () => this.app.addToast('Модель удалена') });
     this.app.setState({ ollamaBusy: '' });
     this.loadOllamaCatalog();
+    this.app.loadAiModels('ollama', true);
   },
 
   /** A window opened again during an answer keeps following it. */

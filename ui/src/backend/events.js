@@ -71,7 +71,8 @@ const jobEvents = {
     this.app.addError(errorText(message));
   },
   'job:log'({ message }) {
-    this.app.addInfo(errorText(message, 140));
+    // Of a copy ("Markdown: /home/…/name.md") the name says enough; the button of the record opens its folder.
+    this.app.addInfo(errorText(String(message).replace(/^(\S+: )\/.*\//, '$1'), 140));
   },
 };
 
@@ -130,13 +131,6 @@ const recordEvents = {
     this.app.addToast('Готово: ролик записан', 'ok',
       { label: 'Открыть', onClick: () => this.historyOpen(key, 'video') },
       { label: 'Показать в папке', onClick: () => this.reveal(path) });
-  },
-  'video:export'(payload) {
-    this.app.videoEd.onExport(payload);
-  },
-  'vst:edit'(payload) {
-    this.app.videoEd.filters.onVstEdit(payload);
-    this.app.videoDefaults.filters.onVstEdit(payload);
   },
 };
 
@@ -296,8 +290,6 @@ export const eventMethods = {
     }
     this.webview.onDragDrop(({ payload }) => this.onDragDrop(payload));
     setTimeout(() => this.app.openEditorRequest(), EDITOR_REQUEST_DELAY_MS);
-    this.app.videoDefaults.load();
-    this.replayExports();
     this.takeNavigation();
     document.addEventListener('visibilitychange', () => { if (!document.hidden) this.syncHistoryHead(); });
     window.addEventListener('focus', () => this.syncHistoryHead());
@@ -311,17 +303,6 @@ export const eventMethods = {
       if (requestId !== null && requestId !== undefined) this.app.onNativeCloseRequested(requestId);
     } catch (error) {
       this.app.addError(`Не удалось подготовить сохранение перед выходом: ${errorText(error, Infinity)}`);
-    }
-  },
-
-  /** The window may open again from the tray while an export runs. */
-  async replayExports() {
-    try {
-      const { recent, queued, current } = await this.invoke('video_export_status') || {};
-      [...(recent || []), ...(queued || []), current].filter(Boolean)
-        .forEach((state) => this.app.videoEd.onExport(state, true));
-    } catch {
-      // Without the list the next event shows the export.
     }
   },
 

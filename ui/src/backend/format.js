@@ -1,14 +1,8 @@
 // Numbers of job and history payloads as the rows show them.
-
-const two = (n) => String(n).padStart(2, '0');
+import { clockLabel, two } from '../util.js';
 
 /** 3:38:12 from one hour on, else 7:05. */
-export function mmss(seconds) {
-  const total = Math.max(0, Math.round(Number(seconds) || 0));
-  const hours = Math.floor(total / 3600);
-  const minutes = Math.floor(total / 60) % 60;
-  return hours ? `${hours}:${two(minutes)}:${two(total % 60)}` : `${minutes}:${two(total % 60)}`;
-}
+export const mmss = (seconds) => clockLabel(Math.round(Number(seconds) || 0) * 1000);
 
 /** The time of a transcript line: 07:05, 75:03. */
 export function mmss0(seconds) {

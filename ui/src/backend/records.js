@@ -39,7 +39,7 @@ export const recordMethods = {
       this.app.addError('Это не похоже на ссылку — вставьте адрес http(s) или выберите файл');
       return undefined;
     }
-    this.app.setState({ linkText: '', sent: true, openPop: null });
+    this.app.setState({ linkText: '', sent: true });
     setTimeout(() => this.app.setState({ sent: false }), SENT_MS);
     return this.retryUrl(linkKey(text));
   },

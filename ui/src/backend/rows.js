@@ -4,8 +4,8 @@ import { SPEAKER_COLORS } from '../styles.js';
 import { AUDIO_EXTS, VIDEO_EXTS } from '../util.js';
 import { basename, fmtBytes, mmss, mmss0, timing } from './format.js';
 
-export const LIVE_CALL_MAX_LINES = 400;
-export const LIVE_CALL_SPEAKERS = [
+const LIVE_CALL_MAX_LINES = 400;
+const LIVE_CALL_SPEAKERS = [
   { name: 'Вы', color: SPEAKER_COLORS[0] },
   { name: 'Собеседник', color: SPEAKER_COLORS[1] },
 ];
@@ -34,7 +34,7 @@ export const hasUnsavedEdit = (row) => !!row.edited && row.saveState !== 'saved'
 
 // ---- lines and speakers --------------------------------------------------------------------
 
-export function linesFrom(utterances) {
+function linesFrom(utterances) {
   return (utterances || [])
     .map(({ start, end, text, speaker }) => ({
       speakerIdx: speaker ?? -1, time: mmss0(start), text: text || '', start: start || 0, end,
@@ -61,7 +61,7 @@ export function chunkWords(words) {
   return lines;
 }
 
-export const speakersFrom = (names) => (names || [])
+const speakersFrom = (names) => (names || [])
   .map((name, i) => ({ name, color: SPEAKER_COLORS[i % SPEAKER_COLORS.length] }));
 
 /** The lines as the back end stores them; a line without an end lasts until the next one. */
@@ -214,7 +214,7 @@ function screenRecName({ video_mode: mode, call_app: app }) {
   return mode === 'window' && app && app !== 'Экран' ? `Запись окна · ${app}` : 'Запись экрана';
 }
 
-export function defaultRecordName(record) {
+function defaultRecordName(record) {
   if (isScreenRecording(record)) return screenRecName(record);
   if (record.kind !== 'call') return basename(record.file || record.key);
   return record.call_app && record.call_app !== 'Созвон' ? `Созвон в ${record.call_app}` : 'Созвон';

@@ -41,7 +41,6 @@ const FROM_CONFIG = [
   ['namingTemplate', 'output.naming', '{date} · {name}', text],
   ['deleteSourceAfterSuccess', 'output.delete_source_after_success', 0, isOn],
   ['langMode', 'language', 'auto', oneOf('auto', 'ru', 'en')],
-  ['settingsLang', 'language', 'auto', oneOf('auto', 'ru', 'en')],
   ['autostartMinimized', 'ui.start_minimized', 1, isOn],
   ['watchAction', 'watch.action', 'transcribe', oneOf('transcribe', 'both', 'compress')],
   ['obsidianOn', 'integrations.obsidian.enabled', false, Boolean],

@@ -4,7 +4,7 @@ import { featureOn } from '../features.js';
 import { renderMarkdown } from '../md.js';
 import { Component, Icon, PromptIcon, html } from '../util.js';
 import { tint } from '../vals-format.js';
-import { iconButton, isOpen, options, stopGlyph } from './job/parts.js';
+import { iconButton, isOpen, options, stopGlyph } from './parts.js';
 
 const TIMECODE_NOTE = 'Время в ответе ведёт к этому месту записи.';
 

@@ -3,7 +3,7 @@ import { nbsp } from '../ds.js';
 import { Icon, html } from '../util.js';
 import { cloudVals, lmStudioLine, localModelRows, modelNames, ollamaLine } from '../vals-ai-setup.js';
 import { pickField, pickOption } from './pick-list.js';
-import { button, link, spinner, textInput } from './settings/parts.js';
+import { button, spinner, textInput } from './settings/parts.js';
 import { GUIDES, OLLAMA_SITE, addressOf } from './settings/services.js';
 
 const WHERE = [

@@ -1,18 +1,19 @@
 // History: find any record.
 import { nbsp } from '../ds.js';
+import { featureOn } from '../features.js';
 import { Icon, html } from '../util.js';
 import { keptScreen } from './kept.js';
+import { iconButton } from './parts.js';
 import { batchRow, recordRow } from './record-rows.js';
 
 const emptyHistory = (app) => html`<section class="glass list"><div class="top bare"><h1 class="title">История</h1></div>
   <div class="say"><span class="plate">${Icon('i-list', 24)}</span><h2 class="say-h">Здесь появятся ваши записи</h2>
-    <p class="lead">${nbsp('Расшифровки, созвоны и диктовки — всё в одном списке, с поиском по названиям и именам.')}</p>
+    <p class="lead">${nbsp(`${featureOn('calls') ? 'Расшифровки, созвоны и диктовки — всё' : 'Все расшифровки'} в одном списке, с поиском по названиям и именам.`)}</p>
     <button type="button" class="btn primary" onClick=${app.pickFiles}>${Icon('i-clip', 16)}Выбрать файл</button></div></section>`;
 
 const search = (app, v) => html`<label class="search">${Icon('i-search', 16)}<input type="text" aria-label="Поиск по истории"
   placeholder=${v.historySearchHint} value=${app.state.historySearch} onInput=${app.setHistorySearch} />${
-  app.state.historySearch && html`<button type="button" class="ib" title="Очистить" aria-label="Очистить"
-    onClick=${v.clearHistorySearch}>${Icon('i-x', 15)}</button>`}</label>`;
+  app.state.historySearch && iconButton('Очистить', 'i-x', v.clearHistorySearch)}</label>`;
 
 const nothingFound = (v) => html`<div class="none"><p>Ничего не нашлось</p>
   <button type="button" class="link" onClick=${v.clearHistoryFilters}>Показать все записи</button></div>`;

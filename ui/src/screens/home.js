@@ -1,11 +1,14 @@
 // Home: start a job in one gesture, see what runs.
 import { nbsp, ring } from '../ds.js';
+import { featureOn } from '../features.js';
 import { Icon, html } from '../util.js';
 import { keptScreen } from './kept.js';
+import { iconButton } from './parts.js';
 import { recordRow } from './record-rows.js';
 
 const heading = html`<div class="head"><h1 class="title">Что расшифруем?</h1>
-  <p class="lead">${nbsp('Перетащите в окно видео или аудио, вставьте ссылку или запишите экран')}</p></div>`;
+  <p class="lead">${nbsp(featureOn('recording') ? 'Перетащите в окно видео или аудио, вставьте ссылку или запишите экран'
+    : 'Перетащите в окно видео или аудио — или вставьте ссылку')}</p></div>`;
 
 const bar = (pct) => html`<div class=${pct === null ? 'bar unknown' : 'bar'}><i style=${pct === null ? null : { width: `${pct}%` }}></i></div>`;
 
@@ -26,7 +29,7 @@ function modelOffer({ title, detail, size, pct, loading, onDownload, onDismiss }
   return html`<section class="glass notice">
     <div class="top"><span class="plate on">${Icon('i-sparkle', 17)}</span>
       <div class="grow"><h2>${nbsp(title)}</h2><p>${nbsp(detail)}</p></div>
-      <button type="button" class="ib" title="Не сейчас" aria-label="Не сейчас" onClick=${onDismiss}>${Icon('i-x', 14)}</button></div>
+      ${iconButton('Не сейчас', 'i-x', onDismiss, { size: 14 })}</div>
     ${loading ? html`<div><div class="progress"><span>${size}</span><span>${pct}%</span></div>${bar(pct)}</div>`
     : html`<div class="deed"><button type="button" class="btn xs primary" onClick=${onDownload}>Скачать</button><span>${size}</span></div>`}
   </section>`;

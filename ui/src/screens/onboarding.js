@@ -64,7 +64,7 @@ const modelOption = (model) => pickOption({
   side: html`${speed(model.speed)}<span class="tiny muted size">${model.size}</span>`,
 });
 
-/** The speech model can be changed until the downloads start. */
+/** The speech model can be changed until the downloads start, and again when they failed. */
 function modelRow(app, part, { canChange, options }) {
   if (!canChange) return html`<div class="lrow" key="asr">${partText(part)}</div>`;
   const open = app.state.onbAsrPop;

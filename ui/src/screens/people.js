@@ -2,29 +2,20 @@
 import { nbsp } from '../ds.js';
 import { Icon, html } from '../util.js';
 import { keptScreen } from './kept.js';
+import { focusField, iconButton } from './parts.js';
 
 const nobody = (app) => html`<section class="glass list wide"><div class="top bare"><h1 class="title">Спикеры</h1></div>
   <div class="say"><span class="plate">${Icon('i-users', 24)}</span><h2 class="say-h">Пока никого не запомнили</h2>
     <p class="lead">${nbsp('Подпишите голос в любой расшифровке — дальше приложение узнает его само.')}</p>
     <button type="button" class="btn" onClick=${app.goHistory}>Открыть историю</button></div></section>`;
 
-const action = (label, icon, onClick, rest) => html`<button type="button" class="ib" title=${label} aria-label=${label}
-  onClick=${onClick} ...${rest}>${Icon(icon, 15)}</button>`;
-
-const focusOnce = (element) => {
-  if (!element || element.dataset.met) return;
-  element.dataset.met = '1';
-  element.focus();
-  element.select();
-};
-
-const nameField = (row) => html`<input class="input" type="text" maxlength="100" aria-label="Имя" value=${row.editValue} ref=${focusOnce}
+const nameField = (row) => html`<input class="input" type="text" maxlength="100" aria-label="Имя" value=${row.editValue} ref=${focusField}
   onInput=${row.onEditInput} onKeyDown=${row.onEditKey} onBlur=${row.onEditEnd} />`;
 
 // Leaving the field saves, so the tick needs no handler of its own.
-const actions = (row) => (row.editing ? action('Сохранить', 'i-check') : html`${action('Переименовать', 'i-pencil', row.onEdit)}
-  ${action('Удалить голос', 'i-trash', row.onDelete)}${row.hasRecords
-  ? action(row.open ? 'Свернуть' : 'Записи', row.open ? 'i-chevup' : 'i-chevd', row.onToggle, { 'aria-expanded': row.open })
+const actions = (row) => (row.editing ? iconButton('Сохранить', 'i-check') : html`${iconButton('Переименовать', 'i-pencil', row.onEdit)}
+  ${iconButton('Удалить голос', 'i-trash', row.onDelete)}${row.hasRecords
+  ? iconButton(row.open ? 'Свернуть' : 'Записи', row.open ? 'i-chevup' : 'i-chevd', row.onToggle, { 'aria-expanded': row.open })
   : html`<span class="ib"></span>`}`);
 
 function person(row) {

@@ -2,6 +2,7 @@
 import { ring } from '../ds.js';
 import { drawnOnce } from '../record-cache.js';
 import { AppMark, Icon, html } from '../util.js';
+import { iconButton, stopGlyph } from './parts.js';
 
 const join = (...parts) => parts.filter(Boolean).join(' · ');
 
@@ -17,11 +18,6 @@ function rowMark(row) {
   return plate(row.screenIcon || (row.iconCombo ? 'i-combo' : row.iconFilm ? 'i-film' : row.iconMic ? 'i-mic' : 'i-profile'));
 }
 
-const iconButton = (label, icon, onClick, cls = '') => html`<button type="button" class=${`ib ${cls}`} title=${label}
-  aria-label=${label} onClick=${onClick}>${typeof icon === 'string' ? Icon(icon, 15) : icon}</button>`;
-
-const stopGlyph = html`<svg width="11" height="11" aria-hidden="true"><rect width="11" height="11" rx="2.5" fill="currentColor" /></svg>`;
-
 /** The time gives way to the bin while the pointer or the focus is on the line, so names keep their room. */
 const timeOrBin = (row) => html`<span class="st swap"><i>${row.dateLabel}</i>${iconButton('Удалить', 'i-trash', row.onIconClick)}</span>`;
 
@@ -34,13 +30,13 @@ function rowStatus(row) {
 }
 
 function rowAction(row, renderMenu) {
-  if (row.isRecording) return iconButton('Остановить', stopGlyph, row.onIconClick, 'rec');
+  if (row.isRecording) return iconButton('Остановить', stopGlyph, row.onIconClick, { cls: 'rec' });
   if (row.isProcessing) return iconButton('Отменить', 'i-x', row.onIconClick);
-  return iconButton('Действия', 'i-dots', (e) => row.onMenu(e, renderMenu), row.menuOpen ? 'open' : '');
+  return iconButton('Действия', 'i-dots', (e) => row.onMenu(e, renderMenu), { cls: row.menuOpen ? 'open' : '' });
 }
 
 /** The menu is drawn from the values of the moment, since the record's files arrive after it opens. */
-export function recordMenu({ historyMenu: menu }) {
+function recordMenu({ historyMenu: menu }) {
   if (!menu) return null;
   if (menu.looking) return html`<div class="opt">Ищу файлы записи…</div>`;
   return menu.items.map((item) => html`${item.danger && html`<hr class="hr" />`}<button type="button" key=${item.label}

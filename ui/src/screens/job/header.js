@@ -1,7 +1,7 @@
 // The two lines over a record: its name, and what one can do with its text.
 import { nbsp } from '../../ds.js';
 import { Icon, html } from '../../util.js';
-import { iconButton, isOpen, panelGlyph } from './parts.js';
+import { iconButton, isOpen, panelGlyph } from '../parts.js';
 
 const saveState = ({ label, icon, spins, bad }) => html`<span class=${bad ? 'save bad' : 'save'} role="status" title=${label}>${
   Icon(icon, 13, 2.4, 'none', 'currentColor', null, spins ? 'spin' : '')}<span class="hide-mid">${label}</span></span>`;

@@ -2,7 +2,7 @@
 import { nbsp } from '../../ds.js';
 import { Icon, html } from '../../util.js';
 import { chatBody, chatFoot, summaryBody, summaryFoot } from '../ai-blocks.js';
-import { iconButton, isOpen, options } from './parts.js';
+import { iconButton, isOpen, options } from '../parts.js';
 import { openNameMenu } from './speaker-menu.js';
 
 const caption = (text) => html`<h2 class="cap">${text}</h2>`;

@@ -1,8 +1,9 @@
 // The foot of a record: its player with the map of who talks when, or the work that is still going on.
 import { nbsp, ring } from '../../ds.js';
+import { featureOn } from '../../features.js';
 import { Component, Icon, html } from '../../util.js';
 import { lanesOf } from '../../vals-job.js';
-import { iconButton, pipGlyph, stopGlyph } from './parts.js';
+import { iconButton, pipGlyph, stopGlyph } from '../parts.js';
 
 const STEP_SEC = 5;
 const LEAP_SEC = 30;
@@ -103,14 +104,17 @@ export function workBar({ recording, title, note, pct: done, showPct, cancelling
 
 // ---- failure ---------------------------------------------------------------------------------
 
+const reportButton = (app, cls) => featureOn('updates') && html`<button type="button" class=${cls}
+  onClick=${app.toggleBugModal}>Сообщить о проблеме</button>`;
+
 /** The text stays readable, so the message takes only the player's place. */
 export const failBar = (app, { title, text, mainLabel, onMain }) => html`<footer class="work"><span class="plate bad">${
   Icon('i-alert', 20, 2.4)}</span>${words(title, text, 'alert')}
-  <button type="button" class="btn sm quiet" onClick=${app.toggleBugModal}>Сообщить о проблеме</button>
+  ${reportButton(app, 'btn sm quiet')}
   <button type="button" class="btn sm primary" onClick=${onMain}>${mainLabel}</button></footer>`;
 
 export const failPage = (app, { title, text, mainLabel, onMain }) => html`<div class="say" role="alert"><span class="plate bad">${
   Icon('i-alert', 26, 2.4)}</span><h2 class="say-h">${title}</h2><p class="lead why">${nbsp(text)}</p>
   <div class="ways"><button type="button" class="btn primary" onClick=${onMain}>${mainLabel}</button><button type="button" class="btn"
     onClick=${(e) => app.deleteHistoryJob(app.state.activeJobId)(e)}>Убрать из списка</button></div>
-  <button type="button" class="tlink" onClick=${app.toggleBugModal}>Сообщить о проблеме</button></div>`;
+  ${reportButton(app, 'tlink')}</div>`;

@@ -99,12 +99,11 @@ function whoSays(app, job, line) {
     ${choice('Без спикера', html`<i class="voice none"></i>`, !(speakerIdx >= 0), give(() => app.reassignLineSpeaker(job.id, line, -1)))}`;
 }
 
-export const lineMenuKind = (line) => `line:${line}`;
 const MENU = { minWidth: 284 };
 
 /** The menu of a line's speaker, opened at its name. */
 export function openLineMenu(app, e, line) {
-  app.openAnchored(lineMenuKind(line), e, (v) => {
+  app.openAnchored(`line:${line}`, e, (v) => {
     const job = app.activeJob();
     if (!job?.transcript?.[line]) return null;
     const { speakerIdx } = job.transcript[line];

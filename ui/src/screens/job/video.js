@@ -1,7 +1,7 @@
 // The picture of a record, above its text or, for a compressed video, in its place.
 import { nbsp } from '../../ds.js';
 import { Icon, html } from '../../util.js';
-import { iconButton, pipGlyph } from './parts.js';
+import { iconButton, pipGlyph } from '../parts.js';
 
 const element = (app, v) => html`<video key=${v.videoStreamed ? 'stream' : 'file'} ref=${app.videoRef} playsinline
   src=${v.videoStreamed ? undefined : app.state.videoSrc} onClick=${app.toggleJobPlay} onTimeUpdate=${app.onVideoTime}

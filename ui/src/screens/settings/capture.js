@@ -1,16 +1,14 @@
 // Pages "Микрофон и звук", "Созвоны", "Запись экрана" and "Диктовка".
 import { meterColor, meterPct, nbsp, range } from '../../ds.js';
 import { serviceColor } from '../../styles.js';
-import { fmtDuration, plural } from '../../vals-format.js';
+import { fmtDuration, fmtTime, plural } from '../../vals-format.js';
 import { AppMark, Icon, comboKeys, html } from '../../util.js';
 import { comboButton, comboFailure } from './general.js';
-import { osWords } from './os-words.js';
+import { WARN_PEOPLE, osWords } from './os-words.js';
 import {
-  button, card, choices, field, footnote, iconButton, keyCaps, link, listField, note, pills, row, section, soundsRow,
+  button, card, choices, field, footnote, keyCaps, link, listField, note, pills, row, section, soundsRow,
   switchRow, waitLine,
 } from './parts.js';
-
-const WARN_PEOPLE = 'Предупредить собеседников о записи — ваша задача.';
 
 // ---- shared with the first-run wizard ------------------------------------------------------
 
@@ -20,7 +18,7 @@ const PERMISSION_TEXTS = {
 };
 
 /** What to say under a switch whose permission the system refused; null when there is nothing to say. */
-export function permissionNotice({ permissions, permissionsAsked }, app, id) {
+function permissionNotice({ permissions, permissionsAsked }, app, id) {
   if (permissions.find((permission) => permission.id === id)?.granted !== false) return null;
   return { text: PERMISSION_TEXTS[id], asked: !!permissionsAsked[id], onRequest: () => app.requestPermission(id) };
 }
@@ -94,27 +92,13 @@ function micRow(app) {
     nbsp(mic.stateText)}${mic.onKeepSystem && html` ${link('Оставить этот', mic.onKeepSystem)}`}</p>`}</div></div>`;
 }
 
-const FILTERED = { mic: 'Микрофон', sys: 'Звук компьютера' };
-
-/** One line: name with its filters, level above the slider, percent. */
-function channelRow(app, track, { value, level, meter }) {
-  const filters = app.videoDefaults?.filters?.lineVals?.(track, FILTERED[track]);
-  return html`<div class="srow chan"><div class="nm"><div class="ttl">Громкость</div>${filters && html`${
-    iconButton('i-sliders', 'Фильтры', filters.onOpen, { cls: filters.active ? 'on' : '' })}
-    <span class="tiny muted cut">${filters.summary}</span>`}</div>
+/** One line: name, level above the slider, percent. */
+function channelRow(app, track, { name, value, level, meter }) {
+  return html`<div class="srow chan"><div class="ttl">Громкость</div>
     <div>${meter && html`<div class="bar"><i style=${{ width: `${meterPct(level)}%`, background: meterColor(level) }}></i></div>`}
-      ${range({ label: `Громкость: ${FILTERED[track].toLowerCase()}`, max: 200, value,
+      ${range({ label: `Громкость: ${name}`, max: 200, value,
         onInput: app.mixerInput(track), onCommit: app.mixerCommit(track) })}</div>
     <span class="v nums">${Math.round(value)}\u00a0%</span></div>`;
-}
-
-function filterTest(app) {
-  const test = app.videoDefaults?.vals?.();
-  return test && row({
-    title: 'Проверить фильтры', wide: true,
-    text: test.hint || 'Запишет 5 секунд микрофона и звука компьютера — послушать с фильтрами и без.',
-    control: [button(test.label, test.onClick), test.modes && pills('Прослушать', test.modes)],
-  });
 }
 
 const INDICATOR_NOTE = 'Пока пишется видео, плашка видна всё равно. В ролик она не попадает.';
@@ -127,7 +111,7 @@ export function audioPage(app) {
     section({ title: 'Микрофон' }, card(
       permissionBox(app, 'accessibility'),
       micRow(app),
-      channelRow(app, 'mic', { value: mixerMic, level: (onbMicLevel * mixerMic) / 100, meter: !callsRecording }),
+      channelRow(app, 'mic', { name: 'микрофон', value: mixerMic, level: (onbMicLevel * mixerMic) / 100, meter: !callsRecording }),
       switchRow(app, 'toggleCallsCleanMic', { title: 'Убирать шум', text: words.cleanMic }),
       switchRow(app, 'toggleLiveFilters', {
         title: 'Применять фильтры при записи',
@@ -136,8 +120,9 @@ export function audioPage(app) {
       }),
     )),
     section({ title: 'Звук компьютера' }, card(
-      channelRow(app, 'sys', { value: mixerSys, level: (sysLevel * mixerSys) / 100, meter: !onMac && !callsRecording }),
-      filterTest(app),
+      channelRow(app, 'sys', {
+        name: 'звук компьютера', value: mixerSys, level: (sysLevel * mixerSys) / 100, meter: !onMac && !callsRecording,
+      }),
     )),
     section({ title: 'Во время записи' }, card(
       row({
@@ -154,7 +139,7 @@ export function audioPage(app) {
 
 function callStatus({ callsRecording, callsDetected, callsApp, callsElapsed }) {
   if (callsRecording) {
-    return html`Записываю${callsApp && ` · ${callsApp}`} · <span class="time nums">${fmtDuration(callsElapsed) || '0:00'}</span>`;
+    return html`Записываю${callsApp && ` · ${callsApp}`} · <span class="time-slot">${fmtDuration(callsElapsed) || '0:00'}</span>`;
   }
   return callsDetected ? `Созвон идёт${callsApp ? ` в ${callsApp}` : ''} — запись не ведётся` : 'Созвон не обнаружен';
 }
@@ -167,11 +152,10 @@ const statusRow = (app) => html`<div class="status" role="status">${app.state.ca
 const RULES = [['ask', 'Спрашивать'], ['audio', 'Только звук'], ['video', 'Звук и видео'], ['off', 'Не писать']];
 
 const ruleOf = ({ rule, on }) => rule || (on === false ? 'off' : 'ask');
-const clock = (date) => `${String(date.getHours()).padStart(2, '0')}:${String(date.getMinutes()).padStart(2, '0')}`;
 
 function snoozeText(until) {
   if (!until) return '';
-  const time = clock(new Date(until * 1000));
+  const time = fmtTime(until * 1000);
   return time === '00:00' ? 'не пишу до конца дня' : `не пишу до ${time}`;
 }
 

@@ -3,8 +3,9 @@ import { nbsp } from '../../ds.js';
 import { featureOn } from '../../features.js';
 import { HOTKEY_TITLES, comboKeys, comboLabel, hotkeyFailureText, html, sameCombo } from '../../util.js';
 import { osWords } from './os-words.js';
+import { iconButton } from '../parts.js';
 import {
-  button, card, choices, field, folderField, iconButton, keyCaps, link, note, pills, row, section, soundsRow, switchRow,
+  button, card, choices, field, folderField, keyCaps, link, note, pills, row, section, soundsRow, switchRow,
   textInput,
 } from './parts.js';
 
@@ -106,9 +107,9 @@ export const comboFailure = (app, action) => note(hotkeyFailureText(app.state.di
 function sideButton(app, action, combo) {
   const factory = app.state.hotkeyDefaults[action];
   if (factory && !sameCombo(combo, factory)) {
-    return iconButton('i-rotate', `Вернуть ${comboLabel(factory)}`, () => app.resetHotkey(action));
+    return iconButton(`Вернуть ${comboLabel(factory)}`, 'i-rotate', () => app.resetHotkey(action));
   }
-  if (combo && action !== 'dictate') return iconButton('i-x', 'Снять клавишу', () => app.unsetHotkey(action));
+  if (combo && action !== 'dictate') return iconButton('Снять клавишу', 'i-x', () => app.unsetHotkey(action));
   return html`<span></span>`;
 }
 

@@ -1,7 +1,9 @@
 // Choosing a language model: the field of the page and the long list that opens from it.
+import { modelNames } from '../../vals-ai-setup.js';
 import { PICKED_MAX, byVendor } from '../../vals-settings.js';
 import { Icon, html } from '../../util.js';
-import { iconButton, link, spinner, textInput } from './parts.js';
+import { iconButton } from '../parts.js';
+import { link, spinner, textInput } from './parts.js';
 
 const FILTER_FROM = 12;
 const MAX_ROWS = 200;
@@ -10,7 +12,6 @@ const MAX_TAGS = 8;
 const MAX_HEIGHT = 400;
 const LAYER_FRAME = 12;
 
-const names = ({ aiModels }) => aiModels.map((model) => model.id ?? model);
 const bare = (name) => name.replace(/:latest$/, '');
 
 /** Checked models first, then the user's own; empty groups are dropped. */
@@ -24,10 +25,9 @@ function ollamaGroups(models, catalog) {
 }
 
 /** What an open list shows: the tags over it, its groups cut to a drawable number of rows, the note below. */
-export function modelListVals(app, scope) {
+function modelListVals(app, scope) {
   const { state } = app;
-  const provider = app.aiProviderFor(scope);
-  const all = state.aiModelsFor === provider ? names(state) : [];
+  const all = modelNames(state, app.aiProviderFor(scope));
   const query = state.aiModelFilter.trim().toLowerCase();
   const found = all.filter((name) => name.toLowerCase().includes(query));
   const vendors = scope === 'cloud' ? byVendor(found) : [];
@@ -84,7 +84,8 @@ function modelList(app, scope) {
   const rowOf = (model) => html`<div class=${model === chosen ? 'opt on' : 'opt'} key=${model} style=${{ padding: '4px 10px' }}>${
     picked && markBox(app, model, picked)}<button type="button" class="grow cut" style=${{ minHeight: 28 }} title=${model}
       aria-pressed=${model === chosen} onClick=${() => choose(model)}>${model}</button>
-    ${model === chosen && Icon('i-check', 14, 2.4)}</div>`;
+    ${model === chosen && Icon('i-check', 14, 2.4)}${scope === 'ollama'
+      && iconButton(`Удалить ${model}`, 'i-trash', () => app.confirmRemoveOllama(model), { size: 13, style: { width: 28, height: 28 } })}</div>`;
   return html`<div class="mlist" style=${{ maxHeight: Math.min(MAX_HEIGHT, app.state.anchorPop.maxH) - LAYER_FRAME }}>
     ${list.filterShown && textInput({
       label: 'Поиск модели', value: aiModelFilter, placeholder: `Поиск среди ${list.total}`, style: { flex: 'none' },
@@ -125,6 +126,6 @@ export function modelField(app, scope) {
   };
   return html`<div class=${open ? 'field open' : 'field'}><button type="button" class="grow cut" aria-haspopup="dialog"
       aria-label=${`Модель: ${label}`} aria-expanded=${open} onClick=${toggle}>${label}</button>
-    ${iconButton('i-rotate', 'Обновить список моделей', () => app.loadAiModels(scope, true), { size: 13 })}
+    ${iconButton('Обновить список моделей', 'i-rotate', () => app.loadAiModels(scope, true), { size: 13 })}
     ${aiModelsLoading ? spinner(13) : Icon(open ? 'i-chevup' : 'i-chevd', 13, 2.4)}</div>`;
 }

@@ -1,5 +1,6 @@
 // The pieces every settings page is put together from: sections, cards, rows and their controls.
 import { nbsp, range, ring, toggle } from '../../ds.js';
+import { featureOn } from '../../features.js';
 import { Icon, html } from '../../util.js';
 
 // ---- frame of a page -----------------------------------------------------------------------
@@ -46,10 +47,6 @@ export const waitLine = (text = 'Загружаю настройки…') => htm
 export const button = (label, onClick, { kind = 'xs', icon, disabled, title, style } = {}) => html`<button type="button"
   class=${`btn ${kind}${disabled ? ' off' : ''}`} disabled=${disabled} title=${title} style=${style} onClick=${onClick}>
   ${icon && Icon(icon, 14, 2)}${label}</button>`;
-
-export const iconButton = (icon, label, onClick, { size = 14, cls = '', style, pressed } = {}) => html`<button type="button"
-  class=${`ib ${cls}`} title=${label} aria-label=${label} aria-pressed=${pressed} style=${style}
-  onClick=${onClick}>${Icon(icon, size, 2)}</button>`;
 
 export const link = (label, onClick, { danger, style } = {}) => html`<button type="button"
   class=${danger ? 'link dang' : 'link'} style=${style} onClick=${onClick}>${label}</button>`;
@@ -127,7 +124,8 @@ export function switchRow(app, action, options, ...under) {
 /** Stands on the sound page, or on the first one while that page is missing. */
 export const soundsRow = (app) => switchRow(app, 'toggleSounds', {
   title: 'Звуковые сигналы',
-  text: 'Короткий сигнал в начале и в конце записи и диктовки и ещё один, когда готова расшифровка.',
+  text: featureOn('audio') ? 'Короткий сигнал в начале и в конце записи и диктовки и ещё один, когда готова расшифровка.'
+    : 'Короткий сигнал, когда готова расшифровка.',
 });
 
 // ---- text and folders ----------------------------------------------------------------------

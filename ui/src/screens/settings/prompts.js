@@ -1,6 +1,7 @@
 // Pages "Конспект" and "AI-чат": the prompts, and the editor of one.
 import { Icon, PromptIcon, html } from '../../util.js';
-import { button, card, field, iconButton, note, section, switchRow, textInput, waitLine } from './parts.js';
+import { iconButton } from '../parts.js';
+import { button, card, field, note, section, switchRow, textInput, waitLine } from './parts.js';
 
 const COLORS = [
   ['#63c9f5', 'Голубой'], ['#6ee7b7', 'Зелёный'], ['#f5c261', 'Жёлтый'], ['#b98af0', 'Фиолетовый'],
@@ -105,7 +106,7 @@ function editorButtons(app, draft) {
 function editor(app) {
   const { aiPromptDraft: draft, aiPromptErrors: errors } = app.state;
   return html`<section class="sec"><div class="row" style=${{ gap: 10, margin: '0 16px 12px' }}>
-    ${iconButton('i-arrowleft', 'Назад к списку', app.closePrompt, { size: 15, cls: 'fill' })}
+    ${iconButton('Назад к списку', 'i-arrowleft', app.closePrompt, { size: 15, cls: 'fill' })}
     <h2 class="ttl" style=${{ fontSize: 15, fontWeight: 500 }}>${draft.builtin ? 'Встроенный промпт' : 'Свой промпт'}</h2></div>
     ${card(
       field({ title: 'Название' }, textInput({

@@ -1,11 +1,13 @@
 // Pages "Локальные" and "Облачные": where language models run.
+import { fmtBytes } from '../../backend/format.js';
 import { nbsp } from '../../ds.js';
 import { logoFor } from '../../logos.js';
 import { AppMark, Icon, html } from '../../util.js';
+import { modelNames } from '../../vals-ai-setup.js';
+import { PICKED_MAX } from '../../vals-settings.js';
 import { modelField } from './model-list.js';
-import {
-  button, card, field, iconButton, link, note, row, section, spinner, textInput, waitLine,
-} from './parts.js';
+import { iconButton } from '../parts.js';
+import { button, card, field, link, note, row, section, spinner, textInput, waitLine } from './parts.js';
 
 // ---- chips of the services -----------------------------------------------------------------
 
@@ -42,8 +44,6 @@ export const OLLAMA_SITE = 'https://ollama.com/download';
 const OLLAMA_ADDRESS = 'http://127.0.0.1:11434';
 const FIRST_MODEL = 'ollama pull qwen2.5:7b-instruct-q4_K_M';
 
-const gigabytes = (bytes) => `${(bytes / 1e9).toFixed(1).replace('.', ',')} ГБ`;
-
 function ollamaState({ reachable, installed }) {
   if (reachable) return { tone: 'accent', label: 'Подключена', action: 'Проверить ещё раз' };
   return installed ? { tone: 'bad', label: 'Не запущена', action: 'Запустить Ollama' }
@@ -64,11 +64,11 @@ function ollamaHead(app, ...under) {
 /** Whether the model fits into the video memory; nothing while that isn't known. */
 export function placementNote(placement) {
   if (!placement?.total) return null;
-  const total = gigabytes(placement.total);
+  const total = fmtBytes(placement.total);
   if (placement.pct >= 99) return { tone: 'accent', text: `Целиком в видеопамяти — ${total}` };
   return {
     tone: 'warn',
-    text: `В видеопамяти только ${placement.pct}% (${gigabytes(placement.vram || 0)} из ${total}). Остальное считает процессор — `
+    text: `В видеопамяти только ${placement.pct}% (${fmtBytes(placement.vram || 0)} из ${total}). Остальное считает процессор — `
       + 'будет заметно медленнее. Возьмите модель поменьше или уменьшите окно контекста в настройках Ollama.',
   };
 }
@@ -173,8 +173,8 @@ function ollamaBlock(app) {
 // ---- other local servers -------------------------------------------------------------------
 
 function localModels(app, id) {
-  const { ai, aiModels, aiModelsFor, aiModelsLoading, aiSvcPop } = app.state;
-  const models = aiModelsFor === id ? aiModels.map((model) => model.id ?? model) : [];
+  const { ai, aiModelsFor, aiModelsLoading, aiSvcPop } = app.state;
+  const models = modelNames(app.state, id);
   if (!models.length) {
     return note(aiModelsFor === id && !aiModelsLoading
       ? 'Список пуст: в LM Studio не загружена ни одна модель или сервер не запущен.'
@@ -248,7 +248,7 @@ const money = (amount) => (amount !== '' && Number.isFinite(Number(amount))
   ? `${Number(amount).toFixed(2).replace('.', ',')} ₽` : amount);
 
 /** The state of a stored key: what the service last said about it. */
-export function keyState({ aiBalanceLoading, aiBalanceFor, aiBalanceOk }, provider) {
+function keyState({ aiBalanceLoading, aiBalanceFor, aiBalanceOk }, provider) {
   if (aiBalanceLoading) return { tone: '', label: 'Проверяю…' };
   if (aiBalanceFor !== provider) return { tone: '', label: 'Сохранён' };
   return aiBalanceOk ? { tone: 'ok', label: 'Подключено' } : { tone: 'bad', label: 'Не принят' };
@@ -264,7 +264,7 @@ function balanceNote({ aiBalance, aiBalanceSpent, aiBalanceError, aiBalanceFor }
 
 function storedKey(app, provider) {
   const { tone, label } = keyState(app.state, provider);
-  const badge = html`<span class=${`state ${tone}`} role="status"><b></b>${label}</span>${iconButton('i-rotate', 'Проверить заново',
+  const badge = html`<span class=${`state ${tone}`} role="status"><b></b>${label}</span>${iconButton('Проверить заново', 'i-rotate',
     app.refreshAiBalance, { size: 12, style: { width: 24, height: 24, margin: '-2px 0 -2px -4px', borderRadius: 7 } })}`;
   return field({ title: 'API-ключ', badge }, html`<div class="plain">
     <span class="grow cut" role="img" aria-label="Ключ сохранён" style=${{ letterSpacing: '.16em', color: 'var(--muted)' }}>${
@@ -275,7 +275,7 @@ function storedKey(app, provider) {
 function keyInput(app, hasKey) {
   const { aiKeyDraft, aiKeyShown } = app.state;
   const typed = aiKeyDraft.trim() !== '';
-  const eye = aiKeyShown ? ['i-eye-off', 'Скрыть ключ'] : ['i-eye', 'Показать ключ'];
+  const eye = aiKeyShown ? ['Скрыть ключ', 'i-eye-off'] : ['Показать ключ', 'i-eye'];
   return field({ title: 'API-ключ' }, html`<div class="path"><div style=${{ position: 'relative', flex: 1, minWidth: 0 }}>${textInput({
     label: 'API-ключ', type: aiKeyShown ? 'text' : 'password', value: aiKeyDraft, placeholder: 'sk-…', onInput: app.onAiKeyInput,
     style: typed ? { paddingRight: 44 } : undefined,
@@ -295,7 +295,7 @@ const customAddress = (app) => field({
 function pickedModels(app, provider) {
   const picked = app.aiPickedOf(app.state.ai, provider);
   return picked.length > 0 && html`<div class="under" style=${{ marginTop: 14 }}>
-    <p class="small muted" style=${{ marginBottom: 4 }}>Доступные в AI-чате ${picked.length}/10</p>${picked.map((model) => html`<div
+    <p class="small muted" style=${{ marginBottom: 4 }}>Доступные в AI-чате ${picked.length}/${PICKED_MAX}</p>${picked.map((model) => html`<div
       class="picked" key=${model}><span class="grow cut" title=${model}>${model}</span><button type="button" class="ib"
       title="Убрать из AI-чата" aria-label=${`Убрать из AI-чата: ${model}`} onClick=${() => app.toggleAiPicked(model)}>${
         Icon('i-x', 12, 2)}</button></div>`)}</div>`;

@@ -1,9 +1,11 @@
 // Pages "Память" and "Скорость".
+import { fmtBytes } from '../../backend/format.js';
 import { shortLabelFromEntry } from '../../backend/rows.js';
 import { nbsp } from '../../ds.js';
-import { benchTime, benchTimes, fmtAgo, fmtSizeBytes, plural } from '../../vals-format.js';
+import { benchTime, benchTimes, fmtAgo, plural } from '../../vals-format.js';
 import { html } from '../../util.js';
-import { button, card, footnote, iconButton, note, section, spinner } from './parts.js';
+import { iconButton } from '../parts.js';
+import { button, card, footnote, note, section, spinner } from './parts.js';
 
 // ---- Память --------------------------------------------------------------------------------
 
@@ -33,7 +35,7 @@ export function storageRows({ storage, storageKnown, storageOff, storageScanning
     return {
       id: area.id, label, color, remark, share, out: isOut(area),
       files: area.files ? plural(area.files, 'файл', 'файла', 'файлов') : '',
-      size: (area.partial ? 'не меньше ' : '') + fmtSizeBytes(area.bytes),
+      size: (area.partial ? 'не меньше ' : '') + fmtBytes(area.bytes),
       shareLabel: isOut(area) ? '' : `${Math.round(share)}%`,
       clearing: storageBusy === area.id,
       canClear: !!known.clearable && !storageScanning && !storageBusy,
@@ -52,8 +54,8 @@ function storageRow(app, area) {
       area.remark}</small>`}</div>${area.files && html`<div class="cnt">${area.files}</div>`}</div>
     <span class="sz">${area.size}</span><span class="pc">${area.shareLabel}</span>
     ${area.clearing ? html`<span class="pc">…</span>` : area.canClear
-      ? iconButton('i-trash', 'Очистить', () => app.clearStorage(area.id, area.label)) : html`<span></span>`}
-    ${area.canOpen ? iconButton('i-folder', 'Открыть папку', () => app.openStorageArea(area.id)) : html`<span></span>`}
+      ? iconButton('Очистить', 'i-trash', () => app.clearStorage(area.id, area.label)) : html`<span></span>`}
+    ${area.canOpen ? iconButton('Открыть папку', 'i-folder', () => app.openStorageArea(area.id)) : html`<span></span>`}
   </div>`;
 }
 
@@ -66,7 +68,7 @@ export function storagePage(app) {
   const { total, rows } = storageRows(app.state);
   const { storageScanning } = app.state;
   const head = html`<div class="row" style=${{ justifyContent: 'space-between', gap: 16 }}>
-    <span class="ttl">Приложение занимает <b style=${{ fontWeight: 600 }}>${nbsp(fmtSizeBytes(total))}</b></span>
+    <span class="ttl">Приложение занимает <b style=${{ fontWeight: 600 }}>${nbsp(fmtBytes(total))}</b></span>
     <span class="small muted" role="status">${measuredAt(app.state)}</span></div>`;
   const bar = rows.length > 0 && html`<div class="membar" style=${{ marginTop: 12 }} aria-hidden="true">${rows
     .filter((area) => !area.out)
@@ -82,7 +84,7 @@ export function storagePage(app) {
   )];
 }
 
-export const storageHeadAction = (app) => iconButton('i-rotate', 'Посчитать заново', app.rescanStorage, {
+export const storageHeadAction = (app) => iconButton('Посчитать заново', 'i-rotate', app.rescanStorage, {
   cls: `fill act${app.state.storageScanning ? ' busy' : ''}`,
 });
 

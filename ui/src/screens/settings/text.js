@@ -1,7 +1,8 @@
 // Pages "Расшифровка" and "Спикеры".
 import { shortLabelFromEntry } from '../../backend/rows.js';
-import { capFirst } from '../../vals-format.js';
 import { html } from '../../util.js';
+import { modelRemark } from '../../vals-format.js';
+import { LANGUAGES } from '../../vals-home.js';
 import {
   button, card, choices, footnote, listField, percentRing, pills, row, section, switchRow, tenSlider,
 } from './parts.js';
@@ -9,9 +10,6 @@ import {
 // ---- Расшифровка ---------------------------------------------------------------------------
 
 const DEVICES = [['auto', 'Авто'], ['gpu', 'GPU'], ['cpu', 'CPU']];
-const LANGUAGES = [['auto', 'Авто'], ['ru', 'Русский'], ['en', 'English']];
-
-const captionOf = ({ label }) => capFirst(String(label || '').split(' — ').slice(1).join(' — '));
 
 function modelControl(app, entry) {
   const { modelDownloading, modelDownloadProgress } = app.state;
@@ -27,17 +25,12 @@ function modelControl(app, entry) {
   ];
 }
 
-function chooseLanguage(app, language) {
-  app.setState({ settingsLang: language, langMode: language });
-  app.backend?.setConfig('language', language);
-}
-
 export function transcriptionPage(app) {
-  const { backendModels, device, settingsLang, platform } = app.state;
+  const { backendModels, device, langMode, platform } = app.state;
   const devices = DEVICES.filter(([key]) => key !== 'gpu' || platform.gpuChoice);
   return [
     backendModels.length > 0 && section({}, card(backendModels.map((entry) => row({
-      title: shortLabelFromEntry(entry), text: captionOf(entry), control: modelControl(app, entry),
+      title: shortLabelFromEntry(entry), text: modelRemark(entry), control: modelControl(app, entry),
       wide: entry.downloaded && !entry.active,  // two buttons
       badge: entry.active && entry.downloaded && html`<span class="badge accent">активна</span>`,
     })))),
@@ -50,9 +43,9 @@ export function transcriptionPage(app) {
       row({
         title: 'Язык распознавания',
         control: listField(app, {
-          kind: 'settingsLang', label: 'Язык распознавания', style: { width: 168, height: 36 },
-          value: LANGUAGES.find(([key]) => key === settingsLang)?.[1] || 'Авто',
-        }, () => choices(LANGUAGES, app.state.settingsLang, (language) => chooseLanguage(app, language))),
+          kind: 'language', label: 'Язык распознавания', style: { width: 168, height: 36 },
+          value: LANGUAGES.find(([key]) => key === langMode)?.[1] || 'Авто',
+        }, () => choices(LANGUAGES, langMode, app.setLanguage)),
       }),
     )),
   ];

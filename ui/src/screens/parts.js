@@ -1,5 +1,5 @@
-// Small pieces that several blocks of the record screen share.
-import { Icon, html } from '../../util.js';
+// Small pieces that several screens share.
+import { Icon, html } from '../util.js';
 
 export const iconButton = (label, icon, onClick, { cls = '', size = 15, ...rest } = {}) => html`<button type="button"
   class=${`ib ${cls}`} title=${label} aria-label=${label} onClick=${onClick} ...${rest}>${
@@ -19,3 +19,13 @@ export const options = (list) => list.map((o) => html`<button type="button" key=
   o.on && Icon('i-check', 14, 2.4)}</button>`);
 
 export const isOpen = (app, kind) => app.state.anchorPop?.kind === kind;
+
+/** For a field in which one types at once. A dialog gives the focus to its first button, so this comes right after. */
+export function focusField(element) {
+  if (!element || element.dataset.met) return;
+  element.dataset.met = '1';
+  requestAnimationFrame(() => {
+    element.focus();
+    element.select();
+  });
+}
