@@ -6,6 +6,7 @@
 #include <cstdlib>
 
 #include "asr/asr.h"
+#include "asr/session.h"
 #include "base/files.h"
 #include "base/hash.h"
 #include "base/numbers.h"

@@ -1,6 +1,8 @@
 #pragma once
 
 #include <atomic>
+#include <cstdint>
+#include <filesystem>
 #include <functional>
 #include <memory>
 #include <optional>
@@ -9,7 +11,6 @@
 #include <string_view>
 #include <vector>
 
-#include "asr/session.h"
 #include "base/result.h"
 #include "base/threads.h"
 
@@ -18,6 +19,8 @@
 //   auto engine = asr::load_engine(models::active_asr_repo(), language, accelerate);
 //   auto words = (*engine)->transcribe_with_progress(samples, on_progress, cancel);
 namespace asr {
+
+namespace fs = std::filesystem;
 
 // A recognised word; times are seconds from the first sample.
 struct AsrSegment {
@@ -60,8 +63,7 @@ struct ModelChoice {
     bool accelerate = false;
 };
 ModelChoice current_model_choice();
-extern std::atomic<int32_t>
-    selected_device;  // number of the accelerator, as the settings' measurement chose it
+extern std::atomic<int32_t> selected_device;  // the accelerator's number, as the last measurement chose it
 
 // A feature graph that ships with the program: in "resources" beside the program or above it.
 std::optional<fs::path> find_preprocessor(std::string_view name);

@@ -13,6 +13,16 @@ constexpr int64_t kJointRows = 8;
 constexpr size_t kShortestRnnt = 400;  // samples
 constexpr float kGigaamStride = 0.04f, kNemoStride = 0.08f;
 
+// A model that lacks what its family must have.
+std::unexpected<base::Error> unfit_model(std::string_view output) {
+    return base::fail("модель не подходит: неожиданная форма выхода {}", output);
+}
+
+// 0 when there is no such dimension.
+int64_t dimension(const Tensor& tensor, size_t index) {
+    return index < tensor.shape().size() ? tensor.shape()[index] : 0;
+}
+
 // The first element of a tensor that holds lengths.
 base::Result<int64_t> first_length(const Tensor& tensor, std::string_view name) {
     auto values = tensor.integers();

@@ -4,10 +4,10 @@
 #include <memory>
 
 #include "asr/asr.h"
+#include "asr/session.h"
 #include "asr/words.h"
 
-// The three families that cut the sound into windows of 28 s. Nothing carries over from one window to the
-// next.
+// The three families that cut the sound into windows of 28 s, each of which stands for itself.
 namespace asr {
 
 constexpr size_t kWindow = 448000;  // samples
@@ -90,15 +90,5 @@ private:
     const Session encoder_, decoder_joint_;
     const std::array<StateShape, 2> states_;
 };
-
-// A model that lacks what its family must have.
-inline std::unexpected<base::Error> unfit_model(std::string_view output) {
-    return base::fail("модель не подходит: неожиданная форма выхода {}", output);
-}
-
-// Size of a tensor's dimension; 0 when there is no such dimension.
-inline int64_t dimension(const Tensor& tensor, size_t index) {
-    return index < tensor.shape().size() ? tensor.shape()[index] : 0;
-}
 
 }  // namespace asr

@@ -6,8 +6,7 @@
 
 namespace asr {
 
-// Opens a graph of a model. A damaged file is set aside, so that the model counts as missing. Errors are for
-// the user.
+// Opens a model's graph; a damaged file is set aside and counts as missing. Errors are for the user.
 base::Result<Session> open_graph(const fs::path& graph, bool accelerate, int threads = cpu_threads(),
                                  Scratch scratch = Scratch::kept);
 

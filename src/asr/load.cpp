@@ -5,6 +5,7 @@
 
 #include "asr/engines.h"
 #include "asr/graphs.h"
+#include "base/files.h"
 #include "config/config.h"
 #include "models/models.h"
 #include "platform/resources.h"
@@ -18,9 +19,8 @@ using Loaded = base::Result<std::unique_ptr<AsrEngine>>;
 
 // Files that are there are checked; a damaged one ends the load before anything is opened.
 base::Result<> verify(const std::vector<fs::path>& files) {
-    std::error_code error;
     for (const fs::path& file : files) {
-        if (!fs::exists(file, error)) continue;
+        if (!base::is_regular_file(file)) continue;
         if (auto whole = models::verify_model_file(file); !whole) return whole;
     }
     return {};
@@ -156,8 +156,7 @@ ModelChoice current_model_choice() {
 
 std::optional<fs::path> find_preprocessor(std::string_view name) {
     fs::path file = platform::resource(name);
-    std::error_code error;
-    return fs::exists(file, error) ? std::optional(std::move(file)) : std::nullopt;
+    return base::is_regular_file(file) ? std::optional(std::move(file)) : std::nullopt;
 }
 
 }  // namespace asr

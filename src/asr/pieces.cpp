@@ -26,8 +26,8 @@ base::Result<Segments> collect(PieceWorker& worker, const RunStopper& stopper,
 }  // namespace
 
 AsrEngine::~AsrEngine() {
-    malloc_trim(0);
-}  // the model is gone: let the system have its memory
+    malloc_trim(0);  // the model is gone: let the system have its memory
+}
 
 base::Result<Segments> recognise_pieces(std::span<const float> samples, size_t length, int at_once,
                                         const RecognisePiece& recognise, const AsrProgress& progress,

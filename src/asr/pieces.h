@@ -4,6 +4,7 @@
 #include <span>
 
 #include "asr/asr.h"
+#include "asr/session.h"
 
 namespace asr {
 

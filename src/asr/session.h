@@ -83,8 +83,7 @@ private:
 
 float widen_half(uint16_t half);  // a 16-bit float's value
 
-// The memory that a run works in: kept for the next run, or given back at once where several runs at a time
-// need much.
+// The memory that a run works in: kept for the next one, or freed at once where many run side by side.
 enum class Scratch { kept, freed };
 
 // A loaded model. Several threads may run it at once.
@@ -126,8 +125,7 @@ constexpr int kStepThreads = 1;
 base::Result<Session> make_session(const fs::path& model, bool use_coreml = false,
                                    int threads = cpu_threads(), Scratch scratch = Scratch::kept);
 
-// On the accelerator where it is allowed (KORVEL_ENABLE_COREML is "1") and takes the model, else on the
-// processor.
+// On the accelerator if it is allowed (KORVEL_ENABLE_COREML is "1") and takes the model, else without it.
 base::Result<Session> make_session_accel(const fs::path& model, bool accelerate, int threads = cpu_threads(),
                                          Scratch scratch = Scratch::kept);
 bool accelerator_allowed();

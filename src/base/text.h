@@ -34,6 +34,16 @@ bool is_control(char32_t character);
 
 std::vector<std::string_view> split(std::string_view text, std::string_view separator);
 std::vector<std::string_view> split_lines(std::string_view text);  // "\n", a "\r" before it is dropped
+
+// Hands on the finished lines of a text that comes in pieces and removes them from it.
+template <class Take>
+void take_lines(std::string& text, Take take) {
+    size_t start = 0;
+    for (size_t end; (end = text.find('\n', start)) != std::string::npos; start = end + 1)
+        take(std::string_view(text).substr(start, end - start));
+    text.erase(0, start);
+}
+
 std::string join(const std::vector<std::string>& parts, std::string_view separator);
 std::string replace_all(std::string text, std::string_view from, std::string_view to);
 

@@ -6,6 +6,7 @@
 #include <cstdlib>
 #include <mutex>
 
+#include "asr/session.h"
 #include "base/files.h"
 #include "base/log.h"
 #include "base/text.h"

@@ -32,8 +32,7 @@ std::string hardware_id();
 std::optional<std::string> cpu_brand();
 
 // Commands of the settings page.
-base::Result<> bench_run(std::vector<std::string> repos,
-                         Emit emit);  // returns at once, then "bench:…" events
+base::Result<> bench_run(std::vector<std::string> repos, Emit emit);  // goes on by "bench:…" events
 void bench_cancel();
 base::Json bench_status();
 

@@ -124,7 +124,7 @@ std::filesystem::path call_voices_path(const std::filesystem::path& recording) {
 
 std::optional<CallVoices> read_call_voices(const std::filesystem::path& recording) {
     auto bytes = base::read_file(call_voices_path(recording));
-    auto document = bytes ? base::parse_json(*bytes) : base::Result<Json>(Json());
+    auto document = bytes ? base::parse_json(*bytes) : base::pass(bytes);
     if (!document || !base::json_member(*document, "phrases").is_array()) return std::nullopt;
     auto number = [](const Json& object, const char* key) {
         return static_cast<float>(base::json_double(object, key));

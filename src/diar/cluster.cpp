@@ -46,8 +46,7 @@ public:
     }
 
 private:
-    static constexpr size_t kLanes =
-        8;  // sums side by side, which the compiler turns into vector instructions
+    static constexpr size_t kLanes = 8;  // sums side by side: the compiler makes vector instructions of them
     size_t width_;
     std::vector<float> values_;
 };
@@ -56,8 +55,7 @@ private:
 // kept: those of a joined pair are the sums of the two rows, so that no vector is looked at again.
 class Clusters {
 public:
-    // weighed: joining two long voices costs more than adding a scrap, so that scraps don't take the places
-    // of speakers.
+    // weighed: joining two long voices costs more than adding a scrap. So scraps take no speaker's place.
     Clusters(const Rows& vectors, std::vector<float> seconds, bool weighed)
         : count_(vectors.count()),
           weighed_(weighed),

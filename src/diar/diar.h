@@ -88,8 +88,7 @@ struct PhraseVoice {
 // Computes on the thread "kv-call-voices" while the call goes on.
 class CallVoiceWorker {
 public:
-    // The files were checked by the caller. Models that can't be opened cost the voices: an ERROR line, no
-    // result.
+    // The caller has checked the files. Models that can't be opened cost the voices and leave an ERROR line.
     static base::Result<CallVoiceWorker> start(const models::DiarizationFiles& files);
     CallVoiceWorker(CallVoiceWorker&&) = default;
     CallVoiceWorker& operator=(CallVoiceWorker&&) = delete;

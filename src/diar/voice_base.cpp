@@ -38,15 +38,24 @@ base::Result<SpeakerRec> read_speaker(const Json& record) {
     return speaker;
 }
 
+base::Result<Db> read_voices(const Json& document) {
+    if (!document.is_structured()) return base::fail("не объект");
+    const Json& embedder = member(document, "embedder", 0);
+    const Json& speakers = member(document, "speakers", 1);
+    if (!embedder.is_string() && !embedder.is_null()) return base::fail("embedder не текст");
+    if (!speakers.is_array() && !speakers.is_null()) return base::fail("speakers не список");
+    Db db{.embedder = embedder.is_string() ? embedder.get<std::string>() : ""};
+    for (const Json& record : speakers) {
+        auto speaker = read_speaker(record);
+        if (!speaker) return base::pass(speaker);
+        db.speakers.push_back(std::move(*speaker));
+    }
+    return db;
+}
+
 bool copy_aside(const std::filesystem::path& file, const std::string& bytes) {
     return base::write_atomic(std::filesystem::path(file).replace_extension("json.broken"), bytes)
         .has_value();
-}
-
-base::Result<Db> parse_voices(const std::string& bytes) {
-    auto document = base::parse_json(bytes);
-    if (!document) return base::pass(document);
-    return read_voices(*document);
 }
 
 float cosine(const std::vector<float>& a, const std::vector<float>& b) {
@@ -77,21 +86,6 @@ auto find_voice(Db& db, std::string_view name) {
 
 }  // namespace
 
-base::Result<Db> read_voices(const Json& document) {
-    if (!document.is_structured()) return base::fail("не объект");
-    const Json& embedder = member(document, "embedder", 0);
-    const Json& speakers = member(document, "speakers", 1);
-    if (!embedder.is_string() && !embedder.is_null()) return base::fail("embedder не текст");
-    if (!speakers.is_array() && !speakers.is_null()) return base::fail("speakers не список");
-    Db db{.embedder = embedder.is_string() ? embedder.get<std::string>() : ""};
-    for (const Json& record : speakers) {
-        auto speaker = read_speaker(record);
-        if (!speaker) return base::pass(speaker);
-        db.speakers.push_back(std::move(*speaker));
-    }
-    return db;
-}
-
 VoiceBase load_voice_base(const std::filesystem::path& file) {
     VoiceBase base{.file = file};
     std::error_code error;
@@ -102,7 +96,8 @@ VoiceBase load_voice_base(const std::filesystem::path& file) {
         base::log_error("speakers.json не читается ({}) — голоса пока не сохраняю", base.unreadable);
         return base;
     }
-    auto db = parse_voices(*bytes);
+    auto document = base::parse_json(*bytes);
+    auto db = document ? read_voices(*document) : base::pass(document);
     bool foreign = db && !db->speakers.empty() && db->embedder != kVoiceEmbedder;
     if (db && !foreign) {
         base.db = std::move(*db);

@@ -36,8 +36,6 @@ struct VoiceBase {
 VoiceBase load_voice_base(const std::filesystem::path& file);
 base::Result<> save_voice_base(const VoiceBase& base);
 
-base::Result<Db> read_voices(const base::Json& document);
-
 struct KnownVoice {
     std::string name;
     float similarity = 0;  // cosine
@@ -49,8 +47,7 @@ std::optional<KnownVoice> match_saved_voice(const Db& db, const std::vector<floa
 // Another recording of a voice: known names get the mean of all their recordings.
 void add_voice(Db& db, std::string_view name, const std::vector<float>& centroid);
 
-// A voice that takes the name of another one is merged into it. Names are compared without case; false: not
-// found.
+// A voice that takes the name of another is merged into it. Letters may be in either case. False: not found.
 bool rename_voice(Db& db, std::string_view old_name, const std::string& new_name);
 bool remove_voice(Db& db, std::string_view name);
 

@@ -31,12 +31,12 @@ int parse_major_version(std::string_view text) {
 }
 
 std::optional<fs::path> ffprobe_beside(const fs::path& converter) {
-    fs::path probe = converter.parent_path() / "ffprobe";
     auto own = models::resolve_tool("ffmpeg");
     if (own && *own == converter) {
         auto checked = models::resolve_tool("ffprobe");
         return checked ? std::optional(*checked) : std::nullopt;
     }
+    fs::path probe = converter.parent_path() / "ffprobe";
     return base::is_regular_file(probe) ? std::optional(probe) : std::nullopt;
 }
 

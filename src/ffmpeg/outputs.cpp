@@ -38,8 +38,7 @@ bool Outputs::read(std::chrono::milliseconds wait) {
 std::optional<base::ExitStatus> Outputs::step() {
     using std::chrono::milliseconds;
     if (open() && read(kWatchEvery)) return std::nullopt;
-    // Somebody whom the child started may keep the pipes open; what the child wrote itself is there by its
-    // end.
+    // Its own children may keep the pipes open; what the child wrote itself is there by its end.
     auto status = child_.wait_for(open() ? milliseconds(0) : kWatchEvery);
     while (status && open() && read(milliseconds(0))) {
     }

@@ -125,8 +125,7 @@ void LiveAsr::State::work() {
     }
 }
 
-// Loads the engine for the model, language and device of the settings unless it is there. Gives the seconds
-// it took.
+// Loads the engine that the settings ask for, unless it is there. Gives the seconds it took.
 base::Result<double> LiveAsr::State::provide_engine(std::unique_ptr<asr::AsrEngine>& engine) {
     const asr::ModelChoice choice = asr::current_model_choice();
     const std::string key =

@@ -4,6 +4,7 @@
 #include "base/files.h"
 #include "base/text.h"
 #include "config/config.h"
+#include "models/file_names.h"
 #include "models/models.h"
 #include "models/new_file.h"
 #include "models/tools.h"
@@ -134,9 +135,8 @@ std::optional<DiarizationFiles> diarization_files() {
     for (const auto& root : exe_model_roots()) roots.push_back(root);
     for (const auto& root : roots) {
         fs::path folder = root / "diarization";
-        DiarizationFiles files{folder / "segmentation-3.0.onnx",
-                               folder / "3dspeaker_speech_eres2netv2_sv_zh-cn_16k-common.onnx",
-                               folder / "wespeaker_en_voxceleb_resnet34_LM.onnx"};
+        DiarizationFiles files{folder / kSegmentation, folder / kEmbedder3dspeaker,
+                               folder / kEmbedderWespeaker};
         if (is_present(files.segmentation) && is_present(files.embedder_3dspeaker) &&
             is_present(files.embedder_wespeaker))
             return files;

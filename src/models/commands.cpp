@@ -34,6 +34,7 @@ bool claim_installation() {
     for (const fs::path& folder : {models_dir(), tools_dir()}) remove_leftovers(folder);
     return true;
 }
+
 bool installation_runs() {
     return installing;
 }

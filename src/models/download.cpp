@@ -90,6 +90,22 @@ Fetched<base::FileStamp> try_download(const std::string& url, const fs::path& de
     return *stamp;
 }
 
+struct HubFile {
+    std::string url;
+    std::string sha256;  // "" when not pinned
+};
+
+HubFile hub_file_url(std::string_view repo, std::string_view file) {
+    const BuildPins& pins = build_pins();
+    std::string_view revision = "main";
+    for (const auto& [repository, pinned] : pins.revisions)
+        if (repository == repo) revision = pinned;
+    HubFile result{fmt::format("{}/{}/resolve/{}/{}", pins.model_host, repo, revision, file), ""};
+    for (const auto& row : pins.manifest)
+        if (row.repository == repo && row.file == file) result.sha256 = row.digest;
+    return result;
+}
+
 }  // namespace
 
 Fetched<> download_verified(const std::string& url, const fs::path& destination, std::string_view sha256,
@@ -112,17 +128,6 @@ Fetched<> download_verified(const std::string& url, const fs::path& destination,
     }
 }
 
-HubFile hub_file_url(std::string_view repo, std::string_view file) {
-    const BuildPins& pins = build_pins();
-    std::string_view revision = "main";
-    for (const auto& [repository, pinned] : pins.revisions)
-        if (repository == repo) revision = pinned;
-    HubFile result{fmt::format("{}/{}/resolve/{}/{}", pins.model_host, repo, revision, file), ""};
-    for (const auto& row : pins.manifest)
-        if (row.repository == repo && row.file == file) result.sha256 = row.digest;
-    return result;
-}
-
 Fetched<> fetch_model_file(std::string_view repo, std::string_view file, const fs::path& destination,
                            const PieceCallback& on_piece) {
     HubFile source = hub_file_url(repo, file);
@@ -133,11 +138,6 @@ Fetched<> fetch_model_file(std::string_view repo, std::string_view file, const f
 
 bool is_http_404(const DownloadError& error) {
     return error.http_status == 404;
-}
-
-void emit_progress(const Emit& emit, std::string_view part, std::string_view file, uint64_t done,
-                   uint64_t total) {
-    emit("models:progress", {{"part", part}, {"file", file}, {"done", done}, {"total", total}});
 }
 
 }  // namespace models

@@ -7,20 +7,11 @@
 
 namespace models {
 
-struct HubFile {
-    std::string url;
-    std::string sha256;  // "" when not pinned
-};
-HubFile hub_file_url(std::string_view repo, std::string_view file);
-
 // A file of the model host, with a warning when its digest isn't known.
 Fetched<> fetch_model_file(std::string_view repo, std::string_view file, const fs::path& destination,
                            const PieceCallback& on_piece);
 
 bool is_http_404(const DownloadError& error);
-
-void emit_progress(const Emit& emit, std::string_view part, std::string_view file, uint64_t done,
-                   uint64_t total);
 
 // A failure on the way of a download that isn't the network's.
 inline std::unexpected<DownloadError> final_error(std::string text) {

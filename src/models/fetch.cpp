@@ -4,6 +4,7 @@
 
 #include "base/files.h"
 #include "base/log.h"
+#include "models/file_names.h"
 #include "models/new_file.h"
 
 namespace models {
@@ -82,46 +83,16 @@ Fetched<> download_gigaam_v3(std::string_view repo, const FileProgress& progress
     return {};
 }
 
-struct SpeakerFile {
-    const char* local_name;
-    const char* shown_name;
-};
-constexpr SpeakerFile kSpeakerFiles[] = {
-    {"segmentation-3.0.onnx", "segmentation-3.0.onnx"},
-    {"3dspeaker_speech_eres2netv2_sv_zh-cn_16k-common.onnx", "eres2netv2.onnx"},
-    {"wespeaker_en_voxceleb_resnet34_LM.onnx", "wespeaker.onnx"},
-};
-
-const ModelManifestRow* row_of(const std::string& local_path) {
-    for (const auto& row : build_pins().manifest)
-        if (row.local_path == local_path) return &row;
-    return nullptr;
-}
-
-}  // namespace
-
-Fetched<> download_speech_model(std::string_view repo, const FileProgress& progress) {
-    switch (model_kind(repo)) {
-        case ModelKind::whisper:
-            return download_whisper(repo, progress);
-        case ModelKind::nemo_tdt:
-            return download_nemo(repo, progress);
-        default:
-            return download_gigaam(repo, progress);
-    }
+Fetched<> download_gigaam(std::string_view repo, const FileProgress& progress) {
+    return model_kind(repo) == ModelKind::gigaam_rnnt ? download_gigaam_v4(repo, progress)
+                                                      : download_gigaam_v3(repo, progress);
 }
 
 Fetched<> download_whisper(std::string_view repo, const FileProgress& progress) {
-    constexpr const char* names[] = {"onnx/encoder_model_int8.onnx",
-                                     "onnx/decoder_model_int8.onnx",
-                                     "onnx/decoder_with_past_model_int8.onnx",
-                                     "vocab.json",
-                                     "added_tokens.json",
-                                     "config.json"};
     std::string full_repo = qualify_whisper_repo(repo);
-    EvenFetch files{full_repo, whisper_dir(repo), std::size(names), progress};
+    EvenFetch files{full_repo, whisper_dir(repo), std::size(kWhisperFiles), progress};
     int position = 0;
-    for (std::string_view name : names) {
+    for (std::string_view name : kWhisperFiles) {
         auto fetched = files.fetch_missing(name, position++);
         if (!fetched && name != "added_tokens.json") return fetched;
     }
@@ -152,8 +123,7 @@ Fetched<> download_nemo(std::string_view repo, const FileProgress& progress) {
         bool graph = position < 2;
         if (!quantised || !graph || is_present(files.folder / name))
             if (auto fetched = files.fetch_missing(name, position); !fetched) return fetched;
-        // Without its weights the full encoder can't load, so a download that broke off here is taken up
-        // again.
+        // Without its weights the full encoder can't load: a download that broke off here is taken up again.
         if (name == encoder && !quantised && !is_present(files.folder / weights)) {
             auto fetched = files.fetch(weights, position);
             if (!fetched && !is_http_404(fetched.error())) return fetched;
@@ -171,9 +141,33 @@ Fetched<> download_nemo(std::string_view repo, const FileProgress& progress) {
     return {};
 }
 
-Fetched<> download_gigaam(std::string_view repo, const FileProgress& progress) {
-    return model_kind(repo) == ModelKind::gigaam_rnnt ? download_gigaam_v4(repo, progress)
-                                                      : download_gigaam_v3(repo, progress);
+struct SpeakerFile {
+    const char* local_name;
+    const char* shown_name;
+};
+constexpr SpeakerFile kSpeakerFiles[] = {
+    {kSegmentation, "segmentation-3.0.onnx"},
+    {kEmbedder3dspeaker, "eres2netv2.onnx"},
+    {kEmbedderWespeaker, "wespeaker.onnx"},
+};
+
+const ModelManifestRow* row_of(const std::string& local_path) {
+    for (const auto& row : build_pins().manifest)
+        if (row.local_path == local_path) return &row;
+    return nullptr;
+}
+
+}  // namespace
+
+Fetched<> download_speech_model(std::string_view repo, const FileProgress& progress) {
+    switch (model_kind(repo)) {
+        case ModelKind::whisper:
+            return download_whisper(repo, progress);
+        case ModelKind::nemo_tdt:
+            return download_nemo(repo, progress);
+        default:
+            return download_gigaam(repo, progress);
+    }
 }
 
 Fetched<> download_speaker_models(const FileProgress& progress) {

@@ -9,13 +9,8 @@ namespace models {
 
 using FileProgress = std::function<void(std::string_view file, uint64_t done, uint64_t total)>;
 
-// One speech model into its folder. Files that are there stay as they are; they are checked when they are
-// loaded.
+// What is missing of a speech model or of the speaker models. Files that are there are checked at their load.
 Fetched<> download_speech_model(std::string_view repo, const FileProgress& progress);
-
-Fetched<> download_whisper(std::string_view repo, const FileProgress& progress);
-Fetched<> download_nemo(std::string_view repo, const FileProgress& progress);
-Fetched<> download_gigaam(std::string_view repo, const FileProgress& progress);
 Fetched<> download_speaker_models(const FileProgress& progress);
 
 }  // namespace models

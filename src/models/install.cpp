@@ -11,6 +11,11 @@ namespace models {
 
 namespace {
 
+void emit_progress(const Emit& emit, std::string_view part, std::string_view file, uint64_t done,
+                   uint64_t total) {
+    emit("models:progress", {{"part", part}, {"file", file}, {"done", done}, {"total", total}});
+}
+
 FileProgress progress_of(const Emit& emit, std::string part) {
     return [&emit, part = std::move(part)](std::string_view file, uint64_t done, uint64_t total) {
         emit_progress(emit, part, file, done, total);

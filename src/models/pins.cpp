@@ -1,6 +1,5 @@
-#include <cstdlib>
-
-#include "base/files.h"
+#include "config/endpoints.h"
+#include "models/file_names.h"
 #include "models/models.h"
 
 namespace models {
@@ -25,12 +24,7 @@ struct RepositoryFiles {
 };
 
 const std::vector<RepositoryFiles>& known_repositories() {
-    static const std::vector<const char*> whisper = {"onnx/encoder_model_int8.onnx",
-                                                     "onnx/decoder_model_int8.onnx",
-                                                     "onnx/decoder_with_past_model_int8.onnx",
-                                                     "vocab.json",
-                                                     "added_tokens.json",
-                                                     "config.json"};
+    static const std::vector<const char*> whisper(std::begin(kWhisperFiles), std::end(kWhisperFiles));
     static const std::vector<RepositoryFiles> table = {
         {"velmora/gigaam-v4-rnnt-onnx",
          "asr/velmora_gigaam-v4-rnnt-onnx/",
@@ -50,24 +44,9 @@ const std::vector<RepositoryFiles>& known_repositories() {
     return table;
 }
 
-// Tests put stand-ins in the place of the internet; a released program doesn't listen to this.
-BuildPins pins_of_this_build() {
-    std::string model_host = kModelHost, code_host = kCodeHost;
-#ifdef KORVEL_TEST_BUILD
-    if (const char* file = std::getenv("KORVEL_ENDPOINTS")) {
-        auto text = base::read_file(file);
-        auto endpoints = text ? base::parse_json(*text) : base::Result<base::Json>(base::Json());
-        if (endpoints) {
-            model_host = base::json_string(*endpoints, "model_host", model_host);
-            code_host = base::json_string(*endpoints, "code_host", code_host);
-        }
-    }
-#endif
-    return default_pins(model_host, code_host);
-}
-
 BuildPins& current_pins() {
-    static auto* pins = new BuildPins(pins_of_this_build());
+    static auto* pins = new BuildPins(default_pins(config::service_address("model_host", kModelHost),
+                                                   config::service_address("code_host", kCodeHost)));
     return *pins;
 }
 
@@ -79,9 +58,8 @@ BuildPins default_pins(std::string model_host, std::string code_host) {
         for (const char* file : files)
             pins.manifest.push_back({repository, file, std::string(folder) + file, ""});
     pins.manifest.push_back({"taskel/sherpa-onnx-pyannote-segmentation-3-0", "model.onnx",
-                             "diarization/segmentation-3.0.onnx", ""});
-    for (const char* file :
-         {"3dspeaker_speech_eres2netv2_sv_zh-cn_16k-common.onnx", "wespeaker_en_voxceleb_resnet34_LM.onnx"})
+                             std::string("diarization/") + kSegmentation, ""});
+    for (const char* file : {kEmbedder3dspeaker, kEmbedderWespeaker})
         pins.manifest.push_back(
             {"", code_host + kEmbedderPath + file, std::string("diarization/") + file, ""});
     pins.ytdlp.url = code_host + "/yt-dlp/yt-dlp/releases/download/2026.08.19/" + kDownloaderAsset;

@@ -10,6 +10,7 @@
 #include <span>
 
 #include "base/files.h"
+#include "base/hash.h"
 #include "base/log.h"
 #include "base/text.h"
 #include "base/threads.h"
@@ -24,6 +25,12 @@ namespace {
 
 constexpr const char* kToolNames[] = {"ffmpeg", "ffprobe"};
 constexpr int kExecutable = 0755;
+
+const ToolPin* tool_pin(std::string_view name) {
+    for (const auto& pin : build_pins().tools)
+        if (pin.name == name) return &pin;
+    return nullptr;
+}
 
 bool is_program(const fs::path& path) {
     return base::is_regular_file(path) && ::access(path.c_str(), X_OK) == 0;
@@ -61,10 +68,10 @@ base::Result<fs::path> resolve_pinned(const ToolPin& pin) {
         if (known != checked_tools.end() && known->second == *state) return file;
     }
 
-    auto digest = stable_digest(file);
+    auto digest = base::sha256_file(file);
     if (!digest) return base::pass(digest);
     if (file_state(file) != state) return base::fail("{} меняется прямо сейчас", pin.name);
-    if (!same_digest(digest->sha256, pin.executable_sha256)) {
+    if (!same_digest(*digest, pin.executable_sha256)) {
         base::log_warn("{} в папке приложения не совпал с закреплённым — удаляю, скачается заново", pin.name);
         ::unlink(file.c_str());
         return base::fail("{} в папке приложения изменён", pin.name);
@@ -112,12 +119,6 @@ std::mutex ytdlp_install_lock;
 
 fs::path tools_dir() {
     return config::data_dir() / "bin";
-}
-
-const ToolPin* tool_pin(std::string_view name) {
-    for (const auto& pin : build_pins().tools)
-        if (pin.name == name) return &pin;
-    return nullptr;
 }
 
 std::vector<fs::path> folders_above_program() {

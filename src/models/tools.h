@@ -9,12 +9,10 @@
 
 namespace models {
 
-fs::path tools_dir();  // "bin" in the data folder
-const ToolPin* tool_pin(std::string_view name);
+fs::path tools_dir();                           // "bin" in the data folder
 std::vector<fs::path> folders_above_program();  // its own first, the root last
 
-// Converter and probe into "bin", unless both are there. Where the build has no pins the packaged ones must
-// do.
+// Converter and probe into "bin", unless both are there. Without pins the packaged ones must do.
 base::Result<> download_tool(const PieceCallback& on_ffmpeg = {}, const PieceCallback& on_ffprobe = {});
 
 }  // namespace models

@@ -1,7 +1,6 @@
 #include "models/verify.h"
 
 #include <algorithm>
-#include <fstream>
 
 #include "base/hash.h"
 #include "base/log.h"
@@ -28,6 +27,14 @@ std::string pinned_digest_of(const fs::path& file) {
     return {};
 }
 
+std::string hash_stamp(const base::FileStamp& stamp) {
+    return fmt::format("{}:{}", stamp.size, std::max<int64_t>(stamp.modified_ns, 0));
+}
+
+fs::path sidecar_path(const fs::path& file) {
+    return file.parent_path() / (base::file_name(file) + ".sha256");
+}
+
 bool was_checked(const fs::path& file, const base::FileStamp& stamp, std::string_view digest) {
     auto text = base::read_file(sidecar_path(file), 4096);
     if (!text) return false;
@@ -46,33 +53,18 @@ bool set_aside(const fs::path& file) {
 
 }  // namespace
 
-base::Result<StableDigest> stable_digest(const fs::path& file) {
-    auto before = base::file_stamp(file);
-    auto digest = base::sha256_file(file);
-    if (!digest) return base::pass(digest);
-    if (!before || base::file_stamp(file) != before)
-        return base::fail("{} меняется прямо сейчас", base::file_name(file));
-    return StableDigest{*digest, *before};
-}
-
 bool same_digest(std::string_view one, std::string_view other) {
     return base::lower_ascii(one) == base::lower_ascii(other);
 }
 
-std::string hash_stamp(const base::FileStamp& stamp) {
-    return fmt::format("{}:{}", stamp.size, std::max<int64_t>(stamp.modified_ns, 0));
-}
-
-fs::path sidecar_path(const fs::path& file) {
-    return file.parent_path() / (base::file_name(file) + ".sha256");
-}
 fs::path corrupt_path(const fs::path& file) {
     return file.parent_path() / (base::file_name(file) + ".corrupt");
 }
 
 void write_hash_sidecar(const fs::path& file, const base::FileStamp& stamp, std::string_view digest) {
-    std::ofstream out(sidecar_path(file), std::ios::binary | std::ios::trunc);
-    out << hash_stamp(stamp) << '\n' << base::lower_ascii(digest) << '\n';
+    // Without it the file is only read once more.
+    (void)base::write_atomic(sidecar_path(file),
+                             fmt::format("{}\n{}\n", hash_stamp(stamp), base::lower_ascii(digest)));
 }
 
 bool lies_in_models_dir(const fs::path& file) {
@@ -85,15 +77,17 @@ base::Result<> verify_model_file(const fs::path& file) {
     auto stamp = base::file_stamp(file);
     if (stamp && was_checked(file, *stamp, expected)) return {};
 
-    auto found = stable_digest(file);
+    auto found = base::sha256_file(file);
     if (!found) return base::pass(found);
-    if (same_digest(found->sha256, expected)) {
-        write_hash_sidecar(file, found->stamp, found->sha256);
+    if (!stamp || base::file_stamp(file) != stamp)
+        return base::fail("{} меняется прямо сейчас", base::file_name(file));
+    if (same_digest(*found, expected)) {
+        write_hash_sidecar(file, *stamp, *found);
         base::log_info("модель проверена: {}", base::file_name(file));
         return {};
     }
     return std::unexpected(
-        reject_model_file(file, fmt::format("ожидалось {}, на диске {}", expected, found->sha256)));
+        reject_model_file(file, fmt::format("ожидалось {}, на диске {}", expected, *found)));
 }
 
 base::Error reject_model_file(const fs::path& file, std::string_view why) {

@@ -1,25 +1,14 @@
 #pragma once
 
 #include <filesystem>
-#include <string>
 #include <string_view>
 
 #include "base/files.h"
-#include "base/result.h"
 
 namespace models {
 
-// Digest of a file that stayed the same while it was read.
-struct StableDigest {
-    std::string sha256;
-    base::FileStamp stamp;
-};
-base::Result<StableDigest> stable_digest(const std::filesystem::path& file);
-
 bool same_digest(std::string_view one, std::string_view other);  // letters in either case
 
-std::string hash_stamp(const base::FileStamp& stamp);
-std::filesystem::path sidecar_path(const std::filesystem::path& file);
 std::filesystem::path corrupt_path(const std::filesystem::path& file);  // where a damaged file is set aside
 
 // Remembers beside the file that its content in this state had this digest.

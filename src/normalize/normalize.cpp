@@ -133,8 +133,8 @@ std::u32string space(std::u32string_view text) {
             separate(spaced);
         } else if (in(kClosing, character)) {
             drop_spaces(spaced);
-            const bool in_number =
-                !spaced.empty() && is_digit(spaced.back()) && is_digit(next);  // "3.5", "10:30"
+            // "3.5", "10:30"
+            const bool in_number = !spaced.empty() && is_digit(spaced.back()) && is_digit(next);
             spaced += character;
             if (!base::is_white_space(next) && !in(kClosing, next) && !in_number) spaced += U' ';
         } else if (in(kOpening, character)) {

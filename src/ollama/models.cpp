@@ -133,10 +133,9 @@ private:
     bool add(std::string_view bytes) {
         text_ += bytes;
         if (status_ / 100 != 2) return text_.size() < kLongestLine;
-        size_t start = 0;
-        for (size_t end; !error_ && (end = text_.find('\n', start)) != std::string::npos; start = end + 1)
-            take(std::string_view(text_).substr(start, end - start));
-        text_.erase(0, start);
+        base::take_lines(text_, [&](std::string_view line) {
+            if (!error_) take(line);
+        });
         return !error_ && text_.size() <= kLongestLine;
     }
 

@@ -106,46 +106,50 @@ private:
         return base::fail_text(std::move(reason));
     }
 
-    // From sound to lines. Neither the samples nor the models are held any longer than that.
     base::Result<> listen(NewTranscript& transcript) {
+        auto recognised = hear(transcript);
+        if (!recognised) return base::pass(recognised);
+        Speakers speakers;
+        if (recognised->voices) {
+            speakers = tell_speakers_apart(state_, settings_, *recognised->voices, fixed_count());
+            remember_speaker_embeddings(state_, queued_.path, speakers.centroids);
+        }
+        transcript.lines = lines_of(recognised->words, speakers.turns);
+        transcript.names = std::move(speakers.names);
+        transcript.duration_sec = recognised->duration_sec;
+        write_words(queued_.path, *recognised);
+        state_.recognised.put(queued_.path, std::move(*recognised));
+        return {};
+    }
+
+    // From sound to words and voices. Neither the samples nor the models are held any longer than that.
+    base::Result<Recognised> hear(NewTranscript& transcript) {
         events_.stage("audio", 0);
         auto samples = ffmpeg::decode_f32_16k(queued_.path, cancel_);
         if (!samples)
             return samples.error().cancelled() ? base::pass(samples) : unreadable(samples.error().text);
         events_.stage("audio", 1);
-        Recognised recognised{
-            .words = {}, .duration_sec = static_cast<float>(samples->size()) / kSampleRate, .voices = {}};
-        Speakers speakers;
-        {
-            std::lock_guard lock(state_.models.mutex);
-            auto pipeline = loaded_pipeline(state_.models, events_);
-            if (!pipeline) return base::pass(pipeline);
-            if (cancel_.is_set()) return base::fail_cancelled();
-            auto text = recognise(**pipeline, *samples, events_, cancel_);
-            if (!text) return base::pass(text);
-            recognised.words = std::move(text->words);
-            transcript.model = std::move(text->model);
-            transcript.language = std::move(text->language);
-            if (plan_.separate && !recognised.words.empty()) {
-                auto voices = hear_voices(**pipeline, *samples);
-                if (voices)
-                    recognised.voices = std::move(*voices);
-                else if (voices.error().cancelled())
-                    return base::pass(voices);
-                else
-                    note_lost_voices(voices.error().text);
-            }
-        }
-        if (recognised.voices) {
-            speakers = tell_speakers_apart(state_, settings_, *recognised.voices, fixed_count());
-            remember_speaker_embeddings(state_, queued_.path, speakers.centroids);
-        }
-        transcript.lines = lines_of(recognised.words, speakers.turns);
-        transcript.names = std::move(speakers.names);
-        transcript.duration_sec = recognised.duration_sec;
-        write_words(queued_.path, recognised);
-        state_.recognised.put(queued_.path, std::move(recognised));
-        return {};
+
+        std::lock_guard lock(state_.models.mutex);
+        auto pipeline = loaded_pipeline(state_.models, events_);
+        if (!pipeline) return base::pass(pipeline);
+        if (cancel_.is_set()) return base::fail_cancelled();
+        auto text = recognise(**pipeline, *samples, events_, cancel_);
+        if (!text) return base::pass(text);
+        transcript.model = std::move(text->model);
+        transcript.language = std::move(text->language);
+        Recognised recognised{.words = std::move(text->words),
+                              .duration_sec = static_cast<float>(samples->size()) / kSampleRate,
+                              .voices = {}};
+        if (!plan_.separate || recognised.words.empty()) return recognised;
+        auto voices = hear_voices(**pipeline, *samples);
+        if (voices)
+            recognised.voices = std::move(*voices);
+        else if (voices.error().cancelled())
+            return base::pass(voices);
+        else
+            note_lost_voices(voices.error().text);
+        return recognised;
     }
 
     base::Result<diar::FileVoices> hear_voices(LoadedPipeline& pipeline, const std::vector<float>& samples) {

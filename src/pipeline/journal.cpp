@@ -10,6 +10,7 @@
 #include "config/config.h"
 #include "pipeline/compress.h"
 #include "pipeline/record.h"
+#include "record_files/record_files.h"
 #include "shell/shell.h"
 
 namespace pipeline {
@@ -23,16 +24,18 @@ fs::path journal_file() {
 }
 
 std::vector<JournalEntry> read_locked() {
-    auto text = base::read_file(journal_file());
-    auto list = text ? base::parse_json(*text) : base::pass(text);
     std::vector<JournalEntry> entries;
-    if (!list || !list->is_array()) return entries;
-    for (const base::Json& entry : *list) {
+    for (const base::Json& entry : record_files::read_json_or_none(journal_file()).value_or(base::Json())) {
         JournalEntry read{base::json_string(entry, "src"), base::json_string(entry, "part"),
                           usable_height(base::json_double(entry, "height"))};
         if (!read.source.empty() && !read.part.empty()) entries.push_back(std::move(read));
     }
     return entries;
+}
+
+std::vector<JournalEntry> read_journal() {
+    std::lock_guard lock(journal_mutex);
+    return read_locked();
 }
 
 void write_locked(const std::vector<JournalEntry>& entries) {
@@ -62,6 +65,28 @@ void remove_part(const fs::path& part) {
     fs::remove(part, ignored);
 }
 
+// Those in the watched folder that no journal speaks of any more.
+std::vector<JournalEntry> unfinished_copies(const base::Json& settings) {
+    constexpr auto kAbandoned = std::chrono::minutes(10);
+    auto watch = config::watch_settings(settings);
+    std::vector<JournalEntry> found;
+    if (!watch.enabled || base::is_blank(watch.folder)) return found;
+    std::string suffix(base::trim(compression_suffix(settings)));
+    std::string ending = (suffix.empty() ? "_compressed" : suffix) + ".part.mp4";
+    std::error_code problem;
+    for (fs::directory_iterator file(watch.folder, problem), end; !problem && file != end;
+         file.increment(problem)) {
+        std::string name = file->path().filename();
+        std::error_code unknown;
+        auto changed = fs::last_write_time(file->path(), unknown);
+        if (unknown || !name.ends_with(ending) || fs::file_time_type::clock::now() - changed < kAbandoned)
+            continue;
+        fs::path source = source_of(watch.folder, name.substr(0, name.size() - ending.size()));
+        if (!source.empty()) found.push_back({source, file->path(), compression_height(settings)});
+    }
+    return found;
+}
+
 void resume(AppState& state, const base::Json& settings, const JournalEntry& entry) {
     if (!base::is_regular_file(entry.source)) {
         remove_part(entry.part);
@@ -82,11 +107,6 @@ void resume(AppState& state, const base::Json& settings, const JournalEntry& ent
 
 }  // namespace
 
-std::vector<JournalEntry> read_journal() {
-    std::lock_guard lock(journal_mutex);
-    return read_locked();
-}
-
 void add_to_journal(const JournalEntry& entry) {
     std::lock_guard lock(journal_mutex);
     auto entries = read_locked();
@@ -100,27 +120,6 @@ void remove_from_journal(const fs::path& source) {
     std::lock_guard lock(journal_mutex);
     auto entries = read_locked();
     if (drop(entries, source) > 0) write_locked(entries);
-}
-
-std::vector<JournalEntry> unfinished_copies(const base::Json& settings) {
-    constexpr auto kAbandoned = std::chrono::minutes(10);
-    auto watch = config::watch_settings(settings);
-    std::vector<JournalEntry> found;
-    if (!watch.enabled || base::is_blank(watch.folder)) return found;
-    std::string suffix(base::trim(compression_suffix(settings)));
-    std::string ending = (suffix.empty() ? "_compressed" : suffix) + ".part.mp4";
-    std::error_code problem;
-    for (fs::directory_iterator file(watch.folder, problem), end; !problem && file != end;
-         file.increment(problem)) {
-        std::string name = file->path().filename();
-        std::error_code unknown;
-        auto changed = fs::last_write_time(file->path(), unknown);
-        if (unknown || !name.ends_with(ending) || fs::file_time_type::clock::now() - changed < kAbandoned)
-            continue;
-        fs::path source = source_of(watch.folder, name.substr(0, name.size() - ending.size()));
-        if (!source.empty()) found.push_back({source, file->path(), compression_height(settings)});
-    }
-    return found;
 }
 
 void resume_compressions_at_start(AppState& state) {

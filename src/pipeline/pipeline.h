@@ -77,9 +77,6 @@ struct AppState {
     youtube::LinkJobs links;
     std::atomic<uint64_t> watcher_generation = 0;
 
-    std::mutex relabelling_mutex;
-    std::set<std::string> relabelling;  // files whose speakers are told apart anew just now
-
     std::mutex call_files_mutex;
     std::vector<CallFile> call_files;  // the last 20, oldest first
 };
@@ -107,6 +104,9 @@ base::Result<uint32_t> rename_speaker(AppState& state, const std::string& file, 
                                       const std::string& name);
 void remember_speaker_embeddings(AppState& state, const std::string& file,
                                  std::vector<diar::Embedding> centroids);
+// An edit of a record that may take a speaker out: the others keep the voices that are remembered for them.
+base::Result<> save_speakers(AppState& state, const std::string& file, const std::vector<std::string>& names,
+                             const std::function<base::Result<>()>& save);
 void remember_call_file(AppState& state, CallFile file);
 
 base::Json list_speakers(AppState& state);
@@ -119,8 +119,7 @@ base::Result<> refresh_copies(const base::Json& record);
 
 // ---- Compression
 
-// Freezes background conversions for something more important; each pause needs its resume. True when one
-// runs.
+// Freezes background conversions for something more important, until it is resumed. True when one runs.
 bool pause_compression();
 void resume_compression();
 bool compression_paused();

@@ -34,7 +34,20 @@ size_t JobQueue::add(std::vector<QueuedJob> jobs, const std::function<void(const
 
 bool JobQueue::holds_locked(const std::string& path) const {
     return (running_ && same_file(running_->path, path)) ||
-           std::ranges::any_of(waiting_, [&](const QueuedJob& job) { return same_file(job.path, path); });
+           std::ranges::any_of(waiting_, [&](const QueuedJob& job) { return same_file(job.path, path); }) ||
+           std::ranges::any_of(reserved_, [&](const std::string& file) { return same_file(file, path); });
+}
+
+bool JobQueue::reserve(const std::string& path) {
+    std::lock_guard lock(mutex_);
+    if (holds_locked(path)) return false;
+    reserved_.push_back(path);
+    return true;
+}
+
+void JobQueue::release(const std::string& path) {
+    std::lock_guard lock(mutex_);
+    std::erase(reserved_, path);
 }
 
 bool JobQueue::holds(const std::string& path) const {

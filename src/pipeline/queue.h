@@ -17,8 +17,8 @@ namespace pipeline {
 // A media file that waits for its turn.
 struct QueuedJob {
     std::string path;  // as it came: the key of every event about it
-    std::optional<std::string>
-        action;  // "transcribe", "both", "compress_<height>"; nothing: as the stage switches say
+    // "transcribe", "both", "compress_<height>"; nothing: as the stage switches say.
+    std::optional<std::string> action;
     std::optional<int64_t> batch;  // common to files that came together
     uint64_t number = 0;           // given by the queue
 };
@@ -31,6 +31,9 @@ public:
     size_t add(std::vector<QueuedJob> jobs, const std::function<void(const QueuedJob&)>& announce,
                std::optional<int64_t> batch = std::nullopt);
     bool holds(const std::string& path) const;
+    // Keeps a file that neither waits nor runs for work outside the queue. False: it is taken.
+    bool reserve(const std::string& path);
+    void release(const std::string& path);
     bool is_busy() const;  // something waits, or runs and wasn't called off
 
     struct Snapshot {
@@ -63,6 +66,7 @@ private:
     std::condition_variable changed_;
     std::deque<QueuedJob> waiting_;
     std::optional<Running> running_;
+    std::vector<std::string> reserved_;
     uint64_t last_number_ = 0;
 };
 

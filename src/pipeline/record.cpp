@@ -62,9 +62,14 @@ void add_copy(base::Json& record, const Compressed& copy, bool source_deleted) {
     if (source_deleted) record["source_deleted"] = true;
 }
 
-Lines lines_in(const base::Json& record) {
+// Nothing when they can't be read.
+std::optional<Lines> lines_in(const base::Json& record) {
+    const base::Json& stored = base::json_member(record, "utterances");
+    if (!stored.is_array()) return std::nullopt;
     Lines lines;
-    for (const base::Json& line : base::json_member(record, "utterances")) {
+    for (const base::Json& line : stored) {
+        if (!base::json_member(line, "text").is_string() || !base::json_member(line, "start").is_number())
+            return std::nullopt;
         const base::Json& speaker = base::json_member(line, "speaker");
         lines.push_back(
             {static_cast<float>(base::json_double(line, "start")),
@@ -82,13 +87,18 @@ base::Result<> refresh_copies(const base::Json& record) {
         if (std::string copy = base::json_string(record, name); base::is_regular_file(copy))
             copies.insert(copy);
     if (copies.empty()) return {};
+    auto lines = lines_in(record);
+    if (!lines) {  // the copies may hold all that is left of the text
+        base::log_warn("копии расшифровки не обновлены: в записи нет читаемых реплик");
+        return {};
+    }
     auto transcript =
-        sinks::transcript_of(base::json_string(record, "file"), lines_in(record), names_in(record),
+        sinks::transcript_of(base::json_string(record, "file"), std::move(*lines), names_in(record),
                              static_cast<float>(base::json_double(record, "duration_sec")));
     std::string text = sinks::render_markdown(transcript);
     std::vector<std::string> problems;
     for (const std::string& copy : copies) {
-        auto written = base::write_atomic(copy, text);
+        auto written = base::write_atomic(copy, text, 0666);
         if (written) {
             base::log_info("расшифровка обновлена: {}", copy);
         } else {

@@ -18,17 +18,6 @@ namespace {
 
 using Count = std::optional<uint32_t>;  // nothing: as many as there are
 
-// Two runs on one file would overwrite each other.
-bool claim(AppState& state, const std::string& file) {
-    std::lock_guard lock(state.relabelling_mutex);
-    return state.relabelling.insert(file).second;
-}
-
-void release(AppState& state, const std::string& file) {
-    std::lock_guard lock(state.relabelling_mutex);
-    state.relabelling.erase(file);
-}
-
 // Stores the new lines in the newest record of the file and tells the pages.
 base::Result<> publish(AppState& state, const std::string& file, float duration, const Lines& lines,
                        const std::vector<std::string>& names, Count count) {
@@ -113,8 +102,9 @@ base::Result<bool> rediarize(AppState& state, const std::string& file, std::opti
     constexpr const char* kBusy = "файл ещё обрабатывается — переопределить спикеров можно после окончания";
     std::error_code unknown;
     if (!fs::exists(file, unknown)) return base::fail(kSourceGone);
-    if (state.queue.holds(file) || !claim(state, file)) return base::fail("{}", kBusy);
-    base::ScopeGuard end([&] { release(state, file); });
+    // Two runs on one file would overwrite each other.
+    if (!state.queue.reserve(file)) return base::fail("{}", kBusy);
+    base::ScopeGuard end([&] { state.queue.release(file); });
     Count count =
         wanted.value_or(0) > 0 ? Count(base::saturate<uint32_t>(static_cast<double>(*wanted))) : std::nullopt;
 
@@ -126,11 +116,13 @@ base::Result<bool> rediarize(AppState& state, const std::string& file, std::opti
     if (!state.recognised.get(file))
         if (auto words = read_words(file)) state.recognised.put(file, std::move(*words));
     if (!state.recognised.get(file)) {
+        end.dismiss();
+        state.queue.release(file);
         if (auto queued = regenerate(state, file); !queued) return base::pass(queued);
         return true;
     }
     auto started = base::spawn("kv-rediarize", [&state, file, count] {
-        base::ScopeGuard release_file([&] { release(state, file); });
+        base::ScopeGuard release([&] { state.queue.release(file); });
         relabel_in_background(state, file, count);
     });
     if (!started) return base::pass(started);

@@ -82,8 +82,13 @@ base::Result<bool> change_names(const std::string& key, std::optional<uint64_t> 
     return changed;
 }
 
-// Names the voice in the other files that the program still remembers, where the user hasn't named anybody
-// himself.
+void replace_embeddings(AppState& state, const std::string& file, std::vector<diar::Embedding> centroids) {
+    state.speaker_centroids.put(file, std::move(centroids));
+    std::lock_guard lock(state.voices.mutex);  // the numbers mean other people now
+    std::erase_if(state.voices.given, [&](const auto& given) { return given.first.first == file; });
+}
+
+// Names the voice in the other files that the program remembers, where the user has named nobody himself.
 uint32_t name_elsewhere(AppState& state, const std::string& file, const std::string& name) {
     base::Json settings = config::load();
     uint32_t count = 0;
@@ -115,9 +120,26 @@ uint32_t name_elsewhere(AppState& state, const std::string& file, const std::str
 void remember_speaker_embeddings(AppState& state, const std::string& file,
                                  std::vector<diar::Embedding> centroids) {
     if (std::ranges::all_of(centroids, &diar::Embedding::empty)) return;
-    state.speaker_centroids.put(file, std::move(centroids));
-    std::lock_guard lock(state.voices.mutex);  // the numbers mean other people now
-    std::erase_if(state.voices.given, [&](const auto& given) { return given.first.first == file; });
+    replace_embeddings(state, file, std::move(centroids));
+}
+
+base::Result<> save_speakers(AppState& state, const std::string& file, const std::vector<std::string>& names,
+                             const std::function<base::Result<>()>& save) {
+    auto known = state.speaker_centroids.get(file);
+    auto record = known ? record_files::read_entry_cached(file) : std::nullopt;
+    const std::vector<std::string> before = record ? names_in(*record) : names;
+    if (auto saved = save(); !saved || names.size() >= before.size()) return saved;
+
+    std::vector<diar::Embedding> centroids = *known;
+    auto [gone, next] = std::ranges::mismatch(before, names);
+    const auto index = static_cast<size_t>(gone - before.begin());
+    if (std::equal(gone + 1, before.end(), next, names.end())) {
+        if (index < centroids.size()) centroids.erase(centroids.begin() + static_cast<std::ptrdiff_t>(index));
+    } else {
+        centroids.assign(names.size(), {});  // nobody can tell whose voice is whose
+    }
+    replace_embeddings(state, file, std::move(centroids));
+    return {};
 }
 
 base::Result<uint32_t> rename_speaker(AppState& state, const std::string& file, uint32_t speaker,
@@ -128,7 +150,7 @@ base::Result<uint32_t> rename_speaker(AppState& state, const std::string& file, 
     if (!centroids)
         return base::fail(
             "не удалось запомнить голос: отпечатки этой записи не сохранены. "
-            "Нажмите «Переопределить спикеров» — они появятся");
+            "Нажмите «Разделить заново» — они появятся");
     if (speaker >= centroids->size() || (*centroids)[speaker].empty())
         return base::fail("голос этого спикера не посчитан — запомнить его нечем");
     if (auto saved = save_voice(state.voices, file, speaker, *name, (*centroids)[speaker]); !saved)

@@ -49,8 +49,7 @@ std::optional<Seen> look_at(const fs::path& file) {
 bool is_being_written(const fs::path& file) {
     base::Fd opened(::open(file.c_str(), O_RDONLY | O_CLOEXEC | O_NONBLOCK));
     if (!opened) return false;
-    ::fcntl(opened.get(), F_SETSIG,
-            SIGURG);  // who opens it for writing now sends a signal; this one does nothing
+    ::fcntl(opened.get(), F_SETSIG, SIGURG);  // sent if somebody opens it for writing now; it does nothing
     if (::fcntl(opened.get(), F_SETLEASE, F_RDLCK) != 0) return errno == EAGAIN;
     ::fcntl(opened.get(), F_SETLEASE, F_UNLCK);
     return false;

@@ -8,6 +8,34 @@ using base::Json;
 
 namespace {
 
+// Answers the status, as sending the transcript does.
+base::Result<int> post_json(const std::string& url, const Json& body, const base::CancelFlag& cancel) {
+    auto response = base::http_send({.method = "POST",
+                                     .url = url,
+                                     .headers = {{"Content-Type", "application/json"}},
+                                     .body = base::json_text(body),
+                                     .allow_plain = true,
+                                     .stall_limit = kStallLimit,
+                                     .cancel = cancel.raw()});
+    if (!response) return base::fail_text(response.error().text);
+    if (response->status < 200 || response->status > 299)
+        return base::fail("код ответа {}", response->status);
+    return response->status;
+}
+
+base::Result<int> send_webhook(const std::string& url, const Transcript& transcript,
+                               const base::CancelFlag& cancel) {
+    return post_json(url,
+                     {{"event", "transcript"},
+                      {"title", transcript.title},
+                      {"source", base::path_text(transcript.source)},
+                      {"duration_sec", base::json_number(transcript.duration_sec)},
+                      {"speakers", transcript.names},
+                      {"segments", record_files::utterances_json(transcript.lines)},
+                      {"text", render_text(transcript, true)}},
+                     cancel);
+}
+
 struct Delivery {
     const Json& settings;
     const Transcript& transcript;
@@ -65,33 +93,6 @@ std::vector<std::string> deliver(const Json& settings, const Transcript& transcr
         if (message) messages.push_back(std::move(*message));
     }
     return messages;
-}
-
-base::Result<int> post_json(const std::string& url, const Json& body, const base::CancelFlag& cancel) {
-    auto response = base::http_send({.method = "POST",
-                                     .url = url,
-                                     .headers = {{"Content-Type", "application/json"}},
-                                     .body = base::json_text(body),
-                                     .allow_plain = true,
-                                     .stall_limit = kStallLimit,
-                                     .cancel = cancel.raw()});
-    if (!response) return base::fail_text(response.error().text);
-    if (response->status < 200 || response->status > 299)
-        return base::fail("код ответа {}", response->status);
-    return response->status;
-}
-
-base::Result<int> send_webhook(const std::string& url, const Transcript& transcript,
-                               const base::CancelFlag& cancel) {
-    return post_json(url,
-                     {{"event", "transcript"},
-                      {"title", transcript.title},
-                      {"source", base::path_text(transcript.source)},
-                      {"duration_sec", base::json_number(transcript.duration_sec)},
-                      {"speakers", transcript.names},
-                      {"segments", record_files::utterances_json(transcript.lines)},
-                      {"text", render_text(transcript, true)}},
-                     cancel);
 }
 
 base::Result<std::string> notion_test(const std::string& parent_page) {

@@ -10,11 +10,6 @@ base::Result<std::string> export_notion(const std::string& token, std::string_vi
                                         const Transcript& transcript, const base::CancelFlag& cancel);
 base::Result<std::string> notion_page_title(const std::string& token, std::string_view page);
 
-// Posts the transcript to an address of the user's and answers the status.
-base::Result<int> send_webhook(const std::string& url, const Transcript& transcript,
-                               const base::CancelFlag& cancel);
-base::Result<int> post_json(const std::string& url, const base::Json& body, const base::CancelFlag& cancel);
-
 inline constexpr base::milliseconds kStallLimit{30'000};
 
 }  // namespace sinks

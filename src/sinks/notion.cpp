@@ -31,8 +31,7 @@ std::optional<std::string> last_id_in(std::string_view text) {
     return std::nullopt;
 }
 
-// A link names the page in its last part, "Заметки-0123…", or, when it is open over another one, in the
-// member "p".
+// A link names the page in its last part, "Заметки-0123…", or in "p=…" when it is open over another one.
 base::Result<std::string> page_id(std::string_view link) {
     link = base::trim(link);
     std::vector<std::string_view> places;

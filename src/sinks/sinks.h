@@ -37,8 +37,7 @@ struct ExportOptions {
     bool with_times = false;
     std::optional<std::string> summary;  // put before the text; alone in "summary-md"
 };
-// format: "srt", "txt", "md" or "summary-md". Answers the path it wrote: the extension is added where it
-// lacks.
+// format: "srt", "txt", "md" or "summary-md". Answers the path, to which a missing extension was added.
 base::Result<fs::path> export_transcript(std::string_view format, const fs::path& path,
                                          const Transcript& transcript, const ExportOptions& options);
 
@@ -59,8 +58,7 @@ struct Copies {
     std::optional<fs::path> app_md, saved_md;  // for the record's members of these names
     std::vector<std::string> messages;         // for the user, once the record is saved
 };
-// record: the stored one of the same file, or null. temporary: the source lies in a folder that will be
-// deleted.
+// record: the stored one of the same file, or null. temporary: the source's folder will be deleted.
 Copies save_copies(const base::Json& settings, const Transcript& transcript, const base::Json& record,
                    bool temporary = false);
 

@@ -25,14 +25,14 @@ constexpr std::array<int, 324> kByteOfCharacter = [] {
 
 }  // namespace
 
-base::Result<base::Json> read_json(const asr::fs::path& file) {
+base::Result<base::Json> read_json(const fs::path& file) {
     auto text = base::read_file(file);
     if (!text) return base::pass(text);
     return base::parse_json(*text);
 }
 
-base::Result<Tokens> Tokens::read(const asr::fs::path& folder) {
-    const asr::fs::path file = folder / "vocab.json";
+base::Result<Tokens> Tokens::read(const fs::path& folder) {
+    const fs::path file = folder / "vocab.json";
     auto text = base::read_file(file);
     if (!text) return base::pass(text);
     auto vocabulary = base::parse_json(*text);

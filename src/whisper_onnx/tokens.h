@@ -1,23 +1,26 @@
 #pragma once
 
 #include <cstdint>
+#include <filesystem>
 #include <optional>
 #include <span>
 #include <string>
 #include <string_view>
 #include <unordered_map>
 
-#include "asr/session.h"
 #include "base/json.h"
+#include "base/result.h"
 
 namespace whisper_onnx {
 
-base::Result<base::Json> read_json(const asr::fs::path& file);
+namespace fs = std::filesystem;
+
+base::Result<base::Json> read_json(const fs::path& file);
 
 // The vocabulary of a model: pieces of UTF-8 written with one visible character for each byte.
 class Tokens {
 public:
-    static base::Result<Tokens> read(const asr::fs::path& folder);
+    static base::Result<Tokens> read(const fs::path& folder);
 
     std::optional<int64_t> find(std::string_view text) const;
     // Text of a token list. Special tokens ("<|…|>") and unknown ones leave no trace.

@@ -7,6 +7,7 @@
 #include "asr/graphs.h"
 #include "asr/pieces.h"
 #include "asr/words.h"
+#include "base/files.h"
 #include "base/text.h"
 #include "whisper_onnx/tokens.h"
 
@@ -221,7 +222,7 @@ base::Result<> read_step_outputs(const std::vector<std::string>& names, std::vec
 
 // ---- Loading
 
-std::string preprocessor_name(const asr::fs::path& folder) {
+std::string preprocessor_name(const fs::path& folder) {
     auto config = read_json(folder / "config.json");
     const base::Json bins = config ? base::json_member(*config, "num_mel_bins") : base::Json();
     return bins.is_number_integer() && bins.get<int64_t>() > 127 ? "whisper128.onnx" : "whisper80.onnx";
@@ -230,19 +231,17 @@ std::string preprocessor_name(const asr::fs::path& folder) {
 constexpr const char* kGraphNames[] = {"encoder_model", "decoder_model", "decoder_with_past_model"};
 
 // Half precision only when all three graphs have it; else each graph's 8-bit file before the full one.
-std::vector<asr::fs::path> graph_files(const asr::fs::path& folder) {
+std::vector<fs::path> graph_files(const fs::path& folder) {
     auto file = [&](const char* graph, const char* suffix) {
         return folder / "onnx" / (std::string(graph) + suffix + ".onnx");
     };
-    auto exists = [](const asr::fs::path& path) {
-        std::error_code error;
-        return asr::fs::exists(path, error);
+    auto exists = [&](const char* graph, const char* suffix) {
+        return base::is_regular_file(file(graph, suffix));
     };
-    const bool half =
-        std::ranges::all_of(kGraphNames, [&](const char* graph) { return exists(file(graph, "_fp16")); });
-    std::vector<asr::fs::path> files;
+    const bool half = std::ranges::all_of(kGraphNames, [&](auto graph) { return exists(graph, "_fp16"); });
+    std::vector<fs::path> files;
     for (const char* graph : kGraphNames)
-        files.push_back(file(graph, half ? "_fp16" : exists(file(graph, "_int8")) ? "_int8" : ""));
+        files.push_back(file(graph, half ? "_fp16" : exists(graph, "_int8") ? "_int8" : ""));
     return files;
 }
 
@@ -264,11 +263,11 @@ base::Result<Special> find_special(const Tokens& tokens, std::string_view langua
 
 }  // namespace
 
-base::Result<std::unique_ptr<asr::AsrEngine>> load(const asr::fs::path& folder, std::string_view language,
+base::Result<std::unique_ptr<asr::AsrEngine>> load(const fs::path& folder, std::string_view language,
                                                    bool accelerate) {
     auto preprocessor = asr::find_preprocessor(preprocessor_name(folder));
     if (!preprocessor) return base::fail("препроцессор whisper (whisper80/128.onnx) не найден");
-    std::vector<asr::fs::path> files = graph_files(folder);
+    std::vector<fs::path> files = graph_files(folder);
     files.insert(files.begin(), *preprocessor);
     auto opened = asr::open_graphs(files, accelerate);
     if (!opened) return base::pass(opened);

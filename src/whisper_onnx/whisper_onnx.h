@@ -1,5 +1,6 @@
 #pragma once
 
+#include <filesystem>
 #include <memory>
 #include <string_view>
 
@@ -9,7 +10,7 @@ namespace whisper_onnx {
 
 // The Whisper engine from the files of one model folder. It recognises windows of 30 s without timestamps and
 // spreads the words of a window evenly over it.
-base::Result<std::unique_ptr<asr::AsrEngine>> load(const asr::fs::path& folder, std::string_view language,
-                                                   bool accelerate);
+base::Result<std::unique_ptr<asr::AsrEngine>> load(const std::filesystem::path& folder,
+                                                   std::string_view language, bool accelerate);
 
 }  // namespace whisper_onnx

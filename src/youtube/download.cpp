@@ -78,10 +78,7 @@ public:
 
     void add(std::string_view bytes) {
         text_ += bytes;
-        size_t start = 0;
-        for (size_t end; (end = text_.find('\n', start)) != std::string::npos; start = end + 1)
-            take(std::string_view(text_).substr(start, end - start));
-        text_.erase(0, start);
+        base::take_lines(text_, [&](std::string_view line) { take(line); });
     }
     const std::string& file() const { return file_; }
 

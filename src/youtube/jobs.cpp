@@ -1,7 +1,10 @@
 #include <algorithm>
+#include <map>
+#include <mutex>
 
 #include "base/files.h"
 #include "base/hash.h"
+#include "base/threads.h"
 #include "base/time.h"
 #include "youtube/download.h"
 #include "youtube/youtube.h"
@@ -47,6 +50,12 @@ bool is_download(const fs::path& file) {
     fs::path folder = downloads_folder();
     return std::ranges::mismatch(folder, file).in1 == folder.end();
 }
+
+struct LinkJobs::State {
+    Hooks hooks;
+    std::mutex mutex;
+    std::map<std::string, base::CancelFlag> running;
+};
 
 void LinkJobs::remove_old_downloads() const {
     std::error_code problem;

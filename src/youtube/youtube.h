@@ -2,23 +2,18 @@
 
 #include <filesystem>
 #include <functional>
-#include <map>
 #include <memory>
-#include <mutex>
 #include <string>
 #include <string_view>
-#include <vector>
 
 #include "base/json.h"
 #include "base/result.h"
-#include "base/threads.h"
 #include "platform/emit.h"
 
 // Media behind links: the downloader fetches the sound, then the file is a job like any other.
 namespace youtube {
 
-// The link as it is known everywhere, or what is wrong with it. An address that a page has normalised stays
-// the same.
+// The link as it is known everywhere, or what is wrong with it. What a page has normalised stays the same.
 base::Result<std::string> normal_link(std::string_view text);
 
 struct Hooks {
@@ -37,11 +32,7 @@ public:
     void remove_old_downloads() const;     // sounds of yesterday's links, unless a job still waits for one
 
 private:
-    struct State {
-        Hooks hooks;
-        std::mutex mutex;
-        std::map<std::string, base::CancelFlag> running;
-    };
+    struct State;
     std::shared_ptr<State> state_;  // a download may outlive its owner
 };
 

@@ -6,6 +6,7 @@
 #include <numbers>
 
 #include "asr/asr.h"
+#include "asr/session.h"
 
 // The feature graphs against the same formulas written plainly, in 64 bits.
 namespace {

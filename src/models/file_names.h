@@ -1,0 +1,17 @@
+#pragma once
+
+// Files of models that the manifest, the downloads and the search for installed models must call the same.
+namespace models {
+
+inline constexpr const char* kWhisperFiles[] = {"onnx/encoder_model_int8.onnx",
+                                                "onnx/decoder_model_int8.onnx",
+                                                "onnx/decoder_with_past_model_int8.onnx",
+                                                "vocab.json",
+                                                "added_tokens.json",
+                                                "config.json"};
+
+inline constexpr const char* kSegmentation = "segmentation-3.0.onnx";
+inline constexpr const char* kEmbedder3dspeaker = "3dspeaker_speech_eres2netv2_sv_zh-cn_16k-common.onnx";
+inline constexpr const char* kEmbedderWespeaker = "wespeaker_en_voxceleb_resnet34_LM.onnx";
+
+}  // namespace models
