@@ -24,8 +24,8 @@ struct App {
 
 shell::Features join_features(App& app);  // features.cpp: a line for each feature that exists
 
-void quit_in_background(App& app);     // winds the work down, then ends the program; blocks
-void restart_in_background(App& app);  // the same, then starts anew; returns at once
+void wind_down_and_quit(App& app);     // blocks
+void restart_in_background(App& app);  // winds down, too; returns at once
 
 // What start-up does once the event loop runs. False: there is no window to show.
 bool set_up(App& app);

@@ -40,23 +40,16 @@ std::string unpack(std::string_view packed) {
     return bytes;
 }
 
-std::string_view find_path(std::string_view request) {
-    request = request.substr(0, request.find_first_of("?#"));
-    std::string path = base::percent_decode(request);
-    if (path.ends_with('/')) path.pop_back();
-    if (!path.starts_with('/')) path = "/" + path;
-    for (const char* ending : {"", ".html", "/index.html"})
-        if (auto asset = assets().find(path + ending); asset != assets().end()) return asset->first;
-    return "/index.html";
-}
-
 }  // namespace
 
 platform::PageFile page_file(std::string_view request) {
-    std::string_view path = find_path(request);
-    auto asset = assets().find(path);
-    if (asset == assets().end()) return {};
-    return {unpack(asset->second), content_type(path)};
+    std::string path = base::percent_decode(request.substr(0, request.find_first_of("?#")));
+    if (path.ends_with('/')) path.pop_back();
+    if (!path.starts_with('/')) path = "/" + path;
+    for (const std::string& name : {path, path + ".html", std::string("/index.html")})
+        if (auto asset = assets().find(name); asset != assets().end())
+            return {unpack(asset->second), content_type(name)};
+    return {};
 }
 
 std::vector<std::string> page_files() {

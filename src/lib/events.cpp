@@ -45,7 +45,7 @@ void open_transcripts_folder() {
 
 }  // namespace
 
-void quit_in_background(App& app) {
+void wind_down_and_quit(App& app) {
     if (winding_down.exchange(true)) return;
     platform::refuse_launches();
     wind_down(app.features);
@@ -70,7 +70,7 @@ bool exit_requested(App& app, std::optional<int> code) {
     if (last_window_closed && (ui_close::keep_in_tray() || !platform::window_exists(shell::kMainWindow)))
         return false;
     if (!is_busy(app) || winding_down) return true;
-    in_background([&app] { quit_in_background(app); });
+    in_background([&app] { wind_down_and_quit(app); });
     return false;
 }
 

@@ -89,7 +89,7 @@ ui_close::Services close_services(App& app) {
         .stop_monitors = [&app] { app.features.capture.stop_monitors(); },
         .close_window = shell::destroy_main_window,
         .wind_down = [&app] { wind_down(app.features); },
-        .quit = [&app] { quit_in_background(app); },
+        .quit = [&app] { wind_down_and_quit(app); },
         .take_update = [&app] { return app.features.updates.take_downloaded(); },
     };
 }
@@ -124,6 +124,7 @@ void connect_windows(App& app) {
             },
         .destroyed = shell::note_window_destroyed,
     });
+    platform::set_web_data_folder(config::data_dir() / "web");  // drafts of edits outlive a crash there
     platform::set_page_service({
         .file = page_file,
         .call = [&app](platform::PageCall call) { app.dispatcher.dispatch(std::move(call)); },
@@ -145,11 +146,7 @@ int run_application(App& app) {
             },
         .opened = [&app](const std::vector<std::string>& urls) { open_files(app, urls); },
         .exit_requested = [&app](std::optional<int> code) { return exit_requested(app, code); },
-        .reopen =
-            [] {
-                if (!platform::window_visible(shell::kMainWindow)) shell::show_main_window("значок в Dock");
-            },
-        .session_ending = [&app] { base::run_on_pool([&app] { quit_in_background(app); }); },
+        .session_ending = [&app] { base::run_on_pool([&app] { wind_down_and_quit(app); }); },
         .exit = stop_children,
     });
 }
@@ -202,9 +199,7 @@ int run(Arguments arguments) {
 #ifdef KORVEL_TEST_BUILD
     serve_test_socket(app.dispatcher);
 #endif
-    int code = run_application(app);
-    std::fflush(nullptr);
-    ::_exit(code);  // threads are still at work: nothing that they use may be torn down under them
+    return run_application(app);
 }
 
 }  // namespace lib

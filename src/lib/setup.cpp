@@ -37,7 +37,7 @@ void refresh_login_entry() {
     bool ours = entry && entry->find(base::own_program().native()) != std::string::npos;
     if (!ours || entry->find("--autostart") != std::string::npos) return;
     if (auto written = platform::write_login_entry({"--autostart"}))
-        base::log_info("автозапуск: запись переписана с флагом {}", "--autostart");
+        base::log_info("автозапуск: запись переписана с флагом --autostart");
     else
         base::log_warn("автозапуск: запись не переписалась: {}", written.error().text);
 }
@@ -75,7 +75,8 @@ bool set_up(App& app) {
     }
     shell::build_tray([&app](const std::string& id) { tray_item_chosen(app, id); });
 
-    auto folder = std::filesystem::current_path();
+    std::error_code removed;
+    auto folder = std::filesystem::current_path(removed);
     if (auto action = context_action(app.arguments, folder)) {
         note_context_launch();
         app.features.jobs.enqueue(action->file, action->action, "ctx");

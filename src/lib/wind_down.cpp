@@ -46,10 +46,6 @@ void end_recording(const shell::Calls& calls, milliseconds limit) {
 
 }  // namespace
 
-void wind_down(const shell::Features& features) {
-    wind_down(features, WindDownLimits{});
-}
-
 void wind_down(const shell::Features& features, const WindDownLimits& limits) {
     if (features.jobs.unfreeze_compression()) base::log_info("сжатие разморожено перед выходом");
     end_exports(features.exports, limits.exports);

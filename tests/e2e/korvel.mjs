@@ -32,19 +32,23 @@ export async function until(question, what = String(question), limit = LIMIT) {
 }
 
 export class Korvel {
+  constructor(home) {
+    this.home = home;
+    this.data = join(home, 'Library/Application Support/Korvel');
+    this.env = { ...process.env, HOME: home, KORVEL_TEST_SOCKET: join(home, 'test.sock') };
+  }
+
   /**
    * home: a folder to start in, to go on where another run ended; settings: written to config.json first;
    * wizard: true leaves the first run as it is; env, args: for the program.
    */
   static async start(t, { home, settings, wizard = false, env = {}, args = [], page = true } = {}) {
-    const app = new Korvel();
-    app.home = home || mkdtempSync(join(tmpdir(), 'korvel-e2e-'));
-    app.data = join(app.home, 'Library/Application Support/Korvel');
+    const app = new Korvel(home || mkdtempSync(join(tmpdir(), 'korvel-e2e-')));
+    Object.assign(app.env, env);
     if (!home || settings) {
       const document = { ...(wizard ? {} : { onboarding: { completed: true } }), ...settings };
       if (Object.keys(document).length) app.write('config.json', JSON.stringify(document));
     }
-    app.env = { ...process.env, HOME: app.home, KORVEL_TEST_SOCKET: join(app.home, 'test.sock'), ...env };
     t.after(async () => {
       await app.stop();
       if (!home) rmSync(app.home, { recursive: true, force: true });

@@ -4,6 +4,7 @@ import { mkdtempSync, rmSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { test } from 'node:test';
+import { setTimeout as sleep } from 'node:timers/promises';
 
 import { Korvel, until } from './korvel.mjs';
 
@@ -14,14 +15,14 @@ const home = (t) => {
 };
 
 test('damaged files cost neither the start nor the good records', async (t) => {
-  const seed = Object.assign(new Korvel(), { data: join(home(t), 'Library/Application Support/Korvel') });
+  const seed = new Korvel(home(t));
   seed.write('config.json', '{"dictation": {"enabled": tru');
   seed.write('speakers.json', '{"speakers": [{]}');
   seed.write('transcripts-index.json', '[{"file": 7}');
   seed.write('transcripts/1-broken.json', '{"key": "/a.mp4", "title": "Обор');
   seed.write('transcripts/2-good.json', '{"key": "/b.mp4", "title": "Целая"}');
 
-  const app = await Korvel.start(t, { home: join(seed.data, '../../..') });
+  const app = await Korvel.start(t, { home: seed.home });
   const { items } = await app.call('history_page', { before: null });
   assert.deepEqual(items.map(({ title }) => title), ['Целая']);
   assert.equal(app.read('config.json.broken'), '{"dictation": {"enabled": tru');
@@ -40,10 +41,18 @@ test('without message bus and sound server only what needs them fails, and says 
   assert.equal(await app.ended(), 0);
 });
 
+test('drafts of the page outlive a program that is killed', async (t) => {
+  const first = await Korvel.start(t);
+  await first.evaluate("localStorage.setItem('draft', 'не записано')");
+  await sleep(1000); // the web view writes it down on its own time
+  first.child.kill('SIGKILL');
+  await first.ended();
+  const second = await Korvel.start(t, { home: first.home });
+  assert.equal(await second.evaluate("localStorage.getItem('draft')"), 'не записано');
+});
+
 test('of two starts at once one runs and shows its window', async (t) => {
-  const app = Object.assign(new Korvel(), { home: home(t) });
-  app.data = join(app.home, 'Library/Application Support/Korvel');
-  app.env = { ...process.env, HOME: app.home, KORVEL_TEST_SOCKET: join(app.home, 'test.sock') };
+  const app = new Korvel(home(t));
   t.after(() => app.stop());
   const children = [app.launch(), app.launch()];
   app.child = await until(async () => {
@@ -56,9 +65,8 @@ test('of two starts at once one runs and shows its window', async (t) => {
 });
 
 test('a data folder that cannot be written is told about', async (t) => {
-  const app = Object.assign(new Korvel(), { home: home(t) });
+  const app = new Korvel(home(t));
   writeFileSync(join(app.home, 'Library'), '');
-  app.env = { ...process.env, HOME: app.home };
   t.after(() => app.stop());
   app.launch();
   await until(() => /Папка данных .* недоступна для записи/.test(app.child.errors), 'the sentence');
