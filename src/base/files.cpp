@@ -2,7 +2,6 @@
 
 #include <fcntl.h>
 #include <sys/stat.h>
-#include <sys/statvfs.h>
 #include <unistd.h>
 
 #include <atomic>
@@ -80,8 +79,6 @@ std::string unique_temp_name(std::string_view suffix) {
     return fmt::format("{}-{}{}", ::getpid(), counter++, suffix);
 }
 
-namespace {
-
 Result<> write_all(int fd, std::string_view bytes) {
     while (!bytes.empty()) {
         ssize_t count = ::write(fd, bytes.data(), bytes.size());
@@ -91,8 +88,6 @@ Result<> write_all(int fd, std::string_view bytes) {
     }
     return {};
 }
-
-}  // namespace
 
 Result<> write_atomic(const fs::path& target, std::string_view bytes, int mode) {
     fs::path folder = target.has_parent_path() ? target.parent_path() : fs::path(".");
@@ -138,12 +133,6 @@ Result<fs::path> user_temp_dir() {
     if ((status.st_mode & 0077) != 0 && ::chmod(folder.c_str(), 0700) != 0)
         return fail_text(system_error_text(errno));
     return folder;
-}
-
-uint64_t free_space(const fs::path& path) {
-    struct statvfs status {};
-    if (::statvfs(path.c_str(), &status) != 0) return 0;
-    return static_cast<uint64_t>(status.f_bavail) * status.f_frsize;
 }
 
 std::string file_name(const fs::path& path) {

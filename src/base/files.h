@@ -47,6 +47,7 @@ struct FileStamp {
 std::string system_error_text(int error_number);  // strerror, for "не удалось …: {}"
 
 Result<std::string> read_file(const fs::path& file, uint64_t limit = UINT64_MAX);
+Result<> write_all(int fd, std::string_view bytes);
 std::optional<FileStamp> file_stamp(const fs::path& file);  // of regular files, links followed
 bool is_regular_file(const fs::path& path);                 // links followed, never throws
 bool is_folder(const fs::path& path);
@@ -55,10 +56,9 @@ bool is_folder(const fs::path& path);
 // moved over it, the folder is flushed. On failure the old file stays and nothing is left behind.
 Result<> write_atomic(const fs::path& target, std::string_view bytes, int mode = 0600);
 
-Result<> make_private_folder(const fs::path& folder);  // with its parents; 0700
-Result<fs::path> user_temp_dir();                      // 0700, owned by this user, never a link
+Result<> make_private_folder(const fs::path& folder);            // with its parents; 0700
+Result<fs::path> user_temp_dir();                                // 0700, owned by this user, never a link
 std::string unique_temp_name(std::string_view suffix = ".tmp");  // short: "<pid>-<n><suffix>"
-uint64_t free_space(const fs::path& path);                       // 0 when it can't be told
 
 std::string file_name(const fs::path& path);  // last component, repaired to UTF-8
 std::string path_text(const fs::path& path);  // repaired to UTF-8, for messages and JSON

@@ -7,6 +7,7 @@
 #include <mutex>
 
 #include "base/text.h"
+#include "base/threads.h"
 #include "base/time.h"
 
 namespace base {
@@ -18,13 +19,13 @@ std::string user_agent;
 
 struct Transfer {
     const HttpRequest& request;
-    HttpResponse response;
+    CURL* handle;
+    HttpResponse response{};
     int64_t last_activity = steady_millis();
     curl_off_t moved = 0;  // bytes in both directions
     bool headers_told = false;
     bool ended_by_caller = false;
     bool too_large = false;
-    CURL* handle = nullptr;
 
     int status() const {
         long code = 0;
@@ -155,6 +156,53 @@ HeaderList header_list(const HttpRequest& request) {
     return {list, curl_slist_free_all};
 }
 
+void set_options(Transfer& transfer, const Url& url, curl_slist* headers) {
+    const HttpRequest& request = transfer.request;
+    CURL* handle = transfer.handle;
+    curl_easy_setopt(handle, CURLOPT_URL, request.url.c_str());
+    curl_easy_setopt(handle, CURLOPT_NOSIGNAL, 1L);
+    curl_easy_setopt(handle, CURLOPT_QUICK_EXIT, 1L);  // a name look-up that hangs doesn't hold a cancel
+    curl_easy_setopt(handle, CURLOPT_HTTPHEADER, headers);
+    curl_easy_setopt(handle, CURLOPT_CONNECTTIMEOUT_MS, static_cast<long>(request.connect_limit.count()));
+    curl_easy_setopt(handle, CURLOPT_TIMEOUT_MS, static_cast<long>(request.total_limit.count()));
+    curl_easy_setopt(handle, CURLOPT_FOLLOWLOCATION, request.redirects > 0 ? 1L : 0L);
+    curl_easy_setopt(handle, CURLOPT_MAXREDIRS, static_cast<long>(request.redirects));
+    curl_easy_setopt(handle, CURLOPT_PROTOCOLS_STR, "http,https");
+    curl_easy_setopt(handle, CURLOPT_REDIR_PROTOCOLS_STR, url.scheme == "https" ? "https" : "http,https");
+    curl_easy_setopt(handle, CURLOPT_SUPPRESS_CONNECT_HEADERS, 1L);
+    if (is_loopback(url)) curl_easy_setopt(handle, CURLOPT_NOPROXY, "*");
+    curl_easy_setopt(handle, CURLOPT_HEADERFUNCTION, take_header);
+    curl_easy_setopt(handle, CURLOPT_HEADERDATA, &transfer);
+    curl_easy_setopt(handle, CURLOPT_WRITEFUNCTION, take_body);
+    curl_easy_setopt(handle, CURLOPT_WRITEDATA, &transfer);
+    curl_easy_setopt(handle, CURLOPT_NOPROGRESS, 0L);
+    curl_easy_setopt(handle, CURLOPT_XFERINFOFUNCTION, note_progress);
+    curl_easy_setopt(handle, CURLOPT_XFERINFODATA, &transfer);
+    set_method(handle, request);
+}
+
+std::unexpected<HttpError> failure(HttpProblem problem, const char* text) {
+    return std::unexpected(HttpError{problem, text});
+}
+
+// How the transfer ended by itself, unless we give it up.
+std::expected<CURLcode, HttpError> run_to_end(CURLM* multi, const Transfer& transfer) {
+    const HttpRequest& request = transfer.request;
+    int64_t patience = std::max(request.stall_limit, request.connect_limit).count();
+    for (int running = 1;;) {
+        curl_multi_perform(multi, &running);
+        if (running == 0) break;
+        curl_multi_poll(multi, nullptr, 0, 100, nullptr);
+        if (request.cancel && request.cancel->load())
+            return failure(HttpProblem::cancelled, "запрос отменён");
+        if (steady_millis() - transfer.last_activity > patience)
+            return failure(HttpProblem::stalled, "сервер замолчал");
+    }
+    int left = 0;
+    CURLMsg* message = curl_multi_info_read(multi, &left);
+    return message ? message->data.result : CURLE_FAILED_INIT;
+}
+
 }  // namespace
 
 std::string HttpResponse::header(std::string_view name) const {
@@ -173,67 +221,26 @@ std::expected<HttpResponse, HttpError> http_send(const HttpRequest& request) {
     (void)started;
 
     auto url = parse_url(request.url);
-    if (!url) return std::unexpected(HttpError{HttpProblem::address, "адрес не разобран"});
-    bool loopback = is_loopback(*url);
-    if (url->scheme != "https" && !(url->scheme == "http" && (loopback || request.allow_plain)))
-        return std::unexpected(HttpError{HttpProblem::refused, "нужен адрес https://"});
+    if (!url) return failure(HttpProblem::address, "адрес не разобран");
+    bool plain = url->scheme == "http" && (request.allow_plain || is_loopback(*url));
+    if (url->scheme != "https" && !plain) return failure(HttpProblem::refused, "нужен адрес https://");
     for (const auto& [name, value] : request.headers)
         if (has_control_characters(name) || has_control_characters(value))
-            return std::unexpected(
-                HttpError{HttpProblem::refused, "в заголовке запроса недопустимый символ"});
+            return failure(HttpProblem::refused, "в заголовке запроса недопустимый символ");
 
-    using Easy = std::unique_ptr<CURL, decltype(&curl_easy_cleanup)>;
-    using Multi = std::unique_ptr<CURLM, decltype(&curl_multi_cleanup)>;
-    Multi multi(curl_multi_init(), curl_multi_cleanup);
-    Easy easy(curl_easy_init(), curl_easy_cleanup);
+    std::unique_ptr<CURLM, decltype(&curl_multi_cleanup)> multi(curl_multi_init(), curl_multi_cleanup);
+    std::unique_ptr<CURL, decltype(&curl_easy_cleanup)> easy(curl_easy_init(), curl_easy_cleanup);
     HeaderList headers = header_list(request);
-    Transfer transfer{request};
-    CURL* handle = transfer.handle = easy.get();
-    curl_easy_setopt(handle, CURLOPT_URL, request.url.c_str());
-    curl_easy_setopt(handle, CURLOPT_NOSIGNAL, 1L);
-    curl_easy_setopt(handle, CURLOPT_QUICK_EXIT, 1L);  // a name look-up that hangs doesn't hold a cancel
-    curl_easy_setopt(handle, CURLOPT_HTTPHEADER, headers.get());
-    curl_easy_setopt(handle, CURLOPT_CONNECTTIMEOUT_MS, static_cast<long>(request.connect_limit.count()));
-    curl_easy_setopt(handle, CURLOPT_TIMEOUT_MS, static_cast<long>(request.total_limit.count()));
-    curl_easy_setopt(handle, CURLOPT_FOLLOWLOCATION, request.redirects > 0 ? 1L : 0L);
-    curl_easy_setopt(handle, CURLOPT_MAXREDIRS, static_cast<long>(request.redirects));
-    curl_easy_setopt(handle, CURLOPT_PROTOCOLS_STR, "http,https");
-    curl_easy_setopt(handle, CURLOPT_REDIR_PROTOCOLS_STR, url->scheme == "https" ? "https" : "http,https");
-    curl_easy_setopt(handle, CURLOPT_SUPPRESS_CONNECT_HEADERS, 1L);
-    if (loopback) curl_easy_setopt(handle, CURLOPT_NOPROXY, "*");
-    curl_easy_setopt(handle, CURLOPT_HEADERFUNCTION, take_header);
-    curl_easy_setopt(handle, CURLOPT_HEADERDATA, &transfer);
-    curl_easy_setopt(handle, CURLOPT_WRITEFUNCTION, take_body);
-    curl_easy_setopt(handle, CURLOPT_WRITEDATA, &transfer);
-    curl_easy_setopt(handle, CURLOPT_NOPROGRESS, 0L);
-    curl_easy_setopt(handle, CURLOPT_XFERINFOFUNCTION, note_progress);
-    curl_easy_setopt(handle, CURLOPT_XFERINFODATA, &transfer);
-    set_method(handle, request);
+    Transfer transfer{.request = request, .handle = easy.get()};
+    set_options(transfer, *url, headers.get());
+    curl_multi_add_handle(multi.get(), easy.get());
+    ScopeGuard detach([&] { curl_multi_remove_handle(multi.get(), easy.get()); });
+    auto ended = run_to_end(multi.get(), transfer);
+    if (!ended) return std::unexpected(std::move(ended.error()));
 
-    curl_multi_add_handle(multi.get(), handle);
-    struct Detach {
-        CURLM* multi;
-        CURL* handle;
-        ~Detach() { curl_multi_remove_handle(multi, handle); }
-    } detach{multi.get(), handle};
-
-    for (int running = 1; running > 0;) {
-        curl_multi_perform(multi.get(), &running);
-        if (running == 0) break;
-        curl_multi_poll(multi.get(), nullptr, 0, 100, nullptr);
-        if (request.cancel && request.cancel->load())
-            return std::unexpected(HttpError{HttpProblem::cancelled, "запрос отменён"});
-        if (steady_millis() - transfer.last_activity >
-            std::max(request.stall_limit, request.connect_limit).count())
-            return std::unexpected(HttpError{HttpProblem::stalled, "сервер замолчал"});
-    }
-
-    int left = 0;
-    CURLMsg* message = curl_multi_info_read(multi.get(), &left);
-    CURLcode code = message ? message->data.result : CURLE_FAILED_INIT;
+    CURLcode code = *ended;
     transfer.response.status = transfer.status();
-    if (transfer.too_large)
-        return std::unexpected(HttpError{HttpProblem::too_large, "ответ сервера слишком велик"});
+    if (transfer.too_large) return failure(HttpProblem::too_large, "ответ сервера слишком велик");
     if (code == CURLE_OPERATION_TIMEDOUT && !transfer.connected()) code = CURLE_COULDNT_CONNECT;
     if (code == CURLE_OK && !transfer.headers_told) code = CURLE_RECV_ERROR;  // cut among its headers
     if (code != CURLE_OK && !transfer.ended_by_caller) return std::unexpected(error_of(code));

@@ -29,19 +29,30 @@ struct HttpRequest {
     int redirects = 0;         // how many are followed; https never falls back to http
     bool allow_plain = false;  // for servers that the user named himself
     milliseconds connect_limit{10'000};
-    milliseconds stall_limit{60'000};  // no byte for so long
-    milliseconds total_limit{0};       // 0: none
-    uint64_t body_limit = 8 << 20;     // of a body that is kept
-    const std::atomic<bool>* cancel = nullptr;  // seen within 100 ms, also while nothing arrives
+    milliseconds stall_limit{60'000};                     // no byte for so long
+    milliseconds total_limit{0};                          // 0: none
+    uint64_t body_limit = 8 << 20;                        // of a body that is kept
+    const std::atomic<bool>* cancel = nullptr;            // seen within 100 ms, also while nothing arrives
     std::function<bool(const HttpResponse&)> on_headers;  // false ends the transfer
     std::function<bool(std::string_view)> on_body;        // pieces as they arrive; false ends the transfer
 };
 
-enum class HttpProblem { address, connect, timeout, stalled, partial, security, too_large, cancelled, refused, other };
+enum class HttpProblem {
+    address,
+    connect,
+    timeout,
+    stalled,
+    partial,
+    security,
+    too_large,
+    cancelled,
+    refused,
+    other
+};
 
 struct HttpError {
     HttpProblem problem = HttpProblem::other;
-    std::string text;  // never holds the address' login, its query or a header
+    std::string text;    // never holds the address' login, its query or a header
     bool reset = false;  // the connection was torn down; a body that merely ends too early isn't
 };
 

@@ -28,16 +28,6 @@ bool deeper_than_allowed(std::string_view text) {
 }
 
 template <class J>
-Result<J> parse(std::string_view text) {
-    if (deeper_than_allowed(text)) return fail("вложенность больше {}", kJsonDepthLimit);
-    try {
-        return J::parse(text);
-    } catch (const nlohmann::json::exception& error) {
-        return fail_text(error.what());
-    }
-}
-
-template <class J>
 std::string write(const J& value, int indent) {
     return value.dump(indent, ' ', false, J::error_handler_t::replace);
 }
@@ -45,10 +35,12 @@ std::string write(const J& value, int indent) {
 }  // namespace
 
 Result<Json> parse_json(std::string_view text) {
-    return parse<Json>(text);
-}
-Result<OrderedJson> parse_ordered_json(std::string_view text) {
-    return parse<OrderedJson>(text);
+    if (deeper_than_allowed(text)) return fail("вложенность больше {}", kJsonDepthLimit);
+    try {
+        return Json::parse(text);
+    } catch (const Json::exception& error) {
+        return fail_text(error.what());
+    }
 }
 
 std::string json_text(const Json& value, int indent) {

@@ -1,9 +1,8 @@
 #pragma once
 
+#include <nlohmann/json.hpp>
 #include <string>
 #include <string_view>
-
-#include <nlohmann/json.hpp>
 
 #include "base/result.h"
 
@@ -16,7 +15,6 @@ constexpr int kJsonDepthLimit = 128;
 
 // For everything that comes from outside: nesting deeper than the limit is an error, never a crash.
 Result<Json> parse_json(std::string_view text);
-Result<OrderedJson> parse_ordered_json(std::string_view text);
 
 // Never throws: bytes that aren't UTF-8 become U+FFFD. indent -1 is one line.
 std::string json_text(const Json& value, int indent = -1);

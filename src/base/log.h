@@ -1,10 +1,10 @@
 #pragma once
 
+#include <fmt/format.h>
+
 #include <functional>
 #include <string>
 #include <string_view>
-
-#include <fmt/format.h>
 
 // The ground floor's door to the log: whoever owns the log file installs itself as the sink.
 // Before that lines are dropped, so that nothing leaves a trace before start-up decided about the first run.

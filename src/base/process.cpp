@@ -29,8 +29,8 @@ struct Process::Child {
     bool dies_with_us = true;
     Fd input, output, errors;
 
-    std::mutex mutex;
-    bool held = false;  // paused through its own handle
+    bool held = false;  // paused through its own handle; under the registry's lock
+    std::mutex mutex;   // over the status
     std::optional<ExitStatus> status;
 
     // The id stays ours until the child is reaped, which happens under the same lock.
@@ -141,6 +141,9 @@ std::string ExitStatus::text() const {
 }
 
 Result<Process> Process::start(const ProcessOptions& options) {
+    // Writing to a child that has ended is an error then, not our end.
+    static const auto before = ::signal(SIGPIPE, SIG_IGN);
+    (void)before;
     fs::path program = options.program;
     if (!program.has_parent_path()) {
         auto found = find_program(program.native());
@@ -230,13 +233,7 @@ void Process::close_input() {
 }
 
 Result<> Process::write(std::string_view bytes) {
-    while (!bytes.empty()) {
-        ssize_t count = ::write(child_->input.get(), bytes.data(), bytes.size());
-        if (count < 0 && errno == EINTR) continue;
-        if (count < 0) return fail_text(system_error_text(errno));
-        bytes.remove_prefix(static_cast<size_t>(count));
-    }
-    return {};
+    return write_all(child_->input.get(), bytes);
 }
 
 ExitStatus Process::wait() {
@@ -267,6 +264,7 @@ void Process::kill() {
 }
 
 void Process::pause() {
+    std::lock_guard lock(registry().mutex);
     child_->held = true;
     child_->signal(SIGSTOP);
 }
@@ -283,6 +281,57 @@ void Process::leave() {
     (void)spawn("kv-reap", [handle] { handle->wait(); });
 }
 
+namespace {
+
+// What goes to a child and what it says meanwhile.
+struct Talk {
+    Process& child;
+    std::string_view input;
+    const RunLimits& limits;
+    std::string output{}, errors{};
+    bool output_open = true, errors_open = true;
+    std::vector<char> block = std::vector<char>(64 << 10);
+
+    bool goes_on() const { return output_open || errors_open; }
+
+    // Handles what is ready; false when nothing was for 100 ms.
+    bool turn() {
+        pollfd watched[3] = {{output_open ? child.output_fd() : -1, POLLIN, 0},
+                             {errors_open ? child.errors_fd() : -1, POLLIN, 0},
+                             {child.input_fd(), POLLOUT, 0}};
+        int ready = ::poll(watched, 3, 100);
+        if (ready <= 0) return ready < 0;
+        if (watched[0].revents) take_output(read_some(child.output_fd(), output_open));
+        if (watched[1].revents) take_errors(read_some(child.errors_fd(), errors_open));
+        if (watched[2].revents) send_input();
+        return true;
+    }
+
+    std::string_view read_some(int fd, bool& open) {
+        ssize_t count = ::read(fd, block.data(), block.size());
+        if (count > 0) return {block.data(), static_cast<size_t>(count)};
+        if (count == 0 || errno != EINTR) open = false;
+        return {};
+    }
+    void take_output(std::string_view piece) {
+        if (limits.on_output)
+            limits.on_output(piece);
+        else
+            output += piece;
+    }
+    void take_errors(std::string_view piece) {  // only their end is wanted
+        errors += piece;
+        if (errors.size() > limits.errors * 8 + 4096) errors.erase(0, errors.size() - limits.errors * 4);
+    }
+    void send_input() {
+        ssize_t count = ::write(child.input_fd(), input.data(), std::min<size_t>(input.size(), 64 << 10));
+        if (count > 0) input.remove_prefix(static_cast<size_t>(count));
+        if (input.empty() || (count < 0 && errno != EINTR && errno != EAGAIN)) child.close_input();
+    }
+};
+
+}  // namespace
+
 Result<ProcessResult> run_process(ProcessOptions options, std::string_view input, const RunLimits& limits) {
     options.input = input.empty() ? Stream::null : Stream::pipe;
     options.output = options.errors = Stream::pipe;
@@ -290,68 +339,27 @@ Result<ProcessResult> run_process(ProcessOptions options, std::string_view input
     if (!process) return pass(process);
     if (process->input_fd() >= 0) ::fcntl(process->input_fd(), F_SETFL, O_NONBLOCK);
 
+    Talk talk{*process, input, limits};
     ProcessResult result;
-    std::string error_tail;
-    bool output_open = true, errors_open = true;
     int64_t start = steady_millis();
-    auto out_of_time = [&] { return steady_millis() - start >= limits.time.count(); };
-    std::vector<char> block(64 << 10);
-
-    auto read_some = [&](int fd, bool& open) -> std::string_view {
-        ssize_t count = ::read(fd, block.data(), block.size());
-        if (count > 0) return {block.data(), static_cast<size_t>(count)};
-        if (count == 0 || errno != EINTR) open = false;
-        return {};
-    };
-
-    while (output_open || errors_open) {
-        pollfd watched[3] = {{output_open ? process->output_fd() : -1, POLLIN, 0},
-                             {errors_open ? process->errors_fd() : -1, POLLIN, 0},
-                             {process->input_fd(), POLLOUT, 0}};
-        int ready = ::poll(watched, 3, 100);
+    std::optional<ExitStatus> status;
+    while (!status) {
+        if (!talk.goes_on())
+            status = process->wait_for(milliseconds(100));
+        else if (!talk.turn())  // a grandchild may keep the pipes open for ever
+            status = process->wait_for(milliseconds(0));
+        if (status) continue;
         if (limits.cancel && limits.cancel->load()) return fail_cancelled();
-        if (out_of_time()) {
-            process->kill();
-            result.timed_out = true;
-            break;
-        }
-        // A grandchild may keep the pipes open for ever; what the child itself wrote is read by then.
-        if (ready == 0 && process->wait_for(milliseconds(0))) break;
-        if (ready <= 0) continue;
-        if (watched[0].revents) {
-            std::string_view piece = read_some(process->output_fd(), output_open);
-            if (limits.on_output)
-                limits.on_output(piece);
-            else
-                result.output += piece;
-            if (result.output.size() > limits.output)
-                return fail("программа {} вывела слишком много", file_name(options.program));
-        }
-        if (watched[1].revents) {
-            error_tail += read_some(process->errors_fd(), errors_open);
-            if (error_tail.size() > limits.errors * 8 + 4096)
-                error_tail.erase(0, error_tail.size() - limits.errors * 4);
-        }
-        if (watched[2].revents) {
-            ssize_t count =
-                ::write(process->input_fd(), input.data(), std::min<size_t>(input.size(), 64 << 10));
-            if (count > 0) input.remove_prefix(static_cast<size_t>(count));
-            if (input.empty() || (count < 0 && errno != EINTR && errno != EAGAIN)) process->close_input();
-        }
+        if (talk.output.size() > limits.output)
+            return fail("программа {} вывела слишком много", file_name(options.program));
+        if (steady_millis() - start < limits.time.count()) continue;
+        result.timed_out = true;
+        process->kill();
+        status = process->wait();
     }
-
-    for (;;) {
-        if (auto status = process->wait_for(milliseconds(100))) {
-            result.status = *status;
-            break;
-        }
-        if (limits.cancel && limits.cancel->load()) return fail_cancelled();
-        if (out_of_time()) {
-            process->kill();
-            result.timed_out = true;
-        }
-    }
-    std::string errors = repair_utf8(error_tail);
+    result.status = *status;
+    result.output = std::move(talk.output);
+    std::string errors = repair_utf8(talk.errors);
     result.errors = last_chars(errors, limits.errors);
     return result;
 }

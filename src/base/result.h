@@ -1,10 +1,10 @@
 #pragma once
 
+#include <fmt/format.h>
+
 #include <expected>
 #include <string>
 #include <utility>
-
-#include <fmt/format.h>
 
 namespace base {
 
@@ -28,7 +28,9 @@ std::unexpected<Error> fail(fmt::format_string<Args...> format, Args&&... args) 
 }
 
 // For texts that are ready and may hold braces.
-inline std::unexpected<Error> fail_text(std::string text) { return std::unexpected(Error{std::move(text)}); }
+inline std::unexpected<Error> fail_text(std::string text) {
+    return std::unexpected(Error{std::move(text)});
+}
 
 inline std::unexpected<Error> fail_cancelled(std::string text = "задача отменена") {
     return std::unexpected(Error{std::move(text), ErrorKind::cancelled});

@@ -216,11 +216,8 @@ std::string hex(std::string_view bytes) {
     return out;
 }
 
-namespace {
-constexpr std::string_view kBase64 = "ABCDEFGHIJKLMNOPQRSTUVWXYZabcdefghijklmnopqrstuvwxyz0123456789+/";
-}
-
 std::string base64_encode(std::string_view bytes) {
+    constexpr char digits[] = "ABCDEFGHIJKLMNOPQRSTUVWXYZabcdefghijklmnopqrstuvwxyz0123456789+/";
     std::string out;
     out.reserve((bytes.size() + 2) / 3 * 4);
     for (size_t i = 0; i < bytes.size(); i += 3) {
@@ -228,31 +225,12 @@ std::string base64_encode(std::string_view bytes) {
         uint32_t group = static_cast<uint8_t>(bytes[i]) << 16;
         if (left > 1) group |= static_cast<uint8_t>(bytes[i + 1]) << 8;
         if (left > 2) group |= static_cast<uint8_t>(bytes[i + 2]);
-        out += kBase64[group >> 18];
-        out += kBase64[group >> 12 & 63];
-        out += left > 1 ? kBase64[group >> 6 & 63] : '=';
-        out += left > 2 ? kBase64[group & 63] : '=';
+        out += digits[group >> 18];
+        out += digits[group >> 12 & 63];
+        out += left > 1 ? digits[group >> 6 & 63] : '=';
+        out += left > 2 ? digits[group & 63] : '=';
     }
     return out;
-}
-
-bool base64_decode(std::string_view text, std::string& bytes) {
-    bytes.clear();
-    while (text.ends_with('=')) text.remove_suffix(1);
-    if (text.size() % 4 == 1) return false;
-    uint32_t group = 0;
-    int bits = 0;
-    for (char c : text) {
-        size_t value = kBase64.find(c);
-        if (value == std::string_view::npos) return false;
-        group = group << 6 | static_cast<uint32_t>(value);
-        bits += 6;
-        if (bits >= 8) {
-            bits -= 8;
-            bytes += static_cast<char>(group >> bits & 255);
-        }
-    }
-    return true;
 }
 
 std::string percent_decode(std::string_view text) {

@@ -49,8 +49,8 @@ std::string replace_all(std::string text, std::string_view from, std::string_vie
 
 std::string hex(std::string_view bytes);
 std::string base64_encode(std::string_view bytes);
-bool base64_decode(std::string_view text, std::string& bytes);
 std::string percent_decode(std::string_view text);
-std::string percent_encode(std::string_view text, std::string_view keep = "-._~");  // letters and digits stay too
+// Letters and digits stay, too.
+std::string percent_encode(std::string_view text, std::string_view keep = "-._~");
 
 }  // namespace base

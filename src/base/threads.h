@@ -39,14 +39,14 @@ public:
     void set() const { flag_->store(true); }
     bool is_set() const { return flag_->load(); }
     const std::atomic<bool>* raw() const { return flag_.get(); }
-    bool same_as(const CancelFlag& other) const { return flag_ == other.flag_; }
 
 private:
     std::shared_ptr<std::atomic<bool>> flag_ = std::make_shared<std::atomic<bool>>(false);
 };
 
 // A programming error: a PANIC line with the place, then an exception that the thread's top catches.
-[[noreturn]] void panic(std::string_view message, std::source_location place = std::source_location::current());
+[[noreturn]] void panic(std::string_view message,
+                        std::source_location place = std::source_location::current());
 
 // Runs work and turns whatever it throws into a PANIC line; true when it ended normally.
 bool run_guarded(std::string_view name, const std::function<void()>& work);
@@ -60,7 +60,6 @@ public:
     Thread& operator=(Thread&&) noexcept;
     ~Thread();  // lets go: the thread runs on
     void join();
-    bool joinable() const { return thread_.joinable(); }
 
 private:
     friend Result<Thread> spawn(std::string_view name, std::function<void()> work);

@@ -19,7 +19,7 @@ struct State {
     std::function<void()> restart;  // winds the work down first; returns at once
 };
 
-// One file for each area of table.cpp.
+// Each has a file of its own.
 void bind_shell(Binder& bind, State& state);
 void bind_settings(Binder& bind, State& state);
 void bind_models(Binder& bind, State& state);

@@ -4,7 +4,7 @@
 #include <span>
 #include <string_view>
 
-// What the pages may ask for: every command's name, owner, kind and argument keys.
+// What the pages may ask for: every command's name, kind and argument keys.
 namespace commands {
 
 enum class Kind : char {
@@ -15,10 +15,8 @@ enum class Kind : char {
 
 struct Row {
     std::string_view name;
-    std::string_view owner;  // the area whose file binds it: commands/<owner>.cpp
     Kind kind;
-    std::array<std::string_view, 6>
-        keys{};  // in the order in which the handler takes them; unused ones are empty
+    std::array<std::string_view, 6> keys{};  // in the order in which the handler takes them
 
     size_t key_count() const {
         size_t count = 0;
@@ -27,7 +25,7 @@ struct Row {
     }
 };
 
-std::span<const Row> table();            // by area
+std::span<const Row> table();
 const Row* find(std::string_view name);  // exact match; null when unknown
 
 }  // namespace commands

@@ -18,23 +18,10 @@ namespace {
 
 constexpr uint64_t kRotationLimit = 2'000'000;
 constexpr size_t kTailLimit = 64'000;
+constexpr const char* kLevels[] = {"INFO", "WARN", "ERROR", "PANIC"};  // as LogLevel has them
 
 std::mutex log_mutex;
 fs::path log_folder;  // empty until start
-
-const char* level_name(base::LogLevel level) {
-    switch (level) {
-        case base::LogLevel::info:
-            return "INFO";
-        case base::LogLevel::warn:
-            return "WARN";
-        case base::LogLevel::error:
-            return "ERROR";
-        case base::LogLevel::panic:
-            return "PANIC";
-    }
-    return "INFO";
-}
 
 fs::path older_file(const fs::path& file) {
     return file.parent_path() / "app.old.log";
@@ -51,6 +38,19 @@ std::string text_of(const fs::path& file) {
     return text && base::is_utf8(*text) ? std::move(*text) : std::string();
 }
 
+void write_line(base::LogLevel level, std::string_view message) {
+    std::string text = mask_secrets(base::repair_utf8(message));
+    std::lock_guard lock(log_mutex);
+    fs::path file = log_folder / "app.log";
+    if (!base::make_private_folder(log_folder)) return;
+    rotate(file);
+    std::string time = base::format_time(base::utc_time(base::unix_seconds()), "%Y-%m-%d %H:%M:%S");
+    std::string line = fmt::format("{}Z [{}] {}\n", time, kLevels[static_cast<size_t>(level)], text);
+    base::Fd fd(::open(file.c_str(), O_WRONLY | O_APPEND | O_CREAT | O_CLOEXEC, 0600));
+    // One write, so that the line is whole also when the process dies right after it.
+    if (fd && ::write(fd.get(), line.data(), line.size()) < 0) return;
+}
+
 }  // namespace
 
 void start(const fs::path& folder) {
@@ -58,27 +58,12 @@ void start(const fs::path& folder) {
         std::lock_guard lock(log_mutex);
         log_folder = folder;
     }
-    base::set_log_sink(
-        [](base::LogLevel level, std::string_view message) { write_line(level_name(level), message); });
+    base::set_log_sink(write_line);
 }
 
 fs::path log_path() {
     std::lock_guard lock(log_mutex);
     return log_folder.empty() ? fs::path() : log_folder / "app.log";
-}
-
-void write_line(std::string_view level, std::string_view message) {
-    std::string text = mask_secrets(base::repair_utf8(message));
-    std::lock_guard lock(log_mutex);
-    if (log_folder.empty()) return;
-    fs::path file = log_folder / "app.log";
-    if (!base::make_private_folder(log_folder)) return;
-    rotate(file);
-    std::string time = base::format_time(base::utc_time(base::unix_seconds()), "%Y-%m-%d %H:%M:%S");
-    std::string line = fmt::format("{}Z [{}] {}\n", time, level, text);
-    base::Fd fd(::open(file.c_str(), O_WRONLY | O_APPEND | O_CREAT | O_CLOEXEC, 0600));
-    // One write, so that the line is whole also when the process dies right after it.
-    if (fd && ::write(fd.get(), line.data(), line.size()) < 0) return;
 }
 
 std::string read_tail() {

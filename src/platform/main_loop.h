@@ -14,7 +14,6 @@ struct RunEvents {
     std::function<void(std::vector<std::string> urls)> opened;  // paths and file: addresses to open
     // True: the exit goes on. No code: the last window has gone.
     std::function<bool(std::optional<int> code)> exit_requested;
-    std::function<void()> reopen;          // the user started the program again
     std::function<void()> session_ending;  // SIGTERM, SIGINT or the end of the desktop session
     std::function<void()> exit;            // the last call
 };
@@ -35,6 +34,5 @@ void restart(std::vector<std::string> arguments);  // leaves the loop, then this
 
 // For whoever receives launches (see instance.h): tells RunEvents on the main thread. From any thread.
 void report_opened(std::vector<std::string> urls);
-void report_reopen();
 
 }  // namespace platform

@@ -12,7 +12,6 @@
 namespace platform {
 
 void allow_file(const std::filesystem::path& file);
-bool is_file_allowed(const std::filesystem::path& file);
 
 // Address under which pages load an allowed file; the page API's fileUrl gives the same.
 std::string media_address(const std::filesystem::path& file);

@@ -70,7 +70,6 @@ void raise_window(const std::string& label);   // in front, without the focus
 void request_close(const std::string& label);  // asks close_requested, as the window's own button does
 void destroy_window(const std::string& label);
 bool window_visible(const std::string& label);
-bool window_minimised(const std::string& label);
 bool window_maximised(const std::string& label);
 bool window_fullscreen(const std::string& label);
 std::optional<Rect> window_place(const std::string& label);  // outer position and size
@@ -85,7 +84,6 @@ struct Cookie {
 };
 // Of a foreign page.
 void read_cookies(const std::string& label, std::function<void(std::vector<Cookie>)> done);
-std::string window_address(const std::string& label);
 
 uint64_t window_number(const std::string& label);  // the system's number (X11 id), 0 when unknown
 
@@ -100,6 +98,5 @@ std::vector<Monitor> monitors();  // the main one first
 // Without a compositor nothing shines through a transparent window: its clear parts are cut
 // out, the rest is opaque.
 bool screen_is_composited();
-std::optional<Point> pointer_position();  // physical pixels
 
 }  // namespace platform

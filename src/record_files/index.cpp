@@ -12,7 +12,6 @@
 #include "base/files.h"
 #include "base/log.h"
 #include "base/text.h"
-#include "config/config.h"
 #include "record_files/folder_watch.h"
 #include "record_files/header.h"
 
@@ -104,7 +103,7 @@ void save_index(Index& index) {
                        entry->modified_ns, entry->created_at, base::json_text(Json(entry->key)),
                        base::json_text(Json(entry->search)));
     text += "]";
-    auto saved = config::write_atomic(index_path(index.folder), text);
+    auto saved = base::write_atomic(index_path(index.folder), text);
     if (!saved) base::log_warn("индекс истории не сохранился: {}", saved.error().text);
     index.unsaved = false;
 }

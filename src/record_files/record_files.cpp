@@ -136,7 +136,7 @@ Json utterances_json(const std::vector<Utterance>& utterances) {
 }
 
 Result<> write_history_file(const fs::path& file, const Json& record) {
-    auto written = config::write_atomic(file, base::json_text(record));
+    auto written = base::write_atomic(file, base::json_text(record));
     if (!written)
         return base::fail("не удалось сохранить историю {}: {}", base::path_text(file), written.error().text);
     changed(file);

@@ -51,8 +51,9 @@ Result<std::optional<Json>> modify_locked_entry(std::string_view key,
                                                 const std::function<bool(Json& record)>& edit,
                                                 std::optional<uint64_t> created_at = std::nullopt);
 
-std::optional<Json> load_transcript(std::string_view key);    // the record with the key
-std::optional<Json> read_entry_cached(std::string_view key);  // the same, up to 59 s old for outside changes
+std::optional<Json> load_transcript(std::string_view key);  // the record with the key
+// The same; sees changes that other programs make up to a minute late.
+std::optional<Json> read_entry_cached(std::string_view key);
 
 bool same_file_path(std::string_view a, std::string_view b);  // of record keys
 fs::path words_path(std::string_view key);                    // of the record's word times

@@ -95,11 +95,6 @@ std::string history_list() {
     return records_json(entries_that(index, [](const Entry&) { return true; }), kListLimit, at);
 }
 
-std::vector<Json> history_rows() {
-    auto rows = base::parse_json(history_list());
-    return rows ? std::move(rows->get_ref<Json::array_t&>()) : std::vector<Json>();
-}
-
 Result<HistoryCursor> read_cursor(const Json& value) {
     bool pair = value.is_array() && value.size() == 2;
     const Json& created_at = pair ? value[0] : base::json_member(value, "createdAt");

@@ -16,8 +16,6 @@ namespace store {
 using base::Json;
 using base::Result;
 
-std::vector<Json> history_rows();  // the newest records, at most 400
-
 // Lists for the pages, as ready JSON text (Reply::json): records go out as they are stored, unparsed.
 struct HistoryCursor {
     uint64_t created_at = 0;
@@ -25,7 +23,7 @@ struct HistoryCursor {
 };
 // {"createdAt": 1, "file": "…"} or [1, "…"]; an error for anything else.
 Result<HistoryCursor> read_cursor(const Json& value);
-std::string history_list();                                            // [record, …]
+std::string history_list();                                            // [record, …], the newest 400
 std::string history_page(const std::optional<HistoryCursor>& before);  // {"items", "nextCursor", "total"}
 std::string history_search(const std::string& query);                  // {"items", "matches"}
 uint64_t history_total();

@@ -18,7 +18,9 @@ struct Mode {
     base::Result<> (*run)(const Arguments&);
 };
 
-base::Result<> not_ready(const Arguments&) { return base::fail("Пока не готово"); }
+base::Result<> not_ready(const Arguments&) {
+    return base::fail("Пока не готово");
+}
 
 constexpr Mode kModes[] = {
     {"scan", 2, "scan: нет пути", not_ready},

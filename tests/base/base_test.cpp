@@ -29,12 +29,8 @@ TEST(Text, CutsAndTrimsAtCharacterBorders) {
 }
 
 TEST(Text, Encodings) {
-    std::string bytes;
-    for (std::string_view text : {"", "f", "fo", "foo", "\xff\x00z"}) {
-        ASSERT_TRUE(base64_decode(base64_encode(text), bytes));
-        EXPECT_EQ(bytes, text);
-    }
-    EXPECT_FALSE(base64_decode("a*bc", bytes));
+    for (auto [text, encoded] : {std::pair{"", ""}, {"f", "Zg=="}, {"fo", "Zm8="}, {"\xff\xefz", "/+96"}})
+        EXPECT_EQ(base64_encode(text), encoded);
     EXPECT_EQ(percent_decode("%D0%B9%zz%4"), "й%zz%4");
     EXPECT_EQ(percent_decode(percent_encode("a b/й%")), "a b/й%");
 }
@@ -109,6 +105,7 @@ TEST(Process, ReadsBothOutputsAndKeepsTheEnd) {
     EXPECT_EQ(result->errors.size(), 2000u);
     EXPECT_EQ(result->status.text(), "exit status: 3");
     EXPECT_FALSE(run_process({.program = "no-such-program"}));
+    EXPECT_TRUE(run_process({.program = "true"}, std::string(1 << 20, 'x'))) << "it doesn't listen";
 }
 
 TEST(Process, EndsOnCancelTimeAndFlood) {

@@ -1,48 +1,58 @@
 #include <gtest/gtest.h>
 
 #include <map>
+#include <regex>
 
 #include "base/files.h"
 #include "base/text.h"
 
-// A file includes only from its own floor or from one below.
-TEST(Floors, NoIncludeRunsUpwards) {
-    const std::vector<std::vector<std::string>> floors = {
-        {"base"},
-        {"platform"},
-        {"logs", "config", "storage", "store", "record_files"},
-        {"shell", "overlay", "hotkeys", "ui_close", "permissions", "appicon"},
-        {"models", "ffmpeg", "asr", "whisper_onnx", "live_asr", "normalize", "bench", "fbank", "diar",
-         "audio_in", "live_filters"},
-        {"pipeline",   "sinks",        "youtube",        "calls",      "dictation", "inject",  "llm",
-         "llm_run",    "ollama",       "screenrec",      "campreview", "capture",   "recwin",  "video_export",
-         "video_edit", "video_stream", "video_defaults", "vst_host",   "updater",   "feedback"},
-        {"onboarding"},
-        {"commands", "offload"},
-        {"lib", "main.cpp"},
-    };
-    std::map<std::string, size_t> floor_of;
-    for (size_t floor = 0; floor < floors.size(); ++floor)
-        for (const auto& module : floors[floor]) floor_of[module] = floor;
+namespace {
 
-    base::fs::path source = base::fs::path(KORVEL_SOURCE) / "src";
+namespace fs = base::fs;
+
+const fs::path kSource = fs::path(KORVEL_SOURCE) / "src";
+
+struct Module {
+    std::string floor;
+    std::string uses;  // " config base "
+    bool may_use(const std::string& name) const { return uses.find(" " + name + " ") != std::string::npos; }
+};
+
+// "# 2 what is kept on disk" begins a floor, "korvel_module(logs USES base)" places a module there.
+std::map<std::string, Module> read_modules() {
+    static const std::regex line(R"(\n# (\d) |\nkorvel_module\((\w+) USES ([^)]+)\))");
+    std::string text = *base::read_file(kSource / "CMakeLists.txt"), floor;
+    std::map<std::string, Module> modules;
+    for (std::sregex_iterator found(text.begin(), text.end(), line), end; found != end; ++found) {
+        if ((*found)[1].matched)
+            floor = (*found)[1];
+        else
+            modules[(*found)[2]] = {floor,
+                                    std::regex_replace(" " + found->str(3) + " ", std::regex(R"(\s+)"), " ")};
+    }
+    return modules;
+}
+
+}  // namespace
+
+TEST(Floors, NoModuleUsesOneAboveAndNoFileMoreThanItsModule) {
+    auto modules = read_modules();
     size_t seen = 0;
-    for (const auto& entry : base::fs::recursive_directory_iterator(source)) {
-        if (base::extension(entry.path()) != "cpp" && base::extension(entry.path()) != "h") continue;
-        std::string file = base::fs::relative(entry.path(), source).native();
-        std::string module = file.substr(0, file.find('/'));
-        ASSERT_TRUE(floor_of.contains(module)) << file << " stands on no floor";
-        std::string text = *base::read_file(entry.path());
-        for (std::string_view line : base::split_lines(text)) {
-            if (!line.starts_with("#include \"")) continue;
-            std::string included(line.substr(10));
-            included = included.substr(0, included.find_first_of("/\""));
-            if (!floor_of.contains(included)) continue;  // a neighbour in the same folder
-            ++seen;
-            EXPECT_LE(floor_of[included], floor_of[module]) << file << ": " << line;
-            bool toolkit_free =
-                module == "platform" || line.find("platform/linux/") == std::string_view::npos;
-            EXPECT_TRUE(toolkit_free) << file << " reaches behind the platform's headers: " << line;
+    for (const auto& [name, module] : modules) {
+        for (const auto& [other, used] : modules)
+            EXPECT_TRUE(!module.may_use(other) || used.floor <= module.floor) << name << " uses " << other;
+        for (const auto& entry : fs::recursive_directory_iterator(kSource / name)) {
+            if (!entry.is_regular_file()) continue;
+            std::string text = *base::read_file(entry.path());
+            for (std::string_view line : base::split_lines(text)) {
+                if (!line.starts_with("#include \"")) continue;
+                std::string included(line.substr(10, line.find('/') - 10));
+                if (!modules.contains(included) || included == name) continue;
+                ++seen;
+                EXPECT_TRUE(module.may_use(included)) << entry.path() << ": " << line;
+                EXPECT_EQ(line.find("platform/linux/"), line.npos)
+                    << entry.path() << " reaches behind the platform's headers: " << line;
+            }
         }
     }
     EXPECT_GT(seen, 50u);

@@ -1,10 +1,11 @@
+#include "commands/commands.h"
+
 #include <algorithm>
 #include <condition_variable>
 #include <set>
 
 #include "base/log.h"
 #include "commands/access.h"
-#include "commands/commands.h"
 #include "support/temp_home.h"
 
 using base::Json;
@@ -19,7 +20,8 @@ TEST(CommandTable, HoldsEveryCommandOnce) {
     }
     EXPECT_EQ(names.size(), 182u);
     EXPECT_EQ(on_pool, 54u);
-    for (const char* unknown : {"App_version", "app_version ", "app_versio", "", "a", "history_page_of_everything"})
+    for (const char* unknown :
+         {"App_version", "app_version ", "app_versio", "", "a", "history_page_of_everything"})
         EXPECT_EQ(commands::find(unknown), nullptr) << unknown;
 }
 
@@ -58,8 +60,8 @@ protected:
     ~DispatcherTest() override { base::set_log_sink({}); }
 
     // The answer as JSON text, or "error: …".
-    std::string call(commands::Dispatcher& dispatcher, const std::string& name, Json arguments = Json::object(),
-                     const std::string& window = "main") {
+    std::string call(commands::Dispatcher& dispatcher, const std::string& name,
+                     Json arguments = Json::object(), const std::string& window = "main") {
         struct Answer {
             std::mutex mutex;
             std::condition_variable came;
@@ -71,8 +73,9 @@ protected:
             answer->text = std::move(text);
             answer->came.notify_all();
         };
-        dispatcher.dispatch({window, name, std::move(arguments),
-                             platform::make_reply(set, [set](const std::string& text) { set("error: " + text); })});
+        dispatcher.dispatch(
+            {window, name, std::move(arguments),
+             platform::make_reply(set, [set](const std::string& text) { set("error: " + text); })});
         std::unique_lock lock(answer->mutex);
         answer->came.wait_for(lock, std::chrono::seconds(5), [&] { return answer->text.has_value(); });
         return answer->text.value_or("(no answer)");
@@ -110,17 +113,25 @@ TEST_F(DispatcherTest, ArgumentsReachHandlersAndAnswersThePage) {
              {"rediarize", {{"file", "a.wav"}, {"numSpeakers", 2}, {"extra", true}}, "\"a.wav 2\""},
              {"rediarize", {{"file", "a.wav"}, {"numSpeakers", nullptr}}, "\"a.wav -1\""},
              {"rediarize", Json::object(),
-              "error: invalid args `file` for command `rediarize`: command rediarize missing required key file"},
-             {"rediarize", {{"file", 5}},
+              "error: invalid args `file` for command `rediarize`: command rediarize missing required key "
+              "file"},
+             {"rediarize",
+              {{"file", 5}},
               "error: invalid args `file` for command `rediarize`: invalid type: 5, expected a string"},
              {"enqueue_paths", {{"paths", {"a", "b"}}}, "2"},
-             {"enqueue_paths", {{"paths", {"a", 1}}},
+             {"enqueue_paths",
+              {{"paths", {"a", 1}}},
               "error: invalid args `paths` for command `enqueue_paths`: invalid type: 1, expected a string"},
              {"storage_clear", {{"id", "logs"}}, "12"},
              {"storage_clear", {{"id", "models"}}, "error: Эту папку приложение не чистит"},
-             {"rec_start_region", {{"x", -3}, {"y", 0}, {"w", 5}, {"h", 2.5}}, R"(["region-1",-3,2.5])", "region-1"},
-             {"rec_start_region", {{"x", 0}, {"y", 0}, {"w", -5}, {"h", 1}},
-              "error: invalid args `w` for command `rec_start_region`: invalid type: -5, expected a non-negative integer"},
+             {"rec_start_region",
+              {{"x", -3}, {"y", 0}, {"w", 5}, {"h", 2.5}},
+              R"(["region-1",-3,2.5])",
+              "region-1"},
+             {"rec_start_region",
+              {{"x", 0}, {"y", 0}, {"w", -5}, {"h", 1}},
+              "error: invalid args `w` for command `rec_start_region`: invalid type: -5, expected a "
+              "non-negative integer"},
              {"reset_config", Json::object(), "null"},
              {"history_list", Json::object(), "[1, 2]"},
              {"ui_close_pending", Json::object(), "null"},
@@ -134,11 +145,13 @@ TEST_F(DispatcherTest, ArgumentsReachHandlersAndAnswersThePage) {
 
 TEST_F(DispatcherTest, AHandlerThatDiesAnswersAndLeavesTheOthersRunning) {
     commands::Binder bind;
-    bind("webhook_test", [](const std::string&) -> base::Result<std::string> { throw std::runtime_error("boom"); });
+    bind("webhook_test",
+         [](const std::string&) -> base::Result<std::string> { throw std::runtime_error("boom"); });
     bind("get_settings", []() -> int { base::panic("no"); });
     bind("storage_quick", [] { return 1; });
     commands::Dispatcher dispatcher(std::move(bind));
-    EXPECT_EQ(call(dispatcher, "webhook_test", {{"url", ""}}), "error: Внутренняя ошибка — подробности в журнале");
+    EXPECT_EQ(call(dispatcher, "webhook_test", {{"url", ""}}),
+              "error: Внутренняя ошибка — подробности в журнале");
     std::vector<std::string> lines = log;
     ASSERT_EQ(lines.size(), 2u);
     EXPECT_THAT(lines[0], testing::HasSubstr("boom"));

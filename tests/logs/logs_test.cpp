@@ -31,7 +31,7 @@ protected:
 };
 
 TEST_F(Log, LinesAreDatedMaskedAndWhole) {
-    logs::write_line("INFO", "проверка: token=abcdefghij");
+    base::log_info("проверка: token=abcdefghij");
     base::log_warn("вторая {}", 2);
     EXPECT_THAT(read(file),
                 testing::MatchesRegex("[0-9]{4}-[0-9]{2}-[0-9]{2} [0-9]{2}:[0-9]{2}:[0-9]{2}Z \\[INFO\\] "
@@ -41,7 +41,7 @@ TEST_F(Log, LinesAreDatedMaskedAndWhole) {
     std::vector<std::jthread> writers;
     for (int i = 0; i < 4; ++i)
         writers.emplace_back([] {
-            for (int line = 0; line < 50; ++line) logs::write_line("INFO", std::string(200, 'x'));
+            for (int line = 0; line < 50; ++line) base::log_info("{}", std::string(200, 'x'));
         });
     writers.clear();
     std::string text = read(file);
@@ -51,9 +51,9 @@ TEST_F(Log, LinesAreDatedMaskedAndWhole) {
 
 TEST_F(Log, RotatesAboveTheLimit) {
     write(file, std::string(2'000'000, 'a'));
-    logs::write_line("INFO", "ещё сюда");
+    base::log_info("ещё сюда");
     EXPECT_FALSE(std::filesystem::exists(older));
-    logs::write_line("INFO", "уже в новый");
+    base::log_info("уже в новый");
     EXPECT_GT(std::filesystem::file_size(older), 2'000'000u);
     EXPECT_THAT(read(file), testing::EndsWith("Z [INFO] уже в новый\n"));
 }

@@ -62,13 +62,12 @@ TEST_F(Store, PagesLoseNothingWhenRecordsGo) {
 
 TEST_F(Store, ListHoldsTheNewest400) {
     for (int i = 0; i < 401; ++i) record(std::to_string(i), {{"created_at", i}});
-    auto rows = store::history_rows();
+    Json rows = Json::parse(store::history_list());
     ASSERT_EQ(rows.size(), 400u);
-    EXPECT_EQ(rows.front()["created_at"], 400);
-    EXPECT_EQ(rows.back()["created_at"], 1);
+    EXPECT_EQ(rows[0]["created_at"], 400);
+    EXPECT_EQ(rows[399]["created_at"], 1);
     EXPECT_THAT(log(), testing::HasSubstr(
                            "[WARN] история: показываем 400 из 401 записей — остальные лежат на диске"));
-    EXPECT_EQ(Json::parse(store::history_list()), Json(rows));
 }
 
 TEST_F(Store, SearchIgnoresCaseAndCountsEverything) {

@@ -1,6 +1,7 @@
 #pragma once
 
 #include <arpa/inet.h>
+#include <fmt/format.h>
 #include <netinet/in.h>
 #include <sys/socket.h>
 #include <unistd.h>
@@ -10,8 +11,6 @@
 #include <mutex>
 #include <string>
 #include <vector>
-
-#include <fmt/format.h>
 
 #include "base/files.h"
 #include "base/threads.h"
@@ -45,7 +44,8 @@ public:
         once_[path].push_back(raw);
     }
     static std::string answer(int status, const std::string& body, const std::string& headers = "") {
-        return fmt::format("HTTP/1.1 {} X\r\nContent-Length: {}\r\n{}\r\n{}", status, body.size(), headers, body);
+        return fmt::format("HTTP/1.1 {} X\r\nContent-Length: {}\r\n{}\r\n{}", status, body.size(), headers,
+                           body);
     }
     std::vector<std::string> requests() {  // paths since the last call
         std::vector<std::string> paths = whole_requests();
@@ -75,7 +75,8 @@ private:
             std::string text = answer_to(request);
             for (size_t sent = 0; sent < text.size();) {
                 const size_t line = line_pause == 0 ? std::string::npos : text.find('\n', sent) - sent + 1;
-                ssize_t count = ::send(client.get(), text.data() + sent, std::min(line, text.size() - sent), MSG_NOSIGNAL);
+                ssize_t count = ::send(client.get(), text.data() + sent, std::min(line, text.size() - sent),
+                                       MSG_NOSIGNAL);
                 if (count <= 0) break;
                 sent += static_cast<size_t>(count);
                 base::sleep_ms(line_pause);
@@ -90,7 +91,8 @@ private:
         constexpr std::string_view kLength = "\r\nContent-Length: ";
         size_t headers = request.find("\r\n\r\n"), length = request.find(kLength);
         if (headers == std::string::npos) return false;
-        return length > headers || request.size() >= headers + 4 + std::stoul(request.substr(length + kLength.size()));
+        return length > headers ||
+               request.size() >= headers + 4 + std::stoul(request.substr(length + kLength.size()));
     }
     std::string answer_to(const std::string& request) {
         std::string path = path_of(request);

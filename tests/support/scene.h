@@ -9,13 +9,15 @@
 #include "base/numbers.h"
 #include "base/text.h"
 
-// Sound in which the three voices of the tiny speaker models say tokens of the tiny speech models, written the way
-// tests/tools/make_tiny_speaker_models.py reads it: "~0.5 2:1,2" is half a second of silence, then voice 2 says two words.
+// Sound in which the three voices of the tiny speaker models say tokens of the tiny speech models, written
+// the way tests/tools/make_tiny_speaker_models.py reads it: "~0.5 2:1,2" is half a second of silence, then
+// voice 2 says two words.
 inline std::vector<float> scene(std::string_view items) {
     constexpr double kTones[] = {1000, 1250, 2000, 2500, 3500, 4000};
     std::vector<float> samples;
     auto add = [&](std::string_view voices, int token, double seconds) {
-        for (size_t end = samples.size() + static_cast<size_t>(std::lround(seconds * 16000)); samples.size() < end;) {
+        for (size_t end = samples.size() + static_cast<size_t>(std::lround(seconds * 16000));
+             samples.size() < end;) {
             const size_t i = samples.size();
             double value = token / 32.0;
             for (char voice : voices)

@@ -9,17 +9,15 @@
 #include <sys/mman.h>
 
 #include <algorithm>
-#include <atomic>
 #include <cerrno>
-#include <future>
 #include <optional>
 #include <span>
 
 #include "base/files.h"
 #include "base/text.h"
-#include "base/threads.h"
 #include "platform/linux/camera_formats.h"
 #include "platform/linux/picture_maker.h"
+#include "platform/linux/stream_thread.h"
 
 namespace platform {
 
@@ -75,25 +73,16 @@ class Capture : public PictureStream {
 public:
     Capture(std::string id, const CameraFormat& format, int width, int height, PictureHandler handler)
         : id_(std::move(id)), format_(format), handler_(std::move(handler)), maker_(width, height) {}
-    ~Capture() override {
-        stop_ = true;
-        if (thread_.joinable()) thread_.join();
-    }
 
     base::Result<> start() {
-        auto opened = std::make_shared<std::promise<base::Result<>>>();
-        auto answer = opened->get_future();
-        auto thread = base::spawn("kv-camera-grab", [this, opened] { run(*opened); });
-        if (!thread) return base::pass(thread);
-        thread_ = std::move(*thread);
-        return answer.get();
+        return thread_.start("kv-camera-grab", [this](const auto& opened) { run(opened); });
     }
 
 private:
-    void run(std::promise<base::Result<>>& opened) {
+    void run(const native::StreamThread::Opened& opened) {
         bool runs = open();
-        opened.set_value(runs ? base::Result<>() : base::fail_text(reason_of(errno)));
-        while (runs && !stop_) {
+        opened(runs ? base::Result<>() : base::fail_text(reason_of(errno)));
+        while (runs && !thread_.is_stopping()) {
             pollfd waiting{device_.get(), POLLIN, 0};
             if (::poll(&waiting, 1, kStopCheck) <= 0) continue;
             if (take_picture()) continue;
@@ -190,15 +179,12 @@ private:
     std::string id_;
     CameraFormat format_;
     PictureHandler handler_;
-    std::atomic<bool> stop_ = false;
-    base::Thread thread_;
-
-    // Of the thread.
     base::Fd device_;
     v4l2_pix_format chosen_{};
     std::vector<Buffer> buffers_;
     std::vector<uint8_t> planes_, pixels_;
     native::PictureMaker maker_;
+    native::StreamThread thread_;
 };
 
 class System : public Cameras {

@@ -11,19 +11,15 @@
 #include "base/http.h"
 #include "base/text.h"
 #include "platform/identity.h"
+#include "platform/linux/object.h"
 #include "platform/main_loop.h"
 #include "platform/programs.h"
 
 namespace platform {
 
-namespace {
+using native::Object;
 
-template <class T>
-struct Unref {
-    void operator()(T* object) const { g_object_unref(object); }
-};
-template <class T>
-using Object = std::unique_ptr<T, Unref<T>>;
+namespace {
 
 std::unexpected<base::Error> failure(GError* error) {
     std::string text = error ? error->message : "неизвестная ошибка";

@@ -1,4 +1,5 @@
 // Files dropped on a window: the page gets their paths, which the web view itself would keep from it.
+#include <memory>
 #include <utility>
 
 #include "base/files.h"
@@ -81,7 +82,8 @@ void on_leave(GtkWidget* widget, GdkDragContext* context, guint, gpointer data) 
     auto* drag = static_cast<Drag*>(data);
     if (file_list(widget, context) == GDK_NONE) return;
     g_signal_stop_emission_by_name(widget, "drag-leave");
-    post_after(kLeaveDelay, [drag, label = drag->label, leave = ++drag->leaves] {
+    std::shared_ptr<void> view(g_object_ref(widget), g_object_unref);  // the drag's owner
+    post_after(kLeaveDelay, [view, drag, label = drag->label, leave = ++drag->leaves] {
         if (find_window(label) && drag->leaves == leave) end(*drag, "leave");
     });
 }

@@ -4,7 +4,6 @@
 #include <webkit2/webkit2.h>
 
 #include <functional>
-#include <memory>
 #include <optional>
 #include <string>
 #include <vector>
@@ -57,13 +56,5 @@ void cut_out_transparency(Window& window);
 
 // file_drop.cpp
 void accept_files(Window& window);
-
-// Ends with the object's own reference count.
-template <class T>
-struct Unref {
-    void operator()(T* object) const { g_object_unref(object); }
-};
-template <class T>
-using Object = std::unique_ptr<T, Unref<T>>;
 
 }  // namespace platform::native

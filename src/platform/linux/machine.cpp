@@ -1,20 +1,12 @@
 #include "platform/machine.h"
 
-#include <X11/Xlib.h>
-#include <X11/extensions/XTest.h>
-#include <dirent.h>
-#include <fcntl.h>
 #include <gio/gio.h>
 #include <gio/gunixfdlist.h>
-#include <linux/videodev2.h>
-#include <pulse/pulseaudio.h>
 #include <sched.h>
-#include <sys/ioctl.h>
 #include <sys/utsname.h>
 #include <unistd.h>
 
 #include <algorithm>
-#include <memory>
 #include <set>
 
 #include "base/files.h"
@@ -104,72 +96,6 @@ std::string system_name() {
     return name.empty() ? "Linux" : name;
 }
 
-namespace {
-
-using Display = std::unique_ptr<::Display, decltype(&XCloseDisplay)>;
-
-Display open_display() {
-    return {XOpenDisplay(nullptr), XCloseDisplay};
-}
-
-// A short visit to the sound server; false when it doesn't answer.
-bool any_sound_source() {
-    struct Visit {
-        bool ended = false, found = false;
-    } visit;
-    std::unique_ptr<pa_mainloop, decltype(&pa_mainloop_free)> loop(pa_mainloop_new(), pa_mainloop_free);
-    std::unique_ptr<pa_context, decltype(&pa_context_unref)> context(
-        pa_context_new(pa_mainloop_get_api(loop.get()), kApplicationName), pa_context_unref);
-    auto each_source = [](pa_context*, const pa_source_info* source, int end, void* user) {
-        auto* visit = static_cast<Visit*>(user);
-        if (end != 0)
-            visit->ended = true;
-        else if (source->monitor_of_sink == PA_INVALID_INDEX)
-            visit->found = true;
-    };
-    if (pa_context_connect(context.get(), nullptr, PA_CONTEXT_NOAUTOSPAWN, nullptr) < 0) return false;
-    bool asked = false;
-    while (!visit.ended && pa_mainloop_iterate(loop.get(), 1, nullptr) >= 0) {
-        pa_context_state_t state = pa_context_get_state(context.get());
-        if (!PA_CONTEXT_IS_GOOD(state)) break;
-        if (state == PA_CONTEXT_READY && !asked) {
-            asked = true;
-            pa_operation_unref(pa_context_get_source_info_list(context.get(), each_source, &visit));
-        }
-    }
-    pa_context_disconnect(context.get());
-    return visit.found;
-}
-
-bool captures_video(const std::string& device) {
-    base::Fd fd(::open(device.c_str(), O_RDWR | O_NONBLOCK | O_CLOEXEC));
-    v4l2_capability capability{};
-    return fd && ::ioctl(fd.get(), VIDIOC_QUERYCAP, &capability) == 0 &&
-           (capability.device_caps & V4L2_CAP_VIDEO_CAPTURE) != 0;
-}
-
-}  // namespace
-
-bool has_display() {
-    return open_display() != nullptr;
-}
-
-bool has_microphone() {
-    return any_sound_source();
-}
-
-bool has_camera() {
-    for (int number = 0; number < 64; ++number)
-        if (captures_video(fmt::format("/dev/video{}", number))) return true;
-    return false;
-}
-
-bool can_type_into_programs() {
-    Display display = open_display();
-    int event = 0, error = 0, major = 0, minor = 0;
-    return display && XTestQueryExtension(display.get(), &event, &error, &major, &minor);
-}
-
 Awake::Awake(const std::string& reason) {
     GDBusConnection* bus = g_bus_get_sync(G_BUS_TYPE_SYSTEM, nullptr, nullptr);
     if (!bus) return;
@@ -181,15 +107,11 @@ Awake::Awake(const std::string& reason) {
     if (answer) {
         gint32 index = 0;
         g_variant_get(answer, "(h)", &index);
-        fd_ = g_unix_fd_list_get(handles, index, nullptr);
+        hold_.reset(g_unix_fd_list_get(handles, index, nullptr));
         g_variant_unref(answer);
     }
     g_clear_object(&handles);
     g_object_unref(bus);
-}
-
-Awake::~Awake() {
-    if (fd_ >= 0) ::close(fd_);
 }
 
 }  // namespace platform

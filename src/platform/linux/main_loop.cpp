@@ -75,8 +75,8 @@ gboolean on_signal(gpointer) {
     return G_SOURCE_CONTINUE;
 }
 
-// Helpers of the web view would stay behind as zombies of the new program, which doesn't know them. What has a
-// process group of its own was started to live on.
+// Helpers of the web view would stay behind as zombies of the new program, which doesn't know them. What has
+// a process group of its own was started to live on.
 void end_children() {
     std::ifstream list("/proc/self/task/" + std::to_string(::getpid()) + "/children");
     for (pid_t child; list >> child;) {
@@ -182,12 +182,6 @@ void restart(std::vector<std::string> arguments) {
 void report_opened(std::vector<std::string> urls) {
     post([urls = std::move(urls)]() mutable {
         if (state().events.opened) state().events.opened(std::move(urls));
-    });
-}
-
-void report_reopen() {
-    post([] {
-        if (state().events.reopen) state().events.reopen();
     });
 }
 

@@ -278,23 +278,13 @@ void start(Server& ours) {
     ours.address = fmt::format("127.0.0.1:{}", ntohs(address.sin_port));
 }
 
-std::string place_of(const std::filesystem::path& file) {
-    std::error_code error;
-    return std::filesystem::weakly_canonical(file, error).native();
-}
-
 }  // namespace
 
 void allow_file(const std::filesystem::path& file) {
-    std::string place = place_of(file);
+    std::error_code error;
+    std::string place = std::filesystem::weakly_canonical(file, error).native();
     std::lock_guard lock(server().mutex);
     if (!place.empty()) server().allowed.insert(std::move(place));
-}
-
-bool is_file_allowed(const std::filesystem::path& file) {
-    std::string place = place_of(file);
-    std::lock_guard lock(server().mutex);
-    return server().allowed.contains(place);
 }
 
 std::string media_root() {

@@ -5,7 +5,6 @@
 
 #include <algorithm>
 #include <map>
-#include <memory>
 #include <mutex>
 #include <tuple>
 #include <vector>
@@ -13,6 +12,7 @@
 #include "base/files.h"
 #include "base/numbers.h"
 #include "base/text.h"
+#include "platform/linux/object.h"
 
 namespace platform {
 
@@ -109,10 +109,9 @@ std::optional<Program> program_of_executable(const fs::path& executable) {
 }
 
 std::optional<Program> program_of_desktop_file(const fs::path& file) {
-    std::unique_ptr<GDesktopAppInfo, decltype(&g_object_unref)> entry(
-        file.is_absolute() ? g_desktop_app_info_new_from_filename(file.c_str())
-                           : g_desktop_app_info_new(file.c_str()),
-        g_object_unref);
+    native::Object<GDesktopAppInfo> entry(file.is_absolute()
+                                              ? g_desktop_app_info_new_from_filename(file.c_str())
+                                              : g_desktop_app_info_new(file.c_str()));
     if (!entry) return std::nullopt;
     Program program = program_of_entry(entry.get());
     if (!program.id.empty()) return program;

@@ -5,17 +5,15 @@
 #include <xcb/xfixes.h>
 
 #include <algorithm>
-#include <atomic>
 #include <chrono>
 #include <cmath>
-#include <future>
 #include <mutex>
 
 #include "base/text.h"
-#include "base/threads.h"
 #include "platform/linux/own_windows.h"
 #include "platform/linux/picture_maker.h"
 #include "platform/linux/shared_pixels.h"
+#include "platform/linux/stream_thread.h"
 #include "platform/linux/x11.h"
 
 namespace platform {
@@ -90,7 +88,7 @@ std::optional<ScreenWindow> describe(XServer& server, xcb_window_t number) {
     window.title = server.text(number, "_NET_WM_NAME");
     if (window.title.empty()) window.title = server.text(number, "WM_NAME");
     if (!base::is_utf8(window.title)) window.title.clear();  // in an encoding of its own
-    std::string names = server.text(number, "WM_CLASS");  // "instance\0class\0"
+    std::string names = server.text(number, "WM_CLASS");     // "instance\0class\0"
     window.program = names.substr(std::min(names.size(), names.find('\0') + 1)).c_str();
     return window;
 }
@@ -99,28 +97,19 @@ class Recording : public PictureStream {
 public:
     Recording(const ScreenRequest& request, PictureHandler handler)
         : request_(request), handler_(std::move(handler)), maker_(request.width, request.height) {}
-    ~Recording() override {
-        stop_ = true;
-        if (thread_.joinable()) thread_.join();
-    }
 
     base::Result<> start() {
-        auto opened = std::make_shared<std::promise<base::Result<>>>();
-        auto answer = opened->get_future();
-        auto thread = base::spawn("kv-screen", [this, opened] { run(*opened); });
-        if (!thread) return base::pass(thread);
-        thread_ = std::move(*thread);
-        return answer.get();
+        return thread_.start("kv-screen", [this](const auto& opened) { run(opened); });
     }
 
 private:
     enum class Step { taken, nothing_to_see, lost };
 
-    void run(std::promise<base::Result<>>& opened) {
+    void run(const native::StreamThread::Opened& opened) {
         auto result = open();
-        opened.set_value(result);
+        opened(result);
         if (!result) return;
-        for (auto next = std::chrono::steady_clock::now(); !stop_;) {
+        for (auto next = std::chrono::steady_clock::now(); !thread_.is_stopping();) {
             Step step = request_.window ? take_window() : take_area();
             if (step == Step::lost) {
                 if (handler_.lost)
@@ -216,16 +205,13 @@ private:
 
     ScreenRequest request_;
     PictureHandler handler_;
-    std::atomic<bool> stop_ = false;
-    base::Thread thread_;
-
-    // Of the thread.
     XServer server_;
     native::SharedPixels pixels_{server_};
     std::optional<native::OwnWindows> own_windows_;
     native::PictureMaker maker_;
     xcb_window_t top_ = 0;
     Box box_;  // where the pixels are from
+    native::StreamThread thread_;
 };
 
 class System : public Screen {

@@ -1,6 +1,7 @@
 // Transparent windows where no compositor runs: what the page leaves free is cut out of the window.
 #include <gdk/gdkx.h>
 
+#include <memory>
 #include <utility>
 
 #include "platform/linux/gtk_window.h"

@@ -4,9 +4,7 @@
 #include <unistd.h>
 
 #include <algorithm>
-#include <atomic>
 #include <cmath>
-#include <future>
 #include <list>
 #include <mutex>
 #include <optional>
@@ -16,6 +14,7 @@
 #include "base/numbers.h"
 #include "base/threads.h"
 #include "platform/identity.h"
+#include "platform/linux/stream_thread.h"
 #include "platform/programs.h"
 
 namespace platform {
@@ -162,29 +161,20 @@ public:
         : request_(request), handler_(std::move(handler)) {
         request_.channels = std::clamp<uint8_t>(request_.channels, 1, 2);
     }
-    ~Stream() override {
-        stop_ = true;
-        if (thread_.joinable()) thread_.join();
-    }
 
     base::Result<> start() {
-        auto opened = std::make_shared<std::promise<base::Result<>>>();
-        auto answer = opened->get_future();
-        auto thread = base::spawn("kv-sound-in", [this, opened] { run(*opened); });
-        if (!thread) return base::pass(thread);
-        thread_ = std::move(*thread);
-        return answer.get();
+        return thread_.start("kv-sound-in", [this](const auto& opened) { run(opened); });
     }
 
 private:
-    void run(std::promise<base::Result<>>& opened) {
+    void run(const native::StreamThread::Opened& opened) {
         started_ = Clock::now();
-        for (bool first = true; !stop_; first = false) {
+        for (bool first = true; !thread_.is_stopping(); first = false) {
             Server server;
             base::Result<> result = open(server);
-            if (first) opened.set_value(result);
+            if (first) opened(result);
             if (first && !result) return;
-            while (!stop_ && result && is_alive(server)) {
+            while (!thread_.is_stopping() && result && is_alive(server)) {
                 auto end = Clock::now() + kTurn;  // in few large blocks, however often the server sends
                 while (Clock::now() < end &&
                        server.turn(std::chrono::ceil<milliseconds>(end - Clock::now()))) {
@@ -193,8 +183,9 @@ private:
                 deliver();
             }
             taps_.clear();
-            if (result && !stop_) base::log_warn("звуковой сервер прервал захват — открываю заново");
-            for (auto end = Clock::now() + kRetry; !stop_ && Clock::now() < end; deliver())
+            if (result && !thread_.is_stopping())
+                base::log_warn("звуковой сервер прервал захват — открываю заново");
+            for (auto end = Clock::now() + kRetry; !thread_.is_stopping() && Clock::now() < end; deliver())
                 base::sleep_ms(kTurn.count());
         }
     }
@@ -322,16 +313,13 @@ private:
 
     SoundRequest request_;
     SoundHandler handler_;
-    std::atomic<bool> stop_ = false;
-    base::Thread thread_;
-
-    // Of the thread.
     std::list<Tap> taps_;
     size_t taps_opened_ = 0;
     bool changed_ = false, silent_ = true;
     Clock::time_point started_;
     uint64_t delivered_ = 0;
     std::vector<float> mix_;
+    native::StreamThread thread_;
 };
 
 class System : public SoundIn {

@@ -275,9 +275,6 @@ bool window_visible(const std::string& label) {
     return window && gtk_widget_get_visible(GTK_WIDGET(window->window));
 }
 
-bool window_minimised(const std::string& label) {
-    return has_state(label, GDK_WINDOW_STATE_ICONIFIED);
-}
 bool window_maximised(const std::string& label) {
     return has_state(label, GDK_WINDOW_STATE_MAXIMIZED);
 }
@@ -348,18 +345,6 @@ std::vector<Monitor> monitors() {
 bool screen_is_composited() {
     GdkScreen* screen = gdk_screen_get_default();
     return screen && gdk_screen_is_composited(screen);
-}
-
-std::optional<Point> pointer_position() {
-    GdkDisplay* display = gdk_display_get_default();
-    GdkSeat* seat = display ? gdk_display_get_default_seat(display) : nullptr;
-    GdkDevice* pointer = seat ? gdk_seat_get_pointer(seat) : nullptr;
-    if (!pointer) return std::nullopt;
-    gint x = 0, y = 0;
-    gdk_device_get_position(pointer, nullptr, &x, &y);
-    GdkMonitor* monitor = gdk_display_get_monitor_at_point(display, x, y);
-    double scale = monitor ? gdk_monitor_get_scale_factor(monitor) : 1;
-    return Point{x * scale, y * scale};
 }
 
 }  // namespace platform
