@@ -10,7 +10,7 @@ const GOALS = { open: 150, frame: 50, key: 50 };
 const long = { key: '/media/long.mp4', file: '/media/long.mp4', title: 'Три часа', utterances: utterances(LINES), duration_sec: HOURS * 3600 };
 const short = record({ title: 'Короткая', created_at: 1766000000, updated_at: 1766000000 });
 
-const middle = (values) => values.toSorted((a, b) => a - b)[Math.floor(values.length / 2)];
+const middle = (values) => [...values].sort((a, b) => a - b)[Math.floor(values.length / 2)];
 const most = (values) => Math.max(...values);
 
 /** From the click on the record's line to the first picture with its text; another record was open before. */

@@ -1,5 +1,6 @@
 // Reading and editing a transcript: speakers, lines, find, and following the text or the playhead.
 import { mmss0 } from '../backend/format.js';
+import { isRunning } from '../backend/rows.js';
 import { SPEAKER_COLORS } from '../styles.js';
 import { clamp, labelSeconds } from './common.js';
 
@@ -45,8 +46,8 @@ export function splitLines(lines, index, caret, shownText, durationSec) {
   const end = line.end ?? lines[index + 1]?.start ?? (durationSec || start);
   // Edited text has no word times any more, so its length tells where the cut lies.
   const cut = end > start ? start + ((end - start) * head.length) / (head.length + tail.length) : start;
-  return lines.toSpliced(index, 1,
-    { ...line, text: head, end: cut }, { ...line, text: tail, start: cut, end, time: mmss0(cut) });
+  return [...lines.slice(0, index), { ...line, text: head, end: cut },
+    { ...line, text: tail, start: cut, end, time: mmss0(cut) }, ...lines.slice(index + 1)];
 }
 
 /** The row without one of its speakers; that speaker's lines belong to nobody. */
@@ -526,7 +527,7 @@ export const transcript = {
   setNumSpeakers(value) {
     const row = this.activeJob();
     if (!row) return;
-    this.updateJob(row.id, { numSpeakers: value === 0 ? 0 : clamp(value, 1, MAX_SPEAKERS) });
+    this.updateJob(row.id, { numSpeakers: value === 0 ? 0 : clamp(value, 1, MAX_SPEAKERS), countWaits: isRunning(row) });
     this.persistJobHistory(row.id);
   },
 };
