@@ -27,8 +27,10 @@ void bind_history(Binder& bind, State& state) {
     bind("update_history", [&](const std::string& key, store::When created_at,
                                const std::vector<record_files::Utterance>& lines,
                                const std::vector<std::string>& names, std::optional<int64_t> speakers) {
-        return store::update_saved_transcript(key, created_at, lines, names, speakers,
-                                              state.features.jobs.write_copies);
+        return pipeline::save_speakers(state.jobs, key, names, [&] {
+            return store::update_saved_transcript(key, created_at, lines, names, speakers,
+                                                  state.features.jobs.write_copies);
+        });
     });
     bind("delete_history",
          [](const std::string& key, store::When created_at, std::optional<bool> with_video) {

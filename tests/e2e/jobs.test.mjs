@@ -288,6 +288,18 @@ test('files that come into the watched folder are taken once, when they are comp
   assert.equal(next.events.filter(({ event }) => event === 'job:queued').length, 0);
 });
 
+test('a voice is learnt from the right speaker after another one was taken out', async (t) => {
+  const app = await start(t);
+  const [a, b] = [app.media('A.wav'), app.media('B.wav')];
+  await app.process(a);
+  const { created_at: createdAt, utterances, names } = await app.record(a);
+  const lines = utterances.map((line) => ({ ...line, speaker: line.speaker ? line.speaker - 1 : null }));
+  await app.call('update_history', { key: a, createdAt, utterances: lines, names: names.slice(1), numSpeakers: null });
+  await app.call('rename_speaker', { file: a, speaker: 0, name: 'Анна' });
+  await app.process(b);
+  assert.deepEqual((await app.record(b)).names, ['Анна', 'Спикер 2']);
+});
+
 test('without the speaker models the text comes all the same', async (t) => {
   const app = await start(t, { env: await startHosts(t, {}) });
   rmSync(app.path('models/diarization'), { recursive: true });

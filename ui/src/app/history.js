@@ -325,6 +325,21 @@ export const history = {
     this.updateJob(row.id, { edited: false });
   },
 
+  /** The number of voices that was chosen before the record was there. */
+  async takeNumSpeakers(id) {
+    await this.stateApplied();
+    const row = this.findJob(id);
+    if (!row?.numSpeakers || !row.speakers?.length || row.numSpeakers === row.speakers.length) return;
+    await this.releaseEdits(row);
+    await this.backend.rediarize(row);
+  },
+
+  /** A failed job begins anew with all its stages. */
+  retryActiveJob() {
+    const row = this.activeJob();
+    return this.backend && ['compress', 'both'].includes(row?.mode) ? this.backend.enqueueAgain(row) : this.redoActiveJob();
+  },
+
   async redoActiveJob() {
     const row = this.activeJob();
     if (!row) return;

@@ -26,9 +26,11 @@ export const historyMethods = {
 
   onDone(payload) {
     const { key, created_at: createdAt, utterances } = payload;
+    const { countWaits } = this.app.findJob(key) || {};
     this.upsertJob(key, payload.name || basename(key), { status: 'processing' }, 'queued');
-    this.app.updateJob(key, (row) => doneRow(row, payload));
+    this.app.updateJob(key, (row) => ({ ...doneRow(row, payload), countWaits: false }));
     this.app.onHistorySaved(key, createdAt);
+    if (countWaits) this.app.takeNumSpeakers(key);
     this.autoSummarize(key, (utterances || []).length);
   },
 

@@ -1,7 +1,7 @@
 // What the user asks for files, links, records and saved voices.
 import { AUDIO_EXTS, VIDEO_EXTS } from '../util.js';
 import { basename, errorText } from './format.js';
-import { recordKey } from './rows.js';
+import { isRunning, recordKey } from './rows.js';
 
 const MEDIA_EXTS = [...VIDEO_EXTS, ...AUDIO_EXTS];
 const SENT_MS = 1400;
@@ -20,28 +20,44 @@ export const recordMethods = {
   enqueue(paths) {
     return this.loudly('enqueue_paths', { paths });
   },
+  enqueueAgain(row) {
+    return this.enqueue([mediaFile(row)]);
+  },
   cancelJob(id) {
     return this.invoke('cancel_job', { file: id }).catch(() => '');
   },
   youtubeLogin() {
     return this.loudly('youtube_login', {}, { label: 'Вход в YouTube: ' });
   },
+  /** Nothing when the link is refused. Its events may come before the answer and make its row. */
   retryUrl(url) {
-    this.upsertJob(url, basename(url) || url, { status: 'queued' });
-    return this.loudly('transcribe_url', { url }, { label: 'Ссылка: ' });
+    return this.loudly('transcribe_url', { url }, {
+      label: 'Ссылка: ',
+      done: () => {
+        const row = this.app.findJob(url);
+        if (!row || !isRunning(row)) this.upsertJob(url, basename(url) || url, { status: 'queued' });
+      },
+    });
   },
 
   /** The home screen's button: a link is sent, an empty field asks for files. */
-  onSend() {
+  async onSend() {
     const text = this.app.state.linkText.trim();
-    if (!text) return this.pickFiles();
+    if (!text) {
+      await this.pickFiles();
+      return;
+    }
     if (!/^https?:\/\//i.test(text)) {
       this.app.addError('Это не похоже на ссылку — вставьте адрес http(s) или выберите файл');
-      return undefined;
+      return;
     }
-    this.app.setState({ linkText: '', sent: true });
+    this.app.setState({ linkText: '' });
+    if (await this.retryUrl(linkKey(text)) === undefined) {
+      this.app.setState({ linkText: text });
+      return;
+    }
+    this.app.setState({ sent: true });
     setTimeout(() => this.app.setState({ sent: false }), SENT_MS);
-    return this.retryUrl(linkKey(text));
   },
 
   async pickFiles() {

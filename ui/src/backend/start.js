@@ -56,7 +56,8 @@ const FROM_CONFIG = [
   ['aiOptSpeakers', 'ai.summary.speakers', 1, isOn],
   ['aiOptActions', 'ai.summary.actions', 0, isOn],
   ['aiOptAutostart', 'ai.summary.autostart', 0, isOn],
-  ['aiFormat', 'ai.summary.format', 'plain', oneOf('plain', 'sections', 'bullets', 'key')],
+  ['aiOptSections', 'ai.summary.sections', 0, isOn],
+  ['aiOptBullets', 'ai.summary.bullets', 0, isOn],
   ['aiOptLang', 'ai.summary.lang', 'ru', oneOf('ru', 'en', 'auto')],
 ];
 
