@@ -34,7 +34,7 @@ Result<Json> parse_settings(std::string_view text) {
 Result<> keep_copy(const fs::path& file, const std::string& bytes) {
     fs::path copy = fs::path(file).replace_extension(".json.broken");
     if (base::read_file(copy) == bytes) return {};
-    return write_atomic(copy, bytes);
+    return base::write_atomic(copy, bytes);
 }
 
 }  // namespace
@@ -119,7 +119,7 @@ Result<> save(const Json& document) {
     std::string text = base::json_text(document, 2);
     // What can't be read back (nested too deeply) would cost the user all settings at the next start.
     auto readable = base::parse_json(text);
-    auto written = readable ? write_atomic(file, text) : base::pass(readable);
+    auto written = readable ? base::write_atomic(file, text) : base::pass(readable);
     if (!written)
         return base::fail("не удалось сохранить {}: {}", base::path_text(file), written.error().text);
     return {};

@@ -16,7 +16,6 @@ namespace config {
 
 using base::Json;
 using base::Result;
-using base::write_atomic;
 
 std::filesystem::path data_dir();  // not created here; private to the user once it is
 

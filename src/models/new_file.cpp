@@ -39,13 +39,7 @@ NewFile::~NewFile() {
 }
 
 base::Result<> NewFile::write(std::string_view bytes) {
-    while (!bytes.empty()) {
-        ssize_t count = ::write(fd_.get(), bytes.data(), bytes.size());
-        if (count < 0 && errno == EINTR) continue;
-        if (count < 0) return base::fail_text(base::system_error_text(errno));
-        bytes.remove_prefix(static_cast<size_t>(count));
-    }
-    return {};
+    return base::write_all(fd_.get(), bytes);
 }
 
 base::Result<base::FileStamp> NewFile::commit() {
