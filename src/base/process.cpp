@@ -99,12 +99,22 @@ std::vector<char*> pointers(std::vector<std::string>& texts) {
     return out;
 }
 
+// What happens in the child before its program begins.
 struct SpawnActions {
     posix_spawn_file_actions_t files;
     posix_spawnattr_t attributes;
     SpawnActions() {
         posix_spawn_file_actions_init(&files);
         posix_spawnattr_init(&attributes);
+        sigset_t ignored_by_us, none;
+        sigemptyset(&none);
+        sigemptyset(&ignored_by_us);
+        sigaddset(&ignored_by_us, SIGPIPE);
+        posix_spawnattr_setsigdefault(&attributes, &ignored_by_us);
+        posix_spawnattr_setsigmask(&attributes, &none);
+        posix_spawnattr_setpgroup(&attributes, 0);  // signals reach what the child starts itself, too
+        posix_spawnattr_setflags(&attributes,
+                                 POSIX_SPAWN_SETSIGDEF | POSIX_SPAWN_SETSIGMASK | POSIX_SPAWN_SETPGROUP);
     }
     ~SpawnActions() {
         posix_spawn_file_actions_destroy(&files);
@@ -169,16 +179,6 @@ Result<Process> Process::start(const ProcessOptions& options) {
     connect_stream(actions, options.errors, errors.write.get(), 2);
     if (!options.folder.empty()) posix_spawn_file_actions_addchdir_np(&actions.files, options.folder.c_str());
     posix_spawn_file_actions_addclosefrom_np(&actions.files, 3);
-
-    sigset_t ignored_by_us, none;
-    sigemptyset(&none);
-    sigemptyset(&ignored_by_us);
-    sigaddset(&ignored_by_us, SIGPIPE);
-    posix_spawnattr_setsigdefault(&actions.attributes, &ignored_by_us);
-    posix_spawnattr_setsigmask(&actions.attributes, &none);
-    posix_spawnattr_setpgroup(&actions.attributes, 0);  // signals reach what the child starts itself, too
-    posix_spawnattr_setflags(&actions.attributes,
-                             POSIX_SPAWN_SETSIGDEF | POSIX_SPAWN_SETSIGMASK | POSIX_SPAWN_SETPGROUP);
 
     std::vector<std::string> arguments{program.native()};
     arguments.insert(arguments.end(), options.arguments.begin(), options.arguments.end());
