@@ -8,24 +8,19 @@
 
 namespace ffmpeg {
 
-namespace {
-constexpr int kPipeSize = 1 << 20;
-// The converter writes samples in crumbs. Waking up for each would cost both sides half as much again, so a
-// wide pipe gathers them for a moment.
-constexpr int kGatherMs = 2;
-}  // namespace
+constexpr int kPipeSize = 1 << 20;  // wide, so that neither side waits for the other
 
 Outputs::Outputs(base::Process& child, Take output, Take errors)
     : child_(child),
       ends_{End{child.output_fd(), std::move(output), true}, End{child.errors_fd(), std::move(errors), true}},
-      block_(kPipeSize),
-      gathers_(::fcntl(child.output_fd(), F_SETPIPE_SZ, kPipeSize) >= kPipeSize) {}
+      block_(kPipeSize) {
+    ::fcntl(child.output_fd(), F_SETPIPE_SZ, kPipeSize);
+}
 
 bool Outputs::read(std::chrono::milliseconds wait) {
     pollfd watched[2];
     for (size_t i = 0; i < 2; ++i) watched[i] = {ends_[i].open ? ends_[i].fd : -1, POLLIN, 0};
     if (::poll(watched, 2, static_cast<int>(wait.count())) <= 0) return false;
-    if (gathers_ && watched[0].revents == POLLIN) base::sleep_ms(kGatherMs);
     for (size_t i = 0; i < 2; ++i) {
         if (watched[i].revents == 0) continue;
         ssize_t count = ::read(ends_[i].fd, block_.data(), block_.size());

@@ -37,7 +37,6 @@ private:
     base::Process& child_;
     std::array<End, 2> ends_;
     std::vector<char> block_;
-    bool gathers_;
 };
 
 }  // namespace ffmpeg
