@@ -139,7 +139,7 @@ function playerVals(app, job, { lines, hasText }) {
     length,
     share: Math.min(1, Math.max(0, job.playhead || 0)),
     nowLabel: clock((job.playhead || 0) * length),
-    endLabel: length ? clock(length) : '',
+    endLabel: fmtDuration(length),
     voices: hasText && speakers.length ? knownTalk(lines, length) : null,
     speakers,
     canStep: hasText,

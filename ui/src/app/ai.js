@@ -8,7 +8,8 @@ import { clockLabel, render } from '../util.js';
 const STICK_PX = 40;
 // Words may come faster than anybody reads: their drawing takes at most this share of the time.
 const PAINT_SHARE = 0.05;
-const PAINT_MS = 40;
+/** Where the processor draws the window, a picture costs far more than the words in it. */
+const paintPause = () => (document.documentElement.classList.contains('plain-glass') ? 120 : 40);
 const WAIT_TEXT = 'Дождитесь текущего ответа или остановите его';
 
 /** State field of a summary option: its settings key and default. */
@@ -211,8 +212,8 @@ export const ai = {
       const start = performance.now();
       this._aiPaint = null;
       this.paintStream();
-      this._aiPause = Math.max(PAINT_MS, (performance.now() - start) / PAINT_SHARE);
-    }, this._aiPause || PAINT_MS);
+      this._aiPause = Math.max(paintPause(), (performance.now() - start) / PAINT_SHARE);
+    }, this._aiPause || paintPause());
   },
 
   paintStream() {

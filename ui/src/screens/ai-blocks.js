@@ -29,8 +29,12 @@ const stopButton = (app) => html`<button type="button" class="btn sm wide" onCli
 
 // ---- the thinking block ----------------------------------------------------------------------
 
-const stepRow = (app, step) => html`<div class=${step.running ? 'tstep act' : 'tstep'} key=${step.key}>${
-  Icon(step.running ? 'i-spinner' : 'i-check', 13, 2.4, 'none', 'currentColor', null, step.running ? 'spin' : '')}<span class="grow">${
+/** While the answer grows, that alone shows that something goes on: nothing has to turn beside it. */
+const stepMark = (running, writes) => (!running || writes ? Icon(running ? 'i-pencil' : 'i-check', 13, 2.4)
+  : Icon('i-spinner', 13, 2.4, 'none', 'currentColor', null, 'spin'));
+
+const stepRow = (app, step, writes) => html`<div class=${step.running ? 'tstep act' : 'tstep'} key=${step.key}>${
+  stepMark(step.running, writes)}<span class="grow">${
   step.label}</span><span class="tm" ref=${step.running ? app.aiStepClockRef : undefined}>${step.time}</span></div>`;
 
 /** The elements behind `thinkRef`, the clocks and the answer stay empty: the page writes into them directly. */
@@ -40,7 +44,7 @@ function thinking(app, run) {
     ref=${app.aiClockRef}>${run.clock}</span>${Icon(run.open ? 'i-chevup' : 'i-chevd', 13, 2.4)}</button>
     ${run.open && html`${run.request && html`<p class="tiny muted asked">${run.request}</p>`}
       ${run.plan && html`<p class="tiny muted asked">${nbsp(run.plan)}</p>`}
-      ${run.steps.map((step) => stepRow(app, step))}
+      ${run.steps.map((step) => stepRow(app, step, run.answers))}
       ${run.thinks && html`<div class="thoughts" tabIndex="0" ref=${app.thinkRef}></div>`}`}
     ${run.pct !== null && html`<div class="bar" role="progressbar" aria-label="Ход работы" aria-valuemin="0" aria-valuemax="100"
       aria-valuenow=${run.pct}><i style=${{ width: `${run.pct}%` }}></i></div>${run.note && html`<p class="tiny muted">${nbsp(run.note)}</p>`}`}</div>`;
