@@ -31,7 +31,7 @@ async function withPage(replies, work) {
   }
 }
 
-test('from the drop to the finished record', () => withPage({}, async ({ page, emit, state, named }) => {
+test('from the drop to the finished record', () => withPage({}, async ({ page, emit, state, named, toasts }) => {
   const key = '/home/u/Интервью.mp4';
   await page.evaluate((path) => {
     window.fake.drop({ type: 'enter', paths: [path], position: { x: 1, y: 1 } });
@@ -62,6 +62,8 @@ test('from the drop to the finished record', () => withPage({}, async ({ page, e
   assert.deepEqual([done.status, done.histTs, done.audioDuration, done.speedFactor, done.speakers.map((one) => one.name)],
     ['done', 500, '1:02:05', '37.3x', ['Анна', 'Спикер 2']]);
   assert.deepEqual(await named('update_history'), []);
+  await emit(['job:log', { message: 'Markdown: /home/u/Тексты/Интервью.md' }]);
+  assert.deepEqual(await toasts(), ['Markdown: Интервью.md']);
 }));
 
 test('dragged text shows no drop zone, and the first run takes no files', () => withPage({}, async ({ page, state, named, toasts }) => {

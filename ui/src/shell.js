@@ -106,7 +106,7 @@ export function renderAnchoredPop(v) {
     style=${{ ...place, left: pop.left, width: pop.width, maxHeight: pop.maxH, zIndex: Z.anchor }}>${pop.render(v)}</div>`;
 }
 
-export const renderToasts = (v) => html`<div class="toasts" role="status" aria-live="polite" style=${{ zIndex: Z.toast }}>${
+export const renderToasts = (v) => html`<div class=${v.isJob ? 'toasts middle' : 'toasts'} role="status" aria-live="polite" style=${{ zIndex: Z.toast }}>${
   v.toasts.map((toast) => html`<div key=${toast.id} class=${`toast ${toast.tone} ${toast.leaving ? 'leaving' : ''}`}>
     <span class="tone">${Icon(toast.icon, 12, 3)}</span>
     <div class="grow"><span class="words">${nbsp(toast.text)}</span>${[toast.action, toast.action2].filter(Boolean).map((action) => html`
