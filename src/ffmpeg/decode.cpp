@@ -46,8 +46,7 @@ public:
 
 private:
     static constexpr uintptr_t kPage = 4096;
-    // Addresses for 12 hours. Memory is taken only as samples come, and no recording is copied while it
-    // grows.
+    // Addresses for 12 hours: memory is taken only as samples come, and nothing is copied as they grow.
     static constexpr size_t kReserved = size_t{12} * 3600 * 16000;
 
     // The system hands out more memory than it has, and ends the program when it runs out.
