@@ -7,7 +7,7 @@ import { after, before, test } from 'node:test';
 import { setTimeout as sleep } from 'node:timers/promises';
 
 import { startHosts } from './hosts.mjs';
-import { Korvel, ROOT, until } from './korvel.mjs';
+import { Korvel, ROOT, removeHome, until } from './korvel.mjs';
 
 const TINY = join(ROOT, 'tests/data/tiny-speech');
 const GIGAAM = 'dornvik/gigaam-v3-onnx';
@@ -44,7 +44,7 @@ async function start(t, { settings = {}, page = false, ...options } = {}) {
   if (!options.home) {
     mkdirSync(join(home, 'media'));
     cpSync(join(TINY, 'models'), join(data, 'models'), { recursive: true });
-    t.after(() => rmSync(home, { recursive: true, force: true }));
+    t.after(() => removeHome(home));
   }
   const app = await Korvel.start(t, {
     ...options, home, page, settings: options.home ? undefined : { ...SETTINGS, ...settings },

@@ -1,11 +1,11 @@
 // The way of a user's files in the real window, with models that understand a speech synthesiser.
 import assert from 'node:assert/strict';
-import { cpSync, existsSync, mkdtempSync, readFileSync, rmSync } from 'node:fs';
+import { cpSync, existsSync, mkdtempSync, readFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { test } from 'node:test';
 
-import { Korvel, ROOT, until } from './korvel.mjs';
+import { Korvel, ROOT, removeHome, until } from './korvel.mjs';
 
 const SPEECH = join(ROOT, 'tests/data/espeak-speech');
 const SAID = `коллеги давайте начнем совещание кто хочет выступить первым я могу начать клиенты просят добавить поиск по тексту
@@ -25,7 +25,7 @@ const click = (app, selector) => until(() => app.evaluate(`(() => {
 
 test('two conversations: read, corrected, a voice named and known again after a restart, taken away, deleted', async (t) => {
   const home = mkdtempSync(join(tmpdir(), 'korvel-journey-'));
-  t.after(() => rmSync(home, { recursive: true, force: true }));
+  t.after(() => removeHome(home));
   cpSync(join(SPEECH, 'models'), join(home, 'Library/Application Support/Korvel/models'), { recursive: true });
   const [first, second] = [join(home, 'Планёрка.wav'), join(home, 'Звонок.wav')];
   cpSync(join(SPEECH, 'samples/6-dialogue-three.wav'), first);

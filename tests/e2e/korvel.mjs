@@ -20,6 +20,21 @@ const PROGRAM = process.env.KORVEL_PROGRAM || join(ROOT, 'build/test/korvel');
 
 const LIMIT = 30_000;
 
+const started = new Set();
+
+/** Ends the programs that live in the folder and deletes it; their pages may write for a moment longer. */
+export async function removeHome(home) {
+  await Promise.all([...started].filter((app) => app.home === home).map((app) => app.stop()));
+  await until(() => {
+    try {
+      rmSync(home, { recursive: true, force: true });
+      return true;
+    } catch {
+      return false;
+    }
+  }, `${home} to be deleted`);
+}
+
 /** Asks until the answer is true (or the time is up) and gives it. */
 export async function until(question, what = String(question), limit = LIMIT) {
   const end = Date.now() + limit;
@@ -33,6 +48,7 @@ export async function until(question, what = String(question), limit = LIMIT) {
 
 export class Korvel {
   constructor(home) {
+    started.add(this);
     this.home = home;
     this.data = join(home, 'Library/Application Support/Korvel');
     this.env = { ...process.env, HOME: home, KORVEL_TEST_SOCKET: join(home, 'test.sock') };
@@ -51,7 +67,7 @@ export class Korvel {
     }
     t.after(async () => {
       await app.stop();
-      if (!home) rmSync(app.home, { recursive: true, force: true });
+      if (!home) await removeHome(app.home);
     });
     app.launch(args);
     await app.connect();

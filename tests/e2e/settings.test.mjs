@@ -7,7 +7,7 @@ import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { test } from 'node:test';
 
-import { Korvel, ROOT, until } from './korvel.mjs';
+import { Korvel, ROOT, removeHome, until } from './korvel.mjs';
 
 const SPEECH = join(ROOT, 'tests/data/espeak-speech');
 const MODEL = 'dornvik/gigaam-v3-onnx';
@@ -15,7 +15,7 @@ const MODEL = 'dornvik/gigaam-v3-onnx';
 /** The program with a small recogniser; gives hands for its settings pages. */
 async function start(t, { settings = {}, env = {} } = {}) {
   const home = mkdtempSync(join(tmpdir(), 'korvel-settings-'));
-  t.after(() => rmSync(home, { recursive: true, force: true }));
+  t.after(() => removeHome(home));
   cpSync(join(SPEECH, 'models'), join(home, 'Library/Application Support/Korvel/models'), { recursive: true });
   const app = await Korvel.start(t, {
     home, env: { KORVEL_RESOURCES: join(SPEECH, 'resources'), ...env },

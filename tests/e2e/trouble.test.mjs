@@ -1,16 +1,16 @@
 // What a program meets on real machines: damaged files, missing services, two impatient clicks.
 import assert from 'node:assert/strict';
-import { mkdtempSync, rmSync, writeFileSync } from 'node:fs';
+import { mkdtempSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { test } from 'node:test';
 import { setTimeout as sleep } from 'node:timers/promises';
 
-import { Korvel, until } from './korvel.mjs';
+import { Korvel, removeHome, until } from './korvel.mjs';
 
 const home = (t) => {
   const folder = mkdtempSync(join(tmpdir(), 'korvel-e2e-'));
-  t.after(() => rmSync(folder, { recursive: true, force: true }));
+  t.after(() => removeHome(folder));
   return folder;
 };
 
