@@ -3,8 +3,9 @@
 import { h, Component, Fragment, createRef, render } from '../vendor/preact.module.js';
 import htm from '../vendor/htm.module.js';
 import { logoFor } from './logos.js';
+import { IS_NATIVE } from './native.js';
 
-export { h, Component, Fragment, createRef, render };
+export { h, Component, Fragment, createRef, render, IS_NATIVE };
 export const html = htm.bind(h);
 
 const PLATFORM_TEXT = typeof navigator === 'undefined'
@@ -16,7 +17,6 @@ export const HOST_OS = PLATFORM_TEXT.includes('mac') ? 'macos'
   : PLATFORM_TEXT.startsWith('win') || PLATFORM_TEXT.includes('windows') ? 'windows'
     : 'linux';
 
-export const IS_NATIVE = typeof window !== 'undefined' && !!window.korvel;
 export const IS_MAC = HOST_OS === 'macos';
 export const NATIVE_TITLEBAR = IS_NATIVE && IS_MAC;
 
@@ -29,12 +29,6 @@ export const AUDIO_EXTS = ['wav', 'mp3', 'm4a', 'aac', 'flac', 'ogg', 'opus', 'w
 export function isVideoPath(path) {
   const ext = /\.([^./\\]+)$/.exec(path || '');
   return !!ext && VIDEO_EXTS.includes(ext[1].toLowerCase());
-}
-
-/** A command call that is safe in an ordinary browser: there it resolves with nothing. */
-export function nativeInvoke(command, args) {
-  if (typeof window === 'undefined' || !window.korvel) return Promise.resolve();
-  return window.korvel.invoke(command, args || {});
 }
 
 // ---- element helpers -----------------------------------------------------------------------

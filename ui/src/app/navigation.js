@@ -1,5 +1,5 @@
 // Which screen is open, where "back" leads, and the window's buttons.
-import { nativeInvoke } from '../util.js';
+import { invoke } from '../native.js';
 
 export const navigation = {
   goHome() { this.setState({ screen: 'home' }); },
@@ -99,7 +99,7 @@ export const navigation = {
 
   // ---- window ------------------------------------------------------------------------------
 
-  windowMinimize() { return nativeInvoke('window_minimize'); },
-  windowToggleMaximize() { return nativeInvoke('window_toggle_maximize'); },
-  windowClose() { return nativeInvoke('window_close'); },
+  windowMinimize() { return invoke('window_minimize'); },
+  windowToggleMaximize() { return invoke('window_toggle_maximize'); },
+  windowClose() { return invoke('window_close'); },
 };
