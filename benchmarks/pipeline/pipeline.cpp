@@ -9,6 +9,7 @@
 #include <condition_variable>
 #include <cstdlib>
 
+#include "asr_load/asr_load.h"
 #include "base/files.h"
 #include "base/log.h"
 #include "base/process.h"
@@ -103,7 +104,7 @@ int main(int count, char** arguments) {
     program.process(file);
     const double memory = peak_mb() - models_at_work;
 
-    auto engine = need(asr::load_engine("dornvik/gigaam-v3-onnx", "ru", false));
+    auto engine = need(asr_load::load_engine("dornvik/gigaam-v3-onnx", "ru", false));
     const auto speakers = need(diar::load_models(*models::diarization_files(), false));
     const std::vector<float> samples = need(ffmpeg::decode_f32_16k(file, {}));
     const base::ProcessOptions decode{.program = need(ffmpeg::ffmpeg_path()),

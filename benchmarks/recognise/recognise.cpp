@@ -7,6 +7,7 @@
 
 #include "asr/asr.h"
 #include "asr/session.h"
+#include "asr_load/asr_load.h"
 #include "base/files.h"
 #include "base/hash.h"
 #include "base/numbers.h"
@@ -77,7 +78,7 @@ int main(int count, char** arguments) {
                                               {"features", "features_lens"}));
         need(graph.run({{"features", &features[0]}, {"feature_lengths", &features[1]}}, {"log_probs"}));
     };
-    auto engine = need(asr::load_engine(kRepo, "ru", false));
+    auto engine = need(asr_load::load_engine(kRepo, "ru", false));
     const int usual = engine->pieces_at_once;
     bare(all.first(kWindow));
     need(engine->transcribe(all.first(kWindow)));

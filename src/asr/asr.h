@@ -14,10 +14,7 @@
 #include "base/result.h"
 #include "base/threads.h"
 
-// Speech becomes timed words: one engine interface before four families of models.
-//
-//   auto engine = asr::load_engine(models::active_asr_repo(), language, accelerate);
-//   auto words = (*engine)->transcribe_with_progress(samples, on_progress, cancel);
+// Speech becomes timed words: one engine interface before four families of models; asr_load makes them.
 namespace asr {
 
 namespace fs = std::filesystem;
@@ -50,11 +47,6 @@ public:
     // How many pieces of a long recording are recognised together. Words and callbacks keep their order.
     int pieces_at_once = 1;
 };
-
-// Checks the model's files and loads them. The kind of engine follows from the id; the language ("ru",
-// "auto") matters to Whisper only. Errors are for the user.
-base::Result<std::unique_ptr<AsrEngine>> load_engine(std::string_view repo, std::string_view language,
-                                                     bool accelerate);
 
 // What the settings want for live recognition.
 struct ModelChoice {

@@ -1,7 +1,6 @@
-#include <malloc.h>
+#include "asr/load.h"
 
 #include <algorithm>
-#include <utility>
 
 #include "asr/engines.h"
 #include "asr/graphs.h"
@@ -9,22 +8,10 @@
 #include "config/config.h"
 #include "models/models.h"
 #include "platform/resources.h"
-#include "whisper_onnx/whisper_onnx.h"
 
 namespace asr {
 
 namespace {
-
-using Loaded = base::Result<std::unique_ptr<AsrEngine>>;
-
-// Files that are there are checked; a damaged one ends the load before anything is opened.
-base::Result<> verify(const std::vector<fs::path>& files) {
-    for (const fs::path& file : files) {
-        if (!base::is_regular_file(file)) continue;
-        if (auto whole = models::verify_model_file(file); !whole) return whole;
-    }
-    return {};
-}
 
 constexpr int64_t kLargestState = 1 << 20;
 
@@ -39,16 +26,14 @@ base::Result<NemoTdtEngine::StateShape> state_dims(const Session& session, std::
     return NemoTdtEngine::StateShape{fixed_size(*port, 0), fixed_size(*port, 2)};
 }
 
-Loaded load_whisper(std::string_view repo, std::string_view language, bool accelerate) {
-    if (!models::whisper_files(repo)) return base::fail("Whisper-модель не скачана — скачай её в настройках");
-    const fs::path folder = models::whisper_dir(repo);
-    std::vector<fs::path> known;
-    for (const models::ModelManifestRow& row : models::build_pins().manifest) {
-        fs::path file = models::models_dir() / row.local_path;
-        if (std::ranges::mismatch(folder, file).in1 == folder.end()) known.push_back(std::move(file));
+}  // namespace
+
+base::Result<> verify(const std::vector<fs::path>& files) {
+    for (const fs::path& file : files) {
+        if (!base::is_regular_file(file)) continue;
+        if (auto whole = models::verify_model_file(file); !whole) return whole;
     }
-    if (auto whole = verify(known); !whole) return base::pass(whole);
-    return whisper_onnx::load(folder, language, accelerate);
+    return {};
 }
 
 Loaded load_gigaam_rnnt(std::string_view repo, bool accelerate) {
@@ -109,23 +94,6 @@ Loaded load_nemo_tdt(std::string_view repo, bool accelerate) {
     return std::make_unique<NemoTdtEngine>(std::move((*graphs)[0]), std::move((*graphs)[1]),
                                            std::move(steps->front()), std::move(*vocab),
                                            std::array{*first, *second});
-}
-
-}  // namespace
-
-Loaded load_engine(std::string_view repo, std::string_view language, bool accelerate) {
-    base::ScopeGuard trim([] { malloc_trim(0); });  // reading a model takes more memory than keeping it
-    switch (models::model_kind(repo)) {
-        case models::ModelKind::whisper:
-            return load_whisper(repo, language, accelerate);
-        case models::ModelKind::gigaam_rnnt:
-            return load_gigaam_rnnt(repo, accelerate);
-        case models::ModelKind::gigaam_ctc:
-            return load_gigaam_ctc(repo, accelerate);
-        case models::ModelKind::nemo_tdt:
-            return load_nemo_tdt(repo, accelerate);
-    }
-    std::unreachable();
 }
 
 std::atomic<int32_t> selected_device = 0;

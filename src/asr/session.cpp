@@ -109,7 +109,7 @@ void append_provider(OrtSessionOptions* options, const ProviderOptions& provider
                                                               values.data(), keys.size()));
 }
 
-constexpr std::pair<const char*, const char*> kSettings[] = {
+const std::pair<const char*, const char*> kSettings[] = {
     // Threads that spin while they wait cost more than they save as soon as anything else runs.
     {kOrtSessionOptionsConfigAllowIntraOpSpinning, "0"},
     // The weights as they were read go back to the system once they are arranged for the processor.

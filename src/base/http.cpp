@@ -193,7 +193,7 @@ std::expected<CURLcode, HttpError> run_to_end(CURLM* multi, const Transfer& tran
         curl_multi_perform(multi, &running);
         if (running == 0) break;
         curl_multi_poll(multi, nullptr, 0, 100, nullptr);
-        if (request.cancel && request.cancel->load())
+        if (request.cancel && request.cancel->is_set())
             return failure(HttpProblem::cancelled, "запрос отменён");
         if (steady_millis() - transfer.last_activity > patience)
             return failure(HttpProblem::stalled, "сервер замолчал");

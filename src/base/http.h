@@ -1,6 +1,5 @@
 #pragma once
 
-#include <atomic>
 #include <chrono>
 #include <cstdint>
 #include <expected>
@@ -9,6 +8,8 @@
 #include <string_view>
 #include <utility>
 #include <vector>
+
+#include "base/threads.h"
 
 namespace base {
 
@@ -32,7 +33,7 @@ struct HttpRequest {
     milliseconds stall_limit{60'000};                     // no byte for so long
     milliseconds total_limit{0};                          // 0: none
     uint64_t body_limit = 8 << 20;                        // of a body that is kept
-    const std::atomic<bool>* cancel = nullptr;            // seen within 100 ms, also while nothing arrives
+    const CancelFlag* cancel = nullptr;                   // seen within 100 ms, also while nothing arrives
     std::function<bool(const HttpResponse&)> on_headers;  // false ends the transfer
     std::function<bool(std::string_view)> on_body;        // pieces as they arrive; false ends the transfer
 };

@@ -3,21 +3,18 @@
 #include <fcntl.h>
 #include <poll.h>
 #include <signal.h>
-#include <spawn.h>
-#include <sys/resource.h>
-#include <sys/syscall.h>
 #include <sys/wait.h>
 #include <unistd.h>
 
 #include <algorithm>
 #include <cerrno>
 #include <cstring>
-#include <map>
+#include <set>
 
+#include "base/launch.h"
+#include "base/log.h"
 #include "base/text.h"
 #include "base/time.h"
-
-extern char** environ;
 
 namespace base {
 
@@ -26,7 +23,7 @@ using std::chrono::milliseconds;
 struct Process::Child {
     pid_t id = -1;
     bool background = false;
-    bool dies_with_us = true;
+    Lifetime lifetime = Lifetime::ours;
     Fd input, output, errors;
 
     bool held = false;  // paused through its own handle; under the registry's lock
@@ -59,8 +56,11 @@ namespace {
 struct Registry {
     std::mutex mutex;
     std::vector<std::weak_ptr<Process::Child>> children;
-    bool paused = false;
+    std::set<uint64_t> pauses;
+    uint64_t last_pause = 0;
     bool closed = false;
+
+    bool paused() const { return !pauses.empty(); }
 };
 
 Registry& registry() {
@@ -68,79 +68,47 @@ Registry& registry() {
     return *instance;
 }
 
-struct Pipe {
-    Fd read, write;
+// Both ends of one of a child's three streams. Without an end of its own the child shares the program's.
+struct Ends {
+    Fd ours, childs;
 };
 
-Result<Pipe> make_pipe() {
-    int ends[2];
-    if (::pipe2(ends, O_CLOEXEC) != 0) return fail_text(system_error_text(errno));
-    return Pipe{Fd(ends[0]), Fd(ends[1])};
+Result<Ends> open_for_child(const fs::path& file, int flags) {
+    Fd fd(::open(file.c_str(), flags | O_CLOEXEC, 0600));
+    if (!fd) return fail_text(system_error_text(errno));
+    return Ends{.childs = std::move(fd)};
 }
 
-std::vector<std::string> environment_with(const std::vector<std::pair<std::string, std::string>>& variables) {
-    std::map<std::string, std::string> merged;
-    for (char** entry = environ; *entry; ++entry) {
-        std::string_view text = *entry;
-        size_t equals = text.find('=');
-        if (equals != std::string_view::npos)
-            merged[std::string(text.substr(0, equals))] = text.substr(equals + 1);
-    }
-    for (const auto& [name, value] : variables) merged[name] = value;
-    std::vector<std::string> out;
-    for (const auto& [name, value] : merged) out.push_back(name + "=" + value);
-    return out;
+Result<Ends> connect(Stream kind, bool child_reads) {
+    if (kind == Stream::inherit) return Ends{};
+    if (kind == Stream::null) return open_for_child("/dev/null", O_RDWR);
+    int pipe[2];
+    if (::pipe2(pipe, O_CLOEXEC) != 0) return fail_text(system_error_text(errno));
+    return Ends{.ours = Fd(pipe[child_reads]), .childs = Fd(pipe[!child_reads])};
 }
 
-std::vector<char*> pointers(std::vector<std::string>& texts) {
-    std::vector<char*> out;
-    for (auto& text : texts) out.push_back(text.data());
-    out.push_back(nullptr);
-    return out;
-}
+// Waits for a descriptor in steps, so that a cancel is seen.
+class Waiter {
+public:
+    enum class Outcome { ready, timed_out, cancelled };
+    explicit Waiter(const Wait& wait) : wait_(wait) {}
 
-// What happens in the child before its program begins.
-struct SpawnActions {
-    posix_spawn_file_actions_t files;
-    posix_spawnattr_t attributes;
-    SpawnActions() {
-        posix_spawn_file_actions_init(&files);
-        posix_spawnattr_init(&attributes);
-        sigset_t ignored_by_us, none;
-        sigemptyset(&none);
-        sigemptyset(&ignored_by_us);
-        sigaddset(&ignored_by_us, SIGPIPE);
-        posix_spawnattr_setsigdefault(&attributes, &ignored_by_us);
-        posix_spawnattr_setsigmask(&attributes, &none);
-        posix_spawnattr_setpgroup(&attributes, 0);  // signals reach what the child starts itself, too
-        posix_spawnattr_setflags(&attributes,
-                                 POSIX_SPAWN_SETSIGDEF | POSIX_SPAWN_SETSIGMASK | POSIX_SPAWN_SETPGROUP);
+    bool is_cancelled() const { return wait_.cancel && wait_.cancel->is_set(); }
+    int64_t left() const { return wait_.time.count() - (steady_millis() - start_); }
+
+    Outcome until(int fd, short events) const {
+        for (pollfd watched{fd, events, 0}; !is_cancelled();) {
+            int step = static_cast<int>(std::clamp<int64_t>(left(), 0, wait_.cancel ? 50 : 60'000));
+            if (fd < 0 || ::poll(&watched, 1, step) > 0) return Outcome::ready;
+            if (left() <= 0) return Outcome::timed_out;
+        }
+        return Outcome::cancelled;
     }
-    ~SpawnActions() {
-        posix_spawn_file_actions_destroy(&files);
-        posix_spawnattr_destroy(&attributes);
-    }
+
+private:
+    const Wait& wait_;
+    int64_t start_ = steady_millis();
 };
-
-void connect_stream(SpawnActions& actions, Stream kind, int child_end, int target) {
-    if (kind == Stream::pipe) posix_spawn_file_actions_adddup2(&actions.files, child_end, target);
-    if (kind == Stream::null)
-        posix_spawn_file_actions_addopen(&actions.files, target, "/dev/null",
-                                         target == 0 ? O_RDONLY : O_WRONLY, 0);
-}
-
-// A child inherits the niceness of the thread that starts it, and a thread can't take its own back:
-// so a nicer child is started by a thread that ends right after.
-int spawn_with_niceness(int niceness, const std::function<int()>& start) {
-    if (niceness == 0) return start();
-    int result = EAGAIN;
-    auto thread = spawn("kv-spawn", [&] {
-        ::setpriority(PRIO_PROCESS, static_cast<id_t>(::syscall(SYS_gettid)), niceness);
-        result = start();
-    });
-    if (thread) thread->join();
-    return result;
-}
 
 }  // namespace
 
@@ -161,42 +129,29 @@ Result<Process> Process::start(const ProcessOptions& options) {
         program = *found;
     }
 
-    auto child = std::make_shared<Child>();
-    child->background = options.background;
-    child->dies_with_us = options.dies_with_us;
-    Pipe input, output, errors;
-    for (auto [kind, pipe] :
-         {std::pair{options.input, &input}, {options.output, &output}, {options.errors, &errors}}) {
-        if (kind != Stream::pipe) continue;
-        auto made = make_pipe();
-        if (!made) return pass(made);
-        *pipe = std::move(*made);
-    }
-
-    SpawnActions actions;
-    connect_stream(actions, options.input, input.read.get(), 0);
-    connect_stream(actions, options.output, output.write.get(), 1);
-    connect_stream(actions, options.errors, errors.write.get(), 2);
-    if (!options.folder.empty()) posix_spawn_file_actions_addchdir_np(&actions.files, options.folder.c_str());
-    posix_spawn_file_actions_addclosefrom_np(&actions.files, 3);
-
-    std::vector<std::string> arguments{program.native()};
-    arguments.insert(arguments.end(), options.arguments.begin(), options.arguments.end());
-    std::vector<std::string> variables = environment_with(options.variables);
-    auto argument_list = pointers(arguments), variable_list = pointers(variables);
+    if (options.input_from && options.input_from->output_fd() < 0) return fail_text(system_error_text(EBADF));
+    auto input = options.input_from ? Ends{.childs = std::move(options.input_from->child_->output)}
+                                    : connect(options.input, true);
+    auto output = connect(options.output, false);
+    auto errors = options.errors_file.empty()
+                      ? connect(options.errors, false)
+                      : open_for_child(options.errors_file, O_WRONLY | O_CREAT | O_TRUNC);
+    for (auto* ends : {&input, &output, &errors})
+        if (!*ends) return pass(*ends);
 
     Registry& all = registry();
     std::lock_guard lock(all.mutex);
-    if (all.closed && options.dies_with_us) return fail("программа завершает работу");
-    int problem = spawn_with_niceness(options.niceness, [&] {
-        return ::posix_spawn(&child->id, program.c_str(), &actions.files, &actions.attributes,
-                             argument_list.data(), variable_list.data());
-    });
-    if (problem != 0) return fail_text(system_error_text(problem));
-    if (child->background && all.paused) child->signal(SIGSTOP);
-    child->input = std::move(input.write);
-    child->output = std::move(output.read);
-    child->errors = std::move(errors.read);
+    if (all.closed && options.lifetime != Lifetime::own) return fail("программа завершает работу");
+    auto pid = launch(program, options, {input->childs.get(), output->childs.get(), errors->childs.get()});
+    if (!pid) return pass(pid);
+    auto child = std::make_shared<Child>();
+    child->id = *pid;
+    child->background = options.background;
+    child->lifetime = options.lifetime;
+    child->input = std::move(input->ours);
+    child->output = std::move(output->ours);
+    child->errors = std::move(errors->ours);
+    if (child->background && all.paused()) child->signal(SIGSTOP);
     std::erase_if(all.children, [](const auto& known) { return known.expired(); });
     all.children.push_back(child);
     return Process(std::move(child));
@@ -232,8 +187,21 @@ void Process::close_input() {
     child_->input.reset();
 }
 
-Result<> Process::write(std::string_view bytes) {
-    return write_all(child_->input.get(), bytes);
+Result<> Process::write(std::string_view bytes, const Wait& wait) {
+    const int fd = input_fd();
+    if (!wait.cancel && wait.time == milliseconds::max()) return write_all(fd, bytes);
+    const int flags = ::fcntl(fd, F_GETFL);
+    ::fcntl(fd, F_SETFL, flags | O_NONBLOCK);
+    ScopeGuard restore([&] { ::fcntl(fd, F_SETFL, flags); });
+    for (Waiter waiter(wait); !bytes.empty();) {
+        auto outcome = waiter.until(fd, POLLOUT);
+        if (outcome == Waiter::Outcome::cancelled) return fail_cancelled();
+        if (outcome == Waiter::Outcome::timed_out) return fail_text(system_error_text(ETIMEDOUT));
+        ssize_t count = ::write(fd, bytes.data(), bytes.size());
+        if (count < 0 && errno != EINTR && errno != EAGAIN) return fail_text(system_error_text(errno));
+        if (count > 0) bytes.remove_prefix(static_cast<size_t>(count));
+    }
+    return {};
 }
 
 ExitStatus Process::wait() {
@@ -272,13 +240,42 @@ void Process::pause() {
 void Process::resume() {
     std::lock_guard lock(registry().mutex);
     child_->held = false;
-    if (!(child_->background && registry().paused)) child_->signal(SIGCONT);
+    if (!(child_->background && registry().paused())) child_->signal(SIGCONT);
 }
 
 void Process::leave() {
     // The thread owns the handle from here on and reaps the child when it ends.
     auto handle = std::make_shared<Process>(std::move(*this));
-    (void)spawn("kv-reap", [handle] { handle->wait(); });
+    (void)spawn_detached("kv-reap", [handle] { handle->wait(); });
+}
+
+bool LineReader::take_block() {
+    size_t end = std::min(block_.find('\n', taken_), block_.size());
+    line_.append(block_, taken_, std::min(end - taken_, longest_ - line_.size()));
+    bool whole = end < block_.size();
+    taken_ = end + whole;
+    if (whole && line_.ends_with('\r')) line_.pop_back();
+    return whole;
+}
+
+LineReader::Line LineReader::next(const Wait& wait) {
+    using enum Line::Kind;
+    Waiter waiter(wait);
+    if (waiter.is_cancelled()) return {cancelled};
+    for (bool first = true; !take_block(); first = false) {
+        if (!first && waiter.left() < 0) return {timed_out};
+        auto outcome = waiter.until(fd_, POLLIN);
+        if (outcome == Waiter::Outcome::cancelled) return {cancelled};
+        if (outcome == Waiter::Outcome::timed_out) return {timed_out};
+        block_.resize(16 << 10);
+        ssize_t count = ::read(fd_, block_.data(), block_.size());
+        bool ended = count == 0 || (count < 0 && errno != EINTR && errno != EAGAIN);
+        block_.resize(static_cast<size_t>(std::max<ssize_t>(count, 0)));
+        taken_ = 0;
+        if (ended && line_.empty()) return {end};
+        if (ended) break;
+    }
+    return {text, std::exchange(line_, {})};
 }
 
 namespace {
@@ -349,7 +346,7 @@ Result<ProcessResult> run_process(ProcessOptions options, std::string_view input
         else if (!talk.turn())  // a grandchild may keep the pipes open for ever
             status = process->wait_for(milliseconds(0));
         if (status) continue;
-        if (limits.cancel && limits.cancel->load()) return fail_cancelled();
+        if (limits.cancel && limits.cancel->is_set()) return fail_cancelled();
         if (talk.output.size() > limits.output)
             return fail("программа {} вывела слишком много", file_name(options.program));
         if (steady_millis() - start < limits.time.count()) continue;
@@ -372,25 +369,12 @@ void for_each_child(F work) {
         if (auto child = known.lock()) work(*child);
 }
 
-}  // namespace
-
-void kill_all_children() {
-    std::lock_guard lock(registry().mutex);
-    registry().closed = true;
-    for_each_child([](Process::Child& child) {
-        if (child.dies_with_us) child.signal(SIGKILL);
-    });
-}
-
-namespace {
-
-size_t hold_background_children(bool paused) {
-    std::lock_guard lock(registry().mutex);
-    registry().paused = paused;
+// Stops the background children or lets them go on, as the pauses say; answers how many there are.
+size_t apply_pauses() {
     size_t count = 0;
     for_each_child([&](Process::Child& child) {
         if (!child.background || child.reap_if_ended()) return;
-        if (paused)
+        if (registry().paused())
             child.signal(SIGSTOP);
         else if (!child.held)
             child.signal(SIGCONT);
@@ -401,11 +385,37 @@ size_t hold_background_children(bool paused) {
 
 }  // namespace
 
-size_t pause_background_children() {
-    return hold_background_children(true);
+void kill_all_children() {
+    std::lock_guard lock(registry().mutex);
+    registry().closed = true;
+    for_each_child([](Process::Child& child) {
+        if (child.lifetime == Lifetime::ours) child.signal(SIGKILL);
+    });
 }
-size_t resume_background_children() {
-    return hold_background_children(false);
+
+BackgroundPause::BackgroundPause() {
+    Registry& all = registry();
+    std::lock_guard lock(all.mutex);
+    all.pauses.insert(id_ = ++all.last_pause);
+    stopped_any_ = apply_pauses() > 0;
+    if (stopped_any_ && all.pauses.size() == 1) log_info("сжатие на паузе: считаем то, что важнее");
+}
+
+BackgroundPause::~BackgroundPause() {
+    Registry& all = registry();
+    std::lock_guard lock(all.mutex);
+    if (all.pauses.erase(id_) && !all.paused() && apply_pauses() > 0) log_info("сжатие продолжено");
+}
+
+bool background_paused() {
+    std::lock_guard lock(registry().mutex);
+    return registry().paused();
+}
+
+bool end_background_pauses() {
+    std::lock_guard lock(registry().mutex);
+    bool was_paused = !std::exchange(registry().pauses, {}).empty();
+    return was_paused && apply_pauses() > 0;
 }
 
 size_t running_children() {

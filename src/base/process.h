@@ -1,6 +1,5 @@
 #pragma once
 
-#include <atomic>
 #include <chrono>
 #include <filesystem>
 #include <functional>
@@ -19,6 +18,15 @@ namespace base {
 
 enum class Stream { null, pipe, inherit };
 
+// What becomes of a child when the program ends, be it by kill -9.
+enum class Lifetime {
+    ours,              // it is killed
+    until_input_ends,  // it sees the end of its input and finishes its file: the converter of a recording
+    own,               // it lives on
+};
+
+class Process;
+
 struct ProcessOptions {
     std::filesystem::path program;  // never through a shell; a bare name is looked up by find_program
     std::vector<std::string> arguments;
@@ -27,9 +35,17 @@ struct ProcessOptions {
     Stream input = Stream::null;
     Stream output = Stream::null;
     Stream errors = Stream::null;
+    Process* input_from = nullptr;      // takes that child's output pipe over, in place of input
+    std::filesystem::path errors_file;  // made anew, in place of errors
     int niceness = 0;
-    bool background = false;   // paused and resumed together with the other background children
-    bool dies_with_us = true;  // in the registry that kills all children at exit
+    bool background = false;  // stopped while a BackgroundPause exists
+    Lifetime lifetime = Lifetime::ours;
+};
+
+// How long a call may block.
+struct Wait {
+    std::chrono::milliseconds time = std::chrono::milliseconds::max();
+    const CancelFlag* cancel = nullptr;  // looked at every 50 ms
 };
 
 struct ExitStatus {
@@ -52,7 +68,8 @@ public:
     int input_fd() const;  // -1 when not a pipe or closed
     int output_fd() const;
     int errors_fd() const;
-    Result<> write(std::string_view bytes);  // blocks; a closed pipe is an error, never a signal
+    // A closed pipe is an error, never a signal. When the wait ends first, a part may have been written.
+    Result<> write(std::string_view bytes, const Wait& wait = {});
     void close_input();
 
     ExitStatus wait();
@@ -70,11 +87,34 @@ private:
     std::shared_ptr<Child> child_;
 };
 
+// Reads what a child prints, line by line. The descriptor stays its owner's.
+class LineReader {
+public:
+    struct Line {
+        enum class Kind { text, end, timed_out, cancelled } kind = Kind::end;
+        std::string text;  // without its line break
+    };
+
+    // Of a longer line only so many bytes are kept.
+    LineReader(int fd, size_t longest) : fd_(fd), longest_(longest) {}
+
+    // A cancel goes before lines that are there; the time counts for a line that has no end, too.
+    Line next(const Wait& wait = {});
+
+private:
+    bool take_block();  // true: line_ is whole
+
+    int fd_;
+    size_t longest_;
+    std::string block_, line_;
+    size_t taken_ = 0;  // of the block
+};
+
 struct RunLimits {
     std::chrono::milliseconds time = std::chrono::milliseconds::max();
-    size_t output = 8 << 20;                    // more output than this ends the child with an error
-    size_t errors = 2000;                       // characters of the end of standard error that are kept
-    const std::atomic<bool>* cancel = nullptr;  // looked at every 100 ms
+    size_t output = 8 << 20;             // more output than this ends the child with an error
+    size_t errors = 2000;                // characters of the end of standard error that are kept
+    const CancelFlag* cancel = nullptr;  // looked at every 100 ms
     std::function<void(std::string_view)> on_output = {};  // gets the pieces instead of the result
 };
 
@@ -91,9 +131,22 @@ Result<ProcessResult> run_process(ProcessOptions options, std::string_view input
 
 // The registry of all children.
 void kill_all_children();  // at exit; children started later are refused
-// One that starts while they are paused starts paused. Both answer how many there are.
-size_t pause_background_children();
-size_t resume_background_children();
 size_t running_children();
+
+// Stops the background children for something more important; one that starts meanwhile starts stopped.
+// They go on when the last pause ends.
+class BackgroundPause {
+public:
+    BackgroundPause();
+    ~BackgroundPause();
+    BackgroundPause(const BackgroundPause&) = delete;
+    bool stopped_any() const { return stopped_any_; }
+
+private:
+    uint64_t id_ = 0;
+    bool stopped_any_ = false;
+};
+bool background_paused();
+bool end_background_pauses();  // all at once, before the program ends; true when a child was stopped
 
 }  // namespace base

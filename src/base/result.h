@@ -18,8 +18,11 @@ struct Error {
     bool cancelled() const { return kind == ErrorKind::cancelled; }
 };
 
+// A value or an error. Dropping one is a warning; where that is meant, (void) says so.
 template <class T = void>
-using Result = std::expected<T, Error>;
+struct [[nodiscard]] Result : std::expected<T, Error> {
+    using std::expected<T, Error>::expected;
+};
 
 // return base::fail("не удалось прочитать файл: {}", reason);
 template <class... Args>

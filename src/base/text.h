@@ -3,6 +3,7 @@
 #include <cstdint>
 #include <string>
 #include <string_view>
+#include <type_traits>
 #include <vector>
 
 // Text is UTF-8 everywhere. "Characters" are Unicode scalar values.
@@ -34,6 +35,17 @@ bool is_control(char32_t character);
 
 std::vector<std::string_view> split(std::string_view text, std::string_view separator);
 std::vector<std::string_view> split_lines(std::string_view text);  // "\n", a "\r" before it is dropped
+
+// The functions above that give views would give them into a text that is gone.
+template <class Text>
+concept Temporary = std::is_same_v<Text, std::string>;
+void trim(Temporary auto&&) = delete;
+void first_chars(Temporary auto&&, size_t) = delete;
+void last_chars(Temporary auto&&, size_t) = delete;
+void first_bytes(Temporary auto&&, size_t) = delete;
+void last_bytes(Temporary auto&&, size_t) = delete;
+void split(Temporary auto&&, std::string_view) = delete;
+void split_lines(Temporary auto&&) = delete;
 
 // Hands on the finished lines of a text that comes in pieces and removes them from it.
 template <class Take>

@@ -2,7 +2,6 @@
 
 #include <pthread.h>
 
-#include <deque>
 #include <exception>
 #include <system_error>
 
@@ -42,27 +41,50 @@ bool run_guarded(std::string_view name, const std::function<void()>& work) {
     return false;
 }
 
+void CancelFlag::set() const {
+    std::lock_guard lock(state_->mutex);
+    state_->set = true;
+    state_->changed.notify_all();
+}
+
+bool CancelFlag::wait_for(std::chrono::milliseconds time) const {
+    std::unique_lock lock(state_->mutex);
+    return state_->changed.wait_for(lock, time, [&] { return is_set(); });
+}
+
 Thread& Thread::operator=(Thread&& other) noexcept {
-    if (thread_.joinable()) thread_.detach();
+    stop();
+    join();
     thread_ = std::move(other.thread_);
+    std::swap(stop_, other.stop_);
     return *this;
 }
 
 Thread::~Thread() {
-    if (thread_.joinable()) thread_.detach();
+    stop();
+    join();
+}
+
+void Thread::stop() {
+    if (thread_.joinable()) stop_.set();
 }
 
 void Thread::join() {
+    if (thread_.get_id() == std::this_thread::get_id()) detach();
     if (thread_.joinable()) thread_.join();
 }
 
-Result<Thread> spawn(std::string_view name, std::function<void()> work) {
+void Thread::detach() {
+    if (thread_.joinable()) thread_.detach();
+}
+
+Result<Thread> spawn(std::string_view name, std::function<void(const CancelFlag&)> work) {
     std::string short_name(first_bytes(name, 15));
     Thread thread;
     try {
-        thread.thread_ = std::thread([short_name, work = std::move(work)] {
+        thread.thread_ = std::thread([short_name, work = std::move(work), stop = thread.stop_] {
             pthread_setname_np(pthread_self(), short_name.c_str());
-            run_guarded(short_name, work);
+            run_guarded(short_name, [&] { work(stop); });
         });
     } catch (const std::system_error& error) {
         return fail_text(error.what());
@@ -70,45 +92,31 @@ Result<Thread> spawn(std::string_view name, std::function<void()> work) {
     return thread;
 }
 
-struct SerialQueue::State {
-    std::string name;
-    std::mutex mutex;
-    std::condition_variable changed;
-    std::deque<std::function<void()>> waiting;
-    bool running = false;
-    bool ending = false;
-
-    void work_off() {
-        for (;;) {
-            std::function<void()> work;
-            {
-                std::unique_lock lock(mutex);
-                changed.wait(lock, [&] { return ending || !waiting.empty(); });
-                if (waiting.empty()) return;
-                work = std::move(waiting.front());
-                waiting.pop_front();
-            }
-            run_guarded(name, work);
-        }
-    }
-};
-
-SerialQueue::SerialQueue(std::string name) : state_(std::make_shared<State>()) {
-    state_->name = std::move(name);
+Result<Thread> spawn(std::string_view name, std::function<void()> work) {
+    return spawn(name, [work = std::move(work)](const CancelFlag&) { work(); });
 }
 
+Result<> spawn_detached(std::string_view name, std::function<void()> work) {
+    auto thread = spawn(name, std::move(work));
+    if (!thread) return pass(thread);
+    thread->detach();
+    return {};
+}
+
+SerialQueue::SerialQueue(std::string name) : name_(std::move(name)) {}
+
 SerialQueue::~SerialQueue() {
-    std::lock_guard lock(state_->mutex);
-    state_->ending = true;
-    state_->changed.notify_all();
+    waiting_.close();
 }
 
 void SerialQueue::post(std::function<void()> work) {
-    std::lock_guard lock(state_->mutex);
-    state_->waiting.push_back(std::move(work));
-    if (!state_->running)
-        state_->running = spawn(state_->name, [state = state_] { state->work_off(); }).has_value();
-    state_->changed.notify_one();
+    waiting_.send(std::move(work));
+    std::lock_guard lock(starting_);
+    if (thread_) return;
+    auto thread = spawn(name_, [this] {
+        while (auto next = waiting_.receive()) run_guarded(name_, *next);
+    });
+    if (thread) thread_ = std::move(*thread);
 }
 
 namespace {
@@ -118,35 +126,28 @@ class Pool {
 public:
     void post(std::function<void()> work) {
         std::lock_guard lock(mutex_);
-        waiting_.push_back(std::move(work));
-        if (waiting_.size() > idle_ && spawn("kv-pool", [this] { work_off(); })) return;
-        changed_.notify_one();
+        waiting_.send(std::move(work));
+        if (--spare_ < 0 && spawn_detached("kv-pool", [this] { work_off(); })) ++spare_;
     }
 
 private:
     void work_off() {
-        std::unique_lock lock(mutex_);
         for (;;) {
-            if (waiting_.empty()) {
-                ++idle_;
-                bool woken =
-                    changed_.wait_for(lock, std::chrono::seconds(10), [&] { return !waiting_.empty(); });
-                --idle_;
-                if (!woken) return;
+            auto work = waiting_.receive_for(std::chrono::seconds(10));
+            if (work) run_guarded("kv-pool", std::exchange(*work, nullptr));
+            std::lock_guard lock(mutex_);
+            if (work) {
+                ++spare_;
+            } else if (spare_ > 0) {
+                --spare_;
+                return;
             }
-            auto work = std::move(waiting_.front());
-            waiting_.pop_front();
-            lock.unlock();
-            run_guarded("kv-pool", work);
-            work = nullptr;
-            lock.lock();
         }
     }
 
+    Channel<std::function<void()>> waiting_;
     std::mutex mutex_;
-    std::condition_variable changed_;
-    std::deque<std::function<void()>> waiting_;
-    size_t idle_ = 0;
+    int spare_ = 0;  // threads less the work that waits or runs
 };
 
 }  // namespace

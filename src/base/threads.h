@@ -13,6 +13,7 @@
 #include <thread>
 #include <utility>
 
+#include "base/channel.h"
 #include "base/result.h"
 
 namespace base {
@@ -36,12 +37,17 @@ private:
 // Shared between the one who may cancel and the one who works. Copies are the same flag.
 class CancelFlag {
 public:
-    void set() const { flag_->store(true); }
-    bool is_set() const { return flag_->load(); }
-    const std::atomic<bool>* raw() const { return flag_.get(); }
+    void set() const;
+    bool is_set() const { return state_->set; }
+    bool wait_for(std::chrono::milliseconds time) const;  // sleeps; true, and at once, when it is set
 
 private:
-    std::shared_ptr<std::atomic<bool>> flag_ = std::make_shared<std::atomic<bool>>(false);
+    struct State {
+        std::atomic<bool> set = false;
+        std::mutex mutex;
+        std::condition_variable changed;
+    };
+    std::shared_ptr<State> state_ = std::make_shared<State>();
 };
 
 // A programming error: a PANIC line with the place, then an exception that the thread's top catches.
@@ -57,15 +63,22 @@ class Thread {
 public:
     Thread() = default;
     Thread(Thread&&) = default;
-    Thread& operator=(Thread&&) noexcept;
-    ~Thread();  // lets go: the thread runs on
-    void join();
+    Thread& operator=(Thread&&) noexcept;  // ends the thread that it held
+    ~Thread();                             // stops and joins
+
+    void stop();  // sets the flag that the work was given
+    void join();  // on the thread itself, which can't wait for its own end: detaches
+    void detach();
 
 private:
-    friend Result<Thread> spawn(std::string_view name, std::function<void()> work);
+    friend Result<Thread> spawn(std::string_view name, std::function<void(const CancelFlag&)> work);
     std::thread thread_;
+    CancelFlag stop_;
 };
+Result<Thread> spawn(std::string_view name, std::function<void(const CancelFlag& stop)> work);
 Result<Thread> spawn(std::string_view name, std::function<void()> work);
+// For work that ends by itself and whose data lives as long as the program.
+Result<> spawn_detached(std::string_view name, std::function<void()> work);
 
 // A result that is made on a thread of its own and may never be collected.
 template <class T>
@@ -74,7 +87,7 @@ public:
     static Result<Worker> start(std::string_view name, std::function<T()> work) {
         Worker worker;
         worker.slot_ = std::make_shared<Slot>();
-        auto thread = spawn(name, [slot = worker.slot_, work = std::move(work)] {
+        auto thread = spawn_detached(name, [slot = worker.slot_, work = std::move(work)] {
             ScopeGuard end([&] {
                 std::lock_guard lock(slot->mutex);
                 slot->ended = true;
@@ -116,12 +129,14 @@ private:
 class SerialQueue {
 public:
     explicit SerialQueue(std::string name);
-    ~SerialQueue();  // runs what is queued, then ends
+    ~SerialQueue();  // waits until what is queued has run
     void post(std::function<void()> work);
 
 private:
-    struct State;
-    std::shared_ptr<State> state_;
+    const std::string name_;
+    Channel<std::function<void()>> waiting_;
+    std::mutex starting_;
+    std::optional<Thread> thread_;  // starts with the first work
 };
 
 // The shared pool for blocking work: grows with the need, idle threads end after a while.

@@ -19,6 +19,14 @@ int64_t steady_millis() {
     return now.tv_sec * 1000 + now.tv_nsec / 1'000'000;
 }
 
+const Clock& steady_clock() {
+    struct Steady : Clock {
+        int64_t millis() const override { return steady_millis(); }
+    };
+    static const auto* clock = new Steady;
+    return *clock;
+}
+
 std::tm local_time(int64_t unix_seconds) {
     std::tm time{};
     auto seconds = static_cast<time_t>(unix_seconds);

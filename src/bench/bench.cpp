@@ -7,6 +7,7 @@
 #include <mutex>
 
 #include "asr/session.h"
+#include "asr_load/asr_load.h"
 #include "base/files.h"
 #include "base/log.h"
 #include "base/text.h"
@@ -67,7 +68,7 @@ std::string language() {
 // Seconds for the whole clip.
 base::Result<double> measure(const std::string& repo, bool accelerate, const base::CancelFlag& cancel) {
     if (test_clip().empty()) return base::fail("вшитый отрезок для теста повреждён");
-    auto engine = asr::load_engine(repo, language(), accelerate);
+    auto engine = asr_load::load_engine(repo, language(), accelerate);
     if (!engine) return base::pass(engine);
     const std::span<const float> clip = test_clip();
     auto go_on = [](const asr::Segments&, float) { return true; };
@@ -159,13 +160,14 @@ base::Result<> bench_run(std::vector<std::string> repos, Emit emit) {
         std::lock_guard lock(cancel_mutex);
         run_cancel = cancel;
     }
-    auto thread = base::spawn("kv-bench", [repos = std::move(repos), emit = std::move(emit), cancel] {
-        base::ScopeGuard end([] { running = false; });
-        run(repos, emit, cancel);
-    });
-    if (thread) return {};
+    auto started =
+        base::spawn_detached("kv-bench", [repos = std::move(repos), emit = std::move(emit), cancel] {
+            base::ScopeGuard end([] { running = false; });
+            run(repos, emit, cancel);
+        });
+    if (started) return {};
     running = false;
-    return base::pass(thread);
+    return base::pass(started);
 }
 
 void bench_cancel() {
@@ -186,7 +188,7 @@ base::Json bench_status() {
 
 base::Result<SelectedEngine> load_selected_engine(bool accelerate) {
     SelectedEngine selected{models::active_asr_repo(), base::json_string(config::load(), "language", "auto")};
-    auto engine = asr::load_engine(selected.repo, selected.language, accelerate);
+    auto engine = asr_load::load_engine(selected.repo, selected.language, accelerate);
     if (!engine) return base::pass(engine);
     selected.engine = std::move(*engine);
     selected.accelerate = accelerate;

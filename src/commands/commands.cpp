@@ -37,12 +37,12 @@ void Dispatcher::dispatch(platform::PageCall call) {
     if (!row) return call.reply.error(fmt::format("Command {} not found", call.name));
 
     auto work = [this, row, call = std::move(call)]() mutable { run(*row, std::move(call)); };
-    if (row->kind == Kind::instant)
+    if (row->lane == Lane::instant)
         work();
-    else if (row->kind == Kind::serial)
-        serial_.post(std::move(work));
-    else
+    else if (row->lane == Lane::pool)
         base::run_on_pool(std::move(work));
+    else
+        lanes_.try_emplace(row->lane, "kv-commands").first->second.post(std::move(work));
 }
 
 void Dispatcher::run(const Row& row, platform::PageCall call) const {

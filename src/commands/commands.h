@@ -131,7 +131,7 @@ private:
     void run(const Row& row, platform::PageCall call) const;
 
     std::map<std::string_view, Binder::Runner> runners_;
-    base::SerialQueue serial_{"kv-commands"};
+    std::map<Lane, base::SerialQueue> lanes_;
 };
 
 }  // namespace commands

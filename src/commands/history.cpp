@@ -29,7 +29,7 @@ void bind_history(Binder& bind, State& state) {
                                const std::vector<std::string>& names, std::optional<int64_t> speakers) {
         return pipeline::save_speakers(state.jobs, key, names, [&] {
             return store::update_saved_transcript(key, created_at, lines, names, speakers,
-                                                  state.features.jobs.write_copies);
+                                                  pipeline::refresh_copies);
         });
     });
     bind("delete_history",

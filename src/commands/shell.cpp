@@ -30,7 +30,7 @@ void bind_close_handshake(Binder& bind, State& state) {
 
 void bind_wizard(Binder& bind, State& state) {
     auto apply_settings = [&state] {
-        state.features.jobs.restart_watcher();
+        pipeline::watch_restart(state.jobs);
         state.hotkeys.register_all();
     };
     bind("onboarding_status", onboarding::status);
@@ -38,7 +38,7 @@ void bind_wizard(Binder& bind, State& state) {
     bind("onboarding_finish", [=] { return onboarding::finish(apply_settings); });
     bind("onboarding_restart", [&state]() -> base::Result<> {
         if (auto stored = onboarding::restart(); !stored) return stored;
-        state.features.jobs.stop_watcher();
+        pipeline::stop_watching(state.jobs);
         state.hotkeys.register_all();
         return {};
     });

@@ -4,18 +4,34 @@
 #include <span>
 #include <string_view>
 
-// What the pages may ask for: every command's name, kind and argument keys.
+// What the pages may ask for: every command's name, lane and argument keys.
 namespace commands {
 
-enum class Kind : char {
+// Where a command runs.
+enum class Lane : char {
     instant,  // on the main thread, at once: touches windows or only a lock
-    serial,   // on the command thread, one after another
-    pool,     // on a thread of its own beside the others: also what the secret service may ask a password for
+    pool,  // beside all others: what may take long or ask for a password, and the stops, which never wait in
+           // line
+    // Each of the rest is a thread that takes its area's commands one after another.
+    settings,
+    storage,
+    records,
+    jobs,
+    models,
+    sound,
+    calls,
+    dictation,
+    assistant,
+    recording,
+    exports,
+    editor,
+    plugins,
+    updates,
 };
 
 struct Row {
     std::string_view name;
-    Kind kind;
+    Lane lane;
     std::array<std::string_view, 6> keys{};  // in the order in which the handler takes them
 
     size_t key_count() const {

@@ -4,6 +4,7 @@
 #include "base/numbers.h"
 #include "base/text.h"
 #include "config/config.h"
+#include "config/notion_key.h"
 
 namespace config {
 
@@ -66,9 +67,9 @@ Json get_config() {
     Json document = load();
     bool unprotected = false;
     if (!get_str(document, "integrations.notion.token").empty()) {
-        std::lock_guard lock(NOTION_KEY_LOCK);
+        NotionKeyLock lock;
         auto token = notion_token(load());
-        unprotected = !token || !store_notion_token(*token);
+        unprotected = !token || !store_notion_token(lock, *token);
         document = load();
     }
     bool present = !get_str(document, "integrations.notion.token_protected").empty() ||
@@ -104,14 +105,11 @@ Result<> set_config_value(const std::string& key, const Json& value) {
 }
 
 Result<> reset_config() {
-    std::lock_guard notion_lock(NOTION_KEY_LOCK);
+    NotionKeyLock lock;
     const Json old = load();
     Json document;
     set(document, "onboarding.completed", is_on(old, "onboarding.completed"));
-    {
-        std::lock_guard lock(CONFIG_LOCK);
-        if (auto saved = save(document); !saved) return saved;
-    }
+    if (auto saved = save(document); !saved) return saved;
     delete_secrets(old);
     hooks().drop_pipeline();
     hooks().restart_watcher();

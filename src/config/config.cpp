@@ -9,8 +9,6 @@ namespace config {
 
 namespace fs = std::filesystem;
 
-std::mutex CONFIG_LOCK;
-
 namespace {
 
 constexpr std::string_view kByteOrderMark = "\xEF\xBB\xBF";
@@ -33,19 +31,14 @@ Result<Json> parse_settings(std::string_view text) {
 // Whoever saves next replaces the broken file, so its content must be safe first.
 Result<> keep_copy(const fs::path& file, const std::string& bytes) {
     fs::path copy = fs::path(file).replace_extension(".json.broken");
-    if (base::read_file(copy) == bytes) return {};
+    if (auto kept = base::read_file(copy); kept && *kept == bytes) return {};
     return base::write_atomic(copy, bytes);
 }
 
-}  // namespace
+std::mutex CONFIG_LOCK;
+using Lock = std::lock_guard<std::mutex>;
 
-fs::path data_dir() {
-    if (const char* home = std::getenv("HOME")) return fs::path(home) / "Library/Application Support/Korvel";
-    if (const char* local = std::getenv("LOCALAPPDATA")) return fs::path(local) / "Korvel";
-    return "./Korvel";
-}
-
-Result<Json> read_json_file(const fs::path& file) {
+Result<Json> read_json_file(const Lock&, const fs::path& file) {
     auto bytes = base::read_file(file);
     if (!bytes) {
         std::error_code ignored;
@@ -61,9 +54,28 @@ Result<Json> read_json_file(const fs::path& file) {
     return Json::object();
 }
 
+Result<> write_document(const Lock&, const Json& document) {
+    fs::path file = settings_file();
+    std::string text = base::json_text(document, 2);
+    // What can't be read back (nested too deeply) would cost the user all settings at the next start.
+    auto readable = base::parse_json(text);
+    auto written = readable ? base::write_atomic(file, text) : base::pass(readable);
+    if (!written)
+        return base::fail("не удалось сохранить {}: {}", base::path_text(file), written.error().text);
+    return {};
+}
+
+}  // namespace
+
+fs::path data_dir() {
+    if (const char* home = std::getenv("HOME")) return fs::path(home) / "Library/Application Support/Korvel";
+    if (const char* local = std::getenv("LOCALAPPDATA")) return fs::path(local) / "Korvel";
+    return "./Korvel";
+}
+
 Json load() {
     std::lock_guard lock(CONFIG_LOCK);
-    auto document = read_json_file(settings_file());
+    auto document = read_json_file(lock, settings_file());
     if (document) return std::move(*document);
     base::log_warn("{}", document.error().text);
     return Json::object();
@@ -115,22 +127,15 @@ void set(Json& document, std::string_view key, Json value) {
 }
 
 Result<> save(const Json& document) {
-    fs::path file = settings_file();
-    std::string text = base::json_text(document, 2);
-    // What can't be read back (nested too deeply) would cost the user all settings at the next start.
-    auto readable = base::parse_json(text);
-    auto written = readable ? base::write_atomic(file, text) : base::pass(readable);
-    if (!written)
-        return base::fail("не удалось сохранить {}: {}", base::path_text(file), written.error().text);
-    return {};
+    return write_document(Lock(CONFIG_LOCK), document);
 }
 
 Result<> change(const std::function<void(Json&)>& edit) {
     std::lock_guard lock(CONFIG_LOCK);
-    auto document = read_json_file(settings_file());
+    auto document = read_json_file(lock, settings_file());
     if (!document) return base::pass(document);
     edit(*document);
-    return save(*document);
+    return write_document(lock, *document);
 }
 
 void set_hooks(Hooks hooks) {

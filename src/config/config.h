@@ -36,11 +36,7 @@ WatchSettings watch_settings(const Json& document);
 // Changing: one locked read, edit and save. An unreadable file is an error and stays as it is.
 Result<> change(const std::function<void(Json& document)>& edit);
 void set(Json& document, std::string_view key, Json value);  // makes the objects on the way
-
-// The steps of change, one by one. Whoever holds the lock must not call load or change.
-extern std::mutex CONFIG_LOCK;
-Result<Json> read_json_file(const std::filesystem::path& file);
-Result<> save(const Json& document);
+Result<> save(const Json& document);                         // in place of all that is stored
 
 // "config.json" is there but holds no settings (broken or unreadable): whoever tidies settings up at start
 // leaves it alone. Call before anything is saved.
@@ -60,8 +56,6 @@ void keychain_delete(std::string_view account);
 Result<std::string> read_protected_secret(std::string_view scope, std::string_view marker);
 const Json* notion_settings(const Json& document);       // the object integrations.notion, or null
 Result<std::string> notion_token(const Json& document);  // "" when there is none
-Result<> store_notion_token(std::string_view token);     // "" removes it; hold NOTION_KEY_LOCK
-extern std::mutex NOTION_KEY_LOCK;                       // taken before CONFIG_LOCK
 
 // Commands of the settings pages. They may wait for the secret service or the disk: never on the main thread.
 Json get_config();  // the document without the Notion secret's members

@@ -8,11 +8,10 @@
 #include "base/log.h"
 #include "base/text.h"
 #include "config/config.h"
+#include "config/notion_key.h"
 #include "platform/identity.h"
 
 namespace config {
-
-std::mutex NOTION_KEY_LOCK;
 
 namespace {
 
@@ -27,7 +26,11 @@ std::string new_notion_scope() {
                        ::getpid(), counter++);
 }
 
+std::mutex NOTION_KEY_LOCK;
+
 }  // namespace
+
+NotionKeyLock::NotionKeyLock() : held_(NOTION_KEY_LOCK) {}
 
 Result<> keychain_set(std::string_view account, std::string_view secret) {
     return platform::set_secret(platform::kApplicationId, account, secret);
@@ -58,7 +61,7 @@ Result<std::string> notion_token(const Json& document) {
     return read_protected_secret(get_str(document, "integrations.notion.token_scope", "notion"), marker);
 }
 
-Result<> store_notion_token(std::string_view token) {
+Result<> store_notion_token(const NotionKeyLock&, std::string_view token) {
     std::string scope = token.empty() ? "" : new_notion_scope();
     if (!token.empty())
         if (auto stored = keychain_set(scope, token); !stored)
@@ -80,8 +83,8 @@ Result<bool> set_notion_key(const std::string& key) {
     std::string_view token = base::trim(key);
     if (token.size() > kLongestKey || token.find_first_of("\r\n") != std::string_view::npos)
         return base::fail("некорректный ключ Notion");
-    std::lock_guard lock(NOTION_KEY_LOCK);
-    if (auto stored = store_notion_token(token); !stored) return base::pass(stored);
+    NotionKeyLock lock;
+    if (auto stored = store_notion_token(lock, token); !stored) return base::pass(stored);
     return !token.empty();
 }
 

@@ -1,8 +1,5 @@
 #include <algorithm>
 #include <cmath>
-#include <condition_variable>
-#include <deque>
-#include <mutex>
 
 #include "base/files.h"
 #include "base/log.h"
@@ -13,25 +10,8 @@ namespace diar {
 using base::Json;
 
 struct CallVoiceWorker::Queue {
-    std::mutex mutex;
-    std::condition_variable changed;
-    std::deque<SpokenPhrase> phrases;
-    bool closed = false;
+    base::Channel<SpokenPhrase> phrases;
     std::atomic<size_t> done = 0;
-
-    std::optional<SpokenPhrase> next() {
-        std::unique_lock lock(mutex);
-        changed.wait(lock, [&] { return closed || !phrases.empty(); });
-        if (phrases.empty()) return std::nullopt;
-        SpokenPhrase phrase = std::move(phrases.front());
-        phrases.pop_front();
-        return phrase;
-    }
-    void close() {
-        std::lock_guard lock(mutex);
-        closed = true;
-        changed.notify_all();
-    }
 };
 
 namespace {
@@ -81,7 +61,7 @@ base::Result<CallVoiceWorker> CallVoiceWorker::start(const models::DiarizationFi
         std::vector<PhraseVoice> voices;
         auto models = open_embedders(files);
         if (!models) base::log_error("созвон без голосов: {}", models.error().text);
-        while (auto phrase = queue->next()) {
+        while (auto phrase = queue->phrases.receive()) {
             if (models) {
                 auto voice = voice_of(*models, *phrase);
                 if (!voice)
@@ -100,13 +80,11 @@ base::Result<CallVoiceWorker> CallVoiceWorker::start(const models::DiarizationFi
 }
 
 CallVoiceWorker::~CallVoiceWorker() {
-    if (queue_) queue_->close();
+    if (queue_) queue_->phrases.close();
 }
 
 void CallVoiceWorker::add(SpokenPhrase phrase) const {
-    std::lock_guard lock(queue_->mutex);
-    queue_->phrases.push_back(std::move(phrase));
-    queue_->changed.notify_all();
+    queue_->phrases.send(std::move(phrase));
 }
 
 size_t CallVoiceWorker::done() const {
@@ -114,7 +92,7 @@ size_t CallVoiceWorker::done() const {
 }
 
 std::vector<PhraseVoice> CallVoiceWorker::finish() {
-    queue_->close();
+    queue_->phrases.close();
     return worker_.take().value_or(std::vector<PhraseVoice>{});
 }
 

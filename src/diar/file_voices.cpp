@@ -153,9 +153,6 @@ base::Result<> side_by_side(size_t count, const std::function<base::Result<>(siz
     };
     {
         std::vector<base::Thread> helpers;
-        base::ScopeGuard join([&] {
-            for (base::Thread& helper : helpers) helper.join();
-        });
         const size_t threads = std::min({count, kMostThreads, static_cast<size_t>(asr::cpu_threads())});
         while (helpers.size() + 1 < threads) {
             auto helper = base::spawn("kv-voices", [&] { work_off(false); });

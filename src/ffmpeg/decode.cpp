@@ -97,9 +97,10 @@ base::Result<std::vector<float>> decode_f32_16k(const fs::path& media, const bas
     try {
         while (!status && !cancel.is_set()) status = outputs.step();
         if (cancel.is_set()) return base::fail_cancelled();
+        errors = base::repair_utf8(errors);
         if (!status->ok())
             return base::fail("ffmpeg упал ({}): {}", status->text(),
-                              base::first_chars(base::repair_utf8(errors), kept_characters));
+                              base::first_chars(errors, kept_characters));
         if (!samples.complete()) return base::fail("ffmpeg вернул повреждённый f32le-поток");
         return samples.take();
     } catch (const std::bad_alloc&) {

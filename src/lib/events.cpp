@@ -21,7 +21,7 @@ namespace {
 std::atomic<bool> winding_down = false;  // one wind-down is enough for all who ask for the end
 
 void in_background(std::function<void()> work) {
-    if (auto started = base::spawn("kv-action", std::move(work)); !started)
+    if (auto started = base::spawn_detached("kv-action", std::move(work)); !started)
         base::log_error("{}", started.error().text);
 }
 
@@ -83,7 +83,7 @@ void open_files(App& app, const std::vector<std::string>& urls) {
             base::log_warn("открыть из Finder: не медиафайл — {}", base::path_text(*file));
         } else {
             note_context_launch();
-            app.features.jobs.enqueue(*file, "transcribe", "open");
+            pipeline::enqueue_job(app.jobs, *file, "transcribe", "open");
         }
     }
 }

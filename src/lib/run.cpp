@@ -73,7 +73,7 @@ void log_uncaught_exceptions() {
 
 void launched_again(App& app, const platform::Launch& launch) {
     if (auto action = context_action(launch.arguments, launch.folder))
-        return app.features.jobs.enqueue(action->file, action->action, "ctx");
+        return pipeline::enqueue_job(app.jobs, action->file, action->action, "ctx");
     auto files = files_to_open(launch.arguments, launch.folder);
     if (files.empty())
         shell::show_main_window("второй запуск приложения");

@@ -42,20 +42,26 @@ void refresh_login_entry() {
         base::log_warn("автозапуск: запись не переписалась: {}", written.error().text);
 }
 
-// Nobody waits for these; the window comes first.
+// Nobody waits for these, and none for another; the window comes first.
 void start_background_work(App& app, bool first_run) {
-    const shell::Features& features = app.features;
-    if (!first_run) features.jobs.start_watcher();
-    app.hotkeys.register_all();
-    features.calls.start_detector();
-    refresh_login_entry();
-    features.jobs.clean_link_downloads();
-    features.recover_recordings();
-    if (!first_run) features.jobs.resume_compressions();
-    features.migrate_companions();
-    features.prune_preview_copies();
-    features.updates.start_checking();
-    features.updates.send_usage();
+    const std::function<void()> steps[] = {
+        [&app, first_run] {
+            if (!first_run) pipeline::watch_from_last_time(app.jobs);
+        },
+        [&app] { app.hotkeys.register_all(); },
+        app.features.calls.start_detector,
+        refresh_login_entry,
+        [&app] { app.jobs.links.remove_old_downloads(); },
+        app.features.recover_recordings,
+        [&app, first_run] {
+            if (!first_run) pipeline::resume_compressions_at_start(app.jobs);
+        },
+        app.features.migrate_companions,
+        app.features.prune_preview_copies,
+        app.features.updates.start_checking,
+        app.features.updates.send_usage,
+    };
+    for (const auto& step : steps) base::run_on_pool(step);
 }
 
 }  // namespace
@@ -79,14 +85,13 @@ bool set_up(App& app) {
     auto folder = std::filesystem::current_path(removed);
     if (auto action = context_action(app.arguments, folder)) {
         note_context_launch();
-        app.features.jobs.enqueue(action->file, action->action, "ctx");
+        pipeline::enqueue_job(app.jobs, action->file, action->action, "ctx");
     } else if (auto files = files_to_open(app.arguments, folder); !files.empty()) {
         open_files(app, files);
     }
     bool first_run = config::is_first_run(config::load());
     if (first_run) base::log_info("первая настройка: слежка и детектор созвонов подождут");
-    auto started = base::spawn("kv-setup", [&app, first_run] { start_background_work(app, first_run); });
-    if (!started) base::log_error("{}", started.error().text);
+    start_background_work(app, first_run);
     return true;
 }
 

@@ -122,7 +122,7 @@ void accept_clients(commands::Dispatcher& dispatcher, const base::Fd& listener) 
             std::lock_guard lock(clients_mutex);
             clients.insert(client);
         }
-        (void)base::spawn("kv-test-client", [&dispatcher, client] { serve(dispatcher, client); });
+        (void)base::spawn_detached("kv-test-client", [&dispatcher, client] { serve(dispatcher, client); });
     }
 }
 
@@ -139,7 +139,8 @@ void serve_test_socket(commands::Dispatcher& dispatcher) {
         ::listen(listener->get(), 8) != 0)
         return base::log_error("тестовый сокет: {}", base::system_error_text(errno));
     platform::set_event_tap(send_event);
-    (void)base::spawn("kv-test-socket", [&dispatcher, listener] { accept_clients(dispatcher, *listener); });
+    (void)base::spawn_detached("kv-test-socket",
+                               [&dispatcher, listener] { accept_clients(dispatcher, *listener); });
 }
 
 }  // namespace lib

@@ -1,6 +1,7 @@
 #include "lib/wind_down.h"
 
 #include "base/log.h"
+#include "base/process.h"
 #include "base/threads.h"
 #include "platform/web_view.h"
 
@@ -47,7 +48,7 @@ void end_recording(const shell::Calls& calls, milliseconds limit) {
 }  // namespace
 
 void wind_down(const shell::Features& features, const WindDownLimits& limits) {
-    if (features.jobs.unfreeze_compression()) base::log_info("сжатие разморожено перед выходом");
+    if (base::end_background_pauses()) base::log_info("сжатие разморожено перед выходом");
     end_exports(features.exports, limits.exports);
     end_dictation(features.dictation, limits.dictation);
     end_recording(features.calls, limits.recording);

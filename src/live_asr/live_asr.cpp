@@ -2,8 +2,6 @@
 
 #include <algorithm>
 #include <atomic>
-#include <condition_variable>
-#include <deque>
 #include <mutex>
 
 #include "base/log.h"
@@ -21,25 +19,9 @@ using Clock = std::chrono::steady_clock;
 constexpr auto kTick = std::chrono::milliseconds(50);
 constexpr float kShortestMeasured = 0.1f;  // seconds of sound
 
-// Where the client waits for its answer.
-struct Reply {
-    std::mutex mutex;
-    std::condition_variable changed;
-    std::optional<Answer> answer;
-    bool dropped = false;    // the worker ended without an answer
-    bool abandoned = false;  // nobody waits any more
-
-    void give(std::optional<Answer> value) {
-        std::lock_guard lock(mutex);
-        dropped = !value;
-        answer = std::move(value);
-        changed.notify_all();
-    }
-    bool is_abandoned() {
-        std::lock_guard lock(mutex);
-        return abandoned;
-    }
-};
+// Where the client waits for its answer. Closed by the worker when it has none, by the client when it gives
+// up.
+using Reply = base::Channel<Answer>;
 
 // Without a reply: free the model.
 struct Request {
@@ -67,14 +49,10 @@ struct LiveAsr::State {
     void serve(Request& request, std::unique_ptr<asr::AsrEngine>& engine);
     base::Result<double> provide_engine(std::unique_ptr<asr::AsrEngine>& engine);
     void release(std::unique_ptr<asr::AsrEngine>& engine);
-    bool post(Request request);
 
     const Parts parts;
+    base::Channel<Request> requests;
     std::mutex mutex;
-    std::condition_variable changed;
-    std::deque<Request> requests;
-    bool closed = false;  // no more requests will come
-    bool working = true;  // the thread takes requests
     std::optional<std::string> engine_key;
     float real_time_factor = 0;
     std::atomic<bool> busy = false;
@@ -86,26 +64,11 @@ void LiveAsr::State::release(std::unique_ptr<asr::AsrEngine>& engine) {
     engine_key.reset();
 }
 
-bool LiveAsr::State::post(Request request) {
-    std::lock_guard lock(mutex);
-    if (!working) return false;
-    requests.push_back(std::move(request));
-    changed.notify_one();
-    return true;
-}
-
 // Nothing when there will be no more. Frees an engine that nobody needed for the idle time.
 std::optional<Request> LiveAsr::State::next_request(std::unique_ptr<asr::AsrEngine>& engine) {
     while (true) {
-        const auto deadline = Clock::now() + parts.idle();
-        std::unique_lock lock(mutex);
-        if (changed.wait_until(lock, deadline, [&] { return closed || !requests.empty(); })) {
-            if (requests.empty()) return std::nullopt;
-            Request request = std::move(requests.front());
-            requests.pop_front();
-            return request;
-        }
-        lock.unlock();
+        if (auto request = requests.receive_for(parts.idle())) return request;
+        if (requests.closed()) return std::nullopt;
         if (!engine) continue;
         release(engine);
         base::log_info("диктовка: модель выгружена по простою");
@@ -154,9 +117,10 @@ void LiveAsr::State::serve(Request& request, std::unique_ptr<asr::AsrEngine>& en
     std::optional<Answer> answer;
     base::ScopeGuard reply([&] {
         busy = false;
-        request.reply->give(std::move(answer));
+        if (answer) request.reply->send(std::move(*answer));
+        request.reply->close();
     });
-    if (request.reply->is_abandoned()) return;
+    if (request.reply->closed()) return;
     busy = true;
     const auto start = Clock::now();
     auto loading = provide_engine(engine);
@@ -176,49 +140,46 @@ void LiveAsr::State::serve(Request& request, std::unique_ptr<asr::AsrEngine>& en
     real_time_factor = real_time_factor == 0 ? factor : 0.3f * factor + 0.7f * real_time_factor;
 }
 
-LiveAsr::LiveAsr(Parts parts) : state_(std::make_shared<State>(std::move(parts))) {
-    auto thread = base::spawn("kv-live-asr", [state = state_] {
+LiveAsr::LiveAsr(Parts parts) : state_(std::make_unique<State>(std::move(parts))) {
+    auto thread = base::spawn("kv-live-asr", [this] {
         base::ScopeGuard end([&] {
-            std::lock_guard lock(state->mutex);
-            state->working = false;
-            for (Request& request : state->requests)
-                if (request.reply) request.reply->give(std::nullopt);
-            state->requests.clear();
+            state_->requests.close();
+            for (Request& request : state_->requests.drain())
+                if (request.reply) request.reply->close();
         });
-        state->work();
+        state_->work();
     });
-    if (!thread) state_->working = false;
+    if (thread)
+        thread_ = std::move(*thread);
+    else
+        state_->requests.close();
 }
 
 LiveAsr::~LiveAsr() {
-    std::lock_guard lock(state_->mutex);
-    state_->closed = true;
-    state_->changed.notify_one();
+    state_->requests.close();
 }
 
 base::Result<Segments> LiveAsr::transcribe(std::vector<float> samples, const std::function<void()>& tick) {
     if (samples.empty()) return Segments{};
     auto reply = std::make_shared<Reply>();
-    if (!state_->post({std::move(samples), reply})) return base::fail("поток распознавания не отвечает");
+    if (!state_->requests.send({std::move(samples), reply}))
+        return base::fail("поток распознавания не отвечает");
 
     const auto deadline = Clock::now() + state_->parts.answer_limit;
-    std::unique_lock lock(reply->mutex);
-    while (!reply->changed.wait_for(lock, kTick, [&] { return reply->answer || reply->dropped; })) {
-        if (Clock::now() >= deadline) {
-            reply->abandoned = true;
-            const auto limit = std::chrono::duration_cast<std::chrono::seconds>(state_->parts.answer_limit);
-            return base::fail("распознавание не уложилось в {} с", limit.count());
-        }
-        lock.unlock();
+    for (;;) {
+        const bool over = reply->closed();  // asked first: an answer comes before the closing
+        if (auto answer = reply->receive_for(kTick)) return std::move(*answer);
+        if (over) return base::fail("поток распознавания оборвался");
+        if (Clock::now() >= deadline) break;
         if (tick) tick();
-        lock.lock();
     }
-    if (!reply->answer) return base::fail("поток распознавания оборвался");
-    return std::move(*reply->answer);
+    reply->close();
+    const auto limit = std::chrono::duration_cast<std::chrono::seconds>(state_->parts.answer_limit);
+    return base::fail("распознавание не уложилось в {} с", limit.count());
 }
 
 void LiveAsr::unload() {
-    state_->post({});
+    state_->requests.send({});
 }
 
 bool LiveAsr::busy() const {

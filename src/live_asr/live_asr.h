@@ -8,6 +8,7 @@
 #include <vector>
 
 #include "asr/asr.h"
+#include "asr_load/asr_load.h"
 
 // Short phrases are recognised while the user speaks. One thread holds the model, keeps it between phrases
 // and lets it go when it wasn't needed for a while.
@@ -22,13 +23,13 @@ std::chrono::seconds idle_limit();
 // What tests replace.
 struct Parts {
     LoadEngine load = [](const std::string& repo, const std::string& language, bool accelerate) {
-        return asr::load_engine(repo, language, accelerate);
+        return asr_load::load_engine(repo, language, accelerate);
     };
     std::function<std::chrono::milliseconds()> idle = idle_limit;
     std::chrono::milliseconds answer_limit = std::chrono::seconds(60);
 };
 
-// May be used from any thread. Destroying it ends the thread after the request in work.
+// May be used from any thread. Destroying it waits for the request in work.
 class LiveAsr {
 public:
     explicit LiveAsr(Parts parts = {});
@@ -46,7 +47,8 @@ public:
 
 private:
     struct State;
-    std::shared_ptr<State> state_;
+    std::unique_ptr<State> state_;
+    base::Thread thread_;
 };
 
 }  // namespace live_asr

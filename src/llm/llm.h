@@ -90,7 +90,7 @@ base::HttpRequest prepare(const AiEndpoint& endpoint, std::string_view path, std
 // Sends a prepared request. One that found no connection is tried twice more at a cloud service.
 LlmResult<base::HttpResponse> send_with_retry(const AiEndpoint& endpoint, const base::HttpRequest& request);
 
-void wait(std::chrono::seconds time, const std::atomic<bool>* cancel);  // ends early when cancelled
+void wait(std::chrono::seconds time, const base::CancelFlag* cancel);  // ends early when cancelled
 
 LlmError connect_error(const AiEndpoint& endpoint, const base::HttpError& error);  // of any failed transfer
 LlmError classify_http_error(int status, std::string_view body);  // of any status but 200 to 299

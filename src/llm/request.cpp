@@ -12,8 +12,8 @@ namespace {
 
 constexpr double kTemperature = 0.2;
 
-bool is_set(const std::atomic<bool>* flag) {
-    return flag && flag->load();
+bool is_set(const base::CancelFlag* flag) {
+    return flag && flag->is_set();
 }
 
 }  // namespace
@@ -49,8 +49,8 @@ base::HttpRequest prepare(const AiEndpoint& endpoint, std::string_view path,
     return request;
 }
 
-void wait(seconds time, const std::atomic<bool>* cancel) {
-    for (int64_t step = 0; step < time.count() * 10 && !is_set(cancel); ++step) base::sleep_ms(100);
+void wait(seconds time, const base::CancelFlag* cancel) {
+    (cancel ? *cancel : base::CancelFlag()).wait_for(time);
 }
 
 LlmResult<base::HttpResponse> send_with_retry(const AiEndpoint& endpoint, const base::HttpRequest& request) {
@@ -83,7 +83,7 @@ base::HttpRequest prepare_chat(const ChatRequest& chat, bool stream, std::chrono
     request.headers.emplace_back("Content-Type", "application/json");
     if (stream) request.headers.emplace_back("Accept", local ? "application/x-ndjson" : "text/event-stream");
     request.body = base::json_text(request_body(chat, stream));
-    request.cancel = chat.cancel.raw();
+    request.cancel = &chat.cancel;
     return request;
 }
 

@@ -247,7 +247,7 @@ private:
             auto reply = llm::chat_request(request);
             if (reply || reply.error().kind != LlmErrorKind::rate_limit || refusals == kRateLimits)
                 return reply;
-            llm::wait(std::chrono::seconds(reply.error().wait_seconds), run_.cancel.raw());
+            llm::wait(std::chrono::seconds(reply.error().wait_seconds), &run_.cancel);
         }
     }
 

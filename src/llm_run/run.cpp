@@ -84,7 +84,7 @@ Result<Run> make_run(const Json& settings, const Emit& emit, std::string kind, c
 
 Result<> start(Run run, std::function<Outcome(const Run&)> work) {
     if (auto begun = begin_job(run); !begun) return begun;
-    auto thread = base::spawn("kv-ai-" + run.kind, [run = std::move(run), work = std::move(work)] {
+    auto started = base::spawn_detached("kv-ai-" + run.kind, [run = std::move(run), work = std::move(work)] {
         Outcome outcome = std::unexpected(llm::LlmError{.text = "Внутренняя ошибка — подробности в журнале"});
         base::run_guarded("нейронка", [&] { outcome = work(run); });
         Json done = outcome ? std::move(*outcome) : failure_of(run, outcome.error());
@@ -92,9 +92,9 @@ Result<> start(Run run, std::function<Outcome(const Run&)> work) {
         end_job();  // first, so that the page may ask again at once
         run.emit("ai:done", std::move(done));
     });
-    if (thread) return {};
+    if (started) return {};
     end_job();
-    return base::pass(thread);
+    return base::pass(started);
 }
 
 void report(const Run& run, const Progress& progress) {

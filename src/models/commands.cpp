@@ -18,13 +18,13 @@ std::function<void()> wake_waiting;  // guarded by wake_mutex
 
 base::Result<> install_in_background(std::function<void()> work) {
     if (!claim_installation()) return base::fail("другая модель уже скачивается");
-    auto thread = base::spawn("kv-install", [work = std::move(work)] {
+    auto started = base::spawn_detached("kv-install", [work = std::move(work)] {
         base::ScopeGuard end(end_installation);
         work();
     });
-    if (thread) return {};
+    if (started) return {};
     end_installation();
-    return base::pass(thread);
+    return base::pass(started);
 }
 
 }  // namespace

@@ -184,12 +184,12 @@ base::Result<> download_tool(const PieceCallback& on_ffmpeg, const PieceCallback
 
 void ensure_tools_in_background() {
     if (tool_download_running.exchange(true)) return;
-    auto thread = base::spawn("kv-tools", [] {
+    auto started = base::spawn_detached("kv-tools", [] {
         base::ScopeGuard done([] { tool_download_running = false; });
         if (auto installed = download_tool(); !installed)
             base::log_warn("запись экрана: FFmpeg не скачался: {}", installed.error().text);
     });
-    if (!thread) tool_download_running = false;
+    if (!started) tool_download_running = false;
 }
 
 base::Result<> install_ytdlp(const PieceCallback& on_piece) {

@@ -234,14 +234,14 @@ Json ollama_catalog() {
 
 Result<> ollama_pull(const Emit& emit, const std::string& model) {
     if (base::is_blank(model) || model.size() > kLongestName) return base::fail("не указана модель");
-    auto thread = base::spawn("kv-pull", [emit, model] {
+    auto started = base::spawn_detached("kv-pull", [emit, model] {
         std::optional<std::string> error = "Внутренняя ошибка — подробности в журнале";
         base::ScopeGuard end([&] {
             emit("ollama:pull-done", {{"model", model}, {"ok", !error}, {"error", error.value_or("")}});
         });
         error = Pull(emit, model).run();
     });
-    if (!thread) return base::pass(thread);
+    if (!started) return base::pass(started);
     return {};
 }
 

@@ -37,7 +37,7 @@ std::optional<fs::path> find_server() {
 }
 
 Result<> launch(const fs::path& program, std::string_view address) {
-    base::ProcessOptions server{.program = program, .arguments = {"serve"}, .dies_with_us = false};
+    base::ProcessOptions server{.program = program, .arguments = {"serve"}, .lifetime = base::Lifetime::own};
     // It listens where we look for it, unless the user's own environment says otherwise.
     if (!std::getenv("OLLAMA_HOST")) server.variables = {{"OLLAMA_HOST", llm::url_host(address)}};
     auto process = base::Process::start(server);
@@ -74,7 +74,7 @@ base::HttpRequest request(std::string_view address, std::string_view path, std::
 std::optional<Json> get_json(std::string_view address, std::string_view path, std::chrono::milliseconds limit,
                              const base::CancelFlag& cancel) {
     base::HttpRequest question = request(address, path, limit);
-    question.cancel = cancel.raw();
+    question.cancel = &cancel;
     auto answer = base::http_send(question);
     if (!answer || answer->status / 100 != 2) return std::nullopt;
     return base::parse_json(answer->body).value_or(Json());

@@ -64,7 +64,7 @@ void keep_on_top(const std::string& label) {
         start = !std::exchange(running, true);
     }
     platform::post(raise_all);
-    if (start && !base::spawn("kv-on-top", keep_raising)) {
+    if (start && !base::spawn_detached("kv-on-top", keep_raising)) {
         std::lock_guard lock(list_mutex);
         running = false;
     }

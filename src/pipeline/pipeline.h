@@ -119,12 +119,6 @@ base::Result<> refresh_copies(const base::Json& record);
 
 // ---- Compression
 
-// Freezes background conversions for something more important, until it is resumed. True when one runs.
-bool pause_compression();
-void resume_compression();
-bool compression_paused();
-bool unfreeze_compression();  // at the end of the program: all pauses at once; true when there was one
-
 void resume_compressions_at_start(AppState& state);
 
 // ---- The watched folder

@@ -2,6 +2,7 @@
 
 #include <algorithm>
 
+#include "asr_load/asr_load.h"
 #include "base/log.h"
 #include "base/time.h"
 #include "models/models.h"
@@ -64,7 +65,7 @@ base::Result<std::optional<Recognition>> second_pass(const asr::ModelChoice& cho
                                                      const base::CancelFlag& cancel) {
     auto repo = std::ranges::find_if(kOtherLanguages, models::is_model_installed);
     if (repo == std::end(kOtherLanguages)) return std::nullopt;
-    auto engine = asr::load_engine(*repo, choice.language, choice.accelerate);
+    auto engine = asr_load::load_engine(*repo, choice.language, choice.accelerate);
     if (!engine) {
         base::log_warn("модель для другого языка не загрузилась: {}", engine.error().text);
         return std::nullopt;
@@ -86,7 +87,7 @@ base::Result<LoadedPipeline*> loaded_pipeline(PipelineSlot& slot, const Events& 
     if (fits) return &*slot.loaded;
     slot.loaded.reset();  // two large models at once may not fit into memory
     events.stage("models", 0);
-    auto engine = asr::load_engine(choice.repo, choice.language, choice.accelerate);
+    auto engine = asr_load::load_engine(choice.repo, choice.language, choice.accelerate);
     if (!engine) return base::pass(engine);
     slot.loaded = LoadedPipeline{std::move(choice), std::move(*engine), std::nullopt};
     return &*slot.loaded;

@@ -3,6 +3,7 @@
 #include "base/files.h"
 #include "base/log.h"
 #include "base/numbers.h"
+#include "base/process.h"
 #include "config/config.h"
 #include "ffmpeg/ffmpeg.h"
 #include "pipeline/call_speakers.h"
@@ -90,8 +91,8 @@ void relabel_in_background(AppState& state, const std::string& file, Count count
     Events events(state, file);
     events.send("job:start", {{"name", display_name(file)}});
     events.stage("speakers", 0);
-    if (pause_compression()) events.log("Сжатие на паузе — разбираем голоса");
-    base::ScopeGuard resume(resume_compression);
+    base::BackgroundPause pause;
+    if (pause.stopped_any()) events.log("Сжатие на паузе — разбираем голоса");
     auto done = relabel_file(state, file, events, count);
     if (!done) events.send("job:error", {{"message", done.error().text}});
 }
@@ -121,7 +122,7 @@ base::Result<bool> rediarize(AppState& state, const std::string& file, std::opti
         if (auto queued = regenerate(state, file); !queued) return base::pass(queued);
         return true;
     }
-    auto started = base::spawn("kv-rediarize", [&state, file, count] {
+    auto started = base::spawn_detached("kv-rediarize", [&state, file, count] {
         base::ScopeGuard release([&] { state.queue.release(file); });
         relabel_in_background(state, file, count);
     });

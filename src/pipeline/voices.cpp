@@ -183,11 +183,7 @@ base::Result<uint32_t> rename_saved_speaker(AppState& state, const std::string& 
     });
     if (!renamed) return base::pass(renamed);
 
-    record_files::Entries records;
-    {
-        std::lock_guard lock(record_files::HISTORY_LOCK);
-        records = record_files::known_records();
-    }
+    record_files::Entries records = record_files::known_records(record_files::HistoryLock());
     const std::string wanted = base::lower(base::trim(old_name));
     uint32_t count = 0;
     for (const record_files::Entry& record : *records) {

@@ -76,7 +76,7 @@ fs::path export_folder(const base::Json& settings) {
 bool has_name_of_ours(const fs::path& file, const base::Json& settings) {
     std::string name = file.filename(), stem = file.stem();
     std::string_view plain = without_number(stem);
-    std::string suffix(base::trim(compression_suffix(settings)));
+    const std::string stored = compression_suffix(settings), suffix(base::trim(stored));
     return name.starts_with('.') || name.ends_with(".part.mp4") ||
            plain.ends_with(suffix.empty() ? "_compressed" : suffix) ||
            (plain.ends_with(" · правка") && file.parent_path() == export_folder(settings));
@@ -99,11 +99,7 @@ private:
     };
 
     void read_changed() {
-        record_files::Entries entries;
-        {
-            std::lock_guard lock(record_files::HISTORY_LOCK);
-            entries = record_files::known_records();
-        }
+        record_files::Entries entries = record_files::known_records(record_files::HistoryLock());
         for (const record_files::Entry& entry : *entries) {
             Record& known = records_[entry.file];
             if (known.size == entry.size && known.modified_ns == entry.modified_ns) continue;
@@ -225,7 +221,7 @@ void start_watcher(AppState& state, bool goes_on) {
     const base::Json* until = config::find(settings, "watch.seen_until");
     std::optional<int64_t> seen_until;
     if (goes_on && until && until->is_number_integer()) seen_until = until->get<int64_t>();
-    auto started = base::spawn("kv-watch", [&state, folder = watch.folder, generation, seen_until] {
+    auto started = base::spawn_detached("kv-watch", [&state, folder = watch.folder, generation, seen_until] {
         Watcher(state, folder, generation, seen_until).run();
     });
     if (!started) base::log_error("слежка не началась: {}", started.error().text);

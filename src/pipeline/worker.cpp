@@ -27,8 +27,9 @@ QueuedJob next_job(AppState& state) {
     return *state.queue.wait_for_job(std::nullopt);
 }
 
-// True when the job's components are there. While they load, it waits in the queue and can be called off. A text
-// without speakers is better than none: where only their models can't be had, the plan goes on without them.
+// True when the job's components are there. While they load, it waits in the queue and can be called off. A
+// text without speakers is better than none: where only their models can't be had, the plan goes on without
+// them.
 bool has_components(AppState& state, const QueuedJob& job, Plan& plan) {
     const models::ComponentMask wanted = components_for(plan);
     if (models::components_ready(wanted)) return true;
@@ -84,7 +85,7 @@ void work_off_next(AppState& state) {
 
 void ensure_job_worker(AppState& state) {
     std::call_once(state.worker_started, [&] {
-        auto started = base::spawn("kv-jobs", [&state] {
+        auto started = base::spawn_detached("kv-jobs", [&state] {
             for (;;) base::run_guarded("kv-jobs", [&] { work_off_next(state); });
         });
         if (!started) base::log_error("обработка файлов не началась: {}", started.error().text);

@@ -175,10 +175,10 @@ fs::path index_path(const fs::path& folder) {
     return folder.parent_path() / ((name.empty() ? "history" : name) + "-index.json");
 }
 
-Entries build_history_index(const fs::path& folder) {
+Entries build_history_index(const HistoryLock&, const fs::path& folder) {
     return current_entries(folder, true);
 }
-Entries known_records() {
+Entries known_records(const HistoryLock&) {
     return current_entries(history_dir(), false);
 }
 
@@ -197,7 +197,7 @@ const Entry* find_entry(const Entries& entries, std::string_view key, std::optio
     return equal_path;
 }
 
-std::optional<std::string> record_text(const Entry& entry) {
+std::optional<std::string> record_text(const HistoryLock&, const Entry& entry) {
     fs::path file = history_dir() / entry.file;
     auto text = base::read_file(file);
     if (!text) return std::nullopt;

@@ -13,8 +13,6 @@
 
 namespace record_files {
 
-std::mutex HISTORY_LOCK;
-
 namespace {
 
 constexpr int64_t kCacheMillis = 60'000;
@@ -83,7 +81,8 @@ std::string record_stem(const Json& entry) {
         if (kept.size() < kStemCharacters &&
             (base::is_alphabetic(c) || base::is_numeric(c) || c == ' ' || c == '-' || c == '_'))
             kept += c;
-    return std::string(base::first_bytes(base::to_utf8(kept), kStemBytes));
+    const std::string whole = base::to_utf8(kept);
+    return std::string(base::first_bytes(whole, kStemBytes));
 }
 
 fs::path new_record_file(uint64_t created_at, const std::string& stem) {
@@ -113,7 +112,11 @@ void keep_members(const Json& stored, Json& entry) {
     entry["key"] = base::json_member(stored, "key");
 }
 
+std::mutex HISTORY_LOCK;
+
 }  // namespace
+
+HistoryLock::HistoryLock() : held_(HISTORY_LOCK) {}
 
 fs::path history_dir() {
     return config::data_dir() / "transcripts";
@@ -135,7 +138,7 @@ Json utterances_json(const std::vector<Utterance>& utterances) {
     return list;
 }
 
-Result<> write_history_file(const fs::path& file, const Json& record) {
+Result<> write_history_file(const HistoryLock&, const fs::path& file, const Json& record) {
     auto written = base::write_atomic(file, base::json_text(record));
     if (!written)
         return base::fail("не удалось сохранить историю {}: {}", base::path_text(file), written.error().text);
@@ -143,7 +146,7 @@ Result<> write_history_file(const fs::path& file, const Json& record) {
     return {};
 }
 
-void forget_record(const fs::path& file) {
+void forget_record(const HistoryLock&, const fs::path& file) {
     changed(file);
 }
 
@@ -156,42 +159,43 @@ std::optional<Json> read_json_or_none(const fs::path& file) {
 
 Result<Json> upsert_history_entry(Json entry) {
     if (!entry.is_object()) return base::fail("запись истории должна быть объектом");
-    std::lock_guard lock(HISTORY_LOCK);
+    HistoryLock lock;
     if (auto made = base::make_private_folder(history_dir()); !made) return base::pass(made);
     uint64_t created_at = creation_time(entry);
     entry["created_at"] = created_at;
 
     std::string key = base::json_string(entry, "key");
-    Entries records = key.empty() ? nullptr : known_records();
+    Entries records = key.empty() ? nullptr : known_records(lock);
     const Entry* known = records ? find_entry(records, key) : nullptr;
     fs::path file = known ? history_dir() / known->file : new_record_file(created_at, record_stem(entry));
     if (known)
         if (auto stored = read_json_or_none(file)) keep_members(*stored, entry);
-    if (auto written = write_history_file(file, entry); !written) return base::pass(written);
+    if (auto written = write_history_file(lock, file, entry); !written) return base::pass(written);
     return entry;
 }
 
 Result<std::optional<Json>> modify_history_entry(std::string_view key, const std::function<bool(Json&)>& edit,
                                                  std::optional<uint64_t> created_at) {
-    std::lock_guard lock(HISTORY_LOCK);
-    return modify_locked_entry(key, edit, created_at);
+    HistoryLock lock;
+    return modify_history_entry(lock, key, edit, created_at);
 }
 
-Result<std::optional<Json>> modify_locked_entry(std::string_view key, const std::function<bool(Json&)>& edit,
-                                                std::optional<uint64_t> created_at) {
-    Entries records = known_records();
+Result<std::optional<Json>> modify_history_entry(const HistoryLock& lock, std::string_view key,
+                                                 const std::function<bool(Json&)>& edit,
+                                                 std::optional<uint64_t> created_at) {
+    Entries records = known_records(lock);
     const Entry* known = find_entry(records, key, created_at);
     auto record = known ? read_json_or_none(history_dir() / known->file) : std::nullopt;
     if (!record || !record->is_object()) return std::nullopt;
     if (edit(*record))
-        if (auto written = write_history_file(history_dir() / known->file, *record); !written)
+        if (auto written = write_history_file(lock, history_dir() / known->file, *record); !written)
             return base::pass(written);
     return record;
 }
 
 std::optional<Json> load_transcript(std::string_view key) {
-    std::lock_guard lock(HISTORY_LOCK);
-    Entries records = known_records();
+    HistoryLock lock;
+    Entries records = known_records(lock);
     const Entry* known = find_entry(records, key);
     return known ? read_json_or_none(history_dir() / known->file) : std::nullopt;
 }

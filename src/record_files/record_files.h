@@ -34,6 +34,16 @@ struct Utterance {
 };
 Json utterances_json(const std::vector<Utterance>& utterances);  // as records keep them
 
+// Held by whoever reads and rewrites record files in several steps. A function that asks for one works under
+// it; all others take the lock themselves and must not be called while it is held.
+class HistoryLock {
+public:
+    HistoryLock();
+
+private:
+    std::lock_guard<std::mutex> held_;
+};
+
 // New records, and new results for a known key. Members that the entry lacks or holds as null are kept from
 // the stored record where they are the user's or the recorder's (title, ai, video …). created_at becomes now
 // unless the entry brings one: pass the old one when the record shall keep its place. The answer is the
@@ -47,9 +57,9 @@ Result<std::optional<Json>> modify_history_entry(std::string_view key,
                                                  const std::function<bool(Json& record)>& edit,
                                                  std::optional<uint64_t> created_at = std::nullopt);
 // The same for those who hold the lock already and have more to do under it.
-Result<std::optional<Json>> modify_locked_entry(std::string_view key,
-                                                const std::function<bool(Json& record)>& edit,
-                                                std::optional<uint64_t> created_at = std::nullopt);
+Result<std::optional<Json>> modify_history_entry(const HistoryLock&, std::string_view key,
+                                                 const std::function<bool(Json& record)>& edit,
+                                                 std::optional<uint64_t> created_at = std::nullopt);
 
 std::optional<Json> load_transcript(std::string_view key);  // the record with the key
 // The same; sees changes that other programs make up to a minute late.
@@ -58,12 +68,9 @@ std::optional<Json> read_entry_cached(std::string_view key);
 bool same_file_path(std::string_view a, std::string_view b);  // of record keys
 fs::path words_path(std::string_view key);                    // of the record's word times
 
-// Everything that reads and rewrites record files by itself holds this lock meanwhile; the functions above
-// and the commands take it themselves.
-extern std::mutex HISTORY_LOCK;
-Result<> write_history_file(const fs::path& file, const Json& record);  // under the lock
+Result<> write_history_file(const HistoryLock&, const fs::path& file, const Json& record);
+void forget_record(const HistoryLock&, const fs::path& file);  // after a record file was removed
 std::optional<Json> read_json_or_none(const fs::path& file);
-void forget_record(const fs::path& file);  // after a record file was removed, under the lock
 Result<> move_to_trash(const fs::path& file);
 
 // The index: what lists and searches need of every record. Unchanged files are never read again.
@@ -76,15 +83,17 @@ struct Entry {
     std::string search;  // lower case
 };
 using Entries = std::shared_ptr<const std::vector<Entry>>;  // newest first, never null
-Entries build_history_index(const fs::path& folder);        // under the lock; keeps the index file up to date
-Entries known_records();  // the same for looking something up: the index file is left to the next list
+// Keeps the index file up to date.
+Entries build_history_index(const HistoryLock&, const fs::path& folder);
+// The same for looking something up: the index file is left to the next list.
+Entries known_records(const HistoryLock&);
 fs::path index_path(const fs::path& folder);
 
 // The record with the key, or null: an exact match wins over an equal path, then the newest wins.
 const Entry* find_entry(const Entries& entries, std::string_view key,
                         std::optional<uint64_t> created_at = std::nullopt);
-// The record as it is stored, checked to be JSON; nothing when it can't be read any more. Under the lock.
-std::optional<std::string> record_text(const Entry& entry);
+// The record as it is stored, checked to be JSON; nothing when it can't be read any more.
+std::optional<std::string> record_text(const HistoryLock&, const Entry& entry);
 
 // A recording that the editor, the export and the plug-ins work on.
 struct RecordFiles {

@@ -57,7 +57,8 @@ std::string editing_name(const std::string& key) {
         if (kept.size() < kNameCharacters && !base::is_control(c) &&
             std::u32string_view(U"<>:\"/\\|?*").find(c) == std::u32string_view::npos)
             kept += c;
-    std::string name(base::trim(base::first_bytes(base::to_utf8(kept), kNameBytes)));
+    const std::string whole = base::to_utf8(kept);
+    std::string name(base::trim(base::first_bytes(whole, kNameBytes)));
     name.erase(name.find_last_not_of('.') + 1);
     return fmt::format("{} · {}.wav", name.empty() ? "Видео" : name, base::sha256_hex(key).substr(0, 12));
 }

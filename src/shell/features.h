@@ -14,22 +14,6 @@
 // joins the feature that knows better. Unless a line says otherwise: called off the main thread, may block.
 namespace shell {
 
-struct Jobs {
-    // action: "transcribe", "both" or "compress_<height>"; source: "ctx", "open". Any thread, never blocks.
-    std::function<void(const std::filesystem::path&, const std::string& action, const std::string& source)>
-        enqueue = [](auto&&...) {};
-    std::function<void()> start_watcher = [] {};    // at start: goes on where the last run ended
-    std::function<void()> restart_watcher = [] {};  // by the settings; ends the watcher that runs
-    std::function<void()> stop_watcher = [] {};
-    std::function<void()> clean_link_downloads = [] {};
-    std::function<void()> resume_compressions = [] {};  // those that the last run left unfinished
-    std::function<bool()> unfreeze_compression = [] { return false; };  // true when one was paused
-    // Renders the Markdown copies of a changed record anew; the error is for the user.
-    std::function<base::Result<>(const base::Json& record)> write_copies = [](auto&&) {
-        return base::Result<>{};
-    };
-};
-
 struct Exports {
     std::function<bool()> busy = [] { return false; };  // one runs or waits; any thread
     // Empties the queue; the answer holds the payload of "video:export" for each export that was in it.
@@ -82,7 +66,6 @@ struct Updates {
 };
 
 struct Features {
-    Jobs jobs;
     Exports exports;
     Dictation dictation;
     Calls calls;

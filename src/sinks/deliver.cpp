@@ -16,7 +16,7 @@ base::Result<int> post_json(const std::string& url, const Json& body, const base
                                      .body = base::json_text(body),
                                      .allow_plain = true,
                                      .stall_limit = kStallLimit,
-                                     .cancel = cancel.raw()});
+                                     .cancel = &cancel});
     if (!response) return base::fail_text(response.error().text);
     if (response->status < 200 || response->status > 299)
         return base::fail("код ответа {}", response->status);

@@ -125,7 +125,7 @@ public:
             .url = config::service_address("notion", "https://api.notion.com") + path,
             .headers = {{"Authorization", "Bearer " + token_}, {"Notion-Version", "2022-06-28"}},
             .stall_limit = kStallLimit,
-            .cancel = cancel_.raw()};
+            .cancel = &cancel_};
         if (!body.is_null()) {
             request.headers.emplace_back("Content-Type", "application/json");
             request.body = base::json_text(body);

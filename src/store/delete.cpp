@@ -59,8 +59,8 @@ void remove_own_copy(const std::string& copy) {
 }  // namespace
 
 Result<bool> delete_history_entry(const std::string& key, When created_at, bool with_video) {
-    std::lock_guard lock(record_files::HISTORY_LOCK);
-    auto records = record_files::known_records();
+    record_files::HistoryLock lock;
+    auto records = record_files::known_records(lock);
     const record_files::Entry* entry = record_files::find_entry(records, key, created_at);
     if (!entry) return false;
     fs::path file = record_files::history_dir() / entry->file;
@@ -73,7 +73,7 @@ Result<bool> delete_history_entry(const std::string& key, When created_at, bool 
     std::error_code failure;
     fs::remove(file, failure);
     if (failure) return base::fail_text(failure.message());
-    record_files::forget_record(file);
+    record_files::forget_record(lock, file);
 
     std::error_code ignored;
     fs::remove(record_files::words_path(entry->key), ignored);

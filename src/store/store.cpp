@@ -11,7 +11,7 @@ namespace store {
 
 namespace fs = std::filesystem;
 using record_files::Entry;
-using record_files::HISTORY_LOCK;
+using record_files::HistoryLock;
 
 namespace {
 
@@ -20,15 +20,16 @@ constexpr size_t kPageLimit = 100;
 constexpr size_t kSearchLimit = 200;
 constexpr size_t kTitleCharacters = 200;
 
-record_files::Entries history_index() {
-    return record_files::build_history_index(record_files::history_dir());
+record_files::Entries history_index(const HistoryLock& lock) {
+    return record_files::build_history_index(lock, record_files::history_dir());
 }
 
 // Up to `limit` readable records as a JSON array; `at` ends behind the last entry looked at.
-std::string records_json(const std::vector<const Entry*>& entries, size_t limit, size_t& at) {
+std::string records_json(const HistoryLock& lock, const std::vector<const Entry*>& entries, size_t limit,
+                         size_t& at) {
     std::string list = "[";
     for (size_t count = 0; at < entries.size() && count < limit; ++at) {
-        auto text = record_files::record_text(*entries[at]);
+        auto text = record_files::record_text(lock, *entries[at]);
         if (!text) continue;
         if (count++ > 0) list += ',';
         list += *text;
@@ -53,10 +54,11 @@ uint64_t now() {
     return static_cast<uint64_t>(std::max<int64_t>(base::unix_seconds(), 0));
 }
 
-// Edits the addressed record, or tells that there is none. Under the lock.
-Result<Json> edit_record(const std::string& key, When created_at, const std::function<void(Json&)>& edit) {
-    auto record = record_files::modify_locked_entry(
-        key,
+// Edits the addressed record, or tells that there is none.
+Result<Json> edit_record(const HistoryLock& lock, const std::string& key, When created_at,
+                         const std::function<void(Json&)>& edit) {
+    auto record = record_files::modify_history_entry(
+        lock, key,
         [&](Json& stored) {
             edit(stored);
             stored["updated_at"] = now();
@@ -86,13 +88,13 @@ std::string tidy_title(const std::string& title) {
 }  // namespace
 
 std::string history_list() {
-    std::lock_guard lock(HISTORY_LOCK);
-    auto index = history_index();
+    HistoryLock lock;
+    auto index = history_index(lock);
     if (index->size() > kListLimit)
         base::log_warn("история: показываем {} из {} записей — остальные лежат на диске", kListLimit,
                        index->size());
     size_t at = 0;
-    return records_json(entries_that(index, [](const Entry&) { return true; }), kListLimit, at);
+    return records_json(lock, entries_that(index, [](const Entry&) { return true; }), kListLimit, at);
 }
 
 Result<HistoryCursor> read_cursor(const Json& value) {
@@ -105,14 +107,14 @@ Result<HistoryCursor> read_cursor(const Json& value) {
 }
 
 std::string history_page(const std::optional<HistoryCursor>& before) {
-    std::lock_guard lock(HISTORY_LOCK);
-    auto index = history_index();
+    HistoryLock lock;
+    auto index = history_index(lock);
     auto rows = entries_that(index, [&](const Entry& entry) {
         return !before || entry.created_at < before->created_at ||
                (entry.created_at == before->created_at && entry.file < before->file);
     });
     size_t at = 0;
-    std::string page = "{\"items\":" + records_json(rows, kPageLimit, at);
+    std::string page = "{\"items\":" + records_json(lock, rows, kPageLimit, at);
     Json next;
     if (at < rows.size()) next = {{"createdAt", rows[at - 1]->created_at}, {"file", rows[at - 1]->file}};
     return page += fmt::format(R"(,"nextCursor":{},"total":{}}})", base::json_text(next), index->size());
@@ -121,25 +123,26 @@ std::string history_page(const std::optional<HistoryCursor>& before) {
 std::string history_search(const std::string& query) {
     std::string wanted = base::lower(base::trim(query));
     if (wanted.empty()) return R"({"items":[],"matches":0})";
-    std::lock_guard lock(HISTORY_LOCK);
-    auto index = history_index();
+    HistoryLock lock;
+    auto index = history_index(lock);
     auto found = entries_that(index, [&](const Entry& entry) { return holds(entry.search, wanted); });
     size_t matches = found.size(), at = 0;
     found.resize(std::min(matches, kSearchLimit));
-    return "{\"items\":" + records_json(found, kSearchLimit, at) + fmt::format(",\"matches\":{}}}", matches);
+    return "{\"items\":" + records_json(lock, found, kSearchLimit, at) +
+           fmt::format(",\"matches\":{}}}", matches);
 }
 
 uint64_t history_total() {
-    std::lock_guard lock(HISTORY_LOCK);
-    return history_index()->size();
+    HistoryLock lock;
+    return history_index(lock)->size();
 }
 
 Result<> update_saved_transcript(const std::string& key, When created_at,
                                  const std::vector<record_files::Utterance>& utterances,
                                  const std::vector<std::string>& names, std::optional<int64_t> num_speakers,
                                  const CopyWriter& write_copies) {
-    std::lock_guard lock(HISTORY_LOCK);  // until the copies are written: two edits never mix in them
-    auto record = edit_record(key, created_at, [&](Json& stored) {
+    HistoryLock lock;  // until the copies are written: two edits never mix in them
+    auto record = edit_record(lock, key, created_at, [&](Json& stored) {
         stored["utterances"] = record_files::utterances_json(utterances);
         stored["names"] = names;
         if (num_speakers) stored["num_speakers"] = *num_speakers;
@@ -150,8 +153,8 @@ Result<> update_saved_transcript(const std::string& key, When created_at,
 
 Result<std::string> rename_history(const std::string& key, When created_at, const std::string& title) {
     std::string tidy = tidy_title(title);
-    std::lock_guard lock(HISTORY_LOCK);
-    auto record = edit_record(key, created_at, [&](Json& stored) {
+    HistoryLock lock;
+    auto record = edit_record(lock, key, created_at, [&](Json& stored) {
         if (tidy.empty())
             stored.erase("title");
         else

@@ -40,7 +40,7 @@ void Coordinator::request_close(CloseReason reason) {
     bool ends_program = reason == CloseReason::Exit || (reason == CloseReason::Window && !keep_in_tray());
     bool ask = ends_program && services_.export_running();
     services_.ask_page({{"requestId", id}, {"ask", ask ? base::Json("export") : base::Json()}});
-    if (base::spawn("kv-close-watch", [this, id] { watch(id); })) return;
+    if (base::spawn_detached("kv-close-watch", [this, id] { watch(id); })) return;
     // Nobody would ever overrule a silent page.
     if (auto given_up = take(id)) finish_in_background(*given_up);
 }
@@ -102,7 +102,7 @@ bool Coordinator::allow_exit() const {
 }
 
 void Coordinator::finish_in_background(CloseReason reason) {
-    auto started = base::spawn("kv-close", [this, reason] {
+    auto started = base::spawn_detached("kv-close", [this, reason] {
         if (auto done = finish(reason); !done) base::log_error("{}", done.error().text);
     });
     if (!started) base::log_error("{}", started.error().text);
@@ -120,7 +120,7 @@ base::Result<> Coordinator::finish(CloseReason reason) {
         std::lock_guard lock(mutex_);
         allow_exit_ = true;
     }
-    auto started = base::spawn("kv-quit", services_.quit);
+    auto started = base::spawn_detached("kv-quit", services_.quit);
     if (!started) return base::pass(started);
     return {};
 }

@@ -149,7 +149,7 @@ base::Result<fs::path> download_sound(const std::string& link, const fs::path& f
 
     Lines lines(on_progress);
     base::RunLimits limits;
-    limits.cancel = cancel.raw();
+    limits.cancel = &cancel;
     limits.on_output = [&](std::string_view bytes) { lines.add(bytes); };
     auto run = base::run_process({.program = *program, .arguments = arguments_for(*program, link, folder)},
                                  {}, limits);

@@ -88,13 +88,13 @@ base::Result<> LinkJobs::transcribe_url(std::string_view text) {
         state->running.erase(link);
     };
     remove_old_downloads();
-    auto thread = base::spawn("kv-link", [state = state_, link = *link, cancel, forget] {
+    auto started = base::spawn_detached("kv-link", [state = state_, link = *link, cancel, forget] {
         base::ScopeGuard end(forget);
         run_link_job(state->hooks, link, cancel);
     });
-    if (thread) return {};
+    if (started) return {};
     forget();
-    return base::pass(thread);
+    return base::pass(started);
 }
 
 bool LinkJobs::cancel(const std::string& link) {

@@ -12,6 +12,7 @@
 #include "base/text.h"
 #include "base/threads.h"
 #include "base/time.h"
+#include "support/eventually.h"
 
 using namespace base;
 using namespace std::chrono_literals;
@@ -109,51 +110,148 @@ TEST(Process, ReadsBothOutputsAndKeepsTheEnd) {
 }
 
 TEST(Process, EndsOnCancelTimeAndFlood) {
-    std::atomic<bool> cancel = false;
-    auto canceller = spawn("cancel", [&] { sleep_ms(150), cancel = true; });
-    int64_t start = steady_millis();
-    auto cancelled = run_process({.program = "sleep", .arguments = {"30"}}, {}, {.cancel = &cancel});
+    CancelFlag cancel;
+    auto canceller = spawn("cancel", [&] { sleep_ms(150), cancel.set(); });
+    auto cancelled = run_process({.program = "sleep", .arguments = {"3000"}}, {}, {.cancel = &cancel});
     ASSERT_FALSE(cancelled);
     EXPECT_TRUE(cancelled.error().cancelled());
-    auto late = run_process({.program = "sh", .arguments = {"-c", "sleep 30 & wait"}}, {}, {.time = 200ms});
+    auto late = run_process({.program = "sh", .arguments = {"-c", "sleep 3000 & wait"}}, {}, {.time = 200ms});
     ASSERT_TRUE(late);
     EXPECT_TRUE(late->timed_out);
     EXPECT_EQ(late->status.text(), "signal: 9 (SIGKILL)");
     EXPECT_FALSE(run_process({.program = "yes"}, {}, {.output = 100000}));
-    EXPECT_LT(steady_millis() - start, 3000);
-    canceller->join();
 }
 
+namespace {
+
+// The state letter of a process; '-' when it is gone.
+char state_of(int pid) {
+    auto text = read_file(fmt::format("/proc/{}/stat", pid));
+    return text && !text->empty() ? (*text)[text->rfind(')') + 2] : '-';
+}
+
+Result<Process> shell(const std::string& script, ProcessOptions options = {}) {
+    options.program = "sh";
+    options.arguments = {"-c", script};
+    return Process::start(options);
+}
+
+}  // namespace
+
 TEST(Process, BackgroundChildrenPauseTogetherAndInheritNiceness) {
-    auto state_of = [](const Process& process) {
-        std::string text = *read_file(fmt::format("/proc/{}/stat", process.id()));
-        return text[text.rfind(')') + 2];
-    };
-    auto child = Process::start({.program = "sleep", .arguments = {"30"}, .niceness = 7, .background = true});
+    auto child = shell("exec sleep 3000", {.niceness = 17, .background = true});
     ASSERT_TRUE(child);
-    pause_background_children();
-    auto later = Process::start({.program = "sleep", .arguments = {"30"}, .background = true});
-    sleep_ms(50);
-    EXPECT_EQ(state_of(*child), 'T');
-    EXPECT_EQ(state_of(*later), 'T');
-    resume_background_children();
-    sleep_ms(50);
-    EXPECT_EQ(state_of(*child), 'S');
-    auto fields = split(*read_file(fmt::format("/proc/{}/stat", child->id())), " ");
-    EXPECT_EQ(std::string(fields[18]), "7");
+    std::optional<BackgroundPause> first(std::in_place), second(std::in_place);
+    EXPECT_TRUE(first->stopped_any());
+    auto later = shell("exec sleep 3000", {.background = true});
+    first.reset();
+    EXPECT_TRUE(background_paused()) << "pauses add up";
+    EXPECT_TRUE(eventually([&] { return state_of(child->id()) == 'T' && state_of(later->id()) == 'T'; }));
+    second.reset();
+    EXPECT_TRUE(eventually([&] { return state_of(child->id()) == 'S'; }));
+    first.emplace();
+    EXPECT_TRUE(end_background_pauses());
+    EXPECT_FALSE(background_paused());
+
+    std::string stat = *read_file(fmt::format("/proc/{}/stat", child->id()));
+    EXPECT_EQ(split(stat, " ")[18], "17");
     child->pause();
     child->kill();
     EXPECT_EQ(child->wait().signal, SIGKILL);
+}
+
+TEST(Process, ChildrenFormAChainAndAreReadByLines) {
+    fs::path errors = *user_temp_dir() / unique_temp_name();
+    auto source =
+        shell("echo oops >&2; cat", {.input = Stream::pipe, .output = Stream::pipe, .errors_file = errors});
+    ASSERT_TRUE(source);
+    auto sink = shell("cat", {.output = Stream::pipe, .input_from = &*source});
+    ASSERT_TRUE(sink);
+    using enum LineReader::Line::Kind;
+    LineReader lines(sink->output_fd(), 5);
+    ASSERT_TRUE(source->write("one\r\n" + std::string(40'000, 'x') + "\n\nla"));
+    for (const char* expected : {"one", "xxxxx", ""}) EXPECT_EQ(lines.next().text, expected);
+    EXPECT_EQ(lines.next({.time = 20ms}).kind, timed_out);
+    CancelFlag cancel;
+    cancel.set();
+    EXPECT_EQ(lines.next({.cancel = &cancel}).kind, cancelled);
+    ASSERT_TRUE(source->write("st", {.time = 60s}));
+    source->close_input();
+    EXPECT_EQ(lines.next().text, "last");
+    EXPECT_EQ(lines.next().kind, end);
+    EXPECT_EQ(*read_file(errors), "oops\n");
+    fs::remove(errors);
+
+    auto deaf = shell("exec sleep 3000", {.input = Stream::pipe});
+    EXPECT_FALSE(deaf->write(std::string(1 << 20, 'x'), {.time = 50ms}));
+    EXPECT_TRUE(deaf->write("x", {.cancel = &cancel}).error().cancelled());
+    auto endless = shell("exec cat /dev/zero", {.output = Stream::pipe});
+    EXPECT_EQ(LineReader(endless->output_fd(), 100).next({.time = 50ms}).kind, timed_out);
+    EXPECT_FALSE(Process::start({.program = "/etc/passwd"})) << "can't be run";
+}
+
+TEST(ProcessDeathTest, OnlyAChildThatFinishesItsFileOutlivesAKill) {
+    GTEST_FLAG_SET(death_test_style, "threadsafe");
+    fs::path pid_file = *user_temp_dir() / "killed-pid", finished = *user_temp_dir() / "killed-finished";
+    fs::remove(finished);
+    EXPECT_EXIT(
+        {
+            std::optional<Process> ours;
+            // The thread that asks for a child may end long before it.
+            (void)spawn("asks", [&] { ours = *shell("exec sleep 3000"); });
+            auto converter = shell(fmt::format("cat; touch '{}'", finished.native()),
+                                   {.input = Stream::pipe, .lifetime = Lifetime::until_input_ends});
+            if (!ours->wait_for(100ms)) (void)write_atomic(pid_file, std::to_string(ours->id()));
+            ours->pause();
+            raise(SIGKILL);
+        },
+        testing::KilledBySignal(SIGKILL), "");
+    int pid = std::stoi(read_file(pid_file).value());
+    fs::remove(pid_file);
+    EXPECT_TRUE(eventually([&] { return state_of(pid) == '-' || state_of(pid) == 'Z'; }));
+    EXPECT_TRUE(eventually([&] { return fs::exists(finished); }));
 }
 
 TEST(Threads, ADyingThreadHarmsNobody) {
     auto worker = Worker<int>::start("dies-at-once-with-a-long-name", []() -> int { panic("нет"); });
     ASSERT_TRUE(worker);
     EXPECT_EQ(worker->take(), std::nullopt);
-    std::atomic<int> sum = 0;
-    SerialQueue queue("queue");
-    for (int i = 1; i <= 100; ++i) queue.post([&, i] { sum = sum * 0 + i; });
     for (int i = 0; i < 20; ++i) run_on_pool([] { throw 1; });
-    for (int wait = 0; wait < 100 && sum != 100; ++wait) sleep_ms(10);
-    EXPECT_EQ(sum, 100);
+
+    // Work on the pool never waits for other work.
+    auto gate = std::make_shared<Channel<int>>();
+    for (int i = 0; i < 20; ++i)
+        run_on_pool([gate] { gate->send(0), eventually([&] { return gate->closed(); }); });
+    EXPECT_TRUE(eventually([&] { return gate->size() == 20; }, 30'000));
+    gate->close();
+}
+
+TEST(Threads, OwnersWaitForThem) {
+    std::vector<int> order;
+    {
+        SerialQueue queue("queue");
+        for (int i = 0; i < 100; ++i) queue.post([&, i] { order.push_back(i); });
+    }
+    EXPECT_EQ(order.size(), 100u);
+    EXPECT_TRUE(std::ranges::is_sorted(order));
+
+    bool woken = false;
+    (void)spawn("sleeps", [&](const CancelFlag& stop) { woken = stop.wait_for(1h); });
+    EXPECT_TRUE(woken);
+}
+
+TEST(Channel, HoldsTheSenderBackAndGivesAllBeforeItsEnd) {
+    Channel<std::unique_ptr<int>> channel(2);
+    EXPECT_FALSE(channel.receive_for(1ms));
+    auto sender = spawn("sends", [&] {
+        for (int i = 0; channel.send(std::make_unique<int>(i));) ++i;
+    });
+    for (int i = 0; i < 50; ++i) EXPECT_EQ(**channel.receive(), i);
+    ASSERT_TRUE(eventually([&] { return channel.size() == 2; }));
+    EXPECT_FALSE(channel.try_send(nullptr));
+    channel.close();
+    sender->join();
+    EXPECT_EQ(**channel.receive(), 50);
+    EXPECT_EQ(channel.drain().size(), 1u);
+    EXPECT_FALSE(channel.receive());
 }

@@ -1,5 +1,6 @@
 #include <gtest/gtest.h>
 
+#include <algorithm>
 #include <map>
 #include <regex>
 
@@ -56,4 +57,13 @@ TEST(Floors, NoModuleUsesOneAboveAndNoFileMoreThanItsModule) {
         }
     }
     EXPECT_GT(seen, 50u);
+}
+
+TEST(Floors, NoModulesUseEachOtherInACircle) {
+    auto left = read_modules();
+    auto uses_none_of_the_rest = [&](const auto& one) {
+        return std::ranges::none_of(left, [&](const auto& other) { return one.second.may_use(other.first); });
+    };
+    while (std::erase_if(left, uses_none_of_the_rest) > 0) continue;
+    for (const auto& [name, module] : left) ADD_FAILURE() << name << " is in a circle or stands on one";
 }

@@ -82,13 +82,13 @@ TEST(Http, AnswersAndWhatEndsThemEarly) {
 
 TEST(Http, SilenceEndsByCancelOrLimit) {
     RawServer silent("HTTP/1.1 200 OK\r\nContent-Length: 100\r\n\r\nda", true);
-    std::atomic<bool> cancel = false;
+    CancelFlag cancel;
     std::string seen;
     int64_t start = steady_millis();
     auto cancelled =
         http_send({.url = silent.url(), .cancel = &cancel, .on_body = [&](std::string_view piece) {
                        seen += piece;
-                       cancel = true;
+                       cancel.set();
                        return true;
                    }});
     EXPECT_EQ(cancelled.error().problem, HttpProblem::cancelled);

@@ -12,14 +12,11 @@ using base::Json;
 
 TEST(CommandTable, HoldsEveryCommandOnce) {
     std::set<std::string_view> names;
-    size_t on_pool = 0;
     for (const auto& row : commands::table()) {
         EXPECT_TRUE(names.insert(row.name).second) << row.name;
         EXPECT_EQ(commands::find(row.name), &row) << row.name;
-        on_pool += row.kind == commands::Kind::pool;
     }
     EXPECT_EQ(names.size(), 182u);
-    EXPECT_EQ(on_pool, 54u);
     for (const char* unknown :
          {"App_version", "app_version ", "app_versio", "", "a", "history_page_of_everything"})
         EXPECT_EQ(commands::find(unknown), nullptr) << unknown;

@@ -8,7 +8,8 @@ TEST(Assets, EveryPageFileComesBackWhole) {
     auto files = lib::page_files();
     EXPECT_GT(files.size(), 100u);
     for (const std::string& path : files)
-        EXPECT_TRUE(lib::page_file(path).bytes == base::read_file(KORVEL_SOURCE "/ui" + path)) << path;
+        EXPECT_TRUE(lib::page_file(path).bytes == base::read_file(KORVEL_SOURCE "/ui" + path).value())
+            << path;
 }
 
 TEST(Assets, RequestsFindTheirPage) {

@@ -3,6 +3,7 @@
 #include <atomic>
 
 #include "base/log.h"
+#include "base/process.h"
 #include "base/threads.h"
 #include "platform/web_view.h"
 #include "support/temp_home.h"
@@ -32,7 +33,8 @@ TEST_F(WindDown, IsSilentWhenNothingRuns) {
 
 TEST_F(WindDown, BringsEverythingToASafeStateInOrder) {
     std::atomic<int> dictation_left = 3, saving_left = 3;
-    features.jobs.unfreeze_compression = [] { return true; };
+    base::BackgroundPause pause;
+    auto compression = base::Process::start({.program = "sleep", .arguments = {"600"}, .background = true});
     features.exports.drop_waiting = [](const std::string& reason) {
         return std::vector<base::Json>{{{"reason", reason}}};
     };

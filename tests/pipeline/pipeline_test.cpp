@@ -94,15 +94,6 @@ TEST(Compression, NamesStayShortFragments) {
         EXPECT_FALSE(copy_names("/f/a.mkv", suffix)) << suffix;
 }
 
-TEST(Compression, PausesAddUp) {
-    EXPECT_FALSE(pause_compression());
-    pause_compression();
-    resume_compression();
-    EXPECT_TRUE(compression_paused());
-    EXPECT_FALSE(unfreeze_compression());  // nothing ran
-    EXPECT_FALSE(compression_paused());
-}
-
 class CallSpeakersTest : public TempHome {
 protected:
     // "m0 t1 t-": the user says something in voice 0, the other side in voice 1 and in one that wasn't

@@ -24,8 +24,8 @@ protected:
         return names;
     }
     record_files::Entries index() {
-        std::lock_guard lock(record_files::HISTORY_LOCK);
-        return record_files::build_history_index(history);
+        record_files::HistoryLock lock;
+        return record_files::build_history_index(lock, history);
     }
     fs::path history = data / "transcripts";
     fs::path index_file = data / "transcripts-index.json";
@@ -129,20 +129,20 @@ TEST_F(Records, IndexReadsOnlyWhatChanged) {
     fs::last_write_time(history / "1-a.json", time);
     EXPECT_EQ(index(), entries);
     {
-        std::lock_guard lock(record_files::HISTORY_LOCK);
+        record_files::HistoryLock lock;
         ASSERT_TRUE(
-            record_files::write_history_file(history / "1-a.json", {{"key", "/y"}, {"created_at", 7}}));
+            record_files::write_history_file(lock, history / "1-a.json", {{"key", "/y"}, {"created_at", 7}}));
     }
     EXPECT_EQ(index()->at(0).key, "/y");
     fs::remove(history / "1-a.json");
     EXPECT_EQ(index()->size(), 1u);
 
     // Another folder and back: now from the index file, which is believed as long as sizes and times agree.
-    record_files::build_history_index(home);
+    record_files::build_history_index(record_files::HistoryLock(), home);
     std::string changed = read(index_file);
     write(index_file, changed.replace(changed.find("\"search\":\"b\""), 12, "\"search\":\"из файла\""));
     EXPECT_EQ(index()->at(0).search, "из файла");
-    record_files::build_history_index(home);
+    record_files::build_history_index(record_files::HistoryLock(), home);
     write(index_file, "[{}]");
     EXPECT_EQ(index()->at(0).search, "b");
 

@@ -98,8 +98,9 @@ void listen_for_launches(Claim& ours, const base::Fd& folder, std::function<void
         ::listen(ours.socket.get(), 8) != 0)
         return;
     ::chmod(ours.socket_file.c_str(), 0600);
-    (void)base::spawn("kv-instance",
-                      [socket = ours.socket.get(), handler = std::move(handler)] { serve(socket, handler); });
+    (void)base::spawn_detached("kv-instance", [socket = ours.socket.get(), handler = std::move(handler)] {
+        serve(socket, handler);
+    });
 }
 
 }  // namespace

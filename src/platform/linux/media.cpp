@@ -255,7 +255,7 @@ void accept_clients(const base::Fd& listener) {
             continue;
         }
         auto shared = std::make_shared<base::Fd>(std::move(client));
-        (void)base::spawn("kv-media", [shared] { serve_client(*shared); });
+        (void)base::spawn_detached("kv-media", [shared] { serve_client(*shared); });
     }
 }
 
@@ -273,7 +273,7 @@ void start(Server& ours) {
         return;
     }
     auto shared = std::make_shared<base::Fd>(std::move(listener));
-    if (!base::spawn("kv-media", [shared] { accept_clients(*shared); })) return;
+    if (!base::spawn_detached("kv-media", [shared] { accept_clients(*shared); })) return;
     ours.token = base::random_hex(16);
     ours.address = fmt::format("127.0.0.1:{}", ntohs(address.sin_port));
 }

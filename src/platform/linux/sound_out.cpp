@@ -82,7 +82,7 @@ bool play(std::string_view bytes, const std::atomic<int>& newest, int ours) {
 void play_sound(std::string_view name, std::string_view wav) {
     auto newest = plays_of(name);
     int ours = ++*newest;
-    auto started = base::spawn("kv-sound", [=, name = std::string(name), wav = std::string(wav)] {
+    auto started = base::spawn_detached("kv-sound", [=, name = std::string(name), wav = std::string(wav)] {
         if (!play(wav, *newest, ours)) base::log_warn("звук {} не проигрался", name);
     });
     if (!started) base::log_warn("звук {} не проигрался", name);

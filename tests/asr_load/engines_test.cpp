@@ -2,6 +2,7 @@
 
 #include "asr/asr.h"
 #include "asr/tiny_speech.h"
+#include "asr_load/asr_load.h"
 #include "base/hash.h"
 #include "models/models.h"
 
@@ -23,7 +24,7 @@ protected:
     }
     static std::string recognise(const char* repo, const std::vector<float>& samples,
                                  const char* language = "auto") {
-        auto engine = asr::load_engine(repo, language, false);
+        auto engine = asr_load::load_engine(repo, language, false);
         if (!engine) return engine.error().text;
         auto words = (*engine)->transcribe(samples);
         return words ? say(*words) : words.error().text;
@@ -71,7 +72,7 @@ TEST_F(Engines, LevelsBecomeTimedWords) {
 }
 
 TEST_F(Engines, WhisperStopsATextThatNeverEnds) {
-    auto engine = asr::load_engine(kWhisper, "auto", false);
+    auto engine = asr_load::load_engine(kWhisper, "auto", false);
     ASSERT_TRUE(engine) << engine.error().text;
     auto words = (*engine)->transcribe(sound({{2, 480000}}));
     ASSERT_TRUE(words);
@@ -96,7 +97,7 @@ TEST_F(Engines, LongRecordingsKeepTheirOrder) {
         const size_t window = c.repo == kWhisper ? 480000 : 448000;
         for (size_t at = 0, k = 1; at < samples.size(); at += window, ++k)
             std::fill_n(samples.begin() + at, std::min<size_t>(16000, samples.size() - at), k / 32.0f);
-        auto engine = asr::load_engine(c.repo, "auto", false);
+        auto engine = asr_load::load_engine(c.repo, "auto", false);
         ASSERT_TRUE(engine) << engine.error().text;
         for (int at_once : {1, 3}) {
             (*engine)->pieces_at_once = at_once;
@@ -120,7 +121,7 @@ TEST_F(Engines, LongRecordingsKeepTheirOrder) {
 
 TEST_F(Engines, CallbackAndFlagCancel) {
     for (const char* repo : {kCtc, kWhisper}) {
-        auto engine = asr::load_engine(repo, "auto", false);
+        auto engine = asr_load::load_engine(repo, "auto", false);
         ASSERT_TRUE(engine) << engine.error().text;
         const std::vector<float> samples = sound({{1, 480000 * 6}});
         int calls = 0;
@@ -217,7 +218,7 @@ TEST_F(Engines, SpokenSentenceBecomesText) {
     std::vector<float> samples;
     for (size_t at = 44; at + 1 < wav.size(); at += 2)
         samples.push_back(static_cast<int16_t>(uint8_t(wav[at]) | wav[at + 1] << 8) / 32768.0f);
-    auto engine = asr::load_engine(kCtc, "ru", false);
+    auto engine = asr_load::load_engine(kCtc, "ru", false);
     ASSERT_TRUE(engine) << engine.error().text;
     auto words = (*engine)->transcribe(samples);
     ASSERT_TRUE(words) << words.error().text;
