@@ -166,8 +166,8 @@ test('quitting during an export asks, and "go on" cancels the quit', () => withP
 test('a time code past an hour moves the player to its second', () => withPage({}, async (page) => {
   await openRecord(page);
   await page.evaluate(() => app.seekToSeconds(600));
-  const [playhead, flashed] = await page.evaluate(() => [app.activeJob().playhead, app.state.flashLineIdx]);
-  assert.equal(Math.round(playhead * 3725), 600);
+  const [time, flashed] = await page.evaluate(() => [app.player.time, app.state.flashLineIdx]);
+  assert.equal(time, 600);
   assert.equal(flashed, 1);
   assert.equal(await page.evaluate(() => app.activeLineIdx(app.activeJob())), 1);
 }));
@@ -177,15 +177,15 @@ test('a record plays from the chosen word; the next one opens silent', () => wit
   async (page) => {
     await openRecord(page);
     await page.evaluate(() => app.seekToSeconds(20));
-    await page.waitForFunction(() => app.videoRef.current?.currentTime === 20);
+    await page.waitForFunction(() => app.player.element.currentTime === 20);
     await page.evaluate(() => {
-      app.videoRef.current.muted = true;
+      app.player.element.muted = true;
       app.toggleJobPlay();
     });
-    await page.waitForFunction(() => app.activeJob().playing && app.activeJob().playhead > 20 / 60);
+    await page.waitForFunction(() => app.player.playing && app.player.time > 20);
     await page.evaluate(() => app.openHistoryJob(app.state.jobs[1].id)());
-    await page.waitForFunction(() => !app.state.videoSrc);
-    assert.equal(await page.evaluate(() => app.activeJob().playhead), 0);
+    await page.waitForFunction(() => !app.player.state.src);
+    assert.deepEqual(await page.evaluate(() => [app.player.time, app.player.playing, app.player.element.paused]), [0, false, true]);
   },
 ));
 

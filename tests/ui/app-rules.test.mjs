@@ -5,10 +5,11 @@ import { aiReady } from '../../ui/src/app/ai.js';
 import { pickLatest } from '../../ui/src/app/ai-services.js';
 import { labelSeconds } from '../../ui/src/app/common.js';
 import { jobPhase } from '../../ui/src/app/history.js';
-import { lineTarget, mediaCandidates } from '../../ui/src/app/media.js';
+import { lineTarget } from '../../ui/src/app/media.js';
 import { anchorGeometry } from '../../ui/src/app/popups.js';
 import { draftTranscript } from '../../ui/src/app/saving.js';
 import { findMatches, lineAt, splitLines, withoutSpeaker } from '../../ui/src/app/transcript.js';
+import { mediaCandidates } from '../../ui/src/player.js';
 
 test('time labels read minutes past an hour and hours alike', () => {
   for (const [label, seconds] of [['0:07', 7], ['61:40', 3700], ['1:02:05', 3725], ['', 0], [undefined, 0]]) {

@@ -164,12 +164,13 @@ test('downloads, updates and measurements show where they are', () => withPage({
 }));
 
 test('late and foreign events change nothing', () => withPage({}, async ({ page, emit, state }) => {
-  await page.evaluate(() => { window.app._previewFile = '/m/now.mkv'; window.app._aiGen = 5; });
-  const before = await state('videoSrc', 'previewPct', 'aiRunning', 'chatMicOn', 'jobs');
+  await page.evaluate(() => { window.app.player.converted.copyOf = '/m/now.mkv'; window.app._aiGen = 5; });
+  const seen = async () => [await page.evaluate(() => window.app.player.state), await state('aiRunning', 'chatMicOn', 'jobs')];
+  const before = await seen();
   await emit(['preview:progress', { file: '/m/old.mkv', pct: 0.5 }], ['preview:ready', { file: '/m/old.mkv', path: '/c.mp4' }],
     ['ai:delta', { gen: 4, text: 'старое' }], ['ai:done', { gen: 4, ok: true }], ['dictation:state', { phase: 'done', text: 'раз' }],
     ['call:line', { side: 'me', text: '  ' }], ['call:line', { side: 'me', text: 'без записи' }]);
-  assert.deepEqual(await state('videoSrc', 'previewPct', 'aiRunning', 'chatMicOn', 'jobs'), before);
+  assert.deepEqual(await seen(), before);
 }));
 
 test('the start reads settings, queue and an early close; a failure says so', async () => {

@@ -18,6 +18,8 @@ import { transcript } from './app/transcript.js';
 import { wizard } from './app/wizard.js';
 import { attachBackend } from './backend.js';
 import { setTimecodeHandler } from './md.js';
+import { addMethods } from './methods.js';
+import { Player } from './player.js';
 import { renderAiSetup } from './screens/ai-setup.js';
 import { renderHistory } from './screens/history.js';
 import { renderHome } from './screens/home.js';
@@ -34,12 +36,12 @@ import { INITIAL_STATE } from './state.js';
 import { Component, IS_NATIVE, NATIVE_TITLEBAR, createRef, html, render } from './util.js';
 import { buildVals } from './vals.js';
 
-const ACTIONS = {
-  ...frame, ...navigation, ...rows, ...popups, ...saving, ...history, ...transcript, ...media, ...settings, ...hotkeys,
-  ...calls, ...monitors, ...wizard, ...ai, ...aiServices, ...prompts, ...demo,
-};
+const ACTIONS = [
+  frame, navigation, rows, popups, saving, history, transcript, media, settings, hotkeys, calls, monitors, wizard, ai,
+  aiServices, prompts, demo,
+];
 
-const REFS = ['panelRef', 'glowRef', 'frameRef', 'transcriptScrollRef', 'findInputRef', 'videoRef', 'aiStreamRef',
+const REFS = ['panelRef', 'glowRef', 'frameRef', 'transcriptScrollRef', 'findInputRef', 'aiStreamRef',
   'thinkRef', 'aiClockRef', 'aiStepClockRef'];
 
 class App extends Component {
@@ -47,14 +49,12 @@ class App extends Component {
     super(props);
     this.state = { ...INITIAL_STATE, ...(IS_NATIVE ? { jobs: [] } : {}) };
     this.jobSidebarTab = 'speakers';
-    // Screens pass the actions on as handlers, so each one keeps its App.
-    for (const [name, action] of Object.entries(ACTIONS)) this[name] = action.bind(this);
+    this.player = new Player(this);
     for (const name of REFS) this[name] = createRef();
+    addMethods(this, ACTIONS);
     Object.assign(this, {
       // saving
       _historyVersions: new Map(), _textPersistTimers: new Map(), _fieldWrites: new Map(), _closingRequest: null,
-      // media
-      _videoLoadRequest: 0, _streamReq: 0, _pendingSeek: null,
       // reading
       _autoScrollTop: -1, _stickBottom: true,
       // levels
@@ -107,6 +107,7 @@ class App extends Component {
   componentDidMount() {
     this.listeners.forEach(([target, event, handler, capture]) => target.addEventListener(event, handler, capture));
     setTimecodeHandler(this.seekToSeconds);
+    this.watchPlayer();
     if (IS_NATIVE) attachBackend(this);
     else this.fillSampleData();
     if (NATIVE_TITLEBAR) this.watchFullscreen();
@@ -114,7 +115,7 @@ class App extends Component {
 
   componentDidUpdate() {
     this.syncAudioMic();
-    this.syncStream();
+    this.syncPlayer();
     const { screen, settingsPage, activeJobId } = this.state;
     const place = `${screen}/${settingsPage}`;
     // The button of an open list is gone with its screen.
@@ -125,11 +126,9 @@ class App extends Component {
       this._shownJobId = activeJobId;
       this._lastStreamStatus = null;
       this.startFollowing();
-      if (this.resetMedia()) return;
     }
     const row = this.activeJob();
     if (!row) return;
-    this.loadOwnVideo(row);
     this.followRecognition(row);
     this.centreSpokenLine(row);
     this.repaintAnswer();

@@ -8,6 +8,11 @@ import { mediaMethods } from './backend/media.js';
 import { recordMethods } from './backend/records.js';
 import { startMethods } from './backend/start.js';
 import { systemMethods } from './backend/system.js';
+import { addMethods } from './methods.js';
+
+const METHODS = [
+  startMethods, eventMethods, historyMethods, recordMethods, mediaMethods, captureMethods, assistantMethods, systemMethods,
+];
 
 class Backend {
   constructor(app, api) {
@@ -28,6 +33,7 @@ class Backend {
     this._headSyncAt = 0;
     this._historyWrites = new Map();
     this._dragsFiles = false;
+    addMethods(this, METHODS);
   }
 
   /** A read in the background: a failure leaves the state as it was and gives null. */
@@ -67,9 +73,6 @@ class Backend {
     }
   }
 }
-
-Object.assign(Backend.prototype, startMethods, eventMethods, historyMethods, recordMethods, mediaMethods,
-  captureMethods, assistantMethods, systemMethods);
 
 export function attachBackend(app) {
   const backend = new Backend(app, window.korvel);

@@ -5,6 +5,7 @@ import { Z } from './styles.js';
 import { featureOn } from './features.js';
 import { AppMark, Icon, IS_NATIVE, LucideIcon, html } from './util.js';
 import { nbsp, pillGroup, toggle } from './ds.js';
+import { playerSlot } from './player/views.js';
 import { focusField, pipGlyph } from './screens/parts.js';
 
 // ---- title bar -------------------------------------------------------------------------------
@@ -132,16 +133,12 @@ function missingPicture(app, v) {
 }
 
 export function renderVideoPlayer(app, v) {
-  if (!v.videoPlayerMounted) return null;
-  const { videoSrc, videoPlaybackFallback, videoPictureMissing } = app.state;
+  const { floating, src, showsSource, pictureMissing } = app.player.state;
+  if (!floating) return null;
   return html`<div class="miniplayer" style=${v.videoPlayerStyle} onClick=${app.stop}>
-    ${videoSrc ? html`<video key=${v.videoStreamed ? 'stream' : 'file'} ref=${app.videoRef} controls playsinline
-      src=${v.videoStreamed ? undefined : videoSrc} style=${v.videoElementStyle} onTimeUpdate=${app.onVideoTime}
-      onPlay=${app.onVideoTime} onPause=${app.onVideoTime} onLoadedMetadata=${app.onVideoTime} onCanPlay=${app.onVideoCanPlay}
-      onError=${app.onVideoError} onenterpictureinpicture=${app.onVideoPip} onleavepictureinpicture=${app.onVideoPip}></video>`
-    : html`<div class="loading">Загрузка…</div>`}
-    ${videoPlaybackFallback && !videoPictureMissing && html`<span class="source">Показан исходник</span>`}
-    ${videoPictureMissing && missingPicture(app, v)}
+    ${src ? playerSlot(app.player, { floating, style: v.videoElementStyle }) : html`<div class="loading">Загрузка…</div>`}
+    ${showsSource && !pictureMissing && html`<span class="source">Показан исходник</span>`}
+    ${pictureMissing && missingPicture(app, v)}
     <div class="grip" onMouseDown=${app.videoDragStart}></div>
     <div class="over">
       ${v.canPip && overButton('Картинка в картинке (вынести из окна)', pipGlyph, app.enterPiP)}

@@ -11,7 +11,7 @@ const SAMPLE_ROW = {
   stage: null, transcript: null, visibleCount: 0, speakerCount: 0, numSpeakers: 0,
   speakers: [{ name: 'Екатерина', color: '#ff8a75' }, { name: 'Александр', color: '#63c9f5' }],
   compressPct: 0, compressDone: false, compressCancelled: false,
-  recognitionQuality: 'balanced', viewMode: 'solid', playing: false, playhead: 0,
+  recognitionQuality: 'balanced', viewMode: 'solid',
 };
 
 // Shown in an ordinary browser only; inside the application the list starts empty.
@@ -132,9 +132,6 @@ export const INITIAL_STATE = {
   mixerSys: 100,
   sysLevel: 0,
   recCameras: null,
-  videoSrc: '',
-  videoPlaybackFallback: false,
-  videoPictureMissing: false,
   videoSize: null,
   videoDragPos: null,
   dragOver: false,

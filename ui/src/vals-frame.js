@@ -144,26 +144,21 @@ function callsPickerVals(app, state) {
   };
 }
 
-/** The floating player of a record; a record with a video of its own plays it above the text instead. */
-function playerVals(state, job) {
-  const { videoSrc, videoStream, showVideoPlayer, videoSize, videoDragPos, previewPct } = state;
-  const preparing = previewPct !== null && previewPct !== undefined;
+/** The floating player, and what stands in place of a picture that doesn't show. */
+function playerVals({ videoSize, videoDragPos }, { previewPct, pictureMissing }) {
+  const preparing = previewPct !== null;
   const place = videoDragPos ? { left: videoDragPos.x, top: videoDragPos.y } : { right: 16, top: 70 };
   return {
-    videoPlayerMounted: !!(videoSrc || showVideoPlayer) && !job?.videoPath,
-    videoPlayerStyle: {
-      ...place, width: videoSize?.w || 460, zIndex: Z.player, display: showVideoPlayer ? 'block' : 'none',
-    },
+    videoPlayerStyle: { ...place, width: videoSize?.w || 460, zIndex: Z.player },
     videoElementStyle: videoSize ? { height: videoSize.h } : { maxHeight: '60vh' },
-    videoStreamed: !!videoStream,
     previewBusy: preparing,
     previewLabel: preparing ? `Готовлю ролик к просмотру… ${Math.round(previewPct)}%` : 'Подготовить к просмотру',
     videoPictureHint: preparing ? 'Это один раз — дальше ролик открывается сразу.' : 'Картинка не показалась.',
-    canPip: typeof document !== 'undefined' && !!document.pictureInPictureEnabled && !state.videoPictureMissing,
+    canPip: typeof document !== 'undefined' && !!document.pictureInPictureEnabled && !pictureMissing,
   };
 }
 
-export function frameVals(app, job) {
+export function frameVals(app) {
   const { state } = app;
   const widths = frameWidths(state);
   const screen = state.screen;
@@ -194,6 +189,6 @@ export function frameVals(app, job) {
     ...permissionVals(app, state),
     ...(state.patchnotesOpen && newsVals(app, state)),
     ...callsPickerVals(app, state),
-    ...playerVals(state, job),
+    ...playerVals(state, app.player.state),
   };
 }

@@ -80,7 +80,7 @@ function dayGroups(app, jobs) {
 }
 
 /** The entries of a record's "⋯" menu, read afresh while the menu is open. */
-function historyMenu(app) {
+export function historyMenu(app) {
   const { historyMenuFor: menu, jobs } = app.state;
   const job = menu && jobs.find((row) => row.id === menu.id);
   if (!job) return null;
@@ -120,14 +120,10 @@ export const isFound = (job, query) => !query
 export function historyVals(app) {
   const { state } = app;
   const { jobs, historyKind, historySearch, historyTotal } = state;
-  const values = { historyMenu: historyMenu(app) };
-  if (state.screen !== 'history') return values;
-
   const query = historySearch.trim().toLowerCase();
   const passing = jobs.filter((job) => kindFilter(historyKind).matches(job) && isFound(job, query)).sort(historyOrder);
   const filtered = !!query || historyKind !== 'all';
   return {
-    ...values,
     historyEmpty: !jobs.length && !state.historyLoading,
     historyNoResults: jobs.length > 0 && filtered && !passing.length,
     historyDays: dayGroups(app, passing),

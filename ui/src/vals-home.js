@@ -10,7 +10,7 @@ const SHOWN_ACTIVE = 3;
 const SHOWN_RECENT = 3;
 
 /** The speech models as a list; what a ready model does when chosen differs by place. */
-function speechModelOptions(app, choose) {
+export function speechModelOptions(app, choose) {
   const { backendModels, modelDownloading, modelDownloadProgress } = app.state;
   return backendModels.map((entry) => {
     const loading = modelDownloading === entry.repo;
@@ -60,7 +60,6 @@ function homeLists(app, { langMode, qualityMode, backendModels }) {
       app.closeAnchored();
       app.selectModel(repo);
     }),
-    jobModelOptions: speechModelOptions(app, app.redoActiveJobWithModel),
   };
 }
 
@@ -122,19 +121,14 @@ const lastTouched = (job) => job.updatedAt || job.createdAt || 0;
 export function homeVals(app) {
   const { state } = app;
   const components = componentVals(app, state);
-  const values = {
-    ...homeLists(app, state),
-    ...components,
-    ...offerVals(app, state, components.componentsNeedSetup),
-    homeRecBtn: recordButton(app, state),
-  };
-  if (state.screen !== 'home') return values;
-
   const live = (job) => isRunning(job) || job.status === 'recording';
   const now = state.jobs.filter(live).sort((a, b) => (a.createdAt || 0) - (b.createdAt || 0));
   const recent = state.jobs.filter((job) => !live(job)).sort((a, b) => lastTouched(b) - lastTouched(a));
   return {
-    ...values,
+    ...homeLists(app, state),
+    ...components,
+    ...offerVals(app, state, components.componentsNeedSetup),
+    homeRecBtn: recordButton(app, state),
     hasRecords: state.jobs.length > 0,
     homeNow: now.slice(0, SHOWN_ACTIVE).map((job) => recordLine(app, job)),
     homeRecent: recent.slice(0, SHOWN_RECENT).map((job) => recordLine(app, job)),

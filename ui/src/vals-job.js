@@ -3,6 +3,7 @@ import { isRunning, recordKey } from './backend/rows.js';
 import { featureOn } from './features.js';
 import { jobAiVals } from './vals-job-ai.js';
 import { fmtDuration, fmtTime, plural, shortModelLabel } from './vals-format.js';
+import { speechModelOptions } from './vals-home.js';
 import { SPEAKER_COLORS } from './styles.js';
 import { clockLabel, isVideoPath } from './util.js';
 
@@ -135,10 +136,7 @@ function playerVals(app, job, { lines, hasText }) {
   const length = app.jobDuration(job);
   const speakers = job.speakers || [];
   return {
-    playing: !!job.playing,
     length,
-    share: Math.min(1, Math.max(0, job.playhead || 0)),
-    nowLabel: clock((job.playhead || 0) * length),
     endLabel: fmtDuration(length),
     voices: hasText && speakers.length ? knownTalk(lines, length) : null,
     speakers,
@@ -315,18 +313,13 @@ function resultVals(job) {
 // ---- the whole screen ------------------------------------------------------------------------
 
 export function buildJobVals(app, state, job, v) {
-  // A record plays in one element; a compressed video has its own on this screen.
-  const playsHere = job?.mode === 'compress' && job.status === 'done' && !state.showVideoPlayer;
-  const values = playsHere ? { videoPlayerMounted: false } : {};
-  if (state.screen !== 'job' || !job) return values;
-
+  if (!job) return {};
   const kind = situation(job);
   const length = app.jobDuration(job);
   const talkLength = kind.live ? state.callsElapsed : length;
   const orphans = knownTalk(kind.lines, talkLength).get(-1)?.lines || 0;
   const showsVideo = job.aiMode === 'video' && !!job.videoPath;
   return {
-    ...values,
     ...jobAiVals(app, state, job, kind.lines),
     jobKind: kind,
     jobName: job.name,
@@ -335,7 +328,8 @@ export function buildJobVals(app, state, job, v) {
     jobSave: saveOf(job, kind),
     jobFind: findVals(app, state, kind),
     jobVideoTab: job.videoPath && !kind.busy && !kind.live ? showsVideo : null,
-    jobPlaysHere: playsHere || (!!job.videoPath && !kind.busy && !kind.live),
+    jobPlaysHere: (job.mode === 'compress' && job.status === 'done' && !app.player.state.floating)
+      || (!!job.videoPath && !kind.busy && !kind.live),
     jobPlayer: kind.busy || kind.live || kind.failed ? null : playerVals(app, job, kind),
     jobWork: workVals(app, job, kind, v),
     jobSteps: kind.busy && !kind.editable ? stepsOf(job, app.historyRowVM(job).progressPct) : null,
@@ -347,6 +341,7 @@ export function buildJobVals(app, state, job, v) {
     jobVoices: voiceCountVals(app, job),
     jobExports: exportVals(app, job, kind),
     jobFiles: fileVals(job),
+    jobModelOptions: speechModelOptions(app, app.redoActiveJobWithModel),
     jobModel: shortModelLabel(job.model),
   };
 }

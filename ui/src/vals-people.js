@@ -84,17 +84,15 @@ function voiceRow(app, name, records) {
   };
 }
 
+export const knownSpeakerNames = ({ savedSpeakers }) => savedSpeakers.map(({ name }) => name).filter(Boolean).sort(byName.compare);
+
 export function peopleVals(app) {
   const { state } = app;
-  const names = state.savedSpeakers.map((voice) => voice.name).filter(Boolean);
-  const values = { knownSpeakerNames: [...names].sort(byName.compare) };
-  if (state.screen !== 'people') return values;
-
+  const names = knownSpeakerNames(state);
   const { speakerSort: key, speakerSortDesc: descending } = state;
   const voices = recordsByVoice(state.jobs);
   const direction = descending ? -1 : 1;
   return {
-    ...values,
     speakerSortCols: COLUMNS.map((column) => ({
       ...column,
       on: column.key === key,

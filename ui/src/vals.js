@@ -2,24 +2,22 @@
 // Building never calls the back end; the handlers it hands out do.
 import { aiSetupVals } from './vals-ai-setup.js';
 import { frameVals } from './vals-frame.js';
-import { historyVals } from './vals-history.js';
+import { historyMenu, historyVals } from './vals-history.js';
 import { homeVals } from './vals-home.js';
 import { buildJobVals } from './vals-job.js';
 import { peopleVals } from './vals-people.js';
 import { settingsVals } from './vals-settings.js';
 import { wizardVals } from './vals-wizard.js';
 
+// Only the shown screen's values are built; the frame and what floats over it are always there.
+const SCREENS = {
+  home: homeVals,
+  history: historyVals,
+  people: peopleVals,
+  job: (app, v) => buildJobVals(app, app.state, app.activeJob(), v),
+};
+
 export function buildVals(app) {
-  const job = app.state.jobs.find((row) => row.id === app.state.activeJobId);
-  const v = {
-    ...frameVals(app, job),
-    ...homeVals(app),
-    ...historyVals(app),
-    ...peopleVals(app),
-    ...settingsVals(app),
-    ...wizardVals(app),
-    ...aiSetupVals(app),
-  };
-  Object.assign(v, buildJobVals(app, app.state, job, v));
-  return v;
+  const v = { ...frameVals(app), ...settingsVals(app), ...wizardVals(app), ...aiSetupVals(app), historyMenu: historyMenu(app) };
+  return { ...v, ...SCREENS[app.state.screen]?.(app, v) };
 }

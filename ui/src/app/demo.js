@@ -45,8 +45,8 @@ export const demo = {
     const job = {
       id, name, mode, kind: 'file', status: 'processing', progress: 0, stage: 'loading', transcript: null, visibleCount: 0,
       speakers: [], speakerCount: 0, numSpeakers: 0, model: activeModelShortLabel(this.state), lang: 'Автоопределение',
-      createdAt: Date.now(), updatedAt: null, compressPct: 0, compressDone: false, viewMode: 'solid', playing: false,
-      playhead: 0, aiMode: 'transcript', durationSec: 126, audioDuration: '2:06',
+      createdAt: Date.now(), updatedAt: null, compressPct: 0, compressDone: false, viewMode: 'solid',
+      aiMode: 'transcript', durationSec: 126, audioDuration: '2:06',
     };
     this.setState(({ jobs }) => ({ jobs: [...jobs, job], screen: 'job', jobBackTo: 'home', activeJobId: id }));
     const parts = [mode !== 'compress' && this.playTranscription(id)];

@@ -45,7 +45,7 @@ export const sampleAi = (createdAt) => ({
   ],
 });
 
-const VIEW = { viewMode: 'solid', playing: false, playhead: 0, aiMode: 'transcript', numSpeakers: 0 };
+const VIEW = { viewMode: 'solid', aiMode: 'transcript', numSpeakers: 0 };
 
 /** A dictation and a call beside the files. */
 export const demoExtras = (now) => [

@@ -498,10 +498,11 @@ export const transcript = {
   },
 
   activeLineIdx(row) {
-    if (!row?.transcript || !(row.playing || row.playhead > 0)) return -1;
+    const { playing, time } = this.player;
+    if (!row?.transcript || !(playing || time > 0)) return -1;
     const shown = row.visibleCount < row.transcript.length ? row.transcript.slice(0, row.visibleCount) : row.transcript;
     // A seek to a label's own second comes back as 9.9999…
-    return lineAt(shown, row.playhead * this.jobDuration(row) + 0.01);
+    return lineAt(shown, time + 0.01);
   },
 
   centreSpokenLine(row) {

@@ -134,20 +134,12 @@ const recordEvents = {
   },
 };
 
-// ---- preview copies: only for the video that the player still prepares ----------------------
+// ---- preview copies ------------------------------------------------------------------------
 
 const previewEvents = {
-  'preview:progress'({ file, pct }) {
-    if (this.isPreparing(file)) this.app.setState({ previewPct: Math.round(percent(pct)) });
-  },
-  'preview:ready'({ file, path }) {
-    if (this.isPreparing(file)) this.playPreviewCopy(this.app._previewFile, path);
-  },
-  'preview:error'({ file, message }) {
-    if (!this.isPreparing(file)) return;
-    this.app.setState({ previewPct: null });
-    this.app.addError(`Ролик не подготовился к просмотру: ${errorText(message, 160)}`);
-  },
+  'preview:progress'({ file, pct }) { this.app.player.converted.onCopyProgress({ file, pct: Math.round(percent(pct)) }); },
+  'preview:ready'(copy) { this.app.player.converted.onCopyReady(copy); },
+  'preview:error'(failure) { this.app.player.converted.onCopyError(failure); },
 };
 
 // ---- updates, models, storage, speed -------------------------------------------------------
@@ -346,9 +338,5 @@ export const eventMethods = {
 
   announceUpdate(version) {
     this.app.addToast(`Обновление v${version} скачано — нажмите «Перезапустить»`);
-  },
-
-  isPreparing(file) {
-    return !file || file === this.app._previewFile;
   },
 };

@@ -24,27 +24,9 @@ export const mediaMethods = {
     }
   },
 
-  async makePreview(file) {
-    const isWanted = () => this.app._previewFile === file;
-    try {
-      const copy = await this.invoke('make_preview', { file });
-      if (!isWanted()) return;
-      if (copy) await this.playPreviewCopy(file, copy);
-      else this.app.setState({ previewPct: 0 });
-    } catch (error) {
-      if (isWanted()) this.app.setState({ previewPct: null });
-      this.app.addError(`Ролик не подготовился к просмотру: ${errorText(error, 160)}`);
-    }
-  },
-  /** The player changes to the copy, unless the user went on to another video meanwhile. */
-  async playPreviewCopy(file, copy) {
-    const src = await this.videoSrcFor(copy, true);
-    if (!src || this.app._previewFile !== file) return;
-    this.app.detachStream();
-    this.app.setState({
-      videoSrc: src, videoStream: '', videoPictureMissing: false, videoPlaybackFallback: false,
-      videoIsPreviewCopy: true, previewPct: null,
-    });
+  /** The path of a finished copy; nothing while it is being made, and the events tell the rest. */
+  makePreview(file) {
+    return this.invoke('make_preview', { file });
   },
   videoStreamOpen(file) {
     return this.invoke('video_stream_open', { file });

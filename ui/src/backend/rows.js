@@ -12,7 +12,7 @@ const LIVE_CALL_SPEAKERS = [
 
 const RUNNING = new Set(['queued', 'processing', 'cancelling']);
 const LANGUAGES = { auto: 'Автоопределение', ru: 'Русский', en: 'English' };
-const VIEW_DEFAULTS = { recognitionQuality: 'balanced', viewMode: 'solid', playing: false, playhead: 0 };
+const VIEW_DEFAULTS = { recognitionQuality: 'balanced', viewMode: 'solid' };
 const NO_COMPRESSION = { compressPct: 0, compressDone: false, compressCancelled: false };
 
 // ---- finding rows --------------------------------------------------------------------------
@@ -286,8 +286,7 @@ export const newestPerSource = (rows) => {
 };
 
 // What belongs to the view and not to the record.
-const viewOf = ({ viewMode, recognitionQuality, playing, playhead, aiMode }) => (
-  { viewMode, recognitionQuality, playing, playhead, aiMode });
+const viewOf = ({ viewMode, recognitionQuality, aiMode }) => ({ viewMode, recognitionQuality, aiMode });
 
 /**
  * A loaded row as it should look now that its record was read again. `seen` is the row as it was when

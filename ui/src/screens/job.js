@@ -1,5 +1,6 @@
 // A record: read, listen, correct, ask, take away.
 import { nbsp } from '../ds.js';
+import { following } from '../player/views.js';
 import { Icon, html } from '../util.js';
 import { recordHeader } from './job/header.js';
 import { sidePanel } from './job/panel.js';
@@ -29,12 +30,17 @@ function text(app, v, job) {
   const { editable, live, hasText, busy } = v.jobKind;
   const writes = live || (busy && !editable);
   if (!hasText) return writes ? html`<div class="scroll">${shimmer}</div>` : say('i-text', 'Слов не нашлось', 'В этой записи никто не говорит или звук слишком тихий.');
-  const shown = job.visibleCount && job.visibleCount < job.transcript.length ? job.transcript.slice(0, job.visibleCount) : job.transcript;
-  return html`<div class=${`scroll ${writes ? (followTail ? 'tail' : 'mid') : ''}`} ref=${app.transcriptScrollRef} tabIndex="-1" role="region"
-      aria-label="Текст записи"><${RecordText} key=${job.id} app=${app} id=${job.id} lines=${shown} speakers=${job.speakers || []}
+  const recordText = (now) => {
+    // Typing changes the row without a drawing, so the row of the last drawing may be behind.
+    const { transcript, visibleCount } = app.state.jobs.find(({ id, transcript: lines }) => id === job.id && lines) || job;
+    const shown = visibleCount && visibleCount < transcript.length ? transcript.slice(0, visibleCount) : transcript;
+    return html`<${RecordText} key=${job.id} app=${app} id=${job.id} lines=${shown} speakers=${job.speakers || []}
       segments=${editable && job.viewMode === 'segments'} named=${editable} follows=${writes} writes=${writes && !live}
-      now=${app.activeLineIdx(job)} flash=${flashLineIdx} drag=${speakerDrag} menu=${menuLine(app.state)} find=${v.jobFind}
-      openMenu=${(e, line, name) => openLineMenu(app, { currentTarget: name, stopPropagation: () => e?.stopPropagation() }, line)} /></div>
+      now=${now} flash=${flashLineIdx} drag=${speakerDrag} menu=${menuLine(app.state)} find=${v.jobFind}
+      openMenu=${(e, line, name) => openLineMenu(app, { currentTarget: name, stopPropagation: () => e?.stopPropagation() }, line)} />`;
+  };
+  return html`<div class=${`scroll ${writes ? (followTail ? 'tail' : 'mid') : ''}`} ref=${app.transcriptScrollRef} tabIndex="-1" role="region"
+      aria-label="Текст записи">${following(app.player, () => app.activeLineIdx(job), recordText)}</div>
     ${writes && !followTail && html`<button type="button" class="btn xs totail" onClick=${app.followTailNow}>${
     Icon('i-chevd', 14, 2.4)}К последним словам</button>`}`;
 }

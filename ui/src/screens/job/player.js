@@ -1,7 +1,8 @@
 // The foot of a record: its player with the map of who talks when, or the work that is still going on.
 import { nbsp, ring } from '../../ds.js';
 import { featureOn } from '../../features.js';
-import { Component, Icon, html } from '../../util.js';
+import { following } from '../../player/views.js';
+import { Component, Icon, clockLabel, html } from '../../util.js';
 import { lanesOf } from '../../vals-job.js';
 import { iconButton, pipGlyph, stopGlyph } from '../parts.js';
 
@@ -39,9 +40,10 @@ class TalkMap extends Component {
 
 /** A click or a drag seeks; the keyboard moves it like any slider. */
 function slider(app, { length, share, nowLabel, endLabel }) {
+  const seek = (seconds) => app.player.seek(Math.min(length, seconds));
   const seekAt = (element, x) => {
     const { left, width } = element.getBoundingClientRect();
-    app.seekJob(Math.min(1, Math.max(0, (x - left) / width)));
+    seek(((x - left) / width) * length);
   };
   const steps = { ArrowLeft: -STEP_SEC, ArrowDown: -STEP_SEC, ArrowRight: STEP_SEC, ArrowUp: STEP_SEC, PageDown: -LEAP_SEC, PageUp: LEAP_SEC,
     Home: -length, End: length };
@@ -64,13 +66,16 @@ function slider(app, { length, share, nowLabel, endLabel }) {
     onKeyDown: (e) => {
       if (!length || !Object.hasOwn(steps, e.key)) return;
       e.preventDefault();
-      app.seekJob(Math.min(1, Math.max(0, share + steps[e.key] / length)));
+      seek(app.player.time + steps[e.key]);
     },
   };
 }
 
-export function player(app, v) {
-  const p = v.jobPlayer;
+function playerLine(app, v) {
+  const { time, playing } = app.player;
+  const { length } = v.jobPlayer;
+  const share = length ? Math.min(1, time / length) : 0;
+  const p = { ...v.jobPlayer, playing, share, nowLabel: clockLabel(Math.min(time, length || time) * 1000) };
   const verb = v.jobResult ? 'Смотреть' : 'Слушать';
   return html`<footer class="player">
     <button type="button" class="play" aria-label=${p.playing ? 'Пауза' : verb} title=${p.playing ? 'Пауза' : verb}
@@ -86,6 +91,8 @@ export function player(app, v) {
     ${p.canOpen && iconButton('Открыть видео', pipGlyph, app.openPlayer)}
   </footer>`;
 }
+
+export const player = (app, v) => following(app.player, () => `${app.player.playing} ${app.player.time}`, () => playerLine(app, v));
 
 // ---- work in progress ------------------------------------------------------------------------
 

@@ -1,6 +1,7 @@
 // The list at a speaker's name: the name itself with suggestions from the known voices, and who says this line.
 import { Icon, Component, createRef, html } from '../../util.js';
 import { hueOf } from '../../vals-job.js';
+import { knownSpeakerNames } from '../../vals-people.js';
 
 const MAX_NAMES = 6;
 
@@ -73,10 +74,10 @@ class NameField extends Component {
   }
 }
 
-function nameField(app, v, job, index) {
+function nameField(app, job, index) {
   const { name } = job.speakers[index];
   const { speakerSuggestAt, speakerSuggestHi } = app.state;
-  const suggestions = typeof speakerSuggestAt === 'number' ? suggestNames(v.knownSpeakerNames, name) : [];
+  const suggestions = typeof speakerSuggestAt === 'number' ? suggestNames(knownSpeakerNames(app.state), name) : [];
   return html`<${NameField} key=${`${job.id}#${index}`} app=${app} id=${job.id} index=${index} name=${name} hue=${hueOf(job.speakers[index])}
     suggestions=${suggestions} highlighted=${Math.min(speakerSuggestHi || 0, suggestions.length - 1)} />`;
 }
@@ -103,19 +104,19 @@ const MENU = { minWidth: 284 };
 
 /** The menu of a line's speaker, opened at its name. */
 export function openLineMenu(app, e, line) {
-  app.openAnchored(`line:${line}`, e, (v) => {
+  app.openAnchored(`line:${line}`, e, () => {
     const job = app.activeJob();
     if (!job?.transcript?.[line]) return null;
     const { speakerIdx } = job.transcript[line];
-    return html`${speakerIdx >= 0 && job.speakers[speakerIdx] && html`${nameField(app, v, job, speakerIdx)}<hr class="hr" />`}
+    return html`${speakerIdx >= 0 && job.speakers[speakerIdx] && html`${nameField(app, job, speakerIdx)}<hr class="hr" />`}
       ${whoSays(app, job, line)}`;
   }, MENU);
 }
 
 /** Only the name, from the side panel. */
 export function openNameMenu(app, e, index) {
-  app.openAnchored(`voice:${index}`, e, (v) => {
+  app.openAnchored(`voice:${index}`, e, () => {
     const job = app.activeJob();
-    return job?.speakers?.[index] ? nameField(app, v, job, index) : null;
+    return job?.speakers?.[index] ? nameField(app, job, index) : null;
   }, { ...MENU, alignRight: true });
 }

@@ -336,8 +336,7 @@ export class RecordText extends Component {
       return;
     }
     const row = app.findJob(id);
-    const length = app.jobDuration(row);
-    if (length) app.seekJob(Math.min(1, lineSecond(row.transcript[found.index]) / length));
+    if (app.jobDuration(row)) app.player.seek(lineSecond(row.transcript[found.index]));
   }
 
   openMenuAt(index) {

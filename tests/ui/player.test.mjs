@@ -1,0 +1,82 @@
+// The player in the page, with a minute of real sound.
+import assert from 'node:assert/strict';
+import test from 'node:test';
+import { addMethods } from '../../ui/src/methods.js';
+import { openPage } from './app-page.mjs';
+import { record, utterances } from './job-page.mjs';
+
+const sound = (name) => record({ key: `/m/${name}.wav`, file: `/m/${name}.wav`, title: name, duration_sec: 60, utterances: utterances(7) });
+const RECORDS = [sound('a'), sound('b'), record({ key: '/m/c.mkv', file: '/m/c.mkv', title: 'c', duration_sec: 60, utterances: utterances(7) })];
+
+test('the player', async (t) => {
+  const { page, problems, close } = await openPage({
+    history_page: { items: RECORDS, total: RECORDS.length }, video_stream_open: { fails: 'нет конвертера' }, make_preview: null,
+  });
+  t.after(close);
+  await page.waitForFunction(() => app.state.jobs.length);
+  // Slowly, so that the minute lasts however long the machine takes.
+  await page.evaluate(() => Object.assign(app.player.element, { muted: true, defaultPlaybackRate: 0.1 }) && null);
+  const open = async (name) => {
+    await page.evaluate((wanted) => app.openHistoryJob(app.state.jobs.find((row) => row.name === wanted).id)(), name);
+    await page.getByRole('heading', { name, exact: true }).waitFor();
+  };
+  const press = (name) => page.getByRole('button', { name, exact: true }).click();
+  const playsBeyond = (second) => page.waitForFunction((at) => !app.player.element.paused && app.player.element.currentTime > at, second);
+  const paused = () => page.evaluate(() => app.player.element.paused);
+
+  await t.test('moves its line and the lit text without a drawing of the page', async () => {
+    await open('a');
+    await press('Слушать');
+    await playsBeyond(0);
+    await page.evaluate(() => {
+      app.updateLineText(app.state.activeJobId, 3, 'только что набрано', 1e6);
+      return app.stateApplied();
+    });
+    const [lit, clock, sameValues] = await page.evaluate(async () => {
+      const { vals } = app;
+      app.player.seek(30);
+      await new Promise((resolve) => { app.player.element.addEventListener('seeked', resolve, { once: true }); });
+      return [document.querySelector('.ln.now > span').textContent, document.querySelector('.player .tm').textContent, app.vals === vals];
+    });
+    assert.deepEqual([lit, clock.slice(0, 3), sameValues], ['только что набрано', '0:3', true]);
+  });
+
+  await t.test('comes back to a record at its place, silent, and plays on from there', async () => {
+    await open('b');
+    assert.equal(await page.locator('.player .tm').first().textContent(), '0:00');
+    await open('a');
+    const place = await page.evaluate(() => app.player.time);
+    assert.ok(place >= 30 && await paused());
+    await press('Слушать');
+    await page.waitForFunction(() => app.player.element.readyState > 2);
+    assert.ok(await page.evaluate(() => app.player.element.currentTime) >= place - 0.001);
+  });
+
+  await t.test('falls silent with its last control', async () => {
+    await page.evaluate(() => app.player.update({ floating: true }));
+    await press('Главная');
+    assert.equal(await page.locator('.miniplayer video').count(), 1);
+    assert.equal(await paused(), false);
+    await page.locator('.miniplayer').getByRole('button', { name: 'Закрыть' }).click();
+    assert.equal(await paused(), true);
+    await open('a');
+    await press('Слушать');
+    await press('Главная');
+    assert.equal(await paused(), true);
+  });
+
+  await t.test('plays the preview copy of a file that neither plays nor streams, from the chosen place', async () => {
+    await open('c');
+    await page.evaluate(() => app.seekToSeconds(20));
+    await page.waitForFunction(() => fake.named('make_preview').length === 1);
+    await page.evaluate(() => fake.emit('preview:ready', { file: '/m/c.mkv', path: '/cache/c.wav' }));
+    await page.waitForFunction(() => app.player.element.currentTime === 20 && app.player.element.currentSrc.endsWith('/cache/c.wav'));
+    assert.deepEqual(await page.evaluate(() => [app.player.state.isCopy, fake.named('video_stream_open').length]), [true, 1]);
+  });
+  assert.deepEqual(problems.filter((text) => !/404/.test(text)), []);
+});
+
+test('a method name that is taken is an error', () => {
+  assert.throws(() => addMethods({}, [{ play() {} }, { play() {} }]), /"play" twice/);
+  assert.throws(() => addMethods({ state: {} }, [{ state() {} }]), /"state" twice/);
+});

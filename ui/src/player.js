@@ -1,0 +1,277 @@
+// The player of the open record. It owns the page's one media element, the place in the record and what is known
+// about the file. Time never passes through the App's state: what shows it subscribes here (player/views.js).
+import { recordKey } from './backend/rows.js';
+import { Converted } from './player/converted.js';
+import { HOST_OS, isVideoPath } from './util.js';
+
+// The web view there accepts transport streams and then hangs the whole page without an error.
+const MAC_STREAM_FIRST = /\.(ts|mts|m2ts|m2t)$/i;
+const HEVC = /h[. ]?265|hevc/i;
+
+const NOTHING_LOADED = {
+  path: '', // the record's file that plays
+  src: '', // the address in the element: of that file, its stream or its preview copy
+  offset: 0, // seconds by which the file starts behind the text
+  showsSource: false, // the source stands in for an H.265 result
+  pictureMissing: false,
+  isCopy: false, // a stream or a preview copy plays, whose frame may be smaller than the file's
+  previewPct: null, // of the preview copy being made
+  floating: false, // shown in the small window over the screens
+};
+
+/** The files that may play for a record, best first. */
+export function mediaCandidates(row, only) {
+  if (only) return [{ path: only }];
+  const { file, compressedPath, videoPath, videoOffsetSec } = row;
+  if (videoPath) return [{ path: videoPath, offset: videoOffsetSec || 0 }, { path: file }];
+  if (HEVC.test(row.compressTech || '')) {
+    const showsSource = !!compressedPath && compressedPath !== file;
+    return [{ path: file, showsSource }, { path: compressedPath }];
+  }
+  return [{ path: compressedPath }, { path: file }];
+}
+
+export class Player {
+  /** Changes rarely, and the page is drawn again when it does. */
+  state = NOTHING_LOADED;
+  /** Seconds on the text's scale. Holds while nothing is loaded and while one address gives way to another. */
+  time = 0;
+  playing = false;
+  /** Called before playing starts; it may seek. */
+  beforePlay = null;
+
+  #app;
+  #recordId = null;
+  #recordKey = '';
+  #places = new Map();
+  #listeners = new Set();
+  #slots = [];
+  #dock = document.createElement('div');
+  #loading = null;
+  #seekWaits = false;
+  #playsNextSource = false;
+  #inspected = '';
+
+  constructor(app) {
+    this.#app = app;
+    this.converted = new Converted(this, app);
+    this.element = Object.assign(document.createElement('video'), { playsInline: true });
+    const handlers = {
+      loadedmetadata: () => this.#onMetadata(),
+      durationchange: () => this.#reportDuration(),
+      canplay: () => this.#inspectPicture(),
+      timeupdate: () => this.#readTime(),
+      seeked: () => (this.#seekWaits ? this.#applySeek() : this.#readTime()),
+      play: () => this.#setPlaying(!this.element.paused),
+      pause: () => this.#setPlaying(!this.element.paused),
+      error: () => this.#onError(),
+    };
+    for (const [event, handler] of Object.entries(handlers)) this.element.addEventListener(event, handler);
+    // An element outside the document stops playing, so it waits here while no screen shows it.
+    this.#dock.hidden = true;
+    this.#dock.append(this.element);
+    document.body.append(this.#dock);
+  }
+
+  update(patch) {
+    if (Object.keys(patch).every((name) => this.state[name] === patch[name])) return;
+    this.state = { ...this.state, ...patch };
+    this.#app.forceUpdate();
+  }
+
+  /** Hears every change of `time` and `playing`; returns the function that ends it. */
+  subscribe(listener) {
+    this.#listeners.add(listener);
+    return () => this.#listeners.delete(listener);
+  }
+
+  #tell() { this.#listeners.forEach((listener) => listener()); }
+
+  // ---- the record and its file -------------------------------------------------------------
+
+  /** Nothing of the record before may play or arrive late. Each record is taken up where it was left. */
+  open(row) {
+    if ((row?.id ?? null) === this.#recordId) return;
+    this.#places.set(this.#recordKey, this.element.ended ? 0 : this.time);
+    this.#recordId = row?.id ?? null;
+    this.#recordKey = recordKey(row);
+    this.#loading = null;
+    this.time = this.#places.get(this.#recordKey) || 0;
+    this.pause();
+    this.converted.cancel();
+    this.setSource('');
+    this.update(NOTHING_LOADED);
+    this.#tell();
+  }
+
+  /** Loads the best file of the open record, or `only` that one. Resolves with its address; empty when there is none. */
+  load(row, only) {
+    if (!row || row.id !== this.#recordId || !this.#app.backend) return Promise.resolve('');
+    const loading = this.#firstAllowed(mediaCandidates(row, only)).then((file) => {
+      if (this.#loading !== loading) return '';
+      if (file) return this.#take(file);
+      this.#loading = null;
+      this.#setPlaying(false);
+      this.#app.addInfo('Плеер: видеофайл больше не найден');
+      return '';
+    });
+    this.#loading = loading;
+    return loading;
+  }
+
+  /** The load that was made or is under way, else a new one. */
+  ensureLoaded() { return this.#loading || this.load(this.#app.activeJob()); }
+
+  async #firstAllowed(candidates) {
+    const tried = new Set();
+    for (const candidate of candidates) {
+      if (!candidate.path || tried.has(candidate.path)) continue;
+      tried.add(candidate.path);
+      const address = await this.#app.backend.videoSrcFor(candidate.path, true);
+      if (address) return { ...candidate, address };
+    }
+    return null;
+  }
+
+  #take({ path, address, offset = 0, showsSource = false }) {
+    const streamFirst = HOST_OS === 'macos' && MAC_STREAM_FIRST.test(path);
+    this.converted.cancel({ keepCopyOf: path });
+    this.#inspected = '';
+    this.update({ path, offset, showsSource, pictureMissing: false, isCopy: false });
+    this.setSource(streamFirst ? '' : address);
+    if (streamFirst) this.converted.startStream({ noNative: true });
+    return address;
+  }
+
+  /** Another address for the same record: it goes on from the same place. `attach` hands it over in place of `src`. */
+  setSource(src, attach) {
+    const { element } = this;
+    this.converted.detachStream();
+    element.removeAttribute('src');
+    element.load();
+    this.update({ src });
+    if (!src) return;
+    if (attach) attach(element);
+    else element.src = src;
+    if (this.playing || this.#playsNextSource) this.#start();
+  }
+
+  // ---- playing and time --------------------------------------------------------------------
+
+  play() {
+    if (this.#recordId === null) return;
+    this.beforePlay?.();
+    this.#setPlaying(true);
+    if (this.state.src) this.#start();
+    else this.ensureLoaded();
+  }
+
+  pause() {
+    this.#playsNextSource = false;
+    this.element.pause();
+    this.#setPlaying(false);
+  }
+
+  toggle() {
+    if (this.playing) this.pause();
+    else this.play();
+  }
+
+  #start() {
+    this.#playsNextSource = false;
+    // An abort only says that a pause or another address came first.
+    this.element.play().catch((error) => error.name !== 'AbortError' && this.#setPlaying(false));
+  }
+
+  #setPlaying(playing) {
+    if (playing === this.playing) return;
+    this.playing = playing;
+    this.#tell();
+  }
+
+  /** Seconds of the file; exact at any moment, where `time` follows some times a second. */
+  get mediaTime() { return this.#isPlaced() ? this.element.currentTime : Math.max(0, this.time - this.state.offset); }
+
+  /** One seek is under way at a time and the newest target waits, so that a drag never piles them up. */
+  seek(seconds) {
+    this.time = Math.max(0, seconds);
+    this.#seekWaits = true;
+    if (this.element.readyState && !this.element.seeking) this.#applySeek();
+    this.ensureLoaded();
+    this.#tell();
+  }
+
+  seekMedia(seconds) { this.seek(seconds + this.state.offset); }
+
+  #applySeek() {
+    this.#seekWaits = false;
+    this.element.currentTime = Math.max(0, this.time - this.state.offset);
+  }
+
+  #isPlaced() { return this.element.readyState > 0 && !this.#seekWaits; }
+
+  #readTime() {
+    if (!this.#isPlaced() || this.element.seeking) return;
+    this.time = this.element.currentTime + this.state.offset;
+    this.#tell();
+  }
+
+  // ---- what the element reports ------------------------------------------------------------
+
+  #onMetadata() {
+    this.#seekWaits = false;
+    if (this.time > this.state.offset) this.#applySeek();
+    this.#reportDuration();
+  }
+
+  /** The file knows its length best, unless it covers only a part of the text. */
+  #reportDuration() {
+    const { duration } = this.element;
+    const { offset } = this.state;
+    const row = this.#app.activeJob();
+    if (row?.id !== this.#recordId || !Number.isFinite(duration) || !duration) return;
+    const durationSec = (offset && this.#app.jobDuration(row)) || duration + offset;
+    if (durationSec !== row.durationSec) this.#app.updateJob(row.id, { durationSec });
+  }
+
+  /** A video of which only the sound plays is in a format that the web view lacks. */
+  #inspectPicture() {
+    const { path, src, showsSource } = this.state;
+    if (!isVideoPath(path)) return;
+    const pictureMissing = !(this.element.videoWidth > 0 && this.element.videoHeight > 0);
+    this.update({ pictureMissing });
+    if (this.#inspected === src) return;
+    this.#inspected = src;
+    if (pictureMissing) this.converted.standIn();
+    else if (showsSource) this.#app.addInfo('H.265 сохранён; для предпросмотра используем совместимый исходник');
+  }
+
+  #onError() {
+    if (!this.element.error) return;
+    this.#playsNextSource = this.playing;
+    this.#setPlaying(false);
+    if (this.converted.onElementError()) return;
+    if (isVideoPath(this.state.path)) this.#inspectPicture();
+    else this.#app.addInfo('Плеер: этот звук здесь не воспроизводится');
+  }
+
+  // ---- where the picture is ----------------------------------------------------------------
+
+  /** Shows the element in `box` until the returned function is called. A floating box wins, else the newest. */
+  showIn(box, { floating = false } = {}) {
+    const slot = { box, floating };
+    this.#slots.push(slot);
+    this.#place();
+    return () => {
+      this.#slots = this.#slots.filter((other) => other !== slot);
+      this.#place();
+    };
+  }
+
+  #place() {
+    const slot = this.#slots.find(({ floating }) => floating) || this.#slots.at(-1);
+    const home = slot?.box || this.#dock;
+    this.element.controls = !!slot?.floating;
+    if (this.element.parentElement !== home) home.append(this.element);
+  }
+}
