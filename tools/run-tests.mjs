@@ -1,0 +1,97 @@
+#!/usr/bin/env node
+// tools/run-tests.mjs BUILD [NAME…]: runs the C++ test programs of a build folder and the test files of the pages and of the
+// whole program, side by side, each in a desktop of its own. What each printed stays in BUILD/logs.
+import { spawn } from 'node:child_process';
+import { closeSync, mkdirSync, openSync, readFileSync, readdirSync, rmSync } from 'node:fs';
+import { cpus } from 'node:os';
+import { join, resolve } from 'node:path';
+
+const LIMIT_SECONDS = 900;
+const SHOWN_LINES = 120;
+
+const [build, ...names] = process.argv.slice(2);
+const logs = join(build, 'logs');
+
+const number = (text, pattern) => Number(text.match(pattern)?.[1] || 0);
+
+const googleTest = {
+  count: (text) => ({
+    passed: number(text, /^\[ {2}PASSED {2}\] (\d+) test/m),
+    failed: number(text, /^\[ {2}FAILED {2}\] (\d+) test/m),
+    skipped: number(text, /^\[ {2}SKIPPED \] (\d+) test/m),
+  }),
+  // All but the tests that passed in silence.
+  trouble: (text) => text.replace(/^\[ RUN {6}\].*\n\[ {7}OK \].*\n|^\[-{10}\].*\n|^\n/gm, ''),
+};
+
+const nodeTest = {
+  count: (text) => ({
+    passed: number(text, /^# pass (\d+)$/m),
+    failed: number(text, /^# fail (\d+)$/m) + number(text, /^# cancelled (\d+)$/m),
+    skipped: number(text, /^# skipped (\d+)$/m),
+  }),
+  trouble: (text) => text.replace(/^ *# Subtest:.*\n *ok \d+.*\n *---\n(?:.*\n)*? *\.\.\.\n/gm, ''),
+};
+
+function scripts(folder) {
+  return readdirSync(folder).filter((file) => file.endsWith('.test.mjs')).map((file) => ({
+    name: file.replace('.test.mjs', ''),
+    title: join(folder, file),
+    command: ['node', '--test', '--test-reporter=tap', join(folder, file)],
+    kind: nodeTest,
+  }));
+}
+
+function programs() {
+  const hasSources = (folder) => readdirSync(join('tests', folder.name)).some((file) => file.endsWith('.cpp'));
+  return readdirSync('tests', { withFileTypes: true }).filter((entry) => entry.isDirectory() && hasSources(entry))
+    .map(({ name }) => ({ name, title: `tests/${name}`, command: [join(build, 'tests', `test_${name}`)], kind: googleTest }));
+}
+
+async function run({ title, command, kind }) {
+  const log = join(logs, `${title.replaceAll('/', '-')}.log`);
+  const output = openSync(log, 'w');
+  const start = Date.now();
+  const child = spawn('tools/session', ['timeout', '-k', '10', String(LIMIT_SECONDS), ...command], {
+    stdio: ['ignore', output, output],
+    env: { ...process.env, KORVEL_PROGRAM: resolve(build, 'korvel') },
+  });
+  const status = await new Promise((done) => { child.on('exit', (code, signal) => done(code ?? signal)); });
+  closeSync(output);
+
+  const text = readFileSync(log, 'utf8');
+  const counts = kind.count(text);
+  // A crash counts nothing by itself, and neither does a program that ran no test.
+  if (status !== 0 || counts.passed + counts.skipped === 0) counts.failed ||= 1;
+  const seconds = Math.round((Date.now() - start) / 1000);
+  console.log(`${counts.failed ? 'FAILED' : 'ok    '} ${title} (${counts.passed}, ${seconds} s)`);
+  if (counts.failed) {
+    console.log(kind.trouble(text).split('\n').slice(-SHOWN_LINES).join('\n'));
+    console.log(`ended with ${status === 124 ? 'the time limit' : status}; all of its output: ${log}\n`);
+  }
+  return counts;
+}
+
+// The long ones first, so that none is left to run alone at the end.
+const all = [...scripts('tests/e2e'), ...scripts('tests/ui'), ...programs()];
+const unknown = names.filter((name) => !all.some((test) => test.name === name));
+if (unknown.length) {
+  console.error(`No such tests: ${unknown.join(' ')}. There are: ${[...new Set(all.map((test) => test.name))].sort().join(' ')}`);
+  process.exit(2);
+}
+
+rmSync(logs, { recursive: true, force: true });
+mkdirSync(logs);
+const waiting = all.filter((test) => !names.length || names.includes(test.name));
+const total = { passed: 0, failed: 0, skipped: 0 };
+// Sound and windows run in real time: each desktop wants two cores or more.
+const desktops = Number(process.env.KORVEL_TEST_JOBS) || Math.ceil(cpus().length / 3);
+await Promise.all(Array.from({ length: desktops }, async () => {
+  while (waiting.length) {
+    const counts = await run(waiting.shift());
+    for (const key of Object.keys(total)) total[key] += counts[key];
+  }
+}));
+
+console.log(`${total.passed} passed, ${total.failed} failed${total.skipped ? `, ${total.skipped} skipped` : ''}`);
+process.exit(total.failed ? 1 : 0);
