@@ -1,0 +1,157 @@
+#include <algorithm>
+
+#include "base/files.h"
+#include "base/log.h"
+#include "base/text.h"
+#include "ffmpeg/work_files.h"
+#include "live_filters/live_filters.h"
+#include "live_filters/sound_format.h"
+#include "vst_host/vst_host.h"
+
+namespace live_filters {
+
+namespace {
+
+using Outcome = std::expected<void, RenderFailure>;
+
+std::unexpected<RenderFailure> failure(base::Error error) {
+    return std::unexpected(RenderFailure{std::move(error)});
+}
+
+std::unexpected<RenderFailure> failure_at(const AudioFilter& filter, std::string text, bool crashed = false) {
+    return std::unexpected(RenderFailure{{std::move(text)}, filter.id, crashed});
+}
+
+std::unexpected<RenderFailure> cancelled() {
+    return failure(base::fail_cancelled().error());
+}
+
+bool needs_denoise_model(const AudioFilter& filter) {
+    const auto* noise = std::get_if<Noise>(&filter.effect);
+    return noise && !noise->speex;
+}
+
+std::vector<std::string> source_input(const TrackSource& source) {
+    auto seconds = [](uint64_t ms) { return fmt::format("{:.6f}", static_cast<double>(ms) / 1000); };
+    std::vector<std::string> arguments;
+    if (source.start_ms) arguments = {"-ss", seconds(*source.start_ms), "-t", seconds(source.length_ms)};
+    arguments.insert(arguments.end(), {"-vn", "-sn", "-dn", "-i", "file:" + source.file.native()});
+    return arguments;
+}
+
+std::string source_graph(const TrackSource& source) {
+    return fmt::format("[0:a:{}]{}aresample=async=1:first_pts=0[src]", source.stream,
+                       source.mono ? "pan=stereo|c0=c0|c1=c0," : "");
+}
+
+// Each step reads the file of the one before, which is deleted then: there are never more than two.
+class Renderer {
+public:
+    Renderer(const OfflineRender& render, const ffmpeg::FfmpegControl& control)
+        : render_(render), control_(control), steps_(split_runs(render.chain)) {}
+
+    std::expected<std::string, RenderFailure> run() {
+        Outcome outcome = place_denoise_model();
+        // Only the converter reads media files.
+        if (outcome && (steps_.empty() || steps_.front().front().plugin())) outcome = run_step({}, "src");
+        for (; outcome && done_ < steps_.size(); ++done_)
+            outcome = run_step(steps_[done_], std::to_string(done_));
+        if (!outcome) return std::unexpected(std::move(outcome.error()));
+        return latest_;
+    }
+
+private:
+    Outcome place_denoise_model() const {
+        if (std::ranges::none_of(render_.chain, needs_denoise_model)) return {};
+        // Without a model it is the filter's step that fails, and says so.
+        auto folder = ensure_denoise_model();
+        auto model = folder ? base::read_file(*folder / kDenoiseModel) : base::pass(folder);
+        auto written = ffmpeg::write_work_file(render_.folder, kDenoiseModel, model.value_or(""));
+        return written ? Outcome() : failure(written.error());
+    }
+
+    Outcome run_step(FilterStep step, const std::string& name) {
+        const std::string output = fmt::format("trk-{}-{}.f32", render_.track, name);
+        const bool is_plugin = !step.empty() && step.front().plugin();
+        Outcome outcome = is_plugin ? run_plugin(step.front(), output) : run_converter(step, name, output);
+        if (!outcome) return outcome;
+        report(step, 1);
+        std::error_code ignored;
+        if (!latest_.empty()) fs::remove(render_.folder / latest_, ignored);
+        latest_ = output;
+        return {};
+    }
+
+    Outcome run_converter(FilterStep step, const std::string& name, const std::string& output) const {
+        const bool from_source = latest_.empty();
+        const std::string script = fmt::format("f-{}-{}.txt", render_.track, name);
+        const std::string head = from_source ? source_graph(render_.source) : "[0:a]anull[src]";
+        if (auto written = ffmpeg::write_work_file(render_.folder, script, head + ";" + ffmpeg_graph(step));
+            !written)
+            return failure(written.error());
+
+        auto arguments = from_source ? source_input(render_.source) : raw_input("file:" + latest_);
+        arguments.insert(arguments.end(), {ffmpeg::filter_script_option(render_.converter), script, "-map",
+                                           "[o]", "-c:a", "pcm_f32le", "-f", "f32le", "file:" + output});
+        const double total_us = static_cast<double>(std::max<uint64_t>(render_.source.length_ms, 1)) * 1000;
+        const auto ran = ffmpeg::run_with_progress(
+            render_.converter, render_.folder, arguments, control_, [&](uint64_t, uint64_t time_us) {
+                report(step, std::min(static_cast<double>(time_us) / total_us, 1.0));
+            });
+        if (ran.kind == ran.finished) return {};
+        if (ran.kind == ran.cancelled) return cancelled();
+        if (ran.kind == ran.not_started) return failure({ffmpeg::kConverterMissing});
+
+        base::log_warn("фильтры звука ({}) не прошли: {}", render_.track, base::first_chars(ran.text, 600));
+        std::string sentence = ffmpeg::export_error_text(ran.text);
+        if (sentence != ffmpeg::kConverterFailed || step.empty()) return failure({std::move(sentence)});
+        return failure_at(step.front(), "Фильтры звука не сработали. Подробности — в журнале.");
+    }
+
+    Outcome run_plugin(const AudioFilter& filter, const std::string& output) const {
+        if (!ffmpeg::watch_status_loop(control_)) return cancelled();
+        const Plugin& plugin = *filter.plugin();
+        const fs::path input = render_.folder / latest_;
+        const uint64_t seconds =
+            base::file_stamp(input).value_or(base::FileStamp{}).size / (kSampleRate * kFrameBytes);
+        auto ran = vst_host::run_host_job({
+            .arguments = {"render", plugin.path, plugin.cid,
+                          vst_host::state_argument(render_.anchor, filter.id), input,
+                          render_.folder / output},
+            .time_limit = std::chrono::seconds(120 + 2 * seconds),
+            .cancel = control_.cancel,
+            .on_progress =
+                [&](double fraction) {
+                    report({&filter, 1}, fraction);
+                },
+        });
+        if (!ran && ran.error().cancelled()) return cancelled();
+        if (ran && ran->done) return {};
+        if (auto error = ran ? ran->error : ran.error().text)
+            return failure_at(filter, fmt::format("Плагин «{}» не сработал: {}", plugin.name, *error));
+        base::log_warn("фильтры звука: плагин {} ({}) упал: {}", plugin.name, render_.track,
+                       vst_host::crash_text(ran->status));
+        return failure_at(filter, fmt::format("Плагин «{}» упал при обработке звука.", plugin.name), true);
+    }
+
+    // Decoding for a plug-in has no share of its own: the progress would have to go back after it.
+    void report(FilterStep step, double fraction) const {
+        if (!render_.on_progress || (step.empty() && !steps_.empty())) return;
+        render_.on_progress((static_cast<double>(done_) + fraction) / std::max<double>(steps_.size(), 1));
+    }
+
+    const OfflineRender& render_;
+    const ffmpeg::FfmpegControl& control_;
+    const std::vector<FilterChain> steps_;
+    size_t done_ = 0;
+    std::string latest_;  // name of the last step's output
+};
+
+}  // namespace
+
+std::expected<std::string, RenderFailure> render_offline(const OfflineRender& render,
+                                                         const ffmpeg::FfmpegControl& control) {
+    return Renderer(render, control).run();
+}
+
+}  // namespace live_filters
