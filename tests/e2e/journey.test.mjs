@@ -57,7 +57,7 @@ test('two conversations: read, corrected, a voice named and known again after a 
   })()`), 'a line that can be changed');
   await until(() => app.evaluate(`(() => {
     const field = document.querySelector('.pop input');
-    if (!field) return void document.querySelector('.sg button.lab[data-line="1"]').click(); // scrolling closes the list
+    if (!field) return void document.querySelector('.sg button.lab[data-line="1"]').click();
     field.value = 'Анна';
     field.dispatchEvent(new InputEvent('input', { bubbles: true }));
     field.dispatchEvent(new KeyboardEvent('keydown', { key: 'Enter', bubbles: true }));

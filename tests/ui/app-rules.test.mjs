@@ -6,9 +6,9 @@ import { pickLatest } from '../../ui/src/app/ai-services.js';
 import { labelSeconds } from '../../ui/src/app/common.js';
 import { jobPhase } from '../../ui/src/app/history.js';
 import { lineTarget } from '../../ui/src/app/media.js';
-import { anchorGeometry } from '../../ui/src/app/popups.js';
 import { draftTranscript } from '../../ui/src/app/saving.js';
 import { findMatches, lineAt, splitLines, withoutSpeaker } from '../../ui/src/app/transcript.js';
+import { anchorGeometry } from '../../ui/src/list.js';
 import { mediaCandidates } from '../../ui/src/player.js';
 
 test('time labels read minutes past an hour and hours alike', () => {

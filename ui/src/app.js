@@ -65,8 +65,6 @@ class App extends Component {
     this.listeners = [
       [window, 'keydown', this.onGlobalKey],
       [document, 'visibilitychange', () => this.setState({ docHidden: document.hidden })],
-      // Scrolling doesn't bubble; only capturing sees every box.
-      [window, 'scroll', this._onAnyScroll, true],
       [window, 'resize', this.onWindowResize],
       // Text dragged inside the page must not look like a file to drop.
       [document, 'dragstart', (e) => e.preventDefault()],
@@ -158,7 +156,7 @@ class App extends Component {
         ${renderVideoPlayer(this, v)}
         ${renderPatchnotes(this, v)}
         ${renderBug(this, v)}
-        ${renderAnchoredPop(v)}
+        ${renderAnchoredPop(this, v)}
         ${renderIconPicker(this, v)}
         ${renderConfirm(this, v)}
         ${renderCallsPicker(this, v)}

@@ -8,6 +8,8 @@ const isReachable = (element) => !element.closest('[inert]')
   && element.getClientRects().length > 0
   && getComputedStyle(element).visibility !== 'hidden';
 
+export const reachableIn = (root) => [...root.querySelectorAll(FOCUSABLE)].filter(isReachable);
+
 const focusQuietly = (element) => element && element.focus({ preventScroll: true });
 
 export class Dialog extends Component {
@@ -33,7 +35,8 @@ export class Dialog extends Component {
 
   componentDidUpdate() {
     const focused = document.activeElement;
-    if (!this.root.current.contains(focused) || focused.disabled) this.focusFirst();
+    // A list opened from the dialog may stand outside it.
+    if (!(this.root.current.contains(focused) || focused.closest('.popup')) || focused.disabled) this.focusFirst();
   }
 
   componentWillUnmount() {
@@ -41,12 +44,8 @@ export class Dialog extends Component {
     if (this.opener && this.opener.isConnected) focusQuietly(this.opener);
   }
 
-  focusable() {
-    return [...this.root.current.querySelectorAll(FOCUSABLE)].filter(isReachable);
-  }
-
   focusFirst() {
-    const first = this.props.initialFocus === 'root' ? null : this.focusable()[0];
+    const first = this.props.initialFocus === 'root' ? null : reachableIn(this.root.current)[0];
     focusQuietly(first || this.root.current);
   }
 
@@ -61,7 +60,7 @@ export class Dialog extends Component {
   }
 
   cycle(e) {
-    const elements = this.focusable();
+    const elements = reachableIn(this.root.current);
     const at = elements.indexOf(document.activeElement);
     const leaves = e.shiftKey ? at <= 0 : at < 0 || at === elements.length - 1;
     if (!leaves) return;

@@ -5,6 +5,7 @@ import { Z } from './styles.js';
 import { featureOn } from './features.js';
 import { AppMark, Icon, IS_NATIVE, LucideIcon, html } from './util.js';
 import { nbsp, pillGroup, toggle } from './ds.js';
+import { List } from './list.js';
 import { playerSlot } from './player/views.js';
 import { focusField, pipGlyph } from './screens/parts.js';
 
@@ -99,12 +100,10 @@ export const renderToolStrip = (v) => (v.toolStrip ? html`<div class="toolstrip"
 
 // ---- lists, toasts, drop zone ----------------------------------------------------------------
 
-export function renderAnchoredPop(v) {
-  const pop = v.anchorPop;
-  if (!pop) return null;
-  const place = pop.bottom === null || pop.bottom === undefined ? { top: pop.top } : { bottom: pop.bottom };
-  return html`<div class="pop anchored" data-anchored-pop="1" key=${pop.kind} onClick=${(e) => e.stopPropagation()}
-    style=${{ ...place, left: pop.left, width: pop.width, maxHeight: pop.maxH, zIndex: Z.anchor }}>${pop.render(v)}</div>`;
+export function renderAnchoredPop(app, v) {
+  if (!v.anchorPop) return null;
+  const { kind, render, ...list } = v.anchorPop;
+  return html`<${List} key=${kind} ...${list} level=${Z.anchor} onClose=${app.closeAnchored}>${render(v)}<//>`;
 }
 
 export const renderToasts = (v) => html`<div class=${v.isJob ? 'toasts middle' : 'toasts'} role="status" aria-live="polite" style=${{ zIndex: Z.toast }}>${

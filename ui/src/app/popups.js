@@ -1,10 +1,6 @@
 // Lists and drop-downs, the confirmation dialog, toasts, the bug report and the release notes.
 import { errorText } from '../backend/format.js';
 
-const GAP = 6;
-const EDGE = 12;
-const MIN_ROOM_BELOW = 170;
-const MIN_LIST_HEIGHT = 140;
 const MAX_TOASTS = 3;
 const TOAST_LEAVE_MS = 260;
 const MAX_SCREENS = 5;
@@ -14,23 +10,6 @@ const toastLife = (kind, action) => (kind === 'err' ? 8000 : action ? 6000 : 400
 /** A patch that closes every open flag pop-up of the state. */
 const closedFlags = (state) => Object.fromEntries(
   Object.keys(state).filter((name) => name.endsWith('Pop') && state[name] === true).map((name) => [name, false]));
-
-/** Where a list of the wanted width stands beside its button, in pixels from the frame's edges. */
-export function anchorGeometry(button, frame, { minWidth = 0, alignRight = false } = {}) {
-  const below = frame.bottom - button.bottom - GAP - EDGE;
-  const above = button.top - frame.top - GAP - EDGE;
-  const upwards = below < MIN_ROOM_BELOW && above > below;
-  const frameWidth = Math.round(frame.width);
-  const width = Math.min(Math.max(Math.round(button.width), Math.round(minWidth)), frameWidth - 2 * EDGE);
-  const wantedLeft = Math.round((alignRight ? button.right - width : button.left) - frame.left);
-  return {
-    width,
-    left: Math.min(Math.max(EDGE, wantedLeft), Math.max(EDGE, frameWidth - width - EDGE)),
-    top: upwards ? null : Math.round(button.bottom - frame.top + GAP),
-    bottom: upwards ? Math.round(frame.bottom - button.top + GAP) : null,
-    maxH: Math.max(MIN_LIST_HEIGHT, Math.round(upwards ? above : below)),
-  };
-}
 
 export const popups = {
   stop(e) {
@@ -62,26 +41,18 @@ export const popups = {
     };
   },
 
-  /** Opens a list at frame level beside the clicked button; a second click on the button closes it. */
-  openAnchored(kind, e, render, options) {
+  /**
+   * Opens a list over the frame beside the clicked button; a second click on the button closes it. `render` gets the
+   * values of the moment. `options`: the `place` of a List, its `role` and `label`, and another `anchor` than the button.
+   */
+  openAnchored(kind, e, render, { anchor = e?.currentTarget, role, label, ...place } = {}) {
     this.stop(e);
-    if (this.state.anchorPop?.kind === kind) {
-      this.closeAnchored();
-      return;
-    }
-    const button = e?.currentTarget?.getBoundingClientRect?.();
-    const frame = this.frameRef.current?.getBoundingClientRect();
-    if (!button || !frame) return;
-    this.setState({ anchorPop: { kind, render, ...anchorGeometry(button, frame, options) } });
+    if (this.state.anchorPop?.kind === kind) this.closeAnchored();
+    else if (anchor) this.setState({ anchorPop: { kind, render, anchor, role, label, place } });
   },
 
   closeAnchored() {
     if (this.state.anchorPop) this.setState({ anchorPop: null });
-  },
-
-  _onAnyScroll(e) {
-    if (e.target?.closest?.('[data-anchored-pop]')) return;
-    this.closeAnchored();
   },
 
   // ---- confirmation ------------------------------------------------------------------------

@@ -118,35 +118,8 @@ export const transcript = {
 
   pickSpeakerName(id, index, name) {
     this.renameSpeaker(id, index, name);
-    this._pickedSpeaker = [id, index, name].join('#');
     this.closeSpeakerSuggest();
     this.commitSpeakerName(id, index, name);
-  },
-
-  /** The field reports a change of its own after a pick; that one is already on its way. */
-  commitSpeakerInput(id, index, name) {
-    const repeated = this._pickedSpeaker === [id, index, name].join('#');
-    this._pickedSpeaker = null;
-    if (!repeated) this.commitSpeakerName(id, index, name);
-  },
-
-  speakerSuggestKey(id, index, suggestions, e) {
-    if (e.key === 'Escape') {
-      this.closeSpeakerSuggest();
-      return;
-    }
-    const { speakerSuggestAt, speakerSuggestHi } = this.state;
-    const last = suggestions.length - 1;
-    if (typeof speakerSuggestAt !== 'number' || last < 0 || e.isComposing) return;
-    const at = clamp(speakerSuggestHi || 0, 0, last);
-    const actions = {
-      ArrowDown: () => this.setState({ speakerSuggestHi: at === last ? 0 : at + 1 }),
-      ArrowUp: () => this.setState({ speakerSuggestHi: at === 0 ? last : at - 1 }),
-      Enter: () => this.pickSpeakerName(id, index, suggestions[at]),
-    };
-    if (!Object.hasOwn(actions, e.key)) return;
-    e.preventDefault();
-    actions[e.key]();
   },
 
   deleteSpeaker(id, index) {
@@ -318,7 +291,7 @@ export const transcript = {
     if (index < 0) return;
     this.setState({ jobSidebarOpen: false });
     this.flashLine(index);
-    // Scrolling closes every list, so this one waits for the end of it.
+    // The list opens where its line comes to rest.
     afterScroll(this.transcriptScrollRef.current, () => this.textView?.openMenuAt(index));
   },
 

@@ -37,7 +37,7 @@ function text(app, v, job) {
     return html`<${RecordText} key=${job.id} app=${app} id=${job.id} lines=${shown} speakers=${job.speakers || []}
       segments=${editable && job.viewMode === 'segments'} named=${editable} follows=${writes} writes=${writes && !live}
       now=${now} flash=${flashLineIdx} drag=${speakerDrag} menu=${menuLine(app.state)} find=${v.jobFind}
-      openMenu=${(e, line, name) => openLineMenu(app, { currentTarget: name, stopPropagation: () => e?.stopPropagation() }, line)} />`;
+      openMenu=${(e, line, name) => openLineMenu(app, e, line, name)} />`;
   };
   return html`<div class=${`scroll ${writes ? (followTail ? 'tail' : 'mid') : ''}`} ref=${app.transcriptScrollRef} tabIndex="-1" role="region"
       aria-label="Текст записи">${following(app.player, () => app.activeLineIdx(job), recordText)}</div>

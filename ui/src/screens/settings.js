@@ -1,4 +1,5 @@
 // The settings screen: a menu with a search, and the chosen page. Every control writes at once.
+import { List } from '../list.js';
 import { Icon, html } from '../util.js';
 import { keptScreen } from './kept.js';
 import { audioPage, callsPage, dictationPage, recordingPage } from './settings/capture.js';
@@ -52,7 +53,7 @@ function menu(app, pages, current) {
       <input placeholder="Поиск" aria-label="Поиск по настройкам" value=${settingsQuery} onInput=${(e) => search(e.target.value)} />
       ${found && html`<button type="button" aria-label="Очистить" title="Очистить" onClick=${() => search('')}>${
         Icon('i-x', 12, 2.4)}</button>`}</div>
-    <div class="sitems" key=${navDropdownOpen ? 'open' : 'closed'} ref=${navDropdownOpen ? showCurrent : undefined}>${
+    <div class="sitems" ref=${navDropdownOpen ? showCurrent : undefined}>${
       menuItems(app, pages, found, current)}</div></nav>`;
 }
 
@@ -65,11 +66,13 @@ function settingsScreen(app, v) {
   const back = settingsBackTo && html`<button type="button" class="ib fill back" title="Вернуться к записи" aria-label="Назад"
     onClick=${app.goBackFromSettings}>${Icon('i-arrowleft', 15)}</button>`;
   const action = HEAD_ACTIONS[page.key]?.(app);
-  return html`<div class=${navDropdownOpen && v.narrowSettings ? 'sets open' : 'sets'}>
+  const dropsDown = navDropdownOpen && v.narrowSettings;
+  const nav = menu(app, pages, page.key);
+  return html`<div class=${dropsDown ? 'sets open' : 'sets'}>
     ${v.narrowSettings && html`<div class="spick">${back}<button type="button" class="glass pickbtn"
       aria-label=${`Раздел настроек: ${page.label}`} aria-expanded=${!!navDropdownOpen} onClick=${app.toggleNavDropdown}><span class="ic">${Icon(page.icon, 16)}</span>
       <span class="grow">${page.label}</span>${Icon(navDropdownOpen ? 'i-chevup' : 'i-chevd', 14, 2.2)}</button>${action}</div>`}
-    ${menu(app, pages, page.key)}
+    ${dropsDown ? html`<${List} bare anchor=${document.querySelector('.pickbtn')} onClose=${app.closePops}>${nav}<//>` : nav}
     <section class="glass spanel"><header class="shead">${!v.narrowSettings && back}<h1>${page.label}</h1>
       ${!v.narrowSettings && action}</header>
       <div class="spage" key=${page.key}>${BODIES[page.key](app)}</div></section></div>`;

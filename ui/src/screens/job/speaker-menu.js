@@ -13,64 +13,88 @@ export function suggestNames(names, typed) {
   return names.filter((name) => means(name.toLowerCase())).slice(0, MAX_NAMES);
 }
 
+/**
+ * The row shows a name while it is typed, but only the user makes it count: by Enter, a suggestion or leaving the
+ * field. A list that closes in any other way takes the half-typed name with it, or that would become a known voice.
+ */
 class NameField extends Component {
   constructor(props) {
     super(props);
     this.field = createRef();
     this.saved = props.name;
-    this.commit = this.commit.bind(this);
+    this.typed = false;
     this.onKeyDown = this.onKeyDown.bind(this);
   }
 
   componentDidMount() {
-    this.opener = document.activeElement;
-    this.field.current.focus({ preventScroll: true });
+    this.list = this.props.app.state.anchorPop;
     this.field.current.select();
   }
 
-  // The list may close under the field, and then no event tells of the change.
   componentWillUnmount() {
+    this.takeBack();
+    this.props.app.closeSpeakerSuggest();
+  }
+
+  type(name) {
     const { app, id, index } = this.props;
-    this.commit(app.findJob(id)?.speakers?.[index]?.name ?? this.saved);
-    this.gone = true;
-    app.closeSpeakerSuggest();
-    if (this.opener?.isConnected) this.opener.focus({ preventScroll: true });
+    this.typed = true;
+    app.renameSpeaker(id, index, name);
+  }
+
+  takeBack() {
+    const { app, id, index } = this.props;
+    if (this.typed) app.renameSpeaker(id, index, this.saved);
+    this.typed = false;
   }
 
   commit(name) {
     const { app, id, index } = this.props;
-    if (this.gone || name === this.saved) return;
+    if (!this.typed) return;
+    this.typed = false;
+    if (name !== this.saved) app.commitSpeakerName(id, index, name);
     this.saved = name;
-    app.commitSpeakerInput(id, index, name);
+  }
+
+  pick(name) {
+    const { app, id, index } = this.props;
+    this.typed = false;
+    app.pickSpeakerName(id, index, name);
+    app.closeAnchored();
+  }
+
+  /** The focus also goes when the list closes, and when another window comes to the front. */
+  onBlur(e) {
+    if (this.props.app.state.anchorPop === this.list && document.hasFocus()) this.commit(e.target.value);
   }
 
   onKeyDown(e) {
-    const { app, id, index, suggestions } = this.props;
+    const { app, suggestions, highlighted } = this.props;
     if (e.isComposing) return;
-    const suggests = suggestions.length > 0;
-    app.speakerSuggestKey(id, index, suggestions, e);
-    if (e.key === 'Escape') {
-      if (suggests) e.stopPropagation();
-      else if (e.currentTarget.value !== this.saved) {
-        app.renameSpeaker(id, index, this.saved);
-        app.closeSpeakerSuggest();
-      }
-    } else if (e.key === 'Enter') {
-      if (!suggests) this.commit(e.currentTarget.value);
+    if (e.key === 'Enter') {
+      // Else the key goes on to the button that gets the focus back, and opens the list again.
+      e.preventDefault();
+      if (suggestions.length) this.pick(suggestions[highlighted]);
+      else this.commit(e.currentTarget.value);
       app.closeAnchored();
+    } else if (e.key === 'Escape') {
+      if (suggestions.length) e.stopPropagation();
+      else this.takeBack();
+      app.closeSpeakerSuggest();
+    } else if (suggestions.length && (e.key === 'ArrowDown' || e.key === 'ArrowUp')) {
+      e.preventDefault();
+      const step = e.key === 'ArrowDown' ? 1 : suggestions.length - 1;
+      app.setState({ speakerSuggestHi: (highlighted + step) % suggestions.length });
     }
   }
 
-  render({ app, id, index, name, hue, suggestions, highlighted }) {
+  render({ name, hue, suggestions, highlighted }) {
     return html`<label class="field namefield"><i class="voice" style=${{ '--c': hue }}></i><input class="no-focus-ring" type="text"
         maxlength="100" aria-label="Имя спикера" value=${name} ref=${this.field} spellcheck=${false} autocomplete="off"
-        onInput=${(e) => app.renameSpeaker(id, index, e.target.value)} onChange=${(e) => this.commit(e.target.value)}
+        onInput=${(e) => this.type(e.target.value)} onBlur=${(e) => this.onBlur(e)}
         onKeyDown=${this.onKeyDown} /></label>
       ${suggestions.map((known, i) => html`<button type="button" key=${known} class=${i === highlighted ? 'opt hi' : 'opt'} title=${known}
-        onClick=${() => {
-          app.pickSpeakerName(id, index, known);
-          app.closeAnchored();
-        }}><span class="cut">${known}</span></button>`)}`;
+        tabIndex="-1" onMouseDown=${(e) => e.preventDefault()} onClick=${() => this.pick(known)}><span class="cut">${known}</span></button>`)}`;
   }
 }
 
@@ -103,14 +127,14 @@ function whoSays(app, job, line) {
 const MENU = { minWidth: 284 };
 
 /** The menu of a line's speaker, opened at its name. */
-export function openLineMenu(app, e, line) {
+export function openLineMenu(app, e, line, anchor) {
   app.openAnchored(`line:${line}`, e, () => {
     const job = app.activeJob();
     if (!job?.transcript?.[line]) return null;
     const { speakerIdx } = job.transcript[line];
     return html`${speakerIdx >= 0 && job.speakers[speakerIdx] && html`${nameField(app, job, speakerIdx)}<hr class="hr" />`}
       ${whoSays(app, job, line)}`;
-  }, MENU);
+  }, { ...MENU, anchor });
 }
 
 /** Only the name, from the side panel. */

@@ -8,9 +8,7 @@ import { link, spinner, textInput } from './parts.js';
 const FILTER_FROM = 12;
 const MAX_ROWS = 200;
 const MAX_TAGS = 8;
-// Only the rows scroll, so the list has to fit between the border and padding of the layer around it.
 const MAX_HEIGHT = 400;
-const LAYER_FRAME = 12;
 
 const bare = (name) => name.replace(/:latest$/, '');
 
@@ -86,7 +84,7 @@ function modelList(app, scope) {
       aria-pressed=${model === chosen} onClick=${() => choose(model)}>${model}</button>
     ${model === chosen && Icon('i-check', 14, 2.4)}${scope === 'ollama'
       && iconButton(`Удалить ${model}`, 'i-trash', () => app.confirmRemoveOllama(model), { size: 13, style: { width: 28, height: 28 } })}</div>`;
-  return html`<div class="mlist" style=${{ maxHeight: Math.min(MAX_HEIGHT, app.state.anchorPop.maxH) - LAYER_FRAME }}>
+  return html`<div class="mlist">
     ${list.filterShown && textInput({
       label: 'Поиск модели', value: aiModelFilter, placeholder: `Поиск среди ${list.total}`, style: { flex: 'none' },
       onInput: app.onAiModelFilter,
@@ -119,10 +117,9 @@ export function modelField(app, scope) {
   const marked = scope === 'cloud' ? app.aiPickedOf(ai, app.cloudProvider()).length : 0;
   const label = scope === 'ollama' ? chosen || 'Не выбрана' : marked ? `Выбрано ${marked}` : 'Ничего не выбрано';
   const toggle = (e) => {
-    // The list hangs on the whole field, not on the button inside it.
-    const field = e.currentTarget.parentElement;
     if (!open) app.loadAiModels(scope);
-    app.openAnchored(kind, { currentTarget: field, stopPropagation: () => e.stopPropagation() }, () => modelList(app, scope));
+    // The list hangs on the whole field, not on the button inside it.
+    app.openAnchored(kind, e, () => modelList(app, scope), { anchor: e.currentTarget.parentElement, maxHeight: MAX_HEIGHT });
   };
   return html`<div class=${open ? 'field open' : 'field'}><button type="button" class="grow cut" aria-haspopup="dialog"
       aria-label=${`Модель: ${label}`} aria-expanded=${open} onClick=${toggle}>${label}</button>

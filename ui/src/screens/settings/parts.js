@@ -66,15 +66,15 @@ export const choices = (pairs, current, choose) => pairs.map(([value, label]) =>
 /** A field whose list is drawn over the frame, out of reach of the scrolling page. */
 export function listField(app, { kind, label, value, hint, icon, disabled, style, minWidth }, options) {
   const open = app.state.anchorPop?.kind === kind;
-  const list = () => html`<div role="listbox" aria-label=${label}>${options().map((option) => html`<button type="button"
+  const list = () => options().map((option) => html`<button type="button"
     role="option" aria-selected=${!!option.on} key=${option.key ?? option.label} title=${option.label}
     class=${option.on ? 'opt on' : 'opt'} onClick=${() => { app.closeAnchored(); option.onClick(); }}>
     <span class="grow cut">${option.label}</span>${option.small && html`<span class="micro dim">${option.small}</span>`}
-    ${option.on && Icon('i-check', 14, 2.4)}</button>`)}</div>`;
+    ${option.on && Icon('i-check', 14, 2.4)}</button>`);
   return html`<button type="button" class=${open ? 'field open' : 'field'} aria-label=${`${label}: ${value}`}
     aria-haspopup="listbox" aria-expanded=${open} title=${hint || value} disabled=${disabled}
     style=${{ ...style, ...(disabled ? { opacity: 0.55, cursor: 'default' } : {}) }}
-    onClick=${(e) => app.openAnchored(kind, e, list, { minWidth })}>${icon && Icon(icon, 15, 2)}
+    onClick=${(e) => app.openAnchored(kind, e, list, { minWidth, role: 'listbox', label })}>${icon && Icon(icon, 15, 2)}
     <span class="grow cut">${value}</span>${Icon(open ? 'i-chevup' : 'i-chevd', 13, 2.4)}</button>`;
 }
 

@@ -7,7 +7,7 @@ import { modelNames } from '../../vals-ai-setup.js';
 import { PICKED_MAX } from '../../vals-settings.js';
 import { modelField } from './model-list.js';
 import { iconButton } from '../parts.js';
-import { button, card, field, link, note, row, section, spinner, textInput, waitLine } from './parts.js';
+import { button, card, field, link, listField, note, row, section, spinner, textInput, waitLine } from './parts.js';
 
 // ---- chips of the services -----------------------------------------------------------------
 
@@ -173,7 +173,7 @@ function ollamaBlock(app) {
 // ---- other local servers -------------------------------------------------------------------
 
 function localModels(app, id) {
-  const { ai, aiModelsFor, aiModelsLoading, aiSvcPop } = app.state;
+  const { ai, aiModelsFor, aiModelsLoading } = app.state;
   const models = modelNames(app.state, id);
   if (!models.length) {
     return note(aiModelsFor === id && !aiModelsLoading
@@ -181,14 +181,8 @@ function localModels(app, id) {
       : 'Нажмите «Проверить» — покажем, что загружено в сервисе.');
   }
   const chosen = app.aiProvider() === id ? ai.model : '';
-  return html`<button type="button" class=${aiSvcPop ? 'field open' : 'field'} aria-haspopup="listbox" aria-expanded=${!!aiSvcPop}
-      aria-label=${`Модель: ${chosen || 'не выбрана'}`} onClick=${app.toggleFlagPop('aiSvcPop')}>
-      <span class="grow cut" style=${chosen ? undefined : { color: 'var(--muted)' }}>${chosen || 'Не выбрана'}</span>
-      ${Icon(aiSvcPop ? 'i-chevup' : 'i-chevd', 13, 2.4)}</button>
-    ${aiSvcPop && html`<div style=${{ marginTop: 4 }} role="listbox" aria-label="Модели сервиса">${models.map((model) => html`<button
-      type="button" role="option" key=${model} aria-selected=${model === chosen} class=${model === chosen ? 'opt on' : 'opt'}
-      onClick=${() => { app.setAiModel(model, id); app.setPop('aiSvcPop', false); }}><span class="grow cut">${model}</span>${
-        model === chosen && Icon('i-check', 14, 2.4)}</button>`)}</div>`}`;
+  return listField(app, { kind: 'localModel', label: 'Модель', value: chosen || 'Не выбрана' }, () => models.map((model) => (
+    { label: model, on: model === chosen, onClick: () => app.setAiModel(model, id) })));
 }
 
 function localServerBlock(app, preset) {

@@ -1,0 +1,58 @@
+// Lists that open from a button: focus, keys and closing, and the name that is typed in one.
+import assert from 'node:assert/strict';
+import test from 'node:test';
+import { NAMES, openRecord } from './job-page.mjs';
+
+test('lists', async (t) => {
+  const { page, problems, close } = await openRecord({});
+  t.after(close);
+  const list = page.locator('.popup');
+  const gone = () => list.waitFor({ state: 'detached' });
+  const focused = () => page.evaluate(() => document.activeElement.getAttribute('aria-label') || document.activeElement.textContent);
+  const after = async (...keys) => {
+    for (const key of keys) await page.keyboard.press(key);
+    return focused();
+  };
+  const names = () => page.evaluate(() => [app.activeJob().speakers[0].name, fake.named('rename_speaker').map(({ name }) => name)]);
+  const typeName = async (name) => {
+    await page.locator('.who').first().click();
+    await page.keyboard.type(name);
+  };
+
+  await t.test('arrows and Tab stay inside, Escape gives the focus back', async () => {
+    await page.getByRole('button', { name: 'Действия' }).press('Enter');
+    assert.equal(await after('ArrowDown'), 'Показать в папке');
+    assert.equal(await after('ArrowUp'), 'Удалить запись');
+    assert.equal(await after('Tab'), 'Показать в папке');
+    assert.equal(await after('End', 'Shift+Tab'), 'Расшифровать заново');
+    assert.equal(await after('Escape'), 'Действия');
+    await gone();
+    await page.getByRole('button', { name: /^Сколько голосов/ }).click();
+    assert.equal(await focused(), 'Определить автоматически');
+    await after('Escape');
+  });
+
+  await t.test("the page's scrolling moves a list, the user's closes it and takes a half-typed name along", async () => {
+    await typeName('Ko');
+    const top = () => list.evaluate((element) => parseFloat(element.style.top));
+    const before = await top();
+    await page.evaluate(() => { app.transcriptScrollRef.current.scrollTop = 20; });
+    await page.waitForFunction((old) => parseFloat(document.querySelector('.popup').style.top) === old - 20, before);
+    await page.locator('.player').hover();
+    await page.mouse.wheel(0, 40);
+    await gone();
+    await page.evaluate(() => app.stateApplied());
+    assert.deepEqual(await names(), [NAMES[0], []]);
+  });
+
+  await t.test('a name counts once the user leaves the field or picks a known one', async () => {
+    await typeName('Ольга');
+    await page.locator('h1.nm').click();
+    await gone();
+    await typeName('Мари');
+    await list.getByRole('button', { name: 'Марина Осипова' }).click();
+    await page.waitForFunction(() => fake.named('rename_speaker').length >= 2);
+    assert.deepEqual(await names(), ['Марина Осипова', ['Ольга', 'Марина Осипова']]);
+  });
+  assert.deepEqual(problems, []);
+});
