@@ -7,6 +7,7 @@
 #include "pipeline/pipeline.h"
 #include "shell/features.h"
 #include "ui_close/ui_close.h"
+#include "vst_host/editors.h"
 
 namespace commands {
 
@@ -15,6 +16,7 @@ struct State {
     ui_close::Coordinator& close;
     hotkeys::HotkeyState& hotkeys;
     pipeline::AppState& jobs;
+    vst_host::Editors& plugin_editors;
     const shell::Features& features;
     std::function<void()> restart;  // winds the work down first; returns at once
 };
@@ -26,6 +28,7 @@ void bind_models(Binder& bind, State& state);
 void bind_history(Binder& bind, State& state);
 void bind_jobs(Binder& bind, State& state);
 void bind_speakers(Binder& bind, State& state);
+void bind_plugins(Binder& bind, State& state);
 void bind_deliveries(Binder& bind, State& state);
 void bind_dictation(Binder& bind, State& state);
 void bind_assistant(Binder& bind, State& state);
@@ -34,7 +37,7 @@ void bind_assistant_settings(Binder& bind, State& state);
 inline Binder bind_all(State& state) {
     Binder bind;
     for (auto area : {bind_shell, bind_settings, bind_models, bind_history, bind_jobs, bind_speakers,
-                      bind_deliveries, bind_dictation, bind_assistant, bind_assistant_settings})
+                      bind_plugins, bind_deliveries, bind_dictation, bind_assistant, bind_assistant_settings})
         area(bind, state);
     return bind;
 }

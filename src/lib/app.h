@@ -15,6 +15,7 @@ struct App {
 
     Arguments arguments;
     pipeline::AppState jobs;
+    vst_host::Editors plugin_editors;
     shell::Features features;
     ui_close::Coordinator close;
     hotkeys::HotkeyState hotkeys;

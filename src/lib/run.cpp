@@ -151,16 +151,19 @@ int run_application(App& app) {
     });
 }
 
+void emit_to_all(std::string event, base::Json payload) {
+    platform::emit(std::move(event), std::move(payload));
+}
+
 }  // namespace
 
 App::App(Arguments command_line)
     : arguments(std::move(command_line)),
-      jobs([](std::string event, base::Json payload) {
-          platform::emit(std::move(event), std::move(payload));
-      }),
+      jobs(emit_to_all),
+      plugin_editors(emit_to_all),
       features(join_features(*this)),
       close(close_services(*this)),
-      state{close, hotkeys, jobs, features, [this] { restart_in_background(*this); }},
+      state{close, hotkeys, jobs, plugin_editors, features, [this] { restart_in_background(*this); }},
       dispatcher(commands::bind_all(state)) {
     hotkeys.set_handler(
         [this](hotkeys::Action action, bool pressed) { press_hotkey(*this, action, pressed); });
