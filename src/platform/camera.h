@@ -40,6 +40,8 @@ public:
                                                               int height, PictureHandler handler) = 0;
 };
 
+// In test builds KORVEL_TEST_CAMERA=<video file> is the only camera: it plays the file in real time, at its
+// size, over and over. Deleting the file unplugs it.
 Cameras& cameras();
 void replace_cameras(Cameras* other);  // for tests; nullptr: the system's again
 

@@ -1,6 +1,7 @@
 #pragma once
 
 #include <cstdint>
+#include <memory>
 #include <optional>
 #include <string>
 
@@ -25,6 +26,17 @@ public:
 
 private:
     base::Fd hold_;  // the system waits for its end
+};
+
+// Keeps the screen saver off and the displays on while it lives. Not on the main thread: it asks the desktop.
+class ScreenAwake {
+public:
+    explicit ScreenAwake(const std::string& reason);
+    ~ScreenAwake();
+
+private:
+    struct Holds;
+    std::unique_ptr<Holds> holds_;
 };
 
 }  // namespace platform

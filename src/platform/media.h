@@ -30,6 +30,7 @@ struct MediaAnswer {
     std::string body;
 };
 // Live streams: requests below "<root><prefix>/" are answered by the handler, each on a thread of its own.
+// It gives the whole body: the server cuts the Range that was asked for out of an answer 200.
 void serve_prefix(std::string prefix, std::function<MediaAnswer(const MediaRequest&)> handler);
 
 }  // namespace platform

@@ -1,5 +1,6 @@
 #pragma once
 
+#include <chrono>
 #include <cstdint>
 #include <functional>
 #include <span>
@@ -13,6 +14,7 @@ namespace platform {
 struct Picture {
     int width = 0, height = 0;  // as asked for, even
     std::span<const uint8_t> bytes;
+    std::chrono::steady_clock::time_point time{};  // when it was captured; the clock of SoundBlock::time
 };
 
 // Both are called on the stream's own thread.

@@ -25,6 +25,8 @@ struct ScreenWindow {
     std::string title;
     std::string program;  // what its program calls itself: "firefox"
     Rect place;           // with its title bar, without its shadow
+    bool ordinary = true;  // a program's window or dialog; false: a dock, a panel, a menu, a tool tip
+    double opacity = 1;
 };
 
 struct Pointer {
@@ -47,7 +49,7 @@ class Screen {
 public:
     virtual ~Screen() = default;
     virtual std::vector<Display> displays() = 0;      // without those that mirror another
-    virtual std::vector<ScreenWindow> windows() = 0;  // ordinary ones that can be seen, front to back
+    virtual std::vector<ScreenWindow> windows() = 0;  // all that can be seen but the desktop, front to back
     virtual std::optional<ScreenWindow> window(
         uint64_t number) = 0;  // also hidden; nothing when it was closed
     virtual std::optional<Pointer> pointer() = 0;

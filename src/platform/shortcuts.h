@@ -23,4 +23,7 @@ void set_shortcut_handler(std::function<void(const Shortcut&, bool pressed)> han
 base::Result<> register_shortcut(const Shortcut& shortcut);
 void unregister_all_shortcuts();
 
+// Whichever window has the keyboard; the key isn't taken from it. From any thread.
+bool escape_is_down();
+
 }  // namespace platform

@@ -4,8 +4,10 @@
 #include <cstdint>
 #include <functional>
 #include <memory>
+#include <optional>
 #include <span>
 #include <string>
+#include <string_view>
 #include <vector>
 
 #include "base/result.h"
@@ -31,18 +33,25 @@ struct SoundRequest {
     int process = 0;         // of the program
     uint32_t rate = 48'000;  // Hz; the sound is converted to it
     uint8_t channels = 1;    // or 2
+    // The time of the first frame, not in the future; streams with the same start are in step. Without it:
+    // when the source is open.
+    std::optional<std::chrono::steady_clock::time_point> start{};
 };
 
 struct SoundBlock {
     std::span<const float> samples;              // −1 to 1, channels interleaved
-    std::chrono::steady_clock::time_point time;  // of the first sample
+    std::chrono::steady_clock::time_point time;  // of the first frame: start + frames so far / rate
+    // The id of the device that is heard, empty while there is none. A chosen one that is unplugged is
+    // replaced by the default one until it comes back.
+    std::string_view microphone{};
 };
 // On the stream's own thread, in order, about 50 times a second; should return within some 100 ms.
 using SoundHandler = std::function<void(const SoundBlock&)>;
 
-// Runs until it is destroyed, which waits for a running call of the handler. Survives a restart of the sound
-// server: a microphone is silent meanwhile (no blocks), the other sources never are: while nothing plays they
-// deliver zeros at the pace of the clock.
+// Keeps the timeline, so that nobody else has to: its blocks have no gaps and stay in step with the steady
+// clock, whatever the clock of the device does. Where nothing plays, a device is gone or the sound server
+// restarts, they hold zeros. A program is as loud as its own slider makes it, as the user hears it.
+// Runs until it is destroyed, which first delivers what was captured up to that moment.
 class SoundStream {
 public:
     virtual ~SoundStream() = default;

@@ -76,6 +76,9 @@ std::optional<Rect> window_place(const std::string& label);  // outer position a
 void move_window(const std::string& label, Point position);
 void resize_window(const std::string& label, Size size);
 void set_click_through(const std::string& label, bool on);
+// The mouse reaches only these parts, counted from the window's corner; elsewhere it goes to what lies below.
+// Until the next call of this or of set_click_through.
+void set_input_shape(const std::string& label, const std::vector<Rect>& parts);
 
 struct Cookie {
     std::string name, value, domain, path;

@@ -3,6 +3,9 @@
 #include <gmock/gmock.h>
 #include <linux/videodev2.h>
 
+#include <future>
+
+#include "base/process.h"
 #include "platform/linux/camera_formats.h"
 
 using namespace platform;
@@ -81,6 +84,32 @@ TEST(Cameras, SayWhyTheyDoNotOpen) {
     ASSERT_FALSE(gone);
     EXPECT_EQ(gone.error().text, "камера не найдена");
     EXPECT_FALSE(cameras().open("/dev/null", format, 1280, 720, {})) << "no camera at all";
+}
+
+TEST(Cameras, AFileStandsInForOne) {
+    auto file = *base::user_temp_dir() / "camera.mp4";
+    ASSERT_TRUE(base::run_process(
+        {.program = "ffmpeg", .arguments = {"-y", "-f", "lavfi", "-i", "color=white:s=320x240:d=0.2", file}}));
+    ::setenv("KORVEL_TEST_CAMERA", file.c_str(), 1);
+    base::ScopeGuard real([] { ::unsetenv("KORVEL_TEST_CAMERA"); });
+    auto found = cameras().list();
+    ASSERT_EQ(found.size(), 1u);
+    ASSERT_THAT(found[0].formats, testing::ElementsAre(CameraFormat{"nv12", 320, 240, 30, 30}));
+
+    std::vector<std::chrono::steady_clock::time_point> times;
+    std::promise<std::string> lost;
+    auto on_frame = [&](const Picture& frame) {
+        EXPECT_GT(frame.bytes[0], 230);
+        times.push_back(frame.time);
+        if (times.size() == 16) std::filesystem::remove(file);  // in its third round
+    };
+    auto stream = cameras().open(found[0].id, found[0].formats[0], 160, 120,
+                                 {on_frame, [&](std::string reason) { lost.set_value(reason); }});
+    ASSERT_TRUE(stream);
+    EXPECT_EQ(lost.get_future().get(), "камера отключена");
+    ASSERT_EQ(times.size(), 16u);
+    EXPECT_EQ(std::chrono::round<std::chrono::milliseconds>(times.back() - times.front()).count(), 500);
+    EXPECT_LE(times.back(), std::chrono::steady_clock::now());
 }
 
 }  // namespace

@@ -3,6 +3,7 @@
 #include <gmock/gmock.h>
 #include <signal.h>
 
+#include <algorithm>
 #include <cmath>
 #include <fstream>
 #include <mutex>
@@ -13,9 +14,9 @@
 #include "base/numbers.h"
 #include "base/process.h"
 #include "base/text.h"
+#include "support/microphone.h"
 
 using namespace platform;
-using testing::Contains;
 using testing::Field;
 
 namespace {
@@ -27,67 +28,79 @@ std::string run(std::string program, std::vector<std::string> arguments) {
     return result ? std::string(base::trim(result->output)) : "";
 }
 
-// A program that plays a tone until the end of the scope; foreign: one that this program didn't start.
-class Tone {
-public:
-    Tone(int hertz, const std::string& device, bool foreign = true)
-        : file_(*base::user_temp_dir() / (base::random_hex(4) + ".raw")) {
-        std::vector<float> samples(kRate * 15);
-        for (size_t i = 0; i < samples.size(); ++i)
-            samples[i] = 0.3f * std::sin(2 * std::numbers::pi_v<float> *
-                                         static_cast<float>(hertz * i % kRate) / kRate);
-        std::ofstream(file_, std::ios::binary)
-            .write(reinterpret_cast<const char*>(samples.data()),
-                   static_cast<std::streamsize>(samples.size() * sizeof(float)));
-        std::string command =
-            "exec pacat --raw --latency-msec=50 --format=float32le --channels=1 --rate=16000 --device=" +
-            device + " " + file_.native();
-        if (foreign) {
-            process = base::parse_int<int>(run("sh", {"-c", "(" + command + ") >/dev/null 2>&1 & echo $!"}))
-                          .value_or(0);
-        } else {
-            own_.push_back(*base::Process::start({.program = "sh", .arguments = {"-c", command}}));
-            process = own_[0].id();
-        }
-    }
-    ~Tone() {
-        if (own_.empty() && process > 1) ::kill(process, SIGTERM);
-        own_.clear();
-        std::filesystem::remove(file_);
-    }
-    int process = 0;
+bool until(const std::function<bool()>& holds) {
+    auto end = std::chrono::steady_clock::now() + std::chrono::seconds(60);
+    for (; std::chrono::steady_clock::now() < end; base::sleep_ms(20))
+        if (holds()) return true;
+    return false;
+}
 
-private:
-    std::filesystem::path file_;
-    std::vector<base::Process> own_;
+std::string tone_file(int hertz) {
+    auto file = *base::user_temp_dir() / fmt::format("{}.wav", hertz);
+    std::string tone = fmt::format("sine={}:r=8000:d=240,volume=2.4", hertz);  // the amplitude is 0.3
+    if (!base::is_regular_file(file)) run("ffmpeg", {"-f", "lavfi", "-i", tone, file});
+    return file;
+}
+
+// A program that this one didn't start, until the end of the scope.
+struct Foreign {
+    explicit Foreign(const std::string& command)
+        : pid(base::parse_int<int>(run("sh", {"-c", command + " >/dev/null 2>&1 & echo $!"})).value_or(0)) {}
+    ~Foreign() {
+        if (pid > 1) ::kill(pid, SIGTERM);
+    }
+    int pid;
 };
+
+Foreign play(int hertz, const std::string& device = "speaker") {
+    return Foreign(fmt::format("paplay --latency-msec=500 --device={} {}", device, tone_file(hertz)));
+}
 
 class Listener {
 public:
-    explicit Listener(SoundRequest request) {
+    explicit Listener(SoundRequest request) : start_(std::chrono::steady_clock::now()) {
         request.rate = kRate;
+        request.start = start_;
         auto opened = sound_in().open(request, [this](const SoundBlock& block) {
             std::lock_guard lock(mutex_);
+            EXPECT_EQ(block.time, start_ + std::chrono::microseconds(samples_.size() * 1'000'000 / kRate));
             samples_.insert(samples_.end(), block.samples.begin(), block.samples.end());
+            microphone_ = block.microphone;
         });
         EXPECT_TRUE(opened) << opened.error().text;
         if (opened) stream_ = std::move(*opened);
     }
-    // What comes from now on.
-    std::vector<float> hear(int milliseconds) {
-        {
-            std::lock_guard lock(mutex_);
-            samples_.clear();
-        }
-        base::sleep_ms(milliseconds);
+    ~Listener() {
+        std::chrono::duration<double> length = std::chrono::steady_clock::now() - start_;
+        stream_.reset();
+        EXPECT_GE(static_cast<double>(samples_.size() + 1), length.count() * kRate) << "all up to the stop";
+    }
+    // The next fifth of a second that comes.
+    std::vector<float> hear() {
+        std::unique_lock lock(mutex_);
+        size_t from = samples_.size(), to = from + kRate / 5;
+        lock.unlock();
+        EXPECT_TRUE(until([&] { return std::lock_guard(mutex_), samples_.size() >= to; }));
+        lock.lock();
+        return {samples_.begin() + static_cast<ptrdiff_t>(from), samples_.end()};
+    }
+    // Waits until these tones, as loud as they are played, are heard and those aren't.
+    bool hears(std::vector<int> these, std::vector<int> not_those = {}) {
+        return until([&] {
+            auto heard = hear();
+            return std::ranges::all_of(these, [&](int hertz) { return std::abs(level(heard, hertz) - 0.3) < 0.04; }) &&
+                   std::ranges::all_of(not_those, [&](int hertz) { return level(heard, hertz) < 0.01; });
+        });
+    }
+    bool hears_silence() {
+        return until([&] { return std::ranges::all_of(hear(), [](float sample) { return sample == 0; }); });
+    }
+    std::string microphone() {
         std::lock_guard lock(mutex_);
-        return samples_;
+        return microphone_;
     }
-    bool hears(int hertz) {
-        for (int i = 0; i < 20; ++i)
-            if (level(hear(80), hertz) > 0.1) return true;
-        return false;
-    }
+
+private:
     // The amplitude of one tone.
     static double level(const std::vector<float>& samples, int hertz) {
         double sine = 0, cosine = 0;
@@ -99,30 +112,46 @@ public:
         return samples.empty() ? 0 : 2 * std::hypot(sine, cosine) / static_cast<double>(samples.size());
     }
 
-private:
+    std::chrono::steady_clock::time_point start_;
     std::mutex mutex_;
     std::vector<float> samples_;
-    std::unique_ptr<SoundStream> stream_;  // the last member: it ends before what it fills
+    std::string microphone_;
+    std::unique_ptr<SoundStream> stream_;
 };
 
+auto user(int pid, bool plays, bool listens) {
+    return testing::AllOf(Field(&SoundUser::process, pid), Field(&SoundUser::plays, plays),
+                          Field(&SoundUser::listens, listens));
+}
+
 TEST(SoundIn, HearsTheChosenMicrophoneAndFollowsTheDefaultOne) {
-    std::string second =
-        run("pactl", {"load-module", "module-remap-source", "master=speaker.monitor", "source_name=second"});
+    auto plug_in = [] {
+        return run("pactl", {"load-module", "module-remap-source", "master=speaker.monitor", "source_name=second"});
+    };
+    std::string second = plug_in();
     auto microphones = sound_in().microphones();
     ASSERT_TRUE(microphones);
     ASSERT_EQ(microphones->size(), 2u) << "monitors of outputs are no microphones";
     EXPECT_EQ(microphones->front().id, "microphone");
     EXPECT_TRUE(microphones->front().is_default);
 
-    Tone voice(440, "voice"), other(1000, "speaker");
+    auto voice = speak(tone_file(440));
+    auto other = play(1000);
     Listener chosen({.microphone = "second"}), standard({});
-    EXPECT_TRUE(chosen.hears(1000));
-    EXPECT_TRUE(standard.hears(440));
-    EXPECT_LT(Listener::level(standard.hear(200), 1000), 0.01);
+    EXPECT_TRUE(chosen.hears({1000}, {440}));
+    EXPECT_TRUE(standard.hears({440}, {1000}));
     run("pactl", {"set-default-source", "second"});
-    EXPECT_TRUE(standard.hears(1000));
+    EXPECT_TRUE(standard.hears({1000}));
+    run("pactl", {"set-default-source", "speaker.monitor"});
+    EXPECT_TRUE(standard.hears({440})) << "what the computer plays is no microphone";
     run("pactl", {"set-default-source", "microphone"});
-    EXPECT_TRUE(standard.hears(440));
+
+    run("pactl", {"unload-module", second});
+    EXPECT_TRUE(chosen.hears({440}));
+    EXPECT_EQ(chosen.microphone(), "microphone");
+    second = plug_in();
+    EXPECT_TRUE(chosen.hears({1000}));
+    EXPECT_EQ(chosen.microphone(), "second");
     run("pactl", {"unload-module", second});
 
     auto missing = sound_in().open({.microphone = "none"}, [](const SoundBlock&) {});
@@ -131,38 +160,26 @@ TEST(SoundIn, HearsTheChosenMicrophoneAndFollowsTheDefaultOne) {
 }
 
 TEST(SoundIn, HearsOtherProgramsButNotThisOneAndNeverStops) {
-    Listener computer({.source = SoundSource::computer, .channels = 1});
-    computer.hear(200);
-    auto silence = computer.hear(300);
-    EXPECT_NEAR(static_cast<double>(silence.size()), kRate * 0.3, kRate * 0.06)
-        << "zeros come at the pace of the clock";
-    EXPECT_THAT(silence, testing::Each(0));
+    Listener computer({.source = SoundSource::computer});
+    EXPECT_TRUE(computer.hears_silence());
     {
-        Tone call(440, "voice"), music(1500, "speaker"), own(1000, "speaker", false);
-        Listener one({.source = SoundSource::program, .process = call.process});
-        EXPECT_TRUE(computer.hears(440));
-        EXPECT_TRUE(computer.hears(1500));
-        EXPECT_TRUE(one.hears(440));
-        auto heard = computer.hear(300);
-        EXPECT_LT(Listener::level(heard, 1000), 0.01) << "our own sounds aren't the other side";
-        EXPECT_NEAR(Listener::level(heard, 440), 0.3, 0.03);
-        EXPECT_NEAR(static_cast<double>(heard.size()), kRate * 0.3, kRate * 0.06);
-        EXPECT_LT(Listener::level(one.hear(300), 1500), 0.01);
+        auto voice = speak(tone_file(700));
+        auto own = base::Process::start({.program = "paplay", .arguments = {tone_file(1000)}});
+        ASSERT_TRUE(until([] { return run("pactl", {"list", "sink-inputs"}).contains("1000.wav"); }));
+        ASSERT_TRUE(Listener({}).hears({700}));
+        auto call = play(440, "drain"), music = play(1500);
+        Listener one({.source = SoundSource::program, .process = call.pid});
+        EXPECT_TRUE(computer.hears({440, 1500}, {1000, 700})) << "neither our own sounds nor the user's voice";
+        EXPECT_TRUE(one.hears({440}, {1500}));
 
-        run("pactl", {"set-default-sink", "voice"});  // takes the streams along
-        base::sleep_ms(100);
-        EXPECT_TRUE(computer.hears(1500));
+        run("pactl", {"set-default-sink", "drain"});  // takes the streams along
+        computer.hear();
+        EXPECT_TRUE(computer.hears({1500}));
         run("pactl", {"set-default-sink", "speaker"});
-
-        auto users = sound_in().users();
-        EXPECT_THAT(users, Contains(testing::AllOf(Field(&SoundUser::process, call.process),
-                                                   Field(&SoundUser::plays, true),
-                                                   Field(&SoundUser::listens, false))));
-        EXPECT_THAT(users, testing::Not(Contains(Field(&SoundUser::process, own.process))));
+        EXPECT_THAT(sound_in().users(),
+                    testing::UnorderedElementsAre(user(call.pid, true, false), user(music.pid, true, false)));
     }
-    base::sleep_ms(200);
-    EXPECT_THAT(computer.hear(200),
-                testing::AllOf(testing::Each(0), testing::SizeIs(testing::Gt(kRate / 10))));
+    EXPECT_TRUE(computer.hears_silence());
 }
 
 }  // namespace

@@ -16,6 +16,7 @@
 #include "base/files.h"
 #include "base/text.h"
 #include "platform/linux/camera_formats.h"
+#include "platform/linux/file_camera.h"
 #include "platform/linux/picture_maker.h"
 #include "platform/linux/stream_thread.h"
 
@@ -47,6 +48,14 @@ std::string reason_of(int error) {
         default:
             return "камера не запустилась: " + base::system_error_text(error);
     }
+}
+
+// The driver's stamp, where it is one of our clock.
+std::chrono::steady_clock::time_point time_of(const v4l2_buffer& buffer) {
+    using namespace std::chrono;
+    auto now = steady_clock::now();
+    steady_clock::time_point stamp(seconds(buffer.timestamp.tv_sec) + microseconds(buffer.timestamp.tv_usec));
+    return stamp <= now && now - stamp < seconds(1) ? stamp : now;
 }
 
 // Memory that the driver fills.
@@ -142,7 +151,7 @@ private:
         if (!newest) return errno == EAGAIN || errno == EIO;  // EIO: one picture got lost on its way
         bool whole = !(newest->flags & V4L2_BUF_FLAG_ERROR) && newest->index < buffers_.size();
         if (whole && decode(buffers_[newest->index].bytes(newest->bytesused)))
-            handler_.picture(maker_.make({pixels_.data(), width() * 4, width(), height()}));
+            handler_.picture(maker_.make({pixels_.data(), width() * 4, width(), height()}, time_of(*newest)));
         return ask(device_.get(), VIDIOC_QBUF, &*newest);
     }
 
@@ -219,7 +228,8 @@ Cameras* replacement = nullptr;
 
 Cameras& cameras() {
     static auto* system = new System;
-    return replacement ? *replacement : *system;
+    Cameras* other = replacement ? replacement : native::file_camera();
+    return other ? *other : *system;
 }
 
 void replace_cameras(Cameras* other) {

@@ -5,6 +5,7 @@
 #include <sched.h>
 #include <sys/utsname.h>
 #include <unistd.h>
+#include <xcb/screensaver.h>
 
 #include <algorithm>
 #include <set>
@@ -13,6 +14,8 @@
 #include "base/numbers.h"
 #include "base/text.h"
 #include "platform/identity.h"
+#include "platform/linux/object.h"
+#include "platform/linux/x11.h"
 
 namespace platform {
 
@@ -112,6 +115,33 @@ Awake::Awake(const std::string& reason) {
     }
     g_clear_object(&handles);
     g_object_unref(bus);
+}
+
+// The display server blanks the screen, and so does the desktop, each by its own count.
+struct ScreenAwake::Holds {
+    native::XServer server;  // its saver is off until this connection ends
+    native::Object<GDBusConnection> bus{g_bus_get_sync(G_BUS_TYPE_SESSION, nullptr, nullptr)};
+    GVariant* cookie = nullptr;
+
+    GVariant* ask_desktop(const char* method, GVariant* arguments) const {
+        constexpr const char* kSaver = "org.freedesktop.ScreenSaver";
+        return g_dbus_connection_call_sync(bus.get(), kSaver, "/org/freedesktop/ScreenSaver", kSaver, method,
+                                           arguments, nullptr, G_DBUS_CALL_FLAGS_NO_AUTO_START, 2000, nullptr,
+                                           nullptr);
+    }
+};
+
+ScreenAwake::ScreenAwake(const std::string& reason) : holds_(std::make_unique<Holds>()) {
+    if (xcb_connection_t* server = holds_->server.get(); holds_->server.works())
+        std::free(xcb_request_check(server, xcb_screensaver_suspend_checked(server, true)));
+    if (holds_->bus)
+        holds_->cookie = holds_->ask_desktop("Inhibit", g_variant_new("(ss)", kApplicationName, reason.c_str()));
+}
+
+ScreenAwake::~ScreenAwake() {
+    if (!holds_->cookie) return;
+    if (GVariant* answer = holds_->ask_desktop("UnInhibit", holds_->cookie)) g_variant_unref(answer);
+    g_variant_unref(holds_->cookie);
 }
 
 }  // namespace platform

@@ -164,6 +164,10 @@ std::optional<Range> parse_range(std::string_view text, uint64_t size) {
     return Range{*first, last && *last < size ? *last + 1 : size};
 }
 
+std::string range_header(Range range, uint64_t size) {
+    return fmt::format("Content-Range: bytes {}-{}/{}\r\n", range.start, range.end - 1, size);
+}
+
 bool send_range(int client, int file, Range range) {
     auto offset = static_cast<off_t>(range.start);
     while (static_cast<uint64_t>(offset) < range.end) {
@@ -196,18 +200,21 @@ bool send_file(int client, const Request& request, const std::string& path) {
         return send_all(client,
                         head_of(416, "text/plain", 0, fmt::format("Content-Range: bytes */{}\r\n", size)));
     Range part = range.value_or(Range{0, size});
-    std::string more =
-        range ? fmt::format("Content-Range: bytes {}-{}/{}\r\n", part.start, part.end - 1, size) : "";
+    std::string more = range ? range_header(part, size) : "";
     if (!send_all(client, head_of(range ? 206 : 200, type_of(path), part.end - part.start, more)))
         return false;
     return request.method == "HEAD" || send_range(client, file.get(), part);
 }
 
 bool send_answer(int client, const Request& request, const MediaAnswer& answer) {
-    if (!send_all(client, head_of(answer.status, answer.type.empty() ? "text/plain" : answer.type,
-                                  answer.body.size())))
+    std::string_view body = answer.body;
+    auto range = answer.status == 200 ? parse_range(request.header("range"), body.size()) : std::nullopt;
+    if (range && range->start >= range->end) range.reset();
+    if (range) body = body.substr(range->start, range->end - range->start);
+    if (!send_all(client, head_of(range ? 206 : answer.status, answer.type.empty() ? "text/plain" : answer.type,
+                                  body.size(), range ? range_header(*range, answer.body.size()) : "")))
         return false;
-    return request.method == "HEAD" || send_all(client, answer.body);
+    return request.method == "HEAD" || send_all(client, body);
 }
 
 // False when the connection is of no more use.

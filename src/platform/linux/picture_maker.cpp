@@ -43,7 +43,7 @@ int even(double size, int limit) {
 PictureMaker::PictureMaker(int width, int height)
     : width_(std::max(2, width & ~1)), height_(std::max(2, height & ~1)) {}
 
-Picture PictureMaker::make(const Pixels& source) {
+Picture PictureMaker::make(const Pixels& source, std::chrono::steady_clock::time_point time) {
     double scale =
         std::min(static_cast<double>(width_) / source.width, static_cast<double>(height_) / source.height);
     int shown_width = even(source.width * scale, width_), shown_height = even(source.height * scale, height_);
@@ -72,7 +72,7 @@ Picture PictureMaker::make(const Pixels& source) {
         colour_row(upper, lower, picture_.data() + area + static_cast<ptrdiff_t>(top + y) / 2 * width_ + left,
                    shown_width);
     }
-    return {width_, height_, picture_};
+    return {width_, height_, picture_, time};
 }
 
 }  // namespace platform::native

@@ -74,10 +74,30 @@ bool can_be_seen(XServer& server, xcb_window_t window) {
     return desktop.empty() || shown.empty() || desktop[0] == shown[0] || desktop[0] == UINT32_MAX;
 }
 
+bool has_type(XServer& server, xcb_window_t window, const std::string& type) {
+    return has(server.numbers(window, "_NET_WM_WINDOW_TYPE"), server.atom("_NET_WM_WINDOW_TYPE_" + type));
+}
+
 bool is_ordinary(XServer& server, xcb_window_t window) {
-    auto types = server.numbers(window, "_NET_WM_WINDOW_TYPE");
-    return types.empty() || has(types, server.atom("_NET_WM_WINDOW_TYPE_NORMAL")) ||
-           has(types, server.atom("_NET_WM_WINDOW_TYPE_DIALOG"));
+    if (!has(server.numbers(server.root(), "_NET_CLIENT_LIST"), window)) return false;
+    return server.numbers(window, "_NET_WM_WINDOW_TYPE").empty() || has_type(server, window, "NORMAL") ||
+           has_type(server, window, "DIALOG");
+}
+
+// The lowest first. Menus and tool tips stand on the desktop themselves, other windows in a manager's frame.
+std::vector<xcb_window_t> window_stack(XServer& server) {
+    std::map<xcb_window_t, xcb_window_t> framed;
+    for (xcb_window_t window : server.numbers(server.root(), "_NET_CLIENT_LIST"))
+        framed[server.top_of(window)] = window;
+    auto stack = server.top_windows();
+    for (xcb_window_t& window : stack)
+        if (auto found = framed.find(window); found != framed.end()) window = found->second;
+    return stack;
+}
+
+// Programs keep windows of a pixel, or beside the desktop, for their own purposes.
+bool takes_room(const Rect& place) {
+    return place.width > 1 && place.height > 1 && place.x + place.width > 0 && place.y + place.height > 0;
 }
 
 std::optional<ScreenWindow> describe(XServer& server, xcb_window_t number) {
@@ -90,6 +110,9 @@ std::optional<ScreenWindow> describe(XServer& server, xcb_window_t number) {
     if (!base::is_utf8(window.title)) window.title.clear();  // in an encoding of its own
     std::string names = server.text(number, "WM_CLASS");     // "instance\0class\0"
     window.program = names.substr(std::min(names.size(), names.find('\0') + 1)).c_str();
+    window.ordinary = is_ordinary(server, number);
+    if (auto opacity = server.numbers(number, "_NET_WM_WINDOW_OPACITY"); !opacity.empty())
+        window.opacity = opacity[0] / static_cast<double>(UINT32_MAX);
     return window;
 }
 
@@ -110,13 +133,14 @@ private:
         opened(result);
         if (!result) return;
         for (auto next = std::chrono::steady_clock::now(); !thread_.is_stopping();) {
+            auto time = std::chrono::steady_clock::now();
             Step step = request_.window ? take_window() : take_area();
             if (step == Step::lost) {
                 if (handler_.lost)
                     handler_.lost(request_.window ? "окно закрыто" : "экран изменился или недоступен");
                 return;
             }
-            if (step == Step::taken) hand_over();
+            if (step == Step::taken) hand_over(time);
             next = std::max(next + kFrame, std::chrono::steady_clock::now());
             std::this_thread::sleep_until(next);
         }
@@ -198,9 +222,9 @@ private:
             }
     }
 
-    void hand_over() {
+    void hand_over(std::chrono::steady_clock::time_point time) {
         if (request_.pointer) draw_pointer();
-        handler_.picture(maker_.make({pixels_.bytes(), box_.width * 4, box_.width, box_.height}));
+        handler_.picture(maker_.make({pixels_.bytes(), box_.width * 4, box_.width, box_.height}, time));
     }
 
     ScreenRequest request_;
@@ -241,10 +265,12 @@ public:
         std::vector<ScreenWindow> found;
         XServer& server = connection();
         if (!server.works()) return found;
-        auto stack = server.numbers(server.root(), "_NET_CLIENT_LIST_STACKING");
-        for (auto number = stack.rbegin(); number != stack.rend(); ++number)
-            if (is_ordinary(server, *number) && can_be_seen(server, *number))
-                if (auto window = describe(server, *number)) found.push_back(std::move(*window));
+        for (xcb_window_t number : window_stack(server)) {
+            if (!can_be_seen(server, number) || has_type(server, number, "DESKTOP")) continue;
+            auto window = describe(server, number);
+            if (window && takes_room(window->place)) found.push_back(std::move(*window));
+        }
+        std::ranges::reverse(found);
         return found;
     }
 

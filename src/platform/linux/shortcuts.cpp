@@ -8,12 +8,14 @@
 #include <cstring>
 #include <map>
 #include <memory>
+#include <mutex>
 #include <optional>
 #include <string_view>
 #include <utility>
 #include <vector>
 
 #include "base/text.h"
+#include "platform/linux/x11.h"
 #include "platform/main_loop.h"
 
 namespace platform {
@@ -223,6 +225,24 @@ void unregister_all_shortcuts() {
         release(grab);
         if (grab.held) report(grab, false);
     }
+}
+
+// By what the keys mean: users put Escape on Caps Lock.
+bool escape_is_down() {
+    static std::mutex mutex;
+    static auto* server = new native::XServer;
+    std::lock_guard lock(mutex);
+    if (!server->works()) return false;
+    xcb_connection_t* x = server->get();
+    native::Answer<xcb_query_keymap_reply_t> down(xcb_query_keymap_reply(x, xcb_query_keymap(x), nullptr));
+    for (int key = 0; down && key < 256; ++key) {
+        if (!(down->keys[key / 8] & (1 << (key % 8)))) continue;
+        native::Answer<xcb_get_keyboard_mapping_reply_t> meaning(xcb_get_keyboard_mapping_reply(
+            x, xcb_get_keyboard_mapping(x, static_cast<xcb_keycode_t>(key), 1), nullptr));
+        if (meaning && meaning->length > 0 && *xcb_get_keyboard_mapping_keysyms(meaning.get()) == XK_Escape)
+            return true;
+    }
+    return false;
 }
 
 }  // namespace platform

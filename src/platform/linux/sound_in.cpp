@@ -6,6 +6,7 @@
 #include <algorithm>
 #include <cmath>
 #include <list>
+#include <map>
 #include <mutex>
 #include <optional>
 #include <set>
@@ -14,6 +15,7 @@
 #include "base/numbers.h"
 #include "base/threads.h"
 #include "platform/identity.h"
+#include "platform/linux/sound_timeline.h"
 #include "platform/linux/stream_thread.h"
 #include "platform/programs.h"
 
@@ -25,9 +27,8 @@ using std::chrono::milliseconds;
 namespace {
 
 constexpr milliseconds kAnswerLimit{5000}, kTurn{20};
-constexpr milliseconds kSilentAfter{100};  // without sound from anywhere nothing plays
 constexpr milliseconds kRetry{500};
-constexpr milliseconds kMostWaiting{300};  // devices whose clocks differ drift apart when they are mixed
+constexpr milliseconds kLastSound{150};  // for what was captured before the stop to arrive
 
 std::string text_of(const char* text) {
     return text ? text : "";
@@ -57,6 +58,11 @@ public:
         return pa_mainloop_prepare(loop_,
                                    static_cast<int>(std::max(limit, milliseconds(0)).count() * 1000)) >= 0 &&
                pa_mainloop_poll(loop_) >= 0 && pa_mainloop_dispatch(loop_) >= 0;
+    }
+    // Handles all that has piled up, so that sound which waits isn't taken for silence.
+    void catch_up() {
+        while (pa_mainloop_iterate(loop_, 0, nullptr) > 0) {
+        }
     }
     template <class F>
     bool wait(F done) {
@@ -110,24 +116,47 @@ std::vector<Microphone> microphones_of(Server& server) {
     return found;
 }
 
-int process_of(pa_proplist* properties) {
-    std::string number = text_of(pa_proplist_gets(properties, PA_PROP_APPLICATION_PROCESS_ID));
-    std::string executable = text_of(pa_proplist_gets(properties, PA_PROP_APPLICATION_PROCESS_BINARY));
-    return process_by_own_number(base::parse_int<int>(number).value_or(0), executable);
-}
+// Who is behind the streams. Programs that speak PipeWire's own protocol tell it only for their client.
+class Owners {
+public:
+    explicit Owners(Server& server) {
+        server.list<pa_client_info>(pa_context_get_client_info_list, [&](const pa_client_info& client) {
+            clients_[client.index] = claim_of(client.proplist);
+        });
+    }
+    template <class Info>
+    int pid_of(const Info& stream) {
+        Claim claim = claim_of(stream.proplist);
+        if (claim.pid == 0) claim = clients_[stream.client];
+        return process_by_own_number(claim.pid, claim.executable);
+    }
 
-// Effects and devices made of others play again what programs have played already.
-bool is_passed_on(const pa_sink_input_info& input) {
-    return input.client == PA_INVALID_INDEX || pa_proplist_contains(input.proplist, "node.link-group");
+private:
+    struct Claim {
+        int pid = 0;
+        std::string executable;
+    };
+    static Claim claim_of(pa_proplist* properties) {
+        std::string pid = text_of(pa_proplist_gets(properties, PA_PROP_APPLICATION_PROCESS_ID));
+        return {base::parse_int<int>(pid).value_or(0),
+                text_of(pa_proplist_gets(properties, PA_PROP_APPLICATION_PROCESS_BINARY))};
+    }
+    std::map<uint32_t, Claim> clients_;
+};
+
+// Effects and devices made of others are no programs: they hand on what those play or hear.
+template <class Info>
+bool is_passed_on(const Info& stream) {
+    return stream.client == PA_INVALID_INDEX || pa_proplist_contains(stream.proplist, "node.link-group");
 }
 
 // What one source or one playing program delivers.
 struct Tap {
+    uint64_t id = 0;  // on the timeline
     uint32_t input = PA_INVALID_INDEX;  // the program's stream at the server
     pa_stream* stream = nullptr;
     bool is_mono = false;
     std::vector<float> waiting{};
-    Clock::time_point heard{};
 
     ~Tap() {
         pa_stream_set_read_callback(stream, nullptr, nullptr);
@@ -135,7 +164,7 @@ struct Tap {
         pa_stream_unref(stream);
     }
     bool has_ended() const { return !PA_STREAM_IS_GOOD(pa_stream_get_state(stream)); }
-    bool is_heard() const { return Clock::now() - heard < kSilentAfter; }
+    std::string device() const { return text_of(pa_stream_get_device_name(stream)); }
 
     static void read(pa_stream* stream, size_t, void* self) {
         Tap& tap = *static_cast<Tap*>(self);
@@ -148,7 +177,6 @@ struct Tap {
                 tap.waiting.push_back(tap.is_mono ? (left + right) / 2 : left);
                 if (!tap.is_mono) tap.waiting.push_back(right);
             }
-            tap.heard = Clock::now();
             pa_stream_drop(stream);
         }
     }
@@ -158,167 +186,195 @@ struct Tap {
 class Stream : public SoundStream {
 public:
     Stream(const SoundRequest& request, SoundHandler handler)
-        : request_(request), handler_(std::move(handler)) {
-        request_.channels = std::clamp<uint8_t>(request_.channels, 1, 2);
-    }
+        : request_(request), handler_(std::move(handler)), timeline_(request.rate, is_mono() ? 1 : 2) {}
 
     base::Result<> start() {
         return thread_.start("kv-sound-in", [this](const auto& opened) { run(opened); });
     }
 
 private:
-    void run(const native::StreamThread::Opened& opened) {
-        started_ = Clock::now();
-        for (bool first = true; !thread_.is_stopping(); first = false) {
-            Server server;
-            base::Result<> result = open(server);
-            if (first) opened(result);
-            if (first && !result) return;
-            while (!thread_.is_stopping() && result && is_alive(server)) {
-                auto end = Clock::now() + kTurn;  // in few large blocks, however often the server sends
-                while (Clock::now() < end &&
-                       server.turn(std::chrono::ceil<milliseconds>(end - Clock::now()))) {
-                }
-                if (std::exchange(changed_, false)) follow_programs(server);
-                deliver();
-            }
-            taps_.clear();
-            if (result && !thread_.is_stopping())
-                base::log_warn("звуковой сервер прервал захват — открываю заново");
-            for (auto end = Clock::now() + kRetry; !thread_.is_stopping() && Clock::now() < end; deliver())
-                base::sleep_ms(kTurn.count());
-        }
-    }
+    bool is_mono() const { return request_.channels < 2; }
+    bool is_microphone() const { return request_.source == SoundSource::microphone; }
 
-    bool is_alive(const Server& server) const {
-        return server.is_ready() &&
-               (request_.source != SoundSource::microphone || !taps_.front().has_ended());
+    void run(const native::StreamThread::Opened& opened) {
+        std::optional<Server> server(std::in_place);
+        base::ScopeGuard before_the_server([this] { taps_.clear(); });
+        base::Result<> result = open(*server);
+        start_ = request_.start.value_or(Clock::now());
+        opened(result);
+        if (!result) return;
+        while (!thread_.is_stopping()) {
+            if (server->is_ready())
+                listen(*server);
+            else
+                reconnect(server);
+        }
+        finish(*server);
     }
 
     base::Result<> open(Server& server) {
         if (!server.is_ready()) return base::fail("звуковой сервер не отвечает ({})", server.error());
-        if (request_.source == SoundSource::microphone) return open_microphone(server);
+        subscribe(server);
+        if (!is_microphone()) {
+            follow(server);
+            return {};
+        }
+        auto present = microphones_of(server);
+        if (present.empty()) return base::fail("микрофон не найден");
+        if (!request_.microphone.empty() && !has(present, request_.microphone))
+            return base::fail("выбранного микрофона нет");
+        follow_microphone(server, present);
+        if (taps_.empty()) return base::fail("микрофон не открылся ({})", server.error());
+        return {};
+    }
+
+    void subscribe(Server& server) {
         pa_context_set_subscribe_callback(
             server.context(),
             [](pa_context*, pa_subscription_event_type_t, uint32_t, void* self) {
                 static_cast<Stream*>(self)->changed_ = true;
             },
             this);
-        server.finish(
-            pa_context_subscribe(server.context(), PA_SUBSCRIPTION_MASK_SINK_INPUT, nullptr, nullptr));
-        follow_programs(server);
-        return {};
+        int events = is_microphone() ? PA_SUBSCRIPTION_MASK_SOURCE | PA_SUBSCRIPTION_MASK_SERVER
+                                     : PA_SUBSCRIPTION_MASK_SINK_INPUT;
+        server.finish(pa_context_subscribe(server.context(), static_cast<pa_subscription_mask_t>(events),
+                                           nullptr, nullptr));
+        changed_ = true;
     }
 
-    base::Result<> open_microphone(Server& server) {
-        auto present = microphones_of(server);
-        if (present.empty()) return base::fail("микрофон не найден");
-        auto pinned = std::ranges::find(present, request_.microphone, &Microphone::id);
-        if (!request_.microphone.empty() && pinned == present.end() && taps_opened_ == 0)
-            return base::fail("выбранного микрофона нет");
-        // The server keeps an unnamed choice on the default device, which may be no microphone at all.
-        std::string device = pinned != present.end() ? pinned->id
-                             : present[0].is_default ? ""
-                                                     : present[0].id;
-        add_tap(server, PA_INVALID_INDEX, device);
-        pa_stream* stream = taps_.back().stream;
+    // One turn: few large blocks, however often the server sends.
+    void listen(Server& server) {
+        auto end = Clock::now() + kTurn;
+        while (Clock::now() < end && server.turn(std::chrono::ceil<milliseconds>(end - Clock::now())))
+            collect(server);
+        follow(server);
+        collect(server);
+        deliver(&native::SoundTimeline::take, collected_);
+    }
+
+    void collect(Server& server) {
+        server.catch_up();
+        collected_ = now();
+        for (Tap& tap : taps_) {
+            timeline_.add(tap.id, tap.waiting, collected_);
+            tap.waiting.clear();
+        }
+    }
+
+    void reconnect(std::optional<Server>& server) {
+        if (!std::exchange(interrupted_, true))
+            base::log_warn("звуковой сервер прервал захват — открываю заново");
+        remove_taps([](const Tap&) { return true; });
+        for (auto end = Clock::now() + kRetry; Clock::now() < end; base::sleep_ms(kTurn.count())) {
+            if (thread_.is_stopping()) return;
+            deliver(&native::SoundTimeline::take, now());
+        }
+        if (!server.emplace().is_ready()) return;
+        interrupted_ = false;
+        subscribe(*server);
+    }
+
+    void finish(Server& server) {
+        int64_t stop = now();
+        auto end = Clock::now() + kLastSound;
+        while (!taps_.empty() && server.is_ready() && timeline_.position() < stop && Clock::now() < end)
+            listen(server);
+        deliver(&native::SoundTimeline::take_rest, stop);
+    }
+
+    // Keeps the taps on what is wanted. A device that didn't open, or a tap that ended, is tried again.
+    void follow(Server& server) {
+        bool broken = std::ranges::any_of(taps_, &Tap::has_ended) || (is_microphone() && taps_.empty());
+        if (!std::exchange(changed_, false) && !(broken && Clock::now() > followed_ + kRetry)) return;
+        followed_ = Clock::now();
+        if (is_microphone())
+            follow_microphone(server, microphones_of(server));
+        else
+            follow_programs(server);
+    }
+
+    static bool has(const std::vector<Microphone>& microphones, const std::string& id) {
+        return std::ranges::find(microphones, id, &Microphone::id) != microphones.end();
+    }
+
+    // The server keeps an unnamed choice on the default device, and moves a stream whose device went to any
+    // other: both may be no microphone at all, but what the computer plays.
+    void follow_microphone(Server& server, const std::vector<Microphone>& present) {
+        std::string choice = has(present, request_.microphone)          ? request_.microphone
+                             : present.empty() || present[0].is_default ? ""
+                                                                        : present[0].id;
+        bool is_new = std::exchange(choice_, choice) != choice;
+        remove_taps([&](const Tap& tap) { return is_new || tap.has_ended() || !has(present, tap.device()); });
+        if (!taps_.empty() || present.empty()) return;
+        pa_stream* stream = add_tap(server, PA_INVALID_INDEX, choice).stream;
         server.wait([=] { return pa_stream_get_state(stream) != PA_STREAM_CREATING; });
-        if (pa_stream_get_state(stream) != PA_STREAM_READY)
-            return base::fail("микрофон не открылся ({})", server.error());
-        return {};
-    }
-
-    void add_tap(Server& server, uint32_t input, const std::string& device) {
-        // Always stereo: servers differ in how loud they make one channel of two.
-        pa_sample_spec format{PA_SAMPLE_FLOAT32LE, request_.rate, 2};
-        auto turn = static_cast<uint32_t>(pa_usec_to_bytes(kTurn.count() * 1000, &format));
-        pa_buffer_attr buffers{UINT32_MAX, UINT32_MAX, UINT32_MAX, UINT32_MAX, turn};
-        Tap& tap = taps_.emplace_back(
-            input, pa_stream_new(server.context(), "запись звука", &format, nullptr), request_.channels == 1);
-        if (input != PA_INVALID_INDEX) pa_stream_set_monitor_stream(tap.stream, input);
-        pa_stream_set_read_callback(tap.stream, Tap::read, &tap);
-        pa_stream_connect_record(tap.stream, device.empty() ? nullptr : device.c_str(), &buffers,
-                                 PA_STREAM_ADJUST_LATENCY);
-        ++taps_opened_;
+        if (pa_stream_get_state(stream) != PA_STREAM_READY) taps_.clear();
     }
 
     // One tap for each playing stream of the wanted programs. A stream that moves to another device ends its
     // tap.
     void follow_programs(Server& server) {
+        Owners owners(server);
         std::set<uint32_t> wanted;
         server.list<pa_sink_input_info>(
             pa_context_get_sink_input_info_list, [&](const pa_sink_input_info& input) {
-                int process = process_of(input.proplist);
-                bool fits = request_.source == SoundSource::program ? is_part_of(process, request_.process)
-                                                                    : !is_part_of(process, ::getpid());
+                int pid = owners.pid_of(input);
+                bool fits = request_.source == SoundSource::program ? is_part_of(pid, request_.process)
+                                                                    : !is_part_of(pid, ::getpid());
                 if (fits && !is_passed_on(input)) wanted.insert(input.index);
             });
-        taps_.remove_if([&](const Tap& tap) { return tap.has_ended() || !wanted.contains(tap.input); });
+        collect(server);  // the last sound of those that ended
+        remove_taps([&](const Tap& tap) { return tap.has_ended() || !wanted.contains(tap.input); });
         for (const Tap& tap : taps_) wanted.erase(tap.input);
         for (uint32_t input : wanted) add_tap(server, input, "");
     }
 
-    void deliver() {
-        size_t samples = samples_ready();
-        if (request_.source != SoundSource::microphone) keep_pace(samples);
-        if (samples == 0) return;
-        mix_.assign(samples, 0);
-        for (Tap& tap : taps_) {
-            size_t count = std::min(samples, tap.waiting.size());
-            for (size_t i = 0; i < count; ++i) mix_[i] += tap.waiting[i];
-            size_t excess = samples_of(kMostWaiting);
-            count = std::max(count, tap.waiting.size() - std::min(tap.waiting.size(), excess));
-            tap.waiting.erase(tap.waiting.begin(), tap.waiting.begin() + static_cast<ptrdiff_t>(count));
+    Tap& add_tap(Server& server, uint32_t input, const std::string& device) {
+        // Always stereo: servers differ in how loud they make one channel of two.
+        pa_sample_spec format{PA_SAMPLE_FLOAT32LE, request_.rate, 2};
+        auto turn = static_cast<uint32_t>(pa_usec_to_bytes(kTurn.count() * 1000, &format));
+        pa_buffer_attr buffers{UINT32_MAX, UINT32_MAX, UINT32_MAX, UINT32_MAX, turn};
+        Tap& tap = taps_.emplace_back(++last_tap_, input,
+                                      pa_stream_new(server.context(), "запись звука", &format, nullptr), is_mono());
+        if (input != PA_INVALID_INDEX) pa_stream_set_monitor_stream(tap.stream, input);
+        pa_stream_set_read_callback(tap.stream, Tap::read, &tap);
+        pa_stream_connect_record(tap.stream, device.empty() ? nullptr : device.c_str(), &buffers,
+                                 PA_STREAM_ADJUST_LATENCY);
+        return tap;
+    }
+
+    void remove_taps(const std::function<bool(const Tap&)>& goes) {
+        taps_.remove_if([&](const Tap& tap) {
+            if (!goes(tap)) return false;
+            timeline_.end(tap.id);
+            return true;
+        });
+    }
+
+    int64_t now() const {
+        auto passed = std::chrono::duration_cast<std::chrono::microseconds>(Clock::now() - start_);
+        return passed.count() * request_.rate / 1'000'000;
+    }
+
+    void deliver(std::span<const float> (native::SoundTimeline::*take)(int64_t), int64_t until) {
+        std::string microphone = is_microphone() && !taps_.empty() ? taps_.front().device() : "";
+        for (;;) {
+            std::chrono::microseconds passed(timeline_.position() * 1'000'000 / request_.rate);
+            auto samples = (timeline_.*take)(until);
+            if (samples.empty()) return;
+            handler_({samples, start_ + passed, microphone});
         }
-        if (taps_.size() > 1)
-            for (float& value : mix_) value = std::clamp(value, -1.0f, 1.0f);
-        hand_over();
-    }
-
-    // What all programs that are heard have delivered; the rest of those that ended.
-    size_t samples_ready() const {
-        std::optional<size_t> least;
-        size_t most = 0;
-        for (const Tap& tap : taps_) {
-            most = std::max(most, tap.waiting.size());
-            if (tap.is_heard()) least = std::min(least.value_or(SIZE_MAX), tap.waiting.size());
-        }
-        return least.value_or(most);
-    }
-
-    // Fills silence up to the present, or up to the beginning of the sound that ends it.
-    void keep_pace(size_t coming) {
-        bool silent = std::ranges::none_of(taps_, &Tap::is_heard);
-        if (!silent && (!silent_ || coming == 0)) return;
-        silent_ = silent;
-        uint64_t due =
-            samples_of(std::chrono::duration_cast<std::chrono::microseconds>(Clock::now() - started_));
-        uint64_t kept = silent ? samples_of(kSilentAfter) : coming;
-        if (due < delivered_ + kept) return;
-        mix_.assign(due - delivered_ - kept, 0);
-        hand_over();
-    }
-
-    uint64_t samples_of(std::chrono::microseconds time) const {
-        return static_cast<uint64_t>(time.count()) * request_.rate / 1'000'000 * request_.channels;
-    }
-
-    void hand_over() {
-        if (mix_.empty()) return;
-        delivered_ += mix_.size();
-        std::chrono::duration<double> length(static_cast<double>(mix_.size()) / request_.channels /
-                                             request_.rate);
-        handler_({mix_, Clock::now() - std::chrono::duration_cast<Clock::duration>(length)});
     }
 
     SoundRequest request_;
     SoundHandler handler_;
+    native::SoundTimeline timeline_;
+    Clock::time_point start_, followed_;
+    int64_t collected_ = 0;  // on the timeline: when the taps were last emptied
     std::list<Tap> taps_;
-    size_t taps_opened_ = 0;
-    bool changed_ = false, silent_ = true;
-    Clock::time_point started_;
-    uint64_t delivered_ = 0;
-    std::vector<float> mix_;
+    uint64_t last_tap_ = 0;
+    std::string choice_;  // the microphone that the server was asked for
+    bool changed_ = false, interrupted_ = false;
     native::StreamThread thread_;
 };
 
@@ -342,9 +398,10 @@ public:
         std::lock_guard lock(mutex_);
         Server& server = connection();
         std::vector<SoundUser> found;
-        auto add = [&](pa_proplist* properties, bool SoundUser::*use) {
-            SoundUser user{process_of(properties),
-                           text_of(pa_proplist_gets(properties, PA_PROP_APPLICATION_NAME))};
+        Owners owners(server);
+        auto add = [&](const auto& stream, bool SoundUser::*use) {
+            SoundUser user{owners.pid_of(stream),
+                           text_of(pa_proplist_gets(stream.proplist, PA_PROP_APPLICATION_NAME))};
             if (is_part_of(user.process, ::getpid())) return;
             auto known = std::ranges::find_if(found, [&](const SoundUser& other) {
                 return other.process == user.process && other.name == user.name;
@@ -358,13 +415,13 @@ public:
         });
         server.list<pa_source_output_info>(pa_context_get_source_output_info_list,
                                            [&](const pa_source_output_info& output) {
-                                               if (!output.corked && microphones.contains(output.source))
-                                                   add(output.proplist, &SoundUser::listens);
+                                               if (!output.corked && microphones.contains(output.source) && !is_passed_on(output))
+                                                   add(output, &SoundUser::listens);
                                            });
         server.list<pa_sink_input_info>(pa_context_get_sink_input_info_list,
                                         [&](const pa_sink_input_info& input) {
                                             if (!input.corked && !is_passed_on(input))
-                                                add(input.proplist, &SoundUser::plays);
+                                                add(input, &SoundUser::plays);
                                         });
         return found;
     }

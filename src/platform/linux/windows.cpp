@@ -3,6 +3,7 @@
 #include <gdk/gdkx.h>
 
 #include <algorithm>
+#include <cmath>
 #include <map>
 #include <memory>
 #include <mutex>
@@ -308,11 +309,22 @@ void resize_window(const std::string& label, Size size) {
 }
 
 void set_click_through(const std::string& label, bool on) {
+    if (on) return set_input_shape(label, {});
+    if (Window* window = native::find_window(label))
+        gtk_widget_input_shape_combine_region(GTK_WIDGET(window->window), nullptr);
+}
+
+void set_input_shape(const std::string& label, const std::vector<Rect>& parts) {
     Window* window = native::find_window(label);
     if (!window) return;
-    cairo_region_t* nothing = on ? cairo_region_create() : nullptr;
-    gtk_widget_input_shape_combine_region(GTK_WIDGET(window->window), nothing);
-    if (nothing) cairo_region_destroy(nothing);
+    auto whole = [](double value) { return static_cast<int>(std::lround(value)); };
+    cairo_region_t* shape = cairo_region_create();
+    for (const Rect& part : parts) {
+        cairo_rectangle_int_t box{whole(part.x), whole(part.y), whole(part.width), whole(part.height)};
+        if (box.width > 0 && box.height > 0) cairo_region_union_rectangle(shape, &box);
+    }
+    gtk_widget_input_shape_combine_region(GTK_WIDGET(window->window), shape);
+    cairo_region_destroy(shape);
 }
 
 uint64_t window_number(const std::string& label) {

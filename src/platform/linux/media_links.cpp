@@ -1,0 +1,75 @@
+#include "platform/linux/media_links.h"
+
+#include <signal.h>
+#include <unistd.h>
+
+#include "base/files.h"
+#include "base/json.h"
+#include "base/log.h"
+#include "base/numbers.h"
+#include "base/text.h"
+
+namespace platform::native {
+
+namespace fs = std::filesystem;
+
+namespace {
+
+constexpr std::string_view kFolderStart = "links-";  // and the pid
+
+// A restart keeps the pid, but not what was allowed.
+void remove_earlier_folders(const fs::path& parent) {
+    std::error_code ignored;
+    for (const auto& entry : fs::directory_iterator(parent, ignored)) {
+        std::string name = entry.path().filename();
+        if (!name.starts_with(kFolderStart)) continue;
+        auto pid = base::parse_int<int>(name.substr(kFolderStart.size()));
+        if (pid && (*pid == ::getpid() || ::kill(*pid, 0) != 0)) fs::remove_all(entry, ignored);
+    }
+}
+
+// FNV-1a.
+std::string link_name(std::string_view path) {
+    uint64_t hash = 0xcbf29ce484222325;
+    for (unsigned char byte : path) hash = (hash ^ byte) * 0x100000001b3;
+    return fmt::format("{:x}", hash);
+}
+
+}  // namespace
+
+const fs::path& media_links_folder() {
+    static const auto* folder = new fs::path([] {
+        auto parent = base::user_temp_dir();
+        if (!parent) return fs::path();
+        remove_earlier_folders(*parent);
+        fs::path made = *parent / fmt::format("{}{}", kFolderStart, ::getpid());
+        return base::make_private_folder(made) ? made : fs::path();
+    }());
+    return *folder;
+}
+
+std::string media_links_root() {
+    return "file://" + base::replace_all(base::percent_encode(media_links_folder().native()), "%2F", "/") + "/";
+}
+
+std::string media_links_rules() {
+    std::string link = "^" + base::replace_all(media_links_root(), ".", "\\.") + "[0-9a-f]+([?#].*)?$";
+    return fmt::format(R"([
+        {{"trigger": {{"url-filter": "^file:"}}, "action": {{"type": "block"}}}},
+        {{"trigger": {{"url-filter": {}, "url-filter-is-case-sensitive": true, "resource-type": ["media"]}},
+          "action": {{"type": "ignore-previous-rules"}}}}])",
+                       base::json_text(base::Json(link)));
+}
+
+void link_media(const fs::path& name, const fs::path& target) {
+    const fs::path& folder = media_links_folder();
+    // The system clears old temporary folders, also under a program that runs for weeks.
+    if (folder.empty() || !base::user_temp_dir() || !base::make_private_folder(folder)) return;
+    std::error_code error;
+    fs::path fresh = folder / base::unique_temp_name();
+    fs::create_symlink(target, fresh, error);
+    if (!error) fs::rename(fresh, folder / link_name(name.native()), error);
+    if (error) base::log_warn("файл не открыт для проигрывания: {}", base::system_error_text(error.value()));
+}
+
+}  // namespace platform::native

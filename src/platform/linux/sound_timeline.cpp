@@ -1,0 +1,101 @@
+#include "platform/linux/sound_timeline.h"
+
+#include <algorithm>
+#include <cmath>
+#include <optional>
+
+namespace platform::native {
+
+namespace {
+
+// All in milliseconds.
+constexpr int kOnItsWay = 60;   // silence is certain only this long after: sound may have begun meanwhile
+constexpr int kPatience = 500;  // with an input that stalls; a busy server sends its sound late, but whole
+constexpr int kMeasured = 2000;
+constexpr int kInStep = 5;
+constexpr int kJump = 40;        // more than a clock drifts: sound was lost, or silence put in its place
+constexpr int kFarAhead = 1000;  // no pause to shorten has come for too long
+constexpr float kQuiet = 0.005f;
+
+bool is_quiet(std::span<const float> samples) {
+    return std::ranges::all_of(samples, [](float sample) { return std::abs(sample) < kQuiet; });
+}
+
+}  // namespace
+
+void SoundTimeline::add(uint64_t id, std::span<const float> samples, int64_t now) {
+    if (samples.empty()) return;
+    Input& input = inputs_[id];
+    if (!input.flows) {
+        add_silence(input, now - frames_of(samples.size()) - end_of(input));
+        input = {std::move(input.waiting), true, now, INT64_MAX, now, 0};
+    }
+    input.heard = now;
+    add_corrected(input, samples);
+    measure(input, now);
+}
+
+void SoundTimeline::end(uint64_t id) {
+    if (auto found = inputs_.find(id); found != inputs_.end()) found->second.flows = false;
+}
+
+void SoundTimeline::add_silence(Input& input, int64_t frames) const {
+    if (frames > 0) input.waiting.resize(input.waiting.size() + samples_of(frames));
+}
+
+// Drift is made good by a frame at a time, which nobody hears; a jump by silence, added or left out.
+void SoundTimeline::add_corrected(Input& input, std::span<const float> samples) const {
+    int64_t change = std::clamp<int64_t>(input.correction, -1, 1);
+    if (input.correction > frames_in(kJump)) {
+        change = input.correction;
+        add_silence(input, change);
+    } else if (input.correction > 0) {
+        auto first = samples.first(channels_);
+        input.waiting.insert(input.waiting.end(), first.begin(), first.end());
+    } else if (input.correction < 0) {
+        if (input.correction < -frames_in(kFarAhead) || is_quiet(samples))
+            change = std::max(input.correction, -frames_of(samples.size()));
+        samples = samples.subspan(samples_of(-change));
+    }
+    input.waiting.insert(input.waiting.end(), samples.begin(), samples.end());
+    input.correction -= change;
+}
+
+void SoundTimeline::measure(Input& input, int64_t now) const {
+    input.least_delay = std::min(input.least_delay, now - end_of(input) - input.correction);
+    if (now - input.measured_since < frames_in(kMeasured)) return;
+    if (std::abs(input.least_delay) > frames_in(kInStep)) input.correction += input.least_delay;
+    input.least_delay = INT64_MAX;
+    input.measured_since = now;
+}
+
+std::span<const float> SoundTimeline::take(int64_t now) {
+    std::optional<int64_t> certain;
+    for (auto& [id, input] : inputs_) {
+        if (now - input.heard > frames_in(kPatience)) input.flows = false;
+        if (input.flows) certain = std::min(certain.value_or(INT64_MAX), end_of(input));
+    }
+    return mix_until(certain.value_or(now - frames_in(kOnItsWay)));
+}
+
+std::span<const float> SoundTimeline::take_rest(int64_t end) {
+    for (const auto& [id, input] : inputs_) end = std::max(end, end_of(input));
+    return mix_until(end);
+}
+
+std::span<const float> SoundTimeline::mix_until(int64_t end) {
+    int64_t frames = std::clamp<int64_t>(end - position_, 0, rate_);
+    mix_.assign(samples_of(frames), 0);
+    for (auto& [id, input] : inputs_) {
+        size_t count = std::min(mix_.size(), input.waiting.size());
+        for (size_t i = 0; i < count; ++i) mix_[i] += input.waiting[i];
+        input.waiting.erase(input.waiting.begin(), input.waiting.begin() + static_cast<ptrdiff_t>(count));
+    }
+    if (inputs_.size() > 1)
+        for (float& sample : mix_) sample = std::clamp(sample, -1.0f, 1.0f);
+    std::erase_if(inputs_, [](const auto& one) { return !one.second.flows && one.second.waiting.empty(); });
+    position_ += frames;
+    return mix_;
+}
+
+}  // namespace platform::native

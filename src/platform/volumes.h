@@ -1,0 +1,20 @@
+#pragma once
+
+#include <cstdint>
+#include <filesystem>
+#include <optional>
+#include <string>
+
+// Disks and the folders that the desktop keeps on them. From any thread.
+namespace platform {
+
+// Both ask the volume that holds the path or, while it doesn't exist, its nearest ancestor.
+std::optional<uint64_t> free_bytes(const std::filesystem::path& path);  // that this user may take
+// Its label, else the name of the folder where it is mounted; nothing for a system volume without a label.
+std::optional<std::string> volume_name(const std::filesystem::path& path);
+
+// "~/Рабочий стол", "~/Видео"; nothing where the desktop names none.
+std::optional<std::filesystem::path> desktop_folder();
+std::optional<std::filesystem::path> videos_folder();
+
+}  // namespace platform
