@@ -6,14 +6,15 @@
 
 #include "base/result.h"
 
-// Files outside the program that a page may load, by a server on the loopback address (ranges, random port
-// and token, Host checked): the web view plays no media from schemes of our own. Nothing is allowed at first;
-// the list only grows. From any thread.
+// Files outside the program that a page may load. Nothing is allowed at first; the list only grows. Players
+// read them from the disk (linux/media_links.h); pictures and live streams come from a server on the loopback
+// address (ranges, random port and token, Host checked). From any thread.
 namespace platform {
 
+// The page names it as it is named here: fileUrl(path, 'kvvideo') for <video> and <audio> alone.
 void allow_file(const std::filesystem::path& file);
 
-// Address under which pages load an allowed file; the page API's fileUrl gives the same.
+// Address of an allowed file on the server; the page API's fileUrl(path, 'asset') gives the same.
 std::string media_address(const std::filesystem::path& file);
 // "http://127.0.0.1:<port>/<token>/". Starts the server when needed; "" when it can't.
 std::string media_root();

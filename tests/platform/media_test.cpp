@@ -1,5 +1,8 @@
 #include "platform/media.h"
 
+#include <arpa/inet.h>
+#include <poll.h>
+
 #include <filesystem>
 
 #include "base/files.h"
@@ -79,11 +82,31 @@ TEST_F(Media, LiveStreamsAreAnsweredByTheirOwner) {
                                               : MediaAnswer{};
     });
     EXPECT_EQ(ask(media_root() + "test/7/index.m3u8?x=1").body, "#EXTM3U");
+    auto part = ask(media_root() + "test/7/index.m3u8", "bytes=1-3");
+    EXPECT_EQ(fmt::format("{} {} {}", part.status, part.body, part.header("content-range")), "206 EXT bytes 1-3/7");
+    EXPECT_EQ(ask(media_root() + "test/7/index.m3u8", "bytes=7-").body, "#EXTM3U");
     EXPECT_EQ(ask(media_root() + "test/8").status, 404);
     EXPECT_EQ(ask(media_root() + "nothing/8").status, 404);
 }
 
-TEST_F(Media, PagesPlayAndSeekVideoAndSound) {
+TEST_F(Media, IdleStrangersAreSentAway) {
+    std::string root = media_root();
+    auto port = static_cast<uint16_t>(std::stoi(root.substr(root.rfind(':') + 1)));
+    sockaddr_in address{AF_INET, htons(port), {htonl(INADDR_LOOPBACK)}, {}};
+    std::vector<base::Fd> strangers;
+    for (int i = 0; i < 200; ++i) {
+        int socket = strangers.emplace_back(::socket(AF_INET, SOCK_STREAM | SOCK_CLOEXEC, 0)).get();
+        ASSERT_EQ(::connect(socket, reinterpret_cast<sockaddr*>(&address), sizeof address), 0);
+    }
+    EXPECT_EQ(ask(root + "nothing/8").status, 404) << "the pages still get through";
+    auto is_open = [](const base::Fd& socket) {
+        pollfd end{socket.get(), POLLIN, 0};
+        return ::poll(&end, 1, 0) == 0;
+    };
+    EXPECT_LE(std::ranges::count_if(strangers, is_open), 32);
+}
+
+TEST_F(Media, PagesPlayAndSeekAllowedFilesOnly) {
     DesktopSession::get();
     fs::path video = folder / "Ролик.mp4", sound = folder / "Звук.m4a";
     auto make = [&](std::vector<std::string> arguments) {
@@ -93,6 +116,11 @@ TEST_F(Media, PagesPlayAndSeekVideoAndSound) {
     make({"-v", "error", "-f", "lavfi", "-i", "testsrc=duration=20:size=320x180:rate=25", "-f", "lavfi", "-i",
           "sine=duration=20", "-c:v", "libx264", "-pix_fmt", "yuv420p", "-c:a", "aac", video});
     make({"-v", "error", "-f", "lavfi", "-i", "sine=duration=20", "-c:a", "aac", sound});
+    fs::path secret = folder / "secret.m4a", picture = folder / "Фон.png";
+    fs::copy_file(sound, secret);
+    make({"-v", "error", "-f", "lavfi", "-i", "color=white", "-frames:v", "1", picture});
+    fs::copy_file(picture, folder / "secret.png");
+    allow_file(picture);
     allow_file(video);
     allow_file(sound);
 
@@ -121,6 +149,32 @@ TEST_F(Media, PagesPlayAndSeekVideoAndSound) {
         EXPECT_EQ(DesktopSession::eval("player", script),
                   std::string("[20,true,") + (std::string_view(kind) == "video" ? "320]" : "0]"));
     }
+    DesktopSession::eval("player", fmt::format("window.folder = '{}/'", folder.native()));
+    DesktopSession::eval("player", R"(
+        window.link = (name) => korvel.fileUrl(folder + name, 'kvvideo');
+        window.load = (kind, src) => new Promise((done) => {
+            const element = document.body.appendChild(document.createElement(kind));
+            element.onload = element.onloadedmetadata = () => done(element);
+            element.onerror = () => done(null);
+            if (src.startsWith('http')) element.crossOrigin = 'anonymous';
+            element.src = src;
+        });
+        window.pixel = (element) => {
+            const canvas = document.createElement('canvas').getContext('2d');
+            canvas.drawImage(element, 0, 0);
+            return canvas.getImageData(0, 0, 1, 1).data[3];
+        }; 0)");
+    const std::pair<const char*, const char*> cases[] = {
+        {"link('Ролик.mp4').startsWith('file:')", "true"},  // any other address is copied whole
+        {"load('img', korvel.fileUrl(folder + 'Фон.png', 'asset')).then(pixel)", "255"},
+        {"fetch(korvel.fileUrl(folder + 'Фон.png', 'asset')).then((answer) => answer.status)", "200"},
+        {"load('audio', link('secret.m4a'))", "null"},
+        {"load('audio', `file://${folder}secret.m4a`)", "null"},
+        {"load('audio', `${link('Звук.m4a')}/../../../../../../../../..${folder}secret.m4a`)", "null"},
+        {"load('img', `file://${folder}secret.png`)", "null"},
+        {"fetch(link('Звук.m4a')).then(() => 1, () => null)", "null"},
+    };
+    for (auto [script, answer] : cases) EXPECT_EQ(DesktopSession::eval("player", script), answer) << script;
     destroy_window("player");
 }
 

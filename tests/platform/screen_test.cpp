@@ -6,9 +6,13 @@
 #include <mutex>
 
 #include "desktop_session.h"
+#include "platform/machine.h"
 
 // After the test library, whose names its macros would break.
 #include <gdk/gdkx.h>
+#include <xcb/screensaver.h>
+
+#include "platform/linux/x11.h"
 
 using namespace platform;
 
@@ -45,6 +49,10 @@ public:
             screen().record(request, {[this](const Picture& picture) {
                                           std::lock_guard lock(mutex_);
                                           bytes_.assign(picture.bytes.begin(), picture.bytes.end());
+                                          EXPECT_GT(picture.time, std::exchange(time_, picture.time));
+                                          // The blue of the middle row.
+                                          auto row = picture.bytes.subspan(static_cast<size_t>(width_ * (height_ + height_ / 4)), static_cast<size_t>(width_));
+                                          for (size_t x = 0; x < row.size(); x += 2) bluest_ = std::max(bluest_.load(), row[x]);
                                           ++count_;
                                       },
                                       [this](std::string reason) {
@@ -69,6 +77,7 @@ public:
         std::lock_guard lock(mutex_);
         return *std::min_element(bytes_.begin(), bytes_.begin() + width_ * height_);
     }
+    int bluest() { return bluest_.exchange(0); }  // of all frames since the last call
     int count() {
         std::lock_guard lock(mutex_);
         return count_;
@@ -83,6 +92,8 @@ private:
     std::mutex mutex_;
     std::vector<uint8_t> bytes_;
     int count_ = 0;
+    std::chrono::steady_clock::time_point time_;
+    std::atomic<uint8_t> bluest_ = 0;
     std::string lost_;
     std::unique_ptr<PictureStream> stream_;
 };
@@ -141,7 +152,20 @@ TEST(Screen, ShowsAnAreaWithoutOurOwnWindows) {
                        .height = 100,
                        .own_window = GDK_WINDOW_XID(gtk_widget_get_window(panel))});
     EXPECT_EQ(with_panel.at(100, 50), kBlue);
+
+    viewer.bluest();
+    for (int i = 0; i < 150; ++i) {
+        gtk_window_move(GTK_WINDOW(panel), static_cast<int>(place.x) + 40 + i * 37 % 150, static_cast<int>(place.y) + 60);
+        DesktopSession::pause(10);
+    }
+    EXPECT_LT(viewer.bluest(), 200) << "nor is it while it moves";
+
+    gdk_window_set_opacity(gtk_widget_get_window(panel), 0.5);
+    EXPECT_TRUE(DesktopSession::wait([] { return std::abs(screen().windows().at(0).opacity - 0.5) < 0.01; }));
+    EXPECT_THAT(screen().windows(), testing::ElementsAre(testing::Field(&ScreenWindow::ordinary, false),
+                                                         testing::Field(&ScreenWindow::ordinary, true)));
     gtk_widget_destroy(panel);
+    gdk_display_sync(gdk_display_get_default());
     g_object_unref(style);
 
     EXPECT_FALSE(screen().record({.area = {5000, 0, 100, 100}, .width = 100, .height = 100}, {}));
@@ -160,12 +184,32 @@ TEST(Screen, ShowsAWindowWhateverCoversItUntilItCloses) {
     EXPECT_EQ(viewer.at(200, 100), kGreen);
     EXPECT_EQ(viewer.at(10, 100), kBlack) << "now it is high";
 
+    auto start = std::chrono::steady_clock::now();
     int before = viewer.count();
-    DesktopSession::pause(500);
-    EXPECT_NEAR(viewer.count() - before, 15, 4);
+    EXPECT_TRUE(DesktopSession::wait([&] { return viewer.count() >= before + 15; }));
+    EXPECT_GT(std::chrono::steady_clock::now() - start, std::chrono::milliseconds(400)) << "30 frames a second at most";
     green.program.clear();
     EXPECT_TRUE(DesktopSession::wait([&] { return viewer.lost() == "окно закрыто"; })) << viewer.lost();
     EXPECT_FALSE(screen().record(request, {}));
+}
+
+TEST(Screen, StaysOnWhileItIsHeld) {
+    DesktopSession::get();
+    native::XServer server;
+    auto is_blank = [&] {
+        native::Answer<xcb_screensaver_query_info_reply_t> saver(xcb_screensaver_query_info_reply(
+            server.get(), xcb_screensaver_query_info(server.get(), server.root()), nullptr));
+        return saver->state == XCB_SCREENSAVER_STATE_ON;
+    };
+    std::optional<ScreenAwake> awake("Запись экрана");
+    xcb_force_screen_saver(server.get(), XCB_SCREEN_SAVER_RESET);
+    xcb_set_screen_saver(server.get(), 1, 0, XCB_BLANKING_DEFAULT, XCB_EXPOSURES_DEFAULT);  // after a second
+    EXPECT_FALSE(DesktopSession::wait(is_blank, 2000));
+    awake.reset();
+    EXPECT_TRUE(DesktopSession::wait(is_blank));
+    xcb_set_screen_saver(server.get(), 0, 0, XCB_BLANKING_DEFAULT, XCB_EXPOSURES_DEFAULT);
+    xcb_force_screen_saver(server.get(), XCB_SCREEN_SAVER_RESET);
+    EXPECT_FALSE(is_blank());
 }
 
 TEST(Screen, DrawsThePointerWhenAsked) {

@@ -11,6 +11,7 @@
 #include "platform/instance.h"
 #include "platform/machine.h"
 #include "platform/secrets.h"
+#include "platform/volumes.h"
 
 namespace fs = std::filesystem;
 
@@ -43,6 +44,27 @@ TEST(Instance, SecondLaunchHandsItsArgumentsOver) {
     EXPECT_TRUE(next.get());
     platform::release_instance();
     fs::remove_all(folder.parent_path());
+}
+
+TEST(Volumes, AreFoundAlsoForFoldersThatAreStillToBeMade) {
+    EXPECT_GT(platform::free_bytes(*base::user_temp_dir() / "not" / "yet").value_or(0), 0u);
+    EXPECT_EQ(platform::free_bytes("/proc/not/yet"), 0u);
+    EXPECT_EQ(platform::volume_name("/proc/sys/not/yet"), "proc");
+}
+
+TEST(Volumes, FoldersAreThoseThatTheDesktopNames) {
+    fs::path home = std::getenv("HOME"), config = *base::user_temp_dir() / base::random_hex(4);
+    ::setenv("XDG_CONFIG_HOME", config.c_str(), 1);
+    EXPECT_EQ(platform::desktop_folder(), std::nullopt);
+    const std::pair<const char*, std::optional<fs::path>> cases[] = {
+        {"$HOME/Мои видео", home / "Мои видео"}, {"/mnt/video/", "/mnt/video"}, {"$HOME/", std::nullopt}};
+    for (const auto& [value, folder] : cases) {
+        ASSERT_TRUE(base::write_atomic(config / "user-dirs.dirs",
+                                       fmt::format("# XDG_VIDEOS_DIR=\"/x\"\nXDG_VIDEOS_DIR=\"{}\"\n", value)));
+        EXPECT_EQ(platform::videos_folder(), folder) << value;
+    }
+    ::unsetenv("XDG_CONFIG_HOME");
+    fs::remove_all(config);
 }
 
 TEST(Secrets, AreKeptReplacedAndDeleted) {

@@ -40,6 +40,15 @@ protected:
     std::vector<std::string> seen;
 };
 
+TEST_F(Shortcuts, EscapeIsSeenWhileItIsDown) {
+    DesktopSession::act("keydown a");
+    EXPECT_FALSE(escape_is_down());
+    DesktopSession::act("keyup a keydown Escape");
+    EXPECT_TRUE(DesktopSession::wait(escape_is_down));
+    DesktopSession::act("keyup Escape");
+    EXPECT_TRUE(DesktopSession::wait([] { return !escape_is_down(); }));
+}
+
 TEST_F(Shortcuts, SendOnePressAndOneReleaseInEveryKeyboardState) {
     ASSERT_TRUE(register_shortcut(kRecord));
     const std::string combination = "keydown 37 keydown 50 keydown 27 sleep 0.1 keyup 27 keyup 50 keyup 37";

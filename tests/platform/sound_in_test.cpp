@@ -182,4 +182,32 @@ TEST(SoundIn, HearsOtherProgramsButNotThisOneAndNeverStops) {
     EXPECT_TRUE(computer.hears_silence());
 }
 
+TEST(SoundIn, HearsProgramsOfPipeWireAlsoAfterARestartOfTheServer) {
+    std::string folder = *base::user_temp_dir() / "pipewire";
+    ASSERT_TRUE(base::make_private_folder(folder));
+    auto start = [&](const char* program, std::vector<std::string> arguments = {}) {
+        return base::Process::start({.program = program, .arguments = arguments, .variables = {{"XDG_RUNTIME_DIR", folder}}});
+    };
+    auto core = start("pipewire");
+    ASSERT_TRUE(core) << core.error().text;
+    ASSERT_TRUE(until([&] { return start("pw-cli", {"info", "0"})->wait().ok(); }));
+    auto manager = start("wireplumber"), server = start("pipewire", {"-c", "pipewire-pulse.conf"});
+    ::setenv("PULSE_SERVER", ("unix:" + folder + "/pulse/native").c_str(), 1);
+    base::ScopeGuard usual_server([] { ::unsetenv("PULSE_SERVER"); });
+    ASSERT_TRUE(until([] { return run("pactl", {"info"}).contains("PipeWire"); }));
+    start("pw-cli", {"create-node", "adapter", "{ factory.name=support.null-audio-sink node.name=speaker "
+                     "media.class=Audio/Sink object.linger=true audio.position=[FL FR] }"})->wait();
+    ASSERT_TRUE(until([] { return run("pactl", {"get-default-sink"}) == "speaker"; }));
+
+    std::string play = "XDG_RUNTIME_DIR=" + folder + " pw-play ";
+    Foreign call(play + tone_file(440)), music(play + tone_file(1500));
+    Listener one({.source = SoundSource::program, .process = call.pid});
+    EXPECT_TRUE(one.hears({440}, {1500}));
+    server->kill();
+    server->wait();
+    EXPECT_TRUE(one.hears_silence());
+    server = start("pipewire", {"-c", "pipewire-pulse.conf"});
+    EXPECT_TRUE(one.hears({440}, {1500}));
+}
+
 }  // namespace

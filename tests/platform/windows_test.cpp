@@ -212,6 +212,48 @@ TEST_F(Windows, PanelsStayInFrontAndLeaveTheFocusAlone) {
         << "the panel is behind a full screen";
 }
 
+TEST_F(Windows, TheMouseReachesOnlyTheInputShape) {
+    open(options("main"));
+    WindowOptions panel = options("capture");
+    panel.kind = WindowKind::panel;
+    panel.size = {200, 100};
+    panel.position = Point{200, 200};
+    open(panel);
+    auto clicks = [](const char* label, const char* count) {
+        return eval_until(label, "log.filter((entry) => entry === 'mousedown').length", count);
+    };
+    auto click_both_halves = [] {
+        gdk_display_sync(gdk_display_get_default());
+        DesktopSession::act("mousemove 250 250 click 1 mousemove 350 250 click 1");
+    };
+    set_input_shape("capture", {{100, 0, 100, 100}});
+    click_both_halves();
+    EXPECT_TRUE(clicks("capture", "1") && clicks("main", "1"));
+    set_click_through("capture", true);
+    click_both_halves();
+    EXPECT_TRUE(clicks("main", "3"));
+    set_click_through("capture", false);
+    click_both_halves();
+    EXPECT_TRUE(clicks("capture", "3"));
+}
+
+TEST_F(Windows, FieldsUndoAndRedoUnlessThePageTakesTheKeys) {
+    open(options("main"));
+    focus_window("main");
+    eval("main", "window.field = document.body.appendChild(document.createElement('input')); field.focus()");
+    ASSERT_TRUE(eval_until("main", "document.hasFocus()", "true"));
+    const std::pair<const char*, const char*> steps[] = {
+        {"key a", R"("a")"}, {"key ctrl+z", R"("")"}, {"key ctrl+shift+z", R"("a")"},
+        {"key ctrl+Cyrillic_ya", R"("")"}, {"key ctrl+y", R"("a")"}};
+    for (auto [keys, text] : steps) {
+        DesktopSession::act(keys);
+        EXPECT_TRUE(eval_until("main", "field.value", text)) << keys;
+    }
+    eval("main", "void (onkeydown = (event) => !event.ctrlKey)");
+    DesktopSession::act("key ctrl+z End b");
+    EXPECT_TRUE(eval_until("main", "field.value", R"("ab")"));
+}
+
 TEST_F(Windows, PanelsAreDraggedAndResizedToo) {
     WindowOptions panel = options("campreview");
     panel.kind = WindowKind::panel;

@@ -25,6 +25,7 @@ struct Window {
     Rect drag_start{};
 
     Point position{};           // as last reported
+    bool has_page_api = false;
     bool page_started = false;  // its page API takes events
     std::vector<std::string> waiting_events;
     std::vector<int64_t> page_crashes;

@@ -10,8 +10,10 @@
 
 #include <algorithm>
 #include <csignal>
+#include <deque>
 #include <map>
 #include <mutex>
+#include <semaphore>
 #include <set>
 #include <unordered_map>
 
@@ -21,6 +23,7 @@
 #include "base/numbers.h"
 #include "base/text.h"
 #include "base/threads.h"
+#include "platform/linux/media_links.h"
 
 namespace platform {
 
@@ -31,6 +34,9 @@ constexpr std::string_view kFilePrefix = "file";
 constexpr size_t kHeadLimit = 32 << 10;  // the path alone may take 12 KB when it is encoded
 constexpr size_t kBlock = 1 << 20;
 constexpr int kIdleSeconds = 30;
+// Every user of the machine can connect, and each connection takes a thread and a descriptor.
+constexpr int kMostClients = 96;
+constexpr size_t kMostStrangers = 32;
 
 struct Server {
     std::mutex mutex;
@@ -38,6 +44,8 @@ struct Server {
     std::string token;
     std::set<std::string> allowed;
     std::map<std::string, std::function<MediaAnswer(const MediaRequest&)>, std::less<>> prefixes;
+    std::counting_semaphore<kMostClients> room{kMostClients};
+    std::deque<int> strangers;  // connections that haven't shown the token yet, the oldest first
 };
 
 Server& server() {
@@ -217,6 +225,31 @@ bool send_answer(int client, const Request& request, const MediaAnswer& answer) 
     return request.method == "HEAD" || send_all(client, body);
 }
 
+// The oldest stranger makes way, so that idle connections can't keep the pages out.
+void add_stranger(int client) {
+    Server& ours = server();
+    std::lock_guard lock(ours.mutex);
+    ours.strangers.push_back(client);
+    if (ours.strangers.size() <= kMostStrangers) return;
+    ::shutdown(ours.strangers.front(), SHUT_RDWR);
+    ours.strangers.pop_front();
+}
+
+void forget_stranger(int client) {
+    std::lock_guard lock(server().mutex);
+    std::erase(server().strangers, client);
+}
+
+// Holds one of the server's places.
+struct Client {
+    base::Fd socket;
+    Client() { server().room.acquire(); }
+    ~Client() {
+        forget_stranger(socket.get());
+        server().room.release();
+    }
+};
+
 // False when the connection is of no more use.
 bool respond(int client, const Request& request) {
     Server& ours = server();
@@ -224,6 +257,7 @@ bool respond(int client, const Request& request) {
     path = path.substr(0, path.find_first_of("?#"));
     if (request.header("host") != ours.address || !path.starts_with("/" + ours.token + "/"))
         return send_status(client, 403) && false;
+    forget_stranger(client);
     if (request.method == "OPTIONS") return send_status(client, 204);
     if (request.method != "GET" && request.method != "HEAD") return send_status(client, 405) && false;
     path.remove_prefix(ours.token.size() + 2);
@@ -256,13 +290,14 @@ void serve_client(const base::Fd& client) {
 
 void accept_clients(const base::Fd& listener) {
     for (;;) {
-        base::Fd client(::accept4(listener.get(), nullptr, nullptr, SOCK_CLOEXEC));
-        if (!client) {
+        auto client = std::make_shared<Client>();
+        client->socket.reset(::accept4(listener.get(), nullptr, nullptr, SOCK_CLOEXEC));
+        if (!client->socket) {
             if (errno == EMFILE || errno == ENFILE) base::sleep_ms(100);
             continue;
         }
-        auto shared = std::make_shared<base::Fd>(std::move(client));
-        (void)base::spawn_detached("kv-media", [shared] { serve_client(*shared); });
+        add_stranger(client->socket.get());
+        (void)base::spawn_detached("kv-media", [client] { serve_client(client->socket); });
     }
 }
 
@@ -290,8 +325,11 @@ void start(Server& ours) {
 void allow_file(const std::filesystem::path& file) {
     std::error_code error;
     std::string place = std::filesystem::weakly_canonical(file, error).native();
+    if (place.empty()) return;
+    native::link_media(file, place);
+    if (file.native() != place) native::link_media(place, place);
     std::lock_guard lock(server().mutex);
-    if (!place.empty()) server().allowed.insert(std::move(place));
+    server().allowed.insert(std::move(place));
 }
 
 std::string media_root() {

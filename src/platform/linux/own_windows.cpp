@@ -9,6 +9,10 @@
 
 namespace platform::native {
 
+namespace {
+constexpr int kTraceFrames = 6;
+}
+
 OwnWindows::OwnWindows(XServer& server, xcb_window_t kept)
     : server_(server),
       pixels_(server),
@@ -26,7 +30,12 @@ void OwnWindows::on_event(const xcb_generic_event_t& event) {
         case XCB_REPARENT_NOTIFY:
             changed_ = true;
             break;
-        case XCB_CONFIGURE_NOTIFY:
+        case XCB_CONFIGURE_NOTIFY: {
+            const auto& move = reinterpret_cast<const xcb_configure_notify_event_t&>(event);
+            int border = 2 * move.border_width;
+            moves_.push_back({move.window, {move.x, move.y, move.width + border, move.height + border}, 0});
+            [[fallthrough]];
+        }
         case XCB_CIRCULATE_NOTIFY:
             changed_ |= !ours_.empty();
     }
@@ -53,23 +62,45 @@ void OwnWindows::look() {
     });
 }
 
-void OwnWindows::remove_from(uint8_t* pixels, const Box& place) {
-    if (std::exchange(changed_, false)) look();
+void OwnWindows::leave_traces() {
+    auto leave = [this](const Box& place) {
+        std::erase_if(traces_, [&](const Trace& trace) { return trace.place == place; });
+        traces_.push_back({place, kTraceFrames});
+    };
     for (const Window& window : ours_) {
-        Box part = common(window.place, place);
-        if (part.is_empty()) continue;
-        xcb_pixmap_t below = xcb_generate_id(server_.get());
-        xcb_create_pixmap(server_.get(), server_.screen().root_depth, below, server_.root(),
-                          static_cast<uint16_t>(part.width), static_cast<uint16_t>(part.height));
-        draw_below(part, below);
-        if (pixels_.read(below, {0, 0, part.width, part.height}))
-            for (int y = 0; y < part.height; ++y)
-                std::memcpy(pixels + 4 * (static_cast<ptrdiff_t>(part.y - place.y + y) * place.width +
-                                          part.x - place.x),
-                            pixels_.bytes() + 4 * static_cast<ptrdiff_t>(y) * part.width,
-                            4 * static_cast<size_t>(part.width));
-        xcb_free_pixmap(server_.get(), below);
+        leave(window.place);
+        for (const Window& move : moves_)
+            if (move.number == window.number) leave(move.place);
     }
+}
+
+// The pixels are older than our look at the windows: those may have moved or gone in between.
+void OwnWindows::remove_from(uint8_t* pixels, const Box& place) {
+    leave_traces();
+    if (std::exchange(changed_, false)) {
+        look();
+        leave_traces();
+    }
+    moves_.clear();
+    for (Trace& trace : traces_) {
+        clear(pixels, place, common(trace.place, place));
+        --trace.frames_left;
+    }
+    std::erase_if(traces_, [](const Trace& trace) { return trace.frames_left == 0; });
+}
+
+void OwnWindows::clear(uint8_t* pixels, const Box& place, const Box& part) {
+    if (part.is_empty()) return;
+    xcb_pixmap_t below = xcb_generate_id(server_.get());
+    xcb_create_pixmap(server_.get(), server_.screen().root_depth, below, server_.root(),
+                      static_cast<uint16_t>(part.width), static_cast<uint16_t>(part.height));
+    draw_below(part, below);
+    if (pixels_.read(below, {0, 0, part.width, part.height}))
+        for (int y = 0; y < part.height; ++y)
+            std::memcpy(pixels + 4 * (static_cast<ptrdiff_t>(part.y - place.y + y) * place.width + part.x - place.x),
+                        pixels_.bytes() + 4 * static_cast<ptrdiff_t>(y) * part.width,
+                        4 * static_cast<size_t>(part.width));
+    xcb_free_pixmap(server_.get(), below);
 }
 
 xcb_render_pictformat_t OwnWindows::format_of(xcb_visualid_t wanted) const {

@@ -24,7 +24,14 @@ private:
         Box place;
         xcb_visualid_t visual;
     };
+    // Where one of ours has been. The screen shows it there until what lay below has been drawn again.
+    struct Trace {
+        Box place;
+        int frames_left;
+    };
     void look();
+    void leave_traces();
+    void clear(uint8_t* pixels, const Box& place, const Box& part);
     xcb_render_pictformat_t format_of(xcb_visualid_t visual) const;  // the name that drawing has for it
     void draw_below(const Box& part, xcb_pixmap_t picture);
 
@@ -34,6 +41,8 @@ private:
     Answer<xcb_render_query_pict_formats_reply_t> formats_;
     bool changed_ = true;
     std::vector<Window> ours_, others_;  // that can be seen; the lowest first
+    std::vector<Window> moves_;  // of all windows since the last frame
+    std::vector<Trace> traces_;
     std::set<xcb_window_t> whole_;       // the server keeps all of them, whatever covers them
 };
 

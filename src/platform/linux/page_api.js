@@ -1,5 +1,5 @@
 // The page's way to the program, as window.korvel. Runs before the page's own scripts.
-(function ({ label, mediaRoot, streams }) {
+(function ({ label, mediaRoot, linksRoot, streams }) {
   const channel = window.webkit.messageHandlers.korvel;
 
   /** Resolves with the JSON reply or an ArrayBuffer, is rejected with the error's text. */
@@ -63,8 +63,15 @@
 
   const call = (name) => (args) => invoke(`plugin:${name}`, args);
 
+  // FNV-1a, as the program names its links.
+  function linkName(path) {
+    const step = (hash, byte) => BigInt.asUintN(64, (hash ^ BigInt(byte)) * 0x100000001b3n);
+    return new TextEncoder().encode(path).reduce(step, 0xcbf29ce484222325n).toString(16);
+  }
+
   function fileUrl(path, scheme) {
     if (!path && scheme === 'kvvideo') return `${mediaRoot}${streams}/`;
+    if (linksRoot && scheme === 'kvvideo') return linksRoot + linkName(path);
     return `${mediaRoot}file/${encodeURIComponent(path)}`;
   }
 

@@ -8,8 +8,9 @@ namespace platform::native {
 
 namespace {
 
-// The compiler makes one version for each kind of processor and chooses when the program starts.
-#if defined(__x86_64__)
+// The compiler makes one version for each kind of processor and chooses when the program is loaded: before
+// ThreadSanitizer is ready, whose checks in the choosing code would crash.
+#if defined(__x86_64__) && !defined(__SANITIZE_THREAD__)
 #define KORVEL_FAST_LOOPS __attribute__((optimize("O3"), target_clones("avx2", "default")))
 #else
 #define KORVEL_FAST_LOOPS __attribute__((optimize("O3")))

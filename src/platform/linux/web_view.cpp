@@ -13,6 +13,7 @@
 #include "base/threads.h"
 #include "base/time.h"
 #include "platform/linux/gtk_window.h"
+#include "platform/linux/media_links.h"
 #include "platform/linux/object.h"
 #include "platform/main_loop.h"
 #include "platform/media.h"
@@ -299,6 +300,40 @@ WebKitWebContext* own_context() {
     return context;
 }
 
+// Our pages may name files only once the filter stands that keeps them to the allowed ones, so the first pages
+// wait for it. Should it fail, their players are left with the server.
+struct FileFilter {
+    bool asked = false, answered = false;
+    WebKitUserContentFilter* filter = nullptr;
+};
+FileFilter file_filter;
+
+void use_file_filter(WebKitUserContentFilter* filter) {
+    file_filter = {true, true, filter};
+    if (filter)
+        webkit_security_manager_register_uri_scheme_as_local(
+            webkit_web_context_get_security_manager(own_context()), kScheme);
+    else
+        base::log_warn("видео открываются через локальный сервер — перемотка будет медленной");
+    for (Window* window : native::all_windows())
+        if (window->options.foreign_address.empty()) native::load_page(*window);
+}
+
+void make_file_filter() {
+    if (std::exchange(file_filter.asked, true)) return;
+    const std::filesystem::path& folder = native::media_links_folder();
+    if (folder.empty()) return post([] { use_file_filter(nullptr); });
+    Object<WebKitUserContentFilterStore> store(webkit_user_content_filter_store_new((folder / "rules").c_str()));
+    std::string rules = native::media_links_rules();
+    GBytes* bytes = g_bytes_new(rules.data(), rules.size());
+    auto saved = [](GObject* store, GAsyncResult* result, gpointer) {
+        use_file_filter(webkit_user_content_filter_store_save_finish(WEBKIT_USER_CONTENT_FILTER_STORE(store),
+                                                                     result, nullptr));
+    };
+    webkit_user_content_filter_store_save(store.get(), "files", bytes, nullptr, saved, nullptr);
+    g_bytes_unref(bytes);
+}
+
 void add_script(WebKitUserContentManager* manager, const std::string& text) {
     const char* ours[] = {"korvel://localhost/*", nullptr};
     WebKitUserScript* script =
@@ -308,11 +343,13 @@ void add_script(WebKitUserContentManager* manager, const std::string& text) {
     webkit_user_script_unref(script);
 }
 
-void add_page_api(WebKitUserContentManager* manager, Window& window) {
+void add_page_api(Window& window) {
+    WebKitUserContentManager* manager = webkit_web_view_get_user_content_manager(window.view);
+    if (file_filter.filter) webkit_user_content_manager_add_filter(manager, file_filter.filter);
     g_signal_connect(manager, "script-message-with-reply-received::korvel", G_CALLBACK(on_message), &window);
     webkit_user_content_manager_register_script_message_handler_with_reply(manager, "korvel", nullptr);
     base::Json options{
-        {"label", window.options.label}, {"mediaRoot", media_root()}, {"streams", kStreamPrefix}};
+        {"label", window.options.label}, {"mediaRoot", media_root()}, {"linksRoot", file_filter.filter ? native::media_links_root() : ""}, {"streams", kStreamPrefix}};
     add_script(manager, fmt::format("{}({});", base::trim(kPageApi), base::json_text(options)));
     if (!window.options.start_script.empty()) add_script(manager, window.options.start_script);
 }
@@ -409,7 +446,7 @@ namespace native {
 WebKitWebView* make_web_view(Window& window) {
     bool foreign = !window.options.foreign_address.empty();
     Object<WebKitUserContentManager> manager(webkit_user_content_manager_new());
-    if (!foreign) add_page_api(manager.get(), window);
+    if (!foreign) make_file_filter();
     Object<WebKitSettings> settings(page_settings());
     Object<WebKitWebsitePolicies> policies(
         webkit_website_policies_new_with_policies("autoplay", WEBKIT_AUTOPLAY_ALLOW, nullptr));
@@ -429,6 +466,8 @@ WebKitWebView* make_web_view(Window& window) {
 
 void load_page(Window& window) {
     const std::string& foreign = window.options.foreign_address;
+    if (foreign.empty() && !file_filter.answered) return;  // use_file_filter comes back to it
+    if (foreign.empty() && !std::exchange(window.has_page_api, true)) add_page_api(window);
     webkit_web_view_load_uri(window.view,
                              (foreign.empty() ? kOrigin + window.options.page : foreign).c_str());
 }

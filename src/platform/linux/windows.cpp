@@ -77,6 +77,19 @@ gboolean on_delete(GtkWidget*, GdkEvent*, gpointer data) {
     return GDK_EVENT_STOP;
 }
 
+// The web view binds neither undo nor redo. Only keys that the page has left alone come here.
+gboolean on_unused_key(GtkWidget*, GdkEventKey* event, gpointer data) {
+    guint modifiers = event->state & gtk_accelerator_get_default_mod_mask();
+    if ((modifiers & ~GDK_SHIFT_MASK) != GDK_CONTROL_MASK) return GDK_EVENT_PROPAGATE;
+    guint key = gdk_keyval_to_lower(event->keyval);
+    bool z = key == GDK_KEY_z || key == GDK_KEY_Cyrillic_ya, y = key == GDK_KEY_y || key == GDK_KEY_Cyrillic_en;
+    if (!z && !y) return GDK_EVENT_PROPAGATE;
+    bool redo = y || (modifiers & GDK_SHIFT_MASK);
+    webkit_web_view_execute_editing_command(static_cast<Window*>(data)->view,
+                                            redo ? WEBKIT_EDITING_COMMAND_REDO : WEBKIT_EDITING_COMMAND_UNDO);
+    return GDK_EVENT_STOP;
+}
+
 // The window manager knows nothing of a plain panel: only so it stays over other programs' full screens, on
 // all desktops and without the focus. One that may take the keyboard needs the manager's help for that.
 GtkWidget* new_window(const WindowOptions& options) {
@@ -149,6 +162,7 @@ void listen_to(Window& window) {
     g_signal_connect(window.window, "delete-event", G_CALLBACK(on_delete), &window);
     g_signal_connect(window.window, "map-event", G_CALLBACK(on_map), &window);
     g_signal_connect(window.window, "configure-event", G_CALLBACK(on_configure), &window);
+    g_signal_connect_after(window.window, "key-press-event", G_CALLBACK(on_unused_key), &window);
     native::listen_for_drags(window);
 }
 

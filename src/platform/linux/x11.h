@@ -21,6 +21,7 @@ using Answer = std::unique_ptr<T, Free>;
 struct Box {
     int x = 0, y = 0, width = 0, height = 0;
     bool is_empty() const { return width <= 0 || height <= 0; }
+    bool operator==(const Box&) const = default;
 };
 Box common(const Box& a, const Box& b);
 
