@@ -23,8 +23,8 @@ struct ScreenWindow {
     uint64_t number = 0;  // as window_number tells for ours
     int process = 0;      // 0: unknown
     std::string title;
-    std::string program;  // what its program calls itself: "firefox"
-    Rect place;           // with its title bar, without its shadow
+    std::string program;   // what its program calls itself: "firefox"
+    Rect place;            // with its title bar, without its shadow
     bool ordinary = true;  // a program's window or dialog; false: a dock, a panel, a menu, a tool tip
     double opacity = 1;
 };

@@ -88,8 +88,9 @@ TEST(Cameras, SayWhyTheyDoNotOpen) {
 
 TEST(Cameras, AFileStandsInForOne) {
     auto file = *base::user_temp_dir() / "camera.mp4";
-    ASSERT_TRUE(base::run_process(
-        {.program = "ffmpeg", .arguments = {"-y", "-f", "lavfi", "-i", "color=white:s=320x240:d=0.2", file}}));
+    ASSERT_TRUE(
+        base::run_process({.program = "ffmpeg",
+                           .arguments = {"-y", "-f", "lavfi", "-i", "color=white:s=320x240:d=0.2", file}}));
     ::setenv("KORVEL_TEST_CAMERA", file.c_str(), 1);
     base::ScopeGuard real([] { ::unsetenv("KORVEL_TEST_CAMERA"); });
     auto found = cameras().list();

@@ -83,7 +83,8 @@ TEST_F(Media, LiveStreamsAreAnsweredByTheirOwner) {
     });
     EXPECT_EQ(ask(media_root() + "test/7/index.m3u8?x=1").body, "#EXTM3U");
     auto part = ask(media_root() + "test/7/index.m3u8", "bytes=1-3");
-    EXPECT_EQ(fmt::format("{} {} {}", part.status, part.body, part.header("content-range")), "206 EXT bytes 1-3/7");
+    EXPECT_EQ(fmt::format("{} {} {}", part.status, part.body, part.header("content-range")),
+              "206 EXT bytes 1-3/7");
     EXPECT_EQ(ask(media_root() + "test/7/index.m3u8", "bytes=7-").body, "#EXTM3U");
     EXPECT_EQ(ask(media_root() + "test/8").status, 404);
     EXPECT_EQ(ask(media_root() + "nothing/8").status, 404);
@@ -172,6 +173,7 @@ TEST_F(Media, PagesPlayAndSeekAllowedFilesOnly) {
         {"load('audio', `file://${folder}secret.m4a`)", "null"},
         {"load('audio', `${link('Звук.m4a')}/../../../../../../../../..${folder}secret.m4a`)", "null"},
         {"load('img', `file://${folder}secret.png`)", "null"},
+        {"fetch(`file://${folder}secret.png`).then(() => 1, () => null)", "null"},
         {"fetch(link('Звук.m4a')).then(() => 1, () => null)", "null"},
     };
     for (auto [script, answer] : cases) EXPECT_EQ(DesktopSession::eval("player", script), answer) << script;

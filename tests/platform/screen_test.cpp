@@ -51,8 +51,11 @@ public:
                                           bytes_.assign(picture.bytes.begin(), picture.bytes.end());
                                           EXPECT_GT(picture.time, std::exchange(time_, picture.time));
                                           // The blue of the middle row.
-                                          auto row = picture.bytes.subspan(static_cast<size_t>(width_ * (height_ + height_ / 4)), static_cast<size_t>(width_));
-                                          for (size_t x = 0; x < row.size(); x += 2) bluest_ = std::max(bluest_.load(), row[x]);
+                                          auto row = picture.bytes.subspan(
+                                              static_cast<size_t>(width_ * (height_ + height_ / 4)),
+                                              static_cast<size_t>(width_));
+                                          for (size_t x = 0; x < row.size(); x += 2)
+                                              bluest_ = std::max(bluest_.load(), row[x]);
                                           ++count_;
                                       },
                                       [this](std::string reason) {
@@ -99,8 +102,7 @@ private:
 };
 
 // Of BT.709, as Viewer tells them.
-constexpr const char *kRed = "6 10 24", *kGreen = "17 4 3", *kBlue = "3 24 12", *kWhite = "24 13 13",
-                     *kBlack = "2 13 13";
+constexpr const char *kRed = "6 10 24", *kGreen = "17 4 3", *kBlue = "3 24 12", *kBlack = "2 13 13";
 
 TEST(Screen, ListsDisplaysWindowsAndThePointer) {
     Patch back("back", "#ff0000", "40x10+100+100"), front("front", "#00ff00", "40x10+150+150");
@@ -155,7 +157,8 @@ TEST(Screen, ShowsAnAreaWithoutOurOwnWindows) {
 
     viewer.bluest();
     for (int i = 0; i < 150; ++i) {
-        gtk_window_move(GTK_WINDOW(panel), static_cast<int>(place.x) + 40 + i * 37 % 150, static_cast<int>(place.y) + 60);
+        gtk_window_move(GTK_WINDOW(panel), static_cast<int>(place.x) + 40 + i * 37 % 150,
+                        static_cast<int>(place.y) + 60);
         DesktopSession::pause(10);
     }
     EXPECT_LT(viewer.bluest(), 200) << "nor is it while it moves";
@@ -187,7 +190,8 @@ TEST(Screen, ShowsAWindowWhateverCoversItUntilItCloses) {
     auto start = std::chrono::steady_clock::now();
     int before = viewer.count();
     EXPECT_TRUE(DesktopSession::wait([&] { return viewer.count() >= before + 15; }));
-    EXPECT_GT(std::chrono::steady_clock::now() - start, std::chrono::milliseconds(400)) << "30 frames a second at most";
+    EXPECT_GT(std::chrono::steady_clock::now() - start, std::chrono::milliseconds(400))
+        << "30 frames a second at most";
     green.program.clear();
     EXPECT_TRUE(DesktopSession::wait([&] { return viewer.lost() == "окно закрыто"; })) << viewer.lost();
     EXPECT_FALSE(screen().record(request, {}));

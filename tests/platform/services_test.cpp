@@ -59,8 +59,9 @@ TEST(Volumes, FoldersAreThoseThatTheDesktopNames) {
     const std::pair<const char*, std::optional<fs::path>> cases[] = {
         {"$HOME/Мои видео", home / "Мои видео"}, {"/mnt/video/", "/mnt/video"}, {"$HOME/", std::nullopt}};
     for (const auto& [value, folder] : cases) {
-        ASSERT_TRUE(base::write_atomic(config / "user-dirs.dirs",
-                                       fmt::format("# XDG_VIDEOS_DIR=\"/x\"\nXDG_VIDEOS_DIR=\"{}\"\n", value)));
+        ASSERT_TRUE(
+            base::write_atomic(config / "user-dirs.dirs",
+                               fmt::format("# XDG_VIDEOS_DIR=\"/x\"\nXDG_VIDEOS_DIR=\"{}\"\n", value)));
         EXPECT_EQ(platform::videos_folder(), folder) << value;
     }
     ::unsetenv("XDG_CONFIG_HOME");

@@ -14,6 +14,7 @@
 #include "base/numbers.h"
 #include "base/process.h"
 #include "base/text.h"
+#include "support/eventually.h"
 #include "support/microphone.h"
 
 using namespace platform;
@@ -26,13 +27,6 @@ constexpr uint32_t kRate = 16'000;
 std::string run(std::string program, std::vector<std::string> arguments) {
     auto result = base::run_process({.program = std::move(program), .arguments = std::move(arguments)});
     return result ? std::string(base::trim(result->output)) : "";
-}
-
-bool until(const std::function<bool()>& holds) {
-    auto end = std::chrono::steady_clock::now() + std::chrono::seconds(60);
-    for (; std::chrono::steady_clock::now() < end; base::sleep_ms(20))
-        if (holds()) return true;
-    return false;
 }
 
 std::string tone_file(int hertz) {
@@ -80,20 +74,22 @@ public:
         std::unique_lock lock(mutex_);
         size_t from = samples_.size(), to = from + kRate / 5;
         lock.unlock();
-        EXPECT_TRUE(until([&] { return std::lock_guard(mutex_), samples_.size() >= to; }));
+        EXPECT_TRUE(eventually([&] { return std::lock_guard(mutex_), samples_.size() >= to; }));
         lock.lock();
         return {samples_.begin() + static_cast<ptrdiff_t>(from), samples_.end()};
     }
     // Waits until these tones, as loud as they are played, are heard and those aren't.
     bool hears(std::vector<int> these, std::vector<int> not_those = {}) {
-        return until([&] {
+        return eventually([&] {
             auto heard = hear();
-            return std::ranges::all_of(these, [&](int hertz) { return std::abs(level(heard, hertz) - 0.3) < 0.04; }) &&
+            return std::ranges::all_of(
+                       these, [&](int hertz) { return std::abs(level(heard, hertz) - 0.3) < 0.04; }) &&
                    std::ranges::all_of(not_those, [&](int hertz) { return level(heard, hertz) < 0.01; });
         });
     }
     bool hears_silence() {
-        return until([&] { return std::ranges::all_of(hear(), [](float sample) { return sample == 0; }); });
+        return eventually(
+            [&] { return std::ranges::all_of(hear(), [](float sample) { return sample == 0; }); });
     }
     std::string microphone() {
         std::lock_guard lock(mutex_);
@@ -126,7 +122,8 @@ auto user(int pid, bool plays, bool listens) {
 
 TEST(SoundIn, HearsTheChosenMicrophoneAndFollowsTheDefaultOne) {
     auto plug_in = [] {
-        return run("pactl", {"load-module", "module-remap-source", "master=speaker.monitor", "source_name=second"});
+        return run("pactl",
+                   {"load-module", "module-remap-source", "master=speaker.monitor", "source_name=second"});
     };
     std::string second = plug_in();
     auto microphones = sound_in().microphones();
@@ -165,11 +162,12 @@ TEST(SoundIn, HearsOtherProgramsButNotThisOneAndNeverStops) {
     {
         auto voice = speak(tone_file(700));
         auto own = base::Process::start({.program = "paplay", .arguments = {tone_file(1000)}});
-        ASSERT_TRUE(until([] { return run("pactl", {"list", "sink-inputs"}).contains("1000.wav"); }));
+        ASSERT_TRUE(eventually([] { return run("pactl", {"list", "sink-inputs"}).contains("1000.wav"); }));
         ASSERT_TRUE(Listener({}).hears({700}));
         auto call = play(440, "drain"), music = play(1500);
         Listener one({.source = SoundSource::program, .process = call.pid});
-        EXPECT_TRUE(computer.hears({440, 1500}, {1000, 700})) << "neither our own sounds nor the user's voice";
+        EXPECT_TRUE(computer.hears({440, 1500}, {1000, 700}))
+            << "neither our own sounds nor the user's voice";
         EXPECT_TRUE(one.hears({440}, {1500}));
 
         run("pactl", {"set-default-sink", "drain"});  // takes the streams along
@@ -184,20 +182,30 @@ TEST(SoundIn, HearsOtherProgramsButNotThisOneAndNeverStops) {
 
 TEST(SoundIn, HearsProgramsOfPipeWireAlsoAfterARestartOfTheServer) {
     std::string folder = *base::user_temp_dir() / "pipewire";
-    ASSERT_TRUE(base::make_private_folder(folder));
+    // The package that brings this file would also replace the sound server of the developer's desktop.
+    std::string settings = folder + "/pulse.conf";
+    ASSERT_TRUE(base::write_atomic(settings, R"(
+        context.spa-libs = { audio.convert.* = audioconvert/libspa-audioconvert support.* = support/libspa-support }
+        context.modules = [
+            { name = libpipewire-module-protocol-native } { name = libpipewire-module-client-node }
+            { name = libpipewire-module-adapter } { name = libpipewire-module-metadata }
+            { name = libpipewire-module-protocol-pulse args = { server.address = [ "unix:native" ] } } ])"));
     auto start = [&](const char* program, std::vector<std::string> arguments = {}) {
-        return base::Process::start({.program = program, .arguments = arguments, .variables = {{"XDG_RUNTIME_DIR", folder}}});
+        return base::Process::start(
+            {.program = program, .arguments = arguments, .variables = {{"XDG_RUNTIME_DIR", folder}}});
     };
     auto core = start("pipewire");
     ASSERT_TRUE(core) << core.error().text;
-    ASSERT_TRUE(until([&] { return start("pw-cli", {"info", "0"})->wait().ok(); }));
-    auto manager = start("wireplumber"), server = start("pipewire", {"-c", "pipewire-pulse.conf"});
+    ASSERT_TRUE(eventually([&] { return base::fs::exists(folder + "/pipewire-0"); }));
+    auto manager = start("wireplumber"), server = start("pipewire", {"-c", settings});
     ::setenv("PULSE_SERVER", ("unix:" + folder + "/pulse/native").c_str(), 1);
     base::ScopeGuard usual_server([] { ::unsetenv("PULSE_SERVER"); });
-    ASSERT_TRUE(until([] { return run("pactl", {"info"}).contains("PipeWire"); }));
-    start("pw-cli", {"create-node", "adapter", "{ factory.name=support.null-audio-sink node.name=speaker "
-                     "media.class=Audio/Sink object.linger=true audio.position=[FL FR] }"})->wait();
-    ASSERT_TRUE(until([] { return run("pactl", {"get-default-sink"}) == "speaker"; }));
+    ASSERT_TRUE(eventually([] { return run("pactl", {"info"}).contains("PipeWire"); }));
+    start("pw-cli", {"create-node", "adapter",
+                     "{ factory.name=support.null-audio-sink node.name=speaker "
+                     "media.class=Audio/Sink object.linger=true audio.position=[FL FR] }"})
+        ->wait();
+    ASSERT_TRUE(eventually([] { return run("pactl", {"get-default-sink"}) == "speaker"; }));
 
     std::string play = "XDG_RUNTIME_DIR=" + folder + " pw-play ";
     Foreign call(play + tone_file(440)), music(play + tone_file(1500));
@@ -206,7 +214,7 @@ TEST(SoundIn, HearsProgramsOfPipeWireAlsoAfterARestartOfTheServer) {
     server->kill();
     server->wait();
     EXPECT_TRUE(one.hears_silence());
-    server = start("pipewire", {"-c", "pipewire-pulse.conf"});
+    server = start("pipewire", {"-c", settings});
     EXPECT_TRUE(one.hears({440}, {1500}));
 }
 

@@ -16,7 +16,7 @@ constexpr float kVoice = 0.25f, kClick = 0.5f;
 // Speaks in the first three seconds of every four, with a click at the middle of each second of them.
 struct Device {
     const char* name;
-    double pace = 1;                                                    // of its clock
+    double pace = 1;                                                   // of its clock
     std::function<bool(double)> holds = [](double) { return false; };  // its sound back, at that second
     std::function<bool(double)> loses = [](double) { return false; };
     int64_t made = 0;
@@ -74,7 +74,8 @@ TEST(SoundTimeline, KeepsStepWithTheClockAndLosesNoSpeech) {
 }
 
 TEST(SoundTimeline, MixesInputsWithoutHolesWhenOneIsLateOrFallsSilent) {
-    auto track = record({{.name = "steady"}, {.name = "late", .holds = between(1, 1.4), .loses = between(2, 9)}}, 3);
+    auto track =
+        record({{.name = "steady"}, {.name = "late", .holds = between(1, 1.4), .loses = between(2, 9)}}, 3);
     auto all = [&](double from, double to, float level) {
         return std::all_of(track.begin() + std::lround(from * kRate), track.begin() + std::lround(to * kRate),
                            [=](float sample) { return sample == level; });

@@ -242,9 +242,11 @@ TEST_F(Windows, FieldsUndoAndRedoUnlessThePageTakesTheKeys) {
     focus_window("main");
     eval("main", "window.field = document.body.appendChild(document.createElement('input')); field.focus()");
     ASSERT_TRUE(eval_until("main", "document.hasFocus()", "true"));
-    const std::pair<const char*, const char*> steps[] = {
-        {"key a", R"("a")"}, {"key ctrl+z", R"("")"}, {"key ctrl+shift+z", R"("a")"},
-        {"key ctrl+Cyrillic_ya", R"("")"}, {"key ctrl+y", R"("a")"}};
+    const std::pair<const char*, const char*> steps[] = {{"key a", R"("a")"},
+                                                         {"key ctrl+z", R"("")"},
+                                                         {"key ctrl+shift+z", R"("a")"},
+                                                         {"key ctrl+Cyrillic_ya", R"("")"},
+                                                         {"key ctrl+y", R"("a")"}};
     for (auto [keys, text] : steps) {
         DesktopSession::act(keys);
         EXPECT_TRUE(eval_until("main", "field.value", text)) << keys;

@@ -24,7 +24,7 @@ struct Window {
     std::optional<std::string> drag;  // asked for, begins when the pointer moves: the edge, "" is the window
     Rect drag_start{};
 
-    Point position{};           // as last reported
+    Point position{};  // as last reported
     bool has_page_api = false;
     bool page_started = false;  // its page API takes events
     std::vector<std::string> waiting_events;

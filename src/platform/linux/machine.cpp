@@ -135,7 +135,8 @@ ScreenAwake::ScreenAwake(const std::string& reason) : holds_(std::make_unique<Ho
     if (xcb_connection_t* server = holds_->server.get(); holds_->server.works())
         std::free(xcb_request_check(server, xcb_screensaver_suspend_checked(server, true)));
     if (holds_->bus)
-        holds_->cookie = holds_->ask_desktop("Inhibit", g_variant_new("(ss)", kApplicationName, reason.c_str()));
+        holds_->cookie =
+            holds_->ask_desktop("Inhibit", g_variant_new("(ss)", kApplicationName, reason.c_str()));
 }
 
 ScreenAwake::~ScreenAwake() {

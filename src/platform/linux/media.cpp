@@ -219,8 +219,9 @@ bool send_answer(int client, const Request& request, const MediaAnswer& answer) 
     auto range = answer.status == 200 ? parse_range(request.header("range"), body.size()) : std::nullopt;
     if (range && range->start >= range->end) range.reset();
     if (range) body = body.substr(range->start, range->end - range->start);
-    if (!send_all(client, head_of(range ? 206 : answer.status, answer.type.empty() ? "text/plain" : answer.type,
-                                  body.size(), range ? range_header(*range, answer.body.size()) : "")))
+    if (!send_all(client,
+                  head_of(range ? 206 : answer.status, answer.type.empty() ? "text/plain" : answer.type,
+                          body.size(), range ? range_header(*range, answer.body.size()) : "")))
         return false;
     return request.method == "HEAD" || send_all(client, body);
 }

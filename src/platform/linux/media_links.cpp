@@ -49,7 +49,8 @@ const fs::path& media_links_folder() {
 }
 
 std::string media_links_root() {
-    return "file://" + base::replace_all(base::percent_encode(media_links_folder().native()), "%2F", "/") + "/";
+    return "file://" + base::replace_all(base::percent_encode(media_links_folder().native()), "%2F", "/") +
+           "/";
 }
 
 std::string media_links_rules() {

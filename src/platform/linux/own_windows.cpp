@@ -97,9 +97,10 @@ void OwnWindows::clear(uint8_t* pixels, const Box& place, const Box& part) {
     draw_below(part, below);
     if (pixels_.read(below, {0, 0, part.width, part.height}))
         for (int y = 0; y < part.height; ++y)
-            std::memcpy(pixels + 4 * (static_cast<ptrdiff_t>(part.y - place.y + y) * place.width + part.x - place.x),
-                        pixels_.bytes() + 4 * static_cast<ptrdiff_t>(y) * part.width,
-                        4 * static_cast<size_t>(part.width));
+            std::memcpy(
+                pixels + 4 * (static_cast<ptrdiff_t>(part.y - place.y + y) * place.width + part.x - place.x),
+                pixels_.bytes() + 4 * static_cast<ptrdiff_t>(y) * part.width,
+                4 * static_cast<size_t>(part.width));
     xcb_free_pixmap(server_.get(), below);
 }
 

@@ -41,9 +41,9 @@ private:
     Answer<xcb_render_query_pict_formats_reply_t> formats_;
     bool changed_ = true;
     std::vector<Window> ours_, others_;  // that can be seen; the lowest first
-    std::vector<Window> moves_;  // of all windows since the last frame
+    std::vector<Window> moves_;          // of all windows since the last frame
     std::vector<Trace> traces_;
-    std::set<xcb_window_t> whole_;       // the server keeps all of them, whatever covers them
+    std::set<xcb_window_t> whole_;  // the server keeps all of them, whatever covers them
 };
 
 }  // namespace platform::native

@@ -18,7 +18,8 @@ struct Pixels {
 class PictureMaker {
 public:
     PictureMaker(int width, int height);
-    Picture make(const Pixels& source, std::chrono::steady_clock::time_point time);  // valid until the next call
+    Picture make(const Pixels& source,
+                 std::chrono::steady_clock::time_point time);  // valid until the next call
 
 private:
     int width_, height_;

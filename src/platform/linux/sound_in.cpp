@@ -152,7 +152,7 @@ bool is_passed_on(const Info& stream) {
 
 // What one source or one playing program delivers.
 struct Tap {
-    uint64_t id = 0;  // on the timeline
+    uint64_t id = 0;                    // on the timeline
     uint32_t input = PA_INVALID_INDEX;  // the program's stream at the server
     pa_stream* stream = nullptr;
     bool is_mono = false;
@@ -334,8 +334,8 @@ private:
         pa_sample_spec format{PA_SAMPLE_FLOAT32LE, request_.rate, 2};
         auto turn = static_cast<uint32_t>(pa_usec_to_bytes(kTurn.count() * 1000, &format));
         pa_buffer_attr buffers{UINT32_MAX, UINT32_MAX, UINT32_MAX, UINT32_MAX, turn};
-        Tap& tap = taps_.emplace_back(++last_tap_, input,
-                                      pa_stream_new(server.context(), "запись звука", &format, nullptr), is_mono());
+        Tap& tap = taps_.emplace_back(
+            ++last_tap_, input, pa_stream_new(server.context(), "запись звука", &format, nullptr), is_mono());
         if (input != PA_INVALID_INDEX) pa_stream_set_monitor_stream(tap.stream, input);
         pa_stream_set_read_callback(tap.stream, Tap::read, &tap);
         pa_stream_connect_record(tap.stream, device.empty() ? nullptr : device.c_str(), &buffers,
@@ -413,11 +413,11 @@ public:
         server.list<pa_source_info>(pa_context_get_source_info_list, [&](const pa_source_info& source) {
             if (!is_monitor(source)) microphones.insert(source.index);
         });
-        server.list<pa_source_output_info>(pa_context_get_source_output_info_list,
-                                           [&](const pa_source_output_info& output) {
-                                               if (!output.corked && microphones.contains(output.source) && !is_passed_on(output))
-                                                   add(output, &SoundUser::listens);
-                                           });
+        server.list<pa_source_output_info>(
+            pa_context_get_source_output_info_list, [&](const pa_source_output_info& output) {
+                if (!output.corked && microphones.contains(output.source) && !is_passed_on(output))
+                    add(output, &SoundUser::listens);
+            });
         server.list<pa_sink_input_info>(pa_context_get_sink_input_info_list,
                                         [&](const pa_sink_input_info& input) {
                                             if (!input.corked && !is_passed_on(input))

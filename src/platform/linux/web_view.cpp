@@ -300,8 +300,8 @@ WebKitWebContext* own_context() {
     return context;
 }
 
-// Our pages may name files only once the filter stands that keeps them to the allowed ones, so the first pages
-// wait for it. Should it fail, their players are left with the server.
+// Our pages may name files only once the filter stands that keeps them to the allowed ones, so the first
+// pages wait for it. Should it fail, their players are left with the server.
 struct FileFilter {
     bool asked = false, answered = false;
     WebKitUserContentFilter* filter = nullptr;
@@ -323,7 +323,8 @@ void make_file_filter() {
     if (std::exchange(file_filter.asked, true)) return;
     const std::filesystem::path& folder = native::media_links_folder();
     if (folder.empty()) return post([] { use_file_filter(nullptr); });
-    Object<WebKitUserContentFilterStore> store(webkit_user_content_filter_store_new((folder / "rules").c_str()));
+    Object<WebKitUserContentFilterStore> store(
+        webkit_user_content_filter_store_new((folder / "rules").c_str()));
     std::string rules = native::media_links_rules();
     GBytes* bytes = g_bytes_new(rules.data(), rules.size());
     auto saved = [](GObject* store, GAsyncResult* result, gpointer) {
@@ -345,11 +346,17 @@ void add_script(WebKitUserContentManager* manager, const std::string& text) {
 
 void add_page_api(Window& window) {
     WebKitUserContentManager* manager = webkit_web_view_get_user_content_manager(window.view);
-    if (file_filter.filter) webkit_user_content_manager_add_filter(manager, file_filter.filter);
+    if (file_filter.filter) {
+        webkit_user_content_manager_add_filter(manager, file_filter.filter);
+        // Without it each file of a local scheme is an origin of its own: no modules, no fetch.
+        webkit_settings_set_allow_file_access_from_file_urls(webkit_web_view_get_settings(window.view), TRUE);
+    }
     g_signal_connect(manager, "script-message-with-reply-received::korvel", G_CALLBACK(on_message), &window);
     webkit_user_content_manager_register_script_message_handler_with_reply(manager, "korvel", nullptr);
-    base::Json options{
-        {"label", window.options.label}, {"mediaRoot", media_root()}, {"linksRoot", file_filter.filter ? native::media_links_root() : ""}, {"streams", kStreamPrefix}};
+    base::Json options{{"label", window.options.label},
+                       {"mediaRoot", media_root()},
+                       {"linksRoot", file_filter.filter ? native::media_links_root() : ""},
+                       {"streams", kStreamPrefix}};
     add_script(manager, fmt::format("{}({});", base::trim(kPageApi), base::json_text(options)));
     if (!window.options.start_script.empty()) add_script(manager, window.options.start_script);
 }

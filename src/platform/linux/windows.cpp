@@ -82,7 +82,8 @@ gboolean on_unused_key(GtkWidget*, GdkEventKey* event, gpointer data) {
     guint modifiers = event->state & gtk_accelerator_get_default_mod_mask();
     if ((modifiers & ~GDK_SHIFT_MASK) != GDK_CONTROL_MASK) return GDK_EVENT_PROPAGATE;
     guint key = gdk_keyval_to_lower(event->keyval);
-    bool z = key == GDK_KEY_z || key == GDK_KEY_Cyrillic_ya, y = key == GDK_KEY_y || key == GDK_KEY_Cyrillic_en;
+    bool z = key == GDK_KEY_z || key == GDK_KEY_Cyrillic_ya,
+         y = key == GDK_KEY_y || key == GDK_KEY_Cyrillic_en;
     if (!z && !y) return GDK_EVENT_PROPAGATE;
     bool redo = y || (modifiers & GDK_SHIFT_MASK);
     webkit_web_view_execute_editing_command(static_cast<Window*>(data)->view,
