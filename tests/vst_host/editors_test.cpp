@@ -7,6 +7,7 @@
 #include "base/channel.h"
 #include "base/numbers.h"
 #include "base/text.h"
+#include "support/eventually.h"
 #include "support/plugins.h"
 #include "vst_host/classes.h"
 
@@ -21,6 +22,13 @@ std::string xdotool(std::vector<std::string> arguments) {
     const auto ran =
         base::run_process({.program = "xdotool", .arguments = std::move(arguments)}, {}, {.time = 60s});
     return std::string(base::trim(ran.value().output));
+}
+
+// The plug-in maps its own window over a connection of its own, in its own time.
+bool shows_child(const std::string& window) {
+    const char* script =
+        R"(xwininfo -id $(xwininfo -children -id $0 | grep -oP '^ +\K0x\w+') | grep -q IsViewable)";
+    return base::run_process({.program = "sh", .arguments = {"-c", script, window}}).value().status.ok();
 }
 
 class EditorWindows : public PluginHome {
@@ -72,10 +80,11 @@ TEST_F(EditorWindows, AKnobTurnedInARealEditorChangesTheSound) {
         const std::string id = window();
         EXPECT_EQ(xdotool({"getwindowname", id}), "Проба — Микрофон");
         EXPECT_THAT(xdotool({"getwindowgeometry", id}), testing::HasSubstr("561x107"));
+        ASSERT_TRUE(eventually([&] { return shows_child(id); }));
 
         xdotool({"mousemove", "--window", id, "213", "68", "mousedown", "1", "mousemove_relative", "0", "100",
                  "mouseup", "1"});
-        EXPECT_EQ(next(), "saved");
+        EXPECT_TRUE(eventually([&] { return level_through(maximiser) < -14; })) << "saved while it is open";
         xdotool({"windowactivate", "--sync", id, "key", "alt+F4"});
         EXPECT_EQ(last(), "closed");
         EXPECT_NEAR(level_through(maximiser), -15, 0.1);

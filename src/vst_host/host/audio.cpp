@@ -4,7 +4,7 @@
 #include <algorithm>
 #include <cerrno>
 #include <cmath>
-#include <cstring>
+#include <functional>
 #include <optional>
 #include <span>
 
