@@ -1,0 +1,36 @@
+#pragma once
+
+#include <cstdint>
+#include <limits>
+#include <optional>
+#include <span>
+#include <vector>
+
+namespace audio_in {
+
+// Finds phrases in live sound: stretches of speech that end with a short silence, or after 20 s. Its levels
+// follow the noise of the room. Takes blocks of 512 samples, mono, 16,000 a second.
+class PhraseCutter {
+public:
+    using Phrase = std::vector<float>;
+
+    // The phrase that this block ends, the block included.
+    std::optional<Phrase> split_phrase(std::span<const float> block);
+    // Ends the phrase in work, at a pause or at the end. Nothing when there is none or it is under 0.35 s.
+    std::optional<Phrase> flush();
+
+    bool collecting() const { return !phrase_.empty(); }
+    const Phrase& collected() const { return phrase_; }
+
+private:
+    float level_of(std::span<const float> block);
+    void follow_noise(float level);
+
+    Phrase phrase_;
+    uint32_t blocks_in_window_ = 0, quiet_blocks_ = 0;
+    float floor_ = 0.005f;
+    float window_min_ = std::numeric_limits<float>::max();
+    float prev_in_ = 0, prev_out_ = 0;  // of the filter that takes the offset out
+};
+
+}  // namespace audio_in

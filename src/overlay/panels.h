@@ -1,0 +1,35 @@
+#pragma once
+
+#include <optional>
+#include <string>
+
+#include "platform/windows.h"
+
+// Making and placing the small windows. Main thread only; sizes and places are logical points.
+namespace overlay {
+
+struct Panel {
+    std::string label, page, title;
+    platform::Size size;
+    bool takes_keys = false;
+    platform::Size minimum{};  // with one, the user may resize it
+};
+
+// Makes the window at its first call, later only shows it again: frameless, transparent, kept in front, never
+// taking the focus by itself. Without a position it stays where it is. False, with a line in the log, when it
+// couldn't be made. platform::hide_window hides it.
+bool show_panel(const Panel& panel, std::optional<platform::Point> position);
+
+// On the main monitor.
+enum class Corner { top_right, bottom_right, bottom_centre, bottom_left };
+std::optional<platform::Point> default_position(Corner corner, platform::Size size);
+
+// Where the user left it (save_position). Nothing when no monitor shows that place any more.
+std::optional<platform::Point> saved_position(const std::string& label, platform::Size size);
+
+// Of the monitor that shows the rectangle's centre, else most of it; without the desktop's bars.
+std::optional<platform::Rect> work_area_around(const platform::Rect& rect);
+// As near to the rectangle's own corner as it can be without leaving the area.
+platform::Point kept_inside(const platform::Rect& rect, const platform::Rect& area);
+
+}  // namespace overlay

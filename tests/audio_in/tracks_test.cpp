@@ -1,0 +1,92 @@
+#include <cmath>
+
+#include "audio_in/pauses.h"
+#include "audio_in/phrase_cutter.h"
+#include "audio_in/wav.h"
+#include "support/temp_home.h"
+
+using namespace audio_in;
+using namespace std::chrono_literals;
+using testing::ElementsAre;
+
+namespace {
+
+TEST(PhraseCutter, FindsPhrasesAboveTheNoiseOfTheRoom) {
+    struct Stretch {
+        float loudness;
+        int blocks;
+    };
+    struct Case {
+        const char* what;
+        std::vector<Stretch> sound;
+        std::vector<size_t> phrases;  // in blocks
+    } cases[] = {
+        {"silence", {{0, 400}}, {}},
+        {"18 quiet blocks end a phrase, 17 don't", {{.1f, 5}, {0, 17}, {.1f, 5}, {0, 30}}, {45}},
+        {"speech without a break is cut at 20 s", {{.1f, 100}, {0, 1}, {.1f, 100}, {0, 1}, {.1f, 150}, {0, 1},
+                                                   {.1f, 150}, {0, 1}, {.1f, 121}}, {625}},
+        {"a murmur counts in a quiet room", {{0, 156}, {.016f, 10}, {0, 18}}, {28}},
+        {"and not in a loud one", {{.01f, 156}, {.03f, 10}, {.01f, 18}}, {}},
+        {"a sample that is no number", {{NAN, 1}, {.1f, 5}, {0, 18}}, {23}},
+    };
+    for (const Case& test : cases) {
+        PhraseCutter cutter;
+        std::vector<size_t> phrases;
+        for (Stretch stretch : test.sound) {
+            std::vector<float> block(512, stretch.loudness);
+            for (size_t i = 0; i < block.size(); i += 2) block[i] = -block[i];
+            for (int i = 0; i < stretch.blocks; ++i)
+                if (auto phrase = cutter.split_phrase(block)) phrases.push_back(phrase->size() / 512);
+        }
+        EXPECT_EQ(phrases, test.phrases) << test.what;
+    }
+}
+
+TEST(PauseList, LeavesPausedTimeAndFramesOut) {
+    Instant start(1h);
+    PauseList pauses;
+    EXPECT_FALSE(pauses.set_paused(false, start));
+    EXPECT_TRUE(pauses.set_paused(true, start + 10s));
+    EXPECT_FALSE(pauses.set_paused(true, start + 11s));
+    EXPECT_TRUE(pauses.set_paused(false, start + 25s));
+    EXPECT_TRUE(pauses.set_paused(true, start + 30s));
+
+    EXPECT_EQ(pauses.paused_between(start + 20s, start + 40s), 15s);
+    EXPECT_EQ(pauses.active_between(start, start + 40s), 15s);
+    EXPECT_TRUE(pauses.is_paused_at(start + 10s));
+    EXPECT_FALSE(pauses.is_paused_at(start + 25s));
+    EXPECT_THAT(pauses.kept_frames(start, 10, 50, 400), ElementsAre(FrameRange{0, 50}, FrameRange{200, 250}));
+    EXPECT_THAT(pauses.kept_frames(start, 10, 100, 150), ElementsAre());
+}
+
+class Wav : public TempHome {
+protected:
+    fs::path track(const char* name, float value, size_t samples) {
+        fs::path file = wav_track_path(home / "a.b.wav", name);
+        auto writer = WavWriter::create(file);
+        EXPECT_TRUE(writer->write(std::vector<float>(samples, value)));
+        EXPECT_TRUE(writer->flush());  // as a kill leaves it: the header says that it is empty
+        return file;
+    }
+};
+
+TEST_F(Wav, TheMixIsAsLongAsTheLongerTrackAndIsClamped) {
+    auto seconds = pcm_to_wav({{track("mic", 1, 16'000), 1}, {track("sys", 0.25f, 48'000), 2}}, home / "a.b.wav");
+    EXPECT_EQ(seconds.value_or(0), 3.0f);
+    EXPECT_EQ(wav_seconds(home / "a.b.sys.wav"), 3.0f);
+    float seam[2];
+    ASSERT_TRUE(WavReader::open(home / "a.b.wav")->read(15'999, seam));
+    EXPECT_EQ(seam[0], 1);
+    EXPECT_NEAR(seam[1], 0.4, 0.001);
+}
+
+TEST_F(Wav, AMixThatFailsLeavesNoFile) {
+    write(home / "broken.wav", "RIFF");
+    auto mixed = pcm_to_wav({{track("mic", 1, 100)}, {home / "broken.wav"}}, home / "a.wav");
+    ASSERT_FALSE(mixed);
+    EXPECT_THAT(mixed.error().text, testing::StartsWith("не прочитать"));
+    EXPECT_FALSE(fs::exists(home / "a.wav"));
+    EXPECT_FALSE(fs::exists(home / "a.wav.part"));
+}
+
+}  // namespace
