@@ -9,6 +9,13 @@
 #include "ui_close/ui_close.h"
 #include "vst_host/editors.h"
 
+namespace audio_in {
+struct Monitors;
+}
+namespace calls {
+class Calls;
+}
+
 namespace commands {
 
 // The long-lived objects that handlers work on. lib owns them; an area that needs another adds it here.
@@ -17,6 +24,8 @@ struct State {
     hotkeys::HotkeyState& hotkeys;
     pipeline::AppState& jobs;
     vst_host::Editors& plugin_editors;
+    audio_in::Monitors& monitors;
+    calls::Calls& calls;
     const shell::Features& features;
     std::function<void()> restart;  // winds the work down first; returns at once
 };
@@ -30,6 +39,8 @@ void bind_jobs(Binder& bind, State& state);
 void bind_speakers(Binder& bind, State& state);
 void bind_plugins(Binder& bind, State& state);
 void bind_deliveries(Binder& bind, State& state);
+void bind_sound(Binder& bind, State& state);
+void bind_calls(Binder& bind, State& state);
 void bind_dictation(Binder& bind, State& state);
 void bind_assistant(Binder& bind, State& state);
 void bind_assistant_settings(Binder& bind, State& state);
@@ -37,7 +48,7 @@ void bind_assistant_settings(Binder& bind, State& state);
 inline Binder bind_all(State& state) {
     Binder bind;
     for (auto area : {bind_shell, bind_settings, bind_models, bind_history, bind_jobs, bind_speakers,
-                      bind_plugins, bind_deliveries, bind_dictation, bind_assistant, bind_assistant_settings})
+                      bind_plugins, bind_deliveries, bind_sound, bind_calls, bind_dictation, bind_assistant, bind_assistant_settings})
         area(bind, state);
     return bind;
 }

@@ -2,6 +2,7 @@
 
 #include "appicon/appicon.h"
 #include "base/log.h"
+#include "calls/calls.h"
 #include "commands/areas.h"
 #include "config/config.h"
 #include "onboarding/onboarding.h"
@@ -45,9 +46,9 @@ void bind_wizard(Binder& bind, State& state) {
 }
 
 void bind_panels(Binder& bind, State& state) {
-    bind("call_overlay_hide", [&] { state.features.calls.hide_panel(); });
+    bind("call_overlay_hide", [&] { state.calls.badge.hide(); });
     bind("overlay_save_pos", [&](const std::string& label, int32_t x, int32_t y) -> base::Result<> {
-        if (label == "call" && state.features.calls.frame_follows_panel()) return {};
+        if (label == calls::kBadgeWindow && state.calls.badge.region()) return {};  // its place is the region's
         return overlay::save_position(label, x, y);
     });
 }

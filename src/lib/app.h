@@ -1,8 +1,12 @@
 #pragma once
 
+#include "audio_in/monitors.h"
+#include "calls/calls.h"
+#include "calls/detector.h"
 #include "commands/areas.h"
 #include "hotkeys/hotkeys.h"
 #include "lib/arguments.h"
+#include "live_asr/live_asr.h"
 #include "pipeline/pipeline.h"
 #include "shell/features.h"
 #include "ui_close/ui_close.h"
@@ -16,6 +20,10 @@ struct App {
     Arguments arguments;
     pipeline::AppState jobs;
     vst_host::Editors plugin_editors;
+    live_asr::LiveAsr live_asr;  // calls and dictation take turns on it
+    audio_in::Monitors monitors;
+    calls::Calls calls;
+    calls::Detector detector;
     shell::Features features;
     ui_close::Coordinator close;
     hotkeys::HotkeyState hotkeys;
@@ -25,6 +33,8 @@ struct App {
 
 shell::Features join_features(App& app);  // features.cpp: a line for each feature that exists
 
+void stop_or_capture(App& app);  // the tray's item and the hot key "capture"; blocks
+void wind_down(App& app);  // blocks
 void wind_down_and_quit(App& app);     // blocks
 void restart_in_background(App& app);  // winds down, too; returns at once
 

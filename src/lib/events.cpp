@@ -26,7 +26,7 @@ void in_background(std::function<void()> work) {
 }
 
 bool is_busy(const App& app) {
-    return app.features.calls.recording() || app.features.dictation.running() || app.features.exports.busy();
+    return app.calls.is_active() || app.features.dictation.running() || app.features.exports.busy();
 }
 
 // A path or a file: address; nothing for other addresses.
@@ -45,17 +45,25 @@ void open_transcripts_folder() {
 
 }  // namespace
 
+void wind_down(App& app) {
+    wind_down(app.features, {.stop = [&] { return app.calls.stop(); }, .saved = [&] { return !app.calls.is_active(); }});
+}
+
+void stop_or_capture(App& app) {
+    if (!app.calls.is_recording() || !app.calls.stop()) app.features.capture.open_panel();
+}
+
 void wind_down_and_quit(App& app) {
     if (winding_down.exchange(true)) return;
     platform::refuse_launches();
-    wind_down(app.features);
+    wind_down(app);
     platform::exit_now(0);
 }
 
 void restart_in_background(App& app) {
     in_background([&app] {
         platform::refuse_launches();
-        wind_down(app.features);
+        wind_down(app);
         platform::restart(restart_arguments(app.arguments));
     });
 }
@@ -94,8 +102,8 @@ void tray_item_chosen(App& app, const std::string& id) {
     const shell::Features& features = app.features;
     const std::map<std::string_view, std::function<void()>> actions{
         {"folder", open_transcripts_folder},        {"update", features.updates.install_from_tray},
-        {"capture", features.capture.hotkey},       {"record_call", features.calls.record_from_tray},
-        {"rec_pause", features.calls.toggle_pause}, {"rec_stop", features.calls.stop_from_tray},
+        {"capture", [&app] { stop_or_capture(app); }},       {"record_call", [&app] { app.calls.start_from_tray(); }},
+        {"rec_pause", [&app] { app.calls.toggle_pause(); }}, {"rec_stop", [&app] { app.calls.stop(); }},
     };
     if (auto action = actions.find(id); action != actions.end()) in_background(action->second);
 }

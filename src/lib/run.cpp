@@ -17,7 +17,6 @@
 #include "lib/first_start.h"
 #include "lib/lib.h"
 #include "lib/test_socket.h"
-#include "lib/wind_down.h"
 #include "logs/logs.h"
 #include "platform/desktop.h"
 #include "platform/identity.h"
@@ -86,9 +85,9 @@ ui_close::Services close_services(App& app) {
         .page_exists = shell::main_window_exists,
         .ask_page = [](base::Json payload) { platform::emit("ui:close-requested", std::move(payload)); },
         .export_running = [&app] { return app.features.exports.busy(); },
-        .stop_monitors = [&app] { app.features.capture.stop_monitors(); },
+        .stop_monitors = [&app] { base::run_on_pool([&app] { app.monitors.stop(); }); },
         .close_window = shell::destroy_main_window,
-        .wind_down = [&app] { wind_down(app.features); },
+        .wind_down = [&app] { wind_down(app); },
         .quit = [&app] { wind_down_and_quit(app); },
         .take_update = [&app] { return app.features.updates.take_downloaded(); },
     };
@@ -100,13 +99,15 @@ void press_hotkey(App& app, hotkeys::Action action, bool pressed) {
         case hotkeys::Action::dictate:
             return features.dictation.hotkey(pressed);
         case hotkeys::Action::capture:
-            return base::run_on_pool(features.capture.hotkey);
+            return base::run_on_pool([&app] { stop_or_capture(app); });
         case hotkeys::Action::record_sound:
-            return base::run_on_pool(features.capture.record_sound);
+            return base::run_on_pool([&app] { app.calls.start_from_tray(); });
         case hotkeys::Action::rec_pause:
-            return base::run_on_pool(features.calls.toggle_pause);
+            return base::run_on_pool([&app] {
+ if (app.calls.is_recording()) app.calls.toggle_pause();
+});
         case hotkeys::Action::rec_stop:
-            return base::run_on_pool(features.calls.stop);
+            return base::run_on_pool([&app] { app.calls.stop(); });
     }
 }
 
@@ -120,7 +121,7 @@ void connect_windows(App& app) {
             },
         .moved =
             [&app](const std::string& label, platform::Point position) {
-                if (label == "call") app.features.calls.panel_moved(position.x, position.y);
+                if (label == calls::kBadgeWindow) app.features.capture.badge_moved(position.x, position.y);
             },
         .destroyed = shell::note_window_destroyed,
     });
@@ -161,9 +162,13 @@ App::App(Arguments command_line)
     : arguments(std::move(command_line)),
       jobs(emit_to_all),
       plugin_editors(emit_to_all),
+      monitors(emit_to_all),
+      calls(jobs, {.emit = emit_to_all,
+                   .recognise = [this](std::vector<float> phrase) { return live_asr.transcribe(std::move(phrase)); }}),
+      detector(calls),
       features(join_features(*this)),
       close(close_services(*this)),
-      state{close, hotkeys, jobs, plugin_editors, features, [this] { restart_in_background(*this); }},
+      state{close, hotkeys, jobs, plugin_editors, monitors, calls, features, [this] { restart_in_background(*this); }},
       dispatcher(commands::bind_all(state)) {
     hotkeys.set_handler(
         [this](hotkeys::Action action, bool pressed) { press_hotkey(*this, action, pressed); });

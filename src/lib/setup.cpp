@@ -49,10 +49,10 @@ void start_background_work(App& app, bool first_run) {
             if (!first_run) pipeline::watch_from_last_time(app.jobs);
         },
         [&app] { app.hotkeys.register_all(); },
-        app.features.calls.start_detector,
+        [&app] { app.detector.start(); },
         refresh_login_entry,
         [&app] { app.jobs.links.remove_old_downloads(); },
-        app.features.recover_recordings,
+        [&app] { app.calls.recover_recordings(); },
         [&app, first_run] {
             if (!first_run) pipeline::resume_compressions_at_start(app.jobs);
         },

@@ -36,22 +36,21 @@ void end_dictation(const shell::Dictation& dictation, milliseconds limit) {
     wait_until([&] { return !dictation.running(); }, limit);
 }
 
-void end_recording(const shell::Calls& calls, milliseconds limit) {
-    if (calls.recording()) base::log_info("выход: останавливаю запись созвона");
-    calls.stop();
-    if (calls.saved()) return;
+void end_recording(const Recordings& recordings, milliseconds limit) {
+    if (recordings.stop()) base::log_info("выход: останавливаю запись созвона");
+    if (recordings.saved()) return;
     base::log_info("созвон: жду, пока запись ляжет на диск");
-    if (!wait_until(calls.saved, limit))
+    if (!wait_until(recordings.saved, limit))
         base::log_warn("созвон: запись не успела сохраниться за отведённое время — выходим");
 }
 
 }  // namespace
 
-void wind_down(const shell::Features& features, const WindDownLimits& limits) {
+void wind_down(const shell::Features& features, const Recordings& recordings, const WindDownLimits& limits) {
     if (base::end_background_pauses()) base::log_info("сжатие разморожено перед выходом");
     end_exports(features.exports, limits.exports);
     end_dictation(features.dictation, limits.dictation);
-    end_recording(features.calls, limits.recording);
+    end_recording(recordings, limits.recording);
 }
 
 }  // namespace lib

@@ -8,8 +8,14 @@ struct WindDownLimits {
     std::chrono::milliseconds exports{15'000}, dictation{30'000}, recording{120'000};
 };
 
+// What the end of the program has to do with calls and screen recordings.
+struct Recordings {
+    std::function<bool()> stop;   // false: none was running
+    std::function<bool()> saved;  // all are on the disk
+};
+
 // Brings running work to a safe state before the program ends or replaces itself; gives up what takes longer
 // than its limit. Never on the main thread.
-void wind_down(const shell::Features& features, const WindDownLimits& limits = {});
+void wind_down(const shell::Features& features, const Recordings& recordings, const WindDownLimits& limits = {});
 
 }  // namespace lib

@@ -1,8 +1,10 @@
 #include <algorithm>
+#include <atomic>
 
 #include "base/files.h"
 #include "base/log.h"
 #include "base/text.h"
+#include "base/threads.h"
 #include "config/config.h"
 #include "models/fetch.h"
 #include "models/tools.h"
@@ -96,6 +98,17 @@ void install_model(const Emit& emit, const std::string& repo) {
     if (!installed) return emit("models:done", {{"ok", false}, {"error", installed.error().text}});
     config::hooks().drop_pipeline();
     emit("models:done", {{"ok", true}, {"repo", repo}});
+}
+
+void start_ffmpeg_install() {
+    static std::atomic<bool> running = false;
+    if (running.exchange(true)) return;
+    base::run_on_pool([] {
+        base::ScopeGuard end([] { running = false; });
+        if (ffmpeg_installed()) return;
+        if (auto installed = download_tool(); !installed)
+            base::log_warn("запись экрана: FFmpeg не скачался: {}", installed.error().text);
+    });
 }
 
 }  // namespace models

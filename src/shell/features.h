@@ -33,23 +33,9 @@ struct Dictation {
     std::function<base::Json()> status = [] { return base::Json::object(); };
 };
 
-struct Calls {
-    std::function<bool()> recording = [] { return false; };  // a call or the screen; any thread
-    std::function<void()> stop = [] {};                      // returns at once, the files follow
-    std::function<bool()> saved = [] { return true; };       // the last recording's files are on disk
-    std::function<void()> start_detector = [] {};
-    std::function<void()> record_from_tray = [] {};
-    std::function<void()> toggle_pause = [] {};
-    std::function<void()> stop_from_tray = [] {};
-    std::function<void()> hide_panel = [] {};
-    std::function<bool()> frame_follows_panel = [] { return false; };
-    std::function<void(double x, double y)> panel_moved = [](double, double) {};  // main thread
-};
-
 struct Capture {
-    std::function<void()> hotkey = [] {};         // stops a recording, else opens the capture panel
-    std::function<void()> record_sound = [] {};   // starts a recording without picture or stops it
-    std::function<void()> stop_monitors = [] {};  // level meters of the settings pages
+    std::function<void()> open_panel = [] {};
+    std::function<void(double x, double y)> badge_moved = [](double, double) {};  // main thread
 };
 
 // A downloaded update that is ready to be installed.
@@ -68,10 +54,8 @@ struct Updates {
 struct Features {
     Exports exports;
     Dictation dictation;
-    Calls calls;
     Capture capture;
     Updates updates;
-    std::function<void()> recover_recordings = [] {};  // those that the end of the last run interrupted
     std::function<void()> migrate_companions = [] {};  // files of older recordings to their place
     std::function<void()> prune_preview_copies = [] {};
 };

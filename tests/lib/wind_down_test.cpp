@@ -24,10 +24,11 @@ protected:
     }
     std::vector<std::string> notes;
     shell::Features features;
+    lib::Recordings recordings{[] { return false; }, [] { return true; }};
 };
 
 TEST_F(WindDown, IsSilentWhenNothingRuns) {
-    lib::wind_down(features);
+    lib::wind_down(features, recordings);
     EXPECT_TRUE(notes.empty());
 }
 
@@ -40,9 +41,9 @@ TEST_F(WindDown, BringsEverythingToASafeStateInOrder) {
     };
     features.exports.abort_running = [] { return true; };
     features.dictation.running = [&] { return dictation_left-- > 0; };
-    features.calls.recording = [] { return true; };
-    features.calls.saved = [&] { return saving_left-- <= 0; };
-    lib::wind_down(features);
+    recordings.stop = [] { return true; };
+    recordings.saved = [&] { return saving_left-- <= 0; };
+    lib::wind_down(features, recordings);
     EXPECT_EQ(notes, (std::vector<std::string>{
                          "сжатие разморожено перед выходом", "выход: прерываю выгрузку ролика",
                          R"(video:export {"reason":"Выход из программы."})", "выход: доигрываю диктовку",
@@ -53,8 +54,8 @@ TEST_F(WindDown, GoesOnWhenTheWorkDoesNotEnd) {
     features.exports.abort_running = [] { return true; };
     features.exports.wait = [](auto) { return false; };
     features.dictation.running = [] { return true; };
-    features.calls.saved = [] { return false; };
-    lib::wind_down(features, {50ms, 50ms, 50ms});
+    recordings.saved = [] { return false; };
+    lib::wind_down(features, recordings, {50ms, 50ms, 50ms});
     EXPECT_EQ(notes[1], "выход: выгрузка не успела убрать за собой");
     EXPECT_EQ(notes.back(), "созвон: запись не успела сохраниться за отведённое время — выходим");
 }

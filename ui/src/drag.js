@@ -1,4 +1,4 @@
-// Dragging a frameless floating panel, and remembering where the user left it. The panels themselves are still to come.
+// Dragging a frameless floating panel, and remembering where the user left it.
 const CONTROLS = '.btn, #stop, #pause, #expand, #cancel, a, input, button';
 
 // The system runs the drag and no release reaches the page, so the place is read a few times after.

@@ -6,8 +6,8 @@ import { IS_NATIVE } from './util.js';
 export const PLANS_TAB = false;
 
 const READY = {
-  audio: false,       // microphone choice, levels, filters
-  calls: false,       // call recording
+  audio: true,        // microphone choice, levels, filters
+  calls: true,        // call recording
   recording: false,   // screen recording
   dictation: false,   // voice input and the global keys
   assistant: true,    // summaries and the AI chat

@@ -101,8 +101,11 @@ const recordEvents = {
   'call:gone'() {
     this.app.setState({ callsDetected: false });
   },
-  'call:finished'() {
+  'call:stopping'() {
     this.app.setState({ callsRecording: false, callsVideo: false, callsElapsed: 0 });
+  },
+  'call:finished'() {
+    this.loadCalls(); // the next recording may have begun meanwhile
   },
   'call:line'({ side, text, at }) {
     const spoken = String(text || '').trim();

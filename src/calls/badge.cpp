@@ -1,0 +1,185 @@
+#include "calls/badge.h"
+
+#include <cmath>
+
+#include "config/config.h"
+#include "overlay/panels.h"
+#include "platform/main_loop.h"
+#include "platform/web_view.h"
+#include "shell/shell.h"
+
+namespace calls {
+
+using overlay::Corner;
+using platform::Point;
+using platform::Rect;
+using platform::Size;
+
+namespace {
+
+constexpr Size kCard{380, 128}, kLine{332, 56}, kRegionLine{240, 56};
+constexpr Size kTranscript{380, 320}, kWarning{380, 104}, kSaving{380, 84};
+constexpr double kFrame = 3;  // the region's frame lies outside of it
+
+}  // namespace
+
+Point place_by_region(const Rect& region, Size size, const Rect& area) {
+    double below = region.y + region.height + kFrame, above = region.y - size.height - kFrame;
+    double y = below + size.height <= area.y + area.height ? below
+               : above >= area.y                           ? above
+                                                           : below - size.height;
+    double x = region.x - kFrame + std::trunc((region.width - size.width + 2 * kFrame) / 2);
+    return overlay::kept_inside({x, y, size.width, size.height}, area);
+}
+
+void Badge::show_card(Card card) {
+    platform::post([this, card] {
+        if (handover_)
+            handover_ = {std::nullopt, card};
+        else if (!recording_)
+            present(card);
+    });
+}
+
+void Badge::show_recording(bool video) {
+    {
+        std::lock_guard lock(mutex_);
+        counting_down_ = false;
+    }
+    bool shown = video || config::get_str(config::load(), "calls.indicator") != "tray";
+    platform::post([this, video, shown] {
+        handover_.reset();
+        recording_ = true;
+        if (shown)
+            present_line(video);
+        else
+            platform::hide_window(kBadgeWindow);
+    });
+}
+
+void Badge::reshape(Shape shape) {
+    platform::post([this, shape] {
+        const Size sizes[] = {line_size(), kTranscript, kWarning};
+        if (recording_) resize(sizes[static_cast<size_t>(shape)]);
+    });
+}
+
+void Badge::show_saving() {
+    platform::post([this] {
+        if (std::exchange(recording_, false)) resize(kSaving);
+    });
+}
+
+void Badge::hide() {
+    platform::post([this] {
+        if (handover_)
+            handover_ = Handover{};
+        else
+            platform::hide_window(kBadgeWindow);
+    });
+}
+
+void Badge::begin_countdown() {
+    {
+        std::lock_guard lock(mutex_);
+        counting_down_ = true;
+    }
+    platform::post([this] {
+        if (!handover_) {
+            handover_ = Handover{};
+            if (platform::window_visible(kBadgeWindow)) handover_->place = platform::window_place(kBadgeWindow);
+        }
+        present_line(true);
+    });
+}
+
+void Badge::end_countdown() {
+    {
+        std::lock_guard lock(mutex_);
+        if (!std::exchange(counting_down_, false)) return;
+    }
+    set_region(std::nullopt);
+    platform::post([this] {
+        auto back = std::exchange(handover_, std::nullopt);
+        if (!back) return;
+        platform::emit("countdown:end", {{"keep", back->card || back->place}}, kBadgeWindow);
+        if (back->card)
+            present(*back->card);
+        else if (back->place)
+            shell::place_window(kBadgeWindow, *back->place);
+        else
+            platform::hide_window(kBadgeWindow);
+    });
+}
+
+bool Badge::counting_down() const {
+    std::lock_guard lock(mutex_);
+    return counting_down_;
+}
+
+void Badge::set_region(std::optional<Rect> region) {
+    std::lock_guard lock(mutex_);
+    region_ = region;
+    if (!region) anchor_.reset();
+}
+
+std::optional<Rect> Badge::region() const {
+    std::lock_guard lock(mutex_);
+    return region_;
+}
+
+void Badge::place_at_region() {
+    platform::post([this] {
+        auto place = platform::window_place(kBadgeWindow);
+        auto position = place ? position_at_region({place->width, place->height}) : std::nullopt;
+        if (position) platform::move_window(kBadgeWindow, *position);
+    });
+}
+
+std::optional<Point> Badge::anchor() const {
+    std::lock_guard lock(mutex_);
+    return anchor_;
+}
+
+void Badge::show(const Size& size, std::optional<Point> position) {
+    grown_.reset();
+    overlay::show_panel({kBadgeWindow, "call.html", "Созвон", size}, position);
+}
+
+void Badge::present(Card card) {
+    Corner corner = card == Card::saved_video ? Corner::bottom_right : Corner::top_right;
+    show(kCard, overlay::default_position(corner, kCard));
+}
+
+void Badge::present_line(bool video) {
+    Size size = line_size();
+    auto position = video ? position_at_region(size) : overlay::saved_position(kBadgeWindow, size);
+    show(size, position ? position : overlay::default_position(Corner::bottom_right, size));
+}
+
+// It grows upwards, and gives way where the screen ends. Unless it was dragged meanwhile, it shrinks back to
+// where it stood.
+void Badge::resize(Size size) {
+    auto place = platform::window_place(kBadgeWindow);
+    if (!place || !platform::window_visible(kBadgeWindow)) return;
+    bool untouched = grown_ && grown_->to.x == place->x && grown_->to.y == place->y;
+    Rect from = untouched ? grown_->from : *place;
+    Rect wanted{from.x, from.y + from.height - size.height, size.width, size.height};
+    Point position = position_at_region(size).value_or(
+        overlay::kept_inside(wanted, overlay::work_area_around(from).value_or(wanted)));
+    shell::place_window(kBadgeWindow, {position.x, position.y, size.width, size.height});
+    grown_ = {from, position};
+}
+
+Size Badge::line_size() const {
+    return region() ? kRegionLine : kLine;
+}
+
+std::optional<Point> Badge::position_at_region(Size size) {
+    std::lock_guard lock(mutex_);
+    auto area = region_ ? overlay::work_area_around(*region_) : std::nullopt;
+    if (!area) return std::nullopt;
+    return anchor_ = place_by_region(*region_, size, *area);
+}
+
+}  // namespace calls

@@ -1,0 +1,330 @@
+#include "calls/calls.h"
+
+#include "audio_in/wav.h"
+#include "base/log.h"
+#include "base/process.h"
+#include "base/text.h"
+#include "calls/finishing.h"
+#include "calls/history.h"
+#include "calls/mix.h"
+#include "config/config.h"
+#include "record_files/record_files.h"
+#include "shell/shell.h"
+#include "store/store.h"
+
+namespace calls {
+
+using namespace std::chrono_literals;
+using base::Json;
+
+namespace {
+
+constexpr auto kTurn = 100ms;
+constexpr auto kSummaryLife = 60s;
+constexpr size_t kLongestName = 120;  // bytes; the files of a recording add their endings to it
+
+std::string sanitize_app_name(std::string_view name) {
+    std::u32string kept = base::to_utf32(name);
+    std::erase_if(kept, [](char32_t c) {
+        return !base::is_alphabetic(c) && !base::is_numeric(c) && c != ' ' && c != '-' && c != '.';
+    });
+    std::string text = base::to_utf8(kept);
+    return std::string(base::trim(base::first_bytes(text, kLongestName)));
+}
+
+bool is_taken(const Recording& recording) {
+    return base::is_regular_file(recording.audio_path) || base::is_regular_file(recording.video_path) ||
+           base::is_regular_file(audio_in::wav_track_path(recording.audio_path, kMySide.track));
+}
+
+void play(shell::UiSound sound) {
+    if (config::is_on(config::load(), "sounds.enabled", true)) shell::play_ui_sound(sound);
+}
+
+void deliver(const sinks::Transcript& text) {
+    if (text.lines.empty()) return;
+    for (const std::string& message : sinks::deliver(config::load(), text)) base::log_info("созвон: {}", message);
+}
+
+}  // namespace
+
+// What moves into the recording's thread.
+struct Calls::Job {
+    Job(std::shared_ptr<Recording> own, const Services& services)
+        : recording(std::move(own)), recorder(std::in_place, *recording, services) {}
+
+    std::shared_ptr<Recording> recording;
+    std::optional<Recorder> recorder;
+    std::optional<VideoOptions> video;
+};
+
+RecordingPrefs recording_prefs(const Json& settings) {
+    auto on = [&](const std::string& name, bool otherwise) {
+        return config::is_on(settings, "recording." + name, otherwise);
+    };
+    return {on("countdown", true), on("region_instant", true), on("system_audio", true), on("mic", true),
+            on("camera", false),   on("open_editor", true),    on("one_file", false)};
+}
+
+Calls::Calls(pipeline::AppState& jobs, Services services) : jobs(jobs), services(std::move(services)) {}
+
+Calls::~Calls() {
+    if (is_recording()) stop();
+    std::unique_lock lock(mutex_);
+    finished_.wait(lock, [this] { return unfinished_ == 0; });
+}
+
+base::Result<> Calls::start(const CallApp& app, bool is_call, std::optional<VideoOptions> video) {
+    std::lock_guard change(change_mutex_);
+    {
+        std::lock_guard lock(mutex_);
+        if (recording_) return base::fail("запись уже идёт");
+        starting_ = true;
+        last_saved_ = {};
+    }
+    base::ScopeGuard started([this] {
+        std::lock_guard lock(mutex_);
+        starting_ = false;
+    });
+    if (auto made = base::make_private_folder(record_files::calls_dir()); !made) return made;
+    auto recording = plan(app, is_call, video);
+    auto launched = launch(recording, std::move(video));
+    if (!launched) remove_sound_files(recording->audio_path);
+    return launched;
+}
+
+std::shared_ptr<Recording> Calls::plan(const CallApp& app, bool is_call,
+                                       const std::optional<VideoOptions>& video) {
+    auto recording = std::make_shared<Recording>();
+    recording->app = app;
+    recording->is_call = is_call;
+    recording->only_my_side = video ? !video->system_sound : config::is_on(config::load(), "calls.only_my_side");
+    if (video) {
+        recording->target = video->target;
+        recording->mic = video->mic;
+        recording->separate = video->separate;
+    }
+    recording->on_warning = [this, own = recording.get()](const Warning& warning) {
+        if (own->replaced) return;
+        services.emit("call:warning", {{"kind", warning.kind}, {"text", warning.text}});
+        badge.reshape(Badge::Shape::warning);
+    };
+
+    std::string date = base::format_time(base::local_time(base::unix_seconds()), "%Y-%m-%d %H-%M-%S");
+    std::string name = sanitize_app_name(app.name), stem = fmt::format("{} · {}", date, name);
+    for (int n = 1; n == 1 || is_ours(recording->key()) || is_taken(*recording); ++n) {
+        std::string count = n == 1 ? "" : fmt::format(" ({})", n);
+        recording->audio_path = record_files::calls_dir() / (stem + count + ".wav");
+        if (recording->has_video())
+            recording->video_path = video->folder / ((name.empty() ? date : stem) + count + ".mp4");
+    }
+    std::lock_guard lock(mutex_);
+    keys_.insert(recording->key());
+    recording->number = keys_.size();
+    recording->origin = services.now();
+    return recording;
+}
+
+base::Result<> Calls::launch(std::shared_ptr<Recording> recording, std::optional<VideoOptions> video) {
+    auto job = std::make_shared<Job>(recording, services);
+    if (recording->has_video()) job->video = std::move(video);
+    if (auto opened = job->recorder->open(); !opened) return opened;
+    auto record = write_unfinished_record(*recording);
+    if (!record) return base::fail("не удалось создать запись в истории: {}", record.error().text);
+    if (auto running = base::spawn_detached("kv-call-record", [this, job] { run(*job); }); !running) {
+        (void)store::delete_history_entry(recording->key(), std::nullopt, false);
+        return running;
+    }
+    {
+        std::lock_guard lock(mutex_);
+        ++unfinished_;
+        if (auto previous = latest_.lock()) previous->replaced = true;
+        latest_ = recording_ = recording;
+        saving_ = false;
+    }
+    announce(*recording, std::move(*record));
+    return {};
+}
+
+void Calls::announce(const Recording& recording, Json record) {
+    base::log_info("созвон: запись начата ({})", recording.app.name);
+    play(shell::UiSound::start);
+    services.emit("history:added", std::move(record));
+    services.emit("call:started", {{"app", recording.app.name},
+                                   {"mic", recording.mic},
+                                   {"mode", recording.target.name()},
+                                   {"video", recording.has_video()}});
+    shell::show_recording_in_tray(recording.app.name, recording.has_video());
+    badge.show_recording(recording.has_video());
+    for (const Listener& listener : listeners)
+        if (listener.started) listener.started(recording);
+}
+
+// The recording's thread. Should it die half-way, the record stays unfinished and the next start mends it.
+void Calls::run(Job& job) {
+    Recording& recording = *job.recording;
+    wait_for_change();  // the start's news come first
+    Ending ending;
+    if (!base::run_guarded("kv-call-record", [&] { ending = record(job); }))
+        ending.summary = report_failure(*this, recording, "Внутренняя ошибка — подробности в журнале");
+    stop(recording.number);
+    show_end(recording, std::move(ending.summary));
+    job.recorder.reset();
+    if (ending.text) base::run_guarded("kv-call-record", [&] { deliver(*ending.text); });
+    services.emit("call:finished", Json::object());
+
+    std::lock_guard lock(mutex_);
+    --unfinished_;
+    finished_.notify_all();
+}
+
+Ending Calls::record(Job& job) {
+    Recording& recording = *job.recording;
+    std::optional<base::BackgroundPause> compression_waits;
+    std::unique_ptr<VideoSide> video;
+    if (job.video) {
+        compression_waits.emplace();
+        base::run_guarded("kv-call-record", [&] { video = job.video->start(recording); });
+    }
+    while (!recording.wait_for_stop(kTurn))
+        if (!job.recorder->turn() || (video && video->wants_stop())) stop(recording.number);
+    wait_for_change();  // and so do the stop's
+    return finish(*this, recording, *job.recorder, std::move(video));
+}
+
+void Calls::wait_for_change() {
+    std::lock_guard change(change_mutex_);
+}
+
+void Calls::show_end(const Recording& recording, std::optional<Json> summary) {
+    std::lock_guard change(change_mutex_);
+    if (recording.replaced) {
+        if (summary) base::log_info("созвон: итог на плашку не вывожу — уже идёт новая запись");
+        return;
+    }
+    {
+        std::lock_guard lock(mutex_);
+        saving_ = false;
+        last_saved_ = summary.value_or(Json());
+        saved_at_ = services.now();
+    }
+    if (!summary) return badge.hide();
+    if (!summary->contains("error")) services.emit("call:saved", std::move(*summary));
+    badge.show_card(recording.has_video() ? Badge::Card::saved_video : Badge::Card::saved_sound);
+}
+
+bool Calls::stop(std::optional<uint64_t> number) {
+    std::lock_guard change(change_mutex_);
+    auto running = recording();
+    if (number && (!running || running->number != *number)) return false;
+    if (running) {
+        Instant now = services.now();
+        running->stop_at(now);
+        std::chrono::duration<double> active = running->pauses.active_between(running->origin, now);
+        base::log_info("созвон: запись остановлена ({}, {:.0f}с)", running->app.name, active.count());
+        std::lock_guard lock(mutex_);
+        recording_.reset();
+        saving_ = true;
+    }
+    shell::show_recording_in_tray(std::nullopt, false);
+    badge.set_region(std::nullopt);
+    for (const Listener& listener : listeners)
+        if (listener.stopped) listener.stopped();
+    if (!running) return false;
+    services.emit("call:stopping", Json::object());
+    badge.show_saving();
+    play(shell::UiSound::stop);
+    return true;
+}
+
+base::Result<> Calls::set_paused(bool paused) {
+    std::lock_guard change(change_mutex_);
+    auto running = recording();
+    if (!running) return base::fail("Запись не идёт.");
+    Instant now = services.now();
+    if (!running->pauses.set_paused(paused, now)) return {};
+    services.emit("call:paused",
+                  {{"paused", paused}, {"elapsed_sec", running->pauses.active_between(running->origin, now) / 1s}});
+    shell::show_pause_in_tray(paused);
+    for (const Listener& listener : listeners)
+        if (listener.paused) listener.paused(paused);
+    return {};
+}
+
+bool Calls::is_recording() const {
+    std::lock_guard lock(mutex_);
+    return starting_ || recording_;
+}
+
+bool Calls::is_active() const {
+    std::lock_guard lock(mutex_);
+    return starting_ || unfinished_ > 0;
+}
+
+bool Calls::is_saving() const {
+    std::lock_guard lock(mutex_);
+    return saving_;
+}
+
+std::shared_ptr<Recording> Calls::recording() const {
+    std::lock_guard lock(mutex_);
+    return recording_;
+}
+
+void Calls::start_from_tray() {
+    if (is_recording() && stop()) return;
+    if (auto started = start(detected().value_or(CallApp{})))
+        base::log_info("созвон: запись начата из трея");
+    else
+        base::log_error("созвон: запись из трея не стартовала: {}", started.error().text);
+}
+
+void Calls::toggle_pause() {
+    auto running = recording();
+    if (auto changed = set_paused(!running || !running->pauses.paused()); !changed)
+        base::log_warn("созвон: пауза из трея не сработала: {}", changed.error().text);
+}
+
+void Calls::start_with_video(const CallApp& app) {
+    if (hooks.start_call_with_video) return hooks.start_call_with_video(app);
+    base::log_warn("созвон: видео не началось (записи экрана нет) — пишу звук");
+    if (auto started = start(app); !started)
+        base::log_error("созвон: автозапись не стартовала: {}", started.error().text);
+}
+
+std::optional<CallApp> Calls::detected() const {
+    std::lock_guard lock(mutex_);
+    return detected_;
+}
+
+void Calls::set_detected(std::optional<CallApp> app) {
+    std::lock_guard lock(mutex_);
+    detected_ = std::move(app);
+}
+
+std::optional<std::string> Calls::declined() const {
+    std::lock_guard lock(mutex_);
+    return declined_;
+}
+
+void Calls::set_declined(std::optional<std::string> id) {
+    std::lock_guard lock(mutex_);
+    declined_ = std::move(id);
+}
+
+Json Calls::last_saved() const {
+    std::lock_guard lock(mutex_);
+    return services.now() - saved_at_ < kSummaryLife ? last_saved_ : Json();
+}
+
+void Calls::forget_last_saved() {
+    std::lock_guard lock(mutex_);
+    last_saved_ = {};
+}
+
+bool Calls::is_ours(const std::string& key) const {
+    std::lock_guard lock(mutex_);
+    return keys_.contains(key);
+}
+
+}  // namespace calls

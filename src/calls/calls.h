@@ -1,0 +1,123 @@
+#pragma once
+
+#include <condition_variable>
+#include <functional>
+#include <memory>
+#include <mutex>
+#include <optional>
+#include <set>
+#include <string>
+#include <vector>
+
+#include "calls/badge.h"
+#include "calls/recording.h"
+#include "calls/services.h"
+
+namespace pipeline {
+struct AppState;
+}
+
+// Every recording, of a call or of the screen, starts and stops here. One runs at a time; those before it may
+// still be on their way to the disk. Beside this header: detector.h notices calls, rules.h says what to do
+// about them, commands.h answers the pages.
+namespace calls {
+
+struct Ending;
+
+// For the windows that go with a recording. Called in the order of the changes, while no other change can
+// happen: they return at once and don't start, pause or stop.
+struct Listener {
+    std::function<void(const Recording&)> started{};
+    std::function<void(bool paused)> paused{};
+    std::function<void()> stopped{};  // also by a stop that found nothing running
+};
+
+// What the screen's features, which stand above, do for the calls. Each may be missing.
+struct ScreenHooks {
+    // Films the program's window or the screen, or else records the sound alone and says why.
+    std::function<void(const CallApp&)> start_call_with_video;
+    // At start, for a record that waits for its video: the members for finish_video_in_history.
+    std::function<base::Json(const base::Json& record)> recover_pending_video;
+    // At start, for an interrupted record that has the member "video": mends the record, answers the video.
+    std::function<std::optional<std::string>(const base::Json& record)> recover_interrupted_video;
+    std::function<void(const std::string& key)> request_editor;  // the main page asks for it when it is up
+    std::function<base::Json()> countdown;                       // the one before a recording, or null
+};
+
+// The switches of the screen recording's settings.
+struct RecordingPrefs {
+    bool countdown, region_instant, system_audio, mic, camera, open_editor, one_file;
+};
+RecordingPrefs recording_prefs(const base::Json& settings);
+
+// From any thread, but start, stop and set_paused wait for a start that is opening its microphone: never on
+// the main thread.
+class Calls {
+public:
+    Calls(pipeline::AppState& jobs, Services services);
+    ~Calls();  // stops, and waits until all is on the disk
+
+    base::Result<> start(const CallApp& app, bool is_call = true, std::optional<VideoOptions> video = {});
+    // Doesn't wait for the files. With a number only that recording is meant. False: it wasn't running.
+    bool stop(std::optional<uint64_t> number = std::nullopt);
+    base::Result<> set_paused(bool paused);
+
+    bool is_recording() const;                    // or starting
+    bool is_active() const;                       // or one is still being finished
+    bool is_saving() const;                       // the last one is stopped and its summary still to come
+    std::shared_ptr<Recording> recording() const;  // the running one, or null
+
+    // The tray's items and the hot keys; failures go to the log.
+    void start_from_tray();  // stops what runs, else records the detected call
+    void toggle_pause();
+    void start_with_video(const CallApp& app);
+
+    // The call that the detector sees, and the program whose call the user doesn't want recorded.
+    std::optional<CallApp> detected() const;
+    void set_detected(std::optional<CallApp> app);
+    std::optional<std::string> declined() const;
+    void set_declined(std::optional<std::string> id);
+
+    base::Json last_saved() const;  // the summary of a recording for a minute after it was saved, else null
+    void forget_last_saved();
+
+    // At start: what the end of the last run interrupted is mixed, marked and queued. May take minutes.
+    void recover_recordings();
+
+    pipeline::AppState& jobs;
+    const Services services;
+    Badge badge;
+    // Set at start, before other threads run.
+    std::vector<Listener> listeners;
+    ScreenHooks hooks;
+
+private:
+    struct Job;
+    std::shared_ptr<Recording> plan(const CallApp& app, bool is_call, const std::optional<VideoOptions>& video);
+    base::Result<> launch(std::shared_ptr<Recording> recording, std::optional<VideoOptions> video);
+    void announce(const Recording& recording, base::Json record);
+    void run(Job& job);
+    Ending record(Job& job);
+    void wait_for_change();
+    void show_end(const Recording& recording, std::optional<base::Json> summary);
+    bool is_ours(const std::string& key) const;
+
+    std::mutex change_mutex_;  // held through a start, pause or stop, so that their news keep their order
+    mutable std::mutex mutex_;  // of the members below; never held for long
+    std::condition_variable finished_;
+    bool starting_ = false, saving_ = false;
+    size_t unfinished_ = 0;
+    std::shared_ptr<Recording> recording_;
+    std::weak_ptr<Recording> latest_;  // running or not
+    std::set<std::string> keys_;  // of all recordings of this run
+    std::optional<CallApp> detected_;
+    std::optional<std::string> declined_;
+    base::Json last_saved_;
+    Instant saved_at_;
+};
+
+// Puts the end of a video's assembly into its record, then announces the one file or asks for the editor. The
+// marks "video_pending" and "video_planned" go unless the members bring them again; a null member is removed.
+void finish_video_in_history(Calls& calls, const std::string& key, const base::Json& members);
+
+}  // namespace calls

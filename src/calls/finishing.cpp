@@ -1,0 +1,165 @@
+#include "calls/finishing.h"
+
+#include <algorithm>
+#include <cmath>
+
+#include "base/log.h"
+#include "calls/history.h"
+#include "calls/mix.h"
+#include "config/config.h"
+#include "pipeline/call_speakers.h"
+#include "store/store.h"
+
+namespace calls {
+
+using base::Json;
+
+namespace {
+
+constexpr float kShortestVideo = 1;  // seconds
+
+class Finishing {
+public:
+    Finishing(Calls& calls, Recording& recording, Recorder& recorder, std::unique_ptr<VideoSide> video)
+        : calls_(calls), recording_(recording), recorder_(recorder), video_(std::move(video)) {}
+
+    Ending run() {
+        float seconds = close();
+        if (seconds < (video_ && !recording_.is_call ? kShortestVideo : kShortestCall)) return discard(seconds);
+        mix();  // while the last phrases are recognised
+        collect_lines();
+        auto text = save_text();
+        Json video = assemble_video();
+        if (needs_transcription()) queue_transcription(calls_, recording_.key(), recording_.app);
+        if (failure_) return {report_failure(calls_, recording_, *failure_), std::nullopt};
+        return {summary(video), needs_transcription() ? std::nullopt : std::move(text)};
+    }
+
+private:
+    // Answers the seconds of sound or picture, whichever is longer.
+    float close() {
+        auto picture = video_ ? video_->end(*recording_.stopped_at()) : std::nullopt;
+        if (!picture) video_.reset();
+        Recorder::Sound sound = recorder_.close();
+        voices_.duration_sec = sound.seconds;
+        if (sound.error) broke_off(*sound.error);
+        return std::max(sound.seconds, picture ? std::chrono::duration<float>(*picture).count() : 0);
+    }
+
+    void broke_off(const base::Error& error) {
+        base::log_error("созвон: запись сорвалась: {}", error.text);
+        if (!failure_) failure_ = fmt::format("Запись оборвалась: {}.", error.text);
+        interrupted_ = true;
+    }
+
+    Ending discard(float seconds) {
+        base::log_info("созвон: слишком короткая запись ({:.1f}с) — выброшена", seconds);
+        remove_sound_files(recording_.audio_path);
+        if (video_) video_->discard();
+        (void)store::delete_history_entry(recording_.key(), std::nullopt, false);
+        calls_.services.emit("history:removed", {{"key", recording_.key()}});
+        if (failure_) return {report_failure(calls_, recording_, *failure_), std::nullopt};
+        return {};
+    }
+
+    void mix() {
+        bool clean_mic = !interrupted_ && !recording_.has_video() &&
+                         config::is_on(config::load(), "calls.clean_mic", true);
+        auto seconds = mix_tracks(recording_.audio_path, clean_mic);
+        mixed_ = seconds.has_value();
+        if (mixed_)
+            voices_.duration_sec = *seconds;
+        else
+            broke_off(seconds.error());
+        if (failure_) *failure_ += mixed_ ? " Записанное сохранено." : " Звук цел и появится после перезапуска.";
+    }
+
+    void collect_lines() {
+        auto transcript = recorder_.transcript();
+        lacks_model_ = transcript.lacks_model;
+        voices_.phrases = std::move(transcript.lines);
+        // A long phrase ends after the short ones that the other side put in.
+        std::ranges::stable_sort(voices_.phrases, {}, &diar::CallPhrase::start);
+        pipeline::drop_far_side_scraps(voices_.phrases);
+        base::log_info("созвон: записано {:.0f}с, реплик {}, голосов посчитано {}", voices_.duration_sec,
+                       voices_.phrases.size(), diar::phrase_voices(voices_).size());
+        if (lacks_model_)
+            base::log_info("созвон: модели речи нет — запись расшифрует очередь");
+        else if (voices_.phrases.empty())
+            base::log_info("созвон: речь не распознана — сохраняю запись без реплик");
+    }
+
+    bool needs_transcription() const { return mixed_ && (lacks_model_ || interrupted_); }
+
+    std::optional<sinks::Transcript> save_text() {
+        pipeline::remember_call_file(calls_.jobs, {recording_.key(), recording_.app.name, recording_.app.id, {}});
+        // Speakers told apart anew by this file would bring back the lines that a transcription replaced.
+        if (!lacks_model_ && !interrupted_)
+            if (auto written = diar::write_call_voices(recording_.audio_path, voices_); !written)
+                base::log_warn("созвон: разметка голосов не сохранена: {}", written.error().text);
+
+        auto text = write_outputs(calls_, recording_, voices_, extras());
+        if (!text) {
+            base::log_error("созвон: история не сохранилась: {}", text.error().text);
+            if (!failure_) failure_ = text.error().text;
+            // With a video the mark stays: the next start then still knows of its pieces.
+            if (!video_) mark_history_finished(calls_, recording_.key(), true);
+            return std::nullopt;
+        }
+        base::log_info("созвон: расшифровка готова сразу ({} реплик)", text->lines.size());
+        if (!recording_.replaced)
+            calls_.services.emit("call:text_saved", {{"app", recording_.app.name}, {"video", video_ != nullptr}});
+        return std::move(*text);
+    }
+
+    Json extras() const {
+        Json members = {{"interrupted", interrupted_}};
+        if (!mixed_) members[kMixPending] = true;
+        if (video_)
+            members.update({{"video_pending", true},
+                            {"video_planned", base::path_text(recording_.video_path)},
+                            {"video_mode", recording_.target.name()},
+                            {"video_separate", recording_.separate}});
+        return members;
+    }
+
+    // Answers whether that worked; null without a video.
+    Json assemble_video() {
+        if (!video_) return {};
+        Json members = video_->assemble();
+        video_.reset();
+        finish_video_in_history(calls_, recording_.key(), members);
+        return base::json_member(members, "video").is_string();
+    }
+
+    Json summary(const Json& video) const {
+        Json summary = {{"app", recording_.app.name},
+                        {"minutes", std::lround(voices_.duration_sec / 60)},
+                        {"lines", voices_.phrases.size()},
+                        {"video", video},
+                        {"call", recording_.is_call}};
+        if (needs_transcription()) summary["queued"] = true;
+        return summary;
+    }
+
+    Calls& calls_;
+    Recording& recording_;
+    Recorder& recorder_;
+    std::unique_ptr<VideoSide> video_;
+    diar::CallVoices voices_;
+    std::optional<std::string> failure_;  // the sentence for the user
+    bool interrupted_ = false, mixed_ = false, lacks_model_ = false;
+};
+
+}  // namespace
+
+Ending finish(Calls& calls, Recording& recording, Recorder& recorder, std::unique_ptr<VideoSide> video) {
+    return Finishing(calls, recording, recorder, std::move(video)).run();
+}
+
+Json report_failure(Calls& calls, const Recording& recording, const std::string& message) {
+    calls.services.emit("call:error", {{"message", message}});
+    return {{"app", recording.app.name}, {"call", recording.is_call}, {"error", message}};
+}
+
+}  // namespace calls

@@ -1,0 +1,21 @@
+#pragma once
+
+#include "calls/calls.h"
+#include "calls/recorder.h"
+#include "sinks/sinks.h"
+
+namespace calls {
+
+// What became of a recording.
+struct Ending {
+    std::optional<base::Json> summary;      // for the badge; nothing when the recording was thrown away
+    std::optional<sinks::Transcript> text;  // still to be delivered
+};
+
+// Turns a stopped recording into its files and its record. Whatever broke, what was heard is kept.
+Ending finish(Calls& calls, Recording& recording, Recorder& recorder, std::unique_ptr<VideoSide> video);
+
+// The summary of one that went wrong; tells the pages and the log.
+base::Json report_failure(Calls& calls, const Recording& recording, const std::string& message);
+
+}  // namespace calls

@@ -1,0 +1,116 @@
+#include "calls/history.h"
+
+#include "audio_in/wav.h"
+#include "base/log.h"
+#include "config/config.h"
+#include "models/models.h"
+#include "pipeline/call_speakers.h"
+#include "record_files/record_files.h"
+#include "shell/shell.h"
+
+namespace calls {
+
+using base::Json;
+
+namespace {
+
+Json empty_record(const Recording& recording) {
+    return {{"kind", "call"},          {"call_app", recording.app.name}, {"call_exe", recording.app.id},
+            {"key", recording.key()},  {"file", recording.key()},        {"duration_sec", 0.0},
+            {"speakers", 0},           {"utterances", Json::array()},    {"names", Json::array()},
+            {"in_progress", true}};
+}
+
+Json markdown_copy(const Json& settings, const sinks::Transcript& text) {
+    auto file = sinks::save_transcript_md_default(text, config::get_str(settings, "output.naming", "{date} · {name}"));
+    if (file) return base::path_text(*file);
+    base::log_warn("созвон: markdown не сохранён: {}", file.error().text);
+    return {};
+}
+
+void present_video(Calls& calls, const std::string& key, const std::string& video, bool one_file) {
+    if (one_file) return calls.services.emit("video:one_file_ready", {{"key", key}, {"path", video}});
+    if (!calls.hooks.request_editor || !recording_prefs(config::load()).open_editor) return;
+    calls.hooks.request_editor(key);
+    shell::show_main_window("редактор после записи");
+    calls.services.emit("video:open_editor", {{"key", key}});
+}
+
+}  // namespace
+
+base::Result<Json> write_unfinished_record(const Recording& recording) {
+    Json record = empty_record(recording);
+    if (recording.has_video())
+        record.update({{"video_mode", recording.target.name()},
+                       {"video_call", recording.is_call},
+                       {"video", base::path_text(recording.video_path)},
+                       {"video_separate", recording.separate}});
+    return record_files::upsert_history_entry(std::move(record));
+}
+
+base::Result<sinks::Transcript> write_outputs(Calls& calls, const Recording& recording,
+                                              const diar::CallVoices& voices, const Json& extras) {
+    Json settings = config::load();
+    pipeline::CallSpeakers speakers;
+    if (!voices.phrases.empty())
+        speakers = pipeline::label_speakers(calls.jobs, settings, voices.phrases, std::nullopt);
+    pipeline::remember_speaker_embeddings(calls.jobs, recording.key(), std::move(speakers.centroids));
+    auto text = sinks::transcript_of(recording.audio_path, pipeline::call_lines(voices.phrases, speakers.labels),
+                                     speakers.names, voices.duration_sec);
+
+    Json record = empty_record(recording);
+    record.update({{"duration_sec", base::json_number(voices.duration_sec)},
+                   {"utterances", record_files::utterances_json(text.lines)},
+                   {"speakers", text.names.size()},
+                   {"names", text.names},
+                   {"app_md", markdown_copy(settings, text)},
+                   {"in_progress", false},
+                   {"interrupted", false},
+                   {"model", models::active_asr_repo()},
+                   {"lang", settings.value("language", Json("auto"))}});
+    record.update(extras);
+    auto stored = record_files::upsert_history_entry(std::move(record));
+    if (!stored) return base::pass(stored);
+    calls.services.emit("history:added", std::move(*stored));
+    return text;
+}
+
+void mark_history_finished(Calls& calls, const std::string& key, bool mix_pending) {
+    Json seconds = base::json_number(audio_in::wav_seconds(key).value_or(0));
+    auto record = record_files::modify_history_entry(key, [&](Json& stored) {
+        stored.update({{"in_progress", false}, {"interrupted", true}, {"duration_sec", seconds}});
+        stored.erase(kMixPending);
+        if (mix_pending) stored[kMixPending] = true;
+        return true;
+    });
+    if (record && *record) calls.services.emit("history:added", std::move(**record));
+    if (record) return;
+    base::log_error("оборванный созвон не отмечен: {}", record.error().text);
+    calls.services.emit("history:error", {{"message", "Не удалось обновить историю созвона: " + record.error().text}});
+}
+
+void finish_video_in_history(Calls& calls, const std::string& key, const Json& members) {
+    auto record = record_files::modify_history_entry(key, [&](Json& stored) {
+        stored.erase("video_pending");
+        stored.erase("video_planned");
+        if (!members.is_object()) return true;
+        for (const auto& [name, value] : members.items()) {
+            stored.erase(name);
+            if (!value.is_null()) stored[name] = value;
+        }
+        return true;
+    });
+    if (!record) return base::log_warn("запись экрана: ролик не доложен в Историю: {}", record.error().text);
+    if (!*record) return base::log_info("запись экрана: строку удалили, пока собирался ролик");
+    std::string video = base::json_string(**record, "video");
+    calls.services.emit("history:added", std::move(**record));
+    if (base::is_regular_file(video)) present_video(calls, key, video, base::json_bool(members, "video_one_file"));
+}
+
+void queue_transcription(Calls& calls, const std::string& key, const CallApp& app,
+                         std::optional<std::string> video) {
+    pipeline::remember_call_file(calls.jobs, {key, app.name, app.id, std::move(video)});
+    pipeline::enqueue_job(calls.jobs, key, "transcribe", "оборванный созвон");
+}
+
+}  // namespace calls

@@ -1,0 +1,28 @@
+#pragma once
+
+#include "calls/calls.h"
+#include "diar/diar.h"
+#include "sinks/sinks.h"
+
+// The record of a recording, from its start to its end.
+namespace calls {
+
+inline constexpr float kShortestCall = 3;  // seconds
+
+// Marks a record whose tracks are still to be mixed: the next start tries again.
+inline constexpr const char* kMixPending = "mix_pending";
+
+base::Result<base::Json> write_unfinished_record(const Recording& recording);
+
+// Tells the speakers apart and writes the Markdown copy and the record, with the extra members. Answers the
+// text for the deliveries.
+base::Result<sinks::Transcript> write_outputs(Calls& calls, const Recording& recording,
+                                              const diar::CallVoices& voices, const base::Json& extras);
+
+// For a recording that broke off.
+void mark_history_finished(Calls& calls, const std::string& key, bool mix_pending = false);
+
+void queue_transcription(Calls& calls, const std::string& key, const CallApp& app,
+                         std::optional<std::string> video = std::nullopt);
+
+}  // namespace calls

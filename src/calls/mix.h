@@ -1,0 +1,15 @@
+#pragma once
+
+#include <filesystem>
+
+#include "base/result.h"
+
+namespace calls {
+
+// Mixes the side tracks into the recording's WAV, as loud as the settings say. With clean_mic the microphone's
+// noise is taken out first, where that works. Answers the seconds.
+base::Result<float> mix_tracks(const std::filesystem::path& recording, bool clean_mic);
+
+void remove_sound_files(const std::filesystem::path& recording);  // the WAV and all its tracks
+
+}  // namespace calls

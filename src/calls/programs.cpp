@@ -1,0 +1,95 @@
+#include "calls/programs.h"
+
+#include <algorithm>
+
+#include "base/text.h"
+#include "platform/programs.h"
+#include "platform/sound_in.h"
+
+namespace calls {
+
+namespace {
+
+constexpr KnownProgram kKnown[] = {
+    {"com.hnc.discord", "Discord"},
+    {"kontur.talk", "Контур.Толк"},
+    {"us.zoom.xos", "Zoom"},
+    {"com.microsoft.teams2", "Teams"},
+    {"com.microsoft.teams", "Teams"},
+    {"ru.yandex.desktop.telemost", "Яндекс Телемост"},
+    {"ru.sberbank.jazz", "SberJazz"},
+    {"com.skype.skype", "Skype"},
+    {"ru.keepcoder.telegram", "Telegram"},
+    {"com.tinyspeck.slackmacgap", "Slack"},
+    {"com.cisco.webexmeetingsapp", "Webex"},
+};
+
+// They hold the microphone and the output for hours without anybody calling.
+constexpr std::string_view kUtilities[] = {"com.obsproject.studio", "pavucontrol", "org.pulseaudio.pavucontrol",
+                                           "com.github.wwmm.easyeffects", "com.github.wwmm.pulseeffects"};
+
+constexpr size_t kLongestName = 40;
+
+const KnownProgram* find_known(std::string_view id) {
+    auto known = std::ranges::find(kKnown, base::lower(id), &KnownProgram::id);
+    return known == std::end(kKnown) ? nullptr : known;
+}
+
+// "org.example.talk" gives "Talk".
+std::string name_in_id(std::string_view id) {
+    std::string last = base::lower(id.substr(id.rfind('.') + 1));
+    if (last.empty()) return "Приложение";
+    std::string_view initial = base::first_chars(last, 1);
+    return base::upper(initial) + last.substr(initial.size());
+}
+
+std::string name_of(const platform::Program& program) {
+    if (const KnownProgram* known = find_known(program.id)) return std::string(known->name);
+    std::u32string name;
+    for (char32_t character : base::to_utf32(base::trim(program.name))) {
+        if (base::is_white_space(character)) character = ' ';
+        if (character != ' ' || !name.ends_with(U' ')) name += character;
+    }
+    if (name.empty()) return name_in_id(program.id);
+    if (name.size() <= kLongestName) return base::to_utf8(name);
+    std::string start = base::to_utf8(name.substr(0, kLongestName - 1));
+    return std::string(base::trim(start)) + "…";
+}
+
+}  // namespace
+
+std::span<const KnownProgram> known_programs() {
+    return kKnown;
+}
+
+bool is_call_app(std::string_view id) {
+    return find_known(id);
+}
+
+std::string normalize_app_id(std::string_view id) {
+    return base::lower(base::trim(id));
+}
+
+std::string call_app_name(std::string_view id) {
+    if (const KnownProgram* known = find_known(id)) return std::string(known->name);
+    auto installed = platform::program_of_file(platform::desktop_id(std::string(id)) + ".desktop");
+    return installed ? name_of(*installed) : name_in_id(id);
+}
+
+std::string app_name_of_pid(int pid) {
+    auto program = platform::program_of(pid);
+    return program ? name_of(*program) : "";
+}
+
+AudioHolders audio_holders() {
+    AudioHolders holders;
+    for (const platform::SoundUser& user : platform::sound_in().users()) {
+        auto program = platform::program_of(user.process);
+        if (!program || program->id.empty() || std::ranges::count(kUtilities, program->id) > 0) continue;
+        AudioHolder& holder = holders[program->id];
+        holder = {name_of(*program), program->browser, holder.mic || user.listens, holder.output || user.plays};
+    }
+    return holders;
+}
+
+}  // namespace calls

@@ -1,0 +1,175 @@
+#include "calls/recorder.h"
+
+#include <cmath>
+
+#include "base/log.h"
+#include "config/config.h"
+
+namespace calls {
+
+using namespace std::chrono_literals;
+using audio_in::CaptureSource;
+
+namespace {
+
+constexpr auto kTick = 900ms;
+constexpr auto kCheckpoint = 5s;
+constexpr auto kFarSidePatience = 60s;
+constexpr int kMostReopenings = 2;
+constexpr auto kLongestSilence = 30min;
+
+bool is_due(Instant& last, Instant now, Instant::duration period) {
+    if (now - last < period) return false;
+    last = now;
+    return true;
+}
+
+// Which of a program's sounds is the call can't be told, so a call takes them all whatever the setting says.
+void note_whole_system(const CallApp& app, bool again) {
+    if (!config::is_on(config::load(), "calls.app_audio_only")) return;
+    if (again)
+        base::log_warn("созвон: звук {} молчит — пишем весь звук системы", app.id);
+    else if (!app.id.empty())
+        base::log_warn("созвон: у {} нет активной сессии вывода — пишем весь звук системы", app.id);
+}
+
+}  // namespace
+
+Recorder::Recorder(Recording& recording, const Services& services)
+    : recording_(recording), services_(services), transcriber_(recording, services) {
+    last_tick_ = last_checkpoint_ = last_phrase_ = far_side_since_ = recording.origin;
+}
+
+base::Result<> Recorder::open() {
+    if (auto made = make_track(mine_, kMySide); !made) return made;
+    if (!recording_.only_my_side)
+        if (auto made = make_track(theirs_, kFarSide); !made) return made;
+    if (recording_.mic) {
+        auto opened = services_.open_sound({.origin = recording_.origin}, mine_->sink_from(recording_.origin));
+        if (!opened) return base::pass(opened);
+        microphone_ = std::move(*opened);
+    } else {
+        base::log_info("запись: микрофон выключен — пишу тишину вместо него");
+    }
+    if (theirs_) open_far_side(recording_.origin, false);
+    return transcriber_.start();
+}
+
+bool Recorder::turn() {
+    Instant now = services_.now();
+    watch_pauses(now);
+    if (!microphone_) mine_->fill_up_to(now);
+    if (microphone_ && !paused_)
+        services_.emit("call:mic_level", {{"level", std::round(mine_->state().level * 100.0) / 100}});
+    if (recording_.audio_fallback && !std::exchange(told_fallback_, true))
+        recording_.warn("audio_fallback", "Звук программы не взялся — пишется весь звук компьютера.");
+    if (is_due(last_checkpoint_, now, kCheckpoint)) checkpoint();
+    if (!paused_ && is_due(last_tick_, now, kTick)) {
+        auto progress = transcriber_.progress();
+        watch_far_side(now, progress);
+        emit_state(progress);
+        if (is_abandoned(now, progress)) return false;
+    }
+    return !error();
+}
+
+Recorder::Sound Recorder::close() {
+    if (!microphone_) mine_->fill_up_to(recording_.stopped_at().value_or(services_.now()));
+    microphone_.reset();
+    far_side_.reset();
+    mine_->close();
+    if (theirs_) theirs_->close();
+    if (theirs_ && !theirs_->state().heard)
+        base::log_warn(
+            "созвон: за всю запись с устройства вывода не пришло ни одного звука — в файле только ваш микрофон");
+    uint64_t samples = std::max(mine_->state().samples, theirs_ ? theirs_->state().samples : 0);
+    return {static_cast<float>(static_cast<double>(samples) / audio_in::kSpeechRate), error()};
+}
+
+Transcriber::Transcript Recorder::transcript() {
+    auto transcript = transcriber_.finish();
+    if (!recording_.replaced) emit_state(transcriber_.progress());
+    return transcript;
+}
+
+base::Result<> Recorder::make_track(std::optional<Track>& track, Side side) {
+    auto writer = audio_in::WavWriter::create(audio_in::wav_track_path(recording_.audio_path, side.track));
+    if (!writer) return base::pass(writer);
+    track.emplace(side, std::move(*writer), recording_, transcriber_);
+    return {};
+}
+
+void Recorder::open_far_side(Instant origin, bool again) {
+    if (!recording_.has_video()) note_whole_system(recording_.app, again);
+    if (recording_.target.kind == CaptureTarget::window) {
+        auto opened = listen_to({CaptureSource::application, recording_.target.pid}, origin);
+        if (opened) return;
+        base::log_warn("созвон: звук программы не открылся ({}) — пишем весь звук системы", opened.error().text);
+        recording_.audio_fallback = true;
+    }
+    if (auto opened = listen_to({CaptureSource::system}, origin); !opened)
+        base::log_warn("созвон: системный звук недоступен: {}", opened.error().text);
+}
+
+base::Result<> Recorder::listen_to(CaptureSource source, Instant origin) {
+    auto opened = services_.open_sound({.source = source, .origin = origin}, theirs_->sink_from(origin));
+    if (!opened) return base::pass(opened);
+    far_side_ = std::move(*opened);
+    return {};
+}
+
+// Paused time is no silence.
+void Recorder::watch_pauses(Instant now) {
+    bool paused = recording_.pauses.paused();
+    if (paused || paused_) last_phrase_ = far_side_since_ = now;
+    if (std::exchange(paused_, paused) != paused)
+        base::log_info("созвон: {}", paused ? "пауза" : "продолжаю после паузы");
+}
+
+// The user talks and nobody ever answers: most likely we listen in the wrong place.
+void Recorder::watch_far_side(Instant now, const Transcriber::Progress& progress) {
+    if (!theirs_ || theirs_->state().heard || progress.own_lines < 2 || told_far_silent_) return;
+    if (!is_due(far_side_since_, now, kFarSidePatience)) return;
+    if (reopened_ < kMostReopenings) {
+        far_side_.reset();
+        open_far_side(now, true);
+        base::log_info("созвон: с вывода тишина — переоткрыл захват (попытка {})", ++reopened_);
+        return;
+    }
+    told_far_silent_ = true;
+    base::log_warn("созвон: с устройства вывода тишина и переоткрытие не помогло — собеседник в запись не попадает");
+    recording_.on_warning({"far_silent",
+                           "Собеседника не слышно: запись идёт с другого устройства вывода. Проверьте, куда "
+                           "играет звук созвона."});
+}
+
+bool Recorder::is_abandoned(Instant now, const Transcriber::Progress& progress) {
+    if (std::exchange(phrases_, progress.phrases) != progress.phrases) last_phrase_ = now;
+    if (recording_.has_video() || now - last_phrase_ < kLongestSilence) return false;
+    base::log_info("созвон: 30 минут тишины — останавливаю запись");
+    return true;
+}
+
+void Recorder::checkpoint() {
+    auto written = mine_->checkpoint();
+    if (written && theirs_) written = theirs_->checkpoint();
+    if (!written) base::log_warn("созвон: контрольная точка не записалась: {}", written.error().text);
+}
+
+void Recorder::emit_state(const Transcriber::Progress& progress) {
+    auto active =
+        recording_.pauses.active_between(recording_.origin, recording_.stopped_at().value_or(services_.now()));
+    services_.emit("call:state", {{"elapsed_sec", active / 1s},
+                                  {"video_bytes", recording_.video_bytes.load()},
+                                  {"lines", progress.lines},
+                                  {"last", progress.last},
+                                  {"last_side", progress.last_side},
+                                  {"voices", progress.voices}});
+}
+
+std::optional<base::Error> Recorder::error() const {
+    auto error = mine_->state().error;
+    return error || !theirs_ ? error : theirs_->state().error;
+}
+
+}  // namespace calls

@@ -1,0 +1,45 @@
+#include "calls/recording.h"
+
+#include "base/files.h"
+
+namespace calls {
+
+const char* CaptureTarget::name() const {
+    constexpr const char* kNames[] = {"audio", "screen", "window", "region"};
+    return kNames[kind];
+}
+
+std::string Recording::key() const {
+    return base::path_text(audio_path);
+}
+
+void Recording::warn(const std::string& kind, const std::string& text) {
+    {
+        std::lock_guard lock(mutex_);
+        warning_ = {kind, text};
+    }
+    on_warning({kind, text});
+}
+
+void Recording::clear_warning(std::string_view kind) {
+    std::lock_guard lock(mutex_);
+    if (warning_ && warning_->kind == kind) warning_.reset();
+}
+
+std::optional<Warning> Recording::warning() const {
+    std::lock_guard lock(mutex_);
+    return warning_;
+}
+
+void Recording::stop_at(Instant instant) {
+    std::lock_guard lock(mutex_);
+    if (!stopped_at_) stopped_at_ = instant;
+    stop_.set();
+}
+
+std::optional<Instant> Recording::stopped_at() const {
+    std::lock_guard lock(mutex_);
+    return stopped_at_;
+}
+
+}  // namespace calls

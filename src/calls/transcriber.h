@@ -1,0 +1,68 @@
+#pragma once
+
+#include <atomic>
+#include <mutex>
+#include <optional>
+#include <vector>
+
+#include "base/channel.h"
+#include "base/threads.h"
+#include "calls/recording.h"
+#include "calls/services.h"
+#include "diar/diar.h"
+
+namespace calls {
+
+struct Side {
+    const char* name;   // in lines and events
+    const char* track;  // in its file's name
+};
+inline constexpr Side kMySide{"me", "mic"}, kFarSide{"them", "sys"};
+
+// Turns the phrases of a recording into lines, on a thread of its own. A phrase waits as its place in the
+// track's file, so that a slow processor costs neither sound nor memory.
+class Transcriber {
+public:
+    struct Phrase {
+        Side side;
+        uint64_t first = 0;  // sample of the side's track
+        size_t samples = 0;
+    };
+    struct Progress {
+        size_t phrases = 0;  // heard, recognised or not
+        size_t lines = 0, own_lines = 0, voices = 0;
+        std::string last, last_side;
+    };
+    struct Transcript {
+        std::vector<diar::CallPhrase> lines;
+        bool lacks_model = false;  // phrases were lost for want of a working speech model
+    };
+
+    Transcriber(const Recording& recording, const Services& services);
+    ~Transcriber();  // drops the phrases that wait
+
+    base::Result<> start();
+    void add(Phrase phrase);  // from any thread; it is in the file already
+    Progress progress() const;
+    Transcript finish();  // waits for all phrases
+
+private:
+    void work();
+    void start_voices();
+    void transcribe_phrase(const Phrase& phrase);
+    base::Result<std::string> recognise(const std::vector<float>& samples) const;
+    void keep_line(diar::CallPhrase line, std::vector<float> samples);
+
+    const Recording& recording_;
+    const Services& services_;
+    base::Channel<Phrase> waiting_;
+    std::atomic<size_t> phrases_ = 0;
+    bool lost_phrases_ = false, model_missing_ = false;  // read after the join
+
+    mutable std::mutex mutex_;
+    std::vector<diar::CallPhrase> lines_;
+    std::optional<diar::CallVoiceWorker> voices_;
+    base::Thread thread_;
+};
+
+}  // namespace calls

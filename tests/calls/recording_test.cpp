@@ -1,0 +1,332 @@
+#include <sys/resource.h>
+
+#include <csignal>
+
+#include "base/process.h"
+#include "calls/commands.h"
+#include "calls/history.h"
+#include "calls/recorder.h"
+#include "calls/scene.h"
+
+using namespace std::chrono_literals;
+using audio_in::wav_seconds;
+using audio_in::wav_track_path;
+using testing::ElementsAre;
+using testing::EndsWith;
+using testing::HasSubstr;
+using testing::IsEmpty;
+using testing::SizeIs;
+
+namespace {
+
+namespace fs = std::filesystem;
+using Recordings = CallScene;
+
+std::vector<float> samples_of(const fs::path& file) {
+    auto reader = audio_in::WavReader::open(file);
+    std::vector<float> samples(reader ? reader->samples() : 0);
+    EXPECT_TRUE(reader && reader->read(0, samples)) << file;
+    return samples;
+}
+
+// No file can grow beyond this size meanwhile.
+class FullDisk {
+public:
+    explicit FullDisk(rlim_t bytes) {
+        std::signal(SIGXFSZ, SIG_IGN);
+        ::getrlimit(RLIMIT_FSIZE, &before_);
+        rlimit limit{bytes, before_.rlim_max};
+        ::setrlimit(RLIMIT_FSIZE, &limit);
+    }
+    ~FullDisk() { ::setrlimit(RLIMIT_FSIZE, &before_); }
+
+private:
+    rlimit before_{};
+};
+
+TEST_F(Recordings, ACallBecomesItsFilesAndARecordWithBothSides) {
+    set("calls.clean_mic", true);
+    std::string key = start({"Zoom: встреча/1", "us.zoom.xos"});
+    EXPECT_THAT(key, EndsWith(" · Zoom встреча1.wav"));
+    EXPECT_EQ(calls.start({}).error().text, "запись уже идёт");
+    EXPECT_EQ(record(key)["in_progress"], true);
+    hear(1, 0, 0.3f);
+    hear(1, 0.2f, 0.3f);
+    hear(3, 0, 0.3f);
+    hear(5, 0);
+    ASSERT_TRUE(eventually([&] { return sent("call:line").size() == 2; }));
+    finish();
+
+    std::vector<std::string> order;
+    for (const auto& [name, payload] : events)
+        if (name != "call:state" && name != "call:mic_level") order.push_back(name);
+    EXPECT_THAT(order, ElementsAre("history:added", "call:started", "call:line", "call:line", "call:stopping",
+                                   "history:added", "call:text_saved", "call:saved", "call:finished"));
+    EXPECT_THAT(texts(key), ElementsAre("30", "20"));  // in the order in which they began
+    EXPECT_EQ(record(key)["names"], Json({"Вы", "Собеседник"}));
+    EXPECT_EQ(record(key)["utterances"][1]["speaker"], 0);
+    EXPECT_EQ(record(key)["utterances"][1]["start"], 1.0);
+    EXPECT_EQ(record(key)["in_progress"], false);
+    EXPECT_EQ(wav_seconds(key), 10.0f);
+    std::string stem = fs::path(key).stem();
+    EXPECT_THAT(files(), testing::UnorderedElementsAre(stem + ".wav", stem + ".mic.wav", stem + ".sys.wav",
+                                                       stem + ".voices.json"));
+    EXPECT_EQ(calls::settings_reply(calls)["saved"]["lines"], 2);
+    clock.advance(61s);
+    EXPECT_EQ(calls::settings_reply(calls)["saved"], Json());
+}
+
+TEST_F(Recordings, ASlowRecogniserCostsNoSoundAndNoWord) {
+    recogniser_free = {};
+    std::string key = start();
+    hear(2, 0.1f);
+    hear(2, 0);
+    hear(2, 0.4f);
+    calls.stop();
+    hear(1, 0.9f);  // still on its way when the user stopped
+    ASSERT_TRUE(eventually([&] { return fs::exists(key); }));
+    EXPECT_EQ(wav_seconds(key), 6.0f);
+    recogniser_free.set();
+    finish();
+    EXPECT_THAT(texts(key), ElementsAre("10", "40"));
+}
+
+TEST_F(Recordings, UnderThreeSecondsLeaveNothing) {
+    std::string key = start();
+    hear(2.95, 0.2f);
+    finish();
+    EXPECT_THAT(files(), IsEmpty());
+    EXPECT_EQ(record(key), Json());
+    EXPECT_THAT(sent("history:removed"), SizeIs(1));
+
+    key = start();
+    hear(3, 0.2f);
+    finish();
+    EXPECT_EQ(record(key)["duration_sec"], 3.0);
+}
+
+TEST_F(Recordings, APauseLeavesNoSample) {
+    std::string key = start();
+    hear(10, 0.2f, 0.1f);
+    ASSERT_TRUE(calls.set_paused(true));
+    ASSERT_TRUE(calls.set_paused(true));
+    hear(10, 0.9f, 0.9f);
+    calls.toggle_pause();
+    hear(10, 0, 0);
+    EXPECT_EQ(calls::settings_reply(calls)["elapsed_sec"], 20);
+    finish();
+    EXPECT_THAT(sent("call:paused"), ElementsAre(Json{{"paused", true}, {"elapsed_sec", 10}},
+                                                 Json{{"paused", false}, {"elapsed_sec", 10}}));
+    EXPECT_EQ(wav_seconds(key), 20.0f);
+    EXPECT_LT(audio_in::peak(samples_of(key)), 0.25f);
+    EXPECT_EQ(calls.set_paused(true).error().text, "Запись не идёт.");
+}
+
+TEST_F(Recordings, TheNextOneMayStartWhileTheLastIsFinished) {
+    recogniser_free = {};
+    std::string first = start();
+    uint64_t number = calls.recording()->number;
+    hear(4, 0.2f);
+    calls.stop();
+    std::string second = start();
+    EXPECT_NE(first, second);
+    EXPECT_FALSE(calls.stop(number));
+    recogniser_free.set();
+    ASSERT_TRUE(eventually([&] { return !sent("call:finished").empty(); }));
+    EXPECT_TRUE(calls.is_recording());
+    EXPECT_THAT(sent("call:line"), IsEmpty());  // it would show as the second one's
+    EXPECT_THAT(sent("call:saved"), IsEmpty());
+    hear(5, 0.3f);
+    finish();
+    EXPECT_EQ(wav_seconds(first), 4.0f);
+    EXPECT_THAT(texts(first), ElementsAre("20"));
+    EXPECT_THAT(texts(second), ElementsAre("30"));
+}
+
+TEST_F(Recordings, WithoutAMicrophoneNothingStartsAndNothingIsLeft) {
+    broken_source = Source::microphone;
+    EXPECT_EQ(calls.start({}).error().text, "микрофон не открылся");
+    EXPECT_FALSE(calls.is_active());
+    EXPECT_THAT(files(), IsEmpty());
+}
+
+TEST_F(Recordings, WithoutASpeechModelTheQueueTranscribes) {
+    no_model = true;
+    std::string key = start();
+    hear(4, 0.2f);
+    finish();
+    ASSERT_THAT(sent("job:queued"), SizeIs(1));
+    EXPECT_EQ(sent("job:queued")[0]["key"], key);
+    EXPECT_EQ(sent("call:saved").at(0)["queued"], true);
+}
+
+TEST_F(Recordings, AFullDiskEndsItAndKeepsWhatWasWritten) {
+    std::string key = start();
+    {
+        FullDisk full(44 + 5 * 32'000);
+        hear(2, 0.2f);
+        hear(6, 0);
+        ASSERT_TRUE(eventually([&] { return !calls.is_active(); }));
+    }
+    EXPECT_THAT(sent("call:error").at(0)["message"].get<std::string>(), HasSubstr("Записанное сохранено"));
+    EXPECT_THAT(sent("call:saved"), IsEmpty());
+    EXPECT_EQ(wav_seconds(key), 5.0f);
+    EXPECT_THAT(texts(key), ElementsAre("20"));
+    EXPECT_EQ(record(key)["interrupted"], true);
+    EXPECT_THAT(sent("job:queued"), SizeIs(1));
+}
+
+TEST_F(Recordings, WhatCouldNotBeMixedIsMixedAtTheNextStart) {
+    std::string key = start();
+    hear(4, 0.2f);
+    fs::create_directories(key + ".part/in the way");
+    finish();
+    EXPECT_THAT(sent("call:error"), SizeIs(1));
+    fs::remove_all(key + ".part");
+
+    calls::Calls next_run(jobs, calls.services);
+    next_run.recover_recordings();
+    EXPECT_EQ(record(key)["duration_sec"], 4.0);
+    EXPECT_FALSE(record(key).contains(calls::kMixPending));
+    EXPECT_THAT(sent("job:queued"), SizeIs(1));
+}
+
+TEST_F(Recordings, RecoveryRebuildsAStubAndLeavesTheRunningOneAlone) {
+    std::string running = start();
+    struct Case {
+        const char* name;
+        size_t track_samples, mix_samples;  // 0: no such file
+        double seconds;
+    } cases[] = {{"killed", 64'000, 0, 4}, {"stub", 64'000, 100, 4}, {"short", 32'000, 0, 2}, {"gone", 0, 0, 0}};
+    auto write_wav = [](const fs::path& file, size_t samples) {
+        if (samples == 0) return;
+        auto writer = audio_in::WavWriter::create(file);
+        ASSERT_TRUE(writer->write(std::vector<float>(samples, 0.5f)) && writer->flush());
+    };
+    for (const Case& test : cases) {
+        calls::Recording lost;
+        lost.audio_path = record_files::calls_dir() / (std::string(test.name) + ".wav");
+        write_wav(wav_track_path(lost.audio_path, "mic"), test.track_samples);
+        write_wav(lost.audio_path, test.mix_samples);
+        ASSERT_TRUE(calls::write_unfinished_record(lost));
+    }
+    calls.recover_recordings();
+    for (const Case& test : cases) {
+        Json found = record(record_files::calls_dir() / (std::string(test.name) + ".wav"));
+        EXPECT_EQ(found["duration_sec"], test.seconds) << test.name;
+        EXPECT_EQ(found["interrupted"], true) << test.name;
+    }
+    EXPECT_THAT(sent("job:queued"), SizeIs(2));
+    EXPECT_EQ(record(running)["in_progress"], true);
+    finish();
+}
+
+TEST_F(Recordings, AVideoJoinsTheRecordAndCountsForItsLength) {
+    struct Picture : calls::VideoSide {
+        explicit Picture(const calls::Recording& recording) : file(recording.video_path) {}
+        bool wants_stop() override { return false; }
+        std::optional<std::chrono::milliseconds> end(audio_in::Instant) override { return 1h; }
+        void discard() override { ADD_FAILURE(); }
+        Json assemble() override {
+            write(file, "video");
+            return {{"video", file}};
+        }
+        fs::path file;
+    };
+    std::string editor;
+    calls.hooks.request_editor = [&](const std::string& key) { editor = key; };
+    broken_source = Source::application;
+    std::string key = start({"Окно"}, false,
+                            calls::VideoOptions{.target = {calls::CaptureTarget::window, 7},
+                                                .folder = home,
+                                                .mic = false,
+                                                .start = [](auto& own) { return std::make_unique<Picture>(own); }});
+    ASSERT_TRUE(eventually([&] { return !sent("call:warning").empty(); }));
+    EXPECT_EQ(calls::settings_reply(calls)["note"]["kind"], "audio_fallback");
+    EXPECT_TRUE(base::background_paused());
+    ASSERT_TRUE(calls::set_calls_enabled(calls, false));
+    EXPECT_TRUE(calls.is_recording());
+    hear(0.5, 0.9f, 0.1f);
+    finish();
+
+    EXPECT_FALSE(base::background_paused());
+    EXPECT_EQ(samples_of(wav_track_path(key, "mic")), std::vector<float>(8000));
+    EXPECT_EQ(read(record(key).value("video", "")), "video");
+    EXPECT_FALSE(record(key).contains("video_pending"));
+    EXPECT_EQ(sent("call:saved").at(0)["video"], true);
+    EXPECT_EQ(editor, key);
+}
+
+// The rules about time, turn by turn.
+class Turns : public CallScene {
+protected:
+    void SetUp() override {
+        recording.audio_path = home / "call.wav";
+        recording.origin = calls.services.now();
+        recording.on_warning = [this](const calls::Warning& warning) { warnings.push_back(warning.kind); };
+        recorder.emplace(recording, calls.services);
+        ASSERT_TRUE(recorder->open());
+    }
+    void say_twice() {
+        for (float loudness : {0.2f, 0.0f, 0.2f, 0.0f}) hear(1, loudness);
+        ASSERT_TRUE(eventually([&] { return sent("call:line").size() == 2; }));
+    }
+
+    calls::Recording recording;
+    std::vector<std::string> warnings;
+    std::optional<calls::Recorder> recorder;
+};
+
+TEST_F(Turns, ASilentFarSideIsReopenedTwiceAndThenReportedOnce) {
+    say_twice();
+    for (int minute = 1; minute <= 4; ++minute) {
+        hear(60, 0);
+        ASSERT_TRUE(recorder->turn());
+        EXPECT_EQ(opened[Source::system], std::min(1 + minute, 3));
+        EXPECT_THAT(warnings, SizeIs(minute < 3 ? 0 : 1));
+    }
+    recorder->close();
+    EXPECT_EQ(wav_seconds(home / "call.sys.wav"), 244.0f);
+}
+
+TEST_F(Turns, OneSoundOfTheFarSideIsProofEnough) {
+    hear(0.001, 0, 0.0001f);
+    say_twice();
+    clock.advance(10min);
+    ASSERT_TRUE(recorder->turn());
+    EXPECT_EQ(opened[Source::system], 1);
+}
+
+TEST_F(Turns, HalfAnHourWithoutAPhraseEndsACallButAPauseDoesNot) {
+    clock.advance(29min);
+    recording.pauses.set_paused(true, calls.services.now());
+    EXPECT_TRUE(recorder->turn());
+    clock.advance(2h);
+    recording.pauses.set_paused(false, calls.services.now());
+    EXPECT_TRUE(recorder->turn());
+    clock.advance(29min);
+    EXPECT_TRUE(recorder->turn());
+    clock.advance(1min);
+    EXPECT_FALSE(recorder->turn());
+    recording.target.kind = calls::CaptureTarget::screen;
+    clock.advance(1min);
+    EXPECT_TRUE(recorder->turn());
+}
+
+TEST(Badge, SitsAtTheRegionWithoutLeavingTheScreen) {
+    struct Case {
+        platform::Rect region;
+        double x, y;
+    } cases[] = {
+        {{100, 100, 400, 300}, 180, 403},  // below
+        {{100, 600, 400, 380}, 180, 541},  // above
+        {{0, 30, 100, 970}, 0, 944},       // over the lower edge
+        {{1500, 100, 100, 100}, 1360, 203},
+    };
+    for (const Case& test : cases) {
+        auto place = calls::place_by_region(test.region, {240, 56}, {0, 30, 1600, 970});
+        EXPECT_EQ(std::pair(place.x, place.y), std::pair(test.x, test.y));
+    }
+}
+
+}  // namespace

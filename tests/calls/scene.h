@@ -1,0 +1,132 @@
+#pragma once
+
+#include <gmock/gmock.h>
+
+#include <map>
+#include <mutex>
+
+#include "audio_in/wav.h"
+#include "base/log.h"
+#include "calls/calls.h"
+#include "config/config.h"
+#include "pipeline/pipeline.h"
+#include "record_files/record_files.h"
+#include "support/eventually.h"
+#include "support/manual_clock.h"
+#include "support/temp_home.h"
+
+// Recordings whose sound, time and recogniser the test makes itself. Speech is a square wave, and the
+// recogniser answers its loudness in hundredths: 0.25 says "25".
+class CallScene : public TempHome {
+protected:
+    using Json = base::Json;
+    using Source = audio_in::CaptureSource;
+
+    CallScene() {
+        set("onboarding.completed", true);
+        set("sounds.enabled", false);
+        set("calls.clean_mic", false);
+        std::call_once(jobs.worker_started, [] {});  // what is queued stays in the queue
+        recogniser_free.set();
+    }
+    ~CallScene() override { recogniser_free.set(); }
+
+    static void set(const char* key, Json value) {
+        ASSERT_TRUE(config::change([&](Json& settings) { config::set(settings, key, value); }));
+    }
+
+    // So many seconds go by in which the two sides are so loud.
+    void hear(double seconds, float mine, float theirs = 0) {
+        clock.advance(std::chrono::milliseconds(std::lround(seconds * 1000)));
+        std::lock_guard lock(sources_mutex);
+        for (auto& [kind, sink] : sinks) {
+            std::vector<float> sound(static_cast<size_t>(std::lround(seconds * 16'000)),
+                                     kind == Source::microphone ? mine : theirs);
+            for (size_t i = 0; i < sound.size(); i += 2) sound[i] = -sound[i];
+            for (size_t i = 0; i < sound.size(); i += 512)
+                sink(std::span(sound).subspan(i, std::min<size_t>(512, sound.size() - i)));
+        }
+    }
+
+    std::string start(const calls::CallApp& app = {}, bool is_call = true,
+                      std::optional<calls::VideoOptions> video = {}) {
+        auto started = calls.start(app, is_call, std::move(video));
+        EXPECT_TRUE(started) << started.error().text;
+        auto running = calls.recording();
+        return running ? running->key() : "";
+    }
+    void finish() {
+        calls.stop();
+        ASSERT_TRUE(eventually([&] { return !calls.is_active(); }));
+    }
+
+    std::vector<Json> sent(std::string_view name) {
+        std::lock_guard lock(events_mutex);
+        std::vector<Json> found;
+        for (const auto& [event, payload] : events)
+            if (event == name) found.push_back(payload);
+        return found;
+    }
+    static Json record(const std::string& key) { return record_files::load_transcript(key).value_or(Json()); }
+    static std::vector<std::string> texts(const std::string& key) {
+        std::vector<std::string> found;
+        for (const Json& line : record(key).value("utterances", Json::array())) found.push_back(line["text"]);
+        return found;
+    }
+    static std::vector<std::string> files() {
+        std::vector<std::string> names;
+        for (const auto& file : std::filesystem::directory_iterator(record_files::calls_dir()))
+            names.push_back(file.path().filename());
+        return names;
+    }
+
+    struct Capture : audio_in::Capture {
+        Capture(CallScene& own, Source::Kind source) : scene(own), kind(source) {}
+        ~Capture() override {
+            std::lock_guard lock(scene.sources_mutex);
+            scene.sinks.erase(kind);
+        }
+        audio_in::Instant started() const override { return {}; }
+        base::Result<> stop_and_join() override { return {}; }
+        CallScene& scene;
+        Source::Kind kind;
+    };
+    base::Result<audio_in::CaptureHandle> open(const audio_in::CaptureConfig& config, audio_in::CaptureSink sink) {
+        if (config.source.kind == broken_source) return base::fail("{} не открылся", config.source.name());
+        // That of the recording before may still be on its way out.
+        EXPECT_TRUE(eventually([&] {
+            std::lock_guard lock(sources_mutex);
+            if (sinks.contains(config.source.kind)) return false;
+            sinks.emplace(config.source.kind, std::move(sink));
+            return true;
+        }));
+        ++opened[config.source.kind];
+        return audio_in::CaptureHandle(std::make_unique<Capture>(*this, config.source.kind));
+    }
+
+    base::Result<asr::Segments> recognise(const std::vector<float>& phrase) {
+        recogniser_free.wait_for(std::chrono::minutes(2));
+        if (no_model) return base::fail("модель не скачана");
+        asr::Segments words(1);
+        words[0].text = std::to_string(std::lround(audio_in::peak(phrase) * 100));
+        return words;
+    }
+
+    ManualClock clock;
+    base::CancelFlag recogniser_free;
+    std::atomic<bool> no_model = false;
+    std::optional<Source::Kind> broken_source;
+    std::atomic<int> opened[3] = {};
+    std::mutex sources_mutex, events_mutex;
+    std::map<Source::Kind, audio_in::CaptureSink> sinks;
+    std::vector<std::pair<std::string, Json>> events;
+    pipeline::AppState jobs{[this](std::string event, Json payload) {
+        std::lock_guard lock(events_mutex);
+        events.emplace_back(std::move(event), std::move(payload));
+    }};
+    calls::Calls calls{jobs,
+                       {.emit = jobs.emit,
+                        .recognise = [this](std::vector<float> phrase) { return recognise(phrase); },
+                        .open_sound = [this](const auto& config, auto sink) { return open(config, std::move(sink)); },
+                        .clock = &clock}};
+};

@@ -1,0 +1,44 @@
+// What the call badge says in each of its states.
+import { fmtBytes } from './backend/format.js';
+import { plural } from './vals-format.js';
+
+/** A line of the other side doesn't prove these wrong. */
+export const STICKY_WARNINGS = ['audio_fallback', 'video_failed', 'video_lost', 'camera_failed', 'disk_full'];
+
+const joined = (...parts) => parts.filter(Boolean).join(' · ');
+
+export const sizeText = (bytes) => (bytes ? `· ${fmtBytes(Math.max(bytes, 1e6))}` : '');
+export const voicesText = (count) => (count > 2 ? `· ${plural(count, 'голос', 'голоса', 'голосов')}` : '');
+
+function summaryLine({ video, minutes, lines, queued }) {
+  const length = minutes && `${minutes} мин`;
+  if (video === false) return 'Видео не собралось. Звук и расшифровка в Истории.';
+  if (queued) return `${joined('Запись сохранена, расшифровка появится в Истории', length)}.`;
+  if (video) return `${joined('Видео в папке записей, расшифровка в Истории', length)}.`;
+  return `${joined('Расшифровка сохранена', length, lines && plural(lines, 'реплика', 'реплики', 'реплик'))}.`;
+}
+
+const offerTitle = (app) => (app ? `Похоже, идёт созвон в ${app}` : 'Похоже, идёт созвон');
+
+// [title, second line, buttons]
+const CARDS = {
+  none: () => ['', '', []],
+  ask: ({ app }) => [offerTitle(app), 'Записать?', ['video', 'sound', 'refusals']],
+  idle: ({ app }) => [offerTitle(app), 'Запись не ведётся.', ['record', 'hide']],
+  recording: ({ app }) => [app || 'Созвон', '', []],
+  saving({ video, textSaved }) {
+    if (textSaved) return ['Собираю ролик…', 'Расшифровка уже в Истории, ролик появится там же.', ['open']];
+    if (video) return ['Собираю видео и расшифровку…', 'Складываю звук и картинку в ролик.', []];
+    return ['Собираю расшифровку…', 'Складываю реплики в транскрипт.', []];
+  },
+  saved({ summary }) {
+    if (summary.error) return ['Запись остановлена', summary.error, ['open', 'hide']];
+    const filmed = typeof summary.video === 'boolean' && !summary.call;
+    return [joined(filmed ? 'Запись сохранена' : 'Созвон закончен', summary.app), summaryLine(summary), ['open', 'hide']];
+  },
+};
+
+export function cardOf(state) {
+  const [title, line, actions] = CARDS[state.view](state);
+  return { title, line: state.warning?.text ?? line, actions, warned: !!(state.warning || state.summary?.error) };
+}
