@@ -28,16 +28,6 @@ float gain(const base::Json& settings, std::string_view key) {
     return std::isfinite(percent) ? static_cast<float>(std::clamp(percent, 0.0, 200.0) / 100) : 1;
 }
 
-std::vector<std::string> denoise_arguments(const fs::path& raw, const fs::path& clean) {
-    std::string filters = fmt::format(
-        "arnndn=m={},aeval=exprs='if(isnan(val(0)),0,val(0))',speechnorm=e=12.5:r=0.0001:l=1,"
-        "alimiter=limit=0.79:level=false",
-        live_filters::kDenoiseModel);
-    return {"-y",  "-hide_banner", "-loglevel", "error", "-i",   "file:" + raw.native(), "-af", filters,
-            "-ar", "16000",        "-ac",       "1",     "-c:a", "pcm_s16le",            "-f",  "wav",
-            "file:" + clean.native()};
-}
-
 std::string reason_of(const base::ProcessResult& run) {
     auto lines = base::split_lines(run.errors);
     std::erase(lines, "");
@@ -80,6 +70,16 @@ MixInput cleaned(MixInput raw, const fs::path& clean) {
 }
 
 }  // namespace
+
+std::vector<std::string> denoise_arguments(const fs::path& raw, const fs::path& clean) {
+    std::string filters = fmt::format(
+        "arnndn=m={},aeval=exprs='if(isnan(val(0)),0,val(0))',speechnorm=e=12.5:r=0.0001:l=1,"
+        "alimiter=limit=0.79:level=false",
+        live_filters::kDenoiseModel);
+    return {"-y",  "-hide_banner", "-loglevel", "error", "-i",   "file:" + raw.native(), "-af", filters,
+            "-ar", "16000",        "-ac",       "1",     "-c:a", "pcm_s16le",            "-f",  "wav",
+            "file:" + clean.native()};
+}
 
 base::Result<float> mix_tracks(const fs::path& recording, bool clean_mic) {
     base::Json settings = config::load();

@@ -1,6 +1,8 @@
 #pragma once
 
 #include <filesystem>
+#include <string>
+#include <vector>
 
 #include "base/result.h"
 
@@ -9,6 +11,9 @@ namespace calls {
 // Mixes the side tracks into the recording's WAV, as loud as the settings say. With clean_mic the microphone's
 // noise is taken out first, where that works. Answers the seconds.
 base::Result<float> mix_tracks(const std::filesystem::path& recording, bool clean_mic);
+
+// For the converter, run in the folder of the denoise model.
+std::vector<std::string> denoise_arguments(const std::filesystem::path& raw, const std::filesystem::path& clean);
 
 void remove_sound_files(const std::filesystem::path& recording);  // the WAV and all its tracks
 

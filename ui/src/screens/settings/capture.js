@@ -194,7 +194,7 @@ export function callsPage(app) {
     section({}, card(
       switchRow(app, 'toggleCalls', { title: 'Записывать звонки', text: osWords(platform).calls }),
       permissionBox(app, 'screen'),
-      callsOn && platform.os !== 'macos' && switchRow(app, 'toggleCallsAppAudioOnly', {
+      callsOn && !platform.callsCaptureAllAudio && switchRow(app, 'toggleCallsAppAudioOnly', {
         title: 'Только звук программы созвона',
         text: 'Музыка и уведомления в запись не попадут. Если созвон в браузере и собеседника не слышно, выключите.',
       }),

@@ -1,0 +1,178 @@
+// Calls through the real sound server: a browser with a WebRTC call to itself, two synthetic voices, the badge under a real mouse.
+import assert from 'node:assert/strict';
+import { execFileSync, spawn } from 'node:child_process';
+import { cpSync, mkdtempSync, readFileSync, readdirSync, statSync } from 'node:fs';
+import { createServer } from 'node:http';
+import { tmpdir } from 'node:os';
+import { basename, join } from 'node:path';
+import { test } from 'node:test';
+
+import { Korvel, ROOT, removeHome, until } from './korvel.mjs';
+import { speak } from './microphone.mjs';
+
+const SPEECH = join(ROOT, 'tests/data/espeak-speech');
+const [THEIR_VOICE, MY_VOICE] = ['1-sentence-male.wav', '3-dictation.wav'].map((name) => join(SPEECH, 'samples', name));
+const LONG = 120_000;
+
+function startKorvel(t, home, calls) {
+  const settings = { onboarding: { completed: true }, model: { asr_model: 'dornvik/gigaam-v3-onnx' }, calls };
+  return Korvel.start(t, { home, settings, env: { KORVEL_RESOURCES: join(SPEECH, 'resources') } });
+}
+
+function homeWithModels(t) {
+  const home = mkdtempSync(join(tmpdir(), 'korvel-calls-'));
+  t.after(() => removeHome(home));
+  cpSync(join(SPEECH, 'models'), join(home, 'Library/Application Support/Korvel/models'), { recursive: true });
+  return home;
+}
+
+// It sends the microphone one way and, once "/voice" is answered, the other side's voice back, again and again.
+const MEETING = `<script type="module">
+  const [near, far, context] = [new RTCPeerConnection(), new RTCPeerConnection(), new AudioContext()];
+  const mouth = context.createMediaStreamDestination();
+  const microphone = await navigator.mediaDevices.getUserMedia({ audio: { autoGainControl: false } });
+  near.addTrack(microphone.getTracks()[0]);
+  far.addTrack(mouth.stream.getTracks()[0]);
+  near.ontrack = ({ track }) => Object.assign(window.speaker = new Audio(), { srcObject: new MediaStream([track]) }).play();
+  near.onicecandidate = ({ candidate }) => candidate && far.addIceCandidate(candidate);
+  far.onicecandidate = ({ candidate }) => candidate && near.addIceCandidate(candidate);
+  await near.setLocalDescription();
+  await far.setRemoteDescription(near.localDescription);
+  await far.setLocalDescription();
+  await near.setRemoteDescription(far.localDescription);
+  const voice = await context.decodeAudioData(await (await fetch('/voice')).arrayBuffer());
+  setInterval(() => {
+    const saying = new AudioBufferSourceNode(context, { buffer: voice });
+    saying.connect(mouth);
+    saying.start();
+  }, 5500);
+</script>`;
+
+async function joinMeeting(t, home) {
+  const server = createServer((request, response) => {
+    if (request.url === '/voice') response.end(readFileSync(THEIR_VOICE));
+    else response.writeHead(200, { 'content-type': 'text/html' }).end(MEETING);
+  });
+  await new Promise((listening) => { server.listen(0, '127.0.0.1', listening); });
+  const browser = spawn('chromium', ['--headless=new', '--no-sandbox', '--disable-gpu', `--user-data-dir=${home}/browser`,
+    '--use-fake-ui-for-media-stream', '--autoplay-policy=no-user-gesture-required', '--allow-loopback-in-peer-connection',
+    '--password-store=basic', '--remote-debugging-port=0', `http://127.0.0.1:${server.address().port}/`], { stdio: 'ignore', detached: true });
+  let over = false;
+  const leave = () => {
+    if (!over) process.kill(-browser.pid, 'SIGKILL');
+    over = true;
+    server.close();
+  };
+  t.after(leave);
+  return leave;
+}
+
+const xdotool = (...words) => execFileSync('xdotool', words.map(String), { encoding: 'utf8' }).trim();
+const inBadge = (app, script) => app.evaluate(script, 'call').catch(() => null);
+const badgeSays = (app, text) => until(async () => (await inBadge(app, 'document.body.innerText'))?.includes(text), `the badge to say "${text}"`, LONG);
+const badgeIs = (app, size) => until(async () => await inBadge(app, 'innerWidth + "x" + innerHeight') === size, `a badge of ${size}`, LONG);
+
+function badgeWindow() {
+  try {
+    return xdotool('search', '--onlyvisible', '--name', '^Созвон$');
+  } catch {
+    return '';
+  }
+}
+
+/** Presses the button with this text or title until the page has felt it: a window without a compositor takes its shape a moment late. */
+async function press(app, name) {
+  const place = await until(() => inBadge(app, `(() => {
+    const button = [...document.querySelectorAll('button')].find((b) => b.offsetWidth && [b.textContent, b.title].includes(${JSON.stringify(name)}));
+    window.target = button;
+    const { x, y, width, height } = button.getBoundingClientRect();
+    return [Math.round(x + width / 2), Math.round(y + height / 2)];
+  })()`), `the button "${name}"`, LONG);
+  let nudge = 0;
+  await until(() => {
+    nudge = 1 - nudge;
+    xdotool('mousemove', '--window', badgeWindow(), place[0] + nudge, place[1]);
+    return inBadge(app, 'target.matches(":hover")');
+  }, `the pointer over "${name}"`, LONG);
+  xdotool('click', 1);
+}
+
+test('a call in a browser is offered, recorded from the badge, shown while it is said and saved when it ends', async (t) => {
+  const home = homeWithModels(t);
+  const app = await startKorvel(t, home, { enabled: true, rules: { chromium: 'ask' } });
+  const leave = await joinMeeting(t, home);
+  const { payload: offer } = await app.event('call:detected', () => true, LONG);
+  assert.equal(offer.exe, 'chromium');
+  assert.deepEqual((await app.call('calls_mic_processes')).map(({ exe, known }) => [exe, known]), [['chromium', true]]);
+  await badgeSays(app, 'Похоже, идёт созвон в Chromium');
+  await badgeIs(app, '380x128');
+  await press(app, 'Только звук');
+  await app.event('call:started', () => true, LONG);
+  await badgeIs(app, '332x56');
+  assert.notEqual(xdotool('getwindowfocus', '-f'), badgeWindow());
+
+  await speak(t, MY_VOICE);
+  await press(app, 'Показать текст разговора');
+  await badgeIs(app, '380x320');
+  await badgeSays(app, 'Вы: ');
+  await badgeSays(app, 'Собеседник: ');
+  await app.event('call:line', ({ side, text }) => side === 'them' && /план|работ|недел/.test(text), LONG);
+
+  leave();
+  await app.event('call:finished', () => true, LONG);
+  await badgeSays(app, 'Созвон закончен · Chromium');
+  const [record] = await app.call('history_list');
+  assert.equal(record.names[0], 'Вы');
+  assert.ok(record.utterances.some(({ speaker, text }) => speaker > 0 && /план|работ|недел/.test(text)));
+  assert.ok(record.utterances.every(({ speaker, text }) => speaker > 0 || !/план работы/.test(text)), 'the other side is not in the microphone');
+  const stem = basename(record.key, '.wav');
+  assert.deepEqual(readdirSync(app.path('Созвоны')).sort(), ['mic.wav', 'sys.wav', 'voices.json', 'wav'].map((end) => `${stem}.${end}`));
+  assert.match(app.log(), /шум микрофона убран/);
+  await app.call('calls_dismiss');
+  await until(() => !badgeWindow(), 'the badge to go');
+});
+
+test('a killed program finds its call again, and one that is told to quit saves it first', async (t) => {
+  const home = homeWithModels(t);
+  const recordSpeech = async (app, appName) => {
+    await app.call('calls_start', { appName });
+    const { payload: { key } } = await app.event('history:added', (record) => record.in_progress);
+    await speak(t, THEIR_VOICE);
+    await app.event('call:line', ({ side }) => side === 'me', LONG);
+    await until(() => statSync(key.replace(/wav$/, 'mic.wav')).size > 5 * 32_000, 'five seconds on the disk', LONG);
+    return key;
+  };
+  const spoken = async (app, key) => (await app.call('history_list')).find((record) => record.key === key).utterances.map(({ text }) => text).join(' ');
+
+  let app = await startKorvel(t, home, {});
+  const killed = await recordSpeech(app, '<i>Планёрка</i>');
+  await badgeSays(app, '<i>Планёрка</i>');
+  app.child.kill('SIGKILL');
+  await app.ended();
+
+  app = await startKorvel(t, home, { indicator: 'tray' });
+  await until(async () => /план|работ|недел/.test(await spoken(app, killed)), 'the transcript of the killed call', LONG);
+  const quit = await recordSpeech(app, null);
+  assert.equal(badgeWindow(), '');
+  assert.ok(readFileSync(quit.replace(/wav$/, 'sys.wav')).subarray(44).every((byte) => byte === 0), 'our own start sound is not the other side');
+  app.child.kill('SIGTERM');
+  await app.ended();
+
+  app = await startKorvel(t, home, {});
+  assert.match(await spoken(app, quit), /план|работ|недел/);
+  assert.deepEqual((await app.call('history_list')).map(({ kind, interrupted }) => [kind, interrupted]), [['call', false], ['call', false]]);
+});
+
+test('the level meters hear the microphone and end with their stop', async (t) => {
+  const app = await Korvel.start(t);
+  assert.deepEqual(await app.call('mic_devices'), { picked: '', devices: [{ id: 'microphone', name: 'Microphone', default: true }] });
+  await app.call('mic_monitor_start');
+  await app.call('sys_monitor_start');
+  await speak(t, THEIR_VOICE);
+  await app.event('mic:level', ({ level }) => level > 0.02, LONG);
+  await app.event('sys:level', ({ level }) => level === 0, LONG);
+  await app.call('mic_monitor_stop');
+  await app.call('sys_monitor_stop');
+  const listeners = () => execFileSync('pactl', ['list', 'source-outputs'], { encoding: 'utf8' });
+  await until(() => !listeners().includes('Korvel'), 'the microphone to be let go');
+});
