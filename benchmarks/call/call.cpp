@@ -1,5 +1,5 @@
-// bench_call [SHARE]: what recording a call costs, how soon its lines and its record come, and whether its two
-// sides stay in step. Runs inside tools/session. A share under 1 shortens the long runs, to try them out.
+// bench_call [SHARE]: what recording a call costs, how soon its lines and its record come, and whether its
+// two sides stay in step. Runs inside tools/session. A share under 1 shortens the long runs, to try them out.
 
 #include <signal.h>
 #include <unistd.h>
@@ -71,9 +71,10 @@ double processor_ms_in(double time, const std::vector<int>& pids) {
 class Playing {
 public:
     explicit Playing(const std::string& source)
-        : pid_(std::stoi(shell(fmt::format("ffmpeg -v quiet -f lavfi -i \"{}\" -ar 48000 -ac 1 -f s16le - 2>/dev/null | "
-                                           "pacat --rate=48000 --channels=1 --latency-msec=300 >/dev/null 2>&1 & echo $!",
-                                           source)))) {}
+        : pid_(std::stoi(shell(
+              fmt::format("ffmpeg -v quiet -f lavfi -i \"{}\" -ar 48000 -ac 1 -f s16le - 2>/dev/null | "
+                          "pacat --rate=48000 --channels=1 --latency-msec=300 >/dev/null 2>&1 & echo $!",
+                          source)))) {}
     ~Playing() { ::kill(pid_, SIGTERM); }
 
 private:
@@ -84,7 +85,8 @@ private:
 class Rig : base::Clock {
 public:
     using Recognise = decltype(calls::Services::recognise);
-    explicit Rig(bool simulated, Recognise recognise = [](auto) { return asr::Segments{}; })
+    explicit Rig(
+        bool simulated, Recognise recognise = [](auto) { return asr::Segments{}; })
         : calls(jobs, services(simulated, std::move(recognise))) {}
 
     void feed(std::span<const float> block, bool both) {
@@ -153,7 +155,8 @@ void line_delay(const std::vector<float>& dialogue) {
         if (phrase) over.push_back((ours - bare) * 1000);
     }
     rig.finish();
-    note(measure::value("a line's event comes after its bare recognition by", std::ranges::max(over), "ms", 100));
+    note(measure::value("a line's event comes after its bare recognition by", std::ranges::max(over), "ms",
+                        100));
 }
 
 void recording_cost() {
@@ -162,7 +165,8 @@ void recording_cost() {
     {
         auto listen = [](const char* device) {
             return need(base::Process::start(
-                {.program = "parec", .arguments = {"--rate=16000", "--channels=1", "--latency-msec=20", "-d", device}}));
+                {.program = "parec",
+                 .arguments = {"--rate=16000", "--channels=1", "--latency-msec=20", "-d", device}}));
         };
         base::Process mine = listen("microphone"), theirs = listen("speaker.monitor");
         base::sleep_ms(1000);
@@ -171,7 +175,8 @@ void recording_cost() {
     Rig rig(false);
     rig.start();
     base::sleep_ms(1000);
-    note(measure::compare("both sides recorded, processor; parec at 20 ms", processor_ms_in(time, {0}), bare, "ms", 2));
+    note(measure::compare("both sides recorded, processor; parec at 20 ms", processor_ms_in(time, {0}), bare,
+                          "ms", 2));
     rig.finish();
 }
 
@@ -183,7 +188,8 @@ void detector_cost() {
     calls::Detector detector(rig.calls);
     detector.check();
     detector.start();
-    note(measure::value("waiting with the detector on, of one core", processor_ms_in(time, {0}) / time / 10, "%", 0.5));
+    note(measure::value("waiting with the detector on, of one core", processor_ms_in(time, {0}) / time / 10,
+                        "%", 0.5));
 }
 
 void memory_growth(const std::vector<float>& dialogue) {
@@ -222,7 +228,8 @@ std::vector<double> beeps_in(const fs::path& track) {
     std::vector<double> times;
     std::vector<float> samples = samples_of(track);
     for (size_t n = kSpeechRate, quiet = 0; n < samples.size(); ++n) {
-        if (std::abs(samples[n]) > 0.1f && quiet > kSpeechRate / 2) times.push_back(static_cast<double>(n) / 16);
+        if (std::abs(samples[n]) > 0.1f && quiet > kSpeechRate / 2)
+            times.push_back(static_cast<double>(n) / 16);
         quiet = std::abs(samples[n]) > 0.1f ? 0 : quiet + 1;
     }
     return times;
@@ -247,7 +254,8 @@ void sides_in_step() {
         base::sleep_ms(half);
     }
     rig.finish();
-    auto mine = beeps_in(audio_in::wav_track_path(file, "mic")), theirs = beeps_in(audio_in::wav_track_path(file, "sys"));
+    auto mine = beeps_in(audio_in::wav_track_path(file, "mic")),
+         theirs = beeps_in(audio_in::wav_track_path(file, "sys"));
     double apart = mine.size() > 1 && !theirs.empty() ? 0 : INFINITY;
     for (size_t i = 0; i + 1 < mine.size(); ++i) {  // the stop may fall between the last one's two sides
         double nearest = INFINITY;

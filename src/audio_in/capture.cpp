@@ -23,7 +23,8 @@ public:
     base::Result<> start(CaptureSink sink) {
         if (auto opened = open(); !opened) return opened;
         sink_ = std::move(sink);
-        auto thread = base::spawn(fmt::format("kv-capture-{}", config_.source.name()), [this] { feed_sink(); });
+        auto thread =
+            base::spawn(fmt::format("kv-capture-{}", config_.source.name()), [this] { feed_sink(); });
         if (!thread) return base::pass(thread);
         thread_ = std::move(*thread);
         base::log_info("захват ({}): {} Гц", config_.source.name(), config_.sample_rate);

@@ -39,8 +39,9 @@ bool PauseList::paused() const {
 
 bool PauseList::is_paused_at(Instant instant) const {
     std::lock_guard lock(mutex_);
-    return std::ranges::any_of(
-        pauses_, [&](const Pause& pause) { return pause.start <= instant && (!pause.end || instant < *pause.end); });
+    return std::ranges::any_of(pauses_, [&](const Pause& pause) {
+        return pause.start <= instant && (!pause.end || instant < *pause.end);
+    });
 }
 
 Instant::duration PauseList::paused_between(Instant from, Instant to) const {

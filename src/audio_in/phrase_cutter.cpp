@@ -8,8 +8,8 @@ namespace audio_in {
 
 namespace {
 
-constexpr uint32_t kWindowBlocks = 156;  // 5 s: the quietest block of them is the noise
-constexpr uint32_t kQuietBlocks = 18;    // 0.58 s end a phrase
+constexpr uint32_t kWindowBlocks = 156;                  // 5 s: the quietest block of them is the noise
+constexpr uint32_t kQuietBlocks = 18;                    // 0.58 s end a phrase
 constexpr size_t kShortest = 5'600, kLongest = 320'000;  // samples: 0.35 s, 20 s
 
 }  // namespace

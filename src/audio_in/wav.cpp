@@ -17,7 +17,8 @@ namespace audio_in {
 
 namespace {
 
-static_assert(std::endian::native == std::endian::little, "samples and sizes are written as they lie in memory");
+static_assert(std::endian::native == std::endian::little,
+              "samples and sizes are written as they lie in memory");
 
 constexpr size_t kBufferSamples = 4096;
 constexpr float kFullScale = 32'767;
@@ -63,7 +64,8 @@ base::Result<> write_at(int fd, uint64_t offset, std::span<const std::byte> byte
 base::Result<size_t> read_at(int fd, uint64_t offset, std::span<std::byte> bytes) {
     size_t done = 0;
     while (done < bytes.size()) {
-        ssize_t count = ::pread(fd, bytes.data() + done, bytes.size() - done, static_cast<off_t>(offset + done));
+        ssize_t count =
+            ::pread(fd, bytes.data() + done, bytes.size() - done, static_cast<off_t>(offset + done));
         if (count < 0 && errno == EINTR) continue;
         if (count < 0) return system_failure();
         if (count == 0) break;
@@ -81,7 +83,8 @@ std::optional<uint64_t> find_samples(int fd) {
     Chunk chunk{};
     if (!read_value(fd, 0, chunk) || !chunk.is("RIFF")) return std::nullopt;
     bool ours = false;
-    for (uint64_t offset = 12; read_value(fd, offset, chunk); offset += uint64_t{chunk.size} + chunk.size % 2) {
+    for (uint64_t offset = 12; read_value(fd, offset, chunk);
+         offset += uint64_t{chunk.size} + chunk.size % 2) {
         offset += sizeof(Chunk);
         if (chunk.is("data")) return ours ? std::optional(offset) : std::nullopt;
         if (Format format; chunk.is("fmt ")) ours = read_value(fd, offset, format) && format == Format{};
@@ -119,7 +122,8 @@ base::Result<> mix(const std::vector<MixInput>& inputs, WavWriter& output) {
 }  // namespace
 
 int16_t to_pcm16(float sample) {
-    return std::isnan(sample) ? int16_t{0} : static_cast<int16_t>(std::clamp(sample, -1.0f, 1.0f) * kFullScale);
+    return std::isnan(sample) ? int16_t{0}
+                              : static_cast<int16_t>(std::clamp(sample, -1.0f, 1.0f) * kFullScale);
 }
 
 fs::path wav_track_path(const fs::path& recording, std::string_view name) {
@@ -153,7 +157,8 @@ base::Result<> WavWriter::flush() {
 base::Result<> WavWriter::checkpoint() {
     auto flushed = flush();  // on a full disk the header still tells what is there
     Header header;
-    header.data.size = static_cast<uint32_t>(std::min<uint64_t>(2 * written_, UINT32_MAX - sizeof(Header) - 1));
+    header.data.size =
+        static_cast<uint32_t>(std::min<uint64_t>(2 * written_, UINT32_MAX - sizeof(Header) - 1));
     header.riff.size = static_cast<uint32_t>(header.data.size + sizeof(Header) - sizeof(Chunk));
     auto written = write_at(fd_.get(), 0, std::as_bytes(std::span(&header, 1)));
     return flushed ? written : flushed;

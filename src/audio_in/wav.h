@@ -59,7 +59,8 @@ struct MixInput {
     uint64_t delay = 0;                 // samples that a filter put in front
     std::optional<uint64_t> samples{};  // the length before that filter
 };
-// Mixes the inputs into a file as long as the longest, which appears only when it is whole. Answers its seconds.
+// Mixes the inputs into a file as long as the longest, which appears only when it is whole. Answers its
+// seconds.
 base::Result<float> pcm_to_wav(const std::vector<MixInput>& inputs, const fs::path& output);
 
 }  // namespace audio_in

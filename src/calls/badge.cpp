@@ -87,7 +87,8 @@ void Badge::begin_countdown() {
     platform::post([this] {
         if (!handover_) {
             handover_ = Handover{};
-            if (platform::window_visible(kBadgeWindow)) handover_->place = platform::window_place(kBadgeWindow);
+            if (platform::window_visible(kBadgeWindow))
+                handover_->place = platform::window_place(kBadgeWindow);
         }
         present_line(true);
     });

@@ -22,8 +22,8 @@ public:
     void show_saving();
     void hide();
 
-    // A countdown before a screen recording borrows the window; what else wants it meanwhile waits for the end.
-    // Set the region and send "countdown:start" first.
+    // A countdown before a screen recording borrows the window; what else wants it meanwhile waits for the
+    // end. Set the region and send "countdown:start" first.
     void begin_countdown();
     // Forgets the region, sends "countdown:end" and brings back what showed before. Does nothing when the
     // recording has taken the window over.
@@ -66,6 +66,7 @@ private:
 };
 
 // Centred under the region's frame, else above it, else over its lower edge; never outside the area.
-platform::Point place_by_region(const platform::Rect& region, platform::Size size, const platform::Rect& area);
+platform::Point place_by_region(const platform::Rect& region, platform::Size size,
+                                const platform::Rect& area);
 
 }  // namespace calls

@@ -43,7 +43,8 @@ void play(shell::UiSound sound) {
 
 void deliver(const sinks::Transcript& text) {
     if (text.lines.empty()) return;
-    for (const std::string& message : sinks::deliver(config::load(), text)) base::log_info("созвон: {}", message);
+    for (const std::string& message : sinks::deliver(config::load(), text))
+        base::log_info("созвон: {}", message);
 }
 
 }  // namespace
@@ -98,7 +99,8 @@ std::shared_ptr<Recording> Calls::plan(const CallApp& app, bool is_call,
     auto recording = std::make_shared<Recording>();
     recording->app = app;
     recording->is_call = is_call;
-    recording->only_my_side = video ? !video->system_sound : config::is_on(config::load(), "calls.only_my_side");
+    recording->only_my_side =
+        video ? !video->system_sound : config::is_on(config::load(), "calls.only_my_side");
     if (video) {
         recording->target = video->target;
         recording->mic = video->mic;
@@ -243,8 +245,9 @@ base::Result<> Calls::set_paused(bool paused) {
     if (!running) return base::fail("Запись не идёт.");
     Instant now = services.now();
     if (!running->pauses.set_paused(paused, now)) return {};
-    services.emit("call:paused",
-                  {{"paused", paused}, {"elapsed_sec", running->pauses.active_between(running->origin, now) / 1s}});
+    services.emit(
+        "call:paused",
+        {{"paused", paused}, {"elapsed_sec", running->pauses.active_between(running->origin, now) / 1s}});
     shell::show_pause_in_tray(paused);
     for (const Listener& listener : listeners)
         if (listener.paused) listener.paused(paused);

@@ -62,9 +62,9 @@ public:
     bool stop(std::optional<uint64_t> number = std::nullopt);
     base::Result<> set_paused(bool paused);
 
-    bool is_recording() const;                    // or starting
-    bool is_active() const;                       // or one is still being finished
-    bool is_saving() const;                       // the last one is stopped and its summary still to come
+    bool is_recording() const;                     // or starting
+    bool is_active() const;                        // or one is still being finished
+    bool is_saving() const;                        // the last one is stopped and its summary still to come
     std::shared_ptr<Recording> recording() const;  // the running one, or null
 
     // The tray's items and the hot keys; failures go to the log.
@@ -93,7 +93,8 @@ public:
 
 private:
     struct Job;
-    std::shared_ptr<Recording> plan(const CallApp& app, bool is_call, const std::optional<VideoOptions>& video);
+    std::shared_ptr<Recording> plan(const CallApp& app, bool is_call,
+                                    const std::optional<VideoOptions>& video);
     base::Result<> launch(std::shared_ptr<Recording> recording, std::optional<VideoOptions> video);
     void announce(const Recording& recording, base::Json record);
     void run(Job& job);
@@ -102,14 +103,14 @@ private:
     void show_end(const Recording& recording, std::optional<base::Json> summary);
     bool is_ours(const std::string& key) const;
 
-    std::mutex change_mutex_;  // held through a start, pause or stop, so that their news keep their order
+    std::mutex change_mutex_;   // held through a start, pause or stop, so that their news keep their order
     mutable std::mutex mutex_;  // of the members below; never held for long
     std::condition_variable finished_;
     bool starting_ = false, saving_ = false;
     size_t unfinished_ = 0;
     std::shared_ptr<Recording> recording_;
     std::weak_ptr<Recording> latest_;  // running or not
-    std::set<std::string> keys_;  // of all recordings of this run
+    std::set<std::string> keys_;       // of all recordings of this run
     std::optional<CallApp> detected_;
     std::optional<std::string> declined_;
     base::Json last_saved_;

@@ -28,7 +28,8 @@ Json recording_status(const Calls& calls) {
     auto warning = recording.warning();
     return {
         {"recording", running != nullptr},
-        {"elapsed_sec", running ? running->pauses.active_between(running->origin, calls.services.now()) / 1s : 0},
+        {"elapsed_sec",
+         running ? running->pauses.active_between(running->origin, calls.services.now()) / 1s : 0},
         {"paused", recording.pauses.paused()},
         {"mic", recording.mic},
         {"app", running ? running->app.name : detected.value_or(CallApp{""}).name},
@@ -58,7 +59,8 @@ Json app_rows(const Json& settings) {
 
 base::Result<AppIds> normalize_app_ids(const std::vector<std::string>& given) {
     auto too_long = [](const std::string& id) { return base::char_count(id) > kLongestId; };
-    if (given.size() > kMostIds || std::ranges::any_of(given, too_long)) return base::fail("слишком много программ");
+    if (given.size() > kMostIds || std::ranges::any_of(given, too_long))
+        return base::fail("слишком много программ");
     AppIds ids;
     for (const std::string& id : given)
         if (!base::is_blank(id)) ids.push_back(normalize_app_id(id));
@@ -108,15 +110,16 @@ void put_badge_away(Calls& calls) {
 Json settings_reply(const Calls& calls) {
     Json settings = config::load();
     Json reply = recording_status(calls);
-    reply.update({{"enabled", config::is_on(settings, "calls.enabled")},
-                  {"video_rules", true},
-                  {"trigger", default_trigger(settings)},
-                  {"only_my_side", config::is_on(settings, "calls.only_my_side")},
-                  {"app_audio_only", config::is_on(settings, "calls.app_audio_only")},
-                  {"clean_mic", config::is_on(settings, "calls.clean_mic", true)},
-                  {"live_filters", config::is_on(settings, "audio.live_filters")},
-                  {"indicator", base::json_string(base::json_member(settings, "calls"), "indicator", "float")},
-                  {"known_apps", app_rows(settings)}});
+    reply.update(
+        {{"enabled", config::is_on(settings, "calls.enabled")},
+         {"video_rules", true},
+         {"trigger", default_trigger(settings)},
+         {"only_my_side", config::is_on(settings, "calls.only_my_side")},
+         {"app_audio_only", config::is_on(settings, "calls.app_audio_only")},
+         {"clean_mic", config::is_on(settings, "calls.clean_mic", true)},
+         {"live_filters", config::is_on(settings, "audio.live_filters")},
+         {"indicator", base::json_string(base::json_member(settings, "calls"), "indicator", "float")},
+         {"known_apps", app_rows(settings)}});
     return reply;
 }
 
@@ -130,7 +133,8 @@ base::Result<Json> set_calls_enabled(Calls& calls, bool enabled) {
     return settings_reply(calls);
 }
 
-base::Result<Json> set_call_rule(Calls& calls, const std::vector<std::string>& given, const std::string& name) {
+base::Result<Json> set_call_rule(Calls& calls, const std::vector<std::string>& given,
+                                 const std::string& name) {
     auto rule = rule_called(name);
     if (!rule) return base::fail("неизвестное правило: {}", name);
     auto ids = normalize_app_ids(given);
@@ -161,7 +165,8 @@ void dismiss(Calls& calls) {
 }
 
 base::Result<> snooze(Calls& calls, const std::string& period) {
-    if (period != "hour" && period != "today" && period != "never") return base::fail("неизвестный срок паузы");
+    if (period != "hour" && period != "today" && period != "never")
+        return base::fail("неизвестный срок паузы");
     if (auto call = calls.detected())
         if (auto snoozed = snooze_app(calls, *call, period); !snoozed) return snoozed;
     put_badge_away(calls);
@@ -180,17 +185,20 @@ Json mic_processes() {
     std::vector<Json> rows;
     for (const auto& [id, holder] : audio_holders())
         if (holder.mic)
-            rows.push_back(
-                {{"exe", id}, {"title", holder.name}, {"known", std::ranges::count(known, id, &KnownCallApp::id) > 0}});
-    std::ranges::stable_sort(rows, {}, [](const Json& row) { return base::lower(base::json_string(row, "title")); });
+            rows.push_back({{"exe", id},
+                            {"title", holder.name},
+                            {"known", std::ranges::count(known, id, &KnownCallApp::id) > 0}});
+    std::ranges::stable_sort(rows, {},
+                             [](const Json& row) { return base::lower(base::json_string(row, "title")); });
     return rows;
 }
 
 base::Result<std::string> app_id_for_path(const std::string& path) {
     fs::path file = path.substr(0, path.find_last_not_of('/') + 1);
     if (auto program = platform::program_of_file(file); program && !program->id.empty()) return program->id;
-    return base::fail("«{}» — не программа: её нет в меню приложений. Выберите её файл запуска или ярлык .desktop.",
-                      base::file_name(file));
+    return base::fail(
+        "«{}» — не программа: её нет в меню приложений. Выберите её файл запуска или ярлык .desktop.",
+        base::file_name(file));
 }
 
 }  // namespace calls

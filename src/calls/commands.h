@@ -8,10 +8,12 @@ namespace calls {
 // What the badge shows now, and how calls are set up. Also the answer of the three commands that change that.
 base::Json settings_reply(const Calls& calls);
 base::Result<base::Json> set_calls_enabled(Calls& calls, bool enabled);
-base::Result<base::Json> set_call_rule(Calls& calls, const std::vector<std::string>& ids, const std::string& rule);
+base::Result<base::Json> set_call_rule(Calls& calls, const std::vector<std::string>& ids,
+                                       const std::string& rule);
 base::Result<base::Json> remove_call_app(Calls& calls, const std::vector<std::string>& ids);
 
-base::Result<> start_named(Calls& calls, const std::optional<std::string>& name);  // the detected call, if any
+base::Result<> start_named(Calls& calls,
+                           const std::optional<std::string>& name);  // the detected call, if any
 void dismiss(Calls& calls);
 base::Result<> snooze(Calls& calls, const std::string& period);  // "hour", "today" or "never"
 void open_history(Calls& calls);

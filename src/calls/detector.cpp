@@ -141,8 +141,9 @@ void Detector::take_up(const std::string& id, bool silent) {
 
 std::shared_ptr<Recording> Detector::recording_of(const std::string& id) const {
     auto running = calls_.recording();
-    return running && running->is_call && base::lower_ascii(running->app.id) == base::lower_ascii(id) ? running
-                                                                                                      : nullptr;
+    return running && running->is_call && base::lower_ascii(running->app.id) == base::lower_ascii(id)
+               ? running
+               : nullptr;
 }
 
 void Detector::watch() {
@@ -195,7 +196,8 @@ void Detector::end_call(const CallApp& app) {
         return calls_.services.emit("call:gone", base::Json::object());
     }
     auto running = recording_of(app.id);
-    if (!running) return base::log_info("созвон {} кончился — идущую запись не трогаю, она не про него", app.id);
+    if (!running)
+        return base::log_info("созвон {} кончился — идущую запись не трогаю, она не про него", app.id);
     if (holds_sound(app.id)) {
         base::log_info("созвон {}: собеседник молчит 2+ мин, но программа держит звук — пишу дальше", app.id);
         watched_ = app.id;

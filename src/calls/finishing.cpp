@@ -25,7 +25,8 @@ public:
 
     Ending run() {
         float seconds = close();
-        if (seconds < (video_ && !recording_.is_call ? kShortestVideo : kShortestCall)) return discard(seconds);
+        if (seconds < (video_ && !recording_.is_call ? kShortestVideo : kShortestCall))
+            return discard(seconds);
         mix();  // while the last phrases are recognised
         collect_lines();
         auto text = save_text();
@@ -71,7 +72,8 @@ private:
             voices_.duration_sec = *seconds;
         else
             broke_off(seconds.error());
-        if (failure_) *failure_ += mixed_ ? " Записанное сохранено." : " Звук цел и появится после перезапуска.";
+        if (failure_)
+            *failure_ += mixed_ ? " Записанное сохранено." : " Звук цел и появится после перезапуска.";
     }
 
     void collect_lines() {
@@ -92,7 +94,8 @@ private:
     bool needs_transcription() const { return mixed_ && (lacks_model_ || interrupted_); }
 
     std::optional<sinks::Transcript> save_text() {
-        pipeline::remember_call_file(calls_.jobs, {recording_.key(), recording_.app.name, recording_.app.id, {}});
+        pipeline::remember_call_file(calls_.jobs,
+                                     {recording_.key(), recording_.app.name, recording_.app.id, {}});
         // Speakers told apart anew by this file would bring back the lines that a transcription replaced.
         if (!lacks_model_ && !interrupted_)
             if (auto written = diar::write_call_voices(recording_.audio_path, voices_); !written)
@@ -108,7 +111,8 @@ private:
         }
         base::log_info("созвон: расшифровка готова сразу ({} реплик)", text->lines.size());
         if (!recording_.replaced)
-            calls_.services.emit("call:text_saved", {{"app", recording_.app.name}, {"video", video_ != nullptr}});
+            calls_.services.emit("call:text_saved",
+                                 {{"app", recording_.app.name}, {"video", video_ != nullptr}});
         return std::move(*text);
     }
 

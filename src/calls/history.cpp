@@ -15,14 +15,15 @@ using base::Json;
 namespace {
 
 Json empty_record(const Recording& recording) {
-    return {{"kind", "call"},          {"call_app", recording.app.name}, {"call_exe", recording.app.id},
-            {"key", recording.key()},  {"file", recording.key()},        {"duration_sec", 0.0},
-            {"speakers", 0},           {"utterances", Json::array()},    {"names", Json::array()},
+    return {{"kind", "call"},         {"call_app", recording.app.name}, {"call_exe", recording.app.id},
+            {"key", recording.key()}, {"file", recording.key()},        {"duration_sec", 0.0},
+            {"speakers", 0},          {"utterances", Json::array()},    {"names", Json::array()},
             {"in_progress", true}};
 }
 
 Json markdown_copy(const Json& settings, const sinks::Transcript& text) {
-    auto file = sinks::save_transcript_md_default(text, config::get_str(settings, "output.naming", "{date} · {name}"));
+    auto file = sinks::save_transcript_md_default(
+        text, config::get_str(settings, "output.naming", "{date} · {name}"));
     if (file) return base::path_text(*file);
     base::log_warn("созвон: markdown не сохранён: {}", file.error().text);
     return {};
@@ -55,8 +56,9 @@ base::Result<sinks::Transcript> write_outputs(Calls& calls, const Recording& rec
     if (!voices.phrases.empty())
         speakers = pipeline::label_speakers(calls.jobs, settings, voices.phrases, std::nullopt);
     pipeline::remember_speaker_embeddings(calls.jobs, recording.key(), std::move(speakers.centroids));
-    auto text = sinks::transcript_of(recording.audio_path, pipeline::call_lines(voices.phrases, speakers.labels),
-                                     speakers.names, voices.duration_sec);
+    auto text =
+        sinks::transcript_of(recording.audio_path, pipeline::call_lines(voices.phrases, speakers.labels),
+                             speakers.names, voices.duration_sec);
 
     Json record = empty_record(recording);
     record.update({{"duration_sec", base::json_number(voices.duration_sec)},
@@ -86,7 +88,8 @@ void mark_history_finished(Calls& calls, const std::string& key, bool mix_pendin
     if (record && *record) calls.services.emit("history:added", std::move(**record));
     if (record) return;
     base::log_error("оборванный созвон не отмечен: {}", record.error().text);
-    calls.services.emit("history:error", {{"message", "Не удалось обновить историю созвона: " + record.error().text}});
+    calls.services.emit("history:error",
+                        {{"message", "Не удалось обновить историю созвона: " + record.error().text}});
 }
 
 void finish_video_in_history(Calls& calls, const std::string& key, const Json& members) {
@@ -104,7 +107,8 @@ void finish_video_in_history(Calls& calls, const std::string& key, const Json& m
     if (!*record) return base::log_info("запись экрана: строку удалили, пока собирался ролик");
     std::string video = base::json_string(**record, "video");
     calls.services.emit("history:added", std::move(**record));
-    if (base::is_regular_file(video)) present_video(calls, key, video, base::json_bool(members, "video_one_file"));
+    if (base::is_regular_file(video))
+        present_video(calls, key, video, base::json_bool(members, "video_one_file"));
 }
 
 void queue_transcription(Calls& calls, const std::string& key, const CallApp& app,

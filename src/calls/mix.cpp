@@ -76,8 +76,22 @@ std::vector<std::string> denoise_arguments(const fs::path& raw, const fs::path& 
         "arnndn=m={},aeval=exprs='if(isnan(val(0)),0,val(0))',speechnorm=e=12.5:r=0.0001:l=1,"
         "alimiter=limit=0.79:level=false",
         live_filters::kDenoiseModel);
-    return {"-y",  "-hide_banner", "-loglevel", "error", "-i",   "file:" + raw.native(), "-af", filters,
-            "-ar", "16000",        "-ac",       "1",     "-c:a", "pcm_s16le",            "-f",  "wav",
+    return {"-y",
+            "-hide_banner",
+            "-loglevel",
+            "error",
+            "-i",
+            "file:" + raw.native(),
+            "-af",
+            filters,
+            "-ar",
+            "16000",
+            "-ac",
+            "1",
+            "-c:a",
+            "pcm_s16le",
+            "-f",
+            "wav",
             "file:" + clean.native()};
 }
 
@@ -98,7 +112,8 @@ base::Result<float> mix_tracks(const fs::path& recording, bool clean_mic) {
 void remove_sound_files(const fs::path& recording) {
     std::error_code ignored;
     fs::remove(recording, ignored);
-    for (const char* track : {"mic", "sys", "mic.clean"}) fs::remove(wav_track_path(recording, track), ignored);
+    for (const char* track : {"mic", "sys", "mic.clean"})
+        fs::remove(wav_track_path(recording, track), ignored);
 }
 
 }  // namespace calls

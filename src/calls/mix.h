@@ -8,12 +8,13 @@
 
 namespace calls {
 
-// Mixes the side tracks into the recording's WAV, as loud as the settings say. With clean_mic the microphone's
-// noise is taken out first, where that works. Answers the seconds.
+// Mixes the side tracks into the recording's WAV, as loud as the settings say. With clean_mic the
+// microphone's noise is taken out first, where that works. Answers the seconds.
 base::Result<float> mix_tracks(const std::filesystem::path& recording, bool clean_mic);
 
 // For the converter, run in the folder of the denoise model.
-std::vector<std::string> denoise_arguments(const std::filesystem::path& raw, const std::filesystem::path& clean);
+std::vector<std::string> denoise_arguments(const std::filesystem::path& raw,
+                                           const std::filesystem::path& clean);
 
 void remove_sound_files(const std::filesystem::path& recording);  // the WAV and all its tracks
 

@@ -25,8 +25,9 @@ constexpr KnownProgram kKnown[] = {
 };
 
 // They hold the microphone and the output for hours without anybody calling.
-constexpr std::string_view kUtilities[] = {"com.obsproject.studio", "pavucontrol", "org.pulseaudio.pavucontrol",
-                                           "com.github.wwmm.easyeffects", "com.github.wwmm.pulseeffects"};
+constexpr std::string_view kUtilities[] = {"com.obsproject.studio", "pavucontrol",
+                                           "org.pulseaudio.pavucontrol", "com.github.wwmm.easyeffects",
+                                           "com.github.wwmm.pulseeffects"};
 
 constexpr size_t kLongestName = 40;
 
@@ -87,7 +88,8 @@ AudioHolders audio_holders() {
         auto program = platform::program_of(user.process);
         if (!program || program->id.empty() || std::ranges::count(kUtilities, program->id) > 0) continue;
         AudioHolder& holder = holders[program->id];
-        holder = {name_of(*program), program->browser, holder.mic || user.listens, holder.output || user.plays};
+        holder = {name_of(*program), program->browser, holder.mic || user.listens,
+                  holder.output || user.plays};
     }
     return holders;
 }

@@ -45,7 +45,8 @@ base::Result<> Recorder::open() {
     if (!recording_.only_my_side)
         if (auto made = make_track(theirs_, kFarSide); !made) return made;
     if (recording_.mic) {
-        auto opened = services_.open_sound({.origin = recording_.origin}, mine_->sink_from(recording_.origin));
+        auto opened =
+            services_.open_sound({.origin = recording_.origin}, mine_->sink_from(recording_.origin));
         if (!opened) return base::pass(opened);
         microphone_ = std::move(*opened);
     } else {
@@ -81,7 +82,8 @@ Recorder::Sound Recorder::close() {
     if (theirs_) theirs_->close();
     if (theirs_ && !theirs_->state().heard)
         base::log_warn(
-            "созвон: за всю запись с устройства вывода не пришло ни одного звука — в файле только ваш микрофон");
+            "созвон: за всю запись с устройства вывода не пришло ни одного звука — в файле только ваш "
+            "микрофон");
     uint64_t samples = std::max(mine_->state().samples, theirs_ ? theirs_->state().samples : 0);
     return {static_cast<float>(static_cast<double>(samples) / audio_in::kSpeechRate), error()};
 }
@@ -104,7 +106,8 @@ void Recorder::open_far_side(Instant origin, bool again) {
     if (recording_.target.kind == CaptureTarget::window) {
         auto opened = listen_to({CaptureSource::application, recording_.target.pid}, origin);
         if (opened) return;
-        base::log_warn("созвон: звук программы не открылся ({}) — пишем весь звук системы", opened.error().text);
+        base::log_warn("созвон: звук программы не открылся ({}) — пишем весь звук системы",
+                       opened.error().text);
         recording_.audio_fallback = true;
     }
     if (auto opened = listen_to({CaptureSource::system}, origin); !opened)
@@ -137,7 +140,8 @@ void Recorder::watch_far_side(Instant now, const Transcriber::Progress& progress
         return;
     }
     told_far_silent_ = true;
-    base::log_warn("созвон: с устройства вывода тишина и переоткрытие не помогло — собеседник в запись не попадает");
+    base::log_warn(
+        "созвон: с устройства вывода тишина и переоткрытие не помогло — собеседник в запись не попадает");
     recording_.on_warning({"far_silent",
                            "Собеседника не слышно: запись идёт с другого устройства вывода. Проверьте, куда "
                            "играет звук созвона."});
@@ -157,8 +161,8 @@ void Recorder::checkpoint() {
 }
 
 void Recorder::emit_state(const Transcriber::Progress& progress) {
-    auto active =
-        recording_.pauses.active_between(recording_.origin, recording_.stopped_at().value_or(services_.now()));
+    auto active = recording_.pauses.active_between(recording_.origin,
+                                                   recording_.stopped_at().value_or(services_.now()));
     services_.emit("call:state", {{"elapsed_sec", active / 1s},
                                   {"video_bytes", recording_.video_bytes.load()},
                                   {"lines", progress.lines},

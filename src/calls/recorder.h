@@ -19,7 +19,7 @@ public:
         float seconds = 0;
         std::optional<base::Error> error;  // a track broke off
     };
-    Sound close();  // after the stop: takes in all that was heard until then
+    Sound close();                         // after the stop: takes in all that was heard until then
     Transcriber::Transcript transcript();  // after close: waits for the last line
 
 private:

@@ -53,7 +53,8 @@ public:
 
     audio_in::PauseList pauses;
     std::atomic<uint64_t> video_bytes = 0;
-    std::atomic<bool> audio_fallback = false;  // all the computer's sound instead of the program's: the user is told
+    std::atomic<bool> audio_fallback =
+        false;  // all the computer's sound instead of the program's: the user is told
     std::atomic<bool> replaced = false;  // the next recording has begun: the pages' news are about that one
 
     bool has_video() const { return target.kind != CaptureTarget::audio; }
@@ -76,9 +77,9 @@ private:
     base::CancelFlag stop_;
 };
 
-// The picture of a recording with all that belongs to it: screen, camera, the 48 kHz tracks. It watches itself
-// and follows the recording's pauses; none of its failures touches the sound and the text. Called on the
-// recording's thread, in this order; end, discard and assemble may take their time.
+// The picture of a recording with all that belongs to it: screen, camera, the 48 kHz tracks. It watches
+// itself and follows the recording's pauses; none of its failures touches the sound and the text. Called on
+// the recording's thread, in this order; end, discard and assemble may take their time.
 class VideoSide {
 public:
     virtual ~VideoSide() = default;

@@ -15,7 +15,8 @@ namespace {
 std::optional<float> rebuild_sound(const fs::path& file) {
     std::error_code ignored;
     fs::remove(audio_in::wav_track_path(file, "mic.clean"), ignored);
-    auto mixed = audio_in::wav_seconds(file), track = audio_in::wav_seconds(audio_in::wav_track_path(file, "mic"));
+    auto mixed = audio_in::wav_seconds(file),
+         track = audio_in::wav_seconds(audio_in::wav_track_path(file, "mic"));
     if (!track || mixed >= track) return mixed.value_or(0);
     auto seconds = mix_tracks(file, false);
     if (seconds) return *seconds;
@@ -26,10 +27,12 @@ std::optional<float> rebuild_sound(const fs::path& file) {
 
 void recover_interrupted(Calls& calls, const Json& record, const std::string& file) {
     std::optional<std::string> video;
-    if (base::json_bool(record, "in_progress") && record.contains("video") && calls.hooks.recover_interrupted_video)
+    if (base::json_bool(record, "in_progress") && record.contains("video") &&
+        calls.hooks.recover_interrupted_video)
         video = calls.hooks.recover_interrupted_video(record);
     auto seconds = rebuild_sound(file);
-    base::log_warn("созвон: прошлый запуск оборвался на записи — уцелело {:.0f}с ({})", seconds.value_or(0), file);
+    base::log_warn("созвон: прошлый запуск оборвался на записи — уцелело {:.0f}с ({})", seconds.value_or(0),
+                   file);
     mark_history_finished(calls, file, !seconds);
     if (seconds < kShortestCall || config::is_first_run(config::load())) return;
     CallApp app{base::json_string(record, "call_app", CallApp{}.name), base::json_string(record, "call_exe")};

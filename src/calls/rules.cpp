@@ -76,7 +76,8 @@ CallRule rule_for_app(const Json& settings, std::string_view given_id) {
         return rule_called(base::json_string(rules, id.c_str())).value_or(CallRule::ask);
     std::string trigger = default_trigger(settings);
     if (!is_selected(settings, id) || trigger == "manual") return CallRule::off;
-    bool records = trigger == "auto" || (trigger == "allowlist" && lists(settings, "allowlist", id, base::lower));
+    bool records =
+        trigger == "auto" || (trigger == "allowlist" && lists(settings, "allowlist", id, base::lower));
     return records ? CallRule::audio : CallRule::ask;
 }
 
@@ -110,9 +111,10 @@ void write_app_rules(Json& settings, const AppIds& ids, CallRule rule) {
         set_rule(settings, id, rule);
         if (object_in(settings, "snooze").contains(id)) edit(settings, "snooze").erase(id);
         if (!is_removed(settings, id)) continue;
-        std::erase_if(edit(settings, "removed", Json::array()).get_ref<Json::array_t&>(), [&](const Json& item) {
-            return item.is_string() && normalize_app_id(item.get<std::string>()) == id;
-        });
+        std::erase_if(edit(settings, "removed", Json::array()).get_ref<Json::array_t&>(),
+                      [&](const Json& item) {
+                          return item.is_string() && normalize_app_id(item.get<std::string>()) == id;
+                      });
     }
 }
 

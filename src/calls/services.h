@@ -14,7 +14,8 @@ namespace calls {
 struct Services {
     platform::Emit emit;
     std::function<base::Result<asr::Segments>(std::vector<float> phrase)> recognise;
-    std::function<base::Result<audio_in::CaptureHandle>(const audio_in::CaptureConfig&, audio_in::CaptureSink)>
+    std::function<base::Result<audio_in::CaptureHandle>(const audio_in::CaptureConfig&,
+                                                        audio_in::CaptureSink)>
         open_sound = audio_in::start_capture;
     const base::Clock* clock = &base::steady_clock();
 

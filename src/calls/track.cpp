@@ -14,7 +14,8 @@ audio_in::CaptureSink Track::sink_from(Instant origin) {
     return [this, first = frame_at(origin)](std::span<const float> block) mutable {
         std::lock_guard lock(mutex_);
         fill(first);
-        take(block.subspan(std::min<uint64_t>(next_frame_ - first, block.size())));  // the capture before had these
+        take(block.subspan(
+            std::min<uint64_t>(next_frame_ - first, block.size())));  // the capture before had these
         first += block.size();
     };
 }

@@ -115,8 +115,9 @@ void Transcriber::transcribe_phrase(const Phrase& phrase) {
         lost_phrases_ = true;
         model_missing_ = model_missing_ || !models::is_model_installed(models::active_asr_repo());
     } else if (!base::is_blank(*text)) {
-        keep_line({phrase.side.name, seconds(phrase.first), seconds(phrase.first + phrase.samples), *text, {}, {}},
-                  std::move(*samples));
+        keep_line(
+            {phrase.side.name, seconds(phrase.first), seconds(phrase.first + phrase.samples), *text, {}, {}},
+            std::move(*samples));
     }
 }
 

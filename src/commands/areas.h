@@ -47,8 +47,9 @@ void bind_assistant_settings(Binder& bind, State& state);
 
 inline Binder bind_all(State& state) {
     Binder bind;
-    for (auto area : {bind_shell, bind_settings, bind_models, bind_history, bind_jobs, bind_speakers,
-                      bind_plugins, bind_deliveries, bind_sound, bind_calls, bind_dictation, bind_assistant, bind_assistant_settings})
+    for (auto area :
+         {bind_shell, bind_settings, bind_models, bind_history, bind_jobs, bind_speakers, bind_plugins,
+          bind_deliveries, bind_sound, bind_calls, bind_dictation, bind_assistant, bind_assistant_settings})
         area(bind, state);
     return bind;
 }

@@ -48,7 +48,8 @@ void bind_wizard(Binder& bind, State& state) {
 void bind_panels(Binder& bind, State& state) {
     bind("call_overlay_hide", [&] { state.calls.badge.hide(); });
     bind("overlay_save_pos", [&](const std::string& label, int32_t x, int32_t y) -> base::Result<> {
-        if (label == calls::kBadgeWindow && state.calls.badge.region()) return {};  // its place is the region's
+        if (label == calls::kBadgeWindow && state.calls.badge.region())
+            return {};  // its place is the region's
         return overlay::save_position(label, x, y);
     });
 }

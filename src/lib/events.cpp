@@ -46,7 +46,8 @@ void open_transcripts_folder() {
 }  // namespace
 
 void wind_down(App& app) {
-    wind_down(app.features, {.stop = [&] { return app.calls.stop(); }, .saved = [&] { return !app.calls.is_active(); }});
+    wind_down(app.features,
+              {.stop = [&] { return app.calls.stop(); }, .saved = [&] { return !app.calls.is_active(); }});
 }
 
 void stop_or_capture(App& app) {
@@ -101,9 +102,12 @@ void tray_item_chosen(App& app, const std::string& id) {
     if (id == "quit") return app.close.request_close(ui_close::CloseReason::Exit);
     const shell::Features& features = app.features;
     const std::map<std::string_view, std::function<void()>> actions{
-        {"folder", open_transcripts_folder},        {"update", features.updates.install_from_tray},
-        {"capture", [&app] { stop_or_capture(app); }},       {"record_call", [&app] { app.calls.start_from_tray(); }},
-        {"rec_pause", [&app] { app.calls.toggle_pause(); }}, {"rec_stop", [&app] { app.calls.stop(); }},
+        {"folder", open_transcripts_folder},
+        {"update", features.updates.install_from_tray},
+        {"capture", [&app] { stop_or_capture(app); }},
+        {"record_call", [&app] { app.calls.start_from_tray(); }},
+        {"rec_pause", [&app] { app.calls.toggle_pause(); }},
+        {"rec_stop", [&app] { app.calls.stop(); }},
     };
     if (auto action = actions.find(id); action != actions.end()) in_background(action->second);
 }

@@ -104,8 +104,8 @@ void press_hotkey(App& app, hotkeys::Action action, bool pressed) {
             return base::run_on_pool([&app] { app.calls.start_from_tray(); });
         case hotkeys::Action::rec_pause:
             return base::run_on_pool([&app] {
- if (app.calls.is_recording()) app.calls.toggle_pause();
-});
+                if (app.calls.is_recording()) app.calls.toggle_pause();
+            });
         case hotkeys::Action::rec_stop:
             return base::run_on_pool([&app] { app.calls.stop(); });
     }
@@ -164,11 +164,13 @@ App::App(Arguments command_line)
       plugin_editors(emit_to_all),
       monitors(emit_to_all),
       calls(jobs, {.emit = emit_to_all,
-                   .recognise = [this](std::vector<float> phrase) { return live_asr.transcribe(std::move(phrase)); }}),
+                   .recognise =
+                       [this](std::vector<float> phrase) { return live_asr.transcribe(std::move(phrase)); }}),
       detector(calls),
       features(join_features(*this)),
       close(close_services(*this)),
-      state{close, hotkeys, jobs, plugin_editors, monitors, calls, features, [this] { restart_in_background(*this); }},
+      state{close,    hotkeys, jobs,     plugin_editors,
+            monitors, calls,   features, [this] { restart_in_background(*this); }},
       dispatcher(commands::bind_all(state)) {
     hotkeys.set_handler(
         [this](hotkeys::Action action, bool pressed) { press_hotkey(*this, action, pressed); });

@@ -16,6 +16,7 @@ struct Recordings {
 
 // Brings running work to a safe state before the program ends or replaces itself; gives up what takes longer
 // than its limit. Never on the main thread.
-void wind_down(const shell::Features& features, const Recordings& recordings, const WindDownLimits& limits = {});
+void wind_down(const shell::Features& features, const Recordings& recordings,
+               const WindDownLimits& limits = {});
 
 }  // namespace lib

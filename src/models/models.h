@@ -117,7 +117,8 @@ base::Result<fs::path> resolve_tool(std::string_view name);
 std::optional<fs::path> packaged_tool(std::string_view name);  // of the system, on the search path
 std::optional<fs::path> portable_ffmpeg();  // in tools/ffmpeg/bin beside or above the program
 bool ffmpeg_installed();
-void start_ffmpeg_install();  // in the background, unless it is there or on its way; a failure goes to the log
+void start_ffmpeg_install();  // in the background, unless it is there or on its way; a failure goes to the
+                              // log
 std::optional<fs::path> ytdlp_path();
 
 // ---- Fetching

@@ -88,7 +88,8 @@ std::optional<Point> saved_position(const std::string& label, Size size) {
     if (!usable) return std::nullopt;
     for (const platform::Monitor& monitor : platform::monitors()) {
         Rect corner = in_points({(*saved)[0].get<double>(), (*saved)[1].get<double>(), 0, 0}, monitor.scale);
-        Rect place{corner.x, corner.y, size.width, size.height}, area = in_points(monitor.area, monitor.scale);
+        Rect place{corner.x, corner.y, size.width, size.height},
+            area = in_points(monitor.area, monitor.scale);
         if (holds_centre(area, place)) return kept_inside(place, area);
     }
     return std::nullopt;
@@ -98,7 +99,8 @@ std::optional<Rect> work_area_around(const Rect& rect) {
     std::optional<Rect> best;
     double most = 0;
     for (const platform::Monitor& monitor : platform::monitors()) {
-        Rect area = in_points(monitor.area, monitor.scale), work = in_points(monitor.work_area, monitor.scale);
+        Rect area = in_points(monitor.area, monitor.scale),
+             work = in_points(monitor.work_area, monitor.scale);
         if (holds_centre(area, rect)) return work;
         if (overlap(area, rect) < most) continue;
         most = overlap(area, rect);

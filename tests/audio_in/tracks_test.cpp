@@ -23,8 +23,9 @@ TEST(PhraseCutter, FindsPhrasesAboveTheNoiseOfTheRoom) {
     } cases[] = {
         {"silence", {{0, 400}}, {}},
         {"18 quiet blocks end a phrase, 17 don't", {{.1f, 5}, {0, 17}, {.1f, 5}, {0, 30}}, {45}},
-        {"speech without a break is cut at 20 s", {{.1f, 100}, {0, 1}, {.1f, 100}, {0, 1}, {.1f, 150}, {0, 1},
-                                                   {.1f, 150}, {0, 1}, {.1f, 121}}, {625}},
+        {"speech without a break is cut at 20 s",
+         {{.1f, 100}, {0, 1}, {.1f, 100}, {0, 1}, {.1f, 150}, {0, 1}, {.1f, 150}, {0, 1}, {.1f, 121}},
+         {625}},
         {"a murmur counts in a quiet room", {{0, 156}, {.016f, 10}, {0, 18}}, {28}},
         {"and not in a loud one", {{.01f, 156}, {.03f, 10}, {.01f, 18}}, {}},
         {"a sample that is no number", {{NAN, 1}, {.1f, 5}, {0, 18}}, {23}},
@@ -71,7 +72,8 @@ protected:
 };
 
 TEST_F(Wav, TheMixIsAsLongAsTheLongerTrackAndIsClamped) {
-    auto seconds = pcm_to_wav({{track("mic", 1, 16'000), 1}, {track("sys", 0.25f, 48'000), 2}}, home / "a.b.wav");
+    auto seconds =
+        pcm_to_wav({{track("mic", 1, 16'000), 1}, {track("sys", 0.25f, 48'000), 2}}, home / "a.b.wav");
     EXPECT_EQ(seconds.value_or(0), 3.0f);
     EXPECT_EQ(wav_seconds(home / "a.b.sys.wav"), 3.0f);
     float seam[2];

@@ -19,7 +19,9 @@ protected:
         set("calls.enabled", true);
         run(30);  // a call from now on didn't begin before the program
     }
-    void rule(const std::string& id, const char* name) { ASSERT_TRUE(calls::set_call_rule(calls, {id}, name)); }
+    void rule(const std::string& id, const char* name) {
+        ASSERT_TRUE(calls::set_call_rule(calls, {id}, name));
+    }
     void hold(const std::string& id, bool output = true) {
         holders[id] = {calls::call_app_name(id), id == kBrowser, true, output};
     }
@@ -134,7 +136,8 @@ TEST(Rules, TheRuleOfAProgram) {
         {R"({"apps": {"us.zoom.xos": 1}})", CallRule::off},
         {R"({"apps": {"us.zoom.xos": true}, "trigger": "auto"})", CallRule::audio},
         {R"({"apps": {"us.zoom.xos": true}, "trigger": "manual"})", CallRule::off},
-        {R"({"apps": {"us.zoom.xos": true}, "trigger": "allowlist", "allowlist": [5, "US.ZOOM.XOS"]})", CallRule::audio},
+        {R"({"apps": {"us.zoom.xos": true}, "trigger": "allowlist", "allowlist": [5, "US.ZOOM.XOS"]})",
+         CallRule::audio},
         {R"({"apps": {"us.zoom.xos": true}, "trigger": "allowlist"})", CallRule::ask},
         {R"({"apps": {"us.zoom.xos": true}, "rules": {"us.zoom.xos": "off"}})", CallRule::off},
         {R"({"rules": {"us.zoom.xos": "Video"}})", CallRule::ask},

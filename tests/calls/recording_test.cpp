@@ -197,7 +197,8 @@ TEST_F(Recordings, RecoveryRebuildsAStubAndLeavesTheRunningOneAlone) {
         const char* name;
         size_t track_samples, mix_samples;  // 0: no such file
         double seconds;
-    } cases[] = {{"killed", 64'000, 0, 4}, {"stub", 64'000, 100, 4}, {"short", 32'000, 0, 2}, {"gone", 0, 0, 0}};
+    } cases[] = {
+        {"killed", 64'000, 0, 4}, {"stub", 64'000, 100, 4}, {"short", 32'000, 0, 2}, {"gone", 0, 0, 0}};
     auto write_wav = [](const fs::path& file, size_t samples) {
         if (samples == 0) return;
         auto writer = audio_in::WavWriter::create(file);
@@ -236,11 +237,12 @@ TEST_F(Recordings, AVideoJoinsTheRecordAndCountsForItsLength) {
     std::string editor;
     calls.hooks.request_editor = [&](const std::string& key) { editor = key; };
     broken_source = Source::application;
-    std::string key = start({"Окно"}, false,
-                            calls::VideoOptions{.target = {calls::CaptureTarget::window, 7},
-                                                .folder = home,
-                                                .mic = false,
-                                                .start = [](auto& own) { return std::make_unique<Picture>(own); }});
+    std::string key =
+        start({"Окно"}, false,
+              calls::VideoOptions{.target = {calls::CaptureTarget::window, 7},
+                                  .folder = home,
+                                  .mic = false,
+                                  .start = [](auto& own) { return std::make_unique<Picture>(own); }});
     ASSERT_TRUE(eventually([&] { return !sent("call:warning").empty(); }));
     EXPECT_EQ(calls::settings_reply(calls)["note"]["kind"], "audio_fallback");
     EXPECT_TRUE(base::background_paused());

@@ -2,8 +2,8 @@
 
 #include <gmock/gmock.h>
 
-#include <map>
 #include <mutex>
+#include <set>
 
 #include "audio_in/wav.h"
 #include "base/log.h"
@@ -39,12 +39,12 @@ protected:
     void hear(double seconds, float mine, float theirs = 0) {
         clock.advance(std::chrono::milliseconds(std::lround(seconds * 1000)));
         std::lock_guard lock(sources_mutex);
-        for (auto& [kind, sink] : sinks) {
+        for (Capture* capture : captures) {
             std::vector<float> sound(static_cast<size_t>(std::lround(seconds * 16'000)),
-                                     kind == Source::microphone ? mine : theirs);
+                                     capture->kind == Source::microphone ? mine : theirs);
             for (size_t i = 0; i < sound.size(); i += 2) sound[i] = -sound[i];
             for (size_t i = 0; i < sound.size(); i += 512)
-                sink(std::span(sound).subspan(i, std::min<size_t>(512, sound.size() - i)));
+                capture->sink(std::span(sound).subspan(i, std::min<size_t>(512, sound.size() - i)));
         }
     }
 
@@ -81,27 +81,26 @@ protected:
     }
 
     struct Capture : audio_in::Capture {
-        Capture(CallScene& own, Source::Kind source) : scene(own), kind(source) {}
+        Capture(CallScene& own, Source::Kind source, audio_in::CaptureSink take)
+            : scene(own), kind(source), sink(std::move(take)) {
+            std::lock_guard lock(scene.sources_mutex);
+            scene.captures.insert(this);
+        }
         ~Capture() override {
             std::lock_guard lock(scene.sources_mutex);
-            scene.sinks.erase(kind);
+            scene.captures.erase(this);
         }
         audio_in::Instant started() const override { return {}; }
         base::Result<> stop_and_join() override { return {}; }
         CallScene& scene;
         Source::Kind kind;
+        audio_in::CaptureSink sink;
     };
-    base::Result<audio_in::CaptureHandle> open(const audio_in::CaptureConfig& config, audio_in::CaptureSink sink) {
+    base::Result<audio_in::CaptureHandle> open(const audio_in::CaptureConfig& config,
+                                               audio_in::CaptureSink sink) {
         if (config.source.kind == broken_source) return base::fail("{} не открылся", config.source.name());
-        // That of the recording before may still be on its way out.
-        EXPECT_TRUE(eventually([&] {
-            std::lock_guard lock(sources_mutex);
-            if (sinks.contains(config.source.kind)) return false;
-            sinks.emplace(config.source.kind, std::move(sink));
-            return true;
-        }));
         ++opened[config.source.kind];
-        return audio_in::CaptureHandle(std::make_unique<Capture>(*this, config.source.kind));
+        return audio_in::CaptureHandle(std::make_unique<Capture>(*this, config.source.kind, std::move(sink)));
     }
 
     base::Result<asr::Segments> recognise(const std::vector<float>& phrase) {
@@ -118,15 +117,16 @@ protected:
     std::optional<Source::Kind> broken_source;
     std::atomic<int> opened[3] = {};
     std::mutex sources_mutex, events_mutex;
-    std::map<Source::Kind, audio_in::CaptureSink> sinks;
+    std::set<Capture*> captures;
     std::vector<std::pair<std::string, Json>> events;
     pipeline::AppState jobs{[this](std::string event, Json payload) {
         std::lock_guard lock(events_mutex);
         events.emplace_back(std::move(event), std::move(payload));
     }};
-    calls::Calls calls{jobs,
-                       {.emit = jobs.emit,
-                        .recognise = [this](std::vector<float> phrase) { return recognise(phrase); },
-                        .open_sound = [this](const auto& config, auto sink) { return open(config, std::move(sink)); },
-                        .clock = &clock}};
+    calls::Calls calls{
+        jobs,
+        {.emit = jobs.emit,
+         .recognise = [this](std::vector<float> phrase) { return recognise(phrase); },
+         .open_sound = [this](const auto& config, auto sink) { return open(config, std::move(sink)); },
+         .clock = &clock}};
 };
