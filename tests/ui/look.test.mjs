@@ -90,3 +90,13 @@ test('a list keeps its place while a record is open', async () => {
     await close();
   }
 });
+
+test('the stand shows the kit, whose controls work without the App', async (t) => {
+  const { page, problems, close } = await openPage();
+  t.after(close);
+  await page.goto(new URL('ds-lab.html', page.url()).href);
+  await page.getByRole('button', { name: /^Программы: Выбрано 2/ }).press('Enter');
+  for (const key of ['End', 'Enter', 'Escape']) await page.keyboard.press(key);
+  await page.getByRole('button', { name: /^Программы: Выбрано 3/, expanded: false }).waitFor();
+  assert.deepEqual(problems, []);
+});

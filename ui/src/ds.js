@@ -1,7 +1,7 @@
-// The design system: tokens and control builders. Screens take every colour, radius and size from
-// here or from the style sheets; the values themselves stand in tokens.css.
-// Style builders return a style record, element builders a rendered tree.
-import { html, hov, Icon } from './util.js';
+// The kit of every window: tokens, and builders that give the markup of the controls. Their look stands in kit.css, the
+// values of the tokens in tokens.css. Knows nothing of the App. What a builder doesn't name among its options goes to
+// its element as an attribute; `kind` is a list of the control's classes.
+import { Icon, html } from './util.js';
 
 // ---- tokens ----------------------------------------------------------------------------------
 
@@ -53,12 +53,8 @@ export const H = { btn: 48, btnSm: 40, btnXs: 32, field: 40, row: 40 };
 /** Circumference of the progress ring, radius 9.5 on a 24-unit box. */
 export const RING_LEN = 59.69;
 
-export const HOVER_ROW = { '--hb': C.hover };
-export const HOVER_ADD = { '--hb': white(0.06), '--hc': ink(0.85) };
-
-const transition = (...properties) => properties.map((name) => `${name} ${T.fast}`).join(',');
-const ON_MARK = 'rgba(3,28,38,0.9)';
-const cut = { overflow: 'hidden', textOverflow: 'ellipsis', whiteSpace: 'nowrap', minWidth: 0 };
+const classes = (...names) => names.filter(Boolean).join(' ');
+const iconOf = (icon, size) => (typeof icon === 'string' ? Icon(icon, size) : icon);
 
 // ---- text ------------------------------------------------------------------------------------
 
@@ -86,230 +82,141 @@ const clampPct = (pct) => Math.min(100, Math.max(0, Number(pct) || 0));
 /** The `stroke-dasharray` of a progress ring. */
 export const ringDash = (pct) => `${((clampPct(pct) / 100) * RING_LEN).toFixed(1)} ${RING_LEN}`;
 
-// ---- style builders: surfaces and words ------------------------------------------------------
+// ---- words -----------------------------------------------------------------------------------
 
-/** Glass as a layer of its own: as the panel's background its blur would anchor the lists inside. */
-export const glassLayer = (radius = R.panel, { border = true } = {}) => ({
-  position: 'absolute', inset: 0, zIndex: -2, borderRadius: radius, pointerEvents: 'none', background: C.glass,
-  backdropFilter: C.glassBlur, WebkitBackdropFilter: C.glassBlur,
-  border: border ? `1px solid ${C.hoverUp}` : 'none',
-});
+export const title = (text, attributes) => html`<h1 class="title" ...${attributes}>${text}</h1>`;
+export const lead = (text) => html`<p class="lead">${nbsp(text)}</p>`;
+export const groupHead = (text) => html`<h2 class="cap">${text}</h2>`;
+export const label = (text) => html`<div class="ttl">${nbsp(text)}</div>`;
+export const desc = (text) => html`<p class="dsc">${nbsp(text)}</p>`;
+export const divider = () => html`<hr class="hr" />`;
 
-export const title = (align = 'center') => ({
-  margin: 0, fontFamily: FONT.display, fontWeight: 700, letterSpacing: FONT.displayTracking, color: C.text,
-  textAlign: align, ...F.title,
-});
+/** A remark; nothing without a text. `tone`: ok, warn, bad or accent. */
+export const note = (text, { tone, icon, kind, ...rest } = {}) => text && html`<p class=${classes('note', tone, kind)} ...${rest}>${
+  iconOf(icon, 14)}${nbsp(text)}</p>`;
 
-export const lead = (width = 560) => ({
-  margin: 0, maxWidth: width, textAlign: 'center', textWrap: 'pretty', color: C.muted, ...F.lead,
-});
+/** `tone`: ok, bad or accent. */
+export const badge = (text, tone) => html`<span class=${classes('badge', tone)}>${text}</span>`;
 
-export const note = () => ({ margin: 0, color: C.dim, textWrap: 'pretty', ...F.small });
-export const divider = () => ({ height: 1, background: C.line });
+// ---- buttons ---------------------------------------------------------------------------------
 
-// ---- style builders: buttons -----------------------------------------------------------------
+const buttonIconSize = (kind) => (/\bxs\b/.test(kind) ? 14 : /\bsm\b/.test(kind) ? 15 : 16);
 
-const BUTTON_SIZES = {
-  md: { height: H.btn, padding: '0 24px', borderRadius: R.card, fontSize: 15 },
-  sm: { height: H.btnSm, padding: '0 16px', borderRadius: R.ctl, fontSize: 14 },
-  xs: { height: H.btnXs, padding: '0 16px', borderRadius: R.ctl, fontSize: 13 },
-};
-// Every kind has a hover property of its own: elements are reused between renders, and a hover value
-// left behind by one kind must not become the resting colour of another.
-const BUTTON_KINDS = {
-  primary: { hover: { '--hb-primary': cyan(0.98) },
-    look: { background: `var(--hb-primary, ${C.accent})`, color: C.on, fontWeight: 500 } },
-  quiet: { hover: { '--hb-quiet': C.hover }, look: { background: 'var(--hb-quiet, transparent)', color: C.dim } },
-  ghost: { hover: { '--hb-ghost': C.hoverUp }, look: { background: `var(--hb-ghost, ${C.control2})`, color: C.text2 } },
-};
-const buttonKind = (kind) => BUTTON_KINDS[kind] || BUTTON_KINDS.ghost;
+/** `kind`: a size (sm, xs) and a voice (primary, quiet, danger). */
+export const btn = (text, onClick, { kind = '', icon, disabled, ...rest } = {}) => html`<button type="button"
+  class=${classes('btn', kind, disabled && 'off')} disabled=${disabled} onClick=${onClick} ...${rest}>${
+  iconOf(icon, buttonIconSize(kind))}${text}</button>`;
 
-export const btnHover = (kind) => buttonKind(kind).hover;
+/** A button at the foot of a modal window. `kind`: primary or danger. */
+export const mainBtn = (text, onClick, { kind, ...rest } = {}) => html`<button type="button" class=${classes('mbtn', kind)}
+  onClick=${onClick} ...${rest}>${text}</button>`;
 
-export const btn = (kind = 'ghost', { size = 'md', disabled = false } = {}) => ({
-  display: 'flex', alignItems: 'center', justifyContent: 'center', gap: 8, whiteSpace: 'nowrap', userSelect: 'none',
-  letterSpacing: '0.033em', cursor: 'pointer', transition: transition('background', 'color', 'opacity'),
-  ...BUTTON_SIZES[size], ...buttonKind(kind).look,
-  ...(disabled && { background: C.control, color: C.ghost, cursor: 'default', pointerEvents: 'none' }),
-});
+export const linkBtn = (text, onClick, { danger, ...rest } = {}) => html`<button type="button" class=${classes('link', danger && 'dang')}
+  onClick=${onClick} ...${rest}>${text}</button>`;
 
-export const addPill = () => ({
-  display: 'inline-flex', alignItems: 'center', gap: 7, padding: '6px 14px 6px 11px', borderRadius: R.pill, ...F.small,
-  border: `1px dashed ${white(0.22)}`, background: 'var(--hb, transparent)', color: `var(--hc, ${ink(0.55)})`,
-  cursor: 'pointer', transition: transition('background', 'color'),
-});
+/** Opens the system's dialog for what `name` names. */
+export const pickBtn = (name, onClick) => btn('Выбрать', onClick, { kind: 'sm', title: `${name}: выбрать` });
 
-// ---- style builders: choices -----------------------------------------------------------------
+export const iconButton = (name, icon, onClick, { cls, size = 15, ...rest } = {}) => html`<button type="button"
+  class=${classes('ib', cls)} title=${name} aria-label=${name} onClick=${onClick} ...${rest}>${iconOf(icon, size)}</button>`;
 
-export const card = (on, { gap = 10, column = false, pad = '14px 16px', radius = R.ctl, hover = true,
-  static: still = false } = {}) => ({
-  display: 'flex', flexDirection: column ? 'column' : 'row', alignItems: column ? 'stretch' : 'center', gap,
-  padding: pad, borderRadius: radius, cursor: still ? 'default' : 'pointer', transition: transition('background'),
-  background: on ? cyan(0.14) : hover ? `var(--hb, ${C.card})` : C.card,
-});
+/** Adds an item of one's own; drawn as the continuation of a list. */
+export const addPill = (text, onClick) => html`<button type="button" class="addpill" onClick=${onClick}>${Icon('i-plus', 14)}${text}</button>`;
 
-const centred = { display: 'flex', alignItems: 'center', justifyContent: 'center', flexShrink: 0 };
-const markLook = (on) => ({
-  ...centred, background: on ? C.accent : white(0.16), color: on ? ON_MARK : 'transparent',
-  transition: transition('background', 'color'),
-});
+// ---- choices ---------------------------------------------------------------------------------
 
-export const iconBox = (on, size = 32) => ({
-  ...centred, width: size, height: size, borderRadius: size >= 32 ? R.ctl : R.chip,
-  background: on ? C.sel : C.lineSoft, color: on ? C.accentText : C.muted, transition: transition('background', 'color'),
-});
+/** How a button tells that it is chosen depends on its role. */
+const chosen = (role, on) => ({ role, [role === 'option' ? 'aria-selected' : role ? 'aria-checked' : 'aria-pressed']: on });
+
+export const iconBox = (icon, { tone, size = 17 } = {}) => html`<span class=${classes('plate', tone)}>${iconOf(icon, size)}</span>`;
 
 /** Round: one of several. */
-export const mark = (on, size = 24) => ({ ...markLook(on), width: size, height: size, borderRadius: R.pill });
+export const mark = (on, size = 13) => html`<span class=${classes('mark', on && 'on')}>${Icon('i-check', size, 3)}</span>`;
 /** Square: any number of them. */
-export const checkbox = (on) => ({ ...markLook(on), width: 20, height: 20, borderRadius: R.chip });
+export const checkbox = (on, attributes) => html`<span class=${classes('check', on && 'on')} ...${attributes}>${Icon('i-check', 13, 3)}</span>`;
 
-export const segmentBar = () => ({
-  display: 'flex', gap: 2, width: 'fit-content', padding: 4, borderRadius: R.pill, background: C.control,
-});
-export const segment = (on) => ({
-  display: 'flex', alignItems: 'center', justifyContent: 'center', height: 32, padding: '0 16px', borderRadius: R.pill,
-  fontSize: 13, letterSpacing: FONT.textTracking, cursor: 'pointer', whiteSpace: 'nowrap',
-  background: on ? C.accent : 'transparent', color: on ? C.onDeep : C.muted,
-  transition: `background ${T.mid},color ${T.mid}`,
-});
-export const chip = (on) => ({
-  display: 'inline-flex', alignItems: 'center', gap: 6, padding: '9px 14px', borderRadius: R.ctl, fontSize: 13,
-  cursor: 'pointer', background: on ? C.sel : C.control2, color: on ? C.text : C.text2,
-  transition: transition('background', 'color'),
-});
+/** A large choice. With the role "radio" it has a mark, with "checkbox" a box; without one it is a plain button. */
+export const card = ({ icon, title: name, text, role, on, locked, hint, ...rest }) => html`<button type="button"
+  class=${classes('tile', on && 'on')} title=${hint} aria-disabled=${locked} ...${chosen(role, on)} ...${rest}>${
+  iconBox(icon, { tone: on && 'on' })}<span class="grow"><span class="row"><span class="tt grow">${name}</span>${
+  role === 'checkbox' && checkbox(on, locked && { style: { opacity: 0.55 } })}</span>${
+  text && html`<small class=${role ? undefined : 'cut'}>${nbsp(text)}</small>`}</span>${role === 'radio' && mark(on)}</button>`;
 
-const BADGE_TONES = {
-  ok: [C.okSoft, C.okText], bad: [C.badSoft, C.badText], accent: [C.sel, C.accentText],
-};
-export const badge = (tone) => {
-  const [background, color] = BADGE_TONES[tone] || [C.control, C.dim];
-  return { ...F.micro, padding: '2px 8px', borderRadius: R.chip, whiteSpace: 'nowrap', background, color };
-};
+export const chip = (content, onClick, { on, role, kind, ...rest } = {}) => html`<button type="button" class=${classes('chip', kind, on && 'on')}
+  ...${chosen(role, on)} onClick=${onClick} ...${rest}>${content}</button>`;
 
-// ---- style builders: fields and lists --------------------------------------------------------
+const oneOf = (cls, options, { label: name, role }) => html`<div class=${cls} role=${role} aria-label=${name}>${
+  options.map((option) => html`<button type="button" key=${option.label} class=${classes(option.on && 'on', option.dense && 'dense')}
+    ...${chosen(role === 'radiogroup' ? 'radio' : undefined, !!option.on)} title=${option.title} disabled=${option.disabled}
+    onClick=${option.onClick}>${option.label}${option.small && html`<small>${option.small}</small>`}</button>`)}</div>`;
 
-export const field = (open, { tall = false, error = false } = {}) => ({
-  position: 'relative', display: 'flex', alignItems: 'center', gap: 10, width: '100%', borderRadius: R.ctl,
-  padding: tall ? '10px 14px' : '10px 12px', cursor: 'pointer', ...F.body,
-  background: open ? C.selSoft : error ? C.card : C.control2, color: error ? C.badText : C.text2,
-  boxShadow: error ? `inset 0 0 0 1px ${C.badLine}` : 'none', transition: transition('background', 'box-shadow'),
-});
+/** One of several, in a row of settings. `options`: {label, small, on, onClick, disabled, title}; `kind`: low, full, soft, two. */
+export const segmentBar = (options, { label: name, kind = 'low', role = 'radiogroup' } = {}) => oneOf(
+  classes('segbar', kind), options, { label: name, role });
 
-/** Holds exactly a field and its list, so that the list is placed from the field. */
-export const selectBox = { position: 'relative', display: 'block' };
+/** The same, larger and over the whole row unless it is to `fit` its content. Its options may be `dense`. */
+export const pillGroup = (options, fit = false, name) => oneOf(
+  classes('pills', fit && 'fit'), options, { label: name, role: name ? 'radiogroup' : 'group' });
 
-export const pop = (open, extra) => ({
-  position: 'absolute', left: 0, right: 0, top: 'calc(100% + 4px)', zIndex: 9, padding: 5, borderRadius: R.ctl,
-  background: C.pop, boxShadow: C.popShadow, maxHeight: 206, overflowY: 'auto', transformOrigin: 'top center',
-  opacity: open ? 1 : 0, transform: open ? 'scale(1) translateY(0)' : 'scale(0.98) translateY(-4px)',
-  pointerEvents: open ? 'auto' : 'none', visibility: open ? 'visible' : 'hidden',
-  transition: `opacity .16s ${T.ease},transform .16s ${T.ease},visibility .16s`, ...extra,
-});
+/** A disabled switch still takes the pointer: its `hint` says why it is off. */
+export const toggle = ({ on, label: name, onClick, disabled, hint }) => html`<button type="button" class=${classes('toggle', on && 'on')}
+  role="switch" aria-checked=${!!on} aria-label=${name} title=${disabled ? hint : undefined}
+  aria-disabled=${disabled ? true : undefined} onClick=${disabled ? undefined : onClick}><span></span></button>`;
 
-export const opt = (on) => ({
-  display: 'flex', alignItems: 'center', gap: 10, width: '100%', padding: '8px 10px', margin: '1px 0',
-  borderRadius: R.chip, cursor: 'pointer', ...F.body, fontWeight: on ? 500 : 400,
-  background: on ? C.sel : 'var(--hb, transparent)', color: on ? C.text : C.text3,
-  transition: transition('background', 'color'),
-});
+// ---- fields and lists ------------------------------------------------------------------------
 
-export const listRow = ({ pickable = false } = {}) => ({
-  display: 'flex', flexDirection: 'column', gap: 12, minHeight: 32, padding: '12px 16px', borderRadius: R.card,
-  background: C.card, cursor: pickable ? 'pointer' : 'default',
-});
+export const input = ({ label: name, bad, type = 'text', onCommit, ...rest }) => html`<input class=${classes('input', bad && 'bad')}
+  type=${type} aria-label=${name} aria-invalid=${bad ? true : undefined} autocomplete="off" spellcheck=${false} onChange=${onCommit}
+  ...${rest} />`;
 
-export const input = (extra) => ({
-  flex: 1, minWidth: 0, padding: '10px 12px', border: 'none', outline: 'none', borderRadius: R.ctl,
-  background: C.control2, color: C.text2, fontFamily: FONT.text, ...F.body, ...extra,
-});
+/** The field that opens a list (list.js) and shows what is chosen in it. */
+export const selectField = ({ label: name, value, remark, icon, hint, open, tall, bad, onToggle, ...rest }) => html`<button type="button"
+  class=${classes('field', tall && 'tall', open && 'open', bad && 'bad')} aria-haspopup="listbox" aria-expanded=${!!open}
+  title=${hint || value} onClick=${onToggle} ...${rest}><span class="sr">${name}: </span>${iconOf(icon, 15)}<span class="grow cut">${value}</span>${
+  remark && html`<span class="tiny muted cut">${remark}</span>`}${Icon(open ? 'i-chevup' : 'i-chevd', 13, 2.4)}</button>`;
 
-export const progressTrack = (height = 6) => ({
-  height, borderRadius: R.pill, background: white(0.08), overflow: 'hidden',
-});
-export const progressFill = (pct) => ({
-  height: '100%', borderRadius: R.pill, background: cyan(0.86), width: `${clampPct(pct)}%`, transition: 'width .2s linear',
-});
+/**
+ * An entry of a list. `tag` stands behind its name and `remark` under it; at the right stand `side`, `meta` and,
+ * when it is `on`, a tick. `kind`: small or danger.
+ */
+export const opt = ({ key, label: name, tag, remark, icon, side, meta, on, tick = on, role, kind, title: hint, onClick }) => html`<button
+  type="button" key=${key ?? name} class=${classes('opt', kind, on && 'on')} ...${chosen(role, role ? !!on : on)} title=${hint}
+  onClick=${onClick}>${iconOf(icon, kind === 'small' ? 14 : 15)}<span class="grow"><span class="row"><span class="cut">${name}</span>${
+  tag && badge(tag, 'accent')}</span>${remark && html`<small class="cut">${remark}</small>`}</span>${side}${
+  meta && html`<small>${meta}</small>`}${tick && Icon('i-check', 14, 2.4)}</button>`;
 
-// ---- style builders: steps and switches ------------------------------------------------------
+/** The choice of a microphone: its `select`, the level, and what there is to say about the device. */
+export const micPicker = ({ showLevel, levelPct, stateText, stateBad, onKeepSystem }, select) => html`<div class="micpick">${select}${
+  showLevel && progressBar(levelPct, { kind: 'level', 'aria-hidden': true })}${
+  stateText && html`<p class=${classes('note', stateBad && 'bad')} role="status">${nbsp(stateText)}${
+    onKeepSystem && html` ${linkBtn('Оставить этот', onKeepSystem)}`}</p>`}</div>`;
 
-const STEP_LOOKS = {
-  active: { background: C.accent, color: ON_MARK },
-  done: { background: cyan(0.18), color: C.accentText },
-  todo: { background: C.control, color: C.dim },
-};
-export const stepDot = (state) => ({
-  ...centred, width: 24, height: 24, borderRadius: R.pill, fontSize: 11, fontWeight: 700, letterSpacing: 0,
-  transition: `background ${T.mid},color ${T.mid}`, ...(STEP_LOOKS[state] || STEP_LOOKS.todo),
-});
-/** Only the line stretches, so a long step name never squeezes the others. */
-export const stepLine = (last) => ({
-  display: last ? 'none' : 'block', flex: '1 1 0', minWidth: 12, height: 1, margin: '0 10px', background: white(0.12),
-});
+// ---- progress and steps ----------------------------------------------------------------------
 
-export const toggleTrack = (on) => ({
-  position: 'relative', display: 'inline-block', flexShrink: 0, width: 40, height: 24, borderRadius: R.pill,
-  cursor: 'pointer', background: on ? cyan(0.85) : white(0.12), border: `1px solid ${on ? cyan(0.9) : white(0.14)}`,
-  transition: `background ${T.mid},border-color ${T.mid}`,
-});
-export const toggleKnob = (on) => ({
-  position: 'absolute', top: 2, left: on ? 19 : 2, width: 18, height: 18, borderRadius: R.pill,
-  background: on ? 'rgba(6,20,26,0.9)' : white(0.85), transition: 'left .18s cubic-bezier(.4,0,.2,1)',
-});
-
-export const pill = (on, dense = false) => ({
-  padding: dense ? '7px 12px' : '10px 18px', borderRadius: R.pill, fontSize: dense ? 13 : 14, lineHeight: '20px',
-  textAlign: 'center', whiteSpace: 'nowrap', cursor: 'pointer', background: on ? C.accent : 'transparent',
-  color: on ? C.onDeep : C.muted, transition: 'background .2s,color .2s',
-});
-
-// ---- element builders ------------------------------------------------------------------------
+/** With `pct` null nobody knows how far it is. */
+export const progressBar = (pct, { kind, ...rest } = {}) => html`<div class=${classes('bar', kind, pct === null && 'unknown')} ...${rest}><i
+  style=${pct === null ? undefined : { width: `${clampPct(pct)}%` }}></i></div>`;
 
 /** The ring that closes as work goes on; `size` in pixels. */
 export const ring = (pct, size = 24) => html`<svg class="ring" viewBox="0 0 24 24" aria-hidden="true"
   style=${{ width: size, height: size }}><circle class="t" cx="12" cy="12" r="9.5" /><circle class="v" cx="12" cy="12"
   r="9.5" stroke-dasharray=${ringDash(pct)} /></svg>`;
 
-export const toggle = ({ on, label: name, onClick, disabled, hint }) => html`<button type="button" class="ui-button"
-  role="switch" aria-checked=${!!on} aria-label=${name} title=${disabled ? hint : undefined}
-  aria-disabled=${disabled ? true : undefined} onClick=${disabled ? undefined : onClick}
-  style=${{ ...toggleTrack(on), ...(disabled && { opacity: 0.45, cursor: 'default' }) }}><span
-  style=${toggleKnob(on)}></span></button>`;
+/** Something is being fetched or counted. */
+export const spinner = (size = 16) => Icon('i-spinner', size, 2.2, 'none', 'currentColor', undefined, 'spin');
 
-export const pillGroup = (options, fit = false) => html`<div style=${{
-  display: 'flex', gap: 2, width: fit ? 'fit-content' : '100%', padding: 4, borderRadius: R.pill,
-  background: C.lineSoft, border: `1px solid ${C.hoverUp}`,
-}}>${options.map((option) => html`<button type="button" class="ui-button" key=${option.label} title=${option.title}
-  aria-pressed=${!!option.on} disabled=${option.disabled} onClick=${option.disabled ? undefined : option.onClick}
-  style=${{ flex: fit ? 'none' : 1, ...(option.style || pill(option.on, option.dense)) }}>${option.label}</button>`)}</div>`;
+export const stepDot = (number, done) => html`<span class="sdot">${done ? Icon('i-check', 12, 3) : number}</span>`;
 
-export const groupHead = (text) => html`<span style=${{
-  display: 'block', fontSize: 11, lineHeight: '16px', fontWeight: 600, letterSpacing: '.06em', color: ink(0.65),
-}}>${text}</span>`;
-export const label = (text) => html`<span style=${{ ...F.body, color: C.text2 }}>${text}</span>`;
-export const desc = (text) => html`<span style=${{ fontSize: 13, lineHeight: '19px', color: ink(0.65) }}>${nbsp(text)}</span>`;
-
-const smallButton = { borderRadius: 10, fontSize: 13, lineHeight: '18px', whiteSpace: 'nowrap', cursor: 'pointer' };
-
-export const mainBtn = (text, onClick, { disabled, title: hint } = {}) => html`<button type="button" class="ui-button"
-  disabled=${disabled} title=${hint} onClick=${disabled ? undefined : onClick} ...${hov({ '--hb-main': cyan(0.98) })}
-  style=${{ ...smallButton, padding: '9px 16px', fontWeight: 600, background: `var(--hb-main, ${C.accent})`, color: C.on,
-    transition: transition('background') }}>${text}</button>`;
-
-export const linkBtn = (text, onClick, danger = false) => html`<button type="button" class="ui-button" onClick=${onClick}
-  ...${hov({ '--hc-link': danger ? 'rgba(255,180,180,0.95)' : ink(0.85) })}
-  style=${{ ...smallButton, padding: '9px 6px', transition: transition('color'),
-    color: `var(--hc-link, ${danger ? 'rgba(255,150,150,0.75)' : ink(0.55)})` }}>${text}</button>`;
-
-export function pickBtn(text = 'Выбрать', onClick, { icon, iconOnly, on, disabled, title: hint } = {}) {
-  return html`<button type="button" class="ui-button" disabled=${disabled} title=${hint || (iconOnly ? text : undefined)}
-    aria-label=${iconOnly ? text : undefined} aria-pressed=${on === undefined ? undefined : !!on}
-    onClick=${disabled ? undefined : onClick} ...${hov({ '--hb-pick': C.hoverUp })}
-    style=${{ ...smallButton, display: 'inline-flex', alignItems: 'center', gap: 6,
-      padding: iconOnly ? '9px 10px' : '9px 14px', background: on ? C.sel : `var(--hb-pick, ${C.control})`,
-      border: `1px solid ${on ? cyan(0.4) : C.hoverUp}`, color: on ? C.text : ink(0.75),
-      transition: transition('background', 'color') }}>${icon && Icon(icon, 14)}${iconOnly ? null : text}</button>`;
+function step({ label: name, done, active, onClick }, i) {
+  const Tag = onClick ? 'button' : 'span';
+  return html`${i > 0 && html`<i class="sline"></i>`}<${Tag} type=${onClick && 'button'} class=${classes('step', active ? 'active' : done && 'done')}
+    title=${name} aria-current=${active ? 'step' : undefined} onClick=${onClick}>${stepDot(i + 1, done)}<span class="sl">${name}</span><//>`;
 }
+
+/** The row of a wizard's steps: {label, done, active, onClick}. Only a step with `onClick` leads back. */
+export const stepLine = (steps) => html`<div class="steps">${steps.map(step)}</div>`;
+
+// ---- sliders and levels ----------------------------------------------------------------------
 
 /** The one slider: the style sheet draws its track from the filled share. */
 export function range({ min = 0, max = 100, step = 1, value, disabled, label: name, onInput, onCommit }) {
@@ -319,68 +226,57 @@ export function range({ min = 0, max = 100, step = 1, value, disabled, label: na
     aria-label=${name} onInput=${onInput} onChange=${onCommit} style=${{ '--p': filled }} />`;
 }
 
-export const trackHead = ({ label: name, filters, right }) => html`<div style=${{
-  display: 'flex', alignItems: 'center', justifyContent: 'space-between', gap: 12, maxWidth: 520,
-}}><span style=${{ display: 'flex', alignItems: 'center', gap: 8, color: C.text2, ...F.body }}>${name}${filters && html`
-  <button type="button" class="ui-button" title="Фильтры" aria-label=${filters.label} onClick=${filters.onOpen}
-    ...${hov({ '--hb-flt': C.hoverUp })} style=${{
-    ...centred, width: 26, height: 26, borderRadius: R.chip, cursor: 'pointer', background: 'var(--hb-flt, transparent)',
-    color: filters.bad ? C.bad : filters.active ? C.accentText : C.text3,
-  }}>${Icon('i-sliders', 15)}</button>`}</span>${right}</div>`;
+const STEP = 10;
+const KEYS = { ArrowRight: 1, ArrowUp: 1, PageUp: 1, ArrowLeft: -1, ArrowDown: -1, PageDown: -1 };
 
-export const mixerChannel = ({ label: name, value, level, meter, meterKey, onInput, onCommit, filters }) => html`<div
-  style=${{ display: 'flex', flexDirection: 'column', gap: 8, maxWidth: 520 }}>
-  ${trackHead({ label: name, filters, right: html`<span style=${{ ...F.small, ...FONT.nums, color: C.text3 }}>${
-    Math.round(value)}\u00a0%</span>` })}
-  ${meter && html`<div style=${progressTrack()}><div data-meter=${meterKey} style=${{
-    height: '100%', borderRadius: R.pill, width: `${meterPct(level)}%`, background: meterColor(level),
-    transition: 'width .1s linear',
-  }}></div></div>`}
-  ${range({ max: 200, value, label: `Громкость: ${name}`, onInput, onCommit })}</div>`;
-
-const chevron = Icon('i-chevd', 12, 2, 'none', 'currentColor', { opacity: 0.6 });
-const stopThen = (action) => (e) => { e.stopPropagation(); action(e); };
-
-export const selectField = ({ value, open, onToggle, options }) => html`<div style=${selectBox}>
-  <button type="button" class="ui-button" aria-expanded=${!!open} title=${value} onClick=${onToggle} style=${field(open)}>
-    <span style=${{ flex: 1, ...cut }}>${value}</span>${chevron}</button>
-  <div style=${pop(open)}>${options.map((option) => html`<button type="button" class="ui-button" key=${option.label}
-    onClick=${stopThen(option.onClick)} ...${hov(HOVER_ROW)} style=${opt(option.on)}>${option.label}</button>`)}</div></div>`;
-
-export function micPicker(m) {
-  const off = m.state === 'loading' || m.state === 'none';
-  return html`<div style=${{ display: 'flex', flexDirection: 'column', gap: 8, maxWidth: 520 }}>
-    <div style=${selectBox}>
-      <button type="button" class="ui-button" disabled=${off} aria-expanded=${!!m.open && !off} title=${m.label}
-        onClick=${off ? undefined : m.onToggle} style=${{ ...field(m.open && !off), ...(off && { opacity: 0.55, cursor: 'default' }) }}>
-        ${Icon('i-mic', 14, 2, 'none', 'currentColor', { opacity: 0.7 })}<span style=${{ flex: 1, ...cut }}>${m.label}</span>${chevron}</button>
-      <div style=${pop(m.open && !off)}>${(m.devices || []).map((device) => html`<button type="button" class="ui-button"
-        key=${device.id} title=${device.name} onClick=${stopThen(device.onClick)} ...${hov(HOVER_ROW)} style=${opt(device.picked)}>
-        <span style=${{ flex: 1, ...cut }}>${device.name}</span>${device.isDefault && html`<span
-          style=${{ ...F.micro, color: C.faint }}>${m.defaultLabel}</span>`}</button>`)}</div>
-    </div>
-    ${m.showLevel && html`<div style=${progressTrack()}><div style=${progressFill(m.levelPct)}></div></div>`}
-    ${m.stateText && html`<span style=${{ ...F.small, color: m.stateBad ? C.badText : C.text3 }}>${nbsp(m.stateText)}${
-      m.onKeepSystem && html` <button type="button" class="ui-button" onClick=${m.onKeepSystem} style=${{
-        color: cyan(0.95), textDecoration: 'underline', textUnderlineOffset: 2, cursor: 'pointer',
-      }}>Оставить этот</button>`}</span>`}
-  </div>`;
+/**
+ * A slider in steps of ten. A stored value between the steps stands where it is (75 stays 75), so the input
+ * itself moves by one and the steps are made here. Browsers tell nothing of the end of a move whose value was
+ * corrected on the way, so the release of pointer and key count too; what was written is not written again.
+ */
+export function rangeRow({ label: name, value, min, max, onInput, onCommit }) {
+  const share = (at) => ((at - min) / (max - min)) * 100;
+  const place = (pct) => ({ left: `calc(8px + (100% - 16px) * ${pct / 100})` });
+  const ticks = Array.from({ length: (max - min) / STEP - 1 }, (_, i) => share(min + (i + 1) * STEP));
+  const set = (slider, next) => {
+    slider.value = Math.min(max, Math.max(min, next));
+    onInput({ target: slider });
+  };
+  const onKeyDown = (e) => {
+    const direction = KEYS[e.key];
+    if (!direction) return;
+    e.preventDefault();
+    const steps = value / STEP;
+    set(e.target, (direction > 0 ? Math.floor(steps) + 1 : Math.ceil(steps) - 1) * STEP);
+  };
+  const remember = (box) => { if (box) box.dataset.written ??= value; };
+  const commit = (box) => {
+    const now = box.querySelector('input').value;
+    if (box.dataset.written === now) return;
+    box.dataset.written = now;
+    onCommit();
+  };
+  const onRelease = (e) => commit(e.currentTarget);
+  // The pointer may be let go anywhere on the page.
+  const onPointerDown = ({ currentTarget: box }) => window.addEventListener('pointerup', () => commit(box), { once: true });
+  return html`<div class="slide" ref=${remember} onKeyDown=${onKeyDown} onKeyUp=${onRelease} onChange=${onRelease}
+    onPointerDown=${onPointerDown}>${ticks.map((pct) => html`<i class="tick" key=${pct} style=${place(pct)}></i>`)}
+    ${range({ label: name, min, max, value, onInput: (e) => set(e.target, Math.round(e.target.value / STEP) * STEP) })}
+    <span class="tip" aria-hidden="true" style=${place(share(value))}>${value}%</span>
+    <div class="ends" aria-hidden="true"><span>${min}</span><span>${max}</span></div></div>`;
 }
 
-/** A slider with ticks and a tip over its thumb. */
-export const rangeRow = (o) => html`<div style=${{ display: 'flex', flexDirection: 'column', gap: 6 }}>
-  ${label(o.title)}${desc(o.description)}
-  <div style=${{ position: 'relative' }} onMouseEnter=${o.onEnter} onMouseLeave=${o.onLeave}>
-    <div style=${{ position: 'absolute', left: 0, right: 0, top: 'calc(50% - 2px)', height: 4, pointerEvents: 'none' }}>${
-      (o.ticks || []).map((pct) => html`<i key=${pct} style=${{ position: 'absolute', top: 0, width: 1, height: 4,
-        left: `calc(8px + (100% - 16px) * ${pct / 100})`, transform: 'translateX(-50%)', background: white(0.35) }}></i>`)}</div>
-    ${range({ ...o, label: o.title })}
-    ${o.hover && html`<span style=${{
-      position: 'absolute', bottom: '100%', left: o.tipLeft, transform: 'translateX(-50%)', padding: '3px 8px',
-      borderRadius: 6, border: `1px solid ${white(0.12)}`, background: C.pop, color: ink(1), fontSize: 12, lineHeight: '16px',
-      boxShadow: '0 8px 20px rgba(0,0,0,0.4)', whiteSpace: 'nowrap', pointerEvents: 'none',
-    }}>${o.tipLabel}</span>`}
-  </div>
-  <div style=${{ display: 'flex', justifyContent: 'space-between', fontSize: 12, lineHeight: '16px', color: C.faint }}>
-    <span>${o.lo}</span><span>${o.hi}</span></div>
-</div>`;
+/** Who moves it many times a second finds its fill by `data-meter` and writes straight into it. */
+export const levelMeter = (level, meterKey) => html`<div class="bar level"><i data-meter=${meterKey}
+  style=${{ width: `${meterPct(level)}%`, background: meterColor(level) }}></i></div>`;
+
+/** The name of a sound track, the button of its `filters` ({label, active, bad, onOpen}) and what stands at the `right`. */
+export const trackHead = ({ label: name, filters, right }) => html`<div class="trackhead"><span class="row">${name}${
+  filters && iconButton('Фильтры', 'i-sliders', filters.onOpen, {
+    'aria-label': filters.label, cls: filters.bad ? 'bad' : filters.active && 'active',
+  })}</span>${right}</div>`;
+
+export const mixerChannel = ({ label: name, value, level, meter, meterKey, onInput, onCommit, filters }) => html`<div class="channel">
+  ${trackHead({ label: name, filters, right: html`<span class="small nums t3">${Math.round(value)}${'\u00a0%'}</span>` })}
+  ${meter && levelMeter(level, meterKey)}
+  ${range({ max: 200, value, label: `Громкость: ${name}`, onInput, onCommit })}</div>`;

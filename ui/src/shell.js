@@ -4,7 +4,7 @@ import { Dialog } from './dialog.js';
 import { Z } from './styles.js';
 import { featureOn } from './features.js';
 import { AppMark, Icon, IS_NATIVE, LucideIcon, html } from './util.js';
-import { nbsp, pillGroup, toggle } from './ds.js';
+import { btn, divider, mainBtn, nbsp, pillGroup, toggle } from './ds.js';
 import { List } from './list.js';
 import { playerSlot } from './player/views.js';
 import { focusField, pipGlyph } from './screens/parts.js';
@@ -127,7 +127,7 @@ const overButton = (label, icon, onClick, cls = '') => html`<button type="button
 function missingPicture(app, v) {
   return html`<div class="nopicture">
     ${v.previewBusy && html`<span class="nums">${v.previewLabel}</span>`}<span>${v.videoPictureHint}</span>
-    ${!v.previewBusy && html`<button type="button" class="btn xs primary" onClick=${app.preparePreview}>${v.previewLabel}</button>`}
+    ${!v.previewBusy && btn(v.previewLabel, app.preparePreview, { kind: 'xs primary' })}
   </div>`;
 }
 
@@ -178,7 +178,7 @@ export function renderPatchnotes(app, v) {
     : html`<h2 class="mtitle">Что нового</h2>`}${closeButton(app.togglePatchnotes)}</div>
   <div class="mbody" tabindex="0">${v.isNewsTab ? v.patchnotes.map((entry) => html`<article class="release" key=${entry.version}>
     <div class="row" style="gap:10px;align-items:baseline"><b>${entry.version}</b><span>${entry.date}</span></div>
-    <p>${nbsp(entry.text)}</p>${entry.showDivider && html`<hr class="hr" />`}</article>`)
+    <p>${nbsp(entry.text)}</p>${entry.showDivider && divider()}</article>`)
     : v.plans.map((plan) => html`<div class="plan" key=${plan.key}><span class="grow">${nbsp(plan.text)}</span>
       <button type="button" class=${`chip ${plan.voted ? 'on' : ''}`} aria-label="Голосовать за план" aria-pressed=${plan.voted}
         onClick=${plan.onVote}>${Icon('i-chevup', 12, 2.4)}${plan.votes}</button></div>`)}</div>`);
@@ -198,9 +198,8 @@ export function renderConfirm(app, v) {
     ${v.confirmCheck && html`<div class="mcheck"><div class="grow"><span>${v.confirmCheck}</span>${
       v.confirmCheckHint && html`<small>${nbsp(v.confirmCheckHint)}</small>`}</div>${
       toggle({ on: v.confirmChecked, label: v.confirmCheck, onClick: app.toggleConfirmCheck })}</div>`}
-    <div class="mfoot"><button type="button" class="mbtn" onClick=${app.closeConfirm}>${v.confirmCancelLabel}</button>
-      <button type="button" class=${`mbtn ${v.confirmDanger ? 'danger' : 'primary'}`} onClick=${app.acceptConfirm}>${
-        v.confirmLabel}</button></div>`);
+    <div class="mfoot">${mainBtn(v.confirmCancelLabel, app.closeConfirm)}
+      ${mainBtn(v.confirmLabel, app.acceptConfirm, { kind: v.confirmDanger ? 'danger' : 'primary' })}</div>`);
 }
 
 export function renderPermissions(app, v) {
@@ -211,12 +210,12 @@ export function renderPermissions(app, v) {
     ${!item.done && html`<p class="how">${nbsp(item.how)}</p>`}
     ${!item.done && item.actionable && (item.asked
       ? html`<p class="asked">Открыл настройки. После включения перезапустите приложение.</p>`
-      : html`<button type="button" class="mbtn primary" onClick=${item.onRequest}>Открыть настройки</button>`)}</div>`;
+      : mainBtn('Открыть настройки', item.onRequest, { kind: 'primary' }))}</div>`;
   return modal({
     label: v.permissionsTitle, level: Z.permissions, top: 110, width: 520, cls: 'open', radius: v.frameRadius,
     onClose: app.closePermissions, onShade: app.closePermissions,
   }, html`<h2 class="mtitle">${v.permissionsTitle}</h2><p class="mtext">${v.permissionsLead}</p>${v.permissionItems.map(card)}
-    <div class="mfoot"><button type="button" class="mbtn" onClick=${app.closePermissions}>${v.permissionsCloseLabel}</button></div>`);
+    <div class="mfoot">${mainBtn(v.permissionsCloseLabel, app.closePermissions)}</div>`);
 }
 
 export function renderCallsPicker(app, v) {
@@ -228,12 +227,12 @@ export function renderCallsPicker(app, v) {
     closeButton(app.closeCallsPicker)}</div>
   ${pillGroup(v.callsPickerTabs.map((tab) => ({ ...tab, dense: true })), true)}
   ${v.callsPickerOnFile ? html`<p class="mtext small">${v.pickCallsExeHint}</p>
-    <div class="row"><button type="button" class="mbtn primary" onClick=${app.pickCallsExe}>${v.pickCallsExeLabel}</button></div>`
+    <div class="row">${mainBtn(v.pickCallsExeLabel, app.pickCallsExe, { kind: 'primary' })}</div>`
   : html`<p class="mtext small">Начните говорить в нужной программе — она появится в списке.</p>
     ${v.callsPickerRows.length ? html`<div class="programs">${v.callsPickerRows.map((row) => html`<button type="button" key=${row.exe}
       onClick=${row.onClick}>${AppMark({ ...row, size: 22 })}${row.title}${row.known && ' · уже в списке'}</button>`)}</div>`
     : html`<p class="mtext small">Микрофон сейчас никто не занял.</p>`}
-    <div class="row"><button type="button" class="mbtn" onClick=${app.openCallsPicker}>Обновить</button></div>`}`);
+    <div class="row">${mainBtn('Обновить', app.openCallsPicker)}</div>`}`);
 }
 
 export function renderBug(app, v) {
@@ -251,10 +250,10 @@ export function renderBug(app, v) {
         <button type="button" aria-label="Убрать скриншот" onClick=${shot.onRemove}>${Icon('i-x', 9, 3)}</button></span>`)}
       ${v.canAddBugScreen && html`<button type="button" class="shot add" aria-label="Добавить скриншот"
         onClick=${app.addBugScreens}>${Icon('i-plus', 18)}</button>`}</div></div>
-    <hr class="hr" />
+    ${divider()}
     <div class="mcheck"><div class="grow"><span>Приложить логи приложения</span><small>Поможет быстрее найти причину проблемы.</small></div>${
       toggle({ on: bugLogsOn, label: 'Приложить логи приложения', onClick: app.toggleBugLogs })}</div>
-    <button type="button" class="mbtn primary wide" onClick=${app.submitBug}>Отправить</button>
+    ${mainBtn('Отправить', app.submitBug, { kind: 'primary wide' })}
   </div>`);
 }
 

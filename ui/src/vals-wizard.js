@@ -54,7 +54,7 @@ export function wizardPath(state) {
 function stepRows(app, steps, current) {
   const at = steps.findIndex(({ key }) => key === current);
   return steps.map((step, i) => ({
-    ...step, number: i + 1, done: i < at, active: i === at, onClick: i < at ? () => app.onbGo(step.key) : undefined,
+    ...step, done: i < at, active: i === at, onClick: i < at ? () => app.onbGo(step.key) : undefined,
   }));
 }
 

@@ -1,10 +1,10 @@
 // The language model's blocks beside a record: the summary, the chat, and what the model is doing.
-import { nbsp, toggle } from '../ds.js';
+import { btn, chip, divider, iconButton, linkBtn, mark, nbsp, opt, progressBar, segmentBar, toggle } from '../ds.js';
 import { featureOn } from '../features.js';
 import { renderMarkdown } from '../md.js';
 import { Component, Icon, PromptIcon, html } from '../util.js';
 import { tint } from '../vals-format.js';
-import { iconButton, isOpen, options, stopGlyph } from './parts.js';
+import { isOpen, stopGlyph } from './parts.js';
 
 const TIMECODE_NOTE = 'Время в ответе ведёт к этому месту записи.';
 
@@ -20,12 +20,11 @@ const errorLine = ({ error }) => error && html`<p class="aierror" role="alert">$
 
 const connect = (app, { connectLabel }) => html`<div class="say connect"><span class="plate">${Icon('i-sparkle', 24)}</span>
   <h2 class="cap">Нейронка не подключена</h2><p class="muted">${nbsp('Подключите её — и запись ответит на вопросы, а конспект соберётся сам.')}</p>
-  <button type="button" class="btn sm primary" onClick=${app.openAiSetup}>${connectLabel}</button></div>`;
+  ${btn(connectLabel, app.openAiSetup, { kind: 'sm primary' })}</div>`;
 
-const connectFoot = (app, { connectLabel }) => html`<button type="button" class="btn sm primary wide" onClick=${app.openAiSetup}>${
-  Icon('i-sparkle', 15)}${connectLabel}</button>`;
+const connectFoot = (app, { connectLabel }) => btn(connectLabel, app.openAiSetup, { kind: 'sm primary wide', icon: 'i-sparkle' });
 
-const stopButton = (app) => html`<button type="button" class="btn sm wide" onClick=${app.cancelAi}>${stopGlyph}Остановить</button>`;
+const stopButton = (app) => btn('Остановить', app.cancelAi, { kind: 'sm wide', icon: stopGlyph });
 
 // ---- the thinking block ----------------------------------------------------------------------
 
@@ -46,8 +45,9 @@ function thinking(app, run) {
       ${run.plan && html`<p class="tiny muted asked">${nbsp(run.plan)}</p>`}
       ${run.steps.map((step) => stepRow(app, step, run.answers))}
       ${run.thinks && html`<div class="thoughts" tabIndex="0" ref=${app.thinkRef}></div>`}`}
-    ${run.pct !== null && html`<div class="bar" role="progressbar" aria-label="Ход работы" aria-valuemin="0" aria-valuemax="100"
-      aria-valuenow=${run.pct}><i style=${{ width: `${run.pct}%` }}></i></div>${run.note && html`<p class="tiny muted">${nbsp(run.note)}</p>`}`}</div>`;
+    ${run.pct !== null && html`${progressBar(run.pct, {
+    role: 'progressbar', 'aria-label': 'Ход работы', 'aria-valuemin': 0, 'aria-valuemax': 100, 'aria-valuenow': run.pct,
+  })}${run.note && html`<p class="tiny muted">${nbsp(run.note)}</p>`}`}</div>`;
 }
 
 const stream = (app) => html`<div class="md stream" key="stream" ref=${app.aiStreamRef}></div>`;
@@ -62,26 +62,22 @@ const lastRun = (app, run) => run && html`<div class="lastrun"><button type="but
 
 const promptChoice = (app, prompt) => html`<button type="button" key=${prompt.id} class=${prompt.on ? 'pick on' : 'pick'} aria-pressed=${prompt.on}
   onClick=${prompt.onClick}><span class="pico" style=${{ background: tint(prompt.color) }}>${promptIcon(app, prompt, 15)}</span><span
-  class="grow">${prompt.title}</span><span class=${prompt.on ? 'mark on' : 'mark'}>${Icon('i-check', 12, 3)}</span></button>`;
-
-const chip = (o) => html`<button type="button" key=${o.key} class=${o.on ? 'chip on' : 'chip'} aria-pressed=${o.on} onClick=${o.onClick}>${
-  o.label}</button>`;
+  class="grow">${prompt.title}</span>${mark(prompt.on, 12)}</button>`;
 
 function choice(app, { prompts, own, onOwn, keep, languages, autostart }) {
   return html`<h2 class="ask">Какой сделать конспект?</h2>
     ${prompts.map((prompt) => promptChoice(app, prompt))}
     <textarea class="input own" rows="2" aria-label="Конспект своими словами" placeholder="Или опишите своими словами" value=${own}
       onInput=${onOwn}></textarea>
-    <section class="sec"><h3 class="cap">Что оставить</h3><div class="chips">${keep.map(chip)}</div></section>
-    <section class="sec"><div class="pair wrap"><span>Язык</span><div class="segbar low" role="group" aria-label="Язык конспекта">${
-  languages.map((o) => html`<button type="button" key=${o.key} class=${o.on ? 'on' : ''} aria-pressed=${o.on} onClick=${o.onClick}>${o.label}</button>`)}</div></div>
+    <section class="sec"><h3 class="cap">Что оставить</h3><div class="chips">${
+  keep.map(({ key, label, on, onClick }) => chip(label, onClick, { key, on }))}</div></section>
+    <section class="sec"><div class="pair wrap"><span>Язык</span>${segmentBar(languages, { label: 'Язык конспекта', role: 'group' })}</div>
       <div class="pair auto"><span>Делать сразу после расшифровки</span>${toggle({
     on: autostart, label: 'Делать конспект сразу после расшифровки', onClick: () => app.toggleAiOpt('aiOptAutostart'),
   })}</div></section>`;
 }
 
-const startButton = ({ onStart }) => html`<button type="button" class="btn sm primary wide" onClick=${onStart}>${
-  Icon('i-sparkle', 15)}Сделать конспект</button>`;
+const startButton = ({ onStart }) => btn('Сделать конспект', onStart, { kind: 'sm primary wide', icon: 'i-sparkle' });
 
 const isSummarising = ({ run }) => run?.kind === 'summary';
 
@@ -107,8 +103,9 @@ export function summaryFoot(app, { jobAi: ai }) {
   if (!ai.summary) return ai.ready && html`${errorLine(ai)}${startButton(ai.choice)}`;
   return html`${errorLine(ai)}${ai.summary.stale && html`<p class="warnline">${Icon('i-alert', 14, 2.4)}<span>${
     nbsp('Расшифровку правили после конспекта — он мог устареть')}</span></p>`}${ai.ready
-    ? html`<button type="button" class="btn sm wide" aria-haspopup="true" aria-expanded=${isOpen(app, 'job:summary')}
-        onClick=${(e) => openChoice(app, e)}>${Icon('i-rotate', 15)}Сделать новый</button>` : connectFoot(app, ai)}`;
+    ? btn('Сделать новый', (e) => openChoice(app, e), {
+      kind: 'sm wide', icon: 'i-rotate', 'aria-haspopup': 'true', 'aria-expanded': isOpen(app, 'job:summary'),
+    }) : connectFoot(app, ai)}`;
 }
 
 // ---- chat ------------------------------------------------------------------------------------
@@ -119,11 +116,11 @@ const message = ({ role, content }, i) => (role === 'user'
 function editCard(app, edit) {
   if (!edit) return null;
   if (edit.applied) {
-    return html`<p class="applied">${Icon('i-check', 13, 2.4)}Правка применена · <button type="button" class="link" onClick=${app.undoAiEdit}>Отменить</button></p>`;
+    return html`<p class="applied">${Icon('i-check', 13, 2.4)}Правка применена · ${linkBtn('Отменить', app.undoAiEdit)}</p>`;
   }
   return html`<section class="result" aria-label=${edit.title}><h3>${edit.title}</h3><p class="small t3">${nbsp(edit.text)}</p><div class="row">${
-    edit.canApply && html`<button type="button" class="btn xs primary" onClick=${app.applyAiEdit}>Применить</button>`}<button type="button"
-    class="btn xs" onClick=${app.dismissAiEdit}>${edit.canApply ? 'Не надо' : 'Понятно'}</button></div></section>`;
+    edit.canApply && btn('Применить', app.applyAiEdit, { kind: 'xs primary' })}${
+    btn(edit.canApply ? 'Не надо' : 'Понятно', app.dismissAiEdit, { kind: 'xs' })}</div></section>`;
 }
 
 /** The newest message stands at the bottom, whatever joins. */
@@ -153,8 +150,9 @@ export function chatBody(app, { jobAi: ai }) {
     ${!runs && lastRun(app, last)}${!runs && editCard(app, edit)}<//>`;
 }
 
-const commandList = (app) => ({ jobAi: ai }) => (ai?.commands || []).map((command) => html`<button type="button" class="opt" key=${command.id}
-  title=${command.title} onClick=${command.onClick}>${promptIcon(app, command, 15)}<span class="cut">${command.title}</span></button>`);
+const commandList = (app) => ({ jobAi: ai }) => (ai?.commands || []).map((command) => opt({
+  key: command.id, label: command.title, title: command.title, icon: promptIcon(app, command, 15), onClick: command.onClick,
+}));
 
 const commandChips = (app, { commands }) => commands.length > 0 && html`<div class="commands">
   <button type="button" class="chip all" aria-label="Все команды" title="Все команды" aria-haspopup="true" aria-expanded=${isOpen(app, 'job:commands')}
@@ -162,8 +160,8 @@ const commandChips = (app, { commands }) => commands.length > 0 && html`<div cla
   ${commands.slice(0, 4).map((command) => html`<button type="button" class="chip" key=${command.id} title=${command.title} onClick=${command.onClick}>${
   PromptIcon(command.icon, 13, 2, app.state.lucide)}${command.title}</button>`)}</div>`;
 
-const modelList = (app) => ({ jobAi: ai }) => html`${options(ai?.model?.options || [])}${ai?.model?.options.length > 0 && html`<hr class="hr" />`}
-  <button type="button" class="opt small" onClick=${app.goSettingsModels}>${Icon('i-gear', 14)}Все модели</button>`;
+const modelList = (app) => ({ jobAi: ai }) => html`${ai?.model?.options.map(opt)}${ai?.model?.options.length > 0 && divider()}
+  ${opt({ icon: 'i-gear', label: 'Все модели', kind: 'small', onClick: app.goSettingsModels })}`;
 
 /** The field grows with its text. */
 function fitHeight(element) {

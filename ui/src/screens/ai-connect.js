@@ -1,9 +1,9 @@
 // Connecting a language model: the same blocks serve the dialog over a record and the wizard's step.
-import { nbsp } from '../ds.js';
+import { card, chip, input, nbsp, progressBar, spinner } from '../ds.js';
 import { Icon, html } from '../util.js';
 import { cloudVals, lmStudioLine, localModelRows, modelNames, ollamaLine } from '../vals-ai-setup.js';
 import { pickField, pickOption } from './pick-list.js';
-import { button, spinner, textInput } from './settings/parts.js';
+import { button } from './settings/parts.js';
 import { GUIDES, OLLAMA_SITE, addressOf } from './settings/services.js';
 
 const WHERE = [
@@ -13,16 +13,14 @@ const WHERE = [
 
 /** On this computer or in the cloud; `bare` where the reasons stand below. */
 export const whereTiles = (current, choose, { bare } = {}) => html`<div class="grid2" role="radiogroup" aria-label="Где считать">${WHERE
-  .map(([key, icon, title, text]) => html`<button type="button" role="radio" key=${key} class=${key === current ? 'tile on' : 'tile'}
-    aria-checked=${key === current} onClick=${() => choose(key)}><span class=${key === current ? 'plate on' : 'plate'}>${
-      Icon(icon, 17)}</span><span class="grow"><span class="tt">${title}</span>${!bare && html`<small>${nbsp(text)}</small>`}</span>
-    <span class=${key === current ? 'mark on' : 'mark'}>${Icon('i-check', 13, 3)}</span></button>`)}</div>`;
+  .map(([key, icon, title, text]) => card({
+    key, icon, title, text: !bare && text, role: 'radio', on: key === current, onClick: () => choose(key),
+  }))}</div>`;
 
 const caption = (text) => html`<div class="lb">${text}</div>`;
 
 const serviceChips = (presets, edited, choose) => html`<div class="svcs" role="radiogroup" aria-label="Сервис">${presets
-  .map(({ id, label }) => html`<button type="button" role="radio" key=${id} class=${id === edited ? 'chip on' : 'chip'}
-    aria-checked=${id === edited} onClick=${() => choose(id)}>${label}</button>`)}</div>`;
+  .map(({ id, label }) => chip(label, () => choose(id), { key: id, role: 'radio', on: id === edited }))}</div>`;
 
 const stateLine = ({ text, tone = '', busy }, ...help) => html`<div class=${`stline ${tone}`} role="status">${
   busy ? spinner(14) : html`<i></i>`}<span class="grow">${nbsp(text)}</span>${help}</div>`;
@@ -41,8 +39,7 @@ function ollamaHelp(app, help) {
 }
 
 const pullLine = ({ model, pct, note }) => html`<div class="pull" role="status"><div class="row small"><span class="grow cut">${
-  model} · ${note || 'качаем через Ollama'}</span><span>${Math.round(pct)}%</span></div><div class="bar"><i
-  style=${{ width: `${pct}%` }}></i></div></div>`;
+  model} · ${note || 'качаем через Ollama'}</span><span>${Math.round(pct)}%</span></div>${progressBar(pct)}</div>`;
 
 function ollamaModels(app) {
   const { onbLocalPop, ai } = app.state;
@@ -71,7 +68,7 @@ function lmStudioBlock(app, preset) {
   const { ai, aiSvcDraft, aiSvcPop, aiModelsLoading } = app.state;
   const models = modelNames(app.state, preset.id);
   const chosen = app.aiProvider() === preset.id ? ai.model : '';
-  return html`${caption('Адрес сервера')}<div class="path">${textInput({
+  return html`${caption('Адрес сервера')}<div class="path">${input({
     label: 'Адрес сервера', value: aiSvcDraft ?? addressOf(ai, preset), onInput: app.onAiSvcBaseInput,
     onCommit: () => app.commitAiSvcBase(preset.id),
   })}${button(aiModelsLoading ? 'Проверяю…' : 'Проверить', () => app.loadAiModels(preset.id, true), { kind: 'sm', disabled: aiModelsLoading })}</div>
@@ -134,7 +131,7 @@ export function cloudBlock(app, openSettings) {
   const help = GUIDES[cloud.isCustom ? 'custom' : cloud.provider];
   return html`${serviceChips(ai.presets.filter(({ local }) => !local), cloud.provider, app.setAiProvider)}
     ${!cloud.aiKeySaved && help && guide(app, help)}
-    ${cloud.isCustom && html`${caption('Адрес сервера')}<div class="path">${textInput({
+    ${cloud.isCustom && html`${caption('Адрес сервера')}<div class="path">${input({
       label: 'Адрес сервера', placeholder: 'https://…/v1', value: aiBaseDraft ?? ai.base_url ?? '', onInput: app.onAiBaseInput,
       onCommit: app.commitAiBase,
     })}</div>`}

@@ -1,13 +1,9 @@
 // The dialog that connects a language model without leaving the record.
 import { Dialog } from '../dialog.js';
-import { nbsp } from '../ds.js';
+import { btn, nbsp, stepLine } from '../ds.js';
 import { Z } from '../styles.js';
 import { Icon, html } from '../util.js';
 import { cloudBlock, localBlock, whereTiles } from './ai-connect.js';
-
-const stepMark = ({ label, done, active }, i) => html`${i > 0 && html`<i class="sline"></i>`}<span key=${label}
-  class=${`step ${active ? 'active' : done ? 'done' : ''}`} aria-current=${active ? 'step' : undefined}><span class="sdot">${
-    done ? Icon('i-check', 12, 3) : i + 1}</span>${label}</span>`;
 
 const whereStep = (app, { where, hint, note }) => html`<p class="note lead-in">${nbsp(hint)}</p>${whereTiles(where, app.aiSetupPick, { bare: true })}
   <p class="note under">${nbsp(note)}</p>`;
@@ -35,10 +31,9 @@ export function renderAiSetup(app, { aiSetup, frameRadius }) {
   }}><${Dialog} label="Нейросеть для расшифровок" initialFocus="root" onClose=${app.aiSetupClose}><div class="dialog">
     <div class="row between"><h2 class="say-h">Нейросеть для расшифровок</h2><button type="button" class="ib fill"
       title="Закрыть настройку нейросети" aria-label="Закрыть настройку нейросети" onClick=${app.aiSetupClose}>${Icon('i-x', 14)}</button></div>
-    <div class="steps">${steps.map(stepMark)}</div>
+    ${stepLine(steps)}
     <div class="dbody" key=${isFirst ? 'where' : 'how'}>${isFirst ? whereStep(app, aiSetup) : howStep(app, aiSetup)}</div>
-    <div class="row" style=${{ gap: 10 }}><button type="button" class="btn sm" onClick=${app.aiSetupBack}>${backLabel}</button><span
-      class="grow"></span><button type="button" class=${canGoOn ? 'btn sm primary' : 'btn sm off'} disabled=${!canGoOn}
-      onClick=${onNext}>${nextLabel}</button></div>
+    <div class="row" style=${{ gap: 10 }}>${btn(backLabel, app.aiSetupBack, { kind: 'sm' })}<span
+      class="grow"></span>${btn(nextLabel, onNext, { kind: canGoOn ? 'sm primary' : 'sm', disabled: !canGoOn })}</div>
   </div><//></div>`;
 }

@@ -1,28 +1,27 @@
 // History: find any record.
-import { nbsp } from '../ds.js';
+import { btn, iconButton, linkBtn, nbsp } from '../ds.js';
 import { featureOn } from '../features.js';
 import { Icon, html } from '../util.js';
 import { keptScreen } from './kept.js';
-import { iconButton } from './parts.js';
 import { batchRow, recordRow } from './record-rows.js';
 
 const emptyHistory = (app) => html`<section class="glass list"><div class="top bare"><h1 class="title">История</h1></div>
   <div class="say"><span class="plate">${Icon('i-list', 24)}</span><h2 class="say-h">Здесь появятся ваши записи</h2>
     <p class="lead">${nbsp(`${featureOn('calls') ? 'Расшифровки, созвоны и диктовки — всё' : 'Все расшифровки'} в одном списке, с поиском по названиям и именам.`)}</p>
-    <button type="button" class="btn primary" onClick=${app.pickFiles}>${Icon('i-clip', 16)}Выбрать файл</button></div></section>`;
+    ${btn('Выбрать файл', app.pickFiles, { kind: 'primary', icon: 'i-clip' })}</div></section>`;
 
 const search = (app, v) => html`<label class="search">${Icon('i-search', 16)}<input type="text" aria-label="Поиск по истории"
   placeholder=${v.historySearchHint} value=${app.state.historySearch} onInput=${app.setHistorySearch} />${
   app.state.historySearch && iconButton('Очистить', 'i-x', v.clearHistorySearch)}</label>`;
 
 const nothingFound = (v) => html`<div class="none"><p>Ничего не нашлось</p>
-  <button type="button" class="link" onClick=${v.clearHistoryFilters}>Показать все записи</button></div>`;
+  ${linkBtn('Показать все записи', v.clearHistoryFilters)}</div>`;
 
 function listEnd(v) {
   if (v.historyLoading) return html`<div class="more"><span class="spin">${Icon('i-spinner', 18)}</span></div>`;
   if (!v.historyHasMore && !v.historyLoadError) return null;
   return html`<div class="more"><p class=${v.historyLoadError ? 'bad' : ''}>${nbsp(v.historyLoadError || v.historyCutLabel)}</p>
-    <button type="button" class="btn sm" onClick=${v.loadMoreHistory}>${v.historyLoadError ? 'Повторить' : 'Загрузить ещё'}</button></div>`;
+    ${btn(v.historyLoadError ? 'Повторить' : 'Загрузить ещё', v.loadMoreHistory, { kind: 'sm' })}</div>`;
 }
 
 export const renderHistory = (app, v) => keptScreen(app, 'history', () => {

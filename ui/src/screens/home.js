@@ -1,16 +1,12 @@
 // Home: start a job in one gesture, see what runs.
-import { nbsp, ring } from '../ds.js';
+import { btn, divider, iconButton, lead, nbsp, opt, progressBar, ring, title } from '../ds.js';
 import { featureOn } from '../features.js';
 import { Icon, html } from '../util.js';
 import { keptScreen } from './kept.js';
-import { iconButton } from './parts.js';
 import { recordRow } from './record-rows.js';
 
-const heading = html`<div class="head"><h1 class="title">Что расшифруем?</h1>
-  <p class="lead">${nbsp(featureOn('recording') ? 'Перетащите в окно видео или аудио, вставьте ссылку или запишите экран'
-    : 'Перетащите в окно видео или аудио — или вставьте ссылку')}</p></div>`;
-
-const bar = (pct) => html`<div class=${pct === null ? 'bar unknown' : 'bar'}><i style=${pct === null ? null : { width: `${pct}%` }}></i></div>`;
+const heading = html`<div class="head">${title('Что расшифруем?')}${lead(featureOn('recording')
+  ? 'Перетащите в окно видео или аудио, вставьте ссылку или запишите экран' : 'Перетащите в окно видео или аудио — или вставьте ссылку')}</div>`;
 
 function setupNotice(v) {
   const download = v.componentsDownload;
@@ -18,10 +14,9 @@ function setupNotice(v) {
     <div class="top"><span class=${`plate ${v.componentsFailed ? 'bad' : 'on'}`}>${Icon(v.componentsFailed ? 'i-alert' : 'i-download', 17)}</span>
       <div class="grow"><h2>${v.componentsTitle}</h2><p>${nbsp(v.componentsDetail)}</p></div></div>
     ${download && html`<div><div class="progress"><span class="cut">${download.name}</span>${download.determinate && html`<span>${
-      download.pct}%</span>`}</div>${bar(download.determinate ? download.pct : null)}</div>`}
+      download.pct}%</span>`}</div>${progressBar(download.determinate ? download.pct : null)}</div>`}
     <p>${nbsp(v.componentsQueue)}</p>
-    ${!download && html`<div class="deed"><button type="button" class="btn xs primary" onClick=${v.retryComponents}>${
-      v.componentsFailed ? 'Повторить' : 'Скачать'}</button></div>`}
+    ${!download && html`<div class="deed">${btn(v.componentsFailed ? 'Повторить' : 'Скачать', v.retryComponents, { kind: 'xs primary' })}</div>`}
   </section>`;
 }
 
@@ -30,8 +25,8 @@ function modelOffer({ title, detail, size, pct, loading, onDownload, onDismiss }
     <div class="top"><span class="plate on">${Icon('i-sparkle', 17)}</span>
       <div class="grow"><h2>${nbsp(title)}</h2><p>${nbsp(detail)}</p></div>
       ${iconButton('Не сейчас', 'i-x', onDismiss, { size: 14 })}</div>
-    ${loading ? html`<div><div class="progress"><span>${size}</span><span>${pct}%</span></div>${bar(pct)}</div>`
-    : html`<div class="deed"><button type="button" class="btn xs primary" onClick=${onDownload}>Скачать</button><span>${size}</span></div>`}
+    ${loading ? html`<div><div class="progress"><span>${size}</span><span>${pct}%</span></div>${progressBar(pct)}</div>`
+    : html`<div class="deed">${btn('Скачать', onDownload, { kind: 'xs primary' })}<span>${size}</span></div>`}
   </section>`;
 }
 
@@ -59,11 +54,9 @@ const recordButton = ({ recording, label, short, hint, onClick }) => html`<butto
 
 // ---- the three lists -------------------------------------------------------------------------
 
-const option = (o) => html`<button type="button" key=${o.key} class=${o.on ? 'opt on' : 'opt'} aria-pressed=${o.on} onClick=${o.onClick}>
-  <span class="grow cut">${o.label}</span>${o.loading && ring(o.pct, 15)}${o.meta && html`<small>${o.meta}</small>`}${
-  o.on && Icon('i-check', 14, 2.4)}</button>`;
+const option = (o) => opt({ ...o, side: o.loading && ring(o.pct, 15) });
 
-const more = (icon, label, onClick) => html`<button type="button" class="opt small" onClick=${onClick}>${Icon(icon, 14)}${label}</button>`;
+const more = (icon, label, onClick) => opt({ icon, label, onClick, kind: 'small' });
 
 const LISTS = {
   lang: { icon: 'i-globe', name: 'Язык распознавания', render: (v) => v.langOptions.map(option), opts: { minWidth: 170 } },
@@ -79,7 +72,7 @@ function listButton(app, kind, label, render = LISTS[kind].render) {
     Icon(icon, 14)}${label}${Icon('i-chevd', 12, 2.4)}</button>`;
 }
 
-const modelList = (app) => (v) => html`${v.modelOptions.map(option)}${v.modelOptions.length > 0 && html`<hr class="hr" />`}
+const modelList = (app) => (v) => html`${v.modelOptions.map(option)}${v.modelOptions.length > 0 && divider()}
   ${more('i-text', 'Все модели распознавания', () => app.goSettingsPage('transcription'))}
   ${more('i-message', 'Нейросеть для конспектов', app.goSettingsModels)}`;
 

@@ -1,5 +1,5 @@
 // A record: read, listen, correct, ask, take away.
-import { nbsp } from '../ds.js';
+import { btn, nbsp } from '../ds.js';
 import { following } from '../player/views.js';
 import { Icon, html } from '../util.js';
 import { recordHeader } from './job/header.js';
@@ -63,7 +63,7 @@ function foot(app, v) {
 
 // A link's row ends when its file is there; the file becomes a record of its own and waits for its turn.
 const downloaded = (app) => html`<div class="job alone"><section class="glass main">${say('i-check', 'Файл скачан',
-  'Расшифровка начнётся сама, когда дойдёт очередь.')}<button type="button" class="btn tohistory" onClick=${app.goHistory}>Открыть историю</button></section></div>`;
+  'Расшифровка начнётся сама, когда дойдёт очередь.')}${btn('Открыть историю', app.goHistory, { kind: 'tohistory' })}</section></div>`;
 
 export const renderJob = (app, v) => keptScreen(app, 'job', () => {
   const job = app.activeJob();

@@ -1,5 +1,5 @@
 // The first-run wizard: over the whole window, so that nothing distracts from the next step.
-import { nbsp, ring } from '../ds.js';
+import { addPill, badge, btn, card, checkbox, micPicker, nbsp, pillGroup, ring, spinner, stepLine } from '../ds.js';
 import { AppMark, Icon, comboLabel, html } from '../util.js';
 import { aiWhere, hardwareHint, localModelRows } from '../vals-ai-setup.js';
 import { capFirst } from '../vals-format.js';
@@ -8,15 +8,8 @@ import { cloudBlock, localBlock, whereTiles } from './ai-connect.js';
 import { opensList, pickField, pickList, pickOption, spoken } from './pick-list.js';
 import { DICTATION_MODES, keyDemo, micModel } from './settings/capture.js';
 import { comboFailure } from './settings/general.js';
-import { link, spinner } from './settings/parts.js';
 
 // ---- head and foot -------------------------------------------------------------------------
-
-/** Only passed steps lead back; nobody jumps ahead. */
-const stepMark = ({ key, label, number, done, active, onClick }, i) => html`${i > 0 && html`<i class="sline" key=${`${key}-line`}></i>`}
-  <button type="button" key=${key} class=${`step ${active ? 'active' : done ? 'done' : ''}`} disabled=${!onClick} title=${label}
-    aria-current=${active ? 'step' : undefined} onClick=${onClick}><span class="sdot">${
-      done ? Icon('i-check', 12, 3) : number}</span><span class="sl">${label}</span></button>`;
 
 function downloadBadge({ bad, pct, label, hint, onClick }) {
   if (bad) {
@@ -29,20 +22,14 @@ const CAN_SKIP = ['dict', 'calls', 'ai'];
 
 function foot(app, { onbStep: step, onbNextLabel, onbForward, onbPermsGranted }) {
   const later = step === 'perm' && !onbPermsGranted;
-  return html`<div class="wfoot">${step !== 'features' && html`<button type="button" class="btn quiet first"
-      onClick=${app.onbBack}>Назад</button>`}
-    ${CAN_SKIP.includes(step) && html`<button type="button" class="btn quiet" onClick=${app.onbSkipStep}>Мне это не нужно</button>`}
-    <span class="grow"></span><button type="button" class=${later ? 'btn' : 'btn primary'} onClick=${onbForward}>${
-      later ? 'Позже' : onbNextLabel}</button></div>`;
+  return html`<div class="wfoot">${step !== 'features' && btn('Назад', app.onbBack, { kind: 'quiet first' })}
+    ${CAN_SKIP.includes(step) && btn('Мне это не нужно', app.onbSkipStep, { kind: 'quiet' })}
+    <span class="grow"></span>${btn(later ? 'Позже' : onbNextLabel, onbForward, { kind: later ? '' : 'primary' })}</div>`;
 }
 
 // ---- what to set up ------------------------------------------------------------------------
 
-const featureTile = ({ key, icon, title, text, on, locked, onClick }) => html`<button type="button" role="checkbox" key=${key}
-  class=${on ? 'tile on' : 'tile'} aria-checked=${on} aria-disabled=${locked} onClick=${onClick}>
-  <span class=${on ? 'plate on' : 'plate'}>${Icon(icon, 17)}</span><span class="grow"><span class="row"><span class="tt grow">${title}</span>
-    <span class=${on ? 'check on' : 'check'} style=${locked && { opacity: 0.55 }}>${Icon('i-check', 13, 3)}</span></span>
-    <small>${nbsp(text)}</small></span></button>`;
+const featureTile = ({ key, icon, title, text, on, locked, onClick }) => card({ key, icon, title, text, on, locked, onClick, role: 'checkbox' });
 
 const doneMark = html`<span class="mk okay" role="img" aria-label="Скачано">${Icon('i-check', 12, 3)}</span>`;
 
@@ -74,7 +61,7 @@ function modelRow(app, part, { canChange, options }) {
 }
 
 function downloadHead(app, { onbDl, onbTotalPct }) {
-  const action = (icon, label, onClick) => html`<button type="button" class="btn xs" onClick=${onClick}>${Icon(icon, 14)}${label}</button>`;
+  const action = (icon, label, onClick) => btn(label, onClick, { kind: 'xs', icon });
   return html`<div class="dlhead"><h2>${onbDl.title}</h2>${onbDl.running && html`<span class="small muted" role="progressbar"
       aria-label="Скачано" aria-valuenow=${onbTotalPct}>${onbTotalPct}%</span>`}
     ${onbDl.failed ? action('i-rotate', 'Повторить', app.onbRetry)
@@ -93,9 +80,10 @@ function featuresStep(app, v) {
 // ---- permissions ---------------------------------------------------------------------------
 
 function permissionAnswer(row, isNext) {
-  if (row.granted) return html`<span class="badge ok">Разрешено</span>`;
-  return html`<button type="button" class=${isNext ? 'btn xs primary' : 'btn xs'} aria-label=${`Разрешить: ${row.name}`}
-    onClick=${row.request}>${row.asked ? 'Открыть ещё раз' : 'Разрешить'}</button>`;
+  if (row.granted) return badge('Разрешено', 'ok');
+  return btn(row.asked ? 'Открыть ещё раз' : 'Разрешить', row.request, {
+    kind: isNext ? 'xs primary' : 'xs', 'aria-label': `Разрешить: ${row.name}`,
+  });
 }
 
 function permissionsStep(app, v) {
@@ -103,8 +91,8 @@ function permissionsStep(app, v) {
   return html`<div class="box">${v.onbPermissions.map((row) => html`<div class="lrow access" key=${row.key}><span class="plate">${
       Icon(row.icon, 17)}</span><span class="grow"><span class="nm">${row.name}</span><small>${nbsp(row.text)}</small></span>${
       permissionAnswer(row, row === next)}</div>`)}</div>
-    ${v.onbNeedsRestart ? html`<div class="after"><button type="button" class="btn sm" onClick=${app.onbRestart}>${
-      Icon('i-rotate', 15)}Перезапустить</button></div>` : html`<p class="note after" role="status">${nbsp(v.onbRestartWaits
+    ${v.onbNeedsRestart ? html`<div class="after">${btn('Перезапустить', app.onbRestart, { kind: 'sm', icon: 'i-rotate' })}</div>`
+    : html`<p class="note after" role="status">${nbsp(v.onbRestartWaits
       ? 'Перезапустим, когда докачаются модели: иначе загрузка начнётся заново.'
       : 'Потом понадобится перезапуск. Настройка продолжится с этого места.')}</p>`}`;
 }
@@ -113,24 +101,18 @@ function permissionsStep(app, v) {
 
 const HYBRID_HINT = 'Держите — пишет, пока держите. Коротко нажали — пишет до второго нажатия.';
 
-const pills = (label, options) => html`<div class="pills" role="radiogroup" aria-label=${label}>${options.map((option) => html`<button
-  type="button" role="radio" key=${option.label} aria-checked=${option.on} class=${option.on ? 'on' : ''}
-  onClick=${option.onClick}>${option.label}</button>`)}</div>`;
-
 function micBox(app) {
   const mic = micModel(app, app.state, app.state.callsRecording);
   const text = mic.stateText || (!mic.showLevel ? '' : app.state.onbMicHeard ? 'Слышно хорошо.'
     : 'Скажите что-нибудь — полоска должна двигаться.');
-  return html`<div class="box pad"><div class="lb">Микрофон</div>${pickField(app, {
+  const select = pickField(app, {
     open: mic.open, label: 'Микрофон', value: mic.label, mark: Icon('i-mic', 15), onToggle: mic.onToggle,
     disabled: mic.state === 'loading' || mic.state === 'none',
   }, () => mic.devices.map((device) => pickOption({
     key: device.id, label: device.name, on: device.picked, onClick: device.onClick,
     side: device.isDefault && html`<span class="tiny muted">${mic.defaultLabel}</span>`,
-  })))}
-  ${mic.showLevel && html`<div class="bar level" aria-hidden="true"><i style=${{ width: `${mic.levelPct}%` }}></i></div>`}
-  <p class=${mic.stateBad ? 'note bad' : 'note'} role="status">${nbsp(text)}${
-    mic.onKeepSystem && html` ${link('Оставить этот', mic.onKeepSystem)}`}</p></div>`;
+  })));
+  return html`<div class="box pad"><div class="lb">Микрофон</div>${micPicker({ ...mic, stateText: text }, select)}</div>`;
 }
 
 function dictationStep(app) {
@@ -143,7 +125,7 @@ function dictationStep(app) {
       <button type="button" class=${capturing ? 'field tall open' : 'field tall'}
         onClick=${app.startHotkeyCapture('dictate')}>${spoken('Клавиша диктовки')}${Icon('i-keyboard', 16)}<span class="grow cut">${combo}</span>${
         !capturing && html`<span class="tiny muted">Изменить</span>`}</button>${comboFailure(app, 'dictate')}
-      <div class="lb next">Клавиша работает</div>${pills('Клавиша работает', modes)}
+      <div class="lb next">Клавиша работает</div>${pillGroup(modes, false, 'Клавиша работает')}
       <p class="note">${nbsp(dictationMode === 'hybrid' ? HYBRID_HINT : DICTATION_MODES[dictationMode][1])}</p></div>${keyDemo(app.state)}</div>
     ${micBox(app)}`;
 }
@@ -171,15 +153,15 @@ const SHOWN_MARKS = 5;
 function callsStep(app, v) {
   const { onbCallAppsPop } = app.state;
   const marks = v.onbCallAppsChosen.slice(0, SHOWN_MARKS).map((program) => html`<span key=${program.title}>${programMark(program, 22)}</span>`);
-  return html`<div class="box pad"><div class="lb">Когда начинается звонок</div>${pills('Когда начинается звонок', v.onbRules)}${callPreview(v)}</div>
+  return html`<div class="box pad"><div class="lb">Когда начинается звонок</div>${pillGroup(v.onbRules, false, 'Когда начинается звонок')}${callPreview(v)}</div>
     <div class="box pad"><div class="lb">Программы для встреч</div>${pickField(app, {
       open: onbCallAppsPop, label: 'Программы для встреч', value: v.onbCallAppsLabel, bad: v.onbCallAppsEmpty, multiple: true,
       mark: marks.length > 0 && html`<span class="marks">${marks}</span>`, onToggle: app.onbToggleCallAppsPop,
     }, () => v.onbCallApps.map((program) => html`<button type="button" role="option" key=${program.title} aria-selected=${program.on} class="opt"
       onClick=${program.onClick}>${programMark(program, 20, !program.on)}<span class="grow cut">${program.title}</span>
-      <span class=${program.on ? 'check on' : 'check'}>${Icon('i-check', 13, 3)}</span></button>`))}
+      ${checkbox(program.on)}</button>`))}
       ${v.onbCallAppsEmpty && html`<p class="note bad" role="alert">Отметьте хотя бы одну программу — или пропустите этот шаг.</p>`}
-      <button type="button" class="addpill" onClick=${app.openCallsPicker}>${Icon('i-plus', 14)}Добавить свою</button></div>
+      ${addPill('Добавить свою', app.openCallsPicker)}</div>
     ${!onbWants(app.state, 'dict') && micBox(app)}`;
 }
 
@@ -200,7 +182,7 @@ function benchCard(app, v) {
   const { benchRunning, benchNow, benchIndex, benchTotal, benchError, componentError } = app.state;
   if (!v.onbReady && componentError) {
     return html`${bigPlate('i-alert', 'bad')}<h2>Скачалось не всё</h2><p role="alert">${capFirst(componentError)}</p>
-      <button type="button" class="btn sm" onClick=${app.onbRetry}>${Icon('i-rotate', 15)}Повторить</button>`;
+      ${btn('Повторить', app.onbRetry, { kind: 'sm', icon: 'i-rotate' })}`;
   }
   if (!v.onbReady) {
     const now = v.onbParts.find(({ done, pct }) => !done && pct > 0);
@@ -211,19 +193,18 @@ function benchCard(app, v) {
   if (benchRunning) {
     return html`<span class="plate big on">${spinner(26)}</span><h2>Измеряем скорость</h2><p role="status">${benchNow || 'Готовим запись'}${
       benchTotal > 1 && ` — ${benchIndex || 1} из ${benchTotal}`}</p>
-      <button type="button" class="btn sm" onClick=${app.benchCancel}>Остановить</button>`;
+      ${btn('Остановить', app.benchCancel, { kind: 'sm' })}`;
   }
   const result = v.onbBenchResult;
   return html`${bigPlate('i-gauge')}<h2>${nbsp(result?.title || 'Насколько быстро?')}</h2>
     <p>${nbsp(result?.text || 'Замерим, за сколько этот компьютер расшифрует час записи.')}</p>
     ${benchError && html`<p class="note bad" role="alert">${benchError}</p>`}
-    <button type="button" class="btn sm" onClick=${v.onbBenchRun}>${Icon(result ? 'i-rotate' : 'i-gauge', 15)}${
-      result ? 'Замерить ещё раз' : 'Замерить'}</button>`;
+    ${btn(result ? 'Замерить ещё раз' : 'Замерить', v.onbBenchRun, { kind: 'sm', icon: result ? 'i-rotate' : 'i-gauge' })}`;
 }
 
-const settingsCard = (app, icon, title, text, page) => html`<button type="button" class="tile" key=${page}
-  title=${`${title}: открыть настройки`} onClick=${() => app.onbFinishThen(page)}><span class="plate">${Icon(icon, 17)}</span><span
-  class="grow"><span class="tt">${title}</span><small class="cut">${text}</small></span></button>`;
+const settingsCard = (app, icon, title, text, page) => card({
+  key: page, icon, title, text, hint: `${title}: открыть настройки`, onClick: () => app.onbFinishThen(page),
+});
 
 function aiCard(app) {
   const { ai } = app.state;
@@ -255,7 +236,7 @@ export function renderOnboarding(app, v) {
   if (!app.state.onboardingOpen) return null;
   const showsBadge = v.onbDlBadge && !(step === 'done' && !v.onbReady);
   return html`<section class="wiz" role="dialog" aria-label="Первая настройка">
-    <div class="whead">${v.onbSteps.length > 1 && html`<div class="steps">${v.onbSteps.map(stepMark)}</div>`}${
+    <div class="whead">${v.onbSteps.length > 1 && stepLine(v.onbSteps)}${
       showsBadge && downloadBadge(v.onbDlBadge)}</div>
     <div class="wbody" key=${step}><div class="wcol"><div class="head"><h1 class="title" tabindex="-1" ref=${startHere}>${v.onbTitle}</h1>
       <p class="lead">${nbsp(v.onbLead)}</p></div>${BODIES[step](app, v)}</div></div>

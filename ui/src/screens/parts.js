@@ -1,9 +1,5 @@
 // Small pieces that several screens share.
-import { Icon, html } from '../util.js';
-
-export const iconButton = (label, icon, onClick, { cls = '', size = 15, ...rest } = {}) => html`<button type="button"
-  class=${`ib ${cls}`} title=${label} aria-label=${label} onClick=${onClick} ...${rest}>${
-  typeof icon === 'string' ? Icon(icon, size) : icon}</button>`;
+import { html } from '../util.js';
 
 export const stopGlyph = html`<svg width="11" height="11" aria-hidden="true"><rect width="11" height="11" rx="2.5" fill="currentColor" /></svg>`;
 
@@ -12,11 +8,6 @@ export const pipGlyph = html`<svg class="i" width="16" height="16" viewBox="0 0 
 
 export const panelGlyph = html`<svg class="i" width="16" height="16" viewBox="0 0 24 24" aria-hidden="true"><rect x="3" y="4" width="18"
   height="16" rx="3" /><path d="M15 4v16" /></svg>`;
-
-/** The entries of a list at frame level. */
-export const options = (list) => list.map((o) => html`<button type="button" key=${o.key} class=${o.on ? 'opt on' : 'opt'}
-  aria-pressed=${o.on} onClick=${o.onClick}><span class="grow cut">${o.label}</span>${o.meta && html`<small>${o.meta}</small>`}${
-  o.on && Icon('i-check', 14, 2.4)}</button>`);
 
 export const isOpen = (app, kind) => app.state.anchorPop?.kind === kind;
 

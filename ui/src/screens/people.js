@@ -1,13 +1,13 @@
 // People: the voices the application knows.
-import { nbsp } from '../ds.js';
+import { btn, divider, iconButton, nbsp } from '../ds.js';
 import { Icon, html } from '../util.js';
 import { keptScreen } from './kept.js';
-import { focusField, iconButton } from './parts.js';
+import { focusField } from './parts.js';
 
 const nobody = (app) => html`<section class="glass list wide"><div class="top bare"><h1 class="title">Спикеры</h1></div>
   <div class="say"><span class="plate">${Icon('i-users', 24)}</span><h2 class="say-h">Пока никого не запомнили</h2>
     <p class="lead">${nbsp('Подпишите голос в любой расшифровке — дальше приложение узнает его само.')}</p>
-    <button type="button" class="btn" onClick=${app.goHistory}>Открыть историю</button></div></section>`;
+    ${btn('Открыть историю', app.goHistory)}</div></section>`;
 
 const nameField = (row) => html`<input class="input" type="text" maxlength="100" aria-label="Имя" value=${row.editValue} ref=${focusField}
   onInput=${row.onEditInput} onKeyDown=${row.onEditKey} onBlur=${row.onEditEnd} />`;
@@ -39,7 +39,7 @@ export const renderPeople = (app, v) => keptScreen(app, 'people', () => {
     <div class="top"><div class="hd"><h1 class="title">Спикеры</h1><button type="button" class="tlink" onClick=${app.goSettingsSpeakers}>${
       Icon('i-gear', 14)}Как узнаются голоса</button></div>
       <p>${nbsp('Эти голоса приложение узнаёт в новых записях и подписывает само.')}</p></div>
-    <div class="phead"><div class="prow ph"><span></span>${name}${numbers}<span></span></div><hr class="hr" /></div>
+    <div class="phead"><div class="prow ph"><span></span>${name}${numbers}<span></span></div>${divider()}</div>
     <div class="rows">${v.savedSpeakerRows.map(person)}</div>
   </section>`;
 });

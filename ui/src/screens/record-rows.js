@@ -1,21 +1,19 @@
 // The line of a record, the same on the home screen and in the history.
-import { ring } from '../ds.js';
+import { divider, iconBox, iconButton, opt, ring } from '../ds.js';
 import { drawnOnce } from '../record-cache.js';
 import { AppMark, Icon, html } from '../util.js';
-import { iconButton, stopGlyph } from './parts.js';
+import { stopGlyph } from './parts.js';
 
 const join = (...parts) => parts.filter(Boolean).join(' · ');
 
 /** A program's own icon, else its initial on its brand's colour. */
 const programMark = ({ icon, color, letter }) => AppMark({ icon, color, initial: letter, size: 36, radius: 9 });
 
-const plate = (icon) => html`<span class="plate">${Icon(icon, 17)}</span>`;
-
 function rowMark(row) {
-  if (row.isQueued) return plate('i-queue');
+  if (row.isQueued) return iconBox('i-queue');
   if (row.isProcessing) return html`<span class="plate bare">${ring(row.progressPct, 32)}</span>`;
   if (row.badge) return programMark(row.badge);
-  return plate(row.screenIcon || (row.iconCombo ? 'i-combo' : row.iconFilm ? 'i-film' : row.iconMic ? 'i-mic' : 'i-profile'));
+  return iconBox(row.screenIcon || (row.iconCombo ? 'i-combo' : row.iconFilm ? 'i-film' : row.iconMic ? 'i-mic' : 'i-profile'));
 }
 
 /** The time gives way to the bin while the pointer or the focus is on the line, so names keep their room. */
@@ -39,9 +37,9 @@ function rowAction(row, renderMenu) {
 function recordMenu({ historyMenu: menu }) {
   if (!menu) return null;
   if (menu.looking) return html`<div class="opt">Ищу файлы записи…</div>`;
-  return menu.items.map((item) => html`${item.danger && html`<hr class="hr" />`}<button type="button" key=${item.label}
-    class=${`opt ${item.danger ? 'danger' : ''}`} title=${item.hint} onClick=${item.onClick}>${Icon(item.icon, 15)}<span
-    class="grow"><span class="cut">${item.label}</span>${item.detail && html`<small class="cut">${item.detail}</small>`}</span></button>`);
+  return menu.items.map((item) => html`${item.danger && divider()}${opt({
+    ...item, remark: item.detail, title: item.hint, kind: item.danger && 'danger',
+  })}`);
 }
 
 // The name is the line's button and spreads over the whole of it; the other buttons lie above.
@@ -63,7 +61,7 @@ export const recordRow = drawnOnce((row) => (row.isDictation ? dictationRow(row)
 const innerRow = drawnOnce((row) => plainRow(row, null));
 
 export function batchRow(row) {
-  return html`<div key=${row.key}><div class="hrow">${plate('i-folder')}
+  return html`<div key=${row.key}><div class="hrow">${iconBox('i-folder')}
     <div class="txt"><button type="button" class="nm" aria-expanded=${row.open} onClick=${row.onToggle}>${row.title}</button>
       <div class="sub">${row.note}</div></div>
     <span class="st">${row.dateLabel}</span><span class="acts"><span class="ib">${Icon(row.open ? 'i-chevup' : 'i-chevd', 15)}</span></span></div>

@@ -1,7 +1,7 @@
 // The two lines over a record: its name, and what one can do with its text.
-import { nbsp } from '../../ds.js';
+import { iconButton, nbsp, opt, segmentBar } from '../../ds.js';
 import { Icon, html } from '../../util.js';
-import { iconButton, isOpen, panelGlyph } from '../parts.js';
+import { isOpen, panelGlyph } from '../parts.js';
 
 const saveState = ({ label, icon, spins, bad }) => html`<span class=${bad ? 'save bad' : 'save'} role="status" title=${label}>${
   Icon(icon, 13, 2.4, 'none', 'currentColor', null, spins ? 'spin' : '')}<span class="hide-mid">${label}</span></span>`;
@@ -19,14 +19,20 @@ const actions = (app) => () => [
   ['i-folder', 'Показать в папке', app.showInFolder],
   ['i-rotate', 'Расшифровать заново', app.redoActiveJob],
   ['i-trash', 'Удалить запись', (e) => app.deleteHistoryJob(app.state.activeJobId)(e), 'danger'],
-].map(([icon, label, run, cls = '']) => html`<button type="button" key=${icon} class=${`opt ${cls}`} onClick=${(e) => {
-  app.closeAnchored();
-  run(e);
-}}>${Icon(icon, 15)}${label}</button>`);
+].map(([icon, label, run, kind]) => opt({
+  icon,
+  label,
+  kind,
+  onClick: (e) => {
+    app.closeAnchored();
+    run(e);
+  },
+}));
 
-const videoSwitch = (app, on) => html`<div class="segbar low" role="group" aria-label="Что показать">
-  ${[['transcript', 'Текст', !on], ['video', 'Видео', on]].map(([mode, label, active]) => html`<button type="button" key=${mode}
-    class=${active ? 'on' : ''} aria-pressed=${active} onClick=${() => app.setAiMode(mode)}>${label}</button>`)}</div>`;
+const videoSwitch = (app, on) => segmentBar([
+  { label: 'Текст', on: !on, onClick: () => app.setAiMode('transcript') },
+  { label: 'Видео', on, onClick: () => app.setAiMode('video') },
+], { label: 'Что показать', role: 'group' });
 
 export function recordHeader(app, v) {
   const { editable, hasText } = v.jobKind;

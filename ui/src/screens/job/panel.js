@@ -1,11 +1,9 @@
 // The panel beside a record: its speakers, summary, chat and files, or what a running job does.
-import { nbsp } from '../../ds.js';
+import { btn, divider, groupHead, iconButton, nbsp, opt, progressBar, stepDot } from '../../ds.js';
 import { Icon, html } from '../../util.js';
 import { chatBody, chatFoot, summaryBody, summaryFoot } from '../ai-blocks.js';
-import { iconButton, isOpen, options } from '../parts.js';
+import { isOpen } from '../parts.js';
 import { openNameMenu } from './speaker-menu.js';
-
-const caption = (text) => html`<h2 class="cap">${text}</h2>`;
 
 // ---- speakers --------------------------------------------------------------------------------
 
@@ -25,7 +23,7 @@ function voiceCount(app, { label, fewest, most, options: list }) {
   return html`<div class="pair"><span>Сколько голосов</span><span class="stepper">
     ${iconButton('Меньше', 'i-minus', app.stepNumSpeakers(-1), { size: 14, disabled: fewest })}
     <button type="button" aria-label=${`Сколько голосов: ${label}`} aria-haspopup="true" aria-expanded=${isOpen(app, 'job:voices')}
-      onClick=${(e) => app.openAnchored('job:voices', e, (v) => options(v.jobVoices.options), { minWidth: 230, alignRight: true })}>${label}</button>
+      onClick=${(e) => app.openAnchored('job:voices', e, (v) => v.jobVoices.options.map(opt), { minWidth: 230, alignRight: true })}>${label}</button>
     ${iconButton('Больше', 'i-plus', app.stepNumSpeakers(1), { size: 14, disabled: most || list.length === 0 })}</span></div>`;
 }
 
@@ -42,13 +40,13 @@ const VIEWS = [
 function speakersTab(app, v) {
   const job = app.activeJob();
   const { hasText, busy } = v.jobKind;
-  return html`${(v.jobSpeakers.length > 0 || v.jobOrphans) && html`<section class="sec">${caption('Кто говорит')}
+  return html`${(v.jobSpeakers.length > 0 || v.jobOrphans) && html`<section class="sec">${groupHead('Кто говорит')}
       ${v.jobSpeakers.map((row) => speaker(app, row))}
       ${v.jobOrphans && html`<button type="button" class="spk orphans" onClick=${app.jumpToOrphanLine}><b></b><span class="nm">Без спикера</span><span
         class="pc">${v.jobOrphans}</span></button>`}</section>`}
     <section class="sec">${voiceCount(app, v.jobVoices)}
-      ${!busy && html`<button type="button" class="btn sm wide" onClick=${app.regenerateSpeakers}>${Icon('i-rotate', 15)}Разделить заново</button>`}</section>
-    ${hasText && html`<section class="sec">${caption('Вид текста')}<div class="views">${VIEWS.map(([mode, label, picture]) => {
+      ${!busy && btn('Разделить заново', app.regenerateSpeakers, { kind: 'sm wide', icon: 'i-rotate' })}</section>
+    ${hasText && html`<section class="sec">${groupHead('Вид текста')}<div class="views">${VIEWS.map(([mode, label, picture]) => {
     const on = (job.viewMode || 'solid') === mode;
     return html`<button type="button" key=${mode} class=${on ? 'view on' : 'view'} aria-pressed=${on}
         onClick=${() => app.setViewMode(job.id, mode)}>${picture}${label}</button>`;
@@ -64,16 +62,16 @@ const fact = (app, [name, value]) => html`<span key=${name}>${name}</span>${name
 
 function exportTab(app, v) {
   const open = isOpen(app, 'job:model');
-  return html`${v.jobExports.length > 0 && html`<section class="sec">${caption('Сохранить как')}${v.jobExports.map((row) => html`<button
+  return html`${v.jobExports.length > 0 && html`<section class="sec">${groupHead('Сохранить как')}${v.jobExports.map((row) => html`<button
       type="button" class="frow" key=${row.format} onClick=${row.onClick}><span class="ext">${row.ext}</span><span class="grow">${
   row.label}<small>${nbsp(row.hint)}</small></span>${Icon('i-download', 15)}</button>`)}</section>`}
-    <section class="sec">${caption('Файлы')}<div class="kv">${v.jobFiles.map((row) => fact(app, row))}</div>
-      <button type="button" class="btn sm wide" onClick=${app.showInFolder}>${Icon('i-folder', 15)}Показать в папке</button></section>
-    <section class="sec">${caption('Обработать заново')}<div class="again">
+    <section class="sec">${groupHead('Файлы')}<div class="kv">${v.jobFiles.map((row) => fact(app, row))}</div>
+      ${btn('Показать в папке', app.showInFolder, { kind: 'sm wide', icon: 'i-folder' })}</section>
+    <section class="sec">${groupHead('Обработать заново')}<div class="again">
       <button type="button" class="field" aria-label=${`Модель распознавания: ${v.jobModel}`} aria-haspopup="true" aria-expanded=${open}
-        onClick=${(e) => app.openAnchored('job:model', e, (now) => options(now.jobModelOptions), { minWidth: 280 })}>${Icon('i-sparkle', 14)}<span
+        onClick=${(e) => app.openAnchored('job:model', e, (now) => now.jobModelOptions.map(opt), { minWidth: 280 })}>${Icon('i-sparkle', 14)}<span
         class="grow cut">${v.jobModel}</span>${Icon('i-chevd', 12, 2.4)}</button>
-      <button type="button" class="btn sm" onClick=${app.redoActiveJob}>${Icon('i-rotate', 15)}Заново</button></div></section>`;
+      ${btn('Заново', app.redoActiveJob, { kind: 'sm', icon: 'i-rotate' })}</div></section>`;
 }
 
 // ---- tabs ------------------------------------------------------------------------------------
@@ -112,27 +110,27 @@ function tabbed(app, v) {
 // ---- a job at work, a call being recorded, a compressed video ---------------------------------
 
 const stage = (step) => html`<li class=${`stage ${step.done ? 'done' : step.active ? 'act' : ''}`} key=${step.key}
-  aria-current=${step.active ? 'step' : undefined}><span class="sdot">${step.done ? Icon('i-check', 12, 3) : step.number}</span><span
+  aria-current=${step.active ? 'step' : undefined}>${stepDot(step.number, step.done)}<span
   class="nm">${step.name}</span><span class="small muted">${step.active && `${step.pct}%`}</span>${
-  step.active && html`<span class="bar"><i style=${{ width: `${step.pct}%` }}></i></span>`}</li>`;
+  step.active && progressBar(step.pct)}</li>`;
 
 const steps = (app, v) => html`<div class="sbody top">
-  <section class="sec"><div class="headrow">${caption('Ход обработки')}${closePanel(app)}</div><ol class="stages">${v.jobSteps.map(stage)}</ol></section>
-  ${!v.jobKind.onlyVideo && app.activeJob().mode !== 'compress' && html`<section class="sec"><hr class="hr" />${voiceCount(app, v.jobVoices)}
+  <section class="sec"><div class="headrow">${groupHead('Ход обработки')}${closePanel(app)}</div><ol class="stages">${v.jobSteps.map(stage)}</ol></section>
+  ${!v.jobKind.onlyVideo && app.activeJob().mode !== 'compress' && html`<section class="sec">${divider()}${voiceCount(app, v.jobVoices)}
     <p class="small muted">${nbsp('Запомним и учтём, когда дойдём до спикеров.')}</p></section>`}
   <section class="sec"><p class="small muted">${nbsp('С этого экрана можно уйти — работа продолжится, а запись появится в истории.')}</p></section></div>`;
 
-const callers = (app, v) => html`<div class="sbody top"><section class="sec"><div class="headrow">${caption('Кто говорит')}${closePanel(app)}</div>${
+const callers = (app, v) => html`<div class="sbody top"><section class="sec"><div class="headrow">${groupHead('Кто говорит')}${closePanel(app)}</div>${
   v.jobSpeakers.map(liveSpeaker)}</section>
   <section class="sec"><p class="small muted">${nbsp('Собеседников станет столько, сколько их было на самом деле, когда запись закончится.')}</p></section></div>`;
 
 const smaller = (app, v) => {
   const { now, before, share: left, facts } = v.jobResult;
-  return html`<div class="sbody shrunk">${caption(before ? 'Стало меньше' : 'Готово')}<p class="big">${now || '—'}</p>
-      <p class="muted">${before}</p>${left !== null && html`<div class="bar"><i style=${{ width: `${left}%` }}></i></div>`}
+  return html`<div class="sbody shrunk">${groupHead(before ? 'Стало меньше' : 'Готово')}<p class="big">${now || '—'}</p>
+      <p class="muted">${before}</p>${left !== null && progressBar(left)}
       <div class="kv">${facts.map((row) => fact(app, row))}</div></div>
-    <div class="sfoot"><button type="button" class="btn sm primary wide" onClick=${app.showInFolder}>${Icon('i-folder', 15)}Показать в папке</button>
-      <button type="button" class="btn sm wide" onClick=${app.redoActiveJob}>${Icon('i-rotate', 15)}Обработать заново</button></div>`;
+    <div class="sfoot">${btn('Показать в папке', app.showInFolder, { kind: 'sm primary wide', icon: 'i-folder' })}
+      ${btn('Обработать заново', app.redoActiveJob, { kind: 'sm wide', icon: 'i-rotate' })}</div>`;
 };
 
 export function sidePanel(app, v) {

@@ -1,10 +1,10 @@
 // The foot of a record: its player with the map of who talks when, or the work that is still going on.
-import { nbsp, ring } from '../../ds.js';
+import { btn, iconButton, nbsp, ring } from '../../ds.js';
 import { featureOn } from '../../features.js';
 import { following } from '../../player/views.js';
 import { Component, Icon, clockLabel, html } from '../../util.js';
 import { lanesOf } from '../../vals-job.js';
-import { iconButton, pipGlyph, stopGlyph } from '../parts.js';
+import { pipGlyph, stopGlyph } from '../parts.js';
 
 const STEP_SEC = 5;
 const LEAP_SEC = 30;
@@ -102,11 +102,10 @@ const words = (title, note, role) => html`<div class="grow" role=${role}><div cl
 export function workBar({ recording, title, note, pct: done, showPct, cancelling, onStop }) {
   if (recording) {
     return html`<footer class="work"><span class="bigring rec"><i class="dot-rec"></i></span>${words(title, note)}
-      <button type="button" class="btn sm danger" onClick=${onStop}>${stopGlyph}Остановить</button></footer>`;
+      ${btn('Остановить', onStop, { kind: 'sm danger', icon: stopGlyph })}</footer>`;
   }
   return html`<footer class="work"><span class=${done > 0 ? 'bigring' : 'bigring empty'}>${ring(done)}${showPct && done}</span>${words(title, note)}
-    <button type="button" class=${cancelling ? 'btn sm off' : 'btn sm'} disabled=${cancelling} onClick=${onStop}>${
-    cancelling ? 'Отмена…' : 'Отменить'}</button></footer>`;
+    ${btn(cancelling ? 'Отмена…' : 'Отменить', onStop, { kind: 'sm', disabled: cancelling })}</footer>`;
 }
 
 // ---- failure ---------------------------------------------------------------------------------
@@ -118,10 +117,10 @@ const reportButton = (app, cls) => featureOn('updates') && html`<button type="bu
 export const failBar = (app, { title, text, mainLabel, onMain }) => html`<footer class="work"><span class="plate bad">${
   Icon('i-alert', 20, 2.4)}</span>${words(title, text, 'alert')}
   ${reportButton(app, 'btn sm quiet')}
-  <button type="button" class="btn sm primary" onClick=${onMain}>${mainLabel}</button></footer>`;
+  ${btn(mainLabel, onMain, { kind: 'sm primary' })}</footer>`;
 
 export const failPage = (app, { title, text, mainLabel, onMain }) => html`<div class="say" role="alert"><span class="plate bad">${
   Icon('i-alert', 26, 2.4)}</span><h2 class="say-h">${title}</h2><p class="lead why">${nbsp(text)}</p>
-  <div class="ways"><button type="button" class="btn primary" onClick=${onMain}>${mainLabel}</button><button type="button" class="btn"
-    onClick=${(e) => app.deleteHistoryJob(app.state.activeJobId)(e)}>Убрать из списка</button></div>
+  <div class="ways">${btn(mainLabel, onMain, { kind: 'primary' })}${
+  btn('Убрать из списка', (e) => app.deleteHistoryJob(app.state.activeJobId)(e))}</div>
   ${reportButton(app, 'tlink')}</div>`;

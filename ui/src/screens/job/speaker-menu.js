@@ -1,4 +1,5 @@
 // The list at a speaker's name: the name itself with suggestions from the known voices, and who says this line.
+import { divider } from '../../ds.js';
 import { Icon, Component, createRef, html } from '../../util.js';
 import { hueOf } from '../../vals-job.js';
 import { knownSpeakerNames } from '../../vals-people.js';
@@ -132,7 +133,7 @@ export function openLineMenu(app, e, line, anchor) {
     const job = app.activeJob();
     if (!job?.transcript?.[line]) return null;
     const { speakerIdx } = job.transcript[line];
-    return html`${speakerIdx >= 0 && job.speakers[speakerIdx] && html`${nameField(app, job, speakerIdx)}<hr class="hr" />`}
+    return html`${speakerIdx >= 0 && job.speakers[speakerIdx] && html`${nameField(app, job, speakerIdx)}${divider()}`}
       ${whoSays(app, job, line)}`;
   }, { ...MENU, anchor });
 }

@@ -1,12 +1,12 @@
 // The picture of a record, above its text or, for a compressed video, in its place.
-import { nbsp } from '../../ds.js';
+import { btn, iconButton, nbsp } from '../../ds.js';
 import { playerSlot } from '../../player/views.js';
 import { Icon, html } from '../../util.js';
-import { iconButton, pipGlyph } from '../parts.js';
+import { pipGlyph } from '../parts.js';
 
 const noPicture = (app, v) => html`<div class="nopic"><span class="plate">${Icon('i-film', 22)}</span>${v.previewBusy
   ? html`<b class="nums">${v.previewLabel}</b><p class="small">${nbsp(v.videoPictureHint)}</p>`
-  : html`<button type="button" class="btn xs primary" onClick=${app.preparePreview}>Подготовить к просмотру</button>`}</div>`;
+  : btn('Подготовить к просмотру', app.preparePreview, { kind: 'xs primary' })}</div>`;
 
 export function recordVideo(app, v, shape) {
   const { src, floating, pictureMissing, showsSource } = app.player.state;

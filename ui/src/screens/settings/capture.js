@@ -1,13 +1,12 @@
 // Pages "Микрофон и звук", "Созвоны", "Запись экрана" and "Диктовка".
-import { meterColor, meterPct, nbsp, range } from '../../ds.js';
+import { addPill, levelMeter, linkBtn, micPicker, nbsp, range } from '../../ds.js';
 import { serviceColor } from '../../styles.js';
 import { fmtDuration, fmtTime, plural } from '../../vals-format.js';
 import { AppMark, Icon, comboKeys, html } from '../../util.js';
 import { comboButton, comboFailure } from './general.js';
 import { WARN_PEOPLE, osWords } from './os-words.js';
 import {
-  button, card, choices, field, footnote, keyCaps, link, listField, note, pills, row, section, soundsRow,
-  switchRow, waitLine,
+  button, card, choices, field, footnote, keyCaps, listField, note, pills, row, section, soundsRow, switchRow, waitLine,
 } from './parts.js';
 
 // ---- shared with the first-run wizard ------------------------------------------------------
@@ -85,17 +84,18 @@ function micRow(app) {
     key: device.id, label: device.name, small: device.isDefault && mic.defaultLabel, on: device.picked,
     onClick: () => app.pickMic(device.id),
   }));
-  return html`<div class="srow"><div style=${{ gridColumn: '1/-1' }}>${listField(app, {
+  const select = listField(app, {
     kind: 'settingsMic', label: 'Микрофон', value: mic.label, icon: 'i-mic',
     disabled: mic.state === 'loading' || mic.state === 'none',
-  }, options)}${mic.stateText && html`<p class=${mic.stateBad ? 'note bad' : 'note'} role="status" style=${{ marginTop: 8 }}>${
-    nbsp(mic.stateText)}${mic.onKeepSystem && html` ${link('Оставить этот', mic.onKeepSystem)}`}</p>`}</div></div>`;
+  }, options);
+  // The level stands in the row of the volume.
+  return html`<div class="srow"><div style=${{ gridColumn: '1/-1' }}>${micPicker({ ...mic, showLevel: false }, select)}</div></div>`;
 }
 
 /** One line: name, level above the slider, percent. */
 function channelRow(app, track, { name, value, level, meter }) {
   return html`<div class="srow chan"><div class="ttl">Громкость</div>
-    <div>${meter && html`<div class="bar"><i style=${{ width: `${meterPct(level)}%`, background: meterColor(level) }}></i></div>`}
+    <div>${meter && levelMeter(level)}
       ${range({ label: `Громкость: ${name}`, max: 200, value,
         onInput: app.mixerInput(track), onCommit: app.mixerCommit(track) })}</div>
     <span class="v nums">${Math.round(value)}\u00a0%</span></div>`;
@@ -180,7 +180,7 @@ function programRow(app, program) {
   return html`<div class=${program.rule === 'off' ? 'prog no' : 'prog'} key=${program.title}>
     <span class="mk">${AppMark(program)}</span>
     <div style=${{ minWidth: 0 }}><div class="ttl cut">${program.title}</div>${program.snooze && html`<div class="tiny muted">${
-      program.snooze} · ${link('отменить', () => setRule(program.rule), { style: { fontSize: 12, lineHeight: '16px' } })}</div>`}</div>
+      program.snooze} · ${linkBtn('отменить', () => setRule(program.rule), { style: { fontSize: 12, lineHeight: '16px' } })}</div>`}</div>
     ${pills(program.title, choices(rules, program.rule, setRule), 'soft')}
     <button type="button" class="ib" title="Убрать из списка" aria-label=${`Убрать ${program.title} из списка`}
       onClick=${() => app.removeCallApp(program.exes)}>${Icon('i-x', 13, 2)}</button></div>`;
@@ -201,8 +201,8 @@ export function callsPage(app) {
     )),
     callsOn && section({ title: 'Программы для встреч' },
       programs.length > 0 && card(programs.map((program) => programRow(app, program))),
-      html`<div style=${{ margin: '12px 16px 0' }}><button type="button" class="addpill" onClick=${app.openCallsPicker}>${
-        Icon('i-plus', 13, 2.2)}Добавить свою</button>${callsVideoRules && html`<p class="note" style=${{ marginTop: 10 }}>${
+      html`<div style=${{ margin: '12px 16px 0' }}>${addPill('Добавить свою', app.openCallsPicker)}${
+        callsVideoRules && html`<p class="note" style=${{ marginTop: 10 }}>${
         nbsp('При «Звук и видео» в кадре окно программы, а у созвона в браузере весь экран.')}</p>`}</div>`),
   ];
 }
@@ -238,7 +238,7 @@ export function freeSpace(info) {
 const folderLine = (path, ...buttons) => html`<div class="plain" title=${path}>
   <span class="grow cut">${path}</span>${buttons}</div>`;
 
-const resetLink = (shown, label, onClick) => shown && html`<p class="under" style=${{ marginTop: 4 }}>${link(label, onClick)}</p>`;
+const resetLink = (shown, label, onClick) => shown && html`<p class="under" style=${{ marginTop: 4 }}>${linkBtn(label, onClick)}</p>`;
 
 function recordingFolders(app, info) {
   const free = freeSpace(info);
@@ -318,7 +318,7 @@ function dictationSwitch(app) {
     dictationOn && !dictationModelReady && html`<p class="note bad">${
       nbsp('Модель распознавания не скачана — загрузите её в разделе «Расшифровка».')}</p>`,
     dictationOn && !autostart && html`<p class="note" style=${{ maxWidth: 640 }}>Клавиша работает, только когда приложение запущено.
-      Включите автозапуск в разделе ${link('Общее', app.goToAutostart)}, чтобы после перезагрузки не открывать его руками.</p>`);
+      Включите автозапуск в разделе ${linkBtn('Общее', app.goToAutostart)}, чтобы после перезагрузки не открывать его руками.</p>`);
 }
 
 export function dictationPage(app) {

@@ -1,13 +1,9 @@
 // Pages "Общее", "Горячие клавиши" and "Продвинутое".
-import { nbsp } from '../../ds.js';
+import { iconButton, input, linkBtn, nbsp } from '../../ds.js';
 import { featureOn } from '../../features.js';
 import { HOTKEY_TITLES, comboKeys, comboLabel, hotkeyFailureText, html, sameCombo } from '../../util.js';
 import { osWords } from './os-words.js';
-import { iconButton } from '../parts.js';
-import {
-  button, card, choices, field, folderField, keyCaps, link, note, pills, row, section, soundsRow, switchRow,
-  textInput,
-} from './parts.js';
+import { button, card, choices, field, folderField, keyCaps, note, pills, row, section, soundsRow, switchRow } from './parts.js';
 
 // ---- Общее ---------------------------------------------------------------------------------
 
@@ -54,7 +50,7 @@ export function generalPage(app) {
     section({}, card(
       copyRow(app),
       destMode !== 'app' && field({ title: 'Имя файла' },
-        textInput({ label: 'Имя файла', value: namingTemplate, onInput: app.onNamingChange }),
+        input({ label: 'Имя файла', value: namingTemplate, onInput: app.onNamingChange }),
         note('Шаблон: {date} дата, {time} время, {name} имя исходника.', { under: true })),
       switchRow(app, 'toggleDeleteSource', { title: 'Перемещать исходник в корзину после обработки' }),
     )),
@@ -119,7 +115,7 @@ function hotkeyRow(app, [action, , hint]) {
   const asleep = action === 'dictate' && !dictationOn;
   return html`<div class="srow hk" key=${action}><div><div class="ttl">${HOTKEY_TITLES[action]}</div><p class="dsc">${asleep
     ? html`Диктовка выключена — клавиша заработает, когда её включите. ${
-      link('Открыть «Диктовку»', () => app.selectSettingsPage('dictation'))}` : nbsp(hint)}</p></div>
+      linkBtn('Открыть «Диктовку»', () => app.selectSettingsPage('dictation'))}` : nbsp(hint)}</p></div>
     ${comboButton(app, action, combo)}${sideButton(app, action, combo)}${comboFailure(app, action)}</div>`;
 }
 

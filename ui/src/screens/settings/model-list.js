@@ -1,9 +1,8 @@
 // Choosing a language model: the field of the page and the long list that opens from it.
+import { iconButton, input, linkBtn, spinner } from '../../ds.js';
 import { modelNames } from '../../vals-ai-setup.js';
 import { PICKED_MAX, byVendor } from '../../vals-settings.js';
 import { Icon, html } from '../../util.js';
-import { iconButton } from '../parts.js';
-import { link, spinner, textInput } from './parts.js';
 
 const FILTER_FROM = 12;
 const MAX_ROWS = 200;
@@ -85,7 +84,7 @@ function modelList(app, scope) {
     ${model === chosen && Icon('i-check', 14, 2.4)}${scope === 'ollama'
       && iconButton(`Удалить ${model}`, 'i-trash', () => app.confirmRemoveOllama(model), { size: 13, style: { width: 28, height: 28 } })}</div>`;
   return html`<div class="mlist">
-    ${list.filterShown && textInput({
+    ${list.filterShown && input({
       label: 'Поиск модели', value: aiModelFilter, placeholder: `Поиск среди ${list.total}`, style: { flex: 'none' },
       onInput: app.onAiModelFilter,
     })}
@@ -108,11 +107,11 @@ export function modelField(app, scope) {
   const asked = aiModelsFor === app.aiProviderFor(scope) && !aiModelsLoading;
   const chosen = chosenModel(app, scope);
   if (aiModelManual || (asked && !aiModels.length)) {
-    return html`<div class="path">${textInput({
+    return html`<div class="path">${input({
       label: 'Название модели', placeholder: 'Название модели', value: aiModelDraft ?? chosen, onInput: app.onAiModelInput,
       onCommit: () => app.commitAiModel(scope),
     })}</div>${aiModels.length > 0 && html`<div style=${{ marginTop: 8 }}>${
-      link('Выбрать из списка', () => app.setState({ aiModelManual: false }))}</div>`}`;
+      linkBtn('Выбрать из списка', () => app.setState({ aiModelManual: false }))}</div>`}`;
   }
   const marked = scope === 'cloud' ? app.aiPickedOf(ai, app.cloudProvider()).length : 0;
   const label = scope === 'ollama' ? chosen || 'Не выбрана' : marked ? `Выбрано ${marked}` : 'Ничего не выбрано';

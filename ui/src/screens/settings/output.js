@@ -1,7 +1,8 @@
 // Pages "Сжатие видео", "Куда отдавать" and "Следить за папкой".
+import { input } from '../../ds.js';
 import { AppMark, html } from '../../util.js';
 import { osWords } from './os-words.js';
-import { button, card, choices, folderField, note, pills, row, section, switchRow, textInput } from './parts.js';
+import { button, card, choices, folderField, note, pills, row, section, switchRow } from './parts.js';
 
 // ---- Сжатие видео --------------------------------------------------------------------------
 
@@ -33,7 +34,7 @@ export function compressionPage(app) {
   return [section({}, card(
     row({
       title: 'Суффикс имени сжатого файла',
-      control: textInput({
+      control: input({
         label: 'Суффикс имени сжатого файла', value: suffixTemplate, onInput: app.onSuffixChange,
         style: { width: 240, height: 36, padding: '0 12px' },
       }),
@@ -66,7 +67,7 @@ function notionBlock(app) {
   const { notionSecret, notionSaving, notionKeyPresent, notionKeyError, notionUrl } = app.state;
   const status = notionKeyError || (notionKeyPresent ? 'Ключ защищён системой' : 'Ключ не сохранён');
   return [
-    html`<div class="path wrap">${textInput({
+    html`<div class="path wrap">${input({
       label: 'Новый ключ интеграции Notion', type: 'password', value: notionSecret, onInput: app.onNotionSecretChange,
       placeholder: notionKeyPresent ? 'Ключ сохранён. Введите новый для замены' : 'Ключ интеграции (ntn_…)',
     })}<div class="row" style=${{ gap: 8 }}>
@@ -74,7 +75,7 @@ function notionBlock(app) {
         { kind: 'sm', disabled: notionSaving || !notionSecret.trim() })}
       ${notionKeyPresent && button('Удалить ключ', () => app.saveNotionKey(true), { kind: 'sm quiet', disabled: notionSaving })}
     </div></div>${note(status, { role: 'status', tone: notionKeyError ? 'bad' : '', under: true })}`,
-    html`<div class="path">${textInput({
+    html`<div class="path">${input({
       label: 'Родительская страница Notion', value: notionUrl, placeholder: 'URL родительской страницы',
       onInput: app.onNotionUrlChange,
     })}${button('Проверить доступ', () => app.backend?.notionTest(), { kind: 'sm' })}</div>${note(NOTION_ACCESS, { under: true })}`,
@@ -84,7 +85,7 @@ function notionBlock(app) {
 function webhookBlock(app) {
   const { webhookUrl, webhookTesting, webhookTestResult } = app.state;
   const url = webhookUrl.trim();
-  return html`<div class="path">${textInput({
+  return html`<div class="path">${input({
     label: 'Адрес вебхука из n8n', value: webhookUrl, placeholder: 'Адрес вебхука из n8n', onInput: app.onWebhookUrlChange,
   })}${button(webhookTesting ? 'Стучусь…' : 'Проверить', () => app.backend?.webhookTest(url),
     { kind: 'sm', disabled: !url || webhookTesting, title: 'Проверить вебхук' })}</div>

@@ -1,18 +1,21 @@
 // The pieces every settings page is put together from: sections, cards, rows and their controls.
-import { nbsp, range, ring, toggle } from '../../ds.js';
+import {
+  btn, desc, groupHead, input, label as rowLabel, nbsp, note as remark, opt, pickBtn, ring, segmentBar, selectField, spinner, toggle,
+} from '../../ds.js';
 import { featureOn } from '../../features.js';
-import { Icon, html } from '../../util.js';
+import { html } from '../../util.js';
+import { isOpen } from '../parts.js';
 
 // ---- frame of a page -----------------------------------------------------------------------
 
 /** Rows that belong together, under an optional caption. Missing rows leave no trace. */
 export const section = ({ title, text }, ...body) => html`<section class="sec">
-  ${title && html`<h2 class="cap">${title}</h2>`}${text && html`<p class="dsc">${nbsp(text)}</p>`}${body}</section>`;
+  ${title && groupHead(title)}${text && desc(text)}${body}</section>`;
 
 export const card = (...rows) => html`<div class="card">${rows}</div>`;
 
-const titleOf = ({ title, text, badge }) => html`<div class="row" style=${{ gap: 10 }}><div class="ttl">${nbsp(title)}</div>
-  ${badge}</div>${text && html`<p class="dsc">${nbsp(text)}</p>`}`;
+const titleOf = ({ title, text, badge }) => html`<div class="row" style=${{ gap: 10 }}>${rowLabel(title)}
+  ${badge}</div>${text && desc(text)}`;
 
 /** Title and description at the left, the control at the right, what it unfolds below. */
 export const row = ({ title, text, badge, mark, control, slider, wide, flash, rowRef }, ...under) => html`<div ref=${rowRef}
@@ -25,57 +28,45 @@ export const row = ({ title, text, badge, mark, control, slider, wide, flash, ro
   ${under.filter(Boolean).map((part) => html`<div class="under">${part}</div>`)}</div>`;
 
 /** Title on top, the control in full width below, then a remark. */
-export const field = ({ title, text, badge }, control, remark) => html`<div class="srow top">
+export const field = ({ title, text, badge }, control, below) => html`<div class="srow top">
   <div class="under" style=${{ margin: 0 }}>${titleOf({ title, text, badge })}</div>
-  <div class="under">${control}</div>${remark}</div>`;
+  <div class="under">${control}</div>${below}</div>`;
 
-export const note = (text, { tone = '', icon, under, role } = {}) => text && html`<p role=${role}
-  class=${['note', tone, under && 'under'].filter(Boolean).join(' ')} style=${under ? { marginTop: 6 } : undefined}>
-  ${icon && Icon(icon, 14, 2)}${nbsp(text)}</p>`;
+/** The kit's remark; `under` gives it a line of its own in a row. */
+export const note = (text, { under, ...rest } = {}) => remark(text, { ...rest, ...(under && { kind: 'under', style: { marginTop: 6 } }) });
 
 /** A remark under the cards, on the text edge of the page. */
 export const footnote = (text) => html`<p class="note" style=${{ margin: '12px 16px 0' }}>${nbsp(text)}</p>`;
 
-/** Something is being fetched or counted. */
-export const spinner = (size = 16) => Icon('i-spinner', size, 2.2, 'none', 'currentColor', undefined, 'spin');
-
 export const waitLine = (text = 'Загружаю настройки…') => html`<div class="row note" role="status"
   style=${{ gap: 10, margin: '8px 16px' }}>${spinner()}${text}</div>`;
 
-// ---- buttons -------------------------------------------------------------------------------
+// ---- buttons and choices -------------------------------------------------------------------
 
-export const button = (label, onClick, { kind = 'xs', icon, disabled, title, style } = {}) => html`<button type="button"
-  class=${`btn ${kind}${disabled ? ' off' : ''}`} disabled=${disabled} title=${title} style=${style} onClick=${onClick}>
-  ${icon && Icon(icon, 14, 2)}${label}</button>`;
+/** In a row of settings a button is of the smallest size unless it says otherwise. */
+export const button = (text, onClick, options) => btn(text, onClick, { kind: 'xs', ...options });
 
-export const link = (label, onClick, { danger, style } = {}) => html`<button type="button"
-  class=${danger ? 'link dang' : 'link'} style=${style} onClick=${onClick}>${label}</button>`;
-
-// ---- choices -------------------------------------------------------------------------------
-
-/** One of several. `options`: {label, small, on, onClick, disabled}. */
-export const pills = (label, options, kind = 'low') => html`<div class=${`segbar ${kind}`} role="radiogroup"
-  aria-label=${label}>${options.map((option) => html`<button type="button" role="radio" key=${option.label}
-    aria-checked=${!!option.on} class=${option.on ? 'on' : ''} disabled=${option.disabled} onClick=${option.onClick}>
-    ${option.label}${option.small && html`<small>${option.small}</small>`}</button>`)}</div>`;
+export const pills = (name, options, kind) => segmentBar(options, { label: name, kind });
 
 /** Options for `pills` from [value, label] pairs. */
 export const choices = (pairs, current, choose) => pairs.map(([value, label]) => (
   { label, on: value === current, onClick: () => choose(value) }));
 
 /** A field whose list is drawn over the frame, out of reach of the scrolling page. */
-export function listField(app, { kind, label, value, hint, icon, disabled, style, minWidth }, options) {
-  const open = app.state.anchorPop?.kind === kind;
-  const list = () => options().map((option) => html`<button type="button"
-    role="option" aria-selected=${!!option.on} key=${option.key ?? option.label} title=${option.label}
-    class=${option.on ? 'opt on' : 'opt'} onClick=${() => { app.closeAnchored(); option.onClick(); }}>
-    <span class="grow cut">${option.label}</span>${option.small && html`<span class="micro dim">${option.small}</span>`}
-    ${option.on && Icon('i-check', 14, 2.4)}</button>`);
-  return html`<button type="button" class=${open ? 'field open' : 'field'} aria-label=${`${label}: ${value}`}
-    aria-haspopup="listbox" aria-expanded=${open} title=${hint || value} disabled=${disabled}
-    style=${{ ...style, ...(disabled ? { opacity: 0.55, cursor: 'default' } : {}) }}
-    onClick=${(e) => app.openAnchored(kind, e, list, { minWidth, role: 'listbox', label })}>${icon && Icon(icon, 15, 2)}
-    <span class="grow cut">${value}</span>${Icon(open ? 'i-chevup' : 'i-chevd', 13, 2.4)}</button>`;
+export function listField(app, { kind, minWidth, ...shown }, options) {
+  const list = () => options().map((option) => opt({
+    ...option,
+    role: 'option',
+    title: option.label,
+    side: option.small && html`<span class="micro dim">${option.small}</span>`,
+    onClick: () => {
+      app.closeAnchored();
+      option.onClick();
+    },
+  }));
+  return selectField({
+    ...shown, open: isOpen(app, kind), onToggle: (e) => app.openAnchored(kind, e, list, { minWidth, role: 'listbox', label: shown.label }),
+  });
 }
 
 // ---- switches ------------------------------------------------------------------------------
@@ -130,60 +121,13 @@ export const soundsRow = (app) => switchRow(app, 'toggleSounds', {
 
 // ---- text and folders ----------------------------------------------------------------------
 
-export const textInput = ({ value, placeholder, label, bad, title, type = 'text', style, onInput, onCommit, onKeyDown }) => html`<input
-  title=${title} class=${bad ? 'input bad' : 'input'} type=${type} value=${value} placeholder=${placeholder} aria-label=${label}
-  aria-invalid=${bad ? true : undefined} autocomplete="off" spellcheck=${false} style=${style}
-  onInput=${onInput} onChange=${onCommit} onKeyDown=${onKeyDown} />`;
-
 /** A folder: typed and taken over on Enter or on leaving the field, or chosen in the dialog. */
 export function folderField(app, { field: name, label, placeholder, onChange }) {
   const value = app.state[name];
   const onPick = () => app.backend?.pickFolder((folder) => onChange({ type: 'change', target: { value: folder } }));
   return html`<div class="path">
-    ${textInput({ label, value, placeholder, title: value, bad: app.state.badFolder === name, onInput: onChange, onCommit: onChange })}
-    ${button('Выбрать', onPick, { kind: 'sm', title: `${label}: выбрать` })}</div>`;
-}
-
-// ---- sliders -------------------------------------------------------------------------------
-
-const STEP = 10;
-const KEYS = { ArrowRight: 1, ArrowUp: 1, PageUp: 1, ArrowLeft: -1, ArrowDown: -1, PageDown: -1 };
-
-/**
- * A slider in steps of ten. A stored value between the steps stands where it is (75 stays 75), so the input
- * itself moves by one and the steps are made here. Browsers tell nothing of the end of a move whose value was
- * corrected on the way, so the release of pointer and key count too; what was written is not written again.
- */
-export function tenSlider({ label, value, min, max, onInput, onCommit }) {
-  const share = (at) => ((at - min) / (max - min)) * 100;
-  const place = (pct) => ({ left: `calc(8px + (100% - 16px) * ${pct / 100})` });
-  const ticks = Array.from({ length: (max - min) / STEP - 1 }, (_, i) => share(min + (i + 1) * STEP));
-  const set = (input, next) => {
-    input.value = Math.min(max, Math.max(min, next));
-    onInput({ target: input });
-  };
-  const onKeyDown = (e) => {
-    const direction = KEYS[e.key];
-    if (!direction) return;
-    e.preventDefault();
-    const steps = value / STEP;
-    set(e.target, (direction > 0 ? Math.floor(steps) + 1 : Math.ceil(steps) - 1) * STEP);
-  };
-  const remember = (box) => { if (box) box.dataset.written ??= value; };
-  const commit = (box) => {
-    const now = box.querySelector('input').value;
-    if (box.dataset.written === now) return;
-    box.dataset.written = now;
-    onCommit();
-  };
-  const onRelease = (e) => commit(e.currentTarget);
-  // The pointer may be let go anywhere on the page.
-  const onPointerDown = ({ currentTarget: box }) => window.addEventListener('pointerup', () => commit(box), { once: true });
-  return html`<div class="slide" ref=${remember} onKeyDown=${onKeyDown} onKeyUp=${onRelease} onChange=${onRelease}
-    onPointerDown=${onPointerDown}>${ticks.map((pct) => html`<i class="tick" key=${pct} style=${place(pct)}></i>`)}
-    ${range({ label, min, max, value, onInput: (e) => set(e.target, Math.round(e.target.value / STEP) * STEP) })}
-    <span class="tip" aria-hidden="true" style=${place(share(value))}>${value}%</span>
-    <div class="ends" aria-hidden="true"><span>${min}</span><span>${max}</span></div></div>`;
+    ${input({ label, value, placeholder, title: value, bad: app.state.badFolder === name, onInput: onChange, onCommit: onChange })}
+    ${pickBtn(label, onPick)}</div>`;
 }
 
 // ---- keys and progress ---------------------------------------------------------------------

@@ -1,7 +1,7 @@
 // Pages "Конспект" and "AI-чат": the prompts, and the editor of one.
+import { badge, iconButton, input } from '../../ds.js';
 import { Icon, PromptIcon, html } from '../../util.js';
-import { iconButton } from '../parts.js';
-import { button, card, field, note, section, switchRow, textInput, waitLine } from './parts.js';
+import { button, card, field, note, section, switchRow, waitLine } from './parts.js';
 
 const COLORS = [
   ['#63c9f5', 'Голубой'], ['#6ee7b7', 'Зелёный'], ['#f5c261', 'Жёлтый'], ['#b98af0', 'Фиолетовый'],
@@ -45,7 +45,7 @@ function star(app, prompt) {
 // The whole card opens the editor; for the keyboard its text is the button, beside the star.
 const promptCard = (app, prompt, starred) => html`<div class="pcard" key=${prompt.id} onClick=${() => app.editPrompt(prompt.id)}>
   ${tile(app, prompt)}<button type="button" class="grow" title="Изменить"><span class="row" style=${{ gap: 8 }}><span class="ttl cut">${
-    prompt.title}</span>${prompt.builtin && prompt.edited && html`<span class="badge">изменён</span>`}</span>
+    prompt.title}</span>${prompt.builtin && prompt.edited && badge('изменён')}</span>
     <span class="dsc" style=${{ display: 'block' }}>${prompt.body.split('\n')[0].slice(0, PREVIEW_LENGTH)}</span></button>
   ${starred && star(app, prompt)}</div>`;
 
@@ -109,7 +109,7 @@ function editor(app) {
     ${iconButton('Назад к списку', 'i-arrowleft', app.closePrompt, { size: 15, cls: 'fill' })}
     <h2 class="ttl" style=${{ fontSize: 15, fontWeight: 500 }}>${draft.builtin ? 'Встроенный промпт' : 'Свой промпт'}</h2></div>
     ${card(
-      field({ title: 'Название' }, textInput({
+      field({ title: 'Название' }, input({
         label: 'Название', value: draft.title, placeholder: 'Краткое содержание', bad: !!errors.title,
         onInput: app.onPromptField('title'),
       }), fieldError(errors.title)),

@@ -1,13 +1,12 @@
 // Pages "Локальные" and "Облачные": where language models run.
 import { fmtBytes } from '../../backend/format.js';
-import { nbsp } from '../../ds.js';
+import { badge, iconButton, input, linkBtn, nbsp, progressBar, spinner, stepDot } from '../../ds.js';
 import { logoFor } from '../../logos.js';
 import { AppMark, Icon, html } from '../../util.js';
 import { modelNames } from '../../vals-ai-setup.js';
 import { PICKED_MAX } from '../../vals-settings.js';
 import { modelField } from './model-list.js';
-import { iconButton } from '../parts.js';
-import { button, card, field, link, listField, note, row, section, spinner, textInput, waitLine } from './parts.js';
+import { button, card, field, listField, note, row, section, waitLine } from './parts.js';
 
 // ---- chips of the services -----------------------------------------------------------------
 
@@ -55,7 +54,7 @@ function ollamaHead(app, ...under) {
   const { tone, label, action } = ollamaState(ai.ollama || {});
   const busy = aiOllamaWaking ? 'Запускаю…' : aiOllamaChecking ? 'Ищу…' : '';
   return row({
-    title: 'Ollama', badge: html`<span class=${`badge ${tone}`}>${label}</span>`,
+    title: 'Ollama', badge: badge(label, tone),
     control: busy ? html`<span class="row small muted" role="status" style=${{ gap: 8 }}>${
       spinner(14)}${busy}</span>` : button(action, app.findOllama),
   }, ...under);
@@ -79,7 +78,7 @@ function pullState(app, item) {
     const pct = Math.round(ollamaPull.pct);
     return html`<div style=${{ marginTop: 14 }} role="status"><div class="row small muted"
       style=${{ justifyContent: 'space-between', marginBottom: 6 }}><span>${ollamaPull.note}</span><span>${pct}%</span></div>
-      <div class="bar" style=${{ height: 5 }}><i style=${{ width: `${pct}%` }}></i></div></div>`;
+      ${progressBar(pct, { style: { height: 5 } })}</div>`;
   }
   // The server pulls one model at a time.
   const waits = !!ollamaPull || !!ollamaBusy;
@@ -90,8 +89,8 @@ function pullState(app, item) {
 
 const catalogCard = (app, item, recommended) => html`<div class="mcard" key=${item.id}
   style=${item.fits || item.installed ? undefined : { opacity: 0.62 }}><div class="row" style=${{ gap: 8 }}>
-    <div class="ttl cut">${item.label}</div>${item.id === recommended && html`<span class="badge accent">рекомендуем</span>`}
-    ${item.installed && html`<span class="badge">скачана</span>`}<span class="grow"></span>
+    <div class="ttl cut">${item.label}</div>${item.id === recommended && badge('рекомендуем', 'accent')}
+    ${item.installed && badge('скачана')}<span class="grow"></span>
     <span class="small muted" style=${{ whiteSpace: 'nowrap' }}>${item.download_label}</span></div>
   <p class="dsc">${nbsp(item.note)}</p>${note(item.verdict, { tone: item.fits ? 'accent' : 'warn' })}<span class="grow"></span>
   ${pullState(app, item)}</div>`;
@@ -105,11 +104,11 @@ function downloadCatalog(app) {
     <div class="ttl">Можно скачать</div><span class="small muted cut" title=${budget}>${budget}</span></div>
     ${catalog.items.every((item) => !item.fits) && html`<p class="under note">${nbsp('На этой машине локально считать нечем: те '
       + 'модели, что сюда влезают, мы проверили — они путают, кто что сказал, и переворачивают смысл. Конспект пришлось бы '
-      + 'перечитывать по расшифровке.')} ${link('Подключить облако', () => app.selectSettingsPage('cloud'))}</p>`}
+      + 'перечитывать по расшифровке.')} ${linkBtn('Подключить облако', () => app.selectSettingsPage('cloud'))}</p>`}
     <div class="under"><div class="cat">${offered.map((item) => catalogCard(app, item, catalog.recommended))}</div></div></div>`;
 }
 
-const ollamaAddressInput = (app) => textInput({
+const ollamaAddressInput = (app) => input({
   label: 'Адрес Ollama', placeholder: OLLAMA_ADDRESS, value: app.state.aiOllamaDraft ?? app.state.ai.ollama?.base_url ?? '',
   onInput: app.onAiOllamaInput, onCommit: app.commitAiOllama,
 });
@@ -121,7 +120,7 @@ function ollamaAddress(app) {
   if (ai.ollama?.reachable && typeof aiOllamaDraft !== 'string') {
     return html`<div class="srow"><div class="row" style=${{ gap: 16 }}><div class="ttl">Адрес</div>
       <span class="small muted cut">${ai.ollama.base_url || OLLAMA_ADDRESS}</span></div>
-      <div class="ctl">${link('Изменить', editOllamaAddress(app))}</div></div>`;
+      <div class="ctl">${linkBtn('Изменить', editOllamaAddress(app))}</div></div>`;
   }
   return field({ title: 'Адрес', text: 'Если Ollama работает на другом порту или машине.' }, ollamaAddressInput(app));
 }
@@ -133,7 +132,7 @@ function copyCommand(app) {
 const ollamaSteps = (app) => [
   'Скачайте и установите Ollama. Настраивать в ней ничего не нужно.',
   html`Откройте терминал и выполните команду — она скачает модель для пересказа:<div class="code"><code class="grow cut">${
-    FIRST_MODEL}</code>${link('Скопировать', copyCommand(app), { style: { fontFamily: 'var(--sans)' } })}</div>
+    FIRST_MODEL}</code>${linkBtn('Скопировать', copyCommand(app), { style: { fontFamily: 'var(--sans)' } })}</div>
     <p class="note" style=${{ marginTop: 6 }}>Скачается 4.7 ГБ. Нужно примерно 8 ГБ видеопамяти или 16 ГБ оперативной.</p>`,
   'Вернитесь сюда и нажмите «Найти Ollama».',
 ];
@@ -146,7 +145,7 @@ function missingOllama(app) {
   return html`${card(
     ollamaHead(app, html`<p class="dsc" style=${{ maxWidth: 'none', marginTop: -8 }}>${nbsp(WHAT_IS_OLLAMA)}</p>`),
     html`<div class="srow"><div style=${{ gridColumn: '1/-1' }}><ol class="steps3" style=${{ margin: 0 }}>${ollamaSteps(app)
-      .map((step, i) => html`<li key=${i}><span class="sdot">${i + 1}</span>
+      .map((step, i) => html`<li key=${i}>${stepDot(i + 1)}
         <div style=${{ minWidth: 0 }}>${step}</div></li>`)}</ol></div></div>`,
   )}<div class="row" style=${{ margin: '16px 16px 0', gap: 16, flexWrap: 'wrap' }}>
     ${button('Скачать Ollama', () => app.openExternal(OLLAMA_SITE), { kind: 'sm primary' })}
@@ -190,7 +189,7 @@ function localServerBlock(app, preset) {
   return card(
     field({
       title: 'Адрес сервера', text: 'В самом LM Studio: вкладка Developer → Start Server. Порт по умолчанию 1234.',
-    }, html`<div class="path">${textInput({
+    }, html`<div class="path">${input({
       label: 'Адрес сервера', value: aiSvcDraft ?? addressOf(ai, preset), placeholder: 'http://127.0.0.1:1234/v1',
       onInput: app.onAiSvcBaseInput, onCommit: () => app.commitAiSvcBase(preset.id),
     })}${button(aiModelsLoading ? 'Проверяю…' : 'Проверить', () => app.loadAiModels(preset.id, true),
@@ -198,7 +197,7 @@ function localServerBlock(app, preset) {
     field({ title: 'Модель' }, localModels(app, preset.id)),
     row({
       title: 'Забыть настройки', text: 'Сотрёт адрес. Сервис останется в списке.',
-      control: link('Забыть', () => app.forgetAiService(preset.id, preset.label), { danger: true }),
+      control: linkBtn('Забыть', () => app.forgetAiService(preset.id, preset.label), { danger: true }),
     }),
   );
 }
@@ -270,7 +269,7 @@ function keyInput(app, hasKey) {
   const { aiKeyDraft, aiKeyShown } = app.state;
   const typed = aiKeyDraft.trim() !== '';
   const eye = aiKeyShown ? ['Скрыть ключ', 'i-eye-off'] : ['Показать ключ', 'i-eye'];
-  return field({ title: 'API-ключ' }, html`<div class="path"><div style=${{ position: 'relative', flex: 1, minWidth: 0 }}>${textInput({
+  return field({ title: 'API-ключ' }, html`<div class="path"><div style=${{ position: 'relative', flex: 1, minWidth: 0 }}>${input({
     label: 'API-ключ', type: aiKeyShown ? 'text' : 'password', value: aiKeyDraft, placeholder: 'sk-…', onInput: app.onAiKeyInput,
     style: typed ? { paddingRight: 44 } : undefined,
   })}${typed && iconButton(...eye, app.toggleAiKeyShown, { size: 15, style: { position: 'absolute', right: 4, top: 4 } })}</div>
@@ -281,7 +280,7 @@ function keyInput(app, hasKey) {
 const customAddress = (app) => field({
   title: 'Адрес сервера',
   text: 'Адрес OpenAI-совместимого API, обычно заканчивается на /v1. Ключ можно не задавать — локальному серверу он не нужен.',
-}, textInput({
+}, input({
   label: 'Адрес сервера', placeholder: 'https://…/v1', value: app.state.aiBaseDraft ?? app.state.ai.base_url ?? '',
   onInput: app.onAiBaseInput, onCommit: app.commitAiBase,
 }));

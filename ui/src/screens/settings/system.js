@@ -1,11 +1,10 @@
 // Pages "Память" and "Скорость".
 import { fmtBytes } from '../../backend/format.js';
 import { shortLabelFromEntry } from '../../backend/rows.js';
-import { nbsp } from '../../ds.js';
+import { iconButton, linkBtn, nbsp, spinner } from '../../ds.js';
 import { benchTime, benchTimes, fmtAgo, plural } from '../../vals-format.js';
 import { html } from '../../util.js';
-import { iconButton } from '../parts.js';
-import { button, card, footnote, note, section, spinner } from './parts.js';
+import { button, card, footnote, note, section } from './parts.js';
 
 // ---- Память --------------------------------------------------------------------------------
 
@@ -133,8 +132,7 @@ const benchRow = (app, row) => html`<div class="bn" key=${row.repo} title=${row.
   <span class="track"><i class=${row.slow ? 'slow' : ''} style=${{ width: `${row.width}%` }}></i>${row.markAt !== null
     && html`<b style=${{ left: `${row.markAt}%` }}></b>`}</span>
   <span class=${row.tested ? 'v' : 'v q'}>${row.offer
-    ? html`<button type="button" class="link" title=${`Скачать ${row.label}`} onClick=${() => app.downloadModel(row.repo)}>${
-      row.offer}</button>` : row.value}</span></div>`;
+    ? linkBtn(row.offer, () => app.downloadModel(row.repo), { title: `Скачать ${row.label}` }) : row.value}</span></div>`;
 
 function benchFoot(app, rows) {
   const { backendModels, benchRunning, benchNow, benchIndex, benchTotal } = app.state;

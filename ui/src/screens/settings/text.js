@@ -1,11 +1,10 @@
 // Pages "Расшифровка" and "Спикеры".
+import { badge, rangeRow } from '../../ds.js';
 import { shortLabelFromEntry } from '../../backend/rows.js';
 import { html } from '../../util.js';
 import { modelRemark } from '../../vals-format.js';
 import { LANGUAGES } from '../../vals-home.js';
-import {
-  button, card, choices, footnote, listField, percentRing, pills, row, section, switchRow, tenSlider,
-} from './parts.js';
+import { button, card, choices, footnote, listField, percentRing, pills, row, section, switchRow } from './parts.js';
 
 // ---- Расшифровка ---------------------------------------------------------------------------
 
@@ -32,7 +31,7 @@ export function transcriptionPage(app) {
     backendModels.length > 0 && section({}, card(backendModels.map((entry) => row({
       title: shortLabelFromEntry(entry), text: modelRemark(entry), control: modelControl(app, entry),
       wide: entry.downloaded && !entry.active,  // two buttons
-      badge: entry.active && entry.downloaded && html`<span class="badge accent">активна</span>`,
+      badge: entry.active && entry.downloaded && badge('активна', 'accent'),
     })))),
     section({}, card(
       row({
@@ -60,7 +59,7 @@ export function speakersPage(app) {
       switchRow(app, 'toggleDiarize', { title: 'Разделять по спикерам' }),
       diarizeOn && row({
         title: 'Чёткость разделения', text: 'Выше — жёстче делит (спикеров больше), ниже — склеивает похожие.', wide: true,
-        slider: tenSlider({
+        slider: rangeRow({
           label: 'Чёткость разделения', value: clusterThreshold, min: 60, max: 90,
           onInput: app.onClusterThresholdChange, onCommit: app.commitClusterThreshold,
         }),
@@ -73,7 +72,7 @@ export function speakersPage(app) {
       savedOn && row({
         title: 'Порог узнавания голоса', wide: true,
         text: 'Путает людей — поднимите, заводит новые имена вместо знакомых — опустите.',
-        slider: tenSlider({
+        slider: rangeRow({
           label: 'Порог узнавания голоса', value: voiceThreshold, min: 50, max: 100,
           onInput: app.onVoiceThresholdChange, onCommit: app.commitVoiceThreshold,
         }),
