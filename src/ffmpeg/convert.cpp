@@ -73,7 +73,34 @@ private:
     std::string text_;
 };
 
+base::ProcessOptions converter_options(const fs::path& converter, const fs::path& folder,
+                                       const std::vector<std::string>& arguments) {
+    base::ProcessOptions options;
+    options.program = converter;
+    options.arguments = {"-hide_banner", "-nostdin", "-v", "error", "-y"};
+    options.arguments.insert(options.arguments.end(), arguments.begin(), arguments.end());
+    options.folder = folder;
+    options.output = options.errors = base::Stream::pipe;
+    options.niceness = kNiceness;
+    return options;
+}
+
 }  // namespace
+
+base::Result<> run_ffmpeg_timed(const fs::path& converter, const fs::path& folder,
+                                const std::vector<std::string>& arguments, std::chrono::milliseconds limit) {
+    auto child = base::Process::start(converter_options(converter, folder, arguments));
+    if (!child) return base::fail("FFmpeg не запустился: {}", child.error().text);
+    Head errors;
+    Outputs outputs(
+        *child, [](std::string_view) {}, [&](std::string_view bytes) { errors.add(bytes); });
+    int64_t deadline = base::steady_millis() + limit.count();
+    std::optional<base::ExitStatus> status;
+    while (!(status = outputs.step()))
+        if (base::steady_millis() >= deadline) return base::fail("FFmpeg не уложился в минуту");
+    if (!status->ok()) return base::fail("{}: {}", status->text(), errors.text());
+    return {};
+}
 
 bool watch_status_loop(const FfmpegControl& control) {
     Hold hold(control);
@@ -89,13 +116,9 @@ FfmpegOutcome run_with_progress(const fs::path& converter, const fs::path& folde
                                 const std::vector<std::string>& arguments, const FfmpegControl& control,
                                 const ProgressCallback& on_progress) {
     if (!watch_status_loop(control)) return {FfmpegOutcome::cancelled, ""};
-    base::ProcessOptions options;
-    options.program = converter;
-    options.arguments = {"-hide_banner", "-nostdin", "-v", "error", "-y", "-progress", "pipe:1", "-nostats"};
-    options.arguments.insert(options.arguments.end(), arguments.begin(), arguments.end());
-    options.folder = folder;
-    options.output = options.errors = base::Stream::pipe;
-    options.niceness = kNiceness;
+    std::vector<std::string> reporting = {"-progress", "pipe:1", "-nostats"};
+    reporting.insert(reporting.end(), arguments.begin(), arguments.end());
+    base::ProcessOptions options = converter_options(converter, folder, reporting);
     options.background = control.background;
     auto child = base::Process::start(options);  // killed and reaped however this function ends
     if (!child)

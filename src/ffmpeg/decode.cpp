@@ -85,22 +85,16 @@ base::Result<std::vector<float>> decode_f32_16k(const fs::path& media, const bas
     auto child = base::Process::start(options);  // killed and reaped however this function ends
     if (!child) return base::pass(child);
 
-    constexpr size_t kept_characters = 400;
     SampleStream samples;
-    std::string errors;  // only the beginning: a damaged file has something to say about every frame
+    Head errors;
     Outputs outputs(
         *child, [&](std::string_view bytes) { samples.add(bytes); },
-        [&](std::string_view bytes) {
-            errors += bytes.substr(0, std::max(errors.size(), kept_characters * 4) - errors.size());
-        });
+        [&](std::string_view bytes) { errors.add(bytes); });
     std::optional<base::ExitStatus> status;
     try {
         while (!status && !cancel.is_set()) status = outputs.step();
         if (cancel.is_set()) return base::fail_cancelled();
-        errors = base::repair_utf8(errors);
-        if (!status->ok())
-            return base::fail("ffmpeg упал ({}): {}", status->text(),
-                              base::first_chars(errors, kept_characters));
+        if (!status->ok()) return base::fail("ffmpeg упал ({}): {}", status->text(), errors.text());
         if (!samples.complete()) return base::fail("ffmpeg вернул повреждённый f32le-поток");
         return samples.take();
     } catch (const std::bad_alloc&) {

@@ -1,5 +1,6 @@
 #pragma once
 
+#include <chrono>
 #include <cstdint>
 #include <filesystem>
 #include <functional>
@@ -27,6 +28,9 @@ int major_version(const fs::path& converter);  // asked once for each converter;
 // The option that reads a filter graph from a file: it was renamed in version 7.
 std::string filter_script_option(const fs::path& converter);
 
+// A path among the converter's arguments: never taken for an option or for another protocol.
+std::string file_url(const fs::path& path);
+
 bool has_encoder(const fs::path& converter, std::string_view encoder);
 
 // Arguments of the hardware H.264 encoder, or nothing. Found out once.
@@ -40,6 +44,29 @@ struct Streams {
     bool sound = false;
 };
 std::optional<Streams> find_streams(const fs::path& media);
+
+// A video as it is shown: turned, with square pixels.
+struct MediaProbe {
+    uint32_t width = 0;
+    uint32_t height = 0;
+    uint32_t raw_width = 0;                     // turned, but in the file's own pixels
+    uint64_t duration_ms = 0;                   // the container's, else the video stream's
+    std::optional<uint64_t> video_duration_ms;  // the video stream's own
+    std::vector<uint32_t> audio_channels;       // of each audio stream
+    uint64_t file_size = 0;
+};
+// Fails for a file without a picture or a duration. An empty format is guessed.
+base::Result<MediaProbe> probe_media(const fs::path& video, std::string_view format = {});
+
+// The frames that the first video stream really holds: the converter can end well and write too few.
+std::optional<uint64_t> count_frames(const fs::path& video);
+
+// ---- Short conversions
+
+// The arguments come after our own (errors only, overwrite). The converter is killed when the time is up.
+base::Result<> run_ffmpeg_timed(const fs::path& converter, const fs::path& folder,
+                                const std::vector<std::string>& arguments,
+                                std::chrono::milliseconds limit = std::chrono::minutes(1));
 
 // ---- Samples for recognition
 

@@ -1,4 +1,3 @@
-#include <cmath>
 #include <map>
 #include <mutex>
 
@@ -30,23 +29,6 @@ int parse_major_version(std::string_view text) {
     return base::parse_int<int>(text.substr(0, text.find_first_not_of("0123456789"))).value_or(0);
 }
 
-std::optional<fs::path> ffprobe_beside(const fs::path& converter) {
-    auto own = models::resolve_tool("ffmpeg");
-    if (own && *own == converter) {
-        auto checked = models::resolve_tool("ffprobe");
-        return checked ? std::optional(*checked) : std::nullopt;
-    }
-    fs::path probe = converter.parent_path() / "ffprobe";
-    return base::is_regular_file(probe) ? std::optional(probe) : std::nullopt;
-}
-
-std::string ask_probe(const fs::path& media, const char* entries, const char* format) {
-    auto converter = ffmpeg_path();
-    auto probe = converter ? ffprobe_beside(*converter) : std::nullopt;
-    if (!probe) return "";
-    return output_of(*probe, {"-v", "error", "-show_entries", entries, "-of", format, media.native()});
-}
-
 }  // namespace
 
 base::Result<fs::path> ffmpeg_path() {
@@ -76,6 +58,10 @@ std::string filter_script_option(const fs::path& converter) {
     return major_version(converter) >= 7 ? "-/filter_complex" : "-filter_complex_script";
 }
 
+std::string file_url(const fs::path& path) {
+    return "file:" + path.native();
+}
+
 bool has_encoder(const fs::path& converter, std::string_view encoder) {
     return output_of(converter, {"-hide_banner", "-encoders"}).contains(encoder);
 }
@@ -87,23 +73,6 @@ const std::vector<std::string>& hw_encoder_args() {
         return std::vector<std::string>{"-c:v", "h264_videotoolbox", "-q:v", "55", "-g", "60"};
     }();
     return arguments;
-}
-
-std::optional<double> ffprobe_duration(const fs::path& media) {
-    std::string text = ask_probe(media, "format=duration", "default=noprint_wrappers=1:nokey=1");
-    auto seconds = base::parse_number(base::trim(text));
-    return seconds && *seconds > 0 && std::isfinite(*seconds) ? seconds : std::nullopt;
-}
-
-std::optional<Streams> find_streams(const fs::path& media) {
-    std::string text = ask_probe(media, "stream=codec_type:stream_disposition=attached_pic", "csv=p=0");
-    if (base::is_blank(text)) return std::nullopt;
-    Streams streams;
-    for (std::string_view line : base::split_lines(text)) {
-        streams.picture |= line.starts_with("video,0");
-        streams.sound |= line.starts_with("audio");
-    }
-    return streams;
 }
 
 }  // namespace ffmpeg

@@ -6,9 +6,16 @@
 
 #include <cerrno>
 
+#include "base/text.h"
+
 namespace ffmpeg {
 
 constexpr int kPipeSize = 1 << 20;  // wide, so that neither side waits for the other
+
+std::string Head::text() const {
+    std::string valid = base::repair_utf8(text_);
+    return std::string(base::first_chars(base::trim(valid), 400));
+}
 
 Outputs::Outputs(base::Process& child, Take output, Take errors)
     : child_(child),
@@ -32,9 +39,9 @@ bool Outputs::read(std::chrono::milliseconds wait) {
 
 std::optional<base::ExitStatus> Outputs::step() {
     using std::chrono::milliseconds;
-    if (open() && read(kWatchEvery)) return std::nullopt;
+    if (open() && read(kStepTime)) return std::nullopt;
     // Its own children may keep the pipes open; what the child wrote itself is there by its end.
-    auto status = child_.wait_for(open() ? milliseconds(0) : kWatchEvery);
+    auto status = child_.wait_for(open() ? milliseconds(0) : kStepTime);
     while (status && open() && read(milliseconds(0))) {
     }
     return status;

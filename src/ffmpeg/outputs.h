@@ -4,6 +4,7 @@
 #include <chrono>
 #include <functional>
 #include <optional>
+#include <string>
 #include <string_view>
 #include <vector>
 
@@ -13,7 +14,19 @@ namespace ffmpeg {
 
 // Conversions give way to the windows, to recordings and to recognition.
 inline constexpr int kNiceness = 10;
-inline constexpr std::chrono::milliseconds kWatchEvery{250};  // for cancelling and holding
+inline constexpr std::chrono::milliseconds kWatchEvery{250};  // whether a conversion is to hold
+inline constexpr std::chrono::milliseconds kStepTime{50};     // the longest that a cancel goes unseen
+
+// Only the beginning of a converter's errors: a damaged file has something to say about every frame.
+class Head {
+public:
+    void add(std::string_view bytes) { text_ += bytes.substr(0, kBytes - text_.size()); }
+    std::string text() const;  // for a message
+
+private:
+    static constexpr size_t kBytes = 8 << 10;
+    std::string text_;
+};
 
 // Both outputs of a running child, read on one thread so that neither can fill up and stop it.
 class Outputs {

@@ -210,3 +210,33 @@ TEST_F(FfmpegTest, CheckedCopyComesFirst) {
     models::set_build_pins(before);
     EXPECT_EQ(ffmpeg::find_in_path("no-such").error().text, "no-such не найден в PATH");
 }
+
+TEST_F(FfmpegTest, ProbeTellsAVideoAsItIsShown) {
+    auto wide = make("-a:b.mp4", {"-i", "color=s=720x576:r=25:d=1,setsar=16/15", "-f", "lavfi", "-i",
+                                  "sine=d=1", "-map", "0", "-map", "1", "-map", "1", "-ac:a:1", "2"});
+    auto probe = ffmpeg::probe_media(wide);
+    ASSERT_TRUE(probe) << probe.error().text;
+    EXPECT_EQ(std::tuple(probe->width, probe->raw_width, probe->height), std::tuple(768u, 720u, 576u));
+    EXPECT_EQ(probe->video_duration_ms, 1000u);
+    EXPECT_THAT(probe->audio_channels, ElementsAre(1, 2));
+    EXPECT_EQ(ffmpeg::count_frames(wide), 25u);
+
+    ASSERT_TRUE(ffmpeg::run_ffmpeg_timed(
+        "ffmpeg", home,
+        {"-i", ffmpeg::file_url(wide), "-c", "copy", "-metadata:s:v", "rotate=90", "turned.mp4"}));
+    probe = ffmpeg::probe_media(home / "turned.mp4");
+    ASSERT_TRUE(probe) << probe.error().text;
+    EXPECT_EQ(std::tuple(probe->width, probe->raw_width, probe->height), std::tuple(540u, 576u, 720u));
+
+    auto sound = make("s.wav", {"-i", "sine=d=1"});
+    EXPECT_THAT(ffmpeg::probe_media(sound).error().text, StartsWith("ffprobe не понял ролик: "));
+    EXPECT_FALSE(ffmpeg::count_frames(sound));
+}
+
+TEST_F(FfmpegTest, ShortRunsEndInTime) {
+    EXPECT_EQ(ffmpeg::run_ffmpeg_timed(script("echo ' плохо ' >&2; exit 1"), home, {}).error().text,
+              "exit status: 1: плохо");
+    EXPECT_EQ(
+        ffmpeg::run_ffmpeg_timed(script("sleep 600"), home, {}, std::chrono::milliseconds(50)).error().text,
+        "FFmpeg не уложился в минуту");
+}

@@ -1,0 +1,167 @@
+#include <algorithm>
+#include <cmath>
+
+#include "base/files.h"
+#include "base/json.h"
+#include "base/numbers.h"
+#include "base/process.h"
+#include "base/text.h"
+#include "ffmpeg/ffmpeg.h"
+#include "models/models.h"
+
+namespace ffmpeg {
+
+namespace {
+
+using base::Json;
+
+std::optional<fs::path> ffprobe_path() {
+    auto converter = ffmpeg_path();
+    if (!converter) return std::nullopt;
+    auto own = models::resolve_tool("ffmpeg");
+    if (own && *own == *converter) {
+        auto checked = models::resolve_tool("ffprobe");
+        return checked ? std::optional(*checked) : std::nullopt;
+    }
+    fs::path probe = converter->parent_path() / "ffprobe";
+    return base::is_regular_file(probe) ? std::optional(probe) : std::nullopt;
+}
+
+base::Result<base::ProcessResult> run_probe(const fs::path& media, std::vector<std::string> arguments,
+                                            std::chrono::seconds limit = std::chrono::seconds(30)) {
+    auto probe = ffprobe_path();
+    if (!probe) return base::fail("ffprobe не найден");
+    base::ProcessOptions options;
+    options.program = *probe;
+    options.arguments = std::move(arguments);
+    options.arguments.insert(options.arguments.end(), {"-v", "error", file_url(media)});
+    auto result = base::run_process(options, {}, {.time = limit});
+    if (!result) return base::fail("ffprobe не запустился: {}", result.error().text);
+    result->output = base::repair_utf8(result->output);
+    return result;
+}
+
+std::string ask_probe(const fs::path& media, const char* entries, const char* format) {
+    auto result = run_probe(media, {"-show_entries", entries, "-of", format});
+    return result ? result->output : "";
+}
+
+// The probe prints some numbers as texts.
+std::optional<double> number_in(const Json& value) {
+    if (value.is_number()) return value.get<double>();
+    if (!value.is_string()) return std::nullopt;
+    return base::parse_number(base::trim(value.get_ref<const std::string&>()));
+}
+
+std::optional<uint32_t> count_in(const Json& value) {
+    if (!value.is_number_unsigned() || value.get<uint64_t>() > UINT32_MAX) return std::nullopt;
+    return value.get<uint32_t>();
+}
+
+std::optional<uint64_t> duration_ms_of(const Json& object) {
+    auto seconds = number_in(base::json_member(object, "duration"));
+    if (!seconds || !std::isfinite(*seconds) || *seconds <= 0) return std::nullopt;
+    return base::saturate<uint64_t>(std::round(*seconds * 1000));
+}
+
+bool is_on_its_side(const Json& stream) {
+    auto degrees = number_in(base::json_member(base::json_member(stream, "tags"), "rotate"));
+    for (const Json& side_data : base::json_member(stream, "side_data_list")) {
+        if (!base::json_member(side_data, "rotation").is_number()) continue;
+        degrees = base::json_double(side_data, "rotation");
+        break;
+    }
+    return degrees && std::abs(std::fmod(std::abs(*degrees), 180) - 90) < 1;
+}
+
+// Width over height of one pixel; nothing for square and unknown ones.
+std::optional<double> pixel_aspect(const Json& stream) {
+    std::string text = base::json_string(stream, "sample_aspect_ratio");
+    auto parts = base::split(text, ":");
+    if (parts.size() != 2) return std::nullopt;
+    uint32_t wide = base::parse_int<uint32_t>(parts[0]).value_or(0);
+    uint32_t high = base::parse_int<uint32_t>(parts[1]).value_or(0);
+    if (wide == 0 || high == 0 || wide == high) return std::nullopt;
+    return static_cast<double>(wide) / high;
+}
+
+bool take_size(const Json& stream, MediaProbe& probe) {
+    probe.width = count_in(base::json_member(stream, "width")).value_or(0);
+    probe.height = count_in(base::json_member(stream, "height")).value_or(0);
+    if (probe.width < 2 || probe.height < 2) return false;
+    bool turned = is_on_its_side(stream);
+    if (turned) std::swap(probe.width, probe.height);
+    probe.raw_width = probe.width;
+    if (auto aspect = pixel_aspect(stream)) {
+        double shown = turned ? probe.width / *aspect : probe.width * *aspect;
+        if (uint32_t even = base::saturate<uint32_t>(std::round(shown)) & ~1u) probe.width = even;
+    }
+    return true;
+}
+
+std::optional<MediaProbe> read_probe(const Json& answer) {
+    MediaProbe probe;
+    const Json* video = nullptr;
+    for (const Json& stream : base::json_member(answer, "streams")) {
+        std::string type = base::json_string(stream, "codec_type");
+        if (type == "video" && !video) video = &stream;
+        if (type == "audio")
+            probe.audio_channels.push_back(count_in(base::json_member(stream, "channels")).value_or(2));
+    }
+    if (!video || !take_size(*video, probe)) return std::nullopt;
+    probe.video_duration_ms = duration_ms_of(*video);
+    auto duration = duration_ms_of(base::json_member(answer, "format"));
+    if (!duration) duration = probe.video_duration_ms;
+    if (!duration) return std::nullopt;
+    probe.duration_ms = *duration;
+    return probe;
+}
+
+}  // namespace
+
+std::optional<double> ffprobe_duration(const fs::path& media) {
+    std::string text = ask_probe(media, "format=duration", "default=noprint_wrappers=1:nokey=1");
+    auto seconds = base::parse_number(base::trim(text));
+    return seconds && *seconds > 0 && std::isfinite(*seconds) ? seconds : std::nullopt;
+}
+
+std::optional<Streams> find_streams(const fs::path& media) {
+    std::string text = ask_probe(media, "stream=codec_type:stream_disposition=attached_pic", "csv=p=0");
+    if (base::is_blank(text)) return std::nullopt;
+    Streams streams;
+    for (std::string_view line : base::split_lines(text)) {
+        streams.picture |= line.starts_with("video,0");
+        streams.sound |= line.starts_with("audio");
+    }
+    return streams;
+}
+
+base::Result<MediaProbe> probe_media(const fs::path& video, std::string_view format) {
+    std::vector<std::string> arguments = {
+        "-show_entries",
+        "stream=codec_type,width,height,sample_aspect_ratio,duration,channels"
+        ":stream_side_data=rotation:stream_tags=rotate:format=duration",
+        "-of", "json"};
+    if (!format.empty()) arguments.insert(arguments.begin(), {"-f", std::string(format)});
+    auto result = run_probe(video, std::move(arguments));
+    if (!result) return base::pass(result);
+    auto probe = read_probe(base::parse_json(result->output).value_or(Json()));
+    if (!probe)
+        return base::fail("ffprobe не понял ролик: {}", base::first_chars(base::trim(result->errors), 300));
+    probe->file_size = base::file_stamp(video).value_or(base::FileStamp{}).size;
+    return *probe;
+}
+
+std::optional<uint64_t> count_frames(const fs::path& video) {
+    // Packets are counted without decoding, but the whole file is read.
+    auto result = run_probe(video,
+                            {"-select_streams", "v:0", "-count_packets", "-show_entries",
+                             "stream=nb_read_packets", "-of", "default=noprint_wrappers=1:nokey=1"},
+                            std::chrono::minutes(30));
+    if (!result || !result->status.ok()) return std::nullopt;
+    // Some containers list their streams twice.
+    std::string_view text = result->output;
+    return base::parse_int<uint64_t>(text.substr(0, text.find('\n')));
+}
+
+}  // namespace ffmpeg
