@@ -28,7 +28,7 @@ std::vector<float> tone(size_t samples) {
 }
 
 double bare_processing() {
-    auto* entry = reinterpret_cast<Entry*>(::dlsym(::dlopen(kVst2.c_str(), RTLD_NOW), "VSTPluginMain"));
+    auto* entry = reinterpret_cast<Entry*>(::dlsym(::dlopen(kVst2.c_str(), RTLD_NOW), "main"));
     Effect* effect = entry([](Effect*, int32_t question, int32_t, intptr_t, void*, float) -> intptr_t {
         return question == kVersion          ? 2400
                : question == kHostSampleRate ? 48'000
