@@ -310,7 +310,7 @@ void start(Server& ours) {
         .sin_family = AF_INET, .sin_port = 0, .sin_addr = {htonl(INADDR_LOOPBACK)}, .sin_zero = {}};
     socklen_t length = sizeof address;
     auto* generic = reinterpret_cast<sockaddr*>(&address);
-    if (::bind(listener.get(), generic, length) != 0 || ::listen(listener.get(), 64) != 0 ||
+    if (::bind(listener.get(), generic, length) != 0 || ::listen(listener.get(), SOMAXCONN) != 0 ||
         ::getsockname(listener.get(), generic, &length) != 0) {
         base::log_error("проигрывание в окне недоступно: {}", base::system_error_text(errno));
         return;
