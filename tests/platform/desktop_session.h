@@ -13,6 +13,7 @@
 #include "platform/main_loop.h"
 #include "platform/web_view.h"
 #include "platform/windows.h"
+#include "support/eventually.h"
 
 // A display with a window manager for this test program alone, so that focus, keys and pointer are its own.
 class DesktopSession {
@@ -76,7 +77,8 @@ public:
 private:
     DesktopSession() {
         base::ProcessOptions server{.program = "Xvfb", .output = base::Stream::pipe};
-        server.arguments = {"-displayfd", "1", "-screen", "0", "1600x1000x24", "-nolisten", "tcp"};
+        server.arguments = {"-displayfd",   "1",         "-screen", "0",
+                            "1600x1000x24", "-nolisten", "tcp",     "-noreset"};
         auto started = base::Process::start(server);
         if (!started) throw std::runtime_error(started.error().text);
         display_.push_back(std::move(*started));
@@ -90,7 +92,7 @@ private:
                 base::run_process({.program = "xprop", .arguments = {"-root", "_NET_SUPPORTING_WM_CHECK"}});
             return answer && answer->output.find("window id") != std::string::npos;
         };
-        for (int i = 0; i < 100 && !managed(); ++i) base::sleep_ms(50);
+        if (!eventually(managed)) throw std::runtime_error("no window manager");
         if (!platform::prepare_main_loop()) throw std::runtime_error("no display");
     }
 

@@ -8,11 +8,13 @@
 #include <sys/wait.h>
 #include <unistd.h>
 
+#include <atomic>
 #include <clocale>
 #include <condition_variable>
 #include <fstream>
 #include <memory>
 #include <mutex>
+#include <utility>
 
 #include "base/files.h"
 #include "base/log.h"
@@ -42,15 +44,24 @@ Loop& state() {
 
 using Work = std::function<void()>;
 
+// GLib's own lock hands the work over, but ThreadSanitizer doesn't see that one.
+struct Posted {
+    Work work;
+    std::atomic<bool> handed_over = false;
+};
+
 void attach(GSource* source, Work work) {
+    auto* posted = new Posted{std::move(work)};
+    posted->handed_over = true;
     g_source_set_priority(source, G_PRIORITY_DEFAULT);
     g_source_set_callback(
         source,
         [](gpointer data) -> gboolean {
-            base::run_guarded("main", *static_cast<Work*>(data));
+            auto& posted = *static_cast<Posted*>(data);
+            if (posted.handed_over) base::run_guarded("main", std::exchange(posted.work, nullptr));
             return G_SOURCE_REMOVE;
         },
-        new Work(std::move(work)), [](gpointer data) { delete static_cast<Work*>(data); });
+        posted, [](gpointer data) { delete static_cast<Posted*>(data); });
     g_source_attach(source, nullptr);
     g_source_unref(source);
 }
