@@ -159,11 +159,14 @@ std::optional<fs::path> find_program(std::string_view name) {
 }
 
 fs::path own_program() {
-    std::error_code ignored;
-    std::string text = fs::read_symlink("/proc/self/exe", ignored).native();
-    constexpr std::string_view deleted = " (deleted)";
-    if (text.ends_with(deleted)) text.resize(text.size() - deleted.size());
-    return text;
+    static const fs::path* first_seen = [] {
+        std::error_code ignored;
+        std::string text = fs::read_symlink("/proc/self/exe", ignored).native();
+        constexpr std::string_view deleted = " (deleted)";
+        if (text.ends_with(deleted)) text.resize(text.size() - deleted.size());
+        return new fs::path(text);
+    }();
+    return *first_seen;  // an update moves the running file away
 }
 
 }  // namespace base

@@ -147,7 +147,9 @@ HeaderList header_list(const HttpRequest& request) {
     curl_slist* list = curl_slist_append(nullptr, "Expect:");
     bool has_agent = false;
     for (const auto& [name, value] : request.headers) {
-        has_agent |= lower_ascii(name) == "user-agent";
+        const bool is_agent = lower_ascii(name) == "user-agent";
+        has_agent |= is_agent;
+        if (is_agent && value.empty()) continue;  // wants to stay unnamed
         list = curl_slist_append(list, (name + (value.empty() ? ";" : ": " + value)).c_str());
     }
     std::lock_guard lock(agent_mutex);

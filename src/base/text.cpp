@@ -5,6 +5,8 @@
 #include <unicode/unistr.h>
 #include <unicode/utf8.h>
 
+#include <array>
+
 #include "base/numbers.h"
 
 namespace base {
@@ -216,8 +218,32 @@ std::string hex(std::string_view bytes) {
     return out;
 }
 
+constexpr std::string_view kBase64 = "ABCDEFGHIJKLMNOPQRSTUVWXYZabcdefghijklmnopqrstuvwxyz0123456789+/";
+
+std::optional<std::string> base64_decode(std::string_view text) {
+    static constexpr auto values = [] {
+        std::array<int8_t, 256> table{};
+        table.fill(-1);
+        for (size_t i = 0; i < kBase64.size(); ++i)
+            table[static_cast<uint8_t>(kBase64[i])] = static_cast<int8_t>(i);
+        return table;
+    }();
+    if (text.size() % 4 != 0) return std::nullopt;
+    for (int i = 0; i < 2 && text.ends_with('='); ++i) text.remove_suffix(1);
+    std::string out;
+    out.reserve(text.size() / 4 * 3 + 2);
+    uint32_t group = 0;
+    int bits = 0;
+    for (char digit : text) {
+        const int8_t value = values[static_cast<uint8_t>(digit)];
+        if (value < 0) return std::nullopt;
+        group = group << 6 | static_cast<uint32_t>(value);
+        if ((bits += 6) >= 8) out += static_cast<char>(group >> (bits -= 8));
+    }
+    return out;
+}
+
 std::string base64_encode(std::string_view bytes) {
-    constexpr char digits[] = "ABCDEFGHIJKLMNOPQRSTUVWXYZabcdefghijklmnopqrstuvwxyz0123456789+/";
     std::string out;
     out.reserve((bytes.size() + 2) / 3 * 4);
     for (size_t i = 0; i < bytes.size(); i += 3) {
@@ -225,10 +251,10 @@ std::string base64_encode(std::string_view bytes) {
         uint32_t group = static_cast<uint8_t>(bytes[i]) << 16;
         if (left > 1) group |= static_cast<uint8_t>(bytes[i + 1]) << 8;
         if (left > 2) group |= static_cast<uint8_t>(bytes[i + 2]);
-        out += digits[group >> 18];
-        out += digits[group >> 12 & 63];
-        out += left > 1 ? digits[group >> 6 & 63] : '=';
-        out += left > 2 ? digits[group & 63] : '=';
+        out += kBase64[group >> 18];
+        out += kBase64[group >> 12 & 63];
+        out += left > 1 ? kBase64[group >> 6 & 63] : '=';
+        out += left > 2 ? kBase64[group & 63] : '=';
     }
     return out;
 }

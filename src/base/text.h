@@ -1,6 +1,7 @@
 #pragma once
 
 #include <cstdint>
+#include <optional>
 #include <string>
 #include <string_view>
 #include <type_traits>
@@ -61,6 +62,7 @@ std::string replace_all(std::string text, std::string_view from, std::string_vie
 
 std::string hex(std::string_view bytes);
 std::string base64_encode(std::string_view bytes);
+std::optional<std::string> base64_decode(std::string_view text);  // padded, without white space
 std::string percent_decode(std::string_view text);
 // Letters and digits stay, too.
 std::string percent_encode(std::string_view text, std::string_view keep = "-._~");

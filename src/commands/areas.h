@@ -7,6 +7,7 @@
 #include "pipeline/pipeline.h"
 #include "shell/features.h"
 #include "ui_close/ui_close.h"
+#include "updater/updater.h"
 #include "vst_host/editors.h"
 
 namespace audio_in {
@@ -21,6 +22,7 @@ namespace commands {
 // The long-lived objects that handlers work on. lib owns them; an area that needs another adds it here.
 struct State {
     ui_close::Coordinator& close;
+    updater::PendingUpdate& update;
     hotkeys::HotkeyState& hotkeys;
     pipeline::AppState& jobs;
     vst_host::Editors& plugin_editors;
@@ -30,8 +32,11 @@ struct State {
     std::function<void()> restart;  // winds the work down first; returns at once
 };
 
+updater::Work running_work(const State& state);
+
 // Each has a file of its own.
 void bind_shell(Binder& bind, State& state);
+void bind_updates(Binder& bind, State& state);
 void bind_settings(Binder& bind, State& state);
 void bind_models(Binder& bind, State& state);
 void bind_history(Binder& bind, State& state);
@@ -47,9 +52,22 @@ void bind_assistant_settings(Binder& bind, State& state);
 
 inline Binder bind_all(State& state) {
     Binder bind;
-    for (auto area :
-         {bind_shell, bind_settings, bind_models, bind_history, bind_jobs, bind_speakers, bind_plugins,
-          bind_deliveries, bind_sound, bind_calls, bind_dictation, bind_assistant, bind_assistant_settings})
+    for (auto area : {
+             bind_shell,
+             bind_updates,
+             bind_settings,
+             bind_models,
+             bind_history,
+             bind_jobs,
+             bind_speakers,
+             bind_plugins,
+             bind_deliveries,
+             bind_sound,
+             bind_calls,
+             bind_dictation,
+             bind_assistant,
+             bind_assistant_settings,
+         })
         area(bind, state);
     return bind;
 }

@@ -25,6 +25,7 @@ struct App {
     calls::Calls calls;
     calls::Detector detector;
     shell::Features features;
+    updater::PendingUpdate update;
     ui_close::Coordinator close;
     hotkeys::HotkeyState hotkeys;
     commands::State state;
@@ -37,6 +38,9 @@ void stop_or_capture(App& app);        // the tray's item and the hot key "captu
 void wind_down(App& app);              // blocks
 void wind_down_and_quit(App& app);     // blocks
 void restart_in_background(App& app);  // winds down, too; returns at once
+
+std::optional<ui_close::HeldUpdate> take_update(App& app);
+bool relaunched_to_tray();  // by an update; true once
 
 // What start-up does once the event loop runs. False: there is no window to show.
 bool set_up(App& app);

@@ -38,6 +38,10 @@ std::optional<std::filesystem::path> file_of(const std::string& url) {
     return base::percent_decode(url.substr(path));
 }
 
+void update_from_tray(App& app) {
+    updater::install_from_tray(app.update, app.close, [&app] { return commands::running_work(app.state); });
+}
+
 void open_transcripts_folder() {
     auto folder = record_files::transcript_copies_dir();
     if (base::make_private_folder(folder)) (void)platform::open_path(folder);
@@ -100,10 +104,9 @@ void open_files(App& app, const std::vector<std::string>& urls) {
 void tray_item_chosen(App& app, const std::string& id) {
     if (id == "open") return shell::show_main_window("пункт «Открыть» в трее");
     if (id == "quit") return app.close.request_close(ui_close::CloseReason::Exit);
-    const shell::Features& features = app.features;
     const std::map<std::string_view, std::function<void()>> actions{
         {"folder", open_transcripts_folder},
-        {"update", features.updates.install_from_tray},
+        {"update", [&app] { update_from_tray(app); }},
         {"capture", [&app] { stop_or_capture(app); }},
         {"record_call", [&app] { app.calls.start_from_tray(); }},
         {"rec_pause", [&app] { app.calls.toggle_pause(); }},

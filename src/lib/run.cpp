@@ -89,7 +89,7 @@ ui_close::Services close_services(App& app) {
         .close_window = shell::destroy_main_window,
         .wind_down = [&app] { wind_down(app); },
         .quit = [&app] { wind_down_and_quit(app); },
-        .take_update = [&app] { return app.features.updates.take_downloaded(); },
+        .take_update = [&app] { return take_update(app); },
     };
 }
 
@@ -168,9 +168,19 @@ App::App(Arguments command_line)
                        [this](std::vector<float> phrase) { return live_asr.transcribe(std::move(phrase)); }}),
       detector(calls),
       features(join_features(*this)),
+      update(emit_to_all),
       close(close_services(*this)),
-      state{close,    hotkeys, jobs,     plugin_editors,
-            monitors, calls,   features, [this] { restart_in_background(*this); }},
+      state{
+          .close = close,
+          .update = update,
+          .hotkeys = hotkeys,
+          .jobs = jobs,
+          .plugin_editors = plugin_editors,
+          .monitors = monitors,
+          .calls = calls,
+          .features = features,
+          .restart = [this] { restart_in_background(*this); },
+      },
       dispatcher(commands::bind_all(state)) {
     hotkeys.set_handler(
         [this](hotkeys::Action action, bool pressed) { press_hotkey(*this, action, pressed); });

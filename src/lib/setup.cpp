@@ -1,8 +1,7 @@
-#include <chrono>
-
 #include "base/log.h"
 #include "base/threads.h"
 #include "config/config.h"
+#include "feedback/feedback.h"
 #include "lib/app.h"
 #include "platform/desktop.h"
 #include "platform/windows.h"
@@ -13,18 +12,6 @@
 namespace lib {
 
 namespace {
-
-// An update that was installed without a window leaves this file: the new version stays in the tray, too.
-bool relaunched_to_tray() {
-    using namespace std::chrono;
-    std::error_code error;
-    auto marker = config::data_dir() / "updates/relaunch-to-tray";
-    auto written = std::filesystem::last_write_time(marker, error);
-    if (error) return false;
-    auto age = std::filesystem::file_time_type::clock::now() - written;
-    std::filesystem::remove(marker, error);
-    return age >= 0s && age < 300s;
-}
 
 bool stays_in_tray(const App& app, const base::Json& settings) {
     bool to_tray = relaunched_to_tray() || has_autostart(app.arguments);
@@ -58,8 +45,8 @@ void start_background_work(App& app, bool first_run) {
         },
         app.features.migrate_companions,
         app.features.prune_preview_copies,
-        app.features.updates.start_checking,
-        app.features.updates.send_usage,
+        [&app] { updater::auto_update_loop(app.update, {}); },
+        [] { feedback::report_usage({}); },
     };
     for (const auto& step : steps) base::run_on_pool(step);
 }

@@ -38,24 +38,10 @@ struct Capture {
     std::function<void(double x, double y)> badge_moved = [](double, double) {};  // main thread
 };
 
-// A downloaded update that is ready to be installed.
-struct HeldUpdate {
-    std::function<base::Result<>()> install;
-    std::function<void()> put_back;  // after a failed installation it can be tried again
-};
-
-struct Updates {
-    std::function<std::optional<HeldUpdate>()> take_downloaded = [] { return std::nullopt; };
-    std::function<void()> start_checking = [] {};
-    std::function<void()> install_from_tray = [] {};
-    std::function<void()> send_usage = [] {};
-};
-
 struct Features {
     Exports exports;
     Dictation dictation;
     Capture capture;
-    Updates updates;
     std::function<void()> migrate_companions = [] {};  // files of older recordings to their place
     std::function<void()> prune_preview_copies = [] {};
 };

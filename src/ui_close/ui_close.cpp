@@ -128,9 +128,12 @@ base::Result<> Coordinator::finish(CloseReason reason) {
 base::Result<> Coordinator::install_update() {
     auto update = services_.take_update();
     if (!update) return base::fail("обновление ещё не скачано");
-    services_.wind_down();
-    UPDATE_INSTALLING = true;
-    auto installed = update->install();
+    auto installed = update->possible();
+    if (installed) {
+        services_.wind_down();
+        UPDATE_INSTALLING = true;
+        installed = update->install();
+    }
     if (installed) return {};
     UPDATE_INSTALLING = false;
     update->put_back();

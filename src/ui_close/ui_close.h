@@ -9,7 +9,6 @@
 
 #include "base/json.h"
 #include "base/result.h"
-#include "shell/features.h"
 
 // The main page holds edits that aren't saved yet. Before its window goes, the program ends or an update is
 // installed, the page is asked to save ("ui:close-requested") and answers by the ui_close_… commands. A page
@@ -23,6 +22,13 @@ extern std::atomic<bool> UPDATE_INSTALLING;
 
 bool keep_in_tray();  // dictation, calls or the watched folder need the program without a window
 
+// A downloaded update that is ready to be installed.
+struct HeldUpdate {
+    std::function<base::Result<>()> possible;  // asked before any work is ended for it
+    std::function<base::Result<>()> install;
+    std::function<void()> put_back;  // after a failed installation it can be tried again
+};
+
 // What the handshake needs from the others; lib joins them. All but the first two may block.
 struct Services {
     std::function<bool()> page_exists;
@@ -32,7 +38,7 @@ struct Services {
     std::function<void()> close_window = [] {};
     std::function<void()> wind_down = [] {};  // brings running work to a safe state
     std::function<void()> quit = [] {};       // winds down, then ends the program
-    std::function<std::optional<shell::HeldUpdate>()> take_update = [] { return std::nullopt; };
+    std::function<std::optional<HeldUpdate>()> take_update = [] { return std::nullopt; };
 };
 
 class Coordinator {

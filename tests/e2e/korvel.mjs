@@ -16,7 +16,7 @@ import { setTimeout as sleep } from 'node:timers/promises';
 import { fileURLToPath } from 'node:url';
 
 export const ROOT = join(dirname(fileURLToPath(import.meta.url)), '../..');
-const PROGRAM = process.env.KORVEL_PROGRAM || join(ROOT, 'build/test/korvel');
+export const PROGRAM = process.env.KORVEL_PROGRAM || join(ROOT, 'build/test/korvel');
 
 const LIMIT = 30_000;
 
@@ -56,11 +56,12 @@ export class Korvel {
 
   /**
    * home: a folder to start in, to go on where another run ended; settings: written to config.json first;
-   * wizard: true leaves the first run as it is; env, args: for the program.
+   * wizard: true leaves the first run as it is; env, args: for the program; program: another copy of it.
    */
-  static async start(t, { home, settings, wizard = false, env = {}, args = [], page = true } = {}) {
+  static async start(t, { home, settings, wizard = false, env = {}, args = [], page = true, program } = {}) {
     const app = new Korvel(home || mkdtempSync(join(tmpdir(), 'korvel-e2e-')));
     Object.assign(app.env, env);
+    app.program = program;
     if (!home || settings) {
       const document = { ...(wizard ? {} : { onboarding: { completed: true } }), ...settings };
       if (Object.keys(document).length) app.write('config.json', JSON.stringify(document));
@@ -77,7 +78,7 @@ export class Korvel {
 
   /** A launch with the same home folder: the first becomes this.child, another one hands its arguments over. */
   launch(args = []) {
-    const child = spawn(PROGRAM, args, { env: this.env, stdio: ['ignore', 'ignore', 'pipe'] });
+    const child = spawn(this.program || PROGRAM, args, { env: this.env, stdio: ['ignore', 'ignore', 'pipe'] });
     child.errors = '';
     child.stderr.on('data', (text) => { child.errors += text; });
     child.exit = new Promise((done) => { child.on('exit', (code, signal) => done(code ?? signal)); });

@@ -1,10 +1,10 @@
 import assert from 'node:assert/strict';
-import { execFileSync } from 'node:child_process';
 import { readFileSync, writeFileSync } from 'node:fs';
 import { test } from 'node:test';
 import { setTimeout as sleep } from 'node:timers/promises';
 
 import { Korvel, until } from './korvel.mjs';
+import { trayMenu } from './tray.mjs';
 
 test('a fresh start shows the page, leaves settings and log, and ends on SIGTERM', async (t) => {
   const app = await Korvel.start(t, { wizard: true });
@@ -93,23 +93,6 @@ test('the settings page switches the start at login', async (t) => {
   await again.call('set_autostart', { enabled: false });
   assert.throws(() => readFileSync(entry));
 });
-
-/** The program's tray menu, as the desktop uses it over the message bus. */
-function trayMenu(app) {
-  const call = (dest, path, method, ...args) => execFileSync('gdbus',
-    ['call', '--session', '--dest', dest, '--object-path', path, '--method', method, '--', ...args], { encoding: 'utf8' });
-  const ask = (method, ...args) => call('org.freedesktop.DBus', '/', `org.freedesktop.DBus.${method}`, ...args);
-  const isOurs = (name) => {
-    try {
-      return ask('GetConnectionUnixProcessID', name).includes(`uint32 ${app.child.pid},`);
-    } catch { return false; }  // the one who asked for the names has gone already
-  };
-  const name = ask('ListNames').match(/:[\d.]+/g).find(isOurs);
-  const menu = (method, ...args) =>
-    call(name, '/org/ayatana/NotificationItem/app_korvel_Korvel/Menu', `com.canonical.dbusmenu.${method}`, ...args);
-  const items = new Map([...menu('GetLayout', '0', '-1', '[]').matchAll(/\((\d+), {'label': <'(.*?)'>/g)].map(([, id, text]) => [text, id]));
-  return { texts: [...items.keys()], choose: (text) => menu('Event', items.get(text), 'clicked', '<0>', '0') };
-}
 
 test('the tray brings the window and ends the program after the page has saved', async (t) => {
   const app = await Korvel.start(t, { args: ['--autostart'], page: false });

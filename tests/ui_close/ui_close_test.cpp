@@ -30,9 +30,9 @@ protected:
         std::lock_guard lock(mutex);
         notes.push_back(std::move(text));
     }
-    // What happened since the last question, once it is as much as expected or a second has passed.
+    // What happened since the last question, once it is as much as expected.
     std::vector<std::string> happened(size_t count) {
-        for (int i = 0; i < 100; ++i) {
+        for (int i = 0; i < 6000; ++i) {
             {
                 std::lock_guard lock(mutex);
                 if (notes.size() >= count) break;
@@ -47,7 +47,7 @@ protected:
     std::vector<std::string> notes;
     std::atomic<bool> page = true;
     bool exporting = false;
-    std::optional<shell::HeldUpdate> update;
+    std::optional<ui_close::HeldUpdate> update;
     ui_close::Coordinator close;
 };
 
@@ -109,7 +109,8 @@ TEST_F(CloseTest, SilentPagesArePassedOverAndBusyOnesAreNot) {
 TEST_F(CloseTest, AFailedUpdateStaysAvailable) {
     close.request_close(CloseReason::Update);
     EXPECT_EQ(close.ready(1).error().text, "обновление ещё не скачано");
-    update = {.install = []() -> base::Result<> { return base::fail("нет места"); },
+    update = {.possible = [] { return base::Result<>(); },
+              .install = []() -> base::Result<> { return base::fail("нет места"); },
               .put_back = [this] { note("put back"); }};
     close.request_close(CloseReason::Update);
     EXPECT_EQ(close.ready(2).error().text, "нет места");

@@ -12,7 +12,6 @@ const READY = {
   dictation: false,   // voice input and the global keys
   assistant: true,    // summaries and the AI chat
   video: false,       // the editor of a record's video
-  updates: false,     // new versions, reports of faults, usage statistics
 };
 
 export const featureOn = (name) => !IS_NATIVE || READY[name];

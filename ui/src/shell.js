@@ -2,7 +2,6 @@
 // Every overlay is a direct child of the frame, so that the levels of `Z` compare.
 import { Dialog } from './dialog.js';
 import { Z } from './styles.js';
-import { featureOn } from './features.js';
 import { AppMark, Icon, IS_NATIVE, LucideIcon, html } from './util.js';
 import { btn, divider, mainBtn, nbsp, pillGroup, toggle } from './ds.js';
 import { List } from './list.js';
@@ -53,9 +52,9 @@ export function renderHeader(app, v) {
     <span class="end">
       ${v.appVersionLabel && html`<button type="button" class="hbtn soft txt" aria-label=${`Что нового, версия ${v.appVersionLabel}`}
         onClick=${app.togglePatchnotes}>${v.appVersionLabel}</button>`}
-      ${featureOn('updates') && html`<span class="tipped"><button type="button" class="hbtn soft" aria-label="Сообщить о проблеме"
+      <span class="tipped"><button type="button" class="hbtn soft" aria-label="Сообщить о проблеме"
         onClick=${app.toggleBugModal}>${Icon('i-bug', 13)}</button>
-        ${!bugOpen && html`<span class=${`bugtip ${bugHint ? 'shown' : ''}`} role="tooltip">${v.bugTipText}</span>`}</span>`}
+        ${!bugOpen && html`<span class=${`bugtip ${bugHint ? 'shown' : ''}`} role="tooltip">${v.bugTipText}</span>`}</span>
       ${!system && windowButtons(app)}
     </span>
   </header>

@@ -181,6 +181,7 @@ export const popups = {
     try {
       const reply = this.backend ? await this.backend.sendBug(text, bugLogsOn, bugScreenPaths) : { sent: true };
       if (reply?.sent) this.addToast('Баг отправлен. Спасибо!');
+      else if (reply?.folder) this.addInfo(`Этой сборке некуда отправить отчёт — он сохранён в папке ${reply.folder}`);
       else this.addInfo('Нет сети — отчёт сохранён локально, папка открыта');
       this.setState({ bugText: '', bugScreenCount: 0, bugScreenPaths: [], bugScreenSrcs: [] });
     } catch (error) {

@@ -166,6 +166,7 @@ const systemEvents = {
     this.app.setState(({ updateStage }) => (
       ['checking', 'downloading'].includes(updateStage) ? { updateStage: 'idle' } : null));
     this.app.addError(`Обновления: ${errorText(message, 160)}`);
+    this.syncUpdateStatus();  // an earlier download may still be there
   },
   'models:progress'({ part, file, done, total, failed }) {
     const pct = total ? (done / total) * 100 : 0;

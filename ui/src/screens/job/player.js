@@ -1,6 +1,5 @@
 // The foot of a record: its player with the map of who talks when, or the work that is still going on.
 import { btn, iconButton, nbsp, ring } from '../../ds.js';
-import { featureOn } from '../../features.js';
 import { following } from '../../player/views.js';
 import { Component, Icon, clockLabel, html } from '../../util.js';
 import { lanesOf } from '../../vals-job.js';
@@ -110,7 +109,7 @@ export function workBar({ recording, title, note, pct: done, showPct, cancelling
 
 // ---- failure ---------------------------------------------------------------------------------
 
-const reportButton = (app, cls) => featureOn('updates') && html`<button type="button" class=${cls}
+const reportButton = (app, cls) => html`<button type="button" class=${cls}
   onClick=${app.toggleBugModal}>Сообщить о проблеме</button>`;
 
 /** The text stays readable, so the message takes only the player's place. */

@@ -38,7 +38,7 @@ function versionRow(app) {
   return html`<div class="srow top"><div><div class="ttl">Версия приложения</div>
     <button type="button" class="tlink" title="Что нового" style=${{ marginTop: 2 }} onClick=${app.togglePatchnotes}>${
       appVersion ? `v${appVersion}` : 'Что нового'}${coming}</button></div>
-    <div class="ctl">${featureOn('updates') && button(label, app.checkUpdate, { icon, disabled })}</div></div>`;
+    <div class="ctl">${button(label, app.checkUpdate, { icon, disabled })}</div></div>`;
 }
 
 const intoView = (element) => element?.scrollIntoView({ block: 'center' });
@@ -74,7 +74,7 @@ export function generalPage(app) {
     }), !featureOn('audio') && soundsRow(app))),
     section({}, card(
       versionRow(app),
-      featureOn('updates') && switchRow(app, 'toggleAutoInstall', { title: 'Обновляться автоматически' }),
+      switchRow(app, 'toggleAutoInstall', { title: 'Обновляться автоматически' }),
     )),
   ];
 }
@@ -174,7 +174,7 @@ export const advancedPage = (app) => [
       title: 'Папка данных', text: 'Здесь лежат config.json, speakers.json, история и файлы журнала.',
       control: button('Открыть папку', () => app.backend?.openDataDir()),
     }),
-    featureOn('updates') && switchRow(app, 'toggleTelemetry', { title: 'Отправлять анонимную статистику' }),
+    switchRow(app, 'toggleTelemetry', { title: 'Отправлять анонимную статистику' }),
   )),
   section({}, card(
     row({

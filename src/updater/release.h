@@ -1,0 +1,25 @@
+#pragma once
+
+#include <string>
+#include <string_view>
+
+#include "base/result.h"
+
+// What the update host says and gives.
+namespace updater {
+
+struct Release {
+    std::string version, notes, url, signature;
+};
+
+bool has_update_host();
+base::Result<Release> latest_release();                      // from the first address that answers well
+base::Result<std::string> download(const Release& release);  // the package, its signature checked
+
+// By the rules of semantic versions. What isn't one is never newer.
+bool is_newer(std::string_view version, std::string_view than);
+
+// key and signature: the Base64 of minisign's files.
+base::Result<> verify_signature(std::string_view package, std::string_view signature, std::string_view key);
+
+}  // namespace updater

@@ -1,0 +1,159 @@
+#include "updater/updater.h"
+
+#include "base/log.h"
+#include "config/config.h"
+#include "platform/identity.h"
+#include "shell/shell.h"
+#include "updater/release.h"
+
+namespace updater {
+
+using namespace std::chrono_literals;
+
+UpdateStatus PendingUpdate::status() const {
+    std::lock_guard lock(mutex_);
+    return status_;
+}
+
+bool PendingUpdate::is_downloaded() const {
+    std::lock_guard lock(mutex_);
+    return downloaded_ != nullptr;
+}
+
+void PendingUpdate::set_status(UpdateStatus status) {
+    std::lock_guard lock(mutex_);
+    status_ = std::move(status);
+}
+
+void PendingUpdate::restore_status() {
+    std::lock_guard lock(mutex_);
+    status_ = downloaded_ ? UpdateStatus{"ready", downloaded_->version, downloaded_->notes} : UpdateStatus{};
+}
+
+void PendingUpdate::announce_status() {
+    const UpdateStatus now = status();
+    if (now.stage == "checking")
+        emit_("update:checking", base::Json::object());
+    else if (now.stage != "idle")
+        emit_("update:" + now.stage, {{"version", now.version}, {"notes", now.notes}});
+}
+
+std::shared_ptr<const Update> PendingUpdate::take() {
+    std::lock_guard lock(mutex_);
+    return std::exchange(downloaded_, nullptr);
+}
+
+void PendingUpdate::put_back(std::shared_ptr<const Update> update) {
+    {
+        std::lock_guard lock(mutex_);
+        if (!downloaded_ || is_newer(update->version, downloaded_->version)) downloaded_ = std::move(update);
+    }
+    if (!check_running_) restore_status();  // one that runs does so at its end
+}
+
+// True when a newer version is here now.
+base::Result<bool> PendingUpdate::fetch_newer(bool announce) {
+    auto release = latest_release();
+    if (!release) {
+        base::log_error("updater check: {}", release.error().text);
+        if (announce) return base::pass(release);
+        return false;
+    }
+    if (!is_newer(release->version, platform::kVersion)) {
+        if (announce || !latest_logged_.exchange(true))
+            base::log_info("updater: установлена последняя версия");
+        return false;
+    }
+
+    base::log_info("updater: найдена версия {}", release->version);
+    std::unique_lock lock(mutex_);
+    if (downloaded_ && downloaded_->version == release->version) return true;
+    status_ = {"downloading", release->version, release->notes};
+    lock.unlock();
+    announce_status();
+    auto package = download(*release);
+    if (!package) {
+        base::log_error("updater download: {}", package.error().text);
+        return base::pass(package);
+    }
+    base::log_info("updater: версия {} скачана", release->version);
+    lock.lock();
+    downloaded_ = std::make_shared<Update>(Update{release->version, release->notes, std::move(*package)});
+    return true;
+}
+
+base::Result<bool> PendingUpdate::run_check(bool announce) {
+    base::ScopeGuard end([&] {
+        restore_status();
+        check_running_ = false;
+    });
+    set_status({"checking"});
+    if (announce) {
+        base::log_info("updater: проверка обновлений");
+        announce_status();
+    }
+    return fetch_newer(announce);
+}
+
+void PendingUpdate::check(bool announce) {
+    if (!has_update_host()) {
+        if (announce) emit_("update:error", {{"message", "в этой сборке не указано, откуда их брать"}});
+        return;
+    }
+    if (check_running_.exchange(true)) {
+        if (announce) announce_status();
+        return;
+    }
+    // The outcome is told when the check has ended: whoever hears it may ask again at once.
+    auto fetched = run_check(announce);
+    if (!fetched)
+        emit_("update:error", {{"message", fetched.error().text}});
+    else if (*fetched)
+        announce_status();
+    else if (announce)
+        emit_("update:none", base::Json::object());
+}
+
+void auto_update_loop(PendingUpdate& pending, const base::CancelFlag& stop) {
+    if (!has_update_host()) return;
+    for (auto pause = 2s; !stop.wait_for(pause); pause = 300s)
+        if (config::is_on(config::load(), "update.auto", true)) pending.check(false);
+}
+
+std::string busy_reason(const Work& work) {
+    if (work.recording)
+        return "Идёт запись созвона. Мы остановим её и сохраним расшифровку, но дальше созвон писаться не "
+               "будет.";
+    if (work.dictating) return "Идёт диктовка. Мы её завершим и вставим надиктованное.";
+    if (work.recognising) return "Файл ещё обрабатывается — прогресс потеряется.";
+    if (work.exporting) return "Идёт выгрузка ролика — она прервётся, выгрузить можно будет заново.";
+    return "";
+}
+
+base::Result<> install_pending(const PendingUpdate& pending, ui_close::Coordinator& close) {
+    if (!pending.is_downloaded()) return base::fail("обновление ещё не скачано");
+    close.request_close(ui_close::CloseReason::Update);
+    return {};
+}
+
+void install_from_tray(PendingUpdate& pending, ui_close::Coordinator& close,
+                       const std::function<Work()>& work) {
+    if (!has_update_host()) {
+        shell::show_main_window("пункт «Проверить обновление» в трее");
+        return pending.check(true);
+    }
+    if (!pending.is_downloaded()) {
+        base::log_info("updater: трей — обновления нет под рукой, проверяю");
+        pending.check(false);
+    }
+    if (std::string reason = busy_reason(work()); !reason.empty()) {
+        base::log_info("updater: из трея не ставлю посреди работы — {}", reason);
+        return shell::show_main_window("обновление из трея ждёт конца работы");
+    }
+    if (auto begun = install_pending(pending, close))
+        base::log_info("updater: установка запущена из трея");
+    else
+        base::log_info("updater: из трея не поставилось — {}", begun.error().text);
+}
+
+}  // namespace updater

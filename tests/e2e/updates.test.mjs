@@ -1,0 +1,131 @@
+// Packages are made by the real script and signed by the real minisign.
+import assert from 'node:assert/strict';
+import { execFileSync } from 'node:child_process';
+import { appendFileSync, existsSync, mkdirSync, mkdtempSync, readFileSync, readdirSync, rmSync, statSync, writeFileSync } from 'node:fs';
+import { createServer } from 'node:http';
+import { machine, tmpdir } from 'node:os';
+import { dirname, join } from 'node:path';
+import { test } from 'node:test';
+
+import { Korvel, PROGRAM, ROOT, until } from './korvel.mjs';
+import { trayMenu } from './tray.mjs';
+
+const TARGET = `linux-${machine()}`;
+const FIRST = `/korvel/updates/latest-${TARGET}.json`;
+const SECOND = `/storage/v1/object/public/updates/latest-${TARGET}.json`;
+const BY_HAND = { update: { auto: false }, telemetry: { enabled: false } };
+
+const run = (program, ...args) => execFileSync(program, args, { stdio: 'pipe' });
+const base64 = (file) => readFileSync(file).toString('base64');
+const click = (app, label) => until(() => app.evaluate(
+  `((button) => (button?.click(), !!button))(document.querySelector('[aria-label="${label}"]'))`), label);
+const shows = (app, text) => until(async () => (await app.evaluate('document.body.innerText')).replaceAll('\u00a0', ' ').includes(text), text);
+
+/** An update host with a key pair. `files` is path → content or status. */
+async function startHost(t) {
+  const folder = mkdtempSync(join(tmpdir(), 'korvel-updates-'));
+  const files = {};
+  const server = createServer(({ url }, reply) => {
+    const file = files[url] ?? 404;
+    if (typeof file === 'number') reply.writeHead(file).end();
+    else reply.end(file);
+  });
+  await new Promise((done) => { server.listen(0, '127.0.0.1', done); });
+  t.after(() => {
+    server.close();
+    rmSync(folder, { recursive: true, force: true });
+  });
+  const address = `http://127.0.0.1:${server.address().port}`;
+  const path = (name) => join(folder, name);
+  for (const key of ['ours', 'other']) run('minisign', '-G', '-W', '-p', path(`${key}.pub`), '-s', path(`${key}.key`));
+  writeFileSync(path('endpoints.json'),
+    JSON.stringify({ updates: address, backend: address, backend_key: 'anon', update_key: base64(path('ours.pub')) }));
+
+  function offer(version, file, { key = 'ours', at = FIRST, forge = (text) => text } = {}) {
+    run('minisign', '-S', '-s', path(`${key}.key`), '-m', file, '-x', path('signature'));
+    const signature = Buffer.from(forge(readFileSync(path('signature'), 'utf8'))).toString('base64');
+    files['/package'] = readFileSync(file);
+    files[at] = JSON.stringify({ version, notes: '<b>Быстрее</b>', platforms: { [TARGET]: { url: `${address}/package`, signature } } });
+  }
+  return { files, path, offer, env: { KORVEL_ENDPOINTS: path('endpoints.json') } };
+}
+
+test('only a newer package with our signature is kept, and a build folder is not replaced', async (t) => {
+  const host = await startHost(t);
+  const file = host.path('package');
+  writeFileSync(file, 'a package');
+  const app = await Korvel.start(t, { settings: BY_HAND, env: host.env });
+  const stage = async () => (await app.call('get_update_status')).stage;
+  const check = async (outcome) => {
+    await app.call('check_update_now');
+    return (await app.event(outcome)).payload;
+  };
+
+  for (const version of ['3.8.0', '3.7.9']) {
+    host.offer(version, file);
+    await check('update:none');
+  }
+  host.offer('3.8.1', file, { key: 'other' });
+  assert.match((await check('update:error')).message, /чужим ключом/);
+  host.offer('3.8.1', file, { forge: (text) => text.replace('trusted comment: timestamp', 'trusted comment: Timestamp') });
+  assert.match((await check('update:error')).message, /не сходится/);
+  host.offer('3.8.1', file);
+  host.files['/package'] = 'A package';
+  assert.match((await check('update:error')).message, /не сходится/);
+  assert.equal(await stage(), 'idle');
+  await assert.rejects(app.call('apply_update'), /ещё не скачано/);
+
+  host.files[FIRST] = 503;
+  host.offer('3.8.1', file, { at: SECOND });
+  assert.deepEqual(await check('update:ready'), { version: '3.8.1', notes: '<b>Быстрее</b>' });
+  host.files[SECOND] = 503;
+  await check('update:error');
+  assert.equal(await stage(), 'ready');
+
+  await click(app, 'Обновление приложения');
+  await shows(app, 'не обновляется сама');
+  assert.equal(await stage(), 'ready');
+});
+
+test('an installed copy updates itself from the tray and comes back there with its settings', async (t) => {
+  const host = await startHost(t);
+  const [installed, next] = ['apps', 'next'].map(host.path);
+  run(join(ROOT, 'tools/package'), dirname(PROGRAM), host.path('old.tar.gz'));
+  for (const folder of [installed, next]) {
+    mkdirSync(folder);
+    run('tar', '-C', folder, '-xf', host.path('old.tar.gz'));
+  }
+  appendFileSync(join(next, 'korvel/korvel'), 'newer');
+  run('tar', '-C', next, '-I', 'gzip -1', '-cf', host.path('new.tar.gz'), 'korvel');
+  const newSize = statSync(join(next, 'korvel/korvel')).size;
+  host.offer('3.8.1', host.path('new.tar.gz'));
+
+  const app = await Korvel.start(t, {
+    program: join(installed, 'korvel/korvel'), args: ['--autostart'], page: false, env: host.env, settings: { language: 'de' },
+  });
+  await app.event('update:ready', () => true, 120_000);  // nobody asked
+  (await until(() => { const menu = trayMenu(app); return menu.texts.length && menu; })).choose('Проверить обновление');
+  await until(() => app.log().split('жду в трее').length === 3, 'the new version in the tray', 180_000);
+  assert.equal(statSync(`/proc/${app.child.pid}/exe`).size, newSize);
+  assert.deepEqual(readdirSync(installed), ['korvel']);
+  await app.connect();
+  assert.equal((await app.call('get_config')).language, 'de');
+});
+
+test('a build that names no host says so, and keeps a bug report', async (t) => {
+  const app = await Korvel.start(t);
+  await app.logged('интерфейс загрузился');
+  trayMenu(app).choose('Проверить обновление');
+  await shows(app, 'не указано, откуда их брать');
+
+  await click(app, 'Сообщить о проблеме');
+  await until(() => app.evaluate(`((field) => field && (field.value = 'Не играет', field.dispatchEvent(new Event('input'))))(
+    document.querySelector('[aria-label="Описание проблемы"]'))`));
+  await app.evaluate('[...document.querySelectorAll("button")].find((button) => button.textContent === "Отправить").click()');
+  await shows(app, app.path('bugreports'));
+  const [report] = readdirSync(app.path('bugreports'));
+  assert.equal(app.read(`bugreports/${report}/report.txt`), 'Не играет');
+  assert.ok(existsSync(app.path(`bugreports/${report}/log-tail.txt`)));
+  assert.equal(app.settings().device_id, undefined);
+  assert.doesNotMatch(app.log(), /updater|статистика/);
+});

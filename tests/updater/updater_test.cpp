@@ -1,0 +1,105 @@
+#include "updater/updater.h"
+
+#include <archive.h>
+#include <archive_entry.h>
+
+#include "support/temp_home.h"
+#include "updater/release.h"
+
+namespace fs = std::filesystem;
+
+TEST(Versions, OnlyAGreaterOneIsNewer) {
+    const char* rising[] = {"3.7.9",       "3.8.0-2", "3.8.0-10", "3.8.0-rc", "3.8.0-rc.1",
+                            "3.8.0+build", "v3.8.1",  "3.10.0",   "10.0.0"};
+    for (size_t a = 0; a < std::size(rising); ++a)
+        for (size_t b = 0; b < std::size(rising); ++b)
+            EXPECT_EQ(updater::is_newer(rising[a], rising[b]), a > b) << rising[a] << " " << rising[b];
+    for (const char* odd : {"", "4", "4.0", "4.0.x", "4.0.0.1"})
+        EXPECT_FALSE(updater::is_newer(odd, "3.8.0")) << odd;
+}
+
+class InstallTest : public TempHome {
+protected:
+    struct Entry {
+        std::string name;
+        std::string link;  // "" for a file, which holds "new"
+    };
+
+    InstallTest() : folder(home / "apps/korvel") {
+        for (const char* name : {"korvel", "package.txt", "resources/old", "notes of the user"})
+            write(folder / name, "old");
+    }
+
+    static std::string pack(const std::vector<Entry>& entries) {
+        std::string package(1 << 16, '\0');
+        size_t size = 0;
+        archive* writer = archive_write_new();
+        archive_write_add_filter_gzip(writer);
+        archive_write_set_format_pax_restricted(writer);
+        archive_write_set_bytes_in_last_block(writer, 1);
+        archive_write_open_memory(writer, package.data(), package.size(), &size);
+        for (const auto& [name, link] : entries) {
+            archive_entry* entry = archive_entry_new();
+            archive_entry_set_pathname(entry, name.c_str());
+            archive_entry_set_mode(entry, (link.empty() ? AE_IFREG : AE_IFLNK) | 0755);
+            link.empty() ? archive_entry_set_size(entry, 3) : archive_entry_set_symlink(entry, link.c_str());
+            archive_write_header(writer, entry);
+            if (link.empty()) archive_write_data(writer, "new", 3);
+            archive_entry_free(entry);
+        }
+        archive_write_free(writer);
+        return package.substr(0, size);
+    }
+
+    std::vector<std::string> all_files() const {
+        std::vector<std::string> files;
+        for (const auto& entry : fs::recursive_directory_iterator(home))
+            if (!entry.is_directory())
+                files.push_back(entry.path().lexically_relative(folder).native() + "=" + read(entry.path()));
+        std::ranges::sort(files);
+        return files;
+    }
+
+    fs::path folder;
+};
+
+TEST_F(InstallTest, TheFolderIsExchangedAndKeepsWhatTheUserPutThere) {
+    write(home / "apps/.korvel.update/half", "of an installation that was killed");
+    auto done = updater::install(
+        pack(
+            {{"korvel/korvel"}, {"korvel/package.txt"}, {"korvel/resources/a"}, {"korvel/b", "resources/a"}}),
+        folder);
+    ASSERT_TRUE(done) << done.error().text;
+    EXPECT_THAT(all_files(), testing::ElementsAre("b=new", "korvel=new", "notes of the user=old",
+                                                  "package.txt=new", "resources/a=new"));
+}
+
+TEST_F(InstallTest, WhatIsRefusedChangesNothing) {
+    const auto before = all_files();
+    const std::string good = pack({{"korvel/korvel"}});
+    for (const std::string& package : {
+             pack({{"korvel/korvel"}, {"korvel/../escaped"}}),
+             pack({{"korvel/korvel"}, {(home / "absolute").native()}}),
+             pack({{"korvel/korvel"}, {"other/file"}}),
+             pack({{"korvel/korvel"}, {"korvel/out", ".."}}),
+             pack({{"korvel/korvel"}, {"korvel/out", home.native()}}),
+             pack({{"korvel/korvel"}, {"korvel/out", ".."}, {"korvel/out/escaped"}}),
+             pack({{"korvel/korvel"}, {"korvel/out", "here/.."}, {"korvel/here", "."}}),
+             pack({{"korvel/readme"}}),
+             good.substr(0, good.size() / 2),
+         }) {
+        EXPECT_FALSE(updater::install(package, folder));
+        EXPECT_EQ(all_files(), before);
+    }
+    fs::remove(folder / "package.txt");  // as in a source tree or among the system's programs
+    EXPECT_THAT(updater::install(good, folder).error().text, testing::HasSubstr("не обновляется сама"));
+    EXPECT_EQ(read(folder / "korvel"), "old");
+}
+
+TEST(PendingUpdate, AFailedInstallationDoesNotDropANewerDownload) {
+    updater::PendingUpdate pending([](auto&&...) {});
+    for (const char* version : {"3.9.0", "3.8.1"})
+        pending.put_back(std::make_shared<updater::Update>(updater::Update{version}));
+    EXPECT_EQ(pending.status().stage, "ready");
+    EXPECT_EQ(pending.take()->version, "3.9.0");
+}
