@@ -60,11 +60,10 @@ TEST_F(MainLoop, RestartsWithNewArguments) {
 }
 
 TEST_F(MainLoop, OtherThreadsWaitForTheMainThreadOnlyForAWhile) {
-    std::optional<bool> in_time, late;
-    std::thread patient([&] { in_time = run_on_main_sync([] {}); });
-    EXPECT_TRUE(DesktopSession::wait([&] { return in_time.has_value(); }));
-    patient.join();
-    EXPECT_TRUE(*in_time);
+    auto in_time = base::Worker<bool>::start("patient", [] { return run_on_main_sync([] {}); });
+    EXPECT_TRUE(DesktopSession::wait([&] { return in_time->ended(); }));
+    EXPECT_EQ(in_time->take(), true);
+    std::optional<bool> late;
     auto ran = std::make_shared<bool>(false);
     std::thread([&] {
         late = run_on_main_sync([ran] { *ran = true; });
