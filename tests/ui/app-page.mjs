@@ -126,9 +126,10 @@ export async function openPage(replies, { width = 1360, height = 900, allFeature
   }
   if (replies) await page.addInitScript(fakeBackEnd, { ...REPLIES, ...replies });
   await page.goto(`http://127.0.0.1:${server.address().port}/`);
-  await page.waitForSelector('.frame');
+  await page.waitForSelector('.frame .body', { state: 'attached' });
   // The component behind the page, to act where no screen offers a control for it.
   await page.evaluate(() => { window.app = document.getElementById('app').__k.__k[0].__c; });
+  if (!replies) await page.waitForFunction(() => app.state.historyTotal > 0);
   return {
     page,
     problems,

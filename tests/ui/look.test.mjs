@@ -100,3 +100,13 @@ test('the stand shows the kit, whose controls work without the App', async (t) =
   await page.getByRole('button', { name: /^Программы: Выбрано 3/, expanded: false }).waitFor();
   assert.deepEqual(problems, []);
 });
+
+test('the demonstration takes a file to a record that plays', async (t) => {
+  const { page, problems, close } = await openPage();
+  t.after(close);
+  await page.getByRole('button', { name: 'Выбрать файлы' }).click();
+  await page.getByRole('button', { name: 'Слушать', exact: true }).click({ timeout: 60_000 });
+  await page.waitForFunction(() => app.player.time > 0);
+  assert.equal(await page.locator('.job .ln').count(), 10);
+  assert.deepEqual([problems, await page.evaluate(() => app.state.toasts.filter(({ kind }) => kind === 'err'))], [[], []]);
+});

@@ -2,7 +2,6 @@
 import { ai } from './app/ai.js';
 import { aiServices } from './app/ai-services.js';
 import { calls } from './app/calls.js';
-import { demo } from './app/demo.js';
 import { frame, renderResizeHandles } from './app/frame.js';
 import { history } from './app/history.js';
 import { hotkeys } from './app/hotkeys.js';
@@ -16,7 +15,7 @@ import { saving } from './app/saving.js';
 import { settings } from './app/settings.js';
 import { transcript } from './app/transcript.js';
 import { wizard } from './app/wizard.js';
-import { attachBackend } from './backend.js';
+import { Backend } from './backend.js';
 import { setTimecodeHandler } from './md.js';
 import { addMethods } from './methods.js';
 import { Player } from './player.js';
@@ -38,7 +37,7 @@ import { buildVals } from './vals.js';
 
 const ACTIONS = [
   frame, navigation, rows, popups, saving, history, transcript, media, settings, hotkeys, calls, monitors, wizard, ai,
-  aiServices, prompts, demo,
+  aiServices, prompts,
 ];
 
 const REFS = ['panelRef', 'glowRef', 'frameRef', 'transcriptScrollRef', 'findInputRef', 'aiStreamRef',
@@ -47,8 +46,9 @@ const REFS = ['panelRef', 'glowRef', 'frameRef', 'transcriptScrollRef', 'findInp
 class App extends Component {
   constructor(props) {
     super(props);
-    this.state = { ...INITIAL_STATE, ...(IS_NATIVE ? { jobs: [] } : {}) };
+    this.state = { ...INITIAL_STATE };
     this.jobSidebarTab = 'speakers';
+    this.backend = new Backend(this, props.program);
     this.player = new Player(this);
     for (const name of REFS) this[name] = createRef();
     addMethods(this, ACTIONS);
@@ -59,8 +59,8 @@ class App extends Component {
       _autoScrollTop: -1, _stickBottom: true,
       // levels
       _micOn: false, _audioMicOn: false, _micListAsked: false, _micPriming: 0,
-      // AI runs and the demonstration
-      _aiGen: 0, _compressTimers: new Map(),
+      // AI runs
+      _aiGen: 0,
     });
     this.listeners = [
       [window, 'keydown', this.onGlobalKey],
@@ -106,8 +106,7 @@ class App extends Component {
     this.listeners.forEach(([target, event, handler, capture]) => target.addEventListener(event, handler, capture));
     setTimecodeHandler(this.seekToSeconds);
     this.watchPlayer();
-    if (IS_NATIVE) attachBackend(this);
-    else this.fillSampleData();
+    this.backend.attach();
     if (NATIVE_TITLEBAR) this.watchFullscreen();
   }
 
@@ -181,4 +180,5 @@ class App extends Component {
   }
 }
 
-render(html`<${App} />`, document.getElementById('app'));
+const program = IS_NATIVE ? window.korvel : (await import('./demo/program.js')).standIn;
+render(html`<${App} program=${program} />`, document.getElementById('app'));

@@ -1,4 +1,4 @@
-// The main page's one road to the back end: events in, commands out. Exists only inside the application.
+// The main page's one road to the back end: events in, commands out.
 import { assistantMethods } from './backend/assistant.js';
 import { captureMethods } from './backend/capture.js';
 import { eventMethods } from './backend/events.js';
@@ -14,7 +14,7 @@ const METHODS = [
   startMethods, eventMethods, historyMethods, recordMethods, mediaMethods, captureMethods, assistantMethods, systemMethods,
 ];
 
-class Backend {
+export class Backend {
   constructor(app, api) {
     this.app = app;
     this.dialog = api.dialog;
@@ -34,6 +34,12 @@ class Backend {
     this._historyWrites = new Map();
     this._dragsFiles = false;
     addMethods(this, METHODS);
+  }
+
+  attach() {
+    this.subscribe();
+    this.syncUpdateStatus();
+    this.loadInitial();
   }
 
   /** A read in the background: a failure leaves the state as it was and gives null. */
@@ -72,13 +78,4 @@ class Backend {
       return [];
     }
   }
-}
-
-export function attachBackend(app) {
-  const backend = new Backend(app, window.korvel);
-  app.backend = backend;
-  backend.subscribe();
-  backend.syncUpdateStatus();
-  backend.loadInitial();
-  return backend;
 }

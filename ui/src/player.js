@@ -106,7 +106,7 @@ export class Player {
 
   /** Loads the best file of the open record, or `only` that one. Resolves with its address; empty when there is none. */
   load(row, only) {
-    if (!row || row.id !== this.#recordId || !this.#app.backend) return Promise.resolve('');
+    if (!row || row.id !== this.#recordId) return Promise.resolve('');
     const loading = this.#firstAllowed(mediaCandidates(row, only)).then((file) => {
       if (this.#loading !== loading) return '';
       if (file) return this.#take(file);

@@ -2,51 +2,7 @@
 // belongs to a record lives in its row of `jobs`. A flag ending in "Pop" is an open pop-up.
 import { HOST_OS, IS_NATIVE } from './util.js';
 
-const MINUTE = 60 * 1000;
-const now = Date.now();
 const windowWidth = typeof window === 'undefined' ? 1280 : window.innerWidth;
-
-const SAMPLE_ROW = {
-  kind: 'file', progress: 100, backendStage: null, stageLabel: '', lang: 'Автоопределение', model: 'GigaAM v4',
-  stage: null, transcript: null, visibleCount: 0, speakerCount: 0, numSpeakers: 0,
-  speakers: [{ name: 'Екатерина', color: '#ff8a75' }, { name: 'Александр', color: '#63c9f5' }],
-  compressPct: 0, compressDone: false, compressCancelled: false,
-  recognitionQuality: 'balanced', viewMode: 'solid',
-};
-
-// Shown in an ordinary browser only; inside the application the list starts empty.
-const SAMPLE_JOBS = [
-  {
-    ...SAMPLE_ROW, id: 1, mode: 'both', status: 'done',
-    name: 'Запуск доставки в Перми и Екатеринбурге — планёрка с региональными менеджерами.mp4',
-    createdAt: now - 42 * MINUTE, updatedAt: now - 35 * MINUTE, stage: 'labeled',
-    durationSec: 400, audioDuration: '6:40', transcribeTime: '0:32', speedFactor: '12.4x',
-    compressPct: 100, compressDone: true, compressedInfo: '38 МБ', compressSourceInfo: '214 МБ',
-    compressTech: 'H.264 · 720p', compressSpeed: '9.3x реального времени',
-  },
-  {
-    ...SAMPLE_ROW, id: 2, mode: 'transcribe', status: 'done', name: 'Голосовое от Тимура — правки к договору.ogg',
-    createdAt: now - 70 * MINUTE, updatedAt: now - 69 * MINUTE, stage: 'labeled',
-    durationSec: 208, audioDuration: '3:28', transcribeTime: '0:17', speedFactor: '12.2x',
-  },
-  {
-    ...SAMPLE_ROW, id: 3, mode: 'compress', status: 'done',
-    name: 'Телецкое озеро, съёмка с воздуха — финальный монтаж.mov', speakers: [],
-    createdAt: now - 26 * 60 * MINUTE, updatedAt: now - 25 * 60 * MINUTE, durationSec: 4328, audioDuration: '1:12:08',
-    compressPct: 100, compressDone: true, compressedInfo: '412 МБ', compressSourceInfo: '3,8 ГБ',
-    compressTech: 'H.264 · 720p', compressSpeed: '6.1x реального времени',
-  },
-  {
-    ...SAMPLE_ROW, id: 4, mode: 'both', status: 'processing', progress: 58, compressPct: 30,
-    name: 'Интервью с Вероникой Щербаковой-Миллер о запуске.mp4', backendStage: 'asr',
-    stageLabel: 'Распознаём речь…', stage: 'loading', speakers: [],
-    createdAt: now - 4 * MINUTE, updatedAt: null, durationSec: 5050, audioDuration: '1:24:10',
-  },
-  {
-    ...SAMPLE_ROW, id: 5, mode: 'both', status: 'queued', progress: 0, speakers: [],
-    name: 'Лекция 7. Органическая химия — альдегиды и кетоны.mp4', createdAt: now - 3 * MINUTE, updatedAt: null,
-  },
-];
 
 export const INITIAL_STATE = {
   // Icon picker and prompts
@@ -185,7 +141,7 @@ export const INITIAL_STATE = {
   historyKind: 'all',
   historyOpenId: null,
   historyTotal: 0,
-  jobs: SAMPLE_JOBS,
+  jobs: [],
   speakerDrag: null,
   flashLineIdx: null,
   speakerEditName: null,

@@ -217,7 +217,7 @@ function failVals(app, job) {
     title: link ? 'Не удалось скачать' : 'Не удалось обработать',
     text: job.error || 'Работа прервалась. Попробуйте ещё раз.',
     mainLabel: 'Повторить',
-    onMain: link && app.backend ? () => app.backend.retryUrl(recordKey(job)) : app.retryActiveJob,
+    onMain: link ? () => app.backend.retryUrl(recordKey(job)) : app.retryActiveJob,
   };
 }
 

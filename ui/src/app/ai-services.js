@@ -165,7 +165,7 @@ export const aiServices = {
 
   async saveAiKey() {
     const key = this.state.aiKeyDraft.trim();
-    if (!key || !this.backend) return false;
+    if (!key) return false;
     try {
       await this.backend.setLlmKey(this.cloudProvider(), key);
     } catch (error) {
@@ -208,7 +208,7 @@ export const aiServices = {
   // ---- checks ------------------------------------------------------------------------------
 
   async refreshAiFit() {
-    const asks = !!this.backend && this.aiProvider() === 'ollama';
+    const asks = this.aiProvider() === 'ollama';
     const aiFit = asks ? await this.backend.aiLocalFit().catch(() => null) : null;
     if ((this.state.aiFit ?? null) !== aiFit) this.setState({ aiFit });
   },
@@ -216,7 +216,7 @@ export const aiServices = {
   /** Without a key nothing is asked: a fresh page must not greet the user with an error. */
   async refreshAiBalance() {
     const provider = this.cloudProvider();
-    if (provider === 'ollama' || this.state.aiBalanceLoading || !this.backend) return;
+    if (provider === 'ollama' || this.state.aiBalanceLoading) return;
     const hasKey = (this.state.ai?.keys || []).some((key) => key.provider === provider && key.present);
     if (!hasKey) {
       this.setState(NO_BALANCE);
@@ -236,7 +236,6 @@ export const aiServices = {
   },
 
   async testAi() {
-    if (!this.backend) return;
     this.setState({ aiTesting: true, aiTestResult: '', aiTestFailed: false });
     try {
       const reply = await this.backend.aiTest(this.aiProvider(), this.aiBaseForRequest());
@@ -252,7 +251,6 @@ export const aiServices = {
 
   /** Called only where the user turns to the local model; callers at the same time share one request. */
   wakeOllama() {
-    if (!this.backend) return Promise.resolve(null);
     this._ollamaWake ??= this.startOllama().finally(() => { this._ollamaWake = null; });
     return this._ollamaWake;
   },
@@ -270,7 +268,6 @@ export const aiServices = {
   },
 
   async findOllama() {
-    if (!this.backend) return;
     this.setState({ aiOllamaChecking: true });
     try {
       const { reachable, started, error } = await this.wakeOllama();
@@ -301,7 +298,7 @@ export const aiServices = {
 
   async loadAiModels(scope, force = false) {
     const provider = this.aiProviderFor(scope);
-    if (!this.backend || (!force && this.state.aiModelsFor === provider && this.state.aiModels.length)) return;
+    if (!force && this.state.aiModelsFor === provider && this.state.aiModels.length) return;
     this.setState({ aiModelsLoading: true });
     const reply = await this.backend.aiListModels(provider, this.aiBaseForRequest(scope)).catch(() => []);
     const models = Array.isArray(reply) ? reply : [];

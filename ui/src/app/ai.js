@@ -96,7 +96,7 @@ export const ai = {
     this.refreshAiFit();
     const { state } = this;
     const row = this.findJob(id);
-    const wanted = state.aiOptAutostart && this.backend && !state.aiRunning && row && row.id === state.activeJobId
+    const wanted = state.aiOptAutostart && !state.aiRunning && row && row.id === state.activeJobId
       && row.transcript?.length && !row.ai?.summary?.text && aiReady(state);
     if (wanted) this.startAi('summary');
   },
@@ -129,7 +129,7 @@ export const ai = {
       return;
     }
     const row = this.activeJob();
-    if (!row || !this.backend) return;
+    if (!row) return;
     const key = recordKey(row);
     const isChat = kind === 'chat';
     const question = isChat ? this.state.aiChatInput.trim() : '';
@@ -154,7 +154,7 @@ export const ai = {
   /** After a transcription, when summaries start by themselves. Failures stay on the record: nobody pressed anything. */
   async summarizeJob(id) {
     const row = this.findJob(id);
-    if (this.state.aiRunning || !this.backend || !row) return;
+    if (this.state.aiRunning || !row) return;
     const key = recordKey(row);
     const gen = this.beginAiRun(key, 'summary', 'Конспект по готовности расшифровки');
     try {
@@ -350,7 +350,7 @@ export const ai = {
       return;
     }
     const row = this.activeJob();
-    if (!row || !this.backend) return;
+    if (!row) return;
     try {
       await this.backend.aiClear(recordKey(row), kind);
     } catch (error) {
@@ -365,7 +365,7 @@ export const ai = {
 
   async aiEditTranscript(instruction) {
     const row = this.activeJob();
-    if (!row || !this.backend) return;
+    if (!row) return;
     if (this.state.aiRunning) {
       this.addInfo(WAIT_TEXT);
       return;

@@ -190,9 +190,8 @@ export const history = {
     const none = { video: null, exports: [] };
     const row = this.findJob(id);
     const key = row?.baseKey || row?.file || '';
-    const canAsk = !!this.backend && !!key;
-    this.setState({ historyMenuFor: { id, key, files: canAsk ? null : none } });
-    if (!canAsk) return;
+    this.setState({ historyMenuFor: { id, key, files: key ? null : none } });
+    if (!key) return;
     const files = await this.backend.historyFiles(key).catch(() => none);
     // Another record's menu may be open by now.
     this.setState(({ historyMenuFor: menu }) => (
@@ -213,7 +212,7 @@ export const history = {
     this.setState({ historySearch });
     clearTimeout(this._historySearchTimer);
     const query = historySearch.trim();
-    if (!this.backend || query.length < MIN_SEARCH) return;
+    if (query.length < MIN_SEARCH) return;
     this._historySearchTimer = setTimeout(() => this.backend.searchHistory(query), SEARCH_DELAY_MS);
   },
 
@@ -226,10 +225,6 @@ export const history = {
   cancelHistoryJob(id) {
     return async (e) => {
       this.stop(e);
-      if (!this.backend) {
-        this.cancelSampleJob(id);
-        return;
-      }
       const key = recordKey(this.findJob(id) || { id });
       const reply = await this.backend.cancelJob(key).catch(() => '');
       if (!reply) {
@@ -263,9 +258,9 @@ export const history = {
       confirmLabel: 'Переименовать',
       cancelLabel: 'Отменить',
       onConfirm: async (_, text) => {
-        let title = text.trim();
+        let title;
         try {
-          if (this.backend) title = await this.backend.renameHistory(row, text);
+          title = await this.backend.renameHistory(row, text);
         } catch (error) {
           this.addError(`Не удалось переименовать: ${errorText(error, 180)}`);
           return;
@@ -282,7 +277,7 @@ export const history = {
       const row = this.findJob(id);
       if (!row) return;
       // A failed first run left nothing on disk; its key alone could name an older record of the same file.
-      if (this.backend && !row.baseKey && !row.histTs && !row.historySaved) {
+      if (!row.baseKey && !row.histTs && !row.historySaved) {
         this.forgetRow(row);
         return;
       }
@@ -337,16 +332,12 @@ export const history = {
   /** A failed job begins anew with all its stages. */
   retryActiveJob() {
     const row = this.activeJob();
-    return this.backend && ['compress', 'both'].includes(row?.mode) ? this.backend.enqueueAgain(row) : this.redoActiveJob();
+    return ['compress', 'both'].includes(row?.mode) ? this.backend.enqueueAgain(row) : this.redoActiveJob();
   },
 
   async redoActiveJob() {
     const row = this.activeJob();
     if (!row) return;
-    if (!this.backend) {
-      this.addToast('Перегенерация запущена');
-      return;
-    }
     await this.releaseEdits(row);
     await this.backend.regenerate(row);
   },
@@ -354,7 +345,7 @@ export const history = {
   async redoActiveJobWithModel(model) {
     const row = this.activeJob();
     this.closeAnchored();
-    if (!row || !this.backend) return;
+    if (!row) return;
     await this.releaseEdits(row);
     await this.backend.regenerateWithModel(row, model);
   },
@@ -370,10 +361,6 @@ export const history = {
       onConfirm: async () => {
         const row = this.findJob(id);
         if (!row) return;
-        if (!this.backend) {
-          this.addToast('Спикеры переопределены');
-          return;
-        }
         await this.releaseEdits(row);
         await this.backend.rediarize(this.findJob(id) || row);
       },
@@ -381,8 +368,7 @@ export const history = {
   },
 
   showInFolder() {
-    if (this.backend) return this.backend.showInFolder(this.activeJob());
-    return this.addToast('Показано в папке');
+    return this.backend.showInFolder(this.activeJob());
   },
 
   openRecordingsFolder() {
@@ -406,8 +392,7 @@ export const history = {
 
   onSend(e) {
     this.stop(e);
-    if (this.backend) return this.backend.onSend();
-    return this.sendSample();
+    return this.backend.onSend();
   },
 
   toggleTranscribe() { this.toggleJobPart('transcribeOn', 'compressOn'); },

@@ -13,7 +13,7 @@ const HAS_SYSTEM_LEVEL = HOST_OS !== 'macos';
 
 export const monitors = {
   async startMicMonitor() {
-    if (!this.backend || this._micOn) return;
+    if (this._micOn) return;
     this._micOn = true;
     this.setState({
       onbMicError: '', onbMicHeard: false, onbMicLevel: 0, micMonitorSince: Date.now(), micLastHeard: 0,
@@ -57,7 +57,7 @@ export const monitors = {
 
   /** The lists of the other pages only need to know the devices, not their level. */
   primeMicDevices() {
-    if (!this.backend || this.state.onbMicDevices || Date.now() - this._micPriming < DEVICES_GUARD_MS) return;
+    if (this.state.onbMicDevices || Date.now() - this._micPriming < DEVICES_GUARD_MS) return;
     this._micPriming = Date.now();
     this.loadMicDevices();
   },
@@ -71,7 +71,6 @@ export const monitors = {
   },
 
   syncAudioMic() {
-    if (!this.backend) return;
     const { screen, settingsPage, onboardingOpen, docHidden, callsRecording } = this.state;
     const inSettings = screen === 'settings' && !onboardingOpen && !docHidden;
     if (inSettings && PICKER_PAGES.includes(settingsPage)) this.primeMicDevices();

@@ -143,10 +143,6 @@ export const popups = {
   },
 
   async addBugScreens() {
-    if (!this.backend) {
-      this.setState((state) => ({ bugScreenCount: Math.min(MAX_SCREENS, state.bugScreenCount + 1) }));
-      return;
-    }
     const paths = await this.backend.pickBugScreens();
     if (!paths.length) return;
     const sources = await Promise.all(paths.map((path) => this.backend.bugScreenSrc(path)));
@@ -179,7 +175,7 @@ export const popups = {
     }
     this.setState({ bugOpen: false });
     try {
-      const reply = this.backend ? await this.backend.sendBug(text, bugLogsOn, bugScreenPaths) : { sent: true };
+      const reply = await this.backend.sendBug(text, bugLogsOn, bugScreenPaths);
       if (reply?.sent) this.addToast('Баг отправлен. Спасибо!');
       else if (reply?.folder) this.addInfo(`Этой сборке некуда отправить отчёт — он сохранён в папке ${reply.folder}`);
       else this.addInfo('Нет сети — отчёт сохранён локально, папка открыта');

@@ -47,8 +47,7 @@ export const prompts = {
 
   async writePromptOverrides(overrides, message) {
     try {
-      if (this.backend) await this.backend.savePrompts(overrides);
-      else this.applySamplePrompts(overrides);
+      await this.backend.savePrompts(overrides);
     } catch (error) {
       this.addError(errorText(error));
       return;

@@ -64,9 +64,8 @@ export const saving = {
     if (!row) return;
     const key = recordKey(row);
     this._historyVersions.set(key, (this._historyVersions.get(key) || 0) + 1);
-    this.updateJob(id, { edited: true, saveState: this.backend ? 'saving' : null }, delay > 0);
+    this.updateJob(id, { edited: true, saveState: 'saving' }, delay > 0);
     clearTimeout(this._textPersistTimers.get(key));
-    if (!this.backend) return;
     if (delay > 0 && row.saveState !== 'saving') this.drawSoon();
     // By key and not by id: a record that is sent again by the back end comes back under a new id.
     this._textPersistTimers.set(key, setTimeout(() => {
@@ -77,7 +76,7 @@ export const saving = {
 
   async saveHistoryJob(id) {
     const row = this.findJob(id);
-    if (!row || !this.backend) return;
+    if (!row) return;
     const key = recordKey(row);
     const version = this._historyVersions.get(key);
     const isCurrent = () => this._historyVersions.get(key) === version;
@@ -162,7 +161,7 @@ export const saving = {
       const key = recordKey(row);
       clearTimeout(this._textPersistTimers.get(key));
       this._textPersistTimers.delete(key);
-      if (hasUnsavedEdit(row) && this.backend) writes.push(this.saveHistoryJob(row.id));
+      if (hasUnsavedEdit(row)) writes.push(this.saveHistoryJob(row.id));
     }
     writes.push(...(this.backend?._historyWrites?.values() || []));
     await Promise.all(writes);

@@ -1,7 +1,6 @@
 // Settings are written through at once: a handler changes the field the page shows and writes the key in
 // the same step. There is no "Save" and no local copy to reconcile.
 import { errorText } from '../backend/format.js';
-import { INITIAL_STATE } from '../state.js';
 import { clamp } from './common.js';
 
 const STORAGE_TTL_SEC = 300;
@@ -35,7 +34,7 @@ const folderField = (field, write) => function change(e) {
   this.setState({ [field]: e.target.value, badFolder: '' });
   this.writeLater(field, async () => {
     // Refused: what stands in the field is not what is stored.
-    if (this.backend && await write(this.backend, value) === undefined) this.setState({ badFolder: field });
+    if (await write(this.backend, value) === undefined) this.setState({ badFolder: field });
   });
   if (e.type !== 'input') this.writeField(field);
 };
@@ -148,7 +147,7 @@ export const settings = {
 
   /** Never a "folder" mode without a folder: a cancelled dialog leaves the mode as it was. */
   selectDestFolder() {
-    if (this.state.destFolder || !this.backend) {
+    if (this.state.destFolder) {
       this.setDest('folder');
       return;
     }
@@ -166,7 +165,7 @@ export const settings = {
   },
 
   async saveNotionKey(remove = false) {
-    if (!this.backend || this.state.notionSaving) return;
+    if (this.state.notionSaving) return;
     const key = remove === true ? '' : this.state.notionSecret;
     this.setState({ notionSaving: true });
     try {
@@ -182,10 +181,6 @@ export const settings = {
   // ---- the whole document ------------------------------------------------------------------
 
   resetSettings() {
-    if (!this.backend) {
-      this.resetSampleSettings();
-      return;
-    }
     this.askConfirm({
       title: 'Сбросить все настройки?',
       text: 'Вернутся значения по умолчанию: устройство, модель, папки, шаблоны имён, интеграции (включая ключ '
@@ -196,8 +191,11 @@ export const settings = {
     });
   },
 
+  downloadModel(repo) { return this.backend.downloadModel(repo); },
+  selectModel(repo) { return this.backend.selectModel(repo); },
+  deleteModel(repo) { return this.backend.deleteModel(repo); },
+
   async activateModel(repo) {
-    if (!this.backend) return;
     await this.backend.setConfig('model.asr_model', repo);
     await this.backend.refreshModels();
     await this.stateApplied();
@@ -247,16 +245,11 @@ export const settings = {
 
   checkUpdate() {
     const { updateStage } = this.state;
-    if (!this.backend) this.stepSampleUpdate();
-    else if (updateStage === 'ready') this.applyUpdateRestart();
+    if (updateStage === 'ready') this.applyUpdateRestart();
     else if (updateStage !== 'checking' && updateStage !== 'downloading') this.backend.checkUpdate();
   },
 
   async applyUpdateRestart() {
-    if (!this.backend) {
-      this.stepSampleUpdate();
-      return;
-    }
     const install = () => {
       this.addToast('Перезапускаемся для установки…');
       this.backend.applyUpdate();
@@ -323,18 +316,7 @@ export const settings = {
   },
 
   benchStart(repos) {
-    if (this.backend) this.backend.benchRun(repos);
-    else this.playBench(repos);
+    this.backend.benchRun(repos);
   },
   benchCancel() { this.backend?.benchCancel(); },
 };
-
-/** The fields a reset returns to their first values in the demonstration. */
-export const SETTINGS_FIELDS = Object.fromEntries([
-  'transcribeOn', 'compressOn', 'qualityMode', 'langMode', 'autostart', 'autostartMinimized',
-  'bgAnimated', 'soundsOn', 'explorerMenu', 'destMode', 'destFolder', 'namingTemplate', 'deleteSourceAfterSuccess',
-  'device', 'codec', 'qualityDef', 'nvenc', 'suffixTemplate', 'watchOn', 'watchFolder', 'watchAction', 'obsidianOn', 'obsidianPath',
-  'notionOn', 'notionSecret', 'notionUrl', 'webhookOn', 'webhookUrl', 'diarizeOn', 'savedOn', 'clusterThreshold',
-  'voiceThreshold', 'telemetry', 'autoInstall', 'mixerMic', 'mixerSys', 'dictationOn', 'dictationMode',
-  'dictationHotkey', 'hotkeyBindings', 'callsOn', 'callsIndicator', 'callsCleanMic',
-].map((field) => [field, INITIAL_STATE[field]]));

@@ -10,7 +10,6 @@ const TOP_SLACK = 4;
 const OWN_SCROLL_SLACK = 2;
 const BOTTOM_SLACK = 48;
 const MAX_SPEAKERS = 16;
-const SAMPLE_DURATION = 300;
 
 /** Every place of the query in the lines, letter case ignored, in line order. */
 export function findMatches(lines, query) {
@@ -103,7 +102,6 @@ export const transcript = {
   },
 
   commitSpeakerName(id, index, name) {
-    if (!this.backend) return;
     if (name.trim()) this.backend.renameSpeakerCommit(this.findJob(id), index, name);
     else this.renameSpeaker(id, index, `Спикер ${index + 1}`);
     this.persistJobHistory(id);
@@ -352,8 +350,7 @@ export const transcript = {
   },
 
   async exportTranscript(format) {
-    if (this.backend) await this.backend.exportTranscript(this.activeJob(), format);
-    else this.addToast(`Экспортировано (${format.toUpperCase()})`);
+    await this.backend.exportTranscript(this.activeJob(), format);
   },
 
   // ---- find --------------------------------------------------------------------------------
@@ -461,13 +458,9 @@ export const transcript = {
 
   // ---- the line under the playhead ---------------------------------------------------------
 
-  parseDurToSec(text) {
-    return labelSeconds(text) || (this.backend ? 0 : SAMPLE_DURATION);
-  },
-
   /** A record's length in seconds; 0 when nobody knows it. */
   jobDuration(row) {
-    return row.durationSec || this.parseDurToSec(row.audioDuration);
+    return row.durationSec || labelSeconds(row.audioDuration);
   },
 
   activeLineIdx(row) {

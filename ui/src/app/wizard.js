@@ -108,10 +108,6 @@ export const wizard = {
     }
     this._onbDownloading = true;
     this.setState({ onbDlStarted: true, onbAsrPop: false, componentError: '' });
-    if (!this.backend) {
-      this.playComponentDownloads();
-      return;
-    }
     try {
       await this.backend.invoke('download_models');
     } catch (error) {
