@@ -4,6 +4,7 @@
 
 #include "commands/commands.h"
 #include "hotkeys/hotkeys.h"
+#include "live_filters/previews.h"
 #include "pipeline/pipeline.h"
 #include "shell/features.h"
 #include "ui_close/ui_close.h"
@@ -26,6 +27,7 @@ struct State {
     hotkeys::HotkeyState& hotkeys;
     pipeline::AppState& jobs;
     vst_host::Editors& plugin_editors;
+    live_filters::Previews& filter_previews;
     audio_in::Monitors& monitors;
     calls::Calls& calls;
     const shell::Features& features;
@@ -42,7 +44,7 @@ void bind_models(Binder& bind, State& state);
 void bind_history(Binder& bind, State& state);
 void bind_jobs(Binder& bind, State& state);
 void bind_speakers(Binder& bind, State& state);
-void bind_plugins(Binder& bind, State& state);
+void bind_filters(Binder& bind, State& state);
 void bind_deliveries(Binder& bind, State& state);
 void bind_sound(Binder& bind, State& state);
 void bind_calls(Binder& bind, State& state);
@@ -60,7 +62,7 @@ inline Binder bind_all(State& state) {
              bind_history,
              bind_jobs,
              bind_speakers,
-             bind_plugins,
+             bind_filters,
              bind_deliveries,
              bind_sound,
              bind_calls,

@@ -20,6 +20,7 @@ struct App {
     Arguments arguments;
     pipeline::AppState jobs;
     vst_host::Editors plugin_editors;
+    live_filters::Previews filter_previews;
     live_asr::LiveAsr live_asr;  // calls and dictation take turns on it
     audio_in::Monitors monitors;
     calls::Calls calls;

@@ -176,6 +176,7 @@ App::App(Arguments command_line)
           .hotkeys = hotkeys,
           .jobs = jobs,
           .plugin_editors = plugin_editors,
+          .filter_previews = filter_previews,
           .monitors = monitors,
           .calls = calls,
           .features = features,

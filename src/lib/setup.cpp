@@ -43,6 +43,7 @@ void start_background_work(App& app, bool first_run) {
         [&app, first_run] {
             if (!first_run) pipeline::resume_compressions_at_start(app.jobs);
         },
+        live_filters::remove_old_previews,
         app.features.migrate_companions,
         app.features.prune_preview_copies,
         [&app] { updater::auto_update_loop(app.update, {}); },

@@ -35,7 +35,7 @@ std::vector<std::string> source_input(const TrackSource& source) {
     auto seconds = [](uint64_t ms) { return fmt::format("{:.6f}", static_cast<double>(ms) / 1000); };
     std::vector<std::string> arguments;
     if (source.start_ms) arguments = {"-ss", seconds(*source.start_ms), "-t", seconds(source.length_ms)};
-    arguments.insert(arguments.end(), {"-vn", "-sn", "-dn", "-i", "file:" + source.file.native()});
+    arguments.insert(arguments.end(), {"-vn", "-sn", "-dn", "-i", ffmpeg::file_url(source.file)});
     return arguments;
 }
 
@@ -90,9 +90,10 @@ private:
             !written)
             return failure(written.error());
 
-        auto arguments = from_source ? source_input(render_.source) : raw_input("file:" + latest_);
-        arguments.insert(arguments.end(), {ffmpeg::filter_script_option(render_.converter), script, "-map",
-                                           "[o]", "-c:a", "pcm_f32le", "-f", "f32le", "file:" + output});
+        auto arguments = from_source ? source_input(render_.source) : raw_input(ffmpeg::file_url(latest_));
+        arguments.insert(arguments.end(),
+                         {ffmpeg::filter_script_option(render_.converter), script, "-map", "[o]", "-c:a",
+                          "pcm_f32le", "-f", "f32le", ffmpeg::file_url(output)});
         const double total_us = static_cast<double>(std::max<uint64_t>(render_.source.length_ms, 1)) * 1000;
         const auto ran = ffmpeg::run_with_progress(
             render_.converter, render_.folder, arguments, control_, [&](uint64_t, uint64_t time_us) {
