@@ -1,0 +1,90 @@
+// The recording's time and the clip's: what is kept, how fast it runs, where a moment ends up.
+import { blockAt } from './numbers.js';
+
+export const STEP_FPS = 30;
+
+/** The whole ms of the timeline's frame that is nearest to a time. */
+export const onFrame = (ms) => Math.round((Math.round((ms * STEP_FPS) / 1000) * 1000) / STEP_FPS);
+
+/** Minutes, seconds and the frame inside the second: "0:01:15". */
+export function frameText(ms) {
+  const two = (n) => String(n).padStart(2, '0');
+  const frames = Math.floor(((ms > 0 ? ms : 0) * STEP_FPS) / 1000 + 1e-6);
+  const seconds = Math.floor(frames / STEP_FPS);
+  const minutes = Math.floor(seconds / 60);
+  const head = minutes < 60 ? minutes : `${Math.floor(minutes / 60)}:${two(minutes % 60)}`;
+  return `${head}:${two(seconds % 60)}:${two(frames % STEP_FPS)}`;
+}
+
+const endsOf = (spans) => spans.flatMap(({ from, to }) => [from, to]);
+
+const edgesInside = ({ start, end }, times) => [...new Set([start, end, ...times])]
+  .filter((t) => t >= start && t <= end).sort((a, b) => a - b);
+
+/** What is kept, in stretches of one speed and one mute mark; `out` is a stretch's length in the clip. */
+export function outSegments({ trim, cuts, speed: speeds }) {
+  const edges = edgesInside(trim, [...endsOf(cuts), ...endsOf(speeds)]);
+  const segments = [];
+  for (let i = 1; i < edges.length; i += 1) {
+    const [from, to] = [edges[i - 1], edges[i]];
+    if (blockAt(cuts, from)) continue;
+    const { speed = 1, mute = false } = blockAt(speeds, from) || {};
+    const last = segments.at(-1);
+    if (last?.to === from && last.speed === speed && last.mute === mute) last.to = to;
+    else segments.push({ from, to, speed, mute });
+  }
+  return segments.map((s) => ({ ...s, out: Math.max(1, Math.round((s.to - s.from) / s.speed)) }));
+}
+
+export const outDuration = (p) => outSegments(p).reduce((sum, { out }) => sum + out, 0);
+
+/** Time of the clip → time of the recording. Whoever asks often passes the segments in. */
+export function toSrc(t, p, segments = outSegments(p)) {
+  let start = 0;
+  for (const { from, to, out } of segments) {
+    if (t < start + out) return from + ((t - start) * (to - from)) / out;
+    start += out;
+  }
+  return segments.at(-1)?.to ?? 0;
+}
+
+/** Time of the recording → time of the clip; a time inside a cut gives the cut's place. */
+export function toOut(t, p, segments = outSegments(p)) {
+  let start = 0;
+  for (const { from, to, out } of segments) {
+    if (t < from) return start;
+    if (t < to) return start + ((t - from) * out) / (to - from);
+    start += out;
+  }
+  return start;
+}
+
+/** Music plays on through cuts and fast pieces: only its ends move. */
+export function musicSpan(block, p, segments = outSegments(p)) {
+  const at = Math.round(toOut(block.from, p, segments));
+  return { at, len: Math.round(toOut(block.to, p, segments)) - at, offset: block.offset || 0 };
+}
+
+export const frameCount = (p) => Math.max(0, Math.ceil((outDuration(p) * p.export.fps) / 1000 - 1e-9));
+
+/** The moment of the file's frame that is nearest to `t`. What isn't in the clip has no frame and stays as it is. */
+export function exportMoment(t, p, segments = outSegments(p)) {
+  if (!blockAt(segments, t)) return t;
+  const { fps } = p.export;
+  const length = segments.reduce((sum, { out }) => sum + out, 0);
+  const frame = Math.min(Math.round((toOut(t, p, segments) * fps) / 1000), Math.ceil((length * fps) / 1000 - 1e-9) - 1);
+  return toSrc((frame * 1000) / fps, p, segments);
+}
+
+/** The kept part, divided wherever the user split it, cut it or changed its speed. */
+export function piecesOf({ trim, cuts, splits, speed: speeds }) {
+  const edges = edgesInside(trim, [...splits, ...endsOf(cuts), ...endsOf(speeds)]);
+  return edges.slice(1).map((to, i) => ({ from: edges[i], to })).filter(({ from }) => !blockAt(cuts, from));
+}
+
+export const pieceAt = (t, p) => blockAt(piecesOf(p), t);
+
+export function speedAt(t, p) {
+  const { speed = 1, mute = false } = blockAt(p.speed, t) || {};
+  return { speed, mute };
+}
