@@ -55,6 +55,7 @@ const SPRITE = {
   'i-zoom-in': 'zoom-in', 'i-undo': 'undo-2', 'i-redo': 'redo-2', 'i-wand': 'wand', 'i-monitor': 'monitor',
   'i-keyboard': 'keyboard', 'i-clapper': 'clapperboard', 'i-folder-watch': 'folder-search',
   'i-chat-text': 'message-square-text', 'i-brain': 'brain', 'i-eraser': 'eraser', 'i-drive': 'hard-drive',
+  'i-blur': 'droplet', 'i-spot': 'lightbulb', 'i-mute': 'volume-x', 'i-play': 'play',
   'i-user-front': ['users', 0, 3], 'i-user-back': ['users', 1, 2],
   'i-home-door': ['house', 0], 'i-home-walls': ['house', 1],
   'i-list-1': ['list', 0, 3], 'i-list-2': ['list', 1, 4], 'i-list-3': ['list', 2, 5],

@@ -5,6 +5,7 @@ import {
   LANES, LIMITS, LOOK, MIN_BLOCK_MS, MIN_KEPT_MS, readBlock, readCuts, readSpeeds, readSplits,
 } from './project.js';
 import { onFrame, outSegments, pieceAt, speedAt } from './time.js';
+import { aimOf } from './zoom.js';
 
 const NEW_BLOCK_MS = 3000;
 
@@ -126,17 +127,23 @@ export function draggedBlock(p, lane, id, part, shift) {
 
 // ---- on the stage ----------------------------------------------------------------------------
 
-/** Aims a zoom block at (x, y): the block itself, or its point that is nearest to the time. */
-export function aimedZoom(p, id, t, { x, y }) {
+/** Moves what a zoom block looks at: its own aim, or its point that is nearest to the time. */
+export function aimedZoom(p, id, t, dx, dy) {
   const block = findBlock(p, 'zoom', id);
-  if (!block?.pts.length) return withBlock(p, 'zoom', id, { x, y });
+  // An aim beyond the picture's edge would swallow the first pixels of the drag.
+  const centre = (x, y) => aimOf({ ...block, x, y, pts: [] }, t, p, null);
+  const moved = (x, y) => centre(centre(x, y).x + dx, centre(x, y).y + dy);
+  if (!block.pts.length) return withBlock(p, 'zoom', id, moved(block.x, block.y));
   const distance = ([ms]) => Math.abs(block.from + ms - t);
   const nearest = block.pts.reduce((best, point) => (distance(point) < distance(best) ? point : best));
+  const { x, y } = moved(nearest[1], nearest[2]);
   return withBlock(p, 'zoom', id, { pts: block.pts.map((point) => (point === nearest ? [point[0], x, y] : point)) });
 }
 
-export function withZoomPoint(p, id, t, { x, y }) {
+/** Makes the view at a time a point of the block. */
+export function withZoomPoint(p, id, t) {
   const block = findBlock(p, 'zoom', id);
+  const { x, y } = aimOf(block, t, p, null);
   const ms = clamp(onFrame(t), block.from, block.to) - block.from;
   return withBlock(p, 'zoom', id, { pts: [...block.pts.filter((point) => point[0] !== ms), [ms, x, y]] });
 }

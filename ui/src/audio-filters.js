@@ -1,0 +1,197 @@
+// The window of a track's sound filters, over the editor or over the settings.
+import { Dialog } from './dialog.js';
+import { contextMenu, decimal, filterError, filterRow, own, slider, timeText } from './ds-video.js';
+import { nbsp, pillGroup } from './ds.js';
+import { iconButton, isOpen, stopGlyph } from './screens/parts.js';
+import { Z } from './styles.js';
+import { Icon, html } from './util.js';
+import { FILTER_TYPES, TRACK_TITLES, filterTitle, isPlugin } from './video/filter-types.js';
+
+const ADD_LIST = 'filters:add';
+
+// ---- values ----------------------------------------------------------------------------------
+
+function dragVals(chains, id, position) {
+  const end = () => chains.update({ dragged: null, over: null });
+  const { dragged, over } = chains.state;
+  return {
+    onDragStart(e) {
+      // The page cancels every drag that reaches it.
+      e.stopPropagation();
+      e.dataTransfer.effectAllowed = 'move';
+      e.dataTransfer.setData('application/x-korvel-filter', id);
+      chains.update({ dragged: id });
+    },
+    onDragOver(e) {
+      if (!dragged) return;
+      e.preventDefault();
+      if (over !== id) chains.update({ over: id });
+    },
+    onDrop(e) {
+      e.preventDefault();
+      chains.move(dragged, position);
+      end();
+    },
+    onDragEnd: end,
+  };
+}
+
+function rowVals(chains, filter, position) {
+  const { id, on } = filter;
+  const { renaming, over, dragged } = chains.state;
+  const title = filterTitle(filter);
+  const isTarget = over === id && dragged !== id;
+  return {
+    id, title, on, sel: chains.selected === filter, bad: chains.errors.has(id), over: isTarget,
+    below: isTarget && chains.chain.findIndex((other) => other.id === dragged) < position,
+    eyeLabel: on ? 'Выключить' : 'Включить', removeLabel: `Удалить: ${title}`,
+    rename: renaming === id && { value: title, onCommit: (name) => chains.rename(id, name), onCancel: () => chains.update({ renaming: null }) },
+    drag: dragVals(chains, id, position),
+    onSelect: () => chains.select(id),
+    onEye: () => chains.toggle(id),
+    onRemove: () => chains.remove(id),
+    onRename: () => chains.update({ renaming: id, sel: id }),
+    onMove: (step) => chains.move(id, position + step),
+    onContext: menuOpener(chains, id),
+  };
+}
+
+const menuOpener = (chains, id) => own((e) => {
+  e.preventDefault();
+  chains.update({ menu: { id, x: e.clientX, y: e.clientY }, sel: id ?? chains.state.sel });
+});
+
+function menuVals(chains) {
+  const { menu } = chains.state;
+  if (!menu) return null;
+  const { id, x, y } = menu;
+  const onClose = () => chains.update({ menu: null });
+  const paste = { key: 'paste', label: 'Вставить', icon: 'i-clip', disabled: !chains.canPaste, run: () => chains.paste(id) };
+  const items = !id ? [paste] : [
+    { key: 'rename', label: 'Переименовать', icon: 'i-pencil', hint: 'F2', run: () => chains.update({ renaming: id }) },
+    { key: 'duplicate', label: 'Дублировать', icon: 'i-plus', disabled: chains.isFull, run: () => chains.duplicate(id) },
+    { key: 'copy', label: 'Копировать', icon: 'i-copy', run: () => chains.copy(id) },
+    paste,
+    { key: 'remove', label: 'Удалить', icon: 'i-trash', hint: 'Del', danger: true, sep: true, run: () => chains.remove(id) },
+  ];
+  const closing = (run) => () => {
+    onClose();
+    run();
+  };
+  return { x, y, onClose, items: items.map((item) => ({ ...item, onClick: closing(item.run) })) };
+}
+
+function paramVals(chains, filter, [param, { label, names, unit, step, read }]) {
+  const value = filter[param];
+  const set = (next) => chains.set(filter.id, param, next);
+  if (names) return { label, options: Object.entries(names).map(([key, name]) => ({ label: name, on: key === value, onClick: () => set(key) })) };
+  return {
+    label, value, step, min: read.min, max: read.max, text: `${decimal(value)}\u00a0${unit}`,
+    onInput: (e) => set(Number(e.target.value)), onCommit: () => chains.commit(),
+  };
+}
+
+function settingsVals(chains, filter) {
+  const common = { id: filter.id, title: filterTitle(filter), error: chains.errors.get(filter.id) };
+  if (isPlugin(filter)) {
+    const isShown = chains.windows.has(filter.id);
+    return {
+      ...common, params: [], note: `${filter.vendor ? `Плагин ${filter.vendor}` : 'Плагин'}. Настраивается в своём окне.`,
+      window: { label: isShown ? 'Окно открыто' : 'Открыть окно', disabled: isShown, onClick: () => chains.openPlugin(filter.id) },
+    };
+  }
+  const params = Object.entries(FILTER_TYPES[filter.type].params).filter(([, { shown }]) => !shown || shown(filter));
+  return { ...common, params: params.map((param) => paramVals(chains, filter, param)), note: !params.length && 'У этого фильтра нет настроек.' };
+}
+
+function kindsVals(app, chains, list) {
+  const { plugins = [], failed = [], loading, error } = list || {};
+  const adding = (kind) => () => {
+    app.closeAnchored();
+    chains.add(kind);
+  };
+  return {
+    builtIn: Object.entries(FILTER_TYPES).map(([type, { name }]) => ({ name, onClick: adding({ type }) })),
+    plugins: [
+      ...plugins.map((plugin) => ({ name: plugin.name, note: plugin.format, title: plugin.vendor, onClick: adding({ ...plugin, type: 'vst3' }) })),
+      ...failed.map(({ name, path, error: why }) => ({ name: name || path.split('/').pop(), note: 'не читается', title: why })),
+    ],
+    loading,
+    note: error || (plugins.length + failed.length ? '' : loading ? 'Ищу плагины…' : 'Плагинов не нашлось.'),
+    onRefresh: () => chains.listPlugins(true),
+    onFolder: () => app.backend.vstOpenFolder().catch((failure) => app.addError(String(failure))),
+  };
+}
+
+function hearVals(chains, withFilters, label) {
+  const { hearing } = chains.state;
+  const active = hearing?.withFilters === withFilters;
+  return { label, active, loading: active && hearing.loading, onClick: () => (active ? chains.stopPreview() : chains.preview(withFilters)) };
+}
+
+/** The window of the controller `chains`, or null while it is closed. */
+export function filtersVals(app, chains, vstList) {
+  const { track, problem, menu } = chains.state;
+  if (!track) return null;
+  return {
+    track: TRACK_TITLES[track],
+    rows: chains.chain.map((filter, position) => rowVals(chains, filter, position)),
+    settings: chains.selected && settingsVals(chains, chains.selected),
+    menu: menuVals(chains),
+    kinds: kindsVals(app, chains, vstList),
+    isFull: chains.isFull,
+    problem,
+    hear: [hearVals(chains, true, 'Прослушать'), hearVals(chains, false, 'Без фильтров')],
+    heard: chains === app.defFilters ? 'на записи «Проверить»' : `10 секунд с ${timeText(chains.at)}`,
+    onContext: menuOpener(chains, null),
+    onClick() {
+      app.closeAnchored();
+      if (menu) chains.update({ menu: null });
+    },
+    onEscape: () => (menu ? chains.update({ menu: null }) : chains.close()),
+    onClose: () => chains.close(),
+  };
+}
+
+// ---- drawing ---------------------------------------------------------------------------------
+
+const kindRow = ({ name, note, title, onClick }) => html`<button type="button" class="opt" role="menuitem" title=${title}
+  aria-disabled=${!onClick || undefined} onClick=${onClick}><span class="grow cut">${name}</span>${note && html`<span class="micro dim">${note}</span>`}</button>`;
+
+const kindList = ({ vFilters }) => {
+  if (!vFilters) return null;
+  const { builtIn, plugins, loading, note, onRefresh, onFolder } = vFilters.kinds;
+  return html`<div class="flt-kinds">${builtIn.map(kindRow)}<hr class="hr" />
+    <div class="row"><span class="cap grow">Плагины</span>${
+  iconButton('Обновить список', Icon('i-rotate', 14, 2, 'none', 'currentColor', null, loading ? 'spin' : ''), onRefresh)}${
+  iconButton('Открыть папку плагинов', 'i-folder', onFolder, { size: 14 })}</div>
+    ${plugins.map(kindRow)}${note && html`<p class="small muted">${note}</p>`}</div>`;
+};
+
+const param = (o) => (o.options ? html`<div class="ve-slider"><div>${o.label}</div>${pillGroup(o.options)}</div>` : slider(o));
+
+const settings = ({ title, note, params, window: plugin, error }) => html`<h3 class="cut">${title}</h3>${note && html`<p class="small muted">${nbsp(note)}</p>`}${
+  params.map(param)}${plugin && html`<button type="button" class="btn sm" disabled=${plugin.disabled} onClick=${plugin.onClick}>${
+    Icon('i-app-window', 15)}${plugin.label}</button>`}${error && filterError({ text: error })}`;
+
+const noFilters = html`<p class="small muted">${nbsp('Фильтров пока нет. Они работают по порядку, сверху вниз: обычно сначала убирают шум, а потом выравнивают громкость.')}</p>`;
+
+function hearButton({ label, active, loading, onClick }, i) {
+  const icon = loading ? Icon('i-spinner', 14, 2, 'none', 'currentColor', null, 'spin') : active ? stopGlyph : i === 0 && Icon('i-play', 14);
+  return html`<button type="button" class=${i === 0 ? 'btn sm' : 'btn sm quiet'} aria-pressed=${active} onClick=${onClick}>${icon}${label}</button>`;
+}
+
+export function renderFilters(app, v) {
+  const f = v.vFilters;
+  if (!f) return null;
+  const add = (e) => app.openAnchored(ADD_LIST, e, kindList, { upwards: true });
+  return html`<div class="modal-shade flt-shade" style=${{ zIndex: Z.audioFilters, borderRadius: v.frameRadius }} onClick=${own(f.onClick)}><${Dialog}
+    label="Фильтры звука" initialFocus="root" onClose=${f.onEscape}><div class="flt-window">
+    <header><h2 class="grow">Фильтры звука <span class="muted">· ${f.track}</span></h2>${iconButton('Закрыть', 'i-x', f.onClose, { size: 16 })}</header>
+    <div class="flt-body"><div class="flt-chain"><div role="listbox" aria-label="Цепочка" onContextMenu=${f.onContext}>${f.rows.map(filterRow)}</div>
+      <button type="button" class="btn sm" disabled=${f.isFull} title=${f.isFull ? 'Больше фильтров в цепочку не помещается' : undefined} aria-haspopup="true"
+        aria-expanded=${isOpen(app, ADD_LIST)} onClick=${add}>${Icon('i-plus', 15)}Добавить фильтр</button></div>
+      <div class="flt-settings ve-group" key=${f.settings?.id}>${f.settings ? settings(f.settings) : noFilters}${f.problem && filterError({ text: f.problem })}</div></div>
+    <footer>${f.hear.map(hearButton)}<span class="small muted grow cut">${f.heard}</span><button type="button" class="btn sm primary"
+      onClick=${f.onClose}>Готово</button></footer></div>${f.menu && contextMenu(f.menu)}<//></div>`;
+}

@@ -1,0 +1,60 @@
+// The tool row and the timeline under the stage.
+import {
+  classes, fxAddRow, iconBtn, laneBlock, laneRow, own, timelinePlayhead, timelineRuler, timelineStrip, timelineTip, toolBtn, trimHandle,
+  zoomButtons,
+} from '../../ds-video.js';
+import { following } from '../../player/views.js';
+import { html } from '../../util.js';
+import { ADD_LIST } from '../../video/timeline.js';
+import { pauseGlyph, playGlyph } from '../job/player.js';
+import { isOpen } from '../parts.js';
+
+const SPEED_LIST = 'video:speed';
+
+const closing = (app, onClick) => () => {
+  app.closeAnchored();
+  onClick();
+};
+
+const cropRow = ({ size, onWhole, onCancel, onDone }) => html`<div class="ve-tools"><span class="ve-time"><b>Обрезка</b> · ${size}</span>
+  <span class="grow"></span><button type="button" class="btn xs quiet" onClick=${onWhole}>Весь кадр</button><button type="button" class="btn xs"
+  onClick=${onCancel}>Отмена</button><button type="button" class="btn xs primary" onClick=${onDone}>Готово</button></div>`;
+
+const speedList = (app) => (v) => html`<div class="ve-speeds">${v.video?.tools.speeds.map(({ label, on, onClick }) => html`<button type="button"
+  key=${label} class=${classes('opt', on && 'on')} aria-pressed=${on} onClick=${closing(app, onClick)}>${label}</button>`)}</div>`;
+
+export function toolRow(app, tools) {
+  if (tools.crop) return cropRow(tools.crop);
+  const editor = app.videoEd;
+  const { play } = tools;
+  const speedButton = toolBtn({
+    ...tools.speed, 'aria-haspopup': 'true', 'aria-expanded': isOpen(app, SPEED_LIST),
+    onClick: (e) => app.openAnchored(SPEED_LIST, e, speedList(app), { minWidth: 196, upwards: true }),
+  });
+  return html`<div class="ve-tools">
+    ${following(editor, play.isPlaying, (playing) => html`<button type="button" class="play" aria-label=${playing ? 'Пауза' : 'Воспроизвести'}
+      disabled=${play.disabled} onClick=${play.onClick}>${playing ? pauseGlyph : playGlyph}</button>`)}
+    ${following(editor, tools.now, (now) => html`<span class="ve-time"><b>${now}</b> / ${tools.total}</span>`)}
+    ${following(editor, tools.canSplit, (can) => toolBtn({ ...tools.split, disabled: !can }))}
+    ${toolBtn(tools.remove)}${speedButton}${toolBtn(tools.mute)}
+    <span class="grow"></span>${iconBtn(tools.undo)}${iconBtn(tools.redo)}<hr />${zoomButtons(tools.zoom)}</div>`;
+}
+
+function lane(app, { name, choices, add, blocks, ...look }) {
+  const ask = (from, to, ghost) => app.openAnchored(ADD_LIST, { currentTarget: ghost }, () => choices(from, to)
+    .map((row) => fxAddRow({ ...row, menu: true, onClick: closing(app, row.onClick) })), { width: 232, upwards: true });
+  return laneRow({ ...look, blocks: blocks.map(laneBlock), onPointerDown: app.videoEd.timeline.onLaneDown(name, add || ask) });
+}
+
+export function timelineView(app, { width, resting, ruler, strip, handles, lanes }) {
+  const editor = app.videoEd;
+  const { timeline } = editor;
+  // The click that ends a press on a lane must not close the list which that press has opened.
+  return html`<div class="tl" ref=${timeline.attach} onScroll=${timeline.onScroll} onWheel=${timeline.onWheel}><div class="tl-track" style=${{ width }}
+    inert=${resting || undefined} onPointerDownCapture=${app.closePops} onClick=${own()} onPointerMove=${timeline.onHover} onPointerLeave=${timeline.onHover}>
+    ${following(editor, () => timeline.tip, (tip) => html`<div onPointerDown=${timeline.onRulerDown}>${
+    timelineRuler({ ...ruler, hideAt: tip?.x })}${tip && timelineTip({ ...tip, width })}</div>`)}
+    <div class="tl-film" onPointerDown=${timeline.onStripDown}>${timelineStrip(strip)}${handles.map(trimHandle)}</div>
+    ${lanes.map((one) => lane(app, one))}
+    <div class="tl-now">${timelinePlayhead({ onPointerDown: timeline.onPlayheadDown })}</div></div></div>`;
+}

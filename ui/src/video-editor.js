@@ -1,0 +1,411 @@
+// The video editor of the open record: its project, undo, opening and leaving, and what the keys and tools do.
+// The page's state holds only `vEd`; the project, and all that moves with every frame, stay here.
+import { errorText } from './backend/format.js';
+import { recordKey } from './backend/rows.js';
+import { FilterChains, cloneFilter } from './filter-chains.js';
+import { IS_MAC } from './util.js';
+import {
+  STEP_FPS, findBlock, freeBlockId, lookOf, parseTrail, piecesOf, projectFor, roomFor, sameValue, splitAt, withBlock,
+  withMembers, withNewBlock, withPart, withSpeed, withinLimits, withoutBlock, withoutPiece,
+} from './video-timeline.js';
+import { Exports } from './video/exports.js';
+import { normaliseChain } from './video/filter-types.js';
+import { Playback } from './video/playback.js';
+import { LookSaver, ProjectSaver } from './video/saving.js';
+import {
+  BackgroundPicture, NO_THUMBNAILS, loadThumbnails, measureVideo, releaseThumbnails, soundLength,
+} from './video/sources.js';
+import { Stage } from './video/stage.js';
+import { Timeline } from './video/timeline.js';
+
+const UNDO_STEPS = 100;
+const UNREADABLE = 'Ролик не читается — возможно, запись оборвалась.';
+const TEXT_FIELDS = 'textarea, select, [contenteditable="true"], input:not([type="range"], [type="color"])';
+
+/** `vEd` between two records; `rev` and `exp` live on. */
+const CLOSED = {
+  status: 'none', problem: '', newer: false, save: null, tab: 'frame', sel: null, crop: null, openSel: null, tlZoom: 1, tlLeft: 0,
+  allWallpapers: false,
+};
+
+const withChain = (p, track, chain) => withPart(p, 'sound', { filters: { ...p.sound.filters, [track]: chain } });
+const withoutIds = (chain) => chain.map(({ id, ...filter }) => filter);
+
+export class VideoEditor {
+  vEd = { ...CLOSED, rev: 0, exp: {} };
+  key = null;
+  p = null;
+  info = null;
+  trail = null;
+  cam = null;
+  tracks = null;
+  thumbnails = NO_THUMBNAILS;
+  /** Paths of the record's music, by file name. */
+  music = new Map();
+  past = [];
+  future = [];
+
+  #app;
+  /** Stands for this opening of the record: a reply that comes under an older one is dropped. */
+  #token = null;
+  #group = null;
+  #frame = 0;
+  #listeners = new Set();
+  #projects;
+  #looks;
+
+  constructor(app) {
+    this.#app = app;
+    this.#projects = new ProjectSaver(app, (key, save) => key === this.key && save !== this.vEd.save && this.set({ save }));
+    this.#looks = new LookSaver(app);
+    this.playback = new Playback(this, app);
+    this.stage = new Stage(this, app.player.element);
+    this.timeline = new Timeline(this, app);
+    this.exports = new Exports(this, app);
+    this.background = new BackgroundPicture(app, () => this.redraw());
+    this.filters = new FilterChains(app, {
+      get: () => this.p?.sound.filters,
+      set: (track, chain, group) => this.edit((p) => withChain(p, track, chain), group),
+      commit: () => this.endGroup(),
+      key: () => this.key,
+      at: () => this.playback.time,
+      beforePreview: () => this.playback.pause(),
+      onPluginSaved: () => this.#saveLook({ newFiles: true }),
+    });
+    // A slider that is let go where it was taken reports no change, and its step is over all the same.
+    window.addEventListener('pointerup', () => this.endGroup());
+  }
+
+  get atEnd() { return this.playback.atEnd; }
+
+  set(patch) {
+    this.vEd = { ...this.vEd, ...patch };
+    this.#app.setState({ vEd: this.vEd });
+    this.redraw();
+  }
+
+  closeList() {
+    if (this.vEd.openSel) this.set({ openSel: null });
+  }
+
+  // ---- what moves --------------------------------------------------------------------------
+
+  /** For the few parts of the screen that show the playhead's time; returns the function that ends it. */
+  subscribe(listener) {
+    this.#listeners.add(listener);
+    return () => this.#listeners.delete(listener);
+  }
+
+  tell() { this.#listeners.forEach((listener) => listener()); }
+
+  draw() {
+    cancelAnimationFrame(this.#frame);
+    this.#frame = 0;
+    if (!this.key) return;
+    const { time, playing } = this.playback;
+    if (playing) this.timeline.reveal(time);
+    this.stage.draw();
+    this.timeline.drawPlayhead(time);
+    this.tell();
+  }
+
+  /** Draws before the next frame is shown, however often it is asked until then. */
+  redraw() {
+    if (this.key) this.#frame ||= requestAnimationFrame(() => this.draw());
+  }
+
+  // ---- opening and leaving -----------------------------------------------------------------
+
+  /** After every render: the editor follows the record whose video is on the screen. */
+  sync() {
+    const row = this.#app.vals.jobVideoTab ? this.#app.activeJob() : null;
+    const key = row ? recordKey(row) : null;
+    if (key !== this.key) {
+      this.#leave();
+      if (row) this.#open(row, key);
+    }
+    this.timeline.afterRender();
+  }
+
+  /** Writes what waits to be written; rejects when a project stays unsaved. */
+  flush() { return Promise.all([this.#projects.flush(), this.#looks.flush()]); }
+
+  #leave() {
+    if (!this.key) return;
+    this.flush().catch(() => {});
+    this.filters.leave();
+    this.playback.end();
+    this.stage.clear();
+    this.background.follow();
+    releaseThumbnails(this.thumbnails);
+    Object.assign(this, {
+      key: null, p: null, info: null, trail: null, cam: null, tracks: null, thumbnails: NO_THUMBNAILS, music: new Map(), past: [], future: [],
+    });
+    this.#token = null;
+    this.#group = null;
+    this.set(CLOSED);
+  }
+
+  async #open(row, key) {
+    const token = {};
+    this.#token = token;
+    this.key = key;
+    this.thumbnails = { tiles: [], loading: true };
+    this.#app.player.update({ floating: false });
+    this.set({ status: 'loading' });
+    /** Goes on only while this record is still the open one. */
+    const ours = (reply) => Promise.resolve(reply).then((value) => (this.#token === token ? value : new Promise(() => {})));
+    try {
+      await this.#load(row, key, ours);
+    } catch (error) {
+      if (this.#token === token) this.set({ status: 'broken', problem: errorText(error, 300) });
+    }
+  }
+
+  async #load(row, key, ours) {
+    const { backend, videoDefaults } = this.#app;
+    const optional = (reply) => reply.catch(() => null);
+    await ours(optional(this.flush()));
+    const info = await ours(backend.videoProjectGet(key));
+    this.info = info;
+    if (!info.source.exists) {
+      this.set({ status: 'missing' });
+      return;
+    }
+    ours(optional(backend.videoAudioTracks(key))).then((tracks) => {
+      this.tracks = tracks;
+      this.playback.onTracks();
+      this.set({});
+    });
+    const [measures, camera, trailText, defaults] = await ours(Promise.all([
+      measureVideo(this.#app, row, key, info),
+      optional(backend.videoCameraInfo(key)),
+      info.cursor && optional(backend.videoCursorRead(key)),
+      info.defaults || videoDefaults.present(),
+    ]));
+    if (!measures) throw new Error(UNREADABLE);
+
+    // An edit that couldn't be written is newer than the file.
+    const unsaved = this.#projects.unsaved(key);
+    this.p = projectFor({ ...info, project: unsaved || info.project }, { ...info.source, ...measures }, defaults);
+    this.trail = trailText ? parseTrail(trailText, this.p.source) : null;
+    this.cam = camera && { url: backend.fileSrc(camera.path), w: camera.w, h: camera.h, offset_ms: camera.offset_ms };
+    this.music = new Map((info.music || []).map((path) => [path.split('/').pop(), path]));
+    this.background.renewPhoto();
+    this.background.follow(this.p.background);
+    this.playback.begin();
+    this.set({ status: 'ready', newer: !!info.project?.newer, save: unsaved ? 'error' : null });
+
+    const { p } = this;
+    const thumbnails = await loadThumbnails(backend, key, p.source.ms).catch(() => NO_THUMBNAILS);
+    if (this.info === info) this.thumbnails = thumbnails;
+    else releaseThumbnails(thumbnails);
+    this.set({});
+  }
+
+  // ---- editing -----------------------------------------------------------------------------
+
+  /** The one way to change the project. Edits of one `group` are one undo step until the group ends. */
+  edit(change, group = null) {
+    const next = this.p && change(this.p);
+    if (next === this.p) return;
+    if (!withinLimits(next) && withinLimits(this.p)) {
+      this.#app.addInfo('Слишком много кусков для одного ролика');
+      return;
+    }
+    if (!group || group !== this.#group) this.past = [...this.past, this.p].slice(-UNDO_STEPS);
+    this.#group = group;
+    this.future = [];
+    this.#take(next);
+  }
+
+  endGroup() { this.#group = null; }
+
+  undo() { this.#travel(this.past, this.future); }
+  redo() { this.#travel(this.future, this.past); }
+
+  #travel(from, to) {
+    if (!from.length) return;
+    this.endGroup();
+    to.push(this.p);
+    this.#take(from.pop());
+  }
+
+  #take(p) {
+    const before = this.p;
+    this.p = p;
+    this.playback.onEdit();
+    this.background.follow(p.background);
+    this.exports.forget(this.key);
+    if (!this.vEd.newer) this.#projects.soon(this.key, p);
+    if (!sameValue(lookOf(before), lookOf(p))) this.#saveLook();
+    this.set({ rev: this.vEd.rev + 1 });
+  }
+
+  #saveLook({ newFiles = false } = {}) {
+    if (!this.p || this.vEd.newer) return;
+    this.#looks.soon(this.key, lookOf(this.p), { keepsMicChain: !!this.info.mic_live && !this.p.sound.mic_clean, newFiles });
+  }
+
+  // ---- selection and tools -----------------------------------------------------------------
+
+  /** What is selected and still exists: {kind "piece", piece} or {kind: a lane, block}; else null. */
+  get selected() {
+    const { p, vEd: { sel } } = this;
+    if (!p || !sel) return null;
+    if (sel.kind === 'piece') {
+      const piece = piecesOf(p).find(({ from, to }) => from === sel.from && to === sel.to);
+      return piece ? { kind: 'piece', piece } : null;
+    }
+    const block = findBlock(p, sel.kind, sel.id);
+    return block && { kind: sel.kind, block };
+  }
+
+  select(kind, id, { seeks = true } = {}) {
+    this.set({ sel: { kind, id }, tab: kind === 'music' ? 'sound' : 'fx' });
+    const block = this.selected?.block;
+    const { time } = this.playback;
+    if (!seeks || !block || (time > block.from && time < block.to)) return;
+    // A zoom is seen only once it has come in.
+    this.playback.seek(block.from + Math.min(block.ease ?? 0, (block.to - block.from) / 2));
+    this.timeline.reveal(this.playback.time);
+  }
+
+  togglePlay() {
+    if (this.playback.segments.length) this.#app.player.toggle();
+  }
+
+  split() { this.edit((p) => splitAt(p, this.playback.time)); }
+
+  remove() {
+    const { kind, piece, block } = this.selected || {};
+    if (!kind) return;
+    this.edit((p) => (piece ? withoutPiece(p, piece) : withoutBlock(p, kind, block.id)));
+    this.set({ sel: null });
+  }
+
+  setSpeed(change) {
+    const piece = this.selected?.piece;
+    if (piece) this.edit((p) => withSpeed(p, piece, change));
+  }
+
+  addBlock(kind, time, end, values) {
+    const room = roomFor(this.p, kind, time, end);
+    if (room.refusal) return;
+    const id = freeBlockId(this.p, kind);
+    this.edit((p) => withNewBlock(p, kind, { ...values, ...room, id }));
+    this.select(kind, id);
+  }
+
+  #step(frames) {
+    this.playback.pause();
+    this.playback.seek(this.playback.time + (frames * 1000) / STEP_FPS);
+    this.timeline.reveal(this.playback.time);
+  }
+
+  startCrop() {
+    this.playback.pause();
+    this.#app.closeJobSidebar();
+    this.set({ crop: this.p.crop, sel: null });
+  }
+
+  endCrop(applies) {
+    const { crop } = this.vEd;
+    if (applies) this.edit((p) => withMembers(p, { crop }));
+    this.set({ crop: null });
+  }
+
+  // ---- files of the user -------------------------------------------------------------------
+
+  /** Asks for a file and copies it beside the record. Null when the user gave up, it was refused, or the record was left. */
+  async #bring(pick, copy) {
+    const { key } = this;
+    const token = this.#token;
+    try {
+      const from = await pick();
+      const reply = from && await copy(key, from);
+      return this.#token === token ? reply : null;
+    } catch (error) {
+      this.#app.addError(errorText(error, 300));
+      return null;
+    }
+  }
+
+  async pickPhoto() {
+    const { backend } = this.#app;
+    const image = await this.#bring(() => backend.pickImage(), (key, from) => backend.videoBgImport(key, from));
+    if (!image) return;
+    // The photo before is gone from the disk, so undo must not ask for it.
+    const renamed = (p) => withPart(p, 'background', { image });
+    this.edit((p) => withPart(p, 'background', { kind: 'image', image }));
+    this.past = this.past.map(renamed);
+    this.future = this.future.map(renamed);
+    this.background.renewPhoto();
+    this.background.follow(this.p.background);
+    this.#saveLook({ newFiles: true });
+    this.set({});
+  }
+
+  async #pickMusic() {
+    const { backend } = this.#app;
+    const music = await this.#bring(() => backend.pickAudio(), async (key, from) => {
+      const copy = await backend.videoMusicImport(key, from);
+      return { ...copy, dur: await soundLength(backend.fileSrc(copy.path)) };
+    });
+    if (music) this.music.set(music.file, music.path);
+    return music && { file: music.file, name: music.name, dur: music.dur, offset: 0 };
+  }
+
+  /** Without an end the music fills the free time from there on. */
+  async addMusic(time, end) {
+    const music = await this.#pickMusic();
+    if (music) this.addBlock('music', time, end ?? (time < this.p.trim.end ? this.p.trim.end : Infinity), music);
+  }
+
+  async replaceMusic(id) {
+    const music = await this.#pickMusic();
+    if (music) this.edit((p) => withBlock(p, 'music', id, music));
+  }
+
+  /** The clean copy lacks the filters that worked during the recording, so they move into the chain, and out again. */
+  setMicClean(on) {
+    const live = normaliseChain(this.info.mic_live?.chain);
+    const { mic } = this.p.sound.filters;
+    let chain = mic;
+    if (on && !mic.length) chain = live.map((filter) => cloneFilter(this.#app, filter, ':defaults', this.key));
+    if (!on && sameValue(withoutIds(mic), withoutIds(live))) chain = [];
+    this.edit((p) => withPart(withChain(p, 'mic', chain), 'sound', { mic_clean: on }));
+  }
+
+  // ---- export ------------------------------------------------------------------------------
+
+  onExport(payload, quiet = false) { this.exports.onEvent(payload, quiet); }
+  clearExportFail() { this.exports.forget(this.key, ['error']); }
+
+  // ---- keys --------------------------------------------------------------------------------
+
+  /** True when the key was the editor's. Keys go by their place, so that any layout works. */
+  onKey(e) {
+    const target = e.target.closest ? e.target : document.body;
+    const isElsewhere = target.closest(TEXT_FIELDS) || this.#app.state.anchorPop || document.querySelector('[aria-modal="true"]');
+    const action = this.p && !e.isComposing && !e.altKey && !isElsewhere && this.#keyAction(e, target);
+    if (!action) return false;
+    e.preventDefault();
+    action();
+    return true;
+  }
+
+  #keyAction({ code, ctrlKey, metaKey, shiftKey }, target) {
+    const { openSel, crop } = this.vEd;
+    if (ctrlKey || metaKey) return !crop && { KeyZ: () => (shiftKey ? this.redo() : this.undo()), KeyY: () => this.redo() }[code];
+    if (code === 'Escape') {
+      if (openSel) return () => this.closeList();
+      return crop ? () => this.endCrop(false) : this.selected && (() => this.set({ sel: null }));
+    }
+    const direction = { ArrowLeft: -1, ArrowRight: 1 }[code];
+    if (direction) return !target.closest('[type="range"], [role="slider"]') && (() => this.#step(direction * (shiftKey ? STEP_FPS : 1)));
+    if (crop) return null;
+    if (code === 'KeyS') return () => this.split();
+    return (code === 'Delete' || (IS_MAC && code === 'Backspace')) && (() => this.remove());
+  }
+}

@@ -1,0 +1,143 @@
+// Plays the clip out of the recording: jumps over cuts, changes the speed, and keeps stage and sound at the moment.
+import { STEP_FPS, blockAt, exportMoment, outSegments, snapTime } from '../video-timeline.js';
+import { Sound } from './sound.js';
+
+const FRAME_MS = 1000 / STEP_FPS;
+// Times are whole ms and frames begin at fractions: a seek aims a little into its frame.
+const INTO_FRAME_MS = 2;
+// A still screen sends no frames, and the pointer moves all the same.
+const LONGEST_WAIT_MS = 60;
+
+export class Playback {
+  /** Of the project as it is now. */
+  segments = [];
+
+  #editor;
+  #player;
+  #sound;
+  #leave = null;
+  #running = false;
+  #cancelTick = null;
+  /** The playhead while paused; the element stands at the export's frame nearest to it. */
+  #held = 0;
+  #sought = null;
+  #jumpedTo = null;
+
+  constructor(editor, app) {
+    this.#editor = editor;
+    this.#player = app.player;
+    this.#sound = new Sound(editor, app);
+  }
+
+  get playing() { return this.#running; }
+  get time() { return this.#running ? this.#player.mediaTime * 1000 : this.#held; }
+  get atEnd() { return !this.#running && this.#held > (this.segments.at(-1)?.to ?? 0) - 2 * FRAME_MS; }
+
+  /** The time whose picture the stage shows. */
+  get moment() { return this.#running ? this.time : exportMoment(this.#held, this.#editor.p, this.segments); }
+
+  begin() {
+    this.#held = snapTime(this.#player.mediaTime * 1000, this.#editor.p);
+    this.#sought = null;
+    this.#player.beforePlay = () => this.atEnd && this.seek(this.segments[0]?.from ?? 0);
+    this.#leave = this.#player.subscribe(() => this.#onPlayer());
+    this.onEdit();
+    this.#onPlayer();
+  }
+
+  end() {
+    this.#leave?.();
+    this.#leave = null;
+    this.#cancelTick?.();
+    this.#running = false;
+    this.#held = 0;
+    this.#player.beforePlay = null;
+    this.#player.pause();
+    this.#player.element.playbackRate = 1;
+    this.#sound.close();
+  }
+
+  onEdit() {
+    this.segments = outSegments(this.#editor.p);
+    if (!this.#running) this.#stand();
+  }
+
+  onTracks() { this.#sound.prepare(); }
+
+  pause() { this.#player.pause(); }
+
+  seek(t) {
+    this.#held = snapTime(t, this.#editor.p);
+    this.#jumpedTo = null;
+    if (this.#running) this.#place(this.#held);
+    else this.#stand();
+    this.#editor.redraw();
+  }
+
+  #place(t) {
+    this.#sought = t;
+    // At the very end the element would count as ended and show nothing new.
+    this.#player.seekMedia(Math.min(t + INTO_FRAME_MS, this.#editor.p.source.ms - FRAME_MS / 2) / 1000);
+  }
+
+  #stand() {
+    const { moment } = this;
+    if (moment !== this.#sought) this.#place(moment);
+  }
+
+  #onPlayer() {
+    if (this.#player.playing === this.#running) return;
+    const { time } = this;
+    this.#running = this.#player.playing;
+    this.#sought = null;
+    this.#cancelTick?.();
+    if (this.#running) {
+      this.#tick();
+    } else {
+      this.#sound.pause();
+      this.seek(time);
+    }
+  }
+
+  /** The segment that plays at `t`. Between two it jumps on, a frame early so that nothing of a cut is seen. */
+  #advance(t) {
+    const here = blockAt(this.segments, t);
+    if (here && t + FRAME_MS * here.speed < here.to) return here;
+    const next = this.segments.find(({ from }) => from > t);
+    if (next && next.from === here?.to) return here;
+    if (!next) {
+      this.#player.pause();
+      this.seek(this.segments.at(-1)?.to ?? t);
+    } else if (this.#jumpedTo !== next.from) {
+      // The element may land a little early; that is no reason to jump again.
+      this.#jumpedTo = next.from;
+      this.#place(next.from);
+    }
+    return next;
+  }
+
+  #tick() {
+    const { element } = this.#player;
+    const segment = element.seeking ? blockAt(this.segments, this.time) : this.#advance(this.time);
+    if (!this.#running) return;
+    if (segment && element.playbackRate !== segment.speed) element.playbackRate = segment.speed;
+    this.#sound.follow(this.time, segment);
+    this.#editor.draw();
+    this.#awaitFrame(element);
+  }
+
+  #awaitFrame(element) {
+    const tick = () => {
+      this.#cancelTick();
+      this.#tick();
+    };
+    const byVideo = !!element.requestVideoFrameCallback;
+    const frame = byVideo ? element.requestVideoFrameCallback(tick) : requestAnimationFrame(tick);
+    const timer = setTimeout(tick, LONGEST_WAIT_MS);
+    this.#cancelTick = () => {
+      clearTimeout(timer);
+      if (byVideo) element.cancelVideoFrameCallback(frame);
+      else cancelAnimationFrame(frame);
+    };
+  }
+}
