@@ -14,7 +14,9 @@ import { rows } from './app/rows.js';
 import { saving } from './app/saving.js';
 import { settings } from './app/settings.js';
 import { transcript } from './app/transcript.js';
+import { video } from './app/video.js';
 import { wizard } from './app/wizard.js';
+import { renderFilters } from './audio-filters.js';
 import { Backend } from './backend.js';
 import { setTimecodeHandler } from './md.js';
 import { addMethods } from './methods.js';
@@ -34,10 +36,12 @@ import {
 import { INITIAL_STATE } from './state.js';
 import { Component, IS_NATIVE, NATIVE_TITLEBAR, createRef, html, render } from './util.js';
 import { buildVals } from './vals.js';
+import { VideoDefaults } from './video-defaults.js';
+import { VideoEditor } from './video-editor.js';
 
 const ACTIONS = [
   frame, navigation, rows, popups, saving, history, transcript, media, settings, hotkeys, calls, monitors, wizard, ai,
-  aiServices, prompts,
+  aiServices, prompts, video,
 ];
 
 const REFS = ['panelRef', 'glowRef', 'frameRef', 'transcriptScrollRef', 'findInputRef', 'aiStreamRef',
@@ -50,6 +54,9 @@ class App extends Component {
     this.jobSidebarTab = 'speakers';
     this.backend = new Backend(this, props.program);
     this.player = new Player(this);
+    this.videoEd = new VideoEditor(this);
+    this.videoDefaults = new VideoDefaults(this);
+    this.defFilters = this.videoDefaults.filters;
     for (const name of REFS) this[name] = createRef();
     addMethods(this, ACTIONS);
     Object.assign(this, {
@@ -113,6 +120,8 @@ class App extends Component {
   componentDidUpdate() {
     this.syncAudioMic();
     this.syncPlayer();
+    this.videoEd.sync();
+    this.videoDefaults.sync();
     const { screen, settingsPage, activeJobId } = this.state;
     const place = `${screen}/${settingsPage}`;
     // The button of an open list is gone with its screen.
@@ -159,6 +168,7 @@ class App extends Component {
         ${renderIconPicker(this, v)}
         ${renderConfirm(this, v)}
         ${renderCallsPicker(this, v)}
+        ${renderFilters(this, v)}
         ${renderPermissions(this, v)}
         ${!onboardingOpen && renderDropOverlay(v)}
         ${renderAiSetup(this, v)}

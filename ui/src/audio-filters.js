@@ -1,10 +1,10 @@
 // The window of a track's sound filters, over the editor or over the settings.
 import { Dialog } from './dialog.js';
 import { contextMenu, decimal, filterError, filterRow, own, slider, timeText } from './ds-video.js';
-import { nbsp, pillGroup } from './ds.js';
-import { iconButton, isOpen, stopGlyph } from './screens/parts.js';
+import { btn, iconButton, nbsp, segmentBar, spinner } from './ds.js';
+import { isOpen, stopGlyph } from './screens/parts.js';
 import { Z } from './styles.js';
-import { Icon, html } from './util.js';
+import { html } from './util.js';
 import { FILTER_TYPES, TRACK_TITLES, filterTitle, isPlugin } from './video/filter-types.js';
 
 const ADD_LIST = 'filters:add';
@@ -144,10 +144,7 @@ export function filtersVals(app, chains, vstList) {
     hear: [hearVals(chains, true, 'Прослушать'), hearVals(chains, false, 'Без фильтров')],
     heard: chains === app.defFilters ? 'на записи «Проверить»' : `10 секунд с ${timeText(chains.at)}`,
     onContext: menuOpener(chains, null),
-    onClick() {
-      app.closeAnchored();
-      if (menu) chains.update({ menu: null });
-    },
+    onClick: () => menu && chains.update({ menu: null }),
     onEscape: () => (menu ? chains.update({ menu: null }) : chains.close()),
     onClose: () => chains.close(),
   };
@@ -155,7 +152,7 @@ export function filtersVals(app, chains, vstList) {
 
 // ---- drawing ---------------------------------------------------------------------------------
 
-const kindRow = ({ name, note, title, onClick }) => html`<button type="button" class="opt" role="menuitem" title=${title}
+const kindRow = ({ name, note, title, onClick }) => html`<button type="button" class="opt" title=${title}
   aria-disabled=${!onClick || undefined} onClick=${onClick}><span class="grow cut">${name}</span>${note && html`<span class="micro dim">${note}</span>`}</button>`;
 
 const kindList = ({ vFilters }) => {
@@ -163,22 +160,22 @@ const kindList = ({ vFilters }) => {
   const { builtIn, plugins, loading, note, onRefresh, onFolder } = vFilters.kinds;
   return html`<div class="flt-kinds">${builtIn.map(kindRow)}<hr class="hr" />
     <div class="row"><span class="cap grow">Плагины</span>${
-  iconButton('Обновить список', Icon('i-rotate', 14, 2, 'none', 'currentColor', null, loading ? 'spin' : ''), onRefresh)}${
+  iconButton('Обновить список', loading ? spinner(14) : 'i-rotate', onRefresh, { size: 14 })}${
   iconButton('Открыть папку плагинов', 'i-folder', onFolder, { size: 14 })}</div>
     ${plugins.map(kindRow)}${note && html`<p class="small muted">${note}</p>`}</div>`;
 };
 
-const param = (o) => (o.options ? html`<div class="ve-slider"><div>${o.label}</div>${pillGroup(o.options)}</div>` : slider(o));
+const param = (o) => (o.options ? html`<div class="ve-slider"><div>${o.label}</div>${segmentBar(o.options, { label: o.label })}</div>` : slider(o));
 
 const settings = ({ title, note, params, window: plugin, error }) => html`<h3 class="cut">${title}</h3>${note && html`<p class="small muted">${nbsp(note)}</p>`}${
-  params.map(param)}${plugin && html`<button type="button" class="btn sm" disabled=${plugin.disabled} onClick=${plugin.onClick}>${
-    Icon('i-app-window', 15)}${plugin.label}</button>`}${error && filterError({ text: error })}`;
+  params.map(param)}${plugin && btn(plugin.label, plugin.onClick, { kind: 'sm', icon: 'i-app-window', disabled: plugin.disabled })}${
+  error && filterError({ text: error })}`;
 
 const noFilters = html`<p class="small muted">${nbsp('Фильтров пока нет. Они работают по порядку, сверху вниз: обычно сначала убирают шум, а потом выравнивают громкость.')}</p>`;
 
 function hearButton({ label, active, loading, onClick }, i) {
-  const icon = loading ? Icon('i-spinner', 14, 2, 'none', 'currentColor', null, 'spin') : active ? stopGlyph : i === 0 && Icon('i-play', 14);
-  return html`<button type="button" class=${i === 0 ? 'btn sm' : 'btn sm quiet'} aria-pressed=${active} onClick=${onClick}>${icon}${label}</button>`;
+  const icon = loading ? spinner(14) : active ? stopGlyph : i === 0 && 'i-play';
+  return btn(label, onClick, { kind: i === 0 ? 'sm' : 'sm quiet', icon, 'aria-pressed': active });
 }
 
 export function renderFilters(app, v) {
@@ -189,9 +186,8 @@ export function renderFilters(app, v) {
     label="Фильтры звука" initialFocus="root" onClose=${f.onEscape}><div class="flt-window">
     <header><h2 class="grow">Фильтры звука <span class="muted">· ${f.track}</span></h2>${iconButton('Закрыть', 'i-x', f.onClose, { size: 16 })}</header>
     <div class="flt-body"><div class="flt-chain"><div role="listbox" aria-label="Цепочка" onContextMenu=${f.onContext}>${f.rows.map(filterRow)}</div>
-      <button type="button" class="btn sm" disabled=${f.isFull} title=${f.isFull ? 'Больше фильтров в цепочку не помещается' : undefined} aria-haspopup="true"
-        aria-expanded=${isOpen(app, ADD_LIST)} onClick=${add}>${Icon('i-plus', 15)}Добавить фильтр</button></div>
+      ${btn('Добавить фильтр', add, { kind: 'sm', icon: 'i-plus', disabled: f.isFull, 'aria-haspopup': 'true', 'aria-expanded': isOpen(app, ADD_LIST) })}</div>
       <div class="flt-settings ve-group" key=${f.settings?.id}>${f.settings ? settings(f.settings) : noFilters}${f.problem && filterError({ text: f.problem })}</div></div>
-    <footer>${f.hear.map(hearButton)}<span class="small muted grow cut">${f.heard}</span><button type="button" class="btn sm primary"
-      onClick=${f.onClose}>Готово</button></footer></div>${f.menu && contextMenu(f.menu)}<//></div>`;
+    <footer>${f.hear.map(hearButton)}<span class="small muted grow cut">${f.heard}</span>${
+  btn('Готово', f.onClose, { kind: 'sm primary' })}</footer></div>${f.menu && contextMenu(f.menu)}<//></div>`;
 }

@@ -1,11 +1,12 @@
 // The design stand: every token and control, drawn by the builders and the sheet that the screens use. Open it from a
 // static server; it reloads itself when the kit changes.
 import * as ds from './ds.js';
+import { VideoStand } from './ds-lab-video.js';
 import { List } from './list.js';
 import { Component, Icon, html, render } from './util.js';
 
 const { C, F, FONT, R } = ds;
-const WATCHED = ['./src/ds.js', './kit.css', './tokens.css'];
+const WATCHED = ['./src/ds.js', './kit.css', './tokens.css', './editor.css'];
 
 const section = (name, ...content) => html`<section key=${name}>${ds.groupHead(name)}${content}</section>`;
 const stage = (...children) => html`<div class="stage">${children}</div>`;
@@ -135,6 +136,7 @@ class Lab extends Component {
       ${this.steps()}
       ${this.microphones()}
       ${this.rows()}${this.sliders()}${this.panel()}
+      <${VideoStand} section=${section} />
       <footer>${caption('Все цвета, размеры и кнопки этой страницы — из приложения.')}</footer>`;
   }
 }

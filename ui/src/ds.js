@@ -53,7 +53,7 @@ export const H = { btn: 48, btnSm: 40, btnXs: 32, field: 40, row: 40 };
 /** Circumference of the progress ring, radius 9.5 on a 24-unit box. */
 export const RING_LEN = 59.69;
 
-const classes = (...names) => names.filter(Boolean).join(' ');
+export const classes = (...names) => names.filter(Boolean).join(' ');
 const iconOf = (icon, size) => (typeof icon === 'string' ? Icon(icon, size) : icon);
 
 // ---- text ------------------------------------------------------------------------------------

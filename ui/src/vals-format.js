@@ -16,6 +16,9 @@ export function plural(n, one, few, many) {
   return `${n} ${form}`;
 }
 
+/** A path as people name it: the home folder is "~". */
+export const homePath = (path) => String(path || '').replace(/^\/(home|Users)\/[^/]+/, '~');
+
 export const capFirst = (text) => (text ? text[0].toUpperCase() + text.slice(1) : '');
 
 /** A "#rrggbb" colour as a quiet background; anything else gives the accent. */

@@ -2,8 +2,9 @@
 import { isRunning, recordKey } from './backend/rows.js';
 import { featureOn } from './features.js';
 import { jobAiVals } from './vals-job-ai.js';
-import { fmtDuration, fmtTime, plural, shortModelLabel } from './vals-format.js';
+import { fmtDuration, fmtTime, homePath, plural, shortModelLabel } from './vals-format.js';
 import { speechModelOptions } from './vals-home.js';
+import { videoVals } from './vals-video.js';
 import { SPEAKER_COLORS } from './styles.js';
 import { clockLabel, isVideoPath } from './util.js';
 
@@ -277,8 +278,7 @@ function tabVals(app, job, { hasText }) {
   }));
 }
 
-/** A folder as people name it: the home folder is "~". */
-const folderOf = (path) => String(path || '').replace(/[/\\][^/\\]*$/, '').replace(/^\/(home|Users)\/[^/]+/, '~');
+const folderOf = (path) => homePath(path).replace(/[/\\][^/\\]*$/, '');
 
 function fileVals(job) {
   const folder = folderOf(job.videoPath || job.file);
@@ -312,22 +312,27 @@ function resultVals(job) {
 
 // ---- the whole screen ------------------------------------------------------------------------
 
+/** A recording's video, or the video that a finished record was made from. */
+const canEditVideo = (job, { busy, live }) => featureOn('video') && !busy && !live
+  && (!!job.videoPath || (job.status === 'done' && !isLink(job) && isVideoPath(job.file)));
+
 export function buildJobVals(app, state, job, v) {
   if (!job) return {};
   const kind = situation(job);
   const length = app.jobDuration(job);
   const talkLength = kind.live ? state.callsElapsed : length;
   const orphans = knownTalk(kind.lines, talkLength).get(-1)?.lines || 0;
-  const showsVideo = job.aiMode === 'video' && !!job.videoPath;
+  const hasVideo = canEditVideo(job, kind);
+  const showsVideo = hasVideo && job.aiMode === 'video';
   return {
     ...jobAiVals(app, state, job, kind.lines),
     jobKind: kind,
     jobName: job.name,
     jobFacts: headFacts(app, job, kind).filter(Boolean),
     jobCanRename: !kind.busy && !kind.live && (!kind.failed || kind.hasText),
-    jobSave: saveOf(job, kind),
+    jobSave: showsVideo ? SAVE_STATES[app.videoEd.vEd.save] : saveOf(job, kind),
     jobFind: findVals(app, state, kind),
-    jobVideoTab: job.videoPath && !kind.busy && !kind.live ? showsVideo : null,
+    jobVideoTab: hasVideo ? showsVideo : null,
     jobPlaysHere: (job.mode === 'compress' && job.status === 'done' && !app.player.state.floating)
       || (!!job.videoPath && !kind.busy && !kind.live),
     jobPlayer: kind.busy || kind.live || kind.failed ? null : playerVals(app, job, kind),
@@ -343,5 +348,6 @@ export function buildJobVals(app, state, job, v) {
     jobFiles: fileVals(job),
     jobModelOptions: speechModelOptions(app, app.redoActiveJobWithModel),
     jobModel: shortModelLabel(job.model),
+    ...(showsVideo && videoVals(app)),
   };
 }

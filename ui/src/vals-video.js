@@ -5,12 +5,6 @@ import { panelVals } from './vals-video/panel.js';
 import { timelineVals, toolVals } from './vals-video/timeline.js';
 import { homePath } from './vals-format.js';
 
-const SAVE_STATES = {
-  saving: { label: 'Сохраняю…', icon: 'i-spinner', spins: true },
-  saved: { label: 'Сохранено', icon: 'i-check' },
-  error: { label: 'Не сохранилось', icon: 'i-alert', bad: true },
-};
-
 function troubleVals({ info, vEd: { status, problem } }) {
   const path = homePath(info?.source?.path);
   if (status === 'missing') return { title: 'Ролик не найден', text: 'Его удалили или перенесли.', path };
@@ -21,7 +15,6 @@ export function videoVals(app) {
   const editor = app.videoEd;
   const { vEd, selected } = editor;
   return {
-    jobSave: SAVE_STATES[vEd.save] || null,
     vFilters: filtersVals(app, editor.filters, app.state.vstList),
     video: {
       trouble: troubleVals(editor),

@@ -19,5 +19,6 @@ const SCREENS = {
 
 export function buildVals(app) {
   const v = { ...frameVals(app), ...settingsVals(app), ...wizardVals(app), ...aiSetupVals(app), historyMenu: historyMenu(app) };
-  return { ...v, ...SCREENS[app.state.screen]?.(app, v) };
+  const shown = { ...v, ...SCREENS[app.state.screen]?.(app, v) };
+  return { ...shown, vFilters: shown.vFilters || app.filtersView() };
 }

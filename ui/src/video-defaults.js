@@ -1,5 +1,6 @@
 // What new recordings start with: the look of the last clip, and the filters that the settings edit and let one hear.
 import { errorText } from './backend/format.js';
+import { featureOn } from './features.js';
 import { FilterChains, filtersJob } from './filter-chains.js';
 import { plural } from './vals-format.js';
 import { asRecord } from './video/readers.js';
@@ -31,6 +32,7 @@ export class VideoDefaults {
   test = { phase: null, tracks: [], withFilters: true, error: '' };
 
   #app;
+  #isShown = false;
   #edits = 0;
   #saving = null;
   /** Stands for the test's step that may go on. */
@@ -87,17 +89,23 @@ export class VideoDefaults {
     }, SAVE_DELAY_MS);
   }
 
+  /** After every render: coming to their page reads the defaults, leaving it stops the sound. */
+  sync() {
+    const { screen, settingsPage } = this.#app.state;
+    const isShown = screen === 'settings' && settingsPage === 'audio' && featureOn('video');
+    if (isShown === this.#isShown) return;
+    this.#isShown = isShown;
+    if (isShown) {
+      this.load();
+    } else {
+      this.stopTest();
+      this.filters.close();
+    }
+  }
+
   lineVals(track) { return filterLine(this.filters, track); }
 
   // ---- the filter test ---------------------------------------------------------------------
-
-  /** After every render: leaving the page stops the sound. */
-  sync() {
-    const { screen, settingsPage } = this.#app.state;
-    if (screen === 'settings' && settingsPage === 'audio') return;
-    if (this.#token) this.stopTest();
-    if (this.filters.state.track) this.filters.close();
-  }
 
   #setTest(patch) {
     this.test = { ...this.test, ...patch };

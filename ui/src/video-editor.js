@@ -194,7 +194,8 @@ export class VideoEditor {
     this.background.renewPhoto();
     this.background.follow(this.p.background);
     this.playback.begin();
-    this.set({ status: 'ready', newer: !!info.project?.newer, save: unsaved ? 'error' : null });
+    const newer = !!info.project?.newer;
+    this.set({ status: 'ready', newer, save: unsaved ? 'error' : info.project && !newer ? 'saved' : null });
 
     const { p } = this;
     const thumbnails = await loadThumbnails(backend, key, p.source.ms).catch(() => NO_THUMBNAILS);

@@ -44,6 +44,7 @@ export const ai = {
   setAiMode(mode) {
     const row = this.activeJob();
     if (!row) return;
+    this.videoEd.closeList();
     this.updateJob(row.id, { aiMode: mode });
     this.setState({ aiError: '', aiTestResult: '' });
     if (mode === 'summary') this.autoSummarize(row.id);

@@ -6,6 +6,8 @@ export const labelSeconds = (label) => String(label || '').split(':')
 
 export const clamp = (value, low, high) => Math.min(high, Math.max(low, value));
 
+export const wait = (ms) => new Promise((resolve) => { setTimeout(resolve, ms); });
+
 /** Tells how far the pointer has gone until its button is released. */
 export function followPointer(e, onMove) {
   e.preventDefault();

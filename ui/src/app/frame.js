@@ -87,6 +87,7 @@ export const frame = {
   // ---- keys --------------------------------------------------------------------------------
 
   onGlobalKey(e) {
+    if (this.videoEd.onKey(e)) return;
     // By the physical key: the Russian layout gives another letter.
     if (e.code === 'KeyF' && (e.ctrlKey || e.metaKey) && !e.altKey) {
       if (this.state.screen !== 'job' || !this.findInputRef.current) return;

@@ -1,13 +1,12 @@
 // What the record screen does with the player: keeping it with the open record, moving by the text, and its windows.
 import { isRunning } from '../backend/rows.js';
-import { clamp, followPointer } from './common.js';
+import { clamp, followPointer, wait } from './common.js';
 import { lineAt, lineSecond } from './transcript.js';
 
 const PLAYER = { w: 460, h: 300, minW: 280, maxW: 1200, minH: 180, maxH: 900 };
 const METADATA_WAIT_MS = 1500;
 
 const pipSupported = () => !!document.pictureInPictureEnabled;
-const wait = (ms) => new Promise((resolve) => { setTimeout(resolve, ms); });
 
 /** Where the "previous" and "next" keys lead from a second of the text, or undefined. */
 export function lineTarget(lines, now, direction) {
@@ -179,23 +178,5 @@ export const media = {
         y: clamp(box.top - frame.top + dy, 0, Math.max(0, frame.height - box.height)),
       },
     }));
-  },
-
-  // ---- the video editor --------------------------------------------------------------------
-
-  /** A finished recording asks to be edited; its row in the history may arrive later than the request. */
-  async openEditorRequest() {
-    const key = await this.backend?.invoke('video_take_open_request').catch(() => null);
-    if (!key) return;
-    for (let attempt = 0; attempt < 40; attempt += 1) {
-      const row = this.state.jobs.find((job) => job.videoPath && (job.file === key || job.baseKey === key));
-      if (row) {
-        this.openHistoryJob(row.id)();
-        await this.stateApplied();
-        this.setAiMode('video');
-        return;
-      }
-      await wait(250);
-    }
   },
 };

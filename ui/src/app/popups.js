@@ -17,6 +17,7 @@ export const popups = {
   },
 
   closePops() {
+    this.videoEd.closeList();
     const rest = { anchorPop: null, navDropdownOpen: false, speakerEditName: null };
     // Most clicks close nothing; those must not cost a render.
     this.setState((state) => {

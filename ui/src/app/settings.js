@@ -233,7 +233,10 @@ export const settings = {
   pickRecDir() { this.backend?.pickFolder((folder) => this.setRecConfig('recording.dir', folder)); },
   resetRecDir() { return this.setRecConfig('recording.dir', ''); },
   pickExportDir() {
-    this.backend?.pickFolder((folder) => this.setRecConfig('video.export_dir', folder));
+    this.backend?.pickFolder((folder) => {
+      this.videoEd.clearExportFail();
+      return this.setRecConfig('video.export_dir', folder);
+    });
   },
   resetExportDir() { return this.setRecConfig('video.export_dir', ''); },
   openRecDir() { this.backend?.recordingOpenDir(); },

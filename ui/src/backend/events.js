@@ -126,6 +126,12 @@ const recordEvents = {
   'recording:prefs'() {
     this.loadRecording();
   },
+  'video:export'(payload) {
+    this.app.videoEd.onExport(payload);
+  },
+  'vst:edit'(payload) {
+    for (const chains of [this.app.videoEd.filters, this.app.defFilters]) chains.onPluginEvent(payload);
+  },
   'video:open_editor'() {
     this.app.openEditorRequest();
   },

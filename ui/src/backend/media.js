@@ -1,4 +1,4 @@
-// Playing a record, and the commands for the video editor, whose page is still to come.
+// Playing a record, and the commands for the video editor.
 import { AUDIO_EXTS, isVideoPath } from '../util.js';
 import { errorText } from './format.js';
 

@@ -121,6 +121,7 @@ export const startMethods = {
   loadStatuses() {
     if (featureOn('dictation') || featureOn('recording')) this.loadDictation();  // with the keys of both
     if (featureOn('calls')) this.loadCalls();
+    if (featureOn('video')) this.app.videoEd.exports.replay();
     this.loadPermissions();
     if (featureOn('assistant')) {
       this.loadAi();

@@ -1,11 +1,9 @@
 // Controls of the editor's panel and of its tool row.
-import { nbsp, range } from '../ds.js';
+import { classes, nbsp, range } from '../ds.js';
 import { IS_MAC, Icon, html } from '../util.js';
 import { RAINBOW, bgPreset, spotPercents } from '../video/looks.js';
 import { clamp } from '../video/numbers.js';
 import { ARROW } from '../video/trail.js';
-
-export const classes = (...names) => names.filter(Boolean).join(' ');
 
 /** A handler whose event stays with its element. */
 export const own = (handler) => (e) => {

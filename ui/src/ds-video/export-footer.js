@@ -1,8 +1,8 @@
 // The foot of the editor's panel: the export button and all that happens to an export.
-import { nbsp } from '../ds.js';
+import { classes, linkBtn, nbsp, opt, progressBar } from '../ds.js';
 import { Icon, html } from '../util.js';
 import { clamp } from '../video/numbers.js';
-import { classes, own } from './controls.js';
+import { own } from './controls.js';
 
 /** The only texts that a failed export shows; the converter's own words go to the log. */
 export const EXPORT_ERRORS = {
@@ -27,13 +27,12 @@ export const EXPORT_ERRORS = {
 
 const WAITING = { rec: 'Ждёт: идёт запись', asr: 'Ждёт: идёт распознавание', export: 'Ждёт: идёт другая выгрузка' };
 
-const link = (text, onClick) => onClick && html`<button type="button" class="link" onClick=${onClick}>${nbsp(text)}</button>`;
+const link = (text, onClick) => onClick && linkBtn(nbsp(text), onClick);
 const line = (tone, text, ...links) => html`<p class=${`msg ${tone}`} role=${tone === 'bad' ? 'alert' : undefined}><span>${nbsp(text)}</span>${links}</p>`;
 const tied = (text) => text.replaceAll(' ', '\u00a0');
 
 const formatList = ({ options, extra, folder }) => html`<div class="pop" onClick=${own()}>
-  ${options.map(({ label, note, on, onClick }) => html`<button type="button" key=${label} class=${classes('opt', on && 'on')} aria-pressed=${!!on}
-    onClick=${onClick}><span class="grow">${label}</span>${note && html`<small>${note}</small>`}</button>`)}
+  ${options.map((option) => opt({ ...option, tick: false }))}
   ${extra && html`<hr class="hr" />${extra}`}
   ${folder && html`<hr class="hr" /><button type="button" class="opt folder" title=${folder.path} onClick=${folder.onPick}><span
     class="micro t3">Папка · изменить</span><span class="cut">${folder.label}</span></button>`}</div>`;
@@ -46,8 +45,8 @@ function exportButton({ format, onExport }, off = false) {
     Icon(format.open ? 'i-chevup' : 'i-chevd', 13, 2.4)}</button>${format.open && !off && formatList(format)}`}</div>`;
 }
 
-const progress = (pct, { onCancel }) => html`<div class="going"><div class="bar" role="progressbar" aria-label="Выгрузка" aria-valuenow=${pct}><i
-  style=${{ width: `${pct}%` }}></i></div>${link('Отменить', onCancel)}</div>`;
+const progress = (pct, { onCancel }) => html`<div class="going">${
+  progressBar(pct, { role: 'progressbar', 'aria-label': 'Выгрузка', 'aria-valuenow': pct })}${link('Отменить', onCancel)}</div>`;
 
 function running(o) {
   const pct = Math.round(clamp(Number(o.pct) || 0, 0, 100));

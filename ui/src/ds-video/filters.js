@@ -1,7 +1,7 @@
 // A track's chain of sound filters: its rows, their menu, and the box that tells what went wrong.
-import { nbsp } from '../ds.js';
+import { btn, classes, nbsp } from '../ds.js';
 import { IS_MAC, Icon, html, kbd } from '../util.js';
-import { classes, own } from './controls.js';
+import { own } from './controls.js';
 
 const MENU_W = 230;
 
@@ -73,4 +73,4 @@ export function contextMenu(m) {
 }
 
 export const filterError = ({ text, actions = [] }) => html`<div class="flt-error" role="alert"><p>${Icon('i-alert', 14, 2.6)}<span>${nbsp(text)}</span></p>${
-  actions.map(({ label, onClick }) => html`<button type="button" key=${label} class="btn xs" onClick=${onClick}>${label}</button>`)}</div>`;
+  actions.map(({ label, onClick }) => btn(label, onClick, { kind: 'xs' }))}</div>`;

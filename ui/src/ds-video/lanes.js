@@ -1,6 +1,7 @@
 // The lanes under the strip, their blocks, and the rows that add and list effects.
+import { classes } from '../ds.js';
 import { Icon, html, kbd } from '../util.js';
-import { classes, own } from './controls.js';
+import { own } from './controls.js';
 
 /** The lanes' icons stand left of the time's start. */
 export const LANE_ICON_W = 26;

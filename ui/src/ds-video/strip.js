@@ -1,8 +1,9 @@
 // The strip of thumbnails with what is trimmed, cut, sped up and selected. The whole recording is always there.
+import { classes } from '../ds.js';
 import { Icon, html } from '../util.js';
 import { clamp } from '../video/numbers.js';
 import { frameText } from '../video/time.js';
-import { classes, decimal, own } from './controls.js';
+import { decimal, own } from './controls.js';
 import { timelineLane, timelineScale, visiblePart } from './ruler.js';
 
 const HALF_GAP = 2;

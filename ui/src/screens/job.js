@@ -9,6 +9,7 @@ import { openLineMenu } from './job/speaker-menu.js';
 import { RecordText } from './job/text.js';
 import { recordVideo } from './job/video.js';
 import { keptScreen } from './kept.js';
+import { renderVideo, videoPanel } from './video.js';
 
 // ---- text ------------------------------------------------------------------------------------
 
@@ -48,14 +49,15 @@ function text(app, v, job) {
 // ---- the column ------------------------------------------------------------------------------
 
 function middle(app, v, job) {
+  if (v.jobVideoTab) return renderVideo(app, v);
   if (v.jobFail && !v.jobKind.hasText) return failPage(app, v.jobFail);
   if (v.jobResult) return recordVideo(app, v, 'wide');
-  if (v.jobVideoTab) return recordVideo(app, v, 'whole');
   if (v.jobKind.onlyVideo) return say('i-film', job.status === 'queued' ? 'Видео ждёт очереди' : 'Сжимаем видео', 'Готовый ролик можно будет посмотреть прямо здесь.');
   return html`${v.jobPlaysHere && recordVideo(app, v, 'above')}${text(app, v, job)}`;
 }
 
 function foot(app, v) {
+  if (v.jobVideoTab) return null;
   if (v.jobWork) return workBar(v.jobWork);
   if (v.jobFail) return v.jobKind.hasText && failBar(app, v.jobFail);
   return player(app, v);
@@ -68,8 +70,8 @@ const downloaded = (app) => html`<div class="job alone"><section class="glass ma
 export const renderJob = (app, v) => keptScreen(app, 'job', () => {
   const job = app.activeJob();
   if (!job) return downloaded(app);
-  const panel = v.jobVideoTab ? null : sidePanel(app, v);
-  const shape = ['job', v.jobResult && 'stack', !panel && 'alone', app.state.jobSidebarOpen && 'drawer'].filter(Boolean).join(' ');
+  const panel = v.jobVideoTab ? videoPanel(app, v) : sidePanel(app, v);
+  const shape = ['job', v.jobResult && !v.jobVideoTab && 'stack', !panel && 'alone', app.state.jobSidebarOpen && 'drawer'].filter(Boolean).join(' ');
   return html`<div class=${shape}><section class="glass main" aria-label="Запись">
     ${recordHeader(app, v)}${middle(app, v, job)}${foot(app, v)}</section>${panel}</div>`;
 });

@@ -1,6 +1,11 @@
 // Small pieces that several screens share.
 import { html } from '../util.js';
 
+export const playGlyph = html`<svg width="16" height="18" viewBox="0 0 16 18" class="go" aria-hidden="true"><path fill="currentColor"
+  d="M1.5 2.3v13.4a1 1 0 0 0 1.52.85l11-6.7a1 1 0 0 0 0-1.7l-11-6.7a1 1 0 0 0-1.52.85z" /></svg>`;
+export const pauseGlyph = html`<svg width="14" height="16" viewBox="0 0 14 16" aria-hidden="true"><rect x="1" width="4" height="16" rx="1.5"
+  fill="currentColor" /><rect x="9" width="4" height="16" rx="1.5" fill="currentColor" /></svg>`;
+
 export const stopGlyph = html`<svg width="11" height="11" aria-hidden="true"><rect width="11" height="11" rx="2.5" fill="currentColor" /></svg>`;
 
 export const pipGlyph = html`<svg class="i" width="16" height="16" viewBox="0 0 24 24" aria-hidden="true"><path

@@ -24,8 +24,8 @@ function formatVals(app, editor) {
       if (!vEd.openSel) app.backend.loadRecording();
       editor.set({ openSel: vEd.openSel ? null : 'format' });
     },
-    options: Object.entries(FORMATS).map(([key, [label, note]]) => (
-      { label, note, on: key === format, onClick: choose(key === format ? {} : { format: key, fps: defaultFps(key) }) })),
+    options: Object.entries(FORMATS).map(([key, [label, meta]]) => (
+      { label, meta, on: key === format, onClick: choose(key === format ? {} : { format: key, fps: defaultFps(key) }) })),
     choices: [
       ['Размер', sortedSet([720, 1080, 2160, ownHeight(p.source), height])
         .map((value) => ({ label: value === 2160 ? '4K' : `${value}p`, on: value === height, onClick: choose({ height: value }) }))],

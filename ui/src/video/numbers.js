@@ -1,6 +1,7 @@
 // Small arithmetic and searches that the editor's pure functions share.
+import { clamp } from '../app/common.js';
 
-export const clamp = (value, low, high) => Math.min(high, Math.max(low, value));
+export { clamp };
 export const even = (n) => 2 * Math.round(n / 2);
 export const evenDown = (n) => 2 * Math.floor(n / 2);
 export const mix = (a, b, share) => a + (b - a) * share;

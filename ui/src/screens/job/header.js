@@ -1,5 +1,5 @@
 // The two lines over a record: its name, and what one can do with its text.
-import { iconButton, nbsp, opt, segmentBar } from '../../ds.js';
+import { btn, iconButton, nbsp, opt, segmentBar } from '../../ds.js';
 import { Icon, html } from '../../util.js';
 import { isOpen, panelGlyph } from '../parts.js';
 
@@ -34,9 +34,11 @@ const videoSwitch = (app, on) => segmentBar([
   { label: 'Видео', on, onClick: () => app.setAiMode('video') },
 ], { label: 'Что показать', role: 'group' });
 
+const exportButton = ({ label, disabled, onClick }) => btn(label, onClick, { kind: 'xs primary only-narrow', icon: 'i-upload', disabled });
+
 export function recordHeader(app, v) {
   const { editable, hasText } = v.jobKind;
-  const hasPanel = !v.jobVideoTab && !(v.jobFail && !hasText) && !v.jobResult;
+  const hasPanel = v.jobVideoTab || (!(v.jobFail && !hasText) && !v.jobResult);
   return html`<header class="jhead"><div class="l1">
       ${iconButton('Назад', 'i-arrowleft', app.goBackFromJob, { size: 17 })}
       <h1 class="nm cut" title=${v.jobName}>${v.jobName}</h1>
@@ -48,6 +50,7 @@ export function recordHeader(app, v) {
     <div class="l2"><div class="meta grow">${v.jobFacts.map((fact) => html`<span key=${fact}>${nbsp(fact)}</span>`)}</div>
       ${v.jobSave && !v.jobFind?.query && saveState(v.jobSave)}
       ${!v.jobVideoTab && v.jobFind && findField(app, v.jobFind)}
+      ${v.jobVideoTab && exportButton(v.video.headerExport)}
       ${editable && iconButton('Скопировать текст', 'i-copy', app.copyTranscript, { cls: 'fill' })}
       ${editable && iconButton('Действия', 'i-dots', (e) => app.openAnchored('job:actions', e, actions(app), { minWidth: 230, alignRight: true }),
     { cls: isOpen(app, 'job:actions') ? 'fill on' : 'fill', 'aria-haspopup': 'true', 'aria-expanded': isOpen(app, 'job:actions') })}

@@ -3,18 +3,13 @@ import { btn, iconButton, nbsp, ring } from '../../ds.js';
 import { following } from '../../player/views.js';
 import { Component, Icon, clockLabel, html } from '../../util.js';
 import { lanesOf } from '../../vals-job.js';
-import { pipGlyph, stopGlyph } from '../parts.js';
+import { pauseGlyph, pipGlyph, playGlyph, stopGlyph } from '../parts.js';
 
 const STEP_SEC = 5;
 const LEAP_SEC = 30;
 const LANE = 5;
 const MAP_HEIGHT = 36;
 const PITCH = [0, 0, 11, 11, 9, 7, 6];
-
-const playGlyph = html`<svg width="16" height="18" viewBox="0 0 16 18" class="go" aria-hidden="true"><path fill="currentColor"
-  d="M1.5 2.3v13.4a1 1 0 0 0 1.52.85l11-6.7a1 1 0 0 0 0-1.7l-11-6.7a1 1 0 0 0-1.52.85z" /></svg>`;
-const pauseGlyph = html`<svg width="14" height="16" viewBox="0 0 14 16" aria-hidden="true"><rect x="1" width="4" height="16" rx="1.5"
-  fill="currentColor" /><rect x="9" width="4" height="16" rx="1.5" fill="currentColor" /></svg>`;
 
 // ---- talk map --------------------------------------------------------------------------------
 

@@ -4,17 +4,23 @@ import { playerSlot } from '../../player/views.js';
 import { Icon, html } from '../../util.js';
 import { pipGlyph } from '../parts.js';
 
-const noPicture = (app, v) => html`<div class="nopic"><span class="plate">${Icon('i-film', 22)}</span>${v.previewBusy
+const preparing = (app, v) => html`<div class="nopic"><span class="plate">${Icon('i-film', 22)}</span>${v.previewBusy
   ? html`<b class="nums">${v.previewLabel}</b><p class="small">${nbsp(v.videoPictureHint)}</p>`
   : btn('Подготовить к просмотру', app.preparePreview, { kind: 'xs primary' })}</div>`;
 
+/** Stands over a picture that the web view can't show yet. */
+export function noPicture(app, v) {
+  const { src, pictureMissing } = app.player.state;
+  return (pictureMissing || (!src && v.previewBusy)) && preparing(app, v);
+}
+
 export function recordVideo(app, v, shape) {
-  const { src, floating, pictureMissing, showsSource } = app.player.state;
+  const { src, floating, showsSource } = app.player.state;
   const isHere = !!src && !floating;
-  const missing = pictureMissing || (!src && v.previewBusy);
+  const missing = noPicture(app, v);
   return html`<div class=${`vid ${shape}`} key="video">
     ${isHere ? playerSlot(app.player, { onClick: app.toggleJobPlay }) : html`<div class="nopic"><span class="plate">${Icon('i-film', 22)}</span></div>`}
-    ${missing && noPicture(app, v)}
+    ${missing}
     ${isHere && !missing && html`<div class="over">
       ${v.canPip && iconButton('Картинка в картинке', pipGlyph, app.enterPiP)}
       ${iconButton('На весь экран', 'i-region', app.videoFullscreen)}</div>`}

@@ -1,5 +1,6 @@
 // Pages "Микрофон и звук", "Созвоны", "Запись экрана" and "Диктовка".
-import { addPill, levelMeter, linkBtn, micPicker, nbsp, range } from '../../ds.js';
+import { addPill, levelMeter, linkBtn, micPicker, nbsp, range, trackHead } from '../../ds.js';
+import { featureOn } from '../../features.js';
 import { serviceColor } from '../../styles.js';
 import { fmtDuration, fmtTime, plural } from '../../vals-format.js';
 import { AppMark, Icon, comboKeys, html } from '../../util.js';
@@ -94,11 +95,21 @@ function micRow(app) {
 
 /** One line: name, level above the slider, percent. */
 function channelRow(app, track, { name, value, level, meter }) {
-  return html`<div class="srow chan"><div class="ttl">Громкость</div>
+  const filters = featureOn('video') && app.videoDefaults.lineVals(track);
+  const count = filters && html`<span class="tiny muted grow">${filters.label}</span>`;
+  return html`<div class="srow chan">${trackHead({ label: 'Громкость', filters: filters && { ...filters, label: `Фильтры: ${name}` }, right: count })}
     <div>${meter && levelMeter(level)}
       ${range({ label: `Громкость: ${name}`, max: 200, value,
         onInput: app.mixerInput(track), onCommit: app.mixerCommit(track) })}</div>
     <span class="v nums">${Math.round(value)}\u00a0%</span></div>`;
+}
+
+function filterTestRow(app) {
+  const { test, modes } = app.videoDefaults.vals();
+  return row({
+    title: 'Проверить фильтры', text: test.bad ? '' : test.hint, wide: modes.length > 0,
+    control: html`<div class="row" style="gap:10px">${modes.length > 0 && pills('Что слушать', modes)}${button(test.label, test.onClick, { disabled: test.disabled })}</div>`,
+  }, test.bad && note(test.hint, { tone: 'bad', under: true, role: 'alert' }));
 }
 
 const INDICATOR_NOTE = 'Пока пишется видео, плашка видна всё равно. В ролик она не попадает.';
@@ -123,6 +134,7 @@ export function audioPage(app) {
       channelRow(app, 'sys', {
         name: 'звук компьютера', value: mixerSys, level: (sysLevel * mixerSys) / 100, meter: !onMac && !callsRecording,
       }),
+      featureOn('video') && filterTestRow(app),
     )),
     section({ title: 'Во время записи' }, card(
       row({

@@ -1,11 +1,10 @@
 // The editor's panel: tabs, groups of controls as `vals-video` describes them, and the export's foot.
 import {
-  classes, cursorGlyph, exportFooter, fxAddRow, fxListRow, offsetPad, ratioTile, slider, swatch,
+  cursorGlyph, exportFooter, fxAddRow, fxListRow, offsetPad, ratioTile, slider, swatch,
 } from '../../ds-video.js';
-import { mixerChannel, nbsp, pillGroup, toggle } from '../../ds.js';
+import { classes, iconButton, linkBtn, mixerChannel, nbsp, segmentBar, toggle } from '../../ds.js';
 import { following } from '../../player/views.js';
 import { Icon, html } from '../../util.js';
-import { iconButton } from '../parts.js';
 
 const glyph = (content) => html`<svg class="ve-glyph" width="40" height="30" viewBox="0 0 40 30" aria-hidden="true">${content}</svg>`;
 const shapeGlyph = ({ w, h, r }) => glyph(html`<rect x=${20 - w / 2} y=${15 - h / 2} width=${w} height=${h} rx=${r} />`);
@@ -18,11 +17,11 @@ const tile = ({ cursor, shape, corner, ...look }) => swatch({
 const pointRow = ({ label, onClick, onRemove }) => html`<div class="row">${fxListRow({ icon: 'i-focus', name: label, onClick })}${
   iconButton('Убрать точку', 'i-x', onRemove, { size: 13 })}</div>`;
 
-export const CONTROLS = {
+const CONTROLS = {
   slider,
   pad: offsetPad,
   channel: mixerChannel,
-  pills: ({ options }) => pillGroup(options),
+  pills: ({ options, label }) => segmentBar(options, { label }),
   ratios: ({ ratios }) => html`<div class="ve-ratios">${ratios.map(ratioTile)}</div>`,
   tiles: ({ tiles, big, columns = big ? 4 : 6 }) => html`<div class=${classes('ve-tiles', big && 'big')} style=${{ '--columns': columns }}>${tiles.map(tile)}</div>`,
   pickers: ({ label, tiles }) => html`<div class="ve-switch"><span class="grow">${label}</span>${tiles.map(swatch)}</div>`,
@@ -32,7 +31,7 @@ export const CONTROLS = {
   rows: ({ listed = [], points = [], adding, mark }, editor) => html`<div class="ve-rows">${listed.map(fxListRow)}${points.map(pointRow)}${
     adding && following(editor, mark, () => editor.p && adding().map(fxAddRow))}</div>`,
   file: ({ name, note, onReplace }) => html`<div class="ve-card">${Icon('i-music', 16)}<div class="grow"><div class="cut" title=${name}>${name}</div><div
-    class="tiny muted">${note}</div></div><button type="button" class="link" onClick=${onReplace}>Заменить</button></div>`,
+    class="tiny muted">${note}</div></div>${linkBtn('Заменить', onReplace)}</div>`,
   crumb: ({ name, time, onBack, onRemove }) => html`<div class="ve-crumb">${iconButton('Назад', 'i-arrowleft', onBack)}<span class="grow">${name}</span><span
     class="tiny muted">${time}</span>${iconButton('Удалить блок', 'i-trash', onRemove)}</div>`,
 };
@@ -45,7 +44,7 @@ const group = (editor, { title, liveTitle, action, off, rows }) => html`<section
   inert=${!!off || undefined}>${liveTitle ? following(editor, liveTitle, caption) : title && caption(title, action)}${
   rows.map((row) => row && CONTROLS[row.kind](row, editor))}</div></section>`;
 
-const formatChoices = (choices) => choices?.map(([label, options]) => html`<div class="ve-choice" key=${label}>${label}${pillGroup(options, true)}</div>`);
+const formatChoices = (choices) => choices?.map(([label, options]) => html`<div class="ve-choice" key=${label}>${label}${segmentBar(options, { label })}</div>`);
 
 export function videoPanel(app, { video: { panel, footer } }) {
   const inert = panel.resting || undefined;

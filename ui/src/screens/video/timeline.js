@@ -1,13 +1,13 @@
 // The tool row and the timeline under the stage.
 import {
-  classes, fxAddRow, iconBtn, laneBlock, laneRow, own, timelinePlayhead, timelineRuler, timelineStrip, timelineTip, toolBtn, trimHandle,
+  fxAddRow, iconBtn, laneBlock, laneRow, own, timelinePlayhead, timelineRuler, timelineStrip, timelineTip, toolBtn, trimHandle,
   zoomButtons,
 } from '../../ds-video.js';
+import { btn, opt } from '../../ds.js';
 import { following } from '../../player/views.js';
 import { html } from '../../util.js';
 import { ADD_LIST } from '../../video/timeline.js';
-import { pauseGlyph, playGlyph } from '../job/player.js';
-import { isOpen } from '../parts.js';
+import { isOpen, pauseGlyph, playGlyph } from '../parts.js';
 
 const SPEED_LIST = 'video:speed';
 
@@ -17,11 +17,11 @@ const closing = (app, onClick) => () => {
 };
 
 const cropRow = ({ size, onWhole, onCancel, onDone }) => html`<div class="ve-tools"><span class="ve-time"><b>Обрезка</b> · ${size}</span>
-  <span class="grow"></span><button type="button" class="btn xs quiet" onClick=${onWhole}>Весь кадр</button><button type="button" class="btn xs"
-  onClick=${onCancel}>Отмена</button><button type="button" class="btn xs primary" onClick=${onDone}>Готово</button></div>`;
+  <span class="grow"></span>${btn('Весь кадр', onWhole, { kind: 'xs quiet' })}${btn('Отмена', onCancel, { kind: 'xs' })}${
+  btn('Готово', onDone, { kind: 'xs primary' })}</div>`;
 
-const speedList = (app) => (v) => html`<div class="ve-speeds">${v.video?.tools.speeds.map(({ label, on, onClick }) => html`<button type="button"
-  key=${label} class=${classes('opt', on && 'on')} aria-pressed=${on} onClick=${closing(app, onClick)}>${label}</button>`)}</div>`;
+const speedList = (app) => (v) => html`<div class="ve-speeds">${
+  v.video?.tools.speeds.map((speed) => opt({ ...speed, tick: false, onClick: closing(app, speed.onClick) }))}</div>`;
 
 export function toolRow(app, tools) {
   if (tools.crop) return cropRow(tools.crop);
@@ -40,9 +40,17 @@ export function toolRow(app, tools) {
     <span class="grow"></span>${iconBtn(tools.undo)}${iconBtn(tools.redo)}<hr />${zoomButtons(tools.zoom)}</div>`;
 }
 
+/** A list is as wide as its anchor, and the ghost may be very wide. */
+function startOf(ghost) {
+  const { x, y, height } = ghost.getBoundingClientRect();
+  return new DOMRect(x, y, 1, height);
+}
+
 function lane(app, { name, choices, add, blocks, ...look }) {
-  const ask = (from, to, ghost) => app.openAnchored(ADD_LIST, { currentTarget: ghost }, () => choices(from, to)
-    .map((row) => fxAddRow({ ...row, menu: true, onClick: closing(app, row.onClick) })), { width: 232, upwards: true });
+  const ask = (from, to, ghost) => app.openAnchored(ADD_LIST, null, () => choices(from, to)
+    .map((row) => fxAddRow({ ...row, menu: true, onClick: closing(app, row.onClick) })), {
+    anchor: startOf(ghost), minWidth: 232, upwards: true, role: 'menu', label: 'Добавить эффект',
+  });
   return laneRow({ ...look, blocks: blocks.map(laneBlock), onPointerDown: app.videoEd.timeline.onLaneDown(name, add || ask) });
 }
 
@@ -51,7 +59,7 @@ export function timelineView(app, { width, resting, ruler, strip, handles, lanes
   const { timeline } = editor;
   // The click that ends a press on a lane must not close the list which that press has opened.
   return html`<div class="tl" ref=${timeline.attach} onScroll=${timeline.onScroll} onWheel=${timeline.onWheel}><div class="tl-track" style=${{ width }}
-    inert=${resting || undefined} onPointerDownCapture=${app.closePops} onClick=${own()} onPointerMove=${timeline.onHover} onPointerLeave=${timeline.onHover}>
+    inert=${resting || undefined} onPointerDownCapture=${() => editor.closeList()} onClick=${own()} onPointerMove=${timeline.onHover} onPointerLeave=${timeline.onHover}>
     ${following(editor, () => timeline.tip, (tip) => html`<div onPointerDown=${timeline.onRulerDown}>${
     timelineRuler({ ...ruler, hideAt: tip?.x })}${tip && timelineTip({ ...tip, width })}</div>`)}
     <div class="tl-film" onPointerDown=${timeline.onStripDown}>${timelineStrip(strip)}${handles.map(trimHandle)}</div>

@@ -1,0 +1,25 @@
+// Where the App meets the video editor and the recording defaults, which keep their own state and methods.
+import { filtersVals } from '../audio-filters.js';
+import { wait } from './common.js';
+
+export const video = {
+  onVideoDefaults(look) { this.videoDefaults.adopt(look); },
+
+  filtersView() { return filtersVals(this, this.defFilters, this.state.vstList); },
+
+  /** A finished recording asks to be edited; its row in the history may arrive later than the request. */
+  async openEditorRequest() {
+    const key = await this.backend?.invoke('video_take_open_request').catch(() => null);
+    if (!key) return;
+    for (let attempt = 0; attempt < 40; attempt += 1) {
+      const row = this.state.jobs.find((job) => job.videoPath && (job.file === key || job.baseKey === key));
+      if (row) {
+        this.openHistoryJob(row.id)();
+        await this.stateApplied();
+        this.setAiMode('video');
+        return;
+      }
+      await wait(250);
+    }
+  },
+};
