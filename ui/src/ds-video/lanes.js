@@ -19,7 +19,7 @@ export function laneBlock({ id, x, w, h = 32, row = 0, look, text, icon, on, tit
   const edge = (part) => html`<i class=${part} style=${{ width: Math.min(8, Math.max(3, Math.floor(w / 4))) }} onPointerDown=${down(part)}></i>`;
   return html`<div key=${id} class=${classes('tl-block', look, on && 'on', w < 26 && 'slim')} role="button" aria-pressed=${!!on} aria-label=${title} title=${title}
     style=${{ left, width: right - left, top: row * h + 2, height: h - 4 }} onPointerDown=${down('body')}><span>${w >= 16 && Icon(icon, 12)}${
-    w >= 52 && text}</span>${edge('start')}${edge('end')}</div>`;
+    w >= 52 && html`<span class="cut">${text}</span>`}</span>${edge('start')}${edge('end')}</div>`;
 }
 
 export function zoomBlock({ x, w, h = 20, text, auto, off, on, onClick, onEdgeDown, title }) {

@@ -55,7 +55,9 @@ export function pointerAt(trail, t, smooth) {
   if (reach < 4) return raw;
   let [x, y] = [0, 0];
   for (let k = -4; k <= 4; k += 1) {
-    const sample = rawPointer(trail, t + (k * reach) / 4);
+    const around = rawPointer(trail, t + (k * reach) / 4);
+    // Where the pointer is while it is off the picture must not pull at it.
+    const sample = around.inside ? around : raw;
     const weight = (5 - Math.abs(k)) / 25;
     x += sample.x * weight;
     y += sample.y * weight;

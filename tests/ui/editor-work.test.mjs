@@ -1,0 +1,328 @@
+// The video editor in the page: mouse and keys, saving, late answers, exports and the filter window.
+import assert from 'node:assert/strict';
+import test from 'node:test';
+import { KEY, editorInfo, openEditor, screenRecord, showVideo } from './editor-page.mjs';
+import { record } from './job-page.mjs';
+
+const sent = (page, name) => page.evaluate((command) => fake.named(command), name);
+const untilSent = (page, name, count = 1) => page.waitForFunction(([command, n]) => fake.named(command).length >= n, [name, count]);
+const flush = (page) => page.evaluate(() => ed.flush());
+const member = (page, path) => page.evaluate((names) => names.split('.').reduce((value, name) => value[name], ed.p), path);
+const footer = async (page) => (await page.textContent('.ve-export')).replaceAll('\u00a0', ' ');
+const untilFooter = (page, text) => page.waitForFunction((wanted) => document.querySelector('.ve-export').textContent.replaceAll('\u00a0', ' ').includes(wanted), text);
+
+/** Where a time stands on a row of the timeline, in the window. */
+async function spot(page, row, ms) {
+  await page.waitForFunction(() => ed.timeline.visible > 0);
+  const { x, y, width, height } = await page.locator(row).first().boundingBox();
+  return [x + (width * ms) / await member(page, 'source.ms'), y + Math.min(height / 2, 16)];
+}
+
+async function drag(page, from, ...ways) {
+  await page.mouse.move(...from);
+  await page.mouse.down();
+  for (const to of ways) await page.mouse.move(...to, { steps: 4 });
+  await page.mouse.up();
+}
+
+async function centre(page, selector) {
+  const { x, y, width, height } = await page.locator(selector).boundingBox();
+  return [x + width / 2, y + height / 2];
+}
+
+const near = (value, wanted, margin = 150) => assert.ok(Math.abs(value - wanted) <= margin, `${value} is not about ${wanted}`);
+
+test('keys split, cut and undo in any layout, and leave fields and sliders alone', async (t) => {
+  const page = await openEditor(t);
+  await page.mouse.click(...await spot(page, '.tl-strip', 30000));
+  await page.keyboard.press('Delete');
+  await untilFooter(page, 'Нечего выгружать');
+  await page.click('text=Вернуть всё');
+  assert.deepEqual(await member(page, 'cuts'), []);
+
+  await page.evaluate(() => ed.playback.seek(10000));
+  await page.keyboard.press('Shift+ArrowRight');
+  await page.keyboard.press('ArrowLeft');
+  await page.evaluate(() => document.body.dispatchEvent(new KeyboardEvent('keydown', { key: 'ы', code: 'KeyS', bubbles: true })));
+  await page.keyboard.press('s');
+  assert.deepEqual(await member(page, 'splits'), [10967]);
+  await page.keyboard.press('Control+z');
+  assert.deepEqual(await member(page, 'splits'), []);
+  await page.keyboard.press('Control+y');
+
+  await page.focus('[aria-label="Отступ"]');
+  await page.keyboard.press('ArrowRight');
+  assert.deepEqual([await member(page, 'frame.pad'), await page.evaluate(() => ed.playback.time)], [65, 10967]);
+  await page.evaluate(() => ed.playback.seek(20000));
+  await page.click('[aria-label="Переименовать"]');
+  await page.fill('.modal input', '');
+  await page.keyboard.press('s');
+  assert.deepEqual([await page.inputValue('.modal input'), await member(page, 'splits')], ['s', [10967]]);
+});
+
+test('a dragged slider is one undo step and one save, and closing the window right after it loses nothing', async (t) => {
+  const page = await openEditor(t);
+  await page.evaluate(() => {
+    const slider = document.querySelector('[aria-label="Отступ"]');
+    for (let value = 101; value <= 140; value += 1) {
+      slider.value = value;
+      slider.dispatchEvent(new Event('input', { bubbles: true }));
+    }
+    slider.dispatchEvent(new Event('change', { bubbles: true }));
+    fake.emit('ui:close-requested', { requestId: 7 });
+  });
+  await untilSent(page, 'ui_close_ready');
+  const calls = await page.evaluate(() => fake.calls.filter(({ name }) => /_save$|close_ready/.test(name)));
+  assert.deepEqual(calls.map(({ name, args }) => [name, (args.project || args.defaults)?.frame.pad]).sort(),
+    [['ui_close_ready', undefined], ['video_defaults_save', 140], ['video_project_save', 140]]);
+  assert.equal(calls.at(-1).name, 'ui_close_ready');
+  assert.deepEqual(await page.evaluate(() => ed.past.map(({ frame }) => frame.pad)), [64]);
+});
+
+test('an edit that could not be written is told, kept, and written with the next try', async (t) => {
+  const page = await openEditor(t, { replies: { video_project_save: { fails: 'Правка не сохранилась: диск полон' } } });
+  await page.click('[aria-label="Лагуна"]');
+  await page.waitForSelector('.toast:has-text("сохранились")');
+  await page.click('button:text-is("Текст")');
+  await showVideo(page);
+  await page.waitForSelector('.save.bad');
+  assert.equal(await member(page, 'background.preset'), 'lagoon');
+  await page.evaluate(() => { fake.replies.video_project_save = null; });
+  await flush(page);
+  await page.waitForSelector('.save:has-text("Сохранено")');
+  assert.equal((await sent(page, 'video_project_save')).at(-1).project.background.preset, 'lagoon');
+});
+
+test('a late answer changes nothing; a project of a newer version and an untouched one are never saved', async (t) => {
+  const other = screenRecord({ key: '/calls/b.wav', file: '/calls/b.wav', created_at: 5 });
+  const page = await openEditor(t, { replies: { history_page: { items: [screenRecord(), other], total: 2, nextCursor: null } } });
+  await page.evaluate((info) => {
+    const { backend } = app;
+    backend.videoProjectGet = (key) => (key.endsWith('b.wav') ? new Promise((resolve) => { window.answerLate = resolve; }) : Promise.resolve(info));
+  }, editorInfo({ project: { newer: true }, defaults: null }));
+  await showVideo(page, 1);
+  await page.waitForFunction(() => window.answerLate);
+  await showVideo(page, 0);
+  await page.waitForSelector('.ve-line:has-text("новая версия")');
+  await page.evaluate((info) => answerLate(info), editorInfo({ project: { v: 2, frame: { pad: 7 } }, source: { exists: false } }));
+  await page.click('[aria-label="Лагуна"]');
+  await flush(page);
+  assert.deepEqual(await page.evaluate(() => [ed.key, ed.vEd.status, ed.p.frame.pad, ed.p.background.preset]), [KEY, 'ready', 64, 'lagoon']);
+  assert.deepEqual([await sent(page, 'video_project_save'), await sent(page, 'video_defaults_save')], [[], []]);
+});
+
+test('a microphone that was filtered live is not filtered twice, and the default chain survives', async (t) => {
+  const chain = [{ id: 'g', type: 'gain', on: true, db: 6 }, { id: 'p', type: 'vst3', on: true, path: '/p.vst3', cid: 'A'.repeat(32), name: 'Зал', vendor: '' }];
+  const defaults = { sound: { filters: { mic: chain } } };
+  const page = await openEditor(t, { info: { defaults, mic_live: { chain }, mic_clean: true }, replies: { video_defaults_get: defaults } });
+  assert.deepEqual(await member(page, 'sound.filters.mic'), []);
+  await page.click('[aria-label="Лагуна"]');
+  await flush(page);
+  const [{ key, defaults: look }] = await sent(page, 'video_defaults_save');
+  assert.deepEqual([key, look.background.preset, look.sound.filters.mic], [KEY, 'lagoon', chain]);
+
+  await page.click('[role="tab"]:has-text("Звук")');
+  await page.click('[aria-label="Чистый микрофон"]');
+  const [gain, plugin] = await member(page, 'sound.filters.mic');
+  assert.deepEqual([gain.db, await sent(page, 'vst_state_copy')], [6, [{ fromKey: ':defaults', fromId: 'p', toKey: KEY, toId: plugin.id }]]);
+  await page.click('[aria-label="Чистый микрофон"]');
+  assert.deepEqual(await member(page, 'sound.filters.mic'), []);
+});
+
+test('the mouse trims, adds, moves and aims, and every drag is one undo step', async (t) => {
+  const page = await openEditor(t, { info: { project: { v: 2, cuts: [{ from: 8000, to: 10000 }] } } });
+  const [, y] = await spot(page, '.tl-strip', 0);
+  const [handle] = await centre(page, '.tl-trim.start');
+  const [[zero], [far], [back]] = await Promise.all([0, 20000, 5000].map((ms) => spot(page, '.tl-strip', ms)));
+  await drag(page, [handle, y], [handle + far - zero, y], [handle + back - zero, y]);
+  near(await member(page, 'trim.start'), 5000);
+  assert.deepEqual(await member(page, 'cuts'), [{ from: 8000, to: 10000 }]);
+
+  await drag(page, await spot(page, '.tl-lane', 20000), await spot(page, '.tl-lane', 30000));
+  assert.equal(await page.textContent('[role="menuitem"][aria-disabled]'), 'Камеранет камеры');
+  await page.click('[role="menuitem"]:has-text("Размытие")');
+  await drag(page, await spot(page, '.tl-lane', 25000), await spot(page, '.tl-lane', 35000));
+  const before = await member(page, 'lanes.blur.0');
+  near(before.from, 30000);
+  near(before.to, 40000);
+  await page.waitForSelector('.ve-handles:not([hidden])');
+  const corner = await centre(page, '[data-handle="se"]');
+  await drag(page, corner, [corner[0] + 900, corner[1] + 900]);
+  const { x, w } = await member(page, 'lanes.blur.0.rect');
+  assert.deepEqual([x, x + w], [before.rect.x, 320]);
+
+  await page.click('[aria-label="Назад"] >> nth=1');
+  await page.click('.ve-rows button:has-text("Приближение")');
+  await page.waitForSelector('.ve-stage.aims');
+  const middle = await centre(page, '.ve-stage');
+  await drag(page, [middle[0], middle[1] - 100], [middle[0] + 100, middle[1] - 100]);
+  assert.ok(await member(page, 'lanes.zoom.0.x') < 150);
+  assert.equal(await page.evaluate(() => ed.past.length), 6);
+
+  await page.click('[role="tab"]:has-text("Кадр")');
+  await page.click('text=Обрезать');
+  await page.waitForFunction(() => document.querySelector('.ve-handles').offsetWidth >= document.querySelector('.ve-fit').offsetWidth);
+  await drag(page, await centre(page, '[data-handle="w"]'), middle);
+  await page.click('.ve-tools button:has-text("Готово")');
+  assert.deepEqual(await member(page, 'crop'), { x: 160, y: 0, w: 160, h: 180 });
+});
+
+test('playing leaves out cuts, stops at the end and starts over; leaving gives the element back', async (t) => {
+  const project = { v: 2, trim: { start: 1000, end: 51000 }, cuts: [{ from: 1500, to: 50000 }], speed: [{ from: 50000, to: 51000, speed: 2, mute: true }] };
+  const page = await openEditor(t, { info: { project } });
+  await page.evaluate(() => {
+    window.heard = new Set();
+    ed.subscribe(() => heard.add([app.player.element.playbackRate, app.player.element.volume].join()));
+  });
+  await page.click('.ve-tools .play');
+  await page.waitForFunction(() => ed.atEnd);
+  assert.deepEqual(await page.evaluate(() => [ed.playback.time, heard.has('2,0')]), [51000, true]);
+  assert.equal(await page.evaluate(() => {
+    app.toggleJobPlay();
+    const { time } = ed.playback;
+    app.goHistory();
+    return Math.round(time / 100);
+  }), 10);
+  await page.waitForFunction(() => !ed.key);
+  assert.deepEqual(await page.evaluate(() => ['paused', 'playbackRate', 'volume'].map((name) => app.player.element[name])), [true, 1, 1]);
+});
+
+test('an hour at the highest zoom draws only what is seen, wherever it is scrolled', async (t) => {
+  const zoom = Array.from({ length: 400 }, (_, i) => ({ from: i * 9000, to: i * 9000 + 8000 }));
+  const page = await openEditor(t, { seconds: 3600, info: { project: { v: 2, splits: zoom.map(({ to }) => to), lanes: { zoom } } } });
+  await page.mouse.move(...await spot(page, '.tl-strip', 1800000));
+  await page.keyboard.down('Control');
+  while (await page.isEnabled('[aria-label="Крупнее"]')) await page.mouse.wheel(0, -120);
+  const seen = () => page.evaluate(async () => {
+    await new Promise(requestAnimationFrame);
+    const box = document.querySelector('.tl').getBoundingClientRect();
+    const reach = (selector) => {
+      const parts = [...document.querySelectorAll(selector)].map((part) => part.getBoundingClientRect());
+      return parts[0].left <= box.left + 26 && parts.at(-1).right >= box.right - 12;
+    };
+    return { whole: reach('.tl-piece') && reach('.tl-ruler svg'), few: document.querySelectorAll('.tl *').length < 300 };
+  });
+  assert.equal(await page.evaluate(() => ed.timeline.width), 2160000);
+  near(await page.evaluate(() => document.querySelector('.tl').scrollLeft / 0.6), 1800000, 6000);
+  for (const left of [0, 300, 700, 1500000, 2160000]) {
+    await page.evaluate((x) => { document.querySelector('.tl').scrollLeft = x; }, left);
+    assert.deepEqual(await seen(), { whole: true, few: true }, `at ${left}`);
+  }
+});
+
+test('an export goes from the dialog to its end, whatever order its events come in', async (t) => {
+  const spotlight = (from, round) => ({ from, to: from + 1000, round });
+  const project = { v: 2, background: { kind: 'none' }, lanes: { spot: [spotlight(0, 20), spotlight(2000, 0), spotlight(4000, 20)] } };
+  const page = await openEditor(t, { info: { project }, replies: { video_export_suggest: '/d/Урок.mp4', video_export_start: 5 } });
+  const emit = (event) => page.evaluate((payload) => fake.emit('video:export', payload), { id: 5, key: KEY, ...event });
+  await page.click('.ve-export button:has-text("Выгрузить")');
+  await untilSent(page, 'video_export_suggest');
+  assert.match(await footer(page), /^Выгрузить/);
+
+  await page.evaluate(() => { fake.chosen = '/d/ролик.mp4'; });
+  await page.click('.ve-export button:has-text("Выгрузить")');
+  await untilFooter(page, 'Ждёт: идёт другая выгрузка');
+  const [{ job }, ...more] = await sent(page, 'video_export_start');
+  assert.deepEqual([more, job.key, job.dest_path, job.backdrop_png, job.mask_png], [[], KEY, '/d/ролик.mp4', null, null]);
+  assert.deepEqual([job.spot.runs.map((run) => run.at(-1)), job.spot.masks.length], [[0, -1, 0], 1]);
+
+  await emit({ state: 'running', pct: 0.42, eta_sec: 70 });
+  await emit({ state: 'queued', pct: 0 });
+  await page.evaluate(() => ed.edit((p) => ({ ...p, splits: [5000] })));
+  await untilFooter(page, 'Выгружаю… 42 % · осталось около минуты');
+  await page.click('text=Отменить');
+  assert.deepEqual(await sent(page, 'video_export_cancel'), [{ id: 5 }]);
+  await emit({ state: 'error', reason: 'Error while filtering: Invalid argument' });
+  await untilFooter(page, 'Не выгрузилось. Подробности — в журнале.');
+  await emit({ state: 'done', pct: 1, path: '/d/ролик.mp4' });
+  await page.waitForSelector('.toast:has-text("Ролик выгружен")');
+  await page.keyboard.press('Control+z');
+  await page.waitForSelector('.ve-export .msg', { state: 'detached' });
+
+  await page.evaluate(async () => {
+    const starting = ed.exports.start();
+    while (ed.exports.of(ed.key)?.state !== 'preparing') await Promise.resolve();
+    ed.exports.cancel(ed.key);
+    await starting;
+  });
+  assert.equal((await sent(page, 'video_export_start')).length, 1);
+});
+
+test('a video that is gone says so, and an imported one has one channel and neither pointer nor camera', async (t) => {
+  const page = await openEditor(t, {
+    info: { source: { path: '/home/anna/Планёрка.mp4', exists: false } }, status: 'missing',
+    replies: { history_page: { items: [record()], total: 1, nextCursor: null }, video_source_meta: { w: 1080, h: 1920, ms: 59000 } },
+  });
+  assert.match(await page.textContent('.main .say'), /Ролик не найден.*~\/Планёрка\.mp4/);
+  assert.match(await footer(page), /Ролика нет на диске/);
+
+  await page.click('button:text-is("Текст")');
+  await page.evaluate((info) => { fake.replies.video_project_get = info; }, editorInfo({ imported: true }));
+  await page.click('button:text-is("Видео")');
+  for (const [tab, text] of [['Курсор', 'следа мыши'], ['Камера', 'снималась']]) {
+    await page.click(`[role="tablist"]:not([inert]) [role="tab"]:has-text("${tab}")`);
+    await page.waitForSelector(`.ve-hint:has-text("${text}")`);
+    assert.equal(await page.locator('.ve-group:not([inert]) :is(button, input)').count(), 0);
+  }
+  await page.click('[role="tab"]:has-text("Звук")');
+  assert.deepEqual([await page.locator('.channel').count(), await member(page, 'source.h')], [1, 1920]);
+});
+
+test('the filter window builds a chain, and what fails stands at its filter', async (t) => {
+  const plugins = [{ path: '/p.vst3', cid: 'A'.repeat(32), name: 'Зал', vendor: 'Мы', format: 'VST3' }];
+  const page = await openEditor(t, { replies: { vst_list: { plugins, failed: [] } } });
+  const names = () => page.locator('.flt-row .name').allTextContents();
+  await page.click('[role="tab"]:has-text("Звук")');
+  await page.click('.channel .ib');
+  for (const name of ['Компрессор', 'Зал']) {
+    await page.click('text=Добавить фильтр');
+    await page.click(`.flt-kinds button:has-text("${name}")`);
+  }
+  await page.click('.flt-row:has-text("Зал")', { button: 'right' });
+  await page.click('text=Дублировать');
+  await page.dblclick('.flt-row >> nth=2');
+  await page.keyboard.type('Эхо');
+  await page.keyboard.press('Escape');
+  await page.keyboard.press('F2');
+  await page.waitForSelector('.flt-row input');
+  assert.equal(await page.inputValue('.flt-row input'), 'Зал');
+  await page.keyboard.type('Большой зал');
+  await page.keyboard.press('Enter');
+  await page.dragAndDrop('.flt-row >> nth=2', '.flt-row >> nth=0');
+  await page.waitForFunction(() => ed.p.sound.filters.mix[0].label);
+  assert.deepEqual(await names(), ['Большой зал', 'Компрессор', 'Зал']);
+  const [copy, , original] = await member(page, 'sound.filters.mix');
+  assert.deepEqual(await sent(page, 'vst_state_copy'), [{ fromKey: KEY, fromId: original.id, toKey: KEY, toId: copy.id }]);
+
+  await page.evaluate((id) => { fake.replies.audio_filters_preview = { error: 'Плагин упал.', id }; }, original.id);
+  await page.click('text=Прослушать');
+  await page.waitForSelector('.flt-error:has-text("Плагин упал.")');
+  assert.equal(await page.textContent('.flt-row.on:has(.alert) .name'), 'Зал');
+  await page.click('text=Открыть окно');
+  await page.click('.flt-window button:has-text("Готово")');
+  await page.click('button:text-is("Текст")');
+  await untilSent(page, 'vst_edit_close_all');
+});
+
+test('the settings edit the default filters and let one hear the test with and without them', async (t) => {
+  const page = await openEditor(t, { replies: {
+    video_defaults_get: { frame: { pad: 9 } }, filters_test_record: { mic: true, sys: false, secs: 5 }, audio_filters_preview: { path: '/piece.wav' },
+  } });
+  await page.evaluate(() => app.goSettingsPage('audio'));
+  await page.click('[aria-label="Фильтры: микрофон"]');
+  await page.click('text=Добавить фильтр');
+  await page.click('.flt-kinds button:has-text("Лимитер")');
+  await page.click('.flt-window button:has-text("Готово")');
+  await untilSent(page, 'video_defaults_save');
+  const [{ key, defaults }] = await sent(page, 'video_defaults_save');
+  assert.deepEqual([key, defaults.frame, defaults.sound.filters.mic[0].type], [null, { pad: 9 }, 'limiter']);
+  await page.waitForSelector('.chan:has-text("1 фильтр")');
+
+  await page.click('button:text-is("Проверить")');
+  await page.waitForFunction(() => app.state.defTest?.phase === 'playing');
+  await page.click('button:text-is("Без фильтров")');
+  await page.waitForFunction(() => app.state.defTest.phase === 'playing' && !app.state.defTest.withFilters);
+  assert.deepEqual((await sent(page, 'audio_filters_preview')).map((ask) => [ask.key, ask.track, ask.filters.length]), [[':defaults', 'mic', 1], [':defaults', 'mic', 0]]);
+  await page.evaluate(() => app.goHome());
+  await page.waitForFunction(() => !app.state.defTest.phase);
+});
