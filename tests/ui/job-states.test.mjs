@@ -2,6 +2,7 @@
 import assert from 'node:assert/strict';
 import { readFile } from 'node:fs/promises';
 import test from 'node:test';
+import { editorInfo } from './editor-page.mjs';
 import { AI, CHAT, SUMMARY, openRecord, utterances } from './job-page.mjs';
 
 const AXE = new URL('../../node_modules/axe-core/axe.min.js', import.meta.url);
@@ -39,7 +40,10 @@ const STATES = {
   'a summary': { record: { ai: { summary: SUMMARY } }, act: tab('Конспект'), text: 'Осталось открытым' },
   'a chat': { record: { ai: { chat: CHAT } }, act: tab('Чат'), text: 'Кто что обещал и к какому сроку?' },
   'no model': { replies: { ai_config: { ...AI, model: '' } }, act: tab('Чат'), text: 'Нейронка не подключена' },
-  'a video': { record: { video: '/m/v.webm' }, act: (page) => page.getByRole('button', { name: 'Видео', exact: true }).click(), text: 'Сохранено' },
+  'a video': { record: { video: '/m/v.webm' }, act: (page) => page.getByRole('button', { name: 'Видео', exact: true }).click(), text: 'Сохранено',
+    replies: { video_source_meta: { w: 1920, h: 1080, ms: 400000 }, video_project_get: editorInfo({
+      project: { v: 2, cuts: [{ from: 9000, to: 60000 }], lanes: { zoom: [{ from: 0, to: 30000 }] } }, source: { path: '/m/v.webm', exists: true },
+    }) } },
 };
 
 /** Boxes over the frame's edge, and boxes that scroll sideways. */
