@@ -20,9 +20,11 @@ namespace measure {
 
 template <class T>
 T need(base::Result<T> result) {
-    if (result) return std::move(*result);
-    fmt::print(stderr, "{}\n", result.error().text);
-    std::exit(1);
+    if (!result) {
+        fmt::print(stderr, "{}\n", result.error().text);
+        std::exit(1);
+    }
+    if constexpr (!std::is_void_v<T>) return std::move(*result);
 }
 
 inline double seconds(const std::function<void()>& work) {

@@ -5,8 +5,10 @@
 #include "audio_in/wav.h"
 #include "base/log.h"
 #include "base/text.h"
+#include "config/config.h"
 #include "models/models.h"
 #include "normalize/normalize.h"
+#include "pipeline/speakers.h"
 
 namespace calls {
 
@@ -72,7 +74,7 @@ Transcriber::Progress Transcriber::progress() const {
         .phrases = phrases_,
         .lines = lines_.size(),
         .own_lines = static_cast<size_t>(std::ranges::count(lines_, kMySide.name, &diar::CallPhrase::side)),
-        .voices = voices_ ? voices_->done() : 0,
+        .voices = voices_ ? voices_->speakers() : 0,
         .last = lines_.empty() ? "" : lines_.back().text,
         .last_side = lines_.empty() ? "" : lines_.back().side,
     };
@@ -98,7 +100,7 @@ void Transcriber::work() {
 
 void Transcriber::start_voices() {
     if (auto files = checked_voice_models()) {
-        if (auto worker = diar::CallVoiceWorker::start(*files)) {
+        if (auto worker = diar::CallVoiceWorker::start(*files, pipeline::speaker_cut(config::load()))) {
             std::lock_guard lock(mutex_);
             voices_.emplace(std::move(*worker));
             return;
@@ -137,7 +139,9 @@ void Transcriber::keep_line(diar::CallPhrase line, std::vector<float> samples) {
     base::Json news = {{"side", line.side}, {"text", line.text}, {"at", base::json_number(line.start)}};
     {
         std::lock_guard lock(mutex_);
-        if (voices_) voices_->add({middle_of(std::move(samples)), lines_.size()});
+        if (voices_)
+            voices_->add({middle_of(std::move(samples)), lines_.size(), line.start, line.end,
+                          line.side == kMySide.name});
         lines_.push_back(std::move(line));
     }
     // The badge of the next recording must not show the late lines of this one.

@@ -11,7 +11,7 @@ using base::Json;
 
 struct CallVoiceWorker::Queue {
     base::Channel<SpokenPhrase> phrases;
-    std::atomic<size_t> done = 0;
+    std::atomic<size_t> done = 0, speakers = 0;
 };
 
 namespace {
@@ -36,6 +36,24 @@ base::Result<PhraseVoice> voice_of(const Embedders& models, const SpokenPhrase& 
     return PhraseVoice{std::move(*cl), std::move(*xv), phrase.line};
 }
 
+// Clustering takes the longer the more phrases there are, so a long call is counted anew ever more seldom.
+class SpeakerCount {
+public:
+    explicit SpeakerCount(float cut) : cut_(cut) {}
+
+    size_t with(DiarPhrase phrase) {
+        phrases_.push_back(std::move(phrase));
+        if (phrases_.size() <= counted_ + counted_ / 20) return speakers_;
+        counted_ = phrases_.size();
+        return speakers_ = diarize_phrases(phrases_, std::nullopt, cut_).centroids.size();
+    }
+
+private:
+    const float cut_;
+    std::vector<DiarPhrase> phrases_;
+    size_t counted_ = 0, speakers_ = 0;
+};
+
 // In four decimals, which is plenty for a direction and keeps the file short.
 Json::array_t rounded(const Embedding& vector) {
     Json::array_t values;
@@ -54,20 +72,24 @@ Embedding read_vector(const Json& values) {
 
 }  // namespace
 
-base::Result<CallVoiceWorker> CallVoiceWorker::start(const models::DiarizationFiles& files) {
+base::Result<CallVoiceWorker> CallVoiceWorker::start(const models::DiarizationFiles& files, float cut) {
     CallVoiceWorker worker;
     worker.queue_ = std::make_shared<Queue>();
-    auto work = [files, queue = worker.queue_] {
+    auto work = [files, cut, queue = worker.queue_] {
         std::vector<PhraseVoice> voices;
+        SpeakerCount count(cut);
         auto models = open_embedders(files);
         if (!models) base::log_error("созвон без голосов: {}", models.error().text);
         while (auto phrase = queue->phrases.receive()) {
             if (models) {
                 auto voice = voice_of(*models, *phrase);
-                if (!voice)
+                if (!voice) {
                     base::log_warn("созвон: голос реплики не посчитан: {}", voice.error().text);
-                else if (!voice->cl.empty())
+                } else if (!voice->cl.empty()) {
+                    queue->speakers =
+                        count.with({voice->cl, voice->xv, phrase->start, phrase->end, phrase->own});
                     voices.push_back(std::move(*voice));
+                }
             }
             ++queue->done;
         }
@@ -89,6 +111,10 @@ void CallVoiceWorker::add(SpokenPhrase phrase) const {
 
 size_t CallVoiceWorker::done() const {
     return queue_->done;
+}
+
+size_t CallVoiceWorker::speakers() const {
+    return queue_->speakers;
 }
 
 std::vector<PhraseVoice> CallVoiceWorker::finish() {

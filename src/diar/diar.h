@@ -79,6 +79,9 @@ Embedding sum_vectors(const std::vector<const Embedding*>& vectors);
 struct SpokenPhrase {
     std::vector<float> samples;
     size_t line = 0;  // index of the recognised line
+    float start = 0;
+    float end = 0;
+    bool own = false;
 };
 struct PhraseVoice {
     Embedding cl, xv;
@@ -89,12 +92,13 @@ struct PhraseVoice {
 class CallVoiceWorker {
 public:
     // The caller has checked the files. Models that can't be opened cost the voices and leave an ERROR line.
-    static base::Result<CallVoiceWorker> start(const models::DiarizationFiles& files);
+    static base::Result<CallVoiceWorker> start(const models::DiarizationFiles& files, float cut);
     CallVoiceWorker(CallVoiceWorker&&) = default;
     CallVoiceWorker& operator=(CallVoiceWorker&&) = delete;
     ~CallVoiceWorker();
     void add(SpokenPhrase phrase) const;  // from any thread; returns at once
     size_t done() const;                  // phrases worked off so far
+    size_t speakers() const;              // told apart so far, by the cut
     std::vector<PhraseVoice> finish();    // takes no more phrases and waits for those it has
 
 private:

@@ -5,14 +5,16 @@
 class CallVoicesTest : public TinySpeech {};
 
 TEST_F(CallVoicesTest, ComputesThePhrasesOfACall) {
-    auto worker = diar::CallVoiceWorker::start(models::diarization_files().value());
+    auto worker = diar::CallVoiceWorker::start(models::diarization_files().value(), 0.3f);
     ASSERT_TRUE(worker);
-    worker->add({scene("1:1,2"), 0});
+    worker->add({scene("1:1,2"), 0, 0, 10});
     worker->add({std::vector<float>(3999, 0.1f), 1});  // too short for a voice
-    worker->add({scene("2:1,2"), 2});
+    worker->add({scene("2:1,2"), 2, 10, 20});
+    worker->add({scene("1:1,2"), 3, 20, 30});
     auto voices = worker->finish();
-    EXPECT_EQ(worker->done(), 3u);
-    ASSERT_EQ(voices.size(), 2u);
+    EXPECT_EQ(worker->done(), 4u);
+    EXPECT_EQ(worker->speakers(), 2u);
+    ASSERT_EQ(voices.size(), 3u);
     EXPECT_EQ(voices[1].line, 2u);
     EXPECT_EQ(voices[1].cl.size(), 80u);
     EXPECT_EQ(voices[1].xv.size(), 16u);
@@ -21,7 +23,7 @@ TEST_F(CallVoicesTest, ComputesThePhrasesOfACall) {
 TEST_F(CallVoicesTest, ModelsThatCannotBeOpenedCostTheVoicesOnly) {
     auto files = models::diarization_files().value();
     files.embedder_3dspeaker = data / "missing.onnx";
-    auto worker = diar::CallVoiceWorker::start(files);
+    auto worker = diar::CallVoiceWorker::start(files, 0.3f);
     ASSERT_TRUE(worker);
     worker->add({scene("1:1,2"), 0});
     EXPECT_TRUE(worker->finish().empty());

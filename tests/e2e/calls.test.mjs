@@ -80,19 +80,16 @@ function badgeWindow() {
   }
 }
 
-/** Presses the button with this text or title until the page has felt it: a window without a compositor takes its shape a moment late. */
+/** Clicks the button with this text or title once the page feels the pointer on it: the window may still be moving. */
 async function press(app, name) {
-  const place = await until(() => inBadge(app, `(() => {
-    const button = [...document.querySelectorAll('button')].find((b) => b.offsetWidth && [b.textContent, b.title].includes(${JSON.stringify(name)}));
-    window.target = button;
-    const { x, y, width, height } = button.getBoundingClientRect();
-    return [Math.round(x + width / 2), Math.round(y + height / 2)];
-  })()`), `the button "${name}"`, LONG);
+  const button = `[...document.querySelectorAll('button')].find((b) => b.offsetWidth && [b.textContent, b.title].includes(${JSON.stringify(name)}))`;
   let nudge = 0;
-  await until(() => {
+  await until(async () => {
+    const [box, window] = [await inBadge(app, `${button}?.getBoundingClientRect().toJSON()`), badgeWindow()];
+    if (!box || !window) return false;
     nudge = 1 - nudge;
-    xdotool('mousemove', '--window', badgeWindow(), place[0] + nudge, place[1]);
-    return inBadge(app, 'target.matches(":hover")');
+    xdotool('mousemove', '--window', window, Math.round(box.x + box.width / 2) + nudge, Math.round(box.y + box.height / 2));
+    return inBadge(app, `${button}.matches(':hover')`);
   }, `the pointer over "${name}"`, LONG);
   xdotool('click', 1);
 }
@@ -175,4 +172,23 @@ test('the level meters hear the microphone and end with their stop', async (t) =
   await app.call('sys_monitor_stop');
   const listeners = () => execFileSync('pactl', ['list', 'source-outputs'], { encoding: 'utf8' });
   await until(() => !listeners().includes('Korvel'), 'the microphone to be let go');
+});
+
+test('hot keys record, pause and stop; a changed default microphone is followed', async (t) => {
+  const pactl = (...words) => execFileSync('pactl', words, { encoding: 'utf8' }).trim();
+  const hotkeys = { record_sound: 'ctrl+alt+r', rec_pause: 'ctrl+alt+p', rec_stop: 'ctrl+alt+s' };
+  const app = await Korvel.start(t, { settings: { hotkeys, calls: { only_my_side: true } } });
+  await app.call('hold_hotkeys', { held: true }); // answers when the keys are taken
+  const headset = pactl('load-module', 'module-sine-source', 'source_name=headset');
+  t.after(() => pactl('unload-module', headset));
+
+  xdotool('key', hotkeys.record_sound);
+  await app.event('call:started', () => true, LONG);
+  await app.event('call:mic_level', ({ level }) => level === 0, LONG);
+  pactl('set-default-source', 'headset');
+  await app.event('call:mic_level', ({ level }) => level > 0.2, LONG);
+  xdotool('key', hotkeys.rec_pause);
+  await app.event('call:paused', ({ paused }) => paused, LONG);
+  xdotool('key', hotkeys.rec_stop);
+  await app.event('call:finished', () => true, LONG);
 });

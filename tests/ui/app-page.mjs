@@ -106,8 +106,9 @@ export const REPLIES = {
 /**
  * Opens the page. Without `replies` it runs on its sample data. `problems` collects every console error,
  * uncaught exception and missing file. `allFeatures` shows or hides every part that may wait for its back end.
+ * `file` opens the page of a small window instead.
  */
-export async function openPage(replies, { width = 1360, height = 900, allFeatures } = {}) {
+export async function openPage(replies, { width = 1360, height = 900, allFeatures, file = '' } = {}) {
   const server = await serve();
   const browser = await chromium.launch({
     // Scroll bars take their room in the real window too.
@@ -125,11 +126,13 @@ export async function openPage(replies, { width = 1360, height = 900, allFeature
     await page.route('**/src/features.js', (route) => route.fulfill({ contentType: 'text/javascript', body: source }));
   }
   if (replies) await page.addInitScript(fakeBackEnd, { ...REPLIES, ...replies });
-  await page.goto(`http://127.0.0.1:${server.address().port}/`);
-  await page.waitForSelector('.frame .body', { state: 'attached' });
-  // The component behind the page, to act where no screen offers a control for it.
-  await page.evaluate(() => { window.app = document.getElementById('app').__k.__k[0].__c; });
-  if (!replies) await page.waitForFunction(() => app.state.historyTotal > 0);
+  await page.goto(`http://127.0.0.1:${server.address().port}/${file}`);
+  if (!file) {
+    await page.waitForSelector('.frame .body', { state: 'attached' });
+    // The component behind the page, to act where no screen offers a control for it.
+    await page.evaluate(() => { window.app = document.getElementById('app').__k.__k[0].__c; });
+    if (!replies) await page.waitForFunction(() => app.state.historyTotal > 0);
+  }
   return {
     page,
     problems,

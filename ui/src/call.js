@@ -3,6 +3,7 @@
 import { errorText } from './backend/format.js';
 import { STICKY_WARNINGS, cardOf, sizeText, voicesText } from './call-texts.js';
 import { enableDrag } from './drag.js';
+import { nbsp } from './ds.js';
 import { IS_NATIVE, invoke, listen } from './native.js';
 import { clockLabel } from './util.js';
 
@@ -111,7 +112,7 @@ function draw() {
   for (const [name, on] of Object.entries(classes)) card.classList.toggle(name, on);
   card.title = recording && state.region ? 'Потяните — область поедет следом' : '';
   $('title').textContent = title;
-  $('line').textContent = line;
+  $('line').textContent = nbsp(line);
   drawActions(actions);
   drawRecording();
 }

@@ -1,0 +1,70 @@
+// The badge's page against a scripted back end: what it shows after which news, and what it asks for.
+import assert from 'node:assert/strict';
+import { test } from 'node:test';
+
+import { openPage } from './app-page.mjs';
+
+async function openBadge(t, replies) {
+  const { page, close } = await openPage(replies, { width: 380, height: 320, file: 'call.html' });
+  t.after(close);
+  await page.waitForSelector('#card.on');
+  await page.clock.install();
+  await page.clock.pauseAt(Date.now() + 3_600_000);
+  return {
+    page,
+    emit: (event, payload = {}) => page.evaluate((news) => window.fake.emit(...news), [event, payload]),
+    asked: (name) => page.evaluate((command) => window.fake.named(command), name),
+    shows: async () => (await page.innerText('#card')).replace(/\s+/g, ' ').trim(),
+    press: (selector) => page.evaluate((found) => document.querySelector(found).click(), selector),
+  };
+}
+
+test('a running recording: its state at loading, warnings that the other side clears, speech as text', async (t) => {
+  const { emit, asked, shows, press } = await openBadge(t, {
+    calls_status: { recording: true, paused: true, app: 'Zoom', mode: 'screen', elapsed_sec: 3725, video_bytes: 1.2e9 },
+    calls_set_paused: { fails: 'Запись не идёт.' },
+  });
+  const line = 'Zoom 1:02:05 · 1,2 ГБ';
+  assert.equal(await shows(), line);
+  await emit('call:warning', { kind: 'far_silent', text: '' });
+  await emit('call:line', { side: 'me', text: '<b>Алло</b>' });
+  assert.equal(await shows(), `${line} Собеседника не слышно.`);
+  await emit('call:line', { side: 'them', text: 'Да' });
+  assert.equal(await shows(), line);
+  assert.deepEqual(await asked('call_set_expanded'), [{ expanded: false }]);
+
+  await emit('call:warning', { kind: 'video_lost', text: 'Видео остановилось.' });
+  await emit('call:line', { side: 'them', text: 'Слышно' });
+  assert.equal(await shows(), `${line} Видео остановилось.`);
+  await press('#expand');
+  assert.equal(await shows(), `${line} Вы: <b>Алло</b> Собеседник: Да Собеседник: Слышно`);
+  await press('#expand');
+  await press('#pause');
+  assert.equal(await shows(), `${line} Запись не идёт.`);
+});
+
+test('from the stop to the summary, under a countdown, and a failure that waits to be read', async (t) => {
+  const { page, emit, asked, shows } = await openBadge(t, { calls_status: { recording: true, app: 'Экран', mode: 'screen' } });
+  await emit('call:stopping');
+  await emit('call:text_saved', { video: true });
+  assert.match(await shows(), /^Собираю ролик… .* Открыть$/);
+  await emit('countdown:start', { left_ms: 3000, total_ms: 3000, title: 'Окно', region: false });
+  await emit('call:saved', { app: 'Экран', call: false, video: true, minutes: 12, lines: 3 });
+  assert.equal(await shows(), '3 Окно Отмена Esc');
+  await emit('countdown:end', { keep: true });
+  assert.equal(await shows(), 'Запись сохранена · Экран Видео в папке записей, расшифровка в Истории · 12 мин. Открыть Скрыть');
+
+  await emit('call:started', { app: 'Zoom', mode: 'audio', mic: true });
+  await page.clock.runFor(13_000);
+  assert.equal(await shows(), 'Zoom 0:13');
+  await emit('call:stopping');
+  await emit('call:error', { message: 'Диск полон.' });
+  await page.clock.runFor(13_000);
+  assert.equal(await shows(), 'Запись остановлена Диск полон. Открыть Скрыть');
+  assert.deepEqual(await asked('calls_dismiss'), []);
+
+  await emit('call:saved', { app: 'Zoom', call: true, video: null, minutes: 0, lines: 21 });
+  assert.match(await shows(), /Расшифровка сохранена · 21 реплика\./);
+  await page.clock.runFor(13_000);
+  assert.equal((await asked('calls_dismiss')).length, 1);
+});
