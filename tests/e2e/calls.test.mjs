@@ -9,6 +9,7 @@ import { test } from 'node:test';
 
 import { Korvel, ROOT, removeHome, until } from './korvel.mjs';
 import { speak } from './microphone.mjs';
+import { trayMenu } from './tray.mjs';
 
 const SPEECH = join(ROOT, 'tests/data/espeak-speech');
 const [THEIR_VOICE, MY_VOICE] = ['1-sentence-male.wav', '3-dictation.wav'].map((name) => join(SPEECH, 'samples', name));
@@ -174,7 +175,7 @@ test('the level meters hear the microphone and end with their stop', async (t) =
   await until(() => !listeners().includes('Korvel'), 'the microphone to be let go');
 });
 
-test('hot keys record, pause and stop; a changed default microphone is followed', async (t) => {
+test('hot keys and the tray record, pause and stop; a changed default microphone is followed', async (t) => {
   const pactl = (...words) => execFileSync('pactl', words, { encoding: 'utf8' }).trim();
   const hotkeys = { record_sound: 'ctrl+alt+r', rec_pause: 'ctrl+alt+p', rec_stop: 'ctrl+alt+s' };
   const app = await Korvel.start(t, { settings: { hotkeys, calls: { only_my_side: true } } });
@@ -189,6 +190,13 @@ test('hot keys record, pause and stop; a changed default microphone is followed'
   await app.event('call:mic_level', ({ level }) => level > 0.2, LONG);
   xdotool('key', hotkeys.rec_pause);
   await app.event('call:paused', ({ paused }) => paused, LONG);
+  const choose = async (text) => (await until(() => [trayMenu(app)].find(({ texts }) => texts.includes(text)), `"${text}" in the tray`)).choose(text);
+  await choose('Продолжить запись');
+  await app.event('call:paused', ({ paused }) => !paused, LONG);
   xdotool('key', hotkeys.rec_stop);
+  await app.event('call:finished', () => true, LONG);
+
+  await choose('Записать только звук');
+  await choose('Остановить запись');
   await app.event('call:finished', () => true, LONG);
 });
