@@ -13,6 +13,15 @@
 
 namespace base {
 
+namespace {
+
+// The system would end the path there, after its extension has passed a check.
+bool has_nul(const fs::path& path) {
+    return path.native().contains('\0');
+}
+
+}  // namespace
+
 void Fd::reset(int fd) {
     if (fd_ >= 0) ::close(fd_);
     fd_ = fd;
@@ -66,7 +75,7 @@ std::optional<FileStamp> file_stamp(const fs::path& file) {
 
 bool is_regular_file(const fs::path& path) {
     std::error_code ignored;
-    return fs::is_regular_file(path, ignored);
+    return !has_nul(path) && fs::is_regular_file(path, ignored);
 }
 
 bool is_folder(const fs::path& path) {
@@ -90,6 +99,7 @@ Result<> write_all(int fd, std::string_view bytes) {
 }
 
 Result<> write_atomic(const fs::path& target, std::string_view bytes, int mode) {
+    if (has_nul(target)) return fail("недопустимое имя файла");
     fs::path folder = target.has_parent_path() ? target.parent_path() : fs::path(".");
     if (auto made = make_private_folder(folder); !made) return made;
     fs::path temporary;

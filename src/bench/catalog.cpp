@@ -69,9 +69,11 @@ std::vector<ModelRow> model_catalog() {
     add_own(active);
 
     for (ModelRow& row : rows) describe(row, active);
-    // The former model is offered only to those who have it.
-    std::erase_if(
-        rows, [](const ModelRow& row) { return row.repo == kGigaamV3 && !row.active && !row.downloaded; });
+    // The former model, and those that can't be fetched, are offered only to those who have them.
+    std::erase_if(rows, [](const ModelRow& row) {
+        return (row.repo == kGigaamV3 || models::model_place(row.repo).empty()) && !row.active &&
+               !row.downloaded;
+    });
     return rows;
 }
 

@@ -31,7 +31,6 @@ struct State {
     audio_in::Monitors& monitors;
     calls::Calls& calls;
     const shell::Features& features;
-    std::function<void()> restart;  // winds the work down first; returns at once
 };
 
 updater::Work running_work(const State& state);

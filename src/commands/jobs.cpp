@@ -14,7 +14,9 @@ namespace commands {
 namespace {
 
 base::Result<> allow_asset(const std::string& path) {
-    if (!shell::is_supported_media(path) || !base::is_regular_file(path))
+    std::error_code gone;
+    if (!shell::is_supported_media(path) || !base::is_regular_file(path) ||
+        !shell::is_supported_media(std::filesystem::canonical(path, gone)))  // a link may lead anywhere
         return base::fail("видеофайл не найден — возможно, он был перемещён или удалён");
     platform::allow_file(path);
     return {};
@@ -68,7 +70,9 @@ void bind_jobs(Binder& bind, State& state) {
          [&](const std::vector<std::string>& paths) { return pipeline::enqueue_paths(jobs, paths); });
     bind("queue_snapshot", [&] { return pipeline::queue_snapshot(jobs); });
     bind("cancel_job", [&](const std::string& key) { return pipeline::cancel_job(jobs, key); });
-    bind("regenerate", [&](const std::string& file) { return pipeline::regenerate(jobs, file); });
+    bind("regenerate", [&](const std::string& file, std::optional<bool> replace) {
+        return pipeline::regenerate(jobs, file, replace.value_or(false));
+    });
     bind("transcribe_url", [&](const std::string& link) { return jobs.links.transcribe_url(link); });
     bind("youtube_login", [&] { youtube::login(jobs.emit); });
     bind("allow_asset", allow_asset);

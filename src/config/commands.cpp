@@ -120,9 +120,11 @@ Json get_settings() {
     Json document = load();
     double clarity = std::round((1 - get_num(document, "diarization.fast_threshold", kFastThreshold)) * 100);
     double match = std::round(get_num(document, "speakers.match_threshold", kMatchThreshold) * 100);
-    return {{"clarity", static_cast<int>(std::clamp(clarity, 60.0, 90.0))},
-            {"match_threshold", base::saturate<int>(match)},
-            {"num_speakers", base::saturate<int>(get_num(document, "diarization.num_speakers"))}};
+    Json settings = {{"clarity", static_cast<int>(std::clamp(clarity, 60.0, 90.0))},
+                     {"match_threshold", base::saturate<int>(match)},
+                     {"num_speakers", base::saturate<int>(get_num(document, "diarization.num_speakers"))}};
+    if (is_damaged() && base::is_regular_file(data_dir() / "config.json.broken")) settings["damaged"] = true;
+    return settings;
 }
 
 Result<> set_setting(const std::string& key, double value) {

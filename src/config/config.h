@@ -61,7 +61,7 @@ Result<std::string> notion_token(const Json& document);  // "" when there is non
 Json get_config();  // the document without the Notion secret's members
 Result<> set_config_value(const std::string& key, const Json& value);
 Result<> reset_config();  // deletes the secrets that the settings named, too
-Json get_settings();      // {clarity, match_threshold, num_speakers}
+Json get_settings();      // {clarity, match_threshold, num_speakers}, and "damaged" while the file is
 Result<> set_setting(const std::string& key, double value);
 Result<bool> set_notion_key(const std::string& key);  // true: a key is stored now
 Result<> check_folder(const std::string& folder);  // a folder setting: "" or an absolute folder that exists

@@ -29,9 +29,9 @@ base::Result<Embedders> open_embedders(const models::DiarizationFiles& files) {
 }
 
 base::Result<PhraseVoice> voice_of(const Embedders& models, const SpokenPhrase& phrase) {
-    auto cl = embed(models.cl, phrase.samples, kClWindow);
+    auto cl = embed(models.cl, phrase.samples, kClHearing);
     if (!cl) return base::pass(cl);
-    auto xv = embed(models.xv, phrase.samples, kXvWindow);
+    auto xv = embed(models.xv, phrase.samples, kXvHearing);
     if (!xv) return base::pass(xv);
     return PhraseVoice{std::move(*cl), std::move(*xv), phrase.line};
 }

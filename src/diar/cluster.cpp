@@ -10,6 +10,7 @@ namespace diar {
 namespace {
 
 constexpr float kSeedSeconds = 1;  // shorter phrases say little about a voice
+constexpr float kFarthest = 2;     // two voices can be apart
 constexpr size_t kMostSeeds = 2'000;
 // A main voice speaks so long, or for this part of a short recording.
 constexpr float kMainVoiceSeconds = 10;
@@ -244,6 +245,7 @@ std::vector<uint32_t> speakers_of(const std::vector<DiarPhrase>& phrases, const 
 DiarResult diarize_phrases(const std::vector<DiarPhrase>& phrases, std::optional<uint32_t> fixed_count,
                            float cut) {
     if (phrases.empty()) return {};
+    cut = std::min(cut, kFarthest);  // an infinite one would join even what has no neighbour
     Indices others;
     for (size_t i = 0; i < phrases.size(); ++i)
         if (!phrases[i].own) others.push_back(i);

@@ -47,10 +47,9 @@ base::Result<SpeakerModels> load_models(const models::DiarizationFiles& files, b
     return SpeakerModels{std::move(*segmentation), std::move(*cl), std::move(*xv)};
 }
 
-base::Result<Embedding> embed(const asr::Session& model, std::span<const float> samples,
-                              fbank::Window window) {
+base::Result<Embedding> embed(const asr::Session& model, std::span<const float> samples, Hearing hearing) {
     if (samples.size() < kLeastSamples) return Embedding{};
-    std::vector<float> rows = fbank::log_mel(middle(samples), window);
+    std::vector<float> rows = fbank::log_mel(middle(samples), hearing.window, hearing.scale);
     fbank::remove_mean(rows);
     const auto frames = static_cast<int64_t>(rows.size() / fbank::kBins);
     asr::Tensor features = asr::Tensor::view(std::span<const float>(rows), {1, frames, fbank::kBins});

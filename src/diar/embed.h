@@ -9,12 +9,15 @@ namespace diar {
 
 base::Result<asr::Session> open_model(const std::filesystem::path& file, bool accelerate);
 
-// Empty for less than a quarter of a second; of long sound the middle five seconds count.
-base::Result<Embedding> embed(const asr::Session& model, std::span<const float> samples,
-                              fbank::Window window);
+// How an embedding model heard its sound when it was trained.
+struct Hearing {
+    fbank::Window window;
+    float scale;  // of samples from -1 to 1
+};
+inline constexpr Hearing kClHearing{fbank::Window::hamming, 32768};
+inline constexpr Hearing kXvHearing{fbank::Window::hann85, 1};
 
-// Each embedding model was trained with a window of its own.
-inline constexpr fbank::Window kClWindow = fbank::Window::hamming;
-inline constexpr fbank::Window kXvWindow = fbank::Window::hann85;
+// Empty for less than a quarter of a second; of long sound the middle five seconds count.
+base::Result<Embedding> embed(const asr::Session& model, std::span<const float> samples, Hearing hearing);
 
 }  // namespace diar

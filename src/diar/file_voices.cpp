@@ -120,10 +120,10 @@ base::Result<FileVoices> voices_of_window(const SpeakerModels& models, std::span
             found.turns.push_back(
                 {seconds(run.first), seconds(run.end), static_cast<uint32_t>(found.voices.size())});
         }
-        for (auto [model, shape, embedding] :
-             {std::tuple{&models.cl, kClWindow, &voice.cl}, std::tuple{&models.xv, kXvWindow, &voice.xv}}) {
+        for (auto [model, hearing, embedding] :
+             {std::tuple{&models.cl, kClHearing, &voice.cl}, std::tuple{&models.xv, kXvHearing, &voice.xv}}) {
             if (cancel.is_set()) return base::fail_cancelled();
-            auto computed = embed(*model, sound, shape);
+            auto computed = embed(*model, sound, hearing);
             if (!computed) return base::pass(computed);
             *embedding = std::move(*computed);
         }

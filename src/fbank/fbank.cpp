@@ -100,9 +100,10 @@ private:
     std::array<size_t, kHalf> order_{};
 };
 
-void prepare(std::span<const float> samples, const Shape& shape, std::array<float, kFft>& frame) {
+void prepare(std::span<const float> samples, const Shape& shape, float scale,
+             std::array<float, kFft>& frame) {
     float mean = 0;
-    for (size_t i = 0; i < kFrame; ++i) mean += frame[i] = samples[i] * 32768;
+    for (size_t i = 0; i < kFrame; ++i) mean += frame[i] = samples[i] * scale;
     mean /= kFrame;
     for (size_t i = 0; i < kFrame; ++i) frame[i] -= mean;
     for (size_t i = kFrame - 1; i > 0; --i) frame[i] = (frame[i] - kPreemphasis * frame[i - 1]) * shape[i];
@@ -111,7 +112,7 @@ void prepare(std::span<const float> samples, const Shape& shape, std::array<floa
 
 }  // namespace
 
-std::vector<float> log_mel(std::span<const float> samples, Window window) {
+std::vector<float> log_mel(std::span<const float> samples, Window window, float scale) {
     static const Spectrum spectrum;
     static const auto bands = make_bands();
     const size_t frames = samples.size() < kFrame ? 0 : 1 + (samples.size() - kFrame) / kStep;
@@ -121,7 +122,7 @@ std::vector<float> log_mel(std::span<const float> samples, Window window) {
     std::vector<float> rows;
     rows.reserve(frames * kBins);
     for (size_t t = 0; t < frames; ++t) {
-        prepare(samples.subspan(t * kStep, kFrame), shape, frame);
+        prepare(samples.subspan(t * kStep, kFrame), shape, scale, frame);
         spectrum.powers(frame, powers);
         for (const Band& band : bands) {
             float sum = 0;

@@ -143,7 +143,10 @@ FfmpegOutcome run_with_progress(const fs::path& converter, const fs::path& folde
         if (!hold.active() && held) child->resume();
     }
     if (control.cancel.is_set()) return {FfmpegOutcome::cancelled, ""};
-    if (status->ok()) return {FfmpegOutcome::finished, ""};
+    // When the disk fills at the very last write, the converter says so and still ends with 0.
+    const bool whole =
+        !errors.text().contains("Error writing trailer") && !errors.text().contains("Error closing file");
+    if (status->ok() && whole) return {FfmpegOutcome::finished, ""};
     return {FfmpegOutcome::failed, fmt::format("{}: {}", status->text(), errors.text())};
 }
 

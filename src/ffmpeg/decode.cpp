@@ -77,9 +77,10 @@ base::Result<std::vector<float>> decode_f32_16k(const fs::path& media, const bas
     if (!converter) return base::pass(converter);
     base::ProcessOptions options;
     options.program = *converter;
-    options.arguments = {"-v", "error", "-i", media.native(), "-vn", "-ac", "1", "-ar", "16000",
-                         // Written in blocks of 32 KB, not in crumbs.
-                         "-flush_packets", "0", "-f", "f32le", "pipe:1"};
+    options.arguments = media_input(media);
+    options.arguments.insert(options.arguments.end(), {"-v", "error", "-vn", "-ac", "1", "-ar", "16000",
+                                                       // Written in blocks of 32 KB, not in crumbs.
+                                                       "-flush_packets", "0", "-f", "f32le", "pipe:1"});
     options.output = options.errors = base::Stream::pipe;
     options.niceness = kNiceness;
     auto child = base::Process::start(options);  // killed and reaped however this function ends

@@ -31,12 +31,19 @@ std::string filter_script_option(const fs::path& converter);
 // A path among the converter's arguments: never taken for an option or for another protocol.
 std::string file_url(const fs::path& path);
 
+// The arguments that open a user's file, "-i" among them, as a real container only. The converter would also
+// take a text that lists other files and addresses, whatever it is called.
+std::vector<std::string> media_input(const fs::path& file);
+
 bool has_encoder(const fs::path& converter, std::string_view encoder);
 
 // Arguments of the hardware H.264 encoder, or nothing. Found out once.
 const std::vector<std::string>& hw_encoder_args();
 
 std::optional<double> ffprobe_duration(const fs::path& media);  // seconds, above 0
+
+// How long the file's own header says that its sound is; nothing when that could only be guessed.
+std::optional<double> promised_sound_duration(const fs::path& media);
 
 // What a file has to offer; a cover picture counts for nothing. Nothing when that can't be told.
 struct Streams {

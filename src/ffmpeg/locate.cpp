@@ -62,6 +62,13 @@ std::string file_url(const fs::path& path) {
     return "file:" + path.native();
 }
 
+std::vector<std::string> media_input(const fs::path& file) {
+    constexpr const char* kContainers =
+        "mov,matroska,avi,asf,flv,mpeg,mpegts,mpegvideo,m4v,h264,hevc,mxf,ogg,rm,dv,nut,gif,"
+        "wav,w64,aiff,au,caf,mp3,aac,loas,flac,ac3,eac3,dts,amr,ape,wv";
+    return {"-format_whitelist", kContainers, "-i", file_url(file)};
+}
+
 bool has_encoder(const fs::path& converter, std::string_view encoder) {
     return output_of(converter, {"-hide_banner", "-encoders"}).contains(encoder);
 }

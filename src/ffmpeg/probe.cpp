@@ -34,7 +34,9 @@ base::Result<base::ProcessResult> run_probe(const fs::path& media, std::vector<s
     base::ProcessOptions options;
     options.program = *probe;
     options.arguments = std::move(arguments);
-    options.arguments.insert(options.arguments.end(), {"-v", "error", file_url(media)});
+    if (std::ranges::find(options.arguments, "-v") == options.arguments.end())
+        options.arguments.insert(options.arguments.end(), {"-v", "error"});
+    std::ranges::move(media_input(media), std::back_inserter(options.arguments));
     auto result = base::run_process(options, {}, {.time = limit});
     if (!result) return base::fail("ffprobe не запустился: {}", result.error().text);
     result->output = base::repair_utf8(result->output);
@@ -117,7 +119,35 @@ std::optional<MediaProbe> read_probe(const Json& answer) {
     return probe;
 }
 
+// Matroska keeps it in a tag, as "01:02:03.500000000".
+std::optional<double> stream_duration(const Json& stream) {
+    if (auto seconds = number_in(base::json_member(stream, "duration"))) return seconds;
+    const std::string tag = base::json_string(base::json_member(stream, "tags"), "DURATION");
+    double seconds = 0;
+    for (std::string_view part : base::split(tag, ":"))
+        seconds = seconds * 60 + base::parse_number(part).value_or(0);
+    return seconds > 0
+               ? std::optional(seconds - number_in(base::json_member(stream, "start_time")).value_or(0))
+               : std::nullopt;
+}
+
 }  // namespace
+
+std::optional<double> promised_sound_duration(const fs::path& media) {
+    auto result = run_probe(
+        media, {"-v", "warning", "-select_streams", "a", "-show_entries",
+                "format=format_name:stream=duration,start_time:stream_tags=DURATION", "-of", "json"});
+    if (!result || result->errors.contains("Estimating duration")) return std::nullopt;
+    const Json answer = base::parse_json(result->output).value_or(Json());
+    // Broadcast streams have no header, only time stamps, and those may jump.
+    if (base::json_string(base::json_member(answer, "format"), "format_name").starts_with("mpeg"))
+        return std::nullopt;
+    std::optional<double> shortest;
+    for (const Json& stream : base::json_member(answer, "streams"))
+        if (auto seconds = stream_duration(stream))
+            shortest = std::min(*seconds, shortest.value_or(*seconds));
+    return shortest;
+}
 
 std::optional<double> ffprobe_duration(const fs::path& media) {
     std::string text = ask_probe(media, "format=duration", "default=noprint_wrappers=1:nokey=1");

@@ -35,10 +35,10 @@ struct App {
 
 shell::Features join_features(App& app);  // features.cpp: a line for each feature that exists
 
-void stop_or_capture(App& app);        // the tray's item and the hot key "capture"; blocks
-void wind_down(App& app);              // blocks
-void wind_down_and_quit(App& app);     // blocks
-void restart_in_background(App& app);  // winds down, too; returns at once
+void stop_or_capture(App& app);     // the tray's item and the hot key "capture"; blocks
+void wind_down(App& app);           // blocks
+void wind_down_and_quit(App& app);  // blocks
+void wind_down_and_restart(App& app);
 
 std::optional<ui_close::HeldUpdate> take_update(App& app);
 bool relaunched_to_tray();  // by an update; true once

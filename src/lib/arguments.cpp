@@ -57,7 +57,7 @@ Arguments restart_arguments(const Arguments& arguments) {
     for (size_t i = 1; i < arguments.size(); ++i) {
         if (arguments[i] == kContext)
             i += 2;
-        else if (arguments[i] != kAutostart)
+        else if (arguments[i] != kAutostart && arguments[i].starts_with('-'))  // files were done once
             kept.push_back(arguments[i]);
     }
     return kept;

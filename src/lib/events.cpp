@@ -65,23 +65,21 @@ void wind_down_and_quit(App& app) {
     platform::exit_now(0);
 }
 
-void restart_in_background(App& app) {
-    in_background([&app] {
-        platform::refuse_launches();
-        wind_down(app);
-        platform::restart(restart_arguments(app.arguments));
-    });
+void wind_down_and_restart(App& app) {
+    if (winding_down.exchange(true)) return;
+    platform::refuse_launches();
+    wind_down(app);
+    platform::restart(restart_arguments(app.arguments));
 }
 
 bool exit_requested(App& app, std::optional<int> code) {
+    // The last window went, to the tray; a new one may be open by now.
+    if (!code) return false;
     bool asks_page = !ui_close::UPDATE_INSTALLING && !app.close.allow_exit();
     if (asks_page && platform::window_exists(shell::kMainWindow)) {
         app.close.request_close(ui_close::CloseReason::Exit);
         return false;
     }
-    bool last_window_closed = !code;
-    if (last_window_closed && (ui_close::keep_in_tray() || !platform::window_exists(shell::kMainWindow)))
-        return false;
     if (!is_busy(app) || winding_down) return true;
     in_background([&app] { wind_down_and_quit(app); });
     return false;
@@ -90,14 +88,13 @@ bool exit_requested(App& app, std::optional<int> code) {
 void open_files(App& app, const std::vector<std::string>& urls) {
     for (const std::string& url : urls) {
         auto file = file_of(url);
-        if (!file) {
+        if (!file)
             base::log_warn("открыть из Finder: не файл — {}", url);
-        } else if (!shell::is_supported_media(*file)) {
+        else if (!shell::is_supported_media(*file))
             base::log_warn("открыть из Finder: не медиафайл — {}", base::path_text(*file));
-        } else {
+        else
             note_context_launch();
-            pipeline::enqueue_job(app.jobs, *file, "transcribe", "open");
-        }
+        pipeline::enqueue_job(app.jobs, file.value_or(url), "transcribe", "open");  // tells the user, too
     }
 }
 

@@ -15,6 +15,9 @@ Traces find_traces();
 // Decides once whether the set-up wizard is due, and brings stored prompts into today's form.
 void prepare_settings(const Traces& traces);
 
+// Temporary files of writes that a kill broke off, in our folders and in those that copies go to.
+void remove_unfinished_writes();
+
 // Moves the prompt that older versions kept in ai.summary.custom into the list of prompts. True: it moved.
 bool migrate_prompts(base::Json& settings);
 

@@ -1,5 +1,6 @@
 #include <fmt/format.h>
 #include <pwd.h>
+#include <sys/stat.h>
 #include <unistd.h>
 
 #include <cerrno>
@@ -55,7 +56,10 @@ void find_home() {
 base::Result<> prepare_folder(const base::fs::path& folder) {
     auto ready = base::make_private_folder(folder);
     if (ready && ::access(folder.c_str(), W_OK) != 0) ready = base::fail_text(base::system_error_text(errno));
-    if (ready) return {};
+    if (ready) {
+        ::chmod(folder.c_str(), 0700);  // a restored backup may be open to all
+        return {};
+    }
     return base::fail("Папка данных {} недоступна для записи ({}). Проверьте права на неё.",
                       base::path_text(folder), ready.error().text);
 }
@@ -89,6 +93,7 @@ ui_close::Services close_services(App& app) {
         .close_window = shell::destroy_main_window,
         .wind_down = [&app] { wind_down(app); },
         .quit = [&app] { wind_down_and_quit(app); },
+        .restart = [&app] { wind_down_and_restart(app); },
         .take_update = [&app] { return take_update(app); },
     };
 }
@@ -180,7 +185,6 @@ App::App(Arguments command_line)
           .monitors = monitors,
           .calls = calls,
           .features = features,
-          .restart = [this] { restart_in_background(*this); },
       },
       dispatcher(commands::bind_all(state)) {
     hotkeys.set_handler(

@@ -3,6 +3,7 @@
 #include "config/config.h"
 #include "feedback/feedback.h"
 #include "lib/app.h"
+#include "lib/first_start.h"
 #include "platform/desktop.h"
 #include "platform/windows.h"
 #include "shell/shell.h"
@@ -21,7 +22,8 @@ bool stays_in_tray(const App& app, const base::Json& settings) {
 // An entry of an older version names this program but lacks the argument that keeps the window closed.
 void refresh_login_entry() {
     auto entry = base::read_file(platform::login_entry_file());
-    bool ours = entry && entry->find(base::own_program().native()) != std::string::npos;
+    bool ours = platform::login_entry_exists() && entry &&
+                entry->find(base::own_program().native()) != std::string::npos;
     if (!ours || entry->find("--autostart") != std::string::npos) return;
     if (auto written = platform::write_login_entry({"--autostart"}))
         base::log_info("автозапуск: запись переписана с флагом --autostart");
@@ -38,6 +40,7 @@ void start_background_work(App& app, bool first_run) {
         [&app] { app.hotkeys.register_all(); },
         [&app] { app.detector.start(); },
         refresh_login_entry,
+        remove_unfinished_writes,
         [&app] { app.jobs.links.remove_old_downloads(); },
         [&app] { app.calls.recover_recordings(); },
         [&app, first_run] {

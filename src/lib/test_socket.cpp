@@ -11,6 +11,7 @@
 
 #include "base/files.h"
 #include "base/log.h"
+#include "base/text.h"
 #include "platform/main_loop.h"
 #include "platform/windows.h"
 
@@ -27,7 +28,8 @@ public:
 
     void send(const std::string& line) {
         std::lock_guard lock(mutex_);
-        std::string bytes = line + "\n";
+        // Records go out as they are stored; in JSON a raw line break is only white space.
+        std::string bytes = base::replace_all(line, "\n", " ") + "\n";
         for (size_t sent = 0; sent < bytes.size();) {
             ssize_t count = ::send(socket_.get(), bytes.data() + sent, bytes.size() - sent, MSG_NOSIGNAL);
             if (count <= 0) return;

@@ -68,6 +68,9 @@ struct ChatRequest {
     bool think = false;
     bool keep_loaded = false;
     base::CancelFlag cancel;  // ends the request within 200 ms, whatever the server does
+    // What a strict server has refused so far.
+    bool refuses_effort = false;
+    bool refuses_max_tokens = false;
 };
 
 struct ChatReply {
@@ -76,9 +79,11 @@ struct ChatReply {
     bool cut_off = false;  // by the answer limit
 };
 
-LlmResult<ChatReply> chat_request(const ChatRequest& request);
+LlmResult<ChatReply> chat_request(ChatRequest request);
 // Its steps, for those who read the answer as it comes.
 base::Json request_body(const ChatRequest& request, bool stream);
+// After a refusal that names a member which the request can do without: true when it is worth repeating.
+bool give_way(ChatRequest& request, int status, std::string_view refusal);
 const base::Json& first_choice(const base::Json& answer);  // without members when there is none
 base::HttpRequest prepare_chat(const ChatRequest& request, bool stream, std::chrono::milliseconds limit);
 LlmResult<ChatReply> read_reply(const AiEndpoint& endpoint, const base::Json& body);

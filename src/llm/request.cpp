@@ -1,6 +1,7 @@
 #include "base/log.h"
 #include "base/text.h"
 #include "llm/llm.h"
+#include "logs/logs.h"
 
 namespace llm {
 
@@ -30,10 +31,24 @@ Json request_body(const ChatRequest& request, bool stream) {
         if (!request.think) body["think"] = false;
     } else {
         body["temperature"] = kTemperature;
-        if (request.answer_limit) body["max_tokens"] = *request.answer_limit;
-        if (!request.think) body["reasoning_effort"] = "none";
+        if (request.answer_limit)
+            body[request.refuses_max_tokens ? "max_completion_tokens" : "max_tokens"] = *request.answer_limit;
+        if (!request.think && !request.refuses_effort) body["reasoning_effort"] = "none";
     }
     return body;
+}
+
+bool give_way(ChatRequest& request, int status, std::string_view refusal) {
+    if (status != 400 || classify_http_error(status, refusal).kind == LlmErrorKind::too_long) return false;
+    const Json sent = request_body(request, false);
+    bool changed = false;
+    for (auto [member, refused] : {std::pair{"reasoning_effort", &request.refuses_effort},
+                                   {"max_tokens", &request.refuses_max_tokens}}) {
+        if (!sent.contains(member) || !refusal.contains(member)) continue;
+        base::log_info("нейронка: сервер не принимает {} — повторяю без него", member);
+        changed = *refused = true;
+    }
+    return changed;
 }
 
 base::HttpRequest prepare(const AiEndpoint& endpoint, std::string_view path,
@@ -44,8 +59,10 @@ base::HttpRequest prepare(const AiEndpoint& endpoint, std::string_view path,
                               .connect_limit = is_local_url(endpoint.base_url) ? 800ms : 10'000ms,
                               .stall_limit = limit,
                               .total_limit = limit};
-    if (endpoint.key && !endpoint.key->empty())
+    if (endpoint.key && !endpoint.key->empty()) {
+        logs::note_secret(*endpoint.key);
         request.headers.emplace_back("Authorization", "Bearer " + *endpoint.key);
+    }
     return request;
 }
 
@@ -105,10 +122,11 @@ LlmResult<ChatReply> read_reply(const AiEndpoint& endpoint, const Json& body) {
     return reply;
 }
 
-LlmResult<ChatReply> chat_request(const ChatRequest& chat) {
+LlmResult<ChatReply> chat_request(ChatRequest chat) {
     const AiEndpoint& endpoint = chat.endpoint;
     auto response = send_with_retry(endpoint, prepare_chat(chat, false, endpoint.local_server ? 600s : 300s));
     if (!response) return std::unexpected(response.error());
+    if (give_way(chat, response->status, response->body)) return chat_request(std::move(chat));
     if (response->status / 100 != 2) {
         base::log_warn("llm {} -> {}", url_host(endpoint.base_url), response->status);
         return std::unexpected(classify_http_error(response->status, response->body));

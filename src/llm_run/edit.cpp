@@ -67,18 +67,17 @@ llm::LlmResult<bool> edit_part(const Run& run, const std::string& instruction, L
     std::vector<std::string> texts;
     for (const Utterance* line : part) texts.push_back(on_one_line(line->text));
     auto reply = llm::chat_request(request_for(run, instruction, texts));
-    if (!reply) {
-        const auto& error = reply.error();
-        const bool ends_all = error.cancelled || error.kind == llm::LlmErrorKind::auth ||
-                              error.kind == llm::LlmErrorKind::network;
-        if (ends_all) return std::unexpected(error);
-        return false;
-    }
+    if (!reply) return std::unexpected(reply.error());
     auto edited = reply->cut_off ? std::nullopt : read_numbered(reply->text, part.size());
     if (!edited) return false;
     for (size_t i = 0; i < part.size(); ++i)
         if ((*edited)[i] != texts[i]) part[i]->text = std::move((*edited)[i]);
     return true;
+}
+
+bool ends_all_parts(const llm::LlmError& error) {
+    return error.cancelled || error.kind == llm::LlmErrorKind::auth ||
+           error.kind == llm::LlmErrorKind::network;
 }
 
 Outcome edit(const Run& run, const std::vector<Utterance>& before, const std::string& instruction) {
@@ -88,14 +87,15 @@ Outcome edit(const Run& run, const std::vector<Utterance>& before, const std::st
     for (Utterance& line : lines)
         if (!base::is_blank(line.text)) filled.push_back(&line);
     const auto parts = parts_of(filled, run.endpoint.local_server ? 2600 : 11'000);
-    size_t skipped = 0, changed = 0;
+    size_t skipped = 0, failed = 0, changed = 0;
     for (size_t i = 0; i < parts.size(); ++i) {
         report(run, {.phase = "edit",
                      .note = fmt::format("Правлю по частям: {} из {}", i + 1, parts.size()),
                      .pct = static_cast<double>(i) / static_cast<double>(parts.size())});
         auto edited = edit_part(run, instruction, parts[i]);
-        if (!edited) return std::unexpected(edited.error());
-        if (!*edited) ++skipped;
+        if (!edited && (ends_all_parts(edited.error()) || ++failed == parts.size()))
+            return std::unexpected(edited.error());
+        if (!edited.value_or(false)) ++skipped;
     }
     Json utterances = Json::array();
     for (size_t i = 0; i < lines.size(); ++i) {

@@ -17,6 +17,10 @@ std::string chosen_address(const Json& settings, const llm::AiProvider& row, std
     return chosen.empty() ? std::string(row.default_base) : chosen;
 }
 
+std::string key_marker(const Json& settings, std::string_view provider) {
+    return config::get_str(settings, fmt::format("ai.keys.{}_enc", provider));
+}
+
 }  // namespace
 
 bool may_think(const Json& settings) {
@@ -29,7 +33,7 @@ bool is_known_provider(std::string_view id) {
 }
 
 std::optional<std::string> provider_key(const Json& settings, std::string_view provider) {
-    std::string marker = config::get_str(settings, fmt::format("ai.keys.{}_enc", provider));
+    std::string marker = key_marker(settings, provider);
     if (marker.empty()) return std::nullopt;
     auto key = config::read_protected_secret(provider, marker);
     if (key) return std::move(*key);
@@ -51,6 +55,10 @@ Result<llm::AiEndpoint> resolve_endpoint(const Json& settings, std::string_view 
         return base::fail("Адрес должен начинаться с http:// или https://");
 
     if (!endpoint.local_server) endpoint.key = provider_key(settings, row.id);
+    const bool is_stored = !key_marker(settings, row.id).empty();
+    if (is_stored && !endpoint.key && !row.local)
+        return base::fail(
+            "Ключ сохранён, но не читается: разблокируйте хранилище паролей или введите ключ заново");
     if (row.needs_key && endpoint.key.value_or("").empty()) return base::fail("Не задан API-ключ");
     return endpoint;
 }

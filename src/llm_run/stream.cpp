@@ -227,17 +227,7 @@ seconds patience(const llm::ChatRequest& chat) {
     return seconds(120 + std::min<size_t>(bytes / kStep * 60, 480));
 }
 
-}  // namespace
-
-LlmResult<ChatReply> stream_chat(const Run& run, std::vector<llm::ChatMessage> messages, bool keep_loaded) {
-    const bool local = run.endpoint.local_server;
-    const llm::ChatRequest chat{.endpoint = run.endpoint,
-                                .model = run.model,
-                                .messages = std::move(messages),
-                                .answer_limit = local ? 2048 : 2000,
-                                .think = run.think,
-                                .keep_loaded = keep_loaded,
-                                .cancel = run.cancel};
+LlmResult<ChatReply> stream(const Run& run, llm::ChatRequest chat) {
     base::HttpRequest request = llm::prepare_chat(chat, true, patience(chat));
     request.total_limit = {};
 
@@ -257,8 +247,22 @@ LlmResult<ChatReply> stream_chat(const Run& run, std::vector<llm::ChatMessage> m
     if (run.cancelled()) return std::unexpected(llm::cancelled_error());
     if (!sent && status == 0) return std::unexpected(sent.error());
     if (status / 100 == 2) return answer.result(sent.has_value());
+    if (llm::give_way(chat, status, refusal)) return stream(run, std::move(chat));
     base::log_warn("llm stream {} -> {}", llm::url_host(run.endpoint.base_url), status);
     return std::unexpected(llm::classify_http_error(status, refusal));
+}
+
+}  // namespace
+
+LlmResult<ChatReply> stream_chat(const Run& run, std::vector<llm::ChatMessage> messages, bool keep_loaded) {
+    const bool local = run.endpoint.local_server;
+    return stream(run, {.endpoint = run.endpoint,
+                        .model = run.model,
+                        .messages = std::move(messages),
+                        .answer_limit = local ? 2048 : 2000,
+                        .think = run.think,
+                        .keep_loaded = keep_loaded,
+                        .cancel = run.cancel});
 }
 
 }  // namespace llm_run

@@ -14,8 +14,10 @@ void start(const std::filesystem::path& folder);
 
 std::filesystem::path log_path();  // of "app.log"; empty before start
 
-// The text with the values after known markers ("token=", "Bearer " …) replaced by "***".
+// The text with the values after known markers ("token=", "Bearer " …) replaced by "***", and so every key
+// that was noted.
 std::string mask_secrets(std::string_view text);
+void note_secret(std::string_view key);  // before it is sent: servers repeat keys in their refusals
 
 std::string read_tail();  // at most the last 64,000 bytes, from a whole line on, masked
 

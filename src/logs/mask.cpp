@@ -1,4 +1,6 @@
 #include <array>
+#include <mutex>
+#include <set>
 
 #include "base/text.h"
 #include "logs/logs.h"
@@ -53,7 +55,23 @@ std::string mask_after(std::string_view marker, std::string_view line) {
     return masked.append(line.substr(copied));
 }
 
+std::mutex noted_mutex;
+// Backwards, so that a key goes before one that is its beginning. The log may be written to the very end.
+auto& noted = *new std::set<std::string, std::greater<>>;
+
+std::string mask_noted(std::string text) {
+    std::lock_guard lock(noted_mutex);
+    for (const std::string& key : noted) text = base::replace_all(std::move(text), key, kMask);
+    return text;
+}
+
 }  // namespace
+
+void note_secret(std::string_view key) {
+    constexpr size_t kShortestKey = 5;  // local servers take any word, like "none"
+    std::lock_guard lock(noted_mutex);
+    if (key.size() >= kShortestKey) noted.emplace(key);
+}
 
 std::string mask_secrets(std::string_view text) {
     std::string masked;
@@ -65,7 +83,7 @@ std::string mask_secrets(std::string_view text) {
         for (std::string_view marker : kMarkers) line = mask_after(marker, line);
         masked += line;
     }
-    return masked;
+    return mask_noted(std::move(masked));
 }
 
 }  // namespace logs

@@ -13,8 +13,8 @@ namespace models {
 
 namespace {
 
-constexpr const char* kParakeet = "dornvik/parakeet-tdt-0.6b-v3-onnx";
-constexpr const char* kPreferred[] = {"velmora/gigaam-v4-rnnt-onnx", "dornvik/gigaam-v3-onnx", kParakeet};
+constexpr const char* kPreferred[] = {kGigaamV4Id, kGigaamV3Id, kParakeetId, "whisper-large-v3-turbo",
+                                      "whisper-base"};
 constexpr const char* kLegacyChoice = "nemo-parakeet-tdt-0.6b-v3";
 
 // The Parakeet model may also lie where another program's model cache keeps it.
@@ -30,6 +30,12 @@ std::vector<fs::path> parakeet_cache_folders() {
          entry.increment(problem))
         folders.push_back(entry->path());
     return folders;
+}
+
+// Some exports keep the special tokens in the vocabulary, most in a file of their own.
+bool has_start_token(const fs::path& whisper_folder) {
+    return is_present(whisper_folder / "added_tokens.json") ||
+           base::read_file(whisper_folder / "vocab.json").value_or("").contains("<|startoftranscript|>");
 }
 
 }  // namespace
@@ -48,10 +54,18 @@ fs::path models_dir() {
 std::string active_asr_repo() {
     base::Json settings = config::load();
     std::string chosen = base::json_string(base::json_member(settings, "model"), "asr_model");
-    if (!chosen.empty() && chosen != kLegacyChoice) return chosen;
+    auto has_place = [](std::string_view repo) { return !model_place(repo).empty(); };
+    if (!chosen.empty() && chosen != kLegacyChoice && (has_place(chosen) || is_model_installed(chosen)))
+        return chosen;
     for (const char* repo : kPreferred)
         if (is_model_installed(repo)) return repo;
-    return kPreferred[0];
+    return *std::ranges::find_if(kPreferred, has_place);  // Whisper always has one
+}
+
+std::string model_place(std::string_view repo) {
+    for (const auto& [id, place] : build_pins().places)
+        if (id == repo) return place;
+    return std::string(repo);
 }
 
 bool is_model_installed(std::string_view repo) {
@@ -84,7 +98,7 @@ bool whisper_files(std::string_view repo) {
     fs::path folder = whisper_dir(repo);
     for (const char* graph : {"encoder_model", "decoder_model", "decoder_with_past_model"})
         if (!whisper_onnx_present(folder, graph)) return false;
-    return is_present(folder / "vocab.json");
+    return is_present(folder / "vocab.json") && is_present(folder / "config.json") && has_start_token(folder);
 }
 
 bool whisper_onnx_present(const fs::path& whisper_folder, std::string_view graph) {
@@ -120,7 +134,7 @@ std::optional<NemoFiles> nemo_files_in(const fs::path& folder) {
 
 std::optional<NemoFiles> nemo_files(std::string_view repo) {
     std::vector<fs::path> folders{asr_dir(repo)};
-    if (repo == kParakeet) {
+    if (repo == kParakeetId) {
         folders.push_back(models_dir() / "asr");
         for (const auto& root : exe_model_roots()) folders.push_back(root / "asr");
         for (const auto& folder : parakeet_cache_folders()) folders.push_back(folder);

@@ -30,12 +30,18 @@ DownloadError transport_error(const base::HttpError& error, uint64_t received, u
     // The body ended too early without a torn connection: the server has no more to give.
     if (error.problem == partial && !error.reset && total > 0)
         return {fmt::format("загрузка оборвалась: получено {} из {} байт", received, total)};
-    bool final = error.problem == stalled || error.problem == refused || error.problem == address;
+    if (error.problem == connect || error.problem == timeout)
+        return {.text = "нет интернета или сервер недоступен — проверьте подключение",
+                .transient = true,
+                .offline = true};
+    bool final = error.problem == stalled || error.problem == refused || error.problem == address ||
+                 error.problem == cancelled;
     return {error.text, 0, !final};
 }
 
 Fetched<base::FileStamp> try_download(const std::string& url, const fs::path& destination,
-                                      std::string_view sha256, const PieceCallback& on_piece, int mode) {
+                                      std::string_view sha256, const PieceCallback& on_piece, int mode,
+                                      const base::CancelFlag& cancel) {
     std::optional<NewFile> file;
     base::Sha256 digest;
     uint64_t received = 0, total = 0;
@@ -44,6 +50,7 @@ Fetched<base::FileStamp> try_download(const std::string& url, const fs::path& de
     base::HttpRequest request;
     request.url = url;
     request.redirects = 10;
+    request.cancel = &cancel;
     request.connect_limit = base::milliseconds(20'000);
     request.stall_limit = base::milliseconds(600'000);
     request.on_headers = [&](const base::HttpResponse& response) {
@@ -97,10 +104,11 @@ struct HubFile {
 
 HubFile hub_file_url(std::string_view repo, std::string_view file) {
     const BuildPins& pins = build_pins();
+    const std::string place = model_place(repo);
     std::string_view revision = "main";
     for (const auto& [repository, pinned] : pins.revisions)
-        if (repository == repo) revision = pinned;
-    HubFile result{fmt::format("{}/{}/resolve/{}/{}", pins.model_host, repo, revision, file), ""};
+        if (repository == place) revision = pinned;
+    HubFile result{fmt::format("{}/{}/resolve/{}/{}", pins.model_host, place, revision, file), ""};
     for (const auto& row : pins.manifest)
         if (row.repository == repo && row.file == file) result.sha256 = row.digest;
     return result;
@@ -109,11 +117,11 @@ HubFile hub_file_url(std::string_view repo, std::string_view file) {
 }  // namespace
 
 Fetched<> download_verified(const std::string& url, const fs::path& destination, std::string_view sha256,
-                            const PieceCallback& on_piece, int mode) {
+                            const PieceCallback& on_piece, int mode, const base::CancelFlag& cancel) {
     if (!sha256.empty() && !is_sha256(sha256))
         return final_error("некорректная контрольная сумма компонента");
     for (int attempt = 1;; ++attempt) {
-        auto stamp = try_download(url, destination, sha256, on_piece, mode);
+        auto stamp = try_download(url, destination, sha256, on_piece, mode, cancel);
         if (stamp) {
             if (!sha256.empty() && lies_in_models_dir(destination))
                 write_hash_sidecar(destination, *stamp, sha256);
@@ -124,16 +132,21 @@ Fetched<> download_verified(const std::string& url, const fs::path& destination,
         if (attempt == kTries || !stamp.error().transient) return std::unexpected(stamp.error());
         base::log_warn("загрузка {}: {} — пробую ещё раз ({} из {})", url.substr(url.rfind('/') + 1),
                        stamp.error().text, attempt + 1, kTries);
-        base::sleep_ms(1000 << attempt);
+        if (cancel.wait_for(base::milliseconds(1000 << attempt))) return std::unexpected(stamp.error());
     }
 }
 
 Fetched<> fetch_model_file(std::string_view repo, std::string_view file, const fs::path& destination,
                            const PieceCallback& on_piece) {
+    if (model_place(repo).empty()) return final_error("эта сборка не знает, откуда скачать эту модель");
     HubFile source = hub_file_url(repo, file);
     if (source.sha256.empty())
         base::log_warn("загрузка без контрольной суммы: {}/{} не закреплён в манифесте", repo, file);
-    return download_verified(source.url, destination, source.sha256, on_piece);
+    auto fetched = download_verified(source.url, destination, source.sha256, on_piece);
+    // The host answers 401 for a repository that doesn't exist, so as not to give private ones away.
+    if (!fetched && (fetched.error().http_status == 401 || is_http_404(fetched.error())))
+        fetched.error().text = "на сервере нет такой модели";
+    return fetched;
 }
 
 bool is_http_404(const DownloadError& error) {

@@ -94,12 +94,12 @@ Fetched<> download_whisper(std::string_view repo, const FileProgress& progress) 
     int position = 0;
     for (std::string_view name : kWhisperFiles) {
         auto fetched = files.fetch_missing(name, position++);
-        if (!fetched && name != "added_tokens.json") return fetched;
+        if (!fetched && !(name == "added_tokens.json" && is_http_404(fetched.error()))) return fetched;
     }
     if (!whisper_files(repo))
         return final_error(
-            fmt::format("в {} нет ожидаемой ONNX-раскладки whisper (onnx/encoder_model*.onnx и "
-                        "decoder_model_merged*.onnx)",
+            fmt::format("в {} нет ожидаемой ONNX-раскладки whisper (onnx/encoder_model*.onnx, "
+                        "onnx/decoder_*.onnx и словаря со служебными токенами)",
                         full_repo));
     return {};
 }

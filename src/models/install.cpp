@@ -35,9 +35,12 @@ base::Result<> to_result(Fetched<> fetched) {
     return {};
 }
 
-base::Result<> install_converter(const Emit& emit) {
+Fetched<> install_converter(const Emit& emit) {
     emit_progress(emit, "ffmpeg", "ffmpeg", 0, 0);
-    return download_tool(tool_progress(emit, "ffmpeg", "ffmpeg"), tool_progress(emit, "ffmpeg", "ffprobe"));
+    auto installed =
+        download_tool(tool_progress(emit, "ffmpeg", "ffmpeg"), tool_progress(emit, "ffmpeg", "ffprobe"));
+    if (!installed) return final_error(installed.error().text);
+    return {};
 }
 
 // Without it only links to media don't work, so its failure isn't one of the whole.
@@ -62,24 +65,24 @@ base::Result<> choose_model(const std::string& repo) {
 }  // namespace
 
 base::Result<> download_all(const Emit& emit, ComponentMask wanted) {
-    struct Failure {
-        const char* label;
-        base::Result<> result;
-    };
-    Failure converter{"ffmpeg", {}}, speakers{"модель разделения по спикерам", {}};
-    Failure speech{"модель распознавания речи", {}};
-
-    if ((wanted & kConverter) && !ffmpeg_installed()) converter.result = install_converter(emit);
-    std::string repo = active_asr_repo();
-    if ((wanted & kSpeechModel) && !is_model_installed(repo))
-        speech.result = to_result(download_speech_model(repo, progress_of(emit, "asr")));
-    if ((wanted & kSpeakerModels) && !diarization_files())
-        speakers.result = to_result(download_speaker_models(progress_of(emit, "diar")));
-    if ((wanted & kDownloader) && !ytdlp_path()) install_downloader(emit);
-
     std::vector<std::string> problems;
-    for (const auto& [label, result] : {converter, speakers, speech})
-        if (!result) problems.push_back(fmt::format("{}: {}", label, result.error().text));
+    bool offline = false;  // told once, and nothing else is tried
+    auto note = [&](const char* label, const Fetched<>& fetched) {
+        if (fetched) return;
+        offline = fetched.error().offline;
+        problems.push_back(offline ? fetched.error().text
+                                   : fmt::format("{}: {}", label, fetched.error().text));
+    };
+    auto wants = [&](ComponentMask component) { return !offline && (wanted & component); };
+
+    if (wants(kConverter) && !ffmpeg_installed()) note("ffmpeg", install_converter(emit));
+    std::string repo = active_asr_repo();
+    if (wants(kSpeechModel) && !is_model_installed(repo))
+        note("модель распознавания речи", download_speech_model(repo, progress_of(emit, "asr")));
+    if (wants(kSpeakerModels) && !diarization_files())
+        note("модель разделения по спикерам", download_speaker_models(progress_of(emit, "diar")));
+    if (wants(kDownloader) && !ytdlp_path()) install_downloader(emit);
+
     if (problems.empty() && !components_ready(wanted))
         problems.push_back("после загрузки не все файлы появились на диске");
     if (problems.empty()) {

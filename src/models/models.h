@@ -12,6 +12,7 @@
 
 #include "base/json.h"
 #include "base/result.h"
+#include "base/threads.h"
 #include "platform/emit.h"
 
 // Speech models and external tools: what there is, where it lies, whether it is whole, and how it gets here.
@@ -34,16 +35,21 @@ struct ModelManifestRow {
     std::string file;        // path in the repository, or the whole address
     std::string local_path;  // below the models folder
     std::string digest;      // SHA-256; "" when unknown: the file is taken unchecked
+    bool may_be_own =
+        false;  // other exports of the model work as well: the digest binds only what we fetched
 };
 
 struct DownloaderPin {
     std::string url;
     std::string sha256;
+    std::string version;  // a date, "2026.08.19"
 };
 
 struct BuildPins {
     std::string model_host;  // scheme and host
     std::string code_host;
+    // Id of a model → the repository that holds it, "" for none. Other ids are repositories themselves.
+    std::vector<std::pair<std::string, std::string>> places;
     std::vector<std::pair<std::string, std::string>> revisions;  // repository → revision; others use "main"
     std::vector<ModelManifestRow> manifest;
     std::vector<ToolPin> tools;             // empty: the packaged tools of the system answer
@@ -73,7 +79,9 @@ struct DiarizationFiles {
 };
 
 fs::path models_dir();
+// The chosen model if it is there or can be fetched; else the best installed one, else the best with a place.
 std::string active_asr_repo();
+std::string model_place(std::string_view repo);  // the repository to fetch it from; "" when there is none
 bool is_model_installed(std::string_view repo);
 fs::path asr_dir(std::string_view repo);
 fs::path whisper_dir(std::string_view repo);
@@ -119,7 +127,8 @@ std::optional<fs::path> portable_ffmpeg();  // in tools/ffmpeg/bin beside or abo
 bool ffmpeg_installed();
 void start_ffmpeg_install();  // in the background, unless it is there or on its way; a failure goes to the
                               // log
-std::optional<fs::path> ytdlp_path();
+std::optional<fs::path> ytdlp_path();             // our own copy, else the packaged one
+bool is_outdated_ytdlp(const fs::path& program);  // older than the pinned release; asks the program
 
 // ---- Fetching
 
@@ -130,6 +139,7 @@ struct DownloadError {
     std::string text;
     int http_status = 0;     // of a reply that wasn't a success
     bool transient = false;  // another try may help
+    bool offline = false;    // the server wasn't reached at all
 };
 template <class T = void>
 using Fetched = std::expected<T, DownloadError>;
@@ -137,7 +147,8 @@ using Fetched = std::expected<T, DownloadError>;
 // One file over HTTPS into its place: streamed beside it, length and digest checked, then renamed. Up to
 // three tries. On failure the old file stays. An empty digest means unchecked.
 Fetched<> download_verified(const std::string& url, const fs::path& destination, std::string_view sha256,
-                            const PieceCallback& on_piece = {}, int mode = 0666);
+                            const PieceCallback& on_piece = {}, int mode = 0666,
+                            const base::CancelFlag& cancel = {});
 
 // All of what is asked for and missing, one after another; ends with "models:done".
 base::Result<> download_all(const Emit& emit, ComponentMask wanted);
@@ -148,7 +159,7 @@ void install_model(const Emit& emit, const std::string& repo);
 void ensure_tools_in_background();  // converter and probe; at most one such run, failures go to the log
 
 // The media downloader into "bin" unless somebody did meanwhile. Takes a lock of its own.
-base::Result<> install_ytdlp(const PieceCallback& on_piece = {});
+base::Result<> install_ytdlp(const PieceCallback& on_piece = {}, const base::CancelFlag& cancel = {});
 
 // The downloader's script runtime: in "bin", else the packaged one, else fetched where the build pins it.
 base::Result<fs::path> script_runtime();

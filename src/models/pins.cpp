@@ -9,12 +9,20 @@ namespace {
 constexpr const char* kModelHost = "https://huggingface.co";
 constexpr const char* kCodeHost = "https://github.com";
 
+constexpr const char* kSegmentationPlace = "onnx-community/pyannote-segmentation-3.0";
+constexpr const char* kSegmentationRevision = "733a93b6473d019a773298e08cefa686894b1854";
+constexpr const char* kSegmentationDigest =
+    "057ee564753071c0b09b5b611648b50ac188d50846bff5f01e9f7bbf1591ea25";
+
 constexpr const char* kEmbedderPath = "/k2-fsa/sherpa-onnx/releases/download/speaker-recongition-models/";
 
+constexpr const char* kDownloaderVersion = "2026.08.19";
 #if defined(__aarch64__)
 constexpr const char* kDownloaderAsset = "yt-dlp_linux_aarch64";
+constexpr const char* kDownloaderDigest = "";
 #else
 constexpr const char* kDownloaderAsset = "yt-dlp_linux";
+constexpr const char* kDownloaderDigest = "58162f9bfdc27458ea47bfcb311cf47028f17d8154a8bf7d689861d46399230a";
 #endif
 
 struct RepositoryFiles {
@@ -26,14 +34,14 @@ struct RepositoryFiles {
 const std::vector<RepositoryFiles>& known_repositories() {
     static const std::vector<const char*> whisper(std::begin(kWhisperFiles), std::end(kWhisperFiles));
     static const std::vector<RepositoryFiles> table = {
-        {"velmora/gigaam-v4-rnnt-onnx",
+        {kGigaamV4Id,
          "asr/velmora_gigaam-v4-rnnt-onnx/",
          {"v4_rnnt_encoder.int8.onnx", "v4_rnnt_decoder.onnx", "v4_rnnt_joint.onnx",
           "v4_rnnt_e2e_vocab.txt"}},
-        {"dornvik/gigaam-v3-onnx",
+        {kGigaamV3Id,
          "asr/dornvik_gigaam-v3-onnx/",
          {"v3_e2e_ctc.int8.onnx", "v3_e2e_ctc.onnx", "v3_e2e_ctc_vocab.txt"}},
-        {"dornvik/parakeet-tdt-0.6b-v3-onnx",
+        {kParakeetId,
          "asr/dornvik_parakeet-tdt-0.6b-v3-onnx/",
          {"encoder-model.int8.onnx", "decoder_joint-model.int8.onnx", "encoder-model.onnx",
           "encoder-model.onnx.data", "decoder_joint-model.onnx", "vocab.txt"}},
@@ -57,12 +65,21 @@ BuildPins default_pins(std::string model_host, std::string code_host) {
     for (const auto& [repository, folder, files] : known_repositories())
         for (const char* file : files)
             pins.manifest.push_back({repository, file, std::string(folder) + file, ""});
-    pins.manifest.push_back({"taskel/sherpa-onnx-pyannote-segmentation-3-0", "model.onnx",
-                             std::string("diarization/") + kSegmentation, ""});
+    pins.places = {{kGigaamV4Id, config::service_address("gigaam_v4", KORVEL_GIGAAM_V4)},
+                   {kGigaamV3Id, config::service_address("gigaam_v3", KORVEL_GIGAAM_V3)},
+                   {kParakeetId, config::service_address("parakeet", KORVEL_PARAKEET)}};
+    pins.revisions = {{kSegmentationPlace, kSegmentationRevision}};
+    pins.manifest.push_back({.repository = kSegmentationPlace,
+                             .file = "onnx/model.onnx",
+                             .local_path = std::string("diarization/") + kSegmentation,
+                             .digest = config::service_address("segmentation_sha256", kSegmentationDigest),
+                             .may_be_own = true});
     for (const char* file : {kEmbedder3dspeaker, kEmbedderWespeaker})
         pins.manifest.push_back(
             {"", code_host + kEmbedderPath + file, std::string("diarization/") + file, ""});
-    pins.ytdlp.url = code_host + "/yt-dlp/yt-dlp/releases/download/2026.08.19/" + kDownloaderAsset;
+    pins.ytdlp = {fmt::format("{}/yt-dlp/yt-dlp/releases/download/{}/{}", code_host, kDownloaderVersion,
+                              kDownloaderAsset),
+                  config::service_address("ytdlp_sha256", kDownloaderDigest), kDownloaderVersion};
     pins.model_host = std::move(model_host);
     pins.code_host = std::move(code_host);
     return pins;

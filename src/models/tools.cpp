@@ -12,6 +12,7 @@
 #include "base/files.h"
 #include "base/hash.h"
 #include "base/log.h"
+#include "base/process.h"
 #include "base/text.h"
 #include "base/threads.h"
 #include "config/config.h"
@@ -164,6 +165,13 @@ std::optional<fs::path> ytdlp_path() {
     return packaged_tool("yt-dlp");
 }
 
+bool is_outdated_ytdlp(const fs::path& program) {
+    if (program.parent_path() == tools_dir()) return false;
+    auto asked = base::run_process({.program = program, .arguments = {"--version"}}, {},
+                                   {.time = std::chrono::seconds(30)});
+    return !asked || !asked->status.ok() || base::trim(asked->output) < build_pins().ytdlp.version;
+}
+
 base::Result<> download_tool(const PieceCallback& on_ffmpeg, const PieceCallback& on_ffprobe) {
     std::lock_guard lock(tool_download_lock);
     const auto& pins = build_pins().tools;
@@ -192,14 +200,15 @@ void ensure_tools_in_background() {
     if (!started) tool_download_running = false;
 }
 
-base::Result<> install_ytdlp(const PieceCallback& on_piece) {
+base::Result<> install_ytdlp(const PieceCallback& on_piece, const base::CancelFlag& cancel) {
     std::lock_guard lock(ytdlp_install_lock);
     fs::path target = tools_dir() / "yt-dlp";
     if (is_program(target)) return {};
     const DownloaderPin& pin = build_pins().ytdlp;
     // Code that can't be checked isn't run.
     if (pin.sha256.empty()) return base::fail("установите yt-dlp из пакетов системы");
-    auto fetched = download_verified(pin.url, target, pin.sha256, on_piece, kExecutable);
+    auto fetched = download_verified(pin.url, target, pin.sha256, on_piece, kExecutable, cancel);
+    if (cancel.is_set()) return base::fail_cancelled();
     if (!fetched) return base::fail_text(fetched.error().text);
     return {};
 }

@@ -20,19 +20,21 @@ std::string path_below(const fs::path& file, const fs::path& folder) {
     return base::path_text(below);
 }
 
-std::string pinned_digest_of(const fs::path& file) {
-    std::string local_path = path_below(file, models_dir());
-    for (const auto& row : build_pins().manifest)
-        if (!local_path.empty() && row.local_path == local_path) return row.digest;
-    return {};
-}
-
 std::string hash_stamp(const base::FileStamp& stamp) {
     return fmt::format("{}:{}", stamp.size, std::max<int64_t>(stamp.modified_ns, 0));
 }
 
 fs::path sidecar_path(const fs::path& file) {
     return file.parent_path() / (base::file_name(file) + ".sha256");
+}
+
+std::string pinned_digest_of(const fs::path& file) {
+    std::string local_path = path_below(file, models_dir());
+    for (const auto& row : build_pins().manifest) {
+        if (local_path.empty() || row.local_path != local_path) continue;
+        return !row.may_be_own || base::is_regular_file(sidecar_path(file)) ? row.digest : "";
+    }
+    return {};
 }
 
 bool was_checked(const fs::path& file, const base::FileStamp& stamp, std::string_view digest) {

@@ -15,6 +15,12 @@ uint64_t share(uint64_t bytes, double part) {
     return base::saturate<uint64_t>(static_cast<double>(bytes) * part);
 }
 
+// The system keeps some memory for itself: of 16 GB it reports 15.4.
+uint64_t as_sold(uint64_t bytes) {
+    const uint64_t whole = (bytes + kGiB - 1) / kGiB * kGiB;
+    return bytes >= share(whole, 0.93) ? whole : bytes;
+}
+
 struct Judgement {
     const char* verdict;
     std::string note;
@@ -22,12 +28,12 @@ struct Judgement {
 
 Judgement judge_shared_memory(const HwInfo& machine) {
     const std::string name = machine.name.empty() ? "Apple Silicon" : machine.name,
-                      ram = gb_label(machine.ram);
-    if (machine.ram >= 32 * kGiB)
+                      ram = gb_label(as_sold(machine.ram));
+    if (as_sold(machine.ram) >= 32 * kGiB)
         return {
             "Потянет любую локальную модель",
             fmt::format("{}, {} общей памяти. Хватит и на большие модели, и на длинные созвоны.", name, ram)};
-    if (machine.ram >= 16 * kGiB)
+    if (as_sold(machine.ram) >= 16 * kGiB)
         return {"Локальная нейронка пойдёт",
                 fmt::format("{}, {} общей памяти. Подойдут модели поменьше — они справляются с конспектами.",
                             name, ram)};
@@ -53,14 +59,15 @@ Judgement judge_card(const HwInfo& machine) {
         {0, "Видеопамяти маловато",
          "Локально пойдёт только самая маленькая модель, и медленно. Облако будет быстрее и лучше."},
     };
-    const Row& row = *std::ranges::find_if(kRows, [&](const Row& row) { return machine.vram >= row.least; });
+    const Row& row =
+        *std::ranges::find_if(kRows, [&](const Row& row) { return as_sold(machine.vram) >= row.least; });
     return {row.verdict,
             fmt::format("{} с {} видеопамяти. {}", machine.name.empty() ? "Видеокарта" : machine.name,
-                        gb_label(machine.vram), row.advice)};
+                        gb_label(as_sold(machine.vram)), row.advice)};
 }
 
 Judgement judge_processor(const HwInfo& machine) {
-    const std::string ram = gb_label(machine.ram);
+    const std::string ram = gb_label(as_sold(machine.ram));
     if (!machine.local_ok())
         return {
             "Для локальной нейронки железа не хватит",
@@ -83,9 +90,9 @@ uint64_t HwInfo::budget() const {
 }
 
 bool HwInfo::local_ok() const {
-    if (vram >= 6 * kGiB) return true;
-    if (unified) return ram >= 16 * kGiB;
-    return vram == 0 && ram >= 16 * kGiB && cores >= 8;
+    if (as_sold(vram) >= 6 * kGiB) return true;
+    if (unified) return as_sold(ram) >= 16 * kGiB;
+    return vram == 0 && as_sold(ram) >= 16 * kGiB && cores >= 8;
 }
 
 HwInfo probe_hardware() {
@@ -112,9 +119,9 @@ Json judge(const HwInfo& machine) {
                                                     : judge_processor(machine);
     return {{"gpu", machine.name},
             {"vram", machine.vram},
-            {"vram_label", machine.vram == 0 ? "" : gb_label(machine.vram)},
+            {"vram_label", machine.vram == 0 ? "" : gb_label(as_sold(machine.vram))},
             {"ram", machine.ram},
-            {"ram_label", gb_label(machine.ram)},
+            {"ram_label", gb_label(as_sold(machine.ram))},
             {"cores", machine.cores},
             {"budget", machine.budget()},
             {"budget_label", gb_label(machine.budget())},

@@ -1,4 +1,5 @@
 #include <algorithm>
+#include <map>
 
 #include "base/numbers.h"
 #include "base/text.h"
@@ -130,6 +131,10 @@ public:
     }
 
 private:
+    struct Layer {
+        uint64_t done = 0, size = 0;
+    };
+
     bool add(std::string_view bytes) {
         text_ += bytes;
         if (status_ / 100 != 2) return text_.size() < kLongestLine;
@@ -149,8 +154,12 @@ private:
         const std::string status = base::json_string(line, "status");
         const bool success = status == "success";
         succeeded_ |= success;
+        if (uint64_t size = count_in(line, "total"))
+            layers_[base::json_string(line, "digest")] = {count_in(line, "completed"), size};
         if (!success && base::steady_millis() - told_at_ < kEventPause) return;
-        tell(note_of(status), count_in(line, "completed"), std::max(known_size_, count_in(line, "total")));
+        Layer all;
+        for (const auto& [digest, layer] : layers_) all = {all.done + layer.done, all.size + layer.size};
+        tell(note_of(status), all.done, std::max(known_size_, all.size));
         told_at_ = base::steady_millis();
     }
 
@@ -170,6 +179,7 @@ private:
     const Emit& emit_;
     const std::string& model_;
     uint64_t known_size_ = 0;
+    std::map<std::string, Layer> layers_;  // by digest: each line tells of one only
     int status_ = 0;
     std::string text_;  // a line's beginning, or the answer that refuses
     std::optional<std::string> error_;

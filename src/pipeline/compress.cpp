@@ -80,13 +80,16 @@ std::string thread_count(const Encoder& encoder) {
     return encoder.name == "libx264" ? std::to_string(std::clamp(platform::logical_cores() - 1, 1, 4)) : "0";
 }
 
-std::vector<std::string> arguments_for(const Encoder& encoder, const fs::path& source, const fs::path& part,
-                                       int height) {
+std::vector<std::string> arguments_for(const fs::path& converter, const Encoder& encoder,
+                                       const fs::path& source, const fs::path& part, int height) {
     std::vector<std::string> arguments = encoder.device;
     auto add = [&](const std::vector<std::string>& more) {
         arguments.insert(arguments.end(), more.begin(), more.end());
     };
-    add({"-i", source, "-map", "0:V:0", "-map", "0:a?", "-vf",
+    add(ffmpeg::media_input(source));
+    // Gaps in the time stamps stay gaps instead of being filled with frames.
+    add({ffmpeg::major_version(converter) >= 6 ? "-fps_mode" : "-vsync", "vfr"});
+    add({"-map", "0:V:0", "-map", "0:a?", "-vf",
          fmt::format("scale=-2:'trunc(min({},ih)/2)*2'{}", height, encoder.filter), "-c:v", encoder.name});
     add(encoder.arguments);
     if (encoder.name.starts_with("hevc")) add({"-tag:v", "hvc1"});
@@ -126,12 +129,12 @@ base::Result<std::string> encode(const fs::path& source, const fs::path& part, i
     for (const Encoder& encoder : encoders_for(settings)) {
         if (!ffmpeg::has_encoder(*converter, encoder.name)) continue;
         ffmpeg::FfmpegControl control{.cancel = cancel, .gate = {}, .on_status = {}, .background = true};
-        auto outcome = ffmpeg::run_with_progress(*converter, {}, arguments_for(encoder, source, part, height),
-                                                 control, on_progress);
+        auto outcome = ffmpeg::run_with_progress(
+            *converter, {}, arguments_for(*converter, encoder, source, part, height), control, on_progress);
         if (outcome.kind == ffmpeg::FfmpegOutcome::cancelled || shell::EXITING) return base::fail_cancelled();
         bool finished = outcome.kind == ffmpeg::FfmpegOutcome::finished;
         if (finished && is_as_long(part, source).value_or(true)) return encoder.label;
-        problem = finished ? "копия короче исходника" : outcome.text;
+        problem = finished ? "копия не читается или короче исходника" : outcome.text;
         base::log_info("сжатие: {} не подошёл: {}", encoder.name, problem);
     }
     return base::fail("{}{}", kNotCompressed, reason_for(source, problem));
@@ -170,7 +173,8 @@ base::Result<CopyNames> copy_names(const fs::path& source, const std::string& su
 
 std::optional<bool> is_as_long(const fs::path& part, const fs::path& source) {
     auto made = ffmpeg::ffprobe_duration(part), wanted = ffmpeg::ffprobe_duration(source);
-    if (!made || !wanted) return std::nullopt;
+    if (!made) return false;
+    if (!wanted) return std::nullopt;
     return *made >= *wanted - std::max(2.0, *wanted / 100);
 }
 

@@ -1,6 +1,7 @@
 #include "pipeline/job.h"
 
 #include <algorithm>
+#include <cmath>
 #include <utility>
 
 #include "base/files.h"
@@ -29,6 +30,10 @@ std::optional<int> height_in(std::string_view action) {
     std::string_view number = action.substr(kCompress.size());
     if (number.starts_with('+')) number.remove_prefix(1);
     return base::parse_int<int>(number);
+}
+
+bool is_same_work(const NewTranscript& a, const NewTranscript& b) {
+    return a.source == b.source && a.choice.repo == b.choice.repo && a.choice.language == b.choice.language;
 }
 
 // One file on its way; the steps in their order.
@@ -61,7 +66,9 @@ private:
     // Leaves of the plan what the file has sound and pictures for. One that is only transcribed isn't looked
     // into first: without sound the converter stops at once.
     base::Result<> look_at_file() {
-        if (!base::is_regular_file(queued_.path)) return base::fail(kSourceGone);
+        auto stamp = base::file_stamp(queued_.path);
+        if (!stamp) return base::fail(kSourceGone);
+        source_ = *stamp;
         auto streams = plan_.compress ? ffmpeg::find_streams(queued_.path) : std::nullopt;
         if (!streams) return {};  // the converter will say what is wrong
         bool only_compress = !plan_.recognise;
@@ -72,8 +79,11 @@ private:
     }
 
     base::Result<> transcribe() {
-        NewTranscript transcript;
-        if (auto heard = listen(transcript); !heard) return heard;
+        NewTranscript transcript{.source = source_, .choice = asr::current_model_choice()};
+        if (auto kept = state_.unsaved.take(queued_.path); kept && is_same_work(*kept, transcript))
+            transcript = *kept;
+        else if (auto heard = listen(transcript); !heard)
+            return heard;
         if (cancel_.is_set()) return base::fail_cancelled();
         transcript.created_at = static_cast<uint64_t>(std::max<int64_t>(base::unix_seconds(), 0));
         transcript.elapsed_sec = static_cast<float>(base::steady_millis() - started_) / 1000;
@@ -86,7 +96,10 @@ private:
                                           {"names", transcript.names},
                                           {"duration_sec", base::json_number(transcript.duration_sec)}});
         auto record = save_transcript(state_, events_, settings_, transcript);
-        if (!record) return base::pass(record);
+        if (!record) {
+            state_.unsaved.put(queued_.path, std::move(transcript));
+            return base::pass(record);
+        }
         record_ = std::move(*record);
         if (transcript.lines.empty() || cancel_.is_set()) return {};
         auto text =
@@ -129,6 +142,7 @@ private:
         if (!samples)
             return samples.error().cancelled() ? base::pass(samples) : unreadable(samples.error().text);
         events_.stage("audio", 1);
+        note_missing_sound(static_cast<double>(samples->size()) / kSampleRate);
 
         std::lock_guard lock(state_.models.mutex);
         auto pipeline = loaded_pipeline(state_.models, events_);
@@ -160,6 +174,20 @@ private:
                                  [&](float done) { events_.stage("speakers", done); });
     }
 
+    // The converter gives what there is of a cut-off file and calls that a success.
+    void note_missing_sound(double seconds) const {
+        const double promised = ffmpeg::promised_sound_duration(queued_.path).value_or(0);
+        if (seconds >= promised - std::max(2.0, promised / 100)) return;
+        auto clock = [](double time) {
+            const auto whole = base::saturate<int64_t>(std::round(time));
+            return fmt::format("{}:{:02}", whole / 60, whole % 60);
+        };
+        const std::string message = fmt::format("«{}» оборван или повреждён: расшифровано только {} из {}",
+                                                display_name(queued_.path), clock(seconds), clock(promised));
+        base::log_warn("задача: {}", message);
+        events_.send("job:log", {{"message", message}, {"warning", true}});
+    }
+
     // They cost the speakers, not the transcript.
     void note_lost_voices(const std::string& reason) {
         base::log_warn("голоса не разделены: {}", reason);
@@ -178,7 +206,8 @@ private:
     base::Result<> make_smaller() {
         auto copy = compress(queued_.path, plan_.height, settings_, events_, cancel_);
         if (copy) {
-            if (auto record = note_compression(events_, settings_, *copy, !plan_.recognise))
+            if (auto record = note_compression(events_, settings_, *copy,
+                                               plan_.recognise ? std::nullopt : std::optional(source_)))
                 record_ = std::move(*record);
             return {};
         }
@@ -196,7 +225,8 @@ private:
     Events events_;
     base::Json settings_;
     int64_t started_ = base::steady_millis();
-    base::Json record_;  // as last written
+    base::FileStamp source_;  // before it was read
+    base::Json record_;       // as last written
 };
 
 }  // namespace

@@ -96,7 +96,7 @@ void resume(AppState& state, const base::Json& settings, const JournalEntry& ent
         std::string name = base::replace_all(entry.part.filename(), ".part.mp4", ".mp4");
         if (auto copy = place_copy(entry.part, entry.source, name)) {
             remove_from_journal(entry.source);
-            note_compression(Events(state, entry.source), settings, *copy, true);
+            note_compression(Events(state, entry.source), settings, *copy, base::file_stamp(entry.source));
             return;
         }
     }

@@ -9,8 +9,9 @@ namespace pipeline {
 
 namespace {
 
-// The page builds the lines of a running recognition by the same two numbers, so that the text doesn't jump.
+// The page builds the lines of a running recognition by the same numbers, so that the text doesn't jump.
 constexpr float kPause = 1.2f;
+constexpr float kTouching = 0.01f;
 constexpr float kLongestLine = 12;
 
 // Finds the speaker of a moment without walking through all turns of a long recording.
@@ -66,11 +67,12 @@ Lines lines_of(const asr::Segments& words, const std::vector<SpeakerTurn>& turns
     TurnIndex index(turns);
     Lines lines;
     std::optional<uint32_t> speaker;
-    float previous_start = 0;
+    float previous_start = 0, previous_end = 0;
     for (const asr::AsrSegment& word : words) {
         speaker = index.speaker_at((word.start + word.end) / 2, speaker);
-        bool goes_on = !lines.empty() && lines.back().speaker == speaker &&
-                       word.start - previous_start <= kPause &&
+        // Whisper stretches few words over a whole window: words that touch have no pause between them.
+        bool pause = word.start - previous_start > kPause && word.start - previous_end > kTouching;
+        bool goes_on = !lines.empty() && lines.back().speaker == speaker && !pause &&
                        word.start - lines.back().start <= kLongestLine;
         if (goes_on) {
             lines.back().text += ' ' + word.text;
@@ -79,6 +81,7 @@ Lines lines_of(const asr::Segments& words, const std::vector<SpeakerTurn>& turns
             lines.push_back({word.start, word.end, word.text, speaker});
         }
         previous_start = word.start;
+        previous_end = word.end;
     }
     return lines;
 }

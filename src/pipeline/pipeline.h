@@ -13,9 +13,11 @@
 #include <vector>
 
 #include "asr/asr.h"
+#include "base/files.h"
 #include "base/json.h"
 #include "base/result.h"
 #include "diar/diar.h"
+#include "pipeline/held_files.h"
 #include "pipeline/lines.h"
 #include "pipeline/queue.h"
 #include "pipeline/recent_files.h"
@@ -50,6 +52,19 @@ struct Recognised {
     std::optional<diar::FileVoices> voices;
 };
 
+// A finished recognition on its way into the history.
+struct NewTranscript {
+    Lines lines;
+    std::vector<std::string> names;
+    float duration_sec = 0;
+    float elapsed_sec = 0;
+    uint64_t created_at = 0;
+    std::string model, language;
+    std::optional<int64_t> batch;
+    base::FileStamp source;  // as it was before it was read
+    asr::ModelChoice choice;
+};
+
 struct SavedVoices {
     std::mutex mutex;         // never held together with the history lock
     diar::VoiceBase& base();  // read from the disk when first needed
@@ -70,7 +85,9 @@ struct AppState {
     Emit emit;
     JobQueue queue;
     std::once_flag worker_started;
+    HeldFiles held;
     PipelineSlot models;
+    RecentFiles<NewTranscript> unsaved;  // the disk didn't take them: another try needn't recognise again
     RecentFiles<Recognised> recognised;
     RecentFiles<std::vector<diar::Embedding>> speaker_centroids;  // by the speaker's index
     SavedVoices voices;
@@ -86,12 +103,14 @@ struct AppState {
 // Files that came from elsewhere than the main page; a file that isn't there, isn't media or is in work
 // already is left out. Sources: "ctx", "open", "resume", "watch", "watch-catchup", "оборванный созвон"; the
 // watched folder and resumed work don't open the window.
+// What the user himself starts is held ("job:held") when it can't be used or would replace a record that he
+// corrected; the page answers with cancel_job, or with regenerate and `replace`.
 void enqueue_job(AppState& state, const fs::path& file, const std::optional<std::string>& action,
                  const std::string& source);
 base::Result<> enqueue_paths(AppState& state, const std::vector<std::string>& paths);
 base::Json queue_snapshot(const AppState& state);
 std::string cancel_job(AppState& state, const std::string& key);  // "queued", "active" or ""
-base::Result<> regenerate(AppState& state, const std::string& file);
+base::Result<bool> regenerate(AppState& state, const std::string& file, bool replace);  // false: held
 void drop_pipeline(AppState& state);  // the models are loaded anew for the next job
 std::string display_name(const std::string& path);
 

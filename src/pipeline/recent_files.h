@@ -26,6 +26,11 @@ public:
         auto found = files_.find(path);
         return found == files_.end() ? nullptr : found->second.value;
     }
+    Ptr take(const std::string& path) {
+        std::lock_guard lock(mutex_);
+        auto found = files_.extract(path);
+        return found ? found.mapped().value : nullptr;
+    }
     std::map<std::string, Ptr> all() const {
         std::lock_guard lock(mutex_);
         std::map<std::string, Ptr> values;

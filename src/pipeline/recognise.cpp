@@ -28,7 +28,9 @@ public:
     void send(const asr::Segments& words, float done) {
         base::Json list = base::Json::array();
         for (const asr::AsrSegment& word : words)
-            list.push_back({{"text", word.text}, {"start", base::json_number(word.start)}});
+            list.push_back({{"text", word.text},
+                            {"start", base::json_number(word.start)},
+                            {"end", base::json_number(word.end)}});
         events_.send("job:words", {{"pct", base::json_number(done)}, {"words", std::move(list)}});
         sent_at_ = base::steady_millis();
     }

@@ -23,6 +23,10 @@ void set_if_any(base::Json& record, const char* name, const std::optional<fs::pa
     if (path) record[name] = base::path_text(*path);
 }
 
+base::Json stamp_json(const base::FileStamp& stamp) {
+    return fmt::format("{}:{}", stamp.size, stamp.modified_ns);
+}
+
 // A recording that is transcribed once more stays a recording.
 void mark_call(AppState& state, base::Json& record, const std::string& key) {
     std::lock_guard lock(state.call_files_mutex);
@@ -84,7 +88,7 @@ std::optional<Lines> lines_in(const base::Json& record) {
 base::Result<> refresh_copies(const base::Json& record) {
     std::set<std::string> copies;
     for (const char* name : {"app_md", "saved_md"})
-        if (std::string copy = base::json_string(record, name); base::is_regular_file(copy))
+        if (std::string copy = record_files::own_copy(record, name); base::is_regular_file(copy))
             copies.insert(copy);
     if (copies.empty()) return {};
     auto lines = lines_in(record);
@@ -111,10 +115,16 @@ base::Result<> refresh_copies(const base::Json& record) {
                       base::join(problems, "; "));
 }
 
+std::optional<bool> is_made_from(const base::Json& record, const base::FileStamp& source) {
+    const base::Json& stored = base::json_member(record, "source_stamp");
+    return stored.is_string() ? std::optional(stored == stamp_json(source)) : std::nullopt;
+}
+
 std::vector<std::string> names_in(const base::Json& record) {
     std::vector<std::string> names;
-    for (const base::Json& name : base::json_member(record, "names"))
-        names.push_back(name.is_string() ? name.get<std::string>() : "");
+    const base::Json& stored = base::json_member(record, "names");
+    if (!stored.is_array()) return names;
+    for (const base::Json& name : stored) names.push_back(name.is_string() ? name.get<std::string>() : "");
     return names;
 }
 
@@ -133,6 +143,7 @@ base::Result<base::Json> save_transcript(AppState& state, const Events& events, 
                          {"duration_sec", base::json_number(transcript.duration_sec)},
                          {"elapsed_sec", base::json_number(transcript.elapsed_sec)},
                          {"model", transcript.model},
+                         {"source_stamp", stamp_json(transcript.source)},
                          {"lang", base::json_string(settings, "language", "auto")}};
     if (!transcript.language.empty()) record["language"] = transcript.language;
     if (transcript.batch) record["batch"] = *transcript.batch;
@@ -149,19 +160,22 @@ base::Result<base::Json> save_transcript(AppState& state, const Events& events, 
 }
 
 std::optional<base::Json> note_compression(const Events& events, const base::Json& settings,
-                                           const Compressed& copy, bool makes_record) {
+                                           const Compressed& copy,
+                                           const std::optional<base::FileStamp>& source) {
     bool source_deleted = trash_source(events, settings, copy);
     auto changed = record_files::modify_history_entry(events.key(), [&](base::Json& record) {
         add_copy(record, copy, source_deleted);
+        if (source) record["source_stamp"] = stamp_json(*source);
         return true;
     });
     if (!changed) base::log_warn("сжатие не отмечено в истории: {}", changed.error().text);
-    if (!changed || *changed || !makes_record) return changed ? *changed : std::nullopt;
+    if (!changed || *changed || !source) return changed ? *changed : std::nullopt;
 
     base::Json record = {{"key", events.key()},
                          {"file", events.key()},
                          {"utterances", base::Json::array()},
                          {"names", base::Json::array()},
+                         {"source_stamp", stamp_json(*source)},
                          {"compress_only", true}};
     add_copy(record, copy, source_deleted);
     auto written = record_files::upsert_history_entry(std::move(record));

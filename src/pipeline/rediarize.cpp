@@ -22,8 +22,8 @@ using Count = std::optional<uint32_t>;  // nothing: as many as there are
 // Stores the new lines in the newest record of the file and tells the pages.
 base::Result<> publish(AppState& state, const std::string& file, float duration, const Lines& lines,
                        const std::vector<std::string>& names, Count count) {
-    auto stored =
-        store::update_saved_transcript(file, std::nullopt, lines, names, count.value_or(0), refresh_copies);
+    auto stored = store::update_saved_transcript(file, std::nullopt, lines, names, count.value_or(0),
+                                                 refresh_copies, store::Author::program);
     if (!stored) return stored;
     Events(state, file)
         .send("job:done", {{"duration_sec", base::json_number(duration)},
@@ -119,7 +119,7 @@ base::Result<bool> rediarize(AppState& state, const std::string& file, std::opti
     if (!state.recognised.get(file)) {
         end.dismiss();
         state.queue.release(file);
-        if (auto queued = regenerate(state, file); !queued) return base::pass(queued);
+        if (auto queued = regenerate(state, file, true); !queued) return base::pass(queued);
         return true;
     }
     auto started = base::spawn_detached("kv-rediarize", [&state, file, count] {

@@ -7,6 +7,7 @@
 #include "config/config.h"
 #include "models/models.h"
 #include "pipeline/events.h"
+#include "pipeline/job.h"
 #include "pipeline/journal.h"
 #include "pipeline/worker.h"
 #include "shell/shell.h"
@@ -34,6 +35,48 @@ bool is_media(const fs::path& file) {
     return shell::is_supported_media(file) && base::is_regular_file(file);
 }
 
+// One file has one key, however the way to it was written.
+fs::path plain_path(const fs::path& file) {
+    if (std::ranges::find(file, "..") == file.end()) return file.lexically_normal();
+    std::error_code problem;
+    fs::path folder = fs::canonical(file.parent_path(), problem);  // ".." may lead out of a link
+    return problem ? file : folder / file.filename();
+}
+
+// Records and pages can't keep such bytes; from a page they come with the replacement character.
+bool has_broken_name(const fs::path& file) {
+    return !base::is_utf8(file.native()) ||
+           (file.native().contains("\uFFFD") && !base::is_regular_file(file));
+}
+
+std::string refusal_of(const fs::path& file) {
+    if (has_broken_name(file))
+        return "имя файла или папки не в кодировке UTF-8 — переименуйте и добавьте снова";
+    if (!base::is_regular_file(file)) return "файл не найден";
+    return shell::is_supported_media(file) ? "" : "это не аудио и не видео";
+}
+
+bool would_replace_corrections(const AppState& state, const std::string& path,
+                               const std::optional<std::string>& action) {
+    if (state.queue.holds(path) || !plan_of(action, config::load()).recognise) return false;
+    auto record = record_files::load_transcript(path);
+    return record && base::json_bool(*record, "corrected");
+}
+
+base::Json held_json(const std::string& key, const HeldFiles::File& file) {
+    return {{"key", key}, {"name", display_name(key)}, {"refusal", file.refusal}};
+}
+
+// True when the file waits for the page instead of going into the queue.
+bool hold(AppState& state, const fs::path& path, const std::optional<std::string>& action) {
+    const HeldFiles::File file{action, refusal_of(path)};
+    if (file.refusal.empty() && !would_replace_corrections(state, path, action)) return false;
+    const std::string key = base::path_text(path);
+    state.held.put(key, file);
+    state.emit("job:held", held_json(key, file));
+    return true;
+}
+
 youtube::Hooks link_hooks(AppState& state) {
     return {.emit = state.emit,
             .queue = [&state](const std::string& file) { queue_file(state, file, "transcribe"); },
@@ -56,23 +99,34 @@ std::string display_name(const std::string& path) {
     return name.empty() || name == "." || name == ".." || !base::is_utf8(name) ? "файл" : name;
 }
 
-void enqueue_job(AppState& state, const fs::path& file, const std::optional<std::string>& action,
+void enqueue_job(AppState& state, const fs::path& given, const std::optional<std::string>& action,
                  const std::string& source) {
-    if (!is_media(file) || !queue_file(state, file, action, source)) return;
-    base::log_info("задача: в очередь {} ({})", base::path_text(file), source);
+    const fs::path file = plain_path(given);
+    const bool by_user = source == "open" || source == "ctx";
+    if (!(by_user || has_broken_name(file)) || !hold(state, file, action)) {
+        if (!is_media(file) || !queue_file(state, file, action, source)) return;
+        base::log_info("задача: в очередь {} ({})", base::path_text(file), source);
+    }
     if (!source.starts_with("watch") && source != "resume")
         shell::show_main_window("файл из контекст-меню или перетаскиванием");
 }
 
 base::Result<> enqueue_paths(AppState& state, const std::vector<std::string>& paths) {
     std::vector<QueuedJob> jobs;
-    for (const std::string& path : paths)
-        if (is_media(path)) jobs.push_back({.path = path, .action = {}, .batch = {}});
+    bool any_held = false;
+    for (const std::string& path : paths) {
+        const fs::path file = plain_path(path);
+        if (!is_media(file) && !has_broken_name(file)) continue;
+        if (hold(state, file, {}))
+            any_held = true;
+        else
+            jobs.push_back({.path = file, .action = {}, .batch = {}});
+    }
     size_t usable = jobs.size();
     size_t added = state.queue.add(
         std::move(jobs), [&](const QueuedJob& job) { announce(state, job.path, ""); }, base::unix_millis());
     if (added > 0) ensure_job_worker(state);
-    if (added > 0) return {};
+    if (added > 0 || any_held) return {};
     if (usable == 0) return base::fail("не найдено поддерживаемых аудио- или видеофайлов");
     if (usable == paths.size()) return base::fail("этот файл уже в работе");
     return base::fail("часть файлов уже в работе, остальные не поддерживаются");
@@ -85,10 +139,14 @@ base::Json queue_snapshot(const AppState& state) {
     JobQueue::Snapshot now = state.queue.snapshot();
     base::Json pending = base::Json::array();
     for (const std::string& path : now.waiting) pending.push_back(row(path));
-    return {{"active", now.running ? row(*now.running) : base::Json()}, {"pending", std::move(pending)}};
+    base::Json snapshot = {{"active", now.running ? row(*now.running) : base::Json()},
+                           {"pending", std::move(pending)}};
+    for (const auto& [key, file] : state.held.all()) snapshot["held"].push_back(held_json(key, file));
+    return snapshot;
 }
 
 std::string cancel_job(AppState& state, const std::string& key) {
+    if (state.held.take(key)) return "";
     if (state.queue.drop_waiting(key)) {
         remove_from_journal(key);  // it may have been a compression of the last run
         return "queued";
@@ -98,10 +156,13 @@ std::string cancel_job(AppState& state, const std::string& key) {
     return state.queue.cancel_running(key, tell) ? "active" : "";
 }
 
-base::Result<> regenerate(AppState& state, const std::string& file) {
+base::Result<bool> regenerate(AppState& state, const std::string& file, bool replace) {
+    auto held = state.held.take(file);
     if (!is_media(file)) return base::fail(kSourceGone);
-    if (!queue_file(state, file, "transcribe")) return base::fail("этот файл уже в работе");
-    return {};
+    const std::optional<std::string> action = held && replace ? held->action : "transcribe";
+    if (!replace && hold(state, file, action)) return false;
+    if (!queue_file(state, file, action)) return base::fail("этот файл уже в работе");
+    return true;
 }
 
 void drop_pipeline(AppState& state) {

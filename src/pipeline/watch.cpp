@@ -13,6 +13,7 @@
 #include "base/time.h"
 #include "config/config.h"
 #include "pipeline/compress.h"
+#include "pipeline/record.h"
 #include "record_files/record_files.h"
 #include "shell/shell.h"
 
@@ -26,22 +27,19 @@ constexpr int64_t kStillForMs = 5000;
 std::mutex outputs_mutex;
 std::set<fs::path> own_outputs;
 
-// A state of a file. A copy may keep an old modification time, so its arrival is the later of the two times.
+// A file that was copied or moved in keeps its modification time, which may also lie in the future. The time
+// of its last status change is the system's own and tells when it came.
 struct Seen {
-    int64_t size = 0, modified_ns = 0;
+    base::FileStamp stamp;
     int64_t arrived = 0;  // Unix seconds
-    bool operator==(const Seen&) const = default;
+    bool operator==(const Seen& other) const { return stamp == other.stamp; }
 };
 
 std::optional<Seen> look_at(const fs::path& file) {
-    struct statx facts {};
-    if (::statx(AT_FDCWD, file.c_str(), 0, STATX_BASIC_STATS | STATX_BTIME, &facts) != 0 ||
-        !S_ISREG(facts.stx_mode))
-        return std::nullopt;
-    int64_t created = facts.stx_mask & STATX_BTIME ? facts.stx_btime.tv_sec : 0;
-    return Seen{static_cast<int64_t>(facts.stx_size),
-                facts.stx_mtime.tv_sec * 1'000'000'000 + facts.stx_mtime.tv_nsec,
-                std::max<int64_t>(facts.stx_mtime.tv_sec, created)};
+    struct stat status {};
+    auto stamp = base::file_stamp(file);
+    if (!stamp || ::stat(file.c_str(), &status) != 0) return std::nullopt;
+    return Seen{*stamp, status.st_ctim.tv_sec};
 }
 
 // The system refuses a read lease while somebody has the file open for writing. Where it knows no leases, or
@@ -153,7 +151,8 @@ private:
             if (is_old(seen)) done_[file] = seen;
             if (auto done = done_.find(file); done == done_.end() || done->second != seen) {
                 Arrival arrival = arrival_of(file, seen);
-                if (is_complete(file, arrival))
+                // One that has grown during its job waits for the job's end.
+                if (is_complete(file, arrival) && !state_.queue.holds(file))
                     take(file, arrival, settings);
                 else
                     arriving[file] = arrival;
@@ -180,14 +179,15 @@ private:
     }
 
     static bool is_complete(const fs::path& file, const Arrival& arrival) {
-        return arrival.seen.size > 0 && base::steady_millis() - arrival.still_since >= kStillForMs &&
+        return arrival.seen.stamp.size > 0 && base::steady_millis() - arrival.still_since >= kStillForMs &&
                !is_being_written(file);
     }
 
     void take(const fs::path& file, const Arrival& arrival, const base::Json& settings) {
         done_[file] = arrival.seen;
         auto record = record_files::load_transcript(file.native());
-        bool is_done = record && base::json_int(*record, "created_at") >= arrival.seen.arrived;
+        bool is_done = record && is_made_from(*record, arrival.seen.stamp)
+                                     .value_or(base::json_int(*record, "created_at") >= arrival.seen.arrived);
         if (!is_done && !is_own_output(file) && !products_.contains(file))
             enqueue_job(state_, file, action_for(settings), arrival.source);
     }

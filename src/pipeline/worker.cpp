@@ -49,7 +49,8 @@ bool has_components(AppState& state, const QueuedJob& job, Plan& plan) {
         events.log("Спикеры не разделены — " + installed.error().text);
         return true;
     }
-    if (!installed && state.queue.drop(job)) events.send("job:error", {{"message", installed.error().text}});
+    if (!installed && state.queue.drop(job))
+        events.send("job:error", {{"message", installed.error().text}, {"code", "components"}});
     return false;  // the queue may have changed meanwhile
 }
 

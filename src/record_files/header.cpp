@@ -86,6 +86,7 @@ private:
 std::optional<Header> read_header(std::string_view text) {
     if (text.starts_with("\xEF\xBB\xBF"))
         return std::nullopt;  // the parser would skip the mark, pages wouldn't
+    if (!base::trim(text).starts_with('{')) return std::nullopt;
     HeaderReader reader;
     if (!Json::sax_parse(text.begin(), text.end(), &reader)) return std::nullopt;
     return std::move(reader.header);

@@ -205,6 +205,9 @@ std::optional<std::string> record_text(const HistoryLock&, const Entry& entry) {
     base::FileStamp indexed{entry.size, static_cast<int64_t>(entry.modified_ns)};
     bool checked = text->size() == entry.size && base::file_stamp(file) == indexed;
     if (!checked && !read_header(*text)) return std::nullopt;
+    // A power cut can leave zeros at the end. Our parser stops at them, the pages' would refuse the whole
+    // list.
+    text->resize(std::min(text->size(), text->find('\0')));
     return std::move(*text);
 }
 

@@ -95,6 +95,11 @@ const Entry* find_entry(const Entries& entries, std::string_view key,
 // The record as it is stored, checked to be JSON; nothing when it can't be read any more.
 std::optional<std::string> record_text(const HistoryLock&, const Entry& entry);
 
+// The name of a Markdown copy that the user moved away is free again and may go to another record.
+void claim_copy(const fs::path& copy, const fs::path& source);  // after it was written under a new name
+std::string own_copy(const Json& record,
+                     const char* member);  // "app_md" or "saved_md"; "" once it is another's
+
 // A recording that the editor, the export and the plug-ins work on.
 struct RecordFiles {
     fs::path source;        // the video

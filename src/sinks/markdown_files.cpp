@@ -60,6 +60,7 @@ base::Result<fs::path> save(const fs::path& folder, const std::string& name, con
     if (!path) return path;
     if (auto written = base::write_atomic(*path, render_markdown(transcript), 0666); !written)
         return base::pass(written);
+    if (*path != previous) record_files::claim_copy(*path, transcript.source);
     return path;
 }
 
@@ -116,11 +117,12 @@ Copies save_copies(const base::Json& settings, const Transcript& transcript, con
         else
             copies.messages.push_back(fmt::format("Копия расшифровки не сохранена: {}", saved.error().text));
     };
-    keep(copies.app_md, save_transcript_md_default(transcript, naming, base::json_string(record, "app_md")));
+    keep(copies.app_md,
+         save_transcript_md_default(transcript, naming, record_files::own_copy(record, "app_md")));
     if (auto folder = extra_folder(settings, transcript, temporary)) {
         auto there = check_folder(*folder);
         keep(copies.saved_md, there ? save(*folder, file_name_of(transcript, naming), transcript,
-                                           base::json_string(record, "saved_md"))
+                                           record_files::own_copy(record, "saved_md"))
                                     : base::pass(there));
     }
     if (const auto& shown = copies.saved_md ? copies.saved_md : copies.app_md)

@@ -5,6 +5,7 @@
 #include "base/text.h"
 #include "base/time.h"
 #include "config/endpoints.h"
+#include "logs/logs.h"
 #include "sinks/deliveries.h"
 #include "sinks/formats.h"
 
@@ -117,7 +118,9 @@ void wait(int64_t seconds, const base::CancelFlag& cancel) {
 
 class Notion {
 public:
-    Notion(const std::string& token, const base::CancelFlag& cancel) : token_(token), cancel_(cancel) {}
+    Notion(const std::string& token, const base::CancelFlag& cancel) : token_(token), cancel_(cancel) {
+        logs::note_secret(token);
+    }
 
     base::Result<Json> ask(std::string_view method, const std::string& path, const Json& body = {}) const {
         base::HttpRequest request{
@@ -146,7 +149,7 @@ private:
         if (response.status == 404) return base::fail("страница не найдена — дайте интеграции доступ к ней");
         auto answer = base::parse_json(response.body);
         if (response.status >= 200 && response.status < 300) return answer;
-        std::string reason = answer ? base::json_string(*answer, "message") : "";
+        std::string reason = answer ? logs::mask_secrets(base::json_string(*answer, "message")) : "";
         if (reason.empty()) return base::fail("код ответа {}", response.status);
         return base::fail_text(std::string(base::first_chars(reason, kLongestReason)));
     }

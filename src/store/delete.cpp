@@ -77,7 +77,7 @@ Result<bool> delete_history_entry(const std::string& key, When created_at, bool 
 
     std::error_code ignored;
     fs::remove(record_files::words_path(entry->key), ignored);
-    remove_own_copy(base::json_string(record, "app_md"));
+    remove_own_copy(record_files::own_copy(record, "app_md"));
     return true;
 }
 

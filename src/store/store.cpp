@@ -140,12 +140,16 @@ uint64_t history_total() {
 Result<> update_saved_transcript(const std::string& key, When created_at,
                                  const std::vector<record_files::Utterance>& utterances,
                                  const std::vector<std::string>& names, std::optional<int64_t> num_speakers,
-                                 const CopyWriter& write_copies) {
+                                 const CopyWriter& write_copies, Author author) {
     HistoryLock lock;  // until the copies are written: two edits never mix in them
     auto record = edit_record(lock, key, created_at, [&](Json& stored) {
         stored["utterances"] = record_files::utterances_json(utterances);
         stored["names"] = names;
         if (num_speakers) stored["num_speakers"] = *num_speakers;
+        if (author == Author::user)
+            stored["corrected"] = true;
+        else
+            stored.erase("corrected");
     });
     if (!record) return base::pass(record);
     return write_copies(*record);

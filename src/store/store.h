@@ -34,10 +34,12 @@ using When = std::optional<uint64_t>;
 // Renders the Markdown copies of a changed record anew (sinks); its error is the text for the user. It runs
 // under the history lock and must not take it.
 using CopyWriter = std::function<Result<>(const Json& record)>;
+// The user's changes mark the record as "corrected": no run replaces it without asking him.
+enum class Author { user, program };
 Result<> update_saved_transcript(const std::string& key, When created_at,
                                  const std::vector<record_files::Utterance>& utterances,
                                  const std::vector<std::string>& names, std::optional<int64_t> num_speakers,
-                                 const CopyWriter& write_copies);
+                                 const CopyWriter& write_copies, Author author = Author::user);
 Result<std::string> rename_history(const std::string& key, When created_at, const std::string& title);
 
 // With its word times and our own Markdown copy; the video and its companions go to the trash when asked.

@@ -11,7 +11,7 @@ std::atomic<bool> UPDATE_INSTALLING = false;
 namespace {
 
 const char* name_of(CloseReason reason) {
-    static constexpr const char* kNames[] = {"Window", "Exit", "Update"};
+    static constexpr const char* kNames[] = {"Window", "Restart", "Exit", "Update"};
     return kNames[static_cast<size_t>(reason)];
 }
 
@@ -37,7 +37,8 @@ void Coordinator::request_close(CloseReason reason) {
         pending_ = Request{id, reason, Clock::now() + patience_};
     }
     base::log_info("закрытие: запрос {} ({}) отправлен интерфейсу", id, name_of(reason));
-    bool ends_program = reason == CloseReason::Exit || (reason == CloseReason::Window && !keep_in_tray());
+    bool ends_program = reason == CloseReason::Exit || reason == CloseReason::Restart ||
+                        (reason == CloseReason::Window && !keep_in_tray());
     bool ask = ends_program && services_.export_running();
     services_.ask_page({{"requestId", id}, {"ask", ask ? base::Json("export") : base::Json()}});
     if (base::spawn_detached("kv-close-watch", [this, id] { watch(id); })) return;
@@ -120,7 +121,8 @@ base::Result<> Coordinator::finish(CloseReason reason) {
         std::lock_guard lock(mutex_);
         allow_exit_ = true;
     }
-    auto started = base::spawn_detached("kv-quit", services_.quit);
+    auto started =
+        base::spawn_detached("kv-quit", reason == CloseReason::Restart ? services_.restart : services_.quit);
     if (!started) return base::pass(started);
     return {};
 }

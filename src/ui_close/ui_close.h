@@ -10,12 +10,12 @@
 #include "base/json.h"
 #include "base/result.h"
 
-// The main page holds edits that aren't saved yet. Before its window goes, the program ends or an update is
-// installed, the page is asked to save ("ui:close-requested") and answers by the ui_close_… commands. A page
-// that is silent for 5 seconds is passed over.
+// The main page holds edits that aren't saved yet. Before its window goes, the program ends or starts anew,
+// or an update is installed, the page is asked to save ("ui:close-requested") and answers by the ui_close_…
+// commands. A page that is silent for 5 seconds is passed over.
 namespace ui_close {
 
-enum class CloseReason : uint8_t { Window, Exit, Update };  // a later one beats an earlier one
+enum class CloseReason : uint8_t { Window, Restart, Exit, Update };  // a later one beats an earlier one
 
 // While it is set, windows and the program go without asking: an update is being installed.
 extern std::atomic<bool> UPDATE_INSTALLING;
@@ -38,6 +38,7 @@ struct Services {
     std::function<void()> close_window = [] {};
     std::function<void()> wind_down = [] {};  // brings running work to a safe state
     std::function<void()> quit = [] {};       // winds down, then ends the program
+    std::function<void()> restart = [] {};    // winds down, then starts it anew
     std::function<std::optional<HeldUpdate>()> take_update = [] { return std::nullopt; };
 };
 

@@ -1,6 +1,7 @@
 #include "whisper_onnx/whisper_onnx.h"
 
 #include <algorithm>
+#include <cmath>
 #include <functional>
 #include <map>
 
@@ -38,6 +39,7 @@ struct Special {
 struct Step {
     std::map<std::string, Tensor> cache;  // keys and values of all positions so far, by the input's name
     std::vector<int64_t> best;            // next token of each window
+    int64_t position = 0;                 // how many tokens of each window the cache holds
 };
 base::Result<> read_step_outputs(const std::vector<std::string>& names, std::vector<Tensor>& outputs,
                                  size_t windows, Step& step);
@@ -92,6 +94,12 @@ void add_words(Segments& segments, std::string_view text, size_t begin, size_t l
     }
 }
 
+// The model makes words up for a window without any sound.
+bool is_silent(Samples window) {
+    constexpr float kLastBit = 1.0f / 32768;
+    return std::ranges::all_of(window, [](float sample) { return std::abs(sample) <= kLastBit; });
+}
+
 base::Result<Segments> WhisperEngine::transcribe_with_progress(Samples samples,
                                                                const asr::AsrProgress& progress,
                                                                const base::CancelFlag& cancel) {
@@ -100,11 +108,14 @@ base::Result<Segments> WhisperEngine::transcribe_with_progress(Samples samples,
         std::vector<Samples> windows;
         for (size_t at = 0; at < piece.size(); at += kWindow)
             windows.push_back(piece.subspan(at, std::min(kWindow, piece.size() - at)));
+        std::erase_if(windows, is_silent);
+        if (windows.empty()) return Segments();
         auto texts = decode_batch(windows, stopper);
         if (!texts) return base::pass(texts);
         Segments segments;
         for (size_t i = 0; i < windows.size(); ++i)
-            add_words(segments, (*texts)[i], begin + i * kWindow, windows[i].size());
+            add_words(segments, (*texts)[i], begin + static_cast<size_t>(windows[i].data() - piece.data()),
+                      windows[i].size());
         return segments;
     };
     return asr::recognise_pieces(samples, kWindow * kWindowsAtOnce, pieces_at_once, recognise, progress,
@@ -187,6 +198,10 @@ base::Result<> WhisperEngine::run_decoder(const Session& decoder, std::span<cons
     const Tensor id_tensor = Tensor::view(ids, {rows, std::ssize(ids) / rows});
     std::vector<Session::Input> inputs = {{"input_ids", &id_tensor}};
     if (encoder_states) inputs.push_back({"encoder_hidden_states", encoder_states});
+    std::vector<int64_t> positions(ids.size() / windows);
+    for (int64_t& position : positions) position = step.position++;
+    const Tensor position_tensor = Tensor::view(std::span<const int64_t>(positions), {std::ssize(positions)});
+    if (decoder.input("cache_position")) inputs.push_back({"cache_position", &position_tensor});
     for (const auto& [name, tensor] : step.cache) inputs.push_back({name, &tensor});
     std::vector<std::string> names;
     for (const asr::Port& port : decoder.outputs()) names.push_back(port.name);

@@ -28,14 +28,24 @@ bool is_video_site(const std::string& link) {
     return false;
 }
 
-base::Result<fs::path> downloader() {
-    if (auto present = models::ytdlp_path()) return *present;
-    if (auto installed = models::install_ytdlp(); !installed) return base::pass(installed);
-    if (auto present = models::ytdlp_path()) return *present;
-    return base::fail("yt-dlp не найден");
+struct Downloader {
+    fs::path program;
+    bool outdated = false;
+};
+
+// Sites change faster than a system's packages: an old packaged copy serves only when ours can't be had.
+base::Result<Downloader> find_downloader(const base::CancelFlag& cancel) {
+    auto present = models::ytdlp_path();
+    if (present && !models::is_outdated_ytdlp(*present)) return Downloader{*present};
+    auto installed = models::install_ytdlp({}, cancel);
+    if (auto own = installed ? models::ytdlp_path() : std::nullopt) return Downloader{*own};
+    if (installed) return base::fail("yt-dlp не найден");
+    if (!present || installed.error().cancelled()) return base::pass(installed);
+    base::log_warn("ссылки: свежий yt-dlp не скачался ({}), работает старый", installed.error().text);
+    return Downloader{*present, true};
 }
 
-std::vector<std::string> arguments_for(const fs::path& program, const std::string& link,
+std::vector<std::string> arguments_for(const Downloader& downloader, const std::string& link,
                                        const fs::path& folder) {
     std::vector<std::string> arguments = {"--ignore-config",
                                           "--no-playlist",
@@ -57,8 +67,7 @@ std::vector<std::string> arguments_for(const fs::path& program, const std::strin
                                           "!is_live"};
     if (auto converter = ffmpeg::ffmpeg_path())
         arguments.insert(arguments.end(), {"--ffmpeg-location", converter->parent_path()});
-    // Only the downloader that comes with the program is new enough to know of runtimes.
-    if (program.parent_path() == config::data_dir() / "bin") {
+    if (!downloader.outdated) {  // an old one doesn't know the option
         auto runtime = models::script_runtime();
         if (runtime)
             arguments.insert(arguments.end(), {"--js-runtimes", "deno:" + runtime->native()});
@@ -99,27 +108,36 @@ private:
     std::string text_, file_;
 };
 
+constexpr const char* kTooOld =
+    "yt-dlp из пакетов системы слишком старый для этого сайта, а свежий не скачался";
+
 // What the downloader says, in lower case, and what it means for the user.
-constexpr std::pair<std::string_view, const char*> kReasons[] = {
+struct Reason {
+    std::string_view words;
+    const char* meaning;
+    bool may_be_age = false;  // sites turn old downloaders away like this, too
+};
+constexpr Reason kReasons[] = {
     {"http error 404", "по этой ссылке ничего нет"},
-    {"http error 403", "сайт отказал в доступе к этой записи"},
+    {"http error 403", "сайт отказал в доступе к этой записи", true},
     {"http error 5", "на сайте неполадки — попробуйте позже"},
     {"private video", "автор закрыл доступ к этому видео"},
-    {"video unavailable", "это видео недоступно"},
+    {"video unavailable", "это видео недоступно", true},
     {"no space left on device", "на диске не осталось места"},
     {"[errno", "нет связи с сайтом — проверьте интернет и адрес"},
     {"timed out", "сайт не отвечает"},
     {"giving up after", "связь с сайтом прервалась"},
 };
 
-std::string reason_for(std::string_view errors) {
+std::string reason_for(std::string_view errors, bool outdated) {
     std::string last;
     for (std::string_view line : base::split_lines(errors))
         if (line.starts_with("ERROR:")) last = base::trim(line.substr(6));
     base::log_warn("ссылка не скачалась: {}", last);
     const std::string said = base::lower(last);
-    for (auto [words, meaning] : kReasons)
-        if (said.contains(words)) return meaning;
+    for (const Reason& reason : kReasons)
+        if (said.contains(reason.words)) return outdated && reason.may_be_age ? kTooOld : reason.meaning;
+    if (outdated) return kTooOld;
     return last.empty() ? "загрузчик остановился" : std::string(base::first_chars(last, 200));
 }
 
@@ -142,8 +160,9 @@ fs::path cookies_path() {
 base::Result<fs::path> download_sound(const std::string& link, const fs::path& folder,
                                       const base::CancelFlag& cancel,
                                       const std::function<void(double part)>& on_progress) {
-    auto program = downloader();
-    if (!program) return base::fail("не удалось скачать: {}", program.error().text);
+    auto downloader = find_downloader(cancel);
+    if (cancel.is_set()) return base::fail_cancelled();
+    if (!downloader) return base::fail("не удалось скачать: {}", downloader.error().text);
     if (auto made = base::make_private_folder(folder); !made)
         return base::fail("не удалось скачать: {}", made.error().text);
 
@@ -151,18 +170,18 @@ base::Result<fs::path> download_sound(const std::string& link, const fs::path& f
     base::RunLimits limits;
     limits.cancel = &cancel;
     limits.on_output = [&](std::string_view bytes) { lines.add(bytes); };
-    auto run = base::run_process({.program = *program, .arguments = arguments_for(*program, link, folder)},
-                                 {}, limits);
+    auto run = base::run_process(
+        {.program = downloader->program, .arguments = arguments_for(*downloader, link, folder)}, {}, limits);
     if (!run && run.error().cancelled()) return base::fail_cancelled();
     if (!run) return base::fail("не удалось скачать: {}", run.error().text);
 
     std::string errors = base::lower(run->errors);
     if (run->status.ok() && lies_in(lines.file(), folder)) return lines.file();
-    if (errors.contains("sign in to confirm") || errors.contains("not a bot"))
+    if (!downloader->outdated && (errors.contains("sign in to confirm") || errors.contains("not a bot")))
         return base::fail(kSignInNeeded);
     if (run->status.ok() || errors.contains("unsupported url"))
         return base::fail("по этой ссылке нет видео или звука");
-    return base::fail("не удалось скачать: {}", reason_for(run->errors));
+    return base::fail("не удалось скачать: {}", reason_for(run->errors, downloader->outdated));
 }
 
 }  // namespace youtube

@@ -65,7 +65,8 @@ TEST_F(Engines, LevelsBecomeTimedWords) {
          {{1, 16000}, {2, 16000}, {3, 16000}},
          "hello 0.00-1.00, world 1.00-2.00, this 2.00-3.00",
          "en"},
-        {kWhisper, {{0, 16000}}, ""},
+        {kWhisper, {{0, 16000}}, ""},  // the model would say "again"
+        {kWhisper, {{0, 480000}, {1, 16000}}, "привет 30.00-31.00"},
         {kCtc, {}, ""},
     };
     for (const Case& c : cases) EXPECT_EQ(recognise(c.repo, sound(c.levels), c.language), c.words) << c.repo;

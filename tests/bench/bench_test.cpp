@@ -46,13 +46,11 @@ TEST_F(Bench, CatalogueShowsBuiltInOwnAndActiveModels) {
               "whisper-large-v3-turbo openai 1400\n"
               "+whisper-base openai 145\n");
 
-    std::filesystem::remove_all(data / "models");  // the former model is then left out
+    std::filesystem::remove_all(data / "models");  // those without a place are then left out
     set("model.custom_models",
         {"whisper-base", "user/MyWhisper-small", 5, "user/GigaAM-Test", "user/GigaAM-Test"});
     set("model.asr_model", "other/model");
     EXPECT_EQ(list(),
-              "dornvik/parakeet-tdt-0.6b-v3-onnx nvidia 600\n"
-              "velmora/gigaam-v4-rnnt-onnx sber 276\n"
               "whisper-large-v3-turbo openai 1400\n"
               "whisper-base openai 145\n"
               "user/MyWhisper-small (своя) openai 0\n"

@@ -142,6 +142,9 @@ TEST(Clustering, TakesWhatHasNoVoice) {
         diar::diarize_phrases({phrase({1, 0}, 0, 2), phrase({0}, NAN, 2), phrase({1, 0, 3}, 0, NAN)}, 5, 0.3f)
             .labels.size(),
         3u);
+    // A cut beyond all bounds, from odd settings.
+    EXPECT_EQ(diar::diarize_phrases({phrase({1, 0}, 0, 2), phrase({0, 1}, 2, 4)}, {}, INFINITY).labels,
+              (std::vector<uint32_t>{0, 0}));
 }
 
 TEST(Clustering, TwoThousandVoicesTakeSeconds) {

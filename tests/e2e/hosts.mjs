@@ -9,9 +9,9 @@ const PIECES = 5;
 
 /**
  * files: path → content; other paths answer 404. `pause` stretches each file over five pieces, so that its progress can
- * be watched. Gives the environment for the program.
+ * be watched. `values` are further values of the build, like the place of a model. Gives the environment for the program.
  */
-export async function startHosts(t, files, { pause = 0 } = {}) {
+export async function startHosts(t, files, { pause = 0, values = {} } = {}) {
   const server = createServer(async (request, reply) => {
     const body = files[request.url];
     if (body === undefined) return reply.writeHead(404).end();
@@ -28,7 +28,7 @@ export async function startHosts(t, files, { pause = 0 } = {}) {
   const host = `http://127.0.0.1:${server.address().port}`;
   const folder = mkdtempSync(join(tmpdir(), 'korvel-hosts-'));
   const endpoints = join(folder, 'endpoints.json');
-  writeFileSync(endpoints, JSON.stringify({ model_host: host, code_host: host }));
+  writeFileSync(endpoints, JSON.stringify({ model_host: host, code_host: host, ...values }));
   t.after(() => {
     server.close();
     rmSync(folder, { recursive: true });

@@ -1,6 +1,7 @@
 import assert from 'node:assert/strict';
 import { execFileSync, spawnSync } from 'node:child_process';
-import { cpSync, existsSync, mkdirSync, mkdtempSync, readdirSync, readFileSync, renameSync, rmSync, statSync, writeFileSync } from 'node:fs';
+import { cpSync, existsSync, mkdirSync, mkdtempSync, readdirSync, readFileSync, renameSync, rmSync, statSync, symlinkSync, utimesSync,
+  writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { after, before, test } from 'node:test';
@@ -306,5 +307,97 @@ test('without the speaker models the text comes all the same', async (t) => {
   const [done] = await app.process(app.media('B.wav'));
   assert.deepEqual([done.utterances.length > 0, done.speakers ?? 0], [true, 0]);
   const { payload } = await app.event('job:log');
-  assert.match(payload.message, /^Спикеры не разделены — .*404/);
+  assert.match(payload.message, /^Спикеры не разделены — .*нет такой модели/);
+});
+
+test('the watched folder: a file that grew is read again, one that was moved in is found, none runs twice unchanged', async (t) => {
+  const app = await start(t);
+  const folder = join(app.home, 'media');
+  const moved = join(app.home, 'moved.wav');
+  cpSync(join(sounds, 'B.wav'), moved);
+  const future = app.media('future.wav', 'B.wav');
+  utimesSync(future, new Date('2099-01-01'), new Date('2099-01-01'));
+  const grown = app.media('grown.wav', 'B.wav');
+  await app.process(future, grown);
+  await app.stop();
+
+  // As if it had grown while it was read: its record is the younger of the two.
+  cpSync(join(sounds, 'A.wav'), grown);
+  const name = readdirSync(app.path('transcripts')).find((file) => file.includes('grown'));
+  app.write(`transcripts/${name}`, JSON.stringify({ ...JSON.parse(app.read(`transcripts/${name}`)), created_at: 4e9 }));
+  const seenUntil = Math.ceil(statSync(moved).ctimeMs / 1000);
+  await until(() => Date.now() / 1000 > seenUntil + 1.1, 'the next second');
+  renameSync(moved, join(folder, 'moved.wav'));
+  for (const file of [future, grown]) execFileSync('chmod', ['644', file]);
+  app.write('config.json', JSON.stringify({ ...SETTINGS, watch_folder: folder, watch: { seen_until: seenUntil } }));
+
+  const next = await start(t, { home: app.home });
+  await next.event('job:done', ({ key }) => key === join(folder, 'moved.wav'), 60_000);
+  assert.equal((await next.event('job:done', ({ key }) => key === grown, 60_000)).payload.duration_sec, 15);
+  assert.doesNotMatch(next.log(), /future.wav \(watch/);
+});
+
+test('a copy that was moved away leaves its name to another record, which keeps it', async (t) => {
+  const app = await start(t);
+  for (const folder of ['1', '2']) mkdirSync(join(app.home, 'media', folder));
+  const [one, two] = [app.media('1/audio.wav', 'A.wav'), app.media('2/audio.wav', 'B.wav')];
+  const [{ app_md: copy }] = await app.process(one);
+  renameSync(copy, join(app.home, 'kept.md'));
+  await app.call('set_config_value', { key: 'speakers.recognize_saved', value: false });
+  const [{ app_md: second }] = await app.process(two);
+  const text = readFileSync(second, 'utf8');
+  await app.call('rename_speaker', { file: one, speaker: 0, name: 'Анна' });
+  await app.call('delete_history', { key: one });
+  assert.equal(readFileSync(second, 'utf8'), text);
+});
+
+test('a text that the disk did not take is saved by the next try, without a second recognition', async (t) => {
+  const app = await start(t);
+  const file = app.media('B.wav');
+  app.write('transcripts', 'no folder');
+  await app.call('enqueue_paths', { paths: [file] });
+  await app.event('job:error');
+  rmSync(app.path('transcripts'));
+  app.events.length = 0;
+  await app.call('regenerate', { file });
+  assert.equal((await app.event('job:done')).payload.utterances.length, 2);
+  assert.ok(!app.seen().some(({ payload }) => payload.stage === 'asr'));
+});
+
+test('files that are not what they seem', async (t) => {
+  const app = await start(t);
+  const [a, media] = [app.media('A.wav'), join(app.home, 'media')];
+  const convert = (...args) => execFileSync('ffmpeg', ['-v', 'error', ...args]);
+
+  writeFileSync(join(media, 'list.mp4'), 'ffconcat version 1.0\nfile A.wav\n');
+  await app.call('enqueue_paths', { paths: [join(media, 'list.mp4')] });
+  assert.match((await app.event('job:error')).payload.message, /это не аудио и не видео/);
+
+  for (const [name, ...options] of [['cut.flac'], ['cut.mp3'], ['cut.m4a', '-movflags', '+faststart']]) {
+    const file = join(media, name);
+    convert('-i', a, ...options, file);
+    writeFileSync(file, readFileSync(file).subarray(0, statSync(file).size / 2));
+    await app.process(file);
+    assert.match((await app.event('job:log', ({ key, warning }) => key === file && warning)).payload.message, /оборван.* из 0:15$/);
+  }
+
+  await app.call('enqueue_paths', { paths: [`${media}/./A.wav`] });
+  await app.event('job:done', ({ key }) => key === a);
+  assert.ok(!app.events.some(({ payload }) => payload?.warning));
+
+  writeFileSync(join(media, 'secret.txt'), '');
+  symlinkSync('secret.txt', join(media, 'link.mp4'));
+  for (const path of [join(media, 'link.mp4'), `${join(media, 'secret.txt')}\0.mp4`]) {
+    await assert.rejects(app.call('allow_asset', { path }), /не найден/);
+  }
+
+  await app.call('enqueue_paths', { paths: [join(media, '\uFFFD.wav')] });
+  assert.match((await app.event('job:held')).payload.refusal, /UTF-8/);
+
+  // Two seconds of frames, a minute apart.
+  const gaps = join(media, 'gaps.mkv');
+  convert('-f', 'lavfi', '-i', 'testsrc2=size=320x240:rate=25:duration=2', '-vf', "setpts='PTS+gte(N,25)*60/TB'", '-c:v', 'ffv1', gaps);
+  await app.call('set_compression', { value: true });
+  const [{ compressed }] = await app.process(gaps);
+  assert.equal(Number(execFileSync('ffprobe', ['-v', 'error', '-show_entries', 'stream=nb_frames', '-of', 'csv=p=0', compressed])), 50);
 });

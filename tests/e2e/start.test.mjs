@@ -90,6 +90,9 @@ test('the settings page switches the start at login', async (t) => {
 
   const again = await Korvel.start(t, { home: app.home });
   await again.logged('автозапуск: запись переписана с флагом --autostart');
+  assert.equal((await again.call('get_integrations')).autostart, true);
+  writeFileSync(entry, 'Hidden=true\n', { flag: 'a' });  // as the desktop's own settings switch it off
+  assert.equal((await again.call('get_integrations')).autostart, false);
   await again.call('set_autostart', { enabled: false });
   assert.throws(() => readFileSync(entry));
 });

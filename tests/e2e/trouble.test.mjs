@@ -1,6 +1,6 @@
 // What a program meets on real machines: damaged files, missing services, two impatient clicks.
 import assert from 'node:assert/strict';
-import { mkdtempSync, writeFileSync } from 'node:fs';
+import { mkdtempSync, statSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { test } from 'node:test';
@@ -20,11 +20,20 @@ test('damaged files cost neither the start nor the good records', async (t) => {
   seed.write('speakers.json', '{"speakers": [{]}');
   seed.write('transcripts-index.json', '[{"file": 7}');
   seed.write('transcripts/1-broken.json', '{"key": "/a.mp4", "title": "Обор');
-  seed.write('transcripts/2-good.json', '{"key": "/b.mp4", "title": "Целая"}');
+  seed.write('transcripts/2-good.json', '{"key": "/b.mp4", \n"title": "Целая"}');
+  const odd = ['null', '{"key": "/c.mp4", "title": 7, "names": "x", "utterances": [null]}', '{"key": "/d.mp4"}\0\0\0'];
+  odd.forEach((text, i) => seed.write(`transcripts/3-${i}.json`, text));
+  seed.write('transcripts/.1-0.tmp', 'of a killed run');
 
   const app = await Korvel.start(t, { home: seed.home });
-  const { items } = await app.call('history_page', { before: null });
-  assert.deepEqual(items.map(({ title }) => title), ['Целая']);
+  const names = () => app.evaluate("[...document.querySelectorAll('.hrow .nm')].map((name) => name.textContent).sort()");
+  await until(async () => (await names()).length, 'the records');
+  assert.deepEqual(await names(), ['c.mp4', 'd.mp4', 'Целая']);
+  assert.equal((await app.call('history_page', { before: null })).total, 3);
+  await until(() => app.evaluate("document.body.innerText.includes('config.json.broken')"), 'a word about the settings');
+  assert.equal(app.read('config.json'), '{"dictation": {"enabled": tru');
+  await until(() => !app.exists('transcripts/.1-0.tmp'), 'the unfinished write to go');
+  assert.equal(statSync(app.data).mode & 0o777, 0o700);
   assert.equal(app.read('config.json.broken'), '{"dictation": {"enabled": tru');
   assert.equal(app.read('speakers.json.broken'), '{"speakers": [{]}');
   assert.equal((await app.call('onboarding_status')).needed, false);

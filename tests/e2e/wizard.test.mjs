@@ -1,6 +1,8 @@
-// The first run in the real window: from an empty home folder to a recogniser that has been measured.
+// The first run in the real window: from an empty home folder to a transcript with its speakers.
 import assert from 'node:assert/strict';
-import { readFileSync } from 'node:fs';
+import { execFileSync } from 'node:child_process';
+import { createHash } from 'node:crypto';
+import { cpSync, readFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { test } from 'node:test';
 import { setTimeout as sleep } from 'node:timers/promises';
@@ -9,20 +11,22 @@ import { startHosts } from './hosts.mjs';
 import { Korvel, ROOT, until } from './korvel.mjs';
 
 const TINY = join(ROOT, 'tests/data/tiny-speech');
-const GIGAAM = 'velmora/gigaam-v4-rnnt-onnx';
+const SEGMENTATION = '/onnx-community/pyannote-segmentation-3.0/resolve/733a93b6473d019a773298e08cefa686894b1854/onnx/model.onnx';
 const EMBEDDERS = '/k2-fsa/sherpa-onnx/releases/download/speaker-recongition-models/';
 
 const model = (path) => readFileSync(join(TINY, 'models', path));
 const FILES = {
-  ...Object.fromEntries(['v4_rnnt_encoder.int8.onnx', 'v4_rnnt_decoder.onnx', 'v4_rnnt_joint.onnx', 'v4_rnnt_e2e_vocab.txt']
-    .map((name) => [`/${GIGAAM}/resolve/main/${name}`, model(`asr/${GIGAAM.replace('/', '_')}/${name}`)])),
-  '/taskel/sherpa-onnx-pyannote-segmentation-3-0/resolve/main/model.onnx': model('diarization/segmentation-3.0.onnx'),
+  ...Object.fromEntries(['onnx/encoder_model_int8.onnx', 'onnx/decoder_model_int8.onnx', 'onnx/decoder_with_past_model_int8.onnx',
+    'vocab.json', 'added_tokens.json', 'config.json'].map((name) => [
+    `/onnx-community/whisper-large-v3-turbo/resolve/main/${name}`, model(`whisper-onnx/onnx-community_whisper-base/${name}`)])),
+  [SEGMENTATION]: model('diarization/segmentation-3.0.onnx'),
   ...Object.fromEntries(['3dspeaker_speech_eres2netv2_sv_zh-cn_16k-common.onnx', 'wespeaker_en_voxceleb_resnet34_LM.onnx']
     .map((name) => [EMBEDDERS + name, model(`diarization/${name}`)])),
 };
 
-test('an empty home folder leads through the wizard to a working recogniser', async (t) => {
-  const hosts = await startHosts(t, FILES, { pause: 60 });
+test('an empty home folder leads through the wizard with its defaults to a transcript with speakers', async (t) => {
+  const values = { segmentation_sha256: createHash('sha256').update(FILES[SEGMENTATION]).digest('hex') };
+  const hosts = await startHosts(t, FILES, { pause: 60, values });
   const app = await Korvel.start(t, { wizard: true, env: { ...hosts, KORVEL_RESOURCES: join(TINY, 'resources') } });
   const pictures = process.env.KORVEL_PICTURES;
   const picture = async (name) => {
@@ -37,15 +41,13 @@ test('an empty home folder leads through the wizard to a working recogniser', as
     return !!button;
   })()`), `the button ${label}`);
 
-  await shows('GigaAM v4');
+  await shows('Whisper large');
   await picture('1-features');
-  await press('GigaAM v4');
-  await shows('Whisper base');
+  await press('Whisper large');
+  await shows('советуем');
   await picture('2-models');
-  await press('Parakeet');
-  await press('Parakeet');
-  await press('GigaAM v4');
-  await until(() => app.settings().model?.asr_model === GIGAAM, 'the chosen model in the settings');
+  assert.doesNotMatch(await app.evaluate('document.body.innerText'), /GigaAM|Parakeet/);  // this build has no place for them
+  await press('Whisper large');
 
   await press('Скачать');
   await shows('%');
@@ -65,4 +67,38 @@ test('an empty home folder leads through the wizard to a working recogniser', as
   await picture('6-home');
   assert.equal(app.settings().onboarding.completed, true);
   assert.equal((await app.call('onboarding_status')).needed, false);
+
+  const file = join(app.home, 'talk.wav');
+  execFileSync('python3', [join(ROOT, 'tests/tools/make_tiny_speaker_models.py'), 'wav', file, '1:1,2,3,4,5,6', '2:7,8,9,10,11,12']);
+  await app.call('enqueue_paths', { paths: [file] });
+  const { utterances } = (await app.event('job:done', () => true, 60_000)).payload;
+  assert.deepEqual(utterances.map(({ speaker }) => speaker), [0, 1]);
+  assert.doesNotMatch(app.log(), /\[ERROR\]/);
+  assert.deepEqual(app.events.filter(({ event }) => event === 'job:error'), []);
+});
+
+test('without a network the wizard says so once, and a file waits for its model', async (t) => {
+  const nowhere = { model_host: 'http://127.0.0.1:1', code_host: 'http://127.0.0.1:1' };
+  const env = { ...await startHosts(t, {}, { values: nowhere }), KORVEL_RESOURCES: join(TINY, 'resources') };
+  const app = await Korvel.start(t, { wizard: true, env });
+  const text = () => app.evaluate('document.body.innerText.replaceAll("\\u00a0", " ")');
+  const told = async () => (await text()).match(/нет интернета/gi)?.length;
+  const press = (label) => until(() => app.evaluate(`(() => {
+    const button = [...document.querySelectorAll('button')].find((one) => one.offsetParent && one.innerText.includes('${label}'));
+    button?.click();
+    return !!button;
+  })()`), label);
+  await press('Скачать');
+  assert.equal(await until(told), 1);
+  await press('Дальше');
+  await press('Завершить');
+
+  const file = join(app.home, 'talk.wav');
+  cpSync(join(ROOT, 'tests/data/espeak-speech/samples/1-sentence-male.wav'), file);
+  await app.call('enqueue_paths', { paths: [file] });
+  await until(async () => (await text()).includes('Ждёт модели'), 'the waiting file');
+  assert.equal(await told(), 1);
+  cpSync(join(TINY, 'models'), app.path('models'), { recursive: true });
+  await press('Повторить');
+  await app.event('job:done', ({ key }) => key === file, 60_000);
 });

@@ -23,7 +23,7 @@ TEST(LogMel, GivesTheKnownValues) {
              {Window::hann85, 10, 79, 27.5263f, 0.8692f},
              {Window::hann85, 97, 20, 19.7851f, -0.6273f},
          }) {
-        auto rows = fbank::log_mel(samples, window);
+        auto rows = fbank::log_mel(samples, window, 32768);
         ASSERT_EQ(rows.size(), 98 * fbank::kBins);
         EXPECT_NEAR(rows[frame * fbank::kBins + bin], before, 2e-4);
         fbank::remove_mean(rows);
@@ -33,9 +33,16 @@ TEST(LogMel, GivesTheKnownValues) {
 
 TEST(LogMel, CountsWholeFramesOnlyAndTakesSilence) {
     for (auto [samples, frames] : {std::pair<size_t, size_t>{0, 0}, {399, 0}, {400, 1}, {559, 1}, {560, 2}}) {
-        auto rows = fbank::log_mel(std::vector<float>(samples), Window::hamming);
+        auto rows = fbank::log_mel(std::vector<float>(samples), Window::hamming, 1);
         EXPECT_EQ(rows.size(), frames * fbank::kBins) << samples;
         for (float value : rows) EXPECT_NEAR(value, -15.9424, 1e-3);
         fbank::remove_mean(rows);
     }
+}
+
+TEST(LogMel, QuietSoundMeetsTheFloorOnlyAtTheSmallScale) {
+    std::vector<float> hiss(400);
+    for (size_t i = 0; i < hiss.size(); ++i) hiss[i] = static_cast<float>(i * i % 1009) * 1e-9f;
+    EXPECT_NEAR(fbank::log_mel(hiss, Window::hann85, 1)[40], -15.9424, 1e-3);
+    EXPECT_GT(fbank::log_mel(hiss, Window::hann85, 32768)[40], -15);
 }

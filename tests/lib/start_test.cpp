@@ -40,7 +40,7 @@ TEST_F(Arguments, FilesAndRestarts) {
     lib::Arguments line = {"korvel", "--autostart",       "x.mp4",        "--ctx", "transcribe",
                            "/a.mp4", "file:///b%20c.mp4", "--autostart=1"};
     EXPECT_EQ(lib::files_to_open(line, "/home"), (Lines{"/home/x.mp4", "file:///b%20c.mp4"}));
-    EXPECT_EQ(lib::restart_arguments(line), (Lines{"x.mp4", "file:///b%20c.mp4", "--autostart=1"}));
+    EXPECT_EQ(lib::restart_arguments(line), Lines{"--autostart=1"});
     EXPECT_EQ(lib::restart_arguments({"korvel", "--ctx", "both"}), Lines{});
     EXPECT_TRUE(lib::has_autostart(line));
     EXPECT_FALSE(lib::has_autostart({"korvel", "--autostart=1"}));

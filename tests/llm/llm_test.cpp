@@ -51,6 +51,13 @@ TEST(Requests, SayWhatEachKindOfServerUnderstands) {
     EXPECT_THAT(request.headers, testing::Contains(testing::Pair("Authorization", "Bearer key")));
 }
 
+TEST(Refusals, NeverRepeatTheKey) {
+    FileServer server;
+    server.once("/chat/completions", FileServer::answer(400, R"({"error":"who is Zq81plain?"})"));
+    auto reply = llm::chat_request({.endpoint = {server.host, "custom", "Zq81plain"}, .model = "m"});
+    EXPECT_EQ(reply.error().text, "Ошибка 400: who is ***?");
+}
+
 TEST(Refusals, AreToldByTheirStatus) {
     struct Case {
         int status;

@@ -179,6 +179,35 @@ TEST_F(Assistant, EditsLinesOrLeavesThem) {
 
     server.once("/v1/chat/completions", FileServer::answer(401, ""));
     EXPECT_EQ(edit()["code"], "auth");
+
+    for (int part = 0; part < 2; ++part)
+        server.once("/v1/chat/completions", FileServer::answer(402, R"({"error":"no money"})"));
+    EXPECT_EQ(edit()["error"], "Ошибка 402: no money");
+}
+
+TEST_F(Assistant, GivesWayToAStrictServer) {
+    auto refuse = [&](const std::string& member) {
+        server.once("/v1/chat/completions",
+                    FileServer::answer(400, R"({"error":"unsupported: )" + member + "\"}"));
+    };
+    refuse("reasoning_effort");
+    refuse("max_tokens");
+    stream(piece("Да") + "data: [DONE]\n");
+    EXPECT_EQ(chat()["text"], "Да");
+    const Json last = chat_bodies().back();
+    EXPECT_EQ(last["max_completion_tokens"], 2000);
+    EXPECT_FALSE(last.contains("max_tokens") || last.contains("reasoning_effort"));
+
+    refuse("max_tokens");
+    refuse("max_tokens");
+    EXPECT_EQ(edit()["error"], "Ошибка 400: unsupported: max_tokens");
+    EXPECT_EQ(chat_bodies().size(), 2u);
+}
+
+TEST_F(Assistant, SaysThatAStoredKeyCannotBeRead) {
+    use("polza", {{"keys", {{"polza_enc", "of another computer"}}}});
+    EXPECT_THAT(llm_run::start_chat(emit, {.key = "/a.wav"}, "Что?").error().text,
+                testing::HasSubstr("хранилище паролей"));
 }
 
 TEST(NumberedLines, AreTakenOnlyWhenAllAreThere) {

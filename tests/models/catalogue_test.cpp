@@ -31,12 +31,17 @@ TEST_F(ModelsTest, FileSetsAndTheChoiceOfPrecision) {
         {"whisper-base",
          "whisper-onnx/onnx-community_whisper-base",
          {"onnx/encoder_model_int8.onnx", "onnx/decoder_model.onnx", "onnx/decoder_with_past_model.onnx",
-          "vocab.json"},
+          "vocab.json", "added_tokens.json", "config.json"},
          true},
+        {"a/whisper-no-settings",
+         "whisper-onnx/a_whisper-no-settings",
+         {"onnx/encoder_model.onnx", "onnx/decoder_model.onnx", "onnx/decoder_with_past_model.onnx",
+          "vocab.json", "added_tokens.json"},
+         false},
         {"a/Whisper-x",
          "whisper-onnx/a_Whisper-x",
          {"onnx/encoder_model_fp16.onnx", "onnx/decoder_model.onnx", "onnx/decoder_with_past_model.onnx",
-          "vocab.json"},
+          "vocab.json", "added_tokens.json", "config.json"},
          false},
     };
     for (const auto& test : cases) {
@@ -57,6 +62,12 @@ TEST_F(ModelsTest, ParakeetIsAlsoFoundInTheSharedCache) {
 }
 
 TEST_F(ModelsTest, ActiveModel) {
+    // One that is neither here nor has a place is never the one in use, even when it was chosen.
+    EXPECT_EQ(models::active_asr_repo(), "whisper-large-v3-turbo");
+    write(data / "config.json", R"({"model": {"asr_model": "velmora/gigaam-v4-rnnt-onnx"}})");
+    EXPECT_EQ(models::active_asr_repo(), "whisper-large-v3-turbo");
+    write(data / "config.json", "{}");
+    give_place("velmora/gigaam-v4-rnnt-onnx", "ours/v4");
     EXPECT_EQ(models::active_asr_repo(), "velmora/gigaam-v4-rnnt-onnx");
     place(folder / "asr/dornvik_gigaam-v3-onnx", {"v3_e2e_ctc.onnx", "v3_e2e_ctc_vocab.txt"});
     for (const char* unset : {R"("")", R"("nemo-parakeet-tdt-0.6b-v3")", "7"}) {

@@ -87,7 +87,7 @@ TEST_F(ModelsTest, InstallationTidiesUpAfterRunsThatWereEnded) {
 }
 
 TEST_F(ModelsTest, DamagedModelIsSetAside) {
-    const char* local_path = "diarization/segmentation-3.0.onnx";
+    const char* local_path = "diarization/wespeaker_en_voxceleb_resnet34_LM.onnx";
     auto file = folder / local_path;
     pin(local_path, "model");
     write(file, "model");
@@ -102,11 +102,11 @@ TEST_F(ModelsTest, DamagedModelIsSetAside) {
     EXPECT_TRUE(models::verify_model_file(file));
 
     std::filesystem::last_write_time(file, time + std::chrono::seconds(1));
-    EXPECT_EQ(
-        models::verify_model_file(file).error().text,
-        "Файл модели повреждён или подменён: segmentation-3.0.onnx. Скачайте модель заново в настройках — "
-        "повреждённая копия убрана в сторону.");
-    EXPECT_THAT(files_in(file.parent_path()), ElementsAre("segmentation-3.0.onnx.corrupt"));
+    EXPECT_EQ(models::verify_model_file(file).error().text,
+              "Файл модели повреждён или подменён: wespeaker_en_voxceleb_resnet34_LM.onnx. Скачайте модель "
+              "заново в настройках — "
+              "повреждённая копия убрана в сторону.");
+    EXPECT_THAT(files_in(file.parent_path()), ElementsAre("wespeaker_en_voxceleb_resnet34_LM.onnx.corrupt"));
 
     write(home / "elsewhere.onnx", "x");
     write(folder / "asr/mine/x.onnx", "x");

@@ -26,6 +26,11 @@ protected:
             if (row.local_path == local_path) row.digest = base::sha256_hex(content);
         models::set_build_pins(pins);
     }
+    void give_place(const std::string& id, const std::string& repository) {
+        models::BuildPins pins = models::build_pins();
+        pins.places.insert(pins.places.begin(), {id, repository});
+        models::set_build_pins(pins);
+    }
     void serve(const std::string& repo, const std::string& file, const std::string& body) {
         server.put("/" + repo + "/resolve/main/" + file, body);
     }

@@ -39,8 +39,13 @@ TEST_F(ModelsTest, InstalledModelIsOnlyChosen) {
 }
 
 TEST_F(ModelsTest, FilesAreFetchedByTheRulesOfEachFamily) {
-    serve(kV4, "v4_rnnt_encoder.int8.onnx", "encoder");
     place(models::asr_dir(kV4), {kV4Files[0], kV4Files[1], kV4Files[2]});
+    models::install_model(emit, kV4);
+    EXPECT_EQ(events.back().second["error"], "эта сборка не знает, откуда скачать эту модель");
+    EXPECT_THAT(server.requests(), IsEmpty());
+
+    give_place(kV4, "ours/v4");
+    serve("ours/v4", "v4_rnnt_encoder.int8.onnx", "encoder");
     models::install_model(emit, kV4);
     EXPECT_THAT(progress(), ElementsAre(6'338'182 + 7, 276'747'279));
     EXPECT_THAT(log, ElementsAre(HasSubstr(
@@ -52,19 +57,30 @@ TEST_F(ModelsTest, FilesAreFetchedByTheRulesOfEachFamily) {
     serve("a/gigaam", "v3_e2e_ctc.onnx", "model");
     models::install_model(emit, "a/gigaam");
     EXPECT_THAT(progress(), ElementsAre(5000, 10000, 10000));
+}
 
-    // Whisper does without its added tokens, but not without its settings.
+TEST_F(ModelsTest, WhisperCountsOnlyWhenItIsWhole) {
+    const std::string repo = "onnx-community/whisper-x";
+    auto error = [&] {
+        models::install_model(emit, "whisper-x");
+        const std::string text = base::json_string(events.back().second, "error");
+        EXPECT_EQ(models::is_model_installed(repo), text.empty());
+        return text;
+    };
+    server.once("/" + repo + "/resolve/main/onnx/encoder_model_int8.onnx", FileServer::answer(401, ""));
+    EXPECT_EQ(error(), "на сервере нет такой модели");
     for (const char* file : {"onnx/encoder_model_int8.onnx", "onnx/decoder_model_int8.onnx",
                              "onnx/decoder_with_past_model_int8.onnx", "vocab.json"})
-        serve("onnx-community/whisper-x", file, file);
-    models::install_model(emit, "whisper-x");
-    EXPECT_EQ(events.back().second, base::Json({{"ok", false}, {"error", "сервер ответил ошибкой 404"}}));
-    serve("onnx-community/whisper-x", "config.json", "{}");
-    server.requests();
-    models::install_model(emit, "whisper-x");
-    EXPECT_THAT(server.requests(), ElementsAre("/onnx-community/whisper-x/resolve/main/added_tokens.json",
-                                               "/onnx-community/whisper-x/resolve/main/config.json"));
-    EXPECT_TRUE(base::json_bool(events.back().second, "ok"));
+        serve(repo, file, file);
+    EXPECT_EQ(error(), "на сервере нет такой модели");  // its settings
+    serve(repo, "config.json", "{}");
+    server.once("/" + repo + "/resolve/main/added_tokens.json", FileServer::answer(403, ""));
+    EXPECT_EQ(error(), "сервер ответил ошибкой 403");
+
+    // It does without its added tokens where the vocabulary has them.
+    EXPECT_THAT(error(), HasSubstr("служебными токенами"));
+    write(models::whisper_dir(repo) / "vocab.json", R"({"<|startoftranscript|>": 1})");
+    EXPECT_EQ(error(), "");
 }
 
 TEST_F(ModelsTest, NemoFallsBackToFullPrecisionWithItsWeights) {
@@ -97,11 +113,15 @@ TEST_F(ModelsTest, NemoFallsBackToFullPrecisionWithItsWeights) {
 
 TEST_F(ModelsTest, ComponentsAreInstalledAsFarAsPossible) {
     // The speaker models arrive though the speech model doesn't.
-    serve("taskel/sherpa-onnx-pyannote-segmentation-3-0", "model.onnx", "s");
+    pin("diarization/segmentation-3.0.onnx", "s");
+    server.put(
+        "/onnx-community/pyannote-segmentation-3.0/resolve/733a93b6473d019a773298e08cefa686894b1854/onnx/"
+        "model.onnx",
+        "s");
     for (const auto& row : models::build_pins().manifest)
         if (row.repository.empty()) server.put(row.file.substr(server.host.size()), "e");
     auto result = models::download_all(emit, models::kSpeechModel | models::kSpeakerModels);
-    EXPECT_EQ(result.error().text, "модель распознавания речи: сервер ответил ошибкой 404");
+    EXPECT_EQ(result.error().text, "модель распознавания речи: на сервере нет такой модели");
     EXPECT_EQ(events.back(), (std::pair<std::string, base::Json>(
                                  "models:done", {{"ok", false}, {"error", result.error().text}})));
     EXPECT_TRUE(models::diarization_files());
@@ -109,6 +129,24 @@ TEST_F(ModelsTest, ComponentsAreInstalledAsFarAsPossible) {
     events.clear();
     EXPECT_TRUE(models::download_all(emit, models::kSpeakerModels));
     EXPECT_THAT(events, ElementsAre(testing::Pair("models:done", base::Json({{"ok", true}}))));
+}
+
+TEST_F(ModelsTest, OwnSegmentationModelIsTakenButAFetchedOneIsChecked) {
+    const auto file = folder / "diarization/segmentation-3.0.onnx";
+    write(file, "another export");
+    EXPECT_TRUE(models::verify_model_file(file));
+
+    pin("diarization/segmentation-3.0.onnx", "s");
+    server.put("/s", "s");
+    ASSERT_TRUE(models::download_verified(server.host + "/s", file, base::sha256_hex("s")));
+    write(file, "damaged");
+    EXPECT_FALSE(models::verify_model_file(file));
+}
+
+TEST_F(ModelsTest, NoNetworkIsToldOnce) {
+    models::set_build_pins(models::default_pins("http://127.0.0.1:1", "http://127.0.0.1:1"));
+    EXPECT_EQ(models::download_all(emit, models::kSpeechModel | models::kSpeakerModels).error().text,
+              "нет интернета или сервер недоступен — проверьте подключение");
 }
 
 TEST_F(ModelsTest, OnlyAnInactiveModelMayGo) {

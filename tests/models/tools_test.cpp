@@ -68,11 +68,13 @@ TEST_F(ToolsTest, PackagedToolsAnswerWhereNoneArePinned) {
 }
 
 TEST_F(ToolsTest, UncheckableDownloaderIsNotFetched) {
+    models::BuildPins pins = models::build_pins();
+    pins.ytdlp.sha256 = "";
+    models::set_build_pins(pins);
     EXPECT_TRUE(models::download_all(emit, models::kDownloader));
     EXPECT_EQ(events[1].second, base::Json({{"part", "ytdlp"}, {"file", "yt-dlp"}, {"failed", true}}));
     EXPECT_THAT(server.requests(), testing::IsEmpty());
 
-    models::BuildPins pins = models::build_pins();
     pins.ytdlp = {server.host + "/yt-dlp", base::sha256_hex("#!/bin/sh\n")};
     models::set_build_pins(pins);
     server.put("/yt-dlp", "#!/bin/sh\n");

@@ -34,6 +34,11 @@ TEST(Hardware, JudgedByWhatModelsNeed) {
          true,
          "Видеокарты нет — считать будет процессор",
          "8 ядер и 16 ГБ"},
+        {{"C", 0, uint64_t{15'600} << 20, 8},  // what is left of 16 GB
+         5'452'595'200,
+         true,
+         "Видеокарты нет — считать будет процессор",
+         "8 ядер и 16 ГБ"},
         {{"C", 0, 64 * kGiB, 7},
          22'906'492'245,
          false,
@@ -148,14 +153,17 @@ TEST_F(Server, IsStartedOnceForAllWhoAskAndListensWhereItIsLookedFor) {
 TEST_F(Server, PullTellsItsProgressAndExactlyOneEnd) {
     use(server.host);
     server.put("/api/tags", "{}");
-    server.put("/api/pull",
-               "{\"status\":\"pulling manifest\"}\nnot json\n"
-               "{\"status\":\"pulling abc\",\"completed\":5,\"total\":10}\n{\"status\":\"success\"}");
+    server.put(
+        "/api/pull",
+        "{\"status\":\"pulling manifest\"}\nnot json\n"
+        "{\"status\":\"pulling abc\",\"digest\":\"abc\",\"completed\":10,\"total\":10}\n"
+        "{\"status\":\"pulling d\",\"digest\":\"d\",\"completed\":2,\"total\":2}\n{\"status\":\"success\"}");
     const Json told = pull("m");
     ASSERT_EQ(told.size(), 4);
     EXPECT_EQ(told[0]["note"], "Начинаю…");
     EXPECT_EQ(told[1]["note"], "Смотрю, что качать…");  // the next line comes too soon to be told
     EXPECT_EQ(told[2]["note"], "Готово");
+    EXPECT_EQ(told[2]["done"], 12);  // of all layers
     EXPECT_EQ(told[3], (Json{{"model", "m"}, {"ok", true}, {"error", ""}}));
 
     EXPECT_EQ(pull("qwen3:4b-instruct:latest")[0]["total"], 2'497'293'803);

@@ -28,6 +28,8 @@ TEST(Lines, BreakAtPausesAndSpeakers) {
     // A pause is measured from start to start, as the page does while the words arrive.
     EXPECT_EQ(shown(lines_of({{"a", 0, 0.5f}, {"b", 1, 3}, {"c", 2, 2.5f}, {"d", 3.5f, 4}}, {})),
               "0-3 a b c|3.5-4 d");
+    // Few words that are spread over a window touch one another.
+    EXPECT_EQ(shown(lines_of({{"a", 0, 3}, {"b", 3, 6}, {"c", 6, 9}}, {})), "0-9 a b c");
     asr::Segments steady;
     for (int i = 0; i < 15; ++i) steady.push_back({"w", static_cast<float>(i), static_cast<float>(i) + 0.5f});
     EXPECT_EQ(lines_of(steady, {}).size(), 2u);
@@ -151,4 +153,13 @@ TEST_F(CallSpeakersTest, AnOddSyllableIsNobody) {
     phrases = call("m0 t1");
     drop_far_side_scraps(phrases);
     EXPECT_EQ(phrases.size(), 2u);
+}
+
+using Copies = TempHome;
+
+TEST_F(Copies, AnUnreadableCopyIsNeverWhole) {
+    const auto source = std::filesystem::path(KORVEL_SOURCE) / "resources/speech-30s.wav";
+    write(home / "copy.mp4", "what a full disk left");
+    EXPECT_EQ(is_as_long(home / "copy.mp4", source), std::optional(false));
+    EXPECT_EQ(is_as_long(source, source), std::optional(true));
 }

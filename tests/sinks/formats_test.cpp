@@ -59,3 +59,9 @@ TEST_F(FormatsTest, NothingIsWrittenWithoutContent) {
     EXPECT_EQ(exported("md", "c").substr(0, 10), "c.md|# T\n\n");
     EXPECT_FALSE(std::filesystem::exists(data / "b.srt"));
 }
+
+TEST_F(FormatsTest, APathCannotEndBeforeItsExtension) {
+    const sinks::Transcript said{.lines = {{0, 1, "да", {}}}};
+    EXPECT_FALSE(sinks::export_transcript("txt", home / std::string(".profile\0.txt", 13), said, {}));
+    EXPECT_FALSE(std::filesystem::exists(home / ".profile"));
+}

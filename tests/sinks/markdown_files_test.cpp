@@ -64,7 +64,9 @@ TEST_F(MarkdownFilesTest, ASecondCopyGoesWhereTheUserWantsIt) {
 
     // The copies of the same record are written over, but only where the settings still want them.
     transcript.lines[0].text = "нет";
-    const Json record{{"app_md", near.app_md->string()}, {"saved_md", near.saved_md->string()}};
+    const Json record{{"file", transcript.source.string()},
+                      {"app_md", near.app_md->string()},
+                      {"saved_md", near.saved_md->string()}};
     auto again = sinks::save_copies(settings("near"), transcript, record);
     EXPECT_EQ(again.app_md, near.app_md);
     EXPECT_EQ(again.saved_md, near.saved_md);

@@ -208,6 +208,9 @@ def write_whisper(folder):
     right_prompt = g('And', g.equals(at(0), START),
                      g('And', g.equals(at(2), TRANSCRIBE), g.equals(at(3), NO_TIMESTAMPS)))
     token = g('Where', right_prompt, spoken_at(g, states, g.constant(0), at(1)), g.constant(AGAIN))
+    # Like the real model, it makes a word up for a window without any sound.
+    loudest = g.cast(g('ReduceMax', states, axes=[1, 2, 3], keepdims=0), I64)
+    token = g('Where', g.equals(loudest, 0), g.constant(AGAIN), token)
     earlier = g('Mul', g.cut('input_ids', 1, 0, 3), g.constant(0))
     g.one_hot(g('Concat', earlier, g.reshape(token, -1, 1), axis=1), scores, out='logits')
     g.save(f'{folder}/onnx/decoder_model_int8.onnx',
@@ -217,14 +220,15 @@ def write_whisper(folder):
     g = Graph()
     past_own, past_others = 'past_key_values' + own, 'past_key_values' + others
     language = g.reshape(g.cast(g.cut(past_own, 2, 1, 2), I64), -1)
-    second = g('Sub', g('Shape', past_own, start=2, end=3), g.constant(3))
+    second = g('Sub', 'cache_position', g.constant(3))
     before = spoken_at(g, past_others, g('Sub', second, g.constant(1)), language)
     expected = g('Equal', g.reshape('input_ids', -1), before)
     token = g('Where', expected, spoken_at(g, past_others, second, language), g.constant(AGAIN))
     g.one_hot(g.reshape(token, -1, 1), scores, out='logits')
     g('Concat', past_own, g.reshape(g.cast('input_ids', F32), -1, 1, 1, 1), axis=2, out='present' + own)
     g.save(f'{folder}/onnx/decoder_with_past_model_int8.onnx',
-           [('input_ids', I64, ['w', 1]), (past_own, *own_kind), (past_others, *others_kind)],
+           [('input_ids', I64, ['w', 1]), (past_own, *own_kind), (past_others, *others_kind),
+            ('cache_position', I64, [1])],
            [('logits', F32, ['w', 1, scores]), ('present' + own, F32, ['w', 1, 'q', 1])])
 
     # The vocabulary writes each byte of UTF-8 as one visible character.

@@ -155,7 +155,7 @@ test('downloads, updates and measurements show where they are', () => withPage({
   assert.deepEqual(await state('modelDownloading', 'modelDownloadProgress'), ['x/y', 25]);
   await emit(['models:done', { ok: false, error: 'обрыв' }]);
   assert.deepEqual(await state('modelDownloading', 'componentError'), [null, '']);
-  assert.deepEqual(await toasts(), ['Загрузка компонентов: нет сети', 'Дождитесь окончания текущей загрузки модели', 'Загрузка модели: обрыв']);
+  assert.deepEqual(await toasts(), ['Дождитесь окончания текущей загрузки модели', 'Загрузка модели: обрыв']);
 
   await emit(['storage:area', { area: { id: 'logs', bytes: 1 } }], ['storage:area', { area: { id: 'logs', bytes: 2 } }]);
   assert.deepEqual(await state('storage', 'storageScanning'), [[{ id: 'logs', bytes: 2 }], true]);
@@ -200,7 +200,7 @@ test('an export proposes a sound name and reports the written file', () => withP
       await window.app.backend.exportTranscript(window.app.state.jobs[0], 'md');
       return options;
     });
-    assert.deepEqual(asked, { defaultPath: 'Отчёт 2.0-итог.md', filters: [{ name: 'Markdown', extensions: ['md'] }] });
+    assert.deepEqual(asked, { defaultPath: '/m/Отчёт 2.0-итог.md', filters: [{ name: 'Markdown', extensions: ['md'] }] });
     const [{ fmt, path, options }] = await named('export_transcript');
     assert.deepEqual([fmt, path, options.summary, options.withTimecodes], ['md', '/home/u/Отчёт', null, true]);
     assert.deepEqual(await toasts(), ['Экспортировано: Отчёт.md']);

@@ -4,8 +4,10 @@
 
 #include <condition_variable>
 
+#include "base/hash.h"
 #include "base/process.h"
 #include "base/time.h"
+#include "models/models.h"
 #include "support/file_server.h"
 #include "support/temp_home.h"
 #include "youtube/cookies.h"
@@ -21,6 +23,7 @@ protected:
     LinksTest() : old_path_(std::getenv("PATH")) {
         std::filesystem::create_directories(home / "tmp");
         ::setenv("TMPDIR", (home / "tmp").c_str(), 1);
+        models::set_build_pins(models::default_pins(code_host.host, code_host.host));
     }
     ~LinksTest() override {
         ::setenv("PATH", old_path_.c_str(), 1);
@@ -29,9 +32,10 @@ protected:
     }
 
     // Stands in for the downloader; $folder is where the file belongs.
-    void downloader(const std::string& script) {
+    void downloader(const std::string& script, const std::string& version = "2099.01.01") {
         auto file = home / "bin/yt-dlp";
-        write(file, "#!/bin/sh\necho \"$@\" >" + (home / "arguments").string() +
+        write(file, "#!/bin/sh\n[ $1 != --version ] || exec echo " + version + "\necho \"$@\" >" +
+                        (home / "arguments").string() +
                         "\nwhile [ \"$1\" != -P ]; do shift; done; folder=$2\n" + script);
         ::chmod(file.c_str(), 0755);
         ::setenv("PATH", ((home / "bin").string() + ":" + old_path_).c_str(), 1);
@@ -53,6 +57,7 @@ protected:
         events_.clear();
     }
 
+    FileServer code_host;
     std::vector<std::string> queued;
     youtube::LinkJobs jobs{
         {.emit =
@@ -144,6 +149,26 @@ TEST_F(LinksTest, FailuresAreToldAndTidiedUp) {
         EXPECT_TRUE(std::filesystem::is_empty(youtube::downloads_folder()));
     }
     EXPECT_TRUE(queued.empty());
+}
+
+TEST_F(LinksTest, AnOldPackagedDownloaderIsOnlyTheFallBack) {
+    downloader("echo 'ERROR: HTTP Error 403: Forbidden' >&2; exit 1", "2023.03.04");
+    write(home / "bin/deno", "");
+    ::chmod((home / "bin/deno").c_str(), 0755);
+    ASSERT_TRUE(jobs.transcribe_url(kLink));
+    EXPECT_THAT(wait_for_end(), HasSubstr("слишком старый"));
+    EXPECT_THAT(read(home / "arguments"), testing::Not(HasSubstr("--js-runtimes")));
+    wait_until_idle(kLink);
+
+    const std::string release = "#!/bin/sh\necho \"$@\" >" + (home / "arguments").string();
+    models::BuildPins pins = models::build_pins();
+    pins.ytdlp.sha256 = base::sha256_hex(release);
+    models::set_build_pins(pins);
+    code_host.put(pins.ytdlp.url.substr(code_host.host.size()), release);
+    ASSERT_TRUE(jobs.transcribe_url(kLink));
+    EXPECT_THAT(wait_for_end(), HasSubstr("нет видео или звука"));
+    EXPECT_THAT(read(home / "arguments"), HasSubstr("--js-runtimes deno:" + (home / "bin/deno").string()));
+    wait_until_idle(kLink);
 }
 
 TEST_F(LinksTest, CancelEndsTheDownloaderAndItsChildren) {

@@ -18,6 +18,7 @@ import { video } from './app/video.js';
 import { wizard } from './app/wizard.js';
 import { renderFilters } from './audio-filters.js';
 import { Backend } from './backend.js';
+import { recordKey } from './backend/rows.js';
 import { setTimecodeHandler } from './md.js';
 import { addMethods } from './methods.js';
 import { Player } from './player.js';
@@ -44,7 +45,7 @@ const ACTIONS = [
   aiServices, prompts, video,
 ];
 
-const REFS = ['panelRef', 'glowRef', 'frameRef', 'transcriptScrollRef', 'findInputRef', 'aiStreamRef',
+const REFS = ['panelRef', 'glowRef', 'frameRef', 'screenRef', 'transcriptScrollRef', 'findInputRef', 'aiStreamRef',
   'thinkRef', 'aiClockRef', 'aiStepClockRef'];
 
 class App extends Component {
@@ -67,7 +68,7 @@ class App extends Component {
       // levels
       _micOn: false, _audioMicOn: false, _micListAsked: false, _micPriming: 0,
       // AI runs
-      _aiGen: 0,
+      _aiGen: 0, _questions: new Map(),
     });
     this.listeners = [
       [window, 'keydown', this.onGlobalKey],
@@ -125,7 +126,10 @@ class App extends Component {
     const { screen, settingsPage, activeJobId } = this.state;
     const place = `${screen}/${settingsPage}`;
     // The button of an open list is gone with its screen.
-    if (this._place !== undefined && this._place !== place) this.closeAnchored();
+    if (this._place !== undefined && this._place !== place) {
+      this.closeAnchored();
+      this.focusShownScreen();
+    }
     this._place = place;
     this.watchTranscriptScroll();
     if (this._shownJobId !== activeJobId) {
@@ -135,6 +139,7 @@ class App extends Component {
     }
     const row = this.activeJob();
     if (!row) return;
+    this.swapQuestion(recordKey(row));
     this.followRecognition(row);
     this.centreSpokenLine(row);
     this.repaintAnswer();
@@ -177,7 +182,7 @@ class App extends Component {
         ${renderToolStrip(v)}
         <div class="body" style=${onboardingOpen ? { visibility: 'hidden' } : undefined}>
           ${renderNav(this, v)}
-          <main class=${v.screenClass}>
+          <main class=${v.screenClass} ref=${this.screenRef} tabIndex="-1">
             ${renderHome(this, v)}
             ${renderSettings(this, v)}
             ${renderJob(this, v)}

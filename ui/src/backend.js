@@ -27,6 +27,7 @@ export class Backend {
     this._pendingModelRepo = null;
     this._askedIcons = new Set();
     this._hlsLoad = null;
+    this._heldFiles = null;
     this._historyCursor = null;
     this._historyLoading = false;
     this._headSyncing = false;

@@ -78,11 +78,24 @@ const NOTES = {
   local: 'Ничего не уходит наружу и не стоит денег. Нужна Ollama или LM Studio.',
 };
 
+/** Why the last button is off. */
+function lackOf(app, where) {
+  const { ai, ollamaPull } = app.state;
+  if (ollamaPull) return 'Модель ещё качается';
+  if (where === 'cloud') {
+    const { isCustom, hasKey } = cloudVals(app);
+    if (isCustom && !ai.base_url) return 'Укажите адрес сервера';
+    if (!isCustom && !hasKey) return 'Вставьте ключ';
+  }
+  return 'Выберите модель';
+}
+
 export function aiSetupVals(app) {
   const { state } = app;
   if (!state.aiSetupOpen || !featureOn('assistant')) return { aiSetup: null };
   const isFirst = state.aiSetupStep !== 'how';
   const where = aiWhere(state, state.aiSetupWhere);
+  const canGoOn = isFirst || (aiReady(state) && !state.ollamaPull);
   return {
     aiSetup: {
       isFirst,
@@ -95,7 +108,8 @@ export function aiSetupVals(app) {
       note: NOTES[where],
       backLabel: isFirst ? 'Отмена' : 'Назад',
       nextLabel: isFirst ? 'Дальше' : 'Вернуться к записи',
-      canGoOn: isFirst || (aiReady(state) && !state.ollamaPull),
+      canGoOn,
+      lacks: canGoOn ? '' : lackOf(app, where),
       onNext: () => {
         // The shown choice counts even if it was never clicked.
         if (isFirst && !state.aiSetupWhere) app.aiSetupPick(where);

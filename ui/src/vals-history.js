@@ -56,7 +56,7 @@ function batchRow(app, run) {
   return {
     isBatch: true,
     key,
-    open: !!app.state.openBatches[key],
+    open: !!app.state.openBatches[key] || !!app.state.historySearch.trim(),  // what was found is shown
     count: run.length,
     title: plural(run.length, 'файл', 'файла', 'файлов'),
     note: batchNote(run),

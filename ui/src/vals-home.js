@@ -2,7 +2,7 @@
 import { isRunning, shortLabelFromEntry } from './backend/rows.js';
 import { featureOn } from './features.js';
 import { recordLine } from './record-cache.js';
-import { plural } from './vals-format.js';
+import { capFirst, plural } from './vals-format.js';
 
 export const LANGUAGES = [['auto', 'Авто'], ['ru', 'Русский'], ['en', 'English']];
 const QUALITIES = [['480', '480p'], ['720', '720p'], ['1080', '1080p'], ['4k', '4К']];
@@ -76,11 +76,12 @@ function componentVals(app, { componentsStatus: status, toolDownload, componentE
     componentsFailed: !!componentError,
     componentsTitle: componentError ? 'Не удалось скачать компоненты'
       : toolDownload ? 'Готовим приложение к работе' : 'Перед первой обработкой нужны компоненты',
-    componentsDetail: componentError
+    componentsDetail: capFirst(componentError || '')
       || (missing.length ? `Нужно подготовить: ${missing.join(', ')}.` : 'Проверяем готовность файлов.'),
     componentsQueue: queued
       ? `В очереди ${plural(queued, 'файл', 'файла', 'файлов')}. Обработка запустится автоматически.`
-      : 'Файлы уже можно добавлять — они подождут окончания загрузки.',
+      : componentError ? 'Добавленные файлы обработаются сами, когда компоненты скачаются.'
+        : 'Файлы уже можно добавлять — они подождут окончания загрузки.',
     componentsDownload: toolDownload
       ? { name: toolDownload.name, pct: Math.round(toolDownload.pct), determinate: toolDownload.determinate } : null,
     retryComponents: () => app.backend?.retryComponents(),

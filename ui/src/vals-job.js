@@ -1,8 +1,8 @@
 // Values of the record screen: its header, text, player, work in progress and side panel.
-import { isRunning, recordKey } from './backend/rows.js';
+import { isRunning, recordKey, waitsForModels } from './backend/rows.js';
 import { featureOn } from './features.js';
 import { jobAiVals } from './vals-job-ai.js';
-import { fmtDuration, fmtTime, homePath, plural, shortModelLabel } from './vals-format.js';
+import { capFirst, fmtDuration, fmtTime, homePath, plural, shortModelLabel } from './vals-format.js';
 import { speechModelOptions } from './vals-home.js';
 import { videoVals } from './vals-video.js';
 import { SPEAKER_COLORS } from './styles.js';
@@ -213,6 +213,14 @@ function failVals(app, job) {
       onMain: app.loginYoutube,
     };
   }
+  if (waitsForModels(job)) {
+    return {
+      title: 'Файл ждёт модели',
+      text: `${capFirst(job.error)}. Когда модели скачаются, расшифровка начнётся сама.`,
+      mainLabel: 'Повторить',
+      onMain: app.retryActiveJob,
+    };
+  }
   const link = isLink(job);
   return {
     title: link ? 'Не удалось скачать' : 'Не удалось обработать',
@@ -224,10 +232,10 @@ function failVals(app, job) {
 
 // ---- side panel ------------------------------------------------------------------------------
 
-function speakerRows(app, job, { lines, live }, length) {
+function speakerRows(app, job, { lines }, length) {
   const voices = knownTalk(lines, length);
-  // Of a running call only the newest lines are here, so their own time is the whole.
-  const whole = (!live && length) || [...voices.values()].reduce((sum, voice) => sum + voice.seconds, 0) || 1;
+  // Of what was said: pauses are nobody's.
+  const whole = [...voices.values()].reduce((sum, voice) => sum + voice.seconds, 0) || 1;
   return (job.speakers || []).map((speaker, index) => {
     const seconds = voices.get(index)?.seconds || 0;
     const share = Math.round((seconds / whole) * 100);
@@ -298,13 +306,13 @@ const exportVals = (app, job, { hasText }) => EXPORTS
 
 function resultVals(job) {
   const { compressedBytes: now, compressSourceBytes: before } = job;
-  const [codec, quality] = String(job.compressTech || '').split(' · ');
+  const [codec, encoder] = String(job.compressTech || '').split(' · ');
   return {
     now: job.compressedInfo || '',
     before: job.compressSourceInfo ? `было ${job.compressSourceInfo}` : '',
     share: now && before ? Math.min(100, (now / before) * 100) : null,
     facts: [
-      ['Кодек', codec], ['Скорость', job.compressSpeed], ['Качество', quality],
+      ['Кодек', codec], ['Скорость', job.compressSpeed], ['Сжимал', encoder === 'CPU' ? 'процессор' : encoder],
       ['Файл', String(job.compressedPath || '').split(/[/\\]/).pop()],
     ].filter(([, value]) => value),
   };

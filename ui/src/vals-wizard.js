@@ -77,12 +77,14 @@ const PARTS = [
 ];
 const NO_LINKS = 'Пока не работают только ссылки. Можно поставить yt-dlp из пакетов системы';
 
-const isRecommended = (repo) => /gigaam/i.test(repo) && /v4/i.test(repo);
+/** The best of those that this build offers. */
+const recommendedOf = (models) => [/gigaam.*v4|v4.*gigaam/i, /whisper-large/i]
+  .map((pattern) => models.find(({ repo }) => pattern.test(repo))).find(Boolean);
 
 // [what the repository's name holds, what the model is good at, speed]
 const PITCHES = [
   [/gigaam.*v4|v4.*gigaam/, 'Лучший русский', 3], [/gigaam/, 'Прежняя GigaAM', 3], [/parakeet/, 'Баланс качества', 2],
-  [/whisper-base/, '', 3], [/whisper/, 'Лучший английский', 1],
+  [/whisper-base/, '', 3], [/whisper/, 'Русский, английский и ещё 97 языков', 1],
 ];
 
 export function asrPitch(entry) {
@@ -93,10 +95,10 @@ export function asrPitch(entry) {
 const chosenModel = ({ backendModels, onbModel }) => (
   backendModels.find(({ repo }) => repo === onbModel) || backendModels.find(({ active }) => active));
 
-const asrOptions = (app, chosen) => [...app.state.backendModels]
-  .sort((a, b) => isRecommended(b.repo) - isRecommended(a.repo))
+const asrOptions = (app, chosen, best = recommendedOf(app.state.backendModels)) => [...app.state.backendModels]
+  .sort((a, b) => (b === best) - (a === best))
   .map((entry) => ({
-    ...asrPitch(entry), repo: entry.repo, label: shortLabelFromEntry(entry), recommended: isRecommended(entry.repo),
+    ...asrPitch(entry), repo: entry.repo, label: shortLabelFromEntry(entry), recommended: entry === best,
     size: entry.downloaded ? 'скачана' : onbSize(entry.size_mb), picked: entry === chosen, onClick: () => app.onbPickModel(entry.repo),
   }));
 
@@ -115,7 +117,14 @@ function partRow(part, { state, ready, started, entry }) {
   };
 }
 
-/** Every part that is needed, and how far they are together: counted by parts, so that it never runs backwards. */
+/** By their known sizes, so that it never runs backwards; what was there before counts for nothing. */
+function totalPct(parts, { onbDlParts }) {
+  const fetched = parts.filter(({ key, done }) => !done || onbDlParts[key]);
+  const sum = (value) => fetched.reduce((all, part) => all + value(part) * (part.mb || 1), 0);
+  return fetched.length ? Math.round(sum(({ pct }) => pct) / sum(() => 1)) : 100;
+}
+
+/** Every part that is needed, and how far they are together. */
 function downloadVals(app) {
   const { state } = app;
   const ready = state.componentsStatus || state.onboarding?.components || {};
@@ -130,7 +139,7 @@ function downloadVals(app) {
     onbReady: !!(ready.asr && ready.diar && ready.ffmpeg),
     onbParts: parts,
     onbAsr: { canChange: (!started || (failed && !running)) && state.backendModels.length > 0, options: () => asrOptions(app, chosenModel(app.state)) },
-    onbTotalPct: Math.round(parts.reduce((sum, { pct }) => sum + pct, 0) / parts.length),
+    onbTotalPct: totalPct(parts, state),
     onbFeaturesNeedDl: !started && !complete,
     onbDl: {
       started, complete, failed, running,

@@ -5,6 +5,7 @@
 #include <gio/gio.h>
 #include <gtk/gtk.h>
 
+#include <algorithm>
 #include <memory>
 
 #include "base/files.h"
@@ -99,7 +100,12 @@ std::filesystem::path login_entry_file() {
 }
 
 bool login_entry_exists() {
-    return base::is_regular_file(login_entry_file());
+    auto entry = base::read_file(login_entry_file());
+    // The desktop's own settings switch an entry off instead of deleting it.
+    return entry && std::ranges::none_of(base::split_lines(*entry), [](std::string_view line) {
+               const std::string setting = base::replace_all(std::string(line), " ", "");
+               return setting == "Hidden=true" || setting == "X-GNOME-Autostart-enabled=false";
+           });
 }
 
 namespace {

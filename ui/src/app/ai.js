@@ -294,7 +294,11 @@ export const ai = {
     this.setState((state) => {
       const ended = { aiSteps: [], aiPlan: '', aiStartedAt: 0, aiLastRunOpen: false };
       // A question without an answer goes back into its field.
-      if (status !== 'ok' && state.aiKind === 'chat') ended.aiChatInput = state.aiChatInput || this._aiTyped || '';
+      if (status !== 'ok' && state.aiKind === 'chat') {
+        const isShown = (this._questionKey ?? state.aiKey) === state.aiKey;
+        if (isShown) ended.aiChatInput = state.aiChatInput || this._aiTyped || '';
+        else this._questions.set(state.aiKey, this._questions.get(state.aiKey) || this._aiTyped);
+      }
       if (!state.aiStartedAt) return ended;
       return {
         ...ended,
@@ -433,6 +437,16 @@ export const ai = {
   dismissAiEdit() { this.setState({ aiEditResult: null }); },
 
   // ---- the chat field ----------------------------------------------------------------------
+
+  /** A question that wasn't sent waits with its record. */
+  swapQuestion(key) {
+    this._questionKey ??= key;
+    if (key === this._questionKey) return;
+    this._questions.set(this._questionKey, this.state.aiChatInput);
+    this._questionKey = key;
+    const aiChatInput = this._questions.get(key) || '';
+    if (aiChatInput !== this.state.aiChatInput) this.setState({ aiChatInput });
+  },
 
   onAiChatInput(e) { this.setState({ aiChatInput: e.target.value }); },
 

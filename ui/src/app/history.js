@@ -1,7 +1,7 @@
 // The record list: what a line shows, its menu, and everything one can do with a record or send from
 // the home screen.
 import { errorText } from '../backend/format.js';
-import { isRunning, matchesJobKey, recordKey } from '../backend/rows.js';
+import { isRunning, matchesJobKey, recordKey, waitsForModels } from '../backend/rows.js';
 import { serviceColor } from '../styles.js';
 import { two } from '../util.js';
 import { fmtTime, plural } from '../vals-format.js';
@@ -55,7 +55,7 @@ export const history = {
     const { phase, pct } = jobPhase(row);
     const status = [
       [isRecording, () => `Запись · ${elapsedLabel(this.state.callsElapsed)}`],
-      [isError, () => 'Ошибка'],
+      [isError, () => (waitsForModels(row) ? 'Ждёт модели' : 'Ошибка')],
       [row.status === 'cancelling', () => 'Отмена…'],
       [row.status === 'queued', () => 'В очереди'],
       [isProcessing, () => `${phase} · ${Math.round(pct)}%`],
@@ -265,7 +265,9 @@ export const history = {
           this.addError(`Не удалось переименовать: ${errorText(error, 180)}`);
           return;
         }
-        this.updateJob(id, (now) => ({ ...now, name: title || now.defaultName || now.name, customTitle: title || '' }));
+        this.updateJob(id, (now) => ({
+          ...now, name: title || now.defaultName || now.name, customTitle: title || '', updatedAt: Date.now(),
+        }));
         this.addToast(title ? 'Запись переименована' : 'Вернул прежнее имя');
       },
     });

@@ -21,6 +21,12 @@ export const navigation = {
     };
   },
 
+  /** The focus must not stay in a screen that is hidden: Tab would find no way on from there. */
+  focusShownScreen() {
+    const focused = document.activeElement;
+    if (focused === document.body || focused?.closest('[hidden]')) this.screenRef.current?.focus({ preventScroll: true });
+  },
+
   goBackFromJob() {
     this.setState((state) => ({ screen: state.jobBackTo || 'home' }));
   },

@@ -92,7 +92,9 @@ export const saving = {
       throw error;
     }
     mark('saved');
-    if (isCurrent()) this.clearDraft(row);
+    if (!isCurrent()) return;
+    this.clearDraft(row);
+    if (!isRunning(row)) this.updateJob(key, { updatedAt: Date.now() });  // as on the disk: it moves up in the history
   },
 
   /** The record has no entry on disk yet, or its new run still streams words that must not be written. */

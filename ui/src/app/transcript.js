@@ -448,7 +448,8 @@ export const transcript = {
     if (row.status === 'processing' && this._lastStreamStatus !== 'processing') this.startFollowing();
     this._lastStreamStatus = row.status;
     const lines = row.transcript;
-    const streams = row.status === 'processing' || row.status === 'recording';
+    // Telling the speakers apart anew brings no new words: the reader stays where he is.
+    const streams = (row.status === 'processing' && row.stage !== 'loading') || row.status === 'recording';
     if (!streams || !lines?.length) return;
     const signature = [row.visibleCount, lines.length, lines.at(-1).text.length].join('/');
     if (signature === this._streamSig) return;

@@ -68,9 +68,17 @@ const jobEvents = {
   },
   'job:error'({ key, message, code }) {
     this.app.updateJob(key, (row) => failedRow(row, message, code));
-    this.app.addError(errorText(message));
+    // What is missing was told when its download failed.
+    if (code !== 'components') this.app.addError(errorText(message));
   },
-  'job:log'({ message }) {
+  'job:held'(file) {
+    this.onHeld(file);
+  },
+  'job:log'({ message, warning }) {
+    if (warning) {
+      this.app.addWarn(message);
+      return;
+    }
     // Of a copy ("Markdown: /home/…/name.md") the name says enough; the button of the record opens its folder.
     this.app.addInfo(errorText(String(message).replace(/^(\S+: )\/.*\//, '$1'), 140));
   },
@@ -153,6 +161,10 @@ const previewEvents = {
 
 // ---- updates, models, storage, speed -------------------------------------------------------
 
+/** The wizard, the home screen and a file that waits for them tell of missing components themselves. */
+const showsComponents = (app) => app.state.onboardingOpen || app.state.screen === 'home'
+  || (app.state.screen === 'job' && app.activeJob()?.status === 'queued');
+
 const systemEvents = {
   'update:checking'() {
     this.app.setState({ updateStage: 'checking' });
@@ -201,7 +213,8 @@ const systemEvents = {
     if (ok) {
       this.app.addToast(repo ? `Модель «${this.modelName(repo)}» готова` : 'Компоненты обработки готовы');
       this.refreshModels();
-    } else if (error) {
+      this.resumeWaitingFiles();
+    } else if (error && (wasModel || !showsComponents(this.app))) {
       this.app.addError(`${wasModel ? 'Загрузка модели' : 'Загрузка компонентов'}: ${errorText(error)}`);
     }
   },

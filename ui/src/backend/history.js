@@ -1,8 +1,8 @@
 // The bridge's side of the list `jobs`: job results, pages of the history, edits on their way to disk.
 import { basename, errorText } from './format.js';
 import {
-  carryEdits, doneRow, exportStem, historyRow, matchesJobKey, newestPerSource, recordKey, refreshedRow, sameSource,
-  savedRecordOf, speakersPatch, upsertJobPatch, utterancesOf, withoutJob,
+  carryEdits, doneRow, exportFolder, exportStem, historyRow, historyRows, matchesJobKey, recordKey, refreshedRow,
+  sameSource, savedRecordOf, speakersPatch, upsertJobPatch, utterancesOf, withoutJob,
 } from './rows.js';
 
 const HEAD_SYNC_MIN_MS = 1500;
@@ -90,7 +90,7 @@ export const historyMethods = {
 
   /** Unknown records join the list; known ones are brought up to date unless the user is ahead of the disk. */
   mergeRecords(records, seen, patch, addsUnknown = true) {
-    const fresh = newestPerSource((records || []).map((record) => historyRow(record, this.app.state)));
+    const fresh = historyRows(records, this.app.state);
     this.ensureIcons(iconNames(fresh));
     this.app.setState((state) => {
       const jobs = state.jobs.map((row) => {
@@ -100,7 +100,7 @@ export const historyMethods = {
       const unknown = addsUnknown ? fresh.filter((row) => !jobs.some((job) => sameSource(job, row))) : [];
       return { ...patch, jobs: [...jobs, ...unknown] };
     });
-    this.app.restoreDrafts();
+    this.app.stateApplied().then(() => this.app.restoreDrafts());
   },
 
   async searchHistory(query) {
@@ -123,7 +123,7 @@ export const historyMethods = {
     this._headSyncAt = Date.now();
     try {
       const page = await this.invoke('history_page', { before: null });
-      const fresh = newestPerSource((page.items || []).map((record) => historyRow(record, this.app.state)));
+      const fresh = historyRows(page.items, this.app.state);
       this.ensureIcons(iconNames(fresh));
       this.app.setState((state) => headPatch(state, fresh, page.total));
     } catch {
@@ -179,7 +179,7 @@ export const historyMethods = {
     const ext = summaryOnly ? 'md' : format;
     try {
       const path = await this.dialog.save({
-        defaultPath: `${exportStem(row.name)}${summaryOnly ? ' — конспект' : ''}.${ext}`,
+        defaultPath: `${exportFolder(row)}${exportStem(row.name)}${summaryOnly ? ' — конспект' : ''}.${ext}`,
         filters: [{ name: FILTER_NAMES[ext] || ext, extensions: [ext] }],
       });
       if (!path) return;

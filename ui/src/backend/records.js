@@ -1,7 +1,7 @@
 // What the user asks for files, links, records and saved voices.
 import { AUDIO_EXTS, VIDEO_EXTS } from '../util.js';
 import { basename, errorText } from './format.js';
-import { isRunning, recordKey } from './rows.js';
+import { isRunning, recordKey, waitsForModels } from './rows.js';
 
 const MEDIA_EXTS = [...VIDEO_EXTS, ...AUDIO_EXTS];
 const SENT_MS = 1400;
@@ -22,6 +22,11 @@ export const recordMethods = {
   },
   enqueueAgain(row) {
     return this.enqueue([mediaFile(row)]);
+  },
+  /** Files that failed for want of a model, now that one has come. */
+  resumeWaitingFiles() {
+    const waiting = this.app.state.jobs.filter(waitsForModels);
+    if (waiting.length) this.enqueue(waiting.map(mediaFile));
   },
   cancelJob(id) {
     return this.invoke('cancel_job', { file: id }).catch(() => '');
@@ -74,8 +79,14 @@ export const recordMethods = {
   async renameSpeakerCommit(row, index, name) {
     const voice = String(name || '').trim();
     if (!row || !voice) return;
-    const count = await this.loudly('rename_speaker', { file: recordKey(row), speaker: index, name: voice });
-    if (count === undefined) return;
+    let count;
+    try {
+      count = await this.invoke('rename_speaker', { file: recordKey(row), speaker: index, name: voice });
+    } catch (error) {
+      // The name goes to the disk with the record's edits, whatever becomes of the voice.
+      this.app.addInfo(`Имя «${voice}» остаётся в этой записи, но ${errorText(error)}`);
+      return;
+    }
     this.app.addToast(`Голос «${voice}» запомнен${count ? ` и узнан ещё ${inRecords(count)}` : ''}`);
     this.refreshSpeakers();
     if (count) this.restoreHistory();
@@ -116,7 +127,34 @@ export const recordMethods = {
 
   regenerate(row) {
     return this.loudly('regenerate', { file: mediaFile(row) }, {
-      done: () => this.app.addToast('Перегенерация запущена'),
+      done: (queued) => queued !== false && this.app.addToast('Перегенерация запущена'),
+    });
+  },
+
+  /** A file that didn't go into the queue: it can't be used, or its record has corrections. Several share one question. */
+  onHeld({ key, name, refusal }) {
+    if (refusal) {
+      this.app.addError(`«${name}»: ${refusal}`);
+      this.cancelJob(key);
+      return;
+    }
+    const files = new Map(this._heldFiles).set(key, name);
+    this._heldFiles = files;
+    const answer = (act) => () => {
+      if (this._heldFiles !== files) return;  // a question about more files has taken its place
+      this._heldFiles = null;
+      [...files.keys()].forEach(act);
+    };
+    const one = files.size === 1;
+    this.app.askConfirm({
+      title: 'Расшифровать заново?',
+      text: `${one ? 'Запись' : 'Записи'} ${[...files.values()].map((each) => `«${each}»`).join(', ')} вы уже правили. `
+        + 'Новая расшифровка заменит текст и имена, правки пропадут.',
+      danger: true,
+      confirmLabel: 'Расшифровать заново',
+      cancelLabel: 'Оставить правки',
+      onConfirm: answer((file) => this.loudly('regenerate', { file, replace: true })),
+      onCancel: answer((file) => this.cancelJob(file)),
     });
   },
   rediarize(row) {

@@ -29,6 +29,9 @@ export function matchesJobKey(row, key) {
 
 export const isRunning = (row) => RUNNING.has(row.status);
 
+/** It failed because a model couldn't be fetched, and starts by itself when one has come. */
+export const waitsForModels = (row) => row.status === 'error' && row.errorCode === 'components';
+
 /** The user changed the row and the change isn't known to be on disk. */
 export const hasUnsavedEdit = (row) => !!row.edited && row.saveState !== 'saved';
 
@@ -43,20 +46,22 @@ function linesFrom(utterances) {
 }
 
 const LINE_GAP_SEC = 1.2;
+const TOUCHING_SEC = 0.01;
 const LINE_MAX_SEC = 12;
 
 /** The words so far as lines; the words of an event are all words since the start. */
 export function chunkWords(words) {
   const lines = [];
-  let previous = 0;
-  for (const { text, start } of words || []) {
+  let previous = { start: 0 };
+  for (const { text, start, end } of words || []) {
     const line = lines.at(-1);
-    if (!line || start - previous > LINE_GAP_SEC || start - line.start > LINE_MAX_SEC) {
+    const pause = start - previous.start > LINE_GAP_SEC && !(start - previous.end <= TOUCHING_SEC);
+    if (!line || pause || start - line.start > LINE_MAX_SEC) {
       lines.push({ speakerIdx: -1, time: mmss0(start), text, start });
     } else {
       line.text += ` ${text}`;
     }
-    previous = start;
+    previous = { start, end };
   }
   return lines;
 }
@@ -205,6 +210,34 @@ export function liveLinePatch(row, { side, text, at }) {
 
 // ---- rows of the history -------------------------------------------------------------------
 
+const MEMBERS = {
+  string: ['key', 'file', 'kind', 'title', 'text', 'model', 'lang', 'video', 'video_mode', 'call_app', 'call_exe', 'target_app',
+    'target_exe', 'saved_md', 'app_md', 'compressed', 'compress_tech'],
+  number: ['created_at', 'updated_at', 'duration_sec', 'elapsed_sec', 'num_speakers', 'words', 'wpm', 'video_offset_ms',
+    'compressed_bytes', 'compressed_source_bytes'],
+};
+const LINE_MEMBERS = { string: ['text'], number: ['start', 'end', 'speaker'] };
+
+const isObject = (value) => !!value && typeof value === 'object' && !Array.isArray(value);
+const listOf = (value) => (Array.isArray(value) ? value : []);
+
+function typed(object, members) {
+  const odd = Object.entries(members).flatMap(([type, names]) => names
+    .filter((name) => (object[name] ?? null) !== null && typeof object[name] !== type));
+  return odd.length ? Object.fromEntries(Object.entries(object).filter(([name]) => !odd.includes(name))) : object;
+}
+
+/** Anybody may have written the file: a member of another type counts as absent. */
+const soundRecord = (record) => ({
+  ...typed(record, MEMBERS),
+  utterances: listOf(record.utterances).filter(isObject).map((line) => typed(line, LINE_MEMBERS)),
+  names: listOf(record.names).map((name, i) => (typeof name === 'string' ? name : `Спикер ${i + 1}`)),
+});
+
+/** The rows of stored records, newest first; what is no record costs only its own row. */
+export const historyRows = (records, state) => newestPerSource(listOf(records).filter(isObject)
+  .map((record) => historyRow(record, state)).filter((row) => row.baseKey));
+
 const isScreenRecording = (record) => record.kind === 'call' && !!record.video_mode
   && (record.video_call === false
     || (record.video_call === undefined && ['Экран', 'Область'].includes(record.call_app)));
@@ -245,7 +278,8 @@ export function dictationRow(record) {
   };
 }
 
-export function historyRow(record, state = {}) {
+export function historyRow(stored, state = {}) {
+  const record = soundRecord(stored);
   if (record.kind === 'dictation') return dictationRow(record);
   const key = record.key || record.file;
   const defaultName = defaultRecordName(record);
@@ -317,4 +351,10 @@ export function exportStem(name) {
   const ext = /\.([^.]+)$/.exec(text);
   const stem = ext && MEDIA.has(ext[1].toLowerCase()) ? text.slice(0, ext.index) : text;
   return stem.replace(/[/\u0000-\u001f\u007f]/g, '-') || 'transcript';
+}
+
+/** Beside the user's own source; recordings and downloads lie in folders of the program. */
+export function exportFolder({ kind = 'file', file }) {
+  const isOwn = kind === 'file' && file?.startsWith('/') && !/\/korvel-\d+\/links\//.test(file);
+  return isOwn ? file.slice(0, file.lastIndexOf('/') + 1) : '';
 }

@@ -71,6 +71,8 @@ export function stateFromConfig(config) {
   return state;
 }
 
+const DAMAGED_SETTINGS = 'Файл настроек config.json повреждён — пока действуют обычные настройки. Его копия: config.json.broken';
+
 const releaseLine = (version) => String(version || '').split('.').slice(0, 2).join('.');
 
 export const startMethods = {
@@ -101,7 +103,9 @@ export const startMethods = {
     this.loadBench();
 
     const wizard = await this.loadOnboarding();
-    this.showNotesOnUpgrade(config, version, wizard);
+    // Any write would replace the damaged file, which the user may want to mend.
+    if (settings.damaged) this.app.addError(DAMAGED_SETTINGS, { label: 'Открыть папку', onClick: () => this.openDataDir() });
+    else this.showNotesOnUpgrade(config, version, wizard);
     this.offerNewAsr(config, models, wizard);
     if (wizard && wizard.needed) this.prepareWizard(config);
     else this.completeComponents(components);
@@ -110,9 +114,10 @@ export const startMethods = {
   /** Jobs whose events were sent before the page listened. */
   async loadQueue() {
     try {
-      const { pending, active } = await this.invoke('queue_snapshot') || {};
+      const { pending, active, held } = await this.invoke('queue_snapshot') || {};
       (pending || []).forEach(({ key, name }) => this.upsertJob(key, name, { status: 'queued' }, 'queued'));
       if (active) this.upsertJob(active.key, active.name, { status: 'processing', stage: 'loading' }, 'queued');
+      (held || []).forEach((file) => this.onHeld(file));
     } catch {
       // Their next events make the rows.
     }

@@ -130,7 +130,7 @@ export function cloudBlock(app, openSettings) {
   const cloud = cloudVals(app);
   const help = GUIDES[cloud.isCustom ? 'custom' : cloud.provider];
   return html`${serviceChips(ai.presets.filter(({ local }) => !local), cloud.provider, app.setAiProvider)}
-    ${!cloud.aiKeySaved && help && guide(app, help)}
+    ${!cloud.aiKeySaved && !(cloud.isCustom && ai.base_url) && help && guide(app, help)}
     ${cloud.isCustom && html`${caption('Адрес сервера')}<div class="path">${input({
       label: 'Адрес сервера', placeholder: 'https://…/v1', value: aiBaseDraft ?? ai.base_url ?? '', onInput: app.onAiBaseInput,
       onCommit: app.commitAiBase,

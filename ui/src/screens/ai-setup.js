@@ -23,7 +23,7 @@ function howStep(app, { where }) {
 
 export function renderAiSetup(app, { aiSetup, frameRadius }) {
   if (!aiSetup) return null;
-  const { isFirst, steps, backLabel, nextLabel, canGoOn, onNext } = aiSetup;
+  const { isFirst, steps, backLabel, nextLabel, canGoOn, lacks, onNext } = aiSetup;
   return html`<div class="shade" style=${{ zIndex: Z.aiSetup, borderRadius: frameRadius }} onClick=${(e) => {
     app.closePops();
     if (e.target === e.currentTarget) app.aiSetupClose();
@@ -34,6 +34,7 @@ export function renderAiSetup(app, { aiSetup, frameRadius }) {
     ${stepLine(steps)}
     <div class="dbody" key=${isFirst ? 'where' : 'how'}>${isFirst ? whereStep(app, aiSetup) : howStep(app, aiSetup)}</div>
     <div class="row" style=${{ gap: 10 }}>${btn(backLabel, app.aiSetupBack, { kind: 'sm' })}<span
-      class="grow"></span>${btn(nextLabel, onNext, { kind: canGoOn ? 'sm primary' : 'sm', disabled: !canGoOn })}</div>
+      class="grow"></span><span class="small muted" role="status">${lacks}</span>${
+      btn(nextLabel, onNext, { kind: canGoOn ? 'sm primary' : 'sm', disabled: !canGoOn })}</div>
   </div><//></div>`;
 }

@@ -1,0 +1,38 @@
+#pragma once
+
+#include <map>
+#include <mutex>
+#include <optional>
+#include <string>
+
+namespace pipeline {
+
+// Files that the user gave and that didn't go into the queue, until the page has dealt with them: it may not
+// be there yet when they come. From any thread.
+class HeldFiles {
+public:
+    struct File {
+        std::optional<std::string> action;
+        std::string refusal;  // for the user; empty: he is asked whether his corrections may go
+    };
+
+    void put(const std::string& path, File file) {
+        std::lock_guard lock(mutex_);
+        files_.insert_or_assign(path, std::move(file));
+    }
+    std::optional<File> take(const std::string& path) {
+        std::lock_guard lock(mutex_);
+        auto found = files_.extract(path);
+        return found ? std::optional(std::move(found.mapped())) : std::nullopt;
+    }
+    std::map<std::string, File> all() const {
+        std::lock_guard lock(mutex_);
+        return files_;
+    }
+
+private:
+    mutable std::mutex mutex_;
+    std::map<std::string, File> files_;
+};
+
+}  // namespace pipeline

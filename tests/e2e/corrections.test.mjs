@@ -1,0 +1,94 @@
+// What the user corrected is never lost without a question, in the real window with real keys.
+import assert from 'node:assert/strict';
+import { execFileSync } from 'node:child_process';
+import { cpSync, mkdtempSync, readFileSync } from 'node:fs';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import { test } from 'node:test';
+
+import { Korvel, ROOT, removeHome, until } from './korvel.mjs';
+
+const TINY = join(ROOT, 'tests/data/tiny-speech');
+const env = { KORVEL_RESOURCES: join(TINY, 'resources') };
+
+/** A program that was started with a file and has transcribed it. */
+async function withRecord(t) {
+  const home = mkdtempSync(join(tmpdir(), 'korvel-corrections-'));
+  t.after(() => removeHome(home));
+  cpSync(join(TINY, 'models'), join(home, 'Library/Application Support/Korvel/models'), { recursive: true });
+  const file = join(home, 'talk.wav');
+  execFileSync('python3', [join(ROOT, 'tests/tools/make_tiny_speaker_models.py'), 'wav', file, '~0.3', '1:1,2', '~0.5', '2:3,4']);
+  const settings = { onboarding: { completed: true }, sounds: { enabled: false }, ui: { notes_seen: '3.8' } };
+  const app = await Korvel.start(t, { home, settings, env, args: [file] });
+  await until(() => stored(app), 'the record', 60_000);
+  return { app, file };
+}
+
+const stored = async (app) => (await app.call('history_list'))[0];
+const firstLine = async (app) => (await stored(app)).utterances[0].text;
+const shows = (app, text) => until(() => app.evaluate(`document.body.innerText.replaceAll('\\u00a0', ' ').includes('${text}')`)
+  .catch(() => false), text);
+const press = (app, label) => until(() => app.evaluate(`(() => {
+  const button = [...document.querySelectorAll('button')].findLast((one) => one.offsetParent
+    && (one.innerText.replaceAll('\\u00a0', ' ') === '${label}' || one.getAttribute('aria-label') === '${label}'));
+  button?.focus();
+  button?.click();
+  return !!button;
+})()`).catch(() => false), label);
+
+async function correct(app, text) {
+  const { key, names, utterances } = await stored(app);
+  await app.call('update_history', { key, names, utterances: [{ ...utterances[0], text }, ...utterances.slice(1)] });
+}
+
+test('a corrected record is replaced only after a question, and never by a restart', async (t) => {
+  const { app, file } = await withRecord(t);
+  await correct(app, 'Привет, мир!');
+
+  await app.call('restart_app');
+  await until(() => app.log().split('старт Korvel').length === 3, 'the second start');
+  assert.match(app.log(), /закрытие: запрос 1 \(Restart\) отправлен интерфейсу/);
+  await app.connect();
+  await shows(app, 'talk.wav');
+  assert.deepEqual(await app.call('queue_snapshot'), { active: null, pending: [] });
+
+  await app.launch([file]).exit;
+  await press(app, 'Оставить правки');
+  await until(async () => !(await app.call('queue_snapshot')).held, 'the answer');
+  await app.launch([join(app.home, 'gone.mp4')]).exit;
+  await shows(app, '«gone.mp4»: файл не найден');
+  await app.stop();
+
+  // The question waits for a page that isn't there yet.
+  const next = await Korvel.start(t, { home: app.home, env, args: [file] });
+  await shows(next, 'вы уже правили');
+  assert.equal(await firstLine(next), 'Привет, мир!');
+  assert.match(readFileSync((await stored(next)).app_md, 'utf8'), /Привет, мир!/);
+  await press(next, 'Расшифровать заново');
+  await next.event('job:done', () => true, 60_000);
+  assert.equal(await firstLine(next), 'привет мир');
+
+  await correct(next, 'Ещё раз');
+  await press(next, 'Действия');
+  await press(next, 'Расшифровать заново');
+  await shows(next, 'вы уже правили');
+  assert.equal(await firstLine(next), 'Ещё раз');
+});
+
+test('a draft comes back at the start', async (t) => {
+  const { app, file } = await withRecord(t);
+  const draft = { texts: { 0: 'не успело записаться' }, count: 2, ts: Date.now() + 1000 };
+  await app.evaluate(`localStorage.setItem(${JSON.stringify(`draft:${file}`)}, ${JSON.stringify(JSON.stringify(draft))})`);
+  await app.evaluate('setTimeout(() => location.reload())');
+  await until(async () => await firstLine(app) === 'не успело записаться', 'the draft in the record');
+});
+
+test('Tab goes on in a record that was opened from the history', async (t) => {
+  const { app } = await withRecord(t);
+  await press(app, 'История');
+  await shows(app, '1 запись');
+  await press(app, 'talk.wav');
+  await until(() => app.evaluate("!!document.querySelector('.jhead')?.offsetParent && document.hasFocus()"), 'the record');
+  execFileSync('xdotool', ['key', 'Tab']);
+  await until(() => app.evaluate("document.activeElement.getAttribute('aria-label') === 'Назад'"), 'the focus on its first button');
+});
