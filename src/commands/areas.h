@@ -17,6 +17,9 @@ struct Monitors;
 namespace calls {
 class Calls;
 }
+namespace capture {
+class Capture;
+}
 
 namespace commands {
 
@@ -30,6 +33,7 @@ struct State {
     live_filters::Previews& filter_previews;
     audio_in::Monitors& monitors;
     calls::Calls& calls;
+    capture::Capture& capture;
     const shell::Features& features;
 };
 
@@ -47,6 +51,7 @@ void bind_filters(Binder& bind, State& state);
 void bind_deliveries(Binder& bind, State& state);
 void bind_sound(Binder& bind, State& state);
 void bind_calls(Binder& bind, State& state);
+void bind_screen(Binder& bind, State& state);
 void bind_dictation(Binder& bind, State& state);
 void bind_assistant(Binder& bind, State& state);
 void bind_assistant_settings(Binder& bind, State& state);
@@ -65,6 +70,7 @@ inline Binder bind_all(State& state) {
              bind_deliveries,
              bind_sound,
              bind_calls,
+             bind_screen,
              bind_dictation,
              bind_assistant,
              bind_assistant_settings,

@@ -3,6 +3,7 @@
 #include "audio_in/monitors.h"
 #include "calls/calls.h"
 #include "calls/detector.h"
+#include "capture/capture.h"
 #include "commands/areas.h"
 #include "hotkeys/hotkeys.h"
 #include "lib/arguments.h"
@@ -25,6 +26,7 @@ struct App {
     audio_in::Monitors monitors;
     calls::Calls calls;
     calls::Detector detector;
+    capture::Capture capture;
     shell::Features features;
     updater::PendingUpdate update;
     ui_close::Coordinator close;

@@ -172,6 +172,7 @@ App::App(Arguments command_line)
                    .recognise =
                        [this](std::vector<float> phrase) { return live_asr.transcribe(std::move(phrase)); }}),
       detector(calls),
+      capture(calls),
       features(join_features(*this)),
       update(emit_to_all),
       close(close_services(*this)),
@@ -184,6 +185,7 @@ App::App(Arguments command_line)
           .filter_previews = filter_previews,
           .monitors = monitors,
           .calls = calls,
+          .capture = capture,
           .features = features,
       },
       dispatcher(commands::bind_all(state)) {

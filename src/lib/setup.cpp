@@ -6,6 +6,7 @@
 #include "lib/first_start.h"
 #include "platform/desktop.h"
 #include "platform/windows.h"
+#include "screenrec/screenrec.h"
 #include "shell/shell.h"
 #include "shell/tray.h"
 #include "shell/window_state.h"
@@ -47,7 +48,7 @@ void start_background_work(App& app, bool first_run) {
             if (!first_run) pipeline::resume_compressions_at_start(app.jobs);
         },
         live_filters::remove_old_previews,
-        app.features.migrate_companions,
+        screenrec::migrate_companions,
         app.features.prune_preview_copies,
         [&app] { updater::auto_update_loop(app.update, {}); },
         [] { feedback::report_usage({}); },
@@ -64,6 +65,8 @@ void note_context_launch() {
 }
 
 bool set_up(App& app) {
+    if (auto monitors = platform::monitors(); !monitors.empty())
+        screenrec::set_desktop_scale(monitors[0].scale);
     if (stays_in_tray(app, config::load())) {
         base::log_info("автозапуск: окно не открываю, жду в трее");
     } else if (auto built = shell::build_main_window(); !built) {

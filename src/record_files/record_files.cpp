@@ -21,26 +21,12 @@ constexpr size_t kStemBytes = 180;  // a file name has 255
 
 // An update that doesn't speak of them leaves them as they are.
 constexpr const char* kKeptMembers[] = {
-    "kind",
-    "call_app",
-    "call_exe",
-    "ai",
-    "batch",
-    "num_speakers",
-    "title",
-    "video",
-    "video_mode",
-    "video_offset_ms",
-    "video_call",
-    "video_separate",
-    "video_pending",
-    "video_planned",
-    "video_lead_ms",
-    "video_segments",
-    "camera_device",
-    "camera_size",
-    "camera_offset_ms",
-    "camera_segments",
+    "kind",          "call_app",         "call_exe",        "ai",
+    "batch",         "num_speakers",     "title",           "video",
+    "video_mode",    "video_offset_ms",  "video_call",      "video_separate",
+    "video_pending", "video_planned",    "video_lead_ms",   "video_segments",
+    "video_tries",   "video_one_file",   "mic_live",        "camera_device",
+    "camera_size",   "camera_offset_ms", "camera_segments",
 };
 
 struct Cache {

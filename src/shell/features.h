@@ -42,7 +42,6 @@ struct Features {
     Exports exports;
     Dictation dictation;
     Capture capture;
-    std::function<void()> migrate_companions = [] {};  // files of older recordings to their place
     std::function<void()> prune_preview_copies = [] {};
 };
 

@@ -307,7 +307,7 @@ function videoOf(record) {
     videoPath: record.video || null, videoMode: record.video_mode || null,
     videoSeparate: record.video_separate !== false, videoByButton: isScreenRecording(record),
     videoOffsetSec: record.video_offset_ms > 0 ? record.video_offset_ms / 1000 : 0,
-    hasVideo: !!record.video, videoPending: !record.video && !!record.video_pending,
+    hasVideo: !!record.video, videoPending: !record.video && !!record.video_pending && !record.video_error,
   };
 }
 

@@ -1,0 +1,32 @@
+#include "base/disk.h"
+
+#include <fcntl.h>
+#include <unistd.h>
+
+#include <cerrno>
+
+#include "base/files.h"
+
+namespace base {
+
+uint64_t size_of(const fs::path& file) {
+    auto stamp = file_stamp(file);
+    return stamp ? stamp->size : 0;
+}
+
+void remove_quietly(const fs::path& file) {
+    std::error_code ignored;
+    fs::remove(file, ignored);
+}
+
+Result<> move_durably(const fs::path& part, const fs::path& target) {
+    Fd file(::open(part.c_str(), O_RDONLY | O_CLOEXEC));
+    // Some network drives can't flush at all.
+    if (!file || (::fsync(file.get()) != 0 && errno != EINVAL) || ::rename(part.c_str(), target.c_str()) != 0)
+        return fail_text(system_error_text(errno));
+    if (Fd folder(::open(target.parent_path().c_str(), O_RDONLY | O_DIRECTORY | O_CLOEXEC)); folder)
+        ::fsync(folder.get());
+    return {};
+}
+
+}  // namespace base

@@ -1,0 +1,87 @@
+#pragma once
+
+#include <atomic>
+#include <cstdint>
+#include <expected>
+#include <memory>
+#include <mutex>
+#include <optional>
+#include <string>
+
+#include "calls/calls.h"
+#include "screenrec/screenrec.h"
+
+namespace screenrec {
+struct AreaMove;
+}
+
+// Starts screen recordings, and joins their picture with the recorder that calls have, too. The windows that
+// go with a start are in controls.h.
+namespace capture {
+
+using base::Json;
+using base::Result;
+using screenrec::ScreenSource;
+
+// Why a recording didn't start.
+struct Refusal {
+    std::string text;
+    std::optional<screenrec::Volume> short_volume{};
+};
+
+// From any thread but the main one: a start blocks through its countdown and while the microphone opens.
+class Capture {
+public:
+    explicit Capture(calls::Calls& calls);  // becomes its hooks for the picture, and a listener
+
+    // Failures are shown in the recording window, too.
+    Result<> start_recording(const ScreenSource& target);
+    void start_display_recording(std::optional<uint32_t> display);  // nothing: the main one
+    void start_screen_soon(std::optional<uint32_t> display);  // gets the main window out of the way first
+    Result<> start_region_soon(const screenrec::Area& area);  // and this the selection's windows
+    void stop();
+
+    // A call with the picture of its program's window, or of the screen; else with its sound alone.
+    void auto_start_video(const calls::CallApp& app);
+
+    bool counting_down() const { return counting_down_; }  // any thread
+    bool starting() const { return starts_ > 0; }          // from the first check to the last; any thread
+
+    void minimise_main_window();  // for a start; it comes back when that is cancelled
+    void restore_main_window();
+
+    // The frame of the recorded area is being dragged, and has been dropped with this corner. Any thread.
+    void area_move_started();
+    void area_moved_to(int32_t x, int32_t y);
+
+    calls::Calls& calls;
+
+private:
+    std::expected<void, Refusal> count_down_and_start(const ScreenSource& target);
+    std::expected<void, Refusal> start_now(const ScreenSource& target);
+    std::expected<void, Refusal> hand_over(const ScreenSource& target, const calls::CallApp& app,
+                                           bool is_call);
+    void send(screenrec::AreaMove move);
+
+    std::atomic<bool> counting_down_ = false, main_minimised_ = false;
+    std::atomic<int> starts_ = 0;
+    std::mutex handing_over_;
+    std::atomic<bool> with_camera_ = false;  // the recording that is being handed over
+    std::mutex moves_mutex_;
+    std::weak_ptr<base::Channel<screenrec::AreaMove>> moves_;  // of the latest recording
+};
+
+Result<screenrec::DisplayEntry> find_monitor(std::optional<uint32_t> display);
+
+// The program that the window belongs to: it names the recording. Nothing when it doesn't tell.
+std::optional<calls::CallApp> app_of_window(const screenrec::WindowRecord& window);
+
+// Of the windows of a call's program, front to back: the front one, unless it is a mere bar before the
+// meeting.
+std::optional<screenrec::WindowRecord> pick_call_window(std::vector<screenrec::WindowRecord> windows);
+
+Json error_view(const std::string& error);  // for the recording window; technical texts stay in the log
+
+Json camera_devices(bool refresh);  // {devices: [{name}], picked}
+
+}  // namespace capture

@@ -1,0 +1,74 @@
+#include <unistd.h>
+
+#include <algorithm>
+
+#include "base/text.h"
+#include "capture/capture.h"
+#include "config/config.h"
+#include "platform/programs.h"
+
+namespace capture {
+
+using screenrec::WindowRecord;
+
+namespace {
+
+constexpr size_t kLongestName = 40;
+
+int64_t size_of(const WindowRecord& window) {
+    return int64_t{window.area.width} * window.area.height;
+}
+
+}  // namespace
+
+Result<screenrec::DisplayEntry> find_monitor(std::optional<uint32_t> display) {
+    const auto displays = screenrec::display_labels();
+    auto found = std::ranges::find_if(
+        displays, [&](const auto& entry) { return display ? entry.id == *display : entry.main; });
+    if (found != displays.end()) return *found;
+    if (display) return base::fail_text(screenrec::kDisplayGone);
+    if (displays.empty()) return base::fail("не найден подключённый экран");
+    return displays.front();
+}
+
+// Many programs aren't installed with the desktop, but their windows still have a name for them.
+std::optional<calls::CallApp> app_of_window(const WindowRecord& window) {
+    if (auto program = window.pid > 0 ? platform::program_of(window.pid) : std::nullopt)
+        return calls::CallApp{screenrec::shorten_label(program->name, kLongestName), program->id};
+    const std::string name = screenrec::shorten_label(base::repair_utf8(window.owner), kLongestName);
+    if (name.empty()) return std::nullopt;
+    return calls::CallApp{name, base::lower(name)};
+}
+
+std::optional<WindowRecord> pick_call_window(std::vector<WindowRecord> windows) {
+    std::erase_if(windows, [](const WindowRecord& window) {
+        return window.layer != 0 || window.pid <= 0 || window.pid == ::getpid() || window.alpha <= 0.01 ||
+               window.area.width < 120 || window.area.height < 80;
+    });
+    if (windows.empty()) return std::nullopt;
+    const WindowRecord& largest = *std::ranges::max_element(windows.rbegin(), windows.rend(), {}, size_of);
+    return size_of(largest) > 4 * size_of(windows.front()) ? largest : windows.front();
+}
+
+Json error_view(const std::string& error) {
+    const std::string_view first = base::first_chars(error, 1);
+    std::string text = error;
+    if (error == "запись уже идёт")
+        text = "Уже идёт другая запись. Остановите её через значок в строке меню и начните снова.";
+    else if (base::upper(first) != first || error.contains('('))
+        text = "Не удалось начать запись. Подробности — в журнале приложения.";
+    return {{"view", "error"}, {"text", text}, {"retry_pick", error.starts_with("Этого окна уже нет")}};
+}
+
+Json camera_devices(bool refresh) {
+    const std::string chosen = config::get_str(config::load(), "recording.camera_device");
+    Json devices = Json::array();
+    std::string picked;
+    for (const platform::Camera& camera : screenrec::camera_devices(refresh)) {
+        if (camera.name == chosen || (chosen.empty() && devices.empty())) picked = camera.name;
+        devices.push_back({{"name", camera.name}});
+    }
+    return {{"devices", std::move(devices)}, {"picked", picked}};
+}
+
+}  // namespace capture

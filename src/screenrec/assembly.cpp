@@ -1,0 +1,241 @@
+#include "screenrec/assembly.h"
+
+#include <algorithm>
+
+#include "base/disk.h"
+#include "base/files.h"
+#include "base/log.h"
+#include "base/threads.h"
+#include "config/config.h"
+#include "ffmpeg/ffmpeg.h"
+#include "live_filters/live_filters.h"
+#include "record_files/record_files.h"
+#include "screenrec/joining.h"
+
+namespace screenrec {
+
+namespace {
+
+constexpr int64_t kOtherLength = 5000;  // ms by which a file differs that isn't this recording's
+
+fs::path hidden_twin(const fs::path& file, std::string_view ending) {
+    return file.parent_path() / fmt::format(".{}{}", file.filename().native(), ending);
+}
+
+bool has_camera(const fs::path& video) {
+    const CameraCompanions camera = camera_companion_paths(video);
+    return base::is_regular_file(camera.video) && read_camera_meta(camera.description);
+}
+
+// Runs the converter into a part file, which gets its name when the run has ended well.
+Result<> convert_to(const fs::path& target, Arguments arguments, int64_t duration_ms) {
+    const fs::path part = hidden_twin(target, ".part");
+    base::ScopeGuard tidy([&] { base::remove_quietly(part); });
+    append(arguments, {"-f", "mp4", ffmpeg::file_url(part)});
+    if (auto run = run_assembly(arguments, duration_ms); !run) return run;
+    if (auto moved = base::move_durably(part, target); !moved)
+        return base::fail("ролик не переименовался: {}", moved.error().text);
+    return {};
+}
+
+class Assembly {
+public:
+    explicit Assembly(const RecordingAssembly& recording)
+        : recording_(recording),
+          screen_(recording.segments, track_paths(recording.base).video.replace_extension("concat.txt")),
+          sound_(sound_streams(recording, config::load())) {
+        if (recording.camera)
+            camera_.emplace(
+                recording.camera->segments,
+                camera_segment_path(recording.base, 1).replace_extension().replace_extension("concat.txt"));
+    }
+
+    Result<fs::path> run() {
+        if (!recording_.target.has_parent_path()) return base::fail("нет папки для записи");
+        const fs::path video = free_name();
+        remove_stage(video);
+        auto written = recording_.one_file && camera_ ? write_with_camera(video) : write_video(video);
+        if (!written) return base::pass(written);
+        complete(video);
+        return video;
+    }
+
+    void complete(const fs::path& video) {
+        if (!recording_.one_file) write_companions(video);
+        remove_sources(video);
+    }
+
+private:
+    fs::path free_name() const {
+        const std::string stem = record_files::display_stem(recording_.target, "запись");
+        fs::path video = recording_.target;
+        for (int n = 2; is_taken(video); ++n) video.replace_filename(fmt::format("{} ({}).mp4", stem, n));
+        return video;
+    }
+
+    // Companions that a deleted video has left would pass for ours.
+    bool is_taken(const fs::path& video) const {
+        std::error_code unknown;
+        if (fs::exists(video, unknown)) return true;
+        return !recording_.one_file &&
+               std::ranges::any_of(record_files::companion_files(video), base::is_regular_file);
+    }
+
+    Result<> write_video(const fs::path& video) const {
+        auto arguments = screen_.input();
+        if (!arguments) return base::pass(arguments);
+        for (const Arguments& more : {sound_.inputs, screen_.output(), sound_.outputs})
+            append(*arguments, more);
+        if (recording_.duration_ms > 0) append(*arguments, {"-t", seconds_text(recording_.duration_ms)});
+        return convert_to(video, *arguments, recording_.duration_ms);
+    }
+
+    // ---- One file: the video is staged under a hidden name until the camera is in it
+
+    static fs::path stage_of(const fs::path& video) {
+        return hidden_twin(fs::path(video).replace_extension(), ".stage.mp4");
+    }
+
+    static void remove_stage(const fs::path& video) {
+        const fs::path stage = stage_of(video);
+        const CameraCompanions camera = camera_companion_paths(stage);
+        for (const fs::path& file :
+             {stage, hidden_twin(stage, ".part"), fs::path(stage).replace_extension("burn.part"),
+              camera.video, hidden_twin(camera.video, ".part"), camera.description})
+            base::remove_quietly(file);
+    }
+
+    Result<> write_with_camera(const fs::path& video) {
+        const fs::path stage = stage_of(video);
+        base::ScopeGuard tidy([&] { remove_stage(video); });
+        if (auto written = write_video(stage); !written) return written;
+        if (write_camera(stage)) {
+            const bool whole = camera_->all_in(camera_companion_paths(stage).video);
+            auto burnt = burn_camera(stage);
+            if (burnt)
+                base::log_info("запись экрана: камера вшита в ролик");
+            else
+                base::log_warn("запись экрана: камера не вшилась ({}) — оставлена рядом", burnt.error().text);
+            camera_burnt_ = burnt && whole;
+            if (!burnt) move_camera(stage, video);
+        }
+        if (auto moved = base::move_durably(stage, video); !moved)
+            return base::fail("ролик не переименовался: {}", moved.error().text);
+        return {};
+    }
+
+    // When this fails the video has no camera companion, and so the segments stay.
+    static void move_camera(const fs::path& stage, const fs::path& video) {
+        const CameraCompanions from = camera_companion_paths(stage), to = camera_companion_paths(video);
+        if (base::move_durably(from.video, to.video))
+            (void)base::move_durably(from.description, to.description);
+    }
+
+    // ---- Companions. The video stands without them.
+
+    void write_companions(const fs::path& video) const {
+        if (sound_.count > 1)
+            if (auto tracks = extract_audio_tracks(video); !tracks)
+                base::log_warn("запись экрана: дорожки звука отдельными файлами не записались: {}",
+                               tracks.error().text);
+        if (camera_ && !has_camera(video) && write_camera(video))
+            base::log_info("запись экрана: камера собрана, сдвиг {} мс", recording_.camera->meta.offset_ms);
+        if (auto clean = write_clean_mic(video); !clean)
+            base::log_warn("запись экрана: чистая копия микрофона не сохранилась: {}", clean.error().text);
+    }
+
+    bool write_camera(const fs::path& video) const {
+        auto written = join_camera(video);
+        if (!written)
+            base::log_warn("запись экрана: камера не собралась: {} — отрезки оставлены в {}",
+                           written.error().text, base::path_text(recording_.base.parent_path()));
+        return written.has_value();
+    }
+
+    Result<> join_camera(const fs::path& video) const {
+        auto arguments = camera_->input();
+        if (!arguments) return base::pass(arguments);
+        if (auto folder = ensure_companion_dir(video); !folder) return base::pass(folder);
+        const CameraCompanions files = camera_companion_paths(video);
+        append(*arguments, camera_->output());
+        append(*arguments, {"-t", seconds_text(camera_->length_ms())});
+        if (auto joined = convert_to(files.video, *arguments, camera_->length_ms()); !joined) return joined;
+        auto described = base::write_atomic(
+            files.description, camera_json_text(recording_.camera->meta, recording_.camera->device), 0666);
+        if (described) return {};
+        base::remove_quietly(files.video);
+        return base::fail("описание камеры не записалось: {}", described.error().text);
+    }
+
+    // The export takes it in place of the microphone's stream, so it starts where that does.
+    Result<> write_clean_mic(const fs::path& video) const {
+        if (!recording_.mic || base::is_regular_file(clean_mic_path(video))) return {};
+        AssemblyTrack clean = *recording_.mic;
+        clean.path = live_filters::clean_copy_path(clean.path);
+        if (!base::is_regular_file(clean.path)) return {};
+        if (auto folder = ensure_companion_dir(video); !folder) return base::pass(folder);
+        Arguments arguments = track_input(clean);
+        append(arguments, {"-af", lead_filter(clean) + "apad", "-t", seconds_text(recording_.duration_ms),
+                           "-c:a", "aac", "-b:a", "160k"});
+        return convert_to(clean_mic_path(video), arguments, recording_.duration_ms);
+    }
+
+    // The cursor trail stays: the editor reads it.
+    void remove_sources(const fs::path& video) const {
+        if (!screen_.all_in(video))
+            return base::log_warn("запись экрана: ролик вышел короче записи — рабочие файлы оставлены в {}",
+                                  base::path_text(recording_.base.parent_path()));
+        if (camera_ &&
+            (camera_burnt_ || (has_camera(video) && camera_->all_in(camera_companion_paths(video).video))))
+            camera_->remove_sources();
+        const TrackPaths tracks = track_paths(recording_.base);
+        if (recording_.one_file || base::is_regular_file(clean_mic_path(video)))
+            base::remove_quietly(live_filters::clean_copy_path(tracks.mic48));
+        for (const fs::path& file : {live_filters::clean_copy_path(tracks.sys48), tracks.mic48, tracks.sys48})
+            base::remove_quietly(file);
+        screen_.remove_sources();
+    }
+
+    const RecordingAssembly& recording_;
+    const JoinedSegments screen_;
+    const SoundStreams sound_;
+    std::optional<JoinedSegments> camera_;
+    bool camera_burnt_ = false;
+};
+
+}  // namespace
+
+Result<fs::path> assemble_recording(const RecordingAssembly& recording) {
+    return Assembly(recording).run();
+}
+
+bool is_assembled(const RecordingAssembly& recording) {
+    if (!base::is_regular_file(recording.target)) return false;
+    auto probe = ffmpeg::probe_media(recording.target, "mp4");
+    if (!probe) return false;
+    // The sound may outlast the picture, and its tracks may be gone already.
+    const int64_t longer = static_cast<int64_t>(probe->duration_ms) - recording.duration_ms;
+    return longer >= -kOtherLength && (longer <= kOtherLength || (!recording.mic && !recording.sys));
+}
+
+void complete_assembly(const RecordingAssembly& recording) {
+    Assembly(recording).complete(recording.target);
+}
+
+Json segments_json(const std::vector<VideoSegment>& segments) {
+    Json list = Json::array();
+    for (const VideoSegment& segment : segments)
+        list.push_back({{"n", segment.n},
+                        {"at_ms", segment.at_ms},
+                        {"video_ms", segment.video_ms ? Json(*segment.video_ms) : Json()}});
+    return list;
+}
+
+Json camera_fields(const std::optional<CameraTake>& camera) {
+    return {{"camera_device", camera ? Json(camera->device) : Json()},
+            {"camera_size", camera ? Json{camera->meta.width, camera->meta.height} : Json()},
+            {"camera_offset_ms", camera ? Json(camera->meta.offset_ms) : Json()},
+            {"camera_segments", camera ? segments_json(camera->segments) : Json()}};
+}
+
+}  // namespace screenrec

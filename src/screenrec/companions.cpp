@@ -1,0 +1,139 @@
+#include <algorithm>
+
+#include "base/disk.h"
+#include "base/files.h"
+#include "base/log.h"
+#include "base/threads.h"
+#include "config/config.h"
+#include "ffmpeg/ffmpeg.h"
+#include "models/models.h"
+#include "record_files/record_files.h"
+#include "screenrec/screenrec.h"
+
+namespace screenrec {
+
+namespace {
+
+constexpr const char* kHiddenFolder = ".korvel";
+constexpr const char* kOldEndings[] = {".sys.m4a", ".mic.m4a", ".camera.mp4", ".camera.json"};
+constexpr std::string_view kVideos[] = {"mp4", "mov", "mkv", "webm"};
+constexpr uint64_t kLongestDescription = 4096;
+constexpr int64_t kLongestOffset = 600'000;  // ms
+constexpr uint64_t kSlowDisk = 10'000'000;   // bytes a second
+
+fs::path companion(const fs::path& video, const char* ending) {
+    return companion_dir(video) / (record_files::display_stem(video) + ending);
+}
+
+std::optional<int64_t> integer_within(const Json& object, const char* key, int64_t least, int64_t most) {
+    const Json& value = base::json_member(object, key);
+    if (!value.is_number_integer() || value.get<double>() < static_cast<double>(least) ||
+        value.get<double>() > static_cast<double>(most))
+        return std::nullopt;
+    return value.get<int64_t>();
+}
+
+bool is_video(const fs::path& file) {
+    return std::ranges::find(kVideos, base::extension(file)) != std::end(kVideos) &&
+           !file.native().ends_with(".camera.mp4") && base::is_regular_file(file);
+}
+
+Result<> copy_sides(const fs::path& video, const TrackCompanions& tracks) {
+    auto converter = models::resolve_tool("ffmpeg");
+    if (!converter) return base::pass(converter);
+    auto folder = ensure_companion_dir(video);
+    if (!folder) return base::pass(folder);
+    // The editor may ask while the assembly is at it: each has its own parts.
+    const TrackCompanions parts{*folder / ("." + base::unique_temp_name(".sys.part")),
+                                *folder / ("." + base::unique_temp_name(".mic.part"))};
+    base::ScopeGuard tidy([&] {
+        base::remove_quietly(parts.sys);
+        base::remove_quietly(parts.mic);
+    });
+    const auto limit = std::chrono::seconds(60 + base::size_of(video) / kSlowDisk);
+    auto copied = ffmpeg::run_ffmpeg_timed(*converter, *folder,
+                                           {"-i", ffmpeg::file_url(video), "-map", "0:a:1", "-c", "copy",
+                                            "-f", "mp4", ffmpeg::file_url(parts.sys), "-map", "0:a:2", "-c",
+                                            "copy", "-f", "mp4", ffmpeg::file_url(parts.mic)},
+                                           limit);
+    if (!copied) return copied;
+    if (auto moved = base::move_durably(parts.sys, tracks.sys); !moved) return moved;
+    return base::move_durably(parts.mic, tracks.mic);
+}
+
+}  // namespace
+
+fs::path companion_dir(const fs::path& video) {
+    return (video.has_parent_path() ? video.parent_path() : ".") / kHiddenFolder;
+}
+
+Result<fs::path> ensure_companion_dir(const fs::path& video) {
+    std::error_code failure;
+    fs::create_directories(companion_dir(video), failure);
+    if (failure) return base::fail("служебная папка ролика не создалась: {}", failure.message());
+    return companion_dir(video);
+}
+
+CameraCompanions camera_companion_paths(const fs::path& video) {
+    return {companion(video, ".camera.mp4"), companion(video, ".camera.json")};
+}
+
+TrackCompanions track_companion_paths(const fs::path& video) {
+    return {companion(video, ".sys.m4a"), companion(video, ".mic.m4a")};
+}
+
+fs::path clean_mic_path(const fs::path& video) {
+    return companion(video, ".mic.clean.m4a");
+}
+
+bool move_companions(const fs::path& video) {
+    bool found = false;
+    for (const char* ending : kOldEndings) {
+        const fs::path now = companion(video, ending), old = video.parent_path() / now.filename();
+        if (!base::is_regular_file(old)) continue;
+        found = true;
+        std::error_code failure;
+        if (!ensure_companion_dir(video) || fs::exists(now, failure)) continue;
+        fs::rename(old, now, failure);
+        if (failure)
+            base::log_warn("спутники ролика: {} не переехал: {}", base::path_text(old), failure.message());
+    }
+    return found;
+}
+
+void migrate_companions() {
+    std::vector<fs::path> videos;
+    std::error_code failure;
+    for (fs::directory_iterator entry(recordings_dir(config::load()), failure), end; !failure && entry != end;
+         entry.increment(failure))
+        if (is_video(entry->path())) videos.push_back(entry->path());
+    if (auto moved = std::ranges::count_if(videos, move_companions))
+        base::log_info("спутники ролика: {} записей переехали в {}", moved, kHiddenFolder);
+}
+
+std::string camera_json_text(const CameraMeta& meta, std::string_view device) {
+    return base::json_text(base::OrderedJson{
+        {"v", 1}, {"w", meta.width}, {"h", meta.height}, {"offset_ms", meta.offset_ms}, {"device", device}});
+}
+
+std::optional<CameraMeta> read_camera_meta(const fs::path& description) {
+    if (base::size_of(description) > kLongestDescription) return std::nullopt;
+    const Json meta = record_files::read_json_or_none(description).value_or(Json());
+    auto width = integer_within(meta, "w", 16, 8192), height = integer_within(meta, "h", 16, 8192);
+    auto offset = integer_within(meta, "offset_ms", -kLongestOffset, kLongestOffset);
+    if (!width || !height || !offset) return std::nullopt;
+    return CameraMeta{*offset, static_cast<uint32_t>(*width), static_cast<uint32_t>(*height)};
+}
+
+Result<std::optional<TrackCompanions>> extract_audio_tracks(const fs::path& video) {
+    move_companions(video);
+    const TrackCompanions tracks = track_companion_paths(video);
+    if (base::size_of(tracks.sys) > 0 && base::size_of(tracks.mic) > 0) return tracks;
+    auto probe = ffmpeg::probe_media(video);
+    if (!probe) return base::pass(probe);
+    if (probe->audio_channels.size() < 3) return std::nullopt;  // the mix and two sides
+    if (auto copied = copy_sides(video, tracks); !copied) return base::pass(copied);
+    return tracks;
+}
+
+}  // namespace screenrec

@@ -1,0 +1,101 @@
+#include <fcntl.h>
+#include <unistd.h>
+
+#include <cerrno>
+#include <cstdlib>
+
+#include "base/files.h"
+#include "config/config.h"
+#include "platform/volumes.h"
+#include "screenrec/screenrec.h"
+
+namespace screenrec {
+
+namespace {
+
+constexpr double kReserve = 2e9;  // bytes that a recording leaves free
+// Gigabytes an hour of the raw 48 kHz tracks and of the 16 kHz ones.
+constexpr double kRawTracks = 1.0368, kSpeechTracks = 0.3456;
+constexpr double kMinutesToStart = 5;
+constexpr size_t kLongestLabel = 40;
+
+}  // namespace
+
+const QualityPreset& quality_preset(const Json& settings) {
+    const std::string key = base::json_string(base::json_member(settings, "recording"), "quality");
+    for (const QualityPreset& preset : kQualityPresets)
+        if (preset.key == key) return preset;
+    return kQualityPresets[1];
+}
+
+const char* volume_text(Volume volume) {
+    return volume == Volume::app ? "App" : "Recordings";
+}
+
+std::optional<uint64_t> free_disk_bytes(const fs::path& path) {
+    return platform::free_bytes(path);
+}
+
+// The video counts twice: it is written once more when the recording is assembled.
+double minutes_left(double free_bytes, const QualityPreset& preset) {
+    return (free_bytes - kReserve) / 1e9 / (2 * preset.gb_per_hour + kRawTracks + kSpeechTracks) * 60;
+}
+
+bool is_room_to_start(uint64_t free_bytes, const QualityPreset& preset) {
+    return free_bytes >= kRoomToStart &&
+           minutes_left(static_cast<double>(free_bytes), preset) >= kMinutesToStart;
+}
+
+fs::path default_recordings_dir() {
+    const char* home = std::getenv("HOME");
+    return platform::videos_folder().value_or(fs::path(home ? home : "/") / "Movies") / "Korvel";
+}
+
+fs::path recordings_dir(const Json& settings) {
+    std::string chosen = config::get_str(settings, "recording.dir");
+    return chosen.empty() ? default_recordings_dir() : fs::path(chosen);
+}
+
+Result<fs::path> ensure_recordings_dir(const Json& settings) {
+    const fs::path folder = recordings_dir(settings);
+    if (!is_plain_local_path(folder))
+        return base::fail(
+            "Папка для записей задана неверно. Выберите её заново в настройках «Запись экрана».");
+    std::error_code failure;
+    if (folder / "" == default_recordings_dir() / "") fs::create_directories(folder, failure);
+    if (failure) return base::fail("Не удалось создать папку для записей: {}", failure.message());
+    if (!base::is_folder(folder))
+        return base::fail(
+            "Папки для записей нет — её переименовали или отключили диск. Выберите папку в настройках "
+            "«Запись "
+            "экрана».");
+    if (!check_dir_writable(folder))
+        return base::fail("В папку для записей нельзя писать. Выберите другую в настройках «Запись экрана».");
+    return folder;
+}
+
+bool is_plain_local_path(const fs::path& path) {
+    const std::string& text = path.native();
+    return text.starts_with('/') && !text.contains("://") && !text.contains('%');
+}
+
+Result<> check_dir_writable(const fs::path& folder) {
+    const fs::path probe = folder / fmt::format(".korvel-write-test-{}", ::getpid());
+    base::Fd file(::open(probe.c_str(), O_WRONLY | O_CREAT | O_EXCL | O_CLOEXEC, 0666));
+    if (file)
+        ::unlink(probe.c_str());
+    else if (errno != EEXIST)
+        return base::fail_text(base::system_error_text(errno));
+    return {};
+}
+
+std::optional<std::string> volume_label_of(const fs::path& path) {
+    const std::string name = shorten_label(platform::volume_name(path).value_or(""), kLongestLabel);
+    return name.empty() ? std::nullopt : std::optional("«" + name + "»");
+}
+
+std::string volume_label(const fs::path& path) {
+    return volume_label_of(path).value_or(path.empty() ? "" : base::path_text(*path.begin()));
+}
+
+}  // namespace screenrec

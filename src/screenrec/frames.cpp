@@ -1,0 +1,201 @@
+#include "screenrec/frames.h"
+
+#include <fcntl.h>
+
+#include <algorithm>
+#include <ranges>
+
+#include "base/disk.h"
+#include "base/log.h"
+#include "base/numbers.h"
+#include "base/text.h"
+#include "models/models.h"
+
+namespace screenrec {
+
+using namespace std::chrono_literals;
+
+namespace {
+
+using Ticks = std::chrono::duration<int64_t, std::ratio<1, kFrameRate>>;
+
+// A source that has been still for so long gets its last frame repeated, so that the file keeps growing.
+constexpr auto kStill = 130ms;
+constexpr int64_t kUnderWay = 2;  // ticks that such a repeat leaves to a frame that is being captured
+constexpr int kPipeBytes = 1 << 20;
+constexpr size_t kLongestLine = 200;
+
+// The frames travel as IVF, the plainest container that has times: little-endian numbers before raw bytes.
+void put(char* place, uint64_t value, int bytes) {
+    for (int i = 0; i < bytes; ++i) place[i] = static_cast<char>(value >> (8 * i));
+}
+
+std::string stream_header(FrameSize size) {
+    std::string header = "DKIF" + std::string(28, '\0');
+    put(&header[6], header.size(), 2);
+    header.replace(8, 4, "NV12");
+    put(&header[12], static_cast<uint64_t>(size.width), 2);
+    put(&header[14], static_cast<uint64_t>(size.height), 2);
+    put(&header[16], kFrameRate, 4);
+    put(&header[20], 1, 4);
+    return header;
+}
+
+bool has_time_stamp(std::string_view line) {
+    return std::ranges::any_of(base::split(line, " "), [](std::string_view word) {
+        const double number = base::parse_number(word).value_or(0);
+        return number > 1e15 && number < 1e17;
+    });
+}
+
+}  // namespace
+
+void FrameSlot::publish(const platform::Picture& picture) {
+    if (FrameSize{picture.width, picture.height} != size_) return;
+    spare_.bytes.assign(picture.bytes.begin(), picture.bytes.end());
+    spare_.time = picture.time;
+    std::lock_guard lock(mutex_);
+    std::swap(spare_, newest_);
+    ++generation_;
+    changed_.notify_all();
+}
+
+void FrameSlot::lose(std::string reason) {
+    std::lock_guard lock(mutex_);
+    error_ = std::move(reason);
+    changed_.notify_all();
+}
+
+bool FrameSlot::wait_first(std::chrono::milliseconds time) {
+    std::unique_lock lock(mutex_);
+    changed_.wait_for(lock, time, [&] { return generation_ > 0 || error_; });
+    return generation_ > 0;
+}
+
+const Frame& FrameSlot::take(std::chrono::milliseconds time) {
+    std::unique_lock lock(mutex_);
+    if (changed_.wait_for(lock, time, [&] { return generation_ != generation_taken_; })) {
+        std::swap(taken_, newest_);
+        generation_taken_ = generation_;
+    }
+    return taken_;
+}
+
+uint64_t FrameSlot::generation() const {
+    std::lock_guard lock(mutex_);
+    return generation_;
+}
+
+std::optional<std::string> FrameSlot::error() const {
+    std::lock_guard lock(mutex_);
+    return error_;
+}
+
+std::vector<std::string> FrameConverter::input_arguments() {
+    return {"-y", "-hide_banner", "-loglevel", "error", "-probesize", "32", "-analyzeduration",
+            "0",  "-f",           "ivf",       "-i",    "pipe:0"};
+}
+
+Result<std::unique_ptr<FrameConverter>> FrameConverter::start(const fs::path& converter,
+                                                              std::vector<std::string> arguments,
+                                                              fs::path log, std::shared_ptr<FrameSlot> slot) {
+    auto process = base::Process::start({.program = converter,
+                                         .arguments = std::move(arguments),
+                                         .input = base::Stream::pipe,
+                                         .errors_file = log,
+                                         .lifetime = base::Lifetime::until_input_ends});
+    if (!process) return base::fail("не удалось запустить FFmpeg: {}", process.error().text);
+    ::fcntl(process->input_fd(), F_SETPIPE_SZ, kPipeBytes);  // a frame in three pieces instead of fifty
+
+    std::unique_ptr<FrameConverter> self(
+        new FrameConverter(std::move(*process), std::move(log), std::move(slot)));
+    auto writer = base::spawn("kv-screen-writer",
+                              [raw = self.get()](const base::CancelFlag& stop) { raw->write_frames(stop); });
+    if (!writer) {
+        self->kill();
+        self->writer_ended_.set();
+        return base::fail("поток записи кадров: {}", writer.error().text);
+    }
+    self->writer_ = std::move(*writer);
+    return self;
+}
+
+// The ticks start with a frame of the source, so that its next ones fall on them, too.
+FrameConverter::FrameConverter(base::Process process, fs::path log, std::shared_ptr<FrameSlot> slot)
+    : process_(std::move(process)),
+      log_(std::move(log)),
+      slot_(std::move(slot)),
+      first_(slot_->take(0ms)),
+      started_(now() - first_.time < kStill ? first_.time : now()) {}
+
+FrameConverter::~FrameConverter() {
+    writer_.stop();
+    if (!writer_ended_.wait_for(3s)) {
+        base::log_warn("запись экрана: FFmpeg не читает кадры — остановлен");
+        process_.kill();
+    }
+    writer_.join();
+    if (!process_.wait_for(10s)) base::log_warn("запись экрана: FFmpeg не закрылся сам — остановлен");
+    base::remove_quietly(log_);
+}
+
+std::optional<std::string> FrameConverter::failure() {
+    auto status = process_.wait_for(0ms);
+    if (!status) return std::nullopt;
+    return ffmpeg_log_last_line(log_).value_or(status->text());
+}
+
+int64_t FrameConverter::tick_at(Instant instant) const {
+    return std::chrono::round<Ticks>(instant - started_).count();
+}
+
+// Ticks that get no frame are filled by the converter, with the frame before.
+void FrameConverter::write_frames(const base::CancelFlag& stop) {
+    base::ScopeGuard end([&] {
+        process_.close_input();
+        writer_ended_.set();
+    });
+    const Frame* frame = &first_;
+    if (!process_.write(stream_header(slot_->size())) || !write_frame(*frame, 0)) return;
+    int64_t written = 0;
+    while (!stop.is_set()) {
+        const Instant before = frame->time;
+        frame = &slot_->take(kStill);
+        const int64_t tick = frame->time != before ? tick_at(frame->time) : tick_at(now()) - kUnderWay;
+        if (tick <= written) continue;
+        if (!write_frame(*frame, tick)) return;
+        written = tick;
+    }
+    if (const int64_t tick = tick_at(now()); tick > written) write_frame(*frame, tick);  // lasts to the end
+}
+
+bool FrameConverter::write_frame(const Frame& frame, int64_t tick) {
+    char header[12];
+    put(header, frame.bytes.size(), 4);
+    put(header + 4, static_cast<uint64_t>(tick), 8);
+    return process_.write({header, sizeof header}) &&
+           process_.write({reinterpret_cast<const char*>(frame.bytes.data()), frame.bytes.size()});
+}
+
+std::optional<std::string> ffmpeg_log_last_line(const fs::path& log) {
+    const std::string text = base::repair_utf8(base::read_file(log).value_or(""));
+    for (std::string_view line : base::split_lines(text) | std::views::reverse) {
+        line = base::trim(line);
+        if (line.empty() || has_time_stamp(line)) continue;
+        while (line.starts_with('[') && line.contains("] "))
+            line = base::trim(line.substr(line.find("] ") + 2));
+        return std::string(base::first_chars(line, kLongestLine));
+    }
+    return std::nullopt;
+}
+
+Result<fs::path> wait_own_converter(const base::CancelFlag& cancel) {
+    if (auto found = models::resolve_tool("ffmpeg")) return found;
+    base::log_info("запись экрана: своего FFmpeg нет — жду загрузку перед стартом картинки");
+    models::ensure_tools_in_background();
+    for (const Instant end = now() + 30s; now() < end && !cancel.wait_for(500ms);)
+        if (auto found = models::resolve_tool("ffmpeg")) return found;
+    return base::fail("{} — он скачивается сейчас. Попробуйте через пару минут.", kConverterMissing);
+}
+
+}  // namespace screenrec

@@ -1,0 +1,281 @@
+#include "screenrec/joining.h"
+
+#include <algorithm>
+#include <cmath>
+
+#include "base/disk.h"
+#include "base/log.h"
+#include "base/numbers.h"
+#include "base/process.h"
+#include "base/text.h"
+#include "config/config.h"
+#include "ffmpeg/ffmpeg.h"
+#include "models/models.h"
+#include "record_files/side_files.h"
+
+namespace screenrec {
+
+namespace {
+
+constexpr int64_t kShortestLimit = 600'000;  // ms that a run may always take
+constexpr int64_t kClearlyShort = 2000;      // ms; a killed converter loses less
+constexpr uint64_t kHeaderOnly = 2000;       // bytes of a segment without a frame
+constexpr size_t kLongestReason = 200;
+
+std::string first_line(std::string_view text) {
+    for (std::string_view line : base::split_lines(text))
+        if (!base::is_blank(line)) return std::string(base::first_chars(base::trim(line), kLongestReason));
+    return "";
+}
+
+Result<> run_converter(const Arguments& arguments, std::chrono::milliseconds limit) {
+    auto converter = models::resolve_tool("ffmpeg");
+    if (!converter) return base::pass(converter);
+    base::ProcessOptions options{.program = *converter,
+                                 .arguments = {"-y", "-hide_banner", "-loglevel", "error"}};
+    append(options.arguments, arguments);
+    auto run = base::run_process(options, {}, {.time = limit, .errors = 100'000});
+    if (!run) return base::pass(run);
+    if (run->timed_out) return base::fail("не завершился за {} с", limit.count() / 1000);
+    if (run->status.ok()) return {};
+    return base::fail_text(base::is_blank(run->errors) ? run->status.text() : first_line(run->errors));
+}
+
+// ---- The sound
+
+struct Side {
+    AssemblyTrack track;
+    const char* title;
+    double level;
+};
+
+double level_of(const Json& settings, const char* key) {
+    const double percent = config::get_num(settings, key, 100);
+    return std::isfinite(percent) ? std::clamp(percent, 0.0, 200.0) / 100 : 1;
+}
+
+std::string sound_graph(const std::vector<Side>& sides, int64_t duration_ms, bool split) {
+    std::string graph, labels;
+    for (size_t i = 0; i < sides.size(); ++i) {
+        graph += fmt::format("[{}:a]{}", i + 1, lead_filter(sides[i].track));
+        if (std::abs(sides[i].level - 1) > 0.001) graph += fmt::format("volume={:.2f},", sides[i].level);
+        graph += fmt::format("apad=whole_dur={0},atrim=end={0}", seconds_text(duration_ms));
+        // Without a converter of its own the mix would make the side's stream stereo, too, and 3 dB lower.
+        graph += split ? fmt::format(",asplit[m{0}][s{0}];[m{0}]aresample,", i) : ",";
+        graph += fmt::format("aformat=channel_layouts=stereo[x{}];", i);
+        labels += fmt::format("[x{}]", i);
+    }
+    if (sides.size() == 1) return graph + labels + "anull[mix]";
+    return graph + labels +
+           fmt::format("amix=inputs={}:normalize=0,alimiter=limit=0.95:latency=1[mix]", sides.size());
+}
+
+// ---- The camera in the picture
+
+double number_within(const Json& value, double otherwise, double least, double most) {
+    return value.is_number() ? std::clamp(value.get<double>(), least, most) : otherwise;
+}
+
+std::string camera_graph(const Json& webcam, uint32_t height) {
+    const Json& at = base::json_member(webcam, "at");
+    auto place = [&](size_t i) {
+        return number_within(at.is_array() && i < at.size() ? at[i] : Json(), 1, 0, 1);
+    };
+    auto share = [&](double percent) { return static_cast<int>(percent * height / 100); };
+    const int size = std::max(share(number_within(base::json_member(webcam, "size"), 26, 10, 50)) & ~1, 2);
+    const int margin = share(number_within(base::json_member(webcam, "margin"), 3, 0, 10));
+    const std::string shape =
+        base::json_string(webcam, "shape", "circle") == "circle"
+            ? fmt::format(
+                  "crop='min(iw,ih)':'min(iw,ih)',scale={0}:{0},format=yuva420p,geq=lum='p(X,Y)':"
+                  "cb='p(X,Y)':cr='p(X,Y)':a='if(lte(hypot(X-W/2,Y-H/2),W/2),255,0)'",
+                  size)
+            : fmt::format("scale=-2:{},format=yuva420p", size);
+    return fmt::format(
+        "[1:v]{0}[c];[0:v][c]overlay=x='{1}+(main_w-overlay_w-{2})*{3:.4f}':"
+        "y='{1}+(main_h-overlay_h-{2})*{4:.4f}':eof_action=pass[out]",
+        shape, margin, 2 * margin, place(0), place(1));
+}
+
+}  // namespace
+
+void append(Arguments& arguments, const Arguments& more) {
+    arguments.insert(arguments.end(), more.begin(), more.end());
+}
+
+std::string seconds_text(int64_t ms) {
+    return base::fixed_text(static_cast<double>(ms) / 1000, 3);
+}
+
+// Three streams of sound take a slow machine more than a tenth of their length.
+Result<> run_assembly(const Arguments& arguments, int64_t duration_ms) {
+    auto run = run_converter(arguments, std::chrono::milliseconds(std::max(duration_ms / 2, kShortestLimit)));
+    if (!run) return base::fail("сборка видео: {}", run.error().text);
+    return {};
+}
+
+std::optional<int64_t> video_length_ms(const fs::path& file) {
+    if (base::size_of(file) == 0) return std::nullopt;
+    auto probe = ffmpeg::probe_media(file, "mp4");
+    if (!probe || !probe->video_duration_ms) return std::nullopt;
+    return static_cast<int64_t>(*probe->video_duration_ms);
+}
+
+std::string segment_list(const std::vector<VideoSegment>& segments) {
+    std::string list = "ffconcat version 1.0\n";
+    for (size_t i = 0; i < segments.size(); ++i) {
+        const VideoSegment& segment = segments[i];
+        list += fmt::format("file '{}'\n", base::replace_all(ffmpeg::file_url(segment.file), "'", "'\\''"));
+        if (i + 1 == segments.size()) {
+            if (segment.video_ms > 0) list += fmt::format("outpoint {}\n", seconds_text(*segment.video_ms));
+            break;
+        }
+        // The next one starts where it was filmed, whatever this one holds: errors never add up.
+        const int64_t gap = segments[i + 1].at_ms - segment.at_ms;
+        const int64_t room = std::max<int64_t>(gap > 0 ? gap : segment.video_ms.value_or(0), 1);
+        list += fmt::format("outpoint {}\nduration {}\n",
+                            seconds_text(std::clamp<int64_t>(segment.video_ms.value_or(room), 1, room)),
+                            seconds_text(room));
+    }
+    return list;
+}
+
+JoinedSegments::JoinedSegments(const std::vector<VideoSegment>& segments, fs::path list)
+    : list_(std::move(list)) {
+    for (const VideoSegment& segment : segments) {
+        if (segment.video_ms == 0) {  // it started after its end
+            spent_.push_back(segment.file);
+            continue;
+        }
+        const auto length = video_length_ms(segment.file);
+        if (length) readable_.push_back(segment);
+        if (length || base::size_of(segment.file) < kHeaderOnly) spent_.push_back(segment.file);
+        if (!length)
+            base::log_warn("запись экрана: отрезок {} не читается — пропущен", base::file_name(segment.file));
+        if (length) length_ms_ = segment.at_ms + segment.video_ms.value_or(*length);
+    }
+}
+
+JoinedSegments::~JoinedSegments() {
+    base::remove_quietly(list_);
+}
+
+Result<Arguments> JoinedSegments::input() const {
+    if (readable_.empty()) return base::fail("сборка видео: ни один отрезок не читается");
+    Arguments arguments = {"-fflags", "+discardcorrupt"};
+    if (readable_[0].at_ms > 0) append(arguments, {"-itsoffset", seconds_text(readable_[0].at_ms)});
+    if (readable_.size() == 1) {
+        append(arguments, {"-i", ffmpeg::file_url(readable_[0].file)});
+        return arguments;
+    }
+    if (auto written = base::write_atomic(list_, segment_list(readable_)); !written)
+        return base::fail("список склейки: {}", written.error().text);
+    append(arguments, {"-f", "concat", "-safe", "0", "-i", ffmpeg::file_url(list_)});
+    return arguments;
+}
+
+Arguments JoinedSegments::output() const {
+    Arguments arguments = {"-map", "0:v:0", "-c:v", "copy"};
+    // Where the beginning is lost, the first frame stands in for it.
+    if (!readable_.empty() && readable_[0].at_ms > 0)
+        append(arguments, {"-bsf:v", "setts=ts=if(N\\,TS\\,0)"});
+    return arguments;
+}
+
+bool JoinedSegments::all_in(const fs::path& video) const {
+    return video_length_ms(video) >= length_ms_ - kClearlyShort;
+}
+
+void JoinedSegments::remove_sources() const {
+    for (const fs::path& file : spent_) {
+        base::remove_quietly(file);
+        base::remove_quietly(converter_log_path(file));
+    }
+}
+
+std::string lead_filter(const AssemblyTrack& track) {
+    if (track.delay_ms > 0) return fmt::format("adelay={}:all=1,", track.delay_ms);
+    if (track.delay_ms < 0)
+        return fmt::format("atrim=start={},asetpts=PTS-STARTPTS,", seconds_text(-track.delay_ms));
+    return "";
+}
+
+Arguments track_input(const AssemblyTrack& track) {
+    return {"-f",  "s16le",
+            "-ar", "48000",
+            "-ac", std::to_string(track.channels),
+            "-i",  ffmpeg::file_url(track.path)};
+}
+
+SoundStreams sound_streams(const RecordingAssembly& recording, const Json& settings) {
+    std::vector<Side> sides;
+    if (recording.mic) sides.push_back({*recording.mic, "Микрофон", level_of(settings, "mixer.mic")});
+    if (recording.sys) sides.push_back({*recording.sys, "Звук компьютера", level_of(settings, "mixer.sys")});
+    SoundStreams streams;
+    if (sides.empty()) return streams;
+    for (const Side& side : sides) append(streams.inputs, track_input(side.track));
+
+    const bool split = sides.size() > 1 && recording.separate_tracks && !recording.one_file;
+    streams.outputs = {
+        "-filter_complex", sound_graph(sides, recording.duration_ms, split), "-c:a", "aac", "-b:a", "160k"};
+    auto add = [&](const std::string& label, const std::string& title) {
+        const size_t n = streams.count++;
+        const std::string metadata = fmt::format("-metadata:s:a:{}", n);
+        append(streams.outputs, {"-map", label, metadata, "handler_name=" + title, metadata, "title=" + title,
+                                 fmt::format("-disposition:a:{}", n), n == 0 ? "default" : "0"});
+    };
+    add("[mix]", "Общая");
+    if (split)
+        for (size_t i : {1, 0}) add(fmt::format("[s{}]", i), sides[i].title);
+    return streams;
+}
+
+Result<> burn_camera(const fs::path& video) {
+    const CameraCompanions camera = camera_companion_paths(video);
+    auto meta = read_camera_meta(camera.description);
+    if (!meta) return base::fail("нет сведений камеры");
+    auto before = ffmpeg::probe_media(video);
+    if (!before) return base::fail("высота кадра ролика не читается");
+
+    const fs::path part = fs::path(video).replace_extension("burn.part");
+    base::ScopeGuard tidy([&] { base::remove_quietly(part); });
+    const std::string graph =
+        camera_graph(base::json_member(record_files::read_defaults(), "webcam"), before->height);
+    auto burnt = run_converter({"-i",
+                                ffmpeg::file_url(video),
+                                "-itsoffset",
+                                seconds_text(meta->offset_ms),
+                                "-i",
+                                ffmpeg::file_url(camera.video),
+                                "-filter_complex",
+                                graph,
+                                "-map",
+                                "[out]",
+                                "-map",
+                                "0:a?",
+                                "-c:a",
+                                "copy",
+                                "-c:v",
+                                "libx264",
+                                "-preset",
+                                "veryfast",
+                                "-crf",
+                                "20",
+                                "-pix_fmt",
+                                "yuv420p",
+                                "-movflags",
+                                "+faststart",
+                                "-f",
+                                "mp4",
+                                ffmpeg::file_url(part)},
+                               std::chrono::milliseconds::max());
+    if (!burnt) return burnt;
+    if (video_length_ms(part) < static_cast<int64_t>(before->video_duration_ms.value_or(0)) - kClearlyShort)
+        return base::fail("ролик с камерой вышел короче записи");
+    if (auto moved = base::move_durably(part, video); !moved) return moved;
+    for (const fs::path& file : {camera.video, camera.description, companion_dir(video)})
+        base::remove_quietly(file);
+    return {};
+}
+
+}  // namespace screenrec

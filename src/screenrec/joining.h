@@ -1,0 +1,60 @@
+#pragma once
+
+#include <string>
+#include <vector>
+
+#include "screenrec/assembly.h"
+
+// The converter's part of the assembly: its arguments and its runs.
+namespace screenrec {
+
+using Arguments = std::vector<std::string>;
+
+void append(Arguments& arguments, const Arguments& more);
+std::string seconds_text(int64_t ms);
+
+// The first line of what the converter says is the error.
+Result<> run_assembly(const Arguments& arguments, int64_t duration_ms);
+
+std::optional<int64_t> video_length_ms(const fs::path& file);  // of its picture; nothing when it has none
+
+std::string segment_list(const std::vector<VideoSegment>& segments);  // for the converter's "concat"
+
+// Segments as one video stream that is copied, not encoded. The converter ends well at the first segment that
+// it can't read and loses all behind it: such ones are left out.
+class JoinedSegments {
+public:
+    // The list is a file for the time that this lives.
+    JoinedSegments(const std::vector<VideoSegment>& segments, fs::path list);
+    ~JoinedSegments();
+    JoinedSegments(const JoinedSegments&) = delete;
+
+    Result<Arguments> input() const;  // the converter's first
+    Arguments output() const;
+    int64_t length_ms() const { return length_ms_; }  // what the recorder says it has filmed
+
+    bool all_in(const fs::path& video) const;  // false: it is clearly shorter
+    void remove_sources() const;               // but for those that were left out and may hold something
+
+private:
+    std::vector<VideoSegment> readable_;
+    std::vector<fs::path> spent_;
+    const fs::path list_;
+    int64_t length_ms_ = 0;
+};
+
+// Puts the track on the video's timeline: filters, each with its comma.
+std::string lead_filter(const AssemblyTrack& track);
+Arguments track_input(const AssemblyTrack& track);
+
+// The sound of the video, from inputs 1 and up: the mix, and each side where it is kept apart.
+struct SoundStreams {
+    Arguments inputs, outputs;
+    size_t count = 0;
+};
+SoundStreams sound_streams(const RecordingAssembly& recording, const Json& settings);
+
+// Draws the camera companion into the picture as the default look places it, and removes it.
+Result<> burn_camera(const fs::path& video);
+
+}  // namespace screenrec

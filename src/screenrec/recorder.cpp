@@ -1,0 +1,383 @@
+#include "screenrec/recorder.h"
+
+#include <atomic>
+#include <limits>
+
+#include "base/log.h"
+#include "platform/machine.h"
+#include "record_files/record_files.h"
+#include "screenrec/camera_track.h"
+#include "screenrec/screen_track.h"
+#include "screenrec/tracks.h"
+
+namespace screenrec {
+
+using namespace std::chrono_literals;
+
+namespace {
+
+constexpr auto kTurn = 25ms;
+constexpr int64_t kSlowChecks = 5000;  // ms
+constexpr int kRestarts = 3;
+constexpr auto kBeforeDrag = 150ms;    // of the picture before a move are the hand going for the badge
+constexpr int64_t kDropIsLate = 1500;  // ms without a button down
+constexpr double kFewMinutes = 15;
+constexpr const char* kAwakeReason = "Запись экрана";
+
+const char* camera_warning(const CameraTrack::Failure& failure) {
+    if (failure.reason.contains("держит другая программа"))
+        return "Камера занята другой программой\u00a0— экран пишется без неё.";
+    if (failure.reason.contains(kCameraRefused))
+        return "Нет доступа к камере\u00a0— экран пишется без неё. Разрешите камеру в настройках системы.";
+    return failure.kept ? "Камера отключилась\u00a0— снятое сохранено, экран пишется дальше."
+                        : "Камера не включилась\u00a0— экран пишется без неё.";
+}
+
+// The editor has to know which filters the microphone has been through already.
+Json mic_live_json(const live_filters::LiveTrackResult& live) {
+    return {{"failed_at_ms", live.fallback_ms ? Json(*live.fallback_ms) : Json()},
+            {"reason", live.reason},
+            {"id", live.filter_id},
+            {"chain", live.chain}};
+}
+
+bool button_is_down() {
+    auto pointer = platform::screen().pointer();
+    return pointer && (pointer->left || pointer->right || pointer->middle);
+}
+
+class Recorder : public VideoRecorder {
+public:
+    Recorder(VideoPlan plan, RecorderLinks links)
+        : plan_(std::move(plan)),
+          links_(std::move(links)),
+          screen_(plan_.base,
+                  {.source = plan_.source, .preset = plan_.preset, .own_window = plan_.own_window},
+                  links_.pauses, *links_.clock) {}
+
+    Result<> launch() {
+        auto thread = base::spawn("kv-video-watch", [this](const base::CancelFlag& stop) { run(stop); });
+        if (!thread) return base::pass(thread);
+        thread_ = std::move(*thread);
+        return {};
+    }
+
+    bool wants_stop() const override { return wants_stop_; }
+
+    std::optional<RecordingAssembly> end(Instant instant) override {
+        thread_ = {};
+        instant = std::min(instant, stopped_itself_at_.value_or(instant));
+        for (const audio_in::Pause& pause : links_.pauses->all())
+            if (pause.start <= instant && instant < pause.end.value_or(Instant::max())) instant = pause.start;
+        close_all(instant);
+        const auto first = screen_.first_picture();
+        if (!first || length_until(instant) <= 0) {
+            remove_recording_files(plan_.base);
+            return std::nullopt;
+        }
+        update_record();
+        return assembly(instant);
+    }
+
+private:
+    struct Sound {
+        std::unique_ptr<Track> track;
+        bool on_disk = false;
+        bool warned = false;
+    };
+
+    void run(const base::CancelFlag& stop) {
+        if (plan_.camera) camera_.emplace(plan_.base, *plan_.camera, plan_.preset.quality, *links_.clock);
+        screen_.start_segment();
+        open_tracks();
+        const platform::Awake awake(kAwakeReason);
+        const platform::ScreenAwake screen_awake(kAwakeReason);
+        while (!wants_stop_ && !given_up_ && !stop.wait_for(kTurn)) turn();
+    }
+
+    void turn() {
+        follow_pauses();
+        follow_area();
+        if (screen_.start_done()) collect_start();
+        if (given_up_) return;
+        if (auto reason = screen_.trouble()) video_stopped(*reason);
+        if (camera_)
+            if (auto failure = camera_->watch()) links_.warn("camera_failed", camera_warning(*failure));
+        watch_track(mic_, "Звук микрофона не пишется в ролик. Картинка пишется дальше.");
+        watch_track(sys_, "Звук компьютера не пишется в ролик. Картинка пишется дальше.");
+        if (const int64_t time = links_.clock->millis(); time >= next_slow_check_) {
+            next_slow_check_ = time + kSlowChecks;
+            watch_window();
+            watch_disk();
+        }
+        const bool camera_changed = camera_ && camera_->take_change();
+        if (screen_.take_change() || camera_changed) update_record();
+        links_.recorded_bytes(recorded_bytes());
+    }
+
+    void ask_for_stop() {
+        stopped_itself_at_ = now();
+        wants_stop_ = true;
+    }
+
+    // ---- Sound
+
+    void open_tracks() {
+        using audio_in::CaptureSource;
+        const TrackPaths paths = track_paths(plan_.base);
+        const TrackTimeline timeline{links_.origin, links_.pauses};
+        if (plan_.mic)
+            mic_.track = Track::open({{CaptureSource::microphone}, paths.mic48, timeline, plan_.mic_chain});
+        auto open_system = [&](CaptureSource source) {
+            sys_.track = Track::open({source, paths.sys48, timeline, plan_.sys_chain});
+        };
+        const auto* window = std::get_if<WindowSource>(&plan_.source);
+        if (plan_.system_sound && window) {
+            if (window->pid > 0) open_system({CaptureSource::application, window->pid});
+            if (!sys_.track) {
+                base::log_warn(
+                    "запись экрана: звук программы для ролика не открылся — пишу весь звук компьютера");
+                links_.hears_all_sound();
+            }
+        }
+        if (plan_.system_sound && !sys_.track) open_system({CaptureSource::system});
+        if (mic_.track && mic_.track->filtered()) mic_live_ = {.chain = plan_.mic_chain->stored};
+        mic_.on_disk = mic_.track != nullptr;
+        sys_.on_disk = sys_.track != nullptr;
+        mic_.warned = !plan_.mic;
+        sys_.warned = !plan_.system_sound;
+    }
+
+    void watch_track(Sound& sound, const char* warning) {
+        if (sound.track && !sound.track->failed()) return;
+        if (!std::exchange(sound.warned, true)) links_.warn("track_failed", warning);
+    }
+
+    // ---- The screen's segments
+
+    void collect_start() {
+        if (!screen_.starting()) return;
+        auto started = screen_.collect_start();
+        if (started) {
+            links_.clear_warning("video_lost");
+            links_.clear_warning("video_resume_failed");
+            links_.picture_runs();
+        } else if (!screen_.first_picture()) {
+            give_up(started.error().text);
+        } else if (!watch_window()) {
+            base::log_warn("запись экрана: новый отрезок видео не пошёл: {}", started.error().text);
+            links_.warn("video_resume_failed", "Видео не продолжилось. Звук и текст пишутся.");
+        }
+    }
+
+    void give_up(const std::string& reason) {
+        base::log_warn("запись экрана: видео не пошло: {}", reason);
+        links_.warn("video_failed",
+                    reason.starts_with(kConverterMissing)
+                        ? "Видео не записывается\u00a0— FFmpeg ещё скачивается. Звук и текст пишутся."
+                        : "Видео не записывается. Звук и текст пишутся.");
+        given_up_ = true;
+        mic_.track.reset();
+        sys_.track.reset();
+        camera_.reset();
+        remove_recording_files(plan_.base);
+    }
+
+    void go_on() {
+        if (screen_.first_picture() && !paused_ && !window_closed_ && !screen_.starting() &&
+            !screen_.running())
+            screen_.start_segment();
+    }
+
+    void video_stopped(const std::string& reason) {
+        if (watch_window()) return;
+        screen_.close_segment(now());
+        if (restarts_ < kRestarts) {
+            ++restarts_;
+            base::log_warn("запись экрана: видео остановилось ({}) — запускаю заново", reason);
+            return go_on();
+        }
+        base::log_warn("запись экрана: видео остановилось: {}", reason);
+        links_.warn("video_lost", "Видео остановилось. Звук и текст пишутся дальше.");
+    }
+
+    // True: the recorded window has been closed.
+    bool watch_window() {
+        const auto* window = std::get_if<WindowSource>(&plan_.source);
+        if (window_closed_ || !window || !screen_.first_picture() || window_by_id(window->number))
+            return window_closed_;
+        window_closed_ = true;
+        screen_.close_segment(now());
+        if (plan_.is_call) {
+            base::log_info("запись экрана: окно созвона закрыто — дальше только звук");
+        } else {
+            base::log_info("запись экрана: записываемое окно закрыто — запись закончена");
+            ask_for_stop();
+        }
+        return true;
+    }
+
+    // Each pause counts from its own instant, however late it is noticed.
+    void follow_pauses() {
+        const auto pauses = links_.pauses->all();
+        for (; next_pause_ < pauses.size(); ++next_pause_) {
+            if (!std::exchange(paused_, true)) pause(pauses[next_pause_].start);
+            if (!pauses[next_pause_].end) return;
+            paused_ = false;
+            if (!drag_seen_at_) go_on();
+            if (camera_) camera_->resume();
+        }
+    }
+
+    void pause(Instant at) {
+        if (camera_) camera_->pause(at);
+        collect_start();
+        screen_.close_segment(at);
+    }
+
+    // ---- An area that is dragged isn't filmed until it is dropped
+
+    void follow_area() {
+        const auto* area = std::get_if<Area>(&screen_.source());
+        if (!area) return;
+        for (const AreaMove& move : links_.moves->drain()) {
+            collect_start();
+            if (move.corner) {
+                drop_area({move.corner->first, move.corner->second, area->width, area->height});
+                continue;
+            }
+            screen_.close_segment(move.at - kBeforeDrag);
+            screen_.lift_area();
+            drag_seen_at_ = links_.clock->millis();
+        }
+        if (!drag_seen_at_) return;
+        if (button_is_down())
+            drag_seen_at_ = links_.clock->millis();
+        else if (links_.clock->millis() - *drag_seen_at_ >= kDropIsLate)
+            drop_area(*area);
+    }
+
+    void drop_area(Area area) {
+        drag_seen_at_.reset();
+        screen_.put_area(area);
+        base::log_info("запись области: новое место ({},{}) {}x{} — {}", area.x, area.y, area.width,
+                       area.height, paused_ ? "на паузе, начнётся с него" : "новый отрезок");
+        screen_.close_segment(now());
+        go_on();
+    }
+
+    // ---- The disks
+
+    uint64_t recorded_bytes() const { return screen_.bytes() + (camera_ ? camera_->bytes() : 0); }
+
+    double free_bytes(const fs::path& file) {
+        if (auto bytes = links_.free_bytes(file.parent_path())) return static_cast<double>(*bytes);
+        if (!std::exchange(told_unknown_room_, true))
+            base::log_warn("запись экрана: свободное место не узнать — проверка места выключена");
+        return std::numeric_limits<double>::infinity();
+    }
+
+    // What has been recorded is written to the recordings folder once more at the end.
+    void watch_disk() {
+        const double recordings =
+            minutes_left(free_bytes(plan_.target) - static_cast<double>(recorded_bytes()), plan_.preset);
+        const double app = minutes_left(free_bytes(plan_.base), plan_.preset);
+        const double minutes = std::min(recordings, app);
+        const Volume volume = app < recordings ? Volume::app : Volume::recordings;
+        if (minutes <= 0) {
+            base::log_warn("запись экрана: место кончилось ({}) — останавливаю", volume_text(volume));
+            links_.warn("disk_full", "Место на диске кончилось — запись остановлена, видео сохранено.");
+            ask_for_stop();
+        } else if (minutes < kFewMinutes && !std::exchange(told_low_disk_, true)) {
+            base::log_warn("запись экрана: места осталось на {:.0f} мин ({})", minutes, volume_text(volume));
+            links_.low_disk(volume, minutes);
+        }
+    }
+
+    // ---- What is handed on
+
+    // Both tracks start with the recording's sound.
+    int64_t lead_ms() const { return timeline_ms(*links_.pauses, links_.origin, *screen_.first_picture()); }
+    int64_t length_until(Instant end) const {
+        return timeline_ms(*links_.pauses, *screen_.first_picture(), end);
+    }
+
+    std::optional<CameraTake> camera_take() const {
+        return camera_ ? camera_->take(*links_.pauses, *screen_.first_picture()) : std::nullopt;
+    }
+
+    void update_record() {
+        if (!screen_.first_picture()) return;
+        auto lead = [&](const Sound& sound) { return sound.on_disk ? Json(lead_ms()) : Json(); };
+        Json members = {{"video_segments", segments_json(screen_.segments())},
+                        {"video_lead_ms", {{"mic", lead(mic_)}, {"sys", lead(sys_)}}},
+                        {"video_offset_ms", lead_ms()}};
+        if (plan_.camera) members.update(camera_fields(camera_take()));
+        if (plan_.one_file) members["video_one_file"] = true;
+        if (mic_live_) members["mic_live"] = mic_live_json(*mic_live_);
+        auto written = record_files::modify_history_entry(base::path_text(plan_.base), [&](Json& record) {
+            record.update(members);
+            return true;
+        });
+        if (!written) base::log_warn("запись экрана: строка Истории не обновилась: {}", written.error().text);
+    }
+
+    void close_all(Instant end) {
+        // A pause that the last turn didn't see still ends its segment.
+        const auto pauses = links_.pauses->all();
+        const size_t unseen = next_pause_ + paused_;
+        if (unseen < pauses.size()) end = std::min(end, pauses[unseen].start);
+        if (camera_) camera_->pause(end);
+        screen_.cancel_start();
+        if (screen_.starting()) (void)screen_.collect_start();
+        screen_.close_segment(end);
+        if (sys_.track) sys_.track->finish();
+        if (mic_.track) mic_live_ = mic_.track->finish();
+        screen_.finish();
+        if (camera_) camera_->finish(end);
+    }
+
+    RecordingAssembly assembly(Instant end) const {
+        const TrackPaths paths = track_paths(plan_.base);
+        auto track = [&](const Sound& sound, const fs::path& file, int channels) {
+            return sound.on_disk ? std::optional(AssemblyTrack{file, -lead_ms(), channels}) : std::nullopt;
+        };
+        return {.base = plan_.base,
+                .target = plan_.target,
+                .segments = screen_.segments(),
+                .mic = track(mic_, paths.mic48, 1),
+                .sys = track(sys_, paths.sys48, 2),
+                .camera = camera_take(),
+                .duration_ms = length_until(end),
+                .separate_tracks = plan_.separate,
+                .one_file = plan_.one_file};
+    }
+
+    const VideoPlan plan_;
+    const RecorderLinks links_;
+    ScreenTrack screen_;
+    std::optional<CameraTrack> camera_;
+    Sound mic_, sys_;
+    std::optional<live_filters::LiveTrackResult> mic_live_;
+
+    size_t next_pause_ = 0;  // the first whose end wasn't seen
+    bool paused_ = false;
+    std::optional<int64_t> drag_seen_at_;
+    int restarts_ = 0;
+    bool given_up_ = false, window_closed_ = false;
+    bool told_low_disk_ = false, told_unknown_room_ = false;
+    int64_t next_slow_check_ = 0;
+    std::optional<Instant> stopped_itself_at_;
+    std::atomic<bool> wants_stop_ = false;
+    base::Thread thread_;  // until it is joined, all of the above is its own
+};
+
+}  // namespace
+
+Result<std::unique_ptr<VideoRecorder>> VideoRecorder::start(VideoPlan plan, RecorderLinks links) {
+    auto recorder = std::make_unique<Recorder>(std::move(plan), std::move(links));
+    if (auto launched = recorder->launch(); !launched) return base::pass(launched);
+    return recorder;
+}
+
+}  // namespace screenrec

@@ -1,0 +1,223 @@
+#include "screenrec/assembly.h"
+
+#include <map>
+
+#include "audio_in/audio_in.h"
+#include "base/disk.h"
+#include "live_filters/live_filters.h"
+#include "screenrec/media.h"
+#include "support/temp_home.h"
+
+namespace screenrec {
+namespace {
+
+using testing::IsEmpty;
+using testing::UnorderedElementsAre;
+
+// Three segments of 4 s, each of one grey, with a pause's worth of gap behind the first. Both tracks began
+// 0.9 s before the picture; the microphone beeps at 2 s of the video, the computer at 5 s.
+class Assembling : public TempHome {
+protected:
+    void SetUp() override {
+        fs::create_directories(work = home / "it's work");
+        fs::create_directories(videos = home / "videos");
+        recording = {.base = work / "r.wav", .target = videos / "r.mp4", .duration_ms = 12'500};
+        for (auto [n, at] : {std::pair(1u, 0), {2u, 4500}, {3u, 8500}}) {
+            recording.segments.push_back({n, video_segment_path(recording.base, n), at, 4000});
+            film(recording.segments.back().file, 50 * n, "160x120");
+        }
+        recording.mic = track(track_paths(recording.base).mic48, 1, 2.9);
+        recording.sys = track(track_paths(recording.base).sys48, 2, 5.9);
+    }
+
+    // Each kind of file is converted once for all tests.
+    static void make(const std::string& words, const fs::path& file) {
+        static std::map<std::string, std::string> made;
+        if (made.contains(words)) return write(file, made[words]);
+        media::convert(words, file);
+        made[words] = read(file);
+    }
+
+    // A little longer than the record says, as the recorder's are.
+    static void film(const fs::path& file, unsigned grey, const char* size) {
+        make(
+            fmt::format(
+                "-f lavfi -i color=0x{0:02x}{0:02x}{0:02x}:{1}:30:d=4.2 -c:v libx264 -preset ultrafast -g 60 "
+                "-movflags +frag_keyframe+empty_moov+default_base_moof -frag_duration 500000 FILE",
+                grey, size),
+            file);
+    }
+
+    static AssemblyTrack track(const fs::path& file, int channels, double beep) {
+        make(fmt::format("-f lavfi -i aevalsrc=0.5*sin(6000*t)*gte(t\\,{0})*lt(t\\,{0}+0.5):s=48000:d=13.4 "
+                         "-ac {1} -f s16le FILE",
+                         beep, channels),
+             file);
+        return {file, -900, channels};
+    }
+
+    void add_camera() {
+        recording.camera = {{{1, camera_segment_path(recording.base, 1), 0, 4000},
+                             {2, camera_segment_path(recording.base, 2), 4000, 4000}},
+                            "Камера",
+                            {1000, 64, 48}};
+        for (const VideoSegment& segment : recording.camera->segments) film(segment.file, 250, "64x48");
+    }
+
+    Json record() const {
+        Json members = {{"video_segments", segments_json(recording.segments)},
+                        {"video_lead_ms", {{"mic", 900}, {"sys", 900}}}};
+        members.update(camera_fields(recording.camera));
+        return members;
+    }
+
+    void expect_greys(const fs::path& video, std::initializer_list<std::pair<double, int>> greys) {
+        const auto frames = media::frames(video);
+        for (auto [seconds, grey] : greys)
+            EXPECT_NEAR(media::brightness_at(frames, seconds), grey, 8) << seconds;
+    }
+
+    void expect_everything() {
+        EXPECT_THAT(media::names_in(videos),
+                    UnorderedElementsAre("r.mp4", ".korvel/r.sys.m4a", ".korvel/r.mic.m4a",
+                                         ".korvel/r.camera.mp4", ".korvel/r.camera.json"));
+        EXPECT_THAT(media::names_in(work), IsEmpty());
+        EXPECT_NEAR(media::frames(camera_companion_paths(recording.target).video).size(), 240, 15);
+    }
+
+    fs::path work, videos;
+    RecordingAssembly recording;
+};
+
+TEST_F(Assembling, PutsEverythingOnOneTimeline) {
+    fs::copy(recording.mic->path, live_filters::clean_copy_path(recording.mic->path));
+    write(recording.target, "somebody's");
+    const fs::path video = assemble_recording(recording).value();
+    EXPECT_EQ(video, videos / "r (2).mp4");
+    EXPECT_EQ(read(recording.target), "somebody's");
+    EXPECT_THAT(media::names_in(work), IsEmpty());
+
+    expect_greys(video, {{0, 50}, {4.45, 50}, {4.55, 100}, {8.45, 100}, {8.55, 150}, {12.4, 150}});
+    EXPECT_EQ(ffmpeg::probe_media(video)->audio_channels, (std::vector<uint32_t>{2, 2, 1}));
+    const auto mic = media::sound(track_companion_paths(video).mic);
+    EXPECT_NEAR(audio_in::peak(mic), 0.5, 0.06);
+    EXPECT_NEAR(media::onset_ms(mic), 2000, 2);
+    EXPECT_NEAR(media::onset_ms(media::sound(video)), 2000, 2);
+    EXPECT_NEAR(media::onset_ms(media::sound(clean_mic_path(video))), 2000, 2);
+    EXPECT_NEAR(media::onset_ms(media::sound(track_companion_paths(video).sys)), 5000, 2);
+}
+
+TEST_F(Assembling, ABrokenSegmentCostsOnlyItself) {
+    recording.mic = recording.sys = std::nullopt;
+    const fs::path second = recording.segments[1].file;
+    const std::string whole = read(second);
+    fs::copy(work, home / "spare");
+    const std::optional<std::string> states[] = {std::nullopt, "", whole.substr(0, 500),
+                                                 whole.substr(0, whole.size() / 2),
+                                                 whole.substr(0, whole.size() - 30)};
+    for (const auto& bytes : states) {
+        SCOPED_TRACE(bytes.value_or("").size());
+        fs::copy(home / "spare", work, fs::copy_options::overwrite_existing | fs::copy_options::recursive);
+        fs::remove(second);
+        if (bytes) write(second, *bytes);
+        expect_greys(assemble_recording(recording).value(), {{1, 50}, {8.55, 150}, {12.4, 150}});
+    }
+}
+
+TEST_F(Assembling, ALostBeginningMovesNothing) {
+    write(recording.segments[0].file, std::string(5000, 'x'));
+    const fs::path video = assemble_recording(recording).value();
+    expect_greys(video, {{0, 100}, {8.45, 100}, {8.55, 150}});
+    EXPECT_NEAR(media::onset_ms(media::sound(video)), 2000, 2);
+    EXPECT_THAT(media::names_in(work), UnorderedElementsAre("r.video.mp4"));  // it may hold something
+}
+
+TEST_F(Assembling, AVideoThatComesOutShortLeavesItsSources) {
+    recording.segments.back().video_ms = 60'000;
+    recording.duration_ms = 68'500;
+    recording.separate_tracks = false;
+    EXPECT_TRUE(assemble_recording(recording));
+    EXPECT_EQ(media::names_in(work).size(), 5u);
+}
+
+TEST_F(Assembling, OneFileHasTheCameraInItsCorner) {
+    add_camera();
+    recording.one_file = true;
+    write(videos / ".r.stage.mp4", "stale");
+    write(videos / ".korvel/.r.stage.camera.json", "stale");
+    ASSERT_TRUE(assemble_recording(recording));
+    EXPECT_THAT(media::names_in(videos), UnorderedElementsAre("r.mp4"));
+    EXPECT_THAT(media::names_in(work), IsEmpty());
+    EXPECT_EQ(ffmpeg::probe_media(recording.target)->audio_channels.size(), 1u);
+    const auto corner = media::frames(recording.target, 1, "8:8:138:98");
+    EXPECT_NEAR(media::brightness_at(corner, 0.5), 50, 8);
+    EXPECT_NEAR(media::brightness_at(corner, 1.5), 250, 8);
+    EXPECT_NEAR(media::brightness_at(corner, 11), 150, 8);
+}
+
+TEST_F(Assembling, AFailedBurnInKeepsTheCamera) {
+    add_camera();
+    recording.one_file = true;
+    write(videos / ".r.stage.burn.part/in the way", "");
+    fs::copy(work, home / "spare");
+    ASSERT_TRUE(assemble_recording(recording));
+    EXPECT_EQ(read_camera_meta(camera_companion_paths(recording.target).description)->offset_ms, 1000);
+    EXPECT_THAT(media::names_in(work), IsEmpty());
+
+    // And where it can't even be put beside the video, its segments stay.
+    fs::copy(home / "spare", work);
+    recording.target = videos / "s.mp4";
+    write(videos / ".s.stage.burn.part/in the way", "");
+    write(videos / ".korvel/s.camera.mp4/in the way", "");
+    ASSERT_TRUE(assemble_recording(recording));
+    EXPECT_THAT(media::names_in(work), UnorderedElementsAre("r.camera.1.mp4", "r.camera.2.mp4"));
+}
+
+TEST_F(Assembling, RecoveryGoesOnFromEachStep) {
+    add_camera();
+    fs::copy(work, home / "spare");
+    ASSERT_EQ(recover_video(record(), recording.base, recording.target)["video"], recording.target.native());
+    expect_everything();
+    EXPECT_NEAR(media::onset_ms(media::sound(recording.target)), 2000, 2);
+
+    // What the assembly writes, last first; the program dies before each.
+    std::vector<fs::path> missing;
+    for (const char* step : {"", ".korvel/r.camera.json", ".korvel/r.camera.mp4", ".korvel/r.mic.m4a",
+                             ".korvel/r.sys.m4a", "r.mp4"}) {
+        SCOPED_TRACE(step);
+        fs::copy(home / "spare", work);
+        if (*step) missing.push_back(videos / step);
+        std::ranges::for_each(missing, base::remove_quietly);
+        EXPECT_EQ(recover_video(record(), recording.base, recording.target)["video"],
+                  recording.target.native());
+        expect_everything();
+    }
+}
+
+TEST_F(Assembling, WhatTheRecordDoesNotKnowIsNotDeleted) {
+    add_camera();
+    // The filters lagged behind their clean copy, and another video has the name.
+    fs::copy(recording.sys->path, live_filters::clean_copy_path(recording.sys->path));
+    fs::resize_file(recording.sys->path, 1001);
+    film(videos / "taken.mp4", 0, "64x48");
+    const Json members = recover_video(Json::object(), recording.base, videos / "taken.mp4");
+    const fs::path video = videos / "taken (2).mp4";
+    ASSERT_EQ(members["video"], video.native());
+    expect_greys(video, {{1, 50}, {6, 100}, {12, 150}});
+    EXPECT_NEAR(media::onset_ms(media::sound(video, 1)), 5900, 2);
+    EXPECT_EQ(read_camera_meta(camera_companion_paths(video).description)->width, 64u);
+}
+
+TEST_F(Assembling, AFailureIsTriedThreeTimesAndDeletesNothing) {
+    Json stored = record();
+    for (bool again : {true, true, false}) {
+        const Json members = recover_video(stored, recording.base, home / "unplugged/r.mp4");
+        EXPECT_TRUE(members["video"].is_null() && members["video_error"].is_string());
+        EXPECT_EQ(members.contains("video_pending"), again);
+        stored.update(members);
+    }
+    EXPECT_EQ(media::names_in(work).size(), 5u);
+}
+
+}  // namespace
+}  // namespace screenrec

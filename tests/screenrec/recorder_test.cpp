@@ -1,0 +1,330 @@
+#include "screenrec/recorder.h"
+
+#include <signal.h>
+#include <unistd.h>
+
+#include "base/disk.h"
+#include "base/numbers.h"
+#include "record_files/record_files.h"
+#include "screenrec/filming.h"
+#include "screenrec/media.h"
+#include "screenrec/standby.h"
+#include "screenrec/studio.h"
+#include "support/eventually.h"
+#include "support/manual_clock.h"
+#include "support/temp_home.h"
+
+namespace screenrec {
+namespace {
+
+using namespace std::chrono_literals;
+using testing::ElementsAre;
+using testing::IsEmpty;
+
+// Of the child whose command line holds the text; 0 when there is none.
+int child_with(const std::string& text) {
+    for (const auto& entry : fs::directory_iterator("/proc"))
+        if (base::read_file(entry.path() / "cmdline").value_or("").contains(text) &&
+            base::read_file(entry.path() / "status")
+                .value_or("")
+                .contains(fmt::format("PPid:\t{}\n", ::getpid())))
+            return base::parse_int<int>(entry.path().filename().native()).value_or(0);
+    return 0;
+}
+
+class Recording : public TempHome {
+protected:
+    Recording() {
+        platform::replace_screen(&screen);
+        platform::replace_cameras(&camera);
+        platform::replace_sound_in(&sound);
+        fs::create_directories(work);
+        fs::create_directories(home / "videos");
+        EXPECT_TRUE(record_files::upsert_history_entry({{"key", plan.base}, {"file", plan.base}}));
+    }
+    ~Recording() override {
+        recorder.reset();
+        platform::replace_screen(nullptr);
+        platform::replace_cameras(nullptr);
+        platform::replace_sound_in(nullptr);
+    }
+
+    void start() {
+        recorder = *VideoRecorder::start(
+            plan, {.origin = origin,
+                   .pauses = pauses,
+                   .moves = moves,
+                   .warn = [this](const std::string& kind,
+                                  const std::string& text) { news.send(kind + ": " + text); },
+                   .clear_warning = [](const std::string&) {},
+                   .picture_runs = [this] { ++segments; },
+                   .hears_all_sound = [this] { hears_all = true; },
+                   .low_disk =
+                       [this](Volume volume, double minutes) {
+                           news.send(fmt::format("{} {:.0f}", volume_text(volume), minutes));
+                       },
+                   .recorded_bytes = [this](uint64_t) { ++turns; },
+                   .clock = &clock,
+                   .free_bytes =
+                       [this](const fs::path& folder) { return folder == work ? UINT64_MAX : room.load(); }});
+    }
+
+    // Until the segment with this count runs and has something in its file.
+    void film(int count) {
+        ASSERT_TRUE(eventually([&] { return segments >= count; }));
+        grow(video_segment_path(plan.base, static_cast<uint32_t>(count)));
+    }
+    static void grow(const fs::path& file) {
+        ASSERT_TRUE(eventually([&] {
+            const std::string bytes = read(file);
+            return base::split(bytes, "moof").size() > 2;
+        }));
+    }
+    void two_turns() {
+        ASSERT_TRUE(
+            eventually([&, before = turns.load()] { return turns >= before + 2 || recorder->wants_stop(); }));
+    }
+    void signal_converter(int segment, int signal) {
+        const int pid = child_with(video_segment_path(plan.base, static_cast<uint32_t>(segment)));
+        ASSERT_GT(pid, 0);
+        ::kill(pid, signal);
+    }
+    std::string next_news() { return news.receive_for(60s).value_or("nothing"); }
+    Json record() const { return *record_files::load_transcript(plan.base.native()); }
+
+    // A frame may be missing on a busy machine, but one that is there stands where it was filmed.
+    void expect_in_place(const fs::path& video, int64_t starts_at_ms) {
+        const auto frames = media::frames(video, studio::kStripes);
+        size_t fresh = 0, late = 0;
+        for (size_t i = 1; i < frames.size(); ++i) {
+            const Instant filmed = studio::time_in(frames[i]);
+            if (filmed == studio::time_in(frames[i - 1])) continue;
+            const double lag = static_cast<double>(i) * 1000 / 30 -
+                               static_cast<double>(timeline_ms(*pauses, origin, filmed) - starts_at_ms);
+            EXPECT_GE(lag, -40) << "frame " << i;
+            ++fresh;
+            late += lag > 40;  // the last before a gap, repeated
+        }
+        EXPECT_LT(late * 2, fresh);
+    }
+
+    studio::Screen screen;
+    studio::Camera camera;
+    studio::Sound sound;
+    ManualClock clock;
+    const fs::path work = home / "work";
+    VideoPlan plan{.base = work / "r.wav",
+                   .target = home / "videos/r.mp4",
+                   .source = Area{0, 0, 160, 80},
+                   .preset = kQualityPresets[1]};
+    const Instant origin = now() - 700ms;
+    const std::shared_ptr<audio_in::PauseList> pauses = std::make_shared<audio_in::PauseList>();
+    const std::shared_ptr<base::Channel<AreaMove>> moves = std::make_shared<base::Channel<AreaMove>>();
+    base::Channel<std::string> news;
+    std::atomic<int> segments = 0, turns = 0;
+    std::atomic<bool> hears_all = false;
+    std::atomic<uint64_t> room = UINT64_MAX;
+    std::unique_ptr<VideoRecorder> recorder;
+};
+
+TEST_F(Recording, StaysInStepThroughAStallAPauseAndAKilledConverter) {
+    plan.camera = "";
+    start();
+    film(1);
+    signal_converter(1, SIGSTOP);
+    EXPECT_TRUE(eventually([&, before = screen.frames.load()] { return screen.frames > before + 70; }));
+    signal_converter(1, SIGCONT);
+    grow(camera_segment_path(plan.base, 1));
+    pauses->set_paused(true, now());
+    EXPECT_TRUE(eventually([&] { return screen.streams == 0 && camera.streams == 0; }));
+    pauses->set_paused(false, now());
+    film(2);
+    signal_converter(2, SIGKILL);
+    const Instant beep = now() + 100ms;
+    sound.loud_from = beep;
+    film(3);
+    grow(camera_segment_path(plan.base, 2));
+    const Instant end = now();
+    pauses->set_paused(true, end);
+    auto recording = recorder->end(end + 5s).value();
+
+    const int64_t lead = record()["video_lead_ms"]["mic"];
+    EXPECT_GE(lead, 700);
+    EXPECT_NEAR(recording.duration_ms, timeline_ms(*pauses, origin, end) - lead, 2);
+    EXPECT_EQ(record()["video_segments"], segments_json(recording.segments));
+    const fs::path video = assemble_recording(recording).value();
+    expect_in_place(video, lead);
+    expect_in_place(camera_companion_paths(video).video, lead + record()["camera_offset_ms"].get<int64_t>());
+    for (int stream : {0, 1, 2})
+        EXPECT_NEAR(media::onset_ms(media::sound(video, stream)), timeline_ms(*pauses, origin, beep) - lead,
+                    12);
+    EXPECT_THAT(media::names_in(work), ElementsAre("r.cursor.jsonl"));
+    EXPECT_THAT(read(cursor_trail_path(plan.base)), testing::HasSubstr(",50,40,0,1,0]\n"));
+    EXPECT_THAT(news.drain(), IsEmpty());
+}
+
+TEST_F(Recording, IsRestartedThreeTimesAndThenTheSoundGoesOn) {
+    start();
+    for (int segment = 1; segment <= 3; ++segment) {
+        film(segment);
+        signal_converter(segment, SIGKILL);
+    }
+    film(4);
+    signal_converter(4, SIGSTOP);  // one that hangs is no better
+    EXPECT_TRUE(eventually([&] {
+        clock.advance(15s);
+        return news.size() > 0;
+    }));
+    EXPECT_EQ(next_news(), "video_lost: Видео остановилось. Звук и текст пишутся дальше.");
+    const fs::path mic = track_paths(plan.base).mic48;
+    EXPECT_TRUE(eventually([&, before = base::size_of(mic)] { return base::size_of(mic) > before; }));
+    EXPECT_FALSE(recorder->wants_stop());
+    EXPECT_EQ(recorder->end(now())->segments.size(), 4u);
+}
+
+TEST_F(Recording, AWindowKeepsItsSizeAndEndsTheRecordingWithItself) {
+    plan.source = WindowSource{7, 1};
+    start();
+    film(1);
+    EXPECT_TRUE(hears_all);
+    screen.still = true;  // minimised
+    const fs::path first = track_paths(plan.base).video;
+    for (int i = 0; i < 2; ++i)
+        EXPECT_TRUE(eventually([&, before = base::size_of(first)] { return base::size_of(first) > before; }));
+    pauses->set_paused(true, now());
+    EXPECT_TRUE(eventually([&] { return screen.streams == 0; }));
+    screen.window_width = 400;
+    screen.still = false;
+    pauses->set_paused(false, now());
+    film(2);
+    screen.gone = true;
+    EXPECT_TRUE(eventually([&] { return recorder->wants_stop(); }));
+    EXPECT_EQ(ffmpeg::probe_media(recorder->end(now())->segments.at(1).file)->width, 160u);
+    EXPECT_THAT(news.drain(), IsEmpty());
+}
+
+TEST_F(Recording, ACallGoesOnWithoutItsWindow) {
+    plan.source = WindowSource{7, 1};
+    plan.is_call = true;
+    start();
+    film(1);
+    screen.gone = true;
+    EXPECT_TRUE(eventually([&] { return screen.streams == 0; }));
+    pauses->set_paused(true, now());
+    pauses->set_paused(false, now());
+    two_turns();
+    EXPECT_FALSE(recorder->wants_stop());
+    EXPECT_EQ(recorder->end(now())->segments.size(), 1u);
+    EXPECT_THAT(news.drain(), IsEmpty());
+}
+
+TEST_F(Recording, AnAreaIsFilmedWhereItIsDroppedOrElseWhereItWas) {
+    start();
+    film(1);
+    moves->send({now()});
+    moves->send({now(), std::pair(300, 0)});
+    film(2);
+    EXPECT_EQ(screen.left, 300);
+
+    screen.button = true;
+    moves->send({now()});
+    EXPECT_TRUE(eventually([&] { return screen.streams == 0; }));
+    clock.advance(10s);
+    two_turns();
+    screen.button = false;
+    two_turns();
+    EXPECT_EQ(screen.streams + segments, 2);
+    clock.advance(2s);
+    film(3);
+    EXPECT_EQ(screen.left, 300);
+}
+
+TEST_F(Recording, StopsBeforeTheDiskIsFull) {
+    start();
+    film(1);
+    room = 3'500'000'000;
+    for (int i = 0; i < 2; ++i) {
+        clock.advance(5s);
+        two_turns();
+    }
+    EXPECT_THAT(news.drain(), ElementsAre("Recordings 14"));
+    room = 2'000'000'000;
+    clock.advance(5s);
+    EXPECT_THAT(next_news(), testing::StartsWith("disk_full"));
+    EXPECT_TRUE(eventually([&] { return recorder->wants_stop(); }));
+    EXPECT_TRUE(assemble_recording(recorder->end(now()).value()));
+}
+
+TEST_F(Recording, TheScreenGoesOnWithoutCameraAndTrack) {
+    plan.camera = "Камера";
+    fs::create_symlink("/dev/full", track_paths(plan.base).mic48);
+    start();
+    EXPECT_THAT(next_news(), testing::StartsWith("track_failed: Звук микрофона"));
+    grow(camera_segment_path(plan.base, 1));
+    camera.gone = true;
+    EXPECT_THAT(next_news(), testing::StartsWith("camera_failed: Камера отключилась"));
+    film(1);
+    EXPECT_EQ(recorder->end(now())->camera->segments.size(), 1u);
+
+    camera.busy = true;
+    plan.mic = false;
+    segments = 0;
+    remove_recording_files(plan.base);
+    start();
+    EXPECT_THAT(next_news(), testing::StartsWith("camera_failed: Камера занята"));
+    film(1);
+    EXPECT_FALSE(recorder->end(now())->camera);
+    EXPECT_TRUE(record()["video_lead_ms"]["mic"].is_null());
+}
+
+TEST_F(Recording, WithoutAPictureNoFilesStay) {
+    plan.camera = "";
+    screen.refuses = true;
+    start();
+    EXPECT_EQ(next_news(), "video_failed: Видео не записывается. Звук и текст пишутся.");
+    EXPECT_FALSE(recorder->end(now()));
+    EXPECT_THAT(media::names_in(work), IsEmpty());
+    EXPECT_EQ(camera.streams, 0);
+}
+
+TEST_F(Recording, AKilledFilterLeavesTheCleanSound) {
+    const Json stored = Json::parse(R"([{"id":"quiet1","type":"gain","on":true,"db":-20}])");
+    plan.mic_chain = {{{.id = "quiet1", .effect = live_filters::Gain{-20}}}, stored};
+    sound.loud_from = origin;
+    start();
+    const fs::path mic = track_paths(plan.base).mic48, clean = live_filters::clean_copy_path(mic);
+    ASSERT_TRUE(eventually([&] { return base::size_of(mic) > 0; }));
+    const int filter = child_with("volume=");
+    ASSERT_GT(filter, 0);
+    ::kill(filter, SIGKILL);
+    EXPECT_TRUE(
+        eventually([&, before = base::size_of(clean)] { return base::size_of(clean) > before + 100'000; }));
+    film(1);
+    ASSERT_TRUE(recorder->end(now()));
+
+    EXPECT_EQ(record()["mic_live"]["chain"], stored);
+    const size_t filtered = 96 * (record()["mic_live"]["failed_at_ms"].get<size_t>() + 1);
+    EXPECT_TRUE(read(mic).substr(0, 9600) != read(clean).substr(0, 9600));
+    EXPECT_TRUE(read(mic).substr(filtered) == read(clean).substr(filtered));
+}
+
+TEST_F(Recording, TheStandbyTriesUntilTheCameraIsFree) {
+    base::Channel<StandbyReport> reports;
+    auto report = [&](StandbyReport what) { reports.send(what); };
+    run_camera_standby("Другая", {}, report);
+    EXPECT_THAT(reports.drain(), ElementsAre(StandbyReport::failed));
+
+    camera.busy = true;
+    auto standby =
+        base::spawn("standby", [&](const base::CancelFlag& stop) { run_camera_standby("", stop, report); });
+    EXPECT_EQ(reports.receive_for(60s), StandbyReport::opened);
+    EXPECT_EQ(reports.receive_for(60s), StandbyReport::problem);
+    camera.busy = false;
+    EXPECT_EQ(reports.receive_for(60s), StandbyReport::picture_ready);
+    EXPECT_THAT(read(preview_image_path()), testing::StartsWith("\xff\xd8"));
+    *standby = {};
+    EXPECT_EQ(camera.streams, 0);
+}
+
+}  // namespace
+}  // namespace screenrec
