@@ -154,3 +154,36 @@ test('an edit by the model shows what it changes, is applied and taken back', ()
   await page.getByRole('button', { name: 'Отменить' }).click();
   await page.locator('.ln', { hasText: 'Коллеги, доброе утро' }).waitFor();
 }));
+
+test('beside a record: shares, an answer\'s table, an unsent question, and the place of the reader', () => withRecord({
+  ai: { summary: { ...SUMMARY, text: '| срок | что |\n'.repeat(60) } },
+}, async (page) => {
+  const shares = (await page.locator('.spk .pc').allTextContents()).map((label) => Number(/(\d+)%/.exec(label)[1]));
+  assert.ok(Math.abs(shares.reduce((sum, share) => sum + share) - 100) <= 1, `${shares}`);
+
+  const box = page.getByRole('region', { name: 'Текст записи' });
+  await box.evaluate((element) => { element.scrollTop = 300; });
+  for (const [event, payload] of [['job:start', {}], ['job:done', { utterances: utterances(60, 6.6), names: NAMES }]]) {
+    await page.evaluate(([name, told]) => {
+      fake.emit(name, told);
+      return app.stateApplied();
+    }, [event, { key: KEY, ...payload }]);
+  }
+  assert.equal(await box.evaluate((element) => element.scrollTop), 300);
+
+  await page.getByRole('tab', { name: 'Конспект' }).click();
+  assert.ok((await page.locator('.md pre').first().boundingBox()).height >= 20);
+
+  await page.getByRole('tab', { name: 'Чат' }).click();
+  await page.getByLabel('Вопрос о записи').fill('Кто обещал?');
+  const questionAt = (key) => page.evaluate(async (id) => {
+    app.openHistoryJob(app.findJob(id).id)();
+    await app.stateApplied();
+    await app.stateApplied();
+    return app.state.aiChatInput;
+  }, key);
+  await page.evaluate(() => fake.emit('history:added', { key: '/media/b.wav', created_at: 1 }));
+  await page.waitForFunction(() => app.findJob('/media/b.wav'));
+  assert.equal(await questionAt('/media/b.wav'), '');
+  assert.equal(await questionAt(KEY), 'Кто обещал?');
+}));

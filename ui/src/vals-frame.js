@@ -147,9 +147,10 @@ function callsPickerVals(app, state) {
 /** The floating player, and what stands in place of a picture that doesn't show. */
 function playerVals({ videoSize, videoDragPos }, { previewPct, pictureMissing }) {
   const preparing = previewPct !== null;
-  const place = videoDragPos ? { left: videoDragPos.x, top: videoDragPos.y } : { right: 16, top: 70 };
+  // Below what the panel beside a record shows, above the bars at the bottom.
+  const place = videoDragPos ? { left: videoDragPos.x, top: videoDragPos.y } : { right: 24, bottom: 120 };
   return {
-    videoPlayerStyle: { ...place, width: videoSize?.w || 460, zIndex: Z.player },
+    videoPlayerStyle: { ...place, width: videoSize?.w || 364, zIndex: Z.player },
     videoElementStyle: videoSize ? { height: videoSize.h } : { maxHeight: '60vh' },
     previewBusy: preparing,
     previewLabel: preparing ? `Готовлю ролик к просмотру… ${Math.round(previewPct)}%` : 'Подготовить к просмотру',

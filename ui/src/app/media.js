@@ -3,7 +3,7 @@ import { isRunning } from '../backend/rows.js';
 import { clamp, followPointer, wait } from './common.js';
 import { lineAt, lineSecond } from './transcript.js';
 
-const PLAYER = { w: 460, h: 300, minW: 280, maxW: 1200, minH: 180, maxH: 900 };
+const PLAYER = { w: 364, h: 205, minW: 280, maxW: 1200, minH: 180, maxH: 900 };
 const METADATA_WAIT_MS = 1500;
 
 const pipSupported = () => !!document.pictureInPictureEnabled;
