@@ -84,7 +84,7 @@ const recommendedOf = (models) => [/gigaam.*v4|v4.*gigaam/i, /whisper-large/i]
 // [what the repository's name holds, what the model is good at, speed]
 const PITCHES = [
   [/gigaam.*v4|v4.*gigaam/, 'Лучший русский', 3], [/gigaam/, 'Прежняя GigaAM', 3], [/parakeet/, 'Баланс качества', 2],
-  [/whisper-base/, '', 3], [/whisper/, 'Русский, английский и ещё 97 языков', 1],
+  [/whisper-base/, '', 3], [/whisper/, 'Лучший английский', 1],
 ];
 
 export function asrPitch(entry) {
@@ -99,6 +99,7 @@ const asrOptions = (app, chosen, best = recommendedOf(app.state.backendModels)) 
   .sort((a, b) => (b === best) - (a === best))
   .map((entry) => ({
     ...asrPitch(entry), repo: entry.repo, label: shortLabelFromEntry(entry), recommended: entry === best,
+    ...(entry === best && /whisper/i.test(entry.repo) && { note: 'Русский и ещё 98 языков' }),  // there is no better one for Russian
     size: entry.downloaded ? 'скачана' : onbSize(entry.size_mb), picked: entry === chosen, onClick: () => app.onbPickModel(entry.repo),
   }));
 
