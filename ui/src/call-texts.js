@@ -34,7 +34,8 @@ const CARDS = {
   saved({ summary }) {
     if (summary.error) return ['Запись остановлена', summary.error, ['open', 'hide']];
     const filmed = typeof summary.video === 'boolean' && !summary.call;
-    return [joined(filmed ? 'Запись сохранена' : 'Созвон закончен', summary.app), summaryLine(summary), ['open', 'hide']];
+    const app = summary.app !== 'Созвон' && summary.app;
+    return [joined(filmed ? 'Запись сохранена' : 'Созвон закончен', app), summaryLine(summary), ['open', 'hide']];
   },
 };
 
