@@ -5,6 +5,7 @@
 #include "base/text.h"
 #include "platform/programs.h"
 #include "platform/sound_in.h"
+#include "screenrec/screenrec.h"
 
 namespace calls {
 
@@ -46,15 +47,8 @@ std::string name_in_id(std::string_view id) {
 
 std::string name_of(const platform::Program& program) {
     if (const KnownProgram* known = find_known(program.id)) return std::string(known->name);
-    std::u32string name;
-    for (char32_t character : base::to_utf32(base::trim(program.name))) {
-        if (base::is_white_space(character)) character = ' ';
-        if (character != ' ' || !name.ends_with(U' ')) name += character;
-    }
-    if (name.empty()) return name_in_id(program.id);
-    if (name.size() <= kLongestName) return base::to_utf8(name);
-    std::string start = base::to_utf8(name.substr(0, kLongestName - 1));
-    return std::string(base::trim(start)) + "…";
+    if (base::is_blank(program.name)) return name_in_id(program.id);
+    return screenrec::shorten_label(program.name, kLongestName);
 }
 
 }  // namespace
@@ -75,11 +69,6 @@ std::string call_app_name(std::string_view id) {
     if (const KnownProgram* known = find_known(id)) return std::string(known->name);
     auto installed = platform::program_of_file(platform::desktop_id(std::string(id)) + ".desktop");
     return installed ? name_of(*installed) : name_in_id(id);
-}
-
-std::string app_name_of_pid(int pid) {
-    auto program = platform::program_of(pid);
-    return program ? name_of(*program) : "";
 }
 
 AudioHolders audio_holders() {

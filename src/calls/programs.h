@@ -16,7 +16,6 @@ bool is_call_app(std::string_view id);
 
 std::string normalize_app_id(std::string_view id);  // trimmed, lower case
 std::string call_app_name(std::string_view id);     // for the user; never empty
-std::string app_name_of_pid(int pid);  // at most 40 characters; empty when the desktop doesn't know it
 
 struct AudioHolder {
     std::string name;

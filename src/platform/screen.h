@@ -60,6 +60,9 @@ public:
                                                                 PictureHandler handler) = 0;
 };
 
+// Asks the window manager to bring another program's window to the front and give it the keyboard.
+void activate_window(uint64_t number);
+
 Screen& screen();
 void replace_screen(Screen* other);  // for tests; nullptr: the system's again
 

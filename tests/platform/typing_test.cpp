@@ -5,6 +5,7 @@
 #include "base/files.h"
 #include "base/hash.h"
 #include "desktop_session.h"
+#include "platform/screen.h"
 
 using namespace platform;
 
@@ -70,6 +71,13 @@ auto off_main(F work) {
 void type(const std::string& text) {
     auto typed = off_main([=] { return type_text(text); });
     EXPECT_TRUE(typed) << typed.error().text;
+}
+
+TEST(Typing, AnotherProgramsWindowIsGivenTheKeyboard) {
+    Target behind("terminal"), in_front("terminal");
+    for (const ScreenWindow& window : screen().windows())
+        if (window.process == behind.process()) activate_window(window.number);
+    EXPECT_TRUE(DesktopSession::wait([&] { return front_process() == behind.process(); }));
 }
 
 TEST(Typing, ReachesAnEntryInEveryKeyboardState) {

@@ -316,6 +316,22 @@ Screen* replacement = nullptr;
 
 }  // namespace
 
+void activate_window(uint64_t number) {
+    constexpr uint32_t kForTheUser = 2;  // as a task bar asks; a program's own wish may be refused
+    XServer server;
+    if (!server.works()) return;
+    xcb_client_message_event_t request{.response_type = XCB_CLIENT_MESSAGE,
+                                       .format = 32,
+                                       .window = static_cast<xcb_window_t>(number),
+                                       .type = server.atom("_NET_ACTIVE_WINDOW"),
+                                       .data = {.data32 = {kForTheUser}}};
+    auto sent =
+        xcb_send_event_checked(server.get(), false, server.root(),
+                               XCB_EVENT_MASK_SUBSTRUCTURE_REDIRECT | XCB_EVENT_MASK_SUBSTRUCTURE_NOTIFY,
+                               reinterpret_cast<const char*>(&request));
+    std::free(xcb_request_check(server.get(), sent));  // it has arrived before the connection goes
+}
+
 Screen& screen() {
     static auto* system = new System;
     return replacement ? *replacement : *system;
