@@ -20,6 +20,12 @@ class Calls;
 namespace capture {
 class Capture;
 }
+namespace video_export {
+class ExportQueue;
+}
+namespace video_stream {
+class Playback;
+}
 
 namespace commands {
 
@@ -33,6 +39,8 @@ struct State {
     live_filters::Previews& filter_previews;
     audio_in::Monitors& monitors;
     calls::Calls& calls;
+    video_export::ExportQueue& exports;
+    video_stream::Playback& playback;
     capture::Capture& capture;
     const shell::Features& features;
 };
@@ -52,6 +60,9 @@ void bind_deliveries(Binder& bind, State& state);
 void bind_sound(Binder& bind, State& state);
 void bind_calls(Binder& bind, State& state);
 void bind_screen(Binder& bind, State& state);
+void bind_editor(Binder& bind, State& state);
+void bind_export(Binder& bind, State& state);
+void bind_playback(Binder& bind, State& state);
 void bind_dictation(Binder& bind, State& state);
 void bind_assistant(Binder& bind, State& state);
 void bind_assistant_settings(Binder& bind, State& state);
@@ -71,6 +82,9 @@ inline Binder bind_all(State& state) {
              bind_sound,
              bind_calls,
              bind_screen,
+             bind_editor,
+             bind_export,
+             bind_playback,
              bind_dictation,
              bind_assistant,
              bind_assistant_settings,

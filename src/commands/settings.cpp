@@ -1,6 +1,7 @@
 #include "commands/areas.h"
 #include "config/config.h"
 #include "storage/storage.h"
+#include "video_stream/video_stream.h"
 
 namespace commands {
 
@@ -24,7 +25,8 @@ void bind_settings(Binder& bind, State& state) {
 
     bind("storage_quick", storage::storage_quick);
     bind("storage_scan", [&] { return storage::storage_scan(state.jobs.emit); });
-    bind("storage_clear", storage::storage_clear);
+    bind("storage_clear",
+         [&](const std::string& id) { return storage::storage_clear(id, state.playback.in_use()); });
     bind("storage_open", storage::storage_open);
 }
 

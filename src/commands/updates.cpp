@@ -2,6 +2,7 @@
 #include "commands/areas.h"
 #include "feedback/feedback.h"
 #include "platform/media.h"
+#include "video_export/video_export.h"
 
 namespace commands {
 
@@ -19,7 +20,7 @@ updater::Work running_work(const State& state) {
     return {.recording = state.calls.is_recording(),
             .dictating = state.features.dictation.running(),
             .recognising = state.jobs.queue.is_busy(),
-            .exporting = state.features.exports.busy()};
+            .exporting = state.exports.busy()};
 }
 
 void bind_updates(Binder& bind, State& state) {

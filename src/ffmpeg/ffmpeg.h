@@ -37,9 +37,6 @@ std::vector<std::string> media_input(const fs::path& file);
 
 bool has_encoder(const fs::path& converter, std::string_view encoder);
 
-// Arguments of the hardware H.264 encoder, or nothing. Found out once.
-const std::vector<std::string>& hw_encoder_args();
-
 std::optional<double> ffprobe_duration(const fs::path& media);  // seconds, above 0
 
 // How long the file's own header says that its sound is; nothing when that could only be guessed.
@@ -61,12 +58,13 @@ struct MediaProbe {
     std::optional<uint64_t> video_duration_ms;  // the video stream's own
     std::vector<uint32_t> audio_channels;       // of each audio stream
     uint64_t file_size = 0;
+    std::string color_space;  // "bt709"; empty when the file doesn't say
 };
 // Fails for a file without a picture or a duration. An empty format is guessed.
 base::Result<MediaProbe> probe_media(const fs::path& video, std::string_view format = {});
 
 // The frames that the first video stream really holds: the converter can end well and write too few.
-std::optional<uint64_t> count_frames(const fs::path& video);
+std::optional<uint64_t> count_frames(const fs::path& video, const base::CancelFlag& cancel = {});
 
 // ---- Short conversions
 

@@ -73,13 +73,4 @@ bool has_encoder(const fs::path& converter, std::string_view encoder) {
     return output_of(converter, {"-hide_banner", "-encoders"}).contains(encoder);
 }
 
-const std::vector<std::string>& hw_encoder_args() {
-    static const std::vector<std::string> arguments = [] {
-        auto converter = ffmpeg_path();
-        if (!converter || !has_encoder(*converter, "h264_videotoolbox")) return std::vector<std::string>{};
-        return std::vector<std::string>{"-c:v", "h264_videotoolbox", "-q:v", "55", "-g", "60"};
-    }();
-    return arguments;
-}
-
 }  // namespace ffmpeg

@@ -28,7 +28,8 @@ std::optional<fs::path> ffprobe_path() {
 }
 
 base::Result<base::ProcessResult> run_probe(const fs::path& media, std::vector<std::string> arguments,
-                                            std::chrono::seconds limit = std::chrono::seconds(30)) {
+                                            const base::RunLimits& limits = {
+                                                .time = std::chrono::seconds(30)}) {
     auto probe = ffprobe_path();
     if (!probe) return base::fail("ffprobe не найден");
     base::ProcessOptions options;
@@ -37,7 +38,7 @@ base::Result<base::ProcessResult> run_probe(const fs::path& media, std::vector<s
     if (std::ranges::find(options.arguments, "-v") == options.arguments.end())
         options.arguments.insert(options.arguments.end(), {"-v", "error"});
     std::ranges::move(media_input(media), std::back_inserter(options.arguments));
-    auto result = base::run_process(options, {}, {.time = limit});
+    auto result = base::run_process(options, {}, limits);
     if (!result) return base::fail("ffprobe не запустился: {}", result.error().text);
     result->output = base::repair_utf8(result->output);
     return result;
@@ -111,6 +112,8 @@ std::optional<MediaProbe> read_probe(const Json& answer) {
             probe.audio_channels.push_back(count_in(base::json_member(stream, "channels")).value_or(2));
     }
     if (!video || !take_size(*video, probe)) return std::nullopt;
+    if (std::string space = base::json_string(*video, "color_space"); space != "unknown")
+        probe.color_space = space;
     probe.video_duration_ms = duration_ms_of(*video);
     auto duration = duration_ms_of(base::json_member(answer, "format"));
     if (!duration) duration = probe.video_duration_ms;
@@ -169,7 +172,7 @@ std::optional<Streams> find_streams(const fs::path& media) {
 base::Result<MediaProbe> probe_media(const fs::path& video, std::string_view format) {
     std::vector<std::string> arguments = {
         "-show_entries",
-        "stream=codec_type,width,height,sample_aspect_ratio,duration,channels"
+        "stream=codec_type,width,height,sample_aspect_ratio,duration,channels,color_space"
         ":stream_side_data=rotation:stream_tags=rotate:format=duration",
         "-of", "json"};
     if (!format.empty()) arguments.insert(arguments.begin(), {"-f", std::string(format)});
@@ -182,12 +185,12 @@ base::Result<MediaProbe> probe_media(const fs::path& video, std::string_view for
     return *probe;
 }
 
-std::optional<uint64_t> count_frames(const fs::path& video) {
+std::optional<uint64_t> count_frames(const fs::path& video, const base::CancelFlag& cancel) {
     // Packets are counted without decoding, but the whole file is read.
     auto result = run_probe(video,
                             {"-select_streams", "v:0", "-count_packets", "-show_entries",
                              "stream=nb_read_packets", "-of", "default=noprint_wrappers=1:nokey=1"},
-                            std::chrono::minutes(30));
+                            {.time = std::chrono::minutes(30), .cancel = &cancel});
     if (!result || !result->status.ok()) return std::nullopt;
     // Some containers list their streams twice.
     std::string_view text = result->output;

@@ -11,6 +11,8 @@
 #include "pipeline/pipeline.h"
 #include "shell/features.h"
 #include "ui_close/ui_close.h"
+#include "video_export/video_export.h"
+#include "video_stream/video_stream.h"
 
 // The program's long-lived state. It lives until the process ends.
 namespace lib {
@@ -26,6 +28,8 @@ struct App {
     audio_in::Monitors monitors;
     calls::Calls calls;
     calls::Detector detector;
+    video_export::ExportQueue exports;
+    video_stream::Playback playback;
     capture::Capture capture;
     shell::Features features;
     updater::PendingUpdate update;

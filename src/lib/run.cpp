@@ -88,7 +88,7 @@ ui_close::Services close_services(App& app) {
     return {
         .page_exists = shell::main_window_exists,
         .ask_page = [](base::Json payload) { platform::emit("ui:close-requested", std::move(payload)); },
-        .export_running = [&app] { return app.features.exports.busy(); },
+        .export_running = [&app] { return app.exports.busy(); },
         .stop_monitors = [&app] { base::run_on_pool([&app] { app.monitors.stop(); }); },
         .close_window = shell::destroy_main_window,
         .wind_down = [&app] { wind_down(app); },
@@ -96,6 +96,12 @@ ui_close::Services close_services(App& app) {
         .restart = [&app] { wind_down_and_restart(app); },
         .take_update = [&app] { return take_update(app); },
     };
+}
+
+std::optional<std::string> what_goes_before_exports(App& app) {
+    if (app.calls.is_recording()) return "идёт запись";
+    if (app.jobs.queue.is_busy() || base::background_paused()) return "идёт распознавание";
+    return std::nullopt;
 }
 
 void press_hotkey(App& app, hotkeys::Action action, bool pressed) {
@@ -131,6 +137,9 @@ void connect_windows(App& app) {
         .destroyed = shell::note_window_destroyed,
     });
     platform::set_web_data_folder(config::data_dir() / "web");  // drafts of edits outlive a crash there
+    platform::serve_prefix(
+        platform::stream_prefix(shell::kMainWindow),
+        [&app](const platform::MediaRequest& request) { return app.playback.serve(request.path); });
     platform::set_page_service({
         .file = page_file,
         .call = [&app](platform::PageCall call) { app.dispatcher.dispatch(std::move(call)); },
@@ -172,6 +181,10 @@ App::App(Arguments command_line)
                    .recognise =
                        [this](std::vector<float> phrase) { return live_asr.transcribe(std::move(phrase)); }}),
       detector(calls),
+      exports({.emit = emit_to_all,
+               .busy_reason = [this] { return what_goes_before_exports(*this); },
+               .note_output = pipeline::note_own_output}),
+      playback(emit_to_all),
       capture(calls),
       features(join_features(*this)),
       update(emit_to_all),
@@ -185,6 +198,8 @@ App::App(Arguments command_line)
           .filter_previews = filter_previews,
           .monitors = monitors,
           .calls = calls,
+          .exports = exports,
+          .playback = playback,
           .capture = capture,
           .features = features,
       },

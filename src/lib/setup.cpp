@@ -49,7 +49,7 @@ void start_background_work(App& app, bool first_run) {
         },
         live_filters::remove_old_previews,
         screenrec::migrate_companions,
-        app.features.prune_preview_copies,
+        video_stream::prune_preview_copies,
         [&app] { updater::auto_update_loop(app.update, {}); },
         [] { feedback::report_usage({}); },
     };

@@ -3,7 +3,6 @@
 #include "base/log.h"
 #include "base/process.h"
 #include "base/threads.h"
-#include "platform/web_view.h"
 
 namespace lib {
 
@@ -18,15 +17,6 @@ bool wait_until(const std::function<bool()>& done, milliseconds limit) {
         base::sleep_ms(50);
     }
     return true;
-}
-
-void end_exports(const shell::Exports& exports, milliseconds limit) {
-    auto cancelled = exports.drop_waiting("Выход из программы.");
-    if (exports.abort_running()) {
-        base::log_info("выход: прерываю выгрузку ролика");
-        if (!exports.wait(limit)) base::log_warn("выход: выгрузка не успела убрать за собой");
-    }
-    for (base::Json& payload : cancelled) platform::emit("video:export", std::move(payload));
 }
 
 void end_dictation(const shell::Dictation& dictation, milliseconds limit) {
@@ -46,9 +36,10 @@ void end_recording(const Recordings& recordings, milliseconds limit) {
 
 }  // namespace
 
-void wind_down(const shell::Features& features, const Recordings& recordings, const WindDownLimits& limits) {
+void wind_down(const shell::Features& features, const EndExports& end_exports, const Recordings& recordings,
+               const WindDownLimits& limits) {
     if (base::end_background_pauses()) base::log_info("сжатие разморожено перед выходом");
-    end_exports(features.exports, limits.exports);
+    end_exports(limits.exports);
     end_dictation(features.dictation, limits.dictation);
     end_recording(recordings, limits.recording);
 }

@@ -14,9 +14,11 @@ struct Recordings {
     std::function<bool()> saved;  // all are on the disk
 };
 
+using EndExports = std::function<void(std::chrono::milliseconds limit)>;
+
 // Brings running work to a safe state before the program ends or replaces itself; gives up what takes longer
 // than its limit. Never on the main thread.
-void wind_down(const shell::Features& features, const Recordings& recordings,
+void wind_down(const shell::Features& features, const EndExports& end_exports, const Recordings& recordings,
                const WindDownLimits& limits = {});
 
 }  // namespace lib

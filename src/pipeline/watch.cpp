@@ -14,6 +14,7 @@
 #include "config/config.h"
 #include "pipeline/compress.h"
 #include "pipeline/record.h"
+#include "record_files/exports.h"
 #include "record_files/record_files.h"
 #include "shell/shell.h"
 
@@ -66,18 +67,13 @@ std::string action_for(const base::Json& settings) {
     return action == "compress" ? fmt::format("compress_{}", compression_height(settings)) : action;
 }
 
-fs::path export_folder(const base::Json& settings) {
-    const char* home = std::getenv("HOME");
-    return config::get_str(settings, "video.export_dir", (fs::path(home ? home : "/") / "Desktop").native());
-}
-
 bool has_name_of_ours(const fs::path& file, const base::Json& settings) {
     std::string name = file.filename(), stem = file.stem();
     std::string_view plain = without_number(stem);
     const std::string stored = compression_suffix(settings), suffix(base::trim(stored));
     return name.starts_with('.') || name.ends_with(".part.mp4") ||
            plain.ends_with(suffix.empty() ? "_compressed" : suffix) ||
-           (plain.ends_with(" · правка") && file.parent_path() == export_folder(settings));
+           (plain.ends_with(" · правка") && file.parent_path() == record_files::default_export_dir(settings));
 }
 
 // The videos and smaller copies that records name. Only records that changed are read again.

@@ -41,9 +41,7 @@ uint64_t cache_generation = 0;  // rises with every write, so that a slow reader
 // Called after every change of a record file.
 void changed(const fs::path& file) {
     read_again(file);
-    std::lock_guard lock(cache_mutex);
-    cache = {};
-    ++cache_generation;
+    forget_cached_entry();
 }
 
 bool is_windows_path(std::string_view text) {
@@ -184,6 +182,12 @@ std::optional<Json> load_transcript(std::string_view key) {
     Entries records = known_records(lock);
     const Entry* known = find_entry(records, key);
     return known ? read_json_or_none(history_dir() / known->file) : std::nullopt;
+}
+
+void forget_cached_entry() {
+    std::lock_guard lock(cache_mutex);
+    cache = {};
+    ++cache_generation;
 }
 
 std::optional<Json> read_entry_cached(std::string_view key) {

@@ -64,6 +64,7 @@ Result<std::optional<Json>> modify_history_entry(const HistoryLock&, std::string
 std::optional<Json> load_transcript(std::string_view key);  // the record with the key
 // The same; sees changes that other programs make up to a minute late.
 std::optional<Json> read_entry_cached(std::string_view key);
+void forget_cached_entry();
 
 bool same_file_path(std::string_view a, std::string_view b);  // of record keys
 fs::path words_path(std::string_view key);                    // of the record's word times

@@ -8,6 +8,7 @@
 #include "base/text.h"
 #include "config/config.h"
 #include "platform/desktop.h"
+#include "record_files/exports.h"
 #include "record_files/record_files.h"
 
 namespace record_files {
@@ -88,17 +89,6 @@ Result<RecordFiles> resolve_imported(const std::string& path) {
 std::optional<fs::path> record_video(const std::string& key) {
     fs::path video = base::json_string(load_transcript(key).value_or(Json()), "video");
     return base::is_regular_file(video) ? std::optional(video) : std::nullopt;
-}
-
-// The export worker keeps this list beside a recording.
-std::vector<fs::path> record_exports(const std::string& key) {
-    std::vector<fs::path> existing;
-    if (!in_calls_folder(key)) return existing;
-    fs::path list = fs::path(key).replace_extension(".exports.json");
-    for (const Json& path : read_json_or_none(list).value_or(Json::array()))
-        if (path.is_string() && base::is_regular_file(path.get<std::string>()))
-            existing.push_back(path.get<std::string>());
-    return existing;
 }
 
 std::optional<fs::path> record_file_for(const std::string& key, std::string_view what) {

@@ -14,16 +14,6 @@
 // joins the feature that knows better. Unless a line says otherwise: called off the main thread, may block.
 namespace shell {
 
-struct Exports {
-    std::function<bool()> busy = [] { return false; };  // one runs or waits; any thread
-    // Empties the queue; the answer holds the payload of "video:export" for each export that was in it.
-    std::function<std::vector<base::Json>(const std::string& reason)> drop_waiting = [](auto&&) {
-        return std::vector<base::Json>{};
-    };
-    std::function<bool()> abort_running = [] { return false; };                       // false when none runs
-    std::function<bool(std::chrono::milliseconds)> wait = [](auto) { return true; };  // false: it still runs
-};
-
 struct Dictation {
     std::function<bool()> running = [] { return false; };  // any thread
     std::function<void()> stop = [] {};
@@ -39,10 +29,8 @@ struct Capture {
 };
 
 struct Features {
-    Exports exports;
     Dictation dictation;
     Capture capture;
-    std::function<void()> prune_preview_copies = [] {};
 };
 
 }  // namespace shell

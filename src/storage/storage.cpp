@@ -7,6 +7,7 @@
 #include <cstdlib>
 #include <optional>
 
+#include "base/cache.h"
 #include "base/files.h"
 #include "base/log.h"
 #include "base/threads.h"
@@ -145,17 +146,15 @@ Result<> storage_scan(Emit emit) {
     return {};
 }
 
-Result<uint64_t> storage_clear(const std::string& id) {
+Result<uint64_t> storage_clear(const std::string& id, const std::vector<fs::path>& in_use) {
     auto area = find_area(id);
     if (!area || !area->clearable) return base::fail("Эту папку приложение не чистит");
     if (!base::is_folder(area->folder)) return 0;
     uint64_t before = dir_size(area->folder).bytes;
-    std::vector<fs::path> content;
-    std::error_code failure;
-    for (fs::directory_iterator entry(area->folder, failure), end; !failure && entry != end;
-         entry.increment(failure))
-        content.push_back(entry->path());
-    for (const fs::path& entry : content) fs::remove_all(entry, failure);  // of a link only the link
+    std::error_code ignored;
+    for (const fs::path& entry : base::entries_of(area->folder))
+        if (std::ranges::count(in_use, entry) == 0)
+            fs::remove_all(entry, ignored);  // of a link only the link
     uint64_t after = dir_size(area->folder).bytes;
     uint64_t freed = before > after ? before - after : 0;
     base::log_info("очистка {}: освободилось {} Б", id, freed);

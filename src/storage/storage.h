@@ -35,7 +35,8 @@ DirSize dir_size(const std::filesystem::path& folder);
 using platform::Emit;
 Json storage_quick();
 Result<> storage_scan(Emit emit);
-Result<uint64_t> storage_clear(const std::string& id);  // bytes freed
+// The answer is the bytes freed. What is in use stays.
+Result<uint64_t> storage_clear(const std::string& id, const std::vector<std::filesystem::path>& in_use = {});
 Result<> storage_open(const std::string& id);
 
 }  // namespace storage

@@ -344,6 +344,11 @@ std::string media_address(const std::filesystem::path& file) {
     return fmt::format("{}{}/{}", media_root(), kFilePrefix, base::percent_encode(file.native()));
 }
 
+std::string stream_prefix(const std::string& window_label) {
+    static const std::string secret = base::random_hex(16);
+    return "stream-" + base::sha256_hex(secret + window_label).substr(0, 32);
+}
+
 void serve_prefix(std::string prefix, std::function<MediaAnswer(const MediaRequest&)> handler) {
     std::lock_guard lock(server().mutex);
     server().prefixes[std::move(prefix)] = std::move(handler);

@@ -356,7 +356,7 @@ void add_page_api(Window& window) {
     base::Json options{{"label", window.options.label},
                        {"mediaRoot", media_root()},
                        {"linksRoot", file_filter.filter ? native::media_links_root() : ""},
-                       {"streams", kStreamPrefix}};
+                       {"streams", stream_prefix(window.options.label)}};
     add_script(manager, fmt::format("{}({});", base::trim(kPageApi), base::json_text(options)));
     if (!window.options.start_script.empty()) add_script(manager, window.options.start_script);
 }

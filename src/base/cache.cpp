@@ -1,0 +1,53 @@
+#include "base/cache.h"
+
+#include "base/files.h"
+#include "base/hash.h"
+#include "base/text.h"
+
+namespace base {
+
+namespace {
+
+// Up to 40 characters that are safe in any file name and any address.
+std::string plain_stem(std::string_view stem) {
+    std::u32string kept;
+    for (char32_t c : to_utf32(stem))
+        if (kept.size() < 40 && (is_alphabetic(c) || is_numeric(c) || c == '-' || c == '_')) kept += c;
+    return to_utf8(kept);
+}
+
+}  // namespace
+
+std::string cache_name(const fs::path& file, std::string_view stem_otherwise, std::string_view variant) {
+    std::error_code failure;
+    fs::path real = fs::canonical(file, failure);
+    FileStamp stamp = file_stamp(file).value_or(FileStamp{});
+    std::string identity = fmt::format("{}\n{}\n{}\n{}", (failure ? file : real).native(), stamp.size,
+                                       stamp.modified_ns, variant);
+    std::string stem = file.stem().native();
+    return fmt::format("{}-{:016x}", plain_stem(!stem.empty() && is_utf8(stem) ? stem : stem_otherwise),
+                       siphash13(identity));
+}
+
+std::vector<fs::path> entries_of(const fs::path& folder) {
+    std::vector<fs::path> entries;
+    std::error_code failure;
+    for (fs::directory_iterator entry(folder, failure), end; !failure && entry != end;
+         entry.increment(failure))
+        entries.push_back(entry->path());
+    return entries;
+}
+
+std::chrono::nanoseconds age_of(const fs::path& path) {
+    std::error_code failure;
+    auto changed = fs::last_write_time(path, failure);
+    if (failure) return std::chrono::nanoseconds::max();
+    return std::max(fs::file_time_type::clock::now() - changed, std::chrono::nanoseconds(0));
+}
+
+void touch(const fs::path& file) {
+    std::error_code ignored;
+    fs::last_write_time(file, fs::file_time_type::clock::now(), ignored);
+}
+
+}  // namespace base

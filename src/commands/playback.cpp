@@ -1,0 +1,12 @@
+#include "commands/areas.h"
+#include "video_stream/video_stream.h"
+
+namespace commands {
+
+void bind_playback(Binder& bind, State& state) {
+    video_stream::Playback& playback = state.playback;
+    bind("video_stream_open", [&](const std::string& file) { return playback.open_stream(file); });
+    bind("make_preview", [&](const std::string& file) { return playback.make_preview(file); });
+}
+
+}  // namespace commands

@@ -1,0 +1,39 @@
+#include "ffmpeg/graph.h"
+
+#include "ffmpeg/ffmpeg.h"
+#include "ffmpeg/work_files.h"
+
+namespace ffmpeg {
+
+void append(Arguments& arguments, const Arguments& more) {
+    arguments.insert(arguments.end(), more.begin(), more.end());
+}
+
+size_t Graph::add_input(const fs::path& file, const Arguments& options) {
+    append(inputs_, options);
+    append(inputs_, {"-i", file_url(file)});
+    return input_count_++;
+}
+
+size_t Graph::add_media(const fs::path& file, const Arguments& options) {
+    append(inputs_, options);
+    append(inputs_, media_input(file));
+    return input_count_++;
+}
+
+base::Result<Arguments> Graph::arguments(const fs::path& converter, const fs::path& folder,
+                                         const std::string& script) const {
+    Arguments all = inputs_;
+    if (text_.empty()) return all;
+    if (auto written = write_work_file(folder, script, text_); !written) return base::pass(written);
+    append(all, {filter_script_option(converter), script});
+    return all;
+}
+
+std::string labels(std::string_view pattern, size_t count) {
+    std::string text;
+    for (size_t i = 0; i < count; ++i) text += fmt::format(fmt::runtime(pattern), i);
+    return text;
+}
+
+}  // namespace ffmpeg

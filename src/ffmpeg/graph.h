@@ -1,0 +1,42 @@
+#pragma once
+
+#include <fmt/format.h>
+
+#include <filesystem>
+#include <iterator>
+#include <string>
+#include <vector>
+
+#include "base/result.h"
+
+namespace ffmpeg {
+
+using Arguments = std::vector<std::string>;
+void append(Arguments& arguments, const Arguments& more);
+
+// A filter graph together with the inputs that it names by their index.
+class Graph {
+public:
+    // Both answer the index: of a file that we made, and of the user's, which must be what it seems.
+    size_t add_input(const std::filesystem::path& file, const Arguments& options = {});
+    size_t add_media(const std::filesystem::path& file, const Arguments& options);
+
+    template <class... Values>
+    void add(fmt::format_string<Values...> filters, Values&&... values) {
+        fmt::format_to(std::back_inserter(text_), filters, std::forward<Values>(values)...);
+    }
+
+    // The inputs and the graph, if there is one. It goes as a script in the converter's folder: it may be
+    // longer than an argument can be.
+    base::Result<Arguments> arguments(const std::filesystem::path& converter,
+                                      const std::filesystem::path& folder, const std::string& script) const;
+
+private:
+    Arguments inputs_;
+    size_t input_count_ = 0;
+    std::string text_;
+};
+
+std::string labels(std::string_view pattern, size_t count);  // "[a{}]" and 2 give "[a0][a1]"
+
+}  // namespace ffmpeg

@@ -1,0 +1,138 @@
+#include "base/disk.h"
+#include "base/files.h"
+#include "base/log.h"
+#include "base/text.h"
+#include "platform/media.h"
+#include "record_files/side_files.h"
+#include "screenrec/screenrec.h"
+#include "video_defaults/video_defaults.h"
+#include "video_edit/imports.h"
+#include "video_edit/video_edit.h"
+
+namespace video_edit {
+
+namespace {
+
+constexpr uint64_t kVersion = 2;  // version 1 is still read; the page converts it
+constexpr size_t kLargestProject = 1 << 20;
+
+std::unexpected<base::Error> not_saved(std::string_view why) {
+    return base::fail("Правка не сохранилась: {}", why);
+}
+
+fs::path project_path(const RecordFiles& record) {
+    return record_files::companion_path(record.work, "video-edit.json");
+}
+
+uint64_t version_of(const Json& project) {
+    const Json& version = base::json_member(project, "v");
+    return version.is_number_integer() && version > 0 ? version.get<uint64_t>() : 0;
+}
+
+struct StoredProject {
+    // Unreadable may pass by itself, a disk that woke too late, say; broken doesn't.
+    enum { missing, unreadable, broken, usable, newer } state;
+    Json project = {};
+};
+
+StoredProject read_project(const fs::path& file) {
+    if (!base::is_regular_file(file)) return {StoredProject::missing};
+    auto text = base::read_file(file);
+    if (!text || !base::is_utf8(*text)) return {StoredProject::unreadable};
+    Json project = base::parse_json(*text).value_or(Json());
+    uint64_t version = version_of(project);
+    if (version == 0) return {StoredProject::broken};
+    return {version > kVersion ? StoredProject::newer : StoredProject::usable, std::move(project)};
+}
+
+Result<> set_aside(const fs::path& file) {
+    base::log_warn("правка ролика: файл проекта не читается — отложен в .bad");
+    std::error_code failure;
+    fs::rename(file, fs::path(file) += ".bad", failure);
+    if (failure) return base::fail_text(failure.message());
+    return {};
+}
+
+Json project_for_page(const fs::path& file) {
+    StoredProject stored = read_project(file);
+    if (stored.state == StoredProject::broken) (void)set_aside(file);  // a save tries again
+    if (stored.state != StoredProject::newer) return std::move(stored.project);
+    base::log_warn("правка ролика: проект новой версии — открываю с нуля");
+    return {{"newer", true}};
+}
+
+Json source_facts(const fs::path& video) {
+    auto stamp = base::file_stamp(video);
+    return {{"path", base::path_text(video)},
+            {"exists", stamp.has_value()},
+            {"size", stamp ? stamp->size : 0},
+            {"mtime", stamp ? std::max<int64_t>(stamp->modified_ns / 1'000'000, 0) : 0}};
+}
+
+Json recorder_facts(const std::string& key, const RecordFiles& record) {
+    if (record.imported)
+        return {{"cursor", false}, {"cursor_bytes", 0}, {"mic_live", nullptr}, {"mic_clean", false}};
+    uint64_t trail = base::size_of(screenrec::cursor_trail_path(record.work));
+    return {
+        {"cursor", trail > 0},
+        {"cursor_bytes", trail},
+        {"mic_live", base::json_member(record_files::read_entry_cached(key).value_or(Json()), "mic_live")},
+        {"mic_clean", base::is_regular_file(screenrec::clean_mic_path(record.source))}};
+}
+
+Json seeded_defaults(const RecordFiles& record) {
+    Json defaults = record_files::read_defaults();
+    if (ensure_edit_dir(record)) video_defaults::seed_recording(record.work, defaults);
+    return defaults;
+}
+
+Json handed_over(const fs::path& file) {
+    platform::allow_file(file);
+    return base::path_text(file);
+}
+
+}  // namespace
+
+Result<> ensure_edit_dir(const RecordFiles& record) {
+    if (!record.imported) return {};
+    auto made = base::make_private_folder(record.work.parent_path());
+    if (!made) return base::fail("Папка правки не создалась: {}", made.error().text);
+    return {};
+}
+
+Result<Json> video_project_get(const std::string& key) {
+    record_files::forget_cached_entry();
+    auto record = record_files::resolve_record(key);
+    if (!record) return base::pass(record);
+    Json info = recorder_facts(key, *record);
+    info["source"] = source_facts(record->source);
+    info["imported"] = record->imported;
+    info["project"] = project_for_page(project_path(*record));
+    info["defaults"] = info["project"].is_null() ? seeded_defaults(*record) : Json();
+    auto background = video_defaults::find_background(record->work);
+    info["bg"] = background ? handed_over(*background) : Json();
+    info["music"] = Json::array();
+    for (const fs::path& copy : music_copies(record->work)) info["music"].push_back(handed_over(copy));
+    return info;
+}
+
+Result<> video_project_save(const std::string& key, const Json& project) {
+    auto record = record_files::resolve_record(key);
+    if (!record) return base::pass(record);
+    if (!project.is_object()) return not_saved("неверный формат.");
+    if (version_of(project) != kVersion) return not_saved("неизвестная версия.");
+    if (base::json_text(project).size() > kLargestProject) return not_saved("слишком большая.");
+    if (auto made = ensure_edit_dir(*record); !made) return made;
+
+    const fs::path file = project_path(*record);
+    const auto stored = read_project(file).state;
+    if (stored == StoredProject::newer)
+        return base::fail("Правку сохранила более новая версия Korvel — обновите программу.");
+    if (stored == StoredProject::unreadable || stored == StoredProject::broken)
+        if (auto kept = set_aside(file); !kept) return not_saved(kept.error().text);
+    auto written = base::write_atomic(file, base::json_text(project, 2));
+    if (!written) return not_saved(written.error().text);
+    return {};
+}
+
+}  // namespace video_edit

@@ -1,0 +1,207 @@
+#include "video_export/destination.h"
+
+#include <fcntl.h>
+#include <unistd.h>
+
+#include <algorithm>
+#include <cerrno>
+#include <cstdio>
+
+#include "base/disk.h"
+#include "base/files.h"
+#include "base/log.h"
+#include "base/text.h"
+#include "config/config.h"
+#include "ffmpeg/work_files.h"
+#include "record_files/exports.h"
+#include "screenrec/screenrec.h"
+#include "sinks/sinks.h"
+#include "video_export/video_export.h"
+
+namespace video_export {
+
+namespace {
+
+constexpr const char* kCannotSaveHere = "Сюда сохранить нельзя. Выберите другую папку.";
+constexpr const char* kLastFolderKey = "video.last_export_dir";
+constexpr size_t kLongestName = 255;  // bytes, of most file systems
+
+// Leaves room for the number that makes a name free.
+std::string fitting_name(std::string_view stem, std::string_view ending) {
+    const size_t room = kLongestName - ending.size() - std::string_view(" (999)").size();
+    return fmt::format("{}{}", base::first_bytes(stem, room), ending);
+}
+
+std::string default_name(const record_files::RecordFiles& record, Format format) {
+    return fitting_name(record.name, fmt::format(" · правка.{}", extension_of(format)));
+}
+
+// By the letters too, while one of them isn't there: the volume may not tell capitals from small ones.
+bool is_same_file(const fs::path& a, const fs::path& b) {
+    std::error_code unknown;
+    if (fs::exists(a, unknown) && fs::exists(b, unknown)) return fs::equivalent(a, b, unknown);
+    return base::lower_ascii(a.native()) == base::lower_ascii(b.native());
+}
+
+Result<Destination> check_chosen(fs::path file, Format format, const std::vector<fs::path>& originals) {
+    const fs::path folder = file.parent_path();
+    const std::string name = file.filename();
+    // The name may hold "%", as titles do.
+    if (!screenrec::is_plain_local_path(folder) || name.empty() || name == "." || name == ".." ||
+        name.contains('\0') || !base::is_folder(folder) || !screenrec::check_dir_writable(folder))
+        return base::fail_text(kCannotSaveHere);
+    if (base::extension(file) != extension_of(format)) {
+        // Nobody was asked about a file of that other name.
+        auto free = sinks::unique_path(
+            folder, fitting_name(record_files::display_stem(file), fmt::format(".{}", extension_of(format))));
+        if (!free) return base::fail_text(kCannotSaveHere);
+        file = *free;
+    }
+    if (base::is_folder(file) || file.filename().native().size() > kLongestName)
+        return base::fail_text(kCannotSaveHere);
+    if (std::ranges::any_of(originals,
+                            [&](const fs::path& original) { return is_same_file(file, original); }))
+        return base::fail("Нельзя сохранить поверх самой записи. Выберите другое имя.");
+    return Destination{folder, file.filename(), base::is_regular_file(file)};
+}
+
+std::unexpected<base::Error> system_failure() {
+    return base::fail_text(base::system_error_text(errno));
+}
+
+Result<> copy_in_blocks(const fs::path& from, const fs::path& to, const base::CancelFlag& cancel) {
+    const base::Fd source(::open(from.c_str(), O_RDONLY | O_CLOEXEC));
+    if (!source) return system_failure();
+    const base::Fd target(::open(to.c_str(), O_WRONLY | O_CREAT | O_EXCL | O_CLOEXEC, 0666));
+    if (!target) return system_failure();
+    std::string block(1 << 20, '\0');
+    while (!cancel.is_set()) {
+        const ssize_t count = ::read(source.get(), block.data(), block.size());
+        if (count == 0) return {};
+        if (count < 0) return system_failure();
+        if (auto written = base::write_all(target.get(), {block.data(), static_cast<size_t>(count)});
+            !written)
+            return written;
+    }
+    return base::fail_cancelled();
+}
+
+// Some network drives can't flush at all.
+Result<> flush(const fs::path& path) {
+    const base::Fd file(::open(path.c_str(), O_RDONLY | O_CLOEXEC));
+    if (!file || (::fsync(file.get()) != 0 && errno != EINVAL)) return system_failure();
+    return {};
+}
+
+// 0 or the system's error number, which is EEXIST when the name is taken and mustn't be.
+int rename_file(const fs::path& from, const fs::path& to, bool replaces) {
+    if (!replaces) {
+        if (::renameat2(AT_FDCWD, from.c_str(), AT_FDCWD, to.c_str(), RENAME_NOREPLACE) == 0) return 0;
+        if (errno != EINVAL && errno != ENOSYS) return errno;
+        // This volume can't look and rename in one step.
+        if (::access(to.c_str(), F_OK) == 0) return EEXIST;
+    }
+    return ::rename(from.c_str(), to.c_str()) == 0 ? 0 : errno;
+}
+
+// On a shared drive a file is busy while a player or a scanner holds it.
+int rename_with_retry(const fs::path& from, const fs::path& to, bool replaces) {
+    constexpr int kAttempts = 30;
+    for (int attempt = 1;; ++attempt) {
+        const int problem = rename_file(from, to, replaces);
+        if (problem == 0 && attempt > 1) base::log_info("файл был занят, переименован с попытки {}", attempt);
+        if ((problem != EBUSY && problem != EACCES && problem != ETXTBSY) || attempt == kAttempts)
+            return problem;
+        base::sleep_ms(100);
+    }
+}
+
+class Placement {
+public:
+    Placement(const Destination& destination, const NoteOutput& note_output, const base::CancelFlag& cancel)
+        : destination_(destination), note_output_(note_output), cancel_(cancel) {}
+    ~Placement() { base::remove_quietly(part_); }
+
+    Result<fs::path> place(fs::path file) const {
+        if (!base::is_folder(destination_.folder)) return base::fail("папки для выгрузки нет");
+        if (auto flushed = flush(file); !flushed) return base::pass(flushed);
+        for (int attempt = 0; attempt < 20; ++attempt) {
+            if (cancel_.is_set()) return base::fail_cancelled();
+            auto target = destination_.replaces ? destination_.folder / destination_.name
+                                                : sinks::unique_path(destination_.folder, destination_.name);
+            if (!target) return target;
+            note_output_(*target);
+            const int problem = rename_with_retry(file, *target, destination_.replaces);
+            if (problem == 0) return target;
+            if (problem == EXDEV && file != part_) return place_copy_of(file);
+            if (problem != EEXIST) return base::fail_text(base::system_error_text(problem));
+        }
+        return base::fail("не нашлось свободного имени");
+    }
+
+private:
+    Result<fs::path> place_copy_of(const fs::path& file) const {
+        base::remove_quietly(part_);
+        if (auto copied = copy_in_blocks(file, part_, cancel_); !copied) return base::pass(copied);
+        return place(part_);
+    }
+
+    const Destination& destination_;
+    const NoteOutput& note_output_;
+    const base::CancelFlag& cancel_;
+    // For the way to another volume.
+    const fs::path part_ = destination_.folder / fitting_name("." + destination_.name, ".part");
+};
+
+}  // namespace
+
+Result<std::string> video_export_suggest(const std::string& key, const std::string& format_name) {
+    auto format = format_named(format_name);
+    if (!format) return base::fail_text(kUnreadableJob);
+    auto record = record_files::resolve_record(key);
+    if (!record) return base::pass(record);
+    const Json settings = config::load();
+    fs::path folder = config::get_str(settings, kLastFolderKey);
+    if (!screenrec::is_plain_local_path(folder) || !base::is_folder(folder))
+        folder = record_files::default_export_dir(settings);
+    const std::string name = default_name(*record, *format);
+    return base::path_text(sinks::unique_path(folder, name).value_or(folder / name));
+}
+
+Result<Destination> default_destination(const record_files::RecordFiles& record, Format format) {
+    const fs::path folder = record_files::default_export_dir(config::load());
+    if (!screenrec::is_plain_local_path(folder))
+        return base::fail(
+            "Папка для выгрузки задана неверно. Выберите её заново в настройках «Запись экрана».");
+    if (!base::is_folder(folder))
+        return base::fail(
+            "Папки для выгрузки нет — её переименовали или отключили диск. Выберите папку в настройках "
+            "«Запись "
+            "экрана».");
+    if (!screenrec::check_dir_writable(folder)) return base::fail_text(kExportDirNotWritable);
+    return Destination{folder, default_name(record, format)};
+}
+
+Result<Destination> chosen_destination(const fs::path& chosen, Format format,
+                                       const std::vector<fs::path>& originals) {
+    auto destination = check_chosen(chosen, format, originals);
+    if (destination)
+        (void)config::change([&](Json& settings) {
+            config::set(settings, kLastFolderKey, base::path_text(destination->folder));
+        });
+    else
+        base::log_warn("выгрузка: файл из «Сохранить как» не годится");
+    return destination;
+}
+
+Result<fs::path> place_result(const fs::path& result, const Destination& destination,
+                              const NoteOutput& note_output, const base::CancelFlag& cancel) {
+    auto placed = Placement(destination, note_output, cancel).place(result);
+    if (placed) (void)flush(destination.folder);
+    if (placed || placed.error().cancelled()) return placed;
+    base::log_warn("выгрузка: итог не перенёсся в папку выгрузок: {}", placed.error().text);
+    const bool full = placed.error().text == base::system_error_text(ENOSPC);
+    return base::fail_text(full ? ffmpeg::kDiskFull : kExportDirNotWritable);
+}
+
+}  // namespace video_export

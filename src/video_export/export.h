@@ -1,0 +1,32 @@
+#pragma once
+
+#include "video_export/destination.h"
+#include "video_export/job.h"
+
+namespace video_export {
+
+struct WebcamSource {
+    fs::path file;
+    double offset_sec = 0;  // where it starts in the source; may be negative
+    double duration_sec = 0;
+};
+
+// A job with all the files that it needs: what waits in the queue.
+struct Export {
+    std::string key;
+    ExportJob job;
+    fs::path video;
+    ffmpeg::MediaProbe probe;
+    fs::path anchor;  // beside which the plug-ins' settings lie
+    std::optional<WebcamSource> webcam;
+    std::optional<fs::path> clean_mic;  // in place of the video's microphone track
+    fs::path work_parent;               // where the work folder is made
+    Destination destination;
+};
+
+// A camera or a clean microphone that can't be had is done without; whatever else is wrong is the error.
+Result<Export> prepare_export(Json job);
+
+Result<> check_room(const Export& work);  // for the work files and for the result
+
+}  // namespace video_export

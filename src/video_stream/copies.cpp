@@ -1,0 +1,96 @@
+#include "video_stream/copies.h"
+
+#include <algorithm>
+
+#include "base/disk.h"
+#include "base/files.h"
+#include "base/log.h"
+#include "base/text.h"
+#include "base/time.h"
+#include "ffmpeg/encoders.h"
+#include "ffmpeg/ffmpeg.h"
+#include "shell/shell.h"
+#include "video_stream/folder.h"
+#include "video_stream/session.h"
+
+namespace video_stream {
+
+namespace {
+
+ffmpeg::Arguments copy_arguments(const fs::path& source, const ffmpeg::Encoder& encoder,
+                                 const fs::path& part) {
+    ffmpeg::Arguments arguments = ffmpeg::media_input(source);
+    ffmpeg::append(arguments, {"-sn", "-dn", "-vf", playable_picture(720)});
+    ffmpeg::append(arguments, encoder.arguments);
+    // Key frames close together make seeking quick.
+    ffmpeg::append(arguments, {"-g", "60", "-c:a", "aac", "-b:a", "128k", ffmpeg::file_url(part)});
+    return arguments;
+}
+
+base::Result<> build_preview_copy(const fs::path& source, const fs::path& copy, const base::CancelFlag& stop,
+                                  const std::function<void(double)>& report) {
+    auto converter = ffmpeg::ffmpeg_path();
+    if (!converter) return base::pass(converter);
+    if (auto made = base::make_private_folder(copy.parent_path()); !made) return made;
+    const auto duration = ffmpeg::ffprobe_duration(source);
+    auto on_progress = [&](uint64_t, uint64_t us) {
+        if (duration) report(std::min(us / 1e6 / *duration, 1.0));
+    };
+    const fs::path part = part_path(copy);
+    base::ScopeGuard clear_up([&] { base::remove_quietly(part); });
+    std::string problem;
+    for (const ffmpeg::Encoder& encoder : ffmpeg::h264_encoders(25, {"-preset", "ultrafast"})) {
+        const auto ran = ffmpeg::run_with_progress(*converter, {}, copy_arguments(source, encoder, part),
+                                                   {.cancel = stop, .background = true}, on_progress);
+        if (ran.kind == ran.cancelled || shell::EXITING) return base::fail_cancelled();
+        // A copy is used for ever, so it must at least open.
+        if (ran.kind == ran.finished && ffmpeg::ffprobe_duration(part)) return base::move_durably(part, copy);
+        problem = ran.kind == ran.finished ? "копия не читается" : ran.text;
+    }
+    return base::fail("предпросмотр не собрался: {}", base::first_chars(problem, 200));
+}
+
+}  // namespace
+
+base::Result<> CopyBuilder::start(const std::string& file, const fs::path& source, const fs::path& copy) {
+    std::lock_guard lock(mutex_);
+    std::erase_if(threads_, [&](const auto& thread) { return !unfinished_.contains(thread.first); });
+    if (unfinished_.contains(copy)) return {};
+    auto thread = base::spawn("kv-preview",
+                              [=, this](const base::CancelFlag& stop) { build(file, source, copy, stop); });
+    if (!thread) return base::pass(thread);
+    unfinished_.insert(copy);
+    threads_[copy] = std::move(*thread);
+    return {};
+}
+
+void CopyBuilder::build(const std::string& file, const fs::path& source, const fs::path& copy,
+                        const base::CancelFlag& stop) {
+    const int64_t started = base::steady_millis();
+    base::log_info("копия для просмотра: собираю {}", file);
+    base::Result<> built = base::fail("Внутренняя ошибка — подробности в журнале");
+    base::run_guarded("kv-preview", [&] {
+        built = build_preview_copy(source, copy, stop, [&](double pct) {
+            emit_("preview:progress", {{"file", file}, {"pct", pct}});
+        });
+    });
+    // Whoever asks again on hearing of a failure gets a new build.
+    std::lock_guard lock(mutex_);
+    unfinished_.erase(copy);
+    if (built) {
+        base::log_info("копия для просмотра готова за {} с", (base::steady_millis() - started + 500) / 1000);
+        emit_("preview:ready", {{"file", file}, {"path", base::path_text(copy)}});
+    } else {
+        base::log_warn("копия для просмотра не собралась: {}", built.error().text);
+        emit_("preview:error", {{"file", file}, {"message", built.error().text}});
+    }
+}
+
+std::vector<fs::path> CopyBuilder::parts() const {
+    std::lock_guard lock(mutex_);
+    std::vector<fs::path> parts;
+    for (const fs::path& copy : unfinished_) parts.push_back(part_path(copy));
+    return parts;
+}
+
+}  // namespace video_stream

@@ -1,0 +1,34 @@
+#include "video_stream/session.h"
+
+#include <fmt/format.h>
+
+#include <algorithm>
+
+namespace video_stream {
+
+// A rest of less than half a second may hold no frame, so it is no segment.
+uint32_t StreamSession::segments() const {
+    return std::max(static_cast<uint32_t>((duration_sec + kSegmentSec - 0.499999) / kSegmentSec), 1u);
+}
+
+fs::path StreamSession::segment_file(uint32_t number) const {
+    return folder / fmt::format("seg{}.ts", number);
+}
+
+std::string StreamSession::playlist() const {
+    std::string text = fmt::format(
+        "#EXTM3U\n#EXT-X-VERSION:3\n#EXT-X-TARGETDURATION:{}\n#EXT-X-MEDIA-SEQUENCE:0\n#EXT-X-PLAYLIST-TYPE:"
+        "VOD\n"
+        "#EXT-X-INDEPENDENT-SEGMENTS\n",
+        kSegmentSec);
+    for (uint32_t i = 0; i < segments(); ++i)
+        text += fmt::format("#EXTINF:{:.3f},\nseg{}.ts\n",
+                            std::clamp<double>(duration_sec - i * kSegmentSec, 0.001, kSegmentSec), i);
+    return text + "#EXT-X-ENDLIST\n";
+}
+
+std::string playable_picture(int most_height) {
+    return fmt::format("fps=30,scale=-2:'2*trunc(min({},ih)/2)',format=yuv420p", most_height);
+}
+
+}  // namespace video_stream

@@ -1,0 +1,73 @@
+#include "video_stream/video_stream.h"
+
+#include <cmath>
+
+#include "base/cache.h"
+#include "base/files.h"
+#include "video_stream/copies.h"
+#include "video_stream/folder.h"
+#include "video_stream/streams.h"
+
+namespace video_stream {
+
+namespace {
+
+using base::Json;
+
+// The converters work in other folders.
+fs::path absolute_path(const std::string& file) {
+    std::error_code ignored;
+    return fs::absolute(file, ignored);
+}
+
+// Counts as its use.
+std::optional<std::string> finished_copy(const std::string& name) {
+    const fs::path copy = copy_path(name);
+    if (!base::is_regular_file(copy)) return std::nullopt;
+    base::touch(copy);
+    return base::path_text(copy);
+}
+
+}  // namespace
+
+struct Playback::Parts {
+    explicit Parts(platform::Emit emit) : copies(std::move(emit)) {}
+    StreamConverter converter;
+    Streams streams{converter};
+    CopyBuilder copies;
+};
+
+Playback::Playback(platform::Emit emit) : parts_(std::make_unique<Parts>(std::move(emit))) {}
+Playback::~Playback() = default;
+
+base::Result<Json> Playback::open_stream(const std::string& file) {
+    const fs::path source = absolute_path(file);
+    auto name = preview_copy_name(source);
+    if (!name) return base::pass(name);
+    if (auto copy = finished_copy(*name)) return Json{{"copy", *copy}};
+    auto session = parts_->streams.open(source, *name);
+    if (!session) return base::pass(session);
+    return Json{{"sid", session->sid}, {"ms", std::llround(session->duration_sec * 1000)}};
+}
+
+platform::MediaAnswer Playback::serve(std::string_view path) {
+    return parts_->streams.serve(path);
+}
+
+base::Result<Json> Playback::make_preview(const std::string& file) {
+    const fs::path source = absolute_path(file);
+    auto name = preview_copy_name(source);
+    if (!name) return base::pass(name);
+    if (auto copy = finished_copy(*name)) return Json(*copy);
+    if (auto started = parts_->copies.start(file, source, copy_path(*name)); !started)
+        return base::pass(started);
+    return Json();
+}
+
+std::vector<fs::path> Playback::in_use() const {
+    std::vector<fs::path> used = parts_->copies.parts();
+    if (auto folder = parts_->converter.folder()) used.push_back(*folder);
+    return used;
+}
+
+}  // namespace video_stream

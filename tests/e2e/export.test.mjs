@@ -1,0 +1,63 @@
+// Exports in the real program: their commands and events, and what its end leaves of them.
+import assert from 'node:assert/strict';
+import { execFileSync } from 'node:child_process';
+import { existsSync, mkdirSync, mkdtempSync, readFileSync, readdirSync, rmSync, writeFileSync } from 'node:fs';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import { test } from 'node:test';
+
+import { Korvel, removeHome, until } from './korvel.mjs';
+import { NUMBERING, addRecord, ffmpeg, numbersIn, plainJob } from './videos.mjs';
+
+const isAlive = (pid) => existsSync(`/proc/${pid}`) && !readFileSync(`/proc/${pid}/stat`, 'utf8').includes(') Z');
+
+test('an export outlives neither a kill nor quitting, and the next one is whole', async (t) => {
+  const home = mkdtempSync(join(tmpdir(), 'korvel-export-'));
+  t.after(() => removeHome(home));
+  const [key, out, bin, hold, pidFile] = ['Урок.mp4', 'out', 'bin', 'hold', 'pid'].map((name) => join(home, name));
+  ffmpeg('-f', 'lavfi', '-i', `color=gray:s=192x96:r=30:d=4,${NUMBERING}`, '-f', 'lavfi', '-i', 'sine=d=4', key);
+  const source = readFileSync(key);
+
+  // While the file "hold" is there, the last conversion never ends, and its result lies half written.
+  const real = (program) => execFileSync('which', [program], { encoding: 'utf8' }).trim();
+  [out, bin].forEach((folder) => mkdirSync(folder));
+  writeFileSync(join(bin, 'ffprobe'), `#!/bin/sh\nexec ${real('ffprobe')} "$@"\n`, { mode: 0o755 });
+  writeFileSync(join(bin, 'ffmpeg'), `#!/bin/sh
+    case "$*" in *file:out.mp4) [ -e ${hold} ] && echo half >out.mp4 && echo $$ >${pidFile} && exec sleep 600;; esac
+    exec ${real('ffmpeg')} "$@"\n`, { mode: 0o755 });
+  addRecord(new Korvel(home), key, 4);
+
+  const start = () => Korvel.start(t, { home, settings: { video: { export_dir: out } }, env: { PATH: `${bin}:${process.env.PATH}` } });
+  const job = plainJob(key, 192, 96, [[1000, 1100], [3000, 3100]]);
+  const workFolders = (app) => readdirSync(app.path('Правка видео')).filter((name) => name.startsWith('.korvel-export-'));
+  async function startHeld(app) {
+    rmSync(pidFile, { force: true });
+    writeFileSync(hold, '');
+    await app.call('video_export_start', { job });
+    return until(() => existsSync(pidFile) && Number(readFileSync(pidFile, 'utf8')), 'the last conversion', 60_000);
+  }
+
+  let app = await start();
+  let converter = await startHeld(app);
+  app.child.kill('SIGKILL');
+  await until(() => !isAlive(converter), 'the converter to end with the program');
+  assert.equal(workFolders(app).length, 1);
+
+  app = await start();
+  converter = await startHeld(app);
+  assert.equal((await app.call('video_export_status')).current.state, 'running');
+  await app.stop();
+  assert.ok(!isAlive(converter));
+  assert.match(app.log(), /выход: прерываю выгрузку ролика/);
+  assert.deepEqual([readdirSync(out), workFolders(app)], [[], []]);
+
+  rmSync(hold);
+  app = await start();
+  const suggested = await app.call('video_export_suggest', { key, format: 'mp4' });
+  const id = await app.call('video_export_start', { job: { ...job, dest_path: suggested } });
+  assert.equal((await app.event('video:export')).payload.state, 'queued');
+  const { payload } = await app.event('video:export', ({ state }) => ['done', 'error'].includes(state), 60_000);
+  assert.deepEqual([payload.id, payload.path], [id, join(out, 'Урок · правка.mp4')], app.log());
+  assert.deepEqual(numbersIn(payload.path), [30, 31, 32, 90, 91, 92]);
+  assert.deepEqual(readFileSync(key), source);
+});

@@ -1,0 +1,188 @@
+#include "base/numbers.h"
+#include "screenrec/screenrec.h"
+#include "video_export/exporting.h"
+#include "video_export/webp.h"
+
+using testing::HasSubstr;
+
+namespace {
+
+using PictureTest = ExportTest;
+
+constexpr Colour kGreen{32, 160, 64}, kWhite{255, 255, 255}, kYellow{240, 220, 0};
+
+// What a player shows at the moment of each frame of the clip.
+std::vector<int> shown_in_editor(const Json& job, int last_frame) {
+    const int fps = job["fps"];
+    std::vector<int> numbers;
+    double clip_ms = 0;
+    for (const Json& segment : job["segments"]) {
+        const double from = segment[0], length = segment[1].get<double>() - from;
+        const double out = segment.size() > 2 ? segment[2].get<double>() : length;
+        for (double ms; (ms = numbers.size() * 1000.0 / fps - clip_ms) < out;)
+            numbers.push_back(
+                std::min(static_cast<int>((from + ms * length / out + 2) * 30 / 1000), last_frame));
+        clip_ms += out;
+    }
+    return numbers;
+}
+
+}  // namespace
+
+TEST_F(PictureTest, EveryFrameIsTheOneThatTheEditorShowed) {
+    make_numbered(video, 10);
+    for (
+        const char* changes : {
+            R"({"segments": [[0, 500], [2000, 2501]], "frames": 31})",
+            R"({"segments": [[1010, 1400], [1470, 1520], [2990, 3100]]})",  // between frames, before key
+                                                                            // frames
+            R"({"segments": [[0, 2000, 1000, 0], [2000, 2500], [3000, 7000, 500, 1], [7000, 8500, 1000, 0]]})",
+            R"({"segments": [[500, 3000]], "fps": 12})",
+            R"({"segments": [[500, 1000]], "fps": 60})",
+            R"({"segments": [[9000, 9650], [9650, 9800, 19, 0], [9800, 10200], [10900, 11500]]})",  // over
+                                                                                                    // the end
+            R"({"segments": [[0, 100], [200, 300], [400, 500], [600, 700], [800, 900], [1000, 1100], [1200, 1300],
+                              [1400, 1410], [1500, 1510], [1600, 1700], [1800, 1900], [2000, 2030]]})",
+        }) {
+        const Json sent = job(changes);
+        EXPECT_EQ(Frames(exported(sent)).numbers(), shown_in_editor(sent, 299)) << changes;
+    }
+}
+
+TEST_F(PictureTest, OtherContainersAreCutAsExactly) {
+    for (const char* name : {"a.mkv", "a.ts", "a.avi"}) {
+        Json sent = job(R"({"segments": [[1000, 1500], [3200, 4500]]})");
+        sent["key"] = import(make_numbered(home / name, 4, {"-c:v", "libx264", "-bf", "0"}));
+        EXPECT_EQ(Frames(exported(sent)).numbers(), shown_in_editor(sent, 119)) << name;
+    }
+}
+
+TEST_F(PictureTest, NoFrameIsDoubledOrLostWherePiecesMeet) {
+    make_numbered(video, 60.2, {"-preset", "ultrafast"});
+    const std::pair<const char*, const char*> cases[] = {{R"({"segments": [[0, 60000]]})", "1 кусков"},
+                                                         {R"({"segments": [[10, 60011]]})", "2 кусков"},
+                                                         {R"({"segments": [[0, 60200]]})", "2 кусков"}};
+    for (auto [changes, pieces] : cases) {
+        const size_t logged = log().size();
+        const Json sent = job(changes);
+        EXPECT_EQ(Frames(exported(sent)).numbers(), shown_in_editor(sent, 1805)) << changes;
+        EXPECT_THAT(log().substr(logged), HasSubstr(pieces));
+    }
+}
+
+TEST_F(PictureTest, ZoomAndSpritesMoveOnTheirFrames) {
+    make_numbered(video, 4);
+    Json sent = job(R"({"segments": [[0, 400], [1000, 1300], [2000, 2300]], "stage": {"w": 256, "h": 192},
+                        "content": {"x": 32, "y": 16, "w": 192, "h": 96}, "camera": []})");
+    sent["backdrop_png"] = "data:image/png;base64," + png(256, 192, "0x20A040");
+    sent["mask_png"] =
+        png(192, 96, "white", "pad=208:96:16:color=black@0,crop=192:96:0:0");  // hides the left edge
+    sent["chrome"] = {{"png", png(192, 16, "white")}, {"x", 32}, {"y", 0}};
+    sent["cursor"]["png"] = png(64, 64, "white");
+    sent["ripples"] = {{"png", png(32, 32, "0xF0DC00")},
+                       {"slots", Json::parse("[[], [[7, 200, 120, 16, 1], [9, 0, 0, 2, 0]]]")}};
+    for (int frame = 0; frame < 30; ++frame) {
+        sent["camera"].push_back(frame % 3 == 0   ? Json{frame, 0, 0, 192, 96}
+                                 : frame % 3 == 1 ? Json{frame, 0, 32, 64, 32}
+                                                  : Json{frame, 112, 32, 80, 40});
+        sent["cursor"]["track"].push_back(
+            {frame, 8 * frame - 8, 144, frame % 2 ? 32 : 16, frame % 5 == 4 ? 0.5 : 1.0});
+    }
+
+    const Frames clip(exported(sent), 256, 192);
+    ASSERT_EQ(clip.count(), 30);
+    for (int frame = 0; frame < 30; ++frame) {
+        SCOPED_TRACE(frame);
+        EXPECT_THAT(clip.at(frame, 40, 80), Shows(kGreen));
+        EXPECT_THAT(clip.at(frame, 100, 6), Shows(kWhite));
+        EXPECT_THAT(clip.at(frame, 70, 80), Shows(frame % 3 == 2 ? kBlue : kRed));
+        EXPECT_THAT(clip.at(frame, 200, 80), Shows(frame % 3 == 1 ? kRed : kBlue));
+        EXPECT_EQ(clip.at(frame, 208, 128).is_near(kYellow, 40), frame == 7 || frame == 8);
+
+        auto pointer_at = [&](int x, int y) { return clip.at(frame, 8 * frame + x, y).r; };
+        EXPECT_NEAR(pointer_at(2, 150), frame % 5 == 4 ? 144 : 255, 30);
+        EXPECT_EQ(pointer_at(2, 168) > 100, frame % 2 == 1);
+        EXPECT_TRUE(frame < 2 || (pointer_at(-4, 150) > 100 && pointer_at(-12, 150) < 100));
+    }
+}
+
+TEST_F(PictureTest, AreasAreHiddenAndLitOnTheirFrames) {
+    make_numbered(video, 1);
+    Json sent = job(
+        R"({"blur": [[2, 4, 64, 32, 64, 64, 0, 15], [6, 8, 64, 32, 64, 64, 1, 64], [8, 9, 0, 94, 2, 2, 0, 1],
+                                 [9, 10, 0, 94, 2, 2, 1, 2]],
+                        "spot": {"runs": [[12, 14, 0, 32, 64, 64, 50, -1], [16, 18, 0, 32, 64, 64, 50, 0]]}})");
+    sent["spot"]["masks"] = {png(32, 64, "white", "pad=64:64:color=black@0")};
+    const Frames clip(exported(sent));
+    ASSERT_EQ(clip.count(), 30);
+    for (int frame = 0; frame < 30; ++frame) {
+        SCOPED_TRACE(frame);
+        const int pair = frame / 2;
+        EXPECT_EQ(!clip.at(frame, 90, 64).is_near(kRed, 30) && clip.at(frame, 90, 64).b > 70,
+                  pair == 1 || pair == 3);
+        EXPECT_THAT(clip.at(frame, 160, 64), Shows(pair == 6 || pair == 8 ? Colour{20, 30, 100} : kBlue));
+        EXPECT_THAT(clip.at(frame, 16, 64), Shows(kRed));
+        EXPECT_THAT(clip.at(frame, 48, 64), Shows(pair == 8 ? Colour{100, 20, 20} : kRed));
+    }
+}
+
+TEST_F(PictureTest, WebcamKeepsInStepAndChangesItsView) {
+    make_numbered(video, 4);
+    Json sent = job(R"({"segments": [[0, 1000], [1500, 3500]], "stage": {"w": 192, "h": 288},
+                        "webcam": {"x": 0, "y": 96, "w": 192, "h": 96, "crop": [0, 0, 192, 96]},
+                        "webcam_runs": [[20, 21, -1], [21, 23, 0]]})");
+    sent["backdrop_png"] = png(192, 288, "0x20A040");
+    sent["webcam"]["mask_png"] = png(192, 48, "white", "pad=192:96:color=black@0");
+    sent["webcam_layouts"] = Json::array({sent["webcam"]});
+    sent["webcam_layouts"][0]["y"] = 192;
+    sent["webcam"]["ring_png"] = png(16, 16, "0xF0DC00", "pad=192:96:0:80:color=black@0");
+    EXPECT_THAT(Frames(exported(sent), 192, 288).at(0, 50, 130), Shows(kGreen));
+    EXPECT_THAT(log(), HasSubstr("файла камеры нет"));
+
+    // It starts at frame 15 of the screen and ends at frame 75, then lingers for 15 frames.
+    const auto camera = screenrec::camera_companion_paths(video);
+    make_numbered(camera.video, 2);
+    write(camera.description, screenrec::camera_json_text({500, 192, 96}, "Камера"));
+    const fs::path file = exported(sent);
+    const Frames clip(file, 192, 288);
+    ASSERT_EQ(clip.count(), 90);
+    for (int frame = 0; frame < 90; ++frame) {
+        SCOPED_TRACE(frame);
+        const int source = frame < 30 ? frame : frame + 15, filmed = std::clamp(source - 15, 0, 59);
+        const bool moved = frame == 21 || frame == 22, at_home = !moved && frame != 20 && source < 90;
+        EXPECT_EQ(clip.number(frame), source);
+        EXPECT_THAT(clip.at(frame, 50, 130), Shows(at_home ? kRed : kGreen));
+        EXPECT_THAT(clip.at(frame, 50, 226), Shows(moved ? kRed : kGreen));
+        EXPECT_THAT(clip.at(frame, 50, 170), Shows(kGreen));
+        EXPECT_EQ(clip.at(frame, 8, 184).is_near(kYellow, 40), at_home);
+        EXPECT_TRUE(!(at_home || moved) || clip.number(frame, 0, moved ? 192 : 96) == filmed);
+    }
+
+    // Four pieces, two of them very short, and every frame still has its own time.
+    const std::string times =
+        run("ffprobe", {"-show_entries", "frame=pts_time", "-of", "default=nw=1:nk=1", file});
+    int frame = 0;
+    for (std::string_view time : base::split_lines(base::trim(times)))
+        EXPECT_NEAR(base::parse_number(time).value_or(-1), frame++ / 30.0, 0.0002);
+}
+
+TEST_F(PictureTest, AnimationsKeepTheirFramesAndColours) {
+    make_numbered(video, 4, three_tracks(4));
+    Json sent =
+        job(R"({"format": "gif", "fps": 15, "segments": [[0, 1000], [2000, 3001]], "music": [{"file": "x",
+                        "at_ms": -1, "len_ms": 0, "volume": 0}]})");
+    const Frames gif(exported(sent));
+    EXPECT_EQ(gif.numbers(), shown_in_editor(sent, 119));
+    EXPECT_THAT(gif.at(3, 40, 60), Shows(kRed));
+
+    sent["format"] = "webp";
+    const fs::path webp = exported(sent);
+    EXPECT_NEAR(video_export::webp_duration_ms(webp).value_or(0), 31 * 1000 / 15, 10);
+    fs::resize_file(webp, fs::file_size(webp) - 2);
+    EXPECT_FALSE(video_export::webp_duration_ms(webp));
+
+    // Where nothing moves it is a still picture, and that the converter can read.
+    sent["camera"] = {{0, 0, 32, 64, 32}};
+    sent["segments"] = {{0, 60}};
+    EXPECT_THAT(Frames(exported(sent)).at(0, 40, 60), Shows(kRed));
+}

@@ -1,0 +1,208 @@
+#include "base/hash.h"
+#include "config/config.h"
+#include "record_files/exports.h"
+#include "support/manual_clock.h"
+#include "video_export/exporting.h"
+#include "video_export/progress.h"
+#include "video_export/render.h"
+
+using testing::ElementsAre;
+using testing::HasSubstr;
+using testing::IsEmpty;
+using testing::StartsWith;
+using testing::UnorderedElementsAre;
+using namespace std::chrono_literals;
+
+namespace {
+
+class QueueTest : public ExportTest {
+protected:
+    ~QueueTest() override {
+        EXPECT_EQ(base::running_children(), 0u);
+        EXPECT_EQ(read(video), source_);
+        EXPECT_THAT(base::entries_of(video.parent_path()), ElementsAre(video));
+    }
+
+    // The converter of a piece waits, and tells its pid.
+    void hold_converters() {
+        before_pieces(fmt::format(
+            "echo $$ >{0}/pid.part; mv {0}/pid.part {0}/pid; until [ -e {0}/go ]; do sleep 0.02; done",
+            home.native()));
+    }
+    void wait_for_converter() {
+        ASSERT_TRUE(eventually([&] { return fs::exists(home / "pid"); }));
+    }
+    bool is_converter_stopped() const {
+        const std::string pid = read(home / "pid");
+        return read(fmt::format("/proc/{}/status", base::trim(pid))).contains("T (stopped)");
+    }
+    void release_converters() { write(home / "go", ""); }
+
+private:
+    const std::string source_ = read(make_numbered(video, 2));
+};
+
+}  // namespace
+
+TEST_F(QueueTest, ExportWaitsForARecordingAndGoesOn) {
+    hold_converters();
+    const uint64_t id = start(job());
+    wait_for_converter();
+    recording = true;
+    EXPECT_EQ(wait_for(id, {"waiting"})["reason"], "идёт запись");
+    EXPECT_TRUE(eventually([&] { return is_converter_stopped(); }));
+    EXPECT_EQ(queue.status()["current"]["state"], "waiting");
+    release_converters();
+    recording = false;
+    const Json end = wait_for(id);
+    EXPECT_EQ(end["bytes"], fs::file_size(out / "clip.mp4"));
+
+    std::vector<std::string> states;
+    double pct = 0;
+    for (const Json& event : events_of(id)) {
+        const std::string state = event["state"];
+        if (states.empty() || states.back() != state) states.push_back(state);
+        EXPECT_GE(event["pct"].get<double>(), std::exchange(pct, event["pct"]));
+    }
+    EXPECT_THAT(states, ElementsAre("queued", "running", "waiting", "running", "done"));
+    EXPECT_EQ(queue.status()["recent"], Json::array({end}));
+}
+
+TEST_F(QueueTest, CancelAndQuitLeaveNothing) {
+    hold_converters();
+    const uint64_t running = start(job()), dropped = start(job()), next = start(job()), last = start(job());
+    wait_for_converter();
+    queue.cancel(dropped);
+    EXPECT_EQ(events_of(dropped).back()["state"], "cancelled");
+    EXPECT_EQ(queue.status()["queued"].size(), 2u);
+    queue.cancel(running);
+    EXPECT_EQ(wait_for(running)["state"], "cancelled");
+
+    wait_for(next, {"running"});
+    queue.wind_down(60s);
+    EXPECT_FALSE(queue.busy());
+    EXPECT_EQ(events_of(next).back()["state"], "cancelled");
+    EXPECT_EQ(events_of(last).back()["reason"], "Выход из программы.");
+    EXPECT_THAT(base::entries_of(out), IsEmpty());
+}
+
+TEST_F(QueueTest, QuitGoesOnWhenTheExportDoesNotEnd) {
+    base::Channel<bool> asked, answer;
+    video_export::ExportQueue stuck({.emit = [](auto, auto) {},
+                                     .busy_reason =
+                                         [&] {
+                                             asked.send(true);
+                                             answer.receive();
+                                             return std::nullopt;
+                                         }});
+    ASSERT_TRUE(stuck.start(job()));
+    asked.receive();
+    stuck.wind_down(10ms);
+    answer.close();
+    EXPECT_THAT(log(), HasSubstr("выход: выгрузка не успела убрать за собой"));
+}
+
+TEST_F(QueueTest, FailureIsNeverCalledDone) {
+    write(out / "clip.mp4", "the old file");
+    write(video.parent_path() / ".korvel-export-1-1/v0000.mp4", "left by a kill");
+    const std::pair<const char*, const char*> cases[] = {
+        {"echo 'No space left on device' >&2; exit 1", "Кончилось место на диске."},
+        {"sed -i 's/end_frame=30/end_frame=20/' g0000.txt",
+         "FFmpeg остановился с ошибкой"},  // ends well, too early
+        {"echo frame=30; echo progress=end; ffmpeg -f lavfi -i color=r=30:d=0.5 v0000.mp4; exit 0",
+         "FFmpeg остановился с ошибкой"},  // counts frames that it doesn't write
+    };
+    Json sent = job();
+    sent["dest_path"] = (out / "clip.mp4").native();
+    for (auto [commands, reason] : cases) {
+        before_pieces(commands);
+        EXPECT_THAT(base::json_string(wait_for(start(sent)), "reason"), StartsWith(reason)) << commands;
+    }
+    EXPECT_THAT(log(), HasSubstr("в out.mp4 кадров 15 вместо 30"));
+    EXPECT_THAT(base::entries_of(out), ElementsAre(out / "clip.mp4"));
+    EXPECT_EQ(read(out / "clip.mp4"), "the old file");
+}
+
+TEST_F(QueueTest, NextEncoderStandsInForOneThatFails) {
+    using namespace video_export;
+    const Export work = prepare_export(job()).value();
+    auto encoders = encoders_for(work.job);
+    encoders.insert(encoders.begin(), {"absent", {"-c:v", "no_such_encoder"}});
+    EXPECT_EQ(videos::Frames(render(work, {"ffmpeg", out}, encoders, [](double) {}).file.value()).count(),
+              30);
+}
+
+TEST_F(QueueTest, NoFileIsLostToAnotherOfItsName) {
+    ASSERT_TRUE(
+        config::change([&](Json& settings) { config::set(settings, "video.export_dir", out.native()); }));
+    const fs::path first = out / "Урок 100% · правка.mp4", second = out / "Урок 100% · правка (2).mp4";
+    Json sent = job();
+    sent["dest_path"] = video_export::video_export_suggest(key, "mp4").value();
+    ASSERT_EQ(sent["dest_path"], first.native());
+    recording = true;
+    const uint64_t one = start(sent), two = start(sent);
+    recording = false;
+    EXPECT_EQ(wait_for(one)["path"], first.native());
+    EXPECT_EQ(wait_for(two)["path"], second.native());
+    EXPECT_THAT(announced, ElementsAre(first, second));
+
+    // One that was there when it was chosen is replaced.
+    sent["segments"] = {{0, 100}};
+    EXPECT_EQ(Frames(exported(sent)).count(), 3);
+    EXPECT_THAT(record_files::record_exports(key), ElementsAre(first, second));
+
+    const fs::path long_named = home / (std::string(250, 'a') + ".mp4");
+    fs::copy(video, long_named);
+    sent.update({{"key", import(long_named)}, {"dest_path", "  "}});
+    EXPECT_THAT(exported(sent).native(), testing::EndsWith("a · правка.mp4"));
+    EXPECT_THAT(exported(sent).native(), testing::EndsWith("a · правка (2).mp4"));
+}
+
+TEST_F(QueueTest, BadDestinationsAreRefusedAtOnce) {
+    fs::create_symlink(video, out / "link.mp4");
+    fs::create_directory(out / "folder.mp4");
+    const std::pair<std::string, const char*> cases[] = {{out / "link.mp4", "Нельзя сохранить поверх"},
+                                                         {out / "folder.mp4", "Сюда сохранить нельзя"},
+                                                         {home / "gone/a.mp4", "Сюда сохранить нельзя"},
+                                                         {"a.mp4", "Сюда сохранить нельзя"},
+                                                         {"", "Папки для выгрузки нет"}};
+    ASSERT_TRUE(config::change(
+        [&](Json& settings) { config::set(settings, "video.export_dir", (home / "gone").native()); }));
+    Json sent = job();
+    for (const auto& [path, refusal] : cases) {
+        sent["dest_path"] = path;
+        EXPECT_THAT(queue.start(sent).error().text, StartsWith(refusal)) << path;
+    }
+    EXPECT_FALSE(queue.busy());
+}
+
+TEST_F(QueueTest, ResultCrossesToAnotherVolume) {
+    const fs::path far = fs::path("/dev/shm") / ("korvel-test-" + base::random_hex(8));
+    base::ScopeGuard clear_up([&] { fs::remove_all(far); });
+    write(far / "a.mp4", "taken");
+    const std::string bytes(3 << 20, 'v');
+    write(out / "result", bytes);
+    auto placed = video_export::place_result(out / "result", {far, "a.mp4"}, [](const fs::path&) {}, {});
+    EXPECT_EQ(read(placed.value()), bytes);
+    EXPECT_THAT(base::entries_of(far), UnorderedElementsAre(far / "a.mp4", far / "a (2).mp4"));
+}
+
+TEST(Progress, WaitingIsNoPartOfTheEstimate) {
+    ManualClock clock;
+    std::vector<Json> told;
+    video_export::Progress progress(
+        1, "key", [&](Json event) { told.push_back(event); }, clock);
+    clock.advance(10s);
+    progress.reach(0.25);
+    progress.reach(0.5);  // too soon to be told
+    ASSERT_EQ(told.size(), 1u);
+    EXPECT_EQ(told.back()["eta_sec"], 30);
+    progress.wait_for("идёт запись");
+    clock.advance(1h);
+    progress.reach(0.1);  // what the converter wrote before it was stopped
+    EXPECT_EQ(told.back()["state"], "waiting");
+    EXPECT_EQ(told.back()["eta_sec"], nullptr);
+    progress.wait_for(std::nullopt);
+    EXPECT_EQ(told.back()["eta_sec"], 10);
+    EXPECT_EQ(told.back()["pct"], 0.5);
+}

@@ -1,0 +1,88 @@
+#include "video_export/sound.h"
+
+#include "base/disk.h"
+#include "screenrec/screenrec.h"
+#include "video_export/exporting.h"
+
+namespace {
+
+using SoundTest = ExportTest;
+
+constexpr double kMusicHz = 3000, kCleanHz = 5000;
+
+fs::path make_tone(const fs::path& file, const std::string& expression, double seconds) {
+    fs::create_directories(file.parent_path());
+    run("ffmpeg",
+        {"-f", "lavfi", "-i", fmt::format("aevalsrc='{}':s=48000:d={}", expression, seconds), file});
+    return file;
+}
+
+}  // namespace
+
+TEST_F(SoundTest, TracksAreChosenLevelledAndFiltered) {
+    make_numbered(video, 1, three_tracks(1));
+    make_tone(screenrec::clean_mic_path(video), "0.25*sin(2*PI*5000*t)", 1);
+    struct Case {
+        const char* changes;
+        double mix, sys, mic, clean;
+    };
+    for (const Case& wanted : {
+             Case{"{}", 0.25, 0, 0, 0},
+             Case{R"({"audio": "mic", "volume": {"mic": 200}})", 0, 0, 0.5, 0},
+             Case{R"({"volume": {"sys": 50}})", 0, 0.125, 0.177, 0},
+             Case{R"({"filters": {"sys": [{"id": "g", "type": "gain", "db": -6}]}})", 0, 0.125, 0.177, 0},
+             Case{R"({"mic_clean": true})", 0, 0.25, 0, 0.177},
+         }) {
+        SCOPED_TRACE(wanted.changes);
+        const Sound sound(exported(job(wanted.changes)));
+        for (auto [hz, level] : {std::pair{kMixHz, wanted.mix},
+                                 {kSysHz, wanted.sys},
+                                 {kMicHz, wanted.mic},
+                                 {kCleanHz, wanted.clean}})
+            EXPECT_NEAR(sound.level(hz, 500), level, 0.02) << hz;
+    }
+    EXPECT_TRUE(ffmpeg::probe_media(exported(job(R"({"audio": "none"})")))->audio_channels.empty());
+}
+
+TEST_F(SoundTest, SoundFollowsTheCutsAcrossChunks) {
+    // In its second n the tone has (n + 1) · 200 Hz.
+    make_numbered(video, 24,
+                  {"-f", "lavfi", "-i", "aevalsrc='0.25*sin(2*PI*200*(floor(t)+1)*t)':s=48000:d=24"});
+    Json sent = job(R"({"segments": [[0, 1000, 200, 0], [1000, 1200, 200, 1]]})");
+    for (int second = 2; second < 20; ++second)
+        sent["segments"].push_back({1000 * second + 800, 1000 * second + 1000});
+    const Sound sound(exported(sent));
+    EXPECT_GT(sound.level(200, 20), 0.15);
+    EXPECT_NEAR(sound.level(400, 250), 0, 0.01);
+    for (int second = 2; second < 20; ++second)
+        for (int into : {10, 90})
+            EXPECT_NEAR(sound.level(200 * (second + 1), 200 * second + into), 0.25, 0.02) << second;
+}
+
+TEST_F(SoundTest, MixHasItsLengthToTheSampleWhenTheSourceIsShorter) {
+    using namespace video_export;
+    const SoundTrack track{.name = "mix", .source = {make_tone(home / "short.m4a", "0.1", 1), 0, true}};
+    ASSERT_TRUE(render_sound({"ffmpeg", out}, {{0, 2000, 2000}, {3000, 6000, 1500}}, {track}, [](double) {}))
+        << log();
+    EXPECT_EQ(base::size_of(out / kMixFile), 672'000u);
+}
+
+TEST_F(SoundTest, MusicIsFoundBesideTheAnchorAndGivesWayToSpeech) {
+    make_numbered(video, 4, {"-f", "lavfi", "-i", "aevalsrc='0.5*sin(2*PI*400*t)*gt(t,2)':s=48000:d=4"});
+    Json sent = job(R"({"segments": [[0, 4000]], "music": [{"file": "rec-1.video-music-1.wav", "at_ms": 1000,
+                        "len_ms": 2500, "offset_ms": 1000, "volume": 50, "duck": true}]})");
+    EXPECT_EQ(queue.start(sent).error().text, "Файл музыки не найден — выберите его на дорожке заново.");
+
+    make_tone(beside_anchor("video-music-1.wav"), "0.4*sin(2*PI*3000*t)*gt(t,1)", 5);
+    const Sound sound(exported(sent));
+    const double alone = sound.level(kMusicHz, 1020);
+    EXPECT_NEAR(sound.level(kMusicHz, 880), 0, 0.01);
+    EXPECT_NEAR(alone, 0.2 / std::numbers::sqrt2, 0.02);
+    EXPECT_LT(sound.level(kMusicHz, 3000), alone / 3);
+    EXPECT_NEAR(sound.level(kMixHz, 3880), 0.5, 0.03);
+
+    sent["audio"] = "none";
+    const Sound only_music(exported(sent));
+    EXPECT_NEAR(only_music.level(kMusicHz, 3380), alone, 0.02);
+    EXPECT_NEAR(only_music.level(kMusicHz, 3880), 0, 0.01);
+}

@@ -1,0 +1,162 @@
+#include "video_stream/video_stream.h"
+
+#include "base/cache.h"
+#include "base/channel.h"
+#include "ffmpeg/ffmpeg.h"
+#include "support/eventually.h"
+#include "support/videos.h"
+#include "video_stream/folder.h"
+#include "video_stream/streams.h"
+
+using base::Json;
+using testing::HasSubstr;
+using namespace video_stream;
+using namespace std::chrono_literals;
+
+namespace {
+
+class PlaybackTest : public TempHome {
+protected:
+    std::string open(const fs::path& file) { return playback.open_stream(file).value()["sid"]; }
+    fs::path segment(const std::string& sid, int number) {
+        auto answer = playback.serve(fmt::format("{}/seg{}.ts", sid, number));
+        EXPECT_EQ(answer.status, 200) << answer.body;
+        write(home / "segment.ts", answer.body);
+        return home / "segment.ts";
+    }
+    std::pair<std::string, Json> end_of_copy() {
+        while (auto event = events.receive_for(120s))
+            if (event->first != "preview:progress") return *event;
+        return {};
+    }
+    // Neither its odd size nor its 10 bits in 4:2:2 would play.
+    fs::path make_awkward() {
+        return videos::make_numbered(home / "awkward.mkv", 3,
+                                     {"-vf", "scale=190:95", "-c:v", "ffv1", "-pix_fmt", "yuv422p10le"});
+    }
+    static std::string form_of(const fs::path& file) {
+        return videos::run("ffprobe",
+                           {"-show_entries", "stream=codec_name,height,pix_fmt", "-of", "csv=p=0", file});
+    }
+
+    base::Channel<std::pair<std::string, Json>> events;
+    Playback playback{[this](std::string name, Json payload) { events.send({name, payload}); }};
+};
+
+}  // namespace
+
+TEST(StreamSession, RestOfLessThanHalfASecondIsNoSegment) {
+    for (auto [seconds, count] : {std::pair{10.4, 5u}, {10.5, 6u}, {10.0, 5u}, {0.3, 1u}})
+        EXPECT_EQ(StreamSession{.duration_sec = seconds}.segments(), count) << seconds;
+    EXPECT_THAT(StreamSession{.duration_sec = 3}.playlist(),
+                testing::EndsWith("#EXTINF:2.000,\nseg0.ts\n#EXTINF:1.000,\nseg1.ts\n#EXT-X-ENDLIST\n"));
+}
+
+TEST_F(PlaybackTest, SegmentsOfEveryRunFitTogether) {
+    const std::string sid = open(videos::make_numbered(home / "Созвон (1).avi", 90, {"-q:v", "2"}));
+    EXPECT_THAT(playback.serve("/" + sid + "/index.m3u8").body, HasSubstr("seg44.ts\n#EXT-X-ENDLIST"));
+    std::optional<double> offset;
+    for (int number : {42, 43, 3, 44}) {
+        const fs::path file = segment(sid, number);
+        const std::vector<int> frames = videos::Frames(file).numbers();
+        ASSERT_EQ(frames.size(), 60u);
+        EXPECT_EQ(frames.front(), 60 * number);
+        const double start =
+            std::stod(videos::run("ffprobe", {"-show_entries", "format=start_time", "-of", "csv=p=0", file}));
+        if (!offset) offset = start - 2 * number;
+        EXPECT_NEAR(start, *offset + 2 * number, 0.001);
+        // It didn't work its way there from the beginning.
+        EXPECT_FALSE(fs::exists(playback.in_use().at(0) / "seg0.ts"));
+    }
+    for (const char* name :
+         {"seg45.ts", "seg.ts", "seg+3.ts", "seg4294967296.ts", "seg3.ts/", "../seg3.ts", "live.m3u8"})
+        EXPECT_EQ(playback.serve(sid + "/" + name).status, 404) << name;
+    EXPECT_EQ(playback.serve("0123456789abcdef/seg3.ts").body, "поток закрыт");
+}
+
+TEST_F(PlaybackTest, AnyPictureBecomesOneThatPlays) {
+    const fs::path file = make_awkward();
+    EXPECT_THAT(form_of(segment(open(file), 0)), HasSubstr("h264,94,yuv420p"));
+
+    EXPECT_EQ(*playback.make_preview(file), nullptr);
+    const auto [name, ready] = end_of_copy();
+    ASSERT_EQ(name, "preview:ready") << ready;
+    EXPECT_EQ(ready["file"], file.native());
+    EXPECT_THAT(form_of(ready["path"].get<std::string>()), HasSubstr("h264,94,yuv420p"));
+    EXPECT_EQ(*playback.make_preview(file), ready["path"]);
+    EXPECT_EQ(*playback.open_stream(file), (Json{{"copy", ready["path"]}}));
+}
+
+TEST_F(PlaybackTest, CopyAskedForTwiceIsMadeOnce) {
+    const fs::path file = make_awkward();
+    {
+        const base::BackgroundPause recording;
+        for (int i = 0; i < 2; ++i) EXPECT_EQ(*playback.make_preview(file), nullptr);
+    }
+    EXPECT_EQ(end_of_copy().first, "preview:ready");
+    EXPECT_THAT(playback.in_use(), testing::IsEmpty());
+    EXPECT_EQ(base::running_children(), 0u);
+    EXPECT_EQ(events.size(), 0u);
+}
+
+TEST_F(PlaybackTest, WhatCannotBeConvertedSaysSo) {
+    write(home / "text.avi", "text");
+    EXPECT_EQ(playback.open_stream(home / "text.avi").error().text, "ролик не читается");
+    EXPECT_THAT(playback.open_stream(home / "gone.avi").error().text, HasSubstr("не найден"));
+    ASSERT_TRUE(playback.make_preview(home / "text.avi"));
+    EXPECT_THAT(end_of_copy().second["message"].dump(), HasSubstr("предпросмотр не собрался"));
+
+    videos::run("ffmpeg", {"-f", "lavfi", "-i", "sine=d=3", home / "sound.wav"});
+    const auto answer = playback.serve(open(home / "sound.wav") + "/seg0.ts");
+    EXPECT_EQ(answer.status, 500);
+    EXPECT_THAT(answer.body, HasSubstr("FFmpeg не пережимает ролик"));
+
+    // Two frames of a week each.
+    videos::run("ffmpeg", {"-f", "lavfi", "-i", "color=r=1/600000", "-frames:v", "2", "-c:v", "ffv1",
+                           home / "endless.mkv"});
+    EXPECT_EQ(playback.open_stream(home / "endless.mkv").error().text, "ролик не читается");
+}
+
+TEST_F(PlaybackTest, ProcessorStandsInForAVideoCardThatFails) {
+    StreamConverter converter([] {
+        return std::vector<ffmpeg::Encoder>{{"card", {"-c:v", "no_such_encoder"}},
+                                            StreamConverter::usual_encoders().back()};
+    });
+    Streams streams(converter);
+    EXPECT_EQ(streams.open(make_awkward(), "a-1f").value().height, 1080);
+    EXPECT_EQ(streams.serve("1f/seg0.ts").status, 200);
+    EXPECT_FALSE(converter.uses_video_card());
+}
+
+TEST_F(PlaybackTest, HousekeepingRemovesTheOldAndTheAbandoned) {
+    const fs::path folder = copies_dir();
+    auto make = [&](const char* name, std::chrono::minutes age) {
+        write(folder / name, "1234567890");
+        fs::last_write_time(folder / name, fs::file_time_type::clock::now() - age);
+    };
+    make("expired.mp4", std::chrono::days(61));
+    make("abandoned.part.mp4", 30min);
+    make("growing.part.mp4", 1min);
+    make("headless.720p.hls/seg0.ts", 0min);
+    make("oldest.720p.hls/index.m3u8", 3h);
+    make("older.mp4", 2h);
+    make("newest.720p.hls/index.m3u8", 1h);
+    prune_copies(20);
+    EXPECT_THAT(base::entries_of(folder),
+                testing::UnorderedElementsAre(folder / "growing.part.mp4", folder / "older.mp4",
+                                              folder / "newest.720p.hls"));
+
+    // The place of older versions is emptied, but no link there is followed.
+    ::setenv("TMPDIR", home.c_str(), 1);
+    base::ScopeGuard restore([] { ::unsetenv("TMPDIR"); });
+    write(home / "documents/precious.mp4", "x");
+    fs::create_directory(home / "korvel");
+    fs::create_directory_symlink(home / "documents", home / "korvel/preview");
+    prune_preview_copies();
+    EXPECT_TRUE(fs::exists(home / "documents/precious.mp4"));
+    fs::remove(home / "korvel/preview");
+    write(home / "korvel/preview/moved.mp4", "x");
+    prune_preview_copies();
+    EXPECT_TRUE(fs::exists(folder / "moved.mp4"));
+    EXPECT_FALSE(fs::exists(home / "korvel/preview"));
+}
