@@ -1,16 +1,14 @@
 // Sound filters and other makers' effects, as the pages use them.
 import assert from 'node:assert/strict';
-import { execFileSync } from 'node:child_process';
 import { copyFileSync, existsSync, mkdirSync, readdirSync, writeFileSync } from 'node:fs';
-import { dirname, join } from 'node:path';
+import { basename, dirname, join } from 'node:path';
 import { test } from 'node:test';
 
 import { Korvel, PROGRAM, until } from './korvel.mjs';
 import { speak } from './microphone.mjs';
+import { filmed, run, xdotool } from './screen.mjs';
 
-const run = (program, ...args) => execFileSync(program, args.map(String), { maxBuffer: 1 << 28 });
 const ffmpeg = (...args) => run('ffmpeg', '-v', 'error', '-y', ...args);
-const xdotool = (...args) => String(run('xdotool', ...args)).trim();
 
 // Effects of tests/vst_host/plugin.
 const [PLAIN, CRASHING, HANGING] = [1, 5, 6];
@@ -43,6 +41,16 @@ function addRecording(app) {
   mkdirSync(dirname(key), { recursive: true });
   app.write('transcripts/1-Запись.json', JSON.stringify({ key, file: 'Запись', kind: 'call', created_at: 1, video, utterances: [] }));
   return key;
+}
+
+/** A tone with the peak 0.4 goes into the microphone from now to the end of the test. */
+async function hum(t, app) {
+  const tone = join(app.home, 'tone.wav');
+  ffmpeg('-f', 'lavfi', '-i', 'aevalsrc=0.4*sin(2*PI*440*t):s=48000', '-t', 180, tone);
+  speak(t, tone);
+  await app.call('mic_monitor_start');
+  await app.event('mic:level', ({ level }) => level > 0.3);
+  await app.call('mic_monitor_stop');
 }
 
 test('a piece of each track is heard with its filters', async (t) => {
@@ -85,16 +93,11 @@ test('the default filters are tried on a few seconds of the microphone', async (
   const preview = (track, filters) => app.call('audio_filters_preview', { key: ':defaults', track, filters, atMs: 0 });
   await assert.rejects(preview('mic', []), /Сначала нажмите «Проверить»/);
 
-  const tone = join(app.home, 'tone.wav');
-  ffmpeg('-f', 'lavfi', '-i', 'aevalsrc=0.4*sin(2*PI*440*t):s=48000', '-t', 120, tone);
-  speak(t, tone);
-  let plain;
-  await until(async () => {
-    assert.deepEqual(await app.call('filters_test_record', { secs: 0 }), { mic: true, sys: true, secs: 1 });
-    plain = samples((await preview('mic', [])).path);
-    return peak(plain) > 0.3;
-  }, 'the voice to begin', 90_000);
-  assert.equal(plain.length, 48_000);
+  await hum(t, app);
+  assert.deepEqual(await app.call('filters_test_record', { secs: 2 }), { mic: true, sys: true, secs: 2 });
+  const plain = samples((await preview('mic', [])).path);
+  assert.ok(peak(plain) > 0.3);
+  assert.equal(plain.length, 96_000);
   near(peak(samples((await preview('mic', [{ id: 'a', type: 'gain', db: -20 }])).path)), peak(plain) / 10, 'filtered');
   assert.equal(peak(samples((await preview('sys', [])).path)), 0);
 
@@ -131,4 +134,30 @@ test("a knob turned in a plug-in's own window is heard, and outlives the program
   await heard('open');
   app.child.kill('SIGKILL');
   await until(() => app.exists('Созвоны/Запись.video-vst-c.state'), 'the window to save and close by itself');
+});
+
+test('a plug-in crashes in the middle of a recording, and the track goes on without it', async (t) => {
+  const settings = { recording: { countdown: false, open_editor: false, quality: 'economy' }, audio: { live_filters: true } };
+  const app = await start(t, { settings });
+  const chain = [{ id: 'a', type: 'invert' }, own(app, 'b', CRASHING)];
+  app.write('video-defaults/defaults.json', JSON.stringify({ sound: { filters: { mic: chain } } }));
+  await hum(t, app);
+
+  await app.call('rec_start_region', { x: 0, y: 0, w: 320, h: 240 });
+  const { key } = (await app.event('history:added', (record) => record.in_progress)).payload;
+  await app.logged('живые фильтры: Плагин «Свой» упал');
+  await filmed(key.replace(/wav$/, 'video.mp4'), 4);
+  await app.call('rec_stop');
+  const { video, mic_live: live } = (await app.event('history:added', (record) => !record.in_progress && !record.video_pending, 120_000)).payload;
+  assert.deepEqual([live.reason, live.id, live.chain], ['Плагин «Свой» упал', 'b', chain]);
+
+  // The plug-in halves the sound for as long as it lives.
+  const [track, clean] = ['mic.m4a', 'mic.clean.m4a'].map((ending) => samples(join(dirname(video), '.korvel', basename(video).replace(/mp4$/, ending))));
+  const gains = [];
+  for (let at = 0; at + 4800 < Math.min(track.length, clean.length); at += 4800) {
+    const [heard, said] = [track, clean].map((sound) => Math.hypot(...sound.subarray(at, at + 4800)));
+    if (said > 10) gains.push(heard / said);
+  }
+  assert.ok(Math.min(...gains) > 0.45, String(gains));
+  near(gains.at(-1), 1, 'the end');
 });
