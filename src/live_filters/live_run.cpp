@@ -4,6 +4,7 @@
 #include <atomic>
 #include <cerrno>
 #include <cmath>
+#include <csignal>
 #include <cstring>
 #include <fstream>
 #include <mutex>
@@ -82,14 +83,17 @@ Result<std::vector<ChainChild>> start_children(const FilterChain& chain) {
     return children;
 }
 
-// Those before a crashed child fail too, on their broken pipes, and those after it end well: so it is the
-// last that failed. Its end may lag a little behind that of its pipes.
+// Those before a crashed child fail too, on their broken pipes, and those after it end well: so unless a
+// signal tells, it is the last that failed. Its end may lag a little behind that of its pipes.
 const ChainChild* find_crashed(std::vector<ChainChild>& children) {
     const ChainChild* crashed = nullptr;
-    for (int look = 0; look < 10 && !crashed; ++look) {
+    for (int look = 0; look < 10; ++look) {
         base::sleep_ms(30);
-        for (ChainChild& child : children)
-            if (auto status = child.process.wait_for(0ms); status && !status->ok()) crashed = &child;
+        for (ChainChild& child : children) {
+            const auto status = child.process.wait_for(0ms);
+            if (status && status->signal != 0 && status->signal != SIGPIPE) return &child;
+            if (status && !status->ok()) crashed = &child;
+        }
     }
     return crashed;
 }

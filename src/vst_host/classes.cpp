@@ -1,6 +1,7 @@
 #include "vst_host/classes.h"
 
 #include <algorithm>
+#include <csignal>
 
 #include "base/files.h"
 #include "base/text.h"
@@ -86,11 +87,13 @@ Result<Classes> parse_classes(std::string_view text) {
 
 Result<Classes> ask_host(const fs::path& plugin, std::chrono::milliseconds time_limit) {
     auto scanned = run_host_job({.arguments = {"scan", plugin}, .time_limit = time_limit});
-    if (!scanned) return base::pass(scanned);
+    if (!scanned) return base::fail_cancelled(scanned.error().text);
     if (scanned->classes) return parse_classes(*scanned->classes);
     // Makers put their support libraries among the plug-ins: nothing that the user should hear of.
     if (scanned->error == protocol::kNoVst2Entry && base::extension(plugin) == "so") return Classes{};
-    return base::fail_text(scanned->error.value_or(crash_text(scanned->status)));
+    if (scanned->error) return base::fail_text(*scanned->error);
+    const std::string crash = crash_text(scanned->status);
+    return scanned->status.signal == SIGKILL ? base::fail_cancelled(crash) : base::fail_text(crash);
 }
 
 }  // namespace

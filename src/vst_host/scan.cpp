@@ -110,6 +110,7 @@ CacheItem read_item(const fs::path& plugin, std::string stamp) {
     if (classes) return {std::move(stamp), std::move(*classes)};
     base::log_warn("{}: {} не открылся: {}", format_of(plugin), base::path_text(plugin),
                    classes.error().text);
+    if (classes.error().cancelled()) stamp.clear();  // so it is tried again
     return {std::move(stamp), {}, classes.error().text};
 }
 

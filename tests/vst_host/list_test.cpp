@@ -117,6 +117,15 @@ TEST_F(Plugins, NothingIsLoadedTwiceUnlessItChangedOrTheScanIsForced) {
     EXPECT_EQ(read(cache), R"({"items":{},"v":1})");
 }
 
+TEST_F(Plugins, AScanThatTheProgramsEndCutsShortCondemnsNobody) {
+    auto scan_while_ending = [] {
+        base::kill_all_children();
+        std::_Exit(static_cast<int>(vst_list(false)["failed"].size()));
+    };
+    EXPECT_EXIT(scan_while_ending(), testing::ExitedWithCode(1), "");
+    EXPECT_EQ(vst_list(false)["failed"], Json::array());
+}
+
 TEST_F(Plugins, SettingsAreCopiedFromFilterToFilter) {
     const fs::path from = data / "video-defaults/defaults.video-vst-a1.state";
     EXPECT_EQ(vst_state_copy(":defaults", "a1", ":defaults", "b2"), false);

@@ -47,14 +47,14 @@ void Ports::silence(size_t frames) {
     for (Channel& channel : channels_) std::fill_n(channel.begin(), frames, 0.0f);
 }
 
-void Ports::take(const StereoBlock& block, size_t frames) {
+void Ports::take(const StereoBlock& block, const Channel& other, size_t frames) {
     if (count() == 1) {
         for (size_t i = 0; i < frames; ++i) channels_[0][i] = (block.left[i] + block.right[i]) * 0.5f;
         return;
     }
     std::copy_n(block.left.begin(), frames, channels_[0].begin());
     std::copy_n(block.right.begin(), frames, channels_[1].begin());
-    for (size_t port = 2; port < count(); ++port) std::fill_n(channels_[port].begin(), frames, 0.0f);
+    for (size_t port = 2; port < count(); ++port) std::copy_n(other.begin(), frames, channels_[port].begin());
 }
 
 void Ports::give(StereoBlock& block, size_t frames) const {

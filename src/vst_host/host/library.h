@@ -37,8 +37,8 @@ public:
     float** pointers();
 
     void silence(size_t frames);
-    void take(const StereoBlock& block,
-              size_t frames);  // one port gets the mix; those after the second, silence
+    // One port gets the mix; those after the second get the other channel.
+    void take(const StereoBlock& block, const Channel& other, size_t frames);
     void give(StereoBlock& block, size_t frames) const;  // one port gives both sides
 
 private:

@@ -46,14 +46,14 @@ Result<std::unique_ptr<Plugin>> start_plugin(const Arguments& arguments, bool of
 }
 
 Result<> scan(const Arguments& arguments, Parent& parent) {
-    auto found = (is_vst2(arguments[kPlugin]) ? list_vst2_classes : list_vst3_classes)(arguments[kPlugin]);
-    if (!found) return base::pass(found);
-    base::Json classes = base::Json::array();
-    for (const auto& [cid, category, name, vendor, sub] : *found)
-        classes.push_back(
-            {{"cid", cid}, {"category", category}, {"name", name}, {"vendor", vendor}, {"sub", sub}});
-    parent.say(protocol::kClasses, base::json_text(base::Json{{"classes", std::move(classes)}}));
-    return {};
+    auto report = [&](const std::vector<ClassRecord>& found) {
+        base::Json classes = base::Json::array();
+        for (const auto& [cid, category, name, vendor, sub] : found)
+            classes.push_back(
+                {{"cid", cid}, {"category", category}, {"name", name}, {"vendor", vendor}, {"sub", sub}});
+        parent.say(protocol::kClasses, base::json_text(base::Json{{"classes", std::move(classes)}}));
+    };
+    return (is_vst2(arguments[kPlugin]) ? list_vst2_classes : list_vst3_classes)(arguments[kPlugin], report);
 }
 
 Result<> edit(const Arguments& arguments, Parent& parent) {

@@ -2,6 +2,7 @@
 
 #include <array>
 #include <filesystem>
+#include <functional>
 #include <memory>
 #include <string>
 #include <string_view>
@@ -66,8 +67,11 @@ struct ClassRecord {
     std::string cid, category, name, vendor, sub;
 };
 
-Result<std::vector<ClassRecord>> list_vst2_classes(const fs::path& module);
-Result<std::vector<ClassRecord>> list_vst3_classes(const fs::path& bundle);
+// Called before the module is shut down, which some don't survive.
+using ClassReport = std::function<void(const std::vector<ClassRecord>&)>;
+Result<> list_vst2_classes(const fs::path& module, const ClassReport& report);
+Result<> list_vst3_classes(const fs::path& bundle, const ClassReport& report);
+
 Result<std::unique_ptr<Plugin>> open_vst2(const fs::path& module, std::string_view cid);
 Result<std::unique_ptr<Plugin>> open_vst3(const fs::path& bundle, std::string_view cid);
 

@@ -22,6 +22,7 @@ using platform::PluginWindow;
 
 constexpr size_t kMostShellClasses = 2000;
 constexpr int32_t kMostParameters = 100'000;
+constexpr Channel kSilence{};         // for side chains
 constexpr int32_t kMostPorts = 4096;  // more is a broken record, not a plug-in
 
 // ---- What the plug-in asks, from any of its threads. The callback has no context: these are the process's.
@@ -129,6 +130,30 @@ TextAnswer ask_text(Effect& effect, Order order) {
     return {value, text_of(buffer)};
 }
 
+std::vector<ClassRecord> classes_of(Effect& effect, const fs::path& module) {
+    const std::string vendor = ask_text(effect, kGetVendor).text;
+    std::vector<ClassRecord> classes;
+    auto add = [&](int32_t id, std::string name, bool instrument) {
+        if (name.empty()) name = record_files::display_stem(module, protocol::kUnnamed);
+        classes.push_back({class_id(id), std::string(protocol::kAudioClass), std::move(name), vendor,
+                           instrument ? "Instrument" : "Fx"});
+    };
+
+    const intptr_t category = tell(effect, kGetCategory);
+    if (category != kShell) {
+        std::string name = ask_text(effect, kGetEffectName).text;
+        add(effect.unique_id, name.empty() ? ask_text(effect, kGetProduct).text : name,
+            category == kSynth || category == kGenerator || (effect.flags & kIsSynth) || effect.inputs < 1);
+        return classes;
+    }
+    while (classes.size() < kMostShellClasses) {
+        auto [id, name] = ask_text(effect, kShellGetNext);
+        if (static_cast<int32_t>(id) == 0) break;
+        add(static_cast<int32_t>(id), std::move(name), false);
+    }
+    return classes;
+}
+
 // ---- The editor
 
 class Vst2Editor final : public Editor {
@@ -217,7 +242,7 @@ public:
     Result<> process(StereoBlock& block, size_t frames) override {
         fit(inputs_, effect_->inputs);
         fit(outputs_, effect_->outputs);
-        inputs_.take(block, frames);
+        inputs_.take(block, kSilence, frames);
         outputs_.silence(frames);
         effect_->process_replacing(effect_.get(), inputs_.pointers(), outputs_.pointers(),
                                    static_cast<int32_t>(frames));
@@ -260,31 +285,11 @@ private:
 
 }  // namespace
 
-Result<std::vector<ClassRecord>> list_vst2_classes(const fs::path& module) {
+Result<> list_vst2_classes(const fs::path& module, const ClassReport& report) {
     auto opened = open_effect(module, 0);
     if (!opened) return base::pass(opened);
-    Effect& effect = **opened;
-    const std::string vendor = ask_text(effect, kGetVendor).text;
-    std::vector<ClassRecord> classes;
-    auto add = [&](int32_t id, std::string name, bool instrument) {
-        if (name.empty()) name = record_files::display_stem(module, protocol::kUnnamed);
-        classes.push_back({class_id(id), std::string(protocol::kAudioClass), std::move(name), vendor,
-                           instrument ? "Instrument" : "Fx"});
-    };
-
-    const intptr_t category = tell(effect, kGetCategory);
-    if (category != kShell) {
-        std::string name = ask_text(effect, kGetEffectName).text;
-        add(effect.unique_id, name.empty() ? ask_text(effect, kGetProduct).text : name,
-            category == kSynth || category == kGenerator || (effect.flags & kIsSynth) || effect.inputs < 1);
-        return classes;
-    }
-    while (classes.size() < kMostShellClasses) {
-        auto [id, name] = ask_text(effect, kShellGetNext);
-        if (static_cast<int32_t>(id) == 0) break;
-        add(static_cast<int32_t>(id), std::move(name), false);
-    }
-    return classes;
+    report(classes_of(**opened, module));
+    return {};
 }
 
 Result<std::unique_ptr<Plugin>> open_vst2(const fs::path& module, std::string_view cid) {

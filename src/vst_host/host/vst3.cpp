@@ -201,7 +201,7 @@ public:
                          .output_changes = output_changes_.get(),
                          .input_events = events_.get(),
                          .context = &context};
-        inputs_.main().take(block, frames);
+        inputs_.main().take(block, block.right, frames);
         const Status status = processor_->process(&data);
         input_changes_->clear();
         output_changes_->clear();
@@ -297,7 +297,7 @@ private:
 
 }  // namespace
 
-Result<std::vector<ClassRecord>> list_vst3_classes(const fs::path& bundle) {
+Result<> list_vst3_classes(const fs::path& bundle, const ClassReport& report) {
     auto module = Module::load(bundle);
     if (!module) return base::pass(module);
     IPluginFactory& factory = (*module)->factory();
@@ -312,7 +312,8 @@ Result<std::vector<ClassRecord>> list_vst3_classes(const fs::path& bundle) {
                            text_of(info->basic.category), text_of(info->basic.name),
                            vendor.empty() ? text_of(maker.vendor) : vendor, text_of(info->sub_categories)});
     }
-    return classes;
+    report(classes);
+    return {};
 }
 
 Result<std::unique_ptr<Plugin>> open_vst3(const fs::path& bundle, std::string_view cid) {
