@@ -35,7 +35,8 @@ std::vector<std::string> source_input(const TrackSource& source) {
     auto seconds = [](uint64_t ms) { return fmt::format("{:.6f}", static_cast<double>(ms) / 1000); };
     std::vector<std::string> arguments;
     if (source.start_ms) arguments = {"-ss", seconds(*source.start_ms), "-t", seconds(source.length_ms)};
-    arguments.insert(arguments.end(), {"-vn", "-sn", "-dn", "-i", ffmpeg::file_url(source.file)});
+    arguments.insert(arguments.end(), {"-vn", "-sn", "-dn"});
+    std::ranges::move(ffmpeg::media_input(source.file), std::back_inserter(arguments));
     return arguments;
 }
 

@@ -7,8 +7,7 @@ import { test } from 'node:test';
 import { Korvel, PROGRAM, until } from './korvel.mjs';
 import { speak } from './microphone.mjs';
 import { filmed, run, xdotool } from './screen.mjs';
-
-const ffmpeg = (...args) => run('ffmpeg', '-v', 'error', '-y', ...args);
+import { ffmpeg, plainJob } from './videos.mjs';
 
 // Effects of tests/vst_host/plugin.
 const [PLAIN, CRASHING, HANGING] = [1, 5, 6];
@@ -105,7 +104,7 @@ test('the default filters are tried on a few seconds of the microphone', async (
   await assert.rejects(preview('mic', []), /Запись «Проверить» не читается/);
 });
 
-test("a knob turned in a plug-in's own window is heard, and outlives the program", async (t) => {
+test("a knob turned in a plug-in's own window is heard in the export; a window whose program is gone still saves", async (t) => {
   const app = await start(t);
   const key = addRecording(app);
   copyFileSync('/usr/lib/vst/ZaMaximX2-vst.so', join(app.home, '.vst/maximiser.so'));
@@ -113,8 +112,11 @@ test("a knob turned in a plug-in's own window is heard, and outlives the program
   assert.deepEqual(failed, []);
   const { path, cid, name } = plugins.find((plugin) => plugin.name === 'ZaMaximX2');
   const heard = (state) => app.event('vst:edit', (event) => event.state === state);
-  const level = async (id) => peak(samples((await app.call('audio_filters_preview',
-    { key, track: 'mic', filters: [{ id, type: 'vst3', path, cid, name }], atMs: 11_000 })).path).subarray(24_000));
+  const exported = async (filter) => {
+    const job = { ...plainJob(key, 320, 180, [[0, 2000]]), fps: 5, audio: 'mic', filters: { mic: [filter] }, dest_path: join(app.home, `${filter.id}.mp4`) };
+    const id = await app.call('video_export_start', { job });
+    return (await app.event('video:export', (event) => event.id === id && ['done', 'error'].includes(event.state), 120_000)).payload;
+  };
 
   await app.call('vst_edit', { key, track: 'mic', id: 'a', path, cid, name });
   assert.deepEqual((await heard('open')).payload, { key, track: 'mic', id: 'a', state: 'open', error: null });
@@ -128,7 +130,9 @@ test("a knob turned in a plug-in's own window is heard, and outlives the program
   await app.call('vst_edit_close_all');
   await heard('closed');
   assert.equal(await app.call('vst_state_copy', { fromKey: key, fromId: 'a', toKey: key, toId: 'b' }), true);
-  near(await level('b'), 0.1 * 10 ** (-15 / 20), 'the copy');
+  const done = await exported({ id: 'b', type: 'vst3', path, cid, name });
+  near(peak(samples(done.path).subarray(24_000, 72_000)), 0.1 * 10 ** (-15 / 20), 'the export');
+  assert.deepEqual((await exported(own(app, 'x', CRASHING))).filter, { track: 'mic', id: 'x', crashed: true });
 
   await app.call('vst_edit', { key, track: 'mic', id: 'c', path, cid, name });
   await heard('open');
