@@ -178,13 +178,15 @@ test('the level meters hear the microphone and end with their stop', async (t) =
 test('hot keys and the tray record, pause and stop; a changed default microphone is followed', async (t) => {
   const pactl = (...words) => execFileSync('pactl', words, { encoding: 'utf8' }).trim();
   const hotkeys = { record_sound: 'ctrl+alt+r', rec_pause: 'ctrl+alt+p', rec_stop: 'ctrl+alt+s' };
-  const app = await Korvel.start(t, { settings: { hotkeys, calls: { only_my_side: true } } });
+  const app = await Korvel.start(t, { settings: { hotkeys, calls: { only_my_side: true }, overlay: { call_pos: [2500, 300] } } });
   await app.call('hold_hotkeys', { held: true }); // answers when the keys are taken
   const headset = pactl('load-module', 'module-sine-source', 'source_name=headset');
   t.after(() => pactl('unload-module', headset));
 
   xdotool('key', hotkeys.record_sound);
   await app.event('call:started', () => true, LONG);
+  const badge = await until(badgeWindow, 'the badge', LONG);
+  await until(() => xdotool('getwindowgeometry', badge).includes('1244,928'), 'the usual corner, since its monitor is gone');
   await app.event('call:mic_level', ({ level }) => level === 0, LONG);
   pactl('set-default-source', 'headset');
   await app.event('call:mic_level', ({ level }) => level > 0.2, LONG);
