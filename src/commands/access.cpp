@@ -74,7 +74,7 @@ constexpr Grant kGrants[] = {
     {"campreview", "listen unlisten", "event"},
     {"campreview", "start_dragging start_resize_dragging", "window"},
 
-    {"dictation", "dictation_overlay_hide dictation_stop"},
+    {"dictation", "dictation_overlay_hide dictation_status dictation_stop"},
     {"dictation", "listen unlisten", "event"},
 
     {"region-*", "rec_region_began rec_region_cancel rec_region_view rec_start_region"},

@@ -20,6 +20,9 @@ class Calls;
 namespace capture {
 class Capture;
 }
+namespace dictation {
+class Dictation;
+}
 namespace video_export {
 class ExportQueue;
 }
@@ -42,6 +45,7 @@ struct State {
     video_export::ExportQueue& exports;
     video_stream::Playback& playback;
     capture::Capture& capture;
+    dictation::Dictation& dictation;
     const shell::Features& features;
 };
 

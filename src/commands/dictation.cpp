@@ -3,6 +3,7 @@
 #include "base/threads.h"
 #include "commands/areas.h"
 #include "config/config.h"
+#include "dictation/dictation.h"
 #include "platform/main_loop.h"
 
 namespace commands {
@@ -11,10 +12,8 @@ namespace {
 
 base::Json dictation_status(State& state) {
     base::Json settings = config::load();
-    base::Json status = state.features.dictation.status();
-    status["enabled"] = config::is_on(settings, "dictation.enabled");
+    base::Json status = state.dictation.status();
     status["hotkeys"] = hotkeys::current_map(settings);
-    status["hotkey"] = status["hotkeys"]["dictate"];
     status["hotkey_defaults"] = hotkeys::default_map();
     status["failures"] = state.hotkeys.failures();
     return status;
@@ -47,10 +46,7 @@ base::Result<base::Json> set_dictation_enabled(State& state, bool enabled) {
     auto stored =
         config::change([&](base::Json& document) { config::set(document, "dictation.enabled", enabled); });
     if (!stored) return base::pass(stored);
-    if (!enabled) {
-        state.features.dictation.stop();
-        state.features.dictation.unload_model();
-    }
+    state.dictation.follow_settings();
     state.hotkeys.register_all();
     return dictation_status(state);
 }
@@ -59,6 +55,9 @@ base::Result<base::Json> set_dictation_enabled(State& state, bool enabled) {
 
 void bind_dictation(Binder& bind, State& state) {
     bind("dictation_status", [&] { return dictation_status(state); });
+    bind("dictation_start_in_app", [&] { return state.dictation.start_in_app(); });
+    bind("dictation_stop", [&] { state.dictation.stop(); });
+    bind("dictation_overlay_hide", [&] { state.dictation.hide_orb(); });
     bind("set_hotkey", [&](const std::string& action, const std::string& combination) {
         return set_hotkey(state, action, combination);
     });

@@ -1,4 +1,5 @@
 #include "commands/areas.h"
+#include "dictation/dictation.h"
 #include "config/config.h"
 #include "storage/storage.h"
 #include "video_stream/video_stream.h"
@@ -10,6 +11,7 @@ namespace {
 base::Result<> reset_config(State& state) {
     if (auto reset = config::reset_config(); !reset) return reset;
     state.hotkeys.register_all();  // the factory keys are back
+    state.dictation.follow_settings();
     return {};
 }
 

@@ -4,6 +4,7 @@
 #include "base/log.h"
 #include "calls/calls.h"
 #include "commands/areas.h"
+#include "dictation/dictation.h"
 #include "config/config.h"
 #include "onboarding/onboarding.h"
 #include "overlay/overlay.h"
@@ -33,6 +34,7 @@ void bind_wizard(Binder& bind, State& state) {
     auto apply_settings = [&state] {
         pipeline::watch_restart(state.jobs);
         state.hotkeys.register_all();
+        state.dictation.follow_settings();
     };
     bind("onboarding_status", onboarding::status);
     bind("onboarding_skip", [=] { return onboarding::skip(apply_settings); });

@@ -1,5 +1,6 @@
 #include "calls/calls.h"
 #include "commands/areas.h"
+#include "dictation/dictation.h"
 #include "feedback/feedback.h"
 #include "platform/media.h"
 #include "video_export/video_export.h"
@@ -18,7 +19,7 @@ base::Result<> bug_screen_preview(const std::string& path) {
 
 updater::Work running_work(const State& state) {
     return {.recording = state.calls.is_recording(),
-            .dictating = state.features.dictation.running(),
+            .dictating = state.dictation.running(),
             .recognising = state.jobs.queue.is_busy(),
             .exporting = state.exports.busy()};
 }

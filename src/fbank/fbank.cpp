@@ -3,19 +3,19 @@
 #include <algorithm>
 #include <array>
 #include <cmath>
-#include <complex>
 #include <numbers>
+
+#include "fbank/spectrum.h"
 
 namespace fbank {
 
 namespace {
 
-constexpr size_t kFrame = 400, kStep = 160, kFft = 512, kHalf = kFft / 2;
+constexpr size_t kFrame = 400, kStep = 160, kFft = Spectrum::kSize, kHalf = Spectrum::kBins;
 constexpr double kRate = 16000, kLowest = 20, kHighest = kRate / 2;
 constexpr float kPreemphasis = 0.97f;
 constexpr float kQuietest = 1.1920929e-7f;
 
-using Complex = std::complex<float>;
 using Shape = std::array<float, kFrame>;
 
 Shape make_window(Window window) {
@@ -55,50 +55,6 @@ std::array<Band, kBins> make_bands() {
     }
     return bands;
 }
-
-// Frequencies of 512 real values, as a transform of 256 complex ones.
-class Spectrum {
-public:
-    Spectrum() {
-        for (size_t i = 0; i < kHalf; ++i) {
-            turns_[i] = std::polar(1.0f, -2 * std::numbers::pi_v<float> * static_cast<float>(i) / kFft);
-            for (size_t bit = 1, mirrored = kHalf / 2; bit < kHalf; bit *= 2, mirrored /= 2)
-                if (i & bit) order_[i] |= mirrored;
-        }
-    }
-
-    void powers(const std::array<float, kFft>& values, std::array<float, kHalf>& powers) const {
-        std::array<Complex, kHalf> z;
-        for (size_t i = 0; i < kHalf; ++i) z[order_[i]] = {values[2 * i], values[2 * i + 1]};
-        transform(z);
-        for (size_t k = 0; k < kHalf; ++k) {
-            Complex mirrored = std::conj(z[(kHalf - k) % kHalf]);
-            Complex even = 0.5f * (z[k] + mirrored), odd = 0.5f * (z[k] - mirrored);
-            Complex turned = times(turns_[k], {odd.imag(), -odd.real()});
-            powers[k] = std::norm(even + turned);
-        }
-    }
-
-private:
-    static Complex times(Complex a, Complex b) {  // without the library's care for infinities
-        return {a.real() * b.real() - a.imag() * b.imag(), a.real() * b.imag() + a.imag() * b.real()};
-    }
-    void transform(std::array<Complex, kHalf>& z) const {
-        for (size_t half = 1; half < kHalf; half *= 2) {
-            const size_t turn = kHalf / half;
-            for (size_t start = 0; start < kHalf; start += 2 * half) {
-                for (size_t i = start, t = 0; i < start + half; ++i, t += turn) {
-                    Complex turned = times(turns_[t], z[i + half]);
-                    z[i + half] = z[i] - turned;
-                    z[i] += turned;
-                }
-            }
-        }
-    }
-
-    std::array<Complex, kHalf> turns_;
-    std::array<size_t, kHalf> order_{};
-};
 
 void prepare(std::span<const float> samples, const Shape& shape, float scale,
              std::array<float, kFft>& frame) {

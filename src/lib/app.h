@@ -5,6 +5,7 @@
 #include "calls/detector.h"
 #include "capture/capture.h"
 #include "commands/areas.h"
+#include "dictation/dictation.h"
 #include "hotkeys/hotkeys.h"
 #include "lib/arguments.h"
 #include "live_asr/live_asr.h"
@@ -31,6 +32,7 @@ struct App {
     video_export::ExportQueue exports;
     video_stream::Playback playback;
     capture::Capture capture;
+    dictation::Dictation dictation;
     shell::Features features;
     updater::PendingUpdate update;
     ui_close::Coordinator close;

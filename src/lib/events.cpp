@@ -26,7 +26,7 @@ void in_background(std::function<void()> work) {
 }
 
 bool is_busy(const App& app) {
-    return app.calls.is_active() || app.features.dictation.running() || app.exports.busy();
+    return app.calls.is_active() || app.dictation.running() || app.exports.busy();
 }
 
 // A path or a file: address; nothing for other addresses.
@@ -50,7 +50,8 @@ void open_transcripts_folder() {
 }  // namespace
 
 void wind_down(App& app) {
-    wind_down(app.features, [&](auto limit) { app.exports.wind_down(limit); },
+    wind_down([&](auto limit) { app.exports.wind_down(limit); },
+{.running = [&] { return app.dictation.running(); }, .stop = [&] { app.dictation.stop(); }},
               {.stop = [&] { return app.calls.stop(); }, .saved = [&] { return !app.calls.is_active(); }});
 }
 

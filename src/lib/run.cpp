@@ -105,10 +105,9 @@ std::optional<std::string> what_goes_before_exports(App& app) {
 }
 
 void press_hotkey(App& app, hotkeys::Action action, bool pressed) {
-    const shell::Features& features = app.features;
     switch (action) {
         case hotkeys::Action::dictate:
-            return features.dictation.hotkey(pressed);
+            return app.dictation.on_hotkey(pressed);
         case hotkeys::Action::capture:
             return base::run_on_pool([&app] { stop_or_capture(app); });
         case hotkeys::Action::record_sound:
@@ -186,6 +185,7 @@ App::App(Arguments command_line)
                .note_output = pipeline::note_own_output}),
       playback(emit_to_all),
       capture(calls),
+      dictation({.emit = emit_to_all, .recogniser = dictation::recogniser_of(live_asr)}),
       features(join_features(*this)),
       update(emit_to_all),
       close(close_services(*this)),
@@ -201,6 +201,7 @@ App::App(Arguments command_line)
           .exports = exports,
           .playback = playback,
           .capture = capture,
+          .dictation = dictation,
           .features = features,
       },
       dispatcher(commands::bind_all(state)) {

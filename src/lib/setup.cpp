@@ -39,6 +39,10 @@ void start_background_work(App& app, bool first_run) {
             if (!first_run) pipeline::watch_from_last_time(app.jobs);
         },
         [&app] { app.hotkeys.register_all(); },
+        [&app] {
+            base::sleep_ms(1000);  // the orb's page would slow the main one
+            app.dictation.follow_settings();
+        },
         [&app] { app.detector.start(); },
         refresh_login_entry,
         remove_unfinished_writes,

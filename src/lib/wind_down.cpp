@@ -19,7 +19,7 @@ bool wait_until(const std::function<bool()>& done, milliseconds limit) {
     return true;
 }
 
-void end_dictation(const shell::Dictation& dictation, milliseconds limit) {
+void end_dictation(const Dictating& dictation, milliseconds limit) {
     if (!dictation.running()) return;
     base::log_info("выход: доигрываю диктовку");
     dictation.stop();
@@ -36,11 +36,11 @@ void end_recording(const Recordings& recordings, milliseconds limit) {
 
 }  // namespace
 
-void wind_down(const shell::Features& features, const EndExports& end_exports, const Recordings& recordings,
+void wind_down(const EndExports& end_exports, const Dictating& dictation, const Recordings& recordings,
                const WindDownLimits& limits) {
     if (base::end_background_pauses()) base::log_info("сжатие разморожено перед выходом");
     end_exports(limits.exports);
-    end_dictation(features.dictation, limits.dictation);
+    end_dictation(dictation, limits.dictation);
     end_recording(recordings, limits.recording);
 }
 

@@ -1,11 +1,17 @@
 #pragma once
 
-#include "shell/features.h"
+#include <chrono>
+#include <functional>
 
 namespace lib {
 
 struct WindDownLimits {
     std::chrono::milliseconds exports{15'000}, dictation{30'000}, recording{120'000};
+};
+
+struct Dictating {
+    std::function<bool()> running;
+    std::function<void()> stop;
 };
 
 // What the end of the program has to do with calls and screen recordings.
@@ -18,7 +24,7 @@ using EndExports = std::function<void(std::chrono::milliseconds limit)>;
 
 // Brings running work to a safe state before the program ends or replaces itself; gives up what takes longer
 // than its limit. Never on the main thread.
-void wind_down(const shell::Features& features, const EndExports& end_exports, const Recordings& recordings,
+void wind_down(const EndExports& end_exports, const Dictating& dictation, const Recordings& recordings,
                const WindDownLimits& limits = {});
 
 }  // namespace lib

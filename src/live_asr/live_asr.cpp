@@ -159,13 +159,14 @@ LiveAsr::~LiveAsr() {
     state_->requests.close();
 }
 
-base::Result<Segments> LiveAsr::transcribe(std::vector<float> samples, const std::function<void()>& tick) {
+base::Result<Segments> LiveAsr::transcribe(std::vector<float> samples, const std::function<void()>& tick, std::optional<std::chrono::milliseconds> limit) {
     if (samples.empty()) return Segments{};
     auto reply = std::make_shared<Reply>();
     if (!state_->requests.send({std::move(samples), reply}))
         return base::fail("поток распознавания не отвечает");
 
-    const auto deadline = Clock::now() + state_->parts.answer_limit;
+    const auto time = limit.value_or(state_->parts.answer_limit);
+    const auto deadline = Clock::now() + time;
     for (;;) {
         const bool over = reply->closed();  // asked first: an answer comes before the closing
         if (auto answer = reply->receive_for(kTick)) return std::move(*answer);
@@ -174,8 +175,7 @@ base::Result<Segments> LiveAsr::transcribe(std::vector<float> samples, const std
         if (tick) tick();
     }
     reply->close();
-    const auto limit = std::chrono::duration_cast<std::chrono::seconds>(state_->parts.answer_limit);
-    return base::fail("распознавание не уложилось в {} с", limit.count());
+    return base::fail("распознавание не уложилось в {} с", time.count() / 1000);
 }
 
 void LiveAsr::unload() {

@@ -47,6 +47,7 @@ bool make_window(const Panel& panel, std::optional<Point> position) {
         .transparent = true,
         .visible = false,
         .skips_taskbar = true,
+        .needs_webgl = panel.needs_webgl,
     });
     if (made)
         base::log_info("плашка «{}» создана за {} мс", panel.label, base::steady_millis() - begun);
@@ -66,6 +67,10 @@ bool show_panel(const Panel& panel, std::optional<Point> position) {
     platform::show_window(panel.label);
     keep_on_top(panel.label);
     return true;
+}
+
+void prepare_panel(const Panel& panel) {
+    if (!platform::window_exists(panel.label)) make_window(panel, std::nullopt);
 }
 
 std::optional<Point> default_position(Corner corner, Size size) {

@@ -13,12 +13,14 @@ struct Panel {
     platform::Size size;
     bool takes_keys = false;
     platform::Size minimum{};  // with one, the user may resize it
+    bool needs_webgl = false;
 };
 
 // Makes the window at its first call, later only shows it again: frameless, transparent, kept in front, never
 // taking the focus by itself. Without a position it stays where it is. False, with a line in the log, when it
 // couldn't be made. platform::hide_window hides it.
 bool show_panel(const Panel& panel, std::optional<platform::Point> position);
+void prepare_panel(const Panel& panel);  // only makes it, so that it shows at once when it is needed
 
 // On the main monitor.
 enum class Corner { top_right, bottom_right, bottom_centre, bottom_left };

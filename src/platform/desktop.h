@@ -31,6 +31,9 @@ void choose_files(const FileDialog& dialog, std::function<void(std::vector<std::
 // For a program that can't go on: blocks until the user has read it. Before the main loop runs.
 void show_failure(const std::string& text);
 
+// A short message in the desktop's corner, where it has such. From any thread, never waits.
+void notify(const std::string& title, const std::string& text);
+
 // Started and let go; children are reaped. From any thread.
 base::Result<> open_address(
     std::string_view address);  // http, https, mailto, tel; else "Not allowed to open url …"

@@ -1,5 +1,7 @@
 #pragma once
 
+#include <cstdint>
+#include <functional>
 #include <optional>
 #include <string>
 #include <string_view>
@@ -10,8 +12,15 @@
 // clipboard belongs to it.
 namespace platform {
 
-std::optional<int> front_process();  // whose window has the keyboard
-bool modifiers_held();               // Shift, Ctrl, Alt or Super are down
+struct FrontWindow {
+    uint64_t id = 0;
+    int pid = 0;
+    std::string kind;       // what the window calls its program: "XTerm"
+    bool terminal = false;  // by that name; see also Program::terminal
+};
+std::optional<FrontWindow> front_window();  // the one that has the keyboard
+bool is_wayland_session();                  // its own windows can be neither seen nor typed into
+bool modifiers_held();                      // Shift, Ctrl, Alt or Super are down
 
 struct Clipboard {
     std::optional<std::string> text;
@@ -19,11 +28,16 @@ struct Clipboard {
 };
 Clipboard read_clipboard();  // waits up to a second for the program that holds it
 base::Result<> write_clipboard(std::string_view text);
-bool clipboard_is_ours();  // nobody has copied anything since write_clipboard
+// Since the last write_clipboard:
+bool clipboard_is_ours();   // nobody has copied anything
+bool clipboard_was_read();  // somebody has fetched the text
 
-// Both reach whatever has the keyboard, as if the user pressed keys; held modifiers are let go first.
-base::Result<> press_paste();  // terminals take it for something else, see Program::terminal
-base::Result<> type_text(
-    std::string_view text);  // any characters, whatever the keyboard layout; "\n" is Return
+// Both reach whatever has the keyboard, as if the user pressed keys. Held modifiers are let go first; any
+// other key that the user holds stays down.
+base::Result<> press_paste();  // terminals take it for something else
+// Any characters, whatever the keyboard layout; "\n" is Return. Before every few of them and around every
+// Return may_go_on is asked; its error ends the typing.
+using MayGoOn = std::function<base::Result<>()>;
+base::Result<> type_text(std::string_view text, const MayGoOn& may_go_on = {});
 
 }  // namespace platform

@@ -44,6 +44,7 @@ struct WindowOptions {
     bool visible = true;
     bool accepts_files = false;  // dropped files reach the page
     bool skips_taskbar = false;
+    bool needs_webgl = false;  // other pages have it only with a graphics card
     std::string start_script;  // runs before the page's scripts
     // Shows this outside page (https) instead of ours: with a cookie store of its own that ends with the
     // window, without the page API, so that it can call nothing.

@@ -14,22 +14,12 @@
 // joins the feature that knows better. Unless a line says otherwise: called off the main thread, may block.
 namespace shell {
 
-struct Dictation {
-    std::function<bool()> running = [] { return false; };  // any thread
-    std::function<void()> stop = [] {};
-    std::function<void(bool pressed)> hotkey = [](bool) {};  // main thread, must return at once
-    std::function<void()> unload_model = [] {};
-    // For the pages, without the hot keys.
-    std::function<base::Json()> status = [] { return base::Json::object(); };
-};
-
 struct Capture {
     std::function<void()> open_panel = [] {};
     std::function<void(double x, double y)> badge_moved = [](double, double) {};  // main thread
 };
 
 struct Features {
-    Dictation dictation;
     Capture capture;
 };
 

@@ -105,7 +105,7 @@ test('an answer streams into the record, also into a window opened meanwhile', a
     await press('Конспект');
   };
   await app.pressClose();  // the record is read with the next page
-  await until(async () => (await app.windows()).length === 0, 'the window to go');
+  await until(async () => !(await app.windows()).includes('main'), 'the window to go');
   await app.launch().exit;
 
   await openRecord();
@@ -114,7 +114,7 @@ test('an answer streams into the record, also into a window opened meanwhile', a
   await press('Сделать конспект');
   await shows('слово3');
   await app.pressClose();
-  await until(async () => (await app.windows()).length === 0, 'the window to go');
+  await until(async () => !(await app.windows()).includes('main'), 'the window to go');
   await app.launch().exit;
   await openRecord();
   await shows('Остановить');

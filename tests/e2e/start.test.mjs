@@ -46,13 +46,13 @@ test('the page saves before the window closes; the program stays in the tray or 
   await until(() => app.log().includes('интерфейс загрузился'));
   await app.pressClose();
   await app.event('ui:close-requested');
-  await until(async () => (await app.windows()).length === 0, 'the window to go');
+  await until(async () => !(await app.windows()).includes('main'), 'the window to go');
   await app.logged('закрытие: интерфейс подтвердил запрос 1 (Window)');
   assert.equal(app.child.exitCode, null);
 
   assert.equal(await app.launch().exit, 0);  // a second launch
   await app.logged('окно поднято: второй запуск приложения');
-  await until(async () => (await app.windows()).length === 1, 'the window to come back');
+  await until(async () => (await app.windows()).includes('main'), 'the window to come back');
   await until(() => app.log().split('интерфейс загрузился').length === 3, 'the new page');
 
   await app.call('set_dictation_enabled', { enabled: false });
@@ -77,7 +77,7 @@ test('login starts stay in the tray; restarts begin anew', async (t) => {
   await app.call('restart_app');
   await until(() => app.log().split('старт Korvel').length === 3, 'the second start');
   await app.connect();
-  await until(async () => (await app.windows()).length === 1, 'the window');
+  await until(async () => (await app.windows()).includes('main'), 'the window');
 });
 
 test('the settings page switches the start at login', async (t) => {

@@ -69,7 +69,7 @@ test('of two starts at once one runs and shows its window', async (t) => {
     return first === 0 ? children[1] : second === 0 && children[0];
   }, 'one to hand over');
   await app.connect();
-  await until(async () => (await app.windows()).length === 1, 'the window');
+  await until(async () => (await app.windows()).includes('main'), 'the window');
   assert.equal(app.log().split('старт Korvel').length, 2);
 });
 

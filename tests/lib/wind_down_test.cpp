@@ -16,13 +16,13 @@ protected:
     }
     ~WindDown() override { base::set_log_sink({}); }
     std::vector<std::string> notes;
-    shell::Features features;
+    lib::Dictating dictation{[] { return false; }, [] {}};
     lib::EndExports end_exports = [](auto) {};
     lib::Recordings recordings{[] { return false; }, [] { return true; }};
 };
 
 TEST_F(WindDown, IsSilentWhenNothingRuns) {
-    lib::wind_down(features, end_exports, recordings);
+    lib::wind_down(end_exports, dictation, recordings);
     EXPECT_TRUE(notes.empty());
 }
 
@@ -31,18 +31,18 @@ TEST_F(WindDown, BringsEverythingToASafeStateInOrder) {
     base::BackgroundPause pause;
     auto compression = base::Process::start({.program = "sleep", .arguments = {"600"}, .background = true});
     end_exports = [&](auto) { notes.push_back("exports"); };
-    features.dictation.running = [&] { return dictation_left-- > 0; };
+    dictation.running = [&] { return dictation_left-- > 0; };
     recordings.stop = [] { return true; };
     recordings.saved = [&] { return saving_left-- <= 0; };
-    lib::wind_down(features, end_exports, recordings);
+    lib::wind_down(end_exports, dictation, recordings);
     EXPECT_EQ(notes, (std::vector<std::string>{
                          "сжатие разморожено перед выходом", "exports", "выход: доигрываю диктовку",
                          "выход: останавливаю запись созвона", "созвон: жду, пока запись ляжет на диск"}));
 }
 
 TEST_F(WindDown, GoesOnWhenTheWorkDoesNotEnd) {
-    features.dictation.running = [] { return true; };
+    dictation.running = [] { return true; };
     recordings.saved = [] { return false; };
-    lib::wind_down(features, end_exports, recordings, {50ms, 50ms, 50ms});
+    lib::wind_down(end_exports, dictation, recordings, {50ms, 50ms, 50ms});
     EXPECT_EQ(notes.back(), "созвон: запись не успела сохраниться за отведённое время — выходим");
 }

@@ -29,7 +29,7 @@ public:
         EXPECT_TRUE(started);
         program_.push_back(std::move(*started));
         bool ready = DesktopSession::wait([&] {
-            if (front_process() != process()) return false;
+            if (front_window().value_or(FrontWindow()).pid != process()) return false;
             if (kind == "terminal") DesktopSession::act("key Return");  // its first keys may get lost
             return base::is_regular_file(file_);
         });

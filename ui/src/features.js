@@ -9,7 +9,7 @@ const READY = {
   audio: true,        // microphone choice, levels, filters
   calls: true,        // call recording
   recording: false,   // screen recording
-  dictation: false,   // voice input and the global keys
+  dictation: true,    // voice input and the global keys
   assistant: true,    // summaries and the AI chat
   video: false,       // the editor of a record's video
 };

@@ -57,6 +57,18 @@ void show_failure(const std::string& text) {
     gtk_widget_destroy(message);
 }
 
+void notify(const std::string& title, const std::string& text) {
+    Object<GDBusConnection> bus(g_bus_get_sync(G_BUS_TYPE_SESSION, nullptr, nullptr));
+    if (!bus) return;
+    char* markup = g_markup_escape_text(base::repair_utf8(text).c_str(), -1);
+    g_dbus_connection_call(bus.get(), "org.freedesktop.Notifications", "/org/freedesktop/Notifications",
+                           "org.freedesktop.Notifications", "Notify",
+                           g_variant_new("(susssasa{sv}i)", kApplicationName, 0, kApplicationId, title.c_str(),
+                                         markup, nullptr, nullptr, -1),
+                           nullptr, G_DBUS_CALL_FLAGS_NONE, -1, nullptr, nullptr, nullptr);
+    g_free(markup);
+}
+
 base::Result<> open_address(std::string_view address) {
     auto url = base::parse_url(address);
     bool allowed = url && (url->scheme == "http" || url->scheme == "https");

@@ -2,9 +2,11 @@
 
 #include <X11/XKBlib.h>
 #include <X11/Xlib.h>
+#include <X11/extensions/XTest.h>
 #include <X11/keysym.h>
 #include <glib-unix.h>
 
+#include <algorithm>
 #include <cstring>
 #include <map>
 #include <memory>
@@ -108,17 +110,24 @@ gboolean check_held(gpointer) {
     return any;
 }
 
+// A held key repeats until another is pressed. Its repeats would take the keyboard from text that is being
+// typed, and turn into letters once the modifiers are up. This tap comes to us, who still have the keyboard.
+void end_repeating() {
+    for (bool down : {true, false}) XTestFakeKeyEvent(keyboard().display, native::kNoKey, down, CurrentTime);
+}
+
 void on_press(const XKeyEvent& event) {
     Keyboard& keys = keyboard();
+    unsigned wanted = event.state & (ShiftMask | ControlMask | keys.alt | keys.super);
+    auto grab = std::ranges::find_if(
+        keys.grabs, [&](const Grab& one) { return one.key == event.keycode && one.modifiers == wanted; });
+    bool ours = grab != keys.grabs.end();
+    if (ours && is_down(grab->key)) end_repeating();
     XUngrabKeyboard(keys.display, event.time);
     XFlush(keys.display);
-    unsigned wanted = event.state & (ShiftMask | ControlMask | keys.alt | keys.super);
-    for (Grab& grab : keys.grabs) {
-        if (grab.key != event.keycode || grab.modifiers != wanted) continue;
-        if (std::exchange(grab.held, true)) return;  // repeats while it is held
-        if (!keys.held_check) keys.held_check = g_timeout_add(kHeldCheck, check_held, nullptr);
-        return report(grab, true);
-    }
+    if (!ours || std::exchange(grab->held, true)) return;
+    if (!keys.held_check) keys.held_check = g_timeout_add(kHeldCheck, check_held, nullptr);
+    report(*grab, true);
 }
 
 void take_events() {

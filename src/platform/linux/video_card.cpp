@@ -49,6 +49,13 @@ std::optional<VideoCard> look_up() {
 
 }  // namespace
 
+bool has_graphics_card() {
+    std::error_code ignored;
+    for (const auto& entry : std::filesystem::directory_iterator("/dev/dri", ignored))
+        if (entry.path().filename().native().starts_with("renderD")) return true;
+    return false;
+}
+
 std::optional<VideoCard> video_card() {
     static const std::optional<VideoCard> card = look_up();
     return card;

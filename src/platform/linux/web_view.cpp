@@ -16,6 +16,7 @@
 #include "platform/linux/media_links.h"
 #include "platform/linux/object.h"
 #include "platform/main_loop.h"
+#include "platform/video_card.h"
 #include "platform/media.h"
 
 namespace platform {
@@ -420,24 +421,17 @@ void on_crash(WebKitWebView*, WebKitWebProcessTerminationReason reason, gpointer
     });
 }
 
-// A processor paints what has changed far faster than it composes whole pictures in a card's place.
-bool has_graphics_card() {
-    std::error_code ignored;
-    for (const auto& entry : std::filesystem::directory_iterator("/dev/dri", ignored))
-        if (entry.path().filename().native().starts_with("renderD")) return true;
-    return false;
-}
-
-WebKitSettings* page_settings() {
+WebKitSettings* page_settings(const WindowOptions& options) {
     WebKitSettings* settings = webkit_settings_new();
     webkit_settings_set_enable_back_forward_navigation_gestures(settings, FALSE);
     webkit_settings_set_enable_page_cache(settings, FALSE);
     webkit_settings_set_javascript_can_access_clipboard(settings, TRUE);
     webkit_settings_set_media_playback_requires_user_gesture(settings, FALSE);
     webkit_settings_set_enable_smooth_scrolling(settings, TRUE);
+    // A processor paints what has changed far faster than it composes whole pictures in a card's place.
     if (!has_graphics_card()) {
         webkit_settings_set_hardware_acceleration_policy(settings, WEBKIT_HARDWARE_ACCELERATION_POLICY_NEVER);
-        webkit_settings_set_enable_webgl(settings, FALSE);
+        webkit_settings_set_enable_webgl(settings, options.needs_webgl);
     }
 #ifdef KORVEL_TEST_BUILD
     webkit_settings_set_enable_write_console_messages_to_stdout(settings,
@@ -454,7 +448,7 @@ WebKitWebView* make_web_view(Window& window) {
     bool foreign = !window.options.foreign_address.empty();
     Object<WebKitUserContentManager> manager(webkit_user_content_manager_new());
     if (!foreign) make_file_filter();
-    Object<WebKitSettings> settings(page_settings());
+    Object<WebKitSettings> settings(page_settings(window.options));
     Object<WebKitWebsitePolicies> policies(
         webkit_website_policies_new_with_policies("autoplay", WEBKIT_AUTOPLAY_ALLOW, nullptr));
     Object<WebKitWebContext> context(foreign ? new_context({})

@@ -12,6 +12,8 @@
 
 namespace platform::native {
 
+inline constexpr uint8_t kNoKey = 8;  // a key code that no keyboard has and that never gets a meaning from us
+
 struct Free {
     void operator()(void* memory) const { std::free(memory); }
 };

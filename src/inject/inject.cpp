@@ -1,0 +1,86 @@
+#include "inject/inject.h"
+
+#include <chrono>
+
+#include "base/text.h"
+#include "base/threads.h"
+#include "base/time.h"
+#include "platform/programs.h"
+#include "platform/typing.h"
+
+namespace inject {
+
+namespace {
+
+// ms
+constexpr int kModifierWait = 600;
+constexpr int kReadWait = 10'000;  // for a busy program to come for the pasted text
+constexpr int kRestoreAfter = 400;
+
+constexpr const char* kFocusGone = "фокус ушёл в другое окно";
+
+template <class Condition>
+bool wait_until(Condition holds, int limit) {
+    for (int64_t end = base::steady_millis() + limit; !holds(); base::sleep_ms(5))
+        if (base::steady_millis() >= end) return false;
+    return true;
+}
+
+bool is_in_front(const Target& target) {
+    auto window = platform::front_window();
+    return window && window->pid == target.pid;
+}
+
+// A Return may bring up another window of the same program: the rest isn't meant for that one either.
+base::Result<> type(std::string_view text, const Target& target) {
+    auto first = platform::front_window();
+    return platform::type_text(text, [&]() -> base::Result<> {
+        auto now = platform::front_window();
+        if (first && now && now->id == first->id && now->pid == target.pid) return {};
+        return base::fail_text(kFocusGone);
+    });
+}
+
+base::Result<> paste(const Target& target) {
+    if (!is_in_front(target)) return base::fail_text(kFocusGone);
+    if (auto pressed = platform::press_paste(); !pressed) return pressed;
+    wait_until([] { return platform::clipboard_was_read() || !platform::clipboard_is_ours(); }, kReadWait);
+    if (!platform::clipboard_was_read()) return base::fail("программа не приняла текст");
+    return {};
+}
+
+base::Result<> lend_clipboard_and_paste(std::string_view text, const std::optional<std::string>& saved,
+                                        const Target& target) {
+    if (auto written = platform::write_clipboard(text); !written) return written;
+    auto pasted = paste(target);
+    if (!saved || *saved == text) return pasted;
+    if (pasted) base::sleep_ms(kRestoreAfter);  // some programs ask more than once
+    if (platform::clipboard_is_ours()) (void)platform::write_clipboard(*saved);
+    return pasted;
+}
+
+}  // namespace
+
+base::Result<Target> front_target() {
+    auto window = platform::front_window();
+    if (!window && platform::is_wayland_session())
+        return base::fail("Не вставилось: в окна Wayland текст не вводится");
+    if (!window) return base::fail("Не нашёл активное окно");
+    auto program = platform::program_of(window->pid)
+                       .value_or(platform::Program{.id = base::lower(window->kind), .name = window->kind});
+    return Target{.pid = window->pid,
+                  .name = program.name.empty() ? "активное окно" : program.name,
+                  .id = program.id,
+                  .terminal = program.terminal || window->terminal};
+}
+
+base::Result<> insert_text(std::string_view text, const Target& target) {
+    if (text.empty()) return base::fail("пустой текст");
+    if (!is_in_front(target)) return base::fail_text(kFocusGone);
+    wait_until([] { return !platform::modifiers_held(); }, kModifierWait);
+    if (target.terminal) return type(text, target);
+    platform::Clipboard clipboard = platform::read_clipboard();
+    return clipboard.only_text ? lend_clipboard_and_paste(text, clipboard.text, target) : type(text, target);
+}
+
+}  // namespace inject

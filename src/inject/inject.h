@@ -1,0 +1,25 @@
+#pragma once
+
+#include <string>
+#include <string_view>
+
+#include "base/result.h"
+
+// Puts text into the program that the user works in, as if pasted or typed there. Never on the main thread.
+namespace inject {
+
+struct Target {
+    int pid = 0;
+    std::string name;  // for the user
+    std::string id;    // for its icon
+    bool terminal = false;
+};
+
+// The program that has the keyboard now, or why there is none that could take text.
+base::Result<Target> front_target();
+
+// Pastes, and gives the clipboard its text back. Types where that would lose a picture or files, and into
+// terminals. An error when the target hasn't got the keyboard, loses it on the way or doesn't take the text.
+base::Result<> insert_text(std::string_view text, const Target& target);
+
+}  // namespace inject

@@ -1,0 +1,41 @@
+// The program with dictation on and a model that understands VOICE, its key, and another program to dictate into.
+import { execFileSync, spawn } from 'node:child_process';
+import { cpSync, existsSync, mkdtempSync, readFileSync } from 'node:fs';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+
+import { Korvel, ROOT, removeHome, until } from './korvel.mjs';
+
+const SPEECH = join(ROOT, 'tests/data/espeak-speech');
+const LONG = 120_000;
+
+export const VOICE = join(SPEECH, 'samples/3-dictation.wav');
+
+export const xdotool = (...words) => execFileSync('xdotool', words.map(String), { encoding: 'utf8', stdio: 'pipe' }).trim();
+export const keyDown = () => xdotool('keydown', 'ctrl+shift+space');
+export const keyUp = () => xdotool('keyup', 'ctrl+shift+space');
+
+export async function startDictating(t, dictation, options = {}) {
+  const home = mkdtempSync(join(tmpdir(), 'korvel-dictation-'));
+  t.after(() => removeHome(home));
+  t.after(keyUp);
+  cpSync(join(SPEECH, 'models'), join(home, 'Library/Application Support/Korvel/models'), { recursive: true });
+  const settings = { model: { asr_model: 'dornvik/gigaam-v3-onnx' }, dictation: { enabled: true, ...dictation } };
+  const app = await Korvel.start(t, { home, settings, env: { KORVEL_RESOURCES: join(SPEECH, 'resources') }, ...options });
+  await app.call('hold_hotkeys', { held: true });  // answers once the keys are taken
+  return app;
+}
+
+let fields = 0;
+
+/** Resolves once it has the keyboard. */
+export async function openField(t, app) {
+  const name = `field-${fields += 1}`;
+  const file = join(app.home, name);
+  const program = spawn('/usr/bin/python3', [join(ROOT, 'tests/support/text_field.py'), file], { stdio: 'ignore' });
+  t.after(() => program.kill('SIGKILL'));
+  await until(() => existsSync(file), 'the field', LONG);
+  const window = xdotool('search', '--onlyvisible', '--name', `^${name}$`);
+  xdotool('windowactivate', '--sync', window);
+  return { window, file, text: () => readFileSync(file, 'utf8') };
+}

@@ -1,0 +1,91 @@
+// Dictation from the real key through the real sound server into another program's field.
+import assert from 'node:assert/strict';
+import { execFileSync } from 'node:child_process';
+import { test } from 'node:test';
+
+import { VOICE, keyDown, keyUp, openField, startDictating, xdotool } from './dictation.mjs';
+import { until } from './korvel.mjs';
+import { speak } from './microphone.mjs';
+
+const LONG = 120_000;
+const WORDS = /./;
+const CALL_WORDS = /./;
+const phase = async (app, ...names) => (await app.event('dictation:state', (state) => names.includes(state.phase), LONG)).payload;
+const outcome = (app) => phase(app, 'done', 'failed');
+const clipboard = () => execFileSync('xclip', ['-o', '-selection', 'clipboard'], { encoding: 'utf8' });
+
+function orbWindow() {
+  try {
+    return xdotool('search', '--onlyvisible', '--name', '^Диктовка$');
+  } catch {
+    return '';
+  }
+}
+
+test('a held key brings the words into the field and the history, while a call is recorded', async (t) => {
+  const app = await startDictating(t, { mode: 'hold' });
+  await app.call('calls_start');
+  const field = await openField(t, app);
+  keyDown();
+  await phase(app, 'listening');
+  await until(orbWindow, 'the orb', LONG);
+  await speak(t, VOICE);
+  await app.event('dictation:level', ({ level, bands }) => level > 0.1 && bands.some((band) => band > 0.3));
+  assert.equal(xdotool('getactivewindow'), field.window);
+  keyUp();
+
+  const { text, note } = await outcome(app);
+  assert.equal(note, '');
+  assert.match(text, WORDS);
+  await until(() => field.text() === text, 'the text in the field', LONG);
+  assert.equal(clipboard(), text);
+  const { payload: record } = await app.event('history:added', ({ kind }) => kind === 'dictation');
+  assert.deepEqual([record.text, record.inserted], [text, true]);
+  await until(() => !orbWindow(), 'the orb to go', LONG);
+  await until(() => app.evaluate(`document.body.innerText.includes(${JSON.stringify(text.slice(0, 12))})`), 'the row of the dictation');
+
+  await app.call('calls_stop');
+  await app.event('call:finished', () => true, LONG);
+  const call = (await app.call('history_list')).find(({ kind }) => kind === 'call');
+  assert.match(call.utterances.map((line) => line.text).join(' '), CALL_WORDS);
+});
+
+test('a click on the orb ends a latched dictation; with the focus gone its text is kept', async (t) => {
+  const app = await startDictating(t, { mode: 'toggle', clipboard: false });
+  const first = await openField(t, app);
+  keyDown();
+  keyUp();
+  await phase(app, 'listening');
+  await speak(t, VOICE);
+  const second = await openField(t, app);
+  let nudge = 0;
+  await until(() => {
+    nudge = 1 - nudge;
+    xdotool('mousemove', '--window', orbWindow(), 94 + nudge, 94);
+    return app.evaluate('document.querySelector("#orb.shader:hover") !== null', 'dictation');
+  }, 'the pointer over the orb', LONG);
+  xdotool('click', 1);
+
+  const state = await outcome(app);
+  assert.deepEqual([state.phase, state.note], ['failed', 'Не вставилось: фокус ушёл в другое окно']);
+  const { payload: record } = await app.event('history:added');
+  assert.match(record.text, WORDS);
+  assert.equal(record.inserted, false);
+  assert.deepEqual([first.text(), second.text(), xdotool('getactivewindow')], ['', '', second.window]);
+
+  await app.call('set_dictation_enabled', { enabled: false });
+  await until(async () => (await app.call('dictation_status')).loaded === null && !(await app.windows()).includes('dictation'),
+    'model and orb to be let go');
+});
+
+test('quitting in the middle of a dictation still delivers it', async (t) => {
+  const app = await startDictating(t, { mode: 'toggle' });
+  const field = await openField(t, app);
+  keyDown();
+  keyUp();
+  await phase(app, 'listening');
+  await speak(t, VOICE);
+  app.child.kill('SIGTERM');
+  assert.equal(await app.ended(), 0);
+  await until(() => WORDS.test(field.text()), 'the text in the field', LONG);
+});

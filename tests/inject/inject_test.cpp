@@ -1,0 +1,204 @@
+#include "inject/inject.h"
+
+#include <signal.h>
+
+#include "base/files.h"
+#include "base/hash.h"
+#include "platform/desktop_session.h"
+#include "platform/shortcuts.h"
+#include "platform/typing.h"
+
+namespace {
+
+using Desktop = DesktopSession;
+constexpr int kLong = 120'000;
+
+// More different letters than a keyboard has spare keys, in both alphabets.
+const std::string kText =
+    "Съешь же ещё этих мягких французских булок, да выпей чаю! «Ёжик» — это №1: \"Анна\", класс, 100 %.\n"
+    "ШИРОКАЯ ЭЛЕКТРИФИКАЦИЯ ЮЖНЫХ ГУБЕРНИЙ даст толчок… The quick brown fox JUMPS over a lazy dog's WIZARD.\n";
+
+// As the program does it: beside the running main loop.
+template <class F>
+auto off_main(F work) {
+    auto worker = base::Worker<decltype(work())>::start("inject", work);
+    EXPECT_TRUE(Desktop::wait([&] { return worker->ended(); }, kLong));
+    return *worker->take();
+}
+
+// Another program with the focus whose text we can read.
+class Field {
+public:
+    explicit Field(const std::string& kind) : kind_(kind), folder_(*base::user_temp_dir() / base::random_hex(4)) {
+        Desktop::get();
+        std::filesystem::create_directory(folder_);
+        program_.push_back(base::Process::start(options()).value());
+        bool ready = Desktop::wait(
+            [&] {
+                auto front = off_main(inject::front_target);
+                if (front) target = *front;
+                return front && front->pid == program_[0].id() && read();
+            },
+            kLong);
+        EXPECT_TRUE(ready) << kind;
+    }
+    ~Field() {
+        program_.clear();
+        std::error_code busy;
+        std::filesystem::remove_all(folder_, busy);
+    }
+
+    std::string insert(const std::string& text) {
+        auto inserted = off_main([&] { return inject::insert_text(text, target); });
+        return inserted ? "" : inserted.error().text;
+    }
+    // All that has come since the last look.
+    void expect(const std::string& text) {
+        auto news = [&] { return read().value_or("").erase(0, seen_); };
+        Desktop::wait([&] { return news().size() >= text.size(); }, 30'000);
+        std::string got = news();
+        EXPECT_EQ(got, text);
+        seen_ += got.size();
+    }
+
+    inject::Target target;
+
+private:
+    static constexpr const char* kPage = R"(data:text/html,<textarea id=field autofocus></textarea><script>
+        let told;
+        setInterval(() => {
+          if (!document.hasFocus() || document.activeElement !== field || told === field.value) return;
+          console.log('FIELD' + '=' + encodeURIComponent(told = field.value) + ';');
+        }, 50)</script>)";
+
+    base::ProcessOptions options() const {
+        if (kind_ == "gtk")
+            return {.program = "/usr/bin/python3", .arguments = {KORVEL_SOURCE "/tests/support/text_field.py", file()}};
+        base::ProcessOptions made{.program = "xterm",
+                                  .arguments = {"-e", "sh", "-c", "stty -icanon; cat >" + file().native()}};
+        made.variables = {{"LC_ALL", "C.UTF-8"}};
+        if (kind_ == "xterm") return made;
+        made.program = "chromium";
+        made.arguments = {"--no-sandbox", "--disable-gpu", "--no-first-run", "--password-store=basic",
+                          "--enable-logging=stderr", "--user-data-dir=" + (folder_ / "profile").native(),
+                          std::string("--app=") + kPage};
+        made.errors_file = file();
+        return made;
+    }
+
+    std::optional<std::string> read() const {
+        auto text = base::read_file(file());
+        if (!text) return std::nullopt;
+        if (kind_ != "chromium") return *text;
+        size_t start = text->rfind("\"FIELD="), end = text->find(';', start);
+        if (end == std::string::npos) return std::nullopt;
+        return base::percent_decode(text->substr(start + 7, end - start - 7));
+    }
+    std::filesystem::path file() const { return folder_ / "text"; }
+
+    std::string kind_;
+    std::filesystem::path folder_;
+    std::vector<base::Process> program_;
+    size_t seen_ = 0;
+};
+
+// The user copies something in another program.
+base::Process copy(const std::string& content, const std::string& type = "UTF8_STRING") {
+    EXPECT_TRUE(off_main([] { return platform::write_clipboard(""); }));
+    auto owner = base::Process::start({.program = "xclip",
+                                       .arguments = {"-quiet", "-selection", "clipboard", "-t", type},
+                                       .input = base::Stream::pipe});
+    EXPECT_TRUE(owner->write(content));
+    owner->close_input();
+    EXPECT_TRUE(Desktop::wait([] { return !platform::clipboard_is_ours(); }, kLong));
+    return std::move(*owner);
+}
+
+std::string clipboard(const std::string& type = "UTF8_STRING") {
+    return Desktop::run("xclip", "-o -selection clipboard -t " + type);
+}
+
+class Inject : public testing::TestWithParam<const char*> {};
+INSTANTIATE_TEST_SUITE_P(, Inject, testing::Values("xterm", "gtk", "chromium"),
+                         [](const auto& one) { return one.param; });
+
+TEST_P(Inject, TheTextArrivesExactlyInEveryLayout) {
+    Field field(GetParam());
+    EXPECT_EQ(field.target.terminal, GetParam() == std::string("xterm"));
+    for (std::string layout : {"us", "ru", "us,ru"}) {
+        Desktop::run("setxkbmap", "-layout " + layout);
+        for (std::string type : {"UTF8_STRING", "image/png"}) {  // pasted, typed
+            SCOPED_TRACE(layout + " " + type);
+            auto owner = copy("прежнее", type);
+            Desktop::act("key 66");  // Caps Lock
+            EXPECT_EQ(field.insert(kText), "");
+            Desktop::act("key 66");
+            field.expect(kText);
+            EXPECT_EQ(clipboard(type), "прежнее");
+        }
+    }
+    Desktop::run("setxkbmap", "us");
+}
+
+TEST_P(Inject, TheDictationKeyStaysDownAndItsModifiersMakeNoCommands) {
+    Field field(GetParam());
+    std::vector<bool> reports;
+    platform::set_shortcut_handler([&](const auto&, bool pressed) { reports.push_back(pressed); });
+    struct Case {
+        const char *key, *code, *type;
+    };
+    for (auto [key, code, type] : {Case{"Space", "65", "image/png"}, {"Enter", "36", "image/png"}, {"KeyV", "55", "STRING"}}) {
+        SCOPED_TRACE(key);
+        auto owner = copy("прежнее", type);
+        reports.clear();
+        ASSERT_TRUE(platform::register_shortcut({platform::kControl | platform::kShift, key}));
+        Desktop::act(std::string("keydown 37 keydown 50 keydown ") + code);
+        EXPECT_TRUE(Desktop::wait([&] { return !reports.empty(); }, kLong));
+        EXPECT_EQ(field.insert("раз два\nthree v"), "");
+        field.expect("раз два\nthree v");
+        Desktop::pause(800);  // a key that repeats would have begun by now
+        EXPECT_EQ(reports, std::vector{true});
+        Desktop::act(std::string("keyup 37 keyup 50 keyup ") + code);
+        EXPECT_TRUE(Desktop::wait([&] { return reports.size() == 2; }, kLong));
+        field.expect("");
+        platform::unregister_all_shortcuts();
+    }
+    platform::set_shortcut_handler({});
+}
+
+TEST(InjectTrouble, ASlowProgramStillGetsTheTextAndNotWhatWasCopiedBefore) {
+    Field field("gtk");
+    auto owner = copy("прежнее");
+    ::kill(field.target.pid, SIGSTOP);
+    platform::post_after(1500, [pid = field.target.pid] { ::kill(pid, SIGCONT); });
+    EXPECT_EQ(field.insert("новое"), "");
+    field.expect("новое");
+    EXPECT_EQ(clipboard(), "прежнее");
+}
+
+TEST(InjectTrouble, WhatTheUserCopiesMeanwhileStays) {
+    Field field("gtk");
+    auto owner = copy("прежнее");
+    auto inserting = base::Worker<bool>::start("inject", [&] { return inject::insert_text("новое", field.target).has_value(); });
+    field.expect("новое");
+    gtk_clipboard_set_text(gtk_clipboard_get(GDK_SELECTION_CLIPBOARD), "моё", -1);
+    EXPECT_TRUE(Desktop::wait([&] { return inserting->ended(); }, kLong));
+    EXPECT_EQ(clipboard(), "моё");
+}
+
+TEST(InjectTrouble, NothingGoesIntoAnotherWindow) {
+    Field first("gtk"), second("gtk");
+    auto owner = copy("прежнее");
+    EXPECT_EQ(first.insert("чужое"), "фокус ушёл в другое окно");
+    EXPECT_EQ(clipboard(), "прежнее");
+
+    int pieces = 0;
+    auto typed = off_main([&] {
+        return platform::type_text("one\ntwo\nthree", [&] { return ++pieces <= 3 ? base::Result<>() : base::fail("gone"); });
+    });
+    EXPECT_FALSE(typed);
+    EXPECT_EQ(second.insert("."), "");
+    second.expect("one\ntwo.");
+}
+
+}  // namespace
