@@ -8,8 +8,7 @@ import { until } from './korvel.mjs';
 import { speak } from './microphone.mjs';
 
 const LONG = 120_000;
-const WORDS = /./;
-const CALL_WORDS = /./;
+const WORDS = /день|коллег|будет|готов|отчет/;
 const phase = async (app, ...names) => (await app.event('dictation:state', (state) => names.includes(state.phase), LONG)).payload;
 const outcome = (app) => phase(app, 'done', 'failed');
 const clipboard = () => execFileSync('xclip', ['-o', '-selection', 'clipboard'], { encoding: 'utf8' });
@@ -47,7 +46,7 @@ test('a held key brings the words into the field and the history, while a call i
   await app.call('calls_stop');
   await app.event('call:finished', () => true, LONG);
   const call = (await app.call('history_list')).find(({ kind }) => kind === 'call');
-  assert.match(call.utterances.map((line) => line.text).join(' '), CALL_WORDS);
+  assert.match(call.utterances.map((line) => line.text).join(' '), WORDS);
 });
 
 test('a click on the orb ends a latched dictation; with the focus gone its text is kept', async (t) => {

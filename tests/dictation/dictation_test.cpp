@@ -1,0 +1,312 @@
+#include "dictation/dictation.h"
+
+#include <gmock/gmock.h>
+
+#include <cmath>
+#include <numbers>
+
+#include "config/config.h"
+#include "dictation/level_meter.h"
+#include "record_files/record_files.h"
+#include "support/eventually.h"
+#include "support/manual_clock.h"
+#include "support/temp_home.h"
+
+namespace {
+
+using namespace std::chrono_literals;
+using base::Json;
+using testing::ElementsAre, testing::IsEmpty;
+using Texts = std::vector<std::string>;
+
+// A word is a square wave of its own loudness. The first is too soft to count as speech.
+const std::map<std::string, float> kWords{{"ну", 0.004f}, {"раз", 0.1f},     {"два", 0.2f},
+                                          {"три", 0.3f},  {"запятая", 0.4f}, {"точка", 0.5f}};
+
+// Dictations whose sound, time, recogniser and desktop the test makes itself.
+class Dictating : public TempHome {
+protected:
+    Dictating() {
+        set("dictation.enabled", true);
+        set("dictation.mode", "hold");
+        set("sounds.enabled", false);
+    }
+    ~Dictating() override { recogniser_waits = false; }
+
+    static void set(const char* key, Json value) {
+        ASSERT_TRUE(config::change([&](Json& settings) { config::set(settings, key, value); }));
+    }
+
+    void press() {
+        size_t before = states().size();
+        dictation.on_hotkey(true);
+        ASSERT_TRUE(eventually([&] { return states().size() > before; }));
+    }
+    void hear(double seconds, float loudness = 0) {
+        std::vector<float> block(audio_in::kBlockFrames, loudness);
+        for (size_t i = 0; i < block.size(); i += 2) block[i] = -loudness;
+        std::lock_guard lock(mutex);
+        for (int i = 0; i < seconds / 0.032 && sink; ++i) sink(block);
+    }
+    void say(const std::string& word, double pause = 1) {
+        hear(0.5, kWords.at(word));
+        hear(pause);
+    }
+    // Lets the key go, and gives the last state.
+    Json finish() {
+        dictation.on_hotkey(false);
+        EXPECT_TRUE(eventually([&] { return !dictation.running(); }));
+        return states().back();
+    }
+    // Comes back when the keys so far have taken effect.
+    bool listens() {
+        set("dictation.enabled", false);
+        bool joined = dictation.start_in_app().has_value();
+        set("dictation.enabled", true);
+        return joined;
+    }
+
+    template <class T>
+    T read(const T& value) {
+        std::lock_guard lock(mutex);
+        return value;
+    }
+    std::vector<Json> states() { return read(events)["dictation:state"]; }
+    std::vector<Json> records() { return read(events)["history:added"]; }
+
+    struct Microphone : audio_in::Capture {
+        explicit Microphone(Dictating& own) : scene(own) {}
+        audio_in::Instant started() const override { return {}; }
+        base::Result<> stop_and_join() override {
+            std::lock_guard lock(scene.mutex);
+            scene.sink = nullptr;
+            return {};
+        }
+        Dictating& scene;
+    };
+
+    base::Result<asr::Segments> recognise(const std::vector<float>& samples) {
+        ++requests;
+        eventually([&] { return !recogniser_waits; });
+        if (failures > 0 && failures-- > 0) return base::fail("модель не скачана");
+        asr::Segments words;
+        for (size_t i = 0; i < samples.size(); ++i)
+            for (const auto& [word, loudness] : kWords)
+                if (std::abs(samples[i]) == loudness && (i == 0 || std::abs(samples[i - 1]) != loudness))
+                    words.emplace_back().text = word;
+        return words;
+    }
+
+    dictation::Services services() {
+        auto note = [this](Texts& list, std::string_view text) {
+            std::lock_guard lock(mutex);
+            list.emplace_back(text);
+        };
+        return {
+            .emit = [this](std::string event, Json payload) {
+                std::lock_guard lock(mutex);
+                if (event != "dictation:level") events[event].push_back(std::move(payload));
+            },
+            .recogniser = {.recognise = [this](std::vector<float> samples, auto) { return recognise(samples); },
+                           .busy = [] { return false; },
+                           .real_time_factor = [this] { return factor.load(); },
+                           .loaded = [] { return "model"; },
+                           .unload = [] {}},
+            .open_sound = [this](const auto&, auto take) -> base::Result<audio_in::CaptureHandle> {
+                if (no_microphone) return base::fail("микрофон не открылся");
+                std::lock_guard lock(mutex);
+                sink = std::move(take);
+                return std::make_unique<Microphone>(*this);
+            },
+            .front_target = [this] { return target; },
+            .insert = [=, this](std::string_view text, const auto&) -> base::Result<> {
+                if (focus_gone) return base::fail("фокус ушёл в другое окно");
+                note(inserted, text);
+                return {};
+            },
+            .copy = [=, this](std::string_view text) -> base::Result<> {
+                note(copied, text);
+                return {};
+            },
+            .notify = [=, this](const auto&, const std::string& text) { note(notices, text); },
+            .on_main = [](auto) {},
+            .clock = &clock,
+        };
+    }
+
+    ManualClock clock;
+    std::atomic<bool> recogniser_waits = false, no_microphone = false, focus_gone = false;
+    std::atomic<int> requests = 0, failures = 0;
+    std::atomic<float> factor = 0.1f;
+    base::Result<inject::Target> target = inject::Target{.pid = 7, .name = "Редактор", .id = "editor"};
+    std::recursive_mutex mutex;
+    audio_in::CaptureSink sink;
+    std::map<std::string, std::vector<Json>> events;
+    Texts inserted, copied, notices;
+    dictation::Dictation dictation{services()};
+};
+
+TEST_F(Dictating, TheModeTellsWhatTheKeysReleaseDoes) {
+    struct Case {
+        const char* mode;
+        std::chrono::milliseconds held;
+        bool latches;
+    };
+    for (Case one : {Case{"hybrid", 349ms, true}, {"hybrid", 350ms, false}, {"Hold", 10ms, true},
+                     {"hold", 10ms, false}, {"toggle", 5000ms, true}}) {
+        SCOPED_TRACE(fmt::format("{} {}", one.mode, one.held.count()));
+        set("dictation.mode", one.mode);
+        press();
+        dictation.on_hotkey(true);  // while it is held
+        clock.advance(one.held);
+        dictation.on_hotkey(false);
+        EXPECT_EQ(listens(), one.latches);
+        if (one.latches) dictation.on_hotkey(true);
+        EXPECT_EQ(finish()["note"], "Ничего не услышал");
+    }
+    EXPECT_EQ(requests, 0);
+    EXPECT_THAT(records(), IsEmpty());
+    for (const Json& state : states()) EXPECT_NE(state["phase"], "thinking");
+}
+
+TEST_F(Dictating, DeliversFromTheFirstSoftSoundToTheLastWordThatWaited) {
+    for (float speed : {0.1f, 9.0f}) {  // heard anew as a whole; too slow for that
+        factor = speed;
+        recogniser_waits = true;
+        requests = 0;
+        press();
+        hear(1);
+        hear(0.1, kWords.at("ну"));
+        say("раз");
+        ASSERT_TRUE(eventually([&] { return requests == 1; }));
+        say("запятая");
+        say("два");
+        say("точка");
+        say("три", 0);
+        dictation.stop();
+        EXPECT_FALSE(listens());
+        recogniser_waits = false;
+        EXPECT_EQ(finish(), (Json{{"phase", "done"}, {"text", "Ну раз, два. Три"}, {"interim", ""}, {"note", ""}, {"app", "Редактор"}}));
+        EXPECT_EQ(requests, speed < 1 ? 2 : 5);
+    }
+    EXPECT_EQ(inserted, Texts(2, "Ну раз, два. Три"));
+    EXPECT_EQ(copied, inserted);
+    Json record = record_files::load_transcript(records().at(0)["key"].get<std::string>()).value();
+    EXPECT_EQ(record["target_exe"], "editor");
+    EXPECT_EQ(record["words"], 4);
+    EXPECT_NEAR(record["duration_sec"].get<double>(), 5 * 0.512 + 4 * 0.576, 0.2);
+    EXPECT_EQ(record["wpm"], std::lround(240 / record["duration_sec"].get<double>()));
+    EXPECT_EQ(record["inserted"], true);
+}
+
+TEST_F(Dictating, TheNextOneRecordsAtOnceAndComesSecond) {
+    recogniser_waits = true;
+    for (const char* word : {"раз", "два"}) {
+        dictation.on_hotkey(true);
+        ASSERT_TRUE(listens());
+        say(word, 0);
+        dictation.on_hotkey(false);
+    }
+    recogniser_waits = false;
+    finish();
+    EXPECT_THAT(inserted, ElementsAre("Раз", "Два"));
+    EXPECT_NE(records().at(0)["key"], records().at(1)["key"]);
+}
+
+TEST_F(Dictating, LiveInsertionTypesEachPhraseOnce) {
+    set("dictation.live_insert", true);
+    press();
+    failures = 1;  // a phrase gets a second try
+    say("раз");
+    ASSERT_TRUE(eventually([&] { return !read(inserted).empty(); }));
+    say("запятая");
+    say("два", 0);
+    EXPECT_EQ(finish()["phase"], "done");
+    EXPECT_THAT(inserted, ElementsAre("Раз", ",", " два"));
+    EXPECT_THAT(copied, ElementsAre("Раз, два"));
+}
+
+TEST_F(Dictating, TextThatDidNotArriveIsSaidSoAndKept) {
+    set("dictation.clipboard", false);
+    focus_gone = true;
+    for (std::string note : {"Не вставилось: фокус ушёл в другое окно", "Не нашёл активное окно"}) {
+        for (bool live : {false, true}) {
+            set("dictation.live_insert", live);
+            press();
+            say("раз");
+            Json state = finish();
+            EXPECT_EQ(state["phase"], "failed");
+            EXPECT_EQ(state["note"], note);
+            EXPECT_EQ(notices.back(), note);
+            EXPECT_EQ(records().back()["inserted"], false);
+        }
+        target = base::fail("Не нашёл активное окно");
+    }
+    EXPECT_THAT(copied, IsEmpty());
+    set("dictation.keep_history", false);
+    press();
+    say("два");
+    finish();
+    EXPECT_EQ(records().size(), 4u);
+    EXPECT_THAT(copied, ElementsAre("Два"));
+}
+
+TEST_F(Dictating, AFailedStartOrRecognitionShowsAndLeavesNothingStuck) {
+    no_microphone = true;
+    press();
+    EXPECT_EQ(finish()["note"], "микрофон не открылся");
+    EXPECT_EQ(dictation.status()["orb"], "failed");
+    EXPECT_EQ(dictation.start_in_app().error().text, "микрофон не открылся");
+    no_microphone = false;
+    failures = 100;
+    press();
+    say("раз");
+    EXPECT_EQ(finish()["note"], "Не распозналось: модель не скачана");
+}
+
+TEST_F(Dictating, OurOwnPageSeesGuessesAndIsTheOnlyOneToGetTheText) {
+    set("dictation.live_insert", true);
+    ASSERT_TRUE(dictation.start_in_app());
+    ASSERT_TRUE(eventually([&] {
+        hear(0.03, kWords.at("три"));
+        return states().back()["interim"] == "Три";
+    }));
+    dictation.stop();
+    EXPECT_THAT(finish()["text"].get<std::string>(), testing::StartsWith("Три"));
+    EXPECT_TRUE(inserted.empty() && copied.empty() && records().empty());
+}
+
+TEST_F(Dictating, EndsByItselfAtItsLimitsAndTheNextPressStartsAnew) {
+    set("dictation.idle_stop_sec", 1);  // is at least 30
+    for (double longest : {0, 5}) {
+        set("dictation.max_sec", longest);
+        press();
+        say("раз", longest > 0 ? 2 : 29);
+        say("два", longest > 0 ? 3 : 31);
+        say("три");
+        ASSERT_TRUE(eventually([&] { return !dictation.running(); }));
+    }
+    EXPECT_EQ(inserted, Texts(2, "Раз два"));
+}
+
+TEST(LevelMeter, AVoiceLiftsItsBandsAndSilenceNone) {
+    dictation::LevelMeter meter;
+    auto play = [&](float loudness) {
+        std::vector<Json> reports;
+        std::vector<float> block(512);
+        for (size_t i = 0; i < block.size(); ++i)
+            block[i] = loudness * std::sin(2 * std::numbers::pi_v<float> * static_cast<float>(i) / 16);  // 1 kHz
+        block[0] = NAN;
+        for (int i = 0; i < 60; ++i)
+            if (auto report = meter.push_block(block)) reports.push_back(*report);
+        EXPECT_EQ(reports.size(), 20u);
+        return reports.back();
+    };
+    EXPECT_EQ(play(0), (Json{{"level", 0}, {"wave", std::vector(48, 0)}, {"bands", std::vector(24, 0)}}));
+    Json loud = play(0.3f);
+    EXPECT_NEAR(loud["level"].get<double>(), 0.3, 0.001);
+    EXPECT_EQ(loud["wave"][0], 0.3);
+    for (size_t band = 0; band < 24; ++band) EXPECT_EQ(loud["bands"][band], band == 13 ? 1 : 0) << band;
+}
+
+}  // namespace
