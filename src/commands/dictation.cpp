@@ -1,9 +1,10 @@
+#include "dictation/dictation.h"
+
 #include <atomic>
 
 #include "base/threads.h"
 #include "commands/areas.h"
 #include "config/config.h"
-#include "dictation/dictation.h"
 #include "platform/main_loop.h"
 
 namespace commands {

@@ -1,6 +1,6 @@
 #include "commands/areas.h"
-#include "dictation/dictation.h"
 #include "config/config.h"
+#include "dictation/dictation.h"
 #include "storage/storage.h"
 #include "video_stream/video_stream.h"
 

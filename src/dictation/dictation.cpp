@@ -31,8 +31,10 @@ void play(shell::UiSound sound) {
 
 Recogniser recogniser_of(live_asr::LiveAsr& engine) {
     return {
-        .recognise = [&](std::vector<float> samples,
-                         std::chrono::seconds limit) { return engine.transcribe(std::move(samples), {}, limit); },
+        .recognise =
+            [&](std::vector<float> samples, std::chrono::seconds limit) {
+                return engine.transcribe(std::move(samples), {}, limit);
+            },
         .busy = [&] { return engine.busy(); },
         .real_time_factor = [&] { return engine.real_time_factor(); },
         .loaded = [&] { return engine.engine_key(); },
@@ -83,8 +85,8 @@ base::Result<> Dictation::start_in_app() {
 
 base::Result<> Dictation::start(bool from_app) {
     current_.reset();
-    auto session = std::make_shared<Session>(services_, read_options(from_app),
-                                             [this, from_app](const State& state) { report(state, from_app); });
+    auto session = std::make_shared<Session>(
+        services_, read_options(from_app), [this, from_app](const State& state) { report(state, from_app); });
     if (auto opened = session->open(); !opened) return opened;
     started_ = services_.clock->millis();
     latched_ = false;

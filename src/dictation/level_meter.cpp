@@ -33,8 +33,8 @@ double rounded(float value) {
 base::Json wave(std::span<const float> frame) {
     base::Json points = base::Json::array();
     for (size_t i = 0; i < kWavePoints; ++i)
-        points.push_back(rounded(
-            std::ranges::max(frame.subspan(i * kWaveStep, kWaveStep), {}, [](float x) { return std::abs(x); })));
+        points.push_back(rounded(std::ranges::max(frame.subspan(i * kWaveStep, kWaveStep), {},
+                                                  [](float x) { return std::abs(x); })));
     return points;
 }
 
@@ -59,7 +59,8 @@ LevelMeter::Bands LevelMeter::decibels(const Frame& frame) {
     static const Frame hann = [] {
         Frame window;
         for (size_t i = 0; i < window.size(); ++i)
-            window[i] = 0.5f - 0.5f * std::cos(2 * std::numbers::pi_v<float> * static_cast<float>(i) / Spectrum::kSize);
+            window[i] = 0.5f - 0.5f * std::cos(2 * std::numbers::pi_v<float> * static_cast<float>(i) /
+                                               Spectrum::kSize);
         return window;
     }();
     Frame windowed;
@@ -73,7 +74,8 @@ LevelMeter::Bands LevelMeter::decibels(const Frame& frame) {
         long first = std::lround(start), end = std::max(std::lround(start * kBandRatio), first + 1);
         float power = std::accumulate(powers.begin() + first, powers.begin() + end, 0.0f);
         float rms = std::sqrt(power / static_cast<float>(end - first)) / 128;
-        levels[band] = 20 * std::log10(std::max(rms, 1e-7f)) + kTiltDb * static_cast<float>(band) / (kBands - 1);
+        levels[band] =
+            20 * std::log10(std::max(rms, 1e-7f)) + kTiltDb * static_cast<float>(band) / (kBands - 1);
     }
     return levels;
 }

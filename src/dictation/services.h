@@ -22,7 +22,8 @@ class LiveAsr;
 namespace dictation {
 
 struct Recogniser {
-    std::function<base::Result<asr::Segments>(std::vector<float> samples, std::chrono::seconds limit)> recognise;
+    std::function<base::Result<asr::Segments>(std::vector<float> samples, std::chrono::seconds limit)>
+        recognise;
     std::function<bool()> busy;
     std::function<float()> real_time_factor;             // 0: not measured yet
     std::function<std::optional<std::string>()> loaded;  // the key of the model in memory
@@ -36,7 +37,8 @@ Recogniser recogniser_of(live_asr::LiveAsr& engine);
 struct Services {
     platform::Emit emit;
     Recogniser recogniser;
-    std::function<base::Result<audio_in::CaptureHandle>(const audio_in::CaptureConfig&, audio_in::CaptureSink)>
+    std::function<base::Result<audio_in::CaptureHandle>(const audio_in::CaptureConfig&,
+                                                        audio_in::CaptureSink)>
         open_sound = audio_in::start_capture;
     std::function<base::Result<inject::Target>()> front_target = inject::front_target;
     std::function<base::Result<>(std::string_view, const inject::Target&)> insert = inject::insert_text;

@@ -70,10 +70,11 @@ Options read_options(bool from_app) {
 
 // The level is measured on the capture's thread: the orb moves on while a phrase is recognised.
 base::Result<> Session::open() {
-    auto capture = services_.open_sound({}, [this, meter = LevelMeter()](std::span<const float> block) mutable {
-        if (auto level = meter.push_block(block)) services_.emit("dictation:level", std::move(*level));
-        blocks_.send(Samples(block.begin(), block.end()));
-    });
+    auto capture =
+        services_.open_sound({}, [this, meter = LevelMeter()](std::span<const float> block) mutable {
+            if (auto level = meter.push_block(block)) services_.emit("dictation:level", std::move(*level));
+            blocks_.send(Samples(block.begin(), block.end()));
+        });
     if (!capture) return base::pass(capture);
     capture_ = std::move(*capture);
     if (!options_.from_app) target_ = services_.front_target();  // after the microphone, which mustn't wait
@@ -170,7 +171,8 @@ void Session::guess() {
     if (blocks_.size() * audio_in::kBlockFrames >= kGuessEvery) return;  // it would be out of date
     last_guess_ = now_;
     if (recogniser.busy() || !recogniser.fast_enough_to_guess() || (!watched_ && recogniser.loaded())) return;
-    auto words = recognise({said.end() - std::min<ptrdiff_t>(std::ssize(said), kLongestGuess), said.end()}, 20s, true);
+    auto words =
+        recognise({said.end() - std::min<ptrdiff_t>(std::ssize(said), kLongestGuess), said.end()}, 20s, true);
     if (!words) return;
     interim_ = *words;
     report({.phase = kListening, .text = text_, .interim = interim_});
@@ -214,7 +216,8 @@ bool Session::recognise_whole() {
 void Session::deliver() {
     if (options_.from_app) return report({.phase = kDone, .text = text_});
     auto copy = [&] {
-        if (auto copied = services_.copy(text_); !copied) base::log_warn("буфер обмена: {}", copied.error().text);
+        if (auto copied = services_.copy(text_); !copied)
+            base::log_warn("буфер обмена: {}", copied.error().text);
     };
     if (options_.clipboard) copy();
     if (!options_.live_insert) {
@@ -225,7 +228,9 @@ void Session::deliver() {
     if (inserted_)
         report({.phase = kDone, .text = text_});
     else
-        report({.phase = kFailed, .text = text_, .note = (target_ ? "Не вставилось: " : "") + inserted_.error().text});
+        report({.phase = kFailed,
+                .text = text_,
+                .note = (target_ ? "Не вставилось: " : "") + inserted_.error().text});
     if (options_.keep_history) save(inserted_.has_value());
 }
 
@@ -253,7 +258,8 @@ void Session::save(bool inserted) {
     });
     if (saved) return services_.emit("history:added", std::move(*saved));
     base::log_error("надиктовка не попала в историю: {}", saved.error().text);
-    services_.emit("history:error", {{"message", "Надиктовка не сохранилась в истории: " + saved.error().text}});
+    services_.emit("history:error",
+                   {{"message", "Надиктовка не сохранилась в истории: " + saved.error().text}});
 }
 
 base::Result<std::string> Session::recognise(Samples samples, std::chrono::seconds limit, bool capitalise) {

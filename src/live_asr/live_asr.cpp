@@ -159,7 +159,8 @@ LiveAsr::~LiveAsr() {
     state_->requests.close();
 }
 
-base::Result<Segments> LiveAsr::transcribe(std::vector<float> samples, const std::function<void()>& tick, std::optional<std::chrono::milliseconds> limit) {
+base::Result<Segments> LiveAsr::transcribe(std::vector<float> samples, const std::function<void()>& tick,
+                                           std::optional<std::chrono::milliseconds> limit) {
     if (samples.empty()) return Segments{};
     auto reply = std::make_shared<Reply>();
     if (!state_->requests.send({std::move(samples), reply}))

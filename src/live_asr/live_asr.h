@@ -37,8 +37,8 @@ public:
     LiveAsr(const LiveAsr&) = delete;
 
     // Waits for the words, at most a minute or the given time; meanwhile the caller's tick runs every 50 ms.
-    base::Result<asr::Segments> transcribe(std::vector<float> samples,
-                                           const std::function<void()>& tick = {}, std::optional<std::chrono::milliseconds> limit = {});
+    base::Result<asr::Segments> transcribe(std::vector<float> samples, const std::function<void()>& tick = {},
+                                           std::optional<std::chrono::milliseconds> limit = {});
     void unload();  // frees the model after the requests before it; doesn't wait
 
     bool busy() const;

@@ -103,11 +103,13 @@ protected:
             list.emplace_back(text);
         };
         return {
-            .emit = [this](std::string event, Json payload) {
-                std::lock_guard lock(mutex);
-                if (event != "dictation:level") events[event].push_back(std::move(payload));
-            },
-            .recogniser = {.recognise = [this](std::vector<float> samples, auto) { return recognise(samples); },
+            .emit =
+                [this](std::string event, Json payload) {
+                    std::lock_guard lock(mutex);
+                    if (event != "dictation:level") events[event].push_back(std::move(payload));
+                },
+            .recogniser = {.recognise = [this](std::vector<float> samples,
+                                               auto) { return recognise(samples); },
                            .busy = [] { return false; },
                            .real_time_factor = [this] { return factor.load(); },
                            .loaded = [] { return "model"; },
@@ -152,8 +154,11 @@ TEST_F(Dictating, TheModeTellsWhatTheKeysReleaseDoes) {
         std::chrono::milliseconds held;
         bool latches;
     };
-    for (Case one : {Case{"hybrid", 349ms, true}, {"hybrid", 350ms, false}, {"Hold", 10ms, true},
-                     {"hold", 10ms, false}, {"toggle", 5000ms, true}}) {
+    for (Case one : {Case{"hybrid", 349ms, true},
+                     {"hybrid", 350ms, false},
+                     {"Hold", 10ms, true},
+                     {"hold", 10ms, false},
+                     {"toggle", 5000ms, true}}) {
         SCOPED_TRACE(fmt::format("{} {}", one.mode, one.held.count()));
         set("dictation.mode", one.mode);
         press();
@@ -186,7 +191,11 @@ TEST_F(Dictating, DeliversFromTheFirstSoftSoundToTheLastWordThatWaited) {
         dictation.stop();
         EXPECT_FALSE(listens());
         recogniser_waits = false;
-        EXPECT_EQ(finish(), (Json{{"phase", "done"}, {"text", "Ну раз, два. Три"}, {"interim", ""}, {"note", ""}, {"app", "Редактор"}}));
+        EXPECT_EQ(finish(), (Json{{"phase", "done"},
+                                  {"text", "Ну раз, два. Три"},
+                                  {"interim", ""},
+                                  {"note", ""},
+                                  {"app", "Редактор"}}));
         EXPECT_EQ(requests, speed < 1 ? 2 : 5);
     }
     EXPECT_EQ(inserted, Texts(2, "Ну раз, два. Три"));
@@ -295,7 +304,8 @@ TEST(LevelMeter, AVoiceLiftsItsBandsAndSilenceNone) {
         std::vector<Json> reports;
         std::vector<float> block(512);
         for (size_t i = 0; i < block.size(); ++i)
-            block[i] = loudness * std::sin(2 * std::numbers::pi_v<float> * static_cast<float>(i) / 16);  // 1 kHz
+            block[i] =
+                loudness * std::sin(2 * std::numbers::pi_v<float> * static_cast<float>(i) / 16);  // 1 kHz
         block[0] = NAN;
         for (int i = 0; i < 60; ++i)
             if (auto report = meter.push_block(block)) reports.push_back(*report);

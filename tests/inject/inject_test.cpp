@@ -16,7 +16,8 @@ constexpr int kLong = 120'000;
 // More different letters than a keyboard has spare keys, in both alphabets.
 const std::string kText =
     "Съешь же ещё этих мягких французских булок, да выпей чаю! «Ёжик» — это №1: \"Анна\", класс, 100 %.\n"
-    "ШИРОКАЯ ЭЛЕКТРИФИКАЦИЯ ЮЖНЫХ ГУБЕРНИЙ даст толчок… The quick brown fox JUMPS over a lazy dog's WIZARD.\n";
+    "ШИРОКАЯ ЭЛЕКТРИФИКАЦИЯ ЮЖНЫХ ГУБЕРНИЙ даст толчок… The quick brown fox JUMPS over a lazy dog's "
+    "WIZARD.\n";
 
 // As the program does it: beside the running main loop.
 template <class F>
@@ -29,7 +30,8 @@ auto off_main(F work) {
 // Another program with the focus whose text we can read.
 class Field {
 public:
-    explicit Field(const std::string& kind) : kind_(kind), folder_(*base::user_temp_dir() / base::random_hex(4)) {
+    explicit Field(const std::string& kind)
+        : kind_(kind), folder_(*base::user_temp_dir() / base::random_hex(4)) {
         Desktop::get();
         std::filesystem::create_directory(folder_);
         program_.push_back(base::Process::start(options()).value());
@@ -73,14 +75,19 @@ private:
 
     base::ProcessOptions options() const {
         if (kind_ == "gtk")
-            return {.program = "/usr/bin/python3", .arguments = {KORVEL_SOURCE "/tests/support/text_field.py", file()}};
+            return {.program = "/usr/bin/python3",
+                    .arguments = {KORVEL_SOURCE "/tests/support/text_field.py", file()}};
         base::ProcessOptions made{.program = "xterm",
                                   .arguments = {"-e", "sh", "-c", "stty -icanon; cat >" + file().native()}};
         made.variables = {{"LC_ALL", "C.UTF-8"}};
         if (kind_ == "xterm") return made;
         made.program = "chromium";
-        made.arguments = {"--no-sandbox", "--disable-gpu", "--no-first-run", "--password-store=basic",
-                          "--enable-logging=stderr", "--user-data-dir=" + (folder_ / "profile").native(),
+        made.arguments = {"--no-sandbox",
+                          "--disable-gpu",
+                          "--no-first-run",
+                          "--password-store=basic",
+                          "--enable-logging=stderr",
+                          "--user-data-dir=" + (folder_ / "profile").native(),
                           std::string("--app=") + kPage};
         made.errors_file = file();
         return made;
@@ -147,7 +154,8 @@ TEST_P(Inject, TheDictationKeyStaysDownAndItsModifiersMakeNoCommands) {
     struct Case {
         const char *key, *code, *type;
     };
-    for (auto [key, code, type] : {Case{"Space", "65", "image/png"}, {"Enter", "36", "image/png"}, {"KeyV", "55", "STRING"}}) {
+    for (auto [key, code, type] :
+         {Case{"Space", "65", "image/png"}, {"Enter", "36", "image/png"}, {"KeyV", "55", "STRING"}}) {
         SCOPED_TRACE(key);
         auto owner = copy("прежнее", type);
         reports.clear();
@@ -179,7 +187,8 @@ TEST(InjectTrouble, ASlowProgramStillGetsTheTextAndNotWhatWasCopiedBefore) {
 TEST(InjectTrouble, WhatTheUserCopiesMeanwhileStays) {
     Field field("gtk");
     auto owner = copy("прежнее");
-    auto inserting = base::Worker<bool>::start("inject", [&] { return inject::insert_text("новое", field.target).has_value(); });
+    auto inserting = base::Worker<bool>::start(
+        "inject", [&] { return inject::insert_text("новое", field.target).has_value(); });
     field.expect("новое");
     gtk_clipboard_set_text(gtk_clipboard_get(GDK_SELECTION_CLIPBOARD), "моё", -1);
     EXPECT_TRUE(Desktop::wait([&] { return inserting->ended(); }, kLong));
@@ -194,7 +203,8 @@ TEST(InjectTrouble, NothingGoesIntoAnotherWindow) {
 
     int pieces = 0;
     auto typed = off_main([&] {
-        return platform::type_text("one\ntwo\nthree", [&] { return ++pieces <= 3 ? base::Result<>() : base::fail("gone"); });
+        return platform::type_text("one\ntwo\nthree",
+                                   [&] { return ++pieces <= 3 ? base::Result<>() : base::fail("gone"); });
     });
     EXPECT_FALSE(typed);
     EXPECT_EQ(second.insert("."), "");

@@ -63,8 +63,8 @@ void notify(const std::string& title, const std::string& text) {
     char* markup = g_markup_escape_text(base::repair_utf8(text).c_str(), -1);
     g_dbus_connection_call(bus.get(), "org.freedesktop.Notifications", "/org/freedesktop/Notifications",
                            "org.freedesktop.Notifications", "Notify",
-                           g_variant_new("(susssasa{sv}i)", kApplicationName, 0, kApplicationId, title.c_str(),
-                                         markup, nullptr, nullptr, -1),
+                           g_variant_new("(susssasa{sv}i)", kApplicationName, 0, kApplicationId,
+                                         title.c_str(), markup, nullptr, nullptr, -1),
                            nullptr, G_DBUS_CALL_FLAGS_NONE, -1, nullptr, nullptr, nullptr);
     g_free(markup);
 }

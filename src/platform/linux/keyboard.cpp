@@ -64,7 +64,8 @@ private:
                 if (!server_.is_shown(window)) return true;
                 base::sleep_ms(1);
             } else if ((event->response_type & 0x7f) == XCB_CLIENT_MESSAGE) {
-                const uint32_t* answer = reinterpret_cast<xcb_client_message_event_t*>(event.get())->data.data32;
+                const uint32_t* answer =
+                    reinterpret_cast<xcb_client_message_event_t*>(event.get())->data.data32;
                 if (std::equal(answer, answer + 3, ping.data.data32)) return true;
             }
         }
@@ -256,7 +257,8 @@ private:
         for (int code = map_->min_key_code; code <= map_->max_key_code; ++code)
             for (bool shift : {true, false})
                 if (is_spare(code))
-                    (symbol_at(code, 0, shift) ? lent_ : free_).push_back({static_cast<KeyCode>(code), shift});
+                    (symbol_at(code, 0, shift) ? lent_ : free_)
+                        .push_back({static_cast<KeyCode>(code), shift});
     }
 
     void define(Key key, KeySym symbol) {

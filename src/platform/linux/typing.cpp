@@ -22,9 +22,24 @@ namespace {
 
 // Many terminals run as a server that no entry of the desktop's menu names.
 bool names_a_terminal(const std::string& kind) {
-    constexpr std::string_view kOthers[] = {"alacritty", "blackbox", "cool-retro-term", "ghostty", "guake", "kgx",
-        "kitty", "konsole", "org.gnome.console", "org.gnome.ptyxis", "rxvt", "sakura", "st", "st-256color",
-        "tilda", "tilix", "urxvt", "yakuake"};
+    constexpr std::string_view kOthers[] = {"alacritty",
+                                            "blackbox",
+                                            "cool-retro-term",
+                                            "ghostty",
+                                            "guake",
+                                            "kgx",
+                                            "kitty",
+                                            "konsole",
+                                            "org.gnome.console",
+                                            "org.gnome.ptyxis",
+                                            "rxvt",
+                                            "sakura",
+                                            "st",
+                                            "st-256color",
+                                            "tilda",
+                                            "tilix",
+                                            "urxvt",
+                                            "yakuake"};
     std::string name = base::lower_ascii(kind);
     return name.contains("termina") || name.ends_with("term") || std::ranges::count(kOthers, name) > 0;
 }
@@ -43,7 +58,8 @@ std::optional<FrontWindow> front_window() {
     auto active = server->numbers(server->root(), "_NET_ACTIVE_WINDOW");
     if (active.empty() || active[0] == 0) return std::nullopt;
     // For a window of its own kind a Wayland desktop may name a helper of itself.
-    if (is_wayland_session() && std::ranges::count(server->numbers(server->root(), "_NET_CLIENT_LIST"), active[0]) == 0)
+    if (is_wayland_session() &&
+        std::ranges::count(server->numbers(server->root(), "_NET_CLIENT_LIST"), active[0]) == 0)
         return std::nullopt;
     int pid = server->process_of(active[0]);
     if (pid <= 0) return std::nullopt;

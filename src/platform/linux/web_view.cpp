@@ -16,8 +16,8 @@
 #include "platform/linux/media_links.h"
 #include "platform/linux/object.h"
 #include "platform/main_loop.h"
-#include "platform/video_card.h"
 #include "platform/media.h"
+#include "platform/video_card.h"
 
 namespace platform {
 
