@@ -51,7 +51,7 @@ void open_transcripts_folder() {
 
 void wind_down(App& app) {
     wind_down([&](auto limit) { app.exports.wind_down(limit); },
-{.running = [&] { return app.dictation.running(); }, .stop = [&] { app.dictation.stop(); }},
+              {.running = [&] { return app.dictation.running(); }, .stop = [&] { app.dictation.stop(); }},
               {.stop = [&] { return app.calls.stop(); }, .saved = [&] { return !app.calls.is_active(); }});
 }
 

@@ -163,6 +163,14 @@ test('downloads, updates and measurements show where they are', () => withPage({
   assert.deepEqual(await state('updateStage', 'updateVersion'), ['idle', '3.9.0']);
 }));
 
+test('words dictated into the chat arrive after its button was switched off', () => withPage({}, async ({ page, emit, state }) => {
+  await page.evaluate(() => window.app.setState({ aiChatInput: 'Вопрос:' }));
+  for (let press = 0; press < 2; press += 1) await page.evaluate(() => window.app.toggleChatMic());
+  await emit(['dictation:state', { phase: 'thinking', text: 'Раз' }], ['dictation:state', { phase: 'done', text: 'Раз два' }],
+    ['dictation:state', { phase: 'done', text: 'в другую программу' }]);
+  assert.deepEqual(await state('aiChatInput', 'chatMicOn'), ['Вопрос: Раз два', false]);
+}));
+
 test('late and foreign events change nothing', () => withPage({}, async ({ page, emit, state }) => {
   await page.evaluate(() => { window.app.player.converted.copyOf = '/m/now.mkv'; window.app._aiGen = 5; });
   const seen = async () => [await page.evaluate(() => window.app.player.state), await state('aiRunning', 'chatMicOn', 'jobs')];

@@ -459,7 +459,8 @@ export const ai = {
   toggleChatMic() {
     const on = !this.state.chatMicOn;
     this.setState({ chatMicOn: on });
-    this._chatTypedBefore = on ? this.state.aiChatInput : null;
+    if (!on) this._chatAwaitsText = true;  // the last words are still to be recognised
+    else if (!this._chatAwaitsText) this._chatTypedBefore = this.state.aiChatInput;
     if (on) this.backend?.startChatDictation();
     else this.backend?.stopChatDictation();
   },

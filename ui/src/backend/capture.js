@@ -136,6 +136,7 @@ export const captureMethods = {
       await this.invoke('dictation_start_in_app');
     } catch (error) {
       this.app.setState({ chatMicOn: false });
+      this.app._chatAwaitsText = false;
       this.app.addError(errorText(error, Infinity));
     }
   },

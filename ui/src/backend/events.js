@@ -267,14 +267,15 @@ const liveEvents = {
   },
   'dictation:state'({ phase, text, interim, note }) {
     // The same event reports dictation into other programs.
-    if (!this.app.state.chatMicOn) return;
+    if (!this.app.state.chatMicOn && !this.app._chatAwaitsText) return;
     if (phase !== 'done' && phase !== 'failed') {
       const draft = [text, interim].filter(Boolean).join(' ');
       if (draft) this.app.setChatDictated(draft);
       return;
     }
-    this.app.setChatDictated(text || '');
-    this.app.setState({ chatMicOn: false });
+    this.app.setChatDictated(text || '', true);
+    if (!this.app._chatAwaitsText) this.app.setState({ chatMicOn: false });
+    this.app._chatAwaitsText = false;
     if (phase === 'failed' && note) this.app.addError(note);
   },
   'mic:level'(payload) {
