@@ -30,7 +30,7 @@ const shows = (app, text) => until(() => app.evaluate(`document.body.innerText.r
   .catch(() => false), text);
 const press = (app, label) => until(() => app.evaluate(`(() => {
   const button = [...document.querySelectorAll('button')].findLast((one) => one.offsetParent
-    && (one.innerText.replaceAll('\\u00a0', ' ') === '${label}' || one.getAttribute('aria-label') === '${label}'));
+    && (one.innerText.replaceAll('\\u00a0', ' ').trim() === '${label}' || one.getAttribute('aria-label') === '${label}'));
   button?.focus();
   button?.click();
   return !!button;
@@ -69,6 +69,7 @@ test('a corrected record is replaced only after a question, and never by a resta
   assert.equal(await firstLine(next), 'привет мир');
 
   await correct(next, 'Ещё раз');
+  await shows(next, 'Сохранено');  // the record's own screen; a line of the home screen has such a button, too
   await press(next, 'Действия');
   await press(next, 'Расшифровать заново');
   await shows(next, 'вы уже правили');
