@@ -28,7 +28,7 @@ std::string StreamSession::playlist() const {
 }
 
 std::string playable_picture(int most_height) {
-    return fmt::format("fps=30,scale=-2:'2*trunc(min({},ih)/2)',format=yuv420p", most_height);
+    return fmt::format("fps=30:start_time=0,scale=-2:'2*trunc(min({},ih)/2)',format=yuv420p", most_height);
 }
 
 }  // namespace video_stream

@@ -12,6 +12,9 @@ export const ffmpeg = (...args) => execFileSync('ffmpeg', ['-v', 'error', '-y', 
 export const NUMBERING = ['drawbox=h=ih/6:c=black:t=fill', ...Array.from({ length: BITS }, (_, bit) => (
   `drawbox=x=iw*${bit}/${BITS}:w=iw/${BITS}:h=ih/6:c=white:t=fill:enable='mod(floor(n/${1 << bit}),2)'`))].join();
 
+/** MPEG-4 under a name that the converter knows and the web view doesn't. */
+export const UNPLAYABLE = { name: 'Камера.avi', options: ['-c:v', 'mpeg4', '-q:v', '3', '-vtag', 'WAWV'] };
+
 export function numbersIn(file) {
   const squares = ffmpeg('-i', file, '-vf', `crop=iw:ih/6:0:0,scale=${BITS}:1:flags=area`, '-pix_fmt', 'gray', '-f', 'rawvideo', '-');
   return Array.from({ length: squares.length / BITS }, (_, frame) => squares.subarray(frame * BITS, (frame + 1) * BITS)

@@ -49,6 +49,7 @@ export class Player {
   #dock = document.createElement('div');
   #loading = null;
   #seekWaits = false;
+  #streamStarts = false;
   #playsNextSource = false;
   #inspected = '';
 
@@ -59,6 +60,7 @@ export class Player {
     const handlers = {
       loadedmetadata: () => this.#onMetadata(),
       durationchange: () => this.#reportDuration(),
+      loadeddata: () => this.#onFirstFrame(),
       canplay: () => this.#inspectPicture(),
       timeupdate: () => this.#readTime(),
       seeked: () => (this.#seekWaits ? this.#applySeek() : this.#readTime()),
@@ -149,6 +151,7 @@ export class Player {
     this.converted.detachStream();
     element.removeAttribute('src');
     element.load();
+    this.#streamStarts = !!attach;
     this.update({ src });
     if (!src) return;
     if (attach) attach(element);
@@ -178,6 +181,7 @@ export class Player {
   }
 
   #start() {
+    if (this.#streamStarts) return; // it would play from its beginning
     this.#playsNextSource = false;
     // An abort only says that a pause or another address came first.
     this.element.play().catch((error) => error.name !== 'AbortError' && this.#setPlaying(false));
@@ -196,7 +200,7 @@ export class Player {
   seek(seconds) {
     this.time = Math.max(0, seconds);
     this.#seekWaits = true;
-    if (this.element.readyState && !this.element.seeking) this.#applySeek();
+    if (this.#takesSeeks() && !this.element.seeking) this.#applySeek();
     this.ensureLoaded();
     this.#tell();
   }
@@ -207,6 +211,9 @@ export class Player {
     this.#seekWaits = false;
     this.element.currentTime = Math.max(0, this.time - this.state.offset);
   }
+
+  /** A seek in a stream that hasn't shown its first frame can hang the whole web view. */
+  #takesSeeks() { return this.element.readyState > 0 && !this.#streamStarts; }
 
   #isPlaced() { return this.element.readyState > 0 && !this.#seekWaits; }
 
@@ -219,9 +226,16 @@ export class Player {
   // ---- what the element reports ------------------------------------------------------------
 
   #onMetadata() {
-    this.#seekWaits = false;
-    if (this.time > this.state.offset) this.#applySeek();
+    this.#seekWaits = this.time > this.state.offset;
+    if (this.#seekWaits && this.#takesSeeks()) this.#applySeek();
     this.#reportDuration();
+  }
+
+  #onFirstFrame() {
+    if (!this.#streamStarts) return;
+    this.#streamStarts = false;
+    if (this.#seekWaits) this.#applySeek();
+    if (this.playing || this.#playsNextSource) this.#start();
   }
 
   /** The file knows its length best, unless it covers only a part of the text. */

@@ -1,10 +1,12 @@
 // What plays in place of a file that the web view can't show: a stream that the program converts while one
 // watches and, when that fails, a preview copy made once.
 import { errorText } from '../backend/format.js';
+import { watchStalls } from './stalls.js';
 
 const HLS_TYPE = 'application/vnd.apple.mpegurl';
 // The playlist runs a little past the last frame, so an error there is the end and not a failure.
 const STREAM_END_SEC = 4;
+const MOST_RESTARTS = 2; // of a stream that stands still
 
 const HLS_OPTIONS = {
   enableWorker: false, // the page's policy allows no scripts from blob addresses
@@ -78,7 +80,7 @@ export class Converted {
     }
   }
 
-  async #playStream(playlist, isCurrent, fallBack) {
+  async #playStream(playlist, isCurrent, fallBack, restarts = 0) {
     const player = this.#player;
     if (player.element.canPlayType(HLS_TYPE)) {
       player.setSource(playlist);
@@ -91,7 +93,7 @@ export class Converted {
       fallBack();
       return;
     }
-    const hls = new Hls({ ...HLS_OPTIONS, startPosition: player.mediaTime });
+    const hls = new Hls(HLS_OPTIONS);
     hls.on(Hls.Events.ERROR, (_, { fatal }) => {
       if (!fatal || this.#stream?.hls !== hls) return;
       if (nearEnd(player.element)) hls.stopLoad();
@@ -99,10 +101,12 @@ export class Converted {
     });
     hls.loadSource(playlist);
     player.setSource(playlist, (element) => hls.attachMedia(element));
-    this.#stream = { fallBack, hls };
+    const anew = () => (restarts < MOST_RESTARTS ? this.#playStream(playlist, isCurrent, fallBack, restarts + 1) : fallBack());
+    this.#stream = { fallBack, hls, unwatch: watchStalls(player.element, anew) };
   }
 
   detachStream() {
+    this.#stream?.unwatch?.();
     this.#stream?.hls?.destroy();
     this.#stream = null;
   }

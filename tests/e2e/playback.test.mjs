@@ -1,0 +1,46 @@
+// A video that the web view can't play as it is, in the real window.
+import assert from 'node:assert/strict';
+import { mkdtempSync, readdirSync } from 'node:fs';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import { test } from 'node:test';
+
+import { Korvel, removeHome, until } from './korvel.mjs';
+import { NUMBERING, SHOWN_NUMBER, UNPLAYABLE, addRecord, click, ffmpeg } from './videos.mjs';
+
+const SECONDS = 120;
+const PATIENCE = 90_000;
+
+test('plays as a stream from any place, and as its copy once there is one', async (t) => {
+  const home = mkdtempSync(join(tmpdir(), 'korvel-playback-'));
+  t.after(() => removeHome(home));
+  const file = join(home, UNPLAYABLE.name);
+  ffmpeg('-f', 'lavfi', '-i', `color=gray:s=192x96:r=30:d=${SECONDS},${NUMBERING}`, '-f', 'lavfi', '-i', `sine=d=${SECONDS}:r=8000`,
+    ...UNPLAYABLE.options, '-c:a', 'pcm_s16le', file);
+  addRecord(new Korvel(home), file, SECONDS);
+  const app = await Korvel.start(t, { home, settings: {} });
+  const player = (script) => app.evaluate(`((video) => ${script})(document.querySelector('video'))`);
+  const shows = (fits, what) => until(async () => {
+    const number = await app.evaluate(SHOWN_NUMBER);
+    return number !== null && fits(number);
+  }, what, PATIENCE);
+  const copies = () => readdirSync(app.path('Копии для просмотра'));
+
+  await click(app, 'button.nm', UNPLAYABLE.name);
+  await click(app, '.play');
+  await shows((number) => number > 70, 'the stream to play into its second segment');
+  assert.match(await player('video.src'), /^blob:/);
+
+  await click(app, '.play');
+  for (const second of [100.01, 50.51]) {
+    await player(`void (video.currentTime = ${second})`);
+    await shows((number) => Math.abs(number - second * 30) < 2, `the frame of second ${second}`);
+  }
+
+  await app.call('storage_clear', { id: 'preview' });
+  assert.match(copies().join(), /^Камера-[0-9a-f]{16}\.720p\.hls$/);
+
+  assert.equal(await app.call('make_preview', { file }), null);
+  const { payload } = await app.event('preview:ready', undefined, PATIENCE);
+  assert.deepEqual(await app.call('video_stream_open', { file }), { copy: payload.path });
+});
