@@ -24,7 +24,8 @@ ffmpeg::Arguments stream_arguments(const StreamSession& session, uint32_t first,
     ffmpeg::append(arguments,
                    {"-g", "60", "-force_key_frames", fmt::format("expr:gte(t,n_forced*{})", kSegmentSec)});
     // The sound's encoder begins with 1024 samples of its own, and a player would delay the picture by them.
-    ffmpeg::append(arguments, {"-af", "aresample=first_pts=0,atrim=start=0.021334", "-c:a", "aac", "-b:a", "128k", "-ac", "2", "-ar", "48000"});
+    ffmpeg::append(arguments, {"-af", "aresample=first_pts=0,atrim=start=0.021334", "-c:a", "aac", "-b:a",
+                               "128k", "-ac", "2", "-ar", "48000"});
     // The segments of all runs fit together, and one that has its name is whole.
     ffmpeg::append(arguments,
                    {"-output_ts_offset", std::to_string(start_sec + kFirstStampSec), "-f", "hls", "-hls_time",
