@@ -206,7 +206,8 @@ void Calls::show_end(const Recording& recording, std::optional<Json> summary) {
     }
     {
         std::lock_guard lock(mutex_);
-        saving_ = false;
+        bool offer_came = !std::exchange(saving_, false);
+        if (offer_came && !(summary && summary->contains("error"))) return;
         last_saved_ = summary.value_or(Json());
         saved_at_ = services.now();
     }
@@ -315,6 +316,17 @@ void Calls::set_declined(std::optional<std::string> id) {
     declined_ = std::move(id);
 }
 
+void Calls::offer(const CallApp& app) {
+    std::lock_guard change(change_mutex_);
+    {
+        std::lock_guard lock(mutex_);
+        saving_ = false;
+        last_saved_ = {};  // a page that loads now must show the offer
+    }
+    services.emit("call:detected", {{"app", app.name}, {"exe", app.id}, {"ask", true}});
+    badge.show_card(Badge::Card::offer);
+}
+
 Json Calls::last_saved() const {
     std::lock_guard lock(mutex_);
     return services.now() - saved_at_ < kSummaryLife ? last_saved_ : Json();
@@ -323,6 +335,16 @@ Json Calls::last_saved() const {
 void Calls::forget_last_saved() {
     std::lock_guard lock(mutex_);
     last_saved_ = {};
+}
+
+void Calls::request_editor(std::string key) {
+    std::lock_guard lock(mutex_);
+    editor_request_ = std::move(key);
+}
+
+std::optional<std::string> Calls::take_editor_request() {
+    std::lock_guard lock(mutex_);
+    return std::exchange(editor_request_, std::nullopt);
 }
 
 bool Calls::is_ours(const std::string& key) const {

@@ -40,8 +40,7 @@ struct ScreenHooks {
     std::function<base::Json(const base::Json& record)> recover_pending_video;
     // At start, for an interrupted record that has the member "video": mends the record, answers the video.
     std::function<std::optional<std::string>(const base::Json& record)> recover_interrupted_video;
-    std::function<void(const std::string& key)> request_editor;  // the main page asks for it when it is up
-    std::function<base::Json()> countdown;                       // the one before a recording, or null
+    std::function<base::Json()> countdown;  // the one before a recording, or null
 };
 
 // The switches of the screen recording's settings.
@@ -78,8 +77,15 @@ public:
     std::optional<std::string> declined() const;
     void set_declined(std::optional<std::string> id);
 
+    // Asks on the badge. The summary of a recording that is still being saved won't cover the question.
+    void offer(const CallApp& app);
+
     base::Json last_saved() const;  // the summary of a recording for a minute after it was saved, else null
     void forget_last_saved();
+
+    // The record that the editor shall open. It waits here because the main page may not be up yet.
+    void request_editor(std::string key);
+    std::optional<std::string> take_editor_request();
 
     // At start: what the end of the last run interrupted is mixed, marked and queued. May take minutes.
     void recover_recordings();
@@ -112,7 +118,7 @@ private:
     std::weak_ptr<Recording> latest_;  // running or not
     std::set<std::string> keys_;       // of all recordings of this run
     std::optional<CallApp> detected_;
-    std::optional<std::string> declined_;
+    std::optional<std::string> declined_, editor_request_;
     base::Json last_saved_;
     Instant saved_at_;
 };

@@ -182,9 +182,7 @@ void Detector::decide(const base::Json& settings) {
 
 void Detector::ask() {
     asked_ = current_->app.id;
-    calls_.forget_last_saved();  // a page that loads now must show the offer
-    calls_.services.emit("call:detected", {{"app", current_->app.name}, {"exe", asked_}, {"ask", true}});
-    calls_.badge.show_card(Badge::Card::offer);
+    calls_.offer(current_->app);
 }
 
 void Detector::end_call(const CallApp& app) {

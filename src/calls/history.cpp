@@ -31,8 +31,8 @@ Json markdown_copy(const Json& settings, const sinks::Transcript& text) {
 
 void present_video(Calls& calls, const std::string& key, const std::string& video, bool one_file) {
     if (one_file) return calls.services.emit("video:one_file_ready", {{"key", key}, {"path", video}});
-    if (!calls.hooks.request_editor || !recording_prefs(config::load()).open_editor) return;
-    calls.hooks.request_editor(key);
+    if (!recording_prefs(config::load()).open_editor) return;
+    calls.request_editor(key);
     shell::show_main_window("редактор после записи");
     calls.services.emit("video:open_editor", {{"key", key}});
 }

@@ -52,6 +52,10 @@ void bind_calls(Binder& bind, State& state) {
     bind("calls_start_video", [&] { calls.start_with_video(calls.detected().value_or(calls::CallApp{})); });
     bind("calls_stop", [&] { calls.stop(); });
     bind("calls_set_paused", [&](bool paused) { return calls.set_paused(paused); });
+    bind("video_take_open_request", [&] {
+        auto key = calls.take_editor_request();
+        return key ? base::Json(*key) : base::Json();
+    });
     bind_badge(bind, calls);
     bind_rules(bind, calls);
 }

@@ -2,6 +2,7 @@
 
 #include "base/log.h"
 #include "config/config.h"
+#include "platform/desktop.h"
 #include "platform/identity.h"
 #include "shell/shell.h"
 #include "updater/release.h"
@@ -9,6 +10,8 @@
 namespace updater {
 
 using namespace std::chrono_literals;
+
+constexpr const char* kNoHost = "в этой сборке не указано, откуда их брать";
 
 UpdateStatus PendingUpdate::status() const {
     std::lock_guard lock(mutex_);
@@ -97,7 +100,7 @@ base::Result<bool> PendingUpdate::run_check(bool announce) {
 
 void PendingUpdate::check(bool announce) {
     if (!has_update_host()) {
-        if (announce) emit_("update:error", {{"message", "в этой сборке не указано, откуда их брать"}});
+        if (announce) emit_("update:error", {{"message", kNoHost}});
         return;
     }
     if (check_running_.exchange(true)) {
@@ -139,6 +142,9 @@ base::Result<> install_pending(const PendingUpdate& pending, ui_close::Coordinat
 void install_from_tray(PendingUpdate& pending, ui_close::Coordinator& close,
                        const std::function<Work()>& work) {
     if (!has_update_host()) {
+        // A page that is still to load would miss the answer.
+        if (!shell::main_window_exists())
+            return platform::notify(platform::kApplicationName, fmt::format("Обновления: {}", kNoHost));
         shell::show_main_window("пункт «Проверить обновление» в трее");
         return pending.check(true);
     }

@@ -88,6 +88,25 @@ TEST_F(Detection, ARecordingEndsWithItsCallAlsoWhenAnotherCallCameFirst) {
     EXPECT_EQ(recorded(), "nothing");
 }
 
+// A summary that goes away by itself would say no to the next call in the user's name.
+TEST_F(Detection, TheOfferOfTheNextCallIsNotCoveredByTheSummaryOfTheLast) {
+    rule(kZoom, "audio");
+    rule(kTeams, "ask");
+    hold(kZoom);
+    run(8);
+    recogniser_free = {};
+    hear(4, 0.25f);
+    holders.clear();
+    hold(kTeams);
+    run(8);
+    EXPECT_THAT(sent("call:detected"), SizeIs(1));
+    EXPECT_EQ(calls::settings_reply(calls)["saving"], false);
+    recogniser_free.set();
+    finish();
+    EXPECT_THAT(sent("call:text_saved"), SizeIs(1));
+    EXPECT_THAT(sent("call:saved"), IsEmpty());
+}
+
 TEST_F(Detection, TheEndOfACallLeavesOtherRecordingsAlone) {
     rule(kZoom, "audio");
     start({"Лекция"});

@@ -234,8 +234,6 @@ TEST_F(Recordings, AVideoJoinsTheRecordAndCountsForItsLength) {
         }
         fs::path file;
     };
-    std::string editor;
-    calls.hooks.request_editor = [&](const std::string& key) { editor = key; };
     broken_source = Source::application;
     std::string key =
         start({"Окно"}, false,
@@ -256,7 +254,8 @@ TEST_F(Recordings, AVideoJoinsTheRecordAndCountsForItsLength) {
     EXPECT_EQ(read(record(key).value("video", "")), "video");
     EXPECT_FALSE(record(key).contains("video_pending"));
     EXPECT_EQ(sent("call:saved").at(0)["video"], true);
-    EXPECT_EQ(editor, key);
+    EXPECT_EQ(calls.take_editor_request(), key);
+    EXPECT_EQ(calls.take_editor_request(), std::nullopt);
 }
 
 // The rules about time, turn by turn.
