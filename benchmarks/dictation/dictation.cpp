@@ -51,7 +51,8 @@ void hold_key(bool down) {
     XSync(display, False);
 }
 
-// In this process, where the samples can be seen. The room hums, so the first that isn't zero was heard.
+// In this process, where the samples can be seen. The room hums: the first block that isn't silent has
+// come through, and its sound is older still.
 void first_sample(const fs::path& home) {
     need(base::run_process(
         {.program = "ffmpeg", .arguments = {"-f", "lavfi", "-i", "sine=d=60", home / "hum.wav"}}));
@@ -59,15 +60,10 @@ void first_sample(const fs::path& home) {
     base::sleep_ms(2000);
     live_asr::LiveAsr engine;
     base::Channel<audio_in::Instant> heard;
-    auto open_sound = [&](audio_in::CaptureConfig config, audio_in::CaptureSink) {
-        config.origin = std::chrono::steady_clock::now();
-        return audio_in::start_capture(
-            config, [&heard, time = *config.origin](std::span<const float> block) mutable {
-                for (float sample : block) {
-                    if (sample != 0) heard.send(time);
-                    time += std::chrono::nanoseconds(1'000'000'000 / audio_in::kSpeechRate);
-                }
-            });
+    auto open_sound = [&](const audio_in::CaptureConfig& config, audio_in::CaptureSink) {
+        return audio_in::start_capture(config, [&](std::span<const float> block) {
+            if (audio_in::peak(block) > 0) heard.send(std::chrono::steady_clock::now());
+        });
     };
     dictation::Dictation dictating({.emit = [](auto, auto) {},
                                     .recogniser = dictation::recogniser_of(engine),

@@ -55,7 +55,7 @@ base::Result<> lend_clipboard_and_paste(std::string_view text, const std::option
     auto pasted = paste(target);
     if (!saved || *saved == text) return pasted;
     if (pasted) base::sleep_ms(kRestoreAfter);  // some programs ask more than once
-    if (platform::clipboard_is_ours()) (void)platform::write_clipboard(*saved);
+    platform::restore_clipboard(*saved);
     return pasted;
 }
 

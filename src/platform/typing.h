@@ -26,8 +26,10 @@ struct Clipboard {
     std::optional<std::string> text;
     bool only_text = true;  // false: writing the text back would lose files, a picture or formats
 };
-Clipboard read_clipboard();  // waits up to a second for the program that holds it
+// Waits up to a second for the program that holds it; what a slower one holds counts as more than text.
+Clipboard read_clipboard();
 base::Result<> write_clipboard(std::string_view text);
+void restore_clipboard(std::string text);  // writes only while it is still ours
 // Since the last write_clipboard:
 bool clipboard_is_ours();   // nobody has copied anything
 bool clipboard_was_read();  // somebody has fetched the text

@@ -276,12 +276,10 @@ TEST_F(Dictating, AFailedStartOrRecognitionShowsAndLeavesNothingStuck) {
 TEST_F(Dictating, OurOwnPageSeesGuessesAndIsTheOnlyOneToGetTheText) {
     set("dictation.live_insert", true);
     ASSERT_TRUE(dictation.start_in_app());
-    ASSERT_TRUE(eventually([&] {
-        hear(0.03, kWords.at("три"));
-        return states().back()["interim"] == "Три";
-    }));
+    hear(0.75, kWords.at("три"));
+    ASSERT_TRUE(eventually([&] { return states().back()["interim"] == "Три"; }));
     dictation.stop();
-    EXPECT_THAT(finish()["text"].get<std::string>(), testing::StartsWith("Три"));
+    EXPECT_EQ(finish()["text"], "Три");
     EXPECT_TRUE(inserted.empty() && copied.empty() && records().empty());
 }
 

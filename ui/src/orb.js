@@ -129,7 +129,7 @@ function buildProgram(gl) {
 
 export function createOrb(host) {
   const canvas = document.createElement('canvas');
-  const gl = canvas.getContext('webgl', { alpha: true, antialias: true, depth: false });
+  const gl = canvas.getContext('webgl', { alpha: true, antialias: false, depth: false });   // the shader draws its own soft edge
   const program = gl && buildProgram(gl);
   if (!program) return null;
   host.append(canvas);

@@ -151,7 +151,7 @@ Clipboard read_clipboard() {
     auto reading = std::make_shared<Reading>();
     auto answer = reading->result.get_future();
     post([reading] { gtk_clipboard_request_targets(clipboard(), on_types, new SharedReading(reading)); });
-    if (answer.wait_for(kClipboardLimit) != std::future_status::ready) return {};
+    if (answer.wait_for(kClipboardLimit) != std::future_status::ready) return {.text = std::nullopt, .only_text = false};
     return answer.get();
 }
 
@@ -160,6 +160,12 @@ base::Result<> write_clipboard(std::string_view text) {
     run_on_main_sync([taken, text = std::string(text)] { *taken = take_clipboard(text); });
     if (!*taken) return base::fail("буфер обмена не принял текст");
     return {};
+}
+
+void restore_clipboard(std::string text) {
+    run_on_main_sync([text = std::move(text)] {
+        if (clipboard_is_ours()) take_clipboard(text);
+    });
 }
 
 bool clipboard_is_ours() {
