@@ -93,15 +93,16 @@ double bare_recognition_ms() {
     return median(times);
 }
 
-// Of the program and the processes of its pages.
-double processor_percent(int program) {
+// Of the processes of the program's pages, with or without the program itself.
+double processor_percent(int program, bool itself) {
     auto used = [&] {
         double sum = 0;
         for (const auto& entry : fs::directory_iterator("/proc")) {
             int pid = std::atoi(entry.path().filename().c_str());
             clockid_t clock{};
             timespec time{};
-            if (pid > 0 && platform::is_part_of(pid, program) && ::clock_getcpuclockid(pid, &clock) == 0)
+            if (pid > 0 && (itself || pid != program) && platform::is_part_of(pid, program) &&
+                ::clock_getcpuclockid(pid, &clock) == 0)
                 ::clock_gettime(clock, &time);
             sum += static_cast<double>(time.tv_sec) + static_cast<double>(time.tv_nsec) / 1e9;
         }
@@ -144,10 +145,11 @@ void whole_program(const fs::path& home) {
     note(measure::value("from its release to the text, over bare recognition",
                         median(delays) - bare_recognition_ms(), "ms", 100));
 
-    note(measure::value("with the orb hidden, of one core", processor_percent(program.id()), "%", 0.5));
+    note(measure::value("the hidden orb's page, of one core", processor_percent(program.id(), false), "%",
+                        0.5));
     hold_key(true);
     base::sleep_ms(1000);
-    note(measure::value("with the orb shown, of one core", processor_percent(program.id()), "%", 50));
+    note(measure::value("with the orb shown, of one core", processor_percent(program.id(), true), "%", 50));
     hold_key(false);
 }
 

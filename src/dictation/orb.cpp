@@ -20,7 +20,12 @@ overlay::Panel current_panel() {
     std::string page = fmt::format("dictation.html?{}{}", platform::screen_is_composited() ? "" : "solid&",
                                    platform::has_graphics_card() ? "" : "soft");
     if (std::exchange(made_with, page) != page) destroy_orb();
-    return {.label = kLabel, .page = page, .title = "Диктовка", .size = kSize, .needs_webgl = true};
+    return {.label = kLabel,
+            .page = page,
+            .title = "Диктовка",
+            .size = kSize,
+            .needs_webgl = true,
+            .translucent = platform::screen_is_composited()};
 }
 
 }  // namespace

@@ -48,6 +48,7 @@ bool make_window(const Panel& panel, std::optional<Point> position) {
         .visible = false,
         .skips_taskbar = true,
         .needs_webgl = panel.needs_webgl,
+        .translucent = panel.translucent,
     });
     if (made)
         base::log_info("плашка «{}» создана за {} мс", panel.label, base::steady_millis() - begun);

@@ -13,7 +13,7 @@ struct Panel {
     platform::Size size;
     bool takes_keys = false;
     platform::Size minimum{};  // with one, the user may resize it
-    bool needs_webgl = false;
+    bool needs_webgl = false, translucent = false;
 };
 
 // Makes the window at its first call, later only shows it again: frameless, transparent, kept in front, never

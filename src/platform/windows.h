@@ -45,6 +45,9 @@ struct WindowOptions {
     bool accepts_files = false;  // dropped files reach the page
     bool skips_taskbar = false;
     bool needs_webgl = false;  // other pages have it only with a graphics card
+    // Its page changes what shines through. Without a graphics card, where the web view else paints each
+    // frame over the last one, that is slower.
+    bool translucent = false;
     std::string start_script;  // runs before the page's scripts
     // Shows this outside page (https) instead of ours: with a cookie store of its own that ends with the
     // window, without the page API, so that it can call nothing.

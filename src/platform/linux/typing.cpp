@@ -151,7 +151,8 @@ Clipboard read_clipboard() {
     auto reading = std::make_shared<Reading>();
     auto answer = reading->result.get_future();
     post([reading] { gtk_clipboard_request_targets(clipboard(), on_types, new SharedReading(reading)); });
-    if (answer.wait_for(kClipboardLimit) != std::future_status::ready) return {.text = std::nullopt, .only_text = false};
+    if (answer.wait_for(kClipboardLimit) != std::future_status::ready)
+        return {.text = std::nullopt, .only_text = false};
     return answer.get();
 }
 

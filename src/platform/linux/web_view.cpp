@@ -429,7 +429,7 @@ WebKitSettings* page_settings(const WindowOptions& options) {
     webkit_settings_set_media_playback_requires_user_gesture(settings, FALSE);
     webkit_settings_set_enable_smooth_scrolling(settings, TRUE);
     // A processor paints what has changed far faster than it composes whole pictures in a card's place.
-    if (!has_graphics_card()) {
+    if (!has_graphics_card() && !options.translucent) {
         webkit_settings_set_hardware_acceleration_policy(settings, WEBKIT_HARDWARE_ACCELERATION_POLICY_NEVER);
         webkit_settings_set_enable_webgl(settings, options.needs_webgl);
     }
