@@ -146,13 +146,19 @@ struct Seen {
 Seen look_at(const fs::path& video) {
     constexpr size_t kRow = scene::kCells;
     Seen seen;
-    std::string cells = convert(
-        {"-i", video, "-an", "-vf",
-         fmt::format("fps=30,crop={}:{}:0:0,scale={}:1:flags=area", kRow * scene::kCell, scene::kCell, kRow),
-         "-pix_fmt", "gray", "-f", "rawvideo", "-"});
+    std::string cells =
+        convert({"-i", video, "-an", "-vsync", "passthrough", "-vf",
+                 fmt::format("crop={}:{}:0:0,scale={}:1:flags=area", kRow * scene::kCell, scene::kCell, kRow),
+                 "-pix_fmt", "gray", "-f", "rawvideo", "-"});
+    const std::string packets =
+        need(base::run_process({.program = "ffprobe",
+                                .arguments = {"-v", "error", "-select_streams", "v", "-show_entries",
+                                              "packet=pts_time", "-of", "csv=p=0", video}}))
+            .output;
+    const auto times = base::split_lines(packets);
     for (char& cell : cells) cell = static_cast<uint8_t>(cell) > 128;
     for (size_t at = kRow; at + kRow <= cells.size(); at += kRow) {
-        const double time = static_cast<double>(at / kRow) / 30;
+        const double time = std::atof(std::string(times.at(at / kRow)).c_str());
         if (cells.compare(at, kRow, cells, at - kRow, kRow) == 0) seen.repeats.push_back(time);
         if (cells[at + kRow - 1] && !cells[at - 1]) seen.flashes.push_back(time);
     }
@@ -228,7 +234,7 @@ bool record_long(const fs::path& folder, std::chrono::seconds time) {
 
 }  // namespace
 
-void* operator new(size_t size) {
+[[gnu::noinline]] void* operator new(size_t size) {
     if (size >= kBig) ++big_allocations;
     if (void* memory = std::malloc(size ? size : 1)) return memory;
     throw std::bad_alloc();

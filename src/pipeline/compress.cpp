@@ -4,6 +4,7 @@
 #include <cerrno>
 #include <cmath>
 
+#include "base/disk.h"
 #include "base/files.h"
 #include "base/log.h"
 #include "base/numbers.h"
@@ -97,16 +98,6 @@ std::vector<std::string> arguments_for(const fs::path& converter, const Encoder&
     return arguments;
 }
 
-uint64_t size_of(const fs::path& file) {
-    auto stamp = base::file_stamp(file);
-    return stamp ? stamp->size : 0;
-}
-
-void remove_quietly(const fs::path& file) {
-    std::error_code ignored;
-    fs::remove(file, ignored);
-}
-
 // What users can mend themselves is said in their language, the rest in the converter's words.
 std::string reason_for(const fs::path& source, const std::string& problem) {
     if (!base::is_regular_file(source)) return kSourceGone;
@@ -187,7 +178,8 @@ base::Result<Compressed> place_copy(const fs::path& part, const fs::path& source
     if (problem)
         return base::fail("сжатый файл не получил своё имя: {}",
                           reason_for(source, base::system_error_text(problem.value())));
-    return Compressed{.file = *target, .bytes = size_of(*target), .source_bytes = size_of(source)};
+    return Compressed{
+        .file = *target, .bytes = base::size_of(*target), .source_bytes = base::size_of(source)};
 }
 
 base::Result<Compressed> compress(const fs::path& source, int height, const base::Json& settings,
@@ -203,7 +195,7 @@ base::Result<Compressed> compress(const fs::path& source, int height, const base
     if (shell::EXITING) return base::fail_cancelled();  // the next start goes on with it
 
     base::Result<Compressed> copy = label ? place_copy(part, source, names->name) : base::pass(label);
-    remove_quietly(part);
+    base::remove_quietly(part);
     remove_from_journal(source);
     if (!copy) return copy;
     events.stage("compress", 1);

@@ -61,8 +61,15 @@ public:
     }
 
     void complete(const fs::path& video) {
-        if (!recording_.one_file) write_companions(video);
-        remove_sources(video);
+        bool whole = false;
+        std::vector<std::function<void()>> steps = {[&] { whole = screen_.all_in(video); }};
+        if (!recording_.one_file)
+            for (auto add : {&Assembly::add_tracks, &Assembly::add_camera, &Assembly::add_clean_mic})
+                steps.push_back([&, add] { (this->*add)(video); });
+        side_by_side(steps);
+        if (whole) return remove_sources(video);
+        base::log_warn("запись экрана: ролик вышел короче записи — рабочие файлы оставлены в {}",
+                       base::path_text(recording_.base.parent_path()));
     }
 
 private:
@@ -133,13 +140,19 @@ private:
 
     // ---- Companions. The video stands without them.
 
-    void write_companions(const fs::path& video) const {
-        if (sound_.count > 1)
-            if (auto tracks = extract_audio_tracks(video); !tracks)
-                base::log_warn("запись экрана: дорожки звука отдельными файлами не записались: {}",
-                               tracks.error().text);
+    void add_tracks(const fs::path& video) const {
+        if (sound_.count < 2) return;
+        if (auto copied = copy_sides(video); !copied)
+            base::log_warn("запись экрана: дорожки звука отдельными файлами не записались: {}",
+                           copied.error().text);
+    }
+
+    void add_camera(const fs::path& video) const {
         if (camera_ && !has_camera(video) && write_camera(video))
             base::log_info("запись экрана: камера собрана, сдвиг {} мс", recording_.camera->meta.offset_ms);
+    }
+
+    void add_clean_mic(const fs::path& video) const {
         if (auto clean = write_clean_mic(video); !clean)
             base::log_warn("запись экрана: чистая копия микрофона не сохранилась: {}", clean.error().text);
     }
@@ -182,9 +195,6 @@ private:
 
     // The cursor trail stays: the editor reads it.
     void remove_sources(const fs::path& video) const {
-        if (!screen_.all_in(video))
-            return base::log_warn("запись экрана: ролик вышел короче записи — рабочие файлы оставлены в {}",
-                                  base::path_text(recording_.base.parent_path()));
         if (camera_ &&
             (camera_burnt_ || (has_camera(video) && camera_->all_in(camera_companion_paths(video).video))))
             camera_->remove_sources();

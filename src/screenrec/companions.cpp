@@ -3,12 +3,10 @@
 #include "base/disk.h"
 #include "base/files.h"
 #include "base/log.h"
-#include "base/threads.h"
 #include "config/config.h"
 #include "ffmpeg/ffmpeg.h"
-#include "models/models.h"
 #include "record_files/record_files.h"
-#include "screenrec/screenrec.h"
+#include "screenrec/joining.h"
 
 namespace screenrec {
 
@@ -19,7 +17,6 @@ constexpr const char* kOldEndings[] = {".sys.m4a", ".mic.m4a", ".camera.mp4", ".
 constexpr std::string_view kVideos[] = {"mp4", "mov", "mkv", "webm"};
 constexpr uint64_t kLongestDescription = 4096;
 constexpr int64_t kLongestOffset = 600'000;  // ms
-constexpr uint64_t kSlowDisk = 10'000'000;   // bytes a second
 
 fs::path companion(const fs::path& video, const char* ending) {
     return companion_dir(video) / (record_files::display_stem(video) + ending);
@@ -36,29 +33,6 @@ std::optional<int64_t> integer_within(const Json& object, const char* key, int64
 bool is_video(const fs::path& file) {
     return std::ranges::find(kVideos, base::extension(file)) != std::end(kVideos) &&
            !file.native().ends_with(".camera.mp4") && base::is_regular_file(file);
-}
-
-Result<> copy_sides(const fs::path& video, const TrackCompanions& tracks) {
-    auto converter = models::resolve_tool("ffmpeg");
-    if (!converter) return base::pass(converter);
-    auto folder = ensure_companion_dir(video);
-    if (!folder) return base::pass(folder);
-    // The editor may ask while the assembly is at it: each has its own parts.
-    const TrackCompanions parts{*folder / ("." + base::unique_temp_name(".sys.part")),
-                                *folder / ("." + base::unique_temp_name(".mic.part"))};
-    base::ScopeGuard tidy([&] {
-        base::remove_quietly(parts.sys);
-        base::remove_quietly(parts.mic);
-    });
-    const auto limit = std::chrono::seconds(60 + base::size_of(video) / kSlowDisk);
-    auto copied = ffmpeg::run_ffmpeg_timed(*converter, *folder,
-                                           {"-i", ffmpeg::file_url(video), "-map", "0:a:1", "-c", "copy",
-                                            "-f", "mp4", ffmpeg::file_url(parts.sys), "-map", "0:a:2", "-c",
-                                            "copy", "-f", "mp4", ffmpeg::file_url(parts.mic)},
-                                           limit);
-    if (!copied) return copied;
-    if (auto moved = base::move_durably(parts.sys, tracks.sys); !moved) return moved;
-    return base::move_durably(parts.mic, tracks.mic);
 }
 
 }  // namespace
@@ -132,7 +106,7 @@ Result<std::optional<TrackCompanions>> extract_audio_tracks(const fs::path& vide
     auto probe = ffmpeg::probe_media(video);
     if (!probe) return base::pass(probe);
     if (probe->audio_channels.size() < 3) return std::nullopt;  // the mix and two sides
-    if (auto copied = copy_sides(video, tracks); !copied) return base::pass(copied);
+    if (auto copied = copy_sides(video); !copied) return base::pass(copied);
     return tracks;
 }
 

@@ -25,6 +25,10 @@ constexpr int64_t kUnderWay = 2;  // ticks that such a repeat leaves to a frame 
 constexpr int kPipeBytes = 1 << 20;
 constexpr size_t kLongestLine = 200;
 
+// Else the converter gets new pages from the system for each frame, which takes as long as encoding it.
+const std::vector<std::pair<std::string, std::string>> kKeepFreedMemory = {
+    {"MALLOC_MMAP_THRESHOLD_", "33554432"}, {"MALLOC_TRIM_THRESHOLD_", "268435456"}};
+
 // The frames travel as IVF, the plainest container that has times: little-endian numbers before raw bytes.
 void put(char* place, uint64_t value, int bytes) {
     for (int i = 0; i < bytes; ++i) place[i] = static_cast<char>(value >> (8 * i));
@@ -101,6 +105,7 @@ Result<std::unique_ptr<FrameConverter>> FrameConverter::start(const fs::path& co
                                                               fs::path log, std::shared_ptr<FrameSlot> slot) {
     auto process = base::Process::start({.program = converter,
                                          .arguments = std::move(arguments),
+                                         .variables = kKeepFreedMemory,
                                          .input = base::Stream::pipe,
                                          .errors_file = log,
                                          .lifetime = base::Lifetime::until_input_ends});
@@ -137,6 +142,11 @@ FrameConverter::~FrameConverter() {
     writer_.join();
     if (!process_.wait_for(10s)) base::log_warn("запись экрана: FFmpeg не закрылся сам — остановлен");
     base::remove_quietly(log_);
+}
+
+// A frame is shown from half a tick before it was captured until half a tick after.
+Instant FrameConverter::started() const {
+    return started_ - std::chrono::duration_cast<Instant::duration>(Ticks(1)) / 2;
 }
 
 std::optional<std::string> FrameConverter::failure() {

@@ -75,8 +75,8 @@ public:
                                                          std::shared_ptr<FrameSlot> slot);
     ~FrameConverter();  // finishes, and removes the log
 
-    Instant started() const { return started_; }  // the time of the output's first frame
-    std::optional<std::string> failure();         // why it has ended by itself
+    Instant started() const;               // the time at which the output begins
+    std::optional<std::string> failure();  // why it has ended by itself
     void kill() { process_.kill(); }
 
 private:

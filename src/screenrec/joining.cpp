@@ -1,6 +1,7 @@
 #include "screenrec/joining.h"
 
 #include <algorithm>
+#include <atomic>
 #include <cmath>
 
 #include "base/disk.h"
@@ -20,7 +21,8 @@ namespace {
 constexpr int64_t kShortestLimit = 600'000;  // ms that a run may always take
 constexpr int64_t kClearlyShort = 2000;      // ms; a killed converter loses less
 constexpr uint64_t kHeaderOnly = 2000;       // bytes of a segment without a frame
-constexpr size_t kLongestReason = 200;
+constexpr uint64_t kSlowDisk = 10'000'000;   // bytes a second
+constexpr size_t kLongestReason = 200, kAtOnce = 6;
 
 std::string first_line(std::string_view text) {
     for (std::string_view line : base::split_lines(text))
@@ -84,11 +86,13 @@ std::string camera_graph(const Json& webcam, uint32_t height) {
     auto share = [&](double percent) { return static_cast<int>(percent * height / 100); };
     const int size = std::max(share(number_within(base::json_member(webcam, "size"), 26, 10, 50)) & ~1, 2);
     const int margin = share(number_within(base::json_member(webcam, "margin"), 3, 0, 10));
+    // The circle is drawn once: for each frame anew it would take longer than all the rest.
     const std::string shape =
         base::json_string(webcam, "shape", "circle") == "circle"
             ? fmt::format(
-                  "crop='min(iw,ih)':'min(iw,ih)',scale={0}:{0},format=yuva420p,geq=lum='p(X,Y)':"
-                  "cb='p(X,Y)':cr='p(X,Y)':a='if(lte(hypot(X-W/2,Y-H/2),W/2),255,0)'",
+                  "crop='min(iw,ih)':'min(iw,ih)',scale={0}:{0},format=yuva420p[square];"
+                  "color=s={0}x{0}:r=1:d=1,format=gray,"
+                  "geq='255*clip(W/2-hypot(X+0.5-W/2,Y+0.5-H/2),0,1)'[circle];[square][circle]alphamerge",
                   size)
             : fmt::format("scale=-2:{},format=yuva420p", size);
     return fmt::format(
@@ -105,6 +109,17 @@ void append(Arguments& arguments, const Arguments& more) {
 
 std::string seconds_text(int64_t ms) {
     return base::fixed_text(static_cast<double>(ms) / 1000, 3);
+}
+
+void side_by_side(const std::vector<std::function<void()>>& steps) {
+    std::atomic<size_t> next = 0;
+    auto work = [&] {
+        for (size_t i; (i = next++) < steps.size();) steps[i]();
+    };
+    std::vector<Result<base::Thread>> helpers;  // those that don't start leave more to the others
+    while (helpers.size() + 1 < std::min(steps.size(), kAtOnce))
+        helpers.push_back(base::spawn("kv-assemble", work));
+    work();
 }
 
 // Three streams of sound take a slow machine more than a tenth of their length.
@@ -142,17 +157,23 @@ std::string segment_list(const std::vector<VideoSegment>& segments) {
 
 JoinedSegments::JoinedSegments(const std::vector<VideoSegment>& segments, fs::path list)
     : list_(std::move(list)) {
-    for (const VideoSegment& segment : segments) {
-        if (segment.video_ms == 0) {  // it started after its end
-            spent_.push_back(segment.file);
+    std::vector<std::optional<int64_t>> lengths(segments.size());
+    std::vector<std::function<void()>> probes;
+    for (size_t i = 0; i < segments.size(); ++i)
+        probes.push_back([&, i] { lengths[i] = video_length_ms(segments[i].file); });
+    side_by_side(probes);
+
+    for (size_t i = 0; i < segments.size(); ++i) {
+        const VideoSegment& segment = segments[i];
+        const bool empty = segment.video_ms == 0;  // it started after its end
+        if (empty || lengths[i] || base::size_of(segment.file) < kHeaderOnly) spent_.push_back(segment.file);
+        if (empty) continue;
+        if (!lengths[i]) {
+            base::log_warn("запись экрана: отрезок {} не читается — пропущен", base::file_name(segment.file));
             continue;
         }
-        const auto length = video_length_ms(segment.file);
-        if (length) readable_.push_back(segment);
-        if (length || base::size_of(segment.file) < kHeaderOnly) spent_.push_back(segment.file);
-        if (!length)
-            base::log_warn("запись экрана: отрезок {} не читается — пропущен", base::file_name(segment.file));
-        if (length) length_ms_ = segment.at_ms + segment.video_ms.value_or(*length);
+        readable_.push_back(segment);
+        length_ms_ = segment.at_ms + segment.video_ms.value_or(*lengths[i]);
     }
 }
 
@@ -228,6 +249,31 @@ SoundStreams sound_streams(const RecordingAssembly& recording, const Json& setti
     if (split)
         for (size_t i : {1, 0}) add(fmt::format("[s{}]", i), sides[i].title);
     return streams;
+}
+
+Result<> copy_sides(const fs::path& video) {
+    const TrackCompanions tracks = track_companion_paths(video);
+    if (base::size_of(tracks.sys) > 0 && base::size_of(tracks.mic) > 0) return {};
+    auto converter = models::resolve_tool("ffmpeg");
+    if (!converter) return base::pass(converter);
+    auto folder = ensure_companion_dir(video);
+    if (!folder) return base::pass(folder);
+    // The editor may ask while the assembly is at it: each has its own parts.
+    const TrackCompanions parts{*folder / ("." + base::unique_temp_name(".sys.part")),
+                                *folder / ("." + base::unique_temp_name(".mic.part"))};
+    base::ScopeGuard tidy([&] {
+        base::remove_quietly(parts.sys);
+        base::remove_quietly(parts.mic);
+    });
+    const auto limit = std::chrono::seconds(60 + base::size_of(video) / kSlowDisk);
+    auto copied = ffmpeg::run_ffmpeg_timed(*converter, *folder,
+                                           {"-i", ffmpeg::file_url(video), "-map", "0:a:1", "-c", "copy",
+                                            "-f", "mp4", ffmpeg::file_url(parts.sys), "-map", "0:a:2", "-c",
+                                            "copy", "-f", "mp4", ffmpeg::file_url(parts.mic)},
+                                           limit);
+    if (!copied) return copied;
+    if (auto moved = base::move_durably(parts.sys, tracks.sys); !moved) return moved;
+    return base::move_durably(parts.mic, tracks.mic);
 }
 
 Result<> burn_camera(const fs::path& video) {

@@ -1,5 +1,6 @@
 #pragma once
 
+#include <functional>
 #include <string>
 #include <vector>
 
@@ -12,6 +13,9 @@ using Arguments = std::vector<std::string>;
 
 void append(Arguments& arguments, const Arguments& more);
 std::string seconds_text(int64_t ms);
+
+// Starting the converter or its probe takes longer than most of what they do here.
+void side_by_side(const std::vector<std::function<void()>>& steps);
 
 // The first line of what the converter says is the error.
 Result<> run_assembly(const Arguments& arguments, int64_t duration_ms);
@@ -53,6 +57,9 @@ struct SoundStreams {
     size_t count = 0;
 };
 SoundStreams sound_streams(const RecordingAssembly& recording, const Json& settings);
+
+// Makes the track companions of a video that is known to have its sides apart.
+Result<> copy_sides(const fs::path& video);
 
 // Draws the camera companion into the picture as the default look places it, and removes it.
 Result<> burn_camera(const fs::path& video);

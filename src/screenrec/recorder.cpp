@@ -4,9 +4,11 @@
 #include <limits>
 
 #include "base/log.h"
+#include "models/models.h"
 #include "platform/machine.h"
 #include "record_files/record_files.h"
 #include "screenrec/camera_track.h"
+#include "screenrec/encoders.h"
 #include "screenrec/screen_track.h"
 #include "screenrec/tracks.h"
 
@@ -373,6 +375,11 @@ private:
 };
 
 }  // namespace
+
+void warm_up(bool camera) {
+    if (auto converter = models::resolve_tool("ffmpeg")) (void)ordered_encoders(*converter, std::nullopt);
+    if (camera) camera_devices();
+}
 
 Result<std::unique_ptr<VideoRecorder>> VideoRecorder::start(VideoPlan plan, RecorderLinks links) {
     auto recorder = std::make_unique<Recorder>(std::move(plan), std::move(links));

@@ -52,6 +52,9 @@ struct RecorderLinks {
     std::function<std::optional<uint64_t>(const fs::path&)> free_bytes = free_disk_bytes;
 };
 
+// Asks the converter and the cameras ahead of a start, whose first words would else wait for them. Blocks.
+void warm_up(bool camera);
+
 class VideoRecorder {
 public:
     static Result<std::unique_ptr<VideoRecorder>> start(VideoPlan plan,

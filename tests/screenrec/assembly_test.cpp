@@ -5,6 +5,7 @@
 #include "audio_in/audio_in.h"
 #include "base/disk.h"
 #include "live_filters/live_filters.h"
+#include "screenrec/joining.h"
 #include "screenrec/media.h"
 #include "support/temp_home.h"
 
@@ -104,7 +105,13 @@ TEST_F(Assembling, PutsEverythingOnOneTimeline) {
     EXPECT_NEAR(media::onset_ms(mic), 2000, 2);
     EXPECT_NEAR(media::onset_ms(media::sound(video)), 2000, 2);
     EXPECT_NEAR(media::onset_ms(media::sound(clean_mic_path(video))), 2000, 2);
+
+    // The editor finds the sides gone, and asks for them twice.
+    fs::remove_all(companion_dir(video));
+    auto extract = [&] { EXPECT_TRUE(extract_audio_tracks(video).value_or(std::nullopt)); };
+    side_by_side({extract, extract});
     EXPECT_NEAR(media::onset_ms(media::sound(track_companion_paths(video).sys)), 5000, 2);
+    EXPECT_EQ(media::names_in(companion_dir(video)).size(), 2u);
 }
 
 TEST_F(Assembling, ABrokenSegmentCostsOnlyItself) {
@@ -152,7 +159,10 @@ TEST_F(Assembling, OneFileHasTheCameraInItsCorner) {
     const auto corner = media::frames(recording.target, 1, "8:8:138:98");
     EXPECT_NEAR(media::brightness_at(corner, 0.5), 50, 8);
     EXPECT_NEAR(media::brightness_at(corner, 1.5), 250, 8);
+    EXPECT_NEAR(media::brightness_at(corner, 8), 250, 8);
     EXPECT_NEAR(media::brightness_at(corner, 11), 150, 8);
+    EXPECT_NEAR(media::brightness_at(media::frames(recording.target, 1, "2:2:128:88"), 8), 100,
+                8);  // it is round
 }
 
 TEST_F(Assembling, AFailedBurnInKeepsTheCamera) {

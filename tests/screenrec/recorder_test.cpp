@@ -92,7 +92,8 @@ protected:
     std::string next_news() { return news.receive_for(60s).value_or("nothing"); }
     Json record() const { return *record_files::load_transcript(plan.base.native()); }
 
-    // A frame may be missing on a busy machine, but one that is there stands where it was filmed.
+    // A frame may be missing on a busy machine, but one that is there stands where it was filmed: half a
+    // frame ahead, give or take half a frame for its own tick and half for the ticks that it is read with.
     void expect_in_place(const fs::path& video, int64_t starts_at_ms) {
         const auto frames = media::frames(video, studio::kStripes);
         size_t fresh = 0, late = 0;
@@ -101,9 +102,9 @@ protected:
             if (filmed == studio::time_in(frames[i - 1])) continue;
             const double lag = static_cast<double>(i) * 1000 / 30 -
                                static_cast<double>(timeline_ms(*pauses, origin, filmed) - starts_at_ms);
-            EXPECT_GE(lag, -40) << "frame " << i;
+            EXPECT_GE(lag, -54) << "frame " << i;
             ++fresh;
-            late += lag > 40;  // the last before a gap, repeated
+            late += lag > 20;  // the last before a gap, repeated
         }
         EXPECT_LT(late * 2, fresh);
     }
@@ -149,7 +150,7 @@ TEST_F(Recording, StaysInStepThroughAStallAPauseAndAKilledConverter) {
     auto recording = recorder->end(end + 5s).value();
 
     const int64_t lead = record()["video_lead_ms"]["mic"];
-    EXPECT_GE(lead, 700);
+    EXPECT_GE(lead, 700 - 17);  // the first frame may come at once, and shows half a frame ahead
     EXPECT_NEAR(recording.duration_ms, timeline_ms(*pauses, origin, end) - lead, 2);
     EXPECT_EQ(record()["video_segments"], segments_json(recording.segments));
     const fs::path video = assemble_recording(recording).value();
@@ -291,12 +292,14 @@ TEST_F(Recording, AKilledFilterLeavesTheCleanSound) {
     const Json stored = Json::parse(R"([{"id":"quiet1","type":"gain","on":true,"db":-20}])");
     plan.mic_chain = {{{.id = "quiet1", .effect = live_filters::Gain{-20}}}, stored};
     sound.loud_from = origin;
+    sound.held_at = origin + 2s;  // a filter that starts slowly would be given up for lagging
     start();
     const fs::path mic = track_paths(plan.base).mic48, clean = live_filters::clean_copy_path(mic);
     ASSERT_TRUE(eventually([&] { return base::size_of(mic) > 0; }));
     const int filter = child_with("volume=");
     ASSERT_GT(filter, 0);
     ::kill(filter, SIGKILL);
+    sound.held_at = Instant::max();
     EXPECT_TRUE(
         eventually([&, before = base::size_of(clean)] { return base::size_of(clean) > before + 100'000; }));
     film(1);

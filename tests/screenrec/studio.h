@@ -109,13 +109,15 @@ public:
             Instant time = *request.start;
             for (bool last = false; !last;) {
                 last = stop.wait_for(10ms);
-                for (; time < now(); time += 10ms) handler({block(request, time), time});
+                for (; time < std::min(now(), held_at.load()); time += 10ms)
+                    handler({block(request, time), time});
             }
         });
         return stream;
     }
 
     std::atomic<Instant> loud_from = Instant::max();
+    std::atomic<Instant> held_at = Instant::max();  // what comes later waits
 
 private:
     struct Stream : platform::SoundStream {

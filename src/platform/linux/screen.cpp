@@ -141,7 +141,9 @@ private:
                 return;
             }
             if (step == Step::taken) hand_over(time);
-            next = std::max(next + kFrame, std::chrono::steady_clock::now());
+            // A late frame doesn't shift those behind it: they keep falling on the frames of the video.
+            next += kFrame *
+                    std::max<int64_t>((std::chrono::steady_clock::now() - next + kFrame * 2 / 3) / kFrame, 1);
             std::this_thread::sleep_until(next);
         }
     }
