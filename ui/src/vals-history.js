@@ -95,7 +95,7 @@ export function historyMenu(app) {
     },
     (video || ownFile) && {
       icon: 'i-folder', label: 'Показать в папке',
-      run: () => (video ? app.backend?.historyReveal(menu.key, 'video') : app.backend?.reveal(ownFile)),
+      run: () => (video ? app.backend.historyReveal(menu.key, 'video') : app.backend.reveal(ownFile)),
     },
     { icon: 'i-pencil', label: 'Переименовать', run: () => app.renameHistoryJob(job.id) },
     { icon: 'i-trash', label: 'Удалить запись', danger: true, run: (e) => app.deleteHistoryJob(job.id)(e) },
@@ -140,6 +140,6 @@ export function historyVals(app) {
     historyCutLabel: state.historyHasMore && jobs.length && jobs.length < historyTotal
       ? `Загружено ${plural(jobs.length, 'запись', 'записи', 'записей')} из ${historyTotal}. Поиск идёт по всему архиву; `
         + 'старые записи можно загрузить ниже.' : '',
-    loadMoreHistory: () => app.backend?.loadHistoryPage(),
+    loadMoreHistory: () => app.backend.loadHistoryPage(),
   };
 }

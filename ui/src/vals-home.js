@@ -52,7 +52,7 @@ function homeLists(app, { langMode, qualityMode, backendModels }) {
       onClick: () => {
         app.closeAnchored();
         app.setState({ qualityMode: key, qualityDef: key === '4k' ? '2160' : key });
-        app.backend?.setCompression(app.state.compressOn, app.qualityHeight(key));
+        app.backend.setCompression(app.state.compressOn, app.qualityHeight(key));
       },
     })),
     modelLabel: active ? shortLabelFromEntry(active) : 'Модель',
@@ -84,7 +84,7 @@ function componentVals(app, { componentsStatus: status, toolDownload, componentE
         : 'Файлы уже можно добавлять — они подождут окончания загрузки.',
     componentsDownload: toolDownload
       ? { name: toolDownload.name, pct: Math.round(toolDownload.pct), determinate: toolDownload.determinate } : null,
-    retryComponents: () => app.backend?.retryComponents(),
+    retryComponents: () => app.backend.retryComponents(),
   };
 }
 
@@ -103,7 +103,7 @@ function offerVals(app, { asrOfferRepo, backendModels, modelDownloading, modelDo
       pct,
       size: loading ? `${Math.round((pct / 100) * entry.size_mb)} из ${entry.size_mb} МБ` : `${entry.size_mb} МБ`,
       onDownload: () => app.downloadModel(entry.repo),
-      onDismiss: () => app.backend?.dismissAsrOffer(),
+      onDismiss: () => app.backend.dismissAsrOffer(),
     },
   };
 }

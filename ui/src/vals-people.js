@@ -75,11 +75,11 @@ function voiceRow(app, name, records) {
       if (app.state.speakerEditName !== name) return;
       const newName = app.state.speakerEditValue.trim();
       stopEditing();
-      app.backend?.renameSavedSpeaker(name, newName);
+      app.backend.renameSavedSpeaker(name, newName);
     },
     onDelete: (e) => {
       app.stop(e);
-      app.backend?.deleteSavedSpeaker(name);
+      app.backend.deleteSavedSpeaker(name);
     },
   };
 }

@@ -80,7 +80,7 @@ export const aiServices = {
       ...(id === 'ollama' ? {} : { aiLastCloud: id, aiCloudProvider: id }),
       ...NO_DRAFTS, aiModels: [], aiModelsFor: '', aiBaseDraft: null,
     });
-    this.backend?.setConfig('ai.provider', id);
+    this.backend.setConfig('ai.provider', id);
   },
 
   /** Choosing a model chooses where to compute; it is written to the key of the side it was chosen on. */
@@ -93,8 +93,8 @@ export const aiServices = {
       aiModelDraft: null,
       aiLastCloud: isLocal ? aiLastCloud : provider,
     }));
-    this.backend?.setConfig(isLocal ? 'ai.ollama.model' : 'ai.model', model);
-    if (provider !== active) this.backend?.setConfig('ai.provider', provider);
+    this.backend.setConfig(isLocal ? 'ai.ollama.model' : 'ai.model', model);
+    if (provider !== active) this.backend.setConfig('ai.provider', provider);
   },
 
   onAiModelInput: draftInput('aiModelDraft'),
@@ -112,7 +112,7 @@ export const aiServices = {
   commitAiOllama() {
     const written = this.commitAddress('aiOllamaDraft', 'ai.ollama.base_url',
       (base, ai) => ({ ollama: { ...ai?.ollama, base_url: base } }));
-    if (written) setTimeout(() => this.backend?.loadAi(), 150);
+    if (written) setTimeout(() => this.backend.loadAi(), 150);
   },
 
   onAiSvcBaseInput: draftInput('aiSvcDraft'),
@@ -125,7 +125,7 @@ export const aiServices = {
     if (typeof draft !== 'string') return false;
     const base = draft.trim();
     this.setState(({ ai }) => ({ [field]: null, ai: { ...ai, ...toAi(base, ai) } }));
-    this.backend?.setConfig(key, base);
+    this.backend.setConfig(key, base);
     return true;
   },
 
@@ -138,7 +138,7 @@ export const aiServices = {
     this.setState({ aiLocalProvider: id });
     if (id !== 'ollama') return;
     await this.wakeOllama();
-    this.backend?.loadOllamaCatalog();
+    this.backend.loadOllamaCatalog();
   },
 
   forgetAiService(id, label) {
@@ -150,8 +150,8 @@ export const aiServices = {
       confirmLabel: 'Забыть',
       onConfirm: async () => {
         const isCustom = id === 'custom';
-        await this.backend?.setConfig(isCustom ? 'ai.base_url' : `ai.${id}.base_url`, '');
-        await this.backend?.setLlmKey(id, '').catch(() => {});
+        await this.backend.setConfig(isCustom ? 'ai.base_url' : `ai.${id}.base_url`, '');
+        await this.backend.setLlmKey(id, '').catch(() => {});
         this.setState({ ...NO_DRAFTS, aiBaseDraft: null, aiSvcDraft: null });
         this.addToast('Настройки сервиса стёрты');
       },
@@ -194,7 +194,7 @@ export const aiServices = {
       confirmLabel: 'Удалить',
       onConfirm: async () => {
         try {
-          await this.backend?.setLlmKey(provider, '');
+          await this.backend.setLlmKey(provider, '');
         } catch (error) {
           this.addError(errorText(error));
           return;
@@ -290,7 +290,7 @@ export const aiServices = {
         + 'трафик.',
       danger: true,
       confirmLabel: 'Удалить',
-      onConfirm: () => this.backend?.removeOllamaModel(id),
+      onConfirm: () => this.backend.removeOllamaModel(id),
     });
   },
 
@@ -334,13 +334,13 @@ export const aiServices = {
       return { ai: this.withPicked(ai, provider, next) };
     });
     if (refused) this.addWarn(`Больше ${PICKED_MAX} не поместится в выпадашку чата`);
-    else this.backend?.setConfig(`ai.picked.${provider}`, next);
+    else this.backend.setConfig(`ai.picked.${provider}`, next);
   },
 
   toggleAiThink() {
     const think = !this.state.ai?.think;
     this.changeAi({ think });
-    this.backend?.setConfig('ai.think', think);
+    this.backend.setConfig('ai.think', think);
   },
 
   /** A first choice for a new service; a list the user has marked is never touched. */
@@ -361,12 +361,12 @@ export const aiServices = {
 
   enableAi(enabled) {
     this.changeAi({ enabled });
-    this.backend?.setConfig('ai.enabled', enabled);
+    this.backend.setConfig('ai.enabled', enabled);
   },
 
   async useLocalAi() {
     this.setAiProvider('ollama');
-    await this.backend?.loadAi();
+    await this.backend.loadAi();
     await this.wakeOllama();
   },
 
@@ -381,7 +381,7 @@ export const aiServices = {
   openAiSetup() {
     this.setState({ aiSetupOpen: true, aiSetupStep: 'where' });
     this.loadHardware();
-    this.backend?.loadAi();
+    this.backend.loadAi();
   },
   aiSetupClose() { this.setState({ aiSetupOpen: false }); },
 
@@ -406,7 +406,7 @@ export const aiServices = {
   },
 
   onbToggleLocalPop(e) {
-    if (!this.state.onbLocalPop && !this.state.ollamaCatalog) this.backend?.loadOllamaCatalog();
+    if (!this.state.onbLocalPop && !this.state.ollamaCatalog) this.backend.loadOllamaCatalog();
     this.toggleFlagPop('onbLocalPop')(e);
   },
   onbToggleCloudModelPop(e) {
@@ -417,14 +417,14 @@ export const aiServices = {
   onbPickLocalModel(id, installed) {
     this.setState({ onbLocalPop: false });
     this.setAiModel(id, 'ollama');
-    if (installed) this.backend?.loadAi();
-    else this.backend?.pullOllamaModel(id);
+    if (installed) this.backend.loadAi();
+    else this.backend.pullOllamaModel(id);
   },
   onbPickCloudModel(model) {
     this.setState({ onbCloudModelPop: false });
     this.changeAi({ model });
-    this.backend?.setConfig('ai.model', model);
+    this.backend.setConfig('ai.model', model);
   },
 
-  openExternal(url) { return this.backend?.openExternal(url); },
+  openExternal(url) { return this.backend.openExternal(url); },
 };

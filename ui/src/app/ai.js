@@ -54,14 +54,14 @@ export const ai = {
     const [key, byDefault] = AI_OPT_KEYS[name];
     this.setState((state) => {
       const on = !(state[name] ?? byDefault);
-      this.backend?.setConfig(key, on);
+      this.backend.setConfig(key, on);
       return { [name]: on };
     });
   },
 
   setAiOpts(patch) {
     for (const [name, value] of Object.entries(patch)) {
-      if (Object.hasOwn(AI_OPT_KEYS, name)) this.backend?.setConfig(AI_OPT_KEYS[name][0], value);
+      if (Object.hasOwn(AI_OPT_KEYS, name)) this.backend.setConfig(AI_OPT_KEYS[name][0], value);
     }
     this.setState(patch);
   },
@@ -340,7 +340,7 @@ export const ai = {
   },
 
   cancelAi() {
-    this.backend?.aiCancel();
+    this.backend.aiCancel();
     this.aiEndSteps('cancelled');
     // Late events of the orphaned stream must not paint over a new answer.
     this._aiGen += 1;
@@ -461,8 +461,8 @@ export const ai = {
     this.setState({ chatMicOn: on });
     if (!on) this._chatAwaitsText = true;  // the last words are still to be recognised
     else if (!this._chatAwaitsText) this._chatTypedBefore = this.state.aiChatInput;
-    if (on) this.backend?.startChatDictation();
-    else this.backend?.stopChatDictation();
+    if (on) this.backend.startChatDictation();
+    else this.backend.stopChatDictation();
   },
 
   /** Each event brings the whole heard text anew; what was typed before it stays. */

@@ -2,14 +2,14 @@
 import { onbRuleOf } from '../vals-wizard.js';
 
 export const calls = {
-  startCallRecording() { this.backend?.callsStart(); },
+  startCallRecording() { this.backend.callsStart(); },
   stopCallRecording(e) {
     this.stop(e);
-    this.backend?.callsStop();
+    this.backend.callsStop();
   },
 
   toggleCalls() {
-    const on = this.flipSwitch('callsOn', (value) => this.backend?.setCallsEnabled(value));
+    const on = this.flipSwitch('callsOn', (value) => this.backend.setCallsEnabled(value));
     if (on) this.askPermissionFor('calls');
   },
 
@@ -17,7 +17,7 @@ export const calls = {
     this.setState(({ callsKnownApps }) => ({
       callsKnownApps: callsKnownApps.map((app) => (exes.includes(app.exe) ? { ...app, rule, on: rule !== 'off' } : app)),
     }));
-    this.backend?.setCallRule(exes, rule);
+    this.backend.setCallRule(exes, rule);
   },
 
   removeCallApp(exes) {
@@ -25,7 +25,7 @@ export const calls = {
     this.setState(({ callsKnownApps }) => ({
       callsKnownApps: callsKnownApps.filter((app) => !exes.includes(app.exe)),
     }));
-    this.backend?.removeCallApp(exes);
+    this.backend.removeCallApp(exes);
     this.addInfo(`${removed[0]?.title || exes[0]} убран из списка`, {
       label: 'Вернуть',
       onClick: () => this.restoreCallApps(removed),
@@ -45,13 +45,13 @@ export const calls = {
   openCallsPicker(e) {
     this.stop(e);
     this.setState({ callsPickerOpen: true, callsPickerTab: 'mic' });
-    this.backend?.loadMicProcesses();
+    this.backend.loadMicProcesses();
   },
   closeCallsPicker() { this.setState({ callsPickerOpen: false }); },
 
   setCallsPickerTab(tab) {
     this.setState({ callsPickerTab: tab });
-    if (tab === 'mic') this.backend?.loadMicProcesses();
+    if (tab === 'mic') this.backend.loadMicProcesses();
   },
 
   /**
@@ -64,11 +64,11 @@ export const calls = {
 
   addCallsApp(exe) {
     this.closeCallsPicker();
-    this.backend?.setCallRule([exe], this.newAppRule());
+    this.backend.setCallRule([exe], this.newAppRule());
   },
 
   pickCallsExe() {
-    this.backend?.pickExe((exe) => {
+    this.backend.pickExe((exe) => {
       this.addCallsApp(exe);
       this.addToast(`Добавлено: ${exe}`);
     });
@@ -79,7 +79,7 @@ export const calls = {
   onbSetCallRule(rule) {
     const callsTrigger = rule === 'audio' ? 'auto' : 'ask';
     this.setState({ onbCallRule: rule, callsTrigger });
-    this.backend?.setConfig('calls.trigger', callsTrigger);
+    this.backend.setConfig('calls.trigger', callsTrigger);
     const marked = this.state.callsKnownApps.filter((app) => app.on !== false).map((app) => app.exe);
     if (marked.length) this.setCallRule(marked, rule);
   },

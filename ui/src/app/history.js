@@ -299,7 +299,7 @@ export const history = {
 
   async deleteRecord(row, withVideo) {
     try {
-      await this.backend?.deleteHistory(row, withVideo);
+      await this.backend.deleteHistory(row, withVideo);
     } catch (error) {
       this.addError(`Не удалось удалить запись: ${errorText(error, 180)}`);
       return;
@@ -375,11 +375,11 @@ export const history = {
 
   openRecordingsFolder() {
     const row = this.activeJob();
-    if (row) this.backend?.showInFolder({ videoPath: row.videoPath, file: row.file });
+    if (row) this.backend.showInFolder({ videoPath: row.videoPath, file: row.file });
   },
 
   openCapture() {
-    this.backend?.captureOpen();
+    this.backend.captureOpen();
   },
 
   // ---- home screen -------------------------------------------------------------------------
@@ -389,7 +389,7 @@ export const history = {
   },
 
   pickFiles() {
-    return this.backend?.pickFiles();
+    return this.backend.pickFiles();
   },
 
   onSend(e) {
@@ -405,8 +405,8 @@ export const history = {
     const flip = (state) => ({ [part]: !state[part], ...(state[part] && !state[other] ? { [other]: true } : {}) });
     this.setState(flip, () => {
       const { transcribeOn, compressOn, qualityMode } = this.state;
-      this.backend?.setConfig('switches.transcription', transcribeOn);
-      this.backend?.setCompression(compressOn, this.qualityHeight(qualityMode));
+      this.backend.setConfig('switches.transcription', transcribeOn);
+      this.backend.setCompression(compressOn, this.qualityHeight(qualityMode));
     });
   },
 
@@ -417,7 +417,7 @@ export const history = {
   // ---- the video site's sign-in ------------------------------------------------------------
 
   loginYoutube() {
-    this.backend?.youtubeLogin();
+    this.backend.youtubeLogin();
   },
 
   onYoutubeLogin({ ok, error }) {
@@ -426,7 +426,7 @@ export const history = {
       return;
     }
     const blocked = this.state.jobs.filter((row) => row.status === 'error' && row.errorCode === 'youtube_bot');
-    blocked.forEach((row) => this.backend?.retryUrl(row.id));
+    blocked.forEach((row) => this.backend.retryUrl(row.id));
     this.addToast(blocked.length ? 'Вы вошли в YouTube — скачиваю ещё раз' : 'Вы вошли в YouTube');
   },
 };

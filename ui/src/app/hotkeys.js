@@ -39,7 +39,7 @@ export const hotkeys = {
       clearTimeout(this._captureTimer);
       this._superDown = false;
       this.setState({ dictationCapture: action });
-      this.backend?.holdHotkeys(false);
+      this.backend.holdHotkeys(false);
       window.addEventListener('keydown', this.onHotkeyCapture, true);
       window.addEventListener('keyup', this.onHotkeyCapture, true);
       this._captureTimer = setTimeout(() => {
@@ -92,7 +92,7 @@ export const hotkeys = {
     clearTimeout(this._captureTimer);
     window.removeEventListener('keydown', this.onHotkeyCapture, true);
     window.removeEventListener('keyup', this.onHotkeyCapture, true);
-    if (this.state.dictationCapture) this.backend?.holdHotkeys(true);
+    if (this.state.dictationCapture) this.backend.holdHotkeys(true);
     this.setState({ dictationCapture: null });
   },
 
@@ -102,7 +102,7 @@ export const hotkeys = {
       hotkeyBindings: { ...hotkeyBindings, [action]: shown },
       ...(action === 'dictate' ? { dictationHotkey: shown } : {}),
     }));
-    this.backend?.setHotkey(action, sent);
+    this.backend.setHotkey(action, sent);
   },
 
   /** The window never receives the Fn key, so it has a button of its own. */

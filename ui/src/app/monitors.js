@@ -64,7 +64,7 @@ export const monitors = {
 
   pickMic(id) {
     this.setState({ onbMicPicked: id, onbMicHeard: false });
-    this.backend?.setConfig('audio.mic_device_id', id);
+    this.backend.setConfig('audio.mic_device_id', id);
     if (!this._micOn) return;
     this.stopMicMonitor();
     setTimeout(this.startMicMonitor, RESTART_PAUSE_MS);

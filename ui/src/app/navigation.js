@@ -6,7 +6,7 @@ export const navigation = {
   goHistory() { this.setState({ screen: 'history' }); },
   goPeople() {
     this.setState({ screen: 'people' });
-    this.backend?.refreshSpeakers();
+    this.backend.refreshSpeakers();
   },
 
   openHistoryJob(id) {
@@ -51,7 +51,7 @@ export const navigation = {
   goSettingsModels() {
     const settingsPage = this.aiProvider() === 'ollama' ? 'models' : 'cloud';
     this.setState({ screen: 'settings', settingsPage, settingsBackTo: null });
-    this.backend?.loadOllamaCatalog();
+    this.backend.loadOllamaCatalog();
     if (settingsPage === 'models') this.wakeOllama();
   },
 
@@ -91,9 +91,9 @@ export const navigation = {
   /** What a settings page shows is read when the page opens. */
   loadSettingsPage(page) {
     const loads = {
-      recording: () => this.backend?.loadRecording(),
+      recording: () => this.backend.loadRecording(),
       models: () => {
-        this.backend?.loadOllamaCatalog();
+        this.backend.loadOllamaCatalog();
         if (this.aiProvider() === 'ollama') this.wakeOllama();
         this.refreshAiFit();
       },

@@ -202,6 +202,6 @@ export const popups = {
       planVoted: { ...planVoted, [plan]: voted },
       planVotes: { ...planVotes, [plan]: Math.max(0, (planVotes[plan] || 0) + (voted ? 1 : -1)) },
     }));
-    this.backend?.setPlanVote(plan, voted);
+    this.backend.setPlanVote(plan, voted);
   },
 };

@@ -89,7 +89,7 @@ export const prompts = {
 
   setDefaultPrompt(id) {
     this.changeAi({ default_prompt: id });
-    this.backend?.setConfig('ai.default_prompt', id);
+    this.backend.setConfig('ai.default_prompt', id);
   },
 
   // ---- icon picker -------------------------------------------------------------------------

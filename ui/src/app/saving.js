@@ -165,7 +165,7 @@ export const saving = {
       this._textPersistTimers.delete(key);
       if (hasUnsavedEdit(row)) writes.push(this.saveHistoryJob(row.id));
     }
-    writes.push(...(this.backend?._historyWrites?.values() || []));
+    writes.push(...this.backend._historyWrites.values());
     await Promise.all(writes);
   },
 

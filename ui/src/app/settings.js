@@ -10,13 +10,13 @@ const PERMISSION_OF = { dictation: 'accessibility', calls: 'screen' };
 
 /** A switch that flips a state field and writes a settings key. */
 const configToggle = (field, key) => function toggle() {
-  return this.flipSwitch(field, (on) => this.backend?.setConfig(key, on));
+  return this.flipSwitch(field, (on) => this.backend.setConfig(key, on));
 };
 
 /** One of several values. */
 const configChoice = (field, key) => function choose(value) {
   this.setState({ [field]: value });
-  this.backend?.setConfig(key, value);
+  this.backend.setConfig(key, value);
 };
 
 /** A switch of the screen recording; a missing key of the recording information counts as its default. */
@@ -25,7 +25,7 @@ const recordingToggle = (name, onByDefault) => function toggle() { this.toggleRe
 /** A text field that writes every input. */
 const configField = (field, key) => function change(e) {
   this.setState({ [field]: e.target.value });
-  this.backend?.setConfig(key, e.target.value);
+  this.backend.setConfig(key, e.target.value);
 };
 
 /** A folder field: half a typed path is a folder too, so it is written when the user leaves the field. */
@@ -41,7 +41,7 @@ const folderField = (field, write) => function change(e) {
 
 /** A percentage slider: moving shows the number, releasing stores it. */
 const thresholdInput = (field) => function input(e) { this.setState({ [field]: Number(e.target.value) }); };
-const thresholdCommit = (field, key) => function commit() { this.backend?.setSetting(key, this.state[field]); };
+const thresholdCommit = (field, key) => function commit() { this.backend.setSetting(key, this.state[field]); };
 
 export const settings = {
   toggleAutostartMinimized: configToggle('autostartMinimized', 'ui.start_minimized'),
@@ -61,9 +61,9 @@ export const settings = {
   toggleWebhook: configToggle('webhookOn', 'integrations.webhook.enabled'),
   toggleNotion: configToggle('notionOn', 'integrations.notion.enabled'),
 
-  toggleAutostart() { this.flipSwitch('autostart', (on) => this.backend?.setAutostart(on)); },
-  toggleExplorer() { this.flipSwitch('explorerMenu', (on) => this.backend?.setContextMenu(on)); },
-  toggleWatch() { this.flipSwitch('watchOn', (on) => this.backend?.setWatchEnabled(on)); },
+  toggleAutostart() { this.flipSwitch('autostart', (on) => this.backend.setAutostart(on)); },
+  toggleExplorer() { this.flipSwitch('explorerMenu', (on) => this.backend.setContextMenu(on)); },
+  toggleWatch() { this.flipSwitch('watchOn', (on) => this.backend.setWatchEnabled(on)); },
 
   flipSwitch(field, write) {
     const on = !this.state[field];
@@ -73,17 +73,17 @@ export const settings = {
   },
 
   toggleSounds() {
-    const on = this.flipSwitch('soundsOn', (value) => this.backend?.setConfig('sounds.enabled', value));
-    if (on) this.backend?.invoke('play_sound', { name: 'start' }).catch(() => {});
+    const on = this.flipSwitch('soundsOn', (value) => this.backend.setConfig('sounds.enabled', value));
+    if (on) this.backend.invoke('play_sound', { name: 'start' }).catch(() => {});
   },
 
   toggleAutoInstall() {
-    const on = this.flipSwitch('autoInstall', (value) => this.backend?.setConfig('update.auto', value));
+    const on = this.flipSwitch('autoInstall', (value) => this.backend.setConfig('update.auto', value));
     if (on) this.checkUpdate();
   },
 
   toggleDictation() {
-    const on = this.flipSwitch('dictationOn', (value) => this.backend?.setDictationEnabled(value));
+    const on = this.flipSwitch('dictationOn', (value) => this.backend.setDictationEnabled(value));
     if (on) this.askPermissionFor('dictation');
   },
 
@@ -114,7 +114,7 @@ export const settings = {
   onWebhookUrlChange(e) {
     const webhookUrl = e.target.value;
     this.setState({ webhookUrl, webhookTestResult: '' });
-    this.writeLater('webhookUrl', () => this.backend?.setConfig('integrations.webhook.url', webhookUrl.trim()),
+    this.writeLater('webhookUrl', () => this.backend.setConfig('integrations.webhook.url', webhookUrl.trim()),
       WEBHOOK_DELAY_MS);
   },
 
@@ -131,7 +131,7 @@ export const settings = {
     return (e) => {
       const level = clamp(Math.round(Number(e.target.value) || 0), 0, 200);
       this.setState({ [channel === 'mic' ? 'mixerMic' : 'mixerSys']: level });
-      this.backend?.setConfig(`mixer.${channel}`, level);
+      this.backend.setConfig(`mixer.${channel}`, level);
     };
   },
 
@@ -139,8 +139,8 @@ export const settings = {
 
   setDest(mode) {
     this.setState({ destMode: mode });
-    this.backend?.setConfig('output.dest', mode);
-    this.backend?.setConfig('output.kb_enabled', mode === 'folder');
+    this.backend.setConfig('output.dest', mode);
+    this.backend.setConfig('output.kb_enabled', mode === 'folder');
   },
   selectDestApp() { this.setDest('app'); },
   selectDestNear() { this.setDest('near'); },
@@ -212,8 +212,8 @@ export const settings = {
 
   /** How many hours fit on the disk depends on what was written, so the information is read again. */
   async setRecConfig(key, value) {
-    await this.backend?.setConfig(key, value);
-    await this.backend?.loadRecording();
+    await this.backend.setConfig(key, value);
+    await this.backend.loadRecording();
   },
 
   setRecQuality(quality) {
@@ -230,19 +230,19 @@ export const settings = {
   toggleRecOpenEditor: recordingToggle('open_editor', true),
   toggleRecOneFile: recordingToggle('one_file', false),
 
-  pickRecDir() { this.backend?.pickFolder((folder) => this.setRecConfig('recording.dir', folder)); },
+  pickRecDir() { this.backend.pickFolder((folder) => this.setRecConfig('recording.dir', folder)); },
   resetRecDir() { return this.setRecConfig('recording.dir', ''); },
   pickExportDir() {
-    this.backend?.pickFolder((folder) => {
+    this.backend.pickFolder((folder) => {
       this.videoEd.clearExportFail();
       return this.setRecConfig('video.export_dir', folder);
     });
   },
   resetExportDir() { return this.setRecConfig('video.export_dir', ''); },
-  openRecDir() { this.backend?.recordingOpenDir(); },
-  startScreenRec() { this.backend?.recStartScreen(); },
-  startWindowRec() { this.backend?.recShowPick(); },
-  startRegionRec() { this.backend?.recShowRegion(); },
+  openRecDir() { this.backend.recordingOpenDir(); },
+  startScreenRec() { this.backend.recStartScreen(); },
+  startWindowRec() { this.backend.recShowPick(); },
+  startRegionRec() { this.backend.recShowRegion(); },
 
   // ---- updates -----------------------------------------------------------------------------
 
@@ -282,24 +282,24 @@ export const settings = {
 
   closePermissions() {
     this.setState({ permissionsFor: null });
-    this.backend?.loadPermissions();
+    this.backend.loadPermissions();
   },
 
   requestPermission(id) {
     this.setState(({ permissionsAsked }) => ({ permissionsAsked: { ...permissionsAsked, [id]: true } }));
-    this.backend?.requestPermission(id);
+    this.backend.requestPermission(id);
   },
 
   // ---- storage and benchmark ---------------------------------------------------------------
 
   async openStorage() {
-    const reply = await this.backend?.loadStorage();
+    const reply = await this.backend.loadStorage();
     if (!reply || reply.scanning) return;
     if (!reply.at || Date.now() / 1000 - reply.at > STORAGE_TTL_SEC) this.backend.storageScan();
   },
 
-  rescanStorage() { this.backend?.storageScan(); },
-  openStorageArea(id) { this.backend?.storageOpen(id); },
+  rescanStorage() { this.backend.storageScan(); },
+  openStorageArea(id) { this.backend.storageOpen(id); },
 
   clearStorage(id, label) {
     this.askConfirm({
@@ -307,7 +307,7 @@ export const settings = {
       text: 'Файлы будут стёрты с диска. Приложение создаст их заново, когда понадобится.',
       danger: true,
       confirmLabel: 'Очистить',
-      onConfirm: () => this.backend?.storageClear(id),
+      onConfirm: () => this.backend.storageClear(id),
     });
   },
 
@@ -315,11 +315,11 @@ export const settings = {
     const { storageOff } = this.state;
     const next = storageOff.includes(id) ? storageOff.filter((area) => area !== id) : [...storageOff, id];
     this.setState({ storageOff: next });
-    this.backend?.setConfig('storage.off', next);
+    this.backend.setConfig('storage.off', next);
   },
 
   benchStart(repos) {
     this.backend.benchRun(repos);
   },
-  benchCancel() { this.backend?.benchCancel(); },
+  benchCancel() { this.backend.benchCancel(); },
 };

@@ -9,7 +9,7 @@ export const video = {
 
   /** A finished recording asks to be edited; its row in the history may arrive later than the request. */
   async openEditorRequest() {
-    const key = await this.backend?.invoke('video_take_open_request').catch(() => null);
+    const key = await this.backend.invoke('video_take_open_request').catch(() => null);
     if (!key) return;
     for (let attempt = 0; attempt < 40; attempt += 1) {
       const row = this.state.jobs.find((job) => job.videoPath && (job.file === key || job.baseKey === key));

@@ -26,7 +26,7 @@ export const wizard = {
     if (onbStep === 'features') {
       // A user who touched nothing gets what the screen showed.
       for (const [feature, key] of Object.entries(OPTIONAL)) {
-        if (onbOffers(feature)) this.backend?.setConfig(key, !!onbFeatures[feature]);
+        if (onbOffers(feature)) this.backend.setConfig(key, !!onbFeatures[feature]);
       }
     }
     if (step === this.micStep()) this.startMicMonitor();
@@ -52,7 +52,7 @@ export const wizard = {
     const next = this.onbStepShift(1);
     if (Object.hasOwn(OPTIONAL, onbStep)) {
       this.setState(({ onbFeatures }) => ({ onbFeatures: { ...onbFeatures, [onbStep]: false } }));
-      this.backend?.setConfig(OPTIONAL[onbStep], false);
+      this.backend.setConfig(OPTIONAL[onbStep], false);
     }
     this.onbGo(next);
   },
@@ -60,18 +60,18 @@ export const wizard = {
   onbToggleFeature(feature) {
     const on = !this.state.onbFeatures[feature];
     this.setState(({ onbFeatures }) => ({ onbFeatures: { ...onbFeatures, [feature]: on } }));
-    this.backend?.setConfig(OPTIONAL[feature], on);
+    this.backend.setConfig(OPTIONAL[feature], on);
   },
 
-  loadHardware() { return this.backend?.loadHardware(); },
+  loadHardware() { return this.backend.loadHardware(); },
 
   // ---- permissions -------------------------------------------------------------------------
 
   /** The mark is a setting, so that the wizard doesn't offer the restart again after it. */
   async onbRestart() {
     this.setState({ onbPermsRestarted: true });
-    await this.backend?.setConfig('onboarding.perms_restarted', true);
-    this.backend?.restartApp();
+    await this.backend.setConfig('onboarding.perms_restarted', true);
+    this.backend.restartApp();
   },
 
   onbSkipPerms(step) {
@@ -97,8 +97,8 @@ export const wizard = {
     this._onbDownloading = false;
     this.setState({ onbModel: repo, onbAsrPop: false, componentError: '', onbDlStarted: false, onbDlParts: {} });
     // Readiness is told for the active model, so the status is asked after the write.
-    await this.backend?.setConfig('model.asr_model', repo);
-    this.backend?.refreshComponentStatus();
+    await this.backend.setConfig('model.asr_model', repo);
+    this.backend.refreshComponentStatus();
   },
 
   async onbStartDownloads() {
@@ -125,7 +125,7 @@ export const wizard = {
   onbRetry() {
     this._onbDownloading = false;
     this.setState({ componentError: '', onbDlParts: {} });
-    this.backend?.retryComponents();
+    this.backend.retryComponents();
   },
 
   // ---- the end and a new beginning ---------------------------------------------------------
@@ -135,8 +135,8 @@ export const wizard = {
     const { asr, diar, ffmpeg } = this.state.componentsStatus || {};
     try {
       // Unfinished downloads go on in the background.
-      if (asr && diar && ffmpeg) await this.backend?.finishOnboarding();
-      else await this.backend?.skipOnboarding();
+      if (asr && diar && ffmpeg) await this.backend.finishOnboarding();
+      else await this.backend.skipOnboarding();
     } catch (error) {
       this.addError(errorText(error));
       return false;
@@ -150,7 +150,6 @@ export const wizard = {
   /** The wizard wrote the switches of the features directly; their states are read again. */
   afterOnboarding() {
     const { backend } = this;
-    if (!backend) return;
     backend.refreshComponentStatus();
     backend.refreshModels();
     backend.loadStatuses();
@@ -162,7 +161,7 @@ export const wizard = {
 
   async restartOnboarding() {
     try {
-      await this.backend?.restartOnboarding();
+      await this.backend.restartOnboarding();
     } catch (error) {
       this.addError(errorText(error));
       return;
@@ -176,6 +175,6 @@ export const wizard = {
       onbCallAppsTried: false, onbCallRule: '', onbDlStarted: false, onbDlParts: {}, onbPermsSkipped: false,
     }));
     this.loadHardware();
-    if (featureOn('assistant')) this.backend?.loadOllamaCatalog();
+    if (featureOn('assistant')) this.backend.loadOllamaCatalog();
   },
 };

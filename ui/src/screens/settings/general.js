@@ -172,7 +172,7 @@ export const advancedPage = (app) => [
   section({}, card(
     row({
       title: 'Папка данных', text: 'Здесь лежат config.json, speakers.json, история и файлы журнала.',
-      control: button('Открыть папку', () => app.backend?.openDataDir()),
+      control: button('Открыть папку', () => app.backend.openDataDir()),
     }),
     switchRow(app, 'toggleTelemetry', { title: 'Отправлять анонимную статистику' }),
   )),

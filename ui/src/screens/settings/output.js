@@ -26,7 +26,7 @@ const CODEC_TEXTS = {
 
 function chooseHeight(app, height) {
   app.setState({ qualityDef: height, qualityMode: HEIGHTS.find(([key]) => key === height)[2] });
-  app.backend?.setConfig('compression.height', Number(height));
+  app.backend.setConfig('compression.height', Number(height));
 }
 
 export function compressionPage(app) {
@@ -78,7 +78,7 @@ function notionBlock(app) {
     html`<div class="path">${input({
       label: 'Родительская страница Notion', value: notionUrl, placeholder: 'URL родительской страницы',
       onInput: app.onNotionUrlChange,
-    })}${button('Проверить доступ', () => app.backend?.notionTest(), { kind: 'sm' })}</div>${note(NOTION_ACCESS, { under: true })}`,
+    })}${button('Проверить доступ', () => app.backend.notionTest(), { kind: 'sm' })}</div>${note(NOTION_ACCESS, { under: true })}`,
   ];
 }
 
@@ -87,7 +87,7 @@ function webhookBlock(app) {
   const url = webhookUrl.trim();
   return html`<div class="path">${input({
     label: 'Адрес вебхука из n8n', value: webhookUrl, placeholder: 'Адрес вебхука из n8n', onInput: app.onWebhookUrlChange,
-  })}${button(webhookTesting ? 'Стучусь…' : 'Проверить', () => app.backend?.webhookTest(url),
+  })}${button(webhookTesting ? 'Стучусь…' : 'Проверить', () => app.backend.webhookTest(url),
     { kind: 'sm', disabled: !url || webhookTesting, title: 'Проверить вебхук' })}</div>
     ${note(webhookTestResult, { tone: 'ok', icon: 'i-check', role: 'status', under: true })}`;
 }

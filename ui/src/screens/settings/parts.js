@@ -124,7 +124,7 @@ export const soundsRow = (app) => switchRow(app, 'toggleSounds', {
 /** A folder: typed and taken over on Enter or on leaving the field, or chosen in the dialog. */
 export function folderField(app, { field: name, label, placeholder, onChange }) {
   const value = app.state[name];
-  const onPick = () => app.backend?.pickFolder((folder) => onChange({ type: 'change', target: { value: folder } }));
+  const onPick = () => app.backend.pickFolder((folder) => onChange({ type: 'change', target: { value: folder } }));
   return html`<div class="path">
     ${input({ label, value, placeholder, title: value, bad: app.state.badFolder === name, onInput: onChange, onCommit: onChange })}
     ${pickBtn(label, onPick)}</div>`;

@@ -84,7 +84,7 @@ function pullState(app, item) {
   const waits = !!ollamaPull || !!ollamaBusy;
   return html`<button type="button" class="btn xs" aria-disabled=${waits || undefined} title=${`Скачать ${item.label}`}
     style=${waits ? { opacity: 0.45, cursor: 'default' } : undefined}
-    onClick=${waits ? undefined : () => app.backend?.pullOllamaModel(item.id)}>Скачать</button>`;
+    onClick=${waits ? undefined : () => app.backend.pullOllamaModel(item.id)}>Скачать</button>`;
 }
 
 const catalogCard = (app, item, recommended) => html`<div class="mcard" key=${item.id}
