@@ -47,6 +47,8 @@ base::Result<Json> Playback::open_stream(const std::string& file) {
     if (auto copy = finished_copy(*name)) return Json{{"copy", *copy}};
     auto session = parts_->streams.open(source, *name);
     if (!session) return base::pass(session);
+    // Every player begins with it, and is still loading meanwhile. A failure is told when it asks.
+    if (!base::is_regular_file(session->segment_file(0))) (void)parts_->converter.supervise(*session, 0);
     return Json{{"sid", session->sid}, {"ms", std::llround(session->duration_sec * 1000)}};
 }
 

@@ -18,8 +18,8 @@ namespace {
 class PlaybackTest : public TempHome {
 protected:
     std::string open(const fs::path& file) { return playback.open_stream(file).value()["sid"]; }
-    fs::path segment(const std::string& sid, int number) {
-        auto answer = playback.serve(fmt::format("{}/seg{}.ts", sid, number));
+    fs::path segment(auto& server, const std::string& sid, int number) {
+        auto answer = server.serve(fmt::format("{}/seg{}.ts", sid, number));
         EXPECT_EQ(answer.status, 200) << answer.body;
         write(home / "segment.ts", answer.body);
         return home / "segment.ts";
@@ -53,11 +53,15 @@ TEST(StreamSession, RestOfLessThanHalfASecondIsNoSegment) {
 }
 
 TEST_F(PlaybackTest, SegmentsOfEveryRunFitTogether) {
-    const std::string sid = open(videos::make_numbered(home / "Созвон (1).avi", 90, {"-q:v", "2"}));
-    EXPECT_THAT(playback.serve("/" + sid + "/index.m3u8").body, HasSubstr("seg44.ts\n#EXT-X-ENDLIST"));
+    StreamConverter converter;
+    Streams streams(converter);
+    const fs::path video = videos::make_numbered(home / "Созвон (1).avi", 90, {"-q:v", "2"});
+    const StreamSession session = streams.open(video, preview_copy_name(video).value()).value();
+    const std::string& sid = session.sid;
+    EXPECT_THAT(streams.serve("/" + sid + "/index.m3u8").body, HasSubstr("seg44.ts\n#EXT-X-ENDLIST"));
     std::optional<double> offset;
     for (int number : {42, 43, 3, 44}) {
-        const fs::path file = segment(sid, number);
+        const fs::path file = segment(streams, sid, number);
         const std::vector<int> frames = videos::Frames(file).numbers();
         ASSERT_EQ(frames.size(), 60u);
         EXPECT_EQ(frames.front(), 60 * number);
@@ -66,17 +70,17 @@ TEST_F(PlaybackTest, SegmentsOfEveryRunFitTogether) {
         if (!offset) offset = start - 2 * number;
         EXPECT_NEAR(start, *offset + 2 * number, 0.001);
         // It didn't work its way there from the beginning.
-        EXPECT_FALSE(fs::exists(playback.in_use().at(0) / "seg0.ts"));
+        EXPECT_FALSE(fs::exists(session.segment_file(0)));
     }
     for (const char* name :
          {"seg45.ts", "seg.ts", "seg+3.ts", "seg4294967296.ts", "seg3.ts/", "../seg3.ts", "live.m3u8"})
-        EXPECT_EQ(playback.serve(sid + "/" + name).status, 404) << name;
-    EXPECT_EQ(playback.serve("0123456789abcdef/seg3.ts").body, "поток закрыт");
+        EXPECT_EQ(streams.serve(sid + "/" + name).status, 404) << name;
+    EXPECT_EQ(streams.serve("0123456789abcdef/seg3.ts").body, "поток закрыт");
 }
 
 TEST_F(PlaybackTest, AnyPictureBecomesOneThatPlays) {
     const fs::path file = make_awkward();
-    EXPECT_THAT(form_of(segment(open(file), 0)), HasSubstr("h264,94,yuv420p"));
+    EXPECT_THAT(form_of(segment(playback, open(file), 0)), HasSubstr("h264,94,yuv420p"));
 
     EXPECT_EQ(*playback.make_preview(file), nullptr);
     const auto [name, ready] = end_of_copy();
