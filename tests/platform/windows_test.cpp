@@ -79,6 +79,12 @@ TEST_F(Windows, PagesCallTheProgramAndGetOneReply) {
     const std::vector<std::pair<std::string, std::string>> cases{
         {"korvel.invoke('echo', {text: '«да» \\u0000', n: 1.5, list: [null]})",
          R"({"list":[null],"n":1.5,"text":"«да» \u0000"})"},
+        // Long calls go in slices, which end at both halves of a character here; a short one doesn't overtake
+        // them.
+        {"Promise.all(['', 'a'].map((start) => start + '😀'.repeat(600000)).concat('short').map("
+         "(text) => korvel.invoke('echo', {text}).then((back) => back.text === text && (window.came = "
+         "(window.came | 0) + 1))))",
+         "[1,2,3]"},
         {"korvel.invoke('bytes').then((b) => [...new Uint8Array(b)])", "[0,255,128]"},
         {"korvel.invoke('fail').catch((e) => ['error', e])", R"(["error","не вышло"])"},
         {"korvel.invoke('forget').catch((e) => typeof e)", "\"string\""},

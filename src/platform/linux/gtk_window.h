@@ -26,7 +26,8 @@ struct Window {
 
     Point position{};  // as last reported
     bool has_page_api = false;
-    bool page_started = false;  // its page API takes events
+    bool page_started = false;             // its page API takes events
+    std::vector<std::string> call_slices;  // of a long call that is still arriving
     std::vector<std::string> waiting_events;
     std::vector<int64_t> page_crashes;
 

@@ -2,11 +2,34 @@
 (function ({ label, mediaRoot, linksRoot, streams }) {
   const channel = window.webkit.messageHandlers.korvel;
 
+  // The web view stands still while it carries a message over, so a long one goes in slices, each marked with "+";
+  // "=" marks the last or only one.
+  const SLICE = 1 << 19;
+  let slicing = null; // until the last long message is on its way; later ones keep their order behind it
+
+  async function postInSlices(text) {
+    let from = 0;
+    while (text.length - from > SLICE) {
+      const to = from + SLICE - (text.codePointAt(from + SLICE - 1) > 0xffff); // not through a character
+      await channel.postMessage(`+${text.slice(from, to)}`);
+      from = to;
+    }
+    return { answer: channel.postMessage(`=${text.slice(from)}`) };
+  }
+
+  function post(text) {
+    if (!slicing && text.length <= SLICE) return channel.postMessage(`=${text}`);
+    const sent = Promise.resolve(slicing).then(() => postInSlices(text));
+    const over = sent.catch(() => {}).then(() => { if (slicing === over) slicing = null; });
+    slicing = over;
+    return sent.then(({ answer }) => answer);
+  }
+
   /** Resolves with the JSON reply or an ArrayBuffer, is rejected with the error's text. */
   async function invoke(name, args = {}) {
     let answer;
     try {
-      answer = await channel.postMessage(JSON.stringify([name, args]));
+      answer = await post(JSON.stringify([name, args]));
     } catch (error) {
       throw typeof error === 'string' ? error : error.message;
     }

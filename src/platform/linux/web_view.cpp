@@ -200,7 +200,8 @@ void deliver_events() {
 // ---- calls of the pages ------------------------------------------------------------------------
 
 struct Message {
-    std::string label, text;
+    std::string label;
+    std::vector<std::string> slices;
     Reply reply;
 };
 
@@ -211,7 +212,7 @@ base::SerialQueue& parser() {
 }
 
 void parse_and_call(Message message) {
-    auto parsed = base::parse_json(message.text);
+    auto parsed = base::parse_json(base::join(std::exchange(message.slices, {}), ""));
     bool whole = parsed && parsed->is_array() && parsed->size() == 2 && (*parsed)[0].is_string();
     if (!whole) return message.reply.error("invalid call");
     base::Json arguments = std::move((*parsed)[1]);
@@ -232,14 +233,20 @@ gboolean on_message(WebKitUserContentManager*, JSCValue* value, WebKitScriptMess
     Reply reply = page_reply(window.options.label, jsc_value_get_context(value), native);
     if (text == "started") {
         window.page_started = true;
+        window.call_slices.clear();
         send_waiting_events(window);
         reply.json("null");
         return TRUE;
     }
+    const bool goes_on = text.starts_with('+');
+    window.call_slices.push_back(std::move(text.erase(0, 1)));
+    if (goes_on) {
+        reply.json("null");
+        return TRUE;
+    }
     parser().post(
-        [message = std::make_shared<Message>(window.options.label, std::move(text), std::move(reply))] {
-            parse_and_call(std::move(*message));
-        });
+        [message = std::make_shared<Message>(window.options.label, std::exchange(window.call_slices, {}),
+                                             std::move(reply))] { parse_and_call(std::move(*message)); });
     return TRUE;
 }
 
