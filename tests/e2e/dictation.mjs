@@ -15,13 +15,13 @@ export const xdotool = (...words) => execFileSync('xdotool', words.map(String), 
 export const keyDown = () => xdotool('keydown', 'ctrl+shift+space');
 export const keyUp = () => xdotool('keyup', 'ctrl+shift+space');
 
-export async function startDictating(t, dictation, options = {}) {
+export async function startDictating(t, dictation, env = {}) {
   const home = mkdtempSync(join(tmpdir(), 'korvel-dictation-'));
   t.after(() => removeHome(home));
   t.after(keyUp);
   cpSync(join(SPEECH, 'models'), join(home, 'Library/Application Support/Korvel/models'), { recursive: true });
   const settings = { model: { asr_model: 'dornvik/gigaam-v3-onnx' }, dictation: { enabled: true, ...dictation } };
-  const app = await Korvel.start(t, { home, settings, env: { KORVEL_RESOURCES: join(SPEECH, 'resources') }, ...options });
+  const app = await Korvel.start(t, { home, settings, env: { KORVEL_RESOURCES: join(SPEECH, 'resources'), ...env } });
   await app.call('hold_hotkeys', { held: true });  // answers once the keys are taken
   return app;
 }

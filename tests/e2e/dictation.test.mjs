@@ -1,6 +1,6 @@
 // Dictation from the real key through the real sound server into another program's field.
 import assert from 'node:assert/strict';
-import { execFileSync } from 'node:child_process';
+import { execFileSync, spawn } from 'node:child_process';
 import { test } from 'node:test';
 
 import { VOICE, keyDown, keyUp, openField, startDictating, xdotool } from './dictation.mjs';
@@ -87,4 +87,20 @@ test('quitting in the middle of a dictation still delivers it', async (t) => {
   app.child.kill('SIGTERM');
   assert.equal(await app.ended(), 0);
   await until(() => WORDS.test(field.text()), 'the text in the field', LONG);
+});
+
+test('without a microphone the orb turns red, the desktop is told why, and nothing sticks', async (t) => {
+  const bus = spawn('dbus-monitor', ['member=Notify']);
+  t.after(() => bus.kill('SIGKILL'));
+  let heard = '';
+  bus.stdout.setEncoding('utf8').on('data', (text) => { heard += text; });
+  await until(() => heard.includes('NameLost'), 'the monitor of the bus', LONG);
+  const app = await startDictating(t, {}, { PULSE_SERVER: 'unix:/nowhere' });
+  keyDown();
+  const { phase: end, note } = await outcome(app);
+  assert.equal(end, 'failed');
+  await until(() => heard.includes(note), 'the notification', LONG);
+  await until(() => app.evaluate('document.getElementById("wrap").dataset.phase === "failed"', 'dictation').catch(() => false), 'a red orb', LONG);
+  await until(() => !orbWindow(), 'the orb to go', LONG);
+  await assert.rejects(app.call('dictation_start_in_app'), { message: note });
 });

@@ -77,7 +77,8 @@ TEST(Typing, AnotherProgramsWindowIsGivenTheKeyboard) {
     Target behind("terminal"), in_front("terminal");
     for (const ScreenWindow& window : screen().windows())
         if (window.process == behind.process()) activate_window(window.number);
-    EXPECT_TRUE(DesktopSession::wait([&] { return front_process() == behind.process(); }));
+    EXPECT_TRUE(
+        DesktopSession::wait([&] { return front_window().value_or(FrontWindow()).pid == behind.process(); }));
 }
 
 TEST(Typing, ReachesAnEntryInEveryKeyboardState) {
