@@ -48,6 +48,8 @@ struct RecordingPrefs {
     bool countdown, region_instant, system_audio, mic, camera, open_editor, one_file;
 };
 RecordingPrefs recording_prefs(const base::Json& settings);
+NLOHMANN_DEFINE_TYPE_NON_INTRUSIVE(RecordingPrefs, countdown, region_instant, system_audio, mic, camera,
+                                   open_editor, one_file)
 
 // From any thread, but start, stop and set_paused wait for a start that is opening its microphone: never on
 // the main thread.

@@ -175,9 +175,7 @@ base::Result<> snooze(Calls& calls, const std::string& period) {
 
 void open_history(Calls& calls) {
     put_badge_away(calls);
-    Json screen = {{"screen", "history"}};
-    shell::show_main_window("кнопка «Открыть» в плашке созвона", screen);
-    calls.services.emit("navigate", screen);
+    shell::show_main_window("кнопка «Открыть» в плашке созвона", Json{{"screen", "history"}});
 }
 
 Json mic_processes() {

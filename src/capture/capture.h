@@ -9,6 +9,8 @@
 #include <string>
 
 #include "calls/calls.h"
+#include "capture/countdown.h"
+#include "recwin/region_frame.h"
 #include "screenrec/screenrec.h"
 
 namespace screenrec {
@@ -16,7 +18,7 @@ struct AreaMove;
 }
 
 // Starts screen recordings, and joins their picture with the recorder that calls have, too. The windows that
-// go with a start are in controls.h.
+// lead to a start are in controls.h.
 namespace capture {
 
 using base::Json;
@@ -38,7 +40,7 @@ public:
     Result<> start_recording(const ScreenSource& target);
     void start_display_recording(std::optional<uint32_t> display);  // nothing: the main one
     void start_screen_soon(std::optional<uint32_t> display);  // gets the main window out of the way first
-    Result<> start_region_soon(const screenrec::Area& area);  // and this the selection's windows
+    Result<> start_region_soon(const screenrec::Area& area);  // waits until the selection's windows are gone
     void stop();
 
     // A call with the picture of its program's window, or of the screen; else with its sound alone.
@@ -47,7 +49,7 @@ public:
     bool counting_down() const { return counting_down_; }  // any thread
     bool starting() const { return starts_ > 0; }          // from the first check to the last; any thread
 
-    void minimise_main_window();  // for a start; it comes back when that is cancelled
+    bool minimise_main_window();  // for a start, if it shows; it comes back when that is cancelled
     void restore_main_window();
 
     // The frame of the recorded area is being dragged, and has been dropped with this corner. Any thread.
@@ -55,6 +57,8 @@ public:
     void area_moved_to(int32_t x, int32_t y);
 
     calls::Calls& calls;
+    Countdown countdown;
+    recwin::RegionFrame frame;
 
 private:
     std::expected<void, Refusal> count_down_and_start(const ScreenSource& target);
@@ -82,6 +86,15 @@ std::optional<screenrec::WindowRecord> pick_call_window(std::vector<screenrec::W
 
 Json error_view(const std::string& error);  // for the recording window; technical texts stay in the log
 
+// An ordinary window of another program, big enough to be worth it.
+bool is_recordable(const screenrec::WindowRecord& window);
+
+inline platform::Rect rect_of(const screenrec::Area& area) {
+    return platform::Rect(area.x, area.y, area.width, area.height);
+}
+
+Json recordable_windows();  // [{hwnd, pid, exe, app, title, icon}], front to back
+Json monitor_entries();     // [{index, name, model, x, y, w, h, primary}]
 Json camera_devices(bool refresh);  // {devices: [{name}], picked}
 
 }  // namespace capture

@@ -1,37 +1,143 @@
 #include "capture/controls.h"
 
+#include "base/log.h"
+#include "config/config.h"
 #include "platform/main_loop.h"
+#include "platform/screen.h"
 #include "platform/web_view.h"
+#include "recwin/recwin.h"
 
-// The recording window, the countdown, the region's frame and its selection don't exist yet: views are only
-// sent, and a recording starts at once.
 namespace capture {
 
-void show_view(Capture&, const Json& view) {
-    platform::emit("rec:view", view, "rec");
+namespace {
+
+constexpr int kPanelLeaves = 60, kMainWindowLeaves = 350;  // ms until what lay below is drawn again
+constexpr int kPanelShows = 400;                           // ms for which its page has the machine to itself
+
+Json view_of(const std::optional<Cover>& cover) {
+    const Json settings = config::load();
+    const Cover where = cover.value_or(Cover());
+    Json view = {{"instant", calls::recording_prefs(settings).region_instant},
+                 {"max_h", screenrec::quality_preset(settings).max_height},
+                 {"origin", {{"x", where.area.x}, {"y", where.area.y}}},
+                 {"top", where.top}};
+    if (cover) view.update({{"unit", 1.0}, {"px", screenrec::desktop_scale()}});
+    return view;
 }
 
-void hide_view(Capture&) {}
-
-void show_low_disk(Capture& capture, const std::string& phase, screenrec::Volume volume,
-                   std::optional<double> minutes) {
-    show_view(capture, {{"view", "low_disk"},
-                        {"phase", phase},
-                        {"volume", volume == screenrec::Volume::app ? "app" : "recordings"},
-                        {"minutes", minutes ? Json(*minutes) : Json()}});
+void reset_selection(const Cover& cover) {
+    Json view = view_of(cover);
+    view["label"] = cover.label;
+    platform::emit("region:reset", std::move(view), cover.label);
 }
 
-bool run_countdown(Capture&, const std::string&, const std::optional<screenrec::Area>&) {
-    return true;
+// Before the user aims at something that this desktop won't give.
+bool screen_can_be_recorded() {
+    const auto access = screenrec::check_screen_access(screenrec::DisplaySource{});
+    if (!access) recwin::show_view(error_view(access.error().text));
+    return access.has_value();
 }
 
-void show_region_frame(Capture&, const screenrec::Area&) {}
+}  // namespace
 
-void close_region_frame(Capture& capture) {
-    capture.calls.badge.set_region(std::nullopt);
-    platform::post([] { platform::destroy_window("regionframe"); });
+Controls::Controls(Capture& capture)
+    : panel(capture, [this] { return picker.shown() || selection_.shown(); }),
+      capture_(capture),
+      selection_({"region-", "region.html", "Выделите область", true}) {}
+
+void Controls::open_panel() {
+    if (capture_.calls.is_recording() || capture_.counting_down()) return;
+    picker.end();
+    if (selection_.hide()) capture_.restore_main_window();
+    panel.open();
+    platform::post_after(kPanelShows, [this] {
+        picker.prepare();
+        selection_.prepare();
+    });
 }
 
-void hide_region_selection(Capture&) {}
+Result<> Controls::pick(const std::string& kind) {
+    if (kind != "screen" && kind != "window" && kind != "region") return base::fail("неизвестная цель");
+    panel.hide();
+    if (capture_.starting()) return {};  // the second half of a double click
+    if (kind == "region")
+        select_region(true);
+    else if (kind == "window")
+        show_picker(PickKind::window);
+    else if (screenrec::display_labels().size() < 2)
+        base::run_on_pool([this] { capture_.start_display_recording(std::nullopt); });
+    else if (screen_can_be_recorded())
+        show_picker(PickKind::screen);
+    return {};
+}
+
+bool Controls::put_away(const std::string& label) {
+    if (label == kPanelWindow) panel.close();
+    if (label == recwin::kWindow) recwin::hide_window();
+    return label == kPanelWindow || label == recwin::kWindow;
+}
+
+// Not while Escape is still down: repeating, it would close the panel as well.
+void Controls::return_to_panel() {
+    while (platform::escape_is_down()) base::sleep_ms(10);
+    open_panel();
+}
+
+// ---- The picker
+
+void Controls::show_picker(PickKind kind) {
+    selection_.hide();
+    picker.show(kind, kPanelLeaves, [this] { cancel_pick(); });
+}
+
+void Controls::click_pick() {
+    if (auto target = picker.click()) base::run_on_pool([this, target] { start_picked(*target); });
+}
+
+void Controls::cancel_pick() {
+    if (picker.end()) return_to_panel();
+}
+
+void Controls::start_picked(const ScreenSource& target) {
+    if (const auto* window = std::get_if<screenrec::WindowSource>(&target))
+        platform::activate_window(window->number);
+    (void)capture_.start_recording(target);  // it has shown its failure
+}
+
+// ---- The region
+
+void Controls::select_region(bool from_panel) {
+    panel.hide();
+    picker.end();
+    if (!screen_can_be_recorded()) return;
+    selection_from_panel_ = from_panel;
+    selection_.show({.leaving_ms = capture_.minimise_main_window() ? kMainWindowLeaves : kPanelLeaves,
+                     .reset = reset_selection,
+                     .escape = [this] { cancel_region(); }});
+}
+
+Json Controls::region_view(const std::string& label) const {
+    return view_of(selection_.find(label));
+}
+
+void Controls::region_began(const std::string& label) {
+    base::log_info("запись области: начали выделять на {}", label);
+    for (const Cover& cover : selection_.all())
+        if (cover.label != label) platform::emit("region:clear", {{"from", label}}, cover.label);
+    platform::post([this, label] {
+        if (selection_.shown()) platform::focus_window(label);  // for Enter
+    });
+}
+
+void Controls::cancel_region() {
+    if (!selection_.hide()) return;
+    capture_.restore_main_window();
+    if (selection_from_panel_) return_to_panel();
+}
+
+Result<> Controls::start_region(const screenrec::Area& area) {
+    selection_.hide();
+    return capture_.start_region_soon(area);
+}
 
 }  // namespace capture

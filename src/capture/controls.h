@@ -1,25 +1,45 @@
 #pragma once
 
-#include <optional>
+#include <atomic>
 #include <string>
 
 #include "capture/capture.h"
+#include "capture/covers.h"
+#include "capture/panel.h"
+#include "capture/picker.h"
 
-// What the start of a recording shows. From any thread but the main one.
 namespace capture {
 
-// The recording window.
-void show_view(Capture& capture, const Json& view);
-void hide_view(Capture& capture);
-// phase: "start", "running" or "call"
-void show_low_disk(Capture& capture, const std::string& phase, screenrec::Volume volume,
-                   std::optional<double> minutes);
+// The way from the hot key to a start: the panel, then the picker or the selection of a region, and back. One
+// of the three shows at a time. From any thread but the main one.
+class Controls {
+public:
+    explicit Controls(Capture& capture);
 
-// Blocks for its three seconds. False: the user has cancelled. The badge is given back by the start.
-bool run_countdown(Capture& capture, const std::string& title, const std::optional<screenrec::Area>& area);
+    void open_panel();                        // unless a recording runs or is counted down
+    Result<> pick(const std::string& kind);   // the panel's targets: "screen", "window", "region"
+    bool put_away(const std::string& label);  // the desktop asks to close a window; false: not one of ours
 
-void show_region_frame(Capture& capture, const screenrec::Area& area);  // in its recording look
-void close_region_frame(Capture& capture);                              // must return at once
-void hide_region_selection(Capture& capture);
+    void click_pick();
+    void cancel_pick();
+
+    void select_region(bool from_panel);
+    Json region_view(const std::string& label) const;
+    void region_began(const std::string& label);  // there is one rectangle for all monitors
+    void cancel_region();
+    Result<> start_region(const screenrec::Area& area);
+
+    Panel panel;
+    Picker picker;
+
+private:
+    void show_picker(PickKind kind);
+    void start_picked(const ScreenSource& target);
+    void return_to_panel();
+
+    Capture& capture_;
+    Covers selection_;
+    std::atomic<bool> selection_from_panel_ = false;
+};
 
 }  // namespace capture

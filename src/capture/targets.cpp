@@ -1,7 +1,9 @@
 #include <unistd.h>
 
 #include <algorithm>
+#include <functional>
 
+#include "appicon/appicon.h"
 #include "base/text.h"
 #include "capture/capture.h"
 #include "config/config.h"
@@ -40,11 +42,13 @@ std::optional<calls::CallApp> app_of_window(const WindowRecord& window) {
     return calls::CallApp{name, base::lower(name)};
 }
 
+bool is_recordable(const WindowRecord& window) {
+    return window.layer == 0 && window.pid > 0 && window.pid != ::getpid() && window.alpha > 0.01 &&
+           window.area.width >= 120 && window.area.height >= 80;
+}
+
 std::optional<WindowRecord> pick_call_window(std::vector<WindowRecord> windows) {
-    std::erase_if(windows, [](const WindowRecord& window) {
-        return window.layer != 0 || window.pid <= 0 || window.pid == ::getpid() || window.alpha <= 0.01 ||
-               window.area.width < 120 || window.area.height < 80;
-    });
+    std::erase_if(windows, std::not_fn(is_recordable));
     if (windows.empty()) return std::nullopt;
     const WindowRecord& largest = *std::ranges::max_element(windows.rbegin(), windows.rend(), {}, size_of);
     return size_of(largest) > 4 * size_of(windows.front()) ? largest : windows.front();
@@ -58,6 +62,36 @@ Json error_view(const std::string& error) {
     else if (base::upper(first) != first || error.contains('('))
         text = "Не удалось начать запись. Подробности — в журнале приложения.";
     return {{"view", "error"}, {"text", text}, {"retry_pick", error.starts_with("Этого окна уже нет")}};
+}
+
+Json recordable_windows() {
+    Json list = Json::array();
+    for (const WindowRecord& window : screenrec::list_windows()) {
+        const auto app = is_recordable(window) ? app_of_window(window) : std::nullopt;
+        if (!app) continue;
+        const auto icon = appicon::icon_data_url(app->id);
+        list.push_back({{"hwnd", window.number},
+                        {"pid", window.pid},
+                        {"exe", app->id},
+                        {"app", app->name},
+                        {"title", window.title},
+                        {"icon", icon ? Json(*icon) : Json()}});
+    }
+    return list;
+}
+
+Json monitor_entries() {
+    Json list = Json::array();
+    for (const screenrec::DisplayEntry& display : screenrec::display_labels())
+        list.push_back({{"index", display.id},
+                        {"name", display.label},
+                        {"model", nullptr},
+                        {"x", display.area.x},
+                        {"y", display.area.y},
+                        {"w", display.area.width},
+                        {"h", display.area.height},
+                        {"primary", display.main}});
+    return list;
 }
 
 Json camera_devices(bool refresh) {

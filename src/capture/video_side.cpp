@@ -3,7 +3,7 @@
 #include "base/disk.h"
 #include "base/files.h"
 #include "base/log.h"
-#include "capture/controls.h"
+#include "recwin/recwin.h"
 #include "record_files/record_files.h"
 
 namespace capture {
@@ -74,7 +74,7 @@ std::unique_ptr<calls::VideoSide> start_video_side(
             },
         .hears_all_sound = [&] { recording.audio_fallback = true; },
         .low_disk = [&](screenrec::Volume volume,
-                        double minutes) { show_low_disk(capture, "running", volume, minutes); },
+                        double minutes) { recwin::show_low_disk("running", volume, minutes); },
         .recorded_bytes = [&](uint64_t bytes) { recording.video_bytes = bytes; }};
     auto recorder = screenrec::VideoRecorder::start(std::move(plan), std::move(links));
     if (recorder) return std::make_unique<VideoSide>(std::move(*recorder));

@@ -80,6 +80,8 @@ constexpr Grant kGrants[] = {
     {"region-*", "rec_region_began rec_region_cancel rec_region_view rec_start_region"},
     {"region-*", "listen unlisten", "event"},
 
+    {"regionframe", "listen unlisten", "event"},
+
     {"capture-pick-*", "capture_pick_cancel capture_pick_click capture_pick_view"},
     {"capture-pick-*", "listen unlisten", "event"},
 };

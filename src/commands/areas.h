@@ -6,7 +6,6 @@
 #include "hotkeys/hotkeys.h"
 #include "live_filters/previews.h"
 #include "pipeline/pipeline.h"
-#include "shell/features.h"
 #include "ui_close/ui_close.h"
 #include "updater/updater.h"
 #include "vst_host/editors.h"
@@ -19,6 +18,7 @@ class Calls;
 }
 namespace capture {
 class Capture;
+class Controls;
 }
 namespace dictation {
 class Dictation;
@@ -45,8 +45,8 @@ struct State {
     video_export::ExportQueue& exports;
     video_stream::Playback& playback;
     capture::Capture& capture;
+    capture::Controls& controls;
     dictation::Dictation& dictation;
-    const shell::Features& features;
 };
 
 updater::Work running_work(const State& state);

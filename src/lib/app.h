@@ -3,14 +3,13 @@
 #include "audio_in/monitors.h"
 #include "calls/calls.h"
 #include "calls/detector.h"
-#include "capture/capture.h"
+#include "capture/controls.h"
 #include "commands/areas.h"
 #include "dictation/dictation.h"
 #include "hotkeys/hotkeys.h"
 #include "lib/arguments.h"
 #include "live_asr/live_asr.h"
 #include "pipeline/pipeline.h"
-#include "shell/features.h"
 #include "ui_close/ui_close.h"
 #include "video_export/video_export.h"
 #include "video_stream/video_stream.h"
@@ -32,8 +31,8 @@ struct App {
     video_export::ExportQueue exports;
     video_stream::Playback playback;
     capture::Capture capture;
+    capture::Controls controls;
     dictation::Dictation dictation;
-    shell::Features features;
     updater::PendingUpdate update;
     ui_close::Coordinator close;
     hotkeys::HotkeyState hotkeys;
@@ -41,7 +40,7 @@ struct App {
     commands::Dispatcher dispatcher;
 };
 
-shell::Features join_features(App& app);  // features.cpp: a line for each feature that exists
+void join_features(App& app);
 
 void stop_or_capture(App& app);     // the tray's item and the hot key "capture"; blocks
 void wind_down(App& app);           // blocks

@@ -56,7 +56,7 @@ void wind_down(App& app) {
 }
 
 void stop_or_capture(App& app) {
-    if (!app.calls.is_recording() || !app.calls.stop()) app.features.capture.open_panel();
+    if (!app.calls.is_recording() || !app.calls.stop()) app.controls.open_panel();
 }
 
 void wind_down_and_quit(App& app) {

@@ -4,10 +4,9 @@
 
 namespace lib {
 
-// Joins the features with the shell, the settings and one another; the lower one doesn't know the upper.
-shell::Features join_features(App& app) {
+// Joins the features with the settings: the lower one doesn't know the upper.
+void join_features(App& app) {
     pipeline::AppState& jobs = app.jobs;
-    shell::Features features;
     config::set_hooks({
         .has_models =
             [] {
@@ -17,7 +16,6 @@ shell::Features join_features(App& app) {
         .drop_pipeline = [&] { pipeline::drop_pipeline(jobs); },
         .restart_watcher = [&] { pipeline::watch_restart(jobs); },
     });
-    return features;
 }
 
 }  // namespace lib

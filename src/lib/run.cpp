@@ -125,13 +125,14 @@ void connect_windows(App& app) {
     platform::set_window_events({
         .close_requested =
             [&app](const std::string& label) {
+                if (app.controls.put_away(label)) return false;
                 if (label != shell::kMainWindow || ui_close::UPDATE_INSTALLING) return true;
                 app.close.request_close(ui_close::CloseReason::Window);
                 return false;
             },
         .moved =
             [&app](const std::string& label, platform::Point position) {
-                if (label == calls::kBadgeWindow) app.features.capture.badge_moved(position.x, position.y);
+                if (label == calls::kBadgeWindow) app.capture.frame.follow_badge(position);
             },
         .destroyed = shell::note_window_destroyed,
     });
@@ -185,8 +186,8 @@ App::App(Arguments command_line)
                .note_output = pipeline::note_own_output}),
       playback(emit_to_all),
       capture(calls),
+      controls(capture),
       dictation({.emit = emit_to_all, .recogniser = dictation::recogniser_of(live_asr)}),
-      features(join_features(*this)),
       update(emit_to_all),
       close(close_services(*this)),
       state{
@@ -201,10 +202,11 @@ App::App(Arguments command_line)
           .exports = exports,
           .playback = playback,
           .capture = capture,
+          .controls = controls,
           .dictation = dictation,
-          .features = features,
       },
       dispatcher(commands::bind_all(state)) {
+    join_features(*this);
     hotkeys.set_handler(
         [this](hotkeys::Action action, bool pressed) { press_hotkey(*this, action, pressed); });
 }

@@ -59,6 +59,10 @@ bool make_window(const Panel& panel, std::optional<Point> position) {
 
 }  // namespace
 
+bool prepare_panel(const Panel& panel) {
+    return platform::window_exists(panel.label) || make_window(panel, std::nullopt);
+}
+
 bool show_panel(const Panel& panel, std::optional<Point> position) {
     if (!platform::window_exists(panel.label) && !make_window(panel, position)) return false;
     if (position)
@@ -68,10 +72,6 @@ bool show_panel(const Panel& panel, std::optional<Point> position) {
     platform::show_window(panel.label);
     keep_on_top(panel.label);
     return true;
-}
-
-void prepare_panel(const Panel& panel) {
-    if (!platform::window_exists(panel.label)) make_window(panel, std::nullopt);
 }
 
 std::optional<Point> default_position(Corner corner, Size size) {

@@ -20,7 +20,7 @@ struct Panel {
 // taking the focus by itself. Without a position it stays where it is. False, with a line in the log, when it
 // couldn't be made. platform::hide_window hides it.
 bool show_panel(const Panel& panel, std::optional<platform::Point> position);
-void prepare_panel(const Panel& panel);  // only makes it, so that it shows at once when it is needed
+bool prepare_panel(const Panel& panel);  // only makes it, so that it shows at once when it is needed
 
 // On the main monitor.
 enum class Corner { top_right, bottom_right, bottom_centre, bottom_left };

@@ -21,6 +21,7 @@ struct Size {
 };
 struct Rect {
     double x = 0, y = 0, width = 0, height = 0;
+    bool operator==(const Rect&) const = default;
 };
 
 enum class WindowKind {
@@ -69,7 +70,7 @@ void hide_window(const std::string& label);
 void minimise_window(const std::string& label);
 void toggle_maximise_window(const std::string& label);
 void set_fullscreen(const std::string& label, bool on);
-void focus_window(const std::string& label);   // raises it and takes the focus
+void focus_window(const std::string& label);   // raises it and takes the focus, even a panel
 void raise_window(const std::string& label);   // in front, without the focus
 void request_close(const std::string& label);  // asks close_requested, as the window's own button does
 void destroy_window(const std::string& label);
@@ -83,6 +84,17 @@ void set_click_through(const std::string& label, bool on);
 // The mouse reaches only these parts, counted from the window's corner; elsewhere it goes to what lies below.
 // Until the next call of this or of set_click_through.
 void set_input_shape(const std::string& label, const std::vector<Rect>& parts);
+
+struct RoundedRect {
+    Rect rect;
+    double radius = 0;
+};
+// What stays of a transparent window where no compositor runs. Without it the page is looked at for that,
+// which takes a moment.
+void set_outline(const std::string& label, const std::vector<RoundedRect>& parts);
+// For a hidden transparent window that is about to cover this place. Where no compositor runs, what the screen
+// shows there now shines through its page until it is hidden again.
+void freeze_behind(const std::string& label, const Rect& place);
 
 struct Cookie {
     std::string name, value, domain, path;

@@ -29,6 +29,9 @@ struct Area {
     int32_t x = 0, y = 0, width = 0, height = 0;
     bool operator==(const Area&) const = default;
 };
+bool holds(const Area& area, int64_t x, int64_t y);
+Area common(const Area& display, const Area& area);  // without width or height where they don't overlap
+Area pointer_area();                                 // the point under the pointer
 
 struct DisplayEntry {
     uint32_t id = 0;

@@ -24,19 +24,6 @@ Area in_points(const platform::Rect& pixels) {
     return {x, y, up(pixels.x + pixels.width) - x, up(pixels.y + pixels.height) - y};
 }
 
-Area common(const Area& display, const Area& area) {
-    auto across = [&](int64_t x) { return std::clamp<int64_t>(x, display.x, display.x + display.width); };
-    auto down = [&](int64_t y) { return std::clamp<int64_t>(y, display.y, display.y + display.height); };
-    const int64_t left = across(area.x), right = across(int64_t{area.x} + std::max(area.width, 0));
-    const int64_t top = down(area.y), bottom = down(int64_t{area.y} + std::max(area.height, 0));
-    return {static_cast<int32_t>(left), static_cast<int32_t>(top), static_cast<int32_t>(right - left),
-            static_cast<int32_t>(bottom - top)};
-}
-
-bool holds(const Area& area, int64_t x, int64_t y) {
-    return x >= area.x && x < area.x + area.width && y >= area.y && y < area.y + area.height;
-}
-
 WindowRecord record_of(const platform::ScreenWindow& window) {
     return {.number = window.number,
             .pid = window.process,
@@ -55,6 +42,24 @@ void set_desktop_scale(double pixels_per_point) {
 
 double desktop_scale() {
     return scale;
+}
+
+Area common(const Area& display, const Area& area) {
+    auto across = [&](int64_t x) { return std::clamp<int64_t>(x, display.x, display.x + display.width); };
+    auto down = [&](int64_t y) { return std::clamp<int64_t>(y, display.y, display.y + display.height); };
+    const int64_t left = across(area.x), right = across(int64_t{area.x} + std::max(area.width, 0));
+    const int64_t top = down(area.y), bottom = down(int64_t{area.y} + std::max(area.height, 0));
+    return {static_cast<int32_t>(left), static_cast<int32_t>(top), static_cast<int32_t>(right - left),
+            static_cast<int32_t>(bottom - top)};
+}
+
+bool holds(const Area& area, int64_t x, int64_t y) {
+    return x >= area.x && x < area.x + area.width && y >= area.y && y < area.y + area.height;
+}
+
+Area pointer_area() {
+    const platform::Point place = platform::screen().pointer().value_or(platform::Pointer()).place;
+    return in_points({place.x, place.y, 1, 1});
 }
 
 std::vector<DisplayEntry> display_labels() {

@@ -3,6 +3,7 @@
 #include "base/log.h"
 #include "platform/identity.h"
 #include "platform/main_loop.h"
+#include "platform/web_view.h"
 #include "shell/shell.h"
 #include "shell/window_state.h"
 
@@ -40,6 +41,7 @@ void show_main_window(std::string_view reason, std::optional<Json> navigation) {
         if (platform::window_exists(kMainWindow)) {
             platform::show_window(kMainWindow);
             platform::focus_window(kMainWindow);
+            if (navigation) platform::emit("navigate", *navigation);
         } else if (auto built = build_main_window(navigation); !built) {
             base::log_error("окно не открылось: {}", built.error().text);
         }

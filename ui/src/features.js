@@ -8,7 +8,7 @@ export const PLANS_TAB = false;
 const READY = {
   audio: true,        // microphone choice, levels, filters
   calls: true,        // call recording
-  recording: false,   // screen recording
+  recording: true,    // screen recording
   dictation: true,    // voice input and the global keys
   assistant: true,    // summaries and the AI chat
   video: false,       // the editor of a record's video

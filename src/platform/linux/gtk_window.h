@@ -33,11 +33,15 @@ struct Window {
 
     cairo_region_t* shape = nullptr;  // of a transparent window without a compositor
     bool shape_asked = false;
+    cairo_region_t* outline = nullptr;  // the shape, where it is told
+    cairo_surface_t* still = nullptr;   // of the screen behind it
 
     Window() = default;
     Window(const Window&) = delete;
     ~Window() {
-        if (shape) cairo_region_destroy(shape);
+        cairo_region_destroy(shape);
+        cairo_region_destroy(outline);
+        cairo_surface_destroy(still);
     }
 };
 

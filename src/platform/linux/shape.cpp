@@ -1,6 +1,8 @@
-// Transparent windows where no compositor runs: what the page leaves free is cut out of the window.
+// Transparent windows where no compositor runs: what the page leaves free is cut out of the window, or a
+// still of the screen lies behind it.
 #include <gdk/gdkx.h>
 
+#include <cmath>
 #include <memory>
 #include <utility>
 
@@ -63,7 +65,8 @@ gboolean on_draw(GtkWidget* view, cairo_t*, gpointer data) {
     auto& window = *static_cast<Window*>(data);
     bool composited = gdk_screen_is_composited(gtk_widget_get_screen(view));
     if (composited && window.shape) remove_shape(window);
-    if (composited || std::exchange(window.shape_asked, true)) return FALSE;
+    if (!composited && window.outline) set_shape(window, cairo_region_copy(window.outline));
+    if (composited || window.outline || std::exchange(window.shape_asked, true)) return FALSE;
     post_after(kPause, [label = window.options.label] {
         Window* window = find_window(label);
         if (!window) return;
@@ -75,10 +78,64 @@ gboolean on_draw(GtkWidget* view, cairo_t*, gpointer data) {
     return FALSE;
 }
 
+gboolean draw_still(GtkWidget*, cairo_t* canvas, gpointer data) {
+    if (cairo_surface_t* still = static_cast<Window*>(data)->still) {
+        cairo_set_source_surface(canvas, still, 0, 0);
+        cairo_paint(canvas);
+    }
+    return FALSE;
+}
+
+void drop_still(GtkWidget*, gpointer data) {
+    cairo_surface_destroy(std::exchange(static_cast<Window*>(data)->still, nullptr));
+}
+
+void add_rounded(cairo_region_t* region, const RoundedRect& part) {
+    auto whole = [](double value) { return static_cast<int>(std::lround(value)); };
+    const auto [x, y, width, height] = part.rect;
+    for (double row = 0; row <= part.radius; ++row) {
+        const double rise = std::max(0.0, part.radius - row - 0.5);
+        const double inset = std::round(part.radius - std::sqrt(part.radius * part.radius - rise * rise));
+        const cairo_rectangle_int_t band{whole(x + inset), whole(y + row), whole(width - 2 * inset),
+                                         whole(height - 2 * row)};
+        if (band.width > 0 && band.height > 0) cairo_region_union_rectangle(region, &band);
+    }
+}
+
 }  // namespace
 
 void cut_out_transparency(Window& window) {
     g_signal_connect_after(window.view, "draw", G_CALLBACK(on_draw), &window);
+    g_signal_connect(window.window, "draw", G_CALLBACK(draw_still), &window);
+    g_signal_connect(window.window, "hide", G_CALLBACK(drop_still), &window);
 }
 
 }  // namespace platform::native
+
+namespace platform {
+
+void set_outline(const std::string& label, const std::vector<RoundedRect>& parts) {
+    native::Window* window = native::find_window(label);
+    if (!window) return;
+    cairo_region_destroy(std::exchange(window->outline, cairo_region_create()));
+    for (const RoundedRect& part : parts) native::add_rounded(window->outline, part);
+    if (screen_is_composited()) return;
+    gtk_widget_realize(GTK_WIDGET(window->window));  // so that it never shows uncut
+    native::set_shape(*window, cairo_region_copy(window->outline));
+}
+
+void freeze_behind(const std::string& label, const Rect& place) {
+    set_outline(label, {{{0, 0, place.width, place.height}}});
+    native::Window* window = native::find_window(label);
+    if (!window || screen_is_composited()) return;
+    GdkWindow* screen = gdk_get_default_root_window();
+    cairo_surface_t* still = gdk_window_create_similar_surface(
+        screen, CAIRO_CONTENT_COLOR, static_cast<int>(place.width), static_cast<int>(place.height));
+    cairo_t* canvas = cairo_create(still);
+    gdk_cairo_set_source_window(canvas, screen, -place.x, -place.y);
+    cairo_paint(canvas);
+    cairo_destroy(canvas);
+    cairo_surface_destroy(std::exchange(window->still, still));
+}
+
+}  // namespace platform

@@ -259,6 +259,11 @@ void focus_window(const std::string& label) {
     // With the time of now: an older one counts as an attempt to steal the focus.
     bool x11 = gdk && GDK_IS_X11_WINDOW(gdk);
     gtk_window_present_with_time(window->window, x11 ? gdk_x11_get_server_time(gdk) : GDK_CURRENT_TIME);
+    if (!x11 || window->options.kind != WindowKind::panel) return;
+    GdkDisplay* display = gdk_window_get_display(gdk);
+    gdk_x11_display_error_trap_push(display);
+    XSetInputFocus(GDK_WINDOW_XDISPLAY(gdk), GDK_WINDOW_XID(gdk), RevertToPointerRoot, CurrentTime);
+    gdk_x11_display_error_trap_pop_ignored(display);
 }
 
 void raise_window(const std::string& label) {

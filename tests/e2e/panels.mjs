@@ -1,0 +1,56 @@
+// The small windows under a real mouse and keys.
+import { spawnSync } from 'node:child_process';
+import { until } from './korvel.mjs';
+import { run, xdotool } from './screen.mjs';
+
+const TITLES = {
+  call: 'Созвон', capture: 'Захват видео', rec: 'Запись', regionframe: 'Область записи', campreview: 'Вы в кадре',
+  'region-0': 'Выделите область', 'capture-pick-0': 'Выбор для записи',
+};
+const LONG = 120_000;
+
+/** [x, y, width, height] in pixels of the window that shows, or null. Of one for each monitor: the leftmost. */
+export function placeOf(label) {
+  const ask = (...words) => String(spawnSync(words[0], words.slice(1)).stdout);
+  const places = ask('xdotool', 'search', '--onlyvisible', '--name', `^${TITLES[label]}$`).split('\n').filter(Boolean)
+    .map((number) => [...ask('xwininfo', '-id', number).matchAll(/(?:Absolute upper-left [XY]|Width|Height): +(-?\d+)/g)].map((found) => Number(found[1])));
+  return places.sort(([a], [b]) => a - b)[0] ?? null;
+}
+
+export const shown = (label) => until(() => placeOf(label), `the window ${label}`, LONG);
+export const gone = (label) => until(() => !placeOf(label), `the window ${label} to go`, LONG);
+export const holds = (app, label, script) => until(() => app.evaluate(script, label).catch(() => null), `${script} in ${label}`, LONG);
+export const says = (app, label, text) => holds(app, label, `document.body.innerText.replaceAll('\\u00a0', ' ').includes(${JSON.stringify(text)})`);
+
+/** Until the page feels the pointer on the element: its window may still be moving. */
+export async function pointAt(app, label, element) {
+  const inPage = (script) => app.evaluate(script, label).catch(() => null);
+  let nudge = 0;
+  await until(async () => {
+    const [box, scale, place] = [await inPage(`${element}?.getBoundingClientRect().toJSON()`), await inPage('devicePixelRatio'), placeOf(label)];
+    if (!box || !place) return false;
+    nudge = 1 - nudge;
+    xdotool('mousemove', Math.round(place[0] + scale * (box.x + box.width / 2)) + nudge, Math.round(place[1] + scale * (box.y + box.height / 2)));
+    return inPage(`${element}.matches(':hover')`);
+  }, `the pointer over ${element}`, LONG);
+}
+
+/** Clicks the button with this text or title. */
+export async function press(app, label, name) {
+  await pointAt(app, label, `[...document.querySelectorAll('button')].find((b) => b.offsetWidth && [b.textContent.trim(), b.title].includes(${JSON.stringify(name)}))`);
+  xdotool('click', 1);
+}
+
+/** Holds Escape until it has had its effect: it is looked for, and a busy machine may miss a short press. */
+export async function escapeUntil(effect) {
+  xdotool('keydown', 'Escape');
+  try {
+    await effect();
+  } finally {
+    xdotool('keyup', 'Escape');
+  }
+}
+
+/** Red, green and blue that the display shows there. */
+export const pixel = (x, y) => [...run('ffmpeg', '-v', 'error', '-f', 'x11grab', '-draw_mouse', 0, '-video_size', '2x2', '-i', `${process.env.DISPLAY}+${x},${y}`,
+  '-frames:v', 1, '-pix_fmt', 'rgb24', '-f', 'rawvideo', '-').subarray(0, 3)];

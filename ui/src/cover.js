@@ -1,0 +1,18 @@
+// What the pages that cover a monitor share: the picker and the selection of a region.
+export const $ = (id) => document.getElementById(id);
+
+export function placeBox({ x, y, w, h }) {
+  Object.assign($('box').style, { left: `${x}px`, top: `${y}px`, width: `${w}px`, height: `${h}px` });
+}
+
+/** `top`: the height of the desktop's bar, which the hint stays below. */
+export function showHint(text, top = 0) {
+  $('hint').textContent = text;
+  $('tip').style.top = `${Math.max(28, top + 12)}px`;
+}
+
+export function cancelWith(cancel) {
+  window.addEventListener('contextmenu', (event) => event.preventDefault());
+  window.addEventListener('mousedown', (event) => event.button === 2 && cancel());
+  window.addEventListener('keydown', (event) => event.key === 'Escape' && cancel());
+}

@@ -1,0 +1,95 @@
+// The selection of a region on one monitor: draw a rectangle, and unless that starts the recording, adjust it.
+import { $, cancelWith, placeBox, showHint } from './cover.js';
+import { invokeQuietly, listen } from './native.js';
+import { barPlace, desktopRegion, moved, resized, sizeTexts, spanned } from './region-geometry.js';
+
+const LABEL_ROOM = 34;
+
+let view = { instant: true, maxHeight: 0, origin: { x: 0, y: 0 }, unit: 1, px: 1, top: 0 };
+let rect = null;
+let drag = null;   // while the button is down: {drawing, rectAt(pointer)}
+
+const bounds = () => ({ w: innerWidth, h: innerHeight });
+const pointOf = (event) => ({ x: event.clientX, y: event.clientY });
+
+function draw() {
+  const waits = !!rect && !drag;
+  document.body.classList.toggle('adjust', !!rect && !drag?.drawing);
+  document.body.classList.toggle('dragging', !!drag);
+  $('shade').hidden = !!rect;
+  $('tip').hidden = !!rect;
+  $('box').hidden = !rect;
+  $('bar').hidden = !waits;
+  if (!rect) return;
+  placeBox(rect);
+  [$('pixels').textContent, $('video').textContent] = sizeTexts(rect, view);
+  $('size').classList.toggle('in', rect.y < LABEL_ROOM + view.top);
+  if (!waits) return;
+  const { x, y } = barPlace(rect, { w: $('bar').offsetWidth, h: $('bar').offsetHeight }, bounds());
+  Object.assign($('bar').style, { left: `${x}px`, top: `${y}px` });
+}
+
+function reset() {
+  rect = null;
+  drag = null;
+  draw();
+}
+
+function takeView({ instant, max_h: maxHeight = 0, origin = { x: 0, y: 0 }, unit, px, top = 0 }) {
+  view = { instant: instant !== false, maxHeight, origin, unit: unit || devicePixelRatio, px: px || devicePixelRatio, top };
+  showHint(view.instant ? 'Выделите область для записи' : 'Выделите область, потом поправьте рамку', top);
+}
+
+function start() {
+  const region = rect && desktopRegion(rect, view);
+  reset();
+  if (region) invokeQuietly('rec_start_region', region);
+}
+
+function cancel() {
+  reset();
+  invokeQuietly('rec_region_cancel');
+}
+
+function dragFrom(from, target) {
+  const before = rect;
+  const by = (to) => ({ x: to.x - from.x, y: to.y - from.y });
+  if (before && target.matches('.knob')) return { rectAt: (to) => resized(before, target.classList[1], by(to), bounds()) };
+  if (before && $('box').contains(target)) return { rectAt: (to) => moved(before, by(to), bounds()) };
+  invokeQuietly('rec_region_began');
+  rect = null;
+  return { drawing: true, rectAt: (to) => spanned(from, to, bounds()) };
+}
+
+window.addEventListener('mousedown', (event) => {
+  if (event.button !== 0 || $('bar').contains(event.target)) return;
+  event.preventDefault();
+  drag = dragFrom(pointOf(event), event.target);
+  draw();
+});
+window.addEventListener('mousemove', (event) => {
+  if (!drag) return;
+  rect = drag.rectAt(pointOf(event));
+  draw();
+});
+window.addEventListener('mouseup', (event) => {
+  if (event.button !== 0 || !drag) return;
+  const { drawing, rectAt } = drag;
+  rect = rectAt(pointOf(event));
+  drag = null;
+  if (drawing && !desktopRegion(rect, view)) reset();
+  else if (drawing && view.instant) start();
+  else draw();
+});
+window.addEventListener('keydown', (event) => event.key === 'Enter' && !drag && !event.target.matches('button') && start());
+$('start').onclick = start;
+$('cancel').onclick = cancel;
+cancelWith(cancel);
+
+listen({
+  'region:reset'(fresh) {
+    takeView(fresh);
+    reset();
+  },
+  'region:clear': reset,
+}).then(async () => takeView(await invokeQuietly('rec_region_view') ?? {}));
