@@ -31,7 +31,7 @@ async function round(app, times) {
   await sleep(1500);
   await pointAt(app, 'capture', 'document.querySelector("[data-kind=window]")');
   times.picker.push(reaction(RIGHT, 'click'));
-  for (const place of [LEFT, RIGHT, LEFT]) {
+  for (const place of [RIGHT, LEFT, RIGHT]) {
     await sleep(400);
     times.highlight.push(reaction(place, 'move', place));
   }

@@ -1,5 +1,5 @@
-// bench_reaction X Y key NAME | click | move X Y: does that as the user would, and prints the milliseconds until
-// the screen's pixel at X, Y has another colour.
+// bench_reaction X Y key NAME | click | move X Y: does that as the user would, and prints the milliseconds
+// until the screen's pixel at X, Y has another colour.
 #include <X11/Xlib.h>
 #include <X11/Xutil.h>
 #include <X11/extensions/XTest.h>
@@ -22,11 +22,13 @@ unsigned long pixel(Display* display, int x, int y) {
 }
 
 void act(Display* display, const std::vector<std::string>& words) {
-    if (words[0] == "move") XTestFakeMotionEvent(display, 0, std::stoi(words.at(1)), std::stoi(words.at(2)), 0);
+    if (words[0] == "move")
+        XTestFakeMotionEvent(display, 0, std::stoi(words.at(1)), std::stoi(words.at(2)), 0);
     for (Bool down : {True, False}) {
         if (words[0] == "click") XTestFakeButtonEvent(display, 1, down, 0);
         if (words[0] == "key")
-            XTestFakeKeyEvent(display, XKeysymToKeycode(display, XStringToKeysym(words.at(1).c_str())), down, 0);
+            XTestFakeKeyEvent(display, XKeysymToKeycode(display, XStringToKeysym(words.at(1).c_str())), down,
+                              0);
     }
 }
 

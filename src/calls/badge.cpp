@@ -21,6 +21,10 @@ constexpr Size kCard{380, 128}, kLine{332, 56}, kRegionLine{240, 56};
 constexpr Size kTranscript{380, 320}, kWarning{380, 104}, kSaving{380, 84};
 constexpr double kFrame = 3;  // the region's frame lies outside of it
 
+overlay::Panel panel_of(Size size) {
+    return {kBadgeWindow, "call.html", "Созвон", size};
+}
+
 }  // namespace
 
 Point place_by_region(const Rect& region, Size size, const Rect& area) {
@@ -30,6 +34,10 @@ Point place_by_region(const Rect& region, Size size, const Rect& area) {
                                                            : below - size.height;
     double x = region.x - kFrame + std::trunc((region.width - size.width + 2 * kFrame) / 2);
     return overlay::kept_inside({x, y, size.width, size.height}, area);
+}
+
+void Badge::prepare() {
+    platform::post([] { overlay::prepare_panel(panel_of(kLine)); });
 }
 
 void Badge::show_card(Card card) {
@@ -144,7 +152,7 @@ std::optional<Point> Badge::anchor() const {
 
 void Badge::show(const Size& size, std::optional<Point> position) {
     grown_.reset();
-    overlay::show_panel({kBadgeWindow, "call.html", "Созвон", size}, position);
+    overlay::show_panel(panel_of(size), position);
 }
 
 void Badge::present(Card card) {

@@ -16,6 +16,7 @@ public:
     enum class Card { offer, saved_sound, saved_video };
     enum class Shape { line, transcript, warning };
 
+    void prepare();  // its page loads, so that it shows at once
     void show_card(Card card);
     void show_recording(bool video);
     void reshape(Shape shape);  // of a running recording; a request that comes after its stop is dropped

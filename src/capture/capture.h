@@ -93,8 +93,8 @@ inline platform::Rect rect_of(const screenrec::Area& area) {
     return platform::Rect(area.x, area.y, area.width, area.height);
 }
 
-Json recordable_windows();  // [{hwnd, pid, exe, app, title, icon}], front to back
-Json monitor_entries();     // [{index, name, model, x, y, w, h, primary}]
+Json recordable_windows();          // [{hwnd, pid, exe, app, title, icon}], front to back
+Json monitor_entries();             // [{index, name, model, x, y, w, h, primary}]
 Json camera_devices(bool refresh);  // {devices: [{name}], picked}
 
 }  // namespace capture

@@ -51,6 +51,7 @@ void Controls::open_panel() {
     if (selection_.hide()) capture_.restore_main_window();
     panel.open();
     platform::post_after(kPanelShows, [this] {
+        capture_.calls.badge.prepare();
         picker.prepare();
         selection_.prepare();
     });

@@ -3,8 +3,8 @@
 #include "base/disk.h"
 #include "base/files.h"
 #include "base/log.h"
-#include "recwin/recwin.h"
 #include "record_files/record_files.h"
+#include "recwin/recwin.h"
 
 namespace capture {
 

@@ -19,7 +19,7 @@ class Calls;
 namespace capture {
 class Capture;
 class Controls;
-}
+}  // namespace capture
 namespace dictation {
 class Dictation;
 }

@@ -92,8 +92,8 @@ struct RoundedRect {
 // What stays of a transparent window where no compositor runs. Without it the page is looked at for that,
 // which takes a moment.
 void set_outline(const std::string& label, const std::vector<RoundedRect>& parts);
-// For a hidden transparent window that is about to cover this place. Where no compositor runs, what the screen
-// shows there now shines through its page until it is hidden again.
+// For a hidden transparent window that is about to cover this place. Where no compositor runs, what the
+// screen shows there now shines through its page until it is hidden again.
 void freeze_behind(const std::string& label, const Rect& place);
 
 struct Cookie {

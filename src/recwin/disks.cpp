@@ -44,13 +44,14 @@ Json export_folder(const Json& settings) {
 }  // namespace
 
 Json low_disk_view(const std::string& phase, Volume volume, const Disk& disk, std::optional<double> minutes) {
-    return {{"view", "low_disk"},
-            {"phase", phase},
-            {"minutes", minutes ? Json(base::saturate<int64_t>(std::round(std::max(1.0, *minutes)))) : Json()},
-            {"volume", volume == Volume::app ? "app" : "recordings"},
-            {"disk", disk.label},
-            {"free_gb", std::round(static_cast<double>(disk.free_bytes.value_or(0)) / kGigabyte * 10) / 10},
-            {"need_gb", screenrec::kRoomToStart / kGigabyte}};
+    return {
+        {"view", "low_disk"},
+        {"phase", phase},
+        {"minutes", minutes ? Json(base::saturate<int64_t>(std::round(std::max(1.0, *minutes)))) : Json()},
+        {"volume", volume == Volume::app ? "app" : "recordings"},
+        {"disk", disk.label},
+        {"free_gb", std::round(static_cast<double>(disk.free_bytes.value_or(0)) / kGigabyte * 10) / 10},
+        {"need_gb", screenrec::kRoomToStart / kGigabyte}};
 }
 
 void show_low_disk(const std::string& phase, Volume volume, std::optional<double> minutes) {

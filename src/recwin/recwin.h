@@ -34,7 +34,8 @@ struct Disk {
     std::string label;
     std::optional<uint64_t> free_bytes;
 };
-Json time_left(const Disk& recordings, const Disk& app, const screenrec::QualityPreset& preset);  // part of that
+Json time_left(const Disk& recordings, const Disk& app,
+               const screenrec::QualityPreset& preset);  // part of that
 Json low_disk_view(const std::string& phase, screenrec::Volume volume, const Disk& disk,
                    std::optional<double> minutes);
 

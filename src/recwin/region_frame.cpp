@@ -21,15 +21,15 @@ namespace {
 
 constexpr const char* kFrameWindow = "regionframe";
 constexpr double kLine = 3;
-constexpr double kTremble = 3;         // a click moves the badge by less
+constexpr double kTremble = 3;          // a click moves the badge by less
 constexpr int kPoll = 30, kRest = 150;  // ms
 
 void present(const Rect& region, FrameLook look) {
     constexpr const char* kNames[] = {"soon", "recording", "paused"};
     const char* name = kNames[static_cast<size_t>(look)];
     const double width = region.width + 2 * kLine, height = region.height + 2 * kLine;
-    const overlay::Panel panel{kFrameWindow, fmt::format("frame.html?{}&unit=1", name), "Область записи",
-                               {width, height}};
+    const overlay::Panel panel{
+        kFrameWindow, fmt::format("frame.html?{}&unit=1", name), "Область записи", {width, height}};
     if (!overlay::prepare_panel(panel)) return;
     platform::emit("frame:look", name, kFrameWindow);
     platform::set_click_through(kFrameWindow, true);

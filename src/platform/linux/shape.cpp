@@ -8,6 +8,7 @@
 
 #include "platform/linux/gtk_window.h"
 #include "platform/main_loop.h"
+#include "platform/video_card.h"
 
 // After the others, whose names its macros would break.
 #include <X11/extensions/shape.h>
@@ -61,12 +62,18 @@ void remove_shape(Window& window) {
     cairo_region_destroy(std::exchange(window.shape, nullptr));
 }
 
-gboolean on_draw(GtkWidget* view, cairo_t*, gpointer data) {
+// Without a graphics card the web view never wipes what a page has painted: an outline has to hide it.
+bool needs_cut(const Window& window) {
+    static const bool wipes = has_graphics_card();
+    return !screen_is_composited() || (window.outline && !wipes);
+}
+
+gboolean on_draw(GtkWidget*, cairo_t*, gpointer data) {
     auto& window = *static_cast<Window*>(data);
-    bool composited = gdk_screen_is_composited(gtk_widget_get_screen(view));
-    if (composited && window.shape) remove_shape(window);
-    if (!composited && window.outline) set_shape(window, cairo_region_copy(window.outline));
-    if (composited || window.outline || std::exchange(window.shape_asked, true)) return FALSE;
+    const bool whole = !needs_cut(window);
+    if (whole && window.shape) remove_shape(window);
+    if (!whole && window.outline) set_shape(window, cairo_region_copy(window.outline));
+    if (whole || window.outline || std::exchange(window.shape_asked, true)) return FALSE;
     post_after(kPause, [label = window.options.label] {
         Window* window = find_window(label);
         if (!window) return;
@@ -119,7 +126,7 @@ void set_outline(const std::string& label, const std::vector<RoundedRect>& parts
     if (!window) return;
     cairo_region_destroy(std::exchange(window->outline, cairo_region_create()));
     for (const RoundedRect& part : parts) native::add_rounded(window->outline, part);
-    if (screen_is_composited()) return;
+    if (!native::needs_cut(*window)) return;
     gtk_widget_realize(GTK_WIDGET(window->window));  // so that it never shows uncut
     native::set_shape(*window, cairo_region_copy(window->outline));
 }
