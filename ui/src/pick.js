@@ -1,5 +1,5 @@
 // The picker: draws what the program says lies under the pointer, and passes the click on.
-import { $, cancelWith, placeBox, showHint } from './cover.js';
+import { $, cancelWith, showBox, showHint } from './cover.js';
 import { invokeQuietly, listen } from './native.js';
 
 let drawings = 0;
@@ -9,14 +9,11 @@ function draw({ kind, hint, rect, unit, top, label = '', sub = '' }) {
   if (hint) showHint(hint, top);
   document.body.classList.toggle('screen', kind === 'screen');
   document.body.classList.toggle('hit', !!rect);
-  $('shade').hidden = !!rect;
-  $('box').hidden = !rect;
   $('label').hidden = !label;
   $('name').textContent = label;
   $('sub').textContent = sub;
-  if (!rect) return;
   const scale = unit > 0 ? unit : devicePixelRatio;
-  placeBox({ x: rect.x / scale, y: rect.y / scale, w: rect.w / scale, h: rect.h / scale });
+  showBox(rect && { x: rect.x / scale, y: rect.y / scale, w: rect.w / scale, h: rect.h / scale });
 }
 
 async function ask() {
@@ -27,6 +24,7 @@ async function ask() {
 
 window.addEventListener('click', (event) => event.button === 0 && invokeQuietly('capture_pick_click'));
 cancelWith(() => invokeQuietly('capture_pick_cancel'));
+window.addEventListener('resize', ask);
 listen({
   'pick:hover': draw,
   'pick:reset'() {

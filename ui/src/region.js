@@ -1,5 +1,5 @@
 // The selection of a region on one monitor: draw a rectangle, and unless that starts the recording, adjust it.
-import { $, cancelWith, placeBox, showHint } from './cover.js';
+import { $, cancelWith, showBox, showHint } from './cover.js';
 import { invokeQuietly, listen } from './native.js';
 import { barPlace, desktopRegion, moved, resized, sizeTexts, spanned } from './region-geometry.js';
 
@@ -16,12 +16,10 @@ function draw() {
   const waits = !!rect && !drag;
   document.body.classList.toggle('adjust', !!rect && !drag?.drawing);
   document.body.classList.toggle('dragging', !!drag);
-  $('shade').hidden = !!rect;
   $('tip').hidden = !!rect;
-  $('box').hidden = !rect;
   $('bar').hidden = !waits;
+  showBox(rect);
   if (!rect) return;
-  placeBox(rect);
   [$('pixels').textContent, $('video').textContent] = sizeTexts(rect, view);
   $('size').classList.toggle('in', rect.y < LABEL_ROOM + view.top);
   if (!waits) return;
@@ -82,6 +80,7 @@ window.addEventListener('mouseup', (event) => {
   else draw();
 });
 window.addEventListener('keydown', (event) => event.key === 'Enter' && !drag && !event.target.matches('button') && start());
+window.addEventListener('resize', draw);
 $('start').onclick = start;
 $('cancel').onclick = cancel;
 cancelWith(cancel);
