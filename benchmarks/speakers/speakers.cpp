@@ -1,6 +1,8 @@
 // bench_speakers [MINUTES]: how long the speaker separation takes, with models of realistic size.
 
+#include <cmath>
 #include <cstdlib>
+#include <random>
 
 #include "base/files.h"
 #include "base/process.h"
@@ -8,6 +10,31 @@
 #include "measure.h"
 
 using measure::need;
+
+// Of 300 speakers, so that much is left to compare to the end.
+static std::vector<diar::DiarPhrase> crowd(size_t phrases) {
+    std::mt19937 random(1);
+    auto around = [&](diar::Embedding voice, float deviation) {
+        std::normal_distribution<float> normal(0, deviation / 16);
+        float squares = 0;
+        for (float& value : voice) {
+            value += normal(random);
+            squares += value * value;
+        }
+        for (float& value : voice) value /= std::sqrt(squares);
+        return voice;
+    };
+    std::vector<diar::Embedding> speakers(300);
+    for (auto& speaker : speakers) speaker = around(diar::Embedding(256), 1);
+    std::vector<diar::DiarPhrase> all(phrases);
+    float clock = 0;
+    for (auto& phrase : all) {
+        phrase.xv = phrase.cl = around(speakers[random() % speakers.size()], 0.6f);
+        phrase.start = clock;
+        phrase.end = clock += static_cast<float>(1 + random() % 5);
+    }
+    return all;
+}
 
 int main(int count, char** arguments) {
     const int minutes = count > 1 ? std::max(std::atoi(arguments[1]), 1) : 10;
@@ -33,4 +60,10 @@ int main(int count, char** arguments) {
                    minutes * 6);
     measure::value("of that, clustering", clustering, "s");
     measure::value("memory beside the models", peak() - before, "MB");
+
+    const auto phrases = crowd(2500);
+    measure::value("2,500 phrases clustered",
+                   measure::seconds([&] { diar::diarize_phrases(phrases, std::nullopt, 0.3f); }), "s", 3);
+    measure::value("the same into four speakers",
+                   measure::seconds([&] { diar::diarize_phrases(phrases, 4, 0.3f); }), "s", 3);
 }

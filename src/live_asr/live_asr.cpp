@@ -17,6 +17,7 @@ using Answer = base::Result<Segments>;
 using Clock = std::chrono::steady_clock;
 
 constexpr auto kTick = std::chrono::milliseconds(50);
+constexpr auto kAnswerLimit = std::chrono::seconds(60);
 constexpr float kShortestMeasured = 0.1f;  // seconds of sound
 
 // Where the client waits for its answer. Closed by the worker when it has none, by the client when it gives
@@ -166,14 +167,14 @@ base::Result<Segments> LiveAsr::transcribe(std::vector<float> samples, const std
     if (!state_->requests.send({std::move(samples), reply}))
         return base::fail("поток распознавания не отвечает");
 
-    const auto time = limit.value_or(state_->parts.answer_limit);
+    const auto time = limit.value_or(kAnswerLimit);
     const auto deadline = Clock::now() + time;
     for (;;) {
         const bool over = reply->closed();  // asked first: an answer comes before the closing
         if (auto answer = reply->receive_for(kTick)) return std::move(*answer);
         if (over) return base::fail("поток распознавания оборвался");
-        if (Clock::now() >= deadline) break;
         if (tick) tick();
+        if (Clock::now() >= deadline) break;
     }
     reply->close();
     return base::fail("распознавание не уложилось в {} с", time.count() / 1000);

@@ -26,7 +26,6 @@ struct Parts {
         return asr_load::load_engine(repo, language, accelerate);
     };
     std::function<std::chrono::milliseconds()> idle = idle_limit;
-    std::chrono::milliseconds answer_limit = std::chrono::seconds(60);
 };
 
 // May be used from any thread. Destroying it waits for the request in work.

@@ -10,6 +10,8 @@ std::atomic<bool> UPDATE_INSTALLING = false;
 
 namespace {
 
+constexpr int64_t kPatience = 5000, kStep = 50;  // ms
+
 const char* name_of(CloseReason reason) {
     static constexpr const char* kNames[] = {"Window", "Restart", "Exit", "Update"};
     return kNames[static_cast<size_t>(reason)];
@@ -34,7 +36,7 @@ void Coordinator::request_close(CloseReason reason) {
             return;
         }
         id = ++last_id_;
-        pending_ = Request{id, reason, Clock::now() + patience_};
+        pending_ = Request{id, reason, clock_.millis() + kPatience};
     }
     base::log_info("закрытие: запрос {} ({}) отправлен интерфейсу", id, name_of(reason));
     bool ends_program = reason == CloseReason::Exit || reason == CloseReason::Restart ||
@@ -50,25 +52,19 @@ void Coordinator::request_close(CloseReason reason) {
 std::optional<CloseReason> Coordinator::take(uint64_t id, bool only_if_late) {
     std::lock_guard lock(mutex_);
     if (!pending_ || pending_->id != id) return std::nullopt;
-    if (only_if_late && Clock::now() < pending_->deadline) return std::nullopt;
+    if (only_if_late && clock_.millis() < pending_->deadline) return std::nullopt;
     CloseReason reason = pending_->reason;
     pending_.reset();
     return reason;
 }
 
 void Coordinator::watch(uint64_t id) {
-    for (;;) {
-        Clock::time_point deadline;
-        {
-            std::lock_guard lock(mutex_);
-            if (!pending_ || pending_->id != id) return;
-            deadline = pending_->deadline;
-        }
-        std::this_thread::sleep_until(deadline);
+    while (pending() == id) {
+        base::sleep_ms(kStep);
         auto reason = take(id, true);
         if (!reason) continue;
-        base::log_warn("закрытие: интерфейс не ответил за {} с — закрываю без него ({})",
-                       std::chrono::duration_cast<std::chrono::seconds>(patience_).count(), name_of(*reason));
+        base::log_warn("закрытие: интерфейс не ответил за {} с — закрываю без него ({})", kPatience / 1000,
+                       name_of(*reason));
         if (auto done = finish(*reason); !done) base::log_error("{}", done.error().text);
         return;
     }
@@ -84,7 +80,7 @@ base::Result<> Coordinator::ready(uint64_t id) {
 bool Coordinator::busy(uint64_t id) {
     std::lock_guard lock(mutex_);
     if (!pending_ || pending_->id != id) return false;
-    pending_->deadline = Clock::now() + patience_;
+    pending_->deadline = clock_.millis() + kPatience;
     return true;
 }
 

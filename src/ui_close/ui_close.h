@@ -1,7 +1,6 @@
 #pragma once
 
 #include <atomic>
-#include <chrono>
 #include <cstdint>
 #include <functional>
 #include <mutex>
@@ -9,6 +8,7 @@
 
 #include "base/json.h"
 #include "base/result.h"
+#include "base/time.h"
 
 // The main page holds edits that aren't saved yet. Before its window goes, the program ends or starts anew,
 // or an update is installed, the page is asked to save ("ui:close-requested") and answers by the ui_close_…
@@ -44,8 +44,8 @@ struct Services {
 
 class Coordinator {
 public:
-    explicit Coordinator(Services services, std::chrono::milliseconds patience = std::chrono::seconds(5))
-        : services_(std::move(services)), patience_(patience) {}
+    explicit Coordinator(Services services, const base::Clock& clock = base::steady_clock())
+        : services_(std::move(services)), clock_(clock) {}
 
     // Starts a handshake or joins the one that runs. From any thread; never waits for the page.
     void request_close(CloseReason reason);
@@ -59,11 +59,10 @@ public:
     bool allow_exit() const;  // the page has agreed to the end of the program, or there is none
 
 private:
-    using Clock = std::chrono::steady_clock;
     struct Request {
         uint64_t id = 0;
         CloseReason reason = CloseReason::Window;
-        Clock::time_point deadline;
+        int64_t deadline = 0;
     };
 
     std::optional<CloseReason> take(uint64_t id, bool only_if_late = false);
@@ -73,7 +72,7 @@ private:
     base::Result<> install_update();
 
     Services services_;
-    std::chrono::milliseconds patience_;
+    const base::Clock& clock_;
     mutable std::mutex mutex_;
     std::optional<Request> pending_;
     uint64_t last_id_ = 0;

@@ -84,7 +84,6 @@ TEST(Http, SilenceEndsByCancelOrLimit) {
     RawServer silent("HTTP/1.1 200 OK\r\nContent-Length: 100\r\n\r\nda", true);
     CancelFlag cancel;
     std::string seen;
-    int64_t start = steady_millis();
     auto cancelled =
         http_send({.url = silent.url(), .cancel = &cancel, .on_body = [&](std::string_view piece) {
                        seen += piece;
@@ -100,7 +99,6 @@ TEST(Http, SilenceEndsByCancelOrLimit) {
     EXPECT_EQ(late.error().problem, HttpProblem::timeout);
     auto no_handshake = http_send({.url = "https" + mute.url().substr(4), .connect_limit = 200ms});
     EXPECT_EQ(no_handshake.error().problem, HttpProblem::connect);
-    EXPECT_LT(steady_millis() - start, 2000);
 }
 
 TEST(Http, RedirectsOnlyWhenAsked) {

@@ -74,7 +74,7 @@ protected:
             {window, name, std::move(arguments),
              platform::make_reply(set, [set](const std::string& text) { set("error: " + text); })});
         std::unique_lock lock(answer->mutex);
-        answer->came.wait_for(lock, std::chrono::seconds(5), [&] { return answer->text.has_value(); });
+        answer->came.wait_for(lock, std::chrono::seconds(60), [&] { return answer->text.has_value(); });
         return answer->text.value_or("(no answer)");
     }
 

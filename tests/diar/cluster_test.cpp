@@ -1,6 +1,5 @@
 #include <gtest/gtest.h>
 
-#include <chrono>
 #include <cmath>
 #include <map>
 #include <random>
@@ -145,20 +144,4 @@ TEST(Clustering, TakesWhatHasNoVoice) {
     // A cut beyond all bounds, from odd settings.
     EXPECT_EQ(diar::diarize_phrases({phrase({1, 0}, 0, 2), phrase({0, 1}, 2, 4)}, {}, INFINITY).labels,
               (std::vector<uint32_t>{0, 0}));
-}
-
-TEST(Clustering, TwoThousandVoicesTakeSeconds) {
-    Voices voices(1, 256);
-    std::vector<Embedding> directions(300);  // many speakers, so that much is left to compare to the end
-    for (Embedding& direction : directions) direction = voices.direction();
-    std::vector<DiarPhrase> phrases;
-    for (size_t i = 0; i < 2500; ++i)
-        phrases.push_back(voices.phrase(directions[voices.below(300)], voices.between(1, 5)));
-    for (std::optional<uint32_t> count : {std::optional<uint32_t>(), std::optional<uint32_t>(4)}) {
-        auto start = std::chrono::steady_clock::now();
-        diar::diarize_phrases(phrases, count, 0.3f);
-        auto taken = std::chrono::duration<double>(std::chrono::steady_clock::now() - start).count();
-        RecordProperty(count ? "seconds_fixed" : "seconds", std::to_string(taken));
-        EXPECT_LT(taken, 3);
-    }
 }

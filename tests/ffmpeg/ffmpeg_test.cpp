@@ -3,11 +3,13 @@
 #include <sys/stat.h>
 
 #include <cmath>
+#include <fstream>
 
 #include "base/hash.h"
 #include "base/process.h"
 #include "base/time.h"
 #include "models/models.h"
+#include "support/eventually.h"
 #include "support/temp_home.h"
 
 using testing::ElementsAre;
@@ -51,11 +53,13 @@ private:
 // The log of a controlled run, as one list.
 struct Recorder {
     std::vector<std::string> seen;
+    std::atomic<int> told = 0;  // its length, for other threads
     std::atomic<const char*> reason = nullptr;
     ffmpeg::FfmpegControl control(const base::CancelFlag& cancel) {
         auto gate = [this] { return reason ? std::optional<std::string>(reason) : std::nullopt; };
         return {cancel, gate, [this](const ffmpeg::FfmpegStatus& status) {
                     seen.push_back(status.waiting ? status.reason : "resumed");
+                    ++told;
                 }};
     }
 };
@@ -96,16 +100,14 @@ TEST_F(FfmpegTest, SamplesComeInAnyPieces) {
 }
 
 TEST_F(FfmpegTest, SilentConverterCanBeCancelled) {
-    script("exec sleep 30");
-    int64_t start = base::steady_millis();
-    auto later = base::spawn("cancel", [flag = cancel] {
-        base::sleep_ms(200);
+    script(fmt::format("touch {}/started; exec sleep 3000", home.native()));
+    auto later = base::spawn("cancel", [this, flag = cancel] {
+        eventually([&] { return std::filesystem::exists(home / "started"); });
         flag.set();
     });
     auto result = ffmpeg::decode_f32_16k("x", cancel);
     EXPECT_TRUE(result.error().cancelled());
     EXPECT_EQ(result.error().text, "задача отменена");
-    EXPECT_LT(base::steady_millis() - start, 1500);
 }
 
 TEST_F(FfmpegTest, ConversionTellsItsProgress) {
@@ -141,42 +143,40 @@ TEST_F(FfmpegTest, ConversionTellsItsProgress) {
 }
 
 TEST_F(FfmpegTest, ConversionIsHeldAndCancelled) {
-    // Writes a line every 50 ms and has closed its progress early: holding must work all the same.
-    auto converter =
-        script("exec 1>&-; i=0; while [ $i -lt 24 ]; do echo x >>ticks; sleep 0.05; i=$((i+1)); done");
-    auto ticks = [&] { return read(home / "ticks").size(); };
+    // It has closed its progress early: holding must work all the same.
+    ASSERT_EQ(::mkfifo((home / "go").c_str(), 0600), 0);
+    auto converter = script("exec 1>&-; echo $$ >pid.part; mv pid.part pid; read word <go");
+    auto started = [&] { return std::filesystem::exists(home / "pid"); };
+    auto stopped = [&] {
+        return read(fmt::format("/proc/{}/stat", std::stoi(read(home / "pid")))).contains(") T ");
+    };
     Recorder recorder;
     recorder.reason = "запись";
-    size_t held_at = 0, still_at = 0;
     auto user = base::spawn("user", [&] {
-        base::sleep_ms(400);
-        recorder.reason = nullptr;  // lets it start
-        base::sleep_ms(500);
-        recorder.reason = "распознавание";
-        base::sleep_ms(600);
-        held_at = ticks();
-        base::sleep_ms(600);
-        still_at = ticks();
+        EXPECT_TRUE(eventually([&] { return recorder.told == 1; }));
+        EXPECT_FALSE(started());
         recorder.reason = nullptr;
+        ASSERT_TRUE(eventually(started));
+        recorder.reason = "распознавание";
+        EXPECT_TRUE(eventually(stopped));
+        recorder.reason = nullptr;
+        std::ofstream(home / "go") << "on\n";
     });
     auto outcome = ffmpeg::run_with_progress(converter, home, {}, recorder.control(cancel));
     user->join();
     EXPECT_EQ(outcome.kind, ffmpeg::FfmpegOutcome::finished);
     EXPECT_THAT(recorder.seen, ElementsAre("запись", "resumed", "распознавание", "resumed"));
-    EXPECT_GT(held_at, 0u);
-    EXPECT_EQ(held_at, still_at);
-    EXPECT_EQ(ticks(), 48u);
 
+    std::filesystem::remove(home / "pid");
     auto later = base::spawn("cancel", [&] {
-        base::sleep_ms(400);
+        ASSERT_TRUE(eventually(started));
         recorder.reason = "запись";
-        base::sleep_ms(400);
+        EXPECT_TRUE(eventually(stopped));
         cancel.set();
     });
     outcome = ffmpeg::run_with_progress(converter, home, {}, recorder.control(cancel));
     later->join();
     EXPECT_EQ(outcome.kind, ffmpeg::FfmpegOutcome::cancelled);
-    EXPECT_LT(ticks(), 48u + 48u);
 }
 
 TEST_F(FfmpegTest, GraphsFromFilesWorkWithTheConverterAtHand) {

@@ -2,24 +2,26 @@
 
 #include <atomic>
 #include <mutex>
-#include <thread>
 
 #include "asr/tiny_speech.h"
 #include "base/log.h"
 #include "base/threads.h"
 #include "config/config.h"
+#include "support/eventually.h"
 
 namespace {
 
 using namespace std::chrono_literals;
 
-// Says how many samples it got; -1 as the first sample fails, -2 takes long, -3 throws.
+base::CancelFlag may_answer;
+
+// Says how many samples it got; -1 as the first sample fails, -2 waits for leave, -3 throws.
 struct FakeEngine : asr::AsrEngine {
     base::Result<asr::Segments> transcribe_with_progress(std::span<const float> samples,
                                                          const asr::AsrProgress&,
                                                          const base::CancelFlag&) override {
         if (samples[0] == -1) return base::fail("не вышло");
-        if (samples[0] == -2) std::this_thread::sleep_for(400ms);
+        if (samples[0] == -2) may_answer.wait_for(60s);
         if (samples[0] == -3) throw std::runtime_error("broken");
         return asr::Segments{{std::to_string(samples.size()), 0, 1}};
     }
@@ -92,9 +94,8 @@ TEST_F(Live, UnusedModelGoes) {
     parts.idle = [] { return 50ms; };
     live_asr::LiveAsr live(parts);
     EXPECT_EQ(text(live.transcribe({0})), "1");
-    for (int i = 0; i < 100 && live.engine_key(); ++i) std::this_thread::sleep_for(20ms);
+    EXPECT_TRUE(eventually([&] { return logged().contains("диктовка: модель выгружена по простою"); }));
     EXPECT_EQ(live.engine_key(), std::nullopt);
-    EXPECT_THAT(logged(), testing::HasSubstr("диктовка: модель выгружена по простою"));
 
     const std::pair<base::Json, int> limits[] = {{10, 30}, {5000, 3600}, {45.9, 45}, {nullptr, 300}};
     for (const auto& [value, seconds] : limits) {
@@ -104,15 +105,14 @@ TEST_F(Live, UnusedModelGoes) {
 }
 
 TEST_F(Live, ClientsDontWaitForEver) {
-    parts.answer_limit = 100ms;
+    may_answer = {};
     live_asr::LiveAsr live(parts);
-    int ticks = 0;
-    EXPECT_EQ(text(live.transcribe({-2}, [&] { ++ticks; })), "распознавание не уложилось в 0 с");
-    EXPECT_GT(ticks, 0);
+    auto until_begun = [&] { eventually([&] { return live.busy(); }); };
+    EXPECT_EQ(text(live.transcribe({-2}, until_begun, 100ms)), "распознавание не уложилось в 0 с");
     EXPECT_TRUE(live.busy());
     // Given up before its turn came: never recognised, so the failing sample doesn't free the model.
-    EXPECT_EQ(text(live.transcribe({-1})), "распознавание не уложилось в 0 с");
-    while (live.busy()) std::this_thread::sleep_for(10ms);
+    EXPECT_EQ(text(live.transcribe({-1}, {}, 100ms)), "распознавание не уложилось в 0 с");
+    may_answer.set();
     EXPECT_EQ(text(live.transcribe({0})), "1");
     EXPECT_EQ(loads, 1);
 }

@@ -3,6 +3,7 @@
 #include <gmock/gmock.h>
 #include <gtest/gtest.h>
 
+#include "base/log.h"
 #include "base/threads.h"
 #include "base/time.h"
 #include "support/file_server.h"
@@ -126,16 +127,14 @@ TEST(Connections, AreTriedAgainOnlyInTheCloud) {
     EXPECT_THAT(ask("lmstudio", {}).error().text, StartsWith("LM Studio не отвечает."));
 
     base::CancelFlag cancel;
-    const int64_t start = base::steady_millis();
-    auto thread = base::spawn("cancel", [cancel] {
-        base::sleep_ms(2300);
-        cancel.set();
+    std::vector<std::string> log;
+    base::set_log_sink([&](base::LogLevel, std::string_view line) {
+        log.emplace_back(line);
+        if (log.size() == 2) cancel.set();
     });
     EXPECT_TRUE(ask("polza", cancel).error().cancelled);
-    const int64_t took = base::steady_millis() - start;
-    EXPECT_GE(took, 2300);  // it was in the second wait
-    EXPECT_LT(took, 2500);
-    thread->join();
+    base::set_log_sink({});
+    EXPECT_THAT(log, testing::ElementsAre(HasSubstr("повтор через 2 с"), HasSubstr("повтор через 5 с")));
 }
 
 }  // namespace

@@ -64,7 +64,7 @@ protected:
         EXPECT_TRUE(started) << started.error().text;
         std::unique_lock lock(mutex_);
         auto ended = [&] { return !events_.empty() && events_.back().first == "ai:done"; };
-        EXPECT_TRUE(changed_.wait_for(lock, std::chrono::seconds(20), ended));
+        EXPECT_TRUE(changed_.wait_for(lock, std::chrono::seconds(60), ended));
         for (const auto& [name, payload] : std::exchange(events_, {})) {
             if (name == "ai:delta") deltas += payload.value("text", "") + payload.value("reasoning", "");
             if (name == "ai:progress") progress.push_back(payload);

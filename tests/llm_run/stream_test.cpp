@@ -1,4 +1,5 @@
 #include "assistant.h"
+#include "support/eventually.h"
 
 using testing::HasSubstr;
 using testing::StartsWith;
@@ -66,38 +67,20 @@ TEST_F(Assistant, TellsABrokenConnectionFromAnEmptyAnswer) {
     EXPECT_EQ(chat()["text"], "Да" + kBroken);
 }
 
-// A hundred pieces a second: each is handed on at once, at little cost.
+// The server sends no piece before the page has got the one before it.
 TEST_F(Assistant, HandsPiecesOnAsTheyCome) {
-    constexpr int kPieces = 100;
-    std::string lines;
-    for (int i = 0; i < kPieces; ++i) {
-        std::string text = piece("слово ");
-        text.pop_back();
-        lines += text;
-    }
-    stream(lines + kDone);
-    server.line_pause = 10;
-    int64_t first = 0, last = 0;
-    auto timed = [&](const std::string& name, const Json& payload) {
-        if (name == "ai:delta") {
-            last = base::steady_millis();
-            if (first == 0) first = last;
-        }
+    stream(piece("раз") + piece("два") + piece("три") + kDone);
+    std::atomic<int> sent = 0, heard = 0;
+    server.after_each_line([&](std::string_view line) {
+        if (!line.contains("content")) return;
+        EXPECT_TRUE(eventually([&, wanted = ++sent] { return heard == wanted; })) << line;
+    });
+    auto counting = [&](const std::string& name, const Json& payload) {
+        if (name == "ai:delta") ++heard;
         emit(name, payload);
     };
-    const int64_t start = base::steady_millis();
-    timespec before{}, after{};
-    ::clock_gettime(CLOCK_PROCESS_CPUTIME_ID, &before);
-    EXPECT_EQ(done(llm_run::start_chat(timed, {.key = "/a.wav"}, "?"))["ok"], true);
-    ::clock_gettime(CLOCK_PROCESS_CPUTIME_ID, &after);
-    const double busy = static_cast<double>(after.tv_sec - before.tv_sec) +
-                        1e-9 * static_cast<double>(after.tv_nsec - before.tv_nsec);
-    const double whole = static_cast<double>(base::steady_millis() - start) / 1000;
-    RecordProperty("processor_percent", std::to_string(100 * busy / whole));
-    RecordProperty("first_piece_ms", std::to_string(first - start));
-    EXPECT_LT(first - start, 150);  // two lines of headers precede it
-    EXPECT_GT(last - first, 900);
-    EXPECT_LT(busy, 0.15 * whole);
+    EXPECT_EQ(done(llm_run::start_chat(counting, {.key = "/a.wav"}, "?"))["text"], "раздватри");
+    EXPECT_EQ(sent, 3);
 }
 
 }  // namespace

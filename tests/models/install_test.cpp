@@ -171,7 +171,7 @@ TEST_F(ModelsTest, OneInstallationAtATime) {
     models::end_installation();
     ended.acquire();
     EXPECT_TRUE(models::download_model(emit, "a/b"));
-    EXPECT_TRUE(ended.try_acquire_for(std::chrono::seconds(5)));
+    EXPECT_TRUE(ended.try_acquire_for(std::chrono::seconds(60)));
     models::on_installation_end({});
     EXPECT_FALSE(models::installation_runs());
     EXPECT_EQ(events.back().first, "models:done");

@@ -34,7 +34,7 @@ TEST(Programs, AreFoundByTheirProcessesAndKeepTheirKnownIds) {
     install("org.example.Chat", "Chat", folder / "chat/chat",
             "Name[ru]=Чат\nCategories=Network;WebBrowser;\n");
 
-    auto call = base::Process::start({.program = folder / "zoom/zoom", .arguments = {"5"}});
+    auto call = base::Process::start({.program = folder / "zoom/zoom", .arguments = {"3000"}});
     auto program = program_of(call->id());
     ASSERT_TRUE(program);
     EXPECT_EQ(program->id, "us.zoom.xos");
@@ -43,10 +43,13 @@ TEST(Programs, AreFoundByTheirProcessesAndKeepTheirKnownIds) {
     EXPECT_TRUE(program_icon("us.zoom.xos", 32));
 
     // A helper without an entry of its own belongs to the program that started it.
-    auto chat = base::Process::start({.program = folder / "chat/chat", .arguments = {"-c", "sleep 5; true"}});
-    base::sleep_ms(100);
-    std::string helper = *base::read_file(fmt::format("/proc/{0}/task/{0}/children", chat->id()));
-    ASSERT_FALSE(helper.empty());
+    auto chat =
+        base::Process::start({.program = folder / "chat/chat", .arguments = {"-c", "sleep 3000; true"}});
+    std::string helper;
+    ASSERT_TRUE(eventually([&] {
+        helper = *base::read_file(fmt::format("/proc/{0}/task/{0}/children", chat->id()));
+        return !helper.empty();
+    }));
     program = program_of(std::stoi(helper));
     ASSERT_TRUE(program);
     EXPECT_EQ(program->id, "org.example.chat");

@@ -25,11 +25,11 @@ struct Patch {
         auto started =
             base::Process::start({.program = "xterm",
                                   .arguments = {"-ms", "black", "-T", title, "-bg", colour, "-fg", colour,
-                                                "-cr", colour, "-geometry", place, "-e", "sleep 60"}});
+                                                "-cr", colour, "-geometry", place, "-e", "sleep 3000"}});
         EXPECT_TRUE(started);
         program.push_back(std::move(*started));
         EXPECT_TRUE(DesktopSession::wait([&] { return find().has_value(); }));
-        DesktopSession::pause(150);
+        DesktopSession::settle();
         window = *find();
     }
     std::optional<ScreenWindow> find() const {
@@ -65,10 +65,14 @@ public:
         EXPECT_TRUE(started) << started.error().text;
         if (started) stream_ = std::move(*started);
     }
+    // Waits for a picture, taken after now, with this colour at the point.
+    testing::AssertionResult shows(int x, int y, const std::string& colour) {
+        int seen = count();
+        bool came = DesktopSession::wait([&] { return count() >= seen + 2 && at(x, y) == colour; });
+        return testing::AssertionResult(came) << at(x, y);
+    }
     // Brightness, blue and red of a point, in tens.
     std::string at(int x, int y) {
-        int seen = count();
-        DesktopSession::wait([&] { return count() >= seen + 2; }, 1000);
         std::lock_guard lock(mutex_);
         if (bytes_.size() != static_cast<size_t>(width_ * height_ * 3 / 2)) return "no picture";
         const uint8_t* colour = &bytes_[static_cast<size_t>(width_ * height_ + y / 2 * width_ + x / 2 * 2)];
@@ -136,8 +140,8 @@ TEST(Screen, ShowsAnAreaWithoutOurOwnWindows) {
     Rect place = red.window.place;
     // As wide as twice its height, in a square picture: black above and below.
     Viewer viewer({.area = {place.x + 50, place.y + 50, 200, 100}, .width = 200, .height = 200});
-    EXPECT_EQ(viewer.at(100, 100), kRed);
-    EXPECT_EQ(viewer.at(100, 20), kBlack);
+    EXPECT_TRUE(viewer.shows(100, 100, kRed));
+    EXPECT_TRUE(viewer.shows(100, 20, kBlack));
 
     GtkWidget* panel = gtk_window_new(GTK_WINDOW_POPUP);
     gtk_window_move(GTK_WINDOW(panel), static_cast<int>(place.x) + 100, static_cast<int>(place.y) + 60);
@@ -147,13 +151,13 @@ TEST(Screen, ShowsAnAreaWithoutOurOwnWindows) {
     gtk_style_context_add_provider(gtk_widget_get_style_context(panel), GTK_STYLE_PROVIDER(style),
                                    GTK_STYLE_PROVIDER_PRIORITY_USER);
     gtk_widget_show(panel);
-    DesktopSession::pause(300);
-    EXPECT_EQ(viewer.at(100, 100), kRed) << "the panel isn't there";
+    DesktopSession::settle();
     Viewer with_panel({.area = {place.x + 50, place.y + 50, 200, 100},
                        .width = 200,
                        .height = 100,
                        .own_window = GDK_WINDOW_XID(gtk_widget_get_window(panel))});
-    EXPECT_EQ(with_panel.at(100, 50), kBlue);
+    EXPECT_TRUE(with_panel.shows(100, 50, kBlue));
+    EXPECT_TRUE(viewer.shows(100, 100, kRed)) << "the panel isn't there";
 
     viewer.bluest();
     for (int i = 0; i < 150; ++i) {
@@ -178,14 +182,14 @@ TEST(Screen, ShowsAWindowWhateverCoversItUntilItCloses) {
     Patch green("green", "#00ff00", "60x20+300+300");
     ScreenRequest request{.window = green.window.number, .width = 400, .height = 200};
     Viewer viewer(request);
-    EXPECT_EQ(viewer.at(200, 100), kGreen);
+    EXPECT_TRUE(viewer.shows(200, 100, kGreen));
     Patch cover("cover", "#ff0000", "100x40+200+200");
-    EXPECT_EQ(viewer.at(200, 100), kGreen);
+    EXPECT_TRUE(viewer.shows(200, 100, kGreen));
     DesktopSession::run(
         "xdotool", fmt::format("windowmove {0} 20 20 windowsize --sync {0} 300 500", green.window.number));
-    DesktopSession::pause(200);
-    EXPECT_EQ(viewer.at(200, 100), kGreen);
-    EXPECT_EQ(viewer.at(10, 100), kBlack) << "now it is high";
+    DesktopSession::settle();
+    EXPECT_TRUE(viewer.shows(200, 100, kGreen));
+    EXPECT_TRUE(viewer.shows(10, 100, kBlack)) << "now it is high";
 
     auto start = std::chrono::steady_clock::now();
     int before = viewer.count();

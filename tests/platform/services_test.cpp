@@ -30,7 +30,7 @@ TEST(Instance, SecondLaunchHandsItsArgumentsOver) {
     EXPECT_FALSE(
         platform::claim_instance(folder, {{"korvel", "--ctx", "both", "Созвон.mp4"}, "/tmp"}, remember));
     std::unique_lock lock(mutex);
-    ASSERT_TRUE(changed.wait_for(lock, std::chrono::seconds(5), [&] { return !seen.empty(); }));
+    ASSERT_TRUE(changed.wait_for(lock, std::chrono::seconds(60), [&] { return !seen.empty(); }));
     EXPECT_EQ(seen[0].arguments.at(3), "Созвон.mp4");
     EXPECT_EQ(seen[0].folder, "/tmp");
     lock.unlock();

@@ -33,7 +33,8 @@ protected:
     std::vector<std::string> press(const std::string& actions) {
         seen.clear();
         DesktopSession::act(actions);
-        DesktopSession::pause(100);
+        DesktopSession::wait([] { return !g_main_context_pending(nullptr); });
+        DesktopSession::wait([&] { return seen.size() % 2 == 0; });  // a release is noticed a little later
         return seen;
     }
 
@@ -51,7 +52,7 @@ TEST_F(Shortcuts, EscapeIsSeenWhileItIsDown) {
 
 TEST_F(Shortcuts, SendOnePressAndOneReleaseInEveryKeyboardState) {
     ASSERT_TRUE(register_shortcut(kRecord));
-    const std::string combination = "keydown 37 keydown 50 keydown 27 sleep 0.1 keyup 27 keyup 50 keyup 37";
+    const std::string combination = "keydown 37 keydown 50 keydown 27 keyup 27 keyup 50 keyup 37";
     EXPECT_THAT(press(combination), ElementsAre("KeyR+", "KeyR-"));
     press("key 77");
     EXPECT_THAT(press(combination), ElementsAre("KeyR+", "KeyR-")) << "with NumLock on";
@@ -63,7 +64,7 @@ TEST_F(Shortcuts, SendOnePressAndOneReleaseInEveryKeyboardState) {
     EXPECT_THAT(press("keydown 37 keydown 50 keydown 27 sleep 1.2 keyup 27 keyup 50 keyup 37"),
                 ElementsAre("KeyR+", "KeyR-"))
         << "held until it repeats";
-    EXPECT_THAT(press("keydown 37 keydown 27 sleep 0.1 keyup 27 keyup 37"), ElementsAre()) << "without Shift";
+    EXPECT_THAT(press("keydown 37 keydown 27 keyup 27 keyup 37"), ElementsAre()) << "without Shift";
     unregister_all_shortcuts();
     EXPECT_THAT(press(combination), ElementsAre());
 }
@@ -76,11 +77,15 @@ TEST_F(Shortcuts, OtherKeysStillReachTheProgramsWhileOneIsHeld) {
                       },
                       [](PageCall call) { run_page_api(call); }});
     DesktopSession::open({.label = "editor", .page = "index.html"});
-    focus_window("editor");
-    DesktopSession::pause(200);
+    DesktopSession::focus("editor");
     ASSERT_TRUE(register_shortcut(kPlain));
-    EXPECT_THAT(press("keydown 75 sleep 0.1 key x key y keyup 75"), ElementsAre("F9+", "F9-"));
-    EXPECT_EQ(DesktopSession::eval("editor", "keys"), R"(["x","y"])");
+    DesktopSession::act("keydown 75");
+    EXPECT_TRUE(DesktopSession::wait([&] { return !seen.empty(); }));
+    DesktopSession::act("key x key y keyup 75");
+    EXPECT_TRUE(DesktopSession::wait([&] { return seen.size() > 1; }));
+    EXPECT_THAT(seen, ElementsAre("F9+", "F9-"));
+    EXPECT_TRUE(DesktopSession::eval_until("editor", "keys", R"(["x","y"])"))
+        << DesktopSession::eval("editor", "keys");
     destroy_window("editor");
 }
 
@@ -91,6 +96,7 @@ TEST_F(Shortcuts, TellWhenAnotherProgramHoldsTheKeys) {
     XSync(other, False);
     EXPECT_FALSE(register_shortcut(kPlain));
     EXPECT_THAT(press("key 75"), ElementsAre()) << "half taken";
+    XUngrabKey(other, 75, Mod2Mask, DefaultRootWindow(other));
     XCloseDisplay(other);
     EXPECT_TRUE(register_shortcut(kPlain));
     EXPECT_FALSE(register_shortcut({kControl, "Кнопка"}));

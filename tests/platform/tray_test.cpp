@@ -81,12 +81,12 @@ TEST(Tray, ShowsOnceAHostComesAndItsMenuActs) {
     EXPECT_NE(layout.find("'Продолжить запись'"), std::string::npos) << layout;
     size_t number = layout.rfind("<(", open) + 2;
     call_menu("Event " + layout.substr(number, layout.find(',', number) - number) + " clicked <0> 0");
-    EXPECT_TRUE(DesktopSession::wait([&] { return chosen == "open"; }, 3000)) << chosen;
+    EXPECT_TRUE(DesktopSession::wait([&] { return chosen == "open"; })) << chosen;
 
     platform::set_tray_menu({{"quit", "Выход"}});
-    DesktopSession::pause(200);
-    layout = call_menu("GetLayout -- 0 -1 []");
-    EXPECT_NE(layout.find("'Выход'"), std::string::npos) << layout;
+    EXPECT_TRUE(DesktopSession::wait([&] {
+        return (layout = call_menu("GetLayout -- 0 -1 []")).contains("'Выход'");
+    })) << layout;
     EXPECT_EQ(layout.find("'Открыть'"), std::string::npos) << layout;
 }
 

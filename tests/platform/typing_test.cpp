@@ -65,7 +65,7 @@ Gtk.main())";
 template <class F>
 auto off_main(F work) {
     auto worker = base::Worker<decltype(work())>::start("typing", work);
-    EXPECT_TRUE(DesktopSession::wait([&] { return worker->ended(); }, 20'000));
+    EXPECT_TRUE(DesktopSession::wait([&] { return worker->ended(); }));
     return *worker->take();
 }
 void type(const std::string& text) {
@@ -120,7 +120,7 @@ TEST(Typing, PastesAndKnowsWhoseTheClipboardIs) {
                                        .input = base::Stream::pipe});
     ASSERT_TRUE(other && other->write("чужое"));
     other->close_input();
-    EXPECT_TRUE(DesktopSession::wait([] { return !clipboard_is_ours(); }, 3000));
+    EXPECT_TRUE(DesktopSession::wait([] { return !clipboard_is_ours(); }));
     auto held = off_main(read_clipboard);
     EXPECT_EQ(held.text, "чужое");
     EXPECT_TRUE(held.only_text);

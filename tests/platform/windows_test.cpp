@@ -60,6 +60,23 @@ protected:
     }
     static void open(const WindowOptions& options) { DesktopSession::open(options); }
 
+    // With the mouse, by 50 to the right and 40 down. Each step waits until the one before it has arrived.
+    static void drag(const std::string& label, int x, int y) {
+        const native::Window& window = *native::find_window(label);
+        DesktopSession::act(fmt::format("mousemove {} {} mousedown 1", x, y));
+        ASSERT_TRUE(DesktopSession::wait([&] { return window.drag.has_value(); }));
+        DesktopSession::act(fmt::format("mousemove {} {}", x + 10, y + 10));
+        DesktopSession::act(fmt::format("mousemove {} {}", x + 50, y + 40));
+        DesktopSession::act("mouseup 1");
+    }
+    static testing::AssertionResult comes_to(const std::string& label, const std::string& wanted) {
+        auto place = [&] {
+            Rect now = *window_place(label);
+            return fmt::format("{} {} {} {}", now.x, now.y, now.width, now.height);
+        };
+        return testing::AssertionResult(DesktopSession::wait([&] { return place() == wanted; })) << place();
+    }
+
     std::vector<std::string> calls;
     std::map<std::string, std::function<void(PageCall&)>> commands;
 };
@@ -170,29 +187,23 @@ TEST_F(Windows, FramelessWindowsMoveAndResizeFromThePage) {
                        .destroyed = {}});
     open(options("main"));
     eval("main", "void addEventListener('mousedown', () => korvel.window.startDragging())");
-    DesktopSession::act(
-        "mousemove 300 200 mousedown 1 sleep 0.3 mousemove 310 210 sleep 0.1 mousemove 360 240 sleep 0.2 "
-        "mouseup 1");
-    EXPECT_TRUE(DesktopSession::wait(
-        [] { return window_place("main")->x == 160 && window_place("main")->y == 140; }, 3000))
-        << window_place("main")->x << " " << window_place("main")->y;
+    drag("main", 300, 200);
+    EXPECT_TRUE(comes_to("main", "150 140 600 400"));
     EXPECT_FALSE(moves.empty());
-    EXPECT_EQ(eval("main", "log.splice(0)"), R"(["mousedown","mouseup"])");
+    EXPECT_TRUE(eval_until("main", "log", R"(["mousedown","mouseup"])")) << eval("main", "log");
 
+    g_object_set(gtk_settings_get_default(), "gtk-double-click-time", 60'000, nullptr);
     DesktopSession::act("mousemove 400 300 click --repeat 2 --delay 60 1");
     EXPECT_TRUE(eval_until("main", "log.includes('dblclick')", "true"));
+    gtk_settings_reset_property(gtk_settings_get_default(), "gtk-double-click-time");
 
-    DesktopSession::act(
-        "mousemove 758 538 mousedown 1 sleep 0.2 mousemove 780 560 sleep 0.1 mousemove 808 588 sleep 0.2 "
-        "mouseup 1");
-    EXPECT_TRUE(DesktopSession::wait([] { return window_place("main")->width == 650; }, 3000))
-        << window_place("main")->width;
-    EXPECT_EQ(window_place("main")->height, 450);
+    drag("main", 748, 538);
+    EXPECT_TRUE(comes_to("main", "150 140 650 440"));
 }
 
 TEST_F(Windows, PanelsStayInFrontAndLeaveTheFocusAlone) {
     open(options("main"));
-    focus_window("main");
+    DesktopSession::focus("main");
     WindowOptions panel = options("call");
     panel.kind = WindowKind::panel;
     panel.size = {200, 100};
@@ -202,15 +213,14 @@ TEST_F(Windows, PanelsStayInFrontAndLeaveTheFocusAlone) {
     EXPECT_TRUE(eval_until("call", "log.includes('mousedown')", "true"));
     DesktopSession::act("key a");
     EXPECT_TRUE(eval_until("main", "log.includes('keydowna')", "true"));
-    focus_window("main");
-    DesktopSession::pause(200);
+    DesktopSession::focus("main");
     eval("call", "void log.splice(0)");
     DesktopSession::act("mousemove 210 210 click 1");
     EXPECT_TRUE(eval_until("call", "log.includes('mousedown')", "true"))
         << "the panel is behind the main window";
     set_fullscreen("main", true);
-    EXPECT_TRUE(DesktopSession::wait([] { return window_fullscreen("main"); }, 3000));
-    DesktopSession::pause(300);
+    EXPECT_TRUE(DesktopSession::wait([] { return window_fullscreen("main"); }));
+    DesktopSession::settle();
     raise_window("call");
     eval("call", "void log.splice(0)");
     DesktopSession::act("mousemove 220 220 click 1");
@@ -229,7 +239,6 @@ TEST_F(Windows, TheMouseReachesOnlyTheInputShape) {
         return eval_until(label, "log.filter((entry) => entry === 'mousedown').length", count);
     };
     auto click_both_halves = [] {
-        gdk_display_sync(gdk_display_get_default());
         DesktopSession::act("mousemove 250 250 click 1 mousemove 350 250 click 1");
     };
     set_input_shape("capture", {{100, 0, 100, 100}});
@@ -245,9 +254,8 @@ TEST_F(Windows, TheMouseReachesOnlyTheInputShape) {
 
 TEST_F(Windows, FieldsUndoAndRedoUnlessThePageTakesTheKeys) {
     open(options("main"));
-    focus_window("main");
+    DesktopSession::focus("main");
     eval("main", "window.field = document.body.appendChild(document.createElement('input')); field.focus()");
-    ASSERT_TRUE(eval_until("main", "document.hasFocus()", "true"));
     const std::pair<const char*, const char*> steps[] = {{"key a", R"("a")"},
                                                          {"key ctrl+z", R"("")"},
                                                          {"key ctrl+shift+z", R"("a")"},
@@ -274,12 +282,8 @@ TEST_F(Windows, PanelsAreDraggedAndResizedToo) {
         {"startResizeDragging('North')", "150 180 350 200"}};
     for (const auto& [call, wanted] : cases) {
         eval("campreview", "void (onmousedown = () => korvel.window." + call + ")");
-        DesktopSession::act(
-            "mousemove 250 250 mousedown 1 sleep 0.3 mousemove 270 260 sleep 0.1 mousemove 300 290 sleep 0.1 "
-            "mouseup 1");
-        DesktopSession::pause(200);
-        Rect place = *window_place("campreview");
-        EXPECT_EQ(fmt::format("{} {} {} {}", place.x, place.y, place.width, place.height), wanted) << call;
+        drag("campreview", 250, 250);
+        EXPECT_TRUE(comes_to("campreview", wanted)) << call;
     }
 }
 
@@ -296,7 +300,10 @@ TEST_F(Windows, TransparentPartsLetTheWindowBehindShow) {
         "document.body.innerHTML = '<div style=\"height: 100px; border-radius: 50px; background: #123\">'; "
         "})";
     open(panel);
-    DesktopSession::pause(700);
+    ASSERT_TRUE(DesktopSession::wait([] {
+        cairo_region_t* shape = native::find_window("call")->shape;
+        return shape && !cairo_region_contains_point(shape, 3, 3);
+    }));
     DesktopSession::act("mousemove 203 203 click 1 mousemove 300 250 click 1");
     EXPECT_TRUE(eval_until("call", "log.filter((entry) => entry === 'mousedown').length", "1"));
     EXPECT_TRUE(eval_until("main", "log.filter((entry) => entry === 'mousedown').length", "1"));
@@ -322,18 +329,37 @@ TEST_F(Windows, DroppedFilesReachThePageWithTheirPaths) {
     };
     g_signal_connect(source, "drag-data-get", G_CALLBACK(give), nullptr);
     gtk_widget_show(source);
-    DesktopSession::pause(300);
-    const std::string pull =
-        "mousemove 1000 200 mousedown 1 sleep 0.1 mousemove 980 210 sleep 0.1 mousemove 900 220 sleep 0.1 ";
-    DesktopSession::act(pull +
-                        "mousemove 500 300 sleep 0.2 mousemove 480 300 sleep 0.2 mousemove 800 300 sleep 0.3 "
-                        "mousemove 400 300 sleep 0.2 mousemove 410 310 sleep 0.2 mouseup 1");
-    EXPECT_TRUE(eval_until("main", "drops.at(-1)?.type", "\"drop\"")) << eval("main", "drops");
+    for (const char* step : {"mousemove 1000 200 mousedown 1", "mousemove 980 210", "mousemove 900 220"})
+        DesktopSession::act(step);
+    const std::pair<const char*, const char*> steps[] = {
+        {"mousemove 500 300", "enter"}, {"mousemove 480 300", "over"}, {"mousemove 800 300", "leave"},
+        {"mousemove 400 300", "enter"}, {"mousemove 410 310", "over"}, {"mouseup 1", "drop"}};
+    for (auto [step, type] : steps) {
+        eval("main", "window.before = drops.length");
+        DesktopSession::act(step);
+        EXPECT_TRUE(eval_until(
+            "main", fmt::format("drops.slice(before).some((drop) => drop.type === '{}')", type), "true"))
+            << step << eval("main", "drops");
+    }
     EXPECT_EQ(eval("main", "[...new Set(drops.map((drop) => drop.type))]"),
               R"(["enter","over","leave","drop"])");
     EXPECT_EQ(eval("main", "drops.at(-1)"),
               R"({"paths":["/tmp/Созвон.mp4","/tmp/b.wav"],"position":{"x":310,"y":210},"type":"drop"})");
     gtk_widget_destroy(source);
+}
+
+// Waits until a dialog of this type has the keyboard.
+GtkWidget* active_dialog(GType type) {
+    GtkWidget* found = nullptr;
+    DesktopSession::wait([&] {
+        GList* all = gtk_window_list_toplevels();
+        for (GList* one = all; one; one = one->next)
+            if (G_TYPE_CHECK_INSTANCE_TYPE(one->data, type) && gtk_window_is_active(GTK_WINDOW(one->data)))
+                found = GTK_WIDGET(one->data);
+        g_list_free(all);
+        return found != nullptr;
+    });
+    return found;
 }
 
 // The name gets its extension before the question about an existing file, so nothing is replaced unasked.
@@ -348,16 +374,21 @@ TEST_F(Windows, SavingAsksBeforeItReplacesTheNameWithItsExtension) {
                   .filters = {{"Markdown", {"md"}}},
                   .save = true},
                  [&](auto files) { chosen = files; });
-    DesktopSession::pause(1500);
+    GtkWidget* chooser = active_dialog(GTK_TYPE_FILE_CHOOSER_DIALOG);
+    ASSERT_TRUE(chooser);
+    ASSERT_TRUE(DesktopSession::wait([&] {  // it finds its folder in the background
+        g_autofree char* name = gtk_file_chooser_get_filename(GTK_FILE_CHOOSER(chooser));
+        return name && name == folder / "report";
+    }));
     DesktopSession::act("key Return");
-    DesktopSession::pause(500);
+    ASSERT_TRUE(active_dialog(GTK_TYPE_MESSAGE_DIALOG));
     DesktopSession::act("key Escape");  // not to be replaced
-    DesktopSession::pause(300);
+    ASSERT_TRUE(active_dialog(GTK_TYPE_FILE_CHOOSER_DIALOG));
     EXPECT_FALSE(chosen);
     DesktopSession::act("key Return");
-    DesktopSession::pause(500);
+    ASSERT_TRUE(active_dialog(GTK_TYPE_MESSAGE_DIALOG));
     DesktopSession::act("key Tab Return");
-    EXPECT_TRUE(DesktopSession::wait([&] { return chosen.has_value(); }, 3000));
+    EXPECT_TRUE(DesktopSession::wait([&] { return chosen.has_value(); }));
     EXPECT_THAT(chosen.value_or(std::vector<std::filesystem::path>()), ElementsAre(folder / "report.md"));
     std::filesystem::remove_all(folder);
 }

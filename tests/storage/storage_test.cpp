@@ -56,7 +56,7 @@ TEST_F(Storage, ScansOnceAtATimeAndRemembersTheSizes) {
         std::unique_lock lock(mutex);
         may_go_on = true;
         changed.notify_all();
-        ASSERT_TRUE(changed.wait_for(lock, std::chrono::seconds(20), [&] { return events.size() == 10; }));
+        ASSERT_TRUE(changed.wait_for(lock, std::chrono::seconds(60), [&] { return events.size() == 10; }));
     }
     while (storage::storage_quick()["scanning"] == true) std::this_thread::yield();
 

@@ -7,6 +7,7 @@
 #include <unistd.h>
 
 #include <deque>
+#include <functional>
 #include <map>
 #include <mutex>
 #include <string>
@@ -43,6 +44,11 @@ public:
         std::lock_guard lock(mutex_);
         once_[path].push_back(raw);
     }
+    // From now on answers go out line by line, and this hears of each line that has gone.
+    void after_each_line(std::function<void(std::string_view)> listener) {
+        std::lock_guard lock(mutex_);
+        after_line_ = std::move(listener);
+    }
     static std::string answer(int status, const std::string& body, const std::string& headers = "") {
         return fmt::format("HTTP/1.1 {} X\r\nContent-Length: {}\r\n{}\r\n{}", status, body.size(), headers,
                            body);
@@ -58,7 +64,6 @@ public:
     }
 
     std::string host;
-    std::atomic<int> line_pause = 0;  // milliseconds after every line of an answer
 
 private:
     void serve() {
@@ -73,13 +78,17 @@ private:
                 request.append(buffer, static_cast<size_t>(count));
             }
             std::string text = answer_to(request);
+            const auto after_line = [&] {
+                std::lock_guard lock(mutex_);
+                return after_line_;
+            }();
             for (size_t sent = 0; sent < text.size();) {
-                const size_t line = line_pause == 0 ? std::string::npos : text.find('\n', sent) - sent + 1;
+                const size_t line = after_line ? text.find('\n', sent) - sent + 1 : std::string::npos;
                 ssize_t count = ::send(client.get(), text.data() + sent, std::min(line, text.size() - sent),
                                        MSG_NOSIGNAL);
                 if (count <= 0) break;
+                if (after_line) after_line(std::string_view(text).substr(sent, static_cast<size_t>(count)));
                 sent += static_cast<size_t>(count);
-                base::sleep_ms(line_pause);
             }
         }
     }
@@ -112,4 +121,5 @@ private:
     std::map<std::string, std::string> files_;
     std::map<std::string, std::deque<std::string>> once_;
     std::vector<std::string> requests_;
+    std::function<void(std::string_view)> after_line_;
 };

@@ -2,28 +2,34 @@
 
 #include "base/log.h"
 #include "base/threads.h"
+#include "support/eventually.h"
+#include "support/manual_clock.h"
 #include "support/temp_home.h"
 
 using namespace std::chrono_literals;
 using ui_close::CloseReason;
 
-// The page's patience is shortened; what happens is written down in the order of happening.
+// What happens is written down in the order of happening.
 class CloseTest : public TempHome {
 protected:
     CloseTest()
-        : close({.page_exists = [this] { return page.load(); },
-                 .ask_page = [this](base::Json payload) { note("ask " + base::json_text(payload)); },
-                 .export_running = [this] { return exporting; },
-                 .close_window = [this] { note("window closed"); },
-                 .wind_down = [this] { note("wound down"); },
-                 .quit = [this] { note("quit"); },
-                 .take_update = [this] { return std::exchange(update, std::nullopt); }},
-                200ms) {
+        : close(*new ui_close::Coordinator(
+              {.page_exists = [this] { return page.load(); },
+               .ask_page = [this](base::Json payload) { note("ask " + base::json_text(payload)); },
+               .export_running = [this] { return exporting; },
+               .close_window = [this] { note("window closed"); },
+               .wind_down = [this] { note("wound down"); },
+               .quit = [this] { note("quit"); },
+               .take_update = [this] { return std::exchange(update, std::nullopt); }},
+              clock)) {
         base::set_log_sink([this](base::LogLevel level, std::string_view line) {
             if (level != base::LogLevel::info) note(std::string(line));
         });
     }
-    ~CloseTest() override { base::set_log_sink({}); }
+    ~CloseTest() override {
+        if (auto id = close.pending()) close.cancel(*id);
+        base::set_log_sink({});
+    }
 
     void stay_in_tray() { write(data / "config.json", R"({"watch_folder": "/films"})"); }
     void note(std::string text) {
@@ -32,13 +38,10 @@ protected:
     }
     // What happened since the last question, once it is as much as expected.
     std::vector<std::string> happened(size_t count) {
-        for (int i = 0; i < 6000; ++i) {
-            {
-                std::lock_guard lock(mutex);
-                if (notes.size() >= count) break;
-            }
-            base::sleep_ms(10);
-        }
+        eventually([&] {
+            std::lock_guard lock(mutex);
+            return notes.size() >= count;
+        });
         std::lock_guard lock(mutex);
         return std::exchange(notes, {});
     }
@@ -48,7 +51,8 @@ protected:
     std::atomic<bool> page = true;
     bool exporting = false;
     std::optional<ui_close::HeldUpdate> update;
-    ui_close::Coordinator close;
+    static inline ManualClock clock;
+    ui_close::Coordinator& close;  // outlives its threads, as in the program
 };
 
 using Notes = std::vector<std::string>;
@@ -91,13 +95,15 @@ TEST_F(CloseTest, SilentPagesArePassedOverAndBusyOnesAreNot) {
     close.request_close(CloseReason::Exit);
     happened(1);
     for (int i = 0; i < 5; ++i) {
-        base::sleep_ms(100);
+        clock.advance(4999ms);
+        base::sleep_ms(60);  // a chance to lose patience
         EXPECT_TRUE(close.busy(1));
     }
     EXPECT_FALSE(close.busy(2));
     EXPECT_EQ(happened(0), Notes{});
+    clock.advance(5s);
     EXPECT_EQ(happened(2),
-              (Notes{"закрытие: интерфейс не ответил за 0 с — закрываю без него (Exit)", "quit"}));
+              (Notes{"закрытие: интерфейс не ответил за 5 с — закрываю без него (Exit)", "quit"}));
     EXPECT_FALSE(close.ready(1)) << "too late";
     EXPECT_FALSE(close.busy(1));
 

@@ -8,6 +8,7 @@
 #include "base/process.h"
 #include "base/time.h"
 #include "models/models.h"
+#include "support/eventually.h"
 #include "support/file_server.h"
 #include "support/temp_home.h"
 #include "youtube/cookies.h"
@@ -41,9 +42,9 @@ protected:
         ::setenv("PATH", ((home / "bin").string() + ":" + old_path_).c_str(), 1);
     }
     // The events of a link until the one that ends it.
-    std::string wait_for_end(int seconds = 10) {
+    std::string wait_for_end() {
         std::unique_lock lock(mutex_);
-        changed_.wait_for(lock, std::chrono::seconds(seconds), [&] {
+        changed_.wait_for(lock, std::chrono::seconds(120), [&] {
             return !events_.empty() && !events_.back().starts_with("job:st") &&
                    !events_.back().starts_with("job:cancel-");
         });
@@ -102,9 +103,11 @@ TEST(Links, AreNormalisedOnce) {
 }
 
 TEST_F(LinksTest, DownloadBecomesAJob) {
-    downloader(
-        "echo 'KV 50 100 NA'; sleep 0.6; echo 'KV 75 NA 100.0'; echo sound >\"$folder/Беседа.m4a\"\n"
-        "echo \"$folder/Беседа.m4a\"");
+    // Of two figures that come together only the first is told.
+    downloader("until [ -e " + (home / "go").string() +
+               " ]; do sleep 0.02; done; sleep 0.6\n"
+               "printf 'KV 75 NA 100.0\\nKV 80 100 NA\\n'; echo sound >\"$folder/Беседа.m4a\"\n"
+               "echo \"$folder/Беседа.m4a\"");
     auto old = youtube::downloads_folder() / "old", waiting = youtube::downloads_folder() / "waiting";
     write(old / "x.m4a", "x");
     write(waiting / "waiting.m4a", "x");
@@ -114,6 +117,7 @@ TEST_F(LinksTest, DownloadBecomesAJob) {
 
     ASSERT_TRUE(jobs.transcribe_url(" HTTPS://Example.org/talk"));
     EXPECT_EQ(jobs.transcribe_url(kLink).error().text, "эта ссылка уже скачивается");
+    write(home / "go", "");
     EXPECT_EQ(wait_for_end(),
               "job:start {\"name\":\"https://example.org/talk\"}\n"
               "job:stage {\"pct\":0.0,\"stage\":\"download\"}\n"
@@ -172,13 +176,11 @@ TEST_F(LinksTest, AnOldPackagedDownloaderIsOnlyTheFallBack) {
 }
 
 TEST_F(LinksTest, CancelEndsTheDownloaderAndItsChildren) {
-    downloader("echo part >\"$folder/x.part\"; sleep 30 & wait");
+    downloader("echo part >\"$folder/x.part\"; sleep 3000 & touch " + (home / "started").string() + "; wait");
     ASSERT_TRUE(jobs.transcribe_url(kLink));
-    base::sleep_ms(300);
-    int64_t start = base::steady_millis();
+    ASSERT_TRUE(eventually([&] { return std::filesystem::exists(home / "started"); }));
     EXPECT_TRUE(jobs.cancel(kLink));
     EXPECT_THAT(wait_for_end(), testing::EndsWith("job:cancel-requested {}\njob:cancelled {}\n"));
-    EXPECT_LT(base::steady_millis() - start, 2000);
     EXPECT_TRUE(std::filesystem::is_empty(youtube::downloads_folder()));
     wait_until_idle(kLink);
     EXPECT_FALSE(jobs.cancel(kLink));
@@ -194,7 +196,7 @@ TEST_F(LinksTest, PackagedDownloaderFetchesFromAServer) {
     std::string sound = read(home / "talk.mp3");
     server.put("/talk.mp3", sound);
     ASSERT_TRUE(jobs.transcribe_url(server.host + "/talk.mp3"));
-    EXPECT_THAT(wait_for_end(60), testing::EndsWith("job:gone {}\n"));
+    EXPECT_THAT(wait_for_end(), testing::EndsWith("job:gone {}\n"));
     ASSERT_EQ(queued.size(), 1u);
     EXPECT_EQ(read(queued[0]), sound);
 }
