@@ -11,7 +11,7 @@ const READY = {
   recording: true,    // screen recording
   dictation: true,    // voice input and the global keys
   assistant: true,    // summaries and the AI chat
-  video: false,       // the editor of a record's video
+  video: true,        // the editor of a record's video
 };
 
 export const featureOn = (name) => !IS_NATIVE || READY[name];

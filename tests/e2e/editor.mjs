@@ -1,0 +1,54 @@
+// What the editor's tests and its benchmark share: a screen recording as the recorder leaves it, and the way to it.
+import { execFileSync } from 'node:child_process';
+import { mkdirSync, writeFileSync } from 'node:fs';
+import { join } from 'node:path';
+
+import { Korvel, until } from './korvel.mjs';
+
+export const ffmpeg = (...args) => execFileSync('ffmpeg', ['-v', 'error', '-y', ...args.map(String)], { maxBuffer: 1 << 28 });
+export const H264 = ['-c:v', 'libx264', '-preset', 'ultrafast', '-g', 30, '-pix_fmt', 'yuv420p',
+  '-colorspace', 'bt709', '-color_primaries', 'bt709', '-color_trc', 'bt709'];
+
+const lines = (rows) => rows.map((row) => `${JSON.stringify(row)}\n`).join('');
+
+/**
+ * Puts a recording into a home folder. `video(file)` and `camera(file)` make the files; `trail` holds the pointer's
+ * header and rows, `project` a stored edit.
+ */
+export function seedRecording(home, { video, camera, cameraInfo, trail, project }) {
+  const seed = new Korvel(home);
+  const key = seed.path('Созвоны/Урок.wav');
+  const file = join(home, 'Видео/Урок.mp4');
+  mkdirSync(join(home, 'Видео/.korvel'), { recursive: true });
+  video(file);
+  if (camera) {
+    camera(join(home, 'Видео/.korvel/Урок.camera.mp4'));
+    writeFileSync(join(home, 'Видео/.korvel/Урок.camera.json'), JSON.stringify(cameraInfo));
+  }
+  seed.write('Созвоны/Урок.wav', '');
+  if (trail) seed.write('Созвоны/Урок.cursor.jsonl', lines(trail));
+  if (project) seed.write('Созвоны/Урок.video-edit.json', JSON.stringify({ v: 2, ...project }));
+  seed.write('transcripts/1766000000-Урок.json', JSON.stringify({
+    key, file: key, kind: 'call', title: 'Урок', video: file, video_mode: 'screen', created_at: 1766000000, utterances: [], names: [],
+  }));
+  seed.write('config.json', JSON.stringify({ onboarding: { completed: true }, sounds: { enabled: false }, video: { export_dir: home } }));
+  return { key, file };
+}
+
+/** Opens the newest record on its text; from here on the page knows its component as `app` and its editor as `ed`. */
+export const openRecord = (korvel) => until(() => korvel.evaluate(`(() => {
+  window.app = document.getElementById('app').__k?.__k[0].__c;
+  if (!window.app?.state.jobs.length) return false;
+  window.ed = app.videoEd;
+  app.openHistoryJob(app.state.jobs[0].id)();
+  return true;
+})()`), 'the record');
+
+/** Until the stage stands still at the playhead: every video on it has its frame, and that frame is drawn. */
+export const stageSettled = (korvel) => until(() => korvel.evaluate(`(async () => {
+  const frame = () => new Promise(requestAnimationFrame);
+  const stands = () => ed.p && [...document.querySelectorAll('.ve-scene video[src]')].every((video) => video.readyState > 1 && !video.seeking);
+  await ed.background.loading;
+  for (let i = 0; i < 4; i += 1) if (await frame().then(() => !stands())) return false;
+  return true;
+})()`), 'the stage to stand still', 120_000);

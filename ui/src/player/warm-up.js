@@ -1,0 +1,29 @@
+// The sound library of Debian 12 (libpulse 16.1) lets the clock of a stream run that was opened paused: an element that
+// is first played a minute after it was loaded stands still for a minute. One that has played once is safe.
+
+const LIMIT_MS = 3000;
+const POLL_MS = 10;
+
+const agent = globalThis.navigator?.userAgent || '';
+export const NEEDS_WARM_UP = /Linux/.test(agent) && /AppleWebKit/.test(agent) && !/Chrome/.test(agent);
+
+/**
+ * Plays a freshly loaded element without sound until its time has moved, pauses it and calls `done`.
+ * The function that it returns ends this early, without either.
+ */
+export function warmUp(element, done) {
+  const [from, began] = [element.currentTime, performance.now()];
+  const timer = setInterval(() => {
+    if (element.currentTime === from && element.readyState && performance.now() - began < LIMIT_MS) return;
+    element.pause();
+    stop();
+    done();
+  }, POLL_MS);
+  function stop() {
+    clearInterval(timer);
+    element.muted = false;
+  }
+  element.muted = true;
+  element.play().catch(() => {});
+  return stop;
+}
