@@ -176,7 +176,8 @@ private:
             graph_.add(",boxblur=luma_radius={}:luma_power=2:chroma_radius={}:chroma_power=2:{}", size,
                        chroma, during(frames));
         } else {
-            graph_.add(",scale={}:{}:flags=area,scale={}:{}:flags=neighbor", (area.w + size - 1) / size,
+            // In 4:2:0 four squares would share one colour.
+            graph_.add(",format=yuv444p,scale={}:{}:flags=area,scale={}:{}:flags=neighbor", (area.w + size - 1) / size,
                        (area.h + size - 1) / size, area.w, area.h);
         }
         const std::string hidden = hold();

@@ -47,7 +47,7 @@ export const openRecord = (korvel) => until(() => korvel.evaluate(`(() => {
 /** Until the stage stands still at the playhead: every video on it has its frame, and that frame is drawn. */
 export const stageSettled = (korvel) => until(() => korvel.evaluate(`(async () => {
   const frame = () => new Promise(requestAnimationFrame);
-  const stands = () => ed.p && [...document.querySelectorAll('.ve-scene video[src]')].every((video) => video.readyState > 1 && !video.seeking);
+  const stands = () => ed.p && [...document.querySelectorAll('.ve-scene video[src]')].every((video) => video.readyState > 1 && video.paused && !video.seeking);
   await ed.background.loading;
   for (let i = 0; i < 4; i += 1) if (await frame().then(() => !stands())) return false;
   return true;

@@ -28,7 +28,9 @@ async function click(korvel, name) {
     const box = [...document.querySelectorAll('button:enabled:not([aria-disabled], [inert] *)')].find((one) => named(one) && one.offsetWidth)?.getBoundingClientRect();
     return box && [box.x + box.width / 2, box.y + box.height / 2].map(Math.round);
   })()`), `the button "${name}"`);
-  xdotool('mousemove', '--window', xdotool('search', '--onlyvisible', '--name', '^Korvel$').split('\n')[0], x, y, 'click', 1);
+  // Looked for once: later a tooltip has the same name.
+  korvel.window ||= xdotool('search', '--onlyvisible', '--name', '^Korvel$').split('\n')[0];
+  xdotool('mousemove', '--window', korvel.window, x, y, 'click', 1);
 }
 
 /** The system's dialogs answer with this path. */
@@ -43,22 +45,33 @@ async function exportTo(korvel, path) {
 
 const RAW = ['-frames:v', 1, '-pix_fmt', 'rgb24', '-f', 'rawvideo', '-'];
 
-/** The stage's pixels at a time of the recording, its size, and the number of the file's frame that it stands for. */
+async function stagePixels(korvel) {
+  const { x, y, width: w, height: h } = await korvel.evaluate(`document.querySelector('.ve-fit').getBoundingClientRect()`);
+  const picture = join(korvel.home, 'stage.png');
+  await korvel.snapshot(picture);
+  return { w, h, pixels: ffmpeg('-i', picture, '-vf', `format=rgb24,crop=${w}:${h}:${x}:${y}`, ...RAW) };
+}
+
+/** The stage at a time of the recording, and the number of the file's frame that it stands for. */
 async function still(korvel, ms) {
   await korvel.evaluate(`void ed.playback.seek(${ms})`);
   await stageSettled(korvel);
-  const { x, y, w, h, frame } = await korvel.evaluate(`(async () => {
-    const { toOut } = await import('./src/video-timeline.js');
-    const { x, y, width: w, height: h } = document.querySelector('.ve-fit').getBoundingClientRect();
-    return { x, y, w, h, frame: Math.round((toOut(ed.playback.moment, ed.p) * ed.p.export.fps) / 1000) };
-  })()`);
-  const picture = join(korvel.home, 'stage.png');
-  await korvel.snapshot(picture);
-  return { w, h, frame, pixels: ffmpeg('-i', picture, '-vf', `format=rgb24,crop=${w}:${h}:${x}:${y}`, ...RAW) };
+  const clipMs = await korvel.evaluate(`import('./src/video-timeline.js').then(({ toOut }) => toOut(ed.playback.moment, ed.p))`);
+  return { frame: Math.round((clipMs * 30) / 1000), ...await stagePixels(korvel) };
 }
 
-const fileFrame = (file, frame, { w, h }) => ffmpeg('-i', file, '-vf',
-  `select=eq(n\\,${frame}),scale=${w}:${h}:flags=area+accurate_rnd+full_chroma_int`, ...RAW);
+/** A frame of the file, played in the stage's place: the web view's decoder shows every video about 2 of 255 darker than the converter's. */
+async function fileFrame(korvel, file, frame) {
+  await korvel.evaluate(`(async () => {
+    window.clip ||= Object.assign(document.createElement('video'), { src: await app.backend.videoSrcFor(${JSON.stringify(file)}) });
+    clip.style.cssText = 'position:absolute;left:0;top:0;width:1280px;height:720px';
+    document.querySelector('.ve-scene').append(clip);
+    if (!clip.readyState) await new Promise((resolve) => { clip.onloadedmetadata = resolve; });
+    clip.currentTime = ${(frame + 0.1) / 30};
+  })()`);
+  await stageSettled(korvel);
+  return (await stagePixels(korvel)).pixels;
+}
 
 /** Mean differences of 255: over the whole picture, and in the worst of its small squares. The stage's rounded rim is left out. */
 function difference({ w, h, pixels }, other) {
@@ -88,7 +101,7 @@ const PROJECT = {
   lanes: {
     zoom: [{ from: 1600, to: 3600, ease: 600, level: 2, x: 400, y: 300 }, { from: 5500, to: 6500, ease: 200, follow: true }],
     blur: [{ from: 3700, to: 4200, rect }, { from: 4200, to: 4700, rect, kind: 'pixel', amount: 100 }, { from: 5500, to: 6500, rect, amount: 100 }],
-    spot: [{ from: 4800, to: 5400, rect, round: 50 }],
+    spot: [{ from: 4800, to: 5400, rect: { x: 120, y: 60, w: 860, h: 560 }, round: 50 }],
     camera: [{ from: 6600, to: 7000, layout: 'center', shape: 'rect' }],
   },
 };
@@ -117,11 +130,12 @@ test('the exported frames show what the stage showed', async (t) => {
   const file = join(home, 'Готово.mp4');
   await exportTo(korvel, file);
   assert.deepEqual(streams(file).map(({ width, height, nb_frames: frames }) => [width, height, frames]), [[1280, 720, '201']]);
-  const found = Object.entries(stills).map(([name, shown]) => ({ name, ...difference(shown, fileFrame(file, shown.frame, shown)) }));
+  const found = [];
+  for (const [name, shown] of Object.entries(stills)) found.push({ name, ...difference(shown, await fileFrame(korvel, file, shown.frame)) });
   found.forEach(({ name, mean, worst }) => t.diagnostic(`${name}: ${mean.toFixed(2)}, at worst ${worst.toFixed(1)}`));
   assert.deepEqual(found.filter(({ mean, worst }) => mean > 2 || worst > 16), []);
   const { zoomed } = stills;
-  assert.ok(difference(zoomed, fileFrame(file, zoomed.frame + 1, zoomed)).worst > 16, 'the next frame must not pass');
+  assert.ok(difference(zoomed, await fileFrame(korvel, file, zoomed.frame + 1)).worst > 16, 'the next frame must not pass');
 });
 
 test('an imported video gets a photo and music, is cut, exported, and found as it was left after a restart', async (t) => {
@@ -135,12 +149,13 @@ test('an imported video gets a photo and music, is cut, exported, and found as i
   await openRecord(korvel);
   for (const name of ['Видео', 'Фото']) await click(korvel, name);
 
+  const corner = (channel) => korvel.evaluate(`document.querySelector('.ve-backdrop').getContext('2d').getImageData(1, 1, 1, 1).data[${channel}]`);
   // The second photo comes under the first one's path.
   for (const [colour, button, channel] of [['blue', 'Выбрать фото', 2], ['red', 'Заменить фото', 0]]) {
     ffmpeg('-f', 'lavfi', '-i', `color=${colour}:64x64`, '-frames:v', 1, photo);
     await choose(korvel, photo);
     await click(korvel, button);
-    await until(() => korvel.evaluate(`document.querySelector('.ve-backdrop').getContext('2d').getImageData(1, 1, 1, 1).data[${channel}] > 200`), colour);
+    await until(async () => await corner(channel) > 200, colour);
   }
   await choose(korvel, song);
   for (const name of ['Звук', 'Добавить музыку']) await click(korvel, name);
@@ -162,7 +177,7 @@ test('an imported video gets a photo and music, is cut, exported, and found as i
 
   const project = await korvel.evaluate(`(ed.edit((p) => ({ ...p, splits: [1000] })), ed.p)`);
   await korvel.pressClose();
-  await until(async () => korvel.child.exitCode !== null || !(await korvel.windows().catch(() => [])).length, 'the window to close');
+  await until(async () => korvel.child.exitCode !== null || !(await korvel.windows().catch(() => [])).includes('main'), 'the window to close');
   await korvel.stop();
   korvel = await Korvel.start(t, { home });
   await openRecord(korvel);

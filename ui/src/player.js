@@ -2,6 +2,7 @@
 // about the file. Time never passes through the App's state: what shows it subscribes here (player/views.js).
 import { recordKey } from './backend/rows.js';
 import { Converted } from './player/converted.js';
+import { NEEDS_WARM_UP, warmUp } from './player/warm-up.js';
 import { HOST_OS, isVideoPath } from './util.js';
 
 // The web view there accepts transport streams and then hangs the whole page without an error.
@@ -50,6 +51,7 @@ export class Player {
   #loading = null;
   #seekWaits = false;
   #streamStarts = false;
+  #stopWarmUp = null;
   #playsNextSource = false;
   #inspected = '';
 
@@ -63,8 +65,8 @@ export class Player {
       loadeddata: () => this.#onFirstFrame(),
       canplay: () => this.#inspectPicture(),
       timeupdate: () => this.#readTime(),
-      seeked: () => (this.#seekWaits ? this.#applySeek() : this.#readTime()),
-      play: () => this.#setPlaying(!this.element.paused),
+      seeked: () => (this.#seekWaits && this.#takesSeeks() ? this.#applySeek() : this.#readTime()),
+      play: () => this.#stopWarmUp || this.#setPlaying(!this.element.paused),
       pause: () => this.#setPlaying(!this.element.paused),
       error: () => this.#onError(),
     };
@@ -148,6 +150,8 @@ export class Player {
   /** Another address for the same record: it goes on from the same place. `attach` hands it over in place of `src`. */
   setSource(src, attach) {
     const { element } = this;
+    this.#stopWarmUp?.();
+    this.#stopWarmUp = null;
     this.converted.detachStream();
     element.removeAttribute('src');
     element.load();
@@ -171,7 +175,7 @@ export class Player {
 
   pause() {
     this.#playsNextSource = false;
-    this.element.pause();
+    if (!this.#stopWarmUp) this.element.pause();
     this.#setPlaying(false);
   }
 
@@ -181,7 +185,7 @@ export class Player {
   }
 
   #start() {
-    if (this.#streamStarts) return; // it would play from its beginning
+    if (this.#streamStarts || this.#stopWarmUp) return; // it would play from its beginning
     this.#playsNextSource = false;
     // An abort only says that a pause or another address came first.
     this.element.play().catch((error) => error.name !== 'AbortError' && this.#setPlaying(false));
@@ -213,7 +217,7 @@ export class Player {
   }
 
   /** A seek in a stream that hasn't shown its first frame can hang the whole web view. */
-  #takesSeeks() { return this.element.readyState > 0 && !this.#streamStarts; }
+  #takesSeeks() { return this.element.readyState > 0 && !this.#streamStarts && !this.#stopWarmUp; }
 
   #isPlaced() { return this.element.readyState > 0 && !this.#seekWaits; }
 
@@ -227,13 +231,28 @@ export class Player {
 
   #onMetadata() {
     this.#seekWaits = this.time > this.state.offset;
-    if (this.#seekWaits && this.#takesSeeks()) this.#applySeek();
+    if (!this.#streamStarts) this.#warmUp();
     this.#reportDuration();
   }
 
   #onFirstFrame() {
     if (!this.#streamStarts) return;
     this.#streamStarts = false;
+    this.#warmUp();
+  }
+
+  #warmUp() {
+    if (!NEEDS_WARM_UP || this.playing || this.#playsNextSource) {
+      this.#takeUp();
+      return;
+    }
+    this.#seekWaits = true;
+    this.#stopWarmUp = warmUp(this.element, () => this.#takeUp());
+  }
+
+  /** The new source goes on where and how the record was. */
+  #takeUp() {
+    this.#stopWarmUp = null;
     if (this.#seekWaits) this.#applySeek();
     if (this.playing || this.#playsNextSource) this.#start();
   }

@@ -125,6 +125,7 @@ export class VideoEditor {
       if (row) this.#open(row, key);
     }
     this.timeline.afterRender();
+    this.playback.prepare();
   }
 
   /** Writes what waits to be written; rejects when a project stays unsaved. */
@@ -174,7 +175,6 @@ export class VideoEditor {
     }
     ours(optional(backend.videoAudioTracks(key))).then((tracks) => {
       this.tracks = tracks;
-      this.playback.onTracks();
       this.set({});
     });
     const [measures, camera, trailText, defaults] = await ours(Promise.all([

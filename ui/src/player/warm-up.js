@@ -1,6 +1,8 @@
 // The sound library of Debian 12 (libpulse 16.1) lets the clock of a stream run that was opened paused: an element that
 // is first played a minute after it was loaded stands still for a minute. One that has played once is safe.
 
+// A stream that is paused again sooner than this now and then keeps a clock that is wrong for good.
+const PLAYED_SEC = 0.2;
 const LIMIT_MS = 3000;
 const POLL_MS = 10;
 
@@ -8,13 +10,13 @@ const agent = globalThis.navigator?.userAgent || '';
 export const NEEDS_WARM_UP = /Linux/.test(agent) && /AppleWebKit/.test(agent) && !/Chrome/.test(agent);
 
 /**
- * Plays a freshly loaded element without sound until its time has moved, pauses it and calls `done`.
+ * Plays a freshly loaded element without sound for a moment, pauses it and calls `done`.
  * The function that it returns ends this early, without either.
  */
 export function warmUp(element, done) {
   const [from, began] = [element.currentTime, performance.now()];
   const timer = setInterval(() => {
-    if (element.currentTime === from && element.readyState && performance.now() - began < LIMIT_MS) return;
+    if (element.currentTime < from + PLAYED_SEC && element.readyState && !element.ended && performance.now() - began < LIMIT_MS) return;
     element.pause();
     stop();
     done();

@@ -1,21 +1,19 @@
 // A blurred or pixelated area on the stage: a small copy of that part of the frame, laid over it.
-import { sigma } from '../video-timeline.js';
+import { clamp, sigma } from '../video-timeline.js';
 
 // The deviation that a blurred copy keeps in its own pixels; more pixels would only be blurred away.
 const COPY_DEVIATION = 3;
 
 function resize(canvas, width, height) {
   if (canvas.width !== width || canvas.height !== height) Object.assign(canvas, { width, height });
-  const pen = canvas.getContext('2d');
-  pen.imageSmoothingQuality = 'high';
-  return pen;
+  return canvas.getContext('2d');
 }
 
 export class HiddenArea {
   #box;
   #video;
   #canvas;
-  #copy = document.createElement('canvas');
+  #copies = Array.from({ length: 4 }, () => document.createElement('canvas'));
   #placed = '';
 
   constructor(box, video) {
@@ -34,7 +32,14 @@ export class HiddenArea {
     if (this.#video.readyState < HTMLMediaElement.HAVE_CURRENT_DATA) return;
     // A preview copy has fewer pixels than the source.
     const [across, down] = [this.#video.videoWidth / source.w, this.#video.videoHeight / source.h];
-    resize(this.#copy, width, height).drawImage(this.#video, spec.x * across, spec.y * down, w * across, h * down, 0, 0, width, height);
+    const halvings = clamp(Math.round(Math.log2(shrink)) - 1, 0, this.#copies.length - 1);
+    // A canvas that shrinks by more than half picks single pixels; halving again and again takes their mean.
+    let from = [this.#video, spec.x * across, spec.y * down, w * across, h * down];
+    for (let step = halvings; step >= 0; step -= 1) {
+      const copy = this.#copies[step];
+      resize(copy, width << step, height << step).drawImage(...from, 0, 0, copy.width, copy.height);
+      from = [copy];
+    }
     this.#mirror(width, height, margin);
   }
 
@@ -45,7 +50,7 @@ export class HiddenArea {
     for (const [across, x] of turns(width)) {
       for (const [down, y] of turns(height)) {
         pen.setTransform(across, 0, 0, down, margin + x, margin + y);
-        pen.drawImage(this.#copy, 0, 0);
+        pen.drawImage(this.#copies[0], 0, 0);
       }
     }
   }

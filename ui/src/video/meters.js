@@ -28,6 +28,7 @@ export class Meters {
   #app;
   /** By track and number of the piece. */
   #peaks = new Map();
+  #wanted = [];
   #fetching = false;
   #shownAt = 0;
 
@@ -44,24 +45,38 @@ export class Meters {
       const track = bar.dataset.meter;
       fill(bar, (this.#peaks.get(`${track} ${piece}`)?.[Math.floor((t % PIECE_MS) / STEP_MS)] ?? 0) * (gains[track] ?? 0));
     }
-    for (const wanted of [piece, piece + 1]) Object.keys(gains).forEach((track) => this.#fetch(track, wanted));
+    this.prepare(t, Object.keys(gains));
   }
 
-  /** One at a time: a newer request would cancel the older. */
+  prepare(t, tracks) {
+    const piece = Math.floor(t / PIECE_MS);
+    this.#wanted = [piece, piece + 1].flatMap((number) => tracks.map((track) => [track, number]));
+    this.#fetchWanted();
+  }
+
+  /** A request cancels the one before it, also that of the filter window. */
+  async #fetchWanted() {
+    const { p, vEd, filters } = this.#editor;
+    if (this.#fetching || !p || vEd.tab !== 'sound' || filters.state.track) return;
+    const next = this.#wanted.find(([track, piece]) => !this.#peaks.has(`${track} ${piece}`) && piece * PIECE_MS < p.source.ms);
+    if (!next) return;
+    this.#fetching = true;
+    await this.#fetch(...next);
+    this.#fetching = false;
+    this.#fetchWanted();
+  }
+
   async #fetch(track, piece) {
     const { backend } = this.#app;
-    const { key, p } = this.#editor;
+    const { key } = this.#editor;
     const peaks = this.#peaks;
     const name = `${track} ${piece}`;
-    if (this.#fetching || peaks.has(name) || piece * PIECE_MS >= p.source.ms) return;
-    this.#fetching = true;
     try {
-      const { path } = await backend.audioFiltersPreview(key, track, [], piece * PIECE_MS);
-      if (path) peaks.set(name, peaksOf(await (await fetch(backend.fileUrl(path, 'asset'))).arrayBuffer()));
+      const { path, cancelled } = await backend.audioFiltersPreview(key, track, [], piece * PIECE_MS);
+      if (!cancelled) peaks.set(name, peaksOf(await (await fetch(backend.fileUrl(path, 'asset'))).arrayBuffer()));
     } catch {
       peaks.set(name, []);   // a video without sound
     }
-    this.#fetching = false;
   }
 
   rest() { bars().forEach((bar) => fill(bar, 0)); }

@@ -62,7 +62,9 @@ export class Playback {
     if (!this.#running) this.#stand();
   }
 
-  onTracks() { this.#sound.prepare(); }
+  prepare() {
+    if (this.#leave && !this.#running) this.#sound.prepare(this.#held);
+  }
 
   pause() { this.#player.pause(); }
 

@@ -47,8 +47,12 @@ export class Sound {
     return this.#followers.get(path);
   }
 
-  /** Opens the tracks ahead of the first playing. */
-  prepare() { Object.values(this.#editor.tracks || {}).forEach((path) => this.#follower(path)); }
+  /** Opens the tracks and fetches their levels ahead of playing from `t`. */
+  prepare(t) {
+    const { p, tracks } = this.#editor;
+    Object.values(tracks || {}).forEach((path) => this.#follower(path));
+    this.#meters.prepare(t, Object.keys(trackGains(p, !!tracks, false)));
+  }
 
   /** `segment` is the one that plays at `t`; there is none during a jump. */
   follow(t, segment) {
@@ -57,7 +61,8 @@ export class Sound {
     const gains = trackGains(p, !!tracks, !segment || segment.mute);
     const scale = 1 / Math.max(1, ...Object.values(trackGains(p, !!tracks, false)));
     const music = musicAt(t, p, playback.segments);
-    const voices = Object.entries(tracks || {}).map(([track, path]) => ({ path, ms: t, rate: video.playbackRate, gain: gains[track] }));
+    // While the picture jumps the tracks wait, or they would run on into what was cut.
+    const voices = Object.entries((!video.seeking && tracks) || {}).map(([track, path]) => ({ path, ms: t, rate: video.playbackRate, gain: gains[track] }));
     if (musicPaths.has(music?.file)) voices.push({ ...music, path: musicPaths.get(music.file), rate: 1 });
 
     setVolume(video, (gains.mix ?? 0) * scale);

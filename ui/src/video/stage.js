@@ -183,7 +183,8 @@ export class Stage {
       const [x, y, w, h] = place.crop;
       const [across, down] = [place.w / w, place.h / h];
       put(box, place);
-      put(element, { x: -x * across, y: -y * down, w: cam.w * across, h: cam.h * down });
+      put(element, { x: 0, y: 0, w: cam.w, h: cam.h });
+      element.style.transform = `scale(${across}, ${down}) translate(${-x}px, ${-y}px)`;
       box.style.clipPath = clipPath(place.w, place.h, place.radius);
       const ring = box.querySelector('canvas');
       ring.hidden = !place.border;

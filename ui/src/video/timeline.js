@@ -159,7 +159,10 @@ export class Timeline {
       if (this.#left !== before) report();
     };
     this.#dragging = true;
-    this.#scroller.firstElementChild.setPointerCapture(e.pointerId);
+    // The track holds the pointer from here on, so it also shows the cursor of what was taken.
+    const track = this.#scroller.firstElementChild;
+    track.style.cursor = getComputedStyle(e.target).cursor;
+    track.setPointerCapture(e.pointerId);
     scrollAtEdges();
     followDrag(e, {
       move: (now) => {
@@ -169,6 +172,7 @@ export class Timeline {
       },
       end: () => {
         cancelAnimationFrame(frame);
+        track.style.cursor = '';
         this.#dragging = false;
         this.#editor.endGroup();
         this.#showTip(null);
