@@ -1,6 +1,6 @@
 // The window of a track's sound filters, over the editor or over the settings.
 import { Dialog } from './dialog.js';
-import { contextMenu, decimal, filterError, filterRow, own, slider, timeText } from './ds-video.js';
+import { contextMenu, decimal, filterError, filterRow, followDrag, own, slider, timeText } from './ds-video.js';
 import { btn, iconButton, nbsp, segmentBar, spinner } from './ds.js';
 import { isOpen, stopGlyph } from './screens/parts.js';
 import { Z } from './styles.js';
@@ -11,29 +11,25 @@ const ADD_LIST = 'filters:add';
 
 // ---- values ----------------------------------------------------------------------------------
 
-function dragVals(chains, id, position) {
-  const end = () => chains.update({ dragged: null, over: null });
-  const { dragged, over } = chains.state;
-  return {
-    onDragStart(e) {
-      // The page cancels every drag that reaches it.
-      e.stopPropagation();
-      e.dataTransfer.effectAllowed = 'move';
-      e.dataTransfer.setData('application/x-korvel-filter', id);
-      chains.update({ dragged: id });
-    },
-    onDragOver(e) {
-      if (!dragged) return;
-      e.preventDefault();
-      if (over !== id) chains.update({ over: id });
-    },
-    onDrop(e) {
-      e.preventDefault();
-      chains.move(dragged, position);
-      end();
-    },
-    onDragEnd: end,
+/** Rows follow the pointer itself: the window keeps the system's drags for files that are dropped on it. */
+function dragVals(chains, id) {
+  const onPointerDown = (e) => {
+    if (e.target.closest('button, input')) return;
+    const row = e.currentTarget;
+    const rows = [...row.parentElement.children];
+    const placeOf = ({ clientY }) => Math.max(0, rows.findLastIndex((one) => one.getBoundingClientRect().top <= clientY));
+    const move = (now) => {
+      const over = chains.chain[placeOf(now)]?.id;
+      if (over !== chains.state.over) chains.update({ dragged: id, over });
+    };
+    const end = (last) => {
+      if (last.type === 'pointerup' && rows[placeOf(last)] !== row) chains.move(id, placeOf(last));
+      chains.update({ dragged: null, over: null });
+    };
+    row.focus();
+    followDrag(e, { move, end });
   };
+  return { onPointerDown };
 }
 
 function rowVals(chains, filter, position) {
@@ -46,7 +42,7 @@ function rowVals(chains, filter, position) {
     below: isTarget && chains.chain.findIndex((other) => other.id === dragged) < position,
     eyeLabel: on ? 'Выключить' : 'Включить', removeLabel: `Удалить: ${title}`,
     rename: renaming === id && { value: title, onCommit: (name) => chains.rename(id, name), onCancel: () => chains.update({ renaming: null }) },
-    drag: dragVals(chains, id, position),
+    drag: dragVals(chains, id),
     onSelect: () => chains.select(id),
     onEye: () => chains.toggle(id),
     onRemove: () => chains.remove(id),

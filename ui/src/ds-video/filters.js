@@ -48,8 +48,8 @@ export function filterRow(o) {
   };
   const button = (cls, icon, onClick, attributes) => html`<button type="button" class=${cls} ...${attributes} onClick=${own(onClick)}
     onDblClick=${own()}>${icon}</button>`;
-  return html`<div key=${o.id} class=${classes('opt flt-row', o.sel && 'on', !o.on && 'no', o.over && 'over', o.below && 'below')} ...${keyboard} aria-selected=${!!o.sel}
-    draggable=${!o.rename} ...${o.drag} onKeyDown=${onKeyDown} onClick=${o.onSelect} onDblClick=${o.onRename} onContextMenu=${o.onContext}>
+  return html`<div key=${o.id} class=${classes('opt flt-row', o.sel && 'on', !o.on && 'no', o.over && 'over', o.below && 'below', o.rename && 'renaming')} ...${keyboard} aria-selected=${!!o.sel}
+    ...${!o.rename && o.drag} onKeyDown=${onKeyDown} onClick=${o.onSelect} onDblClick=${o.onRename} onContextMenu=${o.onContext}>
     <span class="grip" title="Перетащите, чтобы поменять порядок">${Icon('i-grip', 14)}</span>
     ${button('eye', Icon(o.on ? 'i-eye' : 'i-eye-off', 15), o.onEye, { 'aria-pressed': !o.on, 'aria-label': o.eyeLabel, title: o.eyeLabel })}
     ${o.rename ? nameField(o.rename) : html`<span class="name grow cut">${o.title}</span>`}
