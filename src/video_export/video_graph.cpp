@@ -177,8 +177,8 @@ private:
                        chroma, during(frames));
         } else {
             // In 4:2:0 four squares would share one colour.
-            graph_.add(",format=yuv444p,scale={}:{}:flags=area,scale={}:{}:flags=neighbor", (area.w + size - 1) / size,
-                       (area.h + size - 1) / size, area.w, area.h);
+            graph_.add(",format=yuv444p,scale={}:{}:flags=area,scale={}:{}:flags=neighbor",
+                       (area.w + size - 1) / size, (area.h + size - 1) / size, area.w, area.h);
         }
         const std::string hidden = hold();
         graph_.add("{}{}overlay=x={}:y={}:{}", whole, hidden, area.x, area.y, during(frames));

@@ -67,7 +67,8 @@ for (const [name, { record = {}, replies, act, text }] of Object.entries(STATES)
       await act?.(page);
       for (const [width, height] of [[1360, 900], [680, 700]]) {
         await page.setViewportSize({ width, height });
-        await page.waitForTimeout(150);
+        // Some parts measure their new room in one frame and are drawn for it in the next.
+        await page.evaluate(async () => { for (let i = 0; i < 4; i += 1) await new Promise(requestAnimationFrame); });
         assert.deepEqual(await page.evaluate(overflowing), [], `at ${width}`);
       }
       await page.setViewportSize({ width: 1360, height: 900 });

@@ -103,7 +103,8 @@ export function ratioTile({ w, h, label, on, onClick, disabled }) {
 }
 
 export const toolBtn = ({ text, icon, kbd, iconOnly, disabled, title, onClick, on, more, ...rest }) => html`<button type="button"
-  class=${classes('ve-tool', iconOnly && 'bare', on && 'on')} title=${title || text} aria-label=${text} disabled=${disabled} onClick=${onClick} ...${rest}>${
+  class=${classes('ve-tool', iconOnly && 'bare', on && 'on')} title=${title || text} aria-label=${iconOnly ? text : undefined}
+  disabled=${disabled} onClick=${onClick} ...${rest}>${
   Icon(icon, 16)}${!iconOnly && html`<span>${text}</span>${kbd && html`<kbd>${kbd}</kbd>`}`}${more && Icon('i-chevd', 12, 2.4)}</button>`;
 
 export const iconBtn = ({ text, icon, disabled, onClick, width = 32, title }) => html`<button type="button" class="ve-tool bare"

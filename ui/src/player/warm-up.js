@@ -5,6 +5,7 @@
 const PLAYED_SEC = 0.2;
 const LIMIT_MS = 3000;
 const POLL_MS = 10;
+const FALLING_SILENT_MS = 80;
 
 const agent = globalThis.navigator?.userAgent || '';
 export const NEEDS_WARM_UP = /Linux/.test(agent) && /AppleWebKit/.test(agent) && !/Chrome/.test(agent);
@@ -15,17 +16,22 @@ export const NEEDS_WARM_UP = /Linux/.test(agent) && /AppleWebKit/.test(agent) &&
  */
 export function warmUp(element, done) {
   const [from, began] = [element.currentTime, performance.now()];
-  const timer = setInterval(() => {
-    if (element.currentTime < from + PLAYED_SEC && element.readyState && !element.ended && performance.now() - began < LIMIT_MS) return;
-    element.pause();
+  let timer = 0;
+  const stop = () => {
+    clearTimeout(timer);
+    element.muted = false;
+  };
+  const finish = () => {
     stop();
     done();
-  }, POLL_MS);
-  function stop() {
-    clearInterval(timer);
-    element.muted = false;
-  }
+  };
+  const watch = () => {
+    const goesOn = element.currentTime < from + PLAYED_SEC && element.readyState && !element.ended && performance.now() - began < LIMIT_MS;
+    if (!goesOn) element.pause();
+    timer = goesOn ? setTimeout(watch, POLL_MS) : setTimeout(finish, FALLING_SILENT_MS);
+  };
   element.muted = true;
   element.play().catch(() => {});
+  watch();
   return stop;
 }

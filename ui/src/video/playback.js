@@ -37,7 +37,8 @@ export class Playback {
   get moment() { return this.#running ? this.time : exportMoment(this.#held, this.#editor.p, this.segments); }
 
   begin() {
-    this.#held = snapTime(this.#player.mediaTime * 1000, this.#editor.p);
+    const { p } = this.#editor;
+    this.#held = Math.max(p.trim.start, snapTime(this.#player.mediaTime * 1000, p));
     this.#sought = null;
     this.#player.beforePlay = () => this.atEnd && this.seek(this.segments[0]?.from ?? 0);
     this.#leave = this.#player.subscribe(() => this.#onPlayer());

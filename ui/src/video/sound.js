@@ -51,7 +51,14 @@ export class Sound {
   prepare(t) {
     const { p, tracks } = this.#editor;
     Object.values(tracks || {}).forEach((path) => this.#follower(path));
+    this.#openMusic(t);
     this.#meters.prepare(t, Object.keys(trackGains(p, !!tracks, false)));
+  }
+
+  /** A file takes a moment to open, so that of the next block is opened early. */
+  #openMusic(t) {
+    const { p, music } = this.#editor;
+    for (const { file } of p.lanes.music.filter(({ to }) => to > t).slice(0, 2)) if (music.has(file)) this.#follower(music.get(file));
   }
 
   /** `segment` is the one that plays at `t`; there is none during a jump. */
@@ -72,6 +79,7 @@ export class Sound {
       setVolume(follower.element, gain * scale);
       if (!video.seeking) follower.run(ms, rate);
     }
+    this.#openMusic(t);
     this.#meters.show(t, gains);
   }
 
