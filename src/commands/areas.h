@@ -94,6 +94,7 @@ inline Binder bind_all(State& state) {
              bind_assistant_settings,
          })
         area(bind, state);
+    bind.require_all();
     return bind;
 }
 

@@ -28,6 +28,11 @@ const Row& Binder::claim(std::string_view name, size_t parameters) const {
     return *row;
 }
 
+void Binder::require_all() const {
+    for (const Row& row : table())
+        if (!runners_.contains(row.name)) base::panic(fmt::format("command {} has no handler", row.name));
+}
+
 void Dispatcher::dispatch(platform::PageCall call) {
     bool page_api = call.name.starts_with("plugin:");
     const Row* row = page_api ? nullptr : find(call.name);
@@ -46,9 +51,7 @@ void Dispatcher::dispatch(platform::PageCall call) {
 }
 
 void Dispatcher::run(const Row& row, platform::PageCall call) const {
-    auto runner = runners_.find(row.name);
-    if (runner == runners_.end()) return call.reply.error("Пока не готово");
-    if (!offload::survive([&] { runner->second(call, call.reply); }))
+    if (!offload::survive([&] { runners_.at(row.name)(call, call.reply); }))
         call.reply.error(offload::kInternalError);
 }
 

@@ -26,7 +26,7 @@
 // (missing or null is nothing) and types with a Read of their own (arguments.h). A first parameter of type
 // Caller names the window. A handler returns nothing or a value that JSON can hold, or a base::Result of
 // either; its error text goes to the page as it is. It may block: instant commands alone run on the main
-// thread. Commands without a handler answer that they aren't ready.
+// thread.
 namespace commands {
 
 struct Caller {
@@ -57,6 +57,7 @@ public:
     void operator()(std::string_view name, Handler&& handler) {
         add(name, std::function{std::forward<Handler>(handler)});
     }
+    void require_all() const;  // ends the start with a PANIC line when a command has no handler
 
 private:
     friend class Dispatcher;

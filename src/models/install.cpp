@@ -84,7 +84,7 @@ base::Result<> download_all(const Emit& emit, ComponentMask wanted) {
     if (wants(kDownloader) && !ytdlp_path()) install_downloader(emit);
 
     if (problems.empty() && !components_ready(wanted))
-        problems.push_back("после загрузки не все файлы появились на диске");
+        problems.emplace_back("после загрузки не все файлы появились на диске");
     if (problems.empty()) {
         emit("models:done", {{"ok", true}});
         return {};

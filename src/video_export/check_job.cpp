@@ -335,7 +335,7 @@ const char* extension_of(Format format) {
 
 Result<ExportJob> check_job(RawJob raw, const ffmpeg::MediaProbe& source) {
     try {
-        return Checker(raw, source).run();
+        return std::make_unique<Checker>(raw, source)->run();
     } catch (const Refusal& refusal) {
         base::log_warn("выгрузка: отказ — {}", refusal.detail);
         return base::fail_text(refusal.sentence);

@@ -98,6 +98,7 @@ TEST_F(DispatcherTest, ArgumentsReachHandlersAndAnswersThePage) {
     bind("history_list", [] { return commands::JsonText{"[1, 2]"}; });
     bind("enqueue_paths", [](const std::vector<std::string>& paths) { return paths.size(); });
     bind("ui_close_pending", [] { return std::optional<uint64_t>(); });
+    EXPECT_ANY_THROW(bind.require_all());
     commands::Dispatcher dispatcher(std::move(bind));
 
     struct Case {
@@ -135,7 +136,6 @@ TEST_F(DispatcherTest, ArgumentsReachHandlersAndAnswersThePage) {
              {"App_version", Json::object(), "error: Command App_version not found"},
              {"storage_clear", {{"id", "logs"}}, "error: Command storage_clear not allowed by ACL", "call"},
              {"plugin:shell|run", Json::object(), "error: Command plugin:shell|run not allowed by ACL"},
-             {"vst_list", {{"force", true}}, "error: Пока не готово"},
          })
         EXPECT_EQ(call(dispatcher, c.name, c.arguments, c.window), c.answer) << c.name;
 }
@@ -163,4 +163,19 @@ TEST_F(DispatcherTest, WrongBindingsStopTheStart) {
     EXPECT_ANY_THROW(bind("get_settings", [] {}));
     EXPECT_ANY_THROW(bind("no_such_command", [] {}));
     EXPECT_ANY_THROW(bind("storage_clear", [] {}));  // it has a key
+}
+
+TEST_F(DispatcherTest, AStopNeverWaitsInLine) {
+    base::Channel<int> release;
+    commands::Binder bind;
+    bind("calls_status", [&] { release.receive(); });
+    bind("calls_stop", [] { return "stopped"; });
+    bind("history_total", [] { return 7; });
+    commands::Dispatcher dispatcher(std::move(bind));
+    auto nobody_listens = [](const std::string&) {};
+    dispatcher.dispatch(
+        {"main", "calls_status", Json::object(), platform::make_reply(nobody_listens, nobody_listens)});
+    EXPECT_EQ(call(dispatcher, "calls_stop"), R"("stopped")");
+    EXPECT_EQ(call(dispatcher, "history_total"), "7");
+    release.close();
 }
