@@ -110,7 +110,8 @@ test('an answer streams into the record, also into a window opened meanwhile', a
 
   await openRecord();
   const pieces = Array.from({ length: 60 }, (_, i) => `слово${i} `);
-  cloud.answer({ reasoning: ['Так.'], pieces, pause: 100 });
+  let letEnd;
+  cloud.answer({ reasoning: ['Так.'], pieces, pause: 100, hold: new Promise((done) => { letEnd = done; }) });
   await press('Сделать конспект');
   await shows('слово3');
   await app.pressClose();
@@ -118,6 +119,7 @@ test('an answer streams into the record, also into a window opened meanwhile', a
   await app.launch().exit;
   await openRecord();
   await shows('Остановить');
+  letEnd();
   assert.equal((await app.event('ai:done')).payload.ok, true);
   await shows('слово0 слово1');
   await shows('Сделать новый');

@@ -7,7 +7,7 @@
 //
 // An answer may hold: status and body instead of a stream; reasoning, pieces (texts) and pause (ms between them); wait
 // (ms before anything is sent); finish ("stop", "length"); then one of cut (the connection breaks), stall (it stays open
-// in silence) or error (the service's own message).
+// in silence) or error (the service's own message); hold (a promise that the end waits for).
 import { chmodSync, mkdtempSync, rmSync, writeFileSync } from 'node:fs';
 import { createServer } from 'node:http';
 import { tmpdir } from 'node:os';
@@ -43,7 +43,7 @@ const CLOUD = {
   end: (finish) => `${toEvent({ choices: [{ delta: {}, finish_reason: finish }] })}data: [DONE]\n\n`,
 };
 
-async function stream(reply, talk, { reasoning = [], pieces = [], pause = 0, finish = 'stop', cut, stall, error }) {
+async function stream(reply, talk, { reasoning = [], pieces = [], pause = 0, hold, finish = 'stop', cut, stall, error }) {
   reply.writeHead(200, { 'content-type': talk.type }).flushHeaders();
   const start = Date.now();
   const parts = [...reasoning.map(talk.thought), ...pieces.map(talk.piece)];
@@ -52,6 +52,7 @@ async function stream(reply, talk, { reasoning = [], pieces = [], pause = 0, fin
     const ahead = start + (i + 1) * pause - Date.now();  // keeps the pace whatever a step takes
     if (ahead > 0) await sleep(ahead);
   }
+  await hold;
   if (stall) return;
   if (cut) {
     await sleep(20);  // what was written must have left
