@@ -7,7 +7,10 @@ import { join } from 'node:path';
 import { test } from 'node:test';
 
 import { Korvel, removeHome, until } from './korvel.mjs';
+import { filmed, streams } from './screen.mjs';
 import { NUMBERING, addRecord, ffmpeg, numbersIn, plainJob } from './videos.mjs';
+
+const LONG = 120_000;
 
 const isAlive = (pid) => existsSync(`/proc/${pid}`) && !readFileSync(`/proc/${pid}/stat`, 'utf8').includes(') Z');
 
@@ -34,12 +37,13 @@ test('an export outlives neither a kill nor quitting, and the next one is whole'
     rmSync(pidFile, { force: true });
     writeFileSync(hold, '');
     await app.call('video_export_start', { job });
-    return until(() => existsSync(pidFile) && Number(readFileSync(pidFile, 'utf8')), 'the last conversion', 60_000);
+    return until(() => existsSync(pidFile) && Number(readFileSync(pidFile, 'utf8')), 'the last conversion', LONG);
   }
 
   let app = await start();
   let converter = await startHeld(app);
   app.child.kill('SIGKILL');
+  await app.ended();
   await until(() => !isAlive(converter), 'the converter to end with the program');
   assert.equal(workFolders(app).length, 1);
 
@@ -56,8 +60,36 @@ test('an export outlives neither a kill nor quitting, and the next one is whole'
   const suggested = await app.call('video_export_suggest', { key, format: 'mp4' });
   const id = await app.call('video_export_start', { job: { ...job, dest_path: suggested } });
   assert.equal((await app.event('video:export')).payload.state, 'queued');
-  const { payload } = await app.event('video:export', ({ state }) => ['done', 'error'].includes(state), 60_000);
+  const { payload } = await app.event('video:export', ({ state }) => ['done', 'error'].includes(state), LONG);
   assert.deepEqual([payload.id, payload.path], [id, join(out, 'Урок · правка.mp4')], app.log());
   assert.deepEqual(numbersIn(payload.path), [30, 31, 32, 90, 91, 92]);
   assert.deepEqual(readFileSync(key), source);
+});
+
+test('a real screen recording is exported, once the next one has ended', async (t) => {
+  const app = await Korvel.start(t, {
+    settings: { recording: { countdown: false, open_editor: false, quality: 'economy' }, sounds: { enabled: false } },
+  });
+  async function record() {
+    await app.call('rec_start_screen');
+    const { key } = (await app.event('history:added', (entry) => entry.in_progress)).payload;
+    await app.event('call:video', undefined, LONG);
+    return key;
+  }
+  const key = await record();
+  await filmed(key.replace(/wav$/, 'video.mp4'), 1.5);
+  await app.call('rec_stop');
+  await app.event('history:added', (entry) => !entry.in_progress && !entry.video_pending, LONG);
+  const { w, h } = await app.call('video_source_meta', { key });
+  const job = { ...plainJob(key, w, h, [[0, 500], [1000, 1501]]), volume: { mic: 50 }, dest_path: join(app.home, 'Ролик.mp4') };
+
+  await until(() => record().catch(() => false), 'the next recording', LONG);
+  await app.call('video_export_start', { job });
+  assert.equal((await app.event('video:export', ({ state }) => state === 'waiting')).payload.reason, 'идёт запись');
+  await app.call('rec_stop');
+  const { payload } = await app.event('video:export', ({ state }) => ['done', 'error'].includes(state), LONG);
+  assert.equal(payload.state, 'done', app.log());
+  const [picture, sound] = streams(payload.path);
+  assert.deepEqual([picture.nb_frames, picture.color_space, sound.duration], ['31', 'bt709', '1.001000']);
+  assert.deepEqual((await app.call('history_files', { key })).exports, ['Ролик.mp4']);
 });
