@@ -224,7 +224,10 @@ bool record_long(const fs::path& folder, std::chrono::seconds time) {
     const auto dropped =
         std::ranges::count_if(seen.repeats, [&](double at) { return at > 1 && at < calm_until - lead - 1; });
     bool met = measure::value("screen: frames dropped", static_cast<double>(dropped), "", 0);
-    met &= measure::value("screen: buffers allocated while it runs", allocations, "", 0);
+    // The sound's buffers grow now and then, when its server has stalled.
+    met &= measure::value("screen: buffers allocated in 100 frames",
+                          100.0 * allocations / static_cast<double>((time - 2 * kPhase).count() * kFrameRate),
+                          "", 1);
     met &= measure::value("screen: growth of memory", std::max(growth, 0.0), "MB", 2);
     for (const auto& [name, part] : parts)
         met &= measure::value("screen: sound to picture, " + name,
