@@ -3,7 +3,7 @@
 #include "base/cache.h"
 #include "base/channel.h"
 #include "ffmpeg/ffmpeg.h"
-#include "support/eventually.h"
+#include "support/manual_clock.h"
 #include "support/videos.h"
 #include "video_stream/folder.h"
 #include "video_stream/streams.h"
@@ -39,6 +39,7 @@ protected:
                            {"-show_entries", "stream=codec_name,height,pix_fmt", "-of", "csv=p=0", file});
     }
 
+    ManualClock clock;  // no segment is ever late
     base::Channel<std::pair<std::string, Json>> events;
     Playback playback{[this](std::string name, Json payload) { events.send({name, payload}); }};
 };
@@ -54,7 +55,7 @@ TEST(StreamSession, RestOfLessThanHalfASecondIsNoSegment) {
 
 TEST_F(PlaybackTest, SegmentsOfEveryRunFitTogether) {
     StreamConverter converter;
-    Streams streams(converter);
+    Streams streams(converter, clock);
     const fs::path video = videos::make_numbered(home / "Созвон (1).avi", 90, {"-q:v", "2"});
     const StreamSession session = streams.open(video, preview_copy_name(video).value()).value();
     const std::string& sid = session.sid;
@@ -126,7 +127,7 @@ TEST_F(PlaybackTest, ProcessorStandsInForAVideoCardThatFails) {
         return std::vector<ffmpeg::Encoder>{{"card", {"-c:v", "no_such_encoder"}},
                                             StreamConverter::usual_encoders().back()};
     });
-    Streams streams(converter);
+    Streams streams(converter, clock);
     EXPECT_EQ(streams.open(make_awkward(), "a-1f").value().height, 1080);
     EXPECT_EQ(streams.serve("1f/seg0.ts").status, 200);
     EXPECT_FALSE(converter.uses_video_card());
