@@ -186,13 +186,4 @@ base::Json bench_status() {
             {"ffmpeg", base::is_folder(config::data_dir() / "bin")}};
 }
 
-base::Result<SelectedEngine> load_selected_engine(bool accelerate) {
-    SelectedEngine selected{models::active_asr_repo(), base::json_string(config::load(), "language", "auto")};
-    auto engine = asr_load::load_engine(selected.repo, selected.language, accelerate);
-    if (!engine) return base::pass(engine);
-    selected.engine = std::move(*engine);
-    selected.accelerate = accelerate;
-    return selected;
-}
-
 }  // namespace bench

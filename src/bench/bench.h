@@ -2,7 +2,6 @@
 
 #include <cstdint>
 #include <functional>
-#include <memory>
 #include <optional>
 #include <string>
 #include <vector>
@@ -38,14 +37,5 @@ base::Json bench_status();
 
 // Half a minute of speech, 16,000 samples a second; empty when the file is missing or damaged.
 const std::vector<float>& test_clip();
-
-// The model in use, loaded for a measurement.
-struct SelectedEngine {
-    std::string repo;
-    std::string language;
-    std::unique_ptr<asr::AsrEngine> engine;
-    bool accelerate = false;
-};
-base::Result<SelectedEngine> load_selected_engine(bool accelerate);
 
 }  // namespace bench

@@ -141,7 +141,7 @@ base::Result<Json> set_call_rule(Calls& calls, const std::vector<std::string>& g
     if (!ids) return base::pass(ids);
     auto stored = config::change([&](Json& settings) { write_app_rules(settings, *ids, *rule); });
     if (!stored) return base::pass(stored);
-    if (rule == CallRule::video) models::start_ffmpeg_install();
+    if (rule == CallRule::video) models::ensure_tools_in_background();
     return settings_reply(calls);
 }
 

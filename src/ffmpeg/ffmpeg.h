@@ -21,7 +21,6 @@ namespace fs = std::filesystem;
 
 // Our own checked copy, one in tools/ffmpeg/bin beside or above the program, or the packaged one.
 base::Result<fs::path> ffmpeg_path();
-base::Result<fs::path> find_in_path(std::string_view name);
 
 int major_version(const fs::path& converter);  // asked once for each converter; 0 when it can't be told
 

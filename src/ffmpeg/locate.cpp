@@ -40,11 +40,6 @@ base::Result<fs::path> ffmpeg_path() {
     return base::fail("ffmpeg не найден (ни data_dir/bin, ни tools/ffmpeg/bin, ни PATH)");
 }
 
-base::Result<fs::path> find_in_path(std::string_view name) {
-    if (auto found = models::packaged_tool(name)) return *found;
-    return base::fail("{} не найден в PATH", name);
-}
-
 int major_version(const fs::path& converter) {
     static std::mutex mutex;
     static std::map<fs::path, int> known;

@@ -63,10 +63,4 @@ Arguments restart_arguments(const Arguments& arguments) {
     return kept;
 }
 
-int inference_threads(std::optional<int> performance_cores, std::optional<int> physical_cores,
-                      int logical_cores) {
-    if (auto cores = performance_cores ? performance_cores : physical_cores) return std::clamp(*cores, 1, 16);
-    return logical_cores > 0 ? std::clamp(logical_cores - 1, 1, 4) : 2;
-}
-
 }  // namespace lib

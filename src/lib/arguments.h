@@ -23,8 +23,4 @@ std::vector<std::string> files_to_open(const Arguments& arguments, const std::fi
 // Without the program's name and what was meant for one start.
 Arguments restart_arguments(const Arguments& arguments);
 
-// How many threads the inference library takes for itself.
-int inference_threads(std::optional<int> performance_cores, std::optional<int> physical_cores,
-                      int logical_cores);
-
 }  // namespace lib

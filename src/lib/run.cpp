@@ -8,6 +8,7 @@
 #include <cstdlib>
 #include <exception>
 
+#include "asr/session.h"
 #include "base/http.h"
 #include "base/log.h"
 #include "base/memory.h"
@@ -34,9 +35,7 @@ namespace lib {
 namespace {
 
 void choose_inference_threads() {
-    int count = inference_threads(platform::performance_cores(), platform::physical_cores(),
-                                  platform::logical_cores());
-    ::setenv("OMP_NUM_THREADS", std::to_string(count).c_str(), 0);  // a value of the user's stays
+    ::setenv("OMP_NUM_THREADS", std::to_string(asr::cpu_threads()).c_str(), 0);  // a value of the user's stays
 }
 
 // Started from a menu, nobody sees the error output.

@@ -103,15 +103,4 @@ void install_model(const Emit& emit, const std::string& repo) {
     emit("models:done", {{"ok", true}, {"repo", repo}});
 }
 
-void start_ffmpeg_install() {
-    static std::atomic<bool> running = false;
-    if (running.exchange(true)) return;
-    base::run_on_pool([] {
-        base::ScopeGuard end([] { running = false; });
-        if (ffmpeg_installed()) return;
-        if (auto installed = download_tool(); !installed)
-            base::log_warn("запись экрана: FFmpeg не скачался: {}", installed.error().text);
-    });
-}
-
 }  // namespace models

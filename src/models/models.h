@@ -125,8 +125,6 @@ base::Result<fs::path> resolve_tool(std::string_view name);
 std::optional<fs::path> packaged_tool(std::string_view name);  // of the system, on the search path
 std::optional<fs::path> portable_ffmpeg();  // in tools/ffmpeg/bin beside or above the program
 bool ffmpeg_installed();
-void start_ffmpeg_install();  // in the background, unless it is there or on its way; a failure goes to the
-                              // log
 std::optional<fs::path> ytdlp_path();             // our own copy, else the packaged one
 bool is_outdated_ytdlp(const fs::path& program);  // older than the pinned release; asks the program
 

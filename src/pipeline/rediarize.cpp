@@ -19,22 +19,20 @@ namespace {
 
 using Count = std::optional<uint32_t>;  // nothing: as many as there are
 
-// Stores the new lines in the newest record of the file and tells the pages.
-base::Result<> publish(AppState& state, const std::string& file, float duration, const Lines& lines,
+// Stores the new lines in the newest record of the file; answers the payload of "job:done".
+base::Result<base::Json> store_lines(const std::string& file, float duration, const Lines& lines,
                        const std::vector<std::string>& names, Count count) {
     auto stored = store::update_saved_transcript(file, std::nullopt, lines, names, count.value_or(0),
                                                  refresh_copies, store::Author::program);
-    if (!stored) return stored;
-    Events(state, file)
-        .send("job:done", {{"duration_sec", base::json_number(duration)},
-                           {"utterances", record_files::utterances_json(lines)},
-                           {"speakers", names.size()},
-                           {"file", file},
-                           {"names", names}});
-    return {};
+    if (!stored) return base::pass(stored);
+    return base::Json{{"duration_sec", base::json_number(duration)},
+                      {"utterances", record_files::utterances_json(lines)},
+                      {"speakers", names.size()},
+                      {"file", file},
+                      {"names", names}};
 }
 
-base::Result<> relabel_call(AppState& state, const std::string& file, diar::CallVoices voices, Count count) {
+base::Result<base::Json> relabel_call(AppState& state, const std::string& file, diar::CallVoices voices, Count count) {
     drop_far_side_scraps(voices.phrases);
     CallSpeakers speakers = label_speakers(state, config::load(), voices.phrases, count);
     if (count.value_or(0) >= 2 && speakers.names.size() < 2)
@@ -43,9 +41,9 @@ base::Result<> relabel_call(AppState& state, const std::string& file, diar::Call
             "того устройства вывода, и собеседник в файл не попал.");
     remember_speaker_embeddings(state, file, speakers.centroids);
     auto lines = call_lines(voices.phrases, speakers.labels);
-    auto published = publish(state, file, voices.duration_sec, lines, speakers.names, count);
-    if (published) base::log_info("созвон: спикеры пересчитаны мгновенно ({})", file);
-    return published;
+    auto done = store_lines(file, voices.duration_sec, lines, speakers.names, count);
+    if (done) base::log_info("созвон: спикеры пересчитаны мгновенно ({})", file);
+    return done;
 }
 
 base::Result<diar::FileVoices> find_voices_with(const diar::SpeakerModels& models, const std::string& file,
@@ -70,7 +68,7 @@ base::Result<diar::FileVoices> hear_voices(AppState& state, const std::string& f
     return base::fail("пайплайн не загружен");
 }
 
-base::Result<> relabel_file(AppState& state, const std::string& file, const Events& events, Count count) {
+base::Result<base::Json> relabel_file(AppState& state, const std::string& file, const Events& events, Count count) {
     auto known = state.recognised.get(file);
     if (!known)
         return base::fail("данные распознавания этой записи не загружены — нужна полная перегенерация");
@@ -83,18 +81,24 @@ base::Result<> relabel_file(AppState& state, const std::string& file, const Even
     }
     Speakers speakers = tell_speakers_apart(state, config::load(), *recognised.voices, count);
     remember_speaker_embeddings(state, file, speakers.centroids);
-    return publish(state, file, recognised.duration_sec, lines_of(recognised.words, speakers.turns),
+    return store_lines(file, recognised.duration_sec, lines_of(recognised.words, speakers.turns),
                    speakers.names, count);
 }
 
+// The file is reserved. It is free again before the report: the page may act on the record at once.
 void relabel_in_background(AppState& state, const std::string& file, Count count) {
     Events events(state, file);
     events.send("job:start", {{"name", display_name(file)}});
     events.stage("speakers", 0);
     base::BackgroundPause pause;
     if (pause.stopped_any()) events.log("Сжатие на паузе — разбираем голоса");
-    auto done = relabel_file(state, file, events, count);
-    if (!done) events.send("job:error", {{"message", done.error().text}});
+    base::Result<base::Json> done = base::fail("Внутренняя ошибка — подробности в журнале");
+    base::run_guarded("kv-rediarize", [&] { done = relabel_file(state, file, events, count); });
+    state.queue.release(file);
+    if (done)
+        events.send("job:done", std::move(*done));
+    else
+        events.send("job:error", {{"message", done.error().text}});
 }
 
 }  // namespace
@@ -111,7 +115,11 @@ base::Result<bool> rediarize(AppState& state, const std::string& file, std::opti
 
     auto call = diar::read_call_voices(file);
     if (call && std::ranges::any_of(call->phrases, [](const auto& phrase) { return !phrase.cl.empty(); })) {
-        if (auto done = relabel_call(state, file, std::move(*call), count); !done) return base::pass(done);
+        auto done = relabel_call(state, file, std::move(*call), count);
+        if (!done) return base::pass(done);
+        end.dismiss();
+        state.queue.release(file);
+        Events(state, file).send("job:done", std::move(*done));
         return false;
     }
     if (!state.recognised.get(file))
@@ -122,10 +130,7 @@ base::Result<bool> rediarize(AppState& state, const std::string& file, std::opti
         if (auto queued = regenerate(state, file, true); !queued) return base::pass(queued);
         return true;
     }
-    auto started = base::spawn_detached("kv-rediarize", [&state, file, count] {
-        base::ScopeGuard release([&] { state.queue.release(file); });
-        relabel_in_background(state, file, count);
-    });
+    auto started = base::spawn_detached("kv-rediarize", [&state, file, count] { relabel_in_background(state, file, count); });
     if (!started) return base::pass(started);
     end.dismiss();
     return false;

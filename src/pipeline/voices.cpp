@@ -128,7 +128,10 @@ base::Result<> save_speakers(AppState& state, const std::string& file, const std
     auto known = state.speaker_centroids.get(file);
     auto record = known ? record_files::read_entry_cached(file) : std::nullopt;
     const std::vector<std::string> before = record ? names_in(*record) : names;
-    if (auto saved = save(); !saved || names.size() >= before.size()) return saved;
+    auto saved = save();
+    if (names.size() >= before.size()) return saved;
+    // It fails also when the record was written and only one of its copies wasn't.
+    if (!saved && names_in(record_files::read_entry_cached(file).value_or(base::Json())) != names) return saved;
 
     std::vector<diar::Embedding> centroids = *known;
     auto [gone, next] = std::ranges::mismatch(before, names);
@@ -139,7 +142,7 @@ base::Result<> save_speakers(AppState& state, const std::string& file, const std
         centroids.assign(names.size(), {});  // nobody can tell whose voice is whose
     }
     replace_embeddings(state, file, std::move(centroids));
-    return {};
+    return saved;
 }
 
 base::Result<uint32_t> rename_speaker(AppState& state, const std::string& file, uint32_t speaker,

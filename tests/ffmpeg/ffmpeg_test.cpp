@@ -205,10 +205,9 @@ TEST_F(FfmpegTest, CheckedCopyComesFirst) {
     models::set_build_pins(pins);
     EXPECT_EQ(ffmpeg::ffmpeg_path(), data / "bin/ffmpeg");
     write(data / "bin/ffmpeg", "changed");
-    auto packaged = *ffmpeg::find_in_path("ffmpeg");
+    auto packaged = *models::packaged_tool("ffmpeg");
     EXPECT_EQ(ffmpeg::ffmpeg_path(), packaged);
     models::set_build_pins(before);
-    EXPECT_EQ(ffmpeg::find_in_path("no-such").error().text, "no-such не найден в PATH");
 }
 
 TEST_F(FfmpegTest, ProbeTellsAVideoAsItIsShown) {

@@ -46,14 +46,6 @@ TEST_F(Arguments, FilesAndRestarts) {
     EXPECT_FALSE(lib::has_autostart({"korvel", "--autostart=1"}));
 }
 
-TEST(InferenceThreads, FollowTheCores) {
-    EXPECT_EQ(lib::inference_threads(10, 12, 16), 10);
-    EXPECT_EQ(lib::inference_threads(std::nullopt, 24, 48), 16);
-    EXPECT_EQ(lib::inference_threads(0, std::nullopt, 8), 1);
-    for (auto [processors, threads] : {std::pair{8, 4}, {3, 2}, {2, 1}, {1, 1}, {0, 2}})
-        EXPECT_EQ(lib::inference_threads(std::nullopt, std::nullopt, processors), threads) << processors;
-}
-
 class FirstStart : public TempHome {
 protected:
     void start() {

@@ -163,3 +163,18 @@ TEST_F(Copies, AnUnreadableCopyIsNeverWhole) {
     EXPECT_EQ(is_as_long(home / "copy.mp4", source), std::optional(false));
     EXPECT_EQ(is_as_long(source, source), std::optional(true));
 }
+
+TEST_F(CallSpeakersTest, VoicesFollowTheRecordAlsoWhenSavingFails) {
+    auto store = [](const std::vector<std::string>& names) {
+        EXPECT_TRUE(record_files::upsert_history_entry({{"key", "/a.wav"}, {"names", names}}));
+    };
+    store({"Анна", "Олег"});
+    remember_speaker_embeddings(state, "/a.wav", {{1, 0}, {0, 1}});
+    for (bool record_is_written : {false, true}) {
+        EXPECT_FALSE(save_speakers(state, "/a.wav", {"Олег"}, [&]() -> base::Result<> {
+            if (record_is_written) store({"Олег"});
+            return base::fail("нет места");
+        }));
+        EXPECT_EQ(state.speaker_centroids.get("/a.wav")->front()[1], record_is_written ? 1.f : 0.f);
+    }
+}
