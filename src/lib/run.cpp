@@ -35,7 +35,8 @@ namespace lib {
 namespace {
 
 void choose_inference_threads() {
-    ::setenv("OMP_NUM_THREADS", std::to_string(asr::cpu_threads()).c_str(), 0);  // a value of the user's stays
+    ::setenv("OMP_NUM_THREADS", std::to_string(asr::cpu_threads()).c_str(),
+             0);  // a value of the user's stays
 }
 
 // Started from a menu, nobody sees the error output.

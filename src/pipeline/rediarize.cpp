@@ -21,7 +21,7 @@ using Count = std::optional<uint32_t>;  // nothing: as many as there are
 
 // Stores the new lines in the newest record of the file; answers the payload of "job:done".
 base::Result<base::Json> store_lines(const std::string& file, float duration, const Lines& lines,
-                       const std::vector<std::string>& names, Count count) {
+                                     const std::vector<std::string>& names, Count count) {
     auto stored = store::update_saved_transcript(file, std::nullopt, lines, names, count.value_or(0),
                                                  refresh_copies, store::Author::program);
     if (!stored) return base::pass(stored);
@@ -32,7 +32,8 @@ base::Result<base::Json> store_lines(const std::string& file, float duration, co
                       {"names", names}};
 }
 
-base::Result<base::Json> relabel_call(AppState& state, const std::string& file, diar::CallVoices voices, Count count) {
+base::Result<base::Json> relabel_call(AppState& state, const std::string& file, diar::CallVoices voices,
+                                      Count count) {
     drop_far_side_scraps(voices.phrases);
     CallSpeakers speakers = label_speakers(state, config::load(), voices.phrases, count);
     if (count.value_or(0) >= 2 && speakers.names.size() < 2)
@@ -68,7 +69,8 @@ base::Result<diar::FileVoices> hear_voices(AppState& state, const std::string& f
     return base::fail("пайплайн не загружен");
 }
 
-base::Result<base::Json> relabel_file(AppState& state, const std::string& file, const Events& events, Count count) {
+base::Result<base::Json> relabel_file(AppState& state, const std::string& file, const Events& events,
+                                      Count count) {
     auto known = state.recognised.get(file);
     if (!known)
         return base::fail("данные распознавания этой записи не загружены — нужна полная перегенерация");
@@ -82,7 +84,7 @@ base::Result<base::Json> relabel_file(AppState& state, const std::string& file, 
     Speakers speakers = tell_speakers_apart(state, config::load(), *recognised.voices, count);
     remember_speaker_embeddings(state, file, speakers.centroids);
     return store_lines(file, recognised.duration_sec, lines_of(recognised.words, speakers.turns),
-                   speakers.names, count);
+                       speakers.names, count);
 }
 
 // The file is reserved. It is free again before the report: the page may act on the record at once.
@@ -130,7 +132,8 @@ base::Result<bool> rediarize(AppState& state, const std::string& file, std::opti
         if (auto queued = regenerate(state, file, true); !queued) return base::pass(queued);
         return true;
     }
-    auto started = base::spawn_detached("kv-rediarize", [&state, file, count] { relabel_in_background(state, file, count); });
+    auto started = base::spawn_detached("kv-rediarize",
+                                        [&state, file, count] { relabel_in_background(state, file, count); });
     if (!started) return base::pass(started);
     end.dismiss();
     return false;

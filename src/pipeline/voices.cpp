@@ -131,7 +131,8 @@ base::Result<> save_speakers(AppState& state, const std::string& file, const std
     auto saved = save();
     if (names.size() >= before.size()) return saved;
     // It fails also when the record was written and only one of its copies wasn't.
-    if (!saved && names_in(record_files::read_entry_cached(file).value_or(base::Json())) != names) return saved;
+    if (!saved && names_in(record_files::read_entry_cached(file).value_or(base::Json())) != names)
+        return saved;
 
     std::vector<diar::Embedding> centroids = *known;
     auto [gone, next] = std::ranges::mismatch(before, names);

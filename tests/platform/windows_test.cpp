@@ -2,6 +2,7 @@
 
 #include <gmock/gmock.h>
 
+#include <array>
 #include <map>
 
 #include "base/files.h"
@@ -256,12 +257,14 @@ TEST_F(Windows, FieldsUndoAndRedoUnlessThePageTakesTheKeys) {
     open(options("main"));
     DesktopSession::focus("main");
     eval("main", "window.field = document.body.appendChild(document.createElement('input')); field.focus()");
-    const std::pair<const char*, const char*> steps[] = {{"key a", R"("a")"},
-                                                         {"key ctrl+z", R"("")"},
-                                                         {"key ctrl+shift+z", R"("a")"},
-                                                         {"key ctrl+Cyrillic_ya", R"("")"},
-                                                         {"key ctrl+y", R"("a")"}};
-    for (auto [keys, text] : steps) {
+    // Real layouts: a letter that xdotool lends a key for may be gone again before we look it up.
+    const std::array<const char*, 3> steps[] = {{"us", "key a", R"("a")"},
+                                                {"us", "key ctrl+z", R"("")"},
+                                                {"us", "key ctrl+shift+z", R"("a")"},
+                                                {"ru", "keydown 37 key 52 keyup 37", R"("")"},  // Ctrl+Я
+                                                {"us", "key ctrl+y", R"("a")"}};
+    for (auto [layout, keys, text] : steps) {
+        DesktopSession::run("setxkbmap", layout);
         DesktopSession::act(keys);
         EXPECT_TRUE(eval_until("main", "field.value", text)) << keys;
     }
