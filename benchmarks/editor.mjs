@@ -14,9 +14,10 @@ const wandering = (ms) => Array.from({ length: ms / 20 }, (_, i) => (
 
 // ---- in the page -----------------------------------------------------------------------------
 
-/** From the project's arrival to the first frame that is drawn with it. */
+/** From the project's arrival to the first frame that is drawn with it; the video has stood over the text before. */
 async function firstPicture() {
   const frame = () => new Promise(requestAnimationFrame);
+  while (app.player.element.readyState < 2 || !app.player.element.paused) await frame();
   const ask = app.backend.videoProjectGet;
   let arrived = 0;
   app.backend.videoProjectGet = (key) => ask(key).finally(() => { arrived = performance.now(); });

@@ -30,8 +30,8 @@ const WALLPAPER_SETS = [
   ['vibrant-vista', 'Яркие', [1, 4, 6, 13, 16, 19, 21, 22, 23, 28]],
 ];
 
-export const WALLPAPERS = WALLPAPER_SETS.flatMap(([set, name, numbers]) => numbers.map((n, i) => (
-  { id: `${set}-${String(n).padStart(3, '0')}`, name: `${name} ${i + 1}` })));
+export const WALLPAPERS = WALLPAPER_SETS.flatMap(([set, name, numbers]) => numbers.map((n) => (
+  { id: `${set}-${String(n).padStart(3, '0')}`, name: `${name} ${n}` })));
 
 export const CURSOR_STYLES = {
   arrow: { name: 'Светлая стрелка', fill: '#ffffff', line: '#14181f' },
