@@ -8,6 +8,8 @@ import { test } from 'node:test';
 import { Korvel, until } from './korvel.mjs';
 import { installServer, startModels } from './model-servers.mjs';
 
+const PAUSE_BETWEEN_NEWS = 400;  // ms, of a download's progress
+
 test('a cloud service is connected with a key that only the secret service keeps', async (t) => {
   const key = 'secretkey1234';
   const cloud = await startModels(t, { key, models: ['qwen/qwen3-max', 'a/b'], balance: { balance: 12.5, spentAmount: '3' } });
@@ -65,11 +67,13 @@ test('the local server is started where it is expected; models come and go', asy
   for (const woken of await Promise.all(wakes)) assert.deepEqual(woken, { reachable: true, started: true, installed: true });
   assert.equal(readFileSync(join(bin, 'starts'), 'utf8'), `serve 127.0.0.1:${port}\n`);
 
+  const began = Date.now();
   await app.call('ollama_pull', { model: 'qwen3:4b-instruct' });
   const { payload: done } = await app.event('ollama:pull-done');
   assert.deepEqual(done, { model: 'qwen3:4b-instruct', ok: true, error: '' });
   const shown = app.events.filter(({ event }) => event === 'ollama:pull').map(({ payload }) => payload.pct);
-  assert.ok(shown.length >= 3 && shown.length <= 6 && shown.at(-2) > 0, `told ${shown}`);
+  assert.ok(shown.length <= 3 + (Date.now() - began) / PAUSE_BETWEEN_NEWS, `told ${shown}`);
+  assert.deepEqual([shown, shown.at(-1)], [[...shown].sort((a, b) => a - b), 100]);
   assert.equal((await app.call('ollama_catalog')).items[0].installed, true);
   await app.call('ollama_pull', { model: 'unknown' });
   assert.equal((await app.event('ollama:pull-done')).payload.error, 'Такой модели нет в реестре Ollama');

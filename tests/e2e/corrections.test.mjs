@@ -7,6 +7,7 @@ import { join } from 'node:path';
 import { test } from 'node:test';
 
 import { Korvel, ROOT, removeHome, until } from './korvel.mjs';
+import { xdotool } from './screen.mjs';
 
 const TINY = join(ROOT, 'tests/data/tiny-speech');
 const env = { KORVEL_RESOURCES: join(TINY, 'resources') };
@@ -18,7 +19,7 @@ async function withRecord(t) {
   cpSync(join(TINY, 'models'), join(home, 'Library/Application Support/Korvel/models'), { recursive: true });
   const file = join(home, 'talk.wav');
   execFileSync('python3', [join(ROOT, 'tests/tools/make_tiny_speaker_models.py'), 'wav', file, '~0.3', '1:1,2', '~0.5', '2:3,4']);
-  const settings = { onboarding: { completed: true }, sounds: { enabled: false }, ui: { notes_seen: '3.8' } };
+  const settings = { onboarding: { completed: true }, sounds: { enabled: false } };
   const app = await Korvel.start(t, { home, settings, env, args: [file] });
   await until(() => stored(app), 'the record', 60_000);
   return { app, file };
@@ -84,12 +85,44 @@ test('a draft comes back at the start', async (t) => {
   await until(async () => await firstLine(app) === 'не успело записаться', 'the draft in the record');
 });
 
-test('Tab goes on in a record that was opened from the history', async (t) => {
+test('the keys in a record opened from the history: Tab, a list, a half-typed name', async (t) => {
   const { app } = await withRecord(t);
+  const focusOn = (label) => until(() => app.evaluate(`(document.activeElement.getAttribute('aria-label')
+    || document.activeElement.textContent) === '${label}'`), `the focus on ${label}`);
+  const leads = (key, label) => {
+    xdotool('key', key);
+    return focusOn(label);
+  };
+  const listGone = () => until(() => app.evaluate("!document.querySelector('.popup')"), 'the list to close');
+  const typeName = async (name) => {
+    await app.evaluate("document.querySelector('.who').click()");
+    await focusOn('Имя спикера');
+    xdotool('type', name);
+    await until(() => app.evaluate(`document.activeElement.value === '${name}'`), name);
+  };
+
   await press(app, 'История');
   await shows(app, '1 запись');
   await press(app, 'talk.wav');
   await until(() => app.evaluate("!!document.querySelector('.jhead')?.offsetParent && document.hasFocus()"), 'the record');
-  execFileSync('xdotool', ['key', 'Tab']);
-  await until(() => app.evaluate("document.activeElement.getAttribute('aria-label') === 'Назад'"), 'the focus on its first button');
+  await leads('Tab', 'Назад');
+
+  await press(app, 'Действия');
+  await leads('Down', 'Показать в папке');
+  await leads('Up', 'Удалить запись');
+  await leads('Tab', 'Показать в папке');
+  await leads('shift+Tab', 'Удалить запись');
+  await leads('Escape', 'Действия');
+  await listGone();
+
+  await typeName('Ko');
+  await app.evaluate("document.querySelector('.job .scroll').dispatchEvent(new Event('scroll'))");  // as when it follows the sound
+  await focusOn('Имя спикера');
+  xdotool('key', 'Escape');
+  await listGone();
+  await typeName('Anna');
+  xdotool('key', 'Return');
+  await until(async () => (await stored(app)).names[0] === 'Anna', 'the whole name');
+  await until(() => app.exists('speakers.json'), 'its voice');
+  assert.deepEqual((await app.call('list_speakers')).map(({ name }) => name), ['Anna']);
 });

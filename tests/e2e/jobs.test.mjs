@@ -2,6 +2,7 @@ import assert from 'node:assert/strict';
 import { execFileSync, spawnSync } from 'node:child_process';
 import { cpSync, existsSync, mkdirSync, mkdtempSync, readdirSync, readFileSync, renameSync, rmSync, statSync, symlinkSync, utimesSync,
   writeFileSync } from 'node:fs';
+import { open } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { after, before, test } from 'node:test';
@@ -257,13 +258,15 @@ test('files that come into the watched folder are taken once, when they are comp
   const folder = join(app.home, 'media');
   app.media('old.wav', 'B.wav');
   await app.call('set_watch_folder', { folder });
-  await sleep(2500);
+  await until(() => app.settings().watch.seen_until, 'the first look at the folder');
 
   const sound = readFileSync(join(sounds, 'B.wav'));
+  const growing = await open(join(folder, 'B.wav'), 'a');  // while it is open, a longer pause does no harm
   for (let i = 0; i < 4; i += 1) {
-    writeFileSync(join(folder, 'B.wav'), sound.subarray((i * sound.length) / 4, ((i + 1) * sound.length) / 4), { flag: 'a' });
+    await growing.write(sound.subarray((i * sound.length) / 4, ((i + 1) * sound.length) / 4));
     await sleep(1500);
   }
+  await growing.close();
   const queued = await app.event('job:queued');
   assert.deepEqual(queued.payload, { key: join(folder, 'B.wav'), name: 'B.wav', source: 'watch' });
   assert.equal((await app.event('job:done')).payload.utterances.length, 2);

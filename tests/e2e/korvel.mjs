@@ -63,7 +63,9 @@ export class Korvel {
     Object.assign(app.env, env);
     app.program = program;
     if (!home || settings) {
-      const document = { ...(wizard ? {} : { onboarding: { completed: true } }), ...settings };
+      // Unseen release notes would open over the page.
+      const document = wizard ? { ...settings }
+        : { onboarding: { completed: true }, ...settings, ui: { notes_seen: '3.8', ...settings?.ui } };
       if (Object.keys(document).length) app.write('config.json', JSON.stringify(document));
     }
     t.after(async () => {

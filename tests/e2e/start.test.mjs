@@ -1,7 +1,6 @@
 import assert from 'node:assert/strict';
 import { readFileSync, writeFileSync } from 'node:fs';
 import { test } from 'node:test';
-import { setTimeout as sleep } from 'node:timers/promises';
 
 import { Korvel, until } from './korvel.mjs';
 import { trayMenu } from './tray.mjs';
@@ -63,8 +62,8 @@ test('the page saves before the window closes; the program stays in the tray or 
 test('a page that hangs does not hold the program', async (t) => {
   const app = await Korvel.start(t);
   await app.logged('интерфейс загрузился');
-  app.evaluate('for (;;) ;').catch(() => {});
-  await sleep(300);
+  app.evaluate("korvel.invoke('set_config_value', { key: 'sounds.enabled', value: false }); for (;;) ;").catch(() => {});
+  await until(() => app.settings().sounds, 'the last word of the page');
   await app.pressClose();
   assert.equal(await app.ended(), 0);
   assert.match(app.log(), /закрытие: интерфейс не ответил за 5 с — закрываю без него \(Window\)/);

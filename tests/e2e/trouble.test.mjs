@@ -1,10 +1,10 @@
 // What a program meets on real machines: damaged files, missing services, two impatient clicks.
 import assert from 'node:assert/strict';
+import { spawnSync } from 'node:child_process';
 import { mkdtempSync, statSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { test } from 'node:test';
-import { setTimeout as sleep } from 'node:timers/promises';
 
 import { Korvel, removeHome, until } from './korvel.mjs';
 
@@ -52,12 +52,12 @@ test('without message bus and sound server only what needs them fails, and says 
 
 test('drafts of the page outlive a program that is killed', async (t) => {
   const first = await Korvel.start(t);
-  await first.evaluate("localStorage.setItem('draft', 'не записано')");
-  await sleep(1000); // the web view writes it down on its own time
+  await first.evaluate("localStorage.setItem('unwritten-words', 'не записано')");
+  await until(() => spawnSync('grep', ['-rq', 'unwritten-words', first.home]).status === 0, 'the web view to write it down');
   first.child.kill('SIGKILL');
   await first.ended();
   const second = await Korvel.start(t, { home: first.home });
-  assert.equal(await second.evaluate("localStorage.getItem('draft')"), 'не записано');
+  assert.equal(await second.evaluate("localStorage.getItem('unwritten-words')"), 'не записано');
 });
 
 test('of two starts at once one runs and shows its window', async (t) => {

@@ -26,7 +26,8 @@ const FILES = {
 
 test('an empty home folder leads through the wizard with its defaults to a transcript with speakers', async (t) => {
   const values = { segmentation_sha256: createHash('sha256').update(FILES[SEGMENTATION]).digest('hex') };
-  const hosts = await startHosts(t, FILES, { pause: 60, values });
+  let goOn;
+  const hosts = await startHosts(t, FILES, { hold: new Promise((done) => { goOn = done; }), values });
   const app = await Korvel.start(t, { wizard: true, env: { ...hosts, KORVEL_RESOURCES: join(TINY, 'resources') } });
   const pictures = process.env.KORVEL_PICTURES;
   const picture = async (name) => {
@@ -55,6 +56,7 @@ test('an empty home folder leads through the wizard with its defaults to a trans
   await press('Дальше');
   await shows('Скачиваем модели');
   await picture('4-waiting');
+  goOn();
   assert.deepEqual((await app.event('models:done')).payload, { ok: true });
   await shows('Всё готово');
   assert.deepEqual(await app.call('models_status'), { asr: true, diar: true, ffmpeg: true, ytdlp: true });

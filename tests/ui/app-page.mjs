@@ -93,7 +93,7 @@ function fakeBackEnd(replies) {
 }
 
 export const REPLIES = {
-  get_config: {}, get_settings: { clarity: 70, match_threshold: 75, num_speakers: 0 },
+  get_settings: { clarity: 70, match_threshold: 75, num_speakers: 0 },
   get_integrations: { autostart: false, context_menu: false, watch_enabled: false, watch_folder: '' },
   list_models: [{ repo: 'gigaam-v4-rnnt', label: 'GigaAM v4 — лучший русский', downloaded: true, active: true, size_mb: 892 }],
   models_status: { asr: true, diar: true, ffmpeg: true, ytdlp: true }, app_version: '3.8.0', list_speakers: [],
@@ -125,7 +125,9 @@ export async function openPage(replies, { width = 1360, height = 900, allFeature
     const source = (await readFile(join(UI, 'src/features.js'), 'utf8')).replace(/: (true|false),/g, `: ${allFeatures},`);
     await page.route('**/src/features.js', (route) => route.fulfill({ contentType: 'text/javascript', body: source }));
   }
-  if (replies) await page.addInitScript(fakeBackEnd, { ...REPLIES, ...replies });
+  // Unseen release notes would open over the page.
+  const config = { ...replies?.get_config, ui: { notes_seen: '3.8', ...replies?.get_config?.ui } };
+  if (replies) await page.addInitScript(fakeBackEnd, { ...REPLIES, ...replies, get_config: config });
   await page.goto(`http://127.0.0.1:${server.address().port}/${file}`);
   if (!file) {
     await page.waitForSelector('.frame .body', { state: 'attached' });

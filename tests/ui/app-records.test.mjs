@@ -29,21 +29,20 @@ const saved = (page) => page.waitForFunction(() => app.state.jobs[0].saveState =
 
 test('typing is written once after a pause, and no key waits for the page', () => withPage({}, async (page) => {
   await openRecord(page);
-  await page.waitForTimeout(100);
-  const draws = await page.evaluate(async () => {
+  // No timer runs between the keys, so the pause can't end among them.
+  const [draws, drafts] = await page.evaluate(async () => {
+    await app.stateApplied();
     const id = app.state.jobs[0].id;
     let count = 0;
     const draw = app.render;
     app.render = function counted(...args) { count += 1; return draw.apply(this, args); };
     for (const text of ['р', 'ра', 'раз!']) {
       app.updateLineText(id, 0, text, 350);
-      await new Promise((resolve) => { setTimeout(resolve, 20); });
+      await app.stateApplied();
     }
-    return count;
+    return [count, localStorage.length];
   });
-  // One drawing may come to say that the text is being saved.
-  assert.ok(draws <= 1, `${draws} drawings`);
-  assert.equal(await page.evaluate(() => Object.keys(localStorage).length), 1);
+  assert.deepEqual([draws, drafts], [0, 1]);
   await saved(page);
   const [only, ...more] = await writes(page);
   assert.equal(more.length, 0);

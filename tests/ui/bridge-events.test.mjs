@@ -23,7 +23,10 @@ async function withPage(replies, work) {
   const toasts = () => page.evaluate(() => window.app.state.toasts.map((toast) => toast.text));
   try {
     await page.waitForFunction(() => window.fake.named('onboarding_status').length);
-    await page.waitForTimeout(50);
+    await page.evaluate(() => {
+      window.app.startRemoveToast = () => {};  // they stay however long the test takes
+      return window.app.stateApplied();
+    });
     await work({ page, emit, state, named, toasts });
     assert.deepEqual(tools.problems, []);
   } finally {
@@ -190,6 +193,7 @@ test('the start reads settings, queue and an early close; a failure says so', as
     assert.deepEqual(await named('ui_close_ready'), [{ requestId: 7 }]);
     assert.deepEqual(await named('set_config_value'), [{ key: 'ui.notes_seen', value: '3.8' }]);
     assert.deepEqual(await named('download_models'), []);
+    await page.getByRole('dialog', { name: 'Что нового' }).waitFor();
   });
   const tools = await openPage({ get_settings: { fails: 'config.json сейчас не читается' } });
   await tools.page.waitForFunction(() => window.app.state.toasts.length);

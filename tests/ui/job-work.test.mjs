@@ -31,7 +31,6 @@ test('a line is corrected in place and cut where the caret stands', () => withRe
   for (let i = 0; i < 9; i += 1) await page.keyboard.press('ArrowLeft');
   await page.keyboard.press('Enter');
   await page.keyboard.type('А ');
-  await page.waitForTimeout(400);
   const { utterances: written } = await lastWrite(page);
   assert.deepEqual(written.slice(4).map(({ text }) => text), ['Когда сможет выйти вторая смена?', 'А Сегодня?']);
   // The caret goes on to the neighbour over the edge of a line.
@@ -186,4 +185,18 @@ test('beside a record: shares, an answer\'s table, an unsent question, and the p
   await page.waitForFunction(() => app.findJob('/media/b.wav'));
   assert.equal(await questionAt('/media/b.wav'), '');
   assert.equal(await questionAt(KEY), 'Кто обещал?');
+}));
+
+test("the chat keeps to its service, and its microphone doesn't outlive it", () => withRecord({}, async (page) => {
+  await page.evaluate(() => {
+    app.pickCloudProvider('proxyapi');  // only looked at in the settings
+    app.setAiMode('chat');
+  });
+  await page.getByRole('button', { name: /^Модель:/ }).click();
+  await page.getByRole('button', { name: 'qwen3-max' }).click();
+  assert.deepEqual(await page.evaluate(() => fake.named('set_config_value')), [{ key: 'ai.model', value: 'qwen/qwen3-max' }]);
+
+  await page.getByRole('button', { name: 'Надиктовать' }).click();
+  await page.getByRole('button', { name: 'Главная' }).click();
+  await page.waitForFunction(() => fake.named('dictation_stop').length === 1);
 }));

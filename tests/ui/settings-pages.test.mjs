@@ -140,7 +140,7 @@ const BACKGROUND = '^(recording_info|camera_devices|mic_|sys_|history_|app_icons
 const sentCommands = async (count) => {
   const commands = () => page.evaluate((background) => window.fake.calls
     .filter(({ name }) => !new RegExp(background).test(name)).map(({ name, args }) => [name, args]), BACKGROUND);
-  for (let patience = 100; patience > 0 && (await commands()).length < count; patience -= 1) await page.waitForTimeout(20);
+  for (let patience = 1500; patience > 0 && (await commands()).length < count; patience -= 1) await page.waitForTimeout(20);
   return commands();
 };
 const forgetCommands = () => page.evaluate(() => { window.fake.calls.length = 0; });

@@ -39,7 +39,7 @@ test('choose a model, download it, measure it, begin', async (t) => {
   await page.getByText('Скачиваем модели').waitFor();
   assert.equal((await calls('download_models')).length, 1);
   // Nothing is decided for the features that aren't there yet.
-  assert.deepEqual(await calls('set_config_value').then((all) => all.filter(({ key }) => key !== 'ui.notes_seen')),
+  assert.deepEqual(await calls('set_config_value'),
     [{ key: 'model.asr_model', value: PARAKEET }]);
 
   await emit('models:progress', { part: 'asr', file: 'encoder', done: 41, total: 100 });

@@ -120,6 +120,7 @@ class App extends Component {
 
   componentDidUpdate() {
     this.syncAudioMic();
+    this.syncChatMic();
     this.syncPlayer();
     this.videoEd.sync();
     this.videoDefaults.sync();

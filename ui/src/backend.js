@@ -25,6 +25,7 @@ export class Backend {
     this.listen = (event, handler) => api.listen(event, handler);
 
     this._pendingModelRepo = null;
+    this._configWrite = null;
     this._askedIcons = new Set();
     this._hlsLoad = null;
     this._heldFiles = null;

@@ -10,6 +10,9 @@ const isReachable = (element) => !element.closest('[inert]')
 
 export const reachableIn = (root) => [...root.querySelectorAll(FOCUSABLE)].filter(isReachable);
 
+/** With Shift the web view gives this key no name. */
+export const isTab = ({ key, code }) => key === 'Tab' || code === 'Tab';
+
 const focusQuietly = (element) => element && element.focus({ preventScroll: true });
 
 export class Dialog extends Component {
@@ -54,7 +57,7 @@ export class Dialog extends Component {
       e.preventDefault();
       e.stopPropagation();
       if (this.props.onClose) this.props.onClose();
-    } else if (e.key === 'Tab') {
+    } else if (isTab(e)) {
       this.cycle(e);
     }
   }

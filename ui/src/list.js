@@ -2,7 +2,7 @@
 // - it takes the focus (a text field in it, else the chosen entry) and gives it back to its button;
 // - arrows, Home and End walk over its entries, Tab over all its controls and never behind it;
 // - Escape, a press outside and the user's own scrolling close it; when the page moves its button, it follows.
-import { reachableIn } from './dialog.js';
+import { isTab, reachableIn } from './dialog.js';
 import { Component, html } from './util.js';
 
 const GAP = 6;
@@ -113,7 +113,9 @@ export class List extends Component {
   }
 
   /** False when the key isn't the list's. */
-  act({ key, shiftKey, target }) {
+  act(e) {
+    const { shiftKey, target } = e;
+    const key = isTab(e) ? 'Tab' : e.key;
     if (key === 'Escape') {
       if (target === document.body) focusQuietly(this.opener);
       this.props.onClose();

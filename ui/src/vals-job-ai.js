@@ -160,7 +160,7 @@ function modelVals(app, { ai }) {
       on: id === model,
       onClick: () => {
         app.closeAnchored();
-        app.setAiModel(id);
+        app.setAiModel(id, app.aiProvider());
       },
     })),
   };

@@ -73,8 +73,10 @@ export const aiServices = {
     this.setState(({ ai }) => ({ ai: { ...ai, ...patch } }));
   },
 
+  withProvider(ai, provider) { return { ...ai, provider, picked: this.aiPickedOf(ai, provider) }; },
+
   setAiProvider(id) {
-    this.changeAi({ provider: id });
+    this.setState(({ ai }) => ({ ai: this.withProvider(ai, id) }));
     this.setState({
       // A key typed from here on belongs to this service.
       ...(id === 'ollama' ? {} : { aiLastCloud: id, aiCloudProvider: id }),
@@ -89,7 +91,7 @@ export const aiServices = {
     const isLocal = scope === 'ollama' || (!scope && active === 'ollama');
     const provider = isLocal ? 'ollama' : !scope || scope === 'cloud' ? this.cloudProvider() : scope;
     this.setState(({ ai, aiLastCloud }) => ({
-      ai: { ...ai, provider, ...(isLocal ? { ollama: { ...ai?.ollama, model } } : { model }) },
+      ai: { ...this.withProvider(ai, provider), ...(isLocal ? { ollama: { ...ai?.ollama, model } } : { model }) },
       aiModelDraft: null,
       aiLastCloud: isLocal ? aiLastCloud : provider,
     }));
@@ -112,7 +114,7 @@ export const aiServices = {
   commitAiOllama() {
     const written = this.commitAddress('aiOllamaDraft', 'ai.ollama.base_url',
       (base, ai) => ({ ollama: { ...ai?.ollama, base_url: base } }));
-    if (written) setTimeout(() => this.backend.loadAi(), 150);
+    if (written) this.backend.loadAi();
   },
 
   onAiSvcBaseInput: draftInput('aiSvcDraft'),
@@ -379,7 +381,8 @@ export const aiServices = {
   },
 
   openAiSetup() {
-    this.setState({ aiSetupOpen: true, aiSetupStep: 'where' });
+    // The dialog shows the active service, so a key typed there must not go to the one last seen in the settings.
+    this.setState({ aiSetupOpen: true, aiSetupStep: 'where', aiCloudProvider: '' });
     this.loadHardware();
     this.backend.loadAi();
   },

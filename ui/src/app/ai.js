@@ -465,6 +465,14 @@ export const ai = {
     else this.backend.stopChatDictation();
   },
 
+  /** This dictation has no orb: it ends with the only button that shows it. */
+  syncChatMic() {
+    const isShown = this.state.screen === 'job' && this.activeJob()?.aiMode === 'chat';
+    const left = this._chatShown && !isShown;
+    this._chatShown = isShown;
+    if (left && this.state.chatMicOn) this.toggleChatMic();
+  },
+
   /** Each event brings the whole heard text anew; what was typed before it stays. */
   setChatDictated(text, final) {
     this._chatTypedBefore ??= this.state.aiChatInput;

@@ -136,7 +136,7 @@ export const history = {
       name: row.name,
       isDictation: true,
       iconMic: true,
-      badge: this.programBadge((row.targetExe || '').toLowerCase(), row.targetApp, 'Д'),
+      badge: this.programBadge(row.targetExe || '', row.targetApp, 'Д'),
       preview: isLong ? `${lines.slice(0, PREVIEW_LINES).join('\n').slice(0, PREVIEW_LENGTH).trimEnd()}…` : fullText,
       fullText,
       isLong,

@@ -4,7 +4,6 @@ import { errorText } from '../backend/format.js';
 import { HOST_OS } from '../util.js';
 
 const HEARD_LEVEL = 0.02;
-const RESTART_PAUSE_MS = 120;
 const DEVICES_GUARD_MS = 3000;
 const PICKER_PAGES = ['calls', 'recording', 'dictation'];
 
@@ -62,12 +61,12 @@ export const monitors = {
     this.loadMicDevices();
   },
 
-  pickMic(id) {
+  async pickMic(id) {
     this.setState({ onbMicPicked: id, onbMicHeard: false });
-    this.backend.setConfig('audio.mic_device_id', id);
+    await this.backend.setConfig('audio.mic_device_id', id);
     if (!this._micOn) return;
     this.stopMicMonitor();
-    setTimeout(this.startMicMonitor, RESTART_PAUSE_MS);
+    this.startMicMonitor();
   },
 
   syncAudioMic() {

@@ -91,6 +91,7 @@ export const navigation = {
   /** What a settings page shows is read when the page opens. */
   loadSettingsPage(page) {
     const loads = {
+      audio: () => this.backend.loadRecording(),  // quick recording changes what the filters' switch means
       recording: () => this.backend.loadRecording(),
       models: () => {
         this.backend.loadOllamaCatalog();

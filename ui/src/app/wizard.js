@@ -171,7 +171,7 @@ export const wizard = {
       onboardingOpen: true,
       onbStep: 'features',
       onbFeatures: { dict: !!state.dictationOn, calls: !!state.callsOn, ai: !!state.ai?.enabled },
-      onbMicHeard: false, onbMicError: '', onbAiWhere: '', onbBenchStarted: false,
+      onbMicHeard: false, onbMicError: '', onbAiWhere: '', aiCloudProvider: '', onbBenchStarted: false,
       onbCallAppsTried: false, onbCallRule: '', onbDlStarted: false, onbDlParts: {}, onbPermsSkipped: false,
     }));
     this.loadHardware();

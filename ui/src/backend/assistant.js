@@ -3,11 +3,11 @@ import { errorText } from './format.js';
 
 export const assistantMethods = {
   /** The reply is returned too: the state holds it only after the next frame. */
-  loadAi() { return this.quietly('ai_config', {}, (ai) => ({ ai })); },
+  loadAi() { return this.afterWrites(() => this.quietly('ai_config', {}, (ai) => ({ ai }))); },
   loadOllamaCatalog() { return this.quietly('ollama_catalog', {}, (ollamaCatalog) => ({ ollamaCatalog })); },
   async wakeOllama() {
     try {
-      return await this.invoke('ollama_wake');
+      return await this.afterWrites(() => this.invoke('ollama_wake'));
     } catch (error) {
       return { reachable: false, started: false, error: errorText(error, 240) };
     }
@@ -38,7 +38,7 @@ export const assistantMethods = {
   },
 
   aiListModels(provider, baseUrl) { return this.invoke('ai_list_models', { provider, baseUrl: baseUrl || null }); },
-  aiTest(provider, baseUrl) { return this.invoke('ai_test', { provider, baseUrl: baseUrl || null }); },
+  aiTest(provider, baseUrl) { return this.afterWrites(() => this.invoke('ai_test', { provider, baseUrl: baseUrl || null })); },
   async setLlmKey(provider, key) {
     await this.invoke('set_llm_key', { provider, key });
     await this.loadAi();

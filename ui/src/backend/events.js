@@ -110,7 +110,8 @@ const recordEvents = {
     this.app.setState({ callsDetected: false });
   },
   'call:stopping'() {
-    this.app.setState({ callsRecording: false, callsVideo: false, callsElapsed: 0 });
+    // Its row goes on showing the length until the record is complete.
+    this.app.setState({ callsRecording: false, callsVideo: false });
   },
   'call:finished'() {
     this.loadCalls(); // the next recording may have begun meanwhile

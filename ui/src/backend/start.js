@@ -1,5 +1,6 @@
 // What the page reads when it opens: settings, statuses, the queue and the first page of the history.
 import { PLANS_TAB, featureOn } from '../features.js';
+import { releaseNotes } from '../release-notes.js';
 import { errorText, pct200 } from './format.js';
 import { shortLabelFromEntry } from './rows.js';
 
@@ -184,9 +185,8 @@ export const startMethods = {
   },
 
   openNotesOf(line) {
-    const notes = ((this.app.vals && this.app.vals.patchnotes) || [])
-      .find(({ version }) => /^v\d+\.\d+\.\d+/.test(version || ''));
-    if (notes && releaseLine(notes.version.slice(1)) === line) {
+    const [newest] = releaseNotes(this.app.state.platform.os);
+    if (releaseLine(newest.version.slice(1)) === line) {
       this.app.setState({ patchnotesOpen: true, patchnotesTab: 'news' });
     }
   },

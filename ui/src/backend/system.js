@@ -11,7 +11,15 @@ export const systemMethods = {
   // ---- settings ----------------------------------------------------------------------------
 
   /** Resolves after the write, so that a command reading the key can follow it. */
-  setConfig(key, value) { return this.loudly('set_config_value', { key, value }); },
+  setConfig(key, value) {
+    this._configWrite = this.loudly('set_config_value', { key, value });
+    return this._configWrite;
+  },
+  /** Writes keep their order, but a command of another area may overtake them: one that reads settings waits here. */
+  async afterWrites(command) {
+    await this._configWrite;
+    return command();
+  },
   setSetting(key, value) { return this.loudly('set_setting', { key, value }); },
   setAutostart(enabled) {
     return this.loudly('set_autostart', { enabled }, {

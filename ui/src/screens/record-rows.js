@@ -17,7 +17,8 @@ function rowMark(row) {
 }
 
 /** The time gives way to the bin while the pointer or the focus is on the line, so names keep their room. */
-const timeOrBin = (row) => html`<span class="st swap"><i>${row.dateLabel}</i>${iconButton('Удалить', 'i-trash', row.onIconClick)}</span>`;
+const timeOrBin = (row, label = row.dateLabel, tone = '') => html`<span class=${`st swap ${tone}`}><i>${label}</i>${
+  iconButton('Удалить', 'i-trash', row.onIconClick)}</span>`;
 
 const STATUS_TONES = [['isRecording', 'rec'], ['isError', 'bad'], ['isQueued', ''], ['isProcessing', 'live'],
   ['isVideoPending', 'live'], ['isInterrupted', 'warn']];
@@ -53,7 +54,7 @@ function dictationRow(row) {
     <div class="txt"><button type="button" class="nm" aria-expanded=${row.open} onClick=${row.onClick}>${row.name}</button>
       <div class=${`sub dict ${row.open ? 'all' : ''}`}>${row.open ? row.fullText : row.preview}</div>
       ${row.open && html`<div class="sub">${join(row.modeLabel, row.sizeBits)}</div>`}</div>
-    ${row.isError ? html`<span class="st warn">${row.statusLabel}</span>` : timeOrBin(row)}
+    ${row.isError ? timeOrBin(row, row.statusLabel, 'warn') : timeOrBin(row)}
     <span class="acts">${iconButton('Скопировать', 'i-copy', row.onCopy)}</span></div>`;
 }
 
