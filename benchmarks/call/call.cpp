@@ -280,6 +280,7 @@ int main(int count, char** arguments) {
     need(base::make_private_folder(config::data_dir()));
     fs::copy(SPEECH_DATA "/models", config::data_dir() / "models", fs::copy_options::recursive);
     set("onboarding.completed", true);
+    set("ui.notes_seen", "3.8");
     set("model.asr_model", "dornvik/gigaam-v3-onnx");
     set("sounds.enabled", false);
     set("calls.clean_mic", false);

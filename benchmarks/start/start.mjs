@@ -15,7 +15,9 @@ const IDLE_SECONDS = 20;
 const home = mkdtempSync(join(tmpdir(), 'korvel-bench-'));
 const data = join(home, 'Library/Application Support/Korvel');
 mkdirSync(data, { recursive: true });
-writeFileSync(join(data, 'config.json'), JSON.stringify({ onboarding: { completed: true }, dictation: { enabled: true } }));
+writeFileSync(join(data, 'config.json'), JSON.stringify({
+  onboarding: { completed: true }, ui: { notes_seen: '3.8' }, dictation: { enabled: true },
+}));
 const env = { ...process.env, HOME: home };
 
 const firstPaint = (command) => Number(execFileSync(join(build, 'bench/bench_first_paint'), [command], { env, encoding: 'utf8' }));

@@ -31,7 +31,9 @@ export function seedRecording(home, { video, camera, cameraInfo, trail, project 
   seed.write('transcripts/1766000000-Урок.json', JSON.stringify({
     key, file: key, kind: 'call', title: 'Урок', video: file, video_mode: 'screen', created_at: 1766000000, utterances: [], names: [],
   }));
-  seed.write('config.json', JSON.stringify({ onboarding: { completed: true }, sounds: { enabled: false }, video: { export_dir: home } }));
+  seed.write('config.json', JSON.stringify({
+    onboarding: { completed: true }, ui: { notes_seen: '3.8' }, sounds: { enabled: false }, video: { export_dir: home },
+  }));
   return { key, file };
 }
 

@@ -77,7 +77,7 @@ const DAMAGED_SETTINGS = 'Файл настроек config.json повреждё
 const releaseLine = (version) => String(version || '').split('.').slice(0, 2).join('.');
 
 export const startMethods = {
-  async loadInitial() {
+  async loadInitial({ afterReset = false } = {}) {
     let replies;
     try {
       replies = await Promise.all([
@@ -106,7 +106,7 @@ export const startMethods = {
     const wizard = await this.loadOnboarding();
     // Any write would replace the damaged file, which the user may want to mend.
     if (settings.damaged) this.app.addError(DAMAGED_SETTINGS, { label: 'Открыть папку', onClick: () => this.openDataDir() });
-    else this.showNotesOnUpgrade(config, version, wizard);
+    else this.showNotesOnUpgrade(config, version, !afterReset && !wizard?.needed);
     this.offerNewAsr(config, models, wizard);
     if (wizard && wizard.needed) this.prepareWizard(config);
     else this.completeComponents(components);
@@ -177,10 +177,10 @@ export const startMethods = {
   },
 
   /** A release with notes of its own shows them once; a patch release shows none. */
-  showNotesOnUpgrade(config, version, wizard) {
+  showNotesOnUpgrade(config, version, mayOpen) {
     const line = releaseLine(version);
     if (!line || String(readSetting(config, 'ui.notes_seen', '')).trim() === line) return;
-    if (!(wizard && wizard.needed)) setTimeout(() => this.openNotesOf(line), 900);
+    if (mayOpen) setTimeout(() => this.openNotesOf(line), 900);
     this.setConfig('ui.notes_seen', line);
   },
 

@@ -44,7 +44,7 @@ export const systemMethods = {
     return this.loudly('reset_config', {}, {
       done: () => {
         this.app.addToast('Настройки сброшены');
-        this.loadInitial();
+        this.loadInitial({ afterReset: true });
       },
     });
   },
