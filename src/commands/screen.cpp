@@ -61,7 +61,7 @@ void bind_panel(Binder& bind, capture::Panel& panel) {
     bind("capture_state", [] { return calls::recording_prefs(config::load()); });
     bind("capture_set", [&](const std::string& key, bool on) { return panel.set_switch(key, on); });
     bind("capture_close", [&] { panel.close(); });
-    bind("capture_list", [&](Caller caller, std::optional<platform::Rect> list) {
+    bind("capture_list", [&](const Caller& caller, std::optional<platform::Rect> list) {
         if (caller.window == capture::kPanelWindow) panel.set_list(list);
     });
     bind("rec_set_mic", [&](const std::string& id) { return panel.choose_microphone(id); });
