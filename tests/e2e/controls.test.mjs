@@ -1,0 +1,170 @@
+// From the hot key to a running screen recording, with a real mouse and keys.
+import assert from 'node:assert/strict';
+import { spawn } from 'node:child_process';
+import { test } from 'node:test';
+import { Korvel, until } from './korvel.mjs';
+import { speak } from './microphone.mjs';
+import { escapeUntil, gone, holds, pixel, placeOf, pointAt, press, says, shown } from './panels.mjs';
+import { colours, filmed, makeCamera, run, showWindow, streams, xdotool } from './screen.mjs';
+
+const LONG = 120_000;
+const SPEECH = new URL('../data/espeak-speech/samples/3-dictation.wav', import.meta.url).pathname;
+
+async function start(t, recording = {}, env = {}) {
+  const settings = { hotkeys: { capture: 'ctrl+alt+r' }, recording: { open_editor: false, ...recording }, sounds: { enabled: false } };
+  const app = await Korvel.start(t, { settings, env });
+  await app.call('hold_hotkeys', { held: true }); // answers when the keys are taken
+  await app.call('hold_hotkeys', { held: false });
+  return app;
+}
+
+const event = (app, name, fits = () => true) => app.event(name, fits, LONG).then(({ payload }) => payload);
+const standsAt = (label, place) => until(() => String(placeOf(label)) === String(place), `${label} at ${place}`, LONG);
+const shows = (x, y, fits) => until(() => fits(pixel(x, y)), `the pixel ${x}, ${y} to be ${fits}`, LONG);
+const listeners = () => String(run('pactl', 'list', 'short', 'source-outputs')).split('\n').filter((line) => line.includes('protocol-native')).length;
+const hasKeys = (app, label) => holds(app, label, 'document.hasFocus()');
+
+async function draw(app, from, to) {
+  await shown('region-0');
+  await says(app, 'region-0', 'Выделите область');
+  await pointAt(app, 'region-0', 'document.body');
+  xdotool('mousemove', ...from, 'mousedown', 1, 'mousemove', ...to, 'mouseup', 1);
+}
+
+test('the whole way by mouse: key, region, countdown, drag, pause, stop', async (t) => {
+  const app = await start(t);
+  await showWindow(t, { colour: 'red', tone: 440, x: 0, y: 0, width: 500, height: 400 });
+  await showWindow(t, { colour: 'blue', tone: 440, x: 500, y: 0, width: 500, height: 400 });
+  xdotool('key', 'ctrl+alt+r');
+  await standsAt('capture', [506, 656, 588, 316]);
+  await press(app, 'capture', 'Область');
+  await shown('region-0');
+  await shows(50, 300, ([red]) => red > 120 && red < 170); // dimmed, though no compositor runs
+  await draw(app, [100, 50], [400, 250]);
+  assert.equal((await event(app, 'countdown:start')).title, 'Область');
+  await standsAt('regionframe', [97, 47, 306, 206]);
+  const { key } = await event(app, 'history:added');
+  const segment = (ending) => filmed(key.replace(/wav$/, ending), 0.4);
+  await segment('video.mp4');
+  await shows(97, 100, (colour) => String(colour) === '255,107,107');
+
+  await pointAt(app, 'call', 'timer');
+  xdotool('mousedown', 1);
+  await until(() => {
+    if (placeOf('regionframe')[0] >= 550) return true;
+    return void xdotool('mousemove_relative', 20, 0);
+  }, 'the frame to follow the badge', LONG);
+  xdotool('mouseup', 1);
+  await segment('video.2.mp4');
+  await press(app, 'call', 'Пауза');
+  await holds(app, 'regionframe', 'document.documentElement.className === "paused"');
+  await press(app, 'call', 'Продолжить');
+  await segment('video.3.mp4');
+  await press(app, 'call', 'Остановить запись');
+  await gone('regionframe');
+
+  const { video } = await event(app, 'history:added', (record) => !record.in_progress && !record.video_pending);
+  assert.deepEqual([streams(video)[0].width, streams(video)[0].height], [300, 200]);
+  const corner = colours(video, 0, 0);
+  assert.ok(corner[5][2] > 220 && corner.at(-1)[1] > 220, `red, then blue: ${corner[5]}, ${corner.at(-1)}`);
+});
+
+test('the picker lights up what can be recorded, and two clicks start one recording', async (t) => {
+  const app = await start(t, { countdown: false });
+  const red = await showWindow(t, { colour: 'red', tone: 440, x: 50, y: 50, width: 400, height: 300 });
+  await showWindow(t, { colour: 'blue', tone: 440, x: 300, y: 100, width: 119, height: 200 });
+  assert.deepEqual((await app.call('rec_windows')).map(({ hwnd, title }) => [hwnd, title]), [[red.hwnd, 'scene-red']]);
+  await app.call('capture_open');
+  await press(app, 'capture', 'Окно');
+  await shown('capture-pick-0');
+  for (const [x, lit] of [[100, true], [350, false], [100, true]]) {
+    xdotool('mousemove', x, 200);
+    await holds(app, 'capture-pick-0', lit ? 'box.offsetLeft === 50 && box.offsetWidth === 400' : 'box.hidden');
+    if (!lit) await app.call('capture_pick_click');
+  }
+  await Promise.all([app.call('capture_pick_click'), app.call('capture_pick_click')]);
+  assert.equal((await event(app, 'call:started')).mode, 'window');
+  await event(app, 'call:video');
+  assert.equal(xdotool('getactivewindow'), String(red.hwnd));
+  xdotool('key', 'ctrl+alt+r');
+  await event(app, 'call:finished');
+  assert.deepEqual(app.events.filter((news) => ['rec:view', 'call:started'].includes(news.event)), []);
+});
+
+test('Escape leaves a cover whose page is stuck, and closed controls hold neither microphone nor camera', async (t) => {
+  const app = await start(t, { camera: true }, { KORVEL_TEST_CAMERA: makeCamera(`${process.env.TMPDIR}/camera.mp4`) });
+  await app.call('capture_open');
+  await shown('campreview');
+  await until(listeners, 'the meter');
+  await speak(t, SPEECH);
+  await event(app, 'capture:mic_level', ({ level }) => level > 0.1);
+  await assert.rejects(app.call('capture_set', { key: 'countdown', on: false }), /такой настройки у панели нет/);
+  await assert.rejects(app.call('rec_set_mic', { id: 'none' }), /такого микрофона нет/);
+  await assert.rejects(app.call('rec_set_camera', { name: 'none' }), /такой камеры нет/);
+  assert.deepEqual([app.settings().recording, app.settings().audio], [{ open_editor: false, camera: true }, undefined]);
+
+  // Above the strip the mouse reaches the main window, until a list opens there.
+  xdotool('mousemove', 800, 700);
+  await holds(app, 'main', 'document.body.matches(":hover")');
+  await press(app, 'capture', 'Выбрать камеру');
+  await pointAt(app, 'capture', 'document.querySelector("#list .opt")');
+  xdotool('click', 1);
+  await until(() => app.settings().recording.camera_device, 'the camera to be pinned');
+
+  for (const [target, cover] of [['Окно', 'capture-pick-0'], ['Область', 'region-0']]) {
+    await press(app, 'capture', target);
+    await shown(cover);
+    await holds(app, cover, '!!window.korvel');
+    app.evaluate('for (const end = Date.now() + 600_000; Date.now() < end;);', cover).catch(() => {});
+    await escapeUntil(() => gone(cover));
+    await shown('capture');
+  }
+  await until(() => xdotool('search', '--onlyvisible', '--name', '^Korvel$'), 'the main window');
+  await press(app, 'capture', 'Закрыть · Esc');
+  await gone('campreview');
+  await until(() => !listeners(), 'the microphone to be free');
+});
+
+test('two monitors under a compositor: a screen is picked, a region is adjusted, an error leads on', async (t) => {
+  run('xrandr', '--setmonitor', 'left', '800/200x1000/250+0+0', 'screen');
+  run('xrandr', '--setmonitor', 'right', '800/200x1000/250+800+0', 'none');
+  const compositor = spawn('picom', ['--backend', 'xrender', '--config', '/dev/null'], { stdio: 'ignore' });
+  t.after(() => {
+    compositor.kill();
+    for (const name of ['left', 'right']) run('xrandr', '--delmonitor', name);
+  });
+  const app = await start(t, { countdown: false, region_instant: false });
+  assert.deepEqual((await app.call('rec_monitors')).map(({ x, w }) => [x, w]), [[0, 800], [800, 800]]);
+  xdotool('mousemove', 1200, 20);
+  await app.call('capture_open');
+  await standsAt('capture', [906, 656, 588, 316]);
+  await press(app, 'capture', 'Экран');
+  await says(app, 'capture-pick-1', 'Экран 2');
+  await pointAt(app, 'capture-pick-0', 'document.body');
+  xdotool('click', 3);
+  await press(app, 'capture', 'Область');
+
+  await draw(app, [100, 100], [300, 300]);
+  await says(app, 'region-0', '200 × 200');
+  xdotool('mousemove', 900, 50, 'mousedown', 1, 'mousemove', 1300, 350, 'mouseup', 1);
+  await holds(app, 'region-0', 'box.hidden');
+  await holds(app, 'region-1', '!bar.hidden');
+  await hasKeys(app, 'region-1');
+  xdotool('key', 'Return');
+  await standsAt('regionframe', [897, 47, 406, 306]);
+  await app.call('rec_stop');
+
+  await assert.rejects(app.call('rec_start_window', { hwnd: 1, pid: 1 }));
+  await holds(app, 'rec', 'innerHeight === card.offsetHeight + 2');
+  for (const [height, taken] of [[1000, 480], [100, 140]]) {
+    await app.call('rec_fit', { height });
+    await until(() => String(placeOf('rec')?.slice(2)) === `400,${taken}`, `a height of ${taken}`);
+  }
+  await press(app, 'rec', 'Выбрать другое окно');
+  await says(app, 'rec', 'Открытых окон нет');
+  await hasKeys(app, 'rec');
+  xdotool('key', 'Escape');
+  await gone('rec');
+  await app.call('rec_open_settings');
+  await says(app, 'main', 'Записать область…');
+});

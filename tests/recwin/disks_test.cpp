@@ -1,0 +1,56 @@
+#include <gtest/gtest.h>
+
+#include <cmath>
+
+#include "recwin/recwin.h"
+#include "support/temp_home.h"
+
+namespace recwin {
+namespace {
+
+constexpr uint64_t kGb = 1'000'000'000;
+
+TEST(TimeLeft, IsThatOfTheFullerDisk) {
+    const struct {
+        Disk recordings, app;
+        Json minutes, hours, limit;
+    } cases[] = {
+        {{"/", 50 * kGb}, {"/", 50 * kGb}, 451, 7, "recordings"},
+        {{"«Данные»", 900 * kGb}, {"/", 50 * kGb}, 451, 7, "app"},
+        {{"/", 50 * kGb + 1}, {"/", 50 * kGb}, 451, 7, "recordings"},
+        {{"«Данные»", kGb}, {"/", 50 * kGb}, 0, 0, "recordings"},
+        {{"«Данные»", std::nullopt}, {"/", kGb}, nullptr, nullptr, "recordings"},
+    };
+    for (const auto& row : cases) {
+        Json left = time_left(row.recordings, row.app, screenrec::quality_preset(Json::object()));
+        EXPECT_EQ(Json({left["minutes"], left["hours"], left["limit"]}),
+                  Json({row.minutes, row.hours, row.limit}));
+    }
+}
+
+TEST(LowDiskView, RoundsForTheReader) {
+    auto view = [](std::optional<double> minutes) {
+        return low_disk_view("running", screenrec::Volume::app, {"/", 12'340'000'000}, minutes);
+    };
+    EXPECT_EQ(view(0.3)["minutes"], 1);
+    EXPECT_EQ(view(NAN)["minutes"], 1);
+    EXPECT_EQ(view(12.5)["minutes"], 13);
+    EXPECT_EQ(view(std::nullopt)["minutes"], nullptr);
+    EXPECT_EQ(view(1)["free_gb"], 12.3);
+}
+
+using RecordingInfo = TempHome;
+
+TEST_F(RecordingInfo, MissesOnlyAFolderThatTheUserChose) {
+    Json fresh = recording_info(Json::object());
+    EXPECT_EQ(fresh["exists"], true);
+    EXPECT_TRUE(fresh["minutes"].is_number());
+    EXPECT_EQ(fresh["presets"][0]["key"], "economy");
+
+    Json gone = recording_info({{"recording", {{"dir", "/no/such/folder"}, {"one_file", true}}}});
+    EXPECT_EQ(Json({gone["exists"], gone["is_default"], gone["free_gb"], gone["hours"], gone["one_file"]}),
+              Json({false, false, nullptr, nullptr, true}));
+}
+
+}  // namespace
+}  // namespace recwin
