@@ -110,7 +110,7 @@ void Controls::start_picked(const ScreenSource& target) {
 void Controls::select_region(bool from_panel) {
     panel.hide();
     picker.end();
-    if (!screen_can_be_recorded()) return;
+    if (selection_.shown() || !screen_can_be_recorded()) return;
     selection_from_panel_ = from_panel;
     selection_.show({.leaving_ms = capture_.minimise_main_window() ? kMainWindowLeaves : kPanelLeaves,
                      .reset = reset_selection,
@@ -123,6 +123,7 @@ Json Controls::region_view(const std::string& label) const {
 
 void Controls::region_began(const std::string& label) {
     base::log_info("запись области: начали выделять на {}", label);
+    capture_.frame.prepare();
     for (const Cover& cover : selection_.all())
         if (cover.label != label) platform::emit("region:clear", {{"from", label}}, cover.label);
     platform::post([this, label] {

@@ -24,14 +24,20 @@ constexpr double kLine = 3;
 constexpr double kTremble = 3;          // a click moves the badge by less
 constexpr int kPoll = 30, kRest = 150;  // ms
 
-void present(const Rect& region, FrameLook look) {
+const char* name_of(FrameLook look) {
     constexpr const char* kNames[] = {"soon", "recording", "paused"};
-    const char* name = kNames[static_cast<size_t>(look)];
+    return kNames[static_cast<size_t>(look)];
+}
+
+overlay::Panel panel_of(FrameLook look, platform::Size size) {
+    return {kFrameWindow, fmt::format("frame.html?{}&unit=1", name_of(look)), "Область записи", size};
+}
+
+void present(const Rect& region, FrameLook look) {
     const double width = region.width + 2 * kLine, height = region.height + 2 * kLine;
-    const overlay::Panel panel{
-        kFrameWindow, fmt::format("frame.html?{}&unit=1", name), "Область записи", {width, height}};
+    const overlay::Panel panel = panel_of(look, {width, height});
     if (!overlay::prepare_panel(panel)) return;
-    platform::emit("frame:look", name, kFrameWindow);
+    platform::emit("frame:look", name_of(look), kFrameWindow);
     platform::set_click_through(kFrameWindow, true);
     platform::set_outline(kFrameWindow, {{{0, 0, width, kLine}},
                                          {{0, 0, kLine, height}},
@@ -60,6 +66,10 @@ std::string text_of(const Rect& rect) {
 }
 
 }  // namespace
+
+void RegionFrame::prepare() {
+    platform::post([] { overlay::prepare_panel(panel_of(FrameLook::soon, {2 * kLine, 2 * kLine})); });
+}
 
 void RegionFrame::show(FrameLook look) {
     platform::post([this, look] {

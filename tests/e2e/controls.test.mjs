@@ -14,7 +14,6 @@ async function start(t, recording = {}, env = {}) {
   const settings = { hotkeys: { capture: 'ctrl+alt+r' }, recording: { open_editor: false, ...recording }, sounds: { enabled: false } };
   const app = await Korvel.start(t, { settings, env });
   await app.call('hold_hotkeys', { held: true }); // answers when the keys are taken
-  await app.call('hold_hotkeys', { held: false });
   return app;
 }
 
@@ -32,7 +31,7 @@ async function draw(app, from, to) {
 }
 
 test('the whole way by mouse: key, region, countdown, drag, pause, stop', async (t) => {
-  const app = await start(t);
+  const app = await start(t, { open_editor: true });
   await showWindow(t, { colour: 'red', tone: 440, x: 0, y: 0, width: 500, height: 400 });
   await showWindow(t, { colour: 'blue', tone: 440, x: 500, y: 0, width: 500, height: 400 });
   xdotool('key', 'ctrl+alt+r');
@@ -49,21 +48,22 @@ test('the whole way by mouse: key, region, countdown, drag, pause, stop', async 
   await shows(97, 100, (colour) => String(colour) === '255,107,107');
 
   await pointAt(app, 'call', 'timer');
-  xdotool('mousedown', 1);
-  await until(() => {
-    if (placeOf('regionframe')[0] >= 550) return true;
-    return void xdotool('mousemove_relative', 20, 0);
+  xdotool('mousedown', 1, 'mousemove_relative', 500, 0);
+  await until(() => { // the drag begins when the page has asked for it
+    xdotool('mousemove_relative', 1, 0, 'mousemove_relative', '--', -1, 0);
+    return placeOf('regionframe')[0] > 590;
   }, 'the frame to follow the badge', LONG);
   xdotool('mouseup', 1);
   await segment('video.2.mp4');
   await press(app, 'call', 'Пауза');
   await holds(app, 'regionframe', 'document.documentElement.className === "paused"');
-  await press(app, 'call', 'Продолжить');
+  await press(app, 'call', 'Продолжить запись');
   await segment('video.3.mp4');
   await press(app, 'call', 'Остановить запись');
   await gone('regionframe');
 
   const { video } = await event(app, 'history:added', (record) => !record.in_progress && !record.video_pending);
+  assert.equal((await event(app, 'video:open_editor')).key, key);
   assert.deepEqual([streams(video)[0].width, streams(video)[0].height], [300, 200]);
   const corner = colours(video, 0, 0);
   assert.ok(corner[5][2] > 220 && corner.at(-1)[1] > 220, `red, then blue: ${corner[5]}, ${corner.at(-1)}`);
@@ -105,7 +105,8 @@ test('Escape leaves a cover whose page is stuck, and closed controls hold neithe
 
   // Above the strip the mouse reaches the main window, until a list opens there.
   xdotool('mousemove', 800, 700);
-  await holds(app, 'main', 'document.body.matches(":hover")');
+  await shown('capture');
+  assert.equal(xdotool('getwindowname', /window:(\d+)/.exec(xdotool('getmouselocation'))[1]), 'Korvel');
   await press(app, 'capture', 'Выбрать камеру');
   await pointAt(app, 'capture', 'document.querySelector("#list .opt")');
   xdotool('click', 1);
@@ -119,7 +120,7 @@ test('Escape leaves a cover whose page is stuck, and closed controls hold neithe
     await escapeUntil(() => gone(cover));
     await shown('capture');
   }
-  await until(() => xdotool('search', '--onlyvisible', '--name', '^Korvel$'), 'the main window');
+  await shown('main');
   await press(app, 'capture', 'Закрыть · Esc');
   await gone('campreview');
   await until(() => !listeners(), 'the microphone to be free');

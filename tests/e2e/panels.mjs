@@ -4,7 +4,7 @@ import { until } from './korvel.mjs';
 import { run, xdotool } from './screen.mjs';
 
 const TITLES = {
-  call: 'Созвон', capture: 'Захват видео', rec: 'Запись', regionframe: 'Область записи', campreview: 'Вы в кадре',
+  main: 'Korvel', call: 'Созвон', capture: 'Захват видео', rec: 'Запись', regionframe: 'Область записи', campreview: 'Вы в кадре',
   'region-0': 'Выделите область', 'capture-pick-0': 'Выбор для записи',
 };
 const LONG = 120_000;

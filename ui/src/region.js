@@ -5,7 +5,7 @@ import { barPlace, desktopRegion, moved, resized, sizeTexts, spanned } from './r
 
 const LABEL_ROOM = 34;
 
-let view = { instant: true, maxHeight: 0, origin: { x: 0, y: 0 }, unit: 1, px: 1, top: 0 };
+let view = null;
 let rect = null;
 let drag = null;   // while the button is down: {drawing, rectAt(pointer)}
 
@@ -60,7 +60,7 @@ function dragFrom(from, target) {
 }
 
 window.addEventListener('mousedown', (event) => {
-  if (event.button !== 0 || $('bar').contains(event.target)) return;
+  if (event.button !== 0 || !view || $('bar').contains(event.target)) return;
   event.preventDefault();
   drag = dragFrom(pointOf(event), event.target);
   draw();
@@ -91,4 +91,7 @@ listen({
     reset();
   },
   'region:clear': reset,
-}).then(async () => takeView(await invokeQuietly('rec_region_view') ?? {}));
+}).then(async () => {
+  const first = await invokeQuietly('rec_region_view');
+  if (!view) takeView(first ?? {});
+});

@@ -12,6 +12,7 @@
 #include "platform/linux/gtk_window.h"
 #include "platform/main_loop.h"
 #include "platform/resources.h"
+#include "platform/screen.h"
 
 namespace platform {
 
@@ -169,6 +170,19 @@ void listen_to(Window& window) {
 
 Rect rect_of(const GdkRectangle& area, double scale) {
     return {area.x * scale, area.y * scale, area.width * scale, area.height * scale};
+}
+
+// A wide screen may be split into monitors; GDK knows only the one that has its output.
+void add_parts_of_screens(std::vector<Monitor>& list) {
+    for (const auto& [id, area, is_main] : screen().displays()) {
+        const Point centre{area.x + area.width / 2, area.y + area.height / 2};
+        const bool known = std::ranges::any_of(list, [&](const Monitor& monitor) {
+            const Rect& place = monitor.area;
+            return centre.x >= place.x && centre.x < place.x + place.width && centre.y >= place.y &&
+                   centre.y < place.y + place.height;
+        });
+        if (!known) list.push_back({.name = "", .area = area, .work_area = area, .scale = list.front().scale});
+    }
 }
 
 }  // namespace
@@ -369,6 +383,7 @@ std::vector<Monitor> monitors() {
                         .scale = scale,
                         .main = static_cast<bool>(gdk_monitor_is_primary(native))});
     }
+    if (!list.empty()) add_parts_of_screens(list);
     if (!list.empty() && std::ranges::none_of(list, &Monitor::main)) list.front().main = true;
     std::ranges::stable_partition(list, &Monitor::main);
     return list;
