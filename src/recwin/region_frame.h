@@ -24,7 +24,7 @@ public:
     RegionFrame(calls::Badge& badge, Moves moves) : badge_(badge), moves_(std::move(moves)) {}
 
     // From any thread; they return at once.
-    void prepare();  // its page loads while the region is drawn
+    void prepare();             // its page loads while the region is drawn
     void show(FrameLook look);  // nothing without a region
     void close();               // and the badge forgets the region
 

@@ -1,7 +1,8 @@
+#include "capture/controls.h"
+
 #include <gtest/gtest.h>
 #include <unistd.h>
 
-#include "capture/controls.h"
 #include "support/manual_clock.h"
 
 namespace capture {
@@ -18,12 +19,12 @@ bool counts_down(std::string_view looks) {
     countdown.cancel();  // meant for an earlier one
     size_t next = 0;
     const bool completed = countdown.run("Экран", false, EscapeKey([&] {
-        if (next == 2) {
-            EXPECT_EQ(countdown.payload()["left_ms"], 2500);
-        }
-        clock.advance(std::chrono::milliseconds(500));
-        return looks[std::min(next++, looks.size() - 1)] == 'x';
-    }));
+                                             if (next == 2) {
+                                                 EXPECT_EQ(countdown.payload()["left_ms"], 2500);
+                                             }
+                                             clock.advance(std::chrono::milliseconds(500));
+                                             return looks[std::min(next++, looks.size() - 1)] == 'x';
+                                         }));
     EXPECT_EQ(countdown.payload(), nullptr);
     return completed;
 }

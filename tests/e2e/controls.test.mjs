@@ -104,9 +104,10 @@ test('Escape leaves a cover whose page is stuck, and closed controls hold neithe
   assert.deepEqual([app.settings().recording, app.settings().audio], [{ open_editor: false, camera: true }, undefined]);
 
   // Above the strip the mouse reaches the main window, until a list opens there.
-  xdotool('mousemove', 800, 700);
   await shown('capture');
-  assert.equal(xdotool('getwindowname', /window:(\d+)/.exec(xdotool('getmouselocation'))[1]), 'Korvel');
+  await app.evaluate('void addEventListener("mousemove", (event) => { window.pointerY = event.screenY; }, true)');
+  xdotool('mousemove', 800, 700);
+  await holds(app, 'main', 'window.pointerY === 700');
   await press(app, 'capture', 'Выбрать камеру');
   await pointAt(app, 'capture', 'document.querySelector("#list .opt")');
   xdotool('click', 1);

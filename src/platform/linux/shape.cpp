@@ -49,8 +49,9 @@ void set_shape(Window& window, cairo_region_t* shape) {
 
 // In points, though the picture has the screen's pixels.
 cairo_region_t* painted_part(cairo_surface_t* picture, int scale) {
-    cairo_surface_t* mask = cairo_image_surface_create(CAIRO_FORMAT_A8, cairo_image_surface_get_width(picture) / scale,
-                                                       cairo_image_surface_get_height(picture) / scale);
+    cairo_surface_t* mask =
+        cairo_image_surface_create(CAIRO_FORMAT_A8, cairo_image_surface_get_width(picture) / scale,
+                                   cairo_image_surface_get_height(picture) / scale);
     cairo_surface_set_device_scale(picture, scale, scale);
     cairo_t* canvas = cairo_create(mask);
     cairo_set_source_surface(canvas, picture, 0, 0);
@@ -65,7 +66,8 @@ void on_picture(GObject* view, GAsyncResult* result, gpointer data) {
     std::unique_ptr<std::string> label(static_cast<std::string*>(data));
     cairo_surface_t* picture = webkit_web_view_get_snapshot_finish(WEBKIT_WEB_VIEW(view), result, nullptr);
     Window* window = find_window(*label);
-    if (picture && window) set_shape(*window, painted_part(picture, gtk_widget_get_scale_factor(GTK_WIDGET(view))));
+    if (picture && window)
+        set_shape(*window, painted_part(picture, gtk_widget_get_scale_factor(GTK_WIDGET(view))));
     if (picture) cairo_surface_destroy(picture);
 }
 

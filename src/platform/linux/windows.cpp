@@ -181,7 +181,8 @@ void add_parts_of_screens(std::vector<Monitor>& list) {
             return centre.x >= place.x && centre.x < place.x + place.width && centre.y >= place.y &&
                    centre.y < place.y + place.height;
         });
-        if (!known) list.push_back({.name = "", .area = area, .work_area = area, .scale = list.front().scale});
+        if (!known)
+            list.push_back({.name = "", .area = area, .work_area = area, .scale = list.front().scale});
     }
 }
 
