@@ -32,7 +32,7 @@ let page;
 before(async () => {
   tools = await openPage({
     ...SETTINGS_REPLIES, ai_config: AI, hw_probe: { local_ok: false, gpu: '', ram_label: '8,0 ГБ' }, ai_test: { message: 'Ключ подошёл, моделей: 240' },
-  }, { allFeatures: true });
+  });
   page = tools.page;
   await page.waitForFunction(() => app.state.ai);
 });

@@ -105,10 +105,10 @@ export const REPLIES = {
 
 /**
  * Opens the page. Without `replies` it runs on its sample data. `problems` collects every console error,
- * uncaught exception and missing file. `allFeatures` shows or hides every part that may wait for its back end.
+ * uncaught exception and missing file.
  * `file` opens the page of a small window instead.
  */
-export async function openPage(replies, { width = 1360, height = 900, allFeatures, file = '' } = {}) {
+export async function openPage(replies, { width = 1360, height = 900, file = '' } = {}) {
   const server = await serve();
   const browser = await chromium.launch({
     // Scroll bars take their room in the real window too.
@@ -121,10 +121,6 @@ export async function openPage(replies, { width = 1360, height = 900, allFeature
   page.on('response', (response) => {
     if (response.status() >= 400 && !response.url().includes('/media/')) problems.push(`${response.status()} ${response.url()}`);
   });
-  if (allFeatures !== undefined) {
-    const source = (await readFile(join(UI, 'src/features.js'), 'utf8')).replace(/: (true|false),/g, `: ${allFeatures},`);
-    await page.route('**/src/features.js', (route) => route.fulfill({ contentType: 'text/javascript', body: source }));
-  }
   // Unseen release notes would open over the page.
   const config = { ...replies?.get_config, ui: { notes_seen: '3.8', ...replies?.get_config?.ui } };
   if (replies) await page.addInitScript(fakeBackEnd, { ...REPLIES, ...replies, get_config: config });

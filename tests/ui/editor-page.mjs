@@ -43,7 +43,7 @@ export async function openEditor(t, { info, replies, seconds = 60, video = greyV
   const { page, problems, close } = await openPage({
     history_page: { items: [screenRecord()], total: 1, nextCursor: null }, video_project_get: editorInfo(info), video_defaults_get: {},
     video_thumbs: { fails: 'Миниатюры не собрались — подробности в журнале.' }, vst_list: { plugins: [], failed: [] }, ...replies,
-  }, { ...size, allFeatures: true });
+  }, size);
   t.after(async () => {
     await close();
     if (problems.length) throw new Error(problems.join('\n'));

@@ -83,7 +83,7 @@ export async function openRecord(patch, { replies = {}, size } = {}) {
   const opened = await openPage({
     history_page: { items: [record(patch)], total: 1, nextCursor: null }, ai_config: AI, ai_status: { running: false },
     list_speakers: [{ name: 'Мария Константинопольская-Белых' }, { name: 'Марина Осипова' }, { name: 'Александр Ветров' }], ...replies,
-  }, { ...size, allFeatures: true });
+  }, size);
   await opened.page.waitForFunction(() => app.state.jobs.length && app.state.ai);
   await opened.page.evaluate(() => app.openHistoryJob(app.state.jobs[0].id)());
   await opened.page.waitForSelector('.jhead');

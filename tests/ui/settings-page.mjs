@@ -114,7 +114,7 @@ export const PAGES = ['general', 'hotkeys', 'audio', 'calls', 'recording', 'dict
 
 /** The page as `openPage` gives it, with the hidden features on. */
 export async function openSettings(replies = {}, size) {
-  const opened = await openPage({ ...SETTINGS_REPLIES, ...replies }, { ...size, allFeatures: true });
+  const opened = await openPage({ ...SETTINGS_REPLIES, ...replies }, size);
   await opened.page.waitForFunction(() => window.app.state.ai && window.app.state.callsKnownApps.length);
   opened.show = async (key) => {
     await opened.page.evaluate(async (page) => {

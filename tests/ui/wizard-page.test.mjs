@@ -18,19 +18,18 @@ const FIRST_RUN = {
   models_status: NOTHING, list_models: MODELS,
 };
 
-async function openWizard(t, replies, options) {
-  const tools = await openPage({ ...FIRST_RUN, ...replies }, options);
+async function openWizard(t, replies) {
+  const tools = await openPage({ ...FIRST_RUN, ...replies });
   t.after(() => tools.close());
   await tools.page.waitForSelector('.wiz');
   return tools;
 }
 
 test('choose a model, download it, measure it, begin', async (t) => {
-  const { page, problems } = await openWizard(t, {}, { allFeatures: false });
+  const { page, problems } = await openWizard(t, {});
   const button = (name) => page.getByRole('button', { name });
   const calls = (name) => page.evaluate((command) => fake.named(command), name);
   const emit = (event, payload) => page.evaluate(([name, data]) => fake.emit(name, data), [event, payload]);
-  assert.equal(await page.locator('.tile').count(), 0);
 
   await button('Модель распознавания: GigaAM v4').click();
   await page.getByRole('option', { name: 'Parakeet' }).click();
@@ -38,9 +37,9 @@ test('choose a model, download it, measure it, begin', async (t) => {
   await button('Дальше').click();
   await page.getByText('Скачиваем модели').waitFor();
   assert.equal((await calls('download_models')).length, 1);
-  // Nothing is decided for the features that aren't there yet.
-  assert.deepEqual(await calls('set_config_value'),
-    [{ key: 'model.asr_model', value: PARAKEET }]);
+  // Who touched no tile gets what the screen showed.
+  assert.deepEqual((await calls('set_config_value')).map(({ key, value }) => [key, value]),
+    [['model.asr_model', PARAKEET], ['dictation.enabled', false], ['calls.enabled', false], ['ai.enabled', false]]);
 
   await emit('models:progress', { part: 'asr', file: 'encoder', done: 41, total: 100 });
   await page.getByText('Parakeet TDT 0.6b v3 — 41%').waitFor();
@@ -88,7 +87,7 @@ test('every step fits from 680 to 1360 and names its controls', async (t) => {
     ...SETTINGS_REPLIES, hw_probe: { local_ok: true, gpu: 'NVIDIA GeForce RTX 4070', vram_label: '12 ГБ', ram_label: '32 ГБ' },
     platform_info: { os: 'macos', calls: true, dictation: true, gpuChoice: false },
     list_permissions: ['microphone', 'accessibility', 'screen'].map((id) => ({ id, granted: id !== 'screen', purpose: 'Нужен диктовке.', how: 'Включите Korvel в настройках.' })),
-  }, { allFeatures: true });
+  });
   await page.evaluate(await readFile(AXE, 'utf8'));
   await page.evaluate(() => app.setState({ onbFeatures: { dict: true, calls: true, ai: true } }));
   const steps = ['Что настроить', 'Нужны три разрешения', 'Диктовка в любом окне', 'Созвоны запишутся сами', 'Где думать нейросети', 'Почти готово'];
@@ -116,7 +115,7 @@ test('every step fits from 680 to 1360 and names its controls', async (t) => {
 });
 
 test('calls need a program, and what the title bar opens stands over the wizard', async (t) => {
-  const { page } = await openWizard(t, SETTINGS_REPLIES, { allFeatures: true });
+  const { page } = await openWizard(t, SETTINGS_REPLIES);
   await page.evaluate(async () => {
     app.setState({ onbStep: 'calls', onbFeatures: { calls: true }, callsKnownApps: [{ exe: 'zoom', title: 'Zoom', rule: 'off', on: false }] });
     await app.stateApplied();

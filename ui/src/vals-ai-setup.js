@@ -1,6 +1,5 @@
 // Values for connecting a language model: the dialog over a record and the wizard's step show the same.
 import { aiReady } from './app/ai.js';
-import { featureOn } from './features.js';
 
 /** Where to compute: the user's choice, else what suits the machine. */
 export const aiWhere = ({ onbHw }, chosen) => chosen || (onbHw?.local_ok ? 'local' : 'cloud');
@@ -92,7 +91,7 @@ function lackOf(app, where) {
 
 export function aiSetupVals(app) {
   const { state } = app;
-  if (!state.aiSetupOpen || !featureOn('assistant')) return { aiSetup: null };
+  if (!state.aiSetupOpen) return { aiSetup: null };
   const isFirst = state.aiSetupStep !== 'how';
   const where = aiWhere(state, state.aiSetupWhere);
   const canGoOn = isFirst || (aiReady(state) && !state.ollamaPull);

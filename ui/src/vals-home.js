@@ -1,6 +1,5 @@
 // Values of the home screen.
 import { isRunning, shortLabelFromEntry } from './backend/rows.js';
-import { featureOn } from './features.js';
 import { recordLine } from './record-cache.js';
 import { capFirst, plural } from './vals-format.js';
 
@@ -111,7 +110,7 @@ function offerVals(app, { asrOfferRepo, backendModels, modelDownloading, modelDo
 const RECORD_SYSTEMS = ['windows', 'macos', 'linux'];
 
 function recordButton(app, { callsRecording, platform }) {
-  if (!featureOn('recording') || !RECORD_SYSTEMS.includes(platform.os)) return null;
+  if (!RECORD_SYSTEMS.includes(platform.os)) return null;
   return callsRecording
     ? { recording: true, label: 'Остановить запись', short: 'Стоп', hint: 'Остановить запись', onClick: app.stopCallRecording }
     : { recording: false, label: 'Записать', short: 'Запись', hint: 'Записать экран, окно или область', onClick: app.openCapture };

@@ -1,6 +1,5 @@
 // Values of the record screen: its header, text, player, work in progress and side panel.
 import { isRunning, recordKey, waitsForModels } from './backend/rows.js';
-import { featureOn } from './features.js';
 import { jobAiVals } from './vals-job-ai.js';
 import { capFirst, fmtDuration, fmtTime, homePath, plural, shortModelLabel } from './vals-format.js';
 import { speechModelOptions } from './vals-home.js';
@@ -274,7 +273,7 @@ const TABS = [
 
 function tabVals(app, job, { hasText }) {
   const wanted = hasText && ['summary', 'chat'].includes(job.aiMode) ? job.aiMode : app.jobSidebarTab;
-  return TABS.filter(({ needsText }) => !needsText || featureOn('assistant')).map(({ key, label, needsText }) => ({
+  return TABS.map(({ key, label, needsText }) => ({
     key,
     label,
     on: key === wanted,
@@ -321,7 +320,7 @@ function resultVals(job) {
 // ---- the whole screen ------------------------------------------------------------------------
 
 /** A recording's video, or the video that a finished record was made from. */
-const canEditVideo = (job, { busy, live }) => featureOn('video') && !busy && !live
+const canEditVideo = (job, { busy, live }) => !busy && !live
   && (!!job.videoPath || (job.status === 'done' && !isLink(job) && isVideoPath(job.file)));
 
 export function buildJobVals(app, state, job, v) {

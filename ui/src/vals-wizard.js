@@ -1,6 +1,5 @@
 // Values of the first-run wizard: the way through it, the downloads and what its steps show.
 import { shortLabelFromEntry } from './backend/rows.js';
-import { featureOn } from './features.js';
 import { watchedPrograms } from './screens/settings/capture.js';
 import { benchTime, benchTimes, modelRemark, onbSize, plural } from './vals-format.js';
 
@@ -8,21 +7,18 @@ import { benchTime, benchTimes, modelRemark, onbSize, plural } from './vals-form
 
 const FEATURES = [
   { key: 'transcribe', icon: 'i-audio-lines', title: 'Расшифровка', text: 'файлы, ссылки и записи в текст', locked: true },
-  { key: 'dict', part: 'dictation', icon: 'i-mic', title: 'Диктовка', text: 'текст по горячей клавише' },
-  { key: 'calls', part: 'calls', icon: 'i-users', title: 'Ассистент звонков', text: 'пишет и расшифровывает созвоны' },
+  { key: 'dict', icon: 'i-mic', title: 'Диктовка', text: 'текст по горячей клавише' },
+  { key: 'calls', icon: 'i-users', title: 'Ассистент звонков', text: 'пишет и расшифровывает созвоны' },
   {
-    key: 'ai', part: 'assistant', icon: 'i-chat-text', title: 'AI-обработка текста',
+    key: 'ai', icon: 'i-chat-text', title: 'AI-обработка текста',
     text: 'Локальная или облачная нейросеть для встроенной саммаризации и обработки текста',
   },
 ];
 
-/** Whether this build has the feature at all. */
-export const onbOffers = (feature) => FEATURES.some(({ key, part }) => key === feature && (!part || featureOn(part)));
-
 /** Whether the user wants it. */
-export const onbWants = ({ onbFeatures }, feature) => !!onbFeatures[feature] && onbOffers(feature);
+export const onbWants = ({ onbFeatures }, feature) => !!onbFeatures[feature];
 
-const featureTiles = (app) => FEATURES.filter(({ key }) => onbOffers(key)).map((feature) => ({
+const featureTiles = (app) => FEATURES.map((feature) => ({
   ...feature,
   on: !!feature.locked || onbWants(app.state, feature.key),
   onClick: feature.locked ? () => app.addWarn('Без расшифровки остальное не работает') : () => app.onbToggleFeature(feature.key),
@@ -63,7 +59,7 @@ function stepRows(app, steps, current) {
 const PARTS = [
   {
     key: 'asr', icon: 'i-sparkle', name: 'Модель распознавания',
-    text: onbOffers('dict') ? 'Превращает речь в текст: расшифровка записей и диктовка' : 'Превращает речь в текст',
+    text: 'Превращает речь в текст: расшифровка записей и диктовка',
   },
   {
     key: 'diar', icon: 'i-users', name: 'Модель голосов', mb: 82,
@@ -178,14 +174,11 @@ function deviceLine({ platform, onboarding, onbHw }) {
 }
 
 function featuresVals(app, { onbFeaturesNeedDl }) {
-  const tiles = featureTiles(app);
-  const choice = tiles.length > 1;
   return {
-    onbTitle: choice ? 'Что настроить' : 'Подготовим расшифровку',
-    onbLead: !choice ? 'Скачаем всё один раз — дальше речь превращается в текст прямо на этом компьютере.'
-      : app.state.onboarding?.returning ? 'Отметьте нужное — настроенное останется как есть.'
-        : 'Отметьте нужное — остальное можно включить позже.',
-    onbTiles: choice ? tiles : [],
+    onbTitle: 'Что настроить',
+    onbLead: app.state.onboarding?.returning ? 'Отметьте нужное — настроенное останется как есть.'
+      : 'Отметьте нужное — остальное можно включить позже.',
+    onbTiles: featureTiles(app),
     onbDeviceLine: deviceLine(app.state),
     onbForward: () => {
       if (onbFeaturesNeedDl) app.onbStartDownloads();

@@ -1,6 +1,5 @@
 // What new recordings start with: the look of the last clip, and the filters that the settings edit and let one hear.
 import { errorText } from './backend/format.js';
-import { featureOn } from './features.js';
 import { FilterChains, filtersJob } from './filter-chains.js';
 import { plural } from './vals-format.js';
 import { asRecord } from './video/readers.js';
@@ -92,7 +91,7 @@ export class VideoDefaults {
   /** After every render: coming to their page reads the defaults, leaving it stops the sound. */
   sync() {
     const { screen, settingsPage } = this.#app.state;
-    const isShown = screen === 'settings' && settingsPage === 'audio' && featureOn('video');
+    const isShown = screen === 'settings' && settingsPage === 'audio';
     if (isShown === this.#isShown) return;
     this.#isShown = isShown;
     if (isShown) {

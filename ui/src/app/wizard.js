@@ -1,7 +1,6 @@
 // The first-run wizard: its way from step to step, the downloads and the end.
 import { errorText } from '../backend/format.js';
-import { featureOn } from '../features.js';
-import { onbOffers, onbWants } from '../vals-wizard.js';
+import { onbWants } from '../vals-wizard.js';
 
 const OPTIONAL = { dict: 'dictation.enabled', calls: 'calls.enabled', ai: 'ai.enabled' };
 const ALREADY_RUNS = 'Загрузка уже идёт';
@@ -25,9 +24,7 @@ export const wizard = {
     if (step === onbStep) return;
     if (onbStep === 'features') {
       // A user who touched nothing gets what the screen showed.
-      for (const [feature, key] of Object.entries(OPTIONAL)) {
-        if (onbOffers(feature)) this.backend.setConfig(key, !!onbFeatures[feature]);
-      }
+      for (const [feature, key] of Object.entries(OPTIONAL)) this.backend.setConfig(key, !!onbFeatures[feature]);
     }
     if (step === this.micStep()) this.startMicMonitor();
     else this.stopMicMonitor();
@@ -175,6 +172,6 @@ export const wizard = {
       onbCallAppsTried: false, onbCallRule: '', onbDlStarted: false, onbDlParts: {}, onbPermsSkipped: false,
     }));
     this.loadHardware();
-    if (featureOn('assistant')) this.backend.loadOllamaCatalog();
+    this.backend.loadOllamaCatalog();
   },
 };

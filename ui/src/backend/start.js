@@ -1,5 +1,5 @@
 // What the page reads when it opens: settings, statuses, the queue and the first page of the history.
-import { PLANS_TAB, featureOn } from '../features.js';
+import { PLANS_TAB } from '../features.js';
 import { releaseNotes } from '../release-notes.js';
 import { errorText, pct200 } from './format.js';
 import { shortLabelFromEntry } from './rows.js';
@@ -125,14 +125,12 @@ export const startMethods = {
   },
 
   loadStatuses() {
-    if (featureOn('dictation') || featureOn('recording')) this.loadDictation();  // with the keys of both
-    if (featureOn('calls')) this.loadCalls();
-    if (featureOn('video')) this.app.videoEd.exports.replay();
+    this.loadDictation();  // with the keys of the recordings
+    this.loadCalls();
+    this.app.videoEd.exports.replay();
     this.loadPermissions();
-    if (featureOn('assistant')) {
-      this.loadAi();
-      this.resumeAi();
-    }
+    this.loadAi();
+    this.resumeAi();
     this.ensureIntegrationIcons();
   },
 
@@ -166,7 +164,7 @@ export const startMethods = {
   prepareWizard(config) {
     const enabled = (feature) => isOn(readSetting(config, `${feature}.enabled`, 0));
     this.loadHardware();
-    if (featureOn('assistant')) this.loadOllamaCatalog();
+    this.loadOllamaCatalog();
     this.app.setState({ onbFeatures: { dict: enabled('dictation'), calls: enabled('calls'), ai: enabled('ai') } });
   },
 

@@ -1,6 +1,5 @@
 // The language model's blocks beside a record: the summary, the chat, and what the model is doing.
 import { btn, chip, divider, iconButton, linkBtn, mark, nbsp, opt, progressBar, segmentBar, toggle } from '../ds.js';
-import { featureOn } from '../features.js';
 import { renderMarkdown } from '../md.js';
 import { Component, Icon, PromptIcon, html } from '../util.js';
 import { tint } from '../vals-format.js';
@@ -184,6 +183,6 @@ export function chatFoot(app, { jobAi: ai }) {
           aria-expanded=${isOpen(app, 'job:aimodel')} onClick=${(e) => app.openAnchored('job:aimodel', e, modelList(app), { minWidth: 240 })}><span
           class="cut">${model.label}</span>${Icon('i-chevd', 11, 2.4)}</button><span class="grow"></span>
         ${messages.length > 0 && iconButton('Очистить чат', 'i-trash', () => app.clearAi('chat'))}
-        ${featureOn('dictation') && iconButton(listens ? 'Закончить диктовку' : 'Надиктовать', 'i-mic', app.toggleChatMic, { cls: listens ? 'on' : '', size: 16, 'aria-pressed': listens })}
+        ${iconButton(listens ? 'Закончить диктовку' : 'Надиктовать', 'i-mic', app.toggleChatMic, { cls: listens ? 'on' : '', size: 16, 'aria-pressed': listens })}
         ${sendButton(app, ai)}</div></div>`;
 }

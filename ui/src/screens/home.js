@@ -1,12 +1,11 @@
 // Home: start a job in one gesture, see what runs.
 import { btn, divider, iconButton, lead, nbsp, opt, progressBar, ring, title } from '../ds.js';
-import { featureOn } from '../features.js';
 import { Icon, html } from '../util.js';
 import { keptScreen } from './kept.js';
 import { recordRow } from './record-rows.js';
 
-const heading = html`<div class="head">${title('Что расшифруем?')}${lead(featureOn('recording')
-  ? 'Перетащите в окно видео или аудио, вставьте ссылку или запишите экран' : 'Перетащите в окно видео или аудио — или вставьте ссылку')}</div>`;
+const heading = html`<div class="head">${title('Что расшифруем?')}${
+  lead('Перетащите в окно видео или аудио, вставьте ссылку или запишите экран')}</div>`;
 
 function setupNotice(v) {
   const download = v.componentsDownload;

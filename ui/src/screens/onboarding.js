@@ -70,7 +70,7 @@ function downloadHead(app, { onbDl, onbTotalPct }) {
 
 function featuresStep(app, v) {
   const { componentError } = app.state;
-  return html`${v.onbTiles.length > 0 && html`<div class="grid2" role="group" aria-label="Что настроить">${v.onbTiles.map(featureTile)}</div>`}
+  return html`<div class="grid2" role="group" aria-label="Что настроить">${v.onbTiles.map(featureTile)}</div>
     ${downloadHead(app, v)}
     <div class="box">${v.onbParts.map((part) => (part.key === 'asr' ? modelRow(app, part, v.onbAsr)
       : html`<div class="lrow" key=${part.key}>${partText(part)}</div>`))}</div>

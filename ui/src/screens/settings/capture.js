@@ -1,13 +1,12 @@
 // Pages "Микрофон и звук", "Созвоны", "Запись экрана" and "Диктовка".
 import { addPill, levelMeter, linkBtn, micPicker, nbsp, range, trackHead } from '../../ds.js';
-import { featureOn } from '../../features.js';
 import { serviceColor } from '../../styles.js';
 import { fmtDuration, fmtTime, plural } from '../../vals-format.js';
 import { AppMark, Icon, comboKeys, html } from '../../util.js';
 import { comboButton, comboFailure } from './general.js';
 import { WARN_PEOPLE, osWords } from './os-words.js';
 import {
-  button, card, choices, field, footnote, keyCaps, listField, note, pills, row, section, soundsRow, switchRow, waitLine,
+  button, card, choices, field, footnote, keyCaps, listField, note, pills, row, section, switchRow, waitLine,
 } from './parts.js';
 
 // ---- shared with the first-run wizard ------------------------------------------------------
@@ -95,9 +94,9 @@ function micRow(app) {
 
 /** One line: name, level above the slider, percent. */
 function channelRow(app, track, { name, value, level, meter }) {
-  const filters = featureOn('video') && app.videoDefaults.lineVals(track);
-  const count = filters && html`<span class="tiny muted grow">${filters.label}</span>`;
-  return html`<div class="srow chan">${trackHead({ label: 'Громкость', filters: filters && { ...filters, label: `Фильтры: ${name}` }, right: count })}
+  const filters = app.videoDefaults.lineVals(track);
+  const count = html`<span class="tiny muted grow">${filters.label}</span>`;
+  return html`<div class="srow chan">${trackHead({ label: 'Громкость', filters: { ...filters, label: `Фильтры: ${name}` }, right: count })}
     <div>${meter && levelMeter(level)}
       ${range({ label: `Громкость: ${name}`, max: 200, value,
         onInput: app.mixerInput(track), onCommit: app.mixerCommit(track) })}</div>
@@ -134,7 +133,7 @@ export function audioPage(app) {
       channelRow(app, 'sys', {
         name: 'звук компьютера', value: mixerSys, level: (sysLevel * mixerSys) / 100, meter: !onMac && !callsRecording,
       }),
-      featureOn('video') && filterTestRow(app),
+      filterTestRow(app),
     )),
     section({ title: 'Во время записи' }, card(
       row({
@@ -142,7 +141,9 @@ export function audioPage(app) {
         control: pills('Индикатор записи', choices([['float', 'Плашка на экране'], ['tray', words.trayOnly]],
           callsIndicator, app.setCallsIndicator)),
       }),
-      soundsRow(app),
+      switchRow(app, 'toggleSounds', {
+        title: 'Звуковые сигналы', text: 'Короткий сигнал в начале и в конце записи и диктовки и ещё один, когда готова расшифровка.',
+      }),
     )),
   ];
 }

@@ -1,9 +1,8 @@
 // Pages "Общее", "Горячие клавиши" and "Продвинутое".
 import { iconButton, input, linkBtn, nbsp } from '../../ds.js';
-import { featureOn } from '../../features.js';
 import { HOTKEY_TITLES, comboKeys, comboLabel, hotkeyFailureText, html, sameCombo } from '../../util.js';
 import { osWords } from './os-words.js';
-import { button, card, choices, field, folderField, keyCaps, note, pills, row, section, soundsRow, switchRow } from './parts.js';
+import { button, card, choices, field, folderField, keyCaps, note, pills, row, section, switchRow } from './parts.js';
 
 // ---- Общее ---------------------------------------------------------------------------------
 
@@ -71,7 +70,7 @@ export function generalPage(app) {
     )),
     section({}, card(switchRow(app, 'toggleBgAnimated', {
       title: 'Анимация фона', text: 'Живое северное сияние за окном. Выключите — останется спокойный неподвижный градиент.',
-    }), !featureOn('audio') && soundsRow(app))),
+    }))),
     section({}, card(
       versionRow(app),
       switchRow(app, 'toggleAutoInstall', { title: 'Обновляться автоматически' }),
@@ -82,11 +81,11 @@ export function generalPage(app) {
 // ---- Горячие клавиши -----------------------------------------------------------------------
 
 const ACTIONS = [
-  ['dictate', 'dictation', 'Нажмите или зажмите и говорите — текст встанет туда, где курсор.'],
-  ['capture', 'recording', 'Открывает панель записи экрана. Во время записи — останавливает.'],
-  ['record_sound', 'recording', 'Начинает запись звука. Во время записи — останавливает.'],
-  ['rec_pause', 'recording', 'Ставит запись на паузу и продолжает.'],
-  ['rec_stop', 'recording', 'Останавливает любую запись: созвон, экран или звук.'],
+  ['dictate', 'Нажмите или зажмите и говорите — текст встанет туда, где курсор.'],
+  ['capture', 'Открывает панель записи экрана. Во время записи — останавливает.'],
+  ['record_sound', 'Начинает запись звука. Во время записи — останавливает.'],
+  ['rec_pause', 'Ставит запись на паузу и продолжает.'],
+  ['rec_stop', 'Останавливает любую запись: созвон, экран или звук.'],
 ];
 
 /** The key button of one action; also used by the dictation page. */
@@ -109,7 +108,7 @@ function sideButton(app, action, combo) {
   return html`<span></span>`;
 }
 
-function hotkeyRow(app, [action, , hint]) {
+function hotkeyRow(app, [action, hint]) {
   const { hotkeyBindings, dictationHotkey, dictationOn } = app.state;
   const combo = action === 'dictate' ? dictationHotkey : hotkeyBindings[action];
   const asleep = action === 'dictate' && !dictationOn;
@@ -119,25 +118,25 @@ function hotkeyRow(app, [action, , hint]) {
     ${comboButton(app, action, combo)}${sideButton(app, action, combo)}${comboFailure(app, action)}</div>`;
 }
 
-// Fixed keys: [group, [[combinations], text, feature]…]. "mod" is the system's main modifier.
+// Fixed keys: [group, [[combinations], text]…]. "mod" is the system's main modifier.
 const WINDOW_KEYS = [
   ['Расшифровка',
     [['mod+KeyF'], 'Найти в тексте'],
     [['Enter', 'shift+Enter'], 'Следующее и предыдущее совпадение'],
     [['Escape'], 'Закрыть поиск'],
-    [['Enter'], 'Отправить вопрос в AI-чате', 'assistant'],
-    [['shift+Enter'], 'Новая строка в вопросе', 'assistant']],
+    [['Enter'], 'Отправить вопрос в AI-чате'],
+    [['shift+Enter'], 'Новая строка в вопросе']],
   ['Видео',
-    [['KeyS'], 'Разрезать там, где стоит указатель', 'video'],
-    [['del'], 'Удалить выбранный кусок или блок дорожки', 'video'],
-    [['ArrowLeft', 'ArrowRight'], 'На кадр назад и вперёд', 'video'],
-    [['shift+ArrowLeft', 'shift+ArrowRight'], 'На секунду назад и вперёд', 'video'],
-    [['mod+KeyZ'], 'Отменить', 'video'],
-    [['mod+shift+KeyZ', 'redo'], 'Вернуть', 'video'],
-    [['Escape'], 'Снять выделение или выйти из обрезки', 'video']],
+    [['KeyS'], 'Разрезать там, где стоит указатель'],
+    [['del'], 'Удалить выбранный кусок или блок дорожки'],
+    [['ArrowLeft', 'ArrowRight'], 'На кадр назад и вперёд'],
+    [['shift+ArrowLeft', 'shift+ArrowRight'], 'На секунду назад и вперёд'],
+    [['mod+KeyZ'], 'Отменить'],
+    [['mod+shift+KeyZ', 'redo'], 'Вернуть'],
+    [['Escape'], 'Снять выделение или выйти из обрезки']],
   ['Окна записи',
-    [['Enter'], 'Начать запись выбранного', 'recording'],
-    [['Escape'], 'Закрыть панель или отменить выбор', 'recording']],
+    [['Enter'], 'Начать запись выбранного'],
+    [['Escape'], 'Закрыть панель или отменить выбор']],
   ['Везде', [['Escape'], 'Закрыть меню или всплывающее окно']],
 ];
 
@@ -150,18 +149,13 @@ const keyLine = ([combos, text], onMac) => html`<div class="kline" key=${text}><
   .map((combo, i) => html`${i > 0 && html`<span class="or">/</span>`}${keyCaps(comboKeys(combo))}`)}</span>
   <span>${text}</span></div>`;
 
-const windowKeys = () => WINDOW_KEYS
-  .map(([group, ...lines]) => [group, lines.filter(([, , feature]) => !feature || featureOn(feature))])
-  .filter(([, lines]) => lines.length);
-
 export function hotkeysPage(app) {
   const { platform } = app.state;
-  const actions = ACTIONS.filter(([, feature]) => featureOn(feature));
   return [
-    actions.length > 0 && section({ title: 'Из любой программы', text: osWords(platform).hotkeys },
-      card(actions.map((action) => hotkeyRow(app, action)))),
+    section({ title: 'Из любой программы', text: osWords(platform).hotkeys },
+      card(ACTIONS.map((action) => hotkeyRow(app, action)))),
     section({ title: 'В окне Korvel', text: 'Эти клавиши не меняются — они те же, что в большинстве редакторов.' },
-      card(windowKeys().map(([group, lines]) => html`<div class="kgroup" key=${group}><div class="ttl">${group}</div>
+      card(WINDOW_KEYS.map(([group, ...lines]) => html`<div class="kgroup" key=${group}><div class="ttl">${group}</div>
         <div>${lines.map((line) => keyLine(line, platform.os === 'macos'))}</div></div>`))),
   ];
 }

@@ -1,5 +1,4 @@
 // The table of settings pages, which of them exist here, and the search over them.
-import { featureOn } from '../../features.js';
 import { capFirst } from '../../vals-format.js';
 
 const GROUPS = [
@@ -12,40 +11,39 @@ const GROUPS = [
   ['sys', 'СИСТЕМА'],
 ];
 
-// A page with a feature is shown once that feature is there. The words are what the search looks through.
+// The words are what the search looks through.
 const PAGES = [
   { key: 'general', group: 'main', label: 'Общее', icon: 'i-settings2',
     words: 'куда класть файл расшифровки имя файла шаблон корзина удалять исходник автозапуск windows свёрнутым '
-      + 'свернутым трей проводник контекстное меню обновления язык интерфейса'
-      + (featureOn('audio') ? '' : ' звуки сигнал звуковые сигналы') },
+      + 'свернутым трей проводник контекстное меню обновления язык интерфейса' },
   { key: 'hotkeys', group: 'main', label: 'Горячие клавиши', icon: 'i-keyboard',
     words: 'горячая клавиша горячие клавиши шорткат шорткаты сочетание клавиш комбинация клавиатура хоткей захват '
       + 'видео записать только звук пауза остановить запись диктовка разрезать отменить поиск ctrl' },
-  { key: 'audio', group: 'rec', label: 'Микрофон и звук', icon: 'i-audio-lines', feature: 'audio',
+  { key: 'audio', group: 'rec', label: 'Микрофон и звук', icon: 'i-audio-lines',
     words: 'микрофон выбрать микрофон гарнитура устройство ввода уровень громкость микшер звук компьютера звук шум '
       + 'шумоподавление шумодав гул кондиционер индикатор плашка значок в трее звуки сигнал звуковые сигналы' },
-  { key: 'calls', group: 'rec', label: 'Созвоны', icon: 'i-videocam', feature: 'calls',
+  { key: 'calls', group: 'rec', label: 'Созвоны', icon: 'i-videocam',
     words: 'созвоны запись звонков zoom telegram discord ktalk программы для встреч автозапись динамики убрать '
       + 'программу звук программы' },
-  { key: 'recording', group: 'rec', label: 'Запись экрана', icon: 'i-app-window', feature: 'recording',
+  { key: 'recording', group: 'rec', label: 'Запись экрана', icon: 'i-app-window',
     words: 'запись экрана видео окно приложение ролик качество 4k 1080p 720p 480p записать экран записать приложение '
       + 'записать область выделенная область папка для роликов видео место на диске пауза камера веб-камера лицо '
       + 'кружок отсчёт обратный отсчёт' },
-  { key: 'dictation', group: 'rec', label: 'Диктовка', icon: 'i-mic', feature: 'dictation',
+  { key: 'dictation', group: 'rec', label: 'Диктовка', icon: 'i-mic',
     words: 'диктовка горячая клавиша сочетание вставка текста поле ввода нажатием удержанием' },
   { key: 'transcription', group: 'text', label: 'Расшифровка', icon: 'i-text',
     words: 'модель распознавания parakeet gigaam whisper скачать язык распознавания качество текста пунктуация '
       + 'устройство видеокарта gpu cpu процессор' },
   { key: 'speakers', group: 'text', label: 'Спикеры', icon: 'i-users',
     words: 'спикеры голоса узнавание порог чёткость сходство сохранённые голоса имена' },
-  { key: 'prompts', group: 'text', label: 'Конспект', icon: 'i-pencil', feature: 'assistant',
+  { key: 'prompts', group: 'text', label: 'Конспект', icon: 'i-pencil',
     words: 'промпт шаблон запроса значок цвет свои промпты редактировать конспект саммари суммаризация вариант '
       + 'конспекта по умолчанию' },
-  { key: 'chatprompts', group: 'text', label: 'AI-чат', icon: 'i-chat-text', feature: 'assistant',
+  { key: 'chatprompts', group: 'text', label: 'AI-чат', icon: 'i-chat-text',
     words: 'промпт чата быстрая команда вопрос к записи обработать транскрипт правка текста готовый запрос' },
-  { key: 'models', group: 'ai', label: 'Локальные', icon: 'i-monitor', feature: 'assistant',
+  { key: 'models', group: 'ai', label: 'Локальные', icon: 'i-monitor',
     words: 'нейронка ollama локальная модель скачать модель видеопамять адрес сервера конспект чат' },
-  { key: 'cloud', group: 'ai', label: 'Облачные', icon: 'i-cloud', feature: 'assistant',
+  { key: 'cloud', group: 'ai', label: 'Облачные', icon: 'i-cloud',
     words: 'облако api ключ polza proxyapi свой адрес шлюз баланс модель чата конспект сервис' },
   { key: 'compression', group: 'video', label: 'Сжатие видео', icon: 'i-clapper',
     words: 'сжатие видео кодек h264 h265 качество разрешение суффикс имя файла gpu ускорение' },
@@ -68,7 +66,7 @@ const RECORDING_SYSTEMS = ['macos', 'windows', 'linux'];
 
 export function pagesHere({ os = 'linux', calls } = {}) {
   const missing = { calls: calls === false, recording: !RECORDING_SYSTEMS.includes(os) };
-  return PAGES.filter((page) => !missing[page.key] && (!page.feature || featureOn(page.feature)));
+  return PAGES.filter((page) => !missing[page.key]);
 }
 
 export const groupPages = (pages) => GROUPS

@@ -2,7 +2,6 @@
 import {
   btn, desc, groupHead, input, label as rowLabel, nbsp, note as remark, opt, pickBtn, ring, segmentBar, selectField, spinner, toggle,
 } from '../../ds.js';
-import { featureOn } from '../../features.js';
 import { html } from '../../util.js';
 import { isOpen } from '../parts.js';
 
@@ -111,13 +110,6 @@ export function switchRow(app, action, options, ...under) {
   const onClick = argument ? () => app[action](argument) : app[action];
   return row({ ...options, control: toggle({ on: isOn(app.state), label, onClick }) }, ...under);
 }
-
-/** Stands on the sound page, or on the first one while that page is missing. */
-export const soundsRow = (app) => switchRow(app, 'toggleSounds', {
-  title: 'Звуковые сигналы',
-  text: featureOn('audio') ? 'Короткий сигнал в начале и в конце записи и диктовки и ещё один, когда готова расшифровка.'
-    : 'Короткий сигнал, когда готова расшифровка.',
-});
 
 // ---- text and folders ----------------------------------------------------------------------
 
