@@ -1,4 +1,5 @@
 // The capture panel: three targets, three switches, and the lists of devices that open above the strip.
+import { isTab } from './dialog.js';
 import { classes } from './ds.js';
 import { microphoneRows } from './microphones.js';
 import { invoke, invokeQuietly, listen } from './native.js';
@@ -160,7 +161,7 @@ for (const key of Object.keys(LISTS)) buttonsOf(key)[1].onclick = () => showList
 $('close').onclick = STRIP_KEYS.Escape;
 
 window.addEventListener('keydown', (event) => {
-  const act = (list ? LIST_KEYS : STRIP_KEYS)[event.key];
+  const act = (list ? LIST_KEYS : STRIP_KEYS)[isTab(event) ? 'Tab' : event.key];
   if (!act) return;
   event.preventDefault();
   act();
