@@ -32,8 +32,8 @@ async function draw(app, from, to) {
 
 test('the whole way by mouse: key, region, countdown, drag, pause, stop', async (t) => {
   const app = await start(t, { open_editor: true });
+  run('xsetroot', '-solid', 'blue');
   await showWindow(t, { colour: 'red', tone: 440, x: 0, y: 0, width: 500, height: 400 });
-  await showWindow(t, { colour: 'blue', tone: 440, x: 500, y: 0, width: 500, height: 400 });
   xdotool('key', 'ctrl+alt+r');
   await standsAt('capture', [506, 656, 588, 316]);
   await press(app, 'capture', 'Область');

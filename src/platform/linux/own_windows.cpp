@@ -2,9 +2,11 @@
 
 #include <unistd.h>
 #include <xcb/composite.h>
+#include <xcb/xfixes.h>
 
 #include <algorithm>
 #include <cstring>
+#include <span>
 #include <utility>
 
 namespace platform::native {
@@ -55,11 +57,29 @@ void OwnWindows::look() {
         if (!visual || !place) continue;
         bool is_ours =
             window != kept && (frames.contains(window) || server_.process_of(window) == ::getpid());
-        (is_ours ? ours_ : others_).push_back({window, *place, visual});
+        if (is_ours)
+            ours_.push_back({window, *place, visual, sides_of(window)});
+        else
+            others_.push_back({window, *place, visual});
     }
     std::erase_if(whole_, [&](xcb_window_t window) {
         return std::ranges::find(others_, window, &Window::number) == others_.end();
     });
+}
+
+// What a frame surrounds is the real screen, and better than any that we could draw.
+std::vector<Box> OwnWindows::sides_of(xcb_window_t window) {
+    xcb_connection_t* server = server_.get();
+    xcb_xfixes_region_t region = xcb_generate_id(server);
+    xcb_xfixes_create_region_from_window(server, region, window, XCB_SHAPE_SK_BOUNDING);
+    Answer<xcb_xfixes_fetch_region_reply_t> shape(
+        xcb_xfixes_fetch_region_reply(server, xcb_xfixes_fetch_region(server, region), nullptr));
+    xcb_xfixes_destroy_region(server, region);
+    std::vector<Box> sides;
+    if (!shape || xcb_xfixes_fetch_region_rectangles_length(shape.get()) != 4) return sides;
+    for (const xcb_rectangle_t& side : std::span(xcb_xfixes_fetch_region_rectangles(shape.get()), 4))
+        sides.push_back({side.x, side.y, side.width, side.height});
+    return sides;
 }
 
 void OwnWindows::leave_traces() {
@@ -68,9 +88,14 @@ void OwnWindows::leave_traces() {
         traces_.push_back({place, kTraceFrames});
     };
     for (const Window& window : ours_) {
-        leave(window.place);
+        auto leave_at = [&](const Box& place) {
+            if (window.sides.empty()) leave(place);
+            for (const Box& side : window.sides)
+                leave({place.x + side.x, place.y + side.y, side.width, side.height});
+        };
+        leave_at(window.place);
         for (const Window& move : moves_)
-            if (move.number == window.number) leave(move.place);
+            if (move.number == window.number) leave_at(move.place);
     }
 }
 

@@ -23,6 +23,7 @@ private:
         xcb_window_t number;
         Box place;
         xcb_visualid_t visual;
+        std::vector<Box> sides{};  // of a hollow one, from its corner
     };
     // Where one of ours has been. The screen shows it there until what lay below has been drawn again.
     struct Trace {
@@ -30,6 +31,7 @@ private:
         int frames_left;
     };
     void look();
+    std::vector<Box> sides_of(xcb_window_t window);
     void leave_traces();
     void clear(uint8_t* pixels, const Box& place, const Box& part);
     xcb_render_pictformat_t format_of(xcb_visualid_t visual) const;  // the name that drawing has for it

@@ -79,9 +79,11 @@ void remove_shape(Window& window) {
 }
 
 // Without a graphics card the web view never wipes what a page has painted: an outline has to hide it.
+// And one without round corners loses nothing by the cut, while recordings learn from it where the window is.
 bool needs_cut(const Window& window) {
     static const bool wipes = has_graphics_card();
-    return !screen_is_composited() || (window.outline && !wipes);
+    return !screen_is_composited() ||
+           (window.outline && (!wipes || cairo_region_num_rectangles(window.outline) <= 4));
 }
 
 gboolean on_draw(GtkWidget*, cairo_t*, gpointer data) {
