@@ -12,7 +12,8 @@ const SHOWN_LINES = 120;
 const [build, ...names] = process.argv.slice(2);
 const logs = join(build, 'logs');
 
-const number = (text, pattern) => Number(text.match(pattern)?.[1] || 0);
+// The last one: a test may run its program once more.
+const number = (text, pattern) => Number([...text.matchAll(new RegExp(pattern, 'gm'))].at(-1)?.[1] || 0);
 
 const googleTest = {
   count: (text) => ({

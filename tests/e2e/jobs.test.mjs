@@ -258,7 +258,7 @@ test('files that come into the watched folder are taken once, when they are comp
   const folder = join(app.home, 'media');
   app.media('old.wav', 'B.wav');
   await app.call('set_watch_folder', { folder });
-  await until(() => app.settings().watch.seen_until, 'the first look at the folder');
+  await until(() => app.settings().watch?.seen_until, 'the first look at the folder');
 
   const sound = readFileSync(join(sounds, 'B.wav'));
   const growing = await open(join(folder, 'B.wav'), 'a');  // while it is open, a longer pause does no harm
