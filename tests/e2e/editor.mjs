@@ -42,6 +42,8 @@ export const openRecord = (korvel) => until(() => korvel.evaluate(`(() => {
   window.app = document.getElementById('app').__k?.__k[0].__c;
   if (!window.app?.state.jobs.length) return false;
   window.ed = app.videoEd;
+  // A notice comes and goes by the clock: its shadow would fall on the stage, and it may take a click.
+  document.styleSheets[0].insertRule('.toast { display: none !important }', document.styleSheets[0].cssRules.length);
   app.openHistoryJob(app.state.jobs[0].id)();
   return true;
 })()`), 'the record');
