@@ -248,6 +248,20 @@ test('an export goes from the dialog to its end, whatever order its events come 
   assert.equal((await sent(page, 'video_export_start')).length, 1);
 });
 
+test('a toast stands over the stage and beside the panel, where no control is', async (t) => {
+  const page = await openEditor(t);
+  await page.evaluate(() => app.setState({
+    jobSidebarOpen: true, toasts: [{ id: 1, kind: 'err', text: 'Ролик не подготовился к просмотру: на диске не осталось места.' }],
+  }));
+  await page.locator('.toast').evaluate((toast) => Promise.all(toast.getAnimations().map(({ finished }) => finished)));
+  for (const width of [680, 768, 1040, 1360]) {
+    await page.setViewportSize({ width, height: 700 });
+    const [toast, room, panel] = await Promise.all(['.toast', '.ve-room', '.ve-side'].map((part) => page.locator(part).boundingBox()));
+    const clear = [toast.x >= room.x, toast.y >= room.y, toast.x + toast.width <= panel.x, toast.y + toast.height <= room.y + room.height];
+    assert.deepEqual(clear, [true, true, true, true], `at ${width}`);
+  }
+});
+
 test('a video that is gone says so, and an imported one has one channel and neither pointer nor camera', async (t) => {
   const page = await openEditor(t, {
     info: { source: { path: '/home/anna/Планёрка.mp4', exists: false } }, status: 'missing',

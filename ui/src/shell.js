@@ -105,7 +105,7 @@ export function renderAnchoredPop(app, v) {
   return html`<${List} key=${kind} ...${list} level=${Z.anchor} onClose=${app.closeAnchored}>${render(v)}<//>`;
 }
 
-export const renderToasts = (v) => html`<div class=${v.jobVideoTab ? 'toasts high' : v.isJob ? 'toasts middle' : 'toasts'} role="status" aria-live="polite" style=${{ zIndex: Z.toast }}>${
+export const renderToasts = (v) => html`<div class=${v.jobVideoTab ? 'toasts staged' : v.isJob ? 'toasts middle' : 'toasts'} role="status" aria-live="polite" style=${{ zIndex: Z.toast }}>${
   v.toasts.map((toast) => html`<div key=${toast.id} class=${`toast ${toast.tone} ${toast.leaving ? 'leaving' : ''}`}>
     <span class="tone">${Icon(toast.icon, 12, 3)}</span>
     <div class="grow"><span class="words">${nbsp(toast.text)}</span>${[toast.action, toast.action2].filter(Boolean).map((action) => html`
