@@ -1,4 +1,5 @@
 // The window of a track's sound filters, over the editor or over the settings.
+import { basename } from './backend/format.js';
 import { Dialog } from './dialog.js';
 import { contextMenu, decimal, filterError, filterRow, followDrag, own, slider, timeText } from './ds-video.js';
 import { btn, iconButton, nbsp, segmentBar, spinner } from './ds.js';
@@ -110,7 +111,7 @@ function kindsVals(app, chains, list) {
     builtIn: Object.entries(FILTER_TYPES).map(([type, { name }]) => ({ name, onClick: adding({ type }) })),
     plugins: [
       ...plugins.map((plugin) => ({ name: plugin.name, note: plugin.format, title: plugin.vendor, onClick: adding({ ...plugin, type: 'vst3' }) })),
-      ...failed.map(({ name, path, error: why }) => ({ name: name || path.split('/').pop(), note: 'не читается', title: why })),
+      ...failed.map(({ name, path, error: why }) => ({ name: name || basename(path), note: 'не читается', title: why })),
     ],
     loading,
     note: error || (plugins.length + failed.length ? '' : loading ? 'Ищу плагины…' : 'Плагинов не нашлось.'),

@@ -5,17 +5,17 @@ import { STICKY_WARNINGS, cardOf, sizeText, voicesText } from './call-texts.js';
 import { enableDrag } from './drag.js';
 import { nbsp } from './ds.js';
 import { IS_NATIVE, invoke, listen } from './native.js';
+import { $, levelShower } from './small-window.js';
 import { clockLabel } from './util.js';
 
 const MAX_LINES = 400;
 const SUMMARY_MS = 12000;
-const LEVEL_FADE_MS = 350;
 const LONG_TEXT = 80;
 const LONGEST_ERROR = 180;
 const RING_LENGTH = 2 * Math.PI * 12;
 
-const $ = (id) => document.getElementById(id);
 const card = $('card');
+const showLevel = levelShower(card);
 
 // view: "none", "ask", "idle" (a call that nobody is asked about), "recording", "saving" or "saved".
 const fresh = (view, more = {}) => ({
@@ -129,10 +129,6 @@ function show(view, members) {
   draw();
 }
 
-function showLevel(level) {
-  card.style.setProperty('--level', Math.min(1, Math.sqrt(Math.max(0, level)) * 1.25));
-}
-
 function addLine({ side, text }) {
   const script = $('script');
   const followed = script.scrollHeight - script.scrollTop - script.clientHeight < 24;
@@ -220,10 +216,7 @@ const EVENTS = {
     $('script').replaceChildren();
     showRecording(recording);
   },
-  'call:mic_level': during('recording', ({ level }) => {
-    showLevel(level);
-    after('level', LEVEL_FADE_MS, () => showLevel(0));
-  }),
+  'call:mic_level': during('recording', ({ level }) => showLevel(level)),
   'call:state': during('recording', ({ elapsed_sec: elapsed, video_bytes: bytes, voices }) => {
     change({ bytes, voices });
     if (elapsed > state.elapsed || elapsed < state.elapsed - 1) runClock(elapsed);

@@ -1,11 +1,11 @@
 // The window "Вы в кадре": the camera's latest still, mirrored, or a word on why there is none.
 import { invokeQuietly, listen } from './native.js';
+import { $ } from './small-window.js';
 
 const POLL_MS = 40;
 const SILENCE_MS = 6000;
 const STARTING = 'Камера запускается…';
 
-const $ = (id) => document.getElementById(id);
 const state = { timer: null, asking: false, paused: false, note: '', lastFrame: 0 };
 
 function showText(text) {

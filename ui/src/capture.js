@@ -3,12 +3,12 @@ import { isTab } from './dialog.js';
 import { classes } from './ds.js';
 import { microphoneRows } from './microphones.js';
 import { invoke, invokeQuietly, listen } from './native.js';
+import { $, levelShower } from './small-window.js';
 import { html, render } from './util.js';
 
 const EDGE = 8;
-const LEVEL_MS = 350;
 
-const $ = (id) => document.getElementById(id);
+const showLevel = levelShower($('micgroup'));
 
 const SWITCHES = {
   system_audio: { group: $('sound'), on: 'Звук компьютера пишется — у записи окна только звук его программы', off: 'Звук компьютера не пишется' },
@@ -22,7 +22,6 @@ let microphones = [];
 let cameras = null;   // not yet known
 let list = null;      // {key, rows, at}
 let picking = false;
-let levelTimer = null;
 
 const isMissing = (key) => key === 'camera' && cameras?.length === 0;
 
@@ -47,12 +46,6 @@ async function flip(key) {
   draw();
   Object.assign(prefs, await invokeQuietly('capture_set', { key, on }) ?? { [key]: !on });
   draw();
-}
-
-function showLevel(level) {
-  $('micgroup').style.setProperty('--level', Math.min(1, Math.sqrt(Math.max(0, Number(level) || 0)) * 1.25).toFixed(2));
-  clearTimeout(levelTimer);
-  if (level) levelTimer = setTimeout(showLevel, LEVEL_MS, 0);
 }
 
 // ---- devices ---------------------------------------------------------------------------------

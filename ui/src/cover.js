@@ -1,5 +1,5 @@
 // What the pages that cover a monitor share: the picker and the selection of a region.
-export const $ = (id) => document.getElementById(id);
+import { $ } from './small-window.js';
 
 function place(element, { x, y, w, h }) {
   element.hidden = w <= 0 || h <= 0;

@@ -13,7 +13,7 @@ export const reachableIn = (root) => [...root.querySelectorAll(FOCUSABLE)].filte
 /** With Shift the web view gives this key no name. */
 export const isTab = ({ key, code }) => key === 'Tab' || code === 'Tab';
 
-const focusQuietly = (element) => element && element.focus({ preventScroll: true });
+export const focusQuietly = (element) => element && element.focus({ preventScroll: true });
 
 export class Dialog extends Component {
   constructor(props) {

@@ -2,7 +2,7 @@
 // - it takes the focus (a text field in it, else the chosen entry) and gives it back to its button;
 // - arrows, Home and End walk over its entries, Tab over all its controls and never behind it;
 // - Escape, a press outside and the user's own scrolling close it; when the page moves its button, it follows.
-import { isTab, reachableIn } from './dialog.js';
+import { focusQuietly, isTab, reachableIn } from './dialog.js';
 import { Component, html } from './util.js';
 
 const GAP = 6;
@@ -41,8 +41,6 @@ function fixedOrigin(list) {
   probe.remove();
   return origin;
 }
-
-const focusQuietly = (element) => element?.focus({ preventScroll: true });
 
 /**
  * `anchor`: its button, or a rectangle of the window; by default the element before the list.

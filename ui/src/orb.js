@@ -1,5 +1,6 @@
 // The dictation orb: a small WebGL 1 drawing that moves with the voice.
 // createOrb(host) gives { setAmp, setShape, setState, setActive, setTune, destroy }, or null without WebGL.
+import { linkProgram } from './webgl.js';
 
 export const TUNE = {
   wave: .5, speed: .5, glow: 1.3, react: 1, rush: 6, waveRush: .5, glowRush: .5, grow: .2, soft: .1, round: .35,
@@ -111,26 +112,10 @@ void main() {
 const clamp01 = v => Math.min(1, Math.max(0, v || 0));
 const rgb = hex => [1, 3, 5].map(i => parseInt(hex.slice(i, i + 2), 16) / 255);
 
-function buildProgram(gl) {
-  const program = gl.createProgram();
-  for (const [kind, text] of [[gl.VERTEX_SHADER, VERTEX], [gl.FRAGMENT_SHADER, FRAGMENT]]) {
-    const shader = gl.createShader(kind);
-    gl.shaderSource(shader, text);
-    gl.compileShader(shader);
-    if (!gl.getShaderParameter(shader, gl.COMPILE_STATUS)) {
-      console.error('orb: шейдер не собрался —', gl.getShaderInfoLog(shader));
-      return null;
-    }
-    gl.attachShader(program, shader);
-  }
-  gl.linkProgram(program);
-  return gl.getProgramParameter(program, gl.LINK_STATUS) ? program : null;
-}
-
 export function createOrb(host) {
   const canvas = document.createElement('canvas');
   const gl = canvas.getContext('webgl', { alpha: true, antialias: false, depth: false });   // the shader draws its own soft edge
-  const program = gl && buildProgram(gl);
+  const program = gl && linkProgram(gl, 'orb', VERTEX, FRAGMENT);
   if (!program) return null;
   host.append(canvas);
 

@@ -1,6 +1,7 @@
 // The picker: draws what the program says lies under the pointer, and passes the click on.
-import { $, cancelWith, showBox, showHint } from './cover.js';
+import { cancelWith, showBox, showHint } from './cover.js';
 import { invokeQuietly, listen } from './native.js';
+import { $ } from './small-window.js';
 
 let drawings = 0;
 

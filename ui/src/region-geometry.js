@@ -1,9 +1,10 @@
 // The rectangle {x, y, w, h} of the region's selection, in CSS pixels of a window of the size {w, h}.
+import { clamp } from './app/common.js';
+
 const SHORTEST_SIDE = 64;
 const GAP = 10;
 const EDGE = 8;
 
-const clamp = (value, low, high) => Math.max(low, Math.min(high, value));
 const even = (value) => Math.max(0, value) & ~1;
 const scaled = ({ x, y, w, h }, factor) => ({
   x: Math.round(x * factor), y: Math.round(y * factor), w: Math.round(w * factor), h: Math.round(h * factor),

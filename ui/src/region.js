@@ -1,7 +1,8 @@
 // The selection of a region on one monitor: draw a rectangle, and unless that starts the recording, adjust it.
-import { $, cancelWith, showBox, showHint } from './cover.js';
+import { cancelWith, showBox, showHint } from './cover.js';
 import { invokeQuietly, listen } from './native.js';
 import { barPlace, desktopRegion, moved, resized, sizeTexts, spanned } from './region-geometry.js';
+import { $ } from './small-window.js';
 
 const LABEL_ROOM = 34;
 

@@ -1,6 +1,7 @@
 // The slow aurora behind every screen: a fragment shader where a graphics card draws it, one still
 // picture of the same aurora where the processor would have to.
 import { Component, createRef, html } from './util.js';
+import { linkProgram } from './webgl.js';
 
 const FRAME_MS = 50;            // at most 20 frames a second
 const SLEEP_MS = 40;            // between two of them the page isn't woken for every frame of the screen
@@ -84,20 +85,6 @@ void main() {
 const DRIFT = ['none', 'translate(-2%, 1%) scale(1.08)', 'translate(1.5%, -1%) scale(1.06)', 'none']
   .map((transform) => ({ transform, easing: 'ease-in-out' }));
 
-function link(gl) {
-  const program = gl.createProgram();
-  for (const [type, source] of [[gl.VERTEX_SHADER, VERTEX], [gl.FRAGMENT_SHADER, FRAGMENT]]) {
-    const shader = gl.createShader(type);
-    gl.shaderSource(shader, source);
-    gl.compileShader(shader);
-    gl.attachShader(program, shader);
-  }
-  gl.linkProgram(program);
-  if (gl.getProgramParameter(program, gl.LINK_STATUS)) return program;
-  console.error('аврора:', gl.getProgramInfoLog(program));
-  return null;
-}
-
 function rendererName(gl) {
   const info = gl.getExtension('WEBGL_debug_renderer_info');
   return String(gl.getParameter(info ? info.UNMASKED_RENDERER_WEBGL : gl.RENDERER) || '');
@@ -167,7 +154,7 @@ export class AuroraCanvas extends Component {
     this.gl = gl;
     canvas.addEventListener('webglcontextlost', this.onLost);
     canvas.addEventListener('webglcontextrestored', this.onRestored);
-    const program = link(gl);
+    const program = linkProgram(gl, 'аврора', VERTEX, FRAGMENT);
     if (!program) return;
     gl.useProgram(program);
     gl.bindBuffer(gl.ARRAY_BUFFER, gl.createBuffer());

@@ -6,7 +6,7 @@ import { asRecord } from './video/readers.js';
 import { release } from './video/sources.js';
 
 /** The name under which the program knows the defaults where it expects a record. */
-const KEY = ':defaults';
+export const DEFAULTS_KEY = ':defaults';
 const SAVE_DELAY_MS = 600;
 const TEST_SECONDS = 5;
 const TRACKS = ['mic', 'sys'];
@@ -45,7 +45,7 @@ export class VideoDefaults {
     this.filters = new FilterChains(app, {
       get: () => this.look?.sound.filters,
       set: (track, chain) => this.#setChain(track, chain),
-      key: () => KEY,
+      key: () => DEFAULTS_KEY,
       at: () => 0,
       beforePreview: () => {
         // The program keeps only its last few pieces.
@@ -159,7 +159,7 @@ export class VideoDefaults {
     const name = JSON.stringify([track, chain]);
     if (this.#pieces.has(name)) return this.#pieces.get(name);
     if (this.#pieces.size >= 6) this.#pieces.clear();
-    const { path, error, id } = await this.#app.backend.audioFiltersPreview(KEY, track, chain, 0);
+    const { path, error, id } = await this.#app.backend.audioFiltersPreview(DEFAULTS_KEY, track, chain, 0);
     if (error) {
       this.filters.fail(id, error);
       throw new Error(error);

@@ -1,9 +1,10 @@
 // The video editor of the open record: its project, undo, opening and leaving, and what the keys and tools do.
 // The page's state holds only `vEd`; the project, and all that moves with every frame, stay here.
-import { errorText } from './backend/format.js';
+import { basename, errorText } from './backend/format.js';
 import { recordKey } from './backend/rows.js';
 import { FilterChains, cloneFilter } from './filter-chains.js';
 import { IS_MAC } from './util.js';
+import { DEFAULTS_KEY } from './video-defaults.js';
 import {
   STEP_FPS, findBlock, freeBlockId, lookOf, parseTrail, piecesOf, projectFor, roomFor, sameValue, splitAt, withBlock,
   withMembers, withNewBlock, withPart, withSpeed, withinLimits, withoutBlock, withoutPiece,
@@ -190,7 +191,7 @@ export class VideoEditor {
     this.p = projectFor({ ...info, project: unsaved || info.project }, { ...info.source, ...measures }, defaults);
     this.trail = trailText ? parseTrail(trailText, this.p.source) : null;
     this.cam = camera && { url: backend.fileSrc(camera.path), w: camera.w, h: camera.h, offset_ms: camera.offset_ms };
-    this.music = new Map((info.music || []).map((path) => [path.split('/').pop(), path]));
+    this.music = new Map((info.music || []).map((path) => [basename(path), path]));
     this.background.renewPhoto();
     this.background.follow(this.p.background);
     this.playback.begin();
@@ -373,7 +374,7 @@ export class VideoEditor {
     const live = normaliseChain(this.info.mic_live?.chain);
     const { mic } = this.p.sound.filters;
     let chain = mic;
-    if (on && !mic.length) chain = live.map((filter) => cloneFilter(this.#app, filter, ':defaults', this.key));
+    if (on && !mic.length) chain = live.map((filter) => cloneFilter(this.#app, filter, DEFAULTS_KEY, this.key));
     if (!on && sameValue(withoutIds(mic), withoutIds(live))) chain = [];
     this.edit((p) => withPart(withChain(p, 'mic', chain), 'sound', { mic_clean: on }));
   }

@@ -1,5 +1,6 @@
 // The export's plan: every frame of the clip, walked with the functions that move the stage, and written down as
 // rows and runs. The program computes nothing of it again. No document, no window.
+import { wait } from './app/common.js';
 import {
   blurAt, blurSpec, cameraAt, contentRect, frameCount, fxAt, isPlain, laneOf, musicSpan, outDuration, outSegments,
   spotAt, spotSpec, spritePlace, stageSize, toSrc, webcamKey, webcamRect, webcamRectAt,
@@ -133,7 +134,7 @@ export async function exportPlan(p, trail, { yieldEvery = 5000, onProgress, webc
   for (let i = 0; i < frames; i += 1) {
     if (i > 0 && i % yieldEvery === 0) {
       onProgress?.(i / frames);
-      await new Promise((resolve) => { setTimeout(resolve); });
+      await wait(0);
     }
     const t = toSrc((i * 1000) / fps, p, segments);
     const view = cameraAt(t, p, trail);

@@ -6,6 +6,9 @@ export const labelSeconds = (label) => String(label || '').split(':')
 
 export const clamp = (value, low, high) => Math.min(high, Math.max(low, value));
 
+export const isRecord = (value) => !!value && typeof value === 'object' && !Array.isArray(value);
+export const asList = (value) => (Array.isArray(value) ? value : []);
+
 export const wait = (ms) => new Promise((resolve) => { setTimeout(resolve, ms); });
 
 /** Tells how far the pointer has gone until its button is released. */

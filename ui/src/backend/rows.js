@@ -1,5 +1,6 @@
 // One row of the list `jobs`: a queued or running file, a link, or a record of the history.
 // Everything here is pure: payloads and rows in, new rows out.
+import { asList, isRecord } from '../app/common.js';
 import { SPEAKER_COLORS } from '../styles.js';
 import { AUDIO_EXTS, VIDEO_EXTS } from '../util.js';
 import { basename, fmtBytes, mmss, mmss0, timing } from './format.js';
@@ -218,9 +219,6 @@ const MEMBERS = {
 };
 const LINE_MEMBERS = { string: ['text'], number: ['start', 'end', 'speaker'] };
 
-const isObject = (value) => !!value && typeof value === 'object' && !Array.isArray(value);
-const listOf = (value) => (Array.isArray(value) ? value : []);
-
 function typed(object, members) {
   const odd = Object.entries(members).flatMap(([type, names]) => names
     .filter((name) => (object[name] ?? null) !== null && typeof object[name] !== type));
@@ -230,12 +228,12 @@ function typed(object, members) {
 /** Anybody may have written the file: a member of another type counts as absent. */
 const soundRecord = (record) => ({
   ...typed(record, MEMBERS),
-  utterances: listOf(record.utterances).filter(isObject).map((line) => typed(line, LINE_MEMBERS)),
-  names: listOf(record.names).map((name, i) => (typeof name === 'string' ? name : `Спикер ${i + 1}`)),
+  utterances: asList(record.utterances).filter(isRecord).map((line) => typed(line, LINE_MEMBERS)),
+  names: asList(record.names).map((name, i) => (typeof name === 'string' ? name : `Спикер ${i + 1}`)),
 });
 
 /** The rows of stored records, newest first; what is no record costs only its own row. */
-export const historyRows = (records, state) => newestPerSource(listOf(records).filter(isObject)
+export const historyRows = (records, state) => newestPerSource(asList(records).filter(isRecord)
   .map((record) => historyRow(record, state)).filter((row) => row.baseKey));
 
 const isScreenRecording = (record) => record.kind === 'call' && !!record.video_mode

@@ -1,5 +1,6 @@
 // The demonstration: what stands in for `window.korvel` in an ordinary browser. It answers commands from sample data and
 // plays short scenes through the same events as the program, so the page knows no second way to do anything.
+import { wait } from '../app/common.js';
 import { basename } from '../backend/format.js';
 import { AI, FIXED_REPLIES, MODELS, NAMES, UTTERANCES, records as sampleRecords } from './sample-data.js';
 
@@ -7,7 +8,6 @@ const STEP_MS = 50;
 const SAMPLE_SEC = 126;
 const REFUSAL = 'В браузере это не работает: нужна сама программа';
 
-const pause = (ms) => new Promise((resolve) => { setTimeout(resolve, ms); });
 const nowSec = () => Math.floor(Date.now() / 1000);
 
 // ---- what the program would keep ---------------------------------------------------------------
@@ -51,7 +51,7 @@ function savePrompts({ prompts: overrides }) {
 /** Tells the share that is done, step by step. */
 async function advance(length, tell) {
   for (let passed = STEP_MS; passed <= length; passed += STEP_MS) {
-    await pause(STEP_MS);
+    await wait(STEP_MS);
     tell(passed / length);
   }
 }
@@ -71,12 +71,12 @@ async function playJob(key, name = basename(key)) {
   if (transcribes) {
     tell('job:stage', { stage: 'asr', pct: 0 });
     for (let shown = 1; shown <= UTTERANCES.length; shown += 1) {
-      await pause(550);
+      await wait(550);
       tell('job:words', { words: UTTERANCES.slice(0, shown).flatMap(wordsOf), pct: shown / UTTERANCES.length });
     }
-    await pause(450);
+    await wait(450);
     tell('job:speakers', Object.assign(record, { utterances: UTTERANCES, names: NAMES }));
-    await pause(500);
+    await wait(500);
   }
   if (compresses) {
     await advance(5000, (pct) => tell('job:stage', { stage: 'compress', pct }));
@@ -96,7 +96,7 @@ async function playDownload(repo) {
 async function playBench(repos) {
   for (const [index, repo] of repos.entries()) {
     emit('bench:progress', { label: model(repo).label.split(' — ')[0], index, total: repos.length });
-    await pause(1400);
+    await wait(1400);
   }
   emit('bench:done', {});
 }
@@ -104,9 +104,9 @@ async function playBench(repos) {
 async function playUpdate() {
   const update = { version: '3.9.0' };
   emit('update:checking');
-  await pause(700);
+  await wait(700);
   emit('update:downloading', update);
-  await pause(2000);
+  await wait(2000);
   emit('update:ready', update);
 }
 

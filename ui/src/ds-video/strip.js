@@ -22,9 +22,6 @@ export function cutBlock({ x, w, h, label = 'вырезано', short, onRestore
       onClick=${own(onRestore)}>${Icon('i-undo', 14)}</button>`}${text && html`<span>${text}</span>`}</div>`;
 }
 
-/** A split is only the gap between two pieces of the strip. */
-export const timelineSplit = () => null;
-
 export const timelinePiece = ({ x, w, h, on, label, radius }) => on && html`<div class="tl-chosen"
   style=${{ left: x, width: Math.max(2, w), height: h, borderRadius: radius }}>${label && w >= 48 && html`<span>${label}</span>`}</div>`;
 

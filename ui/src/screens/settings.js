@@ -34,7 +34,7 @@ const itemOf = (app, current) => (page) => html`<button type="button" key=${page
 
 function menuItems(app, pages, found, current) {
   if (!found) {
-    return groupPages(pages).map((group) => html`<div class="sgroup" key=${group.key}>${group.label && html`<div class="scap">${
+    return groupPages(pages).map((group) => html`<div class="sgroup" key=${group.key}>${group.label && html`<div class="cap scap">${
       group.label}</div>`}${group.items.map(itemOf(app, current))}</div>`);
   }
   return found.length ? html`<div class="sgroup">${found.map(itemOf(app, current))}</div>`

@@ -7,7 +7,7 @@ import {
 import { onFrame, outSegments, pieceAt, speedAt } from './time.js';
 import { aimOf } from './zoom.js';
 
-const NEW_BLOCK_MS = 3000;
+export const NEW_BLOCK_MS = 3000;
 
 export const sameValue = (a, b) => a === b || JSON.stringify(a) === JSON.stringify(b);
 

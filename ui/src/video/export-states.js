@@ -1,4 +1,5 @@
 // From an export's state, and the program's sentence about a failure, to what the footer shows.
+import { plural } from '../vals-format.js';
 
 /** A key of the footer's texts, and how the sentences begin that lead to it. */
 const REASONS = {
@@ -32,7 +33,7 @@ function timeLeft(seconds) {
   if (!Number.isFinite(seconds)) return '';
   const minutes = Math.round(seconds / 60);
   if (minutes < 2) return seconds < 45 ? 'меньше минуты' : 'около минуты';
-  return `около ${minutes} ${minutes % 10 === 1 && minutes % 100 !== 11 ? 'минуты' : 'минут'}`;
+  return `около ${plural(minutes, 'минуты', 'минут', 'минут')}`;
 }
 
 const STATES = {

@@ -1,4 +1,5 @@
 // Exports, by record: from the question for the file to the program's last word about it.
+import { wait } from '../app/common.js';
 import { errorText } from '../backend/format.js';
 import { exportPlan } from '../video-plan.js';
 import { outDuration } from '../video-timeline.js';
@@ -66,7 +67,7 @@ export class Exports {
     this.#tokens.set(key, token);
     onProgress(0);
     const plan = await exportPlan(p, trail, { webcam: cam, onProgress });
-    const picture = await Promise.race([loadingPicture, new Promise((resolve) => { setTimeout(resolve, PICTURE_LIMIT_MS, null); })]);
+    const picture = await Promise.race([loadingPicture, wait(PICTURE_LIMIT_MS)]);
     if (!goesOn()) return null;
     if (p.background.kind === 'wallpaper' && !picture) throw new Error('Обои не загрузились');
     const job = exportJob({ ...wish, picture }, plan);

@@ -1,10 +1,9 @@
 // Readers turn whatever a stored file holds into a value that may be used: a number is clamped and rounded,
 // anything else that doesn't fit becomes the default. A reader also tells a control its range.
-import { clamp } from './numbers.js';
+import { asList, clamp, isRecord } from '../app/common.js';
 
-export const isRecord = (value) => !!value && typeof value === 'object' && !Array.isArray(value);
+export { asList, isRecord };
 export const asRecord = (value) => (isRecord(value) ? value : {});
-export const asList = (value) => (Array.isArray(value) ? value : []);
 
 export function number(min, max, fallback, decimals = 0) {
   // Adding 0 turns −0 into 0.

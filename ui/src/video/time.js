@@ -1,4 +1,5 @@
 // The recording's time and the clip's: what is kept, how fast it runs, where a moment ends up.
+import { two } from '../util.js';
 import { blockAt } from './numbers.js';
 
 export const STEP_FPS = 30;
@@ -8,7 +9,6 @@ export const onFrame = (ms) => Math.round((Math.round((ms * STEP_FPS) / 1000) * 
 
 /** Minutes, seconds and the frame inside the second: "0:01:15". */
 export function frameText(ms) {
-  const two = (n) => String(n).padStart(2, '0');
   const frames = Math.floor(((ms > 0 ? ms : 0) * STEP_FPS) / 1000 + 1e-6);
   const seconds = Math.floor(frames / STEP_FPS);
   const minutes = Math.floor(seconds / 60);

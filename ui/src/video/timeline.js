@@ -1,14 +1,13 @@
 // The timeline's zoom and scrolling, and all that the pointer does on it.
 import { LANE_ICON_W, followDrag, timeText, timelineScale } from '../ds-video.js';
 import { C } from '../ds.js';
-import { MIN_BLOCK_MS, clamp, draggedBlock, frameText, pieceAt, snapTime, trimmed } from '../video-timeline.js';
+import { MIN_BLOCK_MS, NEW_BLOCK_MS, clamp, draggedBlock, frameText, pieceAt, snapTime, trimmed } from '../video-timeline.js';
 
 const END_HANDLE_W = 12;
 const MOST_PX_PER_MS = 0.6;
 const WIDEST = 16000000;
 const ZOOM_STEP = 1.5;
 const EDGE = 24;
-const NEW_BLOCK_MS = 3000;
 const LEAST_GHOST_W = 24;
 
 export const ADD_LIST = 'video:add';

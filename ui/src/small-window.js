@@ -1,0 +1,14 @@
+// What the pages of the small windows share.
+const LEVEL_FADE_MS = 350;
+
+export const $ = (id) => document.getElementById(id);
+
+/** Gives the function that shows a microphone's level as `--level` of the element. Without news it falls to 0. */
+export function levelShower(element) {
+  let fade = 0;
+  return function show(level) {
+    element.style.setProperty('--level', Math.min(1, Math.sqrt(Math.max(0, Number(level) || 0)) * 1.25).toFixed(2));
+    clearTimeout(fade);
+    if (level) fade = setTimeout(show, LEVEL_FADE_MS, 0);
+  };
+}
