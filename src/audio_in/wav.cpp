@@ -12,6 +12,7 @@
 
 #include "audio_in/audio_in.h"
 #include "base/threads.h"
+#include "config/config.h"
 
 namespace audio_in {
 
@@ -126,6 +127,10 @@ int16_t to_pcm16(float sample) {
                               : static_cast<int16_t>(std::clamp(sample, -1.0f, 1.0f) * kFullScale);
 }
 
+float seconds_of(uint64_t samples) {
+    return static_cast<float>(static_cast<double>(samples) / kSpeechRate);
+}
+
 fs::path wav_track_path(const fs::path& recording, std::string_view name) {
     std::string stem = recording.stem().native();
     return recording.parent_path() / fmt::format("{}.{}.wav", stem.empty() ? "call" : stem, name);
@@ -194,7 +199,12 @@ base::Result<> WavReader::read(uint64_t first, std::span<float> samples) const {
 std::optional<float> wav_seconds(const fs::path& file) {
     auto reader = WavReader::open(file);
     if (!reader) return std::nullopt;
-    return static_cast<float>(static_cast<double>(reader->samples()) / kSpeechRate);
+    return seconds_of(reader->samples());
+}
+
+double mixer_gain(const base::Json& settings, std::string_view key) {
+    const double percent = config::get_num(settings, key, 100);
+    return std::isfinite(percent) ? std::clamp(percent, 0.0, 200.0) / 100 : 1;
 }
 
 base::Result<float> pcm_to_wav(const std::vector<MixInput>& inputs, const fs::path& output) {
@@ -206,7 +216,7 @@ base::Result<float> pcm_to_wav(const std::vector<MixInput>& inputs, const fs::pa
     if (auto mixed = mix(inputs, *writer); !mixed) return base::pass(mixed);
     fs::rename(part, output, error);
     if (error) return base::fail("не создать {}: {}", base::path_text(output), error.message());
-    return static_cast<float>(static_cast<double>(writer->samples()) / kSpeechRate);
+    return seconds_of(writer->samples());
 }
 
 }  // namespace audio_in

@@ -8,6 +8,7 @@
 #include <vector>
 
 #include "base/files.h"
+#include "base/json.h"
 #include "base/result.h"
 
 // The WAV files of a recording: mono, 16,000 samples a second, 16 bits.
@@ -16,6 +17,7 @@ namespace audio_in {
 namespace fs = std::filesystem;
 
 int16_t to_pcm16(float sample);  // held in range; NaN gives 0
+float seconds_of(uint64_t samples);
 
 // "<stem>.<name>.wav" beside the recording; the names are "mic", "sys" and "mic.clean".
 fs::path wav_track_path(const fs::path& recording, std::string_view name);
@@ -52,6 +54,9 @@ private:
 };
 
 std::optional<float> wav_seconds(const fs::path& file);  // nothing when it isn't such a file
+
+// How loud the user wants a side in a mix, 0 to 2; the keys are "mixer.mic" and "mixer.sys".
+double mixer_gain(const base::Json& settings, std::string_view key);
 
 struct MixInput {
     fs::path file;

@@ -1,10 +1,8 @@
 #include "calls/mix.h"
 
-#include <algorithm>
-#include <cmath>
-
 #include "audio_in/audio_in.h"
 #include "audio_in/wav.h"
+#include "base/disk.h"
 #include "base/log.h"
 #include "base/process.h"
 #include "base/text.h"
@@ -24,8 +22,7 @@ namespace {
 constexpr uint64_t kFilterDelay = 240;  // samples: 10 ms of the denoiser, 5 ms of the limiter
 
 float gain(const base::Json& settings, std::string_view key) {
-    double percent = config::get_num(settings, key, 100);
-    return std::isfinite(percent) ? static_cast<float>(std::clamp(percent, 0.0, 200.0) / 100) : 1;
+    return static_cast<float>(audio_in::mixer_gain(settings, key));
 }
 
 std::string reason_of(const base::ProcessResult& run) {
@@ -61,8 +58,7 @@ MixInput cleaned(MixInput raw, const fs::path& clean) {
     auto samples = denoise(raw.file, clean);
     if (!samples) {
         base::log_warn("созвон: шумодав не сработал ({}) — свожу сырой микрофон", samples.error().text);
-        std::error_code ignored;
-        fs::remove(clean, ignored);  // the mix may need its room
+        base::remove_quietly(clean);  // the mix may need its room
         return raw;
     }
     base::log_info("созвон: шум микрофона убран ({} мс)", base::steady_millis() - begun);
@@ -81,7 +77,7 @@ std::vector<std::string> denoise_arguments(const fs::path& raw, const fs::path& 
             "-loglevel",
             "error",
             "-i",
-            "file:" + raw.native(),
+            ffmpeg::file_url(raw),
             "-af",
             filters,
             "-ar",
@@ -92,7 +88,7 @@ std::vector<std::string> denoise_arguments(const fs::path& raw, const fs::path& 
             "pcm_s16le",
             "-f",
             "wav",
-            "file:" + clean.native()};
+            ffmpeg::file_url(clean)};
 }
 
 base::Result<float> mix_tracks(const fs::path& recording, bool clean_mic) {
@@ -104,16 +100,14 @@ base::Result<float> mix_tracks(const fs::path& recording, bool clean_mic) {
     if (auto stamp = base::file_stamp(theirs); stamp && stamp->size > 0)
         inputs.push_back({theirs, gain(settings, "mixer.sys")});
     auto seconds = audio_in::pcm_to_wav(inputs, recording);
-    std::error_code ignored;
-    fs::remove(clean, ignored);
+    base::remove_quietly(clean);
     return seconds;
 }
 
 void remove_sound_files(const fs::path& recording) {
-    std::error_code ignored;
-    fs::remove(recording, ignored);
+    base::remove_quietly(recording);
     for (const char* track : {"mic", "sys", "mic.clean"})
-        fs::remove(wav_track_path(recording, track), ignored);
+        base::remove_quietly(wav_track_path(recording, track));
 }
 
 }  // namespace calls

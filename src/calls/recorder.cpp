@@ -85,7 +85,7 @@ Recorder::Sound Recorder::close() {
             "созвон: за всю запись с устройства вывода не пришло ни одного звука — в файле только ваш "
             "микрофон");
     uint64_t samples = std::max(mine_->state().samples, theirs_ ? theirs_->state().samples : 0);
-    return {static_cast<float>(static_cast<double>(samples) / audio_in::kSpeechRate), error()};
+    return {audio_in::seconds_of(samples), error()};
 }
 
 Transcriber::Transcript Recorder::transcript() {

@@ -1,4 +1,5 @@
 #include "audio_in/wav.h"
+#include "base/disk.h"
 #include "base/log.h"
 #include "calls/history.h"
 #include "calls/mix.h"
@@ -13,8 +14,7 @@ namespace {
 
 // Nothing: there are tracks, but they can't be mixed now.
 std::optional<float> rebuild_sound(const fs::path& file) {
-    std::error_code ignored;
-    fs::remove(audio_in::wav_track_path(file, "mic.clean"), ignored);
+    base::remove_quietly(audio_in::wav_track_path(file, "mic.clean"));
     auto mixed = audio_in::wav_seconds(file),
          track = audio_in::wav_seconds(audio_in::wav_track_path(file, "mic"));
     if (!track || mixed >= track) return mixed.value_or(0);

@@ -12,13 +12,11 @@
 
 namespace calls {
 
+using audio_in::seconds_of;
+
 namespace {
 
 constexpr size_t kVoiceSamples = 5 * audio_in::kSpeechRate;  // plenty to know a voice by
-
-float seconds(uint64_t samples) {
-    return static_cast<float>(static_cast<double>(samples) / audio_in::kSpeechRate);
-}
 
 std::vector<float> middle_of(std::vector<float> samples) {
     if (samples.size() <= kVoiceSamples) return samples;
@@ -117,9 +115,13 @@ void Transcriber::transcribe_phrase(const Phrase& phrase) {
         lost_phrases_ = true;
         model_missing_ = model_missing_ || !models::is_model_installed(models::active_asr_repo());
     } else if (!base::is_blank(*text)) {
-        keep_line(
-            {phrase.side.name, seconds(phrase.first), seconds(phrase.first + phrase.samples), *text, {}, {}},
-            std::move(*samples));
+        keep_line({phrase.side.name,
+                   seconds_of(phrase.first),
+                   seconds_of(phrase.first + phrase.samples),
+                   *text,
+                   {},
+                   {}},
+                  std::move(*samples));
     }
 }
 

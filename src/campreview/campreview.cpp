@@ -6,13 +6,11 @@
 
 #include "base/disk.h"
 #include "base/log.h"
-#include "base/numbers.h"
 #include "base/threads.h"
 #include "base/time.h"
 #include "config/config.h"
 #include "overlay/panels.h"
 #include "platform/main_loop.h"
-#include "platform/screen.h"
 #include "platform/web_view.h"
 #include "screenrec/screenrec.h"
 #include "screenrec/standby.h"
@@ -66,9 +64,8 @@ void show_window() {
     const auto monitors = platform::monitors();
     if (!is_wanted() || platform::window_visible(kWindow) || monitors.empty()) return;
     base::remove_quietly(screenrec::preview_image_path());  // never a picture from before this showing
-    const platform::Point pointer = platform::screen().pointer().value_or(platform::Pointer()).place;
-    auto points = [](double pixels) { return base::saturate<int32_t>(pixels / screenrec::desktop_scale()); };
-    const auto under_pointer = shell::monitor_at_point(monitors, points(pointer.x), points(pointer.y));
+    const screenrec::Area pointer = screenrec::pointer_area();
+    const auto under_pointer = shell::monitor_at_point(monitors, pointer.x, pointer.y);
     const platform::Rect place = window_place(config::load(), shell::monitors_logical(monitors),
                                               shell::monitors_logical({*under_pointer}).front());
     const overlay::Panel panel{.label = kWindow,

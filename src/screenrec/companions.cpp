@@ -1,5 +1,7 @@
 #include <algorithm>
+#include <functional>
 
+#include "base/cache.h"
 #include "base/disk.h"
 #include "base/files.h"
 #include "base/log.h"
@@ -76,11 +78,8 @@ bool move_companions(const fs::path& video) {
 }
 
 void migrate_companions() {
-    std::vector<fs::path> videos;
-    std::error_code failure;
-    for (fs::directory_iterator entry(recordings_dir(config::load()), failure), end; !failure && entry != end;
-         entry.increment(failure))
-        if (is_video(entry->path())) videos.push_back(entry->path());
+    std::vector<fs::path> videos = base::entries_of(recordings_dir(config::load()));
+    std::erase_if(videos, std::not_fn(is_video));
     if (auto moved = std::ranges::count_if(videos, move_companions))
         base::log_info("спутники ролика: {} записей переехали в {}", moved, kHiddenFolder);
 }

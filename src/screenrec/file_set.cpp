@@ -1,18 +1,17 @@
 #include <algorithm>
 
+#include "base/cache.h"
 #include "base/disk.h"
 #include "base/files.h"
 #include "live_filters/live_filters.h"
-#include "record_files/record_files.h"
+#include "record_files/side_files.h"
 #include "screenrec/screenrec.h"
 
 namespace screenrec {
 
-namespace {
+using record_files::companion_path;
 
-fs::path beside(const fs::path& base, std::string_view ending) {
-    return base.parent_path() / (record_files::display_stem(base, "rec") + std::string(ending));
-}
+namespace {
 
 bool is_segment_file_suffix(std::string_view rest) {
     if (rest == "mp4" || rest == "ffmpeg.log" || rest == "concat.txt") return true;
@@ -22,16 +21,14 @@ bool is_segment_file_suffix(std::string_view rest) {
 }
 
 std::vector<fs::path> list_segments(const fs::path& base, std::string_view kind) {
-    const std::string prefix = beside(base, kind).filename();
+    const std::string prefix = companion_path(base, kind).filename();
     std::vector<fs::path> files;
-    std::error_code failure;
-    for (fs::directory_iterator entry(base.parent_path(), failure), end; !failure && entry != end;
-         entry.increment(failure)) {
-        const std::string name = entry->path().filename();
+    for (const fs::path& file : base::entries_of(base.parent_path())) {
+        const std::string name = file.filename();
         if (name.starts_with(prefix) &&
             is_segment_file_suffix(std::string_view(name).substr(prefix.size())) &&
-            base::is_regular_file(entry->path()))
-            files.push_back(entry->path());
+            base::is_regular_file(file))
+            files.push_back(file);
     }
     return files;
 }
@@ -39,15 +36,16 @@ std::vector<fs::path> list_segments(const fs::path& base, std::string_view kind)
 }  // namespace
 
 TrackPaths track_paths(const fs::path& base) {
-    return {beside(base, ".video.mp4"), beside(base, ".mic48.pcm"), beside(base, ".sys48.pcm")};
+    return {companion_path(base, "video.mp4"), companion_path(base, "mic48.pcm"),
+            companion_path(base, "sys48.pcm")};
 }
 
 fs::path video_segment_path(const fs::path& base, uint32_t n) {
-    return n < 2 ? track_paths(base).video : beside(base, fmt::format(".video.{}.mp4", n));
+    return n < 2 ? track_paths(base).video : companion_path(base, fmt::format("video.{}.mp4", n));
 }
 
 fs::path camera_segment_path(const fs::path& base, uint32_t n) {
-    return beside(base, fmt::format(".camera.{}.mp4", std::max(n, 1u)));
+    return companion_path(base, fmt::format("camera.{}.mp4", std::max(n, 1u)));
 }
 
 fs::path converter_log_path(const fs::path& output) {
@@ -55,16 +53,16 @@ fs::path converter_log_path(const fs::path& output) {
 }
 
 fs::path cursor_trail_path(const fs::path& base) {
-    return beside(base, ".cursor.jsonl");
+    return companion_path(base, "cursor.jsonl");
 }
 
 std::vector<fs::path> list_video_segments(const fs::path& base) {
-    return list_segments(base, ".video.");
+    return list_segments(base, "video.");
 }
 
 std::vector<fs::path> list_camera_segments(const fs::path& base) {
-    auto files = list_segments(base, ".camera.");
-    std::erase(files, beside(base, ".camera.mp4"));  // a finished one of the old layout
+    auto files = list_segments(base, "camera.");
+    std::erase(files, companion_path(base, "camera.mp4"));  // a finished one of the old layout
     return files;
 }
 

@@ -7,6 +7,7 @@
 #include "base/disk.h"
 #include "base/log.h"
 #include "base/text.h"
+#include "ffmpeg/graph.h"
 #include "platform/screen.h"
 #include "screenrec/encoders.h"
 
@@ -23,11 +24,6 @@ std::atomic<int> camera_users = 0;
 
 int even(int64_t side) {
     return static_cast<int>(std::max<int64_t>(side, 2)) & ~1;
-}
-
-std::vector<std::string> operator+(std::vector<std::string> first, const std::vector<std::string>& second) {
-    first.insert(first.end(), second.begin(), second.end());
-    return first;
 }
 
 platform::PictureHandler handler_for(const std::shared_ptr<FrameSlot>& slot) {
@@ -55,11 +51,10 @@ Result<> start_encoder(Filming& filming, const fs::path& converter, const std::v
         const auto time = std::min<Instant::duration>(end - now(), kOneEncoder);
         if (time <= 0s) break;
         base::remove_quietly(filming.output);
+        ffmpeg::Arguments outputs = encoder_arguments(encoder, quality, filming.output);
+        ffmpeg::append(outputs, more_outputs);
         auto started =
-            FrameConverter::start(converter,
-                                  FrameConverter::input_arguments() +
-                                      encoder_arguments(encoder, quality, filming.output) + more_outputs,
-                                  converter_log_path(filming.output), filming.slot);
+            FrameConverter::start(converter, outputs, converter_log_path(filming.output), filming.slot);
         if (!started) return base::pass(started);
         auto works = wait_for_output(**started, filming.output, time);
         if (works) {
@@ -240,9 +235,8 @@ FilmingStart start_camera_preview(const ChosenCamera& camera, const base::Cancel
             open_camera(*filming, video_size({camera.format.width, camera.format.height}, kStandbyHeight));
         !opened)
         return base::pass(opened);
-    auto started =
-        FrameConverter::start(*converter, FrameConverter::input_arguments() + preview_output_args(),
-                              converter_log_path(preview_image_path()), filming->slot);
+    auto started = FrameConverter::start(*converter, preview_output_args(),
+                                         converter_log_path(preview_image_path()), filming->slot);
     if (!started) return base::pass(started);
     filming->converter = std::move(*started);
     return filming;

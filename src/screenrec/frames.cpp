@@ -9,6 +9,7 @@
 #include "base/log.h"
 #include "base/numbers.h"
 #include "base/text.h"
+#include "ffmpeg/graph.h"
 #include "models/models.h"
 
 namespace screenrec {
@@ -95,14 +96,13 @@ std::optional<std::string> FrameSlot::error() const {
     return error_;
 }
 
-std::vector<std::string> FrameConverter::input_arguments() {
-    return {"-y", "-hide_banner", "-loglevel", "error", "-probesize", "32", "-analyzeduration",
-            "0",  "-f",           "ivf",       "-i",    "pipe:0"};
-}
-
 Result<std::unique_ptr<FrameConverter>> FrameConverter::start(const fs::path& converter,
-                                                              std::vector<std::string> arguments,
+                                                              const std::vector<std::string>& outputs,
                                                               fs::path log, std::shared_ptr<FrameSlot> slot) {
+    ffmpeg::Arguments arguments = {
+        "-y", "-hide_banner", "-loglevel", "error", "-probesize", "32", "-analyzeduration",
+        "0",  "-f",           "ivf",       "-i",    "pipe:0"};
+    ffmpeg::append(arguments, outputs);
     auto process = base::Process::start({.program = converter,
                                          .arguments = std::move(arguments),
                                          .variables = kKeepFreedMemory,

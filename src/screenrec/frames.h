@@ -68,11 +68,10 @@ private:
 // that starts slowly or falls behind costs frames, but never moves the picture against the sound.
 class FrameConverter {
 public:
-    static std::vector<std::string> input_arguments();  // to stand before those of the outputs
-    // The slot must have had a frame.
+    // The arguments are those of its outputs. The slot must have had a frame.
     static Result<std::unique_ptr<FrameConverter>> start(const fs::path& converter,
-                                                         std::vector<std::string> arguments, fs::path log,
-                                                         std::shared_ptr<FrameSlot> slot);
+                                                         const std::vector<std::string>& outputs,
+                                                         fs::path log, std::shared_ptr<FrameSlot> slot);
     ~FrameConverter();  // finishes, and removes the log
 
     Instant started() const;               // the time at which the output begins

@@ -4,12 +4,12 @@
 #include <atomic>
 #include <cmath>
 
+#include "audio_in/wav.h"
 #include "base/disk.h"
 #include "base/log.h"
 #include "base/numbers.h"
 #include "base/process.h"
 #include "base/text.h"
-#include "config/config.h"
 #include "ffmpeg/ffmpeg.h"
 #include "models/models.h"
 #include "record_files/side_files.h"
@@ -50,11 +50,6 @@ struct Side {
     const char* title;
     double level;
 };
-
-double level_of(const Json& settings, const char* key) {
-    const double percent = config::get_num(settings, key, 100);
-    return std::isfinite(percent) ? std::clamp(percent, 0.0, 200.0) / 100 : 1;
-}
 
 std::string sound_graph(const std::vector<Side>& sides, int64_t duration_ms, bool split) {
     std::string graph, labels;
@@ -102,10 +97,6 @@ std::string camera_graph(const Json& webcam, uint32_t height) {
 }
 
 }  // namespace
-
-void append(Arguments& arguments, const Arguments& more) {
-    arguments.insert(arguments.end(), more.begin(), more.end());
-}
 
 std::string seconds_text(int64_t ms) {
     return base::fixed_text(static_cast<double>(ms) / 1000, 3);
@@ -230,8 +221,10 @@ Arguments track_input(const AssemblyTrack& track) {
 
 SoundStreams sound_streams(const RecordingAssembly& recording, const Json& settings) {
     std::vector<Side> sides;
-    if (recording.mic) sides.push_back({*recording.mic, "Микрофон", level_of(settings, "mixer.mic")});
-    if (recording.sys) sides.push_back({*recording.sys, "Звук компьютера", level_of(settings, "mixer.sys")});
+    if (recording.mic)
+        sides.push_back({*recording.mic, "Микрофон", audio_in::mixer_gain(settings, "mixer.mic")});
+    if (recording.sys)
+        sides.push_back({*recording.sys, "Звук компьютера", audio_in::mixer_gain(settings, "mixer.sys")});
     SoundStreams streams;
     if (sides.empty()) return streams;
     for (const Side& side : sides) append(streams.inputs, track_input(side.track));

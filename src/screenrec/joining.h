@@ -4,14 +4,15 @@
 #include <string>
 #include <vector>
 
+#include "ffmpeg/graph.h"
 #include "screenrec/assembly.h"
 
 // The converter's part of the assembly: its arguments and its runs.
 namespace screenrec {
 
-using Arguments = std::vector<std::string>;
+using ffmpeg::append;
+using ffmpeg::Arguments;
 
-void append(Arguments& arguments, const Arguments& more);
 std::string seconds_text(int64_t ms);
 
 // Starting the converter or its probe takes longer than most of what they do here.

@@ -1,11 +1,11 @@
 #include <algorithm>
 #include <atomic>
 #include <cmath>
-#include <cstdlib>
 #include <tuple>
 
 #include "base/numbers.h"
 #include "platform/screen.h"
+#include "platform/typing.h"
 #include "screenrec/screenrec.h"
 
 namespace screenrec {
@@ -116,7 +116,7 @@ std::optional<WindowRecord> window_by_id(uint64_t number) {
 
 // Under Wayland the X server holds the windows of X11 programs, and black where the desktop would be.
 Result<> check_screen_access(const ScreenSource& source) {
-    if (std::getenv("WAYLAND_DISPLAY") && !std::holds_alternative<WindowSource>(source))
+    if (platform::is_wayland_session() && !std::holds_alternative<WindowSource>(source))
         return base::fail(
             "В сеансе Wayland экран не записывается — только отдельные окна программ X11. Чтобы записать "
             "экран "
