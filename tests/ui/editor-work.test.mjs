@@ -253,9 +253,10 @@ test('a toast stands over the stage and beside the panel, where no control is', 
   await page.evaluate(() => app.setState({
     jobSidebarOpen: true, toasts: [{ id: 1, kind: 'err', text: 'Ролик не подготовился к просмотру: на диске не осталось места.' }],
   }));
-  await page.locator('.toast').evaluate((toast) => Promise.all(toast.getAnimations().map(({ finished }) => finished)));
   for (const width of [680, 768, 1040, 1360]) {
     await page.setViewportSize({ width, height: 700 });
+    // Even with reduced motion every change of place is a transition.
+    await page.waitForFunction((wanted) => app.state.frameWidth === wanted && !document.getAnimations().length, width);
     const [toast, room, panel] = await Promise.all(['.toast', '.ve-room', '.ve-side'].map((part) => page.locator(part).boundingBox()));
     const clear = [toast.x >= room.x, toast.y >= room.y, toast.x + toast.width <= panel.x, toast.y + toast.height <= room.y + room.height];
     assert.deepEqual(clear, [true, true, true, true], `at ${width}`);
