@@ -6,6 +6,7 @@
 #include "base/time.h"
 #include "ffmpeg/ffmpeg.h"
 #include "ffmpeg/outputs.h"
+#include "ffmpeg/work_files.h"
 
 namespace ffmpeg {
 
@@ -122,8 +123,7 @@ FfmpegOutcome run_with_progress(const fs::path& converter, const fs::path& folde
     options.background = control.background;
     auto child = base::Process::start(options);  // killed and reaped however this function ends
     if (!child)
-        return {FfmpegOutcome::not_started,
-                fmt::format("Не найден FFmpeg — без него выгрузка не работает. ({})", child.error().text)};
+        return {FfmpegOutcome::not_started, fmt::format("{} ({})", kConverterMissing, child.error().text)};
 
     ProgressReader progress(on_progress);
     Tail errors;

@@ -1,6 +1,7 @@
 #include <algorithm>
 #include <cmath>
 
+#include "base/disk.h"
 #include "base/files.h"
 #include "base/json.h"
 #include "base/numbers.h"
@@ -181,7 +182,7 @@ base::Result<MediaProbe> probe_media(const fs::path& video, std::string_view for
     auto probe = read_probe(base::parse_json(result->output).value_or(Json()));
     if (!probe)
         return base::fail("ffprobe не понял ролик: {}", base::first_chars(base::trim(result->errors), 300));
-    probe->file_size = base::file_stamp(video).value_or(base::FileStamp{}).size;
+    probe->file_size = base::size_of(video);
     return *probe;
 }
 

@@ -10,8 +10,10 @@
 #include <mutex>
 
 #include "base/channel.h"
+#include "base/disk.h"
 #include "base/log.h"
 #include "base/process.h"
+#include "ffmpeg/graph.h"
 #include "live_filters/live_filters.h"
 #include "live_filters/sound_format.h"
 #include "record_files/side_files.h"
@@ -51,9 +53,9 @@ base::ProcessOptions converter_step(FilterStep step, const fs::path& converter,
     // No probing and no buffering: sound must come out as it goes in.
     std::vector<std::string> arguments{"-hide_banner", "-loglevel",        "error", "-probesize",
                                        "32",           "-analyzeduration", "0"};
-    std::ranges::move(raw_input("pipe:0"), std::back_inserter(arguments));
-    arguments.insert(arguments.end(), {"-filter_complex", "[0:a]anull[src];" + ffmpeg_graph(step), "-map",
-                                       "[o]", "-flush_packets", "1", "-f", "f32le", "pipe:1"});
+    ffmpeg::append(arguments, raw_options());
+    ffmpeg::append(arguments, {"-i", "pipe:0", "-filter_complex", "[0:a]anull[src];" + ffmpeg_graph(step),
+                               "-map", "[o]", "-flush_packets", "1", "-f", "f32le", "pipe:1"});
     return {.program = converter, .arguments = std::move(arguments), .folder = model_folder};
 }
 
@@ -253,17 +255,14 @@ private:
     }
 
     void complete_track() {
-        auto size_of = [](const fs::path& file) {
-            return base::file_stamp(file).value_or(base::FileStamp{}).size;
-        };
         auto millis = [&](uint64_t bytes) {
             return bytes / (sizeof(int16_t) * track_.channels) * 1000 / kSampleRate;
         };
-        const uint64_t filtered = size_of(track_.path);
+        const uint64_t filtered = base::size_of(track_.path);
         if (auto completed = complete_from_clean(track_.path, filtered); !completed)
             base::log_warn("живые фильтры: дорожка не выровнялась по чистой: {}", completed.error().text);
         base::log_info("живые фильтры: обработано {} мс из {} мс", millis(filtered),
-                       millis(size_of(clean_copy_path(track_.path))));
+                       millis(base::size_of(clean_copy_path(track_.path))));
         if (given_up_.is_set()) result_.fallback_ms = millis(filtered);
     }
 

@@ -1,8 +1,10 @@
 #include <algorithm>
 
+#include "base/disk.h"
 #include "base/files.h"
 #include "base/log.h"
 #include "base/text.h"
+#include "ffmpeg/graph.h"
 #include "ffmpeg/work_files.h"
 #include "live_filters/live_filters.h"
 #include "live_filters/sound_format.h"
@@ -31,18 +33,13 @@ bool needs_denoise_model(const AudioFilter& filter) {
     return noise && !noise->speex;
 }
 
-std::vector<std::string> source_input(const TrackSource& source) {
+void read_source(ffmpeg::Graph& graph, const TrackSource& source) {
     auto seconds = [](uint64_t ms) { return fmt::format("{:.6f}", static_cast<double>(ms) / 1000); };
-    std::vector<std::string> arguments;
-    if (source.start_ms) arguments = {"-ss", seconds(*source.start_ms), "-t", seconds(source.length_ms)};
-    arguments.insert(arguments.end(), {"-vn", "-sn", "-dn"});
-    std::ranges::move(ffmpeg::media_input(source.file), std::back_inserter(arguments));
-    return arguments;
-}
-
-std::string source_graph(const TrackSource& source) {
-    return fmt::format("[0:a:{}]{}aresample=async=1:first_pts=0[src]", source.stream,
-                       source.mono ? "pan=stereo|c0=c0|c1=c0," : "");
+    ffmpeg::Arguments options;
+    if (source.start_ms) options = {"-ss", seconds(*source.start_ms), "-t", seconds(source.length_ms)};
+    ffmpeg::append(options, {"-vn", "-sn", "-dn"});
+    graph.add("[{}:a:{}]{}aresample=async=1:first_pts=0", graph.add_media(source.file, options),
+              source.stream, source.mono ? "pan=stereo|c0=c0|c1=c0," : "");
 }
 
 // Each step reads the file of the one before, which is deleted then: there are never more than two.
@@ -77,27 +74,26 @@ private:
         Outcome outcome = is_plugin ? run_plugin(step.front(), output) : run_converter(step, name, output);
         if (!outcome) return outcome;
         report(step, 1);
-        std::error_code ignored;
-        if (!latest_.empty()) fs::remove(render_.folder / latest_, ignored);
+        if (!latest_.empty()) base::remove_quietly(render_.folder / latest_);
         latest_ = output;
         return {};
     }
 
     Outcome run_converter(FilterStep step, const std::string& name, const std::string& output) const {
-        const bool from_source = latest_.empty();
-        const std::string script = fmt::format("f-{}-{}.txt", render_.track, name);
-        const std::string head = from_source ? source_graph(render_.source) : "[0:a]anull[src]";
-        if (auto written = ffmpeg::write_work_file(render_.folder, script, head + ";" + ffmpeg_graph(step));
-            !written)
-            return failure(written.error());
-
-        auto arguments = from_source ? source_input(render_.source) : raw_input(ffmpeg::file_url(latest_));
-        arguments.insert(arguments.end(),
-                         {ffmpeg::filter_script_option(render_.converter), script, "-map", "[o]", "-c:a",
-                          "pcm_f32le", "-f", "f32le", ffmpeg::file_url(output)});
+        ffmpeg::Graph graph;
+        if (latest_.empty())
+            read_source(graph, render_.source);
+        else
+            graph.add("[{}:a]anull", graph.add_input(latest_, raw_options()));
+        graph.add("[src];{}", ffmpeg_graph(step));
+        auto arguments = graph.arguments(render_.converter, render_.folder,
+                                         fmt::format("f-{}-{}.txt", render_.track, name));
+        if (!arguments) return failure(arguments.error());
+        ffmpeg::append(*arguments,
+                       {"-map", "[o]", "-c:a", "pcm_f32le", "-f", "f32le", ffmpeg::file_url(output)});
         const double total_us = static_cast<double>(std::max<uint64_t>(render_.source.length_ms, 1)) * 1000;
         const auto ran = ffmpeg::run_with_progress(
-            render_.converter, render_.folder, arguments, control_, [&](uint64_t, uint64_t time_us) {
+            render_.converter, render_.folder, *arguments, control_, [&](uint64_t, uint64_t time_us) {
                 report(step, std::min(static_cast<double>(time_us) / total_us, 1.0));
             });
         if (ran.kind == ran.finished) return {};
@@ -114,8 +110,7 @@ private:
         if (!ffmpeg::watch_status_loop(control_)) return cancelled();
         const Plugin& plugin = *filter.plugin();
         const fs::path input = render_.folder / latest_;
-        const uint64_t seconds =
-            base::file_stamp(input).value_or(base::FileStamp{}).size / (kSampleRate * kFrameBytes);
+        const uint64_t seconds = base::size_of(input) / (kSampleRate * kFrameBytes);
         auto ran = vst_host::run_host_job({
             .arguments = {"render", plugin.path, plugin.cid,
                           vst_host::state_argument(render_.anchor, filter.id), input,

@@ -6,15 +6,18 @@
 #include <chrono>
 #include <set>
 
+#include "base/cache.h"
 #include "base/files.h"
 #include "base/log.h"
 #include "config/config.h"
+#include "ffmpeg/graph.h"
 #include "ffmpeg/work_files.h"
 #include "live_filters/sound_format.h"
 #include "live_filters/test_recording.h"
 #include "platform/media.h"
 #include "record_files/record_files.h"
 #include "record_files/side_files.h"
+#include "vst_host/vst_host.h"
 
 namespace live_filters {
 
@@ -34,10 +37,9 @@ fs::path preview_folder() {
 }
 
 std::vector<fs::path> entries_named(const fs::path& folder, std::string_view prefix) {
-    std::vector<fs::path> found;
-    std::error_code error;
-    for (fs::directory_iterator entry(folder, error), end; !error && entry != end; entry.increment(error))
-        if (entry->path().filename().native().starts_with(prefix)) found.push_back(entry->path());
+    std::vector<fs::path> found = base::entries_of(folder);
+    std::erase_if(found,
+                  [&](const fs::path& entry) { return !entry.filename().native().starts_with(prefix); });
     return found;
 }
 
@@ -79,8 +81,7 @@ TrackSource piece_of(TrackSource whole, uint64_t at_ms) {
 
 // Everything but the converter and the folder.
 Result<OfflineRender> plan(const PreviewRequest& request) {
-    if (request.track != "mic" && request.track != "sys" && request.track != "mix")
-        return base::fail("Дорожка не найдена.");
+    if (!vst_host::track_title(request.track)) return base::fail("Дорожка не найдена.");
     const bool of_defaults = request.key == record_files::kDefaultsKey;
     auto files = of_defaults ? record_files::RecordFiles{.work = record_files::defaults_anchor_path()}
                              : record_files::resolve_record(request.key);
@@ -113,8 +114,9 @@ std::expected<fs::path, RenderFailure> render_piece(const OfflineRender& render,
     if (!raw) return std::unexpected(std::move(raw.error()));
 
     const std::string name = fmt::format("{}{}.wav", kPiecePrefix, unix_nanoseconds());
-    auto arguments = raw_input(ffmpeg::file_url(*raw));
-    arguments.insert(arguments.end(), {"-c:a", "pcm_s16le", "-f", "wav", ffmpeg::file_url(name)});
+    auto arguments = raw_options();
+    ffmpeg::append(arguments,
+                   {"-i", ffmpeg::file_url(*raw), "-c:a", "pcm_s16le", "-f", "wav", ffmpeg::file_url(name)});
     const auto converted = ffmpeg::run_with_progress(render.converter, render.folder, arguments, control);
     if (control.cancel.is_set()) return refuse(base::fail_cancelled());
     if (converted.kind != converted.finished) return refuse(base::fail_text(ffmpeg::kConverterFailed));

@@ -10,9 +10,9 @@ namespace live_filters {
 inline constexpr size_t kSampleRate = 48000;
 inline constexpr size_t kFrameBytes = 2 * sizeof(float);
 
-// The converter's arguments for reading it.
-inline std::vector<std::string> raw_input(std::string address) {
-    return {"-f", "f32le", "-ar", "48000", "-ac", "2", "-i", std::move(address)};
+// What the converter must be told before an input of it, or of the same with other samples.
+inline std::vector<std::string> raw_options(const char* samples = "f32le") {
+    return {"-f", samples, "-ar", "48000", "-ac", "2"};
 }
 
 }  // namespace live_filters

@@ -4,6 +4,7 @@
 #include "screenrec/screenrec.h"
 #include "video_edit/video_edit.h"
 #include "video_export/export.h"
+#include "vst_host/vst_host.h"
 
 namespace video_export {
 
@@ -52,14 +53,13 @@ std::optional<fs::path> find_clean_mic(const RecordFiles& record) {
 }
 
 Result<> find_plugins(video_defaults::TrackFilters& filters) {
-    for (auto [chain, title] : {std::pair{&filters.mic, "Микрофон"},
-                                {&filters.sys, "Звук компьютера"},
-                                {&filters.mix, "Звук ролика"}}) {
+    for (auto [chain, track] :
+         {std::pair{&filters.mic, "mic"}, {&filters.sys, "sys"}, {&filters.mix, "mix"}}) {
         const live_filters::FilterChain missing = live_filters::resolve_plugins(*chain);
         if (missing.empty()) continue;
         return base::fail(
             "Плагин «{}» на дорожке «{}» не найден — его удалили или перенесли. Откройте фильтры дорожки.",
-            missing.front().plugin()->name, title);
+            missing.front().plugin()->name, *vst_host::track_title(track));
     }
     return {};
 }

@@ -9,6 +9,7 @@
 #include "base/files.h"
 #include "base/log.h"
 #include "ffmpeg/work_files.h"
+#include "live_filters/sound_format.h"
 
 namespace video_export {
 
@@ -30,10 +31,6 @@ std::string seconds_text(int64_t ms) {
 
 ffmpeg::Arguments stretch_options(int64_t from_ms, int64_t length_ms) {
     return {"-ss", seconds_text(from_ms), "-t", seconds_text(length_ms + kRunOutMs), "-vn", "-sn", "-dn"};
-}
-
-ffmpeg::Arguments raw_options(const char* samples) {
-    return {"-f", samples, "-ar", "48000", "-ac", "2"};
 }
 
 std::string cut_to(int64_t samples) {
@@ -90,7 +87,7 @@ void add_segment(ffmpeg::Graph& graph, const Segment& segment, size_t number,
             graph.add("[{}:a:{}]{}", *video, track.source.stream,
                       track.source.mono ? "pan=stereo|c0=c0|c1=c0," : "");
         } else {
-            ffmpeg::Arguments options = raw_options("f32le");
+            ffmpeg::Arguments options = live_filters::raw_options();
             ffmpeg::append(options, stretch);
             graph.add("[{}:a:0]", graph.add_input(track.rendered, options));
         }
@@ -215,7 +212,7 @@ Result<> render_sound(const Workshop& shop, const std::vector<Segment>& segments
 ffmpeg::Arguments add_sound(ffmpeg::Graph& graph, const ExportJob& job, bool with_mix) {
     if (!with_mix && job.music.empty()) return {};
     std::optional<size_t> mix;
-    if (with_mix) mix = graph.add_input(kMixFile, raw_options("s16le"));
+    if (with_mix) mix = graph.add_input(kMixFile, live_filters::raw_options("s16le"));
     if (!job.music.empty()) build_music_graph(graph, job, mix);
     return {"-map", job.music.empty() ? fmt::format("{}:a:0", *mix) : "[aout]", "-c:a", "aac", "-b:a",
             "160k"};

@@ -20,13 +20,6 @@ constexpr size_t kLongestTitleName = 80;  // characters
 constexpr size_t kLongestLine = 8000;     // bytes
 constexpr auto kLongestClosing = 30s;
 
-std::optional<std::string_view> track_title(std::string_view track) {
-    if (track == "mic") return "Микрофон";
-    if (track == "sys") return "Звук компьютера";
-    if (track == "mix") return "Звук ролика";
-    return std::nullopt;
-}
-
 // Hands on a child's lines up to its end. What the child has started itself may keep the pipe open for
 // longer.
 void read_lines(base::Process& child, int fd, const std::function<void(std::string_view)>& take) {
@@ -142,6 +135,13 @@ struct Editors::Shared : std::enable_shared_from_this<Shared> {
     // would overwrite each other's settings.
     std::map<fs::path, Editor> editors;
 };
+
+std::optional<std::string_view> track_title(std::string_view track) {
+    if (track == "mic") return "Микрофон";
+    if (track == "sys") return "Звук компьютера";
+    if (track == "mix") return "Звук ролика";
+    return std::nullopt;
+}
 
 Editors::Editors(platform::Emit emit) : shared_(std::make_shared<Shared>(std::move(emit))) {}
 

@@ -4,6 +4,7 @@
 #include <map>
 #include <set>
 
+#include "base/cache.h"
 #include "base/files.h"
 #include "base/log.h"
 #include "config/config.h"
@@ -28,10 +29,8 @@ constexpr int kCacheVersion = 1;
 // ---- Finding them
 
 void collect_bundles(const fs::path& folder, int depth, std::vector<fs::path>& found) {
-    std::set<fs::path> entries;
-    std::error_code error;
-    for (fs::directory_iterator entry(folder, error), end; !error && entry != end; entry.increment(error))
-        entries.insert(entry->path());
+    std::vector<fs::path> entries = base::entries_of(folder);
+    std::ranges::sort(entries);
     for (const fs::path& entry : entries) {
         if (found.size() >= kMostPlugins) return;
         if (looks_like_plugin(entry))

@@ -42,6 +42,9 @@ fs::path state_file_path(const fs::path& anchor, std::string_view id);
 std::string state_argument(const fs::path& anchor, std::string_view id);  // for the child: "-" without a file
 Result<fs::path> state_path_for(const std::string& key, std::string_view id);  // of a record or the defaults
 
+// What the user calls "mic", "sys" and "mix"; nothing for any other name.
+std::optional<std::string_view> track_title(std::string_view track);
+
 // ---- Running the child
 
 base::ProcessOptions host_command(std::vector<std::string> arguments);  // the mode first; no pipes yet

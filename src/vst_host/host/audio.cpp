@@ -7,6 +7,7 @@
 #include <optional>
 #include <span>
 
+#include "base/disk.h"
 #include "base/threads.h"
 #include "base/time.h"
 #include "vst_host/host/modes.h"
@@ -159,8 +160,7 @@ Result<> render_file(Plugin& plugin, const fs::path& from, const fs::path& to, c
     if (!input) return unreadable(base::system_error_text(errno));
     base::Fd output(::open(to.c_str(), O_WRONLY | O_CREAT | O_TRUNC | O_CLOEXEC, 0666));
     if (!output) return unwritable(base::system_error_text(errno));
-    const uint64_t size = base::file_stamp(from).value_or(base::FileStamp{}).size;
-    RenderFiles files{std::move(input), std::move(output), size / sizeof(Frame), parent};
+    RenderFiles files{std::move(input), std::move(output), base::size_of(from) / sizeof(Frame), parent};
     AlignedPlugin aligned(plugin);
     auto rendered = render_frames(aligned, files);
     if (rendered) parent.say(protocol::kDone);

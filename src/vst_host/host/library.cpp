@@ -4,6 +4,7 @@
 
 #include <algorithm>
 
+#include "base/cache.h"
 #include "base/files.h"
 #include "base/text.h"
 
@@ -19,10 +20,8 @@ Result<Library> Library::load(const fs::path& file) {
 
 Result<Library> Library::load_from_bundle(const fs::path& bundle, const fs::path& folder) {
     const fs::path named = folder / (bundle.stem() += ".so");
-    std::vector<fs::path> libraries;
-    std::error_code error;
-    for (fs::directory_iterator entry(folder, error), end; !error && entry != end; entry.increment(error))
-        if (base::extension(entry->path()) == "so") libraries.push_back(entry->path());
+    std::vector<fs::path> libraries = base::entries_of(folder);
+    std::erase_if(libraries, [](const fs::path& file) { return base::extension(file) != "so"; });
     return load(libraries.size() == 1 ? libraries.front() : named);
 }
 
