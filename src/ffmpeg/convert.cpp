@@ -74,6 +74,12 @@ private:
     std::string text_;
 };
 
+// When the disk fills at the very last write, the converter says so and still ends with 0.
+bool ended_well(const base::ExitStatus& status, const Tail& errors) {
+    const std::string said = errors.text();
+    return status.ok() && !said.contains("Error writing trailer") && !said.contains("Error closing file");
+}
+
 base::ProcessOptions converter_options(const fs::path& converter, const fs::path& folder,
                                        const std::vector<std::string>& arguments) {
     base::ProcessOptions options;
@@ -93,13 +99,18 @@ base::Result<> run_ffmpeg_timed(const fs::path& converter, const fs::path& folde
     auto child = base::Process::start(converter_options(converter, folder, arguments));
     if (!child) return base::fail("FFmpeg не запустился: {}", child.error().text);
     Head errors;
+    Tail last_errors;
+    auto take_errors = [&](std::string_view bytes) {
+        errors.add(bytes);
+        last_errors.add(bytes);
+    };
     Outputs outputs(
-        *child, [](std::string_view) {}, [&](std::string_view bytes) { errors.add(bytes); });
+        *child, [](std::string_view) {}, take_errors);
     int64_t deadline = base::steady_millis() + limit.count();
     std::optional<base::ExitStatus> status;
     while (!(status = outputs.step()))
         if (base::steady_millis() >= deadline) return base::fail("FFmpeg не уложился в минуту");
-    if (!status->ok()) return base::fail("{}: {}", status->text(), errors.text());
+    if (!ended_well(*status, last_errors)) return base::fail("{}: {}", status->text(), errors.text());
     return {};
 }
 
@@ -143,10 +154,7 @@ FfmpegOutcome run_with_progress(const fs::path& converter, const fs::path& folde
         if (!hold.active() && held) child->resume();
     }
     if (control.cancel.is_set()) return {FfmpegOutcome::cancelled, ""};
-    // When the disk fills at the very last write, the converter says so and still ends with 0.
-    const bool whole =
-        !errors.text().contains("Error writing trailer") && !errors.text().contains("Error closing file");
-    if (status->ok() && whole) return {FfmpegOutcome::finished, ""};
+    if (ended_well(*status, errors)) return {FfmpegOutcome::finished, ""};
     return {FfmpegOutcome::failed, fmt::format("{}: {}", status->text(), errors.text())};
 }
 

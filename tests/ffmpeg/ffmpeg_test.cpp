@@ -239,3 +239,12 @@ TEST_F(FfmpegTest, ShortRunsEndInTime) {
         ffmpeg::run_ffmpeg_timed(script("sleep 600"), home, {}, std::chrono::milliseconds(50)).error().text,
         "FFmpeg не уложился в минуту");
 }
+
+TEST_F(FfmpegTest, ShortRunWhoseLastWriteFailsIsNoSuccess) {
+    // The header fits; all the rest is written at once, at the end.
+    auto cramped = script(
+        fmt::format("trap '' XFSZ; ulimit -f 2; exec {} \"$@\"", base::find_program("ffmpeg")->native()));
+    auto ran = ffmpeg::run_ffmpeg_timed(cramped, home, {"-f", "lavfi", "-i", "sine=d=1", "cut.mp4"});
+    ASSERT_FALSE(ran);
+    EXPECT_THAT(ran.error().text, testing::HasSubstr("File too large"));
+}
