@@ -4,8 +4,9 @@ import { mkdtempSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 
-import { H264, ffmpeg, openRecord, seedRecording, stageSettled } from '../tests/e2e/editor.mjs';
+import { H264, openRecord, seedRecording, stageSettled } from '../tests/e2e/editor.mjs';
 import { Korvel, removeHome } from '../tests/e2e/korvel.mjs';
+import { ffmpeg } from '../tests/e2e/programs.mjs';
 import { value } from './measure.mjs';
 
 const SECONDS = 12;

@@ -5,8 +5,9 @@ import { mkdirSync, mkdtempSync, readFileSync, rmSync, writeFileSync } from 'nod
 import { availableParallelism, tmpdir } from 'node:os';
 import { join } from 'node:path';
 
-import { Korvel, removeHome, until } from '../tests/e2e/korvel.mjs';
-import { NUMBERING, SHOWN_NUMBER, UNPLAYABLE, addRecord, click, ffmpeg, plainJob } from '../tests/e2e/videos.mjs';
+import { Korvel, click, removeHome, until } from '../tests/e2e/korvel.mjs';
+import { ffmpeg, which } from '../tests/e2e/programs.mjs';
+import { NUMBERING, SHOWN_NUMBER, UNPLAYABLE, addRecord, plainJob } from '../tests/e2e/videos.mjs';
 import { compare, value } from './measure.mjs';
 
 const SECONDS = Number(process.env.EXPORT_SECONDS || 120);
@@ -35,12 +36,11 @@ function makeRecording(app) {
 
 /** Converter and probe, found first on the search path; while the file of runs is there, the converter notes its times. */
 function timeConverters() {
-  const real = (program) => execFileSync('which', [program], { encoding: 'utf8' }).trim();
   mkdirSync(bin);
-  writeFileSync(join(bin, 'ffprobe'), `#!/bin/sh\nexec ${real('ffprobe')} "$@"\n`, { mode: 0o755 });
+  writeFileSync(join(bin, 'ffprobe'), `#!/bin/sh\nexec ${which('ffprobe')} "$@"\n`, { mode: 0o755 });
   writeFileSync(join(bin, 'ffmpeg'), `#!/bin/bash
-    [ -e ${runs} ] || exec ${real('ffmpeg')} "$@"
-    began=$EPOCHREALTIME; ${real('ffmpeg')} "$@"; status=$?
+    [ -e ${runs} ] || exec ${which('ffmpeg')} "$@"
+    began=$EPOCHREALTIME; ${which('ffmpeg')} "$@"; status=$?
     echo "$began $EPOCHREALTIME" | tr , . >>${runs}; exit $status\n`, { mode: 0o755 });
 }
 

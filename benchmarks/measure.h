@@ -2,6 +2,7 @@
 
 #include <fmt/format.h>
 
+#include <algorithm>
 #include <chrono>
 #include <cmath>
 #include <cstdio>
@@ -9,6 +10,7 @@
 #include <functional>
 #include <optional>
 #include <string_view>
+#include <vector>
 
 #include "base/files.h"
 #include "base/result.h"
@@ -33,6 +35,11 @@ inline double seconds(const std::function<void()>& work) {
     return std::chrono::duration<double>(std::chrono::steady_clock::now() - start).count();
 }
 
+inline double median(std::vector<double> values) {
+    std::ranges::sort(values);
+    return values[values.size() / 2];
+}
+
 // A number from a line "name: 123 …" of a file in /proc/self.
 inline int64_t own_figure(const char* file, std::string_view name) {
     const std::string text = base::read_file(std::filesystem::path("/proc/self") / file).value_or("");
@@ -41,6 +48,8 @@ inline int64_t own_figure(const char* file, std::string_view name) {
     return 0;
 }
 
+inline bool all_met = true;  // the goals of the rows so far
+
 inline void row(std::string_view what, std::string_view ours, std::string_view bare, std::string_view ratio,
                 std::string_view goal, bool met) {
     std::string line =
@@ -48,6 +57,7 @@ inline void row(std::string_view what, std::string_view ours, std::string_view b
     line.erase(line.find_last_not_of(' ') + 1);
     fmt::print("{}\n", line);
     std::fflush(stdout);
+    all_met &= met;
 }
 
 inline std::string figure(double value, std::string_view unit) {
@@ -55,20 +65,18 @@ inline std::string figure(double value, std::string_view unit) {
     return rounded < 1000 ? fmt::format("{:.3g} {}", rounded, unit) : fmt::format("{:.0f} {}", rounded, unit);
 }
 
-// Ours beside the nearest raw thing; the goal is the highest ratio. True when it is met.
-inline bool compare(std::string_view what, double ours, double bare, std::string_view unit, double goal) {
+// Ours beside the nearest raw thing; the goal is the highest ratio.
+inline void compare(std::string_view what, double ours, double bare, std::string_view unit, double goal) {
     const bool met = ours <= bare * goal;
     row(what, figure(ours, unit), figure(bare, unit), fmt::format("{:.2f}", ours / bare),
         fmt::format("{:g}", goal), met);
-    return met;
 }
 
 // A figure of its own; the goal is the highest value.
-inline bool value(std::string_view what, double value, std::string_view unit,
+inline void value(std::string_view what, double value, std::string_view unit,
                   std::optional<double> goal = {}) {
     const bool met = !goal || value <= *goal;
     row(what, figure(value, unit), "", "", goal ? fmt::format("{:g} {}", *goal, unit) : "", met);
-    return met;
 }
 
 }  // namespace measure

@@ -31,11 +31,6 @@ const fs::path kDialogue = fs::path(SPEECH_DATA) / "samples/5-dialogue-two.wav";
 constexpr int kWarmUp =
     3000;  // ms in which the voice models load; a real call spends them on its first phrase
 double share = 1;
-bool all_met = true;
-
-void note(bool met) {
-    all_met = all_met && met;
-}
 
 void set(const char* key, base::Json value) {
     need(config::change([&](base::Json& settings) { config::set(settings, key, value); }));
@@ -158,8 +153,7 @@ void line_delay(const std::vector<float>& dialogue) {
         if (phrase) over.push_back((ours - bare) * 1000);
     }
     rig.finish();
-    note(measure::value("a line's event comes after its bare recognition by", std::ranges::max(over), "ms",
-                        100));
+    measure::value("a line's event comes after its bare recognition by", std::ranges::max(over), "ms", 100);
 }
 
 void recording_cost() {
@@ -178,8 +172,8 @@ void recording_cost() {
     Rig rig(false);
     rig.start();
     base::sleep_ms(1000);
-    note(measure::compare("both sides recorded, processor; parec at 20 ms", processor_ms_in(time, {0}), bare,
-                          "ms", 2));
+    measure::compare("both sides recorded, processor; parec at 20 ms", processor_ms_in(time, {0}), bare, "ms",
+                     2);
     rig.finish();
 }
 
@@ -191,8 +185,8 @@ void detector_cost() {
     calls::Detector detector(rig.calls);
     detector.check();
     detector.start();
-    note(measure::value("waiting with the detector on, of one core", processor_ms_in(time, {0}) / time / 10,
-                        "%", 0.5));
+    measure::value("waiting with the detector on, of one core", processor_ms_in(time, {0}) / time / 10, "%",
+                   0.5);
 }
 
 void memory_growth(const std::vector<float>& dialogue) {
@@ -207,7 +201,7 @@ void memory_growth(const std::vector<float>& dialogue) {
     base::sleep_ms(kWarmUp);
     double before = megabytes();
     rig.feed_minutes(dialogue, 170 * share);
-    note(measure::value("memory grows in a three-hour call by", megabytes() - before, "MB", 5));
+    measure::value("memory grows in a three-hour call by", megabytes() - before, "MB", 5);
     done.set();
     rig.finish();
 }
@@ -224,7 +218,7 @@ void finishing_time(const std::vector<float>& dialogue) {
                                 .arguments = calls::denoise_arguments(raw, raw.parent_path() / "bare.wav"),
                                 .folder = need(live_filters::ensure_denoise_model())}));
     });
-    note(measure::compare("an hour's call becomes a record; bare denoising", ours, bare, "s", 1.1));
+    measure::compare("an hour's call becomes a record; bare denoising", ours, bare, "s", 1.1);
     set("calls.clean_mic", false);
 }
 
@@ -266,7 +260,7 @@ void sides_in_step() {
         for (double time : theirs) nearest = std::min(nearest, std::abs(time - mine[i]));
         apart = std::max(apart, nearest);
     }
-    note(measure::value("the two sides are apart in ten minutes by at most", apart, "ms", 30));
+    measure::value("the two sides are apart in ten minutes by at most", apart, "ms", 30);
 }
 
 }  // namespace
@@ -293,5 +287,5 @@ int main(int count, char** arguments) {
     finishing_time(dialogue);
     sides_in_step();
     fs::remove_all(home);
-    return all_met ? 0 : 1;
+    return measure::all_met ? 0 : 1;
 }

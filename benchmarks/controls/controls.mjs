@@ -4,7 +4,8 @@ import { join } from 'node:path';
 import { setTimeout as sleep } from 'node:timers/promises';
 import { Korvel } from '../../tests/e2e/korvel.mjs';
 import { gone, pointAt, press, shown } from '../../tests/e2e/panels.mjs';
-import { run, showWindow, xdotool } from '../../tests/e2e/screen.mjs';
+import { run, xdotool } from '../../tests/e2e/programs.mjs';
+import { showWindow } from '../../tests/e2e/screen.mjs';
 import { value } from '../measure.mjs';
 
 const build = process.argv[2];

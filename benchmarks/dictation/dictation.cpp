@@ -5,8 +5,6 @@
 
 #include <unistd.h>
 
-#include <algorithm>
-
 #include "audio_in/wav.h"
 #include "base/files.h"
 #include "base/process.h"
@@ -23,21 +21,11 @@
 namespace {
 
 namespace fs = std::filesystem;
-using measure::need, measure::seconds;
+using measure::median, measure::need, measure::seconds;
 
 constexpr int kRounds = 5;
 const fs::path kSpeech = fs::path(KORVEL_SOURCE) / "tests/data/espeak-speech";
 const fs::path kVoice = kSpeech / "samples/3-dictation.wav";
-bool all_met = true;
-
-void note(bool met) {
-    all_met = all_met && met;
-}
-
-double median(std::vector<double> values) {
-    std::ranges::sort(values);
-    return values[values.size() / 2];
-}
 
 void wait_for(const char* what, const std::function<bool()>& done) {
     for (int64_t end = base::steady_millis() + 60'000; !done(); base::sleep_ms(1))
@@ -79,7 +67,7 @@ void first_sample(const fs::path& home) {
         base::sleep_ms(500);
         heard.drain();
     }
-    note(measure::value("from the key's press to the first sample", median(delays), "ms", 100));
+    measure::value("from the key's press to the first sample", median(delays), "ms", 100);
 }
 
 double bare_recognition_ms() {
@@ -142,14 +130,13 @@ void whole_program(const fs::path& home) {
         delays.push_back(1000 * seconds([&] { wait_for("the text", [&] { return text() != before; }); }));
         base::sleep_ms(1500);
     }
-    note(measure::value("from its release to the text, over bare recognition",
-                        median(delays) - bare_recognition_ms(), "ms", 100));
+    measure::value("from its release to the text, over bare recognition",
+                   median(delays) - bare_recognition_ms(), "ms", 100);
 
-    note(measure::value("the hidden orb's page, of one core", processor_percent(program.id(), false), "%",
-                        0.5));
+    measure::value("the hidden orb's page, of one core", processor_percent(program.id(), false), "%", 0.5);
     hold_key(true);
     base::sleep_ms(1000);
-    note(measure::value("with the orb shown, of one core", processor_percent(program.id(), true), "%", 50));
+    measure::value("with the orb shown, of one core", processor_percent(program.id(), true), "%", 50);
     hold_key(false);
 }
 
@@ -171,5 +158,5 @@ int main() {
     whole_program(home);
     std::error_code busy;
     fs::remove_all(home, busy);
-    return all_met ? 0 : 1;
+    return measure::all_met ? 0 : 1;
 }

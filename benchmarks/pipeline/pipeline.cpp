@@ -120,9 +120,7 @@ int main(int count, char** arguments) {
                              need(diar::find_voices(speakers, samples));
                          }));
     }
-    const bool fast =
-        measure::compare(fmt::format("{} min of dialogue become a record", minutes), best, parts, "s", 1.1);
-    const bool small = measure::value("memory beside the models, an hour of sound",
-                                      memory * 60 / (minutes - kShort), "MB", 300);
-    std::_Exit(fast && small ? 0 : 1);  // the queue's thread waits for more
+    measure::compare(fmt::format("{} min of dialogue become a record", minutes), best, parts, "s", 1.1);
+    measure::value("memory beside the models, an hour of sound", memory * 60 / (minutes - kShort), "MB", 300);
+    std::_Exit(measure::all_met ? 0 : 1);  // the queue's thread waits for more
 }

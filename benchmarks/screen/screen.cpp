@@ -104,7 +104,7 @@ struct Take {
     std::unique_ptr<VideoRecorder> recorder;
 };
 
-bool compare_processor_time(const fs::path& folder, std::chrono::seconds time) {
+void compare_processor_time(const fs::path& folder, std::chrono::seconds time) {
     const double ours = processor_seconds([&] {
         Take take(folder, false);
         take.film(time);
@@ -119,8 +119,8 @@ bool compare_processor_time(const fs::path& folder, std::chrono::seconds time) {
     append(grab, encoder_arguments(need(ordered_encoders("ffmpeg", {})).front(), kPreset.quality,
                                    folder / "bare.mp4"));
     const double bare = processor_seconds([&] { convert(grab); });
-    return measure::compare(fmt::format("screen: processor time of {} s at 1080p30", time.count()), ours,
-                            bare, "s", 0.9);
+    measure::compare(fmt::format("screen: processor time of {} s at 1080p30", time.count()), ours, bare, "s",
+                     0.9);
 }
 
 void kill_converter(const fs::path& segment) {
@@ -179,8 +179,7 @@ double distance_ms(const Seen& seen, double from, double to) {
             distances.push_back(flash - std::ranges::min(seen.beeps, {}, [&](double beep) {
                                     return std::abs(beep - flash);
                                 }));
-    std::ranges::sort(distances);
-    return distances.empty() ? INFINITY : std::abs(distances[distances.size() / 2]) * 1000;
+    return distances.empty() ? INFINITY : std::abs(measure::median(distances)) * 1000;
 }
 
 double bare_assembly_seconds(const RecordingAssembly& recording, const fs::path& folder) {
@@ -192,7 +191,7 @@ double bare_assembly_seconds(const RecordingAssembly& recording, const fs::path&
     return measure::seconds([&] { convert(arguments); });
 }
 
-bool record_long(const fs::path& folder, std::chrono::seconds time) {
+void record_long(const fs::path& folder, std::chrono::seconds time) {
     auto memory_mb = [] { return static_cast<double>(measure::own_figure("status", "VmRSS:")) / 1024; };
     std::vector<std::pair<std::string, std::pair<double, double>>> parts;
     Take take(folder, true);
@@ -223,16 +222,16 @@ bool record_long(const fs::path& folder, std::chrono::seconds time) {
     const double lead = -static_cast<double>(recording.sys->delay_ms) / 1000;
     const auto dropped =
         std::ranges::count_if(seen.repeats, [&](double at) { return at > 1 && at < calm_until - lead - 1; });
-    bool met = measure::value("screen: frames dropped", static_cast<double>(dropped), "", 0);
+    measure::value("screen: frames dropped", static_cast<double>(dropped), "", 0);
     // The sound's buffers grow now and then, when its server has stalled.
-    met &= measure::value("screen: buffers allocated in 100 frames",
-                          100.0 * allocations / static_cast<double>((time - 2 * kPhase).count() * kFrameRate),
-                          "", 1);
-    met &= measure::value("screen: growth of memory", std::max(growth, 0.0), "MB", 2);
+    measure::value("screen: buffers allocated in 100 frames",
+                   100.0 * allocations / static_cast<double>((time - 2 * kPhase).count() * kFrameRate), "",
+                   1);
+    measure::value("screen: growth of memory", std::max(growth, 0.0), "MB", 2);
     for (const auto& [name, part] : parts)
-        met &= measure::value("screen: sound to picture, " + name,
-                              distance_ms(seen, part.first - lead, part.second - lead), "ms", 45);
-    return measure::compare("screen: from the stop to the video", ours, bare, "s", 1.2) && met;
+        measure::value("screen: sound to picture, " + name,
+                       distance_ms(seen, part.first - lead, part.second - lead), "ms", 45);
+    measure::compare("screen: from the stop to the video", ours, bare, "s", 1.2);
 }
 
 }  // namespace
@@ -253,7 +252,7 @@ int main(int count, char** arguments) {
     const std::chrono::seconds time(std::max(count > 1 ? std::atoi(arguments[1]) : 600, 20));
     const base::Process display = start_display();
     const fs::path folder = need(base::user_temp_dir());
-    const bool light =
-        compare_processor_time(folder / "short", std::min<std::chrono::seconds>(time / 2, 30s));
-    return record_long(folder / "long", time) && light ? 0 : 1;
+    compare_processor_time(folder / "short", std::min<std::chrono::seconds>(time / 2, 30s));
+    record_long(folder / "long", time);
+    return measure::all_met ? 0 : 1;
 }

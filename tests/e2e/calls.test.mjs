@@ -1,14 +1,15 @@
 // Calls through the real sound server: a browser with a WebRTC call to itself, two synthetic voices, the badge under a real mouse.
 import assert from 'node:assert/strict';
 import { execFileSync, spawn } from 'node:child_process';
-import { cpSync, mkdtempSync, readFileSync, readdirSync, statSync } from 'node:fs';
+import { readFileSync, readdirSync, statSync } from 'node:fs';
 import { createServer } from 'node:http';
-import { tmpdir } from 'node:os';
 import { basename, join } from 'node:path';
 import { test } from 'node:test';
 
-import { Korvel, ROOT, removeHome, until } from './korvel.mjs';
+import { Korvel, ROOT, newHome, until } from './korvel.mjs';
 import { speak } from './microphone.mjs';
+import { press } from './panels.mjs';
+import { windowNamed, xdotool } from './programs.mjs';
 import { trayMenu } from './tray.mjs';
 
 const SPEECH = join(ROOT, 'tests/data/espeak-speech');
@@ -18,13 +19,6 @@ const LONG = 120_000;
 function startKorvel(t, home, calls) {
   const settings = { onboarding: { completed: true }, model: { asr_model: 'dornvik/gigaam-v3-onnx' }, calls };
   return Korvel.start(t, { home, settings, env: { KORVEL_RESOURCES: join(SPEECH, 'resources') } });
-}
-
-function homeWithModels(t) {
-  const home = mkdtempSync(join(tmpdir(), 'korvel-calls-'));
-  t.after(() => removeHome(home));
-  cpSync(join(SPEECH, 'models'), join(home, 'Library/Application Support/Korvel/models'), { recursive: true });
-  return home;
 }
 
 // It sends the microphone one way and, once "/voice" is answered, the other side's voice back, again and again.
@@ -68,35 +62,13 @@ async function joinMeeting(t, home) {
   return leave;
 }
 
-const xdotool = (...words) => execFileSync('xdotool', words.map(String), { encoding: 'utf8' }).trim();
 const inBadge = (app, script) => app.evaluate(script, 'call').catch(() => null);
 const badgeSays = (app, text) => until(async () => (await inBadge(app, 'document.body.innerText'))?.includes(text), `the badge to say "${text}"`, LONG);
 const badgeIs = (app, size) => until(async () => await inBadge(app, 'innerWidth + "x" + innerHeight') === size, `a badge of ${size}`, LONG);
-
-function badgeWindow() {
-  try {
-    return xdotool('search', '--onlyvisible', '--name', '^Созвон$');
-  } catch {
-    return '';
-  }
-}
-
-/** Clicks the button with this text or title once the page feels the pointer on it: the window may still be moving. */
-async function press(app, name) {
-  const button = `[...document.querySelectorAll('button')].find((b) => b.offsetWidth && [b.textContent, b.title].includes(${JSON.stringify(name)}))`;
-  let nudge = 0;
-  await until(async () => {
-    const [box, window] = [await inBadge(app, `${button}?.getBoundingClientRect().toJSON()`), badgeWindow()];
-    if (!box || !window) return false;
-    nudge = 1 - nudge;
-    xdotool('mousemove', '--window', window, Math.round(box.x + box.width / 2) + nudge, Math.round(box.y + box.height / 2));
-    return inBadge(app, `${button}.matches(':hover')`);
-  }, `the pointer over "${name}"`, LONG);
-  xdotool('click', 1);
-}
+const badgeWindow = () => windowNamed('Созвон');
 
 test('a call in a browser is offered, recorded from the badge, shown while it is said and saved when it ends', async (t) => {
-  const home = homeWithModels(t);
+  const home = newHome(t, join(SPEECH, 'models'));
   const app = await startKorvel(t, home, { enabled: true, rules: { chromium: 'ask' } });
   const leave = await joinMeeting(t, home);
   const { payload: offer } = await app.event('call:detected', () => true, LONG);
@@ -104,13 +76,13 @@ test('a call in a browser is offered, recorded from the badge, shown while it is
   assert.deepEqual((await app.call('calls_mic_processes')).map(({ exe, known }) => [exe, known]), [['chromium', true]]);
   await badgeSays(app, 'Похоже, идёт созвон в Chromium');
   await badgeIs(app, '380x128');
-  await press(app, 'Только звук');
+  await press(app, 'call', 'Только звук');
   await app.event('call:started', () => true, LONG);
   await badgeIs(app, '332x56');
   assert.notEqual(xdotool('getwindowfocus', '-f'), badgeWindow());
 
   await speak(t, MY_VOICE);
-  await press(app, 'Показать текст разговора');
+  await press(app, 'call', 'Показать текст разговора');
   await badgeIs(app, '380x320');
   await badgeSays(app, 'Вы: ');
   await badgeSays(app, 'Собеседник: ');
@@ -131,7 +103,7 @@ test('a call in a browser is offered, recorded from the badge, shown while it is
 });
 
 test('a killed program finds its call again, and one that is told to quit saves it first', async (t) => {
-  const home = homeWithModels(t);
+  const home = newHome(t, join(SPEECH, 'models'));
   const recordSpeech = async (app, appName) => {
     await app.call('calls_start', { appName });
     const { payload: { key } } = await app.event('history:added', (record) => record.in_progress);

@@ -5,7 +5,8 @@ import { test } from 'node:test';
 import { Korvel, until } from './korvel.mjs';
 import { speak } from './microphone.mjs';
 import { escapeUntil, gone, holds, pixel, placeOf, pointAt, press, says, shown } from './panels.mjs';
-import { colours, filmed, makeCamera, run, showWindow, streams, xdotool } from './screen.mjs';
+import { run, xdotool } from './programs.mjs';
+import { colours, filmed, makeCamera, showWindow, streams } from './screen.mjs';
 
 const LONG = 120_000;
 const SPEECH = new URL('../data/espeak-speech/samples/3-dictation.wav', import.meta.url).pathname;

@@ -1,22 +1,19 @@
 // What the user corrected is never lost without a question, in the real window with real keys.
 import assert from 'node:assert/strict';
 import { execFileSync } from 'node:child_process';
-import { cpSync, mkdtempSync, readFileSync } from 'node:fs';
-import { tmpdir } from 'node:os';
+import { readFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { test } from 'node:test';
 
-import { Korvel, ROOT, removeHome, until } from './korvel.mjs';
-import { xdotool } from './screen.mjs';
+import { Korvel, ROOT, newHome, until } from './korvel.mjs';
+import { xdotool } from './programs.mjs';
 
 const TINY = join(ROOT, 'tests/data/tiny-speech');
 const env = { KORVEL_RESOURCES: join(TINY, 'resources') };
 
 /** A program that was started with a file and has transcribed it. */
 async function withRecord(t) {
-  const home = mkdtempSync(join(tmpdir(), 'korvel-corrections-'));
-  t.after(() => removeHome(home));
-  cpSync(join(TINY, 'models'), join(home, 'Library/Application Support/Korvel/models'), { recursive: true });
+  const home = newHome(t, join(TINY, 'models'));
   const file = join(home, 'talk.wav');
   execFileSync('python3', [join(ROOT, 'tests/tools/make_tiny_speaker_models.py'), 'wav', file, '~0.3', '1:1,2', '~0.5', '2:3,4']);
   const settings = { onboarding: { completed: true }, sounds: { enabled: false } };

@@ -1,25 +1,22 @@
 // The program with dictation on and a model that understands VOICE, its key, and another program to dictate into.
-import { execFileSync, spawn } from 'node:child_process';
-import { cpSync, existsSync, mkdtempSync, readFileSync } from 'node:fs';
-import { tmpdir } from 'node:os';
+import { spawn } from 'node:child_process';
+import { existsSync, readFileSync } from 'node:fs';
 import { join } from 'node:path';
 
-import { Korvel, ROOT, removeHome, until } from './korvel.mjs';
+import { Korvel, ROOT, newHome, until } from './korvel.mjs';
+import { xdotool } from './programs.mjs';
 
 const SPEECH = join(ROOT, 'tests/data/espeak-speech');
 const LONG = 120_000;
 
 export const VOICE = join(SPEECH, 'samples/3-dictation.wav');
 
-export const xdotool = (...words) => execFileSync('xdotool', words.map(String), { encoding: 'utf8', stdio: 'pipe' }).trim();
 export const keyDown = () => xdotool('keydown', 'ctrl+shift+space');
 export const keyUp = () => xdotool('keyup', 'ctrl+shift+space');
 
 export async function startDictating(t, dictation, env = {}) {
-  const home = mkdtempSync(join(tmpdir(), 'korvel-dictation-'));
-  t.after(() => removeHome(home));
+  const home = newHome(t, join(SPEECH, 'models'));
   t.after(keyUp);
-  cpSync(join(SPEECH, 'models'), join(home, 'Library/Application Support/Korvel/models'), { recursive: true });
   const settings = { model: { asr_model: 'dornvik/gigaam-v3-onnx' }, dictation: { enabled: true, ...dictation } };
   const app = await Korvel.start(t, { home, settings, env: { KORVEL_RESOURCES: join(SPEECH, 'resources'), ...env } });
   await app.call('hold_hotkeys', { held: true });  // answers once the keys are taken

@@ -3,23 +3,17 @@ import assert from 'node:assert/strict';
 import { execFileSync, spawn } from 'node:child_process';
 import { test } from 'node:test';
 
-import { VOICE, keyDown, keyUp, openField, startDictating, xdotool } from './dictation.mjs';
+import { VOICE, keyDown, keyUp, openField, startDictating } from './dictation.mjs';
 import { until } from './korvel.mjs';
 import { speak } from './microphone.mjs';
+import { windowNamed, xdotool } from './programs.mjs';
 
 const LONG = 120_000;
 const WORDS = /день|коллег|будет|готов|отчет/;
 const phase = async (app, ...names) => (await app.event('dictation:state', (state) => names.includes(state.phase), LONG)).payload;
 const outcome = (app) => phase(app, 'done', 'failed');
 const clipboard = () => execFileSync('xclip', ['-o', '-selection', 'clipboard'], { encoding: 'utf8' });
-
-function orbWindow() {
-  try {
-    return xdotool('search', '--onlyvisible', '--name', '^Диктовка$');
-  } catch {
-    return '';
-  }
-}
+const orbWindow = () => windowNamed('Диктовка');
 
 test('a held key brings the words into the field and the history, while a call is recorded', async (t) => {
   const app = await startDictating(t, { mode: 'hold' });

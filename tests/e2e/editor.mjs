@@ -1,11 +1,9 @@
 // What the editor's tests and its benchmark share: a screen recording as the recorder leaves it, and the way to it.
-import { execFileSync } from 'node:child_process';
 import { mkdirSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 
 import { Korvel, until } from './korvel.mjs';
 
-export const ffmpeg = (...args) => execFileSync('ffmpeg', ['-v', 'error', '-y', ...args.map(String)], { maxBuffer: 1 << 28 });
 export const H264 = ['-c:v', 'libx264', '-preset', 'ultrafast', '-g', 30, '-pix_fmt', 'yuv420p',
   '-colorspace', 'bt709', '-color_primaries', 'bt709', '-color_trc', 'bt709'];
 

@@ -1,21 +1,14 @@
 // The video editor in the real window: what its stage shows is what the exported file holds.
 import assert from 'node:assert/strict';
-import { mkdtempSync } from 'node:fs';
-import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { test } from 'node:test';
 
-import { H264, ffmpeg, openRecord, seedRecording, stageSettled } from './editor.mjs';
-import { Korvel, removeHome, until } from './korvel.mjs';
-import { loudness, streams, xdotool } from './screen.mjs';
+import { H264, openRecord, seedRecording, stageSettled } from './editor.mjs';
+import { Korvel, newHome, until } from './korvel.mjs';
+import { ffmpeg, windowNamed, xdotool } from './programs.mjs';
+import { loudness, streams } from './screen.mjs';
 
 const LONG = 300_000;
-
-function newHome(t) {
-  const home = mkdtempSync(join(tmpdir(), 'korvel-editor-'));
-  t.after(() => removeHome(home));
-  return home;
-}
 
 /** Soft shapes, and a patch whose brightness jumps with every frame: the wrong frame can't pass for the right one. */
 const footage = (size, seconds, patch) => ['-f', 'lavfi', '-i', `testsrc2=${size}:30:d=${seconds},hue=s=0.3,gblur=sigma=3[shapes];`
@@ -29,7 +22,7 @@ async function click(korvel, name) {
     return box && [box.x + box.width / 2, box.y + box.height / 2].map(Math.round);
   })()`), `the button "${name}"`);
   // Looked for once: later a tooltip has the same name.
-  korvel.window ||= xdotool('search', '--onlyvisible', '--name', '^Korvel$').split('\n')[0];
+  korvel.window ||= windowNamed('Korvel').split('\n')[0];
   xdotool('mousemove', '--window', korvel.window, x, y, 'click', 1);
 }
 

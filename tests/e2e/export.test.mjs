@@ -1,33 +1,30 @@
 // Exports in the real program: their commands and events, and what its end leaves of them.
 import assert from 'node:assert/strict';
-import { execFileSync } from 'node:child_process';
-import { existsSync, mkdirSync, mkdtempSync, readFileSync, readdirSync, rmSync, writeFileSync } from 'node:fs';
-import { tmpdir } from 'node:os';
+import { existsSync, mkdirSync, readFileSync, readdirSync, rmSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { test } from 'node:test';
 
-import { Korvel, removeHome, until } from './korvel.mjs';
+import { Korvel, newHome, until } from './korvel.mjs';
+import { ffmpeg, which } from './programs.mjs';
 import { filmed, streams } from './screen.mjs';
-import { NUMBERING, addRecord, ffmpeg, numbersIn, plainJob } from './videos.mjs';
+import { NUMBERING, addRecord, numbersIn, plainJob } from './videos.mjs';
 
 const LONG = 120_000;
 
 const isAlive = (pid) => existsSync(`/proc/${pid}`) && !readFileSync(`/proc/${pid}/stat`, 'utf8').includes(') Z');
 
 test('an export outlives neither a kill nor quitting, and the next one is whole', async (t) => {
-  const home = mkdtempSync(join(tmpdir(), 'korvel-export-'));
-  t.after(() => removeHome(home));
+  const home = newHome(t);
   const [key, out, bin, hold, pidFile] = ['Урок.mp4', 'out', 'bin', 'hold', 'pid'].map((name) => join(home, name));
   ffmpeg('-f', 'lavfi', '-i', `color=gray:s=192x96:r=30:d=4,${NUMBERING}`, '-f', 'lavfi', '-i', 'sine=d=4', key);
   const source = readFileSync(key);
 
   // While the file "hold" is there, the last conversion never ends, and its result lies half written.
-  const real = (program) => execFileSync('which', [program], { encoding: 'utf8' }).trim();
   [out, bin].forEach((folder) => mkdirSync(folder));
-  writeFileSync(join(bin, 'ffprobe'), `#!/bin/sh\nexec ${real('ffprobe')} "$@"\n`, { mode: 0o755 });
+  writeFileSync(join(bin, 'ffprobe'), `#!/bin/sh\nexec ${which('ffprobe')} "$@"\n`, { mode: 0o755 });
   writeFileSync(join(bin, 'ffmpeg'), `#!/bin/sh
     case "$*" in *file:out.mp4) [ -e ${hold} ] && echo half >out.mp4 && echo $$ >${pidFile} && exec sleep 600;; esac
-    exec ${real('ffmpeg')} "$@"\n`, { mode: 0o755 });
+    exec ${which('ffmpeg')} "$@"\n`, { mode: 0o755 });
   addRecord(new Korvel(home), key, 4);
 
   const start = () => Korvel.start(t, { home, settings: { video: { export_dir: out } }, env: { PATH: `${bin}:${process.env.PATH}` } });

@@ -6,8 +6,9 @@ import { test } from 'node:test';
 
 import { Korvel, PROGRAM, until } from './korvel.mjs';
 import { speak } from './microphone.mjs';
-import { filmed, run, xdotool } from './screen.mjs';
-import { ffmpeg, plainJob } from './videos.mjs';
+import { ffmpeg, run, xdotool } from './programs.mjs';
+import { filmed } from './screen.mjs';
+import { plainJob } from './videos.mjs';
 
 // Effects of tests/vst_host/plugin.
 const [PLAIN, CRASHING, HANGING] = [1, 5, 6];

@@ -10,6 +10,7 @@ import { setTimeout as sleep } from 'node:timers/promises';
 
 import { startHosts } from './hosts.mjs';
 import { Korvel, ROOT, removeHome, until } from './korvel.mjs';
+import { ffmpeg } from './programs.mjs';
 
 const TINY = join(ROOT, 'tests/data/tiny-speech');
 const GIGAAM = 'dornvik/gigaam-v3-onnx';
@@ -370,7 +371,6 @@ test('a text that the disk did not take is saved by the next try, without a seco
 test('files that are not what they seem', async (t) => {
   const app = await start(t);
   const [a, media] = [app.media('A.wav'), join(app.home, 'media')];
-  const convert = (...args) => execFileSync('ffmpeg', ['-v', 'error', ...args]);
 
   writeFileSync(join(media, 'list.mp4'), 'ffconcat version 1.0\nfile A.wav\n');
   await app.call('enqueue_paths', { paths: [join(media, 'list.mp4')] });
@@ -378,7 +378,7 @@ test('files that are not what they seem', async (t) => {
 
   for (const [name, ...options] of [['cut.flac'], ['cut.mp3'], ['cut.m4a', '-movflags', '+faststart']]) {
     const file = join(media, name);
-    convert('-i', a, ...options, file);
+    ffmpeg('-i', a, ...options, file);
     writeFileSync(file, readFileSync(file).subarray(0, statSync(file).size / 2));
     await app.process(file);
     assert.match((await app.event('job:log', ({ key, warning }) => key === file && warning)).payload.message, /оборван.* из 0:15$/);
@@ -399,7 +399,7 @@ test('files that are not what they seem', async (t) => {
 
   // Two seconds of frames, a minute apart.
   const gaps = join(media, 'gaps.mkv');
-  convert('-f', 'lavfi', '-i', 'testsrc2=size=320x240:rate=25:duration=2', '-vf', "setpts='PTS+gte(N,25)*60/TB'", '-c:v', 'ffv1', gaps);
+  ffmpeg('-f', 'lavfi', '-i', 'testsrc2=size=320x240:rate=25:duration=2', '-vf', "setpts='PTS+gte(N,25)*60/TB'", '-c:v', 'ffv1', gaps);
   await app.call('set_compression', { value: true });
   const [{ compressed }] = await app.process(gaps);
   assert.equal(Number(execFileSync('ffprobe', ['-v', 'error', '-show_entries', 'stream=nb_frames', '-of', 'csv=p=0', compressed])), 50);

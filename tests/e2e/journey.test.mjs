@@ -1,11 +1,10 @@
 // The way of a user's files in the real window, with models that understand a speech synthesiser.
 import assert from 'node:assert/strict';
-import { cpSync, existsSync, mkdtempSync, readFileSync } from 'node:fs';
-import { tmpdir } from 'node:os';
+import { cpSync, existsSync, readFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { test } from 'node:test';
 
-import { Korvel, ROOT, removeHome, until } from './korvel.mjs';
+import { Korvel, ROOT, click, newHome, until } from './korvel.mjs';
 
 const SPEECH = join(ROOT, 'tests/data/espeak-speech');
 const SAID = `коллеги давайте начнем совещание кто хочет выступить первым я могу начать клиенты просят добавить поиск по тексту
@@ -17,16 +16,9 @@ const lines = (app) => app.evaluate(`[...document.querySelectorAll('.ln > span, 
 /** In the page and really drawn: a line that is laid out has a height. */
 const shown = (app, text) => until(() => app.evaluate(`[...document.querySelectorAll('.ln, .sg')]
   .some((line) => line.offsetHeight > 20 && line.textContent.includes(${JSON.stringify(text)}))`), `the page to show "${text}"`);
-const click = (app, selector) => until(() => app.evaluate(`(() => {
-  const found = document.querySelector(${JSON.stringify(selector)});
-  found?.click();
-  return Boolean(found);
-})()`), selector);
 
 test('two conversations: read, corrected, a voice named and known again after a restart, taken away, deleted', async (t) => {
-  const home = mkdtempSync(join(tmpdir(), 'korvel-journey-'));
-  t.after(() => removeHome(home));
-  cpSync(join(SPEECH, 'models'), join(home, 'Library/Application Support/Korvel/models'), { recursive: true });
+  const home = newHome(t, join(SPEECH, 'models'));
   const [first, second] = [join(home, 'Планёрка.wav'), join(home, 'Звонок.wav')];
   cpSync(join(SPEECH, 'samples/6-dialogue-three.wav'), first);
   cpSync(join(SPEECH, 'samples/5-dialogue-two.wav'), second);

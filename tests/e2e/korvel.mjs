@@ -8,7 +8,7 @@
 //
 // Runs inside tools/session: tools/session node --test tests/e2e/start.test.mjs
 import { spawn } from 'node:child_process';
-import { existsSync, mkdirSync, mkdtempSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
+import { cpSync, existsSync, mkdirSync, mkdtempSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
 import { connect } from 'node:net';
 import { tmpdir } from 'node:os';
 import { dirname, join } from 'node:path';
@@ -19,6 +19,7 @@ export const ROOT = join(dirname(fileURLToPath(import.meta.url)), '../..');
 export const PROGRAM = process.env.KORVEL_PROGRAM || join(ROOT, 'build/test/korvel');
 
 const LIMIT = 30_000;
+const DATA = 'Library/Application Support/Korvel';
 
 const started = new Set();
 
@@ -35,6 +36,14 @@ export async function removeHome(home) {
   }, `${home} to be deleted`);
 }
 
+/** A home folder that goes with the test; `models` is a folder of models to lie in it. */
+export function newHome(t, models) {
+  const home = mkdtempSync(join(tmpdir(), 'korvel-e2e-'));
+  t.after(() => removeHome(home));
+  if (models) cpSync(models, join(home, DATA, 'models'), { recursive: true });
+  return home;
+}
+
 /** Asks until the answer is true (or the time is up) and gives it. */
 export async function until(question, what = String(question), limit = LIMIT) {
   const end = Date.now() + limit;
@@ -46,11 +55,18 @@ export async function until(question, what = String(question), limit = LIMIT) {
   }
 }
 
+/** Clicks, by script, the first such element of the main page that holds the text. */
+export const click = (app, selector, text = '') => until(() => app.evaluate(`(() => {
+  const found = [...document.querySelectorAll(${JSON.stringify(selector)})].find((each) => each.textContent.includes(${JSON.stringify(text)}));
+  found?.click();
+  return Boolean(found);
+})()`), `${selector} ${text}`);
+
 export class Korvel {
   constructor(home) {
     started.add(this);
     this.home = home;
-    this.data = join(home, 'Library/Application Support/Korvel');
+    this.data = join(home, DATA);
     this.env = { ...process.env, HOME: home, KORVEL_TEST_SOCKET: join(home, 'test.sock') };
   }
 

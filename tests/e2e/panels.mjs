@@ -1,7 +1,7 @@
 // The small windows under a real mouse and keys.
 import { spawnSync } from 'node:child_process';
 import { until } from './korvel.mjs';
-import { run, xdotool } from './screen.mjs';
+import { ffmpeg, windowNamed, xdotool } from './programs.mjs';
 
 const TITLES = {
   main: 'Korvel', call: 'Созвон', capture: 'Захват видео', rec: 'Запись', regionframe: 'Область записи', campreview: 'Вы в кадре',
@@ -11,9 +11,9 @@ const LONG = 120_000;
 
 /** [x, y, width, height] in pixels of the window that shows, or null. Of one for each monitor: the leftmost. */
 export function placeOf(label) {
-  const ask = (...words) => String(spawnSync(words[0], words.slice(1)).stdout);
-  const places = ask('xdotool', 'search', '--onlyvisible', '--name', `^${TITLES[label]}$`).split('\n').filter(Boolean)
-    .map((number) => [...ask('xwininfo', '-id', number).matchAll(/(?:Absolute upper-left [XY]|Width|Height): +(-?\d+)/g)].map((found) => Number(found[1])));
+  const about = (number) => String(spawnSync('xwininfo', ['-id', number]).stdout);
+  const places = windowNamed(TITLES[label]).split('\n').filter(Boolean)
+    .map((number) => [...about(number).matchAll(/(?:Absolute upper-left [XY]|Width|Height): +(-?\d+)/g)].map((found) => Number(found[1])));
   return places.sort(([a], [b]) => a - b)[0] ?? null;
 }
 
@@ -52,5 +52,5 @@ export async function escapeUntil(effect) {
 }
 
 /** Red, green and blue that the display shows there. */
-export const pixel = (x, y) => [...run('ffmpeg', '-v', 'error', '-f', 'x11grab', '-draw_mouse', 0, '-video_size', '2x2', '-i', `${process.env.DISPLAY}+${x},${y}`,
+export const pixel = (x, y) => [...ffmpeg('-f', 'x11grab', '-draw_mouse', 0, '-video_size', '2x2', '-i', `${process.env.DISPLAY}+${x},${y}`,
   '-frames:v', 1, '-pix_fmt', 'rgb24', '-f', 'rawvideo', '-').subarray(0, 3)];

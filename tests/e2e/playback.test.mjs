@@ -1,19 +1,18 @@
 // A video that the web view can't play as it is, in the real window.
 import assert from 'node:assert/strict';
-import { mkdtempSync, readdirSync } from 'node:fs';
-import { tmpdir } from 'node:os';
+import { readdirSync } from 'node:fs';
 import { join } from 'node:path';
 import { test } from 'node:test';
 
-import { Korvel, removeHome, until } from './korvel.mjs';
-import { NUMBERING, SHOWN_NUMBER, UNPLAYABLE, addRecord, click, ffmpeg } from './videos.mjs';
+import { Korvel, click, newHome, until } from './korvel.mjs';
+import { ffmpeg } from './programs.mjs';
+import { NUMBERING, SHOWN_NUMBER, UNPLAYABLE, addRecord } from './videos.mjs';
 
 const SECONDS = 120;
 const PATIENCE = 90_000;
 
 test('plays as a stream from any place, and as its copy once there is one', async (t) => {
-  const home = mkdtempSync(join(tmpdir(), 'korvel-playback-'));
-  t.after(() => removeHome(home));
+  const home = newHome(t);
   const file = join(home, UNPLAYABLE.name);
   ffmpeg('-f', 'lavfi', '-i', `color=gray:s=192x96:r=30:d=${SECONDS},${NUMBERING}`, '-f', 'lavfi', '-i', `sine=d=${SECONDS}:r=8000`,
     ...UNPLAYABLE.options, '-c:a', 'pcm_s16le', file);

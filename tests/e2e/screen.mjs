@@ -1,10 +1,8 @@
 // What tests of screen recordings share: another program's window, and reading the video.
-import { execFileSync, spawn, spawnSync } from 'node:child_process';
+import { spawn, spawnSync } from 'node:child_process';
 import { statSync } from 'node:fs';
 import { until } from './korvel.mjs';
-
-export const run = (program, ...args) => execFileSync(program, args.map(String), { maxBuffer: 1 << 30 });
-export const xdotool = (...args) => String(run('xdotool', ...args)).trim();
+import { ffmpeg, run, windowNamed } from './programs.mjs';
 
 /** A window of one colour, whose program plays one tone. */
 export async function showWindow(t, { colour, tone, x, y, width, height }) {
@@ -15,12 +13,11 @@ export async function showWindow(t, { colour, tone, x, y, width, height }) {
   const ended = new Promise((done) => { child.on('exit', done); });
   const close = () => { child.kill('SIGKILL'); return ended; };
   t.after(close);
-  const found = () => String(spawnSync('xdotool', ['search', '--onlyvisible', '--name', title]).stdout).trim();
-  return { hwnd: Number(await until(found, `the window ${title}`)), pid: child.pid, close };
+  return { hwnd: Number(await until(() => windowNamed(title), `the window ${title}`)), pid: child.pid, close };
 }
 
 export function makeCamera(file) {
-  run('ffmpeg', '-v', 'error', '-f', 'lavfi', '-i', 'testsrc2=320x180:30:d=2', '-pix_fmt', 'yuv420p', file);
+  ffmpeg('-f', 'lavfi', '-i', 'testsrc2=320x180:30:d=2', '-pix_fmt', 'yuv420p', file);
   return file;
 }
 
@@ -28,13 +25,13 @@ export const streams = (file) => JSON.parse(run('ffprobe', '-v', 'error', '-show
 
 /** Y, Cb and Cr of one place, for each frame. */
 export function colours(file, x, y) {
-  const bytes = run('ffmpeg', '-v', 'error', '-i', file, '-vf', `crop=2:2:${x}:${y}`, '-f', 'rawvideo', '-');
+  const bytes = ffmpeg('-i', file, '-vf', `crop=2:2:${x}:${y}`, '-f', 'rawvideo', '-');
   return Array.from({ length: bytes.length / 6 }, (_, i) => [bytes[6 * i], bytes[6 * i + 4], bytes[6 * i + 5]]);
 }
 
 /** The highest amplitude that a tone has in any tenth of a second. */
 export function loudness(file, tone) {
-  const bytes = run('ffmpeg', '-v', 'error', '-i', file, '-af', 'pan=mono|c0=c0', '-f', 'f32le', '-');
+  const bytes = ffmpeg('-i', file, '-af', 'pan=mono|c0=c0', '-f', 'f32le', '-');
   let most = 0;
   for (let start = 0; 4 * (start + 4800) <= bytes.length; start += 4800) {
     let [real, imaginary] = [0, 0];

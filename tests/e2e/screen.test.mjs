@@ -5,7 +5,8 @@ import { tmpdir } from 'node:os';
 import { basename, dirname, join } from 'node:path';
 import { test } from 'node:test';
 import { Korvel, until } from './korvel.mjs';
-import { colours, filmed, loudness, makeCamera, showWindow, streams, xdotool } from './screen.mjs';
+import { xdotool } from './programs.mjs';
+import { colours, filmed, loudness, makeCamera, showWindow, streams } from './screen.mjs';
 
 const RED = [63, 102, 240];
 const LONG = 120_000;

@@ -1,22 +1,20 @@
 // The settings pages in the real window, used as a user does, and what follows from them.
 import assert from 'node:assert/strict';
 import { execFileSync } from 'node:child_process';
-import { cpSync, existsSync, mkdirSync, mkdtempSync, readdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
+import { cpSync, existsSync, mkdirSync, mkdtempSync, readdirSync, rmSync, writeFileSync } from 'node:fs';
 import { createServer } from 'node:http';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { test } from 'node:test';
 
-import { Korvel, ROOT, removeHome, until } from './korvel.mjs';
+import { Korvel, ROOT, newHome, until } from './korvel.mjs';
 
 const SPEECH = join(ROOT, 'tests/data/espeak-speech');
 const MODEL = 'dornvik/gigaam-v3-onnx';
 
 /** The program with a small recogniser; gives hands for its settings pages. */
 async function start(t, { settings = {}, env = {} } = {}) {
-  const home = mkdtempSync(join(tmpdir(), 'korvel-settings-'));
-  t.after(() => removeHome(home));
-  cpSync(join(SPEECH, 'models'), join(home, 'Library/Application Support/Korvel/models'), { recursive: true });
+  const home = newHome(t, join(SPEECH, 'models'));
   const app = await Korvel.start(t, {
     home, env: { KORVEL_RESOURCES: join(SPEECH, 'resources'), ...env },
     settings: { onboarding: { completed: true }, ui: { notes_seen: '3.8' }, model: { asr_model: MODEL }, ...settings },

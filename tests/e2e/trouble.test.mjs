@@ -1,21 +1,14 @@
 // What a program meets on real machines: damaged files, missing services, two impatient clicks.
 import assert from 'node:assert/strict';
 import { spawnSync } from 'node:child_process';
-import { mkdtempSync, statSync, writeFileSync } from 'node:fs';
-import { tmpdir } from 'node:os';
+import { statSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { test } from 'node:test';
 
-import { Korvel, removeHome, until } from './korvel.mjs';
-
-const home = (t) => {
-  const folder = mkdtempSync(join(tmpdir(), 'korvel-e2e-'));
-  t.after(() => removeHome(folder));
-  return folder;
-};
+import { Korvel, newHome, until } from './korvel.mjs';
 
 test('damaged files cost neither the start nor the good records', async (t) => {
-  const seed = new Korvel(home(t));
+  const seed = new Korvel(newHome(t));
   seed.write('config.json', '{"dictation": {"enabled": tru');
   seed.write('speakers.json', '{"speakers": [{]}');
   seed.write('transcripts-index.json', '[{"file": 7}');
@@ -61,7 +54,7 @@ test('drafts of the page outlive a program that is killed', async (t) => {
 });
 
 test('of two starts at once one runs and shows its window', async (t) => {
-  const app = new Korvel(home(t));
+  const app = new Korvel(newHome(t));
   t.after(() => app.stop());
   const children = [app.launch(), app.launch()];
   app.child = await until(async () => {
@@ -74,7 +67,7 @@ test('of two starts at once one runs and shows its window', async (t) => {
 });
 
 test('a data folder that cannot be written is told about', async (t) => {
-  const app = new Korvel(home(t));
+  const app = new Korvel(newHome(t));
   writeFileSync(join(app.home, 'Library'), '');
   t.after(() => app.stop());
   app.launch();

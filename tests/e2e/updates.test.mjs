@@ -1,13 +1,13 @@
 // Packages are made by the real script and signed by the real minisign.
 import assert from 'node:assert/strict';
-import { execFileSync } from 'node:child_process';
 import { appendFileSync, existsSync, mkdirSync, mkdtempSync, readFileSync, readdirSync, rmSync, statSync, writeFileSync } from 'node:fs';
 import { createServer } from 'node:http';
 import { machine, tmpdir } from 'node:os';
 import { dirname, join } from 'node:path';
 import { test } from 'node:test';
 
-import { Korvel, PROGRAM, ROOT, until } from './korvel.mjs';
+import { Korvel, PROGRAM, ROOT, click, until } from './korvel.mjs';
+import { run } from './programs.mjs';
 import { trayMenu } from './tray.mjs';
 
 const TARGET = `linux-${machine()}`;
@@ -15,10 +15,8 @@ const FIRST = `/korvel/updates/latest-${TARGET}.json`;
 const SECOND = `/storage/v1/object/public/updates/latest-${TARGET}.json`;
 const BY_HAND = { update: { auto: false }, telemetry: { enabled: false } };
 
-const run = (program, ...args) => execFileSync(program, args, { stdio: 'pipe' });
 const base64 = (file) => readFileSync(file).toString('base64');
-const click = (app, label) => until(() => app.evaluate(
-  `((button) => (button?.click(), !!button))(document.querySelector('[aria-label="${label}"]'))`), label);
+const press = (app, label) => click(app, `[aria-label="${label}"]`);
 const shows = (app, text) => until(async () => (await app.evaluate('document.body.innerText')).replaceAll('\u00a0', ' ').includes(text), text);
 
 /** An update host with a key pair. `files` is path → content or status. */
@@ -82,7 +80,7 @@ test('only a newer package with our signature is kept, and a build folder is not
   await check('update:error');
   assert.equal(await stage(), 'ready');
 
-  await click(app, 'Обновление приложения');
+  await press(app, 'Обновление приложения');
   await shows(app, 'не обновляется сама');
   assert.equal(await stage(), 'ready');
 });
@@ -118,7 +116,7 @@ test('a build that names no host says so, and keeps a bug report', async (t) => 
   trayMenu(app).choose('Проверить обновление');
   await shows(app, 'не указано, откуда их брать');
 
-  await click(app, 'Сообщить о проблеме');
+  await press(app, 'Сообщить о проблеме');
   await until(() => app.evaluate(`((field) => field && (field.value = 'Не играет', field.dispatchEvent(new Event('input'))))(
     document.querySelector('[aria-label="Описание проблемы"]'))`));
   await app.evaluate('[...document.querySelectorAll("button")].find((button) => button.textContent === "Отправить").click()');

@@ -1,12 +1,9 @@
 // Videos whose frames carry their number, as records of the history.
-import { execFileSync } from 'node:child_process';
 import { basename } from 'node:path';
 
-import { until } from './korvel.mjs';
+import { ffmpeg } from './programs.mjs';
 
 const BITS = 12;
-
-export const ffmpeg = (...args) => execFileSync('ffmpeg', ['-v', 'error', '-y', ...args], { maxBuffer: 1 << 30 });
 
 /** Filters that write the number along the top sixth of the picture, in black and white squares. */
 export const NUMBERING = ['drawbox=h=ih/6:c=black:t=fill', ...Array.from({ length: BITS }, (_, bit) => (
@@ -38,12 +35,6 @@ export function addRecord(app, file, seconds) {
     utterances: [{ start: 0, end: seconds, text: 'Начнём.', speaker: null }],
   }));
 }
-
-export const click = (app, selector, text = '') => until(() => app.evaluate(`(() => {
-  const found = [...document.querySelectorAll(${JSON.stringify(selector)})].find((each) => each.textContent.includes(${JSON.stringify(text)}));
-  found?.click();
-  return Boolean(found);
-})()`), `${selector} ${text}`);
 
 /** The whole of a video, as the editor sends it when nothing was changed. */
 export const plainJob = (key, w, h, segments) => ({

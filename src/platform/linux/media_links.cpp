@@ -49,8 +49,7 @@ const fs::path& media_links_folder() {
 }
 
 std::string media_links_root() {
-    return "file://" + base::replace_all(base::percent_encode(media_links_folder().native()), "%2F", "/") +
-           "/";
+    return "file://" + base::percent_encode(media_links_folder().native(), "-._~/") + "/";
 }
 
 std::string media_links_rules() {
