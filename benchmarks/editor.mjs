@@ -1,5 +1,5 @@
 // How fast the video editor answers in the real window, and how long an hour's plan takes: `./bench editor`.
-// Runs inside tools/session, with the program in KORVEL_PROGRAM.
+// Runs inside tools/session, with a build that has the test socket.
 import { mkdtempSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';

@@ -44,7 +44,7 @@ async function round(app, times) {
 }
 
 try {
-  const app = await Korvel.start(t, { program: join(build, 'korvel'), args: ['--autostart'], page: false, settings: { hotkeys: { capture: 'f9' } } });
+  const app = await Korvel.start(t, { args: ['--autostart'], page: false, settings: { hotkeys: { capture: 'f9' } } });
   await showWindow(t, { colour: 'red', tone: 0, x: 50, y: 50, width: 700, height: 950 });
   await showWindow(t, { colour: 'blue', tone: 0, x: 800, y: 50, width: 700, height: 950 });
   await sleep(2000);
