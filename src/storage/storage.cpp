@@ -73,6 +73,8 @@ void scan_worker(const Emit& emit) {
     }
     int64_t at = std::max<int64_t>(base::unix_seconds(), 0);
     remember_scan(measured, at);
+    end.dismiss();
+    SCANNING = false;  // first: a page that is told of a running scan waits for its end
     emit("storage:done", {{"areas", std::move(measured)}, {"at", at}});
 }
 
