@@ -35,6 +35,7 @@ export class Backend {
     this._headSyncAt = 0;
     this._historyWrites = new Map();
     this._dragsFiles = false;
+    this._scansEnded = 0;
     addMethods(this, METHODS);
   }
 

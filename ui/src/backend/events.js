@@ -235,6 +235,7 @@ const systemEvents = {
     }));
   },
   'storage:done'({ areas, at }) {
+    this._scansEnded += 1;
     this.app.setState({ storage: areas || [], storageAt: at || 0, storageScanning: false });
   },
   'bench:progress'({ label, index, total }) {

@@ -112,9 +112,11 @@ export const systemMethods = {
   // ---- storage and speed -------------------------------------------------------------------
 
   loadStorage() {
+    const scansBefore = this._scansEnded;
     return this.quietly('storage_quick', {}, (reply) => ({
-      storage: list(reply.areas), storageAt: reply.at || 0, storageOff: list(reply.off),
-      storageKnown: list(reply.known), storageScanning: !!reply.scanning,
+      storageOff: list(reply.off), storageKnown: list(reply.known),
+      // A scan that ended meanwhile knows better than this answer.
+      ...(this._scansEnded === scansBefore && { storage: list(reply.areas), storageAt: reply.at || 0, storageScanning: !!reply.scanning }),
     }));
   },
   async storageScan() {
