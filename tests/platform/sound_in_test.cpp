@@ -190,9 +190,13 @@ TEST(SoundIn, HearsProgramsOfPipeWireAlsoAfterARestartOfTheServer) {
             { name = libpipewire-module-protocol-native } { name = libpipewire-module-client-node }
             { name = libpipewire-module-adapter } { name = libpipewire-module-metadata }
             { name = libpipewire-module-protocol-pulse args = { server.address = [ "unix:native" ] } } ])"));
+    // The session manager's Bluetooth part ends it on a machine without a login service.
+    ASSERT_TRUE(base::write_atomic(folder + "/wireplumber/bluetooth.lua.d/90-enable-all.lua", ""));
     auto start = [&](const char* program, std::vector<std::string> arguments = {}) {
         return base::Process::start(
-            {.program = program, .arguments = arguments, .variables = {{"XDG_RUNTIME_DIR", folder}}});
+            {.program = program,
+             .arguments = arguments,
+             .variables = {{"XDG_RUNTIME_DIR", folder}, {"XDG_CONFIG_HOME", folder}}});
     };
     auto core = start("pipewire");
     ASSERT_TRUE(core) << core.error().text;
