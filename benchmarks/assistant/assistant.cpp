@@ -56,4 +56,5 @@ int main() {
     llm_run::ai_cancel();
     measure::value("a cancelled answer lets go", milliseconds_until(cancelled.ended), "ms", 200);
     std::filesystem::remove_all(home);
+    return measure::all_met ? 0 : 1;
 }

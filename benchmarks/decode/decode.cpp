@@ -54,4 +54,5 @@ int main(int count, char** arguments) {
         measure_file(file);
         std::filesystem::remove(file);
     }
+    return measure::all_met ? 0 : 1;
 }

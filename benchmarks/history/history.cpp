@@ -59,7 +59,6 @@ int measure_later_start() {
         static_cast<double>(fs::file_size(record_files::index_path(record_files::history_dir()))) / 1e6;
     measure::value("later start", time, "ms");
     measure::value("later start, read", read, "MB", std::ceil(index * 10) / 10 + 0.1);
-    return 0;
 }
 
 }  // namespace
@@ -90,5 +89,5 @@ int main(int count, char**) {
     measure::value("page after an update", milliseconds(page), "ms");
     std::error_code ignored;
     fs::remove_all(home, ignored);
-    return 0;
+    return measure::all_met ? 0 : 1;
 }

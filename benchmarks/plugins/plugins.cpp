@@ -114,4 +114,5 @@ int main(int count, char** arguments) {
         return vst_host::host_main({arguments + 2, arguments + count});
     measure_rendering();
     measure_list();
+    return measure::all_met ? 0 : 1;
 }

@@ -110,4 +110,5 @@ int main(int count, char** arguments) {
     measure::value("memory with one window", static_cast<double>(peak_of_one) / 1000, "MB");
     measure::value(fmt::format("memory with {} windows", usual),
                    static_cast<double>(own_figure("status", "VmHWM:")) / 1000, "MB");
+    return measure::all_met ? 0 : 1;
 }

@@ -66,4 +66,5 @@ int main(int count, char** arguments) {
                    measure::seconds([&] { diar::diarize_phrases(phrases, std::nullopt, 0.3f); }), "s", 3);
     measure::value("the same into four speakers",
                    measure::seconds([&] { diar::diarize_phrases(phrases, 4, 0.3f); }), "s", 3);
+    return measure::all_met ? 0 : 1;
 }
