@@ -59,6 +59,7 @@ int measure_later_start() {
         static_cast<double>(fs::file_size(record_files::index_path(record_files::history_dir()))) / 1e6;
     measure::value("later start", time, "ms");
     measure::value("later start, read", read, "MB", std::ceil(index * 10) / 10 + 0.1);
+    return 0;
 }
 
 }  // namespace
