@@ -89,13 +89,14 @@ async function exportsAgainstTheConverter(app, job) {
   value('a cancel takes effect', 1000 * await seconds(() => app.call('video_export_cancel', { id }).then(() => ended(id))), 'ms', 300);
 }
 
-/** Sent by the page itself. Writing the job out is the page's own work; after that nothing may hold it up. */
+/** Sent by the page itself: 30 MiB of pictures and as much of a pointer's rows. */
 async function largeJob(app, job) {
   const longest = await app.evaluate(`(async () => {
-    const job = { ...${JSON.stringify(job)}, frames: 1, filling: Array.from({ length: 60 }, () => 'x'.repeat(1 << 20)) };
-    let answered = false, longest = 0;
+    const track = Array.from({ length: 1_430_000 }, (_, frame) => [frame, frame % 1920, frame % 1080, 48, 1]);
+    const job = { ...${JSON.stringify(job)}, frames: 1, cursor: { png: '', track }, backdrop_png: 'x'.repeat(30 << 20) };
+    let answered = false, longest = 0, last = performance.now();
     korvel.invoke('video_export_start', { job }).catch(() => { answered = true; });
-    for (let last = performance.now(); !answered; last = performance.now()) {
+    for (; !answered; last = performance.now()) {
       await fetch('./tokens.css'); // is answered by the program's main thread
       longest = Math.max(longest, performance.now() - last);
     }

@@ -2,34 +2,89 @@
 (function ({ label, mediaRoot, linksRoot, streams }) {
   const channel = window.webkit.messageHandlers.korvel;
 
-  // The web view stands still while it carries a message over, so a long one goes in slices, each marked with "+";
-  // "=" marks the last or only one.
-  const SLICE = 1 << 19;
+  // The page stands still while a message is written and carried over, so a long one goes in slices, each marked with
+  // "+"; "=" marks the last or only one.
+  const SLICE = 1 << 18;
   let slicing = null; // until the last long message is on its way; later ones keep their order behind it
 
-  async function postInSlices(text) {
-    let from = 0;
-    while (text.length - from > SLICE) {
-      const to = from + SLICE - (text.codePointAt(from + SLICE - 1) > 0xffff); // not through a character
-      await channel.postMessage(`+${text.slice(from, to)}`);
-      from = to;
+  /** About the length of its JSON text; the count ends once it is above `most`. */
+  function lengthOf(value, most) {
+    if (typeof value === 'string') return value.length;
+    let length = 4;
+    if (typeof value !== 'object' || !value) return length;
+    for (const member of Array.isArray(value) ? value : Object.values(value)) {
+      length += lengthOf(member, most - length);
+      if (length > most) break;
     }
-    return { answer: channel.postMessage(`=${text.slice(from)}`) };
+    return length;
+  }
+  const isShort = (value) => lengthOf(value, SLICE) <= SLICE;
+
+  /** The JSON text of a value, in pieces that are written when they are asked for. */
+  function* piecesOf(value) {
+    if (isShort(value)) {
+      yield JSON.stringify(value);
+    } else if (typeof value === 'string' || Array.isArray(value)) {
+      const [opening, between, closing] = Array.isArray(value) ? ['[', ',', ']'] : ['"', '', '"'];
+      yield opening;
+      yield* halves(value, between);
+      yield closing;
+    } else {
+      for (const [i, key] of Object.keys(value).filter((name) => value[name] !== undefined).entries()) {
+        yield `${i ? ',' : '{'}${JSON.stringify(key)}:`;
+        yield* piecesOf(value[key]);
+      }
+      yield '}';
+    }
   }
 
-  function post(text) {
-    if (!slicing && text.length <= SLICE) return channel.postMessage(`=${text}`);
-    const sent = Promise.resolve(slicing).then(() => postInSlices(text));
+  // A character that is cut in two is written as two escapes, which are read as one again.
+  function* halves(row, between) {
+    if (isShort(row)) {
+      yield JSON.stringify(row).slice(1, -1);
+    } else if (row.length === 1) {
+      yield* piecesOf(row[0]);
+    } else {
+      yield* halves(row.slice(0, row.length >> 1), between);
+      yield between;
+      yield* halves(row.slice(row.length >> 1), between);
+    }
+  }
+
+  async function postInSlices(pieces) {
+    let text = '';
+    try {
+      for (const piece of pieces) {
+        if (text.length >= SLICE) {
+          await channel.postMessage(`+${text}`);
+          text = '';
+        }
+        text += piece;
+      }
+    } catch (error) {
+      channel.postMessage('=').catch(() => {}); // or the next message would be taken for the rest of this one
+      throw error;
+    }
+    return { answer: channel.postMessage(`=${text}`) };
+  }
+
+  function post(message) {
+    const text = isShort(message) && JSON.stringify(message);
+    if (text && !slicing) return channel.postMessage(`=${text}`);
+    const sent = Promise.resolve(slicing).then(() => postInSlices(text ? [text] : piecesOf(message)));
     const over = sent.catch(() => {}).then(() => { if (slicing === over) slicing = null; });
     slicing = over;
     return sent.then(({ answer }) => answer);
   }
 
-  /** Resolves with the JSON reply or an ArrayBuffer, is rejected with the error's text. */
+  /**
+   * Resolves with the JSON reply or an ArrayBuffer, is rejected with the error's text. Long arguments are read bit by bit,
+   * so they mustn't be changed before that.
+   */
   async function invoke(name, args = {}) {
     let answer;
     try {
-      answer = await post(JSON.stringify([name, args]));
+      answer = await post([name, args]);
     } catch (error) {
       throw typeof error === 'string' ? error : error.message;
     }
