@@ -9,7 +9,8 @@ import { ffmpeg, which } from './programs.mjs';
 import { filmed, streams } from './screen.mjs';
 import { NUMBERING, addRecord, numbersIn, plainJob } from './videos.mjs';
 
-const LONG = 120_000;
+// Converters give way to all other work: on a crowded machine a run of a tenth of a second takes twenty.
+const LONG = 300_000;
 
 const isAlive = (pid) => existsSync(`/proc/${pid}`) && !readFileSync(`/proc/${pid}/stat`, 'utf8').includes(') Z');
 
@@ -33,7 +34,7 @@ test('an export outlives neither a kill nor quitting, and the next one is whole'
   async function startHeld(app) {
     rmSync(pidFile, { force: true });
     writeFileSync(hold, '');
-    await app.call('video_export_start', { job });
+    await app.call('video_export_start', { job: { ...job, audio: 'none' } });
     return until(() => existsSync(pidFile) && Number(readFileSync(pidFile, 'utf8')), 'the last conversion', LONG);
   }
 

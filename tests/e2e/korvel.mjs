@@ -19,6 +19,7 @@ export const ROOT = join(dirname(fileURLToPath(import.meta.url)), '../..');
 export const PROGRAM = process.env.KORVEL_PROGRAM || join(ROOT, 'build/test/korvel');
 
 const LIMIT = 30_000;
+const ANSWER_LIMIT = 300_000;
 const DATA = 'Library/Application Support/Korvel';
 
 const started = new Set();
@@ -130,6 +131,8 @@ export class Korvel {
   request(fields) {
     const id = ++this.lastId;
     return new Promise((resolve, reject) => {
+      if (this.socket.destroyed) throw new Error('the program has ended');
+      setTimeout(() => reject(new Error(`no answer: ${JSON.stringify(fields).slice(0, 200)}`)), ANSWER_LIMIT).unref();
       this.replies.set(id, { resolve, reject });
       this.socket.write(`${JSON.stringify({ id, window: 'main', ...fields })}\n`);
     });
