@@ -9,6 +9,10 @@ void append(Arguments& arguments, const Arguments& more) {
     arguments.insert(arguments.end(), more.begin(), more.end());
 }
 
+std::string seconds_text(int64_t ms) {
+    return fmt::format("{:.3f}", static_cast<double>(ms) / 1000);
+}
+
 size_t Graph::add_input(const fs::path& file, const Arguments& options) {
     append(inputs_, options);
     append(inputs_, {"-i", file_url(file)});

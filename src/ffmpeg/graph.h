@@ -2,6 +2,7 @@
 
 #include <fmt/format.h>
 
+#include <cstdint>
 #include <filesystem>
 #include <iterator>
 #include <string>
@@ -13,6 +14,7 @@ namespace ffmpeg {
 
 using Arguments = std::vector<std::string>;
 void append(Arguments& arguments, const Arguments& more);
+std::string seconds_text(int64_t ms);  // "1.250"
 
 // A filter graph together with the inputs that it names by their index.
 class Graph {

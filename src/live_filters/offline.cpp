@@ -34,9 +34,8 @@ bool needs_denoise_model(const AudioFilter& filter) {
 }
 
 void read_source(ffmpeg::Graph& graph, const TrackSource& source) {
-    auto seconds = [](uint64_t ms) { return fmt::format("{:.6f}", static_cast<double>(ms) / 1000); };
     ffmpeg::Arguments options;
-    if (source.start_ms) options = {"-ss", seconds(*source.start_ms), "-t", seconds(source.length_ms)};
+    if (source.start_ms) options = {"-ss", ffmpeg::seconds_text(*source.start_ms), "-t", ffmpeg::seconds_text(source.length_ms)};
     ffmpeg::append(options, {"-vn", "-sn", "-dn"});
     graph.add("[{}:a:{}]{}aresample=async=1:first_pts=0", graph.add_media(source.file, options),
               source.stream, source.mono ? "pan=stereo|c0=c0|c1=c0," : "");

@@ -7,7 +7,6 @@
 #include "audio_in/wav.h"
 #include "base/disk.h"
 #include "base/log.h"
-#include "base/numbers.h"
 #include "base/process.h"
 #include "base/text.h"
 #include "ffmpeg/ffmpeg.h"
@@ -97,10 +96,6 @@ std::string camera_graph(const Json& webcam, uint32_t height) {
 }
 
 }  // namespace
-
-std::string seconds_text(int64_t ms) {
-    return base::fixed_text(static_cast<double>(ms) / 1000, 3);
-}
 
 void side_by_side(const std::vector<std::function<void()>>& steps) {
     std::atomic<size_t> next = 0;

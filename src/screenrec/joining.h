@@ -12,8 +12,7 @@ namespace screenrec {
 
 using ffmpeg::append;
 using ffmpeg::Arguments;
-
-std::string seconds_text(int64_t ms);
+using ffmpeg::seconds_text;
 
 // Starting the converter or its probe takes longer than most of what they do here.
 void side_by_side(const std::vector<std::function<void()>>& steps);

@@ -15,6 +15,8 @@ namespace video_export {
 
 namespace {
 
+using ffmpeg::seconds_text;
+
 constexpr int64_t kSamplesPerMs = 48, kBytesPerMs = 4 * kSamplesPerMs;
 constexpr size_t kSegmentsInChunk = 16;
 constexpr int64_t kRunUpMs = 100, kRunOutMs = 500;    // the decoder's first samples after a seek are wrong
@@ -24,10 +26,6 @@ constexpr const char* kAsFloats = "aformat=sample_fmts=fltp:sample_rates=48000:c
 
 // The streams of a recording with separate sides.
 constexpr size_t kMixStream = 0, kSysStream = 1, kMicStream = 2;
-
-std::string seconds_text(int64_t ms) {
-    return fmt::format("{}.{:03}", ms / 1000, ms % 1000);
-}
 
 ffmpeg::Arguments stretch_options(int64_t from_ms, int64_t length_ms) {
     return {"-ss", seconds_text(from_ms), "-t", seconds_text(length_ms + kRunOutMs), "-vn", "-sn", "-dn"};
@@ -84,7 +82,8 @@ void add_segment(ffmpeg::Graph& graph, const Segment& segment, size_t number,
     for (const SoundTrack& track : tracks) {
         if (track.rendered.empty()) {
             if (!video) video = graph.add_media(track.source.file, stretch);
-            graph.add("[{}:a:{}]{}", *video, track.source.stream,
+            // Samples are counted from here on, so silence stands in where the file has none.
+            graph.add("[{}:a:{}]{}aresample=async=1:first_pts=0,", *video, track.source.stream,
                       track.source.mono ? "pan=stereo|c0=c0|c1=c0," : "");
         } else {
             ffmpeg::Arguments options = live_filters::raw_options();

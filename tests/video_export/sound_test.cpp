@@ -59,6 +59,23 @@ TEST_F(SoundTest, SoundFollowsTheCutsAcrossChunks) {
             EXPECT_NEAR(sound.level(200 * (second + 1), 200 * second + into), 0.25, 0.02) << second;
 }
 
+TEST_F(SoundTest, SoundThatBeginsLateOrBreaksOffStaysInStep) {
+    // In its second n the tone has (n + 1) · 200 Hz; the file holds none of it in the seconds 0 and 2.
+    for (const char* name : {"a.mkv", "a.ts"}) {
+        SCOPED_TRACE(name);
+        Json sent = job(R"({"segments": [[500, 4000]]})");
+        sent["key"] = import(make_numbered(
+            home / name, 4,
+            {"-f", "lavfi", "-i", "aevalsrc='0.25*sin(2*PI*200*(floor(t)+1)*t)':s=48000:d=4", "-af",
+             "aselect='mod(floor(t),2)'", "-c:v", "libx264", "-c:a", "ac3"}));
+        const Sound sound(exported(sent));
+        EXPECT_NEAR(sound.level(400, 350), 0, 0.01);
+        EXPECT_NEAR(sound.level(400, 1350), 0.25, 0.02);
+        EXPECT_NEAR(sound.level(800, 2350), 0, 0.01);
+        EXPECT_NEAR(sound.level(800, 2600), 0.25, 0.02);
+    }
+}
+
 TEST_F(SoundTest, MixHasItsLengthToTheSampleWhenTheSourceIsShorter) {
     using namespace video_export;
     const SoundTrack track{.name = "mix", .source = {make_tone(home / "short.m4a", "0.1", 1), 0, true}};
