@@ -92,6 +92,11 @@ base::ProcessOptions converter_options(const fs::path& converter, const fs::path
     return options;
 }
 
+std::string limit_text(std::chrono::milliseconds limit) {
+    if (limit == std::chrono::minutes(1)) return "минуту";
+    return fmt::format("{} с", std::chrono::ceil<std::chrono::seconds>(limit).count());
+}
+
 }  // namespace
 
 base::Result<> run_ffmpeg_timed(const fs::path& converter, const fs::path& folder,
@@ -109,7 +114,8 @@ base::Result<> run_ffmpeg_timed(const fs::path& converter, const fs::path& folde
     int64_t deadline = base::steady_millis() + limit.count();
     std::optional<base::ExitStatus> status;
     while (!(status = outputs.step()))
-        if (base::steady_millis() >= deadline) return base::fail("FFmpeg не уложился в минуту");
+        if (base::steady_millis() >= deadline)
+            return base::fail("FFmpeg не уложился в {}", limit_text(limit));
     if (!ended_well(*status, last_errors)) return base::fail("{}: {}", status->text(), errors.text());
     return {};
 }

@@ -35,7 +35,9 @@ bool needs_denoise_model(const AudioFilter& filter) {
 
 void read_source(ffmpeg::Graph& graph, const TrackSource& source) {
     ffmpeg::Arguments options;
-    if (source.start_ms) options = {"-ss", ffmpeg::seconds_text(*source.start_ms), "-t", ffmpeg::seconds_text(source.length_ms)};
+    if (source.start_ms)
+        options = {"-ss", ffmpeg::seconds_text(*source.start_ms), "-t",
+                   ffmpeg::seconds_text(source.length_ms)};
     ffmpeg::append(options, {"-vn", "-sn", "-dn"});
     graph.add("[{}:a:{}]{}aresample=async=1:first_pts=0", graph.add_media(source.file, options),
               source.stream, source.mono ? "pan=stereo|c0=c0|c1=c0," : "");

@@ -21,6 +21,7 @@ namespace pipeline {
 
 namespace {
 
+constexpr const char *kSuffixKey = "compression.suffix", *kUsualSuffix = "_compressed";
 constexpr size_t kLongestSuffix = 40;
 constexpr size_t kLongestName = 255;  // bytes, of most file systems
 
@@ -131,6 +132,12 @@ base::Result<std::string> encode(const fs::path& source, const fs::path& part, i
     return base::fail("{}{}", kNotCompressed, reason_for(source, problem));
 }
 
+// A blank one too: it is refused, not replaced.
+std::string stored_suffix(const base::Json& settings) {
+    const base::Json* stored = config::find(settings, kSuffixKey);
+    return stored && stored->is_string() ? stored->get<std::string>() : kUsualSuffix;
+}
+
 }  // namespace
 
 int usable_height(double height) {
@@ -141,9 +148,8 @@ int compression_height(const base::Json& settings) {
     return usable_height(config::get_num(settings, "compression.height", 720));
 }
 
-std::string compression_suffix(const base::Json& settings) {
-    const base::Json* stored = config::find(settings, "compression.suffix");
-    return stored && stored->is_string() ? stored->get<std::string>() : "_compressed";
+std::string suffix_of_copies(const base::Json& settings) {
+    return config::get_str(settings, kSuffixKey, kUsualSuffix);
 }
 
 base::Result<CopyNames> copy_names(const fs::path& source, const std::string& suffix) {
@@ -184,7 +190,7 @@ base::Result<Compressed> place_copy(const fs::path& part, const fs::path& source
 
 base::Result<Compressed> compress(const fs::path& source, int height, const base::Json& settings,
                                   const Events& events, const base::CancelFlag& cancel) {
-    auto names = copy_names(source, compression_suffix(settings));
+    auto names = copy_names(source, stored_suffix(settings));
     if (!names) return base::pass(names);
     if (shell::EXITING) return base::fail_cancelled();
     fs::path part = source.parent_path() / names->part;

@@ -21,7 +21,7 @@ struct CopyNames {
     std::string name, part;
 };
 base::Result<CopyNames> copy_names(const fs::path& source, const std::string& suffix);
-std::string compression_suffix(const base::Json& settings);  // as it is stored
+std::string suffix_of_copies(const base::Json& settings);  // by which ours are known; never empty
 int compression_height(const base::Json& settings);
 int usable_height(double height);
 

@@ -71,8 +71,7 @@ std::vector<JournalEntry> unfinished_copies(const base::Json& settings) {
     auto watch = config::watch_settings(settings);
     std::vector<JournalEntry> found;
     if (!watch.enabled || base::is_blank(watch.folder)) return found;
-    const std::string stored = compression_suffix(settings), suffix(base::trim(stored));
-    std::string ending = (suffix.empty() ? "_compressed" : suffix) + ".part.mp4";
+    const std::string ending = suffix_of_copies(settings) + ".part.mp4";
     std::error_code problem;
     for (fs::directory_iterator file(watch.folder, problem), end; !problem && file != end;
          file.increment(problem)) {

@@ -70,9 +70,8 @@ std::string action_for(const base::Json& settings) {
 bool has_name_of_ours(const fs::path& file, const base::Json& settings) {
     std::string name = file.filename(), stem = file.stem();
     std::string_view plain = without_number(stem);
-    const std::string stored = compression_suffix(settings), suffix(base::trim(stored));
     return name.starts_with('.') || name.ends_with(".part.mp4") ||
-           plain.ends_with(suffix.empty() ? "_compressed" : suffix) ||
+           plain.ends_with(suffix_of_copies(settings)) ||
            (plain.ends_with(" · правка") && file.parent_path() == record_files::default_export_dir(settings));
 }
 

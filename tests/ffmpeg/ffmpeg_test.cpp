@@ -237,7 +237,7 @@ TEST_F(FfmpegTest, ShortRunsEndInTime) {
               "exit status: 1: плохо");
     EXPECT_EQ(
         ffmpeg::run_ffmpeg_timed(script("sleep 600"), home, {}, std::chrono::milliseconds(50)).error().text,
-        "FFmpeg не уложился в минуту");
+        "FFmpeg не уложился в 1 с");
 }
 
 TEST_F(FfmpegTest, ShortRunWhoseLastWriteFailsIsNoSuccess) {

@@ -103,8 +103,10 @@ TEST_F(Windows, PagesCallTheProgramAndGetOneReply) {
          "(text) => korvel.invoke('echo', {text}).then((back) => back.text === text && (window.came = "
          "(window.came | 0) + 1))))",
          "[1,2,3]"},
-        {"((long) => korvel.invoke('echo', long).then((back) => JSON.stringify(back) === JSON.stringify(long)))("
-         "{a: undefined, b: [{c: '\"\\n'.repeat(3e5)}], d: Array.from({length: 1e5}, (_, i) => [i, i + 0.5, null])})",
+        {"((long) => korvel.invoke('echo', long).then((back) => JSON.stringify(back) === "
+         "JSON.stringify(long)))("
+         "{a: undefined, b: [{c: '\"\\n'.repeat(3e5)}], d: Array.from({length: 1e5}, (_, i) => [i, i + 0.5, "
+         "null])})",
          "true"},
         // One that can't be written to its end does no harm to the next.
         {"korvel.invoke('echo', {a: 'x'.repeat(2e6), b: 1n}).catch(() => korvel.invoke('echo', {c: 1}))",

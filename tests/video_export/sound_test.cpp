@@ -64,10 +64,10 @@ TEST_F(SoundTest, SoundThatBeginsLateOrBreaksOffStaysInStep) {
     for (const char* name : {"a.mkv", "a.ts"}) {
         SCOPED_TRACE(name);
         Json sent = job(R"({"segments": [[500, 4000]]})");
-        sent["key"] = import(make_numbered(
-            home / name, 4,
-            {"-f", "lavfi", "-i", "aevalsrc='0.25*sin(2*PI*200*(floor(t)+1)*t)':s=48000:d=4", "-af",
-             "aselect='mod(floor(t),2)'", "-c:v", "libx264", "-c:a", "ac3"}));
+        sent["key"] = import(
+            make_numbered(home / name, 4,
+                          {"-f", "lavfi", "-i", "aevalsrc='0.25*sin(2*PI*200*(floor(t)+1)*t)':s=48000:d=4",
+                           "-af", "aselect='mod(floor(t),2)'", "-c:v", "libx264", "-c:a", "ac3"}));
         const Sound sound(exported(sent));
         EXPECT_NEAR(sound.level(400, 350), 0, 0.01);
         EXPECT_NEAR(sound.level(400, 1350), 0.25, 0.02);
