@@ -314,6 +314,13 @@ test('the filter window builds a chain, and what fails stands at its filter', as
   await page.waitForSelector('.flt-error:has-text("Плагин упал.")');
   assert.equal(await page.textContent('.flt-row.on:has(.alert) .name'), 'Зал');
   await page.click('text=Открыть окно');
+
+  await page.evaluate(() => { fake.replies.vst_list = { plugins: [], failed: [], user_dir: '/home/.vst3' }; });
+  await page.click('text=Добавить фильтр');
+  await page.click('[title="Обновить список"]');
+  await page.waitForSelector('[title="Открыть папку плагинов: /home/.vst3"]');
+  assert.deepEqual(await page.locator('.flt-row:has(.alert) .name').allTextContents(), ['Большой зал', 'Зал'], 'their plug-in is gone');
+  await page.keyboard.press('Escape');
   await page.click('.flt-window button:has-text("Готово")');
   await page.click('button:text-is("Текст")');
   await untilSent(page, 'vst_edit_close_all');

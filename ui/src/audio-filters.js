@@ -39,7 +39,7 @@ function rowVals(chains, filter, position) {
   const title = filterTitle(filter);
   const isTarget = over === id && dragged !== id;
   return {
-    id, title, on, sel: chains.selected === filter, bad: chains.errors.has(id), over: isTarget,
+    id, title, on, sel: chains.selected === filter, bad: !!chains.errorOf(filter), over: isTarget,
     below: isTarget && chains.chain.findIndex((other) => other.id === dragged) < position,
     eyeLabel: on ? 'Выключить' : 'Включить', removeLabel: `Удалить: ${title}`,
     rename: renaming === id && { value: title, onCommit: (name) => chains.rename(id, name), onCancel: () => chains.update({ renaming: null }) },
@@ -89,7 +89,7 @@ function paramVals(chains, filter, [param, { label, names, unit, step, read }]) 
 }
 
 function settingsVals(chains, filter) {
-  const common = { id: filter.id, title: filterTitle(filter), error: chains.errors.get(filter.id) };
+  const common = { id: filter.id, title: filterTitle(filter), error: chains.errorOf(filter) };
   if (isPlugin(filter)) {
     const isShown = chains.windows.has(filter.id);
     return {
@@ -102,7 +102,7 @@ function settingsVals(chains, filter) {
 }
 
 function kindsVals(app, chains, list) {
-  const { plugins = [], failed = [], loading, error } = list || {};
+  const { plugins = [], failed = [], loading, error, user_dir: folder } = list || {};
   const adding = (kind) => () => {
     app.closeAnchored();
     chains.add(kind);
@@ -110,12 +110,15 @@ function kindsVals(app, chains, list) {
   return {
     builtIn: Object.entries(FILTER_TYPES).map(([type, { name }]) => ({ name, onClick: adding({ type }) })),
     plugins: [
-      ...plugins.map((plugin) => ({ name: plugin.name, note: plugin.format, title: plugin.vendor, onClick: adding({ ...plugin, type: 'vst3' }) })),
+      ...plugins.map((plugin) => ({
+        name: plugin.name, note: plugin.format, title: `${plugin.vendor}\n${plugin.path}`.trim(), onClick: adding({ ...plugin, type: 'vst3' }),
+      })),
       ...failed.map(({ name, path, error: why }) => ({ name: name || basename(path), note: 'не читается', title: why })),
     ],
     loading,
     note: error || (plugins.length + failed.length ? '' : loading ? 'Ищу плагины…' : 'Плагинов не нашлось.'),
     onRefresh: () => chains.listPlugins(true),
+    folderLabel: `Открыть папку плагинов${folder ? `: ${folder}` : ''}`,
     onFolder: () => app.backend.vstOpenFolder().catch((failure) => app.addError(String(failure))),
   };
 }
@@ -154,11 +157,11 @@ const kindRow = ({ name, note, title, onClick }) => html`<button type="button" c
 
 const kindList = ({ vFilters }) => {
   if (!vFilters) return null;
-  const { builtIn, plugins, loading, note, onRefresh, onFolder } = vFilters.kinds;
+  const { builtIn, plugins, loading, note, onRefresh, folderLabel, onFolder } = vFilters.kinds;
   return html`<div class="flt-kinds">${builtIn.map(kindRow)}<hr class="hr" />
     <div class="row"><span class="cap grow">Плагины</span>${
   iconButton('Обновить список', loading ? spinner(14) : 'i-rotate', onRefresh, { size: 14 })}${
-  iconButton('Открыть папку плагинов', 'i-folder', onFolder, { size: 14 })}</div>
+  iconButton(folderLabel, 'i-folder', onFolder, { size: 14 })}</div>
     ${plugins.map(kindRow)}${note && html`<p class="small muted">${note}</p>`}</div>`;
 };
 

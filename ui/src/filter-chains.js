@@ -93,6 +93,14 @@ export class FilterChains {
     app.setState({ vstList: { ...empty, ...list } });
   }
 
+  /** What failed at the filter, or that its plug-in is no longer among the installed ones. */
+  errorOf(filter) {
+    const list = this.#app.state.vstList;
+    const isMissing = isPlugin(filter) && list && !list.loading && !list.error
+      && !list.plugins.some(({ path, cid }) => path === filter.path && cid === filter.cid);
+    return this.errors.get(filter.id) ?? (isMissing ? 'Плагин не найден в папке плагинов — выберите его заново.' : undefined);
+  }
+
   // ---- the chain ---------------------------------------------------------------------------
 
   #insert(filter, afterId) {
