@@ -57,6 +57,13 @@ TEST(Programs, AreFoundByTheirProcessesAndKeepTheirKnownIds) {
     EXPECT_TRUE(is_part_of(std::stoi(helper), ::getpid()));
     EXPECT_FALSE(is_part_of(::getpid(), chat->id()));
 
+    // An update replaces its file while it runs; the entry only names a script of the same name elsewhere.
+    fs::create_directories(folder / "lib");
+    fs::copy_file("/bin/sleep", folder / "lib/chat", fs::copy_options::overwrite_existing);
+    auto updated = base::Process::start({.program = folder / "lib/chat", .arguments = {"3000"}});
+    ASSERT_TRUE(base::write_atomic(folder / "lib/chat", "newer", 0700));
+    EXPECT_EQ(program_of(updated->id()).value_or(Program{}).id, "org.example.chat");
+
     EXPECT_EQ(program_of_file(fs::path(getenv("HOME")) / ".local/share/applications/org.example.Chat.desktop")
                   ->name,
               "Chat");

@@ -129,6 +129,15 @@ std::string value_of(std::string_view text, std::string_view name, std::string_v
     return {};
 }
 
+// Also of a program that was updated while it runs: its call must not seem to have ended.
+fs::path executable_of(int process) {
+    constexpr std::string_view kReplaced = " (deleted)";
+    std::error_code gone;
+    std::string path = fs::read_symlink(fmt::format("/proc/{}/exe", process), gone);
+    if (path.ends_with(kReplaced)) path.resize(path.size() - kReplaced.size());
+    return path;
+}
+
 std::optional<Program> own_program_of(int process) {
     using namespace std::string_view_literals;
     std::string sandbox = value_of(process_file(process, "root/.flatpak-info"), "name=", "\n");
@@ -138,9 +147,8 @@ std::optional<Program> own_program_of(int process) {
     if (value_of(variables, "GIO_LAUNCHED_DESKTOP_FILE_PID=", "\0"sv) == fmt::format("{}", process))
         if (auto program = program_of_desktop_file(value_of(variables, "GIO_LAUNCHED_DESKTOP_FILE=", "\0"sv)))
             return program;
-    std::error_code error;
-    fs::path executable = fs::read_symlink(fmt::format("/proc/{}/exe", process), error);
-    return error ? std::nullopt : program_of_file(executable);
+    fs::path executable = executable_of(process);
+    return executable.empty() ? std::nullopt : program_of_file(executable);
 }
 
 int parent_of(int process) {
@@ -184,11 +192,7 @@ bool is_part_of(int process, int ancestor) {
 }
 
 int process_by_own_number(int number, const std::string& executable) {
-    auto runs_it = [&](int process) {
-        std::error_code error;
-        fs::path path = fs::read_symlink(fmt::format("/proc/{}/exe", process), error);
-        return !error && path.filename() == executable;
-    };
+    auto runs_it = [&](int process) { return executable_of(process).filename() == executable; };
     if (number <= 0 || executable.empty() || runs_it(number)) return number;
     std::error_code error;
     for (const auto& entry : fs::directory_iterator("/proc", error)) {
