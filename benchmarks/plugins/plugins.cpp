@@ -58,9 +58,10 @@ double bare_files(const fs::path& from, const fs::path& to) {
 
 double in_host(const fs::path& plugin, const fs::path& from, const fs::path& to) {
     const std::string cid = measure::need(vst_host::read_classes(plugin)).at(0).cid;
+    auto host = vst_host::host_command({"render", plugin, cid, "-", from, to});
+    host.program = base::own_program().parent_path() / "../korvel";  // it takes longer to load than this one
     return measure::seconds([&] {
-        const vst_host::HostJob job{{"render", plugin, cid, "-", from, to}, std::chrono::minutes(10)};
-        if (!measure::need(vst_host::run_host_job(job)).done) std::exit(1);
+        if (!measure::need(base::run_process(host)).status.ok()) std::exit(1);
     });
 }
 

@@ -1,13 +1,16 @@
 #include <sys/stat.h>
 
 #include <algorithm>
+#include <atomic>
 #include <map>
 #include <set>
 
 #include "base/cache.h"
 #include "base/files.h"
 #include "base/log.h"
+#include "base/threads.h"
 #include "config/config.h"
+#include "platform/machine.h"
 #include "record_files/record_files.h"
 #include "vst_host/classes.h"
 #include "vst_host/folders.h"
@@ -25,6 +28,7 @@ using base::Json;
 constexpr size_t kMostPlugins = 2000;
 constexpr int kDeepestFolder = 4;
 constexpr int kCacheVersion = 1;
+constexpr int kMostChildren = 4;
 
 // ---- Finding them
 
@@ -104,7 +108,8 @@ const char* format_of(const fs::path& plugin) {
     return is_vst2(plugin) ? "VST2" : "VST3";
 }
 
-CacheItem read_item(const fs::path& plugin, std::string stamp) {
+CacheItem read_item(const fs::path& plugin) {
+    std::string stamp = stamp_of(plugin);
     auto classes = read_classes(plugin);
     if (classes) return {std::move(stamp), std::move(*classes)};
     base::log_warn("{}: {} не открылся: {}", format_of(plugin), base::path_text(plugin),
@@ -113,17 +118,34 @@ CacheItem read_item(const fs::path& plugin, std::string stamp) {
     return {std::move(stamp), {}, classes.error().text};
 }
 
+// Several at a time: a collection has hundreds, and each child takes its while to start.
+void read_items(const std::vector<fs::path>& plugins, Cache& cache) {
+    std::atomic<size_t> next = 0;
+    auto work = [&] {
+        for (size_t n; (n = next++) < plugins.size();)
+            cache.at(base::path_text(plugins[n])) = read_item(plugins[n]);
+    };
+    const auto children =
+        std::min<ptrdiff_t>({kMostChildren, platform::logical_cores() / 2, std::ssize(plugins)});
+    std::vector<base::Thread> helpers;
+    for (int child = 1; child < children; ++child)
+        if (auto helper = base::spawn("kv-vst-scan", work)) helpers.push_back(std::move(*helper));
+    work();
+}
+
 Cache scan(const std::vector<fs::path>& plugins, bool force) {
     Cache before = force ? Cache() : load_cache(), now;
-    bool changed = force;
+    std::vector<fs::path> unread;
     for (const fs::path& plugin : plugins) {
-        std::string path = base::path_text(plugin), stamp = stamp_of(plugin);
-        auto known = before.extract(path);
-        const bool unchanged = known && known.mapped().stamp == stamp;
-        now[std::move(path)] = unchanged ? std::move(known.mapped()) : read_item(plugin, std::move(stamp));
-        changed |= !unchanged;
+        auto [item, is_new] = now.try_emplace(base::path_text(plugin));
+        auto known = before.extract(item->first);
+        if (known && known.mapped().stamp == stamp_of(plugin))
+            item->second = std::move(known.mapped());
+        else if (is_new)  // names that aren't UTF-8 may read the same
+            unread.push_back(plugin);
     }
-    if (changed || !before.empty()) save_cache(now);
+    read_items(unread, now);
+    if (force || !unread.empty() || !before.empty()) save_cache(now);
     return now;
 }
 

@@ -4,8 +4,8 @@
 #include <algorithm>
 #include <bit>
 #include <cerrno>
-#include <optional>
 #include <span>
+#include <utility>
 
 #include "base/disk.h"
 #include "base/threads.h"
@@ -20,9 +20,8 @@ namespace {
 struct Frame {
     float left, right;
 };
-using Frames = std::span<const Frame>;
 
-constexpr size_t kFileBufferFrames = 128 * kBlockFrames;  // 1 MiB
+constexpr size_t kFileBatches = 3, kFileBatchBlocks = 64;
 constexpr int64_t kProgressEveryMs = 400;
 
 // These two work on whole blocks, however few frames count: loops of a fixed length become vector code.
@@ -45,40 +44,6 @@ void join_cleaned(const StereoBlock& __restrict block, Frame* __restrict frames)
     }
 }
 
-// Takes a plug-in's delay out: drops what comes before the sound, and draws its end out with silence.
-class AlignedPlugin {
-public:
-    explicit AlignedPlugin(Plugin& plugin) : plugin_(plugin) {}
-
-    // Works on so many frames of a buffer of whole blocks, in place. The answer is those that are ready.
-    Result<Frames> process(std::span<Frame> buffer, size_t frames) {
-        for (size_t at = 0; at < frames; at += kBlockFrames) {
-            split(&buffer[at], block_);
-            if (auto processed = plugin_.process(block_, std::min(kBlockFrames, frames - at)); !processed)
-                return base::pass(processed);
-            join_cleaned(block_, &buffer[at]);
-            if (!latency_) latency_ = to_skip_ = plugin_.latency();
-        }
-        const size_t skipped = std::min(to_skip_, frames);
-        to_skip_ -= skipped;
-        return buffer.subspan(skipped, frames - skipped);
-    }
-
-    // After the last input: what the plug-in still holds. The frames last as long as this object.
-    Result<Frames> drain() {
-        const size_t frames = latency_.value_or(0);
-        tail_.resize(frames + kBlockFrames);
-        return process(tail_, frames);
-    }
-
-private:
-    Plugin& plugin_;
-    StereoBlock block_;
-    std::vector<Frame> tail_;
-    std::optional<size_t> latency_;
-    size_t to_skip_ = 0;
-};
-
 // The count of whole frames, as many as have come; 0 at the end, where a broken frame is dropped.
 Result<size_t> read_frames(int fd, std::span<Frame> buffer) {
     char* const bytes = reinterpret_cast<char*>(buffer.data());
@@ -92,9 +57,63 @@ Result<size_t> read_frames(int fd, std::span<Frame> buffer) {
     return held / sizeof(Frame);
 }
 
-Result<> write_frames(int fd, Frames frames) {
-    return base::write_all(fd, {reinterpret_cast<const char*>(frames.data()), frames.size_bytes()});
-}
+// Whole blocks of sound on their way from the input through the plug-in to the output.
+class Batch {
+public:
+    explicit Batch(size_t block_count) : blocks(block_count), frames_(block_count * kBlockFrames) {}
+
+    // Stays empty at the end of the input, and after an error.
+    Result<> read(int fd) {
+        auto count = read_frames(fd, frames_);
+        first = 0;
+        end = count.value_or(0);
+        for (size_t at = 0; at < end; at += kBlockFrames) split(&frames_[at], blocks[at / kBlockFrames]);
+        return count ? Result<>() : base::pass(count);
+    }
+
+    Result<> write(int fd) {
+        for (size_t at = 0; at < end; at += kBlockFrames)
+            join_cleaned(blocks[at / kBlockFrames], &frames_[at]);
+        return base::write_all(
+            fd, {reinterpret_cast<const char*>(frames_.data() + first), (end - first) * sizeof(Frame)});
+    }
+
+    std::vector<StereoBlock> blocks;
+    size_t first = 0, end = 0;  // the frames that count
+
+private:
+    std::vector<Frame> frames_;
+};
+
+// Takes a plug-in's delay out: drops what comes before the sound, and draws its end out with silence.
+class AlignedPlugin {
+public:
+    explicit AlignedPlugin(Plugin& plugin) : plugin_(plugin) {}
+
+    Result<> process(Batch& batch) {
+        for (size_t at = 0; at < batch.end; at += kBlockFrames) {
+            auto processed =
+                plugin_.process(batch.blocks[at / kBlockFrames], std::min(kBlockFrames, batch.end - at));
+            if (!processed) return processed;
+            if (!std::exchange(begun_, true)) latency_ = to_skip_ = plugin_.latency();
+        }
+        batch.first = std::min(to_skip_, batch.end);
+        to_skip_ -= batch.first;
+        return {};
+    }
+
+    // To be processed after the last input: it brings out what the plug-in still holds.
+    Batch silence() const {
+        Batch batch(latency_ / kBlockFrames + 1);
+        batch.end = latency_;
+        return batch;
+    }
+
+private:
+    Plugin& plugin_;
+    bool begun_ = false;
+    size_t latency_ = 0, to_skip_ = 0;
+};
 
 auto unreadable(std::string_view why) {
     return base::fail("Звук для плагина не читается: {}", why);
@@ -112,45 +131,50 @@ struct RenderFiles {
     uint64_t written = 0;
     int64_t told_at = base::steady_millis();
 
-    Result<size_t> read(std::span<Frame> buffer) const {
-        auto count = read_frames(input.get(), buffer);
-        return count ? count : unreadable(count.error().text);
+    // Writes each batch that is done and fills it anew.
+    Result<> exchange(base::Channel<Batch>& done, base::Channel<Batch>& filled) {
+        const base::ScopeGuard at_last([&] { filled.close(); });
+        while (auto batch = done.receive()) {
+            if (auto wrote = batch->write(output.get()); !wrote) return unwritable(wrote.error().text);
+            count(batch->end - batch->first);
+            if (auto read = batch->read(input.get()); !read) return unreadable(read.error().text);
+            if (batch->end == 0) filled.close();
+            filled.send(std::move(*batch));
+        }
+        return {};
     }
 
-    Result<> write(Frames frames) {
-        if (auto done = write_frames(output.get(), frames); !done) return unwritable(done.error().text);
-        written += frames.size();
-        if (written == 0 || base::steady_millis() - told_at <= kProgressEveryMs) return {};
+    void count(size_t frames) {
+        written += frames;
+        if (written == 0 || base::steady_millis() - told_at <= kProgressEveryMs) return;
         parent.say(protocol::kProgress,
                    fmt::format("{:.4f}", static_cast<double>(written) / static_cast<double>(total_frames)));
         told_at = base::steady_millis();
-        return {};
     }
 };
 
-// While the plug-in works on one buffer, the other is written out and filled anew: most effects are hardly
-// slower than the files.
-Result<> render_frames(AlignedPlugin& plugin, RenderFiles& files) {
-    std::vector<Frame> current(kFileBufferFrames), other(kFileBufferFrames);
-    Frames ready;  // in the other
-    auto count = files.read(current);
-    while (count.value_or(0) > 0) {
-        const size_t frames = *count;
-        auto exchange = base::spawn("kv-plugin-files", [&] {
-            auto written = files.write(ready);
-            count = written ? files.read(other) : base::pass(written);
-        });
-        if (!exchange) return base::pass(exchange);
-        auto processed = plugin.process(current, frames);
-        exchange->join();
-        if (!processed) return base::pass(processed);
-        ready = *processed;
-        current.swap(other);
+Result<> process_batches(AlignedPlugin& plugin, base::Channel<Batch>& filled, base::Channel<Batch>& done) {
+    const base::ScopeGuard at_last([&] { done.close(); });
+    for (size_t n = 0; n < kFileBatches; ++n) done.send(Batch(kFileBatchBlocks));
+    for (bool ended = false; !ended;) {
+        auto batch = filled.receive();
+        if ((ended = !batch)) batch = plugin.silence();
+        if (auto processed = plugin.process(*batch); !processed) return processed;
+        done.send(std::move(*batch));
     }
-    if (!count) return base::pass(count);
-    if (auto written = files.write(ready); !written) return written;
-    auto tail = plugin.drain();
-    return tail ? files.write(*tail) : base::pass(tail);
+    return {};
+}
+
+// This thread does nothing but the plug-in's work, another one all the rest: most effects are hardly slower
+// than the files.
+Result<> render_frames(AlignedPlugin& plugin, RenderFiles& files) {
+    base::Channel<Batch> filled, done;
+    Result<> exchanged = unwritable("внутренняя ошибка");
+    auto thread = base::spawn("kv-plugin-files", [&] { exchanged = files.exchange(done, filled); });
+    if (!thread) return base::pass(thread);
+    auto processed = process_batches(plugin, filled, done);
+    thread->join();
+    return processed ? exchanged : processed;
 }
 
 }  // namespace
@@ -169,14 +193,14 @@ Result<> render_file(Plugin& plugin, const fs::path& from, const fs::path& to, c
 
 Result<> stream_audio(Plugin& plugin, const Parent& parent) {
     AlignedPlugin aligned(plugin);
-    std::vector<Frame> buffer(kBlockFrames);
-    for (;;) {
-        const size_t count = read_frames(parent.input.get(), buffer).value_or(0);
-        auto ready = count > 0 ? aligned.process(buffer, count) : aligned.drain();
-        if (!ready) return base::pass(ready);
-        const bool reader_left = !write_frames(parent.output.get(), *ready);
-        if (reader_left || count == 0) return {};
+    Batch batch(1);
+    for (bool ended = false; !ended;) {
+        (void)batch.read(parent.input.get());
+        if ((ended = batch.end == 0)) batch = aligned.silence();
+        if (auto processed = aligned.process(batch); !processed) return processed;
+        if (!batch.write(parent.output.get())) break;  // the reader has left
     }
+    return {};
 }
 
 }  // namespace vst_host::host
