@@ -1,4 +1,7 @@
 // Rows of the table that ./bench prints; measure.h writes the same ones.
+import { spawnSync } from 'node:child_process';
+import { readFileSync } from 'node:fs';
+
 const figure = (value, unit) => `${value < 1000 ? Number((Math.round(value * 1000) / 1000).toPrecision(3)) : Math.round(value)} ${unit}`;
 
 function row(what, ours, bare, ratio, goal, met) {
@@ -15,4 +18,11 @@ export function compare(what, ours, bare, unit, goal) {
 /** A figure of its own; the goal is the highest value. */
 export function value(what, amount, unit, goal) {
   row(what, figure(amount, unit), '', '', goal === undefined ? '' : `${goal} ${unit}`, goal === undefined || amount <= goal);
+}
+
+/** Of a process and all that it started, its pages too, in hundredths of a second. */
+export function processorTime(pid) {
+  const ticks = readFileSync(`/proc/${pid}/stat`, 'utf8').split(') ')[1].split(' ').slice(11, 15); // with its ended children
+  const children = String(spawnSync('pgrep', ['-P', pid]).stdout).match(/\d+/g) ?? [];
+  return [...ticks.map(Number), ...children.map(processorTime)].reduce((sum, n) => sum + n);
 }

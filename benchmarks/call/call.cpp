@@ -1,5 +1,6 @@
-// bench_call [SHARE]: what recording a call costs, how soon its lines and its record come, and whether its
-// two sides stay in step. Runs inside tools/session. A share under 1 shortens the long runs, to try them out.
+// bench_call [SHARE [BADGE_MS]]: what recording a call costs, how soon its lines and its record come, and
+// whether its two sides stay in step. Runs inside tools/session. A share under 1 shortens the long runs, to
+// try them out. BADGE_MS is the way from a line's event to the painted badge, which call.mjs measures.
 
 #include <signal.h>
 #include <unistd.h>
@@ -31,6 +32,7 @@ const fs::path kDialogue = fs::path(SPEECH_DATA) / "samples/5-dialogue-two.wav";
 constexpr int kWarmUp =
     3000;  // ms in which the voice models load; a real call spends them on its first phrase
 double share = 1;
+std::optional<double> badge_ms;
 
 void set(const char* key, base::Json value) {
     need(config::change([&](base::Json& settings) { config::set(settings, key, value); }));
@@ -154,6 +156,8 @@ void line_delay(const std::vector<float>& dialogue) {
     }
     rig.finish();
     measure::value("a line's event comes after its bare recognition by", std::ranges::max(over), "ms", 100);
+    if (badge_ms)
+        measure::value("and the line on the badge by", std::ranges::max(over) + *badge_ms, "ms", 100);
 }
 
 void recording_cost() {
@@ -197,7 +201,7 @@ void memory_growth(const std::vector<float>& dialogue) {
         return asr::Segments{};
     });
     rig.start();
-    rig.feed_minutes(dialogue, 10 * share);
+    rig.feed_minutes(dialogue, 10);  // by then the buffers have held their longest phrase
     base::sleep_ms(kWarmUp);
     double before = megabytes();
     rig.feed_minutes(dialogue, 170 * share);
@@ -267,6 +271,7 @@ void sides_in_step() {
 
 int main(int count, char** arguments) {
     if (count > 1) share = base::parse_number(arguments[1]).value_or(1);
+    if (count > 2) badge_ms = base::parse_number(arguments[2]);
     const fs::path home = base::own_program().parent_path() / "call-home";
     fs::remove_all(home);
     ::setenv("HOME", home.c_str(), 1);

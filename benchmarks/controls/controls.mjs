@@ -1,12 +1,11 @@
 // How soon the recording controls answer on the screen, and what they cost once they are closed.
-import { readFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { setTimeout as sleep } from 'node:timers/promises';
 import { Korvel } from '../../tests/e2e/korvel.mjs';
 import { gone, pointAt, press, shown } from '../../tests/e2e/panels.mjs';
 import { run, xdotool } from '../../tests/e2e/programs.mjs';
 import { showWindow } from '../../tests/e2e/screen.mjs';
-import { value } from '../measure.mjs';
+import { processorTime, value } from '../measure.mjs';
 
 const build = process.argv[2];
 const ROUNDS = 7;
@@ -18,14 +17,6 @@ const endings = [];
 const t = { after: (ending) => endings.push(ending) };
 const reaction = (...words) => Number(run(join(build, 'bench/bench_reaction'), ...words.flat()));
 const median = (values) => values.sort((a, b) => a - b)[values.length >> 1];
-
-/** Of the program and its pages, in hundredths of a second. */
-function processorTime(pid) {
-  return String(run('pgrep', '-P', pid)).trim().split('\n').concat(pid).reduce((sum, process) => {
-    const fields = readFileSync(`/proc/${process}/stat`, 'utf8').split(') ')[1].split(' ');
-    return sum + Number(fields[11]) + Number(fields[12]);
-  }, 0);
-}
 
 async function round(app, times) {
   times.panel.push(reaction(ON_STRIP, 'key', 'F9'));

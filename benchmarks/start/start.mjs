@@ -5,7 +5,7 @@ import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { setTimeout as sleep } from 'node:timers/promises';
 
-import { compare, value } from '../measure.mjs';
+import { compare, processorTime, value } from '../measure.mjs';
 
 const build = process.argv[2];
 const program = join(build, 'korvel');
@@ -17,21 +17,25 @@ const data = join(home, 'Library/Application Support/Korvel');
 mkdirSync(data, { recursive: true });
 writeFileSync(join(data, 'config.json'), JSON.stringify({
   onboarding: { completed: true }, ui: { notes_seen: '3.8' }, dictation: { enabled: true },
+  calls: { enabled: true, rules: { chromium: 'ask' } },
 }));
 const env = { ...process.env, HOME: home };
 
 const firstPaint = (command) => Number(execFileSync(join(build, 'bench/bench_first_paint'), [command], { env, encoding: 'utf8' }));
 
+// Something plays meanwhile, so that the call detector has a program to look at.
 async function idling() {
+  const music = spawn('pacat', ['/dev/zero'], { stdio: 'ignore' });
   const child = spawn(program, ['--autostart'], { env, stdio: 'ignore' });
-  const ticks = () => readFileSync(`/proc/${child.pid}/stat`, 'utf8').split(') ')[1].split(' ').slice(11, 13)
-    .reduce((sum, n) => sum + Number(n), 0);
   await sleep(5000);
-  const before = ticks();
+  const before = processorTime(child.pid);
   await sleep(IDLE_SECONDS * 1000);
-  const percent = (ticks() - before) / IDLE_SECONDS;  // a tick is 10 ms
+  const percent = (processorTime(child.pid) - before) / IDLE_SECONDS;
   const memory = /^Pss:\s+(\d+)/m.exec(readFileSync(`/proc/${child.pid}/smaps_rollup`, 'utf8'))[1] / 1000;
+  const detects = execFileSync('pactl', ['list', 'clients'], { encoding: 'utf8' }).includes(`"${child.pid}"`);
   child.kill('SIGTERM');
+  music.kill('SIGTERM');
+  if (!detects) throw new Error("the call detector hasn't asked the sound server");
   return { percent, memory };
 }
 
@@ -44,5 +48,5 @@ for (let i = 0; i < ROUNDS; i += 1) {  // in turns, so that a busy machine slows
 const [ours, empty] = [Math.min(...times.korvel), Math.min(...times.empty)];
 compare('from start to the first page', ours, empty, 'ms', 1.4);
 const { percent, memory } = await idling();
-value('waiting in the tray, of one core', percent, '%', 0.5);
+value('in the tray, dictation and detector on, of one core', percent, '%', 0.5);
 value('waiting in the tray, memory', memory, 'MB', 90);
