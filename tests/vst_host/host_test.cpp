@@ -123,6 +123,15 @@ TEST_F(Host, SettingsAreApplied) {
     EXPECT_EQ(rendered(own, cid_of(Own::plain), {0.25, 0.5}), (Samples{0.25, 0.5}));
 }
 
+TEST_F(Host, AFullDiskEndsARendering) {
+    fs::remove(home / "out");
+    fs::create_symlink("/dev/full", home / "out");
+    const auto result = render(own, cid_of(Own::plain), bytes_of(noise(1'000'000))).value();
+    fs::remove(home / "out");
+    EXPECT_TRUE(result.error.value_or("").starts_with("Звук после плагина не пишется: "));
+    EXPECT_FALSE(result.done);
+}
+
 TEST_F(Host, RefusalsAreSentences) {
     const std::string plain = cid_of(Own::plain), maximiser = first_cid(kMaximiser3);
     write(home / "text.so", "no code");
