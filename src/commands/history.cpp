@@ -2,6 +2,8 @@
 #include "commands/lines.h"
 #include "record_files/record_files.h"
 #include "store/store.h"
+#include "video_edit/video_edit.h"
+#include "video_stream/video_stream.h"
 
 namespace commands {
 
@@ -11,6 +13,20 @@ struct Read<store::HistoryCursor> {
         return store::read_cursor(value);
     }
 };
+
+namespace {
+
+// First: they are found by their source, which may go to the trash.
+void remove_cached_pictures(const std::string& key, video_stream::Playback& playback) {
+    const base::Json record = record_files::load_transcript(key).value_or(base::Json());
+    for (const char* member : {"video", "file", "compressed"})
+        if (const std::string file = base::json_string(record, member); !file.empty()) {
+            playback.remove_copies(file);
+            video_edit::remove_thumbs(file);
+        }
+}
+
+}  // namespace
 
 void bind_history(Binder& bind, State& state) {
     bind("history_list", [] { return JsonText{store::history_list()}; });
@@ -33,7 +49,8 @@ void bind_history(Binder& bind, State& state) {
         });
     });
     bind("delete_history",
-         [](const std::string& key, store::When created_at, std::optional<bool> with_video) {
+         [&](const std::string& key, store::When created_at, std::optional<bool> with_video) {
+             remove_cached_pictures(key, state.playback);
              return store::delete_history_entry(key, created_at, with_video.value_or(false));
          });
 }

@@ -10,6 +10,7 @@
 #include "platform/desktop.h"
 #include "record_files/exports.h"
 #include "record_files/record_files.h"
+#include "record_files/remains.h"
 
 namespace record_files {
 
@@ -82,8 +83,7 @@ Result<RecordFiles> resolve_imported(const std::string& path) {
     auto source = imported_source(record);
     if (!source) return base::fail_text(kForeign);
     std::string file = base::json_string(record, "file");
-    return RecordFiles{*source, config::data_dir() / "Правка видео" / editing_name(key),
-                       display_stem(file.empty() ? key : file), true};
+    return RecordFiles{*source, imported_anchor(key), display_stem(file.empty() ? key : file), true};
 }
 
 std::optional<fs::path> record_video(const std::string& key) {
@@ -108,6 +108,10 @@ std::string name_or_empty(const fs::path& path) {
 }
 
 }  // namespace
+
+fs::path imported_anchor(const std::string& key) {
+    return config::data_dir() / "Правка видео" / editing_name(key);
+}
 
 bool in_calls_folder(const fs::path& path) {
     std::error_code failure;

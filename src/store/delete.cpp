@@ -1,7 +1,9 @@
 #include <algorithm>
 
+#include "base/disk.h"
 #include "base/files.h"
 #include "base/log.h"
+#include "record_files/remains.h"
 #include "store/store.h"
 
 namespace store {
@@ -16,15 +18,13 @@ bool is_inside(const fs::path& path, const fs::path& folder) {
     return std::ranges::mismatch(folder, path).in1 == folder.end();
 }
 
-void trash_companions(const fs::path& video) {
-    for (const fs::path& file : record_files::companion_files(video)) {
+void trash_files(const std::vector<fs::path>& files) {
+    for (const fs::path& file : files) {
         if (!base::is_regular_file(file)) continue;
         auto moved = record_files::move_to_trash(file);
         if (!moved)
             base::log_warn("история: {} не ушёл в Корзину: {}", base::path_text(file), moved.error().text);
     }
-    std::error_code not_empty;
-    fs::remove(video.parent_path() / ".korvel", not_empty);
 }
 
 Result<> trash_video(const fs::path& video) {
@@ -40,7 +40,8 @@ Result<> trash_video(const fs::path& video) {
             return base::fail("Ролик не ушёл в Корзину — возможно, он открыт в плеере. Запись не удалена.");
         }
     }
-    trash_companions(video);
+    trash_files(record_files::companion_files(video));
+    base::remove_quietly(video.parent_path() / ".korvel");  // when it is empty
     base::log_info("история: ролик {} и его дорожки — в Корзину", name);
     return {};
 }
@@ -53,7 +54,8 @@ void remove_own_copy(const std::string& copy) {
     fs::path file = fs::canonical(copy, failure);
     if (failure || !is_inside(file, folder)) return;
     if (!fs::remove(file, failure) || failure)
-        base::log_warn("не удалось удалить копию расшифровки {}: {}", copy, failure.message());
+        return base::log_warn("не удалось удалить копию расшифровки {}: {}", copy, failure.message());
+    base::remove_quietly(record_files::copy_owner_path(copy));
 }
 
 }  // namespace
@@ -75,9 +77,12 @@ Result<bool> delete_history_entry(const std::string& key, When created_at, bool 
     if (failure) return base::fail_text(failure.message());
     record_files::forget_record(lock, file);
 
-    std::error_code ignored;
-    fs::remove(record_files::words_path(entry->key), ignored);
+    base::remove_quietly(record_files::words_path(entry->key));
     remove_own_copy(record_files::own_copy(record, "app_md"));
+    if (record_files::find_entry(record_files::known_records(lock), key)) return true;  // the rest is its, too
+    const record_files::Remains remains = record_files::remains_of(record);
+    std::ranges::for_each(remains.notes, base::remove_quietly);
+    if (with_video) trash_files(remains.recorded);
     return true;
 }
 

@@ -42,8 +42,8 @@ Result<> update_saved_transcript(const std::string& key, When created_at,
                                  const CopyWriter& write_copies, Author author = Author::user);
 Result<std::string> rename_history(const std::string& key, When created_at, const std::string& title);
 
-// With its word times and our own Markdown copy; the video and its companions go to the trash when asked.
-// False when no record matched.
+// With its word times, its edit and our own Markdown copy. What was recorded (the video and its companions,
+// the sound, raw pieces) goes to the trash when asked. False when no record matched.
 Result<bool> delete_history_entry(const std::string& key, When created_at, bool with_video);
 
 }  // namespace store

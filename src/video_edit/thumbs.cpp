@@ -110,16 +110,20 @@ Result<> build_strip(const Source& source, uint32_t count, const fs::path& strip
     return made;
 }
 
-Result<fs::path> cached_strip(const Source& source, uint32_t count) {
+Result<fs::path> strip_path(const fs::path& video, uint32_t count) {
     auto temporary = base::user_temp_dir();
     if (!temporary) return temporary;
-    const fs::path cache = *temporary / "thumbs";
-    const fs::path strip =
-        cache / (base::cache_name(source.record.source, "video", std::to_string(count)) + ".jpg");
+    return *temporary / "thumbs" / (base::cache_name(video, "video", std::to_string(count)) + ".jpg");
+}
+
+Result<fs::path> cached_strip(const Source& source, uint32_t count) {
+    auto path = strip_path(source.record.source, count);
+    if (!path) return path;
+    const fs::path& strip = *path;
     if (base::is_regular_file(strip)) return strip;
 
     std::error_code ignored;
-    for (const fs::path& entry : base::entries_of(cache))
+    for (const fs::path& entry : base::entries_of(strip.parent_path()))
         if (base::age_of(entry) > kKeptFor) fs::remove_all(entry, ignored);
     int64_t started = base::steady_millis();
     if (auto built = build_strip(source, count, strip); !built) return base::pass(built);
@@ -147,6 +151,11 @@ Result<Json> video_thumbs(const std::string& key, uint32_t count) {
                 {"tile_h", kTileHeight},
                 {"duration_ms", probe.duration_ms},
                 {"video_ms", probe.video_duration_ms ? Json(*probe.video_duration_ms) : Json()}};
+}
+
+void remove_thumbs(const fs::path& video) {
+    for (uint32_t count = 1; count <= kMostStills; ++count)
+        if (auto strip = strip_path(video, count)) base::remove_quietly(*strip);
 }
 
 }  // namespace video_edit

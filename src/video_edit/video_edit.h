@@ -47,6 +47,7 @@ Result<Json> video_cursor_read(const std::string& key);
 Result<Json> video_camera_info(const std::string& key);
 Result<Json> video_audio_tracks(const std::string& key);
 Result<Json> video_thumbs(const std::string& key, uint32_t count);  // one picture of stills in a row
+void remove_thumbs(const fs::path& video);
 
 struct CameraTrack {
     fs::path file;

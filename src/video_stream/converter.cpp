@@ -140,4 +140,9 @@ std::optional<fs::path> StreamConverter::folder() const {
     return run_ ? std::optional(run_->session.folder) : std::nullopt;
 }
 
+void StreamConverter::leave(const fs::path& folder) {
+    std::lock_guard lock(mutex_);
+    if (run_ && run_->session.folder == folder) run_.reset();
+}
+
 }  // namespace video_stream

@@ -25,6 +25,7 @@ public:
 
     bool uses_video_card() const;
     std::optional<fs::path> folder() const;  // of the stream that it served last
+    void leave(const fs::path& folder);      // stops if it writes there
 
 private:
     class Run;

@@ -72,4 +72,15 @@ std::vector<fs::path> Playback::in_use() const {
     return used;
 }
 
+void Playback::remove_copies(const std::string& file) {
+    auto name = preview_copy_name(absolute_path(file));
+    if (!name) return;
+    std::error_code ignored;
+    for (const fs::path& entry : base::entries_of(copies_dir())) {
+        if (!entry.filename().native().starts_with(*name + ".")) continue;
+        parts_->converter.leave(entry);
+        fs::remove_all(entry, ignored);
+    }
+}
+
 }  // namespace video_stream

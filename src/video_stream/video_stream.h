@@ -30,6 +30,7 @@ public:
     base::Result<base::Json> make_preview(const std::string& file);
 
     std::vector<fs::path> in_use() const;  // what must stay when the folder is cleared
+    void remove_copies(const std::string& file);
 
 private:
     struct Parts;

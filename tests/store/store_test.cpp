@@ -1,5 +1,7 @@
 #include "store/store.h"
 
+#include <set>
+
 #include "logs/logs.h"
 #include "support/temp_home.h"
 
@@ -124,6 +126,52 @@ TEST_F(Store, DeletionTakesWhatBelongsToTheRecord) {
     EXPECT_TRUE(*store::delete_history_entry("/a", {}, true));
     EXPECT_FALSE(fs::exists(own));
     EXPECT_TRUE(fs::is_empty(history));
+}
+
+TEST_F(Store, ARecordingLeavesNothingButWhatIsNotItsOwn) {
+    using Names = std::set<std::string>;
+    const Names notes = {"a.cursor.jsonl",      "a.voices.json",       "a.exports.json",
+                         "a.video-edit.json",   "a.video-edit.json.bad", "a.video-bg.png",
+                         "a.video-music-2.mp3", "a.video-vst-x1.state"},
+                sound = {"a.wav", "a.mic.wav", "a.sys.wav"},
+                pieces = {"a.video.mp4", "a.video.12.mp4", "a.camera.1.mp4", "a.camera.1.ffmpeg.log",
+                          "a.sys48.pcm", "a.mic48.clean.pcm"},
+                others = {"a.md", "a.compressed.mp4", "a.us.wav", "a.us.cursor.jsonl", "a (2).wav"};
+    auto with = [](std::initializer_list<Names> groups) {
+        Names all;
+        for (const Names& group : groups) all.insert(group.begin(), group.end());
+        return all;
+    };
+    const Names all = with({notes, sound, pieces, others});
+    const fs::path folder = record_files::calls_dir(), key = folder / "a.wav";
+    auto left_by = [&](Json members, bool with_video) {
+        for (const std::string& name : all) write(folder / name, "x");
+        members["key"] = key;
+        record("1", members);
+        EXPECT_TRUE(*store::delete_history_entry(key, {}, with_video));
+        Names left;
+        for (const auto& file : fs::directory_iterator(folder)) left.insert(file.path().filename());
+        return left;
+    };
+    EXPECT_EQ(left_by({{"kind", "call"}}, true), others);
+    EXPECT_TRUE(fs::exists(desktop.folder / "Trash/files/a.video.mp4"));
+    EXPECT_EQ(left_by({{"kind", "call"}}, false), with({sound, pieces, others}));
+    EXPECT_EQ(left_by({{"kind", "call"}, {"video_pending", true}}, true), with({pieces, others}));
+    EXPECT_EQ(left_by({{"kind", "call"}, {"in_progress", true}}, true), all);
+    EXPECT_EQ(left_by({{"kind", "file"}}, true), all) << "a file that the user has put there";
+    record("older", {{"key", key}, {"kind", "call"}});
+    EXPECT_EQ(left_by({{"kind", "call"}, {"created_at", 5}}, true), all);
+}
+
+TEST_F(Store, AFileOfTheUsersLosesOnlyItsEdit) {
+    const fs::path video = home / "v.mp4";
+    write(video, "x");
+    record("1", {{"key", video}, {"file", video}});
+    const fs::path project = record_files::resolve_record(video)->work.replace_extension("video-edit.json");
+    write(project, "{}");
+    EXPECT_TRUE(*store::delete_history_entry(video, {}, true));
+    EXPECT_FALSE(fs::exists(project));
+    EXPECT_TRUE(fs::exists(video));
 }
 
 TEST_F(Store, OnlyVideosGoToTheTrash) {

@@ -18,6 +18,16 @@ const PHASES = {
 const MODES = { transcribe: 'Перевод в текст', compress: 'Сжатие', both: 'Перевод в текст · Сжатие' };
 const HEIGHTS = { 480: 480, 720: 720, 1080: 1080, '4k': 2160, 2160: 2160 };
 
+/** What the program has recorded itself stays when its record goes, unless the user ticks this. */
+const RECORDED = {
+  video: {
+    check: 'Удалить и ролик', hint: 'Ролик, дорожки звука и камера уйдут в Корзину.',
+    done: 'Запись удалена, ролик — в Корзине',
+  },
+  sound: { check: 'Удалить и звук', hint: 'Записанный звук уйдёт в Корзину.', done: 'Запись удалена, звук — в Корзине' },
+};
+const recordedOf = (row) => (row.videoPath ? RECORDED.video : row.kind === 'call' && RECORDED.sound);
+
 const bits = (...parts) => parts.filter(Boolean).join(' · ');
 const voices = (n) => plural(n, 'голос', 'голоса', 'голосов');
 
@@ -283,15 +293,14 @@ export const history = {
         this.forgetRow(row);
         return;
       }
-      const ownVideo = !!row.videoPath;
+      const recorded = recordedOf(row);
       this.askConfirm({
         title: 'Удалить запись из истории?',
         text: `«${row.name}»: правки имён и текста будут потеряны, файл расшифровки в папке приложения удалится.${
-          ownVideo ? '' : ' Исходник и сжатое видео останутся на месте.'}`,
+          recorded ? '' : ' Исходник и сжатое видео останутся на месте.'}`,
         danger: true,
         confirmLabel: 'Удалить',
-        ...(ownVideo
-          ? { check: 'Удалить и ролик', checkHint: 'Ролик, дорожки звука и камера уйдут в Корзину.' } : {}),
+        ...(recorded && { check: recorded.check, checkHint: recorded.hint }),
         onConfirm: (withVideo) => this.deleteRecord(row, withVideo),
       });
     };
@@ -305,7 +314,7 @@ export const history = {
       return;
     }
     this.forgetRow(row);
-    this.addToast(withVideo ? 'Запись удалена, ролик — в Корзине' : 'Запись удалена из истории');
+    this.addToast(withVideo ? recordedOf(row).done : 'Запись удалена из истории');
   },
 
   forgetRow(row) {

@@ -1,0 +1,22 @@
+#pragma once
+
+#include <filesystem>
+#include <string>
+#include <vector>
+
+#include "base/json.h"
+
+// What a record keeps in the data folder besides its own file.
+namespace record_files {
+
+struct Remains {
+    std::vector<std::filesystem::path> recorded;  // sound and picture: they can't be had again
+    std::vector<std::filesystem::path> notes;     // of no use without the record: the edit, the trail, voices
+};
+// Only files that are there, have a name that the program gives, and aren't being written.
+Remains remains_of(const base::Json& record);
+
+std::filesystem::path imported_anchor(const std::string& key);  // RecordFiles::work of a file of the user's
+std::filesystem::path copy_owner_path(const std::filesystem::path& copy);  // see claim_copy
+
+}  // namespace record_files
