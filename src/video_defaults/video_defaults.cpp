@@ -37,8 +37,8 @@ void copy_background(const fs::path& from_anchor, const fs::path& to_anchor) {
 }
 
 void copy_plugin_state(const fs::path& from_anchor, const fs::path& to_anchor, const std::string& id) {
-    fs::path state = vst_host::state_file_path(from_anchor, id);
-    if (base::is_regular_file(state)) (void)copy_via_part(state, vst_host::state_file_path(to_anchor, id));
+    (void)vst_host::copy_state_file(vst_host::state_file_path(from_anchor, id),
+                                    vst_host::state_file_path(to_anchor, id));
 }
 
 void remove_other_plugin_states(const fs::path& anchor, const std::vector<std::string>& ids) {

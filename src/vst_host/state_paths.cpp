@@ -48,17 +48,21 @@ Result<fs::path> state_path_for(const std::string& key, std::string_view id) {
     return state_file_path(*anchor, id);
 }
 
+Result<bool> copy_state_file(const fs::path& from, const fs::path& to) {
+    if (from == to || !base::is_regular_file(from)) return false;
+    auto state = base::read_file(from);
+    Result<> copied = state ? base::write_atomic(to, *state) : base::pass(state);
+    if (!copied) return base::fail("Настройки плагина не скопировались: {}", copied.error().text);
+    return true;
+}
+
 Result<bool> vst_state_copy(const std::string& from_key, const std::string& from_id,
                             const std::string& to_key, const std::string& to_id) {
     auto from = state_path_for(from_key, from_id);
     if (!from) return base::pass(from);
     auto to = state_path_for(to_key, to_id);
     if (!to) return base::pass(to);
-    if (*from == *to || !base::is_regular_file(*from)) return false;
-    auto state = base::read_file(*from);
-    Result<> copied = state ? base::write_atomic(*to, *state) : base::pass(state);
-    if (!copied) return base::fail("Настройки плагина не скопировались: {}", copied.error().text);
-    return true;
+    return copy_state_file(*from, *to);
 }
 
 }  // namespace vst_host

@@ -41,6 +41,7 @@ bool is_filter_id(std::string_view id);   // 1 to 16 of a–z and 0–9, so that
 fs::path state_file_path(const fs::path& anchor, std::string_view id);
 std::string state_argument(const fs::path& anchor, std::string_view id);  // for the child: "-" without a file
 Result<fs::path> state_path_for(const std::string& key, std::string_view id);  // of a record or the defaults
+Result<bool> copy_state_file(const fs::path& from, const fs::path& to);  // false: there is nothing to copy
 
 // What the user calls "mic", "sys" and "mix"; nothing for any other name.
 std::optional<std::string_view> track_title(std::string_view track);
