@@ -12,6 +12,7 @@
 #include <gdk/gdkx.h>
 #include <xcb/screensaver.h>
 
+#include "platform/linux/picture_maker.h"
 #include "platform/linux/x11.h"
 
 using namespace platform;
@@ -133,6 +134,32 @@ TEST(Screen, ListsDisplaysWindowsAndThePointer) {
     ASSERT_TRUE(pointer);
     EXPECT_EQ(pointer->place.x, 200);
     EXPECT_TRUE(pointer->right && !pointer->left && !pointer->middle);
+}
+
+TEST(Screen, ReadsTitlesInOldEncodings) {
+    Patch patch("plain", "#ff0000", "40x10+100+100");
+    native::XServer server;
+    const auto window = static_cast<xcb_window_t>(patch.window.number);
+    xcb_delete_property(server.get(), window, server.atom("_NET_WM_NAME"));
+    for (const auto& [type, bytes, title] : std::initializer_list<std::array<std::string, 3>>{
+             {"STRING", "caf\xe9", "café"},
+             {"STRING", "Окно", "Окно"},
+             {"COMPOUND_TEXT", "1 \x1b-L\xbe\xda\xdd\xde \x1b-A\xe9", "1 Окно é"},
+             {"COMPOUND_TEXT", "a \x1b%G—\x1b%@ b", "a — b"},
+             {"COMPOUND_TEXT", "\x1b$(B'0'\\'_'`\x1b(B 2", "Окно 2"}}) {
+        xcb_change_property(server.get(), XCB_PROP_MODE_REPLACE, window, XCB_ATOM_WM_NAME, server.atom(type),
+                            8, static_cast<uint32_t>(bytes.size()), bytes.data());
+        ASSERT_TRUE(server.box_of(window));  // it has arrived
+        EXPECT_EQ(screen().window(window)->title, title);
+    }
+}
+
+TEST(Screen, AnOddSizeIsCutAndNotBlurred) {
+    std::vector<uint8_t> stripes(4 * 101 * 3);
+    for (size_t i = 0; i < stripes.size(); ++i) stripes[i] = i / 4 % 101 % 2 ? 255 : 0;
+    native::PictureMaker maker(100, 2);
+    const Picture picture = maker.make({stripes.data(), 4 * 101, 101, 3}, {});
+    for (size_t i = 0; i < 200; ++i) ASSERT_EQ(picture.bytes[i], i % 2 ? 235 : 16) << i;
 }
 
 TEST(Screen, ShowsAnAreaWithoutOurOwnWindows) {

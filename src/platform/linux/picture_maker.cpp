@@ -47,6 +47,7 @@ PictureMaker::PictureMaker(int width, int height)
 Picture PictureMaker::make(const Pixels& source, std::chrono::steady_clock::time_point time) {
     double scale =
         std::min(static_cast<double>(width_) / source.width, static_cast<double>(height_) / source.height);
+    if (width_ == (source.width & ~1) && height_ == (source.height & ~1)) scale = 1;
     int shown_width = even(source.width * scale, width_), shown_height = even(source.height * scale, height_);
     size_t area = static_cast<size_t>(width_) * static_cast<size_t>(height_);
     if (shown_width != shown_width_ || shown_height != shown_height_) {
@@ -56,7 +57,8 @@ Picture PictureMaker::make(const Pixels& source, std::chrono::steady_clock::time
         shown_height_ = shown_height;
     }
     Pixels shown = source;
-    if (shown_width != source.width || shown_height != source.height) {
+    // An odd last row or column is left out: scaling by a pixel would blur all text.
+    if (shown_width != (source.width & ~1) || shown_height != (source.height & ~1)) {
         shown = {nullptr, shown_width * 4, shown_width, shown_height};
         scaled_.resize(static_cast<size_t>(shown.stride) * static_cast<size_t>(shown_height));
         shown.bytes = scaled_.data();

@@ -9,7 +9,6 @@
 #include <cmath>
 #include <mutex>
 
-#include "base/text.h"
 #include "platform/linux/own_windows.h"
 #include "platform/linux/picture_maker.h"
 #include "platform/linux/shared_pixels.h"
@@ -107,8 +106,7 @@ std::optional<ScreenWindow> describe(XServer& server, xcb_window_t number) {
         .number = number, .process = server.process_of(number), .place = rect_of(outline->place)};
     window.title = server.text(number, "_NET_WM_NAME");
     if (window.title.empty()) window.title = server.text(number, "WM_NAME");
-    if (!base::is_utf8(window.title)) window.title.clear();  // in an encoding of its own
-    std::string names = server.text(number, "WM_CLASS");     // "instance\0class\0"
+    std::string names = server.text(number, "WM_CLASS");  // "instance\0class\0"
     window.program = names.substr(std::min(names.size(), names.find('\0') + 1)).c_str();
     window.ordinary = is_ordinary(server, number);
     if (auto opacity = server.numbers(number, "_NET_WM_WINDOW_OPACITY"); !opacity.empty())

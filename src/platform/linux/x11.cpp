@@ -1,8 +1,11 @@
 #include "platform/linux/x11.h"
 
+#include <unicode/unistr.h>
 #include <xcb/res.h>
 
 #include <algorithm>
+
+#include "base/text.h"
 
 namespace platform::native {
 
@@ -45,7 +48,15 @@ std::vector<uint32_t> XServer::numbers(xcb_window_t window, const char* name) {
 std::string XServer::text(xcb_window_t window, const char* name) {
     auto answer = property(window, name);
     if (!answer || answer->format != 8) return {};
-    return {static_cast<const char*>(xcb_get_property_value(answer.get())), answer->value_len};
+    std::string bytes(static_cast<const char*>(xcb_get_property_value(answer.get())), answer->value_len);
+    // Many programs say Latin-1 and mean UTF-8.
+    const bool is_compound = answer->type == atom("COMPOUND_TEXT");
+    if (!is_compound && (answer->type != XCB_ATOM_STRING || base::is_utf8(bytes)))
+        return base::repair_utf8(bytes);
+    std::string text;
+    return icu::UnicodeString(bytes.data(), static_cast<int32_t>(bytes.size()),
+                              is_compound ? "x11-compound-text" : "ISO-8859-1")
+        .toUTF8String(text);
 }
 
 int XServer::process_of(xcb_window_t window) {
