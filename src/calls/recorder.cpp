@@ -129,8 +129,10 @@ void Recorder::watch_pauses(Instant now) {
         base::log_info("созвон: {}", paused ? "пауза" : "продолжаю после паузы");
 }
 
-// The user talks and nobody ever answers: most likely we listen in the wrong place.
+// The user talks and nobody ever answers: most likely we listen in the wrong place. Whoever narrates his
+// screen expects no answer.
 void Recorder::watch_far_side(Instant now, const Transcriber::Progress& progress) {
+    if (!recording_.is_call) return;
     if (!theirs_ || theirs_->state().heard || progress.own_lines < 2 || told_far_silent_) return;
     if (!is_due(far_side_since_, now, kFarSidePatience)) return;
     if (reopened_ < kMostReopenings) {

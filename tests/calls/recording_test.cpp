@@ -290,6 +290,16 @@ TEST_F(Turns, ASilentFarSideIsReopenedTwiceAndThenReportedOnce) {
     EXPECT_EQ(wav_seconds(home / "call.sys.wav"), 244.0f);
 }
 
+TEST_F(Turns, ANarratedScreenHasNoFarSideToMiss) {
+    recording.is_call = false;
+    say_twice();
+    for (int minute = 1; minute <= 4; ++minute) {
+        hear(60, 0);
+        ASSERT_TRUE(recorder->turn());
+    }
+    EXPECT_THAT(warnings, SizeIs(0));
+}
+
 TEST_F(Turns, OneSoundOfTheFarSideIsProofEnough) {
     hear(0.001, 0, 0.0001f);
     say_twice();

@@ -70,6 +70,15 @@ test('the screen with the camera becomes one video, without the preview and the 
   assert.equal(streams(companion(record.video, 'camera.mp4'))[0].width, 320);
   assert.deepEqual([record.video_mode, record.video_segments.length, record.camera_segments.length], ['screen', 2, 2]);
   assert.deepEqual(workingFiles(app), []);
+
+  const { key } = record;
+  await app.call('video_project_save', { key, project: { v: 2 } });
+  const thumbs = await app.call('video_thumbs', { key, count: 3 });
+  await app.call('video_stream_open', { file: record.video });
+  await app.call('delete_history', { key, withVideo: true });
+  const folders = ['Созвоны', 'Копии для просмотра', 'Расшифровки'].map((name) => app.path(name));
+  assert.deepEqual([...folders, dirname(record.video)].flatMap((folder) => readdirSync(folder)), []);
+  assert.ok(!existsSync(thumbs.path));
 });
 
 test('a window is recorded alone, with the sound of its program, until it closes', async (t) => {
@@ -106,6 +115,15 @@ test('after kill -9 the next start makes the video, with the main window, the ca
   assert.ok(colours(video, 160, 120).at(-1)[0] > 16, 'not the bare black desktop');
   assert.ok(['camera.mp4', 'camera.json', 'mic.m4a', 'sys.m4a'].every((ending) => existsSync(companion(video, ending))));
   assert.deepEqual(workingFiles(app), []);
+});
+
+test('a computer without a microphone records its screen, and says what is missing', async (t) => {
+  const app = await start(t, {}, { env: { PULSE_SERVER: process.env.KORVEL_ROOM } });
+  await app.call('rec_start_region', { x: 0, y: 0, w: 200, h: 200 });
+  await app.event('call:warning', ({ kind }) => kind === 'mic_denied');
+  await filmed((await running(app))('video.mp4'), 1.5);
+  await app.call('rec_stop');
+  assert.equal(streams((await saved(app)).video)[0].width, 200);
 });
 
 test('a start that can only fail says why, and a call then is recorded as sound', async (t) => {
