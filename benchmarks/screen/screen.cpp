@@ -1,6 +1,7 @@
 // A 1080p recording of ten minutes (or of the seconds given), with a pause, a killed converter and a busy
 // machine at its end: what it costs, and whether the sound stays with the picture.
 #include <signal.h>
+#include <sys/prctl.h>
 #include <sys/resource.h>
 
 #include <algorithm>
@@ -24,11 +25,16 @@ using measure::need;
 
 namespace {
 
-constexpr size_t kBig = 16'384;  // bytes; less than any plane of a frame
 constexpr auto kPhase = 8s;
 const QualityPreset& kPreset = kQualityPresets[1];
 
-std::atomic<int> big_allocations = 0;
+std::atomic<int> frame_allocations = 0;  // of any size, by the threads that capture and write the frames
+
+bool carries_frames() {
+    char name[16] = {};
+    ::prctl(PR_GET_NAME, name);
+    return std::string_view(name).starts_with("kv-screen");
+}
 
 base::Process start_display() {
     auto server =
@@ -47,10 +53,12 @@ base::Process start_display() {
     return server;
 }
 
-std::string convert(Arguments arguments) {
+std::string convert(Arguments arguments, std::vector<std::pair<std::string, std::string>> variables = {}) {
     arguments.insert(arguments.begin(), {"-y", "-v", "error"});
-    return need(base::run_process({.program = "ffmpeg", .arguments = arguments}, {}, {.output = 1 << 30}))
-        .output;
+    auto run = need(base::run_process({.program = "ffmpeg", .arguments = arguments, .variables = variables},
+                                      {}, {.output = 1 << 30}));
+    if (!run.status.ok()) need<void>(base::fail_text(run.errors));
+    return run.output;
 }
 
 double processor_seconds(const std::function<void()>& work) {
@@ -105,6 +113,7 @@ struct Take {
 };
 
 void compare_processor_time(const fs::path& folder, std::chrono::seconds time) {
+    warm_up(false);
     const double ours = processor_seconds([&] {
         Take take(folder, false);
         take.film(time);
@@ -118,7 +127,7 @@ void compare_processor_time(const fs::path& folder, std::chrono::seconds time) {
                       "-pix_fmt",    "nv12"};
     append(grab, encoder_arguments(need(ordered_encoders("ffmpeg", {})).front(), kPreset.quality,
                                    folder / "bare.mp4"));
-    const double bare = processor_seconds([&] { convert(grab); });
+    const double bare = processor_seconds([&] { convert(grab, converter_variables()); });
     measure::compare(fmt::format("screen: processor time of {} s at 1080p30", time.count()), ours, bare, "s",
                      0.9);
 }
@@ -197,10 +206,11 @@ void record_long(const fs::path& folder, std::chrono::seconds time) {
     Take take(folder, true);
     parts.emplace_back("at the start", take.film(kPhase));
     const double memory_before = memory_mb();
-    const int allocations_before = big_allocations;
+    const int allocations_before = frame_allocations;
     take.film(time - 2 * kPhase);
-    const int allocations = big_allocations - allocations_before;
     parts.emplace_back(fmt::format("after {} s", time.count()), take.film(kPhase));
+    // The start has some: without any, the threads have other names now and nothing was counted.
+    const double allocations = allocations_before > 0 ? frame_allocations - allocations_before : HUGE_VAL;
     const double growth = memory_mb() - memory_before, calm_until = parts.back().second.second;
     take.pauses->set_paused(true, now());
     take.film(2s);
@@ -223,10 +233,7 @@ void record_long(const fs::path& folder, std::chrono::seconds time) {
     const auto dropped =
         std::ranges::count_if(seen.repeats, [&](double at) { return at > 1 && at < calm_until - lead - 1; });
     measure::value("screen: frames dropped", static_cast<double>(dropped), "", 0);
-    // The sound's buffers grow now and then, when its server has stalled.
-    measure::value("screen: buffers allocated in 100 frames",
-                   100.0 * allocations / static_cast<double>((time - 2 * kPhase).count() * kFrameRate), "",
-                   1);
+    measure::value("screen: allocations on the frames' way", allocations, "", 0);
     measure::value("screen: growth of memory", std::max(growth, 0.0), "MB", 2);
     for (const auto& [name, part] : parts)
         measure::value("screen: sound to picture, " + name,
@@ -237,7 +244,7 @@ void record_long(const fs::path& folder, std::chrono::seconds time) {
 }  // namespace
 
 [[gnu::noinline]] void* operator new(size_t size) {
-    if (size >= kBig) ++big_allocations;
+    if (carries_frames()) ++frame_allocations;
     if (void* memory = std::malloc(size ? size : 1)) return memory;
     throw std::bad_alloc();
 }

@@ -26,9 +26,6 @@ constexpr int64_t kUnderWay = 2;  // ticks that such a repeat leaves to a frame 
 constexpr int kPipeBytes = 1 << 20;
 constexpr size_t kLongestLine = 200;
 
-// Else the converter gets new pages from the system for each frame, which takes as long as encoding it.
-const std::vector<std::pair<std::string, std::string>> kKeepFreedMemory = {
-    {"MALLOC_MMAP_THRESHOLD_", "33554432"}, {"MALLOC_TRIM_THRESHOLD_", "268435456"}};
 
 // The frames travel as IVF, the plainest container that has times: little-endian numbers before raw bytes.
 void put(char* place, uint64_t value, int bytes) {
@@ -60,8 +57,7 @@ void FrameSlot::publish(const platform::Picture& picture) {
     spare_.bytes.assign(picture.bytes.begin(), picture.bytes.end());
     spare_.time = picture.time;
     std::lock_guard lock(mutex_);
-    std::swap(spare_, newest_);
-    ++generation_;
+    std::swap(spare_, waiting_[generation_++ % kWaiting]);
     changed_.notify_all();
 }
 
@@ -79,10 +75,18 @@ bool FrameSlot::wait_first(std::chrono::milliseconds time) {
 
 const Frame& FrameSlot::take(std::chrono::milliseconds time) {
     std::unique_lock lock(mutex_);
-    if (changed_.wait_for(lock, time, [&] { return generation_ != generation_taken_; })) {
-        std::swap(taken_, newest_);
-        generation_taken_ = generation_;
-    }
+    changed_.wait_for(lock, time, [&] { return generation_ != generation_taken_; });
+    return take_of_last(kWaiting);
+}
+
+const Frame& FrameSlot::take_newest() {
+    std::lock_guard lock(mutex_);
+    return take_of_last(1);
+}
+
+const Frame& FrameSlot::take_of_last(size_t count) {
+    if (generation_ - generation_taken_ > count) generation_taken_ = generation_ - count;
+    if (generation_taken_ < generation_) std::swap(taken_, waiting_[generation_taken_++ % kWaiting]);
     return taken_;
 }
 
@@ -96,6 +100,11 @@ std::optional<std::string> FrameSlot::error() const {
     return error_;
 }
 
+// Else the converter gets new pages from the system for each frame, which takes as long as encoding it.
+std::vector<std::pair<std::string, std::string>> converter_variables() {
+    return {{"MALLOC_MMAP_THRESHOLD_", "33554432"}, {"MALLOC_TRIM_THRESHOLD_", "268435456"}};
+}
+
 Result<std::unique_ptr<FrameConverter>> FrameConverter::start(const fs::path& converter,
                                                               const std::vector<std::string>& outputs,
                                                               fs::path log, std::shared_ptr<FrameSlot> slot) {
@@ -105,7 +114,7 @@ Result<std::unique_ptr<FrameConverter>> FrameConverter::start(const fs::path& co
     ffmpeg::append(arguments, outputs);
     auto process = base::Process::start({.program = converter,
                                          .arguments = std::move(arguments),
-                                         .variables = kKeepFreedMemory,
+                                         .variables = converter_variables(),
                                          .input = base::Stream::pipe,
                                          .errors_file = log,
                                          .lifetime = base::Lifetime::until_input_ends});
@@ -130,7 +139,7 @@ FrameConverter::FrameConverter(base::Process process, fs::path log, std::shared_
     : process_(std::move(process)),
       log_(std::move(log)),
       slot_(std::move(slot)),
-      first_(slot_->take(0ms)),
+      first_(slot_->take_newest()),
       started_(now() - first_.time < kStill ? first_.time : now()) {}
 
 FrameConverter::~FrameConverter() {
@@ -176,7 +185,8 @@ void FrameConverter::write_frames(const base::CancelFlag& stop) {
         if (!write_frame(*frame, tick)) return;
         written = tick;
     }
-    if (const int64_t tick = tick_at(now()); tick > written) write_frame(*frame, tick);  // lasts to the end
+    // The file lasts to the end.
+    if (const int64_t tick = tick_at(now()); tick > written) write_frame(slot_->take_newest(), tick);
 }
 
 bool FrameConverter::write_frame(const Frame& frame, int64_t tick) {

@@ -1,5 +1,6 @@
 #pragma once
 
+#include <array>
 #include <chrono>
 #include <condition_variable>
 #include <memory>
@@ -37,10 +38,12 @@ struct Frame {
     Instant time;
 };
 
-// The newest frame, between one source and one reader. Three buffers go round, so that neither waits for the
+// The newest frames, between one source and one reader. Their buffers go round, so that neither waits for the
 // other and nothing is allocated after the first frames.
 class FrameSlot {
 public:
+    static constexpr size_t kWaiting = 5;  // a converter may stall for so many frames without losing one
+
     explicit FrameSlot(FrameSize size) : size_(size) {}
     FrameSize size() const { return size_; }
 
@@ -48,18 +51,21 @@ public:
     void lose(std::string reason);  // no more will come
 
     bool wait_first(std::chrono::milliseconds time);  // false: none came, or the source was lost
-    // Waits for a frame that wasn't taken yet; when the time is up, the last one again. Valid until the next
-    // call.
+    // Waits for the oldest frame that wasn't taken yet; when the time is up, the last one again. Valid until
+    // the next is taken.
     const Frame& take(std::chrono::milliseconds time);
+    const Frame& take_newest();  // passes over those before it
     uint64_t generation() const;  // frames so far
     std::optional<std::string> error() const;
 
 private:
+    const Frame& take_of_last(size_t count);  // under the mutex
+
     const FrameSize size_;
     Frame spare_, taken_;  // the source's, the reader's
     mutable std::mutex mutex_;
     std::condition_variable changed_;
-    Frame newest_;
+    std::array<Frame, kWaiting> waiting_;
     uint64_t generation_ = 0, generation_taken_ = 0;
     std::optional<std::string> error_;
 };
@@ -92,6 +98,8 @@ private:
     base::CancelFlag writer_ended_;
     base::Thread writer_;
 };
+
+std::vector<std::pair<std::string, std::string>> converter_variables();  // its environment
 
 std::optional<std::string> ffmpeg_log_last_line(const fs::path& log);  // the last one that says something
 

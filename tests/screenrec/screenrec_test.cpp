@@ -31,6 +31,18 @@ TEST(VideoSize, KeepsTheShapeAndNeverGrows) {
     EXPECT_EQ(video_size({0, 500}, 1080), (FrameSize{1920, 1080}));
 }
 
+TEST(Slot, KeepsTheLastFramesForAReaderThatStalls) {
+    FrameSlot slot({2, 2});
+    auto publish = [&](uint8_t from, uint8_t to) {
+        for (uint8_t n = from; n <= to; ++n) slot.publish({2, 2, std::vector<uint8_t>(6, n), now()});
+    };
+    publish(1, 8);
+    for (int n : {4, 5, 6, 7, 8, 8}) EXPECT_EQ(slot.take({}).bytes.at(0), n);
+    publish(9, 11);
+    EXPECT_EQ(slot.take_newest().bytes.at(0), 11);
+    EXPECT_EQ(slot.take({}).bytes.at(0), 11);
+}
+
 TEST(Room, AStartNeedsFiveGigabytes) {
     EXPECT_TRUE(is_room_to_start(5'000'000'000, kQualityPresets[0]));
     EXPECT_FALSE(is_room_to_start(4'999'999'999, kQualityPresets[3]));
