@@ -1,13 +1,31 @@
 #include "platform/linux/x11.h"
 
-#include <unicode/unistr.h>
 #include <xcb/res.h>
 
 #include <algorithm>
 
 #include "base/text.h"
 
+// Last: its macros have common names.
+#include <X11/Xutil.h>
+
 namespace platform::native {
+
+namespace {
+
+// Only Xlib knows all the character sets of compound text.
+std::string from_old_encoding(std::string bytes, xcb_atom_t encoding) {
+    const std::unique_ptr<Display, decltype(&XCloseDisplay)> display(XOpenDisplay(nullptr), XCloseDisplay);
+    const XTextProperty property{reinterpret_cast<unsigned char*>(bytes.data()), encoding, 8, bytes.size()};
+    char** texts = nullptr;
+    int count = 0;
+    if (!display || Xutf8TextPropertyToTextList(display.get(), &property, &texts, &count) < 0) return bytes;
+    std::string text = count > 0 ? texts[0] : "";
+    XFreeStringList(texts);
+    return text;
+}
+
+}  // namespace
 
 Box common(const Box& a, const Box& b) {
     int x = std::max(a.x, b.x), y = std::max(a.y, b.y);
@@ -50,13 +68,9 @@ std::string XServer::text(xcb_window_t window, const char* name) {
     if (!answer || answer->format != 8) return {};
     std::string bytes(static_cast<const char*>(xcb_get_property_value(answer.get())), answer->value_len);
     // Many programs say Latin-1 and mean UTF-8.
-    const bool is_compound = answer->type == atom("COMPOUND_TEXT");
-    if (!is_compound && (answer->type != XCB_ATOM_STRING || base::is_utf8(bytes)))
-        return base::repair_utf8(bytes);
-    std::string text;
-    return icu::UnicodeString(bytes.data(), static_cast<int32_t>(bytes.size()),
-                              is_compound ? "x11-compound-text" : "ISO-8859-1")
-        .toUTF8String(text);
+    const bool is_old =
+        answer->type == XCB_ATOM_STRING ? !base::is_utf8(bytes) : answer->type == atom("COMPOUND_TEXT");
+    return base::repair_utf8(is_old ? from_old_encoding(bytes, answer->type) : bytes);
 }
 
 int XServer::process_of(xcb_window_t window) {
