@@ -1,5 +1,7 @@
 #include "store/store.h"
 
+#include <glib.h>
+
 #include <set>
 
 #include "logs/logs.h"
@@ -13,7 +15,12 @@ namespace {
 // The desktop's trash lies in a folder of the tests' own; its place is fixed for the life of the process.
 struct DesktopData {
     fs::path folder = fs::temp_directory_path() / ("korvel-test-desktop-" + std::to_string(::getpid()));
-    DesktopData() { ::setenv("XDG_DATA_HOME", folder.c_str(), 1); }
+    DesktopData() {
+        fs::create_directories(folder);
+        ::setenv("XDG_DATA_HOME", folder.c_str(), 1);
+        ::setenv("HOME", folder.c_str(), 1);
+        g_get_home_dir();  // it is kept, too, and the trash needs it to exist
+    }
     ~DesktopData() {
         std::error_code ignored;
         fs::remove_all(folder, ignored);
