@@ -191,12 +191,18 @@ double distance_ms(const Seen& seen, double from, double to) {
     return distances.empty() ? INFINITY : std::abs(measure::median(distances)) * 1000;
 }
 
+// One run of the converter that makes the same video: no checks, no companions, nothing flushed.
 double bare_assembly_seconds(const RecordingAssembly& recording, const fs::path& folder) {
     const JoinedSegments screen(recording.segments, folder / "list.txt");
-    const SoundStreams sound = sound_streams(recording, {});
+    const std::string graph = fmt::format(
+        "[1:a]{0}asplit[m1][sys];[2:a]{0}asplit[m2][mic];[m2]aresample,aformat=channel_layouts=stereo[x2];"
+        "[m1][x2]amix=inputs=2:normalize=0,alimiter=limit=0.95:latency=1[mix]",
+        lead_filter(*recording.sys));
     Arguments arguments = need(screen.input());
-    for (const Arguments& more : {sound.inputs, screen.output(), sound.outputs, {folder / "bare.mp4"}})
+    for (const Arguments& more : {track_input(*recording.sys), track_input(*recording.mic), screen.output()})
         append(arguments, more);
+    append(arguments, {"-filter_complex", graph, "-map", "[mix]", "-map", "[sys]", "-map", "[mic]"});
+    append(arguments, {"-c:a", "aac", "-b:a", "160k", folder / "bare.mp4"});
     return measure::seconds([&] { convert(arguments); });
 }
 

@@ -17,9 +17,9 @@ namespace {
 // What follows the anchor's stem. A transcript or a compressed copy that was saved beside it is the user's.
 constexpr const char* kSound[] = {"wav", "mic.wav", "sys.wav", "mic.clean.wav"};
 constexpr const char* kPieces[] = {"@(video|camera)?(.+([0-9])).@(mp4|ffmpeg.log|concat.txt)",
-                                   "@(mic48|sys48)?(.clean).pcm"};
-constexpr const char* kNotes[] = {"cursor.jsonl",  "voices.json",      "exports.json",    "video-edit.json*",
-                                  "video-bg.*",    "video-music-*.*", "video-vst-*.state*"};
+                                   "@(mic48|sys48)?(.clean).pcm", "sound.[0-9].m4a"};
+constexpr const char* kNotes[] = {"cursor.jsonl", "voices.json",     "exports.json",      "video-edit.json*",
+                                  "video-bg.*",   "video-music-*.*", "video-vst-*.state*"};
 
 }  // namespace
 

@@ -10,16 +10,23 @@
 #include "ffmpeg/ffmpeg.h"
 #include "live_filters/live_filters.h"
 #include "record_files/record_files.h"
+#include "record_files/side_files.h"
 #include "screenrec/joining.h"
 
 namespace screenrec {
 
 namespace {
 
+using record_files::companion_path;
+
 constexpr int64_t kOtherLength = 5000;  // ms by which a file differs that isn't this recording's
 
 fs::path hidden_twin(const fs::path& file, std::string_view ending) {
     return file.parent_path() / fmt::format(".{}{}", file.filename().native(), ending);
+}
+
+fs::path encoded_sound_path(const fs::path& base, size_t stream) {
+    return companion_path(base, fmt::format("sound.{}.m4a", stream));
 }
 
 bool has_camera(const fs::path& video) {
@@ -41,17 +48,12 @@ Result<> convert_to(const fs::path& target, Arguments arguments, int64_t duratio
 class Assembly {
 public:
     explicit Assembly(const RecordingAssembly& recording)
-        : recording_(recording),
-          screen_(recording.segments, track_paths(recording.base).video.replace_extension("concat.txt")),
-          sound_(sound_streams(recording, config::load())) {
-        if (recording.camera)
-            camera_.emplace(
-                recording.camera->segments,
-                camera_segment_path(recording.base, 1).replace_extension().replace_extension("concat.txt"));
-    }
+        : recording_(recording), sound_(sound_streams(recording, config::load())) {}
+    ~Assembly() { remove_encoded_sound(); }
 
     Result<fs::path> run() {
         if (!recording_.target.has_parent_path()) return base::fail("нет папки для записи");
+        if (auto prepared = prepare(); !prepared) return base::pass(prepared);
         const fs::path video = free_name();
         remove_stage(video);
         auto written = recording_.one_file && camera_ ? write_with_camera(video) : write_video(video);
@@ -60,9 +62,48 @@ public:
         return video;
     }
 
+    void resume() {
+        side_by_side(probes());
+        complete(recording_.target);
+    }
+
+private:
+    std::vector<std::function<void()>> probes() {
+        return {[this] {
+                    screen_.emplace(recording_.segments, companion_path(recording_.base, "video.concat.txt"));
+                },
+                [this] {
+                    if (recording_.camera)
+                        camera_.emplace(recording_.camera->segments,
+                                        companion_path(recording_.base, "camera.concat.txt"));
+                }};
+    }
+
+    // Encoding the sound is nearly all of the work, and one converter does it on one core.
+    Result<> prepare() {
+        auto steps = probes();
+        std::vector<Result<>> encoded(sound_.size());
+        for (size_t n = 0; n < sound_.size(); ++n)
+            steps.push_back([&, n] {
+                Arguments arguments = sound_[n].arguments;
+                append(arguments, {"-f", "mp4", ffmpeg::file_url(encoded_sound_path(recording_.base, n))});
+                encoded[n] = run_assembly(arguments, recording_.duration_ms);
+            });
+        side_by_side(steps);
+        for (const Result<>& outcome : encoded)
+            if (!outcome) return outcome;
+        return {};
+    }
+
+    void remove_encoded_sound() const {
+        for (size_t n = 0; n < sound_.size(); ++n)
+            base::remove_quietly(encoded_sound_path(recording_.base, n));
+    }
+
     void complete(const fs::path& video) {
+        remove_encoded_sound();
         bool whole = false;
-        std::vector<std::function<void()>> steps = {[&] { whole = screen_.all_in(video); }};
+        std::vector<std::function<void()>> steps = {[&] { whole = screen_->all_in(video); }};
         if (!recording_.one_file)
             for (auto add : {&Assembly::add_tracks, &Assembly::add_camera, &Assembly::add_clean_mic})
                 steps.push_back([&, add] { (this->*add)(video); });
@@ -72,7 +113,6 @@ public:
                        base::path_text(recording_.base.parent_path()));
     }
 
-private:
     fs::path free_name() const {
         const std::string stem = record_files::display_stem(recording_.target, "запись");
         fs::path video = recording_.target;
@@ -89,10 +129,18 @@ private:
     }
 
     Result<> write_video(const fs::path& video) const {
-        auto arguments = screen_.input();
+        auto arguments = screen_->input();
         if (!arguments) return base::pass(arguments);
-        for (const Arguments& more : {sound_.inputs, screen_.output(), sound_.outputs})
-            append(*arguments, more);
+        for (size_t n = 0; n < sound_.size(); ++n)
+            append(*arguments, {"-i", ffmpeg::file_url(encoded_sound_path(recording_.base, n))});
+        append(*arguments, screen_->output());
+        append(*arguments, {"-c:a", "copy"});
+        for (size_t n = 0; n < sound_.size(); ++n) {
+            const std::string metadata = fmt::format("-metadata:s:a:{}", n), &title = sound_[n].title;
+            append(*arguments,
+                   {"-map", fmt::format("{}:a", n + 1), metadata, "handler_name=" + title, metadata,
+                    "title=" + title, fmt::format("-disposition:a:{}", n), n == 0 ? "default" : "0"});
+        }
         if (recording_.duration_ms > 0) append(*arguments, {"-t", seconds_text(recording_.duration_ms)});
         return convert_to(video, *arguments, recording_.duration_ms);
     }
@@ -141,7 +189,7 @@ private:
     // ---- Companions. The video stands without them.
 
     void add_tracks(const fs::path& video) const {
-        if (sound_.count < 2) return;
+        if (sound_.size() < 2) return;
         if (auto copied = copy_sides(video); !copied)
             base::log_warn("запись экрана: дорожки звука отдельными файлами не записались: {}",
                            copied.error().text);
@@ -203,13 +251,12 @@ private:
             base::remove_quietly(live_filters::clean_copy_path(tracks.mic48));
         for (const fs::path& file : {live_filters::clean_copy_path(tracks.sys48), tracks.mic48, tracks.sys48})
             base::remove_quietly(file);
-        screen_.remove_sources();
+        screen_->remove_sources();
     }
 
     const RecordingAssembly& recording_;
-    const JoinedSegments screen_;
-    const SoundStreams sound_;
-    std::optional<JoinedSegments> camera_;
+    const std::vector<SoundStream> sound_;
+    std::optional<JoinedSegments> screen_, camera_;
     bool camera_burnt_ = false;
 };
 
@@ -229,7 +276,7 @@ bool is_assembled(const RecordingAssembly& recording) {
 }
 
 void complete_assembly(const RecordingAssembly& recording) {
-    Assembly(recording).complete(recording.target);
+    Assembly(recording).resume();
 }
 
 Json segments_json(const std::vector<VideoSegment>& segments) {

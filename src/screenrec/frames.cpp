@@ -26,7 +26,6 @@ constexpr int64_t kUnderWay = 2;  // ticks that such a repeat leaves to a frame 
 constexpr int kPipeBytes = 1 << 20;
 constexpr size_t kLongestLine = 200;
 
-
 // The frames travel as IVF, the plainest container that has times: little-endian numbers before raw bytes.
 void put(char* place, uint64_t value, int bytes) {
     for (int i = 0; i < bytes; ++i) place[i] = static_cast<char>(value >> (8 * i));

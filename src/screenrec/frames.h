@@ -54,7 +54,7 @@ public:
     // Waits for the oldest frame that wasn't taken yet; when the time is up, the last one again. Valid until
     // the next is taken.
     const Frame& take(std::chrono::milliseconds time);
-    const Frame& take_newest();  // passes over those before it
+    const Frame& take_newest();   // passes over those before it
     uint64_t generation() const;  // frames so far
     std::optional<std::string> error() const;
 

@@ -1,14 +1,19 @@
 #include "screenrec/joining.h"
 
+#include <unistd.h>
+
 #include <algorithm>
 #include <atomic>
 #include <cmath>
+#include <span>
 
 #include "audio_in/wav.h"
+#include "base/cache.h"
 #include "base/disk.h"
 #include "base/log.h"
 #include "base/process.h"
 #include "base/text.h"
+#include "ffmpeg/encoders.h"
 #include "ffmpeg/ffmpeg.h"
 #include "models/models.h"
 #include "record_files/side_files.h"
@@ -50,20 +55,30 @@ struct Side {
     double level;
 };
 
-std::string sound_graph(const std::vector<Side>& sides, int64_t duration_ms, bool split) {
-    std::string graph, labels;
+// Of one side, or the mix of all.
+SoundStream sound_stream(const char* title, std::span<const Side> sides, bool is_mix, int64_t duration_ms) {
+    SoundStream stream{title};
+    std::string graph;
     for (size_t i = 0; i < sides.size(); ++i) {
-        graph += fmt::format("[{}:a]{}", i + 1, lead_filter(sides[i].track));
+        append(stream.arguments, track_input(sides[i].track));
+        graph += fmt::format("[{}:a]{}", i, lead_filter(sides[i].track));
         if (std::abs(sides[i].level - 1) > 0.001) graph += fmt::format("volume={:.2f},", sides[i].level);
-        graph += fmt::format("apad=whole_dur={0},atrim=end={0}", seconds_text(duration_ms));
-        // Without a converter of its own the mix would make the side's stream stereo, too, and 3 dB lower.
-        graph += split ? fmt::format(",asplit[m{0}][s{0}];[m{0}]aresample,", i) : ",";
-        graph += fmt::format("aformat=channel_layouts=stereo[x{}];", i);
-        labels += fmt::format("[x{}]", i);
+        graph += fmt::format("apad=whole_dur={0},atrim=end={0}{1}[x{2}];", seconds_text(duration_ms),
+                             is_mix ? ",aformat=channel_layouts=stereo" : "", i);
     }
-    if (sides.size() == 1) return graph + labels + "anull[mix]";
-    return graph + labels +
-           fmt::format("amix=inputs={}:normalize=0,alimiter=limit=0.95:latency=1[mix]", sides.size());
+    graph +=
+        sides.size() == 1 ? "[x0]anull" : "[x0][x1]amix=inputs=2:normalize=0,alimiter=limit=0.95:latency=1";
+    append(stream.arguments, {"-filter_complex", graph, "-c:a", "aac", "-b:a", "160k"});
+    return stream;
+}
+
+// Those that an earlier run was writing when it was killed.
+void remove_dead_side_parts(const fs::path& folder) {
+    const std::string ours = fmt::format(".{}-", ::getpid());
+    for (const fs::path& file : base::entries_of(folder))
+        if (const std::string name = file.filename();
+            (name.ends_with(".sys.part") || name.ends_with(".mic.part")) && !name.starts_with(ours))
+            base::remove_quietly(file);
 }
 
 // ---- The camera in the picture
@@ -108,7 +123,7 @@ void side_by_side(const std::vector<std::function<void()>>& steps) {
     work();
 }
 
-// Three streams of sound take a slow machine more than a tenth of their length.
+// Sound takes a slow machine more than a tenth of their length.
 Result<> run_assembly(const Arguments& arguments, int64_t duration_ms) {
     auto run = run_converter(arguments, std::chrono::milliseconds(std::max(duration_ms / 2, kShortestLimit)));
     if (!run) return base::fail("сборка видео: {}", run.error().text);
@@ -214,28 +229,17 @@ Arguments track_input(const AssemblyTrack& track) {
             "-i",  ffmpeg::file_url(track.path)};
 }
 
-SoundStreams sound_streams(const RecordingAssembly& recording, const Json& settings) {
+std::vector<SoundStream> sound_streams(const RecordingAssembly& recording, const Json& settings) {
     std::vector<Side> sides;
-    if (recording.mic)
-        sides.push_back({*recording.mic, "Микрофон", audio_in::mixer_gain(settings, "mixer.mic")});
     if (recording.sys)
         sides.push_back({*recording.sys, "Звук компьютера", audio_in::mixer_gain(settings, "mixer.sys")});
-    SoundStreams streams;
-    if (sides.empty()) return streams;
-    for (const Side& side : sides) append(streams.inputs, track_input(side.track));
-
-    const bool split = sides.size() > 1 && recording.separate_tracks && !recording.one_file;
-    streams.outputs = {
-        "-filter_complex", sound_graph(sides, recording.duration_ms, split), "-c:a", "aac", "-b:a", "160k"};
-    auto add = [&](const std::string& label, const std::string& title) {
-        const size_t n = streams.count++;
-        const std::string metadata = fmt::format("-metadata:s:a:{}", n);
-        append(streams.outputs, {"-map", label, metadata, "handler_name=" + title, metadata, "title=" + title,
-                                 fmt::format("-disposition:a:{}", n), n == 0 ? "default" : "0"});
-    };
-    add("[mix]", "Общая");
-    if (split)
-        for (size_t i : {1, 0}) add(fmt::format("[s{}]", i), sides[i].title);
+    if (recording.mic)
+        sides.push_back({*recording.mic, "Микрофон", audio_in::mixer_gain(settings, "mixer.mic")});
+    if (sides.empty()) return {};
+    std::vector streams = {sound_stream("Общая", sides, true, recording.duration_ms)};
+    if (sides.size() > 1 && recording.separate_tracks && !recording.one_file)
+        for (const Side& side : sides)
+            streams.push_back(sound_stream(side.title, {&side, 1}, false, recording.duration_ms));
     return streams;
 }
 
@@ -246,6 +250,7 @@ Result<> copy_sides(const fs::path& video) {
     if (!converter) return base::pass(converter);
     auto folder = ensure_companion_dir(video);
     if (!folder) return base::pass(folder);
+    remove_dead_side_parts(*folder);
     // The editor may ask while the assembly is at it: each has its own parts.
     const TrackCompanions parts{*folder / ("." + base::unique_temp_name(".sys.part")),
                                 *folder / ("." + base::unique_temp_name(".mic.part"))};
@@ -275,34 +280,16 @@ Result<> burn_camera(const fs::path& video) {
     base::ScopeGuard tidy([&] { base::remove_quietly(part); });
     const std::string graph =
         camera_graph(base::json_member(record_files::read_defaults(), "webcam"), before->height);
-    auto burnt = run_converter({"-i",
-                                ffmpeg::file_url(video),
-                                "-itsoffset",
-                                seconds_text(meta->offset_ms),
-                                "-i",
-                                ffmpeg::file_url(camera.video),
-                                "-filter_complex",
-                                graph,
-                                "-map",
-                                "[out]",
-                                "-map",
-                                "0:a?",
-                                "-c:a",
-                                "copy",
-                                "-c:v",
-                                "libx264",
-                                "-preset",
-                                "veryfast",
-                                "-crf",
-                                "20",
-                                "-pix_fmt",
-                                "yuv420p",
-                                "-movflags",
-                                "+faststart",
-                                "-f",
-                                "mp4",
-                                ffmpeg::file_url(part)},
-                               std::chrono::milliseconds::max());
+    Result<> burnt;
+    for (const ffmpeg::Encoder& encoder : ffmpeg::h264_encoders(20, {"-preset", "veryfast"})) {
+        Arguments arguments = {"-i", ffmpeg::file_url(video), "-itsoffset", seconds_text(meta->offset_ms)};
+        append(arguments, {"-i", ffmpeg::file_url(camera.video), "-filter_complex", graph});
+        append(arguments, {"-map", "[out]", "-map", "0:a?", "-c:a", "copy"});
+        append(arguments, encoder.arguments);
+        append(arguments, {"-movflags", "+faststart", "-f", "mp4", ffmpeg::file_url(part)});
+        burnt = run_converter(arguments, std::chrono::milliseconds::max());
+        if (burnt) break;
+    }
     if (!burnt) return burnt;
     if (video_length_ms(part) < static_cast<int64_t>(before->video_duration_ms.value_or(0)) - kClearlyShort)
         return base::fail("ролик с камерой вышел короче записи");

@@ -51,12 +51,12 @@ private:
 std::string lead_filter(const AssemblyTrack& track);
 Arguments track_input(const AssemblyTrack& track);
 
-// The sound of the video, from inputs 1 and up: the mix, and each side where it is kept apart.
-struct SoundStreams {
-    Arguments inputs, outputs;
-    size_t count = 0;
+// The sound of the video: the mix, then each side where they are kept apart.
+struct SoundStream {
+    std::string title;
+    Arguments arguments{};  // of a run that encodes it, but for the output
 };
-SoundStreams sound_streams(const RecordingAssembly& recording, const Json& settings);
+std::vector<SoundStream> sound_streams(const RecordingAssembly& recording, const Json& settings);
 
 // Makes the track companions of a video that is known to have its sides apart.
 Result<> copy_sides(const fs::path& video);

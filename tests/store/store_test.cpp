@@ -137,12 +137,12 @@ TEST_F(Store, DeletionTakesWhatBelongsToTheRecord) {
 
 TEST_F(Store, ARecordingLeavesNothingButWhatIsNotItsOwn) {
     using Names = std::set<std::string>;
-    const Names notes = {"a.cursor.jsonl",      "a.voices.json",       "a.exports.json",
+    const Names notes = {"a.cursor.jsonl",      "a.voices.json",         "a.exports.json",
                          "a.video-edit.json",   "a.video-edit.json.bad", "a.video-bg.png",
                          "a.video-music-2.mp3", "a.video-vst-x1.state"},
                 sound = {"a.wav", "a.mic.wav", "a.sys.wav"},
-                pieces = {"a.video.mp4", "a.video.12.mp4", "a.camera.1.mp4", "a.camera.1.ffmpeg.log",
-                          "a.sys48.pcm", "a.mic48.clean.pcm"},
+                pieces = {"a.video.mp4",           "a.video.12.mp4", "a.camera.1.mp4",
+                          "a.camera.1.ffmpeg.log", "a.sys48.pcm",    "a.mic48.clean.pcm"},
                 others = {"a.md", "a.compressed.mp4", "a.us.wav", "a.us.cursor.jsonl", "a (2).wav"};
     auto with = [](std::initializer_list<Names> groups) {
         Names all;
