@@ -1,12 +1,12 @@
 // Calls through the real sound server: a browser with a WebRTC call to itself, two synthetic voices, the badge under a real mouse.
 import assert from 'node:assert/strict';
-import { execFileSync, spawn } from 'node:child_process';
+import { execFileSync } from 'node:child_process';
 import { readFileSync, readdirSync, statSync } from 'node:fs';
-import { createServer } from 'node:http';
 import { basename, join } from 'node:path';
 import { test } from 'node:test';
 
 import { Korvel, ROOT, newHome, until } from './korvel.mjs';
+import { joinMeeting } from './meeting.mjs';
 import { speak } from './microphone.mjs';
 import { press } from './panels.mjs';
 import { windowNamed, xdotool } from './programs.mjs';
@@ -21,47 +21,6 @@ function startKorvel(t, home, calls) {
   return Korvel.start(t, { home, settings, env: { KORVEL_RESOURCES: join(SPEECH, 'resources') } });
 }
 
-// It sends the microphone one way and, once "/voice" is answered, the other side's voice back, again and again.
-const MEETING = `<script type="module">
-  const [near, far, context] = [new RTCPeerConnection(), new RTCPeerConnection(), new AudioContext()];
-  const mouth = context.createMediaStreamDestination();
-  const microphone = await navigator.mediaDevices.getUserMedia({ audio: { autoGainControl: false } });
-  near.addTrack(microphone.getTracks()[0]);
-  far.addTrack(mouth.stream.getTracks()[0]);
-  near.ontrack = ({ track }) => Object.assign(window.speaker = new Audio(), { srcObject: new MediaStream([track]) }).play();
-  near.onicecandidate = ({ candidate }) => candidate && far.addIceCandidate(candidate);
-  far.onicecandidate = ({ candidate }) => candidate && near.addIceCandidate(candidate);
-  await near.setLocalDescription();
-  await far.setRemoteDescription(near.localDescription);
-  await far.setLocalDescription();
-  await near.setRemoteDescription(far.localDescription);
-  const voice = await context.decodeAudioData(await (await fetch('/voice')).arrayBuffer());
-  setInterval(() => {
-    const saying = new AudioBufferSourceNode(context, { buffer: voice });
-    saying.connect(mouth);
-    saying.start();
-  }, 5500);
-</script>`;
-
-async function joinMeeting(t, home) {
-  const server = createServer((request, response) => {
-    if (request.url === '/voice') response.end(readFileSync(THEIR_VOICE));
-    else response.writeHead(200, { 'content-type': 'text/html' }).end(MEETING);
-  });
-  await new Promise((listening) => { server.listen(0, '127.0.0.1', listening); });
-  const browser = spawn('chromium', ['--headless=new', '--no-sandbox', '--disable-gpu', `--user-data-dir=${home}/browser`,
-    '--use-fake-ui-for-media-stream', '--autoplay-policy=no-user-gesture-required', '--allow-loopback-in-peer-connection',
-    '--password-store=basic', '--remote-debugging-port=0', `http://127.0.0.1:${server.address().port}/`], { stdio: 'ignore', detached: true });
-  let over = false;
-  const leave = () => {
-    if (!over) process.kill(-browser.pid, 'SIGKILL');
-    over = true;
-    server.close();
-  };
-  t.after(leave);
-  return leave;
-}
-
 const inBadge = (app, script) => app.evaluate(script, 'call').catch(() => null);
 const badgeSays = (app, text) => until(async () => (await inBadge(app, 'document.body.innerText'))?.includes(text), `the badge to say "${text}"`, LONG);
 const badgeIs = (app, size) => until(async () => await inBadge(app, 'innerWidth + "x" + innerHeight') === size, `a badge of ${size}`, LONG);
@@ -70,7 +29,7 @@ const badgeWindow = () => windowNamed('Созвон');
 test('a call in a browser is offered, recorded from the badge, shown while it is said and saved when it ends', async (t) => {
   const home = newHome(t, join(SPEECH, 'models'));
   const app = await startKorvel(t, home, { enabled: true, rules: { chromium: 'ask' } });
-  const leave = await joinMeeting(t, home);
+  const leave = await joinMeeting(t, THEIR_VOICE);
   const { payload: offer } = await app.event('call:detected', () => true, LONG);
   assert.equal(offer.exe, 'chromium');
   assert.deepEqual((await app.call('calls_mic_processes')).map(({ exe, known }) => [exe, known]), [['chromium', true]]);
