@@ -2,6 +2,7 @@
 
 #include <dlfcn.h>
 
+#include <cstdlib>
 #include <mutex>
 
 #include "base/files.h"
@@ -14,6 +15,12 @@ constexpr int kApiVersion = 24;
 constexpr const char* kLibrary = "libonnxruntime.so.1";
 
 Runtime loaded{};
+
+// Left alone, the library gives the computer a number and reports to its maker on every model it runs. Set
+// before main, while no thread reads the environment.
+[[gnu::constructor]] void forbid_telemetry() {
+    ::setenv("ORT_DISABLE_TELEMETRY", "1", 1);
+}
 
 // Beside the program, in its "lib" folder, in the system's places.
 void* open_library() {
