@@ -138,7 +138,10 @@ base::Result<std::string> Transcriber::recognise(const std::vector<float>& sampl
 }
 
 void Transcriber::keep_line(diar::CallPhrase line, std::vector<float> samples) {
-    base::Json news = {{"side", line.side}, {"text", line.text}, {"at", base::json_number(line.start)}};
+    base::Json news = {{"side", line.side},
+                       {"text", line.text},
+                       {"at", base::json_number(line.start)},
+                       {"end", base::json_number(line.end)}};
     {
         std::lock_guard lock(mutex_);
         if (voices_)

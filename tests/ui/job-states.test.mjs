@@ -26,6 +26,12 @@ const STATES = {
     ['job:stage', { key: 'x', stage: 'compress', pct: 0.3 }]), text: 'Текст уже можно читать и править.' },
   'a call': { record: { key: 'c', file: 'c', kind: 'call', call_app: 'Zoom', in_progress: true, utterances: [], names: [] },
     act: emit(['call:started', { app: 'Zoom' }], ['call:line', { side: 'me', text: 'Слышно?', at: 3 }]), text: 'Слышно?' },
+  'a call counts speech, not the silence after it': {
+    record: { key: 'c', file: 'c', kind: 'call', in_progress: true, utterances: [], names: [] },
+    act: emit(['call:started', {}], ['call:line', { side: 'me', text: 'Алло', at: 3, end: 4 }], ['call:line', { side: 'them', text: 'Да', at: 50, end: 53 }]),
+    text: '25%' },
+  'compressing beside a video recording': { act: emit(['job:start', { key: 'x', name: 'x.mp4' }], ['job:stage', { key: 'x', stage: 'compress', pct: 0.3 }],
+    ['call:started', { video: true }]), text: 'пока идёт запись видео' },
   'compressed': { record: { compress_only: true, utterances: [], names: [], compressed: '/m/a.mp4', compressed_bytes: 412e6,
     compressed_source_bytes: 2.1e9 }, text: 'было 2,1 ГБ' },
   'a link that failed': { act: emit(['job:start', { key: LINK, name: 'Выпуск' }], ['job:error', { key: LINK, message: '429', code: 'youtube_bot' }]),

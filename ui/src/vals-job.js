@@ -29,7 +29,7 @@ export function talkOf(lines, length) {
   const voices = new Map();
   lines.forEach((line, i) => {
     const start = line.start || 0;
-    // A line of a running call has no end yet.
+    // A line without an end lasts until the next one.
     const end = line.end > start ? line.end : lines[i + 1]?.start ?? length;
     const speaker = line.speakerIdx >= 0 ? line.speakerIdx : -1;
     const voice = voices.get(speaker) || { seconds: 0, lines: 0, spans: [] };
@@ -147,10 +147,11 @@ function playerVals(app, job, { lines, hasText }) {
 
 // ---- work in progress ------------------------------------------------------------------------
 
-function workNote(job, { hasText, editable, onlyVideo }) {
+function workNote({ callsVideo }, job, { hasText, editable, onlyVideo }) {
   if (job.status === 'queued') return 'Начнём сами, когда дойдёт очередь.';
   if (job.status === 'cancelling') return 'Останавливаем работу.';
   if (job.backendStage === 'download') return 'Расшифровка начнётся сама.';
+  if (job.backendStage === 'compress' && callsVideo) return 'Ждёт, пока идёт запись видео, и продолжится само.';
   if (onlyVideo || job.mode === 'compress') return 'Когда закончим, здесь будет результат.';
   if (editable) return 'Текст уже можно читать и править.';
   return `Текст ${hasText ? 'появляется' : 'появится'} по ходу. Имена — в конце.`;
@@ -171,7 +172,7 @@ function workVals(app, job, kind, v) {
     pct: queued ? 0 : app.historyRowVM(job).progressPct,
     showPct: !queued,
     title: { queued: 'В очереди', cancelling: 'Отмена…' }[job.status] || job.stageLabel || 'Обрабатываем…',
-    note: workNote(job, kind),
+    note: workNote(app.state, job, kind),
     cancelling: job.status === 'cancelling',
     onStop: app.cancelActiveJob,
   };

@@ -64,9 +64,10 @@ void finish(gpointer data, std::vector<fs::path> files) {
 void open_files(Question* question) {
     const FileDialog& dialog = question->dialog;
     auto action = dialog.folders ? GTK_FILE_CHOOSER_ACTION_SELECT_FOLDER : GTK_FILE_CHOOSER_ACTION_OPEN;
+    const char* plain_title = dialog.folders ? "Выбрать папку" : "Выбрать файл";
     GtkFileChooserNative* native =
-        gtk_file_chooser_native_new(dialog.title.empty() ? nullptr : dialog.title.c_str(), parent_of(dialog),
-                                    action, "Выбрать", "Отмена");
+        gtk_file_chooser_native_new(dialog.title.empty() ? plain_title : dialog.title.c_str(),
+                                    parent_of(dialog), action, "Выбрать", "Отмена");
     GtkFileChooser* chooser = GTK_FILE_CHOOSER(native);
     gtk_file_chooser_set_select_multiple(chooser, dialog.several);
     gtk_native_dialog_set_modal(GTK_NATIVE_DIALOG(native), TRUE);

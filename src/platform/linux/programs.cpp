@@ -52,11 +52,17 @@ std::string text_of(const char* text) {
     return text ? text : "";
 }
 
+// "Веб-браузер Chromium" and "Firefox Web Browser" don't fit into a sentence.
+std::string short_name(std::string name) {
+    std::string rest = base::replace_all(base::replace_all(name, "Веб-браузер", ""), "Web Browser", "");
+    return base::is_blank(rest) ? name : std::string(base::trim(rest));
+}
+
 Program program_of_entry(GDesktopAppInfo* entry) {
     std::string categories = ";" + text_of(g_desktop_app_info_get_categories(entry)) + ";";
     Program program{
         .id = base::lower(fs::path(text_of(g_app_info_get_id(G_APP_INFO(entry)))).stem().native()),
-        .name = text_of(g_app_info_get_display_name(G_APP_INFO(entry))),
+        .name = short_name(text_of(g_app_info_get_display_name(G_APP_INFO(entry)))),
         .browser = categories.contains(";WebBrowser;"),
         .terminal = categories.contains(";TerminalEmulator;")};
     for (const auto& known : kCallPrograms)

@@ -1,6 +1,8 @@
 // Recording of calls: on and off, and the rule of every meeting program.
 import { onbRuleOf } from '../vals-wizard.js';
 
+const MIC_PROCESSES_MS = 2000;
+
 export const calls = {
   startCallRecording() { this.backend.callsStart(); },
   stopCallRecording(e) {
@@ -45,13 +47,22 @@ export const calls = {
   openCallsPicker(e) {
     this.stop(e);
     this.setState({ callsPickerOpen: true, callsPickerTab: 'mic' });
-    this.backend.loadMicProcesses();
+    this.watchMicProcesses();
   },
   closeCallsPicker() { this.setState({ callsPickerOpen: false }); },
 
   setCallsPickerTab(tab) {
     this.setState({ callsPickerTab: tab });
-    if (tab === 'mic') this.backend.loadMicProcesses();
+    if (tab === 'mic') this.watchMicProcesses();
+  },
+
+  /** A program that takes the microphone appears by itself, for as long as the list is open. */
+  watchMicProcesses() {
+    this.backend.loadMicProcesses();
+    clearTimeout(this._micProcessesTimer);
+    this._micProcessesTimer = setTimeout(() => {
+      if (this.state.callsPickerOpen && this.state.callsPickerTab === 'mic') this.watchMicProcesses();
+    }, MIC_PROCESSES_MS);
   },
 
   /**

@@ -116,13 +116,13 @@ const recordEvents = {
   'call:finished'() {
     this.loadCalls(); // the next recording may have begun meanwhile
   },
-  'call:line'({ side, text, at }) {
+  'call:line'({ side, text, at, end }) {
     const spoken = String(text || '').trim();
     if (!spoken) return;
     this.app.setState((state) => {
       const live = state.jobs.find((row) => row.kind === 'call' && row.recording);
       if (!live) return null;
-      const next = { ...live, ...liveLinePatch(live, { side, text: spoken, at }) };
+      const next = { ...live, ...liveLinePatch(live, { side, text: spoken, at, end }) };
       return { jobs: state.jobs.map((row) => (row === live ? next : row)) };
     });
   },

@@ -202,8 +202,8 @@ export function failedRow(row, message, code) {
 }
 
 /** One more phrase of a call that is being recorded. */
-export function liveLinePatch(row, { side, text, at }) {
-  const line = { speakerIdx: side === 'me' ? 0 : 1, time: mmss0(at), text, start: at || 0, end: at || 0 };
+export function liveLinePatch(row, { side, text, at, end }) {
+  const line = { speakerIdx: side === 'me' ? 0 : 1, time: mmss0(at), text, start: at || 0, end: end || at || 0 };
   const transcript = [...(row.transcript || []), line].slice(-LIVE_CALL_MAX_LINES);
   const speakers = row.speakers && row.speakers.length ? row.speakers : LIVE_CALL_SPEAKERS;
   return { transcript, visibleCount: transcript.length, stage: 'labeled', speakers, speakerCount: speakers.length };

@@ -169,7 +169,8 @@ function callsStep(app, v) {
 
 function aiStep(app) {
   const where = aiWhere(app.state, app.state.onbAiWhere);
-  const hint = hardwareHint(app.state, 'Железо потянет', 'проще подключить ключ, считать будет сервис.');
+  const hint = where === 'cloud' && app.state.onbHw?.local_ok ? 'Считать будет сервис: ему уходит текст записи.'
+    : hardwareHint(app.state, 'Железо потянет', 'проще подключить ключ, считать будет сервис.');
   return html`${whereTiles(where, app.onbPickAiWhere)}<p class="note hint">${nbsp(hint)}</p>
     <div class="box pad">${where === 'local' ? localBlock(app) : cloudBlock(app, () => app.onbFinishThen('cloud'))}</div>`;
 }
