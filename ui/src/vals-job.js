@@ -94,7 +94,7 @@ function headFacts(app, job, { busy, live, failed, hasText, onlyVideo, editable 
       || RUNNING_FACT[job.backendStage] || (job.mode === 'compress' ? RUNNING_FACT.compress : 'Идёт расшифровка');
     return [state, length, !onlyVideo && shortModelLabel(job.model)];
   }
-  const at = new Date(job.updatedAt || job.createdAt);
+  const at = new Date(job.createdAt);
   return [
     `${app.historyDayLabel(at)}, ${fmtTime(at)}`,
     length,

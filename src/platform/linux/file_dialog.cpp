@@ -43,8 +43,10 @@ void propose(GtkFileChooser* chooser, const FileDialog& dialog) {
         gtk_file_chooser_set_current_folder(chooser, dialog.proposed.c_str());
         return;
     }
-    if (fs::path folder = dialog.proposed.parent_path(); base::is_folder(folder))
-        gtk_file_chooser_set_current_folder(chooser, folder.c_str());
+    // The nearest folder that exists: by itself the dialog would open where the program was started.
+    fs::path folder = dialog.proposed.parent_path();
+    while (folder.has_relative_path() && !base::is_folder(folder)) folder = folder.parent_path();
+    if (!folder.empty()) gtk_file_chooser_set_current_folder(chooser, folder.c_str());
     if (dialog.save) gtk_file_chooser_set_current_name(chooser, base::file_name(dialog.proposed).c_str());
 }
 

@@ -11,6 +11,9 @@ export const laneRow = ({ h = 32, rows = 1, empty, hint, icon, label, ghostRef, 
   onPointerLeave=${onPointerLeave}><div class="plate2">${empty && hint}</div><div class="icon" title=${label} onPointerDown=${own()}><span>${
   Icon(icon, 12)}</span></div><div class="tl-ghost" ref=${ghostRef}>+</div>${blocks}</div>`;
 
+/** A short text stands whole or not at all: its first two letters would say nothing. */
+const roomFor = (text = '') => 32 + 7 * Math.min(text.length, 8);
+
 /** With `view` a block is cut to the visible part, and left out when nothing remains. */
 export function laneBlock({ id, x, w, h = 32, row = 0, look, text, icon, on, title, onDown, view }) {
   const [left, right] = [Math.max(x, view?.l ?? x), Math.min(x + Math.max(6, w), view?.r ?? Infinity)];
@@ -19,7 +22,7 @@ export function laneBlock({ id, x, w, h = 32, row = 0, look, text, icon, on, tit
   const edge = (part) => html`<i class=${part} style=${{ width: Math.min(8, Math.max(3, Math.floor(w / 4))) }} onPointerDown=${down(part)}></i>`;
   return html`<div key=${id} class=${classes('tl-block', look, on && 'on', w < 26 && 'slim')} role="button" aria-pressed=${!!on} aria-label=${title} title=${title}
     style=${{ left, width: right - left, top: row * h + 2, height: h - 4 }} onPointerDown=${down('body')}><span>${w >= 16 && Icon(icon, 12)}${
-    w >= 52 && html`<span class="cut">${text}</span>`}</span>${edge('start')}${edge('end')}</div>`;
+    w >= roomFor(text) && html`<span class="cut">${text}</span>`}</span>${edge('start')}${edge('end')}</div>`;
 }
 
 export function zoomBlock({ x, w, h = 20, text, auto, off, on, onClick, onEdgeDown, title }) {
