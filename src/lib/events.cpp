@@ -44,7 +44,9 @@ void update_from_tray(App& app) {
 
 void open_transcripts_folder() {
     auto folder = record_files::transcript_copies_dir();
-    if (base::make_private_folder(folder)) (void)platform::open_path(folder);
+    auto opened = base::make_private_folder(folder);
+    if (opened) opened = platform::open_path(folder);
+    if (!opened) platform::notify("Папка расшифровок не открылась", opened.error().text);
 }
 
 }  // namespace
