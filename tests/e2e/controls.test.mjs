@@ -4,7 +4,7 @@ import { spawn } from 'node:child_process';
 import { test } from 'node:test';
 import { Korvel, until } from './korvel.mjs';
 import { speak } from './microphone.mjs';
-import { escapeUntil, gone, holds, pixel, placeOf, pointAt, press, says, shown } from './panels.mjs';
+import { draw, escapeUntil, gone, holds, pixel, placeOf, pointAt, press, says, shown } from './panels.mjs';
 import { run, xdotool } from './programs.mjs';
 import { colours, filmed, makeCamera, showWindow, streams } from './screen.mjs';
 
@@ -23,13 +23,6 @@ const standsAt = (label, place) => until(() => String(placeOf(label)) === String
 const shows = (x, y, fits) => until(() => fits(pixel(x, y)), `the pixel ${x}, ${y} to be ${fits}`, LONG);
 const listeners = () => String(run('pactl', 'list', 'short', 'source-outputs')).split('\n').filter((line) => line.includes('protocol-native')).length;
 const hasKeys = (app, label) => holds(app, label, 'document.hasFocus()');
-
-async function draw(app, from, to) {
-  await shown('region-0');
-  await says(app, 'region-0', 'Выделите область');
-  await pointAt(app, 'region-0', 'document.body');
-  xdotool('mousemove', ...from, 'mousedown', 1, 'mousemove', ...to, 'mouseup', 1);
-}
 
 test('the whole way by mouse: key, region, countdown, drag, pause, stop', async (t) => {
   const app = await start(t, { open_editor: true });

@@ -35,11 +35,20 @@ export function seedRecording(home, { video, camera, cameraInfo, trail, project 
   return { key, file };
 }
 
-/** Opens the newest record on its text; from here on the page knows its component as `app` and its editor as `ed`. */
+/** From here on the page knows its component as `app` and its editor as `ed`. */
+const EXPOSE = `window.app = document.getElementById('app').__k?.__k[0].__c; window.ed = window.app?.videoEd;`;
+
+/** The system's dialog for opening a file answers with this path, and so does the one for saving unless `save` is false. */
+export const choose = (korvel, path, { save = true } = {}) => korvel.evaluate(`(() => {
+  ${EXPOSE}
+  const answer = async () => ${JSON.stringify(path)};
+  app.backend.dialog = { open: answer, save: ${save} ? answer : app.backend.dialog.save };
+})()`);
+
+/** Opens the newest record on its text. */
 export const openRecord = (korvel) => until(() => korvel.evaluate(`(() => {
-  window.app = document.getElementById('app').__k?.__k[0].__c;
+  ${EXPOSE}
   if (!window.app?.state.jobs.length) return false;
-  window.ed = app.videoEd;
   // A notice comes and goes by the clock: its shadow would fall on the stage, and it may take a click.
   document.styleSheets[0].insertRule('.toast { display: none !important }', document.styleSheets[0].cssRules.length);
   app.openHistoryJob(app.state.jobs[0].id)();

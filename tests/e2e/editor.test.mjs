@@ -3,7 +3,7 @@ import assert from 'node:assert/strict';
 import { join } from 'node:path';
 import { test } from 'node:test';
 
-import { H264, openRecord, seedRecording, stageSettled } from './editor.mjs';
+import { H264, choose, openRecord, seedRecording, stageSettled } from './editor.mjs';
 import { Korvel, newHome, until } from './korvel.mjs';
 import { ffmpeg, windowNamed, xdotool } from './programs.mjs';
 import { loudness, streams } from './screen.mjs';
@@ -25,9 +25,6 @@ async function click(korvel, name) {
   korvel.window ||= windowNamed('Korvel').split('\n')[0];
   xdotool('mousemove', '--window', korvel.window, x, y, 'click', 1);
 }
-
-/** The system's dialogs answer with this path. */
-const choose = (korvel, path) => korvel.evaluate(`void (app.backend.dialog = { open: async () => ${JSON.stringify(path)}, save: async () => ${JSON.stringify(path)} })`);
 
 async function exportTo(korvel, path) {
   await choose(korvel, path);

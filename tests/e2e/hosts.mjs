@@ -1,8 +1,20 @@
 // Stands in for the model host and the code host.
-import { mkdtempSync, rmSync, writeFileSync } from 'node:fs';
+import { createHash } from 'node:crypto';
+import { mkdtempSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
 import { createServer } from 'node:http';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
+
+const SEGMENTATION = '/onnx-community/pyannote-segmentation-3.0/resolve/733a93b6473d019a773298e08cefa686894b1854/onnx/model.onnx';
+const EMBEDDERS = '/k2-fsa/sherpa-onnx/releases/download/speaker-recongition-models/';
+
+/** The `files` and `values` with which the hosts offer the speaker models of a folder of models. */
+export function speakerModels(models) {
+  const model = (name) => readFileSync(join(models, 'diarization', name));
+  const embedders = ['3dspeaker_speech_eres2netv2_sv_zh-cn_16k-common.onnx', 'wespeaker_en_voxceleb_resnet34_LM.onnx'];
+  const files = { [SEGMENTATION]: model('segmentation-3.0.onnx'), ...Object.fromEntries(embedders.map((name) => [EMBEDDERS + name, model(name)])) };
+  return { files, values: { segmentation_sha256: createHash('sha256').update(files[SEGMENTATION]).digest('hex') } };
+}
 
 /**
  * files: path → content; other paths answer 404. Until the promise `hold` is kept, a file stops half-way, so that its

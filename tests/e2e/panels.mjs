@@ -35,10 +35,22 @@ export async function pointAt(app, label, element) {
   }, `the pointer over ${element}`, LONG);
 }
 
-/** Clicks the button with this text or title. */
+/** Clicks the button or field with this first line, title or label, once it is enabled and nothing covers it. */
 export async function press(app, label, name) {
-  await pointAt(app, label, `[...document.querySelectorAll('button')].find((b) => b.offsetWidth && [b.textContent.trim(), b.title].includes(${JSON.stringify(name)}))`);
+  await pointAt(app, label, `[...document.querySelectorAll('button:enabled:not([aria-disabled]), input')].find((one) => {
+    const names = [one.innerText.trim().split('\\n')[0], one.title, one.ariaLabel].map((text) => text?.replaceAll('\\u00a0', ' '));
+    const { x, y, width, height } = one.getBoundingClientRect();
+    return names.includes(${JSON.stringify(name)}) && one.contains(document.elementFromPoint(x + width / 2, y + height / 2));
+  })`);
   xdotool('click', 1);
+}
+
+/** Drags a rectangle in the selection of a region. */
+export async function draw(app, from, to) {
+  await shown('region-0');
+  await says(app, 'region-0', 'Выделите область');
+  await pointAt(app, 'region-0', 'document.body');
+  xdotool('mousemove', ...from, 'mousedown', 1, 'mousemove', ...to, 'mouseup', 1);
 }
 
 /** Holds Escape until it has had its effect: it is looked for, and a busy machine may miss a short press. */

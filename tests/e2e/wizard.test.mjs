@@ -1,33 +1,28 @@
 // The first run in the real window: from an empty home folder to a transcript with its speakers.
 import assert from 'node:assert/strict';
 import { execFileSync } from 'node:child_process';
-import { createHash } from 'node:crypto';
 import { cpSync, readFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { test } from 'node:test';
 import { setTimeout as sleep } from 'node:timers/promises';
 
-import { startHosts } from './hosts.mjs';
+import { speakerModels, startHosts } from './hosts.mjs';
 import { Korvel, ROOT, until } from './korvel.mjs';
 
 const TINY = join(ROOT, 'tests/data/tiny-speech');
-const SEGMENTATION = '/onnx-community/pyannote-segmentation-3.0/resolve/733a93b6473d019a773298e08cefa686894b1854/onnx/model.onnx';
-const EMBEDDERS = '/k2-fsa/sherpa-onnx/releases/download/speaker-recongition-models/';
+const SPEAKERS = speakerModels(join(TINY, 'models'));
 
 const model = (path) => readFileSync(join(TINY, 'models', path));
 const FILES = {
   ...Object.fromEntries(['onnx/encoder_model_int8.onnx', 'onnx/decoder_model_int8.onnx', 'onnx/decoder_with_past_model_int8.onnx',
     'vocab.json', 'added_tokens.json', 'config.json'].map((name) => [
     `/onnx-community/whisper-large-v3-turbo/resolve/main/${name}`, model(`whisper-onnx/onnx-community_whisper-base/${name}`)])),
-  [SEGMENTATION]: model('diarization/segmentation-3.0.onnx'),
-  ...Object.fromEntries(['3dspeaker_speech_eres2netv2_sv_zh-cn_16k-common.onnx', 'wespeaker_en_voxceleb_resnet34_LM.onnx']
-    .map((name) => [EMBEDDERS + name, model(`diarization/${name}`)])),
+  ...SPEAKERS.files,
 };
 
 test('an empty home folder leads through the wizard with its defaults to a transcript with speakers', async (t) => {
-  const values = { segmentation_sha256: createHash('sha256').update(FILES[SEGMENTATION]).digest('hex') };
   let goOn;
-  const hosts = await startHosts(t, FILES, { hold: new Promise((done) => { goOn = done; }), values });
+  const hosts = await startHosts(t, FILES, { hold: new Promise((done) => { goOn = done; }), values: SPEAKERS.values });
   const app = await Korvel.start(t, { wizard: true, env: { ...hosts, KORVEL_RESOURCES: join(TINY, 'resources') } });
   const pictures = process.env.KORVEL_PICTURES;
   const picture = async (name) => {
