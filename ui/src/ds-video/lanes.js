@@ -12,7 +12,7 @@ export const laneRow = ({ h = 32, rows = 1, empty, hint, icon, label, ghostRef, 
   Icon(icon, 12)}</span></div><div class="tl-ghost" ref=${ghostRef}>+</div>${blocks}</div>`;
 
 /** A short text stands whole or not at all: its first two letters would say nothing. */
-const roomFor = (text = '') => 32 + 7 * Math.min(text.length, 8);
+const roomFor = (text = '') => 16 + 9 * Math.min(text.length, 8);
 
 /** With `view` a block is cut to the visible part, and left out when nothing remains. */
 export function laneBlock({ id, x, w, h = 32, row = 0, look, text, icon, on, title, onDown, view }) {
