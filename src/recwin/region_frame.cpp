@@ -8,7 +8,6 @@
 #include "base/time.h"
 #include "overlay/panels.h"
 #include "platform/main_loop.h"
-#include "platform/screen.h"
 #include "platform/web_view.h"
 #include "screenrec/screenrec.h"
 
@@ -16,6 +15,7 @@ namespace recwin {
 
 using platform::Point;
 using platform::Rect;
+using screenrec::button_is_down;
 
 namespace {
 
@@ -44,11 +44,6 @@ void present(const Rect& region, FrameLook look) {
                                          {{width - kLine, 0, kLine, height}},
                                          {{0, height - kLine, width, kLine}}});
     overlay::show_panel(panel, Point{region.x - kLine, region.y - kLine});
-}
-
-bool button_is_down() {
-    const auto pointer = platform::screen().pointer();
-    return pointer && (pointer->left || pointer->right);
 }
 
 std::optional<Rect> display_of(const Rect& region) {

@@ -43,11 +43,6 @@ Json mic_live_json(const live_filters::LiveTrackResult& live) {
             {"chain", live.chain}};
 }
 
-bool button_is_down() {
-    auto pointer = platform::screen().pointer();
-    return pointer && (pointer->left || pointer->right || pointer->middle);
-}
-
 class Recorder : public VideoRecorder {
 public:
     Recorder(VideoPlan plan, RecorderLinks links)

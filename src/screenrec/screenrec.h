@@ -32,6 +32,7 @@ struct Area {
 bool holds(const Area& area, int64_t x, int64_t y);
 Area common(const Area& display, const Area& area);  // without width or height where they don't overlap
 Area pointer_area();                                 // the point under the pointer
+bool button_is_down();                               // any of the mouse
 
 struct DisplayEntry {
     uint32_t id = 0;

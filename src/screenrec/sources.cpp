@@ -62,6 +62,11 @@ Area pointer_area() {
     return in_points({place.x, place.y, 1, 1});
 }
 
+bool button_is_down() {
+    const auto pointer = platform::screen().pointer();
+    return pointer && (pointer->left || pointer->right || pointer->middle);
+}
+
 std::vector<DisplayEntry> display_labels() {
     std::vector<DisplayEntry> entries;
     for (const platform::Display& display : platform::screen().displays())
