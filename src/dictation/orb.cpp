@@ -13,6 +13,7 @@ namespace {
 
 constexpr const char* kLabel = "dictation";
 constexpr platform::Size kSize{188, 188};
+constexpr platform::RoundedRect kCircle{{14, 14, 160, 160}, 80};
 
 // The address tells the page what the desktop can do; when that changes, the window is made anew.
 overlay::Panel current_panel() {
@@ -32,9 +33,11 @@ overlay::Panel current_panel() {
 
 void prepare_orb() {
     overlay::prepare_panel(current_panel());
+    if (!platform::screen_is_composited()) platform::set_outline(kLabel, {kCircle});
 }
 
 void show_orb() {
+    prepare_orb();
     auto saved = overlay::saved_position(kLabel, kSize);
     overlay::show_panel(current_panel(),
                         saved ? saved : overlay::default_position(overlay::Corner::bottom_centre, kSize));
