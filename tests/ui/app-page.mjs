@@ -70,7 +70,7 @@ function fakeBackEnd(replies) {
       calls.push({ name, args: clone(args) });
       if (replies[name]?.hangs) return new Promise(() => {});
       if (replies[name]?.fails) throw replies[name].fails;
-      return clone(replies[name]);
+      return clone(await replies[name]);
     },
     async listen(event, handler) {
       (handlers[event] ||= []).push(handler);

@@ -83,13 +83,29 @@ test('the panel: a refused switch jumps back, a chosen device is switched on, Es
   assert.deepEqual(await asked('capture_pick'), [{ kind: 'window' }]);
 });
 
+test('the panel: the list of cameras that are slow to answer opens when they do, and Tab closes it', async (t) => {
+  const { page, emit, asked } = await open(t, 'capture.html', [588, 316], { camera_devices: { hangs: true } });
+  await page.waitForFunction(() => window.fake.named('camera_devices').length);
+  await page.evaluate(() => {
+    window.fake.replies.camera_devices = new Promise((answer) => { window.answer = answer; });
+  });
+  await emit('capture:open');
+  await page.click('[title="Выбрать камеру"]');
+  await page.evaluate(() => window.answer({ devices: [{ name: 'Первая' }, { name: 'Вторая' }], picked: '' }));
+  await page.waitForSelector('.opt:focus:has-text("Первая")');
+  await page.keyboard.press('Tab');
+  assert.deepEqual((await asked('capture_list')).at(-1), { list: null });
+});
+
 test('the recording window: titles are text, a choice that is gone is cleared, a warning stays under Escape', async (t) => {
   const windows = [{ hwnd: 1, pid: 10, app: MARKUP, title: MARKUP }, { hwnd: 2, pid: 20, app: 'учёт', title: '' }];
   const { page, emit, asked, reply } = await open(t, 'rec.html', [420, 560], { rec_view: { view: 'pick' }, rec_windows: windows, mic_devices: MICROPHONES });
   await page.click('.win:has-text("учёт")');
   assert.equal(await page.locator('img').count(), 0);
   await page.keyboard.press('Enter');
-  assert.deepEqual(await asked('rec_start_window'), [{ hwnd: 2, pid: 20 }]);
+  await page.click('#micbox .field');
+  for (const key of ['Escape', 'Enter', 'ArrowDown', 'Enter']) await page.keyboard.press(key);
+  assert.deepEqual([await asked('rec_set_mic'), await asked('rec_start_window')], [[{ id: 'usb' }], [{ hwnd: 2, pid: 20 }]]);
   await reply({ rec_windows: windows.slice(0, 1) });
   await page.evaluate(() => window.dispatchEvent(new Event('focus')));
   await page.waitForFunction(() => document.querySelectorAll('.win').length === 1 && document.querySelector('.primary').disabled);

@@ -1,6 +1,7 @@
 // The capture panel: three targets, three switches, and the lists of devices that open above the strip.
-import { isTab } from './dialog.js';
+import { focusQuietly, isTab } from './dialog.js';
 import { classes } from './ds.js';
+import { List } from './list.js';
 import { microphoneRows } from './microphones.js';
 import { invoke, invokeQuietly, listen } from './native.js';
 import { $, levelShower } from './small-window.js';
@@ -20,8 +21,9 @@ const buttonsOf = (key) => SWITCHES[key].group.querySelectorAll('button');   // 
 const prefs = { system_audio: true, mic: true, camera: false };
 let microphones = [];
 let cameras = null;   // not yet known
-let list = null;      // {key, rows, at}
+let list = null;      // the switch whose devices are shown
 let picking = false;
+let camerasListed = null;
 
 const isMissing = (key) => key === 'camera' && cameras?.length === 0;
 
@@ -31,7 +33,7 @@ function draw() {
   for (const [key, { group, ...titles }] of Object.entries(SWITCHES)) {
     const on = prefs[key] && !isMissing(key);
     const [button] = buttonsOf(key);
-    group.className = classes('dev', on && 'on', isMissing(key) && 'none', list?.key === key && 'open');
+    group.className = classes('dev', on && 'on', isMissing(key) && 'none', list === key && 'open');
     button.title = isMissing(key) ? 'Камера не найдена' : titles[on ? 'on' : 'off'];
     button.setAttribute('aria-pressed', on);
   }
@@ -78,28 +80,23 @@ const LISTS = {
   },
 };
 
-async function choose(index) {
-  const { key, rows } = list;
+async function choose(key, value) {
   showList(null);
-  await LISTS[key].choose(rows[index].value);
+  await LISTS[key].choose(value);
   if (!prefs[key]) flip(key);
 }
 
-function highlight(at) {
-  list.at = (at + list.rows.length) % list.rows.length;
-  const row = ({ name, note, chosen }, index) => html`<button type="button" role="option" tabindex="-1" aria-selected=${chosen}
-    class=${classes('opt', chosen && 'on', index === list.at && 'hi')} title=${note ? `${name} · ${note}` : name}
-    onMouseMove=${() => index !== list.at && highlight(index)} onClick=${() => choose(index)}>
-    <svg class="i" viewBox="0 0 24 24"><use href=${`#i-${list.key}`} /></svg><span class="cut">${name}</span>
-    ${note && html`<span class="note">${note}</span>`}<svg class="i tick" viewBox="0 0 24 24"><path d="M20 6 9 17l-5-5" /></svg></button>`;
-  render(html`<h2>${LISTS[list.key].heading}</h2>${list.rows.map(row)}`, $('list'));
-  $('list').querySelector('.hi').scrollIntoView({ block: 'nearest' });
-}
+// The row with the focus is the lit one, for mouse and keys alike.
+const rowOf = (key) => ({ value, name, note, chosen }) => html`<button type="button" role="option" aria-selected=${chosen}
+  class=${classes('opt', chosen && 'on')} title=${note ? `${name} · ${note}` : name}
+  onMouseMove=${(event) => focusQuietly(event.currentTarget)} onClick=${() => choose(key, value)}>
+  <svg class="i" viewBox="0 0 24 24"><use href=${`#i-${key}`} /></svg><span class="cut">${name}</span>
+  ${note && html`<span class="note">${note}</span>`}<svg class="i tick" viewBox="0 0 24 24"><path d="M20 6 9 17l-5-5" /></svg></button>`;
 
 // The window takes the mouse only where it is told that something lies.
 function placeList() {
   if (!list) return invokeQuietly('capture_list', { list: null });
-  const group = SWITCHES[list.key].group.getBoundingClientRect();
+  const group = SWITCHES[list].group.getBoundingClientRect();
   const last = innerWidth - $('list').offsetWidth - EDGE;
   $('list').style.left = `${Math.max(EDGE, Math.min(last, group.left <= last ? group.left : group.right - $('list').offsetWidth))}px`;
   const { offsetLeft: x, offsetTop: y, offsetWidth: w, offsetHeight: h } = $('list');
@@ -109,28 +106,27 @@ function placeList() {
 function showList(key) {
   const rows = key ? LISTS[key].rows() : [];
   if (!list && !rows.length) return;
-  list = rows.length ? { key, rows } : null;
+  list = rows.length ? key : null;
+  if (list) $('list').hidden = false;   // a hidden row takes no focus, and gives none back
+  render(list && html`<${List} bare key=${key} anchor=${buttonsOf(key)[1]} onClose=${() => showList(null)}>
+    <h2>${LISTS[key].heading}</h2>${rows.map(rowOf(key))}<//>`, $('list'));
   $('list').hidden = !list;
-  if (list) highlight(Math.max(0, rows.findIndex((row) => row.chosen)));
+  if (!rows.some((row) => row.chosen)) focusQuietly($('list').querySelector('.opt'));
   draw();
   placeList();
 }
 
+// The cameras may take seconds to answer, and their chevron is there from the start.
+async function toggleList(key) {
+  if (key === 'camera' && !cameras) await camerasListed;
+  showList(list === key ? null : key);
+}
+
 // ---- mouse and keys --------------------------------------------------------------------------
 
-const LIST_KEYS = {
-  ArrowDown: () => highlight(list.at + 1),
-  ArrowUp: () => highlight(list.at - 1),
-  Home: () => highlight(0),
-  End: () => highlight(-1),
-  Enter: () => choose(list.at),
-  ' ': () => choose(list.at),
-  Escape: () => showList(null),
-  Tab: () => showList(null),
-};
 const STRIP_KEYS = {
   Escape: () => invokeQuietly('capture_close'),
-  ArrowUp: () => showList(Object.keys(LISTS).find((key) => buttonsOf(key)[1] === document.activeElement)),
+  ArrowUp: () => toggleList(Object.keys(LISTS).find((key) => buttonsOf(key)[1] === document.activeElement)),
 };
 
 async function pick(kind) {
@@ -143,24 +139,25 @@ async function pick(kind) {
 
 async function load() {
   showList(null);
+  loadMicrophones();
+  camerasListed = loadCameras();
   Object.assign(prefs, await invokeQuietly('capture_state'));
   draw();
-  await Promise.all([loadMicrophones(), loadCameras()]);
 }
 
 for (const target of document.querySelectorAll('.target')) target.onclick = () => pick(target.dataset.kind);
 for (const key of Object.keys(SWITCHES)) buttonsOf(key)[0].onclick = () => flip(key);
-for (const key of Object.keys(LISTS)) buttonsOf(key)[1].onclick = () => showList(list?.key === key ? null : key);
+for (const key of Object.keys(LISTS)) buttonsOf(key)[1].onclick = () => toggleList(key);
 $('close').onclick = STRIP_KEYS.Escape;
 
+// Before the list, which has nothing but rows for Tab to walk over.
 window.addEventListener('keydown', (event) => {
-  const act = (list ? LIST_KEYS : STRIP_KEYS)[isTab(event) ? 'Tab' : event.key];
+  const act = list ? isTab(event) && (() => showList(null)) : STRIP_KEYS[event.key];
   if (!act) return;
   event.preventDefault();
   act();
-});
+}, true);
 window.addEventListener('mousedown', ({ button, target }) => {
-  if (list && !$('list').contains(target) && !buttonsOf(list.key)[1].contains(target)) showList(null);
   if (button === 0 && target.closest('#card') && !target.closest('button')) window.korvel?.window.startDragging();
 });
 window.addEventListener('blur', () => showList(null));

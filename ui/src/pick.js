@@ -1,5 +1,5 @@
-// The picker: draws what the program says lies under the pointer, and passes the click on.
-import { cancelWith, showBox, showHint } from './cover.js';
+// The picker: names what the program lights up under the pointer, and passes the click on.
+import { cancelWith, place, showHint } from './cover.js';
 import { invokeQuietly, listen } from './native.js';
 import { $ } from './small-window.js';
 
@@ -14,7 +14,8 @@ function draw({ kind, hint, rect, unit, top, label = '', sub = '' }) {
   $('name').textContent = label;
   $('sub').textContent = sub;
   const scale = unit > 0 ? unit : devicePixelRatio;
-  showBox(rect && { x: rect.x / scale, y: rect.y / scale, w: rect.w / scale, h: rect.h / scale });
+  const { x = 0, y = 0, w = 0, h = 0 } = rect ?? {};
+  place($('box'), { x: x / scale, y: y / scale, w: w / scale, h: h / scale });
 }
 
 async function ask() {

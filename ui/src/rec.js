@@ -1,5 +1,6 @@
 // The recording window: the list of windows to record, or a message, whose height the window takes.
-import { btn, classes, nbsp } from './ds.js';
+import { btn, classes, nbsp, opt, selectField } from './ds.js';
+import { List } from './list.js';
 import { microphoneRows } from './microphones.js';
 import { invoke, invokeQuietly, listen } from './native.js';
 import { messageOf } from './rec-texts.js';
@@ -8,7 +9,7 @@ import { html, render } from './util.js';
 const INSET = 1;
 
 const card = document.getElementById('card');
-const state = { view: null, message: null, windows: null, chosen: null, microphones: null, starting: false };
+const state = { view: null, message: null, windows: null, chosen: null, microphones: null, listOpen: false, starting: false };
 
 const isList = () => !!state.view && !state.message;
 const isChosen = ({ hwnd, pid }) => state.chosen?.hwnd === hwnd && state.chosen.pid === pid;
@@ -24,7 +25,7 @@ async function loadMicrophones() {
 }
 
 function pinMicrophone(id) {
-  change({ microphones: state.microphones.map((row) => ({ ...row, chosen: row.value === id })) });
+  change({ listOpen: false, microphones: state.microphones.map((row) => ({ ...row, chosen: row.value === id })) });
   invoke('rec_set_mic', { id }).catch(loadMicrophones);
 }
 
@@ -44,16 +45,22 @@ const windowRow = (row) => html`<button type="button" role="option" key=${row.hw
   ${row.icon ? html`<img src=${row.icon} alt="" />` : html`<i class="letter">${[...row.app][0]?.toUpperCase() ?? '?'}</i>`}
   <div class="cut"><b class="cut">${row.app}</b><span class="cut">${row.title}</span></div></button>`;
 
-const microphoneBox = (rows) => html`<label class="micbox" id="micbox">Микрофон
-  <select value=${rows.find((row) => row.chosen)?.value ?? ''} onChange=${(event) => pinMicrophone(event.target.value)}>
-    ${rows.map(({ value, name, note }) => html`<option value=${value}>${note ? `${name} · ${note}` : name}</option>`)}</select></label>`;
+const nameOf = ({ name, note }) => (note ? `${name} · ${note}` : name);
 
-const listView = ({ windows, chosen, microphones, starting }) => html`
+function microphoneBox(rows, open) {
+  const toggle = () => change({ listOpen: !open });
+  const shown = rows.find((row) => row.chosen) ?? rows[0];
+  const entry = (row) => opt({ key: row.value, label: nameOf(row), on: row === shown, role: 'option', onClick: () => pinMicrophone(row.value) });
+  return html`<div class="micbox" id="micbox">Микрофон${selectField({ label: 'Микрофон', value: nameOf(shown), open, onToggle: toggle })}${
+    open && html`<${List} role="listbox" label="Микрофон" onClose=${toggle}>${rows.map(entry)}<//>`}</div>`;
+}
+
+const listView = ({ windows, chosen, microphones, listOpen, starting }) => html`
   ${head('Что записать?', 'В ролик попадёт только выбранное окно.')}
   <div class="rows" id="rows" role="listbox" aria-label="Окна">${windows?.length ? windows.map(windowRow)
     : html`<div class="empty">${windows ? 'Открытых окон нет. Разверните окно, которое хотите записать.' : 'Ищу окна…'}</div>`}</div>
   ${windows?.length > 0 && html`<p class="hint" id="hint">Свёрнутые окна не показываются.</p>`}
-  ${microphones && microphoneBox(microphones)}
+  ${microphones && microphoneBox(microphones, listOpen)}
   <p class="note" id="note">В ролик окна попадёт звук только его программы.</p>
   <div class="buttons" id="buttons">${btn('Отмена', () => invokeQuietly('rec_close'))}
     ${btn(starting ? 'Запускаю…' : 'Записать', () => start(), { kind: 'primary', disabled: starting || !chosen })}</div>`;
@@ -76,14 +83,14 @@ async function fit() {
 
 function show(view) {
   document.activeElement?.blur();
-  change({ view, message: messageOf(view), windows: null });
+  change({ view, message: messageOf(view), windows: null, listOpen: false });
   return isList() ? Promise.all([loadWindows(), loadMicrophones()]) : fit();
 }
 
 window.addEventListener('keydown', (event) => {
   if (event.key === 'Escape' && !['low_disk', 'notice'].includes(state.view?.view)) invokeQuietly('rec_close');
   // A click leaves the focus on the row that it chose.
-  if (event.key === 'Enter' && isList() && !event.target.matches('.btn, .win:not(.on)')) start();
+  if (event.key === 'Enter' && isList() && !event.target.matches('button:not(.win.on)')) start();
 });
 window.addEventListener('focus', () => isList() && !state.starting && loadWindows());
 card.addEventListener('mousedown', ({ button, target }) => button === 0 && target.matches('#title, #text') && window.korvel?.window.startDragging());

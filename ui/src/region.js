@@ -1,5 +1,5 @@
 // The selection of a region on one monitor: draw a rectangle, and unless that starts the recording, adjust it.
-import { cancelWith, showBox, showHint } from './cover.js';
+import { cancelWith, place, showHint } from './cover.js';
 import { invokeQuietly, listen } from './native.js';
 import { barPlace, desktopRegion, moved, resized, sizeTexts, spanned } from './region-geometry.js';
 import { $ } from './small-window.js';
@@ -12,6 +12,18 @@ let drag = null;   // while the button is down: {drawing, rectAt(pointer)}
 
 const bounds = () => ({ w: innerWidth, h: innerHeight });
 const pointOf = (event) => ({ x: event.clientX, y: event.clientY });
+
+/** Dims all but the rectangle; null: everything. */
+function showBox(rect) {
+  const { x, y, w, h } = rect ?? { x: 0, y: 0, w: 0, h: 0 };
+  const [right, bottom] = [x + w, y + h];
+  const around = [
+    { x: 0, y: bottom, w: innerWidth, h: innerHeight - bottom }, { x: 0, y: 0, w: innerWidth, h: y },
+    { x: 0, y, w: x, h }, { x: right, y, w: innerWidth - right, h },
+  ];
+  place($('box'), { x, y, w, h });
+  around.forEach((part, i) => place($('shade').children[i], part));
+}
 
 function draw() {
   const waits = !!rect && !drag;

@@ -8,6 +8,7 @@
 #include <string>
 #include <vector>
 
+#include "platform/spotlight.h"
 #include "platform/windows.h"
 
 // What the GTK files of this folder share about a window. Main thread only.
@@ -35,6 +36,7 @@ struct Window {
     bool shape_asked = false;
     cairo_region_t* outline = nullptr;  // the shape, where it is told
     cairo_surface_t* still = nullptr;   // of the screen behind it
+    std::optional<Spotlight> spotlight;
 
     Window() = default;
     Window(const Window&) = delete;
