@@ -25,6 +25,17 @@ overlay::Panel panel_of(Size size) {
     return {kBadgeWindow, "call.html", "Созвон", size};
 }
 
+void cut_to_card(Size size) {
+    constexpr double kInset = 6, kRadius = 16;
+    platform::set_outline(kBadgeWindow,
+                          {{{kInset, kInset, size.width - 2 * kInset, size.height - 2 * kInset}, kRadius}});
+}
+
+void place_badge(const Rect& place) {
+    cut_to_card({place.width, place.height});
+    shell::place_window(kBadgeWindow, place);
+}
+
 }  // namespace
 
 Point place_by_region(const Rect& region, Size size, const Rect& area) {
@@ -115,7 +126,7 @@ void Badge::end_countdown() {
         if (back->card)
             present(*back->card);
         else if (back->place)
-            shell::place_window(kBadgeWindow, *back->place);
+            place_badge(*back->place);
         else
             platform::hide_window(kBadgeWindow);
     });
@@ -152,6 +163,8 @@ std::optional<Point> Badge::anchor() const {
 
 void Badge::show(const Size& size, std::optional<Point> position) {
     grown_.reset();
+    if (!overlay::prepare_panel(panel_of(size))) return;
+    cut_to_card(size);
     overlay::show_panel(panel_of(size), position);
 }
 
@@ -176,7 +189,7 @@ void Badge::resize(Size size) {
     Rect wanted{from.x, from.y + from.height - size.height, size.width, size.height};
     Point position = position_at_region(size).value_or(
         overlay::kept_inside(wanted, overlay::work_area_around(from).value_or(wanted)));
-    shell::place_window(kBadgeWindow, {position.x, position.y, size.width, size.height});
+    place_badge({position.x, position.y, size.width, size.height});
     grown_ = {from, position};
 }
 
