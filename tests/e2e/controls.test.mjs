@@ -74,6 +74,7 @@ test('the picker lights up what can be recorded, and two clicks start one record
   for (const [x, lit] of [[100, true], [350, false], [100, true]]) {
     xdotool('mousemove', x, 200);
     await holds(app, 'capture-pick-0', lit ? 'box.offsetLeft === 50 && box.offsetWidth === 400' : 'box.hidden');
+    await shows(200, 320, ([red]) => (lit ? red > 200 : red > 120 && red < 170));
     if (!lit) await app.call('capture_pick_click');
   }
   await Promise.all([app.call('capture_pick_click'), app.call('capture_pick_click')]);
@@ -86,7 +87,8 @@ test('the picker lights up what can be recorded, and two clicks start one record
 });
 
 test('Escape leaves a cover whose page is stuck, and closed controls hold neither microphone nor camera', async (t) => {
-  const app = await start(t, { camera: true }, { KORVEL_TEST_CAMERA: makeCamera(`${process.env.TMPDIR}/camera.mp4`) });
+  const camera = { camera: true, camera_preview_x: 500, camera_preview_y: 820 }; // where the targets are: they stay in front
+  const app = await start(t, camera, { KORVEL_TEST_CAMERA: makeCamera(`${process.env.TMPDIR}/camera.mp4`) });
   await app.call('capture_open');
   await shown('campreview');
   await until(listeners, 'the meter');
@@ -95,7 +97,7 @@ test('Escape leaves a cover whose page is stuck, and closed controls hold neithe
   await assert.rejects(app.call('capture_set', { key: 'countdown', on: false }), /такой настройки у панели нет/);
   await assert.rejects(app.call('rec_set_mic', { id: 'none' }), /такого микрофона нет/);
   await assert.rejects(app.call('rec_set_camera', { name: 'none' }), /такой камеры нет/);
-  assert.deepEqual([app.settings().recording, app.settings().audio], [{ open_editor: false, camera: true }, undefined]);
+  assert.deepEqual([app.settings().recording, app.settings().audio], [{ open_editor: false, ...camera }, undefined]);
 
   // Above the strip the mouse reaches the main window, until a list opens there.
   await shown('capture');

@@ -10,6 +10,7 @@
 #include <utility>
 
 #include "platform/linux/gtk_window.h"
+#include "platform/linux/x11.h"
 #include "platform/main_loop.h"
 #include "platform/resources.h"
 #include "platform/screen.h"
@@ -172,6 +173,33 @@ Rect rect_of(const GdkRectangle& area, double scale) {
     return {area.x * scale, area.y * scale, area.width * scale, area.height * scale};
 }
 
+bool overlap(const Window& one, const Window& other) {
+    GdkRectangle a, b;
+    gdk_window_get_frame_extents(surface(one), &a);
+    gdk_window_get_frame_extents(surface(other), &b);
+    return gdk_rectangle_intersect(&a, &b, nullptr);
+}
+
+// No window manager lifts its windows over a plain panel, which would hide the buttons of one that takes the
+// keyboard: it goes right under that one instead. False when there is none in its place.
+bool tuck_under_key_panel(const Window& window) {
+    if (window.options.kind != WindowKind::panel || !GDK_IS_X11_WINDOW(surface(window))) return false;
+    for (const Window* other : native::all_windows()) {
+        if (other->options.kind != WindowKind::key_panel || !window_visible(other->options.label) ||
+            !overlap(window, *other))
+            continue;
+        native::XServer server;
+        const auto number = static_cast<xcb_window_t>(window_number(other->options.label));
+        if (!server.works() || !server.is_shown(number)) continue;
+        const uint32_t place[] = {server.top_of(number), XCB_STACK_MODE_BELOW};
+        const auto asked = xcb_configure_window_checked(
+            server.get(), static_cast<xcb_window_t>(window_number(window.options.label)),
+            XCB_CONFIG_WINDOW_SIBLING | XCB_CONFIG_WINDOW_STACK_MODE, place);
+        return !native::Answer<xcb_generic_error_t>(xcb_request_check(server.get(), asked));
+    }
+    return false;
+}
+
 // A wide screen may be split into monitors; GDK knows only the one that has its output.
 void add_parts_of_screens(std::vector<Monitor>& list) {
     for (const auto& [id, area, is_main] : screen().displays()) {
@@ -283,7 +311,7 @@ void focus_window(const std::string& label) {
 
 void raise_window(const std::string& label) {
     Window* window = native::find_window(label);
-    if (GdkWindow* gdk = window ? surface(*window) : nullptr) gdk_window_raise(gdk);
+    if (window && surface(*window) && !tuck_under_key_panel(*window)) gdk_window_raise(surface(*window));
 }
 
 void request_close(const std::string& label) {
