@@ -98,7 +98,8 @@ function placeList() {
   if (!list) return invokeQuietly('capture_list', { list: null });
   const group = SWITCHES[list].group.getBoundingClientRect();
   const last = innerWidth - $('list').offsetWidth - EDGE;
-  $('list').style.left = `${Math.max(EDGE, Math.min(last, group.left <= last ? group.left : group.right - $('list').offsetWidth))}px`;
+  const left = Math.max(EDGE, Math.min(last, group.left <= last ? group.left : group.right - $('list').offsetWidth));
+  $('list').style.left = `${Math.round(left)}px`;   // as the window is cut
   const { offsetLeft: x, offsetTop: y, offsetWidth: w, offsetHeight: h } = $('list');
   return invokeQuietly('capture_list', { list: { x, y, w, h } });
 }

@@ -17,8 +17,10 @@ void add_path(cairo_t* canvas, const RoundedRect& shape, double inset) {
     constexpr double kQuarter = std::numbers::pi / 2;
     const auto [x, y, width, height] = shape.rect;
     const double radius = std::max(0.0, shape.radius - inset), in = inset + radius;
-    const Point centres[] = {
-        {x + width - in, y + height - in}, {x + in, y + height - in}, {x + in, y + in}, {x + width - in, y + in}};
+    const Point centres[] = {{x + width - in, y + height - in},
+                             {x + in, y + height - in},
+                             {x + in, y + in},
+                             {x + width - in, y + in}};
     cairo_new_sub_path(canvas);
     for (int turn = 0; const Point& centre : centres) {
         cairo_arc(canvas, centre.x, centre.y, radius, turn * kQuarter, (turn + 1) * kQuarter);
