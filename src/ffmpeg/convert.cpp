@@ -74,10 +74,8 @@ private:
     std::string text_;
 };
 
-// When the disk fills at the very last write, the converter says so and still ends with 0.
 bool ended_well(const base::ExitStatus& status, const Tail& errors) {
-    const std::string said = errors.text();
-    return status.ok() && !said.contains("Error writing trailer") && !said.contains("Error closing file");
+    return status.ok() && !last_write_failed(errors.text());
 }
 
 base::ProcessOptions converter_options(const fs::path& converter, const fs::path& folder,

@@ -28,6 +28,11 @@ private:
     std::string text_;
 };
 
+// When the disk fills at the very last write, the converter says so and still ends with 0.
+inline bool last_write_failed(std::string_view errors) {
+    return errors.contains("Error writing trailer") || errors.contains("Error closing file");
+}
+
 // Both outputs of a running child, read on one thread so that neither can fill up and stop it.
 class Outputs {
 public:

@@ -8,6 +8,7 @@
 #include "base/numbers.h"
 #include "base/text.h"
 #include "config/config.h"
+#include "screenrec/screenrec.h"
 
 namespace lib {
 
@@ -62,6 +63,7 @@ void remove_unfinished_writes() {
     const Json settings = config::load();
     for (const char* key : {"output.kb_folder", "integrations.obsidian.folder", "watch_folder"})
         remove_unfinished_writes_in(config::get_str(settings, key), 0);
+    remove_unfinished_writes_in(screenrec::companion_dir(screenrec::recordings_dir(settings) / "any.mp4"), 0);
 }
 
 Traces find_traces() {

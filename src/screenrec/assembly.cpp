@@ -1,9 +1,11 @@
 #include "screenrec/assembly.h"
 
 #include <algorithm>
+#include <atomic>
 
 #include "base/disk.h"
 #include "base/files.h"
+#include "base/full_disk.h"
 #include "base/log.h"
 #include "base/threads.h"
 #include "config/config.h"
@@ -53,18 +55,18 @@ public:
 
     Result<fs::path> run() {
         if (!recording_.target.has_parent_path()) return base::fail("нет папки для записи");
+        if (!has_room()) return base::fail_full_disk();
         if (auto prepared = prepare(); !prepared) return base::pass(prepared);
         const fs::path video = free_name();
         remove_stage(video);
         auto written = recording_.one_file && camera_ ? write_with_camera(video) : write_video(video);
         if (!written) return base::pass(written);
-        complete(video);
-        return video;
+        return complete(video);
     }
 
-    void resume() {
+    Result<fs::path> resume() {
         side_by_side(probes());
-        complete(recording_.target);
+        return complete(recording_.target);
     }
 
 private:
@@ -100,7 +102,7 @@ private:
             base::remove_quietly(encoded_sound_path(recording_.base, n));
     }
 
-    void complete(const fs::path& video) {
+    Result<fs::path> complete(const fs::path& video) {
         remove_encoded_sound();
         bool whole = false;
         std::vector<std::function<void()>> steps = {[&] { whole = screen_->all_in(video); }};
@@ -108,9 +110,20 @@ private:
             for (auto add : {&Assembly::add_tracks, &Assembly::add_camera, &Assembly::add_clean_mic})
                 steps.push_back([&, add] { (this->*add)(video); });
         side_by_side(steps);
-        if (whole) return remove_sources(video);
-        base::log_warn("запись экрана: ролик вышел короче записи — рабочие файлы оставлены в {}",
-                       base::path_text(recording_.base.parent_path()));
+        if (lacks_room_) return base::fail_full_disk();
+        if (whole)
+            remove_sources(video);
+        else
+            base::log_warn("запись экрана: ролик вышел короче записи — рабочие файлы оставлены в {}",
+                           base::path_text(recording_.base.parent_path()));
+        return video;
+    }
+
+    // A try that can only fail would fill the disk for everybody else.
+    bool has_room() const {
+        uint64_t bytes = 0;
+        for (const VideoSegment& segment : recording_.segments) bytes += base::size_of(segment.file);
+        return free_disk_bytes(recording_.target.parent_path()).value_or(bytes) >= bytes;
     }
 
     fs::path free_name() const {
@@ -174,6 +187,7 @@ private:
             camera_burnt_ = burnt && whole;
             if (!burnt) move_camera(stage, video);
         }
+        if (lacks_room_) return base::fail_full_disk();
         if (auto moved = base::move_durably(stage, video); !moved)
             return base::fail("ролик не переименовался: {}", moved.error().text);
         return {};
@@ -186,7 +200,7 @@ private:
             (void)base::move_durably(from.description, to.description);
     }
 
-    // ---- Companions. The video stands without them.
+    // ---- Companions. The video stands without them, but waits for those that only lacked room.
 
     void add_tracks(const fs::path& video) const {
         if (sound_.size() < 2) return;
@@ -201,16 +215,19 @@ private:
     }
 
     void add_clean_mic(const fs::path& video) const {
-        if (auto clean = write_clean_mic(video); !clean)
-            base::log_warn("запись экрана: чистая копия микрофона не сохранилась: {}", clean.error().text);
+        auto clean = write_clean_mic(video);
+        if (clean) return;
+        base::log_warn("запись экрана: чистая копия микрофона не сохранилась: {}", clean.error().text);
+        if (base::is_full_disk(clean.error().text)) lacks_room_ = true;
     }
 
     bool write_camera(const fs::path& video) const {
         auto written = join_camera(video);
-        if (!written)
-            base::log_warn("запись экрана: камера не собралась: {} — отрезки оставлены в {}",
-                           written.error().text, base::path_text(recording_.base.parent_path()));
-        return written.has_value();
+        if (written) return true;
+        base::log_warn("запись экрана: камера не собралась: {} — отрезки оставлены в {}",
+                       written.error().text, base::path_text(recording_.base.parent_path()));
+        if (base::is_full_disk(written.error().text)) lacks_room_ = true;
+        return false;
     }
 
     Result<> join_camera(const fs::path& video) const {
@@ -258,6 +275,7 @@ private:
     const std::vector<SoundStream> sound_;
     std::optional<JoinedSegments> screen_, camera_;
     bool camera_burnt_ = false;
+    mutable std::atomic<bool> lacks_room_ = false;
 };
 
 }  // namespace
@@ -275,8 +293,8 @@ bool is_assembled(const RecordingAssembly& recording) {
     return longer >= -kOtherLength && (longer <= kOtherLength || (!recording.mic && !recording.sys));
 }
 
-void complete_assembly(const RecordingAssembly& recording) {
-    Assembly(recording).resume();
+Result<fs::path> complete_assembly(const RecordingAssembly& recording) {
+    return Assembly(recording).resume();
 }
 
 Json segments_json(const std::vector<VideoSegment>& segments) {

@@ -45,7 +45,7 @@ Result<fs::path> assemble_recording(const RecordingAssembly& recording);
 
 // For a recording whose target was written before the program died: makes what is still missing.
 bool is_assembled(const RecordingAssembly& recording);
-void complete_assembly(const RecordingAssembly& recording);
+Result<fs::path> complete_assembly(const RecordingAssembly& recording);
 
 // ---- The members of a history record from which a later run can assemble it
 
@@ -57,7 +57,7 @@ std::optional<RecordingAssembly> assembly_request_from_entry(const Json& record,
                                                              const fs::path& target);
 
 // Members for the record after an assembly; a null one is to be removed. Those of a failure keep the record
-// waiting for the next start, twice.
+// waiting for the next start: twice, and for as long as the disk is full or the folder is away.
 Json assembled_fields(const fs::path& video);
 Json failed_assembly_fields(const Json& record, const fs::path& target, const std::string& error);
 

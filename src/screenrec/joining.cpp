@@ -10,11 +10,14 @@
 #include "audio_in/wav.h"
 #include "base/cache.h"
 #include "base/disk.h"
+#include "base/full_disk.h"
 #include "base/log.h"
 #include "base/process.h"
 #include "base/text.h"
 #include "ffmpeg/encoders.h"
 #include "ffmpeg/ffmpeg.h"
+#include "ffmpeg/outputs.h"
+#include "ffmpeg/work_files.h"
 #include "models/models.h"
 #include "record_files/side_files.h"
 
@@ -43,7 +46,8 @@ Result<> run_converter(const Arguments& arguments, std::chrono::milliseconds lim
     auto run = base::run_process(options, {}, {.time = limit, .errors = 100'000});
     if (!run) return base::pass(run);
     if (run->timed_out) return base::fail("не завершился за {} с", limit.count() / 1000);
-    if (run->status.ok()) return {};
+    if (run->status.ok() && !ffmpeg::last_write_failed(run->errors)) return {};
+    if (ffmpeg::export_error_text(run->errors) == ffmpeg::kDiskFull) return base::fail_full_disk();
     return base::fail_text(base::is_blank(run->errors) ? run->status.text() : first_line(run->errors));
 }
 
@@ -252,8 +256,8 @@ Result<> copy_sides(const fs::path& video) {
     if (!folder) return base::pass(folder);
     remove_dead_side_parts(*folder);
     // The editor may ask while the assembly is at it: each has its own parts.
-    const TrackCompanions parts{*folder / ("." + base::unique_temp_name(".sys.part")),
-                                *folder / ("." + base::unique_temp_name(".mic.part"))};
+    const TrackCompanions parts{*folder / ("." + base::unique_temp_name()),
+                                *folder / ("." + base::unique_temp_name())};
     base::ScopeGuard tidy([&] {
         base::remove_quietly(parts.sys);
         base::remove_quietly(parts.mic);

@@ -4,6 +4,8 @@
 
 #include "audio_in/audio_in.h"
 #include "base/disk.h"
+#include "base/full_disk.h"
+#include "base/threads.h"
 #include "live_filters/live_filters.h"
 #include "screenrec/joining.h"
 #include "screenrec/media.h"
@@ -218,10 +220,41 @@ TEST_F(Assembling, WhatTheRecordDoesNotKnowIsNotDeleted) {
     EXPECT_EQ(read_camera_meta(camera_companion_paths(video).description)->width, 64u);
 }
 
+// As the converter does it: the end of the file is missing, and it ends with 0.
+TEST_F(Assembling, ADiskThatFillsAtTheLastWriteCostsNothingHoweverOften) {
+    add_camera();
+    const std::string path = std::getenv("PATH");
+    base::ScopeGuard restore([&] { ::setenv("PATH", path.c_str(), 1); });
+    write(home / "bin/ffmpeg", fmt::format(R"sh(#!/bin/sh
+        {} "$@" || exit
+        for last; do :; done
+        case "$last" in *"$(cat {}/full)")
+            truncate -s -2000 "${{last#file:}}"; echo "Error closing file $last: No space left on device" >&2;;
+        esac)sh",
+                                           base::find_program("ffmpeg")->native(), home.native()));
+    fs::permissions(home / "bin/ffmpeg", fs::perms::owner_all);
+    ::setenv("PATH", fmt::format("{}/bin:{}", home.native(), path).c_str(), 1);
+
+    Json stored = record();
+    for (const char* part : {".r.mp4.part", ".r.mp4.part", ".r.camera.mp4.part"}) {
+        write(home / "full", part);
+        const Json members = recover_video(stored, recording.base, recording.target);
+        EXPECT_TRUE(base::is_full_disk(base::json_string(members, "video_error"))) << part;
+        EXPECT_TRUE(members.contains("video_pending")) << part;
+        EXPECT_EQ(media::names_in(work).size(), 7u) << part;
+        stored.update(members);
+    }
+    write(home / "full", "no more");
+    EXPECT_EQ(recover_video(stored, recording.base, recording.target)["video"], recording.target.native());
+    expect_everything();
+}
+
 TEST_F(Assembling, AFailureIsTriedThreeTimesAndDeletesNothing) {
     Json stored = record();
+    stored.update(recover_video(stored, recording.base, home / "unplugged/r.mp4"));  // doesn't count
+    write(videos / ".r.mp4.part/in the way", "");
     for (bool again : {true, true, false}) {
-        const Json members = recover_video(stored, recording.base, home / "unplugged/r.mp4");
+        const Json members = recover_video(stored, recording.base, recording.target);
         EXPECT_TRUE(members["video"].is_null() && members["video_error"].is_string());
         EXPECT_EQ(members.contains("video_pending"), again);
         stored.update(members);
