@@ -280,7 +280,7 @@ void Calls::start_from_tray() {
     if (auto started = start(detected().value_or(CallApp{})))
         base::log_info("созвон: запись начата из трея");
     else
-        base::log_error("созвон: запись из трея не стартовала: {}", started.error().text);
+        report_failed_start(*this, "запись из трея", started.error());
 }
 
 void Calls::toggle_pause() {
@@ -292,8 +292,7 @@ void Calls::toggle_pause() {
 void Calls::start_with_video(const CallApp& app) {
     if (hooks.start_call_with_video) return hooks.start_call_with_video(app);
     base::log_warn("созвон: видео не началось (записи экрана нет) — пишу звук");
-    if (auto started = start(app); !started)
-        base::log_error("созвон: автозапись не стартовала: {}", started.error().text);
+    if (auto started = start(app); !started) report_failed_start(*this, "автозапись", started.error());
 }
 
 std::optional<CallApp> Calls::detected() const {

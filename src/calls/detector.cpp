@@ -4,6 +4,7 @@
 
 #include "base/log.h"
 #include "base/text.h"
+#include "calls/finishing.h"
 #include "calls/rules.h"
 #include "config/config.h"
 
@@ -177,7 +178,7 @@ void Detector::decide(const base::Json& settings) {
     if (asks) return ask();
     if (rule == CallRule::video) return calls_.start_with_video(app);
     if (auto started = calls_.start(app); !started)
-        base::log_error("созвон: автозапись не стартовала: {}", started.error().text);
+        report_failed_start(calls_, "автозапись", started.error());
 }
 
 void Detector::ask() {

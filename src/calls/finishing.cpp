@@ -3,11 +3,13 @@
 #include <algorithm>
 #include <cmath>
 
+#include "base/full_disk.h"
 #include "base/log.h"
 #include "calls/history.h"
 #include "calls/mix.h"
 #include "config/config.h"
 #include "pipeline/call_speakers.h"
+#include "platform/desktop.h"
 #include "store/store.h"
 
 namespace calls {
@@ -17,6 +19,12 @@ using base::Json;
 namespace {
 
 constexpr float kShortestVideo = 1;  // seconds
+constexpr const char* kSoundIsWhole = "Звук цел и появится после перезапуска.";
+
+// For a sentence in a small window: of a full disk nobody needs to know which file met it.
+std::string cause_of(const base::Error& error) {
+    return base::is_full_disk(error.text) ? base::fail_full_disk().error().text : error.text;
+}
 
 class Finishing {
 public:
@@ -30,7 +38,7 @@ public:
         mix();  // while the last phrases are recognised
         collect_lines();
         auto text = save_text();
-        Json video = assemble_video();
+        Json video = assemble_video(text.has_value());
         if (needs_transcription()) queue_transcription(calls_, recording_.key(), recording_.app);
         if (failure_) return {report_failure(calls_, recording_, *failure_), std::nullopt};
         return {summary(video), needs_transcription() ? std::nullopt : std::move(text)};
@@ -49,7 +57,7 @@ private:
 
     void broke_off(const base::Error& error) {
         base::log_error("созвон: запись сорвалась: {}", error.text);
-        if (!failure_) failure_ = fmt::format("Запись оборвалась: {}.", error.text);
+        if (!failure_) failure_ = fmt::format("Запись оборвалась: {}.", cause_of(error));
         interrupted_ = true;
     }
 
@@ -72,8 +80,7 @@ private:
             voices_.duration_sec = *seconds;
         else
             broke_off(seconds.error());
-        if (failure_)
-            *failure_ += mixed_ ? " Записанное сохранено." : " Звук цел и появится после перезапуска.";
+        if (failure_) *failure_ += fmt::format(" {}", mixed_ ? "Записанное сохранено." : kSoundIsWhole);
     }
 
     void collect_lines() {
@@ -104,8 +111,10 @@ private:
         auto text = write_outputs(calls_, recording_, voices_, extras());
         if (!text) {
             base::log_error("созвон: история не сохранилась: {}", text.error().text);
-            if (!failure_) failure_ = text.error().text;
-            // With a video the mark stays: the next start then still knows of its pieces.
+            if (!failure_)
+                failure_ =
+                    fmt::format("Расшифровка не сохранилась: {}. {}", cause_of(text.error()), kSoundIsWhole);
+            // With a video the mark stays until that is settled: the next start must know of its pieces.
             if (!video_) mark_history_finished(calls_, recording_.key(), true);
             return std::nullopt;
         }
@@ -128,11 +137,13 @@ private:
     }
 
     // Answers whether that worked; null without a video.
-    Json assemble_video() {
+    Json assemble_video(bool text_saved) {
         if (!video_) return {};
         Json members = video_->assemble();
         video_.reset();
+        if (!text_saved) members.update(broken_off_members(recording_.key(), true));
         finish_video_in_history(calls_, recording_.key(), members);
+        video_lacks_room_ = base::is_full_disk(base::json_string(members, "video_error"));
         return base::json_member(members, "video").is_string();
     }
 
@@ -143,6 +154,7 @@ private:
                         {"video", video},
                         {"call", recording_.is_call}};
         if (needs_transcription()) summary["queued"] = true;
+        if (video_lacks_room_) summary["video_waits"] = true;
         return summary;
     }
 
@@ -152,13 +164,18 @@ private:
     std::unique_ptr<VideoSide> video_;
     diar::CallVoices voices_;
     std::optional<std::string> failure_;  // the sentence for the user
-    bool interrupted_ = false, mixed_ = false, lacks_model_ = false;
+    bool interrupted_ = false, mixed_ = false, lacks_model_ = false, video_lacks_room_ = false;
 };
 
 }  // namespace
 
 Ending finish(Calls& calls, Recording& recording, Recorder& recorder, std::unique_ptr<VideoSide> video) {
     return Finishing(calls, recording, recorder, std::move(video)).run();
+}
+
+void report_failed_start(const Calls& calls, std::string_view what, const base::Error& error) {
+    base::log_error("созвон: {} не стартовала: {}", what, error.text);
+    if (!calls.is_recording()) platform::notify("Запись не началась", cause_of(error));
 }
 
 Json report_failure(Calls& calls, const Recording& recording, const std::string& message) {

@@ -18,4 +18,7 @@ Ending finish(Calls& calls, Recording& recording, Recorder& recorder, std::uniqu
 // The summary of one that went wrong; tells the pages and the log.
 base::Json report_failure(Calls& calls, const Recording& recording, const std::string& message);
 
+// For a start that no page waits for: unless the desktop is told, the user believes that it records.
+void report_failed_start(const Calls& calls, std::string_view what, const base::Error& error);
+
 }  // namespace calls

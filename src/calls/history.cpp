@@ -37,6 +37,20 @@ void present_video(Calls& calls, const std::string& key, const std::string& vide
     calls.services.emit("video:open_editor", {{"key", key}});
 }
 
+// The pages hear of the change even when the disk doesn't take it: else the row would go on recording until
+// the next start mends its record. Nothing: the record has been deleted.
+base::Result<std::optional<Json>> change_record(Calls& calls, const std::string& key,
+                                                const std::function<void(Json&)>& change) {
+    Json changed;
+    auto written = record_files::modify_history_entry(key, [&](Json& stored) {
+        change(stored);
+        changed = stored;
+        return true;
+    });
+    if (changed.is_object()) calls.services.emit("history:added", std::move(changed));
+    return written;
+}
+
 }  // namespace
 
 base::Result<Json> write_unfinished_record(const Recording& recording) {
@@ -77,15 +91,16 @@ base::Result<sinks::Transcript> write_outputs(Calls& calls, const Recording& rec
     return text;
 }
 
+Json broken_off_members(const std::string& key, bool mix_pending) {
+    return {{"in_progress", false},
+            {"interrupted", true},
+            {"duration_sec", base::json_number(audio_in::wav_seconds(key).value_or(0))},
+            {kMixPending, mix_pending ? Json(true) : Json()}};
+}
+
 void mark_history_finished(Calls& calls, const std::string& key, bool mix_pending) {
-    Json seconds = base::json_number(audio_in::wav_seconds(key).value_or(0));
-    auto record = record_files::modify_history_entry(key, [&](Json& stored) {
-        stored.update({{"in_progress", false}, {"interrupted", true}, {"duration_sec", seconds}});
-        stored.erase(kMixPending);
-        if (mix_pending) stored[kMixPending] = true;
-        return true;
-    });
-    if (record && *record) calls.services.emit("history:added", std::move(**record));
+    const Json members = broken_off_members(key, mix_pending);
+    auto record = change_record(calls, key, [&](Json& stored) { stored.merge_patch(members); });
     if (record) return;
     base::log_error("оборванный созвон не отмечен: {}", record.error().text);
     calls.services.emit("history:error",
@@ -93,20 +108,18 @@ void mark_history_finished(Calls& calls, const std::string& key, bool mix_pendin
 }
 
 void finish_video_in_history(Calls& calls, const std::string& key, const Json& members) {
-    auto record = record_files::modify_history_entry(key, [&](Json& stored) {
+    auto record = change_record(calls, key, [&](Json& stored) {
         stored.erase("video_pending");
         stored.erase("video_planned");
-        if (!members.is_object()) return true;
+        if (!members.is_object()) return;
         for (const auto& [name, value] : members.items()) {
             stored.erase(name);
             if (!value.is_null()) stored[name] = value;
         }
-        return true;
     });
     if (!record) return base::log_warn("запись экрана: ролик не доложен в Историю: {}", record.error().text);
     if (!*record) return base::log_info("запись экрана: строку удалили, пока собирался ролик");
     std::string video = base::json_string(**record, "video");
-    calls.services.emit("history:added", std::move(**record));
     if (base::is_regular_file(video))
         present_video(calls, key, video, base::json_bool(members, "video_one_file"));
 }

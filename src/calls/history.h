@@ -19,7 +19,8 @@ base::Result<base::Json> write_unfinished_record(const Recording& recording);
 base::Result<sinks::Transcript> write_outputs(Calls& calls, const Recording& recording,
                                               const diar::CallVoices& voices, const base::Json& extras);
 
-// For a recording that broke off.
+// For a recording that broke off; a null member is to be removed.
+base::Json broken_off_members(const std::string& key, bool mix_pending);
 void mark_history_finished(Calls& calls, const std::string& key, bool mix_pending = false);
 
 void queue_transcription(Calls& calls, const std::string& key, const CallApp& app,

@@ -14,6 +14,7 @@ namespace {
 
 constexpr auto kTick = 900ms;
 constexpr auto kCheckpoint = 5s;
+constexpr auto kMicPatience = 3s;
 constexpr auto kFarSidePatience = 60s;
 constexpr int kMostReopenings = 2;
 constexpr auto kLongestSilence = 30min;
@@ -37,7 +38,7 @@ void note_whole_system(const CallApp& app, bool again) {
 
 Recorder::Recorder(Recording& recording, const Services& services)
     : recording_(recording), services_(services), transcriber_(recording, services) {
-    last_tick_ = last_checkpoint_ = last_phrase_ = far_side_since_ = recording.origin;
+    last_tick_ = last_checkpoint_ = last_phrase_ = far_side_since_ = mic_seen_ = recording.origin;
 }
 
 base::Result<> Recorder::open() {
@@ -59,6 +60,7 @@ base::Result<> Recorder::open() {
 bool Recorder::turn() {
     Instant now = services_.now();
     watch_pauses(now);
+    watch_microphone(now);
     if (!microphone_) mine_->fill_up_to(now);
     if (microphone_ && !paused_)
         services_.emit("call:mic_level", {{"level", std::round(mine_->state().level * 100.0) / 100}});
@@ -127,6 +129,21 @@ void Recorder::watch_pauses(Instant now) {
     if (paused || paused_) last_phrase_ = far_side_since_ = now;
     if (std::exchange(paused_, paused) != paused)
         base::log_info("созвон: {}", paused ? "пауза" : "продолжаю после паузы");
+}
+
+// Without a device or a sound server the capture goes on with silence; so does a muted microphone.
+void Recorder::watch_microphone(Instant now) {
+    if (!microphone_) return;
+    if (mine_->state().level > 0) {
+        mic_seen_ = now;
+        if (std::exchange(told_mic_lost_, false))
+            recording_.warn("mic_back", "Микрофон пропадал, но снова пишется.");
+    } else if (!told_mic_lost_ && is_due(mic_seen_, now, kMicPatience)) {
+        if (auto present = audio_in::list_input_devices(); present && !present->empty()) return;
+        told_mic_lost_ = true;
+        base::log_warn("созвон: микрофон пропал — пишу тишину вместо него");
+        recording_.warn("mic_lost", "Микрофон пропал\u00a0— пока его нет, ваш голос не пишется.");
+    }
 }
 
 // The user talks and nobody ever answers: most likely we listen in the wrong place. Whoever narrates his

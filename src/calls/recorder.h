@@ -28,6 +28,7 @@ private:
     base::Result<> listen_to(audio_in::CaptureSource source, Instant origin);
 
     void watch_pauses(Instant now);
+    void watch_microphone(Instant now);
     void watch_far_side(Instant now, const Transcriber::Progress& progress);
     bool is_abandoned(Instant now, const Transcriber::Progress& progress);
     void checkpoint();
@@ -40,10 +41,10 @@ private:
     std::optional<Track> mine_, theirs_;
     audio_in::CaptureHandle microphone_, far_side_;
 
-    Instant last_tick_, last_checkpoint_, last_phrase_, far_side_since_;
+    Instant last_tick_, last_checkpoint_, last_phrase_, far_side_since_, mic_seen_;
     size_t phrases_ = 0;
     int reopened_ = 0;
-    bool paused_ = false, told_far_silent_ = false, told_fallback_ = false;
+    bool paused_ = false, told_far_silent_ = false, told_fallback_ = false, told_mic_lost_ = false;
 };
 
 }  // namespace calls

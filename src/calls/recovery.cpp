@@ -46,9 +46,9 @@ void Calls::recover_recordings() {
     for (Json& record : base::parse_json(store::history_list()).value_or(Json::array())) {
         std::string file = base::json_string(record, "file");
         if (file.empty() || is_ours(file)) continue;
-        bool in_progress = base::json_bool(record, "in_progress");
-        if (!in_progress && base::json_bool(record, "video_pending")) pending.push_back(record);
-        if (in_progress || base::json_bool(record, kMixPending)) interrupted.push_back(std::move(record));
+        if (base::json_bool(record, "video_pending")) pending.push_back(record);
+        if (base::json_bool(record, "in_progress") || base::json_bool(record, kMixPending))
+            interrupted.push_back(std::move(record));
     }
     if (hooks.recover_pending_video)
         for (const Json& record : pending)

@@ -47,6 +47,13 @@ void keep_compressed_copy(base::Json& record, const base::Json& stored) {
         if (const base::Json& value = base::json_member(stored, name); !value.is_null()) record[name] = value;
 }
 
+// A full disk kept the recording's end out of its record: the next start has to look after the video.
+void keep_unsettled_video(base::Json& record, const base::Json& stored) {
+    if (!base::json_bool(stored, "in_progress") || !stored.contains("video")) return;
+    record.update(
+        {{"video_pending", true}, {"video_planned", stored["video"]}, {"video_error", "запись оборвалась"}});
+}
+
 bool trash_source(const Events& events, const base::Json& settings, const Compressed& copy) {
     bool wanted =
         config::is_on(settings, "output.delete_source_after_success") && copy.bytes < copy.source_bytes;
@@ -151,6 +158,7 @@ base::Result<base::Json> save_transcript(AppState& state, const Events& events, 
     set_if_any(record, "saved_md", copies.saved_md);
     mark_call(state, record, key);
     keep_compressed_copy(record, stored);
+    keep_unsettled_video(record, stored);
     auto written = record_files::upsert_history_entry(std::move(record));
     if (!written) return written;
     events.send("job:saved", {{"created_at", transcript.created_at}});

@@ -176,6 +176,18 @@ TEST_F(Recordings, AFullDiskEndsItAndKeepsWhatWasWritten) {
     EXPECT_THAT(sent("job:queued"), SizeIs(1));
 }
 
+TEST_F(Recordings, TheRowStopsRecordingThoughTheDiskTakesNothing) {
+    std::string key = start();
+    hear(4, 0.2f);
+    {
+        FullDisk full(0);
+        finish();
+        EXPECT_EQ(sent("history:added").back()["in_progress"], false);
+    }
+    calls::Calls(jobs, calls.services).recover_recordings();
+    EXPECT_NEAR(record(key)["duration_sec"], 4, 0.3);
+}
+
 TEST_F(Recordings, WhatCouldNotBeMixedIsMixedAtTheNextStart) {
     std::string key = start();
     hear(4, 0.2f);
@@ -298,6 +310,18 @@ TEST_F(Turns, ANarratedScreenHasNoFarSideToMiss) {
         ASSERT_TRUE(recorder->turn());
     }
     EXPECT_THAT(warnings, SizeIs(0));
+}
+
+TEST_F(Turns, AMicrophoneThatHasGoneIsToldAboutAndSoIsItsReturn) {
+    hear(4, 0);
+    ASSERT_TRUE(recorder->turn());
+    EXPECT_THAT(warnings, IsEmpty());  // it is only muted
+    devices.unplugged = true;
+    for (float loudness : {0.0f, 0.0f, 0.1f, 0.1f}) {
+        hear(4, loudness);
+        ASSERT_TRUE(recorder->turn());
+    }
+    EXPECT_THAT(warnings, ElementsAre("mic_lost", "mic_back"));
 }
 
 TEST_F(Turns, OneSoundOfTheFarSideIsProofEnough) {

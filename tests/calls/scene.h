@@ -111,6 +111,20 @@ protected:
         return words;
     }
 
+    struct Devices : platform::SoundIn {
+        Devices() { platform::replace_sound_in(this); }
+        ~Devices() override { platform::replace_sound_in(nullptr); }
+        base::Result<std::vector<platform::Microphone>> microphones() override {
+            return std::vector<platform::Microphone>(unplugged ? 0 : 1);
+        }
+        base::Result<std::unique_ptr<platform::SoundStream>> open(const platform::SoundRequest&,
+                                                                  platform::SoundHandler) override {
+            return base::fail("the scene makes the sound");
+        }
+        std::vector<platform::SoundUser> users() override { return {}; }
+        std::atomic<bool> unplugged = false;
+    } devices;
+
     ManualClock clock;
     base::CancelFlag recogniser_free;
     std::atomic<bool> no_model = false;

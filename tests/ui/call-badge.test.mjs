@@ -67,4 +67,10 @@ test('from the stop to the summary, under a countdown, and a failure that waits 
   assert.match(await shows(), /Расшифровка сохранена · 21 реплика\./);
   await page.clock.runFor(13_000);
   assert.equal((await asked('calls_dismiss')).length, 1);
+
+  await emit('call:started', { app: 'Экран', mode: 'screen' });
+  await emit('call:warning', { kind: 'disk_full', text: 'Видео сохранено.' });
+  await emit('call:stopping');
+  await emit('call:saved', { app: 'Экран', video: false, video_waits: true });
+  assert.match(await shows(), /Для видео не хватило места/);
 });

@@ -3,15 +3,16 @@ import { fmtBytes } from './backend/format.js';
 import { plural } from './vals-format.js';
 
 /** A line of the other side doesn't prove these wrong. */
-export const STICKY_WARNINGS = ['audio_fallback', 'video_failed', 'video_lost', 'camera_failed', 'disk_full'];
+export const STICKY_WARNINGS = ['audio_fallback', 'video_failed', 'video_lost', 'camera_failed', 'disk_full', 'mic_lost'];
 
 const joined = (...parts) => parts.filter(Boolean).join(' · ');
 
 export const sizeText = (bytes) => (bytes ? `· ${fmtBytes(Math.max(bytes, 1e6))}` : '');
 export const voicesText = (count) => (count > 2 ? `· ${plural(count, 'голос', 'голоса', 'голосов')}` : '');
 
-function summaryLine({ video, minutes, lines, queued }) {
+function summaryLine({ video, video_waits: videoWaits, minutes, lines, queued }) {
   const length = minutes && `${minutes} мин`;
+  if (videoWaits) return 'Для видео не хватило места. Освободите диск и перезапустите Korvel — оно соберётся.';
   if (video === false) return 'Видео не собралось. Звук и расшифровка в Истории.';
   if (queued) return `${joined('Запись сохранена, расшифровка появится в Истории', length)}.`;
   if (video) return `${joined('Видео в папке записей, расшифровка в Истории', length)}.`;
@@ -41,5 +42,7 @@ const CARDS = {
 
 export function cardOf(state) {
   const [title, line, actions] = CARDS[state.view](state);
-  return { title, line: state.warning?.text ?? line, actions, warned: !!(state.warning || state.summary?.error) };
+  // The warning of a full disk says that the video is saved, before anybody knows.
+  const failed = state.summary?.error || state.summary?.video === false;
+  return { title, line: (!failed && state.warning?.text) || line, actions, warned: !!(state.warning || failed) };
 }

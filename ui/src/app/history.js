@@ -104,6 +104,8 @@ export const history = {
 
   callModeLabel(row) {
     if (row.status === 'recording') return bits('Идёт запись', row.callApp);
+    if (row.videoTrouble === 'waits') return 'Видео не собралось — попробую при следующем запуске';
+    if (row.videoTrouble) return 'Видео не собралось — звук сохранён';
     if (row.interrupted) return 'Запись прервалась — звук сохранён';
     if (row.speakerCount) return bits((row.hasVideo || row.videoPending) && 'Видео', voices(row.speakerCount));
     return row.hasVideo ? 'Видео' : 'Запись созвона';

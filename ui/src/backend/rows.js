@@ -306,6 +306,7 @@ function videoOf(record) {
     videoSeparate: record.video_separate !== false, videoByButton: isScreenRecording(record),
     videoOffsetSec: record.video_offset_ms > 0 ? record.video_offset_ms / 1000 : 0,
     hasVideo: !!record.video, videoPending: !record.video && !!record.video_pending && !record.video_error,
+    videoTrouble: !record.video && record.video_error ? (record.video_pending ? 'waits' : 'failed') : null,
   };
 }
 
