@@ -10,6 +10,7 @@
 #include "shell/shell.h"
 #include "shell/tray.h"
 #include "shell/window_state.h"
+#include "video_export/abandoned.h"
 
 namespace lib {
 
@@ -51,6 +52,7 @@ void start_background_work(App& app, bool first_run) {
         [&app, first_run] {
             if (!first_run) pipeline::resume_compressions_at_start(app.jobs);
         },
+        video_export::remove_abandoned_work,
         live_filters::remove_old_previews,
         screenrec::migrate_companions,
         video_stream::prune_preview_copies,

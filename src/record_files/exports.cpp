@@ -19,6 +19,10 @@ fs::path list_path(const std::string& key) {
 
 }  // namespace
 
+fs::path editing_dir() {
+    return config::data_dir() / "Правка видео";
+}
+
 fs::path default_export_dir(const Json& settings) {
     std::string chosen = config::get_str(settings, "video.export_dir");
     if (!chosen.empty()) return chosen;

@@ -9,6 +9,7 @@
 // Where edited videos go, and which files a recording has become.
 namespace record_files {
 
+std::filesystem::path editing_dir();  // for the side files of videos that the user brought
 std::filesystem::path default_export_dir(const base::Json& settings);  // the chosen folder, else the desktop
 
 // Only the program's own recordings keep such a list.

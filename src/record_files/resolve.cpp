@@ -6,7 +6,6 @@
 #include "base/log.h"
 #include "base/numbers.h"
 #include "base/text.h"
-#include "config/config.h"
 #include "platform/desktop.h"
 #include "record_files/exports.h"
 #include "record_files/record_files.h"
@@ -110,7 +109,7 @@ std::string name_or_empty(const fs::path& path) {
 }  // namespace
 
 fs::path imported_anchor(const std::string& key) {
-    return config::data_dir() / "Правка видео" / editing_name(key);
+    return editing_dir() / editing_name(key);
 }
 
 bool in_calls_folder(const fs::path& path) {

@@ -6,8 +6,11 @@
 #include "base/disk.h"
 #include "base/files.h"
 #include "base/log.h"
+#include "config/config.h"
 #include "ffmpeg/work_files.h"
 #include "record_files/exports.h"
+#include "screenrec/screenrec.h"
+#include "video_export/abandoned.h"
 #include "video_export/progress.h"
 #include "video_export/render.h"
 #include "video_export/video_export.h"
@@ -30,9 +33,13 @@ void remove_work_folder(const fs::path& folder) {
     base::log_warn("выгрузка: рабочая папка не удалилась");
 }
 
-void remove_leftovers(const fs::path& parent) {
+// What an export of this run has at work may be spared.
+void remove_leftovers(const fs::path& parent, bool spare_ours = false) {
+    const std::string ours = fmt::format("{}{}-", kWorkFolderPrefix, ::getpid());
     for (const fs::path& entry : base::entries_of(parent)) {
-        if (!entry.filename().native().starts_with(kWorkFolderPrefix) || !base::is_folder(entry)) continue;
+        const std::string name = entry.filename();
+        if (!name.starts_with(kWorkFolderPrefix) || !base::is_folder(entry)) continue;
+        if (spare_ours && name.starts_with(ours)) continue;
         base::log_info("выгрузка: убираю брошенные куски прошлой выгрузки");
         remove_work_folder(entry);
     }
@@ -98,6 +105,11 @@ Json failure_event(uint64_t id, const Rendered& rendered, const Progress& progre
 }
 
 }  // namespace
+
+void remove_abandoned_work() {
+    for (const fs::path& parent : {record_files::editing_dir(), screenrec::recordings_dir(config::load())})
+        remove_leftovers(parent, true);
+}
 
 ExportQueue::ExportQueue(Hooks hooks) : hooks_(std::move(hooks)) {}
 

@@ -46,6 +46,7 @@ test('an export outlives neither a kill nor quitting, and the next one is whole'
   assert.equal(workFolders(app).length, 1);
 
   app = await start();
+  await until(() => !workFolders(app).length, 'the next start to clear up');
   converter = await startHeld(app);
   assert.equal((await app.call('video_export_status')).current.state, 'running');
   await app.stop();
