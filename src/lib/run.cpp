@@ -87,7 +87,12 @@ void launched_again(App& app, const platform::Launch& launch) {
 ui_close::Services close_services(App& app) {
     return {
         .page_exists = shell::main_window_exists,
-        .ask_page = [](base::Json payload) { platform::emit("ui:close-requested", std::move(payload)); },
+        .ask_page =
+            [](base::Json payload) {
+                // From the tray: the window may be minimised, and nobody would see the question.
+                if (!payload["ask"].is_null()) shell::show_main_window("вопрос перед выходом");
+                platform::emit("ui:close-requested", std::move(payload));
+            },
         .export_running = [&app] { return app.exports.busy(); },
         .stop_monitors = [&app] { base::run_on_pool([&app] { app.monitors.stop(); }); },
         .close_window = shell::destroy_main_window,
