@@ -7,7 +7,7 @@ namespace screenrec {
 
 namespace {
 
-constexpr int64_t kNoFrames = 5000, kNoGrowth = 15'000;  // ms
+constexpr int64_t kNoFrames = 5000;  // ms
 
 }  // namespace
 

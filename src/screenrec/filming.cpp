@@ -53,8 +53,7 @@ Result<> start_encoder(Filming& filming, const fs::path& converter, const std::v
         base::remove_quietly(filming.output);
         ffmpeg::Arguments outputs = encoder_arguments(encoder, quality, filming.output);
         ffmpeg::append(outputs, more_outputs);
-        auto started =
-            FrameConverter::start(converter, outputs, converter_log_path(filming.output), filming.slot);
+        auto started = FrameConverter::start(converter, outputs, filming.output, filming.slot);
         if (!started) return base::pass(started);
         auto works = wait_for_output(**started, filming.output, time);
         if (works) {
@@ -235,8 +234,8 @@ FilmingStart start_camera_preview(const ChosenCamera& camera, const base::Cancel
             open_camera(*filming, video_size({camera.format.width, camera.format.height}, kStandbyHeight));
         !opened)
         return base::pass(opened);
-    auto started = FrameConverter::start(*converter, preview_output_args(),
-                                         converter_log_path(preview_image_path()), filming->slot);
+    auto started =
+        FrameConverter::start(*converter, preview_output_args(), preview_image_path(), filming->slot);
     if (!started) return base::pass(started);
     filming->converter = std::move(*started);
     return filming;

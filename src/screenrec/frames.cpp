@@ -106,7 +106,8 @@ std::vector<std::pair<std::string, std::string>> converter_variables() {
 
 Result<std::unique_ptr<FrameConverter>> FrameConverter::start(const fs::path& converter,
                                                               const std::vector<std::string>& outputs,
-                                                              fs::path log, std::shared_ptr<FrameSlot> slot) {
+                                                              fs::path output,
+                                                              std::shared_ptr<FrameSlot> slot) {
     ffmpeg::Arguments arguments = {
         "-y", "-hide_banner", "-loglevel", "error", "-probesize", "32", "-analyzeduration",
         "0",  "-f",           "ivf",       "-i",    "pipe:0"};
@@ -115,13 +116,13 @@ Result<std::unique_ptr<FrameConverter>> FrameConverter::start(const fs::path& co
                                          .arguments = std::move(arguments),
                                          .variables = converter_variables(),
                                          .input = base::Stream::pipe,
-                                         .errors_file = log,
+                                         .errors_file = converter_log_path(output),
                                          .lifetime = base::Lifetime::until_input_ends});
     if (!process) return base::fail("не удалось запустить FFmpeg: {}", process.error().text);
     ::fcntl(process->input_fd(), F_SETPIPE_SZ, kPipeBytes);  // a frame in three pieces instead of fifty
 
     std::unique_ptr<FrameConverter> self(
-        new FrameConverter(std::move(*process), std::move(log), std::move(slot)));
+        new FrameConverter(std::move(*process), std::move(output), std::move(slot)));
     auto writer = base::spawn("kv-screen-writer",
                               [raw = self.get()](const base::CancelFlag& stop) { raw->write_frames(stop); });
     if (!writer) {
@@ -134,22 +135,34 @@ Result<std::unique_ptr<FrameConverter>> FrameConverter::start(const fs::path& co
 }
 
 // The ticks start with a frame of the source, so that its next ones fall on them, too.
-FrameConverter::FrameConverter(base::Process process, fs::path log, std::shared_ptr<FrameSlot> slot)
+FrameConverter::FrameConverter(base::Process process, fs::path output, std::shared_ptr<FrameSlot> slot)
     : process_(std::move(process)),
-      log_(std::move(log)),
+      output_(std::move(output)),
       slot_(std::move(slot)),
       first_(slot_->take_newest()),
       started_(now() - first_.time < kStill ? first_.time : now()) {}
 
 FrameConverter::~FrameConverter() {
     writer_.stop();
-    if (!writer_ended_.wait_for(3s)) {
+    if (!wait_while_it_writes([&] { return writer_ended_.wait_for(100ms); })) {
         base::log_warn("запись экрана: FFmpeg не читает кадры — остановлен");
         process_.kill();
     }
     writer_.join();
-    if (!process_.wait_for(10s)) base::log_warn("запись экрана: FFmpeg не закрылся сам — остановлен");
-    base::remove_quietly(log_);
+    if (!wait_while_it_writes([&] { return process_.wait_for(10ms).has_value(); }))
+        base::log_warn("запись экрана: FFmpeg не закрылся сам — остановлен");
+    base::remove_quietly(converter_log_path(output_));
+}
+
+// On a busy machine it has seconds to catch up with, and a kill would lose them.
+bool FrameConverter::wait_while_it_writes(const std::function<bool()>& done) const {
+    auto stamp = base::file_stamp(output_);
+    for (Instant changed = now(); !done();) {
+        if (const auto before = std::exchange(stamp, base::file_stamp(output_)); before != stamp)
+            changed = now();
+        if (millis(now() - changed) >= kNoGrowth) return false;
+    }
+    return true;
 }
 
 // A frame is shown from half a tick before it was captured until half a tick after.
@@ -160,7 +173,7 @@ Instant FrameConverter::started() const {
 std::optional<std::string> FrameConverter::failure() {
     auto status = process_.wait_for(0ms);
     if (!status) return std::nullopt;
-    return ffmpeg_log_last_line(log_).value_or(status->text());
+    return ffmpeg_log_last_line(converter_log_path(output_)).value_or(status->text());
 }
 
 int64_t FrameConverter::tick_at(Instant instant) const {

@@ -3,6 +3,7 @@
 #include <array>
 #include <chrono>
 #include <condition_variable>
+#include <functional>
 #include <memory>
 #include <mutex>
 #include <optional>
@@ -20,6 +21,7 @@ namespace screenrec {
 using Instant = std::chrono::steady_clock::time_point;
 
 inline constexpr int kFrameRate = 30;
+inline constexpr int64_t kNoGrowth = 15'000;  // ms without a change of its file: a converter hangs
 
 inline Instant now() {
     return std::chrono::steady_clock::now();
@@ -74,10 +76,10 @@ private:
 // that starts slowly or falls behind costs frames, but never moves the picture against the sound.
 class FrameConverter {
 public:
-    // The arguments are those of its outputs. The slot must have had a frame.
+    // The arguments are those of its outputs, of which output is the first. The slot must have had a frame.
     static Result<std::unique_ptr<FrameConverter>> start(const fs::path& converter,
                                                          const std::vector<std::string>& outputs,
-                                                         fs::path log, std::shared_ptr<FrameSlot> slot);
+                                                         fs::path output, std::shared_ptr<FrameSlot> slot);
     ~FrameConverter();  // finishes, and removes the log
 
     Instant started() const;               // the time at which the output begins
@@ -85,13 +87,14 @@ public:
     void kill() { process_.kill(); }
 
 private:
-    FrameConverter(base::Process process, fs::path log, std::shared_ptr<FrameSlot> slot);
+    FrameConverter(base::Process process, fs::path output, std::shared_ptr<FrameSlot> slot);
     void write_frames(const base::CancelFlag& stop);
     bool write_frame(const Frame& frame, int64_t tick);
     int64_t tick_at(Instant instant) const;
+    bool wait_while_it_writes(const std::function<bool()>& done) const;
 
     base::Process process_;
-    const fs::path log_;
+    const fs::path output_;
     const std::shared_ptr<FrameSlot> slot_;
     const Frame& first_;  // the slot's, until the writer takes the next
     const Instant started_;

@@ -6,12 +6,6 @@
 
 namespace screenrec {
 
-namespace {
-
-constexpr int64_t kNoGrowth = 15'000;  // ms
-
-}  // namespace
-
 ScreenTrack::ScreenTrack(fs::path base, ScreenJob job, std::shared_ptr<const audio_in::PauseList> pauses,
                          const base::Clock& clock)
     : base_(std::move(base)), job_(std::move(job)), pauses_(std::move(pauses)), clock_(clock) {}

@@ -183,6 +183,24 @@ TEST_F(Recording, IsRestartedThreeTimesAndThenTheSoundGoesOn) {
     EXPECT_EQ(recorder->end(now())->segments.size(), 4u);
 }
 
+TEST_F(Recording, AConverterThatLagsAtTheEndLosesNothing) {
+    start();
+    film(1);
+    signal_converter(1, SIGSTOP);
+    auto stall = [&](int frames) {
+        eventually([&, before = screen.frames.load()] {
+            return screen.frames > before + frames || screen.streams == 0;
+        });
+    };
+    stall(90);
+    auto late = base::spawn("late", [&] {
+        stall(120);
+        signal_converter(1, SIGCONT);
+    });
+    ASSERT_TRUE(assemble_recording(recorder->end(now()).value()));
+    EXPECT_THAT(media::names_in(work), ElementsAre("r.cursor.jsonl"));
+}
+
 TEST_F(Recording, AWindowKeepsItsSizeAndEndsTheRecordingWithItself) {
     plan.source = WindowSource{7, 1};
     start();
