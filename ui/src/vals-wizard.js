@@ -96,6 +96,7 @@ const asrOptions = (app, chosen, best = recommendedOf(app.state.backendModels)) 
   .map((entry) => ({
     ...asrPitch(entry), repo: entry.repo, label: shortLabelFromEntry(entry), recommended: entry === best,
     ...(entry === best && /whisper/i.test(entry.repo) && { note: 'Русский и ещё 98 языков' }),  // there is no better one for Russian
+    logo: entry.vendor ? `./logos/${entry.vendor}.svg` : '',
     size: entry.downloaded ? 'скачана' : onbSize(entry.size_mb), picked: entry === chosen, onClick: () => app.onbPickModel(entry.repo),
   }));
 
@@ -114,12 +115,8 @@ function partRow(part, { state, ready, started, entry }) {
   };
 }
 
-/** By their known sizes, so that it never runs backwards; what was there before counts for nothing. */
-function totalPct(parts, { onbDlParts }) {
-  const fetched = parts.filter(({ key, done }) => !done || onbDlParts[key]);
-  const sum = (value) => fetched.reduce((all, part) => all + value(part) * (part.mb || 1), 0);
-  return fetched.length ? Math.round(sum(({ pct }) => pct) / sum(() => 1)) : 100;
-}
+/** By parts and not by bytes: the exact sizes come only with the downloads, and it would run backwards. */
+const totalPct = (parts) => Math.round(parts.reduce((sum, { pct }) => sum + pct, 0) / parts.length);
 
 /** Every part that is needed, and how far they are together. */
 function downloadVals(app) {
@@ -136,7 +133,7 @@ function downloadVals(app) {
     onbReady: !!(ready.asr && ready.diar && ready.ffmpeg),
     onbParts: parts,
     onbAsr: { canChange: (!started || (failed && !running)) && state.backendModels.length > 0, options: () => asrOptions(app, chosenModel(app.state)) },
-    onbTotalPct: totalPct(parts, state),
+    onbTotalPct: totalPct(parts),
     onbFeaturesNeedDl: !started && !complete,
     onbDl: {
       started, complete, failed, running,

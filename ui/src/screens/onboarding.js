@@ -48,6 +48,7 @@ const speed = (marks) => marks > 0 && html`<span class="speed" role="img" title=
 
 const modelOption = (model) => pickOption({
   key: model.repo, label: model.label, badge: model.recommended && 'советуем', note: model.note, on: model.picked, onClick: model.onClick,
+  icon: model.logo && html`<img src=${model.logo} width="18" height="18" alt="" />`,
   side: html`${speed(model.speed)}<span class="tiny muted size">${model.size}</span>`,
 });
 
