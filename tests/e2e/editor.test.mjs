@@ -33,6 +33,7 @@ async function exportTo(korvel, path) {
   assert.equal(ending.state, 'done', `${ending.reason}\n${korvel.log()}`);
 }
 
+const exactFrame = (number) => `select='eq(n,${number})',scale=flags=bicubic+accurate_rnd+full_chroma_int`;
 const RAW = ['-frames:v', 1, '-pix_fmt', 'rgb24', '-f', 'rawvideo', '-'];
 
 async function stagePixels(korvel) {
@@ -50,17 +51,38 @@ async function still(korvel, ms) {
   return { frame: Math.round((clipMs * 30) / 1000), ...await stagePixels(korvel) };
 }
 
-/** A frame of the file, played in the stage's place: the web view's decoder shows every video about 2 of 255 darker than the converter's. */
+/** A frame of the file as the converter decodes it, shown in the stage's place. */
 async function fileFrame(korvel, file, frame) {
-  await korvel.evaluate(`(async () => {
-    window.clip ||= Object.assign(document.createElement('video'), { src: await app.backend.videoSrcFor(${JSON.stringify(file)}) });
-    clip.style.cssText = 'position:absolute;left:0;top:0;width:1280px;height:720px';
-    document.querySelector('.ve-scene').append(clip);
-    if (!clip.readyState) await new Promise((resolve) => { clip.onloadedmetadata = resolve; });
-    clip.currentTime = ${(frame + 0.1) / 30};
+  const picture = ffmpeg('-i', file, '-vf', exactFrame(frame), '-frames:v', 1, '-pix_fmt', 'rgb24', '-c:v', 'png', '-f', 'rawvideo', '-');
+  await korvel.evaluate(`(() => {
+    window.clip ||= document.querySelector('.ve-scene').appendChild(new Image());
+    clip.src = 'data:image/png;base64,${picture.toString('base64')}';
+    return clip.decode();
   })()`);
-  await stageSettled(korvel);
   return (await stagePixels(korvel)).pixels;
+}
+
+/**
+ * Without a graphics card the system's video library turns every video into colours that are 2 to 3 of 255 too dark, in
+ * any page. That is measured on the bare recording, which the editor has no part in, and added back to the stage's videos.
+ */
+async function undoLibrarysDarkening(korvel, recording) {
+  const frame = Math.floor(await korvel.evaluate('app.player.element.currentTime') * 30);
+  const exact = ffmpeg('-i', recording, '-vf', exactFrame(frame), ...RAW);
+  const shown = await korvel.evaluate(`(() => {
+    const video = app.player.element;
+    const pen = Object.assign(document.createElement('canvas'), { width: video.videoWidth, height: video.videoHeight }).getContext('2d');
+    pen.drawImage(video, 0, 0);
+    const { data } = pen.getImageData(0, 0, video.videoWidth, video.videoHeight);
+    return data.reduce((sum, value, i) => (i % 4 < 3 ? sum + value : sum), 0);
+  })()`);
+  const darker = (exact.reduce((sum, value) => sum + value, 0) - shown) / exact.length;
+  assert.ok(Math.abs(darker) < 3, `the web view shows the recording ${darker} of 255 darker`);
+  const grey = Array(3).fill(Math.round(darker));
+  const rules = `.ve-source::after, .ve-camera::after { content: ''; position: absolute; inset: 0; background: rgb(${grey}); mix-blend-mode: plus-lighter }
+    .ve-spot, .ve-camera > canvas { z-index: 1 }`;
+  await korvel.evaluate(`void (document.head.appendChild(document.createElement('style')).textContent = ${JSON.stringify(rules)})`);
+  return darker;
 }
 
 /** Mean differences of 255: over the whole picture, and in the worst of its small squares. The stage's rounded rim is left out. */
@@ -91,7 +113,7 @@ const PROJECT = {
   lanes: {
     zoom: [{ from: 1600, to: 3600, ease: 600, level: 2, x: 400, y: 300 }, { from: 5500, to: 6500, ease: 200, follow: true }],
     blur: [{ from: 3700, to: 4200, rect }, { from: 4200, to: 4700, rect, kind: 'pixel', amount: 100 }, { from: 5500, to: 6500, rect, amount: 100 }],
-    spot: [{ from: 4800, to: 5400, rect: { x: 120, y: 60, w: 860, h: 560 }, round: 50 }],
+    spot: [{ from: 4800, to: 5400, rect, round: 50 }],
     camera: [{ from: 6600, to: 7000, layout: 'center', shape: 'rect' }],
   },
 };
@@ -103,7 +125,7 @@ const MOMENTS = {
 test('the exported frames show what the stage showed', async (t) => {
   const home = newHome(t);
   const path = Array.from({ length: 400 }, (_, i) => [20 * i, 300 + 2 * i, 200 + i, i === 30 ? 1 : 0, 1]);
-  seedRecording(home, {
+  const recording = seedRecording(home, {
     video: (file) => ffmpeg(...footage('1280x720', 8, '200:120'), ...H264, file),
     camera: (file) => ffmpeg(...footage('320x240', 8, '120:90'), ...H264, file),
     cameraInfo: { w: 320, h: 240, offset_ms: 300 },
@@ -114,6 +136,7 @@ test('the exported frames show what the stage showed', async (t) => {
   await openRecord(korvel);
   await click(korvel, 'Видео');
   await stageSettled(korvel);
+  t.diagnostic(`the video library darkens by ${(await undoLibrarysDarkening(korvel, recording.file)).toFixed(2)}`);
   const stills = {};
   for (const [name, ms] of Object.entries(MOMENTS)) stills[name] = await still(korvel, ms);
 
