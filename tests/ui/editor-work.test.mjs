@@ -151,7 +151,7 @@ test('the mouse trims, adds, moves and aims, and every drag is one undo step', a
   const { x, w } = await member(page, 'lanes.blur.0.rect');
   assert.deepEqual([x, x + w], [before.rect.x, 320]);
 
-  await page.click('[aria-label="Назад"] >> nth=1');
+  await page.click('[aria-label="Назад к списку"]');
   await page.click('.ve-rows button:has-text("Приближение")');
   await page.waitForSelector('.ve-stage.aims');
   const middle = await centre(page, '.ve-stage');

@@ -32,7 +32,7 @@ const CONTROLS = {
     adding && following(editor, mark, () => editor.p && adding().map(fxAddRow))}</div>`,
   file: ({ name, note, onReplace }) => html`<div class="ve-card">${Icon('i-music', 16)}<div class="grow"><div class="cut" title=${name}>${name}</div><div
     class="tiny muted">${note}</div></div>${linkBtn('Заменить', onReplace)}</div>`,
-  crumb: ({ name, time, onBack, onRemove }) => html`<div class="ve-crumb">${iconButton('Назад', 'i-arrowleft', onBack)}<span class="grow">${name}</span><span
+  crumb: ({ name, time, onBack, onRemove }) => html`<div class="ve-crumb">${iconButton('Назад к списку', 'i-arrowleft', onBack)}<span class="grow">${name}</span><span
     class="tiny muted">${time}</span>${iconButton('Удалить блок', 'i-trash', onRemove)}</div>`,
 };
 
