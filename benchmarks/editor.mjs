@@ -62,6 +62,19 @@ async function sliding() {
   return times.sort((a, b) => a - b)[times.length / 2];
 }
 
+/** The same with the painting: a slider that moves with every frame. */
+async function dragging() {
+  const slider = document.querySelector('[aria-label="Отступ"]');
+  const start = performance.now();
+  for (let step = 0; step < 40; step += 1) {
+    slider.value = step;
+    slider.dispatchEvent(new Event('input', { bubbles: true }));
+    await new Promise(requestAnimationFrame);
+    await new Promise((resolve) => { setTimeout(resolve); });
+  }
+  return (performance.now() - start) / 40;
+}
+
 async function planning(rows) {
   const { normalise, parseTrail } = await import('./src/video-timeline.js');
   const { exportPlan } = await import('./src/video-plan.js');
@@ -92,6 +105,7 @@ try {
   value('editor: script for a frame of playing, 1080p', script, 'ms', 2);
   value('editor: from frame to frame while playing', between, 'ms');
   value('editor: a slider\'s answer', await korvel.evaluate(`(${sliding})()`), 'ms', 16);
+  value('editor: from frame to frame while a slider moves', await korvel.evaluate(`(${dragging})()`), 'ms');
   value('editor: plan of an hour with 240 following zooms', await korvel.evaluate(`(${planning})((${wandering})(3600000))`), 'ms');
 } finally {
   await removeHome(home);

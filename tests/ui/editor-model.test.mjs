@@ -87,6 +87,20 @@ test('trimming, splitting, cutting and speeding up give the segments of the job'
   assert.deepEqual([120010, 120100, 70000].map((t) => Math.round(V.exportMoment(t, p))), [120067, 120067, 70000]);
 });
 
+test('no frame that was cut reaches the file, and a blur begins with its frame, wherever whole ms fall between frames', async () => {
+  const at = (frame) => V.onFrame((frame * 1000) / 30);
+  const span = ([from, to]) => ({ from: at(from), to: at(to) });
+  const cuts = [[11, 20], [30, 40], [50, 61], [71, 80], [88, 92]];
+  const kept = Array.from({ length: 100 }, (_, i) => i + 1).filter((frame) => !cuts.some(([from, to]) => frame >= from && frame < to));
+  for (const fps of [30, 60]) {
+    const p = project({ trim: { start: at(1), end: at(101) }, cuts: cuts.map(span), lanes: { blur: [span([23, 44])] }, export: { fps } });
+    const { frames, blur: [[first, end]] } = await exportPlan(p, null);
+    const shown = Array.from({ length: frames }, (_, i) => Math.floor((V.toSrc((i * 1000) / fps, p) + V.INTO_FRAME_MS) * 0.03));
+    assert.deepEqual(shown, kept.flatMap((frame) => Array(fps / 30).fill(frame)));
+    assert.deepEqual([first, end], [shown.indexOf(23), shown.indexOf(44)]);
+  }
+});
+
 test('a block never lies over another of its kind', () => {
   const p = project({ lanes: { zoom: [{ id: 'a', from: 1000, to: 4000, pts: [[1000, 5, 5]] }, { id: 'b', from: 6000, to: 9000 }] } });
   for (const [part, shift, expected] of [

@@ -1,5 +1,6 @@
 // Where everything stands on the stage, in the pixels of the exported file.
-import { blockAt, clamp, even, evenDown } from './numbers.js';
+import { clamp, even, evenDown } from './numbers.js';
+import { blockOnFrame } from './time.js';
 import { lastClick, pointerAt } from './trail.js';
 
 // ---- the stage and the recording's place on it -----------------------------------------------
@@ -116,7 +117,7 @@ export const webcamRect = (p, camera, stage = stageSize(p)) => (
   p.webcam.show && camera ? placeCamera(stage, camera, p.webcam) : null);
 
 export function webcamRectAt(t, p, camera, stage = stageSize(p)) {
-  const block = camera && blockAt(p.lanes.camera, t);
+  const block = camera && blockOnFrame(p.lanes.camera, t);
   if (!block) return webcamRect(p, camera, stage);
   const { layout, shape, size, corner } = block;
   if (layout === 'hide') return null;
@@ -137,8 +138,8 @@ export const webcamKey = (place) => (place
 
 // ---- blurred and spotlit areas ---------------------------------------------------------------
 
-export const blurAt = (t, p) => blockAt(p.lanes.blur, t);
-export const spotAt = (t, p) => blockAt(p.lanes.spot, t);
+export const blurAt = (t, p) => blockOnFrame(p.lanes.blur, t);
+export const spotAt = (t, p) => blockOnFrame(p.lanes.spot, t);
 
 /** Kind 0 blurs with the radius `size`, kind 1 draws squares of that side. */
 export function blurSpec({ rect, kind, amount }, p) {

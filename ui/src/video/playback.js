@@ -1,11 +1,9 @@
 // Plays the clip out of the recording: jumps over cuts, changes the speed, and keeps stage and sound at the moment.
-import { STEP_FPS, blockAt, exportMoment, outSegments, snapTime } from '../video-timeline.js';
+import { INTO_FRAME_MS, STEP_FPS, blockAt, exportMoment, outSegments, snapTime } from '../video-timeline.js';
 import { Sound } from './sound.js';
 
 const FRAME_MS = 1000 / STEP_FPS;
-// Times are whole ms and frames begin at fractions: a seek aims a little into its frame.
-const INTO_FRAME_MS = 2;
-// A still screen sends no frames, and the pointer moves all the same.
+// A hidden window draws no frames, and its sound must leave out the cuts all the same.
 const LONGEST_WAIT_MS = 60;
 
 export class Playback {
@@ -126,21 +124,20 @@ export class Playback {
     if (segment && element.playbackRate !== segment.speed) element.playbackRate = segment.speed;
     this.#sound.follow(this.time, segment);
     this.#editor.draw();
-    this.#awaitFrame(element);
+    this.#awaitFrame();
   }
 
-  #awaitFrame(element) {
+  /** Not by the video's own frames: a still screen has none, and without a graphics card the web view never tells of them. */
+  #awaitFrame() {
     const tick = () => {
       this.#cancelTick();
       this.#tick();
     };
-    const byVideo = !!element.requestVideoFrameCallback;
-    const frame = byVideo ? element.requestVideoFrameCallback(tick) : requestAnimationFrame(tick);
+    const frame = requestAnimationFrame(tick);
     const timer = setTimeout(tick, LONGEST_WAIT_MS);
     this.#cancelTick = () => {
       clearTimeout(timer);
-      if (byVideo) element.cancelVideoFrameCallback(frame);
-      else cancelAnimationFrame(frame);
+      cancelAnimationFrame(frame);
     };
   }
 }

@@ -4,7 +4,7 @@ import { followDrag } from '../ds-video.js';
 import { backdrop, pointerSprite, ringSprite, webcamRing } from '../video-paint.js';
 import { SLOTS } from '../video-plan.js';
 import {
-  MIN_AREA, MIN_CROP, aimedZoom, blockAt, blurAt, blurSpec, cameraAt, contentRect, draggedRect, fxAt, outline, ownHeight,
+  MIN_AREA, MIN_CROP, aimedZoom, blockOnFrame, blurAt, blurSpec, cameraAt, contentRect, draggedRect, fxAt, outline, ownHeight,
   spotAt, spotSpec, spritePlace, stageSize, unit, webcamAt, webcamKey, webcamRectAt, wholeFrame, withBlock, withPart,
 } from '../video-timeline.js';
 import { Follower } from './follower.js';
@@ -177,7 +177,7 @@ export class Stage {
     if (cam && playback.playing && own >= 0 && !this.#video.seeking) this.#camera.run(own, this.#video.playbackRate);
     else if (cam) this.#camera.stand(Math.max(0, Math.min(own + 2, length - 20 || 0)));
     if (!place) return;
-    scene.cameraPlace = !blockAt(p.lanes.camera, t) && place;
+    scene.cameraPlace = !blockOnFrame(p.lanes.camera, t) && place;
     box.classList.toggle('moves', !!scene.cameraPlace);
     this.#changed('camera', [webcamKey(place), p.webcam.border_color, sharpness], () => {
       const [x, y, w, h] = place.crop;
@@ -196,7 +196,7 @@ export class Stage {
   #activeBlock(...kinds) {
     const { kind, block } = this.#editor.selected || {};
     const { t, isBare } = this.#scene;
-    return !isBare && kinds.includes(kind) && block.from <= t + 1 && t < block.to ? { kind, block } : null;
+    return !isBare && kinds.includes(kind) && blockOnFrame([block], t) ? { kind, block } : null;
   }
 
   #aimedBlock() {

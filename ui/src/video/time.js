@@ -7,6 +7,12 @@ export const STEP_FPS = 30;
 /** The whole ms of the timeline's frame that is nearest to a time. */
 export const onFrame = (ms) => Math.round((Math.round((ms * STEP_FPS) / 1000) * 1000) / STEP_FPS);
 
+// Times are whole ms and frames begin at fractions: what means a frame aims a little into it.
+export const INTO_FRAME_MS = 2;
+
+/** The block that lies on the frame of a moment. Frame 104 begins at 3466.7 ms, and a block that begins with it at 3467. */
+export const blockOnFrame = (blocks, t) => blockAt(blocks, t + INTO_FRAME_MS);
+
 /** Minutes, seconds and the frame inside the second: "0:01:15". */
 export function frameText(ms) {
   const frames = Math.floor(((ms > 0 ? ms : 0) * STEP_FPS) / 1000 + 1e-6);
@@ -21,8 +27,26 @@ const endsOf = (spans) => spans.flatMap(({ from, to }) => [from, to]);
 const edgesInside = ({ start, end }, times) => [...new Set([start, end, ...times])]
   .filter((t) => t >= start && t <= end).sort((a, b) => a - b);
 
+/**
+ * Ends are rounded to whole ms, so a frame of the file may fall just before a cut and show the first frame of what was cut.
+ * The segment then ends before that frame.
+ */
+function endBeforeCuts(segments, { source, export: { fps } }) {
+  let clipMs = 0;
+  return segments.map((segment, i) => {
+    const { to, out, speed } = segment;
+    const end = clipMs + out;
+    const beyondFrame = end - ((Math.ceil((end * fps) / 1000 - 1e-9) - 1) * 1000) / fps;
+    const isCut = to < source.ms && segments[i + 1]?.from !== to;
+    const spare = isCut && beyondFrame * speed <= INTO_FRAME_MS ? Math.min(Math.ceil(beyondFrame), out - 1) : 0;
+    clipMs = end - spare;
+    return { ...segment, to: to - Math.round(spare * speed), out: out - spare };
+  });
+}
+
 /** What is kept, in stretches of one speed and one mute mark; `out` is a stretch's length in the clip. */
-export function outSegments({ trim, cuts, speed: speeds }) {
+export function outSegments(p) {
+  const { trim, cuts, speed: speeds } = p;
   const edges = edgesInside(trim, [...endsOf(cuts), ...endsOf(speeds)]);
   const segments = [];
   for (let i = 1; i < edges.length; i += 1) {
@@ -33,7 +57,7 @@ export function outSegments({ trim, cuts, speed: speeds }) {
     if (last?.to === from && last.speed === speed && last.mute === mute) last.to = to;
     else segments.push({ from, to, speed, mute });
   }
-  return segments.map((s) => ({ ...s, out: Math.max(1, Math.round((s.to - s.from) / s.speed)) }));
+  return endBeforeCuts(segments.map((s) => ({ ...s, out: Math.max(1, Math.round((s.to - s.from) / s.speed)) })), p);
 }
 
 export const outDuration = (p) => outSegments(p).reduce((sum, { out }) => sum + out, 0);
