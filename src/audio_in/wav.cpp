@@ -11,6 +11,7 @@
 #include <cstring>
 
 #include "audio_in/audio_in.h"
+#include "base/full_disk.h"
 #include "base/threads.h"
 #include "config/config.h"
 
@@ -140,7 +141,7 @@ base::Result<WavWriter> WavWriter::create(const fs::path& file) {
     WavWriter writer;
     writer.fd_.reset(::open(file.c_str(), O_WRONLY | O_CREAT | O_TRUNC | O_CLOEXEC, 0666));
     base::Result<> begun = writer.fd_ ? writer.checkpoint() : base::Result<>(system_failure());
-    if (!begun) return base::fail("не создать {}: {}", base::path_text(file), begun.error().text);
+    if (!begun) return base::fail_to_write("не создать", file, begun.error());
     return writer;
 }
 

@@ -2,6 +2,7 @@
 
 #include <cstdlib>
 
+#include "base/full_disk.h"
 #include "base/log.h"
 #include "base/text.h"
 
@@ -60,8 +61,7 @@ Result<> write_document(const Lock&, const Json& document) {
     // What can't be read back (nested too deeply) would cost the user all settings at the next start.
     auto readable = base::parse_json(text);
     auto written = readable ? base::write_atomic(file, text) : base::pass(readable);
-    if (!written)
-        return base::fail("не удалось сохранить {}: {}", base::path_text(file), written.error().text);
+    if (!written) return base::fail_to_write("не удалось сохранить", file, written.error());
     return {};
 }
 

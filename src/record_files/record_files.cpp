@@ -4,6 +4,7 @@
 #include <atomic>
 
 #include "base/files.h"
+#include "base/full_disk.h"
 #include "base/hash.h"
 #include "base/text.h"
 #include "base/time.h"
@@ -124,8 +125,7 @@ Json utterances_json(const std::vector<Utterance>& utterances) {
 
 Result<> write_history_file(const HistoryLock&, const fs::path& file, const Json& record) {
     auto written = base::write_atomic(file, base::json_text(record));
-    if (!written)
-        return base::fail("не удалось сохранить историю {}: {}", base::path_text(file), written.error().text);
+    if (!written) return base::fail_to_write("не удалось сохранить историю", file, written.error());
     changed(file);
     return {};
 }
