@@ -33,8 +33,10 @@ void recover_interrupted(Calls& calls, const Json& record, const std::string& fi
     auto seconds = rebuild_sound(file);
     base::log_warn("созвон: прошлый запуск оборвался на записи — уцелело {:.0f}с ({})", seconds.value_or(0),
                    file);
-    mark_history_finished(calls, file, !seconds);
-    if (seconds < kShortestCall || config::is_first_run(config::load())) return;
+    const bool queued = seconds >= kShortestCall && !config::is_first_run(config::load());
+    // The transcript takes the mark away. Should this run end before it, the next one tries again, once.
+    mark_history_finished(calls, file, !seconds || (queued && base::json_bool(record, "in_progress")));
+    if (!queued) return;
     CallApp app{base::json_string(record, "call_app", CallApp{}.name), base::json_string(record, "call_exe")};
     queue_transcription(calls, file, app, video);
 }

@@ -232,6 +232,14 @@ TEST_F(Recordings, RecoveryRebuildsAStubAndLeavesTheRunningOneAlone) {
     EXPECT_THAT(sent("job:queued"), SizeIs(2));
     EXPECT_EQ(record(running)["in_progress"], true);
     finish();
+
+    // Their transcription never ends: one more start tries it.
+    for (size_t queued : {4, 4}) {
+        pipeline::AppState next_jobs{jobs.emit};
+        std::call_once(next_jobs.worker_started, [] {});
+        calls::Calls(next_jobs, calls.services).recover_recordings();
+        EXPECT_THAT(sent("job:queued"), SizeIs(queued));
+    }
 }
 
 TEST_F(Recordings, AVideoJoinsTheRecordAndCountsForItsLength) {
