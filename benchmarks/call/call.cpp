@@ -175,7 +175,7 @@ void recording_cost() {
     }
     Rig rig(false);
     rig.start();
-    base::sleep_ms(1000);
+    base::sleep_ms(kWarmUp);
     measure::compare("both sides recorded, processor; parec at 20 ms", processor_ms_in(time, {0}), bare, "ms",
                      2);
     rig.finish();

@@ -10,7 +10,8 @@ import { compare, processorTime, value } from '../measure.mjs';
 const build = process.argv[2];
 const program = join(build, 'korvel');
 const ROUNDS = 11;
-const IDLE_SECONDS = 20;
+const SETTLING_SECONDS = 15; // the orb's page loads, and collects the garbage of that
+const IDLE_SECONDS = 30;
 
 const home = mkdtempSync(join(tmpdir(), 'korvel-bench-'));
 const data = join(home, 'Library/Application Support/Korvel');
@@ -27,7 +28,7 @@ const firstPaint = (command) => Number(execFileSync(join(build, 'bench/bench_fir
 async function idling() {
   const music = spawn('pacat', ['/dev/zero'], { stdio: 'ignore' });
   const child = spawn(program, ['--autostart'], { env, stdio: 'ignore' });
-  await sleep(5000);
+  await sleep(SETTLING_SECONDS * 1000);
   const before = processorTime(child.pid);
   await sleep(IDLE_SECONDS * 1000);
   const percent = (processorTime(child.pid) - before) / IDLE_SECONDS;

@@ -1,6 +1,8 @@
 #include "calls/programs.h"
 
 #include <algorithm>
+#include <mutex>
+#include <utility>
 
 #include "base/text.h"
 #include "platform/programs.h"
@@ -72,9 +74,16 @@ std::string call_app_name(std::string_view id) {
 }
 
 AudioHolders audio_holders() {
+    // Finding a process's program is most of the work: it is kept for as long as the process uses sound.
+    static std::mutex mutex;
+    static auto* programs = new std::map<int, std::optional<platform::Program>>;
+    std::lock_guard lock(mutex);
+    const auto before = std::exchange(*programs, {});
     AudioHolders holders;
     for (const platform::SoundUser& user : platform::sound_in().users()) {
-        auto program = platform::program_of(user.process);
+        auto known = before.find(user.process);
+        const auto& program = (*programs)[user.process] =
+            known != before.end() ? known->second : platform::program_of(user.process);
         if (!program || program->id.empty() || std::ranges::count(kUtilities, program->id) > 0) continue;
         AudioHolder& holder = holders[program->id];
         holder = {name_of(*program), program->browser, holder.mic || user.listens,

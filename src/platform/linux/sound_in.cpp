@@ -398,11 +398,13 @@ public:
         std::lock_guard lock(mutex_);
         Server& server = connection();
         std::vector<SoundUser> found;
+        const auto foreign = std::exchange(foreign_, {});
         Owners owners(server);
         auto add = [&](const auto& stream, bool SoundUser::*use) {
             SoundUser user{owners.pid_of(stream),
                            text_of(pa_proplist_gets(stream.proplist, PA_PROP_APPLICATION_NAME))};
-            if (is_part_of(user.process, ::getpid())) return;
+            if (!foreign.contains(user.process) && is_part_of(user.process, ::getpid())) return;
+            foreign_.insert(user.process);
             auto known = std::ranges::find_if(found, [&](const SoundUser& other) {
                 return other.process == user.process && other.name == user.name;
             });
@@ -436,6 +438,7 @@ private:
 
     std::mutex mutex_;
     std::optional<Server> server_;
+    std::set<int> foreign_;  // the last users: their ancestors needn't be walked again
 };
 
 SoundIn* replacement = nullptr;
