@@ -230,9 +230,11 @@ int run(Arguments arguments) {
     auto folder = config::data_dir();
     if (auto ready = prepare_folder(folder); !ready) return complain(ready.error().text);
     platform::Launch launch{app.arguments, std::filesystem::current_path(error)};
-    if (!platform::claim_instance(folder, launch,
-                                  [&app](const platform::Launch& next) { launched_again(app, next); }))
-        return 0;
+    // On the main thread, whose loop begins when log and settings are ready: launches may come at once.
+    auto on_launch = [&app](const platform::Launch& next) {
+        platform::post([&app, next] { launched_again(app, next); });
+    };
+    if (!platform::claim_instance(folder, launch, on_launch)) return 0;
 
     Traces traces = find_traces();  // before the log leaves one
     logs::start(folder / "logs");

@@ -70,7 +70,7 @@ void serve(int socket, const std::function<void(Launch)>& handler) {
         for (const auto& argument : base::json_member(*message, "arguments"))
             if (argument.is_string()) launch.arguments.push_back(argument.get<std::string>());
         base::run_guarded("kv-instance", [&] { handler(std::move(launch)); });
-        (void)!::write(client.get(), "ok", 2);
+        ::send(client.get(), "ok", 2, MSG_NOSIGNAL);
     }
 }
 
@@ -83,7 +83,7 @@ bool hand_over(const base::Fd& folder, const Launch& launch) {
     if (!peer_is_us(socket.get())) return false;
     std::string message =
         base::json_text(base::Json{{"arguments", launch.arguments}, {"folder", launch.folder.native()}});
-    (void)!::write(socket.get(), message.data(), message.size());
+    ::send(socket.get(), message.data(), message.size(), MSG_NOSIGNAL);  // the instance may be ending
     ::shutdown(socket.get(), SHUT_WR);
     char answer[2];
     ssize_t count = ::read(socket.get(), answer, sizeof answer);
