@@ -24,7 +24,7 @@ public:
     base::Result<> start(std::string_view name, std::function<void(const Opened&)> run) {
         auto told = std::make_shared<std::promise<base::Result<>>>();
         auto answer = told->get_future();
-        auto thread = base::spawn(name, [run = std::move(run), told] {
+        auto thread = base::spawn(name, [run = std::move(run), told = std::move(told)] {
             run([&](base::Result<> result) { told->set_value(std::move(result)); });
         });
         if (!thread) return base::pass(thread);
