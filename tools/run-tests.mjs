@@ -49,25 +49,41 @@ function programs() {
     .map(({ name }) => ({ name, title: `tests/${name}`, command: [join(build, 'tests', `test_${name}`)], kind: googleTest }));
 }
 
+const SANITIZERS = {
+  ASAN_OPTIONS: 'detect_leaks=0', // what threads may use to the very end is never freed, on purpose
+  UBSAN_OPTIONS: 'print_stacktrace=1',
+  TSAN_OPTIONS: `halt_on_error=1:suppressions='${resolve('tools/thread-sanitizer.supp')}'`,
+};
+
+// Each process reports into a file of its own: nobody reads what a child prints, and its death may pass for a plug-in's.
+const sanitizerOptions = (stem) => Object.fromEntries(Object.entries(SANITIZERS).map(([name, options]) => (
+  [name, `${options}:abort_on_error=1:log_path='${resolve(logs, stem)}':${process.env[name] ?? ''}`])));
+
+const sanitizerReports = (stem) => readdirSync(logs).filter((file) => file.startsWith(`${stem}.`)).map((file) => join(logs, file));
+
 async function run({ title, command, kind }) {
-  const log = join(logs, `${title.replaceAll('/', '-')}.log`);
+  const stem = title.replaceAll('/', '-');
+  const log = join(logs, `${stem}.log`);
   const output = openSync(log, 'w');
   const start = Date.now();
   const child = spawn('tools/session', ['timeout', '-k', '10', String(LIMIT_SECONDS), ...command], {
     stdio: ['ignore', output, output],
-    env: { ...process.env, KORVEL_PROGRAM: resolve(build, 'korvel') },
+    env: { ...process.env, ...sanitizerOptions(`${stem}.report`), KORVEL_PROGRAM: resolve(build, 'korvel') },
   });
   const status = await new Promise((done) => { child.on('exit', (code, signal) => done(code ?? signal)); });
   closeSync(output);
 
   const text = readFileSync(log, 'utf8');
   const counts = kind.count(text);
+  const reports = sanitizerReports(`${stem}.report`);
   // A crash counts nothing by itself, and neither does a program that ran no test.
-  if (status !== 0 || counts.passed + counts.skipped === 0) counts.failed ||= 1;
+  if (status !== 0 || counts.passed + counts.skipped === 0 || reports.length) counts.failed ||= 1;
   const seconds = Math.round((Date.now() - start) / 1000);
   console.log(`${counts.failed ? 'FAILED' : 'ok    '} ${title} (${counts.passed}, ${seconds} s)`);
   if (counts.failed) {
     console.log(kind.trouble(text).split('\n').slice(-SHOWN_LINES).join('\n'));
+    if (reports.length) console.log(readFileSync(reports[0], 'utf8').split('\n').slice(0, SHOWN_LINES).join('\n'));
+    for (const report of reports) console.log(`a sanitizer's report: ${report}`);
     console.log(`ended with ${status === 124 ? 'the time limit' : status}; all of its output: ${log}\n`);
   }
   return counts;

@@ -20,6 +20,7 @@ export const PROGRAM = process.env.KORVEL_PROGRAM || join(ROOT, 'build/test/korv
 
 const LIMIT = 30_000;
 const ANSWER_LIMIT = 300_000;
+const CRASHES = ['SIGABRT', 'SIGSEGV', 'SIGBUS', 'SIGFPE', 'SIGILL', 'SIGTRAP', 'SIGPIPE'];
 const DATA = 'Library/Application Support/Korvel';
 
 const started = new Set();
@@ -88,6 +89,8 @@ export class Korvel {
     t.after(async () => {
       await app.stop();
       if (!home) await removeHome(app.home);
+      // Also after the test's last question, and on the way out.
+      if (CRASHES.includes(app.child.signalCode)) throw new Error(`the program died of ${app.child.signalCode}: ${app.child.errors}`);
     });
     app.launch(args);
     await app.connect();
