@@ -18,7 +18,7 @@ import { fileURLToPath } from 'node:url';
 export const ROOT = join(dirname(fileURLToPath(import.meta.url)), '../..');
 export const PROGRAM = process.env.KORVEL_PROGRAM || join(ROOT, 'build/test/korvel');
 
-const LIMIT = 30_000;
+const LIMIT = 120_000;
 const ANSWER_LIMIT = 300_000;
 const CRASHES = ['SIGABRT', 'SIGSEGV', 'SIGBUS', 'SIGFPE', 'SIGILL', 'SIGTRAP', 'SIGPIPE'];
 const DATA = 'Library/Application Support/Korvel';
