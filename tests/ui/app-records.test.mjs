@@ -122,6 +122,17 @@ test('removing a failed job touches no record on disk', () => withPage(
   },
 ));
 
+test('the sound of a call can go with its record', () => withPage(
+  { history_page: { ...HISTORY, items: [{ ...RECORD, kind: 'call' }] } },
+  async (page) => {
+    await page.evaluate(() => app.deleteHistoryJob(app.state.jobs[0].id)());
+    await page.getByLabel('Удалить и звук').click();
+    await page.getByText('Удалить', { exact: true }).click();
+    await page.getByText('Запись удалена, звук — в Корзине').waitFor();
+    assert.equal(await page.evaluate(() => fake.named('delete_history')[0].withVideo), true);
+  },
+));
+
 test('closing saves first; a hanging write asks instead of losing edits', () => withPage({}, async (page) => {
   await page.clock.install();
   await page.evaluate(() => {
