@@ -13,6 +13,7 @@ namespace {
 
 constexpr int kPanelLeaves = 60, kMainWindowLeaves = 350;  // ms until what lay below is drawn again
 constexpr int kPanelShows = 400;                           // ms for which its page has the machine to itself
+constexpr int kCoversKept = 60'000;                        // ms
 
 Json view_of(const std::optional<Cover>& cover) {
     const Json settings = config::load();
@@ -54,6 +55,17 @@ void Controls::open_panel() {
         capture_.calls.badge.prepare();
         picker.prepare();
         selection_.prepare();
+    });
+    release_covers_later();
+}
+
+// Two pages a monitor, each a process that holds its memory and wakes now and then.
+void Controls::release_covers_later() {
+    platform::post_after(kCoversKept, [this, use = ++uses_] {
+        if (use != uses_) return;
+        if (panel.shown() || picker.shown() || selection_.shown()) return release_covers_later();
+        picker.release();
+        selection_.release();
     });
 }
 
@@ -112,6 +124,7 @@ void Controls::select_region(bool from_panel) {
     picker.end();
     if (selection_.shown() || !screen_can_be_recorded()) return;
     selection_from_panel_ = from_panel;
+    release_covers_later();
     selection_.show({.leaving_ms = capture_.minimise_main_window() ? kMainWindowLeaves : kPanelLeaves,
                      .reset = reset_selection,
                      .escape = [this] { cancel_region(); }});

@@ -36,10 +36,12 @@ private:
     void show_picker(PickKind kind);
     void start_picked(const ScreenSource& target);
     void return_to_panel();
+    void release_covers_later();
 
     Capture& capture_;
     Covers selection_;
     std::atomic<bool> selection_from_panel_ = false;
+    std::atomic<int> uses_ = 0;
 };
 
 }  // namespace capture
