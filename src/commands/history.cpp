@@ -1,5 +1,6 @@
 #include "commands/areas.h"
 #include "commands/lines.h"
+#include "live_filters/previews.h"
 #include "record_files/record_files.h"
 #include "store/store.h"
 #include "video_edit/video_edit.h"
@@ -51,6 +52,7 @@ void bind_history(Binder& bind, State& state) {
     bind("delete_history",
          [&](const std::string& key, store::When created_at, std::optional<bool> with_video) {
              remove_cached_pictures(key, state.playback);
+             live_filters::remove_previews();
              return store::delete_history_entry(key, created_at, with_video.value_or(false));
          });
 }

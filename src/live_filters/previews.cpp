@@ -162,6 +162,10 @@ base::CancelFlag Previews::supersede() {
     return newest_ = base::CancelFlag();
 }
 
+void remove_previews() {
+    for (const fs::path& piece : entries_named(preview_folder(), kPiecePrefix)) remove_with_contents(piece);
+}
+
 void remove_old_previews() {
     const fs::path ours = preview_folder();
     for (const fs::path& folder : entries_named(ours.parent_path(), kFolderPrefix))

@@ -38,5 +38,6 @@ private:
 };
 
 void remove_old_previews();  // those of the program's earlier runs
+void remove_previews();      // those of this run: they may hold the sound of a record that goes
 
 }  // namespace live_filters

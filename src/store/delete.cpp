@@ -79,8 +79,9 @@ Result<bool> delete_history_entry(const std::string& key, When created_at, bool 
 
     base::remove_quietly(record_files::words_path(entry->key));
     remove_own_copy(record_files::own_copy(record, "app_md"));
-    if (record_files::find_entry(record_files::known_records(lock), key))
-        return true;  // the rest is its, too
+    // Saved at once: the index holds the record's names, and a dictation's text.
+    auto others = record_files::build_history_index(lock, record_files::history_dir());
+    if (record_files::find_entry(others, key)) return true;  // the rest is its, too
     const record_files::Remains remains = record_files::remains_of(record);
     std::ranges::for_each(remains.notes, base::remove_quietly);
     if (with_video) trash_files(remains.recorded);

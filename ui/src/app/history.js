@@ -298,8 +298,9 @@ export const history = {
       const recorded = recordedOf(row);
       this.askConfirm({
         title: 'Удалить запись из истории?',
-        text: `«${row.name}»: правки имён и текста будут потеряны, файл расшифровки в папке приложения удалится.${
-          recorded ? '' : ' Исходник и сжатое видео останутся на месте.'}`,
+        text: row.kind === 'dictation' ? 'Надиктованный текст пропадёт из истории. Там, куда он вставлен, он останется.'
+          : `«${row.name}»: правки имён и текста будут потеряны, файл расшифровки в папке приложения удалится.${
+            recorded ? '' : ' Исходник и сжатое видео останутся на месте.'}`,
         danger: true,
         confirmLabel: 'Удалить',
         ...(recorded && { check: recorded.check, checkHint: recorded.hint }),
