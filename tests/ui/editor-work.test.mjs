@@ -234,6 +234,8 @@ test('an export goes from the dialog to its end, whatever order its events come 
   assert.deepEqual(await sent(page, 'video_export_cancel'), [{ id: 5 }]);
   await emit({ state: 'error', reason: 'Error while filtering: Invalid argument' });
   await untilFooter(page, 'Не выгрузилось. Подробности — в журнале.');
+  await emit({ key: '/d/другой.mp4', state: 'error', reason: 'Кончилось место на диске.' });
+  await page.waitForSelector('.toast:has-text("Ролик не выгрузился. Кончилось место на диске.")');
   await emit({ state: 'done', pct: 1, path: '/d/ролик.mp4' });
   await page.waitForSelector('.toast:has-text("Ролик выгружен")');
   await page.keyboard.press('Control+z');

@@ -102,6 +102,8 @@ export class Exports {
     if (quiet) return;
     if (state === 'done') this.#app.addToast('Ролик выгружен', 'ok', { label: 'Показать в папке', onClick: () => this.#app.backend.reveal(path) });
     if (state === 'cancelled') this.#app.addInfo('Выгрузка отменена');
+    // Else only the record's own editor would tell, and the user has left it.
+    if (state === 'error' && key !== this.#editor.key) this.#app.addError(`Ролик не выгрузился. ${errorText(reason)}`);
   }
 
   /** A window that opens again learns what became of its exports; an event that came meanwhile is newer. */
