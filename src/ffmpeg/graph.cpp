@@ -20,6 +20,9 @@ size_t Graph::add_input(const fs::path& file, const Arguments& options) {
 }
 
 size_t Graph::add_media(const fs::path& file, const Arguments& options) {
+    // Without any offset the time of a broadcast stream is counted from the start of the tracks in use, so
+    // that picture and sound, read apart, would each have their own.
+    append(inputs_, {"-itsoffset", "1us"});
     append(inputs_, options);
     append(inputs_, media_input(file));
     return input_count_++;

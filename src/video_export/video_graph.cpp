@@ -3,7 +3,7 @@
 #include <algorithm>
 #include <cmath>
 
-#include "base/files.h"
+#include "ffmpeg/run_up.h"
 #include "video_export/motion.h"
 
 // Frames are counted, not timed: every branch is cut to its number of frames and stamped anew by that count.
@@ -22,13 +22,6 @@ std::string spot_mask_file(size_t index) {
 // A layout by its index, or the default view.
 std::string webcam_file(const char* kind, std::optional<size_t> layout) {
     return layout ? fmt::format("webcam-{}-{}.png", kind, *layout) : fmt::format("webcam-{}.png", kind);
-}
-
-// These have no index of key frames: a seek lands anywhere, and pictures come only from the next key frame
-// on.
-double run_up_sec(const fs::path& video) {
-    constexpr std::string_view kStreams[] = {"ts", "mts", "m2ts", "mpg", "mpeg", "vob"};
-    return std::ranges::count(kStreams, base::extension(video)) > 0 ? 10 : 0;
 }
 
 // How colours are coded. The source's are left alone: our pictures are coded like them and the result says
@@ -118,7 +111,7 @@ private:
     void read_stretch(const Footage& footage, const Stretch& stretch) {
         const double start = stretch.start_sec - footage.offset_sec;
         const double latest = footage.duration_sec ? *footage.duration_sec - kEndMarginSec : start;
-        const double seek = std::max(std::min(start, latest) - run_up_sec(footage.file), 0.0);
+        const double seek = std::max(std::min(start, latest) - ffmpeg::run_up_sec(footage.file), 0.0);
         const double skip = start - seek + kRoundingSec;
         const double needed = std::max(skip, 0.0) + stretch.speed * stretch.frames / job_.fps + 1;
         ffmpeg::Arguments options = footage.options;

@@ -1,10 +1,13 @@
 #include "video_stream/converter.h"
 
+#include <algorithm>
+
 #include "base/files.h"
 #include "base/log.h"
 #include "base/text.h"
 #include "base/threads.h"
 #include "ffmpeg/ffmpeg.h"
+#include "ffmpeg/run_up.h"
 
 namespace video_stream {
 
@@ -17,15 +20,19 @@ constexpr int kFirstStampSec =
 ffmpeg::Arguments stream_arguments(const StreamSession& session, uint32_t first,
                                    const ffmpeg::Encoder& encoder) {
     const uint32_t start_sec = first * kSegmentSec;
-    ffmpeg::Arguments arguments = {"-hwaccel", "auto", "-ss", std::to_string(start_sec)};
+    const uint32_t run_up = std::min<uint32_t>(ffmpeg::run_up_sec(session.source), start_sec);
+    const std::string after_run_up = fmt::format("setpts=PTS-{}/TB,", run_up);
+    ffmpeg::Arguments arguments = {"-hwaccel", "auto"};
+    if (start_sec > run_up) ffmpeg::append(arguments, {"-ss", std::to_string(start_sec - run_up)});
     ffmpeg::append(arguments, ffmpeg::media_input(session.source));
-    ffmpeg::append(arguments, {"-map", "0:v:0", "-map", "0:a:0?", "-vf", playable_picture(session.height)});
+    ffmpeg::append(arguments, {"-map", "0:v:0", "-map", "0:a:0?", "-vf",
+                               after_run_up + playable_picture(session.height)});
     ffmpeg::append(arguments, encoder.arguments);
     ffmpeg::append(arguments,
                    {"-g", "60", "-force_key_frames", fmt::format("expr:gte(t,n_forced*{})", kSegmentSec)});
     // The sound's encoder begins with 1024 samples of its own, and a player would delay the picture by them.
-    ffmpeg::append(arguments, {"-af", "aresample=first_pts=0,atrim=start=0.021334", "-c:a", "aac", "-b:a",
-                               "128k", "-ac", "2", "-ar", "48000"});
+    ffmpeg::append(arguments, {"-af", "a" + after_run_up + "aresample=first_pts=0,atrim=start=0.021334",
+                               "-c:a", "aac", "-b:a", "128k", "-ac", "2", "-ar", "48000"});
     // The segments of all runs fit together, and one that has its name is whole.
     ffmpeg::append(arguments,
                    {"-output_ts_offset", std::to_string(start_sec + kFirstStampSec), "-f", "hls", "-hls_time",

@@ -63,16 +63,16 @@ TEST_F(SoundTest, SoundThatBeginsLateOrBreaksOffStaysInStep) {
     // In its second n the tone has (n + 1) · 200 Hz; the file holds none of it in the seconds 0 and 2.
     for (const char* name : {"a.mkv", "a.ts"}) {
         SCOPED_TRACE(name);
-        Json sent = job(R"({"segments": [[500, 4000]]})");
+        Json sent = job(R"({"segments": [[0, 4000]]})");
         sent["key"] = import(
             make_numbered(home / name, 4,
                           {"-f", "lavfi", "-i", "aevalsrc='0.25*sin(2*PI*200*(floor(t)+1)*t)':s=48000:d=4",
                            "-af", "aselect='mod(floor(t),2)'", "-c:v", "libx264", "-c:a", "ac3"}));
         const Sound sound(exported(sent));
-        EXPECT_NEAR(sound.level(400, 350), 0, 0.01);
-        EXPECT_NEAR(sound.level(400, 1350), 0.25, 0.02);
-        EXPECT_NEAR(sound.level(800, 2350), 0, 0.01);
-        EXPECT_NEAR(sound.level(800, 2600), 0.25, 0.02);
+        EXPECT_NEAR(sound.level(400, 850), 0, 0.01);
+        EXPECT_NEAR(sound.level(400, 1850), 0.25, 0.02);
+        EXPECT_NEAR(sound.level(800, 2850), 0, 0.01);
+        EXPECT_NEAR(sound.level(800, 3100), 0.25, 0.02);
     }
 }
 

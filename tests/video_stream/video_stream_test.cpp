@@ -79,6 +79,27 @@ TEST_F(PlaybackTest, SegmentsOfEveryRunFitTogether) {
     EXPECT_EQ(streams.serve("0123456789abcdef/seg3.ts").body, "поток закрыт");
 }
 
+TEST_F(PlaybackTest, BroadcastStreamIsTakenUpBetweenItsKeyFrames) {
+    // In its second n the tone has (n + 1) · 200 Hz.
+    const fs::path video = videos::make_numbered(
+        home / "a.ts", 17,
+        {"-f", "lavfi", "-i", "aevalsrc='0.25*sin(2*PI*200*(floor(t)+1)*t)':c=stereo:s=48000:d=17", "-c:v",
+         "libx264"});
+    StreamConverter converter;
+    Streams streams(converter, clock);
+    const std::string sid = streams.open(video, preview_copy_name(video).value()).value().sid;
+    for (int number : {7, 2}) {
+        const fs::path file = segment(streams, sid, number);
+        const std::vector<int> frames = videos::Frames(file).numbers();
+        ASSERT_EQ(frames.size(), 60u);
+        EXPECT_EQ(frames.front(), 60 * number);
+        EXPECT_EQ(frames.back(), 60 * number + 59);
+        const videos::Sound sound(file);
+        EXPECT_NEAR(sound.level(200 * (2 * number + 1), 850), 0.25, 0.03);
+        EXPECT_NEAR(sound.level(200 * (2 * number + 2), 1050), 0.25, 0.03);
+    }
+}
+
 TEST_F(PlaybackTest, AnyPictureBecomesOneThatPlays) {
     const fs::path file = make_awkward();
     EXPECT_THAT(form_of(segment(playback, open(file), 0)), HasSubstr("h264,94,yuv420p"));

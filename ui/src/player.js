@@ -3,10 +3,10 @@
 import { recordKey } from './backend/rows.js';
 import { Converted } from './player/converted.js';
 import { NEEDS_WARM_UP, warmUp } from './player/warm-up.js';
-import { HOST_OS, isVideoPath } from './util.js';
+import { isVideoPath } from './util.js';
 
-// The web view there accepts transport streams and then hangs the whole page without an error.
-const MAC_STREAM_FIRST = /\.(ts|mts|m2ts|m2t)$/i;
+// The web view accepts broadcast and disc streams, but after a seek it shows a picture that is seconds away from its time.
+const STREAM_FIRST = /\.(ts|mts|m2ts|mpg|mpeg|vob)$/i;
 const HEVC = /h[. ]?265|hevc/i;
 
 const NOTHING_LOADED = {
@@ -138,7 +138,7 @@ export class Player {
   }
 
   #take({ path, address, offset = 0, showsSource = false }) {
-    const streamFirst = HOST_OS === 'macos' && MAC_STREAM_FIRST.test(path);
+    const streamFirst = STREAM_FIRST.test(path);
     this.converted.cancel({ keepCopyOf: path });
     this.#inspected = '';
     this.update({ path, offset, showsSource, pictureMissing: false, isCopy: false });
