@@ -32,6 +32,13 @@ Box common(const Box& a, const Box& b) {
     return {x, y, std::min(a.x + a.width, b.x + b.width) - x, std::min(a.y + a.height, b.y + b.height) - y};
 }
 
+// Unless the variable names the file with the display's key, each connection writes that name into one buffer
+// of the X libraries: of two that open at once, one may find no key and be refused. Set before threads run.
+[[gnu::constructor]] static void name_the_key_file() {
+    if (const char* home = std::getenv("HOME"))
+        ::setenv("XAUTHORITY", (std::string(home) + "/.Xauthority").c_str(), 0);
+}
+
 XServer::XServer() {
     int number = 0;
     connection_ = xcb_connect(nullptr, &number);
