@@ -59,6 +59,9 @@ const SANITIZERS = {
 const sanitizerOptions = (stem) => Object.fromEntries(Object.entries(SANITIZERS).map(([name, options]) => (
   [name, `${options}:abort_on_error=1:log_path='${resolve(logs, stem)}':${process.env[name] ?? ''}`])));
 
+// The web view's collector stops threads by a signal, which ThreadSanitizer holds back for as long as they wait for a lock.
+if (build.includes('sanitize-thread')) process.env.JSC_useConcurrentGC = '0';
+
 const sanitizerReports = (stem) => readdirSync(logs).filter((file) => file.startsWith(`${stem}.`)).map((file) => join(logs, file));
 
 async function run({ title, command, kind }) {

@@ -1,6 +1,7 @@
 #include "platform/linux/shared_pixels.h"
 
 #include <sys/ipc.h>
+#include <sys/mman.h>
 #include <sys/shm.h>
 
 namespace platform::native {
@@ -10,12 +11,16 @@ bool SharedPixels::reserve(size_t size) {
     release();
     int id = ::shmget(IPC_PRIVATE, size, IPC_CREAT | 0600);
     if (id < 0) return false;
-    void* memory = ::shmat(id, nullptr, 0);
+    // The place comes from mmap: only so ThreadSanitizer forgets who has used it before.
+    void* place = ::mmap(nullptr, size, PROT_NONE, MAP_PRIVATE | MAP_ANONYMOUS, -1, 0);
+    void* memory = ::shmat(id, place, SHM_REMAP);
     if (memory != reinterpret_cast<void*>(-1)) {
         memory_ = static_cast<uint8_t*>(memory);
         segment_ = xcb_generate_id(server_.get());
         auto cookie = xcb_shm_attach_checked(server_.get(), segment_, static_cast<uint32_t>(id), 0);
         if (!Answer<xcb_generic_error_t>(xcb_request_check(server_.get(), cookie))) size_ = size;
+    } else {
+        ::munmap(place, size);
     }
     ::shmctl(id, IPC_RMID, nullptr);  // goes with its last user
     return size_ == size;
