@@ -139,6 +139,7 @@ TEST_F(EditorWindows, SettingsTooLargeToBeLoadedAreNotSaved) {
     ASSERT_TRUE(editors.open(filter(own, cid_of(Own::huge))));
     editors.close_all();
     ASSERT_EQ(next(), "open");
-    EXPECT_EQ(next(), "errorНастройки плагина не сохранились: Файл настроек плагина слишком большой.");
+    // A sanitizer keeps gigabytes of books on these settings.
+    EXPECT_EQ(next(300s), "errorНастройки плагина не сохранились: Файл настроек плагина слишком большой.");
     EXPECT_FALSE(fs::exists(state));
 }

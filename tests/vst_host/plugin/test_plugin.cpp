@@ -72,7 +72,11 @@ intptr_t dispatch(Effect*, int32_t order, int32_t, intptr_t, void* pointer, floa
     constexpr size_t kHugeChunk = 256 << 20;
     if (order == kGetCategory) return effect.unique_id == kTheShell ? kShell : 1;
     if (order == kGetVendor) std::strcpy(static_cast<char*>(pointer), " Tests \xff");
-    if (order == kGetChunk) return *static_cast<void**>(pointer) = std::calloc(kHugeChunk, 1), kHugeChunk;
+    if (order == kGetChunk) {  // small when its window opens
+        static int asked = 0;
+        const size_t size = ++asked == 1 ? 1 : kHugeChunk;
+        return *static_cast<void**>(pointer) = std::calloc(size, 1), size;
+    }
     if (order != kShellGetNext || ++listed == kKinds) return 0;
     std::strcpy(static_cast<char*>(pointer), kNames[listed]);
     return listed;
