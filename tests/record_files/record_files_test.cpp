@@ -164,11 +164,10 @@ TEST_F(Records, SearchTextHoldsWhatPeopleLookFor) {
         {R"({"file": "", "key": "dict:1", "text": "Купить молоко", "target_app": "Заметки"})",
          "dict:1 купить молоко заметки"},
         {R"({"title": "Один", "title": 5, "text": ""})", " "},
-        {"[\"текст\"]", ""},
     };
     for (auto [record, text] : cases)
-        EXPECT_EQ(record_files::search_text(*record_files::read_header(record)), text);
-    for (std::string bad : {std::string("{} x"), std::string("{\"a\": \"\xFF\"}"),
+        EXPECT_EQ(record_files::search_text(record_files::read_header(record).value()), text);
+    for (std::string bad : {std::string("[\"текст\"]"), std::string("{} x"), std::string("{\"a\": \"\xFF\"}"),
                             std::string("\xEF\xBB\xBF{}"), std::string(200, '[') + std::string(200, ']')})
         EXPECT_FALSE(record_files::read_header(bad)) << bad;
 }
