@@ -18,7 +18,7 @@ async function withRecord(t) {
   execFileSync('python3', [join(ROOT, 'tests/tools/make_tiny_speaker_models.py'), 'wav', file, '~0.3', '1:1,2', '~0.5', '2:3,4']);
   const settings = { onboarding: { completed: true }, sounds: { enabled: false } };
   const app = await Korvel.start(t, { home, settings, env, args: [file] });
-  await until(() => stored(app), 'the record', 60_000);
+  await until(() => stored(app), 'the record');
   return { app, file };
 }
 
@@ -63,7 +63,7 @@ test('a corrected record is replaced only after a question, and never by a resta
   assert.equal(await firstLine(next), 'Привет, мир!');
   assert.match(readFileSync((await stored(next)).app_md, 'utf8'), /Привет, мир!/);
   await press(next, 'Расшифровать заново');
-  await next.event('job:done', () => true, 60_000);
+  await next.event('job:done');
   assert.equal(await firstLine(next), 'привет мир');
 
   await correct(next, 'Ещё раз');

@@ -116,7 +116,7 @@ test("a knob turned in a plug-in's own window is heard in the export; a window w
   const exported = async (filter) => {
     const job = { ...plainJob(key, 320, 180, [[0, 2000]]), fps: 5, audio: 'mic', filters: { mic: [filter] }, dest_path: join(app.home, `${filter.id}.mp4`) };
     const id = await app.call('video_export_start', { job });
-    return (await app.event('video:export', (event) => event.id === id && ['done', 'error'].includes(event.state), 120_000)).payload;
+    return (await app.event('video:export', (event) => event.id === id && ['done', 'error'].includes(event.state))).payload;
   };
 
   await app.call('vst_edit', { key, track: 'mic', id: 'a', path, cid, name });
@@ -153,7 +153,7 @@ test('a plug-in crashes in the middle of a recording, and the track goes on with
   await app.logged('живые фильтры: Плагин «Свой» упал');
   await filmed(key.replace(/wav$/, 'video.mp4'), 4);
   await app.call('rec_stop');
-  const { video, mic_live: live } = (await app.event('history:added', (record) => !record.in_progress && !record.video_pending, 120_000)).payload;
+  const { video, mic_live: live } = (await app.event('history:added', (record) => !record.in_progress && !record.video_pending)).payload;
   assert.deepEqual([live.reason, live.id, live.chain], ['Плагин «Свой» упал', 'b', chain]);
 
   // The plug-in halves the sound for as long as it lives.

@@ -62,7 +62,7 @@ async function start(t, { settings = {}, page = false, ...options } = {}) {
   app.process = async (...files) => {
     await app.call('enqueue_paths', { paths: files });
     const results = [];
-    for (const file of files) results.push((await app.event('job:done', ({ key }) => key === file, 60_000)).payload);
+    for (const file of files) results.push((await app.event('job:done', ({ key }) => key === file)).payload);
     return results;
   };
   app.record = async (file) => (await app.call('history_list')).find(({ key }) => key === file);
@@ -185,7 +185,7 @@ test('a video gets its transcript first and then a smaller copy', async (t) => {
   const app = await start(t, { settings: { switches: { compression: true } } });
   const file = app.media('V.mkv');
   await app.call('enqueue_paths', { paths: [file] });
-  await until(() => app.seen().some(({ event }) => event === 'job:done'), 'the end of the job', 60_000);
+  await until(() => app.seen().some(({ event }) => event === 'job:done'), 'the end of the job');
   const events = app.seen();
   const position = (name, stage) => events.findIndex(({ event, payload }) => event === name && payload.stage === stage);
   assert.ok(position('job:saved') < position('job:stage', 'compress'));
@@ -211,9 +211,9 @@ test('a folder that is taken away in the middle costs no transcript', async (t) 
   const app = await start(t, { settings: { switches: { compression: true } } });
   const file = app.media('V.mkv');
   await app.call('enqueue_paths', { paths: [file] });
-  await app.event('job:saved', () => true, 60_000);
+  await app.event('job:saved');
   renameSync(join(app.home, 'media'), join(app.home, 'elsewhere'));
-  assertLines((await app.event('job:done', () => true, 60_000)).payload.utterances, A_LINES);
+  assertLines((await app.event('job:done')).payload.utterances, A_LINES);
   await app.event('job:log', ({ message }) => /^Сжатие не удалось: .*исходный файл не найден/.test(message));
   assert.deepEqual(JSON.parse(app.read('compressing.json')), []);
 });
@@ -232,7 +232,7 @@ test('a compression that a crash ended goes on at the next start', async (t) => 
   const file = join(first.home, 'media/V.mkv');
   execFileSync('ffmpeg', ['-v', 'error', '-stream_loop', '7', '-i', join(sounds, 'V.mkv'), '-map', '0', '-c', 'copy', file]);
   await first.call('enqueue_paths', { paths: [file] });
-  await first.event('job:stage', ({ stage, pct }) => stage === 'compress' && pct > 0, 60_000);
+  await first.event('job:stage', ({ stage, pct }) => stage === 'compress' && pct > 0);
   const before = await first.record(file);
   await kill(first);
   const unfinished = [{ src: file, part: join(first.home, 'media/V_compressed.part.mp4'), height: 720 }];
@@ -244,7 +244,7 @@ test('a compression that a crash ended goes on at the next start', async (t) => 
   assert.deepEqual(JSON.parse(second.read('compressing.json')), unfinished);
 
   const third = await start(t, { home: first.home });
-  await third.event('job:done', () => true, 120_000);
+  await third.event('job:done');
   assert.deepEqual(await third.windows(), []);
   assert.match(third.log(), /задача: в очередь .*V\.mkv \(resume\)/);
   const record = await third.record(file);
@@ -274,7 +274,7 @@ test('files that come into the watched folder are taken once, when they are comp
 
   await app.call('set_config_value', { key: 'watch.action', value: 'both' });
   const video = app.media('V.mkv');
-  await app.event('job:done', ({ key }) => key === video, 60_000);
+  await app.event('job:done', ({ key }) => key === video);
   await sleep(9000);
   assert.equal(app.events.filter(({ event }) => event === 'job:queued').length, 1);  // not its smaller copy
   await app.stop();
@@ -336,8 +336,8 @@ test('the watched folder: a file that grew is read again, one that was moved in 
   app.write('config.json', JSON.stringify({ ...SETTINGS, watch_folder: folder, watch: { seen_until: seenUntil } }));
 
   const next = await start(t, { home: app.home });
-  await next.event('job:done', ({ key }) => key === join(folder, 'moved.wav'), 60_000);
-  assert.equal((await next.event('job:done', ({ key }) => key === grown, 60_000)).payload.duration_sec, 15);
+  await next.event('job:done', ({ key }) => key === join(folder, 'moved.wav'));
+  assert.equal((await next.event('job:done', ({ key }) => key === grown)).payload.duration_sec, 15);
   assert.doesNotMatch(next.log(), /future.wav \(watch/);
 });
 

@@ -28,7 +28,7 @@ test('two conversations: read, corrected, a voice named and known again after a 
   let app = await Korvel.start(t, { home, settings, env });
   const record = async (file) => (await app.call('history_list')).find(({ key }) => key === file);
   assert.equal(await app.launch([first]).exit, 0); // opened from the file manager
-  await app.event('job:done', ({ key }) => key === first, 60_000);
+  await app.event('job:done', ({ key }) => key === first);
   await shown(app, 'поиск по тексту');
   const heard = new Set((await lines(app)).join(' ').split(' '));
   const missed = SAID.filter((word) => !heard.has(word));
@@ -64,7 +64,7 @@ test('two conversations: read, corrected, a voice named and known again after a 
 
   app = await Korvel.start(t, { home, env });
   await app.call('enqueue_paths', { paths: [second] });
-  await app.event('job:done', ({ key }) => key === second, 60_000);
+  await app.event('job:done', ({ key }) => key === second);
   await shown(app, 'двести тысяч рублей');
   const call = await record(second);
   assert.deepEqual(call.names, ['Спикер 1', 'Анна']);

@@ -49,5 +49,5 @@ export function filmed(file, seconds) {
   const length = () => Number(spawnSync('ffprobe', ['-v', 'quiet', '-show_entries', 'format=duration', '-of', 'csv=p=0', file]).stdout);
   let size = 0;
   const grown = () => size < (size = statSync(file, { throwIfNoEntry: false })?.size ?? 0);
-  return until(() => grown() && length() >= seconds, `${seconds} s in ${file}`, 90_000);
+  return until(() => grown() && length() >= seconds, `${seconds} s in ${file}`);
 }

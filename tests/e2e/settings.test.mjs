@@ -116,7 +116,7 @@ test('a recording goes where the pages say, and a reset takes everything back', 
   execFileSync('ffmpeg', ['-v', 'error', '-f', 'lavfi', '-i', 'testsrc2=size=1280x720:rate=10', '-i', join(SPEECH, 'samples/1-sentence-male.wav'),
     '-shortest', '-c:v', 'mpeg4', '-q:v', '2', video]);
   cpSync(video, join(media, 'Планёрка.mkv'));
-  const { payload } = await app.event('job:done', () => true, 90_000);
+  const { payload } = await app.event('job:done');
 
   const files = readdirSync(media).sort();
   assert.deepEqual([files[0], files[2], files.length], ['Планёрка мал.mp4', 'Планёрка.mkv', 3]);

@@ -101,7 +101,7 @@ test('an installed copy updates itself from the tray and comes back there with i
   const app = await Korvel.start(t, {
     program: join(installed, 'korvel/korvel'), args: ['--autostart'], page: false, env: host.env, settings: { language: 'de' },
   });
-  await app.event('update:ready', () => true, 120_000);  // nobody asked
+  await app.event('update:ready');  // nobody asked
   (await until(() => { const menu = trayMenu(app); return menu.texts.length && menu; })).choose('Проверить обновление');
   await until(() => app.log().split('жду в трее').length === 3, 'the new version in the tray', 180_000);
   assert.equal(statSync(`/proc/${app.child.pid}/exe`).size, newSize);

@@ -68,7 +68,7 @@ test('an empty home folder leads through the wizard with its defaults to a trans
   const file = join(app.home, 'talk.wav');
   execFileSync('python3', [join(ROOT, 'tests/tools/make_tiny_speaker_models.py'), 'wav', file, '1:1,2,3,4,5,6', '2:7,8,9,10,11,12']);
   await app.call('enqueue_paths', { paths: [file] });
-  const { utterances } = (await app.event('job:done', () => true, 60_000)).payload;
+  const { utterances } = (await app.event('job:done')).payload;
   assert.deepEqual(utterances.map(({ speaker }) => speaker), [0, 1]);
   assert.doesNotMatch(app.log(), /\[ERROR\]/);
   assert.deepEqual(app.events.filter(({ event }) => event === 'job:error'), []);
@@ -97,5 +97,5 @@ test('without a network the wizard says so once, and a file waits for its model'
   assert.equal(await told(), 1);
   cpSync(join(TINY, 'models'), app.path('models'), { recursive: true });
   await press('Повторить');
-  await app.event('job:done', ({ key }) => key === file, 60_000);
+  await app.event('job:done', ({ key }) => key === file);
 });
