@@ -23,7 +23,8 @@ const MUSIC = 2000;  // Hz
 const NOT_OF_RECORDS = new RegExp('^(.cache/(mesa|gstreamer|fontconfig)|.config/|.local/|field-)'
   + '|Korvel/(config.json|compressing.json|instance.lock|logs/|models/|rnnoise/|transcripts-index.json|video-defaults/|vst3-plugins.json|web/)');
 
-const event = (app, name, fits = () => true) => app.event(name, fits, LONG).then(({ payload }) => payload);
+const event = (app, name, fits = () => true) => app.event(name, fits, LONG)
+  .then(({ payload }) => payload, (error) => assert.fail(`${error.message}\n${app.log()}`));
 const savedVideo = (app) => event(app, 'history:added', (record) => record.video && !record.in_progress && !record.video_pending);
 const spoken = ({ utterances }) => utterances.map(({ text }) => text).join(' ');
 const filesIn = (home) => readdirSync(home, { recursive: true }).filter((name) => statSync(join(home, name), { throwIfNoEntry: false })?.isFile());
