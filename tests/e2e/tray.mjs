@@ -13,6 +13,10 @@ export function trayMenu(app) {
   const name = ask('ListNames').match(/:[\d.]+/g).find(isOurs);
   const menu = (method, ...args) =>
     call(name, '/org/ayatana/NotificationItem/app_korvel_Korvel/Menu', `com.canonical.dbusmenu.${method}`, ...args);
-  const items = new Map([...menu('GetLayout', '0', '-1', '[]').matchAll(/\((\d+), {'label': <'(.*?)'>/g)].map(([, id, text]) => [text, id]));
+  let layout = '';
+  try {
+    layout = menu('GetLayout', '0', '-1', '[]');
+  } catch { /* no items: a program that is starting isn't on the bus with its menu yet */ }
+  const items = new Map([...layout.matchAll(/\((\d+), {'label': <'(.*?)'>/g)].map(([, id, text]) => [text, id]));
   return { texts: [...items.keys()], choose: (text) => menu('Event', items.get(text), 'clicked', '<0>', '0') };
 }
