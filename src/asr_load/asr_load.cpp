@@ -6,6 +6,7 @@
 #include <utility>
 
 #include "asr/load.h"
+#include "base/disk.h"
 #include "models/models.h"
 #include "whisper_onnx/whisper_onnx.h"
 
@@ -21,7 +22,7 @@ asr::Loaded load_whisper(std::string_view repo, std::string_view language, bool 
     std::vector<fs::path> known;
     for (const models::ModelManifestRow& row : models::build_pins().manifest) {
         fs::path file = models::models_dir() / row.local_path;
-        if (std::ranges::mismatch(folder, file).in1 == folder.end()) known.push_back(std::move(file));
+        if (base::lies_in(file, folder)) known.push_back(std::move(file));
     }
     if (auto whole = asr::verify(known); !whole) return base::pass(whole);
     return whisper_onnx::load(folder, language, accelerate);

@@ -3,6 +3,7 @@
 #include <fcntl.h>
 #include <unistd.h>
 
+#include <algorithm>
 #include <cerrno>
 
 #include "base/files.h"
@@ -17,6 +18,15 @@ uint64_t size_of(const fs::path& file) {
 void remove_quietly(const fs::path& file) {
     std::error_code ignored;
     fs::remove(file, ignored);
+}
+
+void remove_with_contents(const fs::path& path) {
+    std::error_code ignored;
+    fs::remove_all(path, ignored);
+}
+
+bool lies_in(const fs::path& path, const fs::path& folder) {
+    return std::ranges::mismatch(folder, path).in1 == folder.end();
 }
 
 Result<> move_durably(const fs::path& part, const fs::path& target) {

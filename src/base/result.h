@@ -18,6 +18,9 @@ struct Error {
     bool cancelled() const { return kind == ErrorKind::cancelled; }
 };
 
+// For work that threw: the log has the PANIC line.
+inline constexpr char kInternalError[] = "Внутренняя ошибка — подробности в журнале";
+
 // A value or an error. Dropping one is a warning; where that is meant, (void) says so.
 template <class T = void>
 struct [[nodiscard]] Result : std::expected<T, Error> {

@@ -37,10 +37,6 @@ bool is_taken(const Recording& recording) {
            base::is_regular_file(audio_in::wav_track_path(recording.audio_path, kMySide.track));
 }
 
-void play(shell::UiSound sound) {
-    if (config::is_on(config::load(), "sounds.enabled", true)) shell::play_ui_sound(sound);
-}
-
 void deliver(const sinks::Transcript& text) {
     if (text.lines.empty()) return;
     for (const std::string& message : sinks::deliver(config::load(), text))
@@ -150,7 +146,7 @@ base::Result<> Calls::launch(std::shared_ptr<Recording> recording, std::optional
 
 void Calls::announce(const Recording& recording, Json record) {
     base::log_info("созвон: запись начата ({})", recording.app.name);
-    play(shell::UiSound::start);
+    shell::play_ui_sound_if_on(shell::UiSound::start);
     services.emit("history:added", std::move(record));
     services.emit("call:started", {{"app", recording.app.name},
                                    {"mic", recording.mic},
@@ -168,7 +164,7 @@ void Calls::run(Job& job) {
     wait_for_change();  // the start's news come first
     Ending ending;
     if (!base::run_guarded("kv-call-record", [&] { ending = record(job); }))
-        ending.summary = report_failure(*this, recording, "Внутренняя ошибка — подробности в журнале");
+        ending.summary = report_failure(*this, recording, base::kInternalError);
     stop(recording.number);
     show_end(recording, std::move(ending.summary));
     job.recorder.reset();
@@ -236,7 +232,7 @@ bool Calls::stop(std::optional<uint64_t> number) {
     if (!running) return false;
     services.emit("call:stopping", Json::object());
     badge.show_saving();
-    play(shell::UiSound::stop);
+    shell::play_ui_sound_if_on(shell::UiSound::stop);
     return true;
 }
 

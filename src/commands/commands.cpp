@@ -52,7 +52,7 @@ void Dispatcher::dispatch(platform::PageCall call) {
 
 void Dispatcher::run(const Row& row, platform::PageCall call) const {
     if (!offload::survive([&] { runners_.at(row.name)(call, call.reply); }))
-        call.reply.error(offload::kInternalError);
+        call.reply.error(base::kInternalError);
 }
 
 }  // namespace commands

@@ -161,7 +161,7 @@ base::Result<> side_by_side(size_t count, const std::function<base::Result<>(siz
         }
         work_off(true);
     }
-    if (result && done < count) return base::fail("Внутренняя ошибка — подробности в журнале");
+    if (result && done < count) return base::fail_text(base::kInternalError);
     if (result && on_progress) on_progress(1);
     return result;
 }

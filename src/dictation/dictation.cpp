@@ -23,10 +23,6 @@ bool is_enabled() {
     return config::is_on(config::load(), "dictation.enabled");
 }
 
-void play(shell::UiSound sound) {
-    if (config::is_on(config::load(), "sounds.enabled", true)) shell::play_ui_sound(sound);
-}
-
 }  // namespace
 
 Recogniser recogniser_of(live_asr::LiveAsr& engine) {
@@ -92,7 +88,7 @@ base::Result<> Dictation::start(bool from_app) {
     latched_ = false;
     current_ = session;
     bool waits = unfinished_++ > 0;
-    play(shell::UiSound::start);
+    shell::play_ui_sound_if_on(shell::UiSound::start);
     session->announce();
     if (!from_app) services_.on_main(show_orb);
     worker_.post([this, session, waits] { work_off(*session, waits); });
@@ -102,7 +98,7 @@ base::Result<> Dictation::start(bool from_app) {
 void Dictation::work_off(Session& session, bool waited) {
     base::ScopeGuard end([&] {
         session.stop();
-        if (--unfinished_ == 0) play(shell::UiSound::stop);
+        if (--unfinished_ == 0) shell::play_ui_sound_if_on(shell::UiSound::stop);
     });
     if (waited) session.announce();  // the one before has had the last word
     session.run();

@@ -7,6 +7,7 @@
 #include <set>
 
 #include "base/cache.h"
+#include "base/disk.h"
 #include "base/files.h"
 #include "base/log.h"
 #include "config/config.h"
@@ -43,17 +44,12 @@ std::vector<fs::path> entries_named(const fs::path& folder, std::string_view pre
     return found;
 }
 
-void remove_with_contents(const fs::path& path) {
-    std::error_code ignored;
-    fs::remove_all(path, ignored);
-}
-
 void remove_older_pieces() {
     std::set<std::pair<int64_t, fs::path>> by_age;
     for (fs::path& piece : entries_named(preview_folder(), kPiecePrefix))
         if (auto stamp = base::file_stamp(piece)) by_age.emplace(stamp->modified_ns, std::move(piece));
     for (; by_age.size() > kKeptPieces; by_age.erase(by_age.begin()))
-        remove_with_contents(by_age.begin()->second);
+        base::remove_with_contents(by_age.begin()->second);
 }
 
 int64_t unix_nanoseconds() {
@@ -109,7 +105,7 @@ std::expected<fs::path, RenderFailure> render_piece(const OfflineRender& render,
     };
     if (auto made = base::make_private_folder(render.folder); !made)
         return refuse(base::fail("Папка для прослушивания не создалась: {}", made.error().text));
-    const base::ScopeGuard tidy([&] { remove_with_contents(render.folder); });
+    const base::ScopeGuard tidy([&] { base::remove_with_contents(render.folder); });
     auto raw = render_offline(render, control);
     if (!raw) return std::unexpected(std::move(raw.error()));
 
@@ -163,13 +159,14 @@ base::CancelFlag Previews::supersede() {
 }
 
 void remove_previews() {
-    for (const fs::path& piece : entries_named(preview_folder(), kPiecePrefix)) remove_with_contents(piece);
+    for (const fs::path& piece : entries_named(preview_folder(), kPiecePrefix))
+        base::remove_with_contents(piece);
 }
 
 void remove_old_previews() {
     const fs::path ours = preview_folder();
     for (const fs::path& folder : entries_named(ours.parent_path(), kFolderPrefix))
-        if (folder != ours) remove_with_contents(folder);
+        if (folder != ours) base::remove_with_contents(folder);
 }
 
 }  // namespace live_filters

@@ -85,7 +85,7 @@ Result<Run> make_run(const Json& settings, const Emit& emit, std::string kind, c
 Result<> start(Run run, std::function<Outcome(const Run&)> work) {
     if (auto begun = begin_job(run); !begun) return begun;
     auto started = base::spawn_detached("kv-ai-" + run.kind, [run = std::move(run), work = std::move(work)] {
-        Outcome outcome = std::unexpected(llm::LlmError{.text = "Внутренняя ошибка — подробности в журнале"});
+        Outcome outcome = std::unexpected(llm::LlmError{.text = base::kInternalError});
         base::run_guarded("нейронка", [&] { outcome = work(run); });
         Json done = outcome ? std::move(*outcome) : failure_of(run, outcome.error());
         done.update({{"key", run.key}, {"gen", run.gen}, {"kind", run.kind}, {"ok", outcome.has_value()}});

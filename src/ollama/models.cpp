@@ -245,7 +245,7 @@ Json ollama_catalog() {
 Result<> ollama_pull(const Emit& emit, const std::string& model) {
     if (base::is_blank(model) || model.size() > kLongestName) return base::fail("не указана модель");
     auto started = base::spawn_detached("kv-pull", [emit, model] {
-        std::optional<std::string> error = "Внутренняя ошибка — подробности в журнале";
+        std::optional<std::string> error = base::kInternalError;
         base::ScopeGuard end([&] {
             emit("ollama:pull-done", {{"model", model}, {"ok", !error}, {"error", error.value_or("")}});
         });

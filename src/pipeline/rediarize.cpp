@@ -94,7 +94,7 @@ void relabel_in_background(AppState& state, const std::string& file, Count count
     events.stage("speakers", 0);
     base::BackgroundPause pause;
     if (pause.stopped_any()) events.log("Сжатие на паузе — разбираем голоса");
-    base::Result<base::Json> done = base::fail("Внутренняя ошибка — подробности в журнале");
+    base::Result<base::Json> done = base::fail_text(base::kInternalError);
     base::run_guarded("kv-rediarize", [&] { done = relabel_file(state, file, events, count); });
     state.queue.release(file);
     if (done)

@@ -64,7 +64,7 @@ void report_end(AppState& state, const QueuedJob& job, base::Result<base::Json> 
     }
     (*result)["name"] = display_name(job.path);
     events.send("job:done", std::move(*result));
-    if (config::is_on(config::load(), "sounds.enabled", true)) shell::play_ui_sound(shell::UiSound::done);
+    shell::play_ui_sound_if_on(shell::UiSound::done);
 }
 
 void work_off_next(AppState& state) {
@@ -76,7 +76,7 @@ void work_off_next(AppState& state) {
     if (state.models.stale.exchange(false)) free_models(state.models);
 
     Events(state, job.path).send("job:start", {{"name", display_name(job.path)}});
-    base::Result<base::Json> result = base::fail("Внутренняя ошибка — подробности в журнале");
+    base::Result<base::Json> result = base::fail_text(base::kInternalError);
     base::run_guarded("kv-jobs", [&] { result = run_job(state, job, plan, *cancel); });
     state.queue.finish();  // before the report: the page may act on the record at once
     report_end(state, job, std::move(result), cancel->is_set());

@@ -49,10 +49,11 @@ void place_window(const std::string& label, const platform::Rect& place);
 void show_recording_in_tray(std::optional<std::string> name, bool video);
 void show_pause_in_tray(bool paused);
 
-// ---- Sounds. From any thread, never waits. Callers look at "sounds.enabled" themselves.
+// ---- Sounds. From any thread, never waits.
 
 enum class UiSound { start, stop, done };
 void play_ui_sound(UiSound sound);
+void play_ui_sound_if_on(UiSound sound);  // by the setting "sounds.enabled"
 
 // The program is ending: work that can go on at the next start neither begins nor ends any more.
 extern std::atomic<bool> EXITING;

@@ -4,6 +4,7 @@
 #include <numbers>
 #include <span>
 
+#include "config/config.h"
 #include "platform/desktop.h"
 #include "shell/shell.h"
 
@@ -72,6 +73,10 @@ void play_ui_sound(UiSound sound) {
         std::to_array({wav_of(kMelodies[0]), wav_of(kMelodies[1]), wav_of(kMelodies[2])});
     auto index = static_cast<size_t>(sound);
     platform::play_sound(kMelodies[index].name, wavs[index]);
+}
+
+void play_ui_sound_if_on(UiSound sound) {
+    if (config::is_on(config::load(), "sounds.enabled", true)) play_ui_sound(sound);
 }
 
 }  // namespace shell

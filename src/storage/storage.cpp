@@ -8,6 +8,7 @@
 #include <optional>
 
 #include "base/cache.h"
+#include "base/disk.h"
 #include "base/files.h"
 #include "base/log.h"
 #include "base/threads.h"
@@ -153,10 +154,8 @@ Result<uint64_t> storage_clear(const std::string& id, const std::vector<fs::path
     if (!area || !area->clearable) return base::fail("Эту папку приложение не чистит");
     if (!base::is_folder(area->folder)) return 0;
     uint64_t before = dir_size(area->folder).bytes;
-    std::error_code ignored;
     for (const fs::path& entry : base::entries_of(area->folder))
-        if (std::ranges::count(in_use, entry) == 0)
-            fs::remove_all(entry, ignored);  // of a link only the link
+        if (std::ranges::count(in_use, entry) == 0) base::remove_with_contents(entry);
     uint64_t after = dir_size(area->folder).bytes;
     uint64_t freed = before > after ? before - after : 0;
     base::log_info("очистка {}: освободилось {} Б", id, freed);

@@ -14,10 +14,6 @@ namespace {
 
 constexpr std::string_view kVideos[] = {"mp4", "mov", "mkv", "webm"};
 
-bool is_inside(const fs::path& path, const fs::path& folder) {
-    return std::ranges::mismatch(folder, path).in1 == folder.end();
-}
-
 void trash_files(const std::vector<fs::path>& files) {
     for (const fs::path& file : files) {
         if (!base::is_regular_file(file)) continue;
@@ -52,7 +48,7 @@ void remove_own_copy(const std::string& copy) {
     fs::path folder = fs::canonical(record_files::transcript_copies_dir(), failure);
     if (failure || copy.empty()) return;
     fs::path file = fs::canonical(copy, failure);
-    if (failure || !is_inside(file, folder)) return;
+    if (failure || !base::lies_in(file, folder)) return;
     if (!fs::remove(file, failure) || failure)
         return base::log_warn("не удалось удалить копию расшифровки {}: {}", copy, failure.message());
     base::remove_quietly(record_files::copy_owner_path(copy));

@@ -8,6 +8,7 @@
 #include <cerrno>
 #include <cstdio>
 
+#include "base/disk.h"
 #include "base/files.h"
 #include "updater/updater.h"
 
@@ -30,10 +31,10 @@ std::unexpected<base::Error> unreadable(archive* reader) {
     return base::fail("пакет не читается: {}", reason ? reason : "повреждён");
 }
 
-bool lies_in(const fs::path& path, const fs::path& folder) {
+bool leads_into(const fs::path& path, const fs::path& folder) {
     std::error_code error;
     const fs::path real = fs::weakly_canonical(path, error);
-    return !error && std::ranges::mismatch(folder, real).in1 == folder.end();
+    return !error && base::lies_in(real, folder);
 }
 
 // Where the entry belongs in the folder that stands for the package's top folder.
@@ -41,7 +42,7 @@ base::Result<fs::path> place_of(const fs::path& name, const fs::path& folder) {
     if (name.empty() || *name.begin() != kTopFolder || std::ranges::count(name, fs::path("..")) > 0)
         return refused(name);
     fs::path place = (folder / name.lexically_relative(kTopFolder)).lexically_normal();
-    if (!lies_in(place, folder)) return refused(name);  // through a link that came before
+    if (!leads_into(place, folder)) return refused(name);  // through a link that came before
     return place;
 }
 
@@ -76,7 +77,7 @@ base::Result<> unpack_entry(archive* reader, archive_entry* entry, const fs::pat
 base::Result<> check_links(const fs::path& folder) {
     std::error_code error;
     for (const auto& entry : fs::recursive_directory_iterator(folder, error))
-        if (entry.is_symlink() && !(fs::exists(entry.path(), error) && lies_in(entry.path(), folder)))
+        if (entry.is_symlink() && !(fs::exists(entry.path(), error) && leads_into(entry.path(), folder)))
             return refused(entry.path().lexically_relative(folder));
     return {};
 }

@@ -105,8 +105,7 @@ Result<> build_strip(const Source& source, uint32_t count, const fs::path& strip
     if (auto made = base::make_private_folder(folder); !made) return made;
     auto made = StripMaker{*converter, folder, source, still_times(source.probe, count)}.make();
     if (made) made = base::move_durably(folder / "strip.jpg", strip);
-    std::error_code ignored;
-    fs::remove_all(folder, ignored);
+    base::remove_with_contents(folder);
     return made;
 }
 
@@ -122,9 +121,8 @@ Result<fs::path> cached_strip(const Source& source, uint32_t count) {
     const fs::path& strip = *path;
     if (base::is_regular_file(strip)) return strip;
 
-    std::error_code ignored;
     for (const fs::path& entry : base::entries_of(strip.parent_path()))
-        if (base::age_of(entry) > kKeptFor) fs::remove_all(entry, ignored);
+        if (base::age_of(entry) > kKeptFor) base::remove_with_contents(entry);
     int64_t started = base::steady_millis();
     if (auto built = build_strip(source, count, strip); !built) return base::pass(built);
     base::log_info("миниатюры: {} за {} мс", count, base::steady_millis() - started);

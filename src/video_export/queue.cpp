@@ -202,7 +202,7 @@ Json ExportQueue::run(const Entry& entry) {
         hooks_.emit("video:export", std::move(payload));
     });
     const int64_t started = base::steady_millis();
-    Rendered rendered{base::fail("Внутренняя ошибка — подробности в журнале")};
+    Rendered rendered{base::fail_text(base::kInternalError)};
     base::run_guarded("kv-export",
                       [&] { rendered = carry_out(work, entry.id, entry.cancel, progress, hooks_); });
     if (!rendered.file) return failure_event(entry.id, rendered, progress);

@@ -68,7 +68,7 @@ void CopyBuilder::build(const std::string& file, const fs::path& source, const f
                         const base::CancelFlag& stop) {
     const int64_t started = base::steady_millis();
     base::log_info("копия для просмотра: собираю {}", file);
-    base::Result<> built = base::fail("Внутренняя ошибка — подробности в журнале");
+    base::Result<> built = base::fail_text(base::kInternalError);
     base::run_guarded("kv-preview", [&] {
         built = build_preview_copy(source, copy, stop, [&](double pct) {
             emit_("preview:progress", {{"file", file}, {"pct", pct}});

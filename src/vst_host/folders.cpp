@@ -4,6 +4,7 @@
 #include <cstdlib>
 #include <set>
 
+#include "base/disk.h"
 #include "base/files.h"
 #include "platform/desktop.h"
 #include "vst_host/vst_host.h"
@@ -52,11 +53,6 @@ Paths canonical_forms(const Paths& folders) {
     return existing;
 }
 
-bool lies_inside(const fs::path& path, const fs::path& folder) {
-    auto [in_folder, in_path] = std::ranges::mismatch(folder, path);
-    return in_folder == folder.end() && in_path != path.end();
-}
-
 }  // namespace
 
 bool is_vst2(const fs::path& plugin) {
@@ -78,7 +74,7 @@ std::optional<fs::path> TrustedFolders::resolve(const fs::path& plugin) const {
     if (!resolved) return std::nullopt;
     // Bundles say what they are wherever they lie; a bare library only by its folder.
     for (const fs::path& folder : base::extension(plugin) == "so" ? vst2_ : all_)
-        if (lies_inside(*resolved, folder)) return resolved;
+        if (*resolved != folder && base::lies_in(*resolved, folder)) return resolved;
     return std::nullopt;
 }
 

@@ -2,6 +2,7 @@
 #include <map>
 #include <mutex>
 
+#include "base/disk.h"
 #include "base/files.h"
 #include "base/hash.h"
 #include "base/threads.h"
@@ -36,8 +37,7 @@ void run_link_job(const Hooks& hooks, const std::string& link, const base::Cance
         hooks.queue(file->native());
         return hooks.emit("job:gone", {{"key", link}});
     }
-    std::error_code ignored;
-    fs::remove_all(folder, ignored);
+    base::remove_with_contents(folder);
     if (file || file.error().cancelled()) return hooks.emit("job:cancelled", {{"key", link}});
     base::Json payload = {{"key", link}, {"message", file.error().text}};
     if (file.error().text == kSignInNeeded) payload["code"] = "youtube_bot";
@@ -47,8 +47,7 @@ void run_link_job(const Hooks& hooks, const std::string& link, const base::Cance
 }  // namespace
 
 bool is_download(const fs::path& file) {
-    fs::path folder = downloads_folder();
-    return std::ranges::mismatch(folder, file).in1 == folder.end();
+    return base::lies_in(file, downloads_folder());
 }
 
 struct LinkJobs::State {
@@ -66,7 +65,7 @@ void LinkJobs::remove_old_downloads() const {
         if (ignored || fs::file_time_type::clock::now() - changed < kKeptFor) continue;
         auto in_use = [&](const auto& file) { return state_->hooks.in_use(file.path().native()); };
         fs::directory_iterator files(folder->path(), ignored);
-        if (!std::any_of(begin(files), end, in_use)) fs::remove_all(folder->path(), ignored);
+        if (!std::any_of(begin(files), end, in_use)) base::remove_with_contents(folder->path());
     }
 }
 

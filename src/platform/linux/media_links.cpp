@@ -3,6 +3,7 @@
 #include <signal.h>
 #include <unistd.h>
 
+#include "base/disk.h"
 #include "base/files.h"
 #include "base/json.h"
 #include "base/log.h"
@@ -24,7 +25,7 @@ void remove_earlier_folders(const fs::path& parent) {
         std::string name = entry.path().filename();
         if (!name.starts_with(kFolderStart)) continue;
         auto pid = base::parse_int<int>(name.substr(kFolderStart.size()));
-        if (pid && (*pid == ::getpid() || ::kill(*pid, 0) != 0)) fs::remove_all(entry, ignored);
+        if (pid && (*pid == ::getpid() || ::kill(*pid, 0) != 0)) base::remove_with_contents(entry);
     }
 }
 
