@@ -20,9 +20,16 @@ export function value(what, amount, unit, goal) {
   row(what, figure(amount, unit), '', '', goal === undefined ? '' : `${goal} ${unit}`, goal === undefined || amount <= goal);
 }
 
+const childrenOf = (pid) => String(spawnSync('pgrep', ['-P', pid]).stdout).match(/\d+/g) ?? [];
+
 /** Of a process and all that it started, its pages too, in hundredths of a second. */
 export function processorTime(pid) {
   const ticks = readFileSync(`/proc/${pid}/stat`, 'utf8').split(') ')[1].split(' ').slice(11, 15); // with its ended children
-  const children = String(spawnSync('pgrep', ['-P', pid]).stdout).match(/\d+/g) ?? [];
-  return [...ticks.map(Number), ...children.map(processorTime)].reduce((sum, n) => sum + n);
+  return [...ticks.map(Number), ...childrenOf(pid).map(processorTime)].reduce((sum, n) => sum + n);
+}
+
+/** Of the same processes, in MB; what several share is counted once. */
+export function memory(pid) {
+  const own = /^Pss:\s+(\d+)/m.exec(readFileSync(`/proc/${pid}/smaps_rollup`, 'utf8'))[1] / 1000;
+  return childrenOf(pid).map(memory).reduce((sum, n) => sum + n, own);
 }
