@@ -104,8 +104,8 @@ TEST(Typing, ReachesAnEntryInEveryKeyboardState) {
 
 TEST(Typing, ReachesATerminal) {
     Target terminal("terminal");
-    type(std::string(kText) + "\r\nвторая строка\n");
-    EXPECT_TRUE(terminal.gets(std::string(kText) + "\nвторая строка\n"));
+    type(fmt::format("{}\r\nвторая строка\n", kText));
+    EXPECT_TRUE(terminal.gets(fmt::format("{}\nвторая строка\n", kText)));
 }
 
 TEST(Typing, PastesAndKnowsWhoseTheClipboardIs) {
