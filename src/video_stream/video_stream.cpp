@@ -3,6 +3,7 @@
 #include <cmath>
 
 #include "base/cache.h"
+#include "base/disk.h"
 #include "base/files.h"
 #include "video_stream/copies.h"
 #include "video_stream/folder.h"
@@ -75,11 +76,10 @@ std::vector<fs::path> Playback::in_use() const {
 void Playback::remove_copies(const std::string& file) {
     auto name = preview_copy_name(absolute_path(file));
     if (!name) return;
-    std::error_code ignored;
     for (const fs::path& entry : base::entries_of(copies_dir())) {
         if (!entry.filename().native().starts_with(*name + ".")) continue;
         parts_->converter.leave(entry);
-        fs::remove_all(entry, ignored);
+        base::remove_with_contents(entry);
     }
 }
 
