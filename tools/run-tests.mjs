@@ -6,11 +6,11 @@ import { closeSync, mkdirSync, openSync, readFileSync, readdirSync, rmSync } fro
 import { cpus } from 'node:os';
 import { join, resolve } from 'node:path';
 
-const LIMIT_SECONDS = 900;
 const SHOWN_LINES = 120;
 
 const [build, ...names] = process.argv.slice(2);
 const logs = join(build, 'logs');
+const LIMIT_SECONDS = build.includes('sanitize') ? 2700 : 900;
 
 // The last one: a test may run its program once more.
 const number = (text, pattern) => Number([...text.matchAll(new RegExp(pattern, 'gm'))].at(-1)?.[1] || 0);
