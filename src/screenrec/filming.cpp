@@ -18,6 +18,7 @@ using namespace std::chrono_literals;
 namespace {
 
 constexpr auto kFirstFrame = 6s, kAllEncoders = 20s, kOneEncoder = 8s, kCameraRelease = 12s;
+constexpr auto kLastEncoder = 30s;  // giving that one up costs the whole video
 constexpr int kPreviewRate = 24, kPreviewWidth = 640, kStandbyHeight = 360;
 
 std::atomic<int> camera_users = 0;
@@ -48,8 +49,10 @@ Result<> start_encoder(Filming& filming, const fs::path& converter, const std::v
     std::vector<std::string> reasons;
     const Instant end = now() + kAllEncoders;
     for (const std::string& encoder : encoders) {
-        const auto time = std::min<Instant::duration>(end - now(), kOneEncoder);
-        if (time <= 0s) break;
+        const Instant::duration time = &encoder == &encoders.back()
+                                           ? kLastEncoder
+                                           : std::min<Instant::duration>(end - now(), kOneEncoder);
+        if (time <= 0s) continue;
         base::remove_quietly(filming.output);
         ffmpeg::Arguments outputs = encoder_arguments(encoder, quality, filming.output);
         ffmpeg::append(outputs, more_outputs);

@@ -201,6 +201,20 @@ TEST_F(Recording, AConverterThatLagsAtTheEndLosesNothing) {
     EXPECT_THAT(media::names_in(work), ElementsAre("r.cursor.jsonl"));
 }
 
+TEST_F(Recording, TheLastEncoderMayTakeLongToStart) {
+    const std::string path = std::getenv("PATH");
+    base::ScopeGuard restore([&] { ::setenv("PATH", path.c_str(), 1); });
+    write(home / "bin/ffmpeg", fmt::format(R"sh(#!/bin/sh
+        case "$*" in *pipe:0*libx264*) sleep 9;; *pipe:0*) exit 1;; esac
+        exec {} "$@")sh",
+                                           base::find_program("ffmpeg")->native()));
+    fs::permissions(home / "bin/ffmpeg", fs::perms::owner_all);
+    ::setenv("PATH", fmt::format("{}/bin:{}", home.native(), path).c_str(), 1);
+    start();
+    film(1);
+    EXPECT_TRUE(assemble_recording(recorder->end(now()).value()));
+}
+
 TEST_F(Recording, AWindowKeepsItsSizeAndEndsTheRecordingWithItself) {
     plan.source = WindowSource{7, 1};
     start();
