@@ -44,6 +44,10 @@ void create_tray(const std::string& icon_file, const std::string& title, const M
                  std::function<void(const std::string&)> chosen) {
     if (tray_exists()) return;
     tray().chosen = std::move(chosen);
+    // Without a tray host the library looks for this folder among GTK's, and reads past their end if it is
+    // missing.
+    gtk_icon_theme_append_search_path(gtk_icon_theme_get_default(),
+                                      std::filesystem::path(icon_file).parent_path().c_str());
     tray().indicator = app_indicator_new(kApplicationId, "", APP_INDICATOR_CATEGORY_APPLICATION_STATUS);
     set_tray_icon(icon_file);
     set_tray_title(title);
