@@ -4,6 +4,17 @@ import { statSync } from 'node:fs';
 import { until } from './korvel.mjs';
 import { ffmpeg, run, windowNamed } from './programs.mjs';
 
+// The display itself then paints what is uncovered, at once: the window's program may be late on a busy machine.
+const SET_BACKGROUND = `
+import sys
+from ctypes import *
+x = CDLL('libX11.so.6')
+x.XOpenDisplay.restype = c_void_p
+display, window = c_void_p(x.XOpenDisplay(None)), c_ulong(int(sys.argv[1]))
+x.XSetWindowBackground(display, window, c_ulong({'red': 0xff0000, 'blue': 0x0000ff}[sys.argv[2]]))
+x.XClearWindow(display, window)
+x.XSync(display, 0)`;
+
 /** A window of one colour, whose program plays one tone. */
 export async function showWindow(t, { colour, tone, x, y, width, height }) {
   const title = `scene-${colour}`;
@@ -13,7 +24,9 @@ export async function showWindow(t, { colour, tone, x, y, width, height }) {
   const ended = new Promise((done) => { child.on('exit', done); });
   const close = () => { child.kill('SIGKILL'); return ended; };
   t.after(close);
-  return { hwnd: Number(await until(() => windowNamed(title), `the window ${title}`)), pid: child.pid, close };
+  const hwnd = Number(await until(() => windowNamed(title), `the window ${title}`));
+  run('/usr/bin/python3', '-c', SET_BACKGROUND, String(hwnd), colour);
+  return { hwnd, pid: child.pid, close };
 }
 
 export function makeCamera(file) {
