@@ -11,6 +11,7 @@ import { NUMBERING, SHOWN_NUMBER, UNPLAYABLE, addRecord, plainJob } from '../tes
 import { compare, value } from './measure.mjs';
 
 const SECONDS = Number(process.env.EXPORT_SECONDS || 120);
+const ROUNDS = 3;
 const [W, H] = [1920, 1080];
 const home = mkdtempSync(join(tmpdir(), 'korvel-bench-'));
 const [video, bin, runs, result] = ['Запись.mp4', 'bin', 'runs', 'result.mp4'].map((name) => join(home, name));
@@ -71,10 +72,15 @@ async function exportsAgainstTheConverter(app, job) {
   });
   const [[from, to]] = job.segments;
   const threads = String(Math.max(1, Math.min(4, availableParallelism() - 1)));
-  const bare = await seconds(() => execFileSync('nice', ['-n', '10', 'ffmpeg', '-v', 'error', '-y', '-ss', `${from}ms`, '-t', `${to - from}ms`,
+  const bare = () => seconds(() => execFileSync('nice', ['-n', '10', 'ffmpeg', '-v', 'error', '-y', '-ss', `${from}ms`, '-t', `${to - from}ms`,
     '-i', video, '-c:v', 'libx264', '-preset', 'veryfast', '-crf', '20', '-profile:v', 'high', '-threads', threads, '-pix_fmt', 'yuv420p',
     '-g', '60', '-c:a', 'aac', '-b:a', '160k', '-movflags', '+faststart', result]));
-  compare(`a cut of ${(to - from) / 1000} s in 1080p`, await exported(job), bare, 's', 1.15);
+  const times = { ours: [], bare: [] };
+  for (let i = 0; i < ROUNDS; i += 1) { // in turns; the best round is the one that other programs disturbed least
+    times.bare.push(await bare());
+    times.ours.push(await exported(job));
+  }
+  compare(`a cut of ${(to - from) / 1000} s in 1080p`, Math.min(...times.ours), Math.min(...times.bare), 's', 1.15);
 
   const rich = dressed(job);
   writeFileSync(runs, '');
