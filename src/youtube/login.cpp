@@ -2,6 +2,7 @@
 
 #include "base/files.h"
 #include "base/text.h"
+#include "config/endpoints.h"
 #include "platform/main_loop.h"
 #include "youtube/cookies.h"
 #include "youtube/youtube.h"
@@ -46,7 +47,7 @@ void open_login_window(const Emit& emit) {
     options.title = "Вход в YouTube";
     options.size = {520, 720};
     options.framed = true;
-    options.foreign_address = kSignInPage;
+    options.foreign_address = config::service_address("sign_in", kSignInPage);
     if (auto opened = platform::create_window(options); !opened)
         return emit("youtube:login", {{"ok", false}, {"error", opened.error().text}});
     look_for_login(emit);

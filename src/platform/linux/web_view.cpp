@@ -516,9 +516,13 @@ void set_event_tap(EventTap tap) {
 void read_cookies(const std::string& label, std::function<void(std::vector<Cookie>)> done) {
     Window* window = native::find_window(label);
     if (!window) return done({});
-    using Done = std::function<void(std::vector<Cookie>)>;
+    // The window may be closed meanwhile, also by whoever gets the answer, but not what it comes from.
+    struct Request {
+        std::function<void(std::vector<Cookie>)> done;
+        Object<WebKitWebContext> context;
+    };
     auto finished = [](GObject* source, GAsyncResult* result, gpointer data) {
-        std::unique_ptr<Done> done(static_cast<Done*>(data));
+        std::shared_ptr<Request> request(static_cast<Request*>(data));
         GList* native =
             webkit_cookie_manager_get_all_cookies_finish(WEBKIT_COOKIE_MANAGER(source), result, nullptr);
         std::vector<Cookie> cookies;
@@ -534,11 +538,12 @@ void read_cookies(const std::string& label, std::function<void(std::vector<Cooki
                                .http_only = static_cast<bool>(soup_cookie_get_http_only(cookie))});
         }
         g_list_free_full(native, reinterpret_cast<GDestroyNotify>(soup_cookie_free));
-        (*done)(std::move(cookies));
+        post([request, cookies = std::move(cookies)] { request->done(cookies); });
     };
     WebKitWebContext* context = webkit_web_view_get_context(window->view);
-    webkit_cookie_manager_get_all_cookies(webkit_web_context_get_cookie_manager(context), nullptr, finished,
-                                          new Done(std::move(done)));
+    webkit_cookie_manager_get_all_cookies(
+        webkit_web_context_get_cookie_manager(context), nullptr, finished,
+        new Request{std::move(done), Object<WebKitWebContext>(WEBKIT_WEB_CONTEXT(g_object_ref(context)))});
 }
 
 }  // namespace platform
