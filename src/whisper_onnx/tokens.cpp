@@ -1,5 +1,6 @@
 #include "whisper_onnx/tokens.h"
 
+#include <algorithm>
 #include <array>
 
 #include "base/files.h"
@@ -22,6 +23,12 @@ constexpr std::array<int, 324> kByteOfCharacter = [] {
     for (int byte = 0; byte < 256; ++byte) bytes[is_visible(byte) ? byte : next++] = byte;
     return bytes;
 }();
+
+// "<|ru|>", "<|yue|>"; the other special tokens have longer names or digits.
+bool names_language(std::string_view text) {
+    if (!text.starts_with("<|") || !text.ends_with("|>") || text.size() < 6 || text.size() > 7) return false;
+    return std::ranges::all_of(text.substr(2, text.size() - 4), [](char c) { return c >= 'a' && c <= 'z'; });
+}
 
 }  // namespace
 
@@ -52,6 +59,13 @@ base::Result<Tokens> Tokens::read(const fs::path& folder) {
 std::optional<int64_t> Tokens::find(std::string_view text) const {
     auto found = ids_.find(std::string(text));
     return found == ids_.end() ? std::nullopt : std::optional(found->second);
+}
+
+std::vector<int64_t> Tokens::languages() const {
+    std::vector<int64_t> found;
+    for (const auto& [text, id] : ids_)
+        if (names_language(text)) found.push_back(id);
+    return found;
 }
 
 std::string Tokens::text(std::span<const int64_t> tokens) const {

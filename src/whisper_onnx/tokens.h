@@ -7,6 +7,7 @@
 #include <string>
 #include <string_view>
 #include <unordered_map>
+#include <vector>
 
 #include "base/json.h"
 #include "base/result.h"
@@ -23,6 +24,7 @@ public:
     static base::Result<Tokens> read(const fs::path& folder);
 
     std::optional<int64_t> find(std::string_view text) const;
+    std::vector<int64_t> languages() const;  // tokens like "<|ru|>"
     // Text of a token list. Special tokens ("<|…|>") and unknown ones leave no trace.
     std::string text(std::span<const int64_t> tokens) const;
 

@@ -32,7 +32,7 @@ struct Graphs {
 
 struct Special {
     int64_t start, end, transcribe, no_timestamps;
-    std::optional<int64_t> language;
+    std::vector<int64_t> languages;  // to choose from; one when the user named it
 };
 
 // What one decoder run leaves for the next.
@@ -40,6 +40,7 @@ struct Step {
     std::map<std::string, Tensor> cache;  // keys and values of all positions so far, by the input's name
     std::vector<int64_t> best;            // next token of each window
     int64_t position = 0;                 // how many tokens of each window the cache holds
+    std::span<const int64_t> choice{};    // the only tokens that may follow; empty: any
 };
 base::Result<> read_step_outputs(const std::vector<std::string>& names, std::vector<Tensor>& outputs,
                                  size_t windows, Step& step);
@@ -58,6 +59,8 @@ public:
 private:
     base::Result<std::vector<std::string>> decode_batch(const std::vector<Samples>& windows,
                                                         const asr::RunStopper& stopper) const;
+    base::Result<std::vector<int64_t>> languages_of(const Tensor& states, size_t windows,
+                                                    const asr::RunStopper& stopper) const;
     base::Result<Tensor> encode(const std::vector<Samples>& windows, const asr::RunStopper& stopper) const;
     base::Result<std::vector<Tensor>> features(Samples window, const asr::RunStopper& stopper) const;
     base::Result<> run_decoder(const Session& decoder, std::span<const int64_t> ids,
@@ -122,14 +125,28 @@ base::Result<Segments> WhisperEngine::transcribe_with_progress(Samples samples,
                                  cancel);
 }
 
+// What is spoken in each window: the model names it itself, after the token that begins every text.
+base::Result<std::vector<int64_t>> WhisperEngine::languages_of(const Tensor& states, size_t windows,
+                                                               const asr::RunStopper& stopper) const {
+    if (special_.languages.empty()) return std::vector(windows, special_.start);
+    if (special_.languages.size() == 1) return std::vector(windows, special_.languages.front());
+    const std::vector<int64_t> ids(windows, special_.start);
+    Step step{.choice = special_.languages};
+    if (auto done = run_decoder(graphs_.decoder, ids, &states, windows, step, stopper); !done)
+        return base::pass(done);
+    return std::move(step.best);
+}
+
 base::Result<std::vector<std::string>> WhisperEngine::decode_batch(const std::vector<Samples>& windows,
                                                                    const asr::RunStopper& stopper) const {
     auto states = encode(windows, stopper);
     if (!states) return base::pass(states);
+    auto languages = languages_of(*states, windows.size(), stopper);
+    if (!languages) return base::pass(languages);
 
-    const std::vector<int64_t> prompt = {special_.start, special_.language.value_or(special_.start),
-                                         special_.transcribe, special_.no_timestamps};
-    std::vector<std::vector<int64_t>> lists(windows.size(), prompt);
+    std::vector<std::vector<int64_t>> lists;
+    for (int64_t language : *languages)
+        lists.push_back({special_.start, language, special_.transcribe, special_.no_timestamps});
     std::vector<int64_t> ids;
     for (const auto& list : lists) ids.insert(ids.end(), list.begin(), list.end());
     Step step;
@@ -210,6 +227,13 @@ base::Result<> WhisperEngine::run_decoder(const Session& decoder, std::span<cons
     return read_step_outputs(names, *outputs, windows, step);
 }
 
+int64_t next_token(std::span<const float> scores, std::span<const int64_t> choice) {
+    if (choice.empty()) return asr::best_of(scores);
+    return std::ranges::max(choice, {}, [&](int64_t token) {
+        return token >= 0 && token < std::ssize(scores) ? scores[static_cast<size_t>(token)] : -INFINITY;
+    });
+}
+
 base::Result<> read_step_outputs(const std::vector<std::string>& names, std::vector<Tensor>& outputs,
                                  size_t windows, Step& step) {
     constexpr std::string_view kPresent = "present.", kPast = "past_key_values.";
@@ -225,7 +249,8 @@ base::Result<> read_step_outputs(const std::vector<std::string>& names, std::vec
                 return base::fail("неожиданная форма выхода logits");
             step.best.clear();
             for (size_t window = 0; window < windows; ++window)  // only the last position counts
-                step.best.push_back(asr::best_of(scores->subspan((window + 1) * row - width, width)));
+                step.best.push_back(
+                    next_token(scores->subspan((window + 1) * row - width, width), step.choice));
         } else if (names[i].starts_with(kPresent)) {
             std::string key = std::string(kPast) + names[i].substr(kPresent.size());
             step.cache.insert_or_assign(std::move(key), std::move(outputs[i]));
@@ -271,8 +296,10 @@ base::Result<Special> find_special(const Tokens& tokens, std::string_view langua
         if (!found) return base::fail("нет токена {}", text);
         *id = *found;
     }
-    if (!language.empty() && language != "auto")
-        special.language = tokens.find(fmt::format("<|{}|>", language));
+    if (auto named = tokens.find(fmt::format("<|{}|>", language)))
+        special.languages = {*named};
+    else
+        special.languages = tokens.languages();
     return special;
 }
 

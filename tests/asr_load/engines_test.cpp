@@ -65,6 +65,11 @@ TEST_F(Engines, LevelsBecomeTimedWords) {
          {{1, 16000}, {2, 16000}, {3, 16000}},
          "hello 0.00-1.00, world 1.00-2.00, this 2.00-3.00",
          "en"},
+        // Each window in its own language, as far as nobody named one.
+        {kWhisper,
+         {{1, 16000}, {0, 464000}, {9, 16000}, {1, 16000}},
+         "привет 0.00-30.00, hello 30.00-31.00, hello 31.00-32.00"},
+        {kWhisper, {{9, 16000}, {1, 16000}}, "hello 0.00-1.00, привет 1.00-2.00", "ru"},
         {kWhisper, {{0, 16000}}, ""},  // the model would say "again"
         {kWhisper, {{0, 480000}, {1, 16000}}, "привет 30.00-31.00"},
         {kCtc, {}, ""},

@@ -178,7 +178,7 @@ def write_nemo_tdt(folder):
 
 SPECIAL = ['<|endoftext|>', '<|startoftranscript|>', '<|ru|>', '<|en|>', '<|transcribe|>', '<|notimestamps|>',
            '<|0.00|>']
-END, START, _, ENGLISH, TRANSCRIBE, NO_TIMESTAMPS, _ = range(COUNT, COUNT + len(SPECIAL))
+END, START, RUSSIAN, ENGLISH, TRANSCRIBE, NO_TIMESTAMPS, _ = range(COUNT, COUNT + len(SPECIAL))
 
 
 def spoken_at(g, states, second, language):
@@ -203,19 +203,28 @@ def write_whisper(folder):
     own_kind, others_kind = (F32, ['w', 1, 'p', 1]), (F32, ['w', 1, 30, 1])
     g = Graph()
     states = g.reshape('encoder_hidden_states', -1, 1, 30, 1, out='present' + others)
-    g.reshape(g.cast('input_ids', F32), -1, 1, 4, 1, out='present' + own)
-    at = lambda i: g.reshape(g.cut('input_ids', 1, i, i + 1), -1)
-    right_prompt = g('And', g.equals(at(0), START),
+    g('Unsqueeze', g.cast('input_ids', F32), g.constant([1, 3]), out='present' + own)
+    prompt = g('Pad', 'input_ids', g.constant([0, 0, 0, 3]))
+    at = lambda i: g.reshape(g.cut(prompt, 1, i, i + 1), -1)
+    between = lambda x, low, high: g('And', g('Greater', x, g.constant(low)), g('Less', x, g.constant(high)))
+    right_prompt = g('And', g('And', g.equals(at(0), START), between(at(1), START, TRANSCRIBE)),
                      g('And', g.equals(at(2), TRANSCRIBE), g.equals(at(3), NO_TIMESTAMPS)))
     token = g('Where', right_prompt, spoken_at(g, states, g.constant(0), at(1)), g.constant(AGAIN))
     # Like the real model, it makes a word up for a window without any sound.
     loudest = g.cast(g('ReduceMax', states, axes=[1, 2, 3], keepdims=0), I64)
     token = g('Where', g.equals(loudest, 0), g.constant(AGAIN), token)
-    earlier = g('Mul', g.cut('input_ids', 1, 0, 3), g.constant(0))
-    g.one_hot(g('Concat', earlier, g.reshape(token, -1, 1), axis=1), scores, out='logits')
+    # After the start alone it names the language of the first word, though it would rather end the text.
+    first = g.reshape(g.cast(g.cut(states, 2, 0, 1), I64), -1)
+    language = g('Where', between(first, 8, 17), g.constant(ENGLISH), g.constant(RUSSIAN))
+    only_start = g('And', g.equals(at(0), START), g.equals(at(1), 0))
+    token = g('Where', only_start, language, token)
+    earlier = g('Mul', g.cut('input_ids', 1, 0, -1), g.constant(0))
+    likely = g.one_hot(g('Concat', earlier, g.reshape(token, -1, 1), axis=1), scores)
+    ending = g('Mul', g.one_hot(g.constant(END), scores), g.constant(2.0, F32))
+    g('Add', likely, g('Mul', ending, g.reshape(g.cast(only_start, F32), -1, 1, 1)), out='logits')
     g.save(f'{folder}/onnx/decoder_model_int8.onnx',
-           [('input_ids', I64, ['w', 4]), ('encoder_hidden_states', F32, ['w', 30, 1])],
-           [('logits', F32, ['w', 4, scores]), ('present' + own, *own_kind), ('present' + others, *others_kind)])
+           [('input_ids', I64, ['w', 'p']), ('encoder_hidden_states', F32, ['w', 30, 1])],
+           [('logits', F32, ['w', 'p', scores]), ('present' + own, *own_kind), ('present' + others, *others_kind)])
 
     g = Graph()
     past_own, past_others = 'past_key_values' + own, 'past_key_values' + others
