@@ -89,6 +89,7 @@ base::Result<> download_all(const Emit& emit, ComponentMask wanted) {
         emit("models:done", {{"ok", true}});
         return {};
     }
+    std::ranges::sort(problems);
     std::string message = base::join(problems, "; ");
     base::log_warn("компоненты обработки не готовы: {}", message);
     emit("models:done", {{"ok", false}, {"error", message}});
