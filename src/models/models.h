@@ -159,8 +159,8 @@ void ensure_tools_in_background();  // converter and probe; at most one such run
 // The media downloader into "bin" unless somebody did meanwhile. Takes a lock of its own.
 base::Result<> install_ytdlp(const PieceCallback& on_piece = {}, const base::CancelFlag& cancel = {});
 
-// The downloader's script runtime: in "bin", else the packaged one, else fetched where the build pins it.
-base::Result<fs::path> script_runtime();
+// The downloader's script runtime: the packaged one, else our own in "bin", fetched where the build pins it.
+base::Result<fs::path> script_runtime(const base::CancelFlag& cancel = {});
 
 // ---- One installation at a time, whoever asks for it: the pages or a job that lacks something
 

@@ -25,6 +25,10 @@ constexpr const char* kDownloaderAsset = "yt-dlp_linux";
 constexpr const char* kDownloaderDigest = "58162f9bfdc27458ea47bfcb311cf47028f17d8154a8bf7d689861d46399230a";
 #endif
 
+constexpr const char* kRuntimePath =
+    "/denoland/deno/releases/download/v2.9.6/deno-x86_64-unknown-linux-gnu.zip";
+constexpr const char* kRuntimeDigest = "bceb5b6a6239b0b010418406d8c77a508f67cf4337d94288f1c19fe71304aab0";
+
 struct RepositoryFiles {
     const char* repository;
     const char* local_folder;
@@ -80,6 +84,12 @@ BuildPins default_pins(std::string model_host, std::string code_host) {
     pins.ytdlp = {fmt::format("{}/yt-dlp/yt-dlp/releases/download/{}/{}", code_host, kDownloaderVersion,
                               kDownloaderAsset),
                   config::service_address("ytdlp_sha256", kDownloaderDigest), kDownloaderVersion};
+#if defined(__x86_64__)
+    pins.script_runtime = {.name = "deno",
+                           .archive_url = code_host + kRuntimePath,
+                           .archive_sha256 = "",
+                           .executable_sha256 = kRuntimeDigest};
+#endif
     pins.model_host = std::move(model_host);
     pins.code_host = std::move(code_host);
     return pins;

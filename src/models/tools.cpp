@@ -98,15 +98,17 @@ base::Result<> unpack_programs(const fs::path& archive_file, std::span<const cha
     return {};
 }
 
+// Without a digest of the archive that of the program must be known, by which resolve_pinned checks it.
 base::Result<> fetch_programs(const ToolPin& pin, std::span<const char* const> names,
-                              const PieceCallback& on_piece) {
-    if (pin.archive_sha256.empty()) return base::fail("для {} не закреплён хеш", pin.name);
+                              const PieceCallback& on_piece, const base::CancelFlag& cancel = {}) {
+    if (pin.archive_sha256.empty() && pin.executable_sha256.empty())
+        return base::fail("для {} не закреплён хеш", pin.name);
     auto folder = base::user_temp_dir();
     if (!folder) return base::pass(folder);
     fs::path archive = *folder / fmt::format("korvel-{}-{}.zip", pin.name, ::getpid());
     ::unlink(archive.c_str());
     base::ScopeGuard remove([&] { ::unlink(archive.c_str()); });
-    auto fetched = download_verified(pin.archive_url, archive, pin.archive_sha256, on_piece);
+    auto fetched = download_verified(pin.archive_url, archive, pin.archive_sha256, on_piece, 0600, cancel);
     if (!fetched) return base::fail_text(fetched.error().text);
     return unpack_programs(archive, names);
 }
@@ -213,16 +215,15 @@ base::Result<> install_ytdlp(const PieceCallback& on_piece, const base::CancelFl
     return {};
 }
 
-base::Result<fs::path> script_runtime() {
+base::Result<fs::path> script_runtime(const base::CancelFlag& cancel) {
     constexpr const char* name = "deno";
-    fs::path own = tools_dir() / name;
-    std::lock_guard lock(ytdlp_install_lock);
-    const auto& pin = build_pins().script_runtime;
-    if (pin && !is_program(own) && !packaged_tool(name))
-        if (auto fetched = fetch_programs(*pin, {&name, 1}, {}); !fetched) return base::pass(fetched);
-    if (is_program(own)) return own;
     if (auto packaged = packaged_tool(name)) return *packaged;
-    return base::fail("{} не найден", name);
+    const auto& pin = build_pins().script_runtime;
+    if (!pin) return base::fail("{} не найден", name);
+    std::lock_guard lock(ytdlp_install_lock);
+    if (!is_program(tools_dir() / name))
+        if (auto fetched = fetch_programs(*pin, {&name, 1}, {}, cancel); !fetched) return base::pass(fetched);
+    return resolve_pinned(*pin);
 }
 
 }  // namespace models

@@ -46,7 +46,7 @@ base::Result<Downloader> find_downloader(const base::CancelFlag& cancel) {
 }
 
 std::vector<std::string> arguments_for(const Downloader& downloader, const std::string& link,
-                                       const fs::path& folder) {
+                                       const fs::path& folder, const base::CancelFlag& cancel) {
     std::vector<std::string> arguments = {"--ignore-config",
                                           "--no-playlist",
                                           "--newline",
@@ -68,7 +68,7 @@ std::vector<std::string> arguments_for(const Downloader& downloader, const std::
     if (auto converter = ffmpeg::ffmpeg_path())
         arguments.insert(arguments.end(), {"--ffmpeg-location", converter->parent_path()});
     if (!downloader.outdated) {  // an old one doesn't know the option
-        auto runtime = models::script_runtime();
+        auto runtime = models::script_runtime(cancel);
         if (runtime)
             arguments.insert(arguments.end(), {"--js-runtimes", "deno:" + runtime->native()});
         else
@@ -171,7 +171,8 @@ base::Result<fs::path> download_sound(const std::string& link, const fs::path& f
     limits.cancel = &cancel;
     limits.on_output = [&](std::string_view bytes) { lines.add(bytes); };
     auto run = base::run_process(
-        {.program = downloader->program, .arguments = arguments_for(*downloader, link, folder)}, {}, limits);
+        {.program = downloader->program, .arguments = arguments_for(*downloader, link, folder, cancel)}, {},
+        limits);
     if (!run && run.error().cancelled()) return base::fail_cancelled();
     if (!run) return base::fail("не удалось скачать: {}", run.error().text);
 

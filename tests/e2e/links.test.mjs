@@ -21,7 +21,8 @@ async function startSite(t) {
   });
   await new Promise((done) => { server.listen(0, '127.0.0.1', done); });
   const folder = mkdtempSync(join(tmpdir(), 'korvel-site-'));
-  writeFileSync(join(folder, 'endpoints.json'), JSON.stringify({ sign_in: `http://127.0.0.1:${server.address().port}/` }));
+  const host = `http://127.0.0.1:${server.address().port}`;
+  writeFileSync(join(folder, 'endpoints.json'), JSON.stringify({ sign_in: `${host}/`, code_host: host }));
   t.after(() => {
     server.closeAllConnections();
     server.close();

@@ -80,13 +80,20 @@ TEST_F(ToolsTest, UncheckableDownloaderIsNotFetched) {
     server.put("/yt-dlp", "#!/bin/sh\n");
     EXPECT_TRUE(models::download_all(emit, models::kDownloader));
     EXPECT_EQ(models::ytdlp_path(), bin / "yt-dlp");
+}
 
-    EXPECT_EQ(models::script_runtime().error().text, "deno не найден");
-    std::string archive = zip("z.writestr('deno', 'runtime')");
-    server.put("/deno.zip", archive);
-    pins.script_runtime = {"deno", server.host + "/deno.zip", base::sha256_hex(archive), ""};
+TEST_F(ToolsTest, ScriptRuntimeIsFetchedAndCheckedBeforeItRuns) {
+    models::BuildPins pins = models::build_pins();
+    pins.script_runtime = {"deno", server.host + "/deno.zip", "", base::sha256_hex("runtime")};
     models::set_build_pins(pins);
+    server.put("/deno.zip", zip("z.writestr('deno', 'another')"));
+    EXPECT_EQ(models::script_runtime().error().text, "deno в папке приложения изменён");
+    EXPECT_THAT(files_in(bin), testing::IsEmpty());
+    server.put("/deno.zip", zip("z.writestr('deno', 'runtime')"));
     EXPECT_EQ(models::script_runtime(), bin / "deno");
+
+    program(home / "packaged/deno", "#!/bin/sh\n");
+    EXPECT_EQ(models::script_runtime(), home / "packaged/deno");
 }
 
 TEST_F(ToolsTest, PinnedToolIsCheckedAndReplaced) {
