@@ -7,8 +7,9 @@ import { openPage } from './app-page.mjs';
 async function openBadge(t, replies) {
   const { page, close } = await openPage(replies, { width: 380, height: 320, file: 'call.html' });
   t.after(close);
-  await page.waitForSelector('#card.on');
   await page.clock.install();
+  await page.reload();  // timers from before would go on by the real clock
+  await page.waitForSelector('#card.on');
   await page.clock.pauseAt(Date.now() + 3_600_000);
   return {
     page,
@@ -31,13 +32,16 @@ test('a running recording: its state at loading, warnings that the other side cl
   assert.equal(await shows(), `${line} Собеседника не слышно.`);
   await emit('call:line', { side: 'them', text: 'Да' });
   assert.equal(await shows(), line);
-  assert.deepEqual(await asked('call_set_expanded'), [{ expanded: false }]);
+  await emit('call:warning', { kind: 'mic_back', text: 'Микрофон снова пишется.' });
+  await emit('call:line', { side: 'me', text: 'Я тут' });
+  assert.equal(await shows(), line);
+  assert.deepEqual(await asked('call_set_expanded'), [{ expanded: false }, { expanded: false }]);
 
   await emit('call:warning', { kind: 'video_lost', text: 'Видео остановилось.' });
   await emit('call:line', { side: 'them', text: 'Слышно' });
   assert.equal(await shows(), `${line} Видео остановилось.`);
   await press('#expand');
-  assert.equal(await shows(), `${line} Вы: <b>Алло</b> Собеседник: Да Собеседник: Слышно`);
+  assert.equal(await shows(), `${line} Вы: <b>Алло</b> Собеседник: Да Вы: Я тут Собеседник: Слышно`);
   await press('#expand');
   await press('#pause');
   assert.equal(await shows(), `${line} Запись не идёт.`);
@@ -73,4 +77,38 @@ test('from the stop to the summary, under a countdown, and a failure that waits 
   await emit('call:stopping');
   await emit('call:saved', { app: 'Экран', video: false, video_waits: true });
   assert.match(await shows(), /Для видео не хватило места/);
+});
+
+test('a double click starts one recording; a drag is remembered by the lower edge, and neither a click nor scrolling is one', async (t) => {
+  const { page, emit, asked, press } = await openBadge(t, { calls_status: { detected: true, app: 'Zoom' }, calls_start: { hangs: true } });
+  await page.dblclick('text=Только звук');
+  assert.deepEqual(await asked('calls_start'), [{ appName: 'Zoom' }]);
+
+  await page.evaluate(() => { window.korvel.window.outerPosition = async () => window.place; });
+  for (const [from, to] of [[[10, 20], [10, 20]], [[10, 20], [300, 400]]]) {
+    const stand = ([x, y]) => page.evaluate((place) => { window.place = place; }, { x, y });
+    await stand(from);
+    await page.locator('#title').hover();
+    await page.mouse.down();
+    await stand(to);
+    await page.mouse.up();
+    await page.clock.runFor(5000);
+  }
+  assert.deepEqual(await asked('overlay_save_pos'), [{ label: 'call', x: 300, y: 400 + 320 - 56 }]);
+
+  await emit('call:started', { app: 'Zoom', mode: 'audio' });
+  await press('#expand');
+  for (let line = 0; line < 30; line += 1) await emit('call:line', { side: 'me', text: 'Да' });
+  const bar = await page.evaluate(() => {
+    window.drags = 0;
+    window.korvel.window.startDragging = () => { window.drags += 1; };
+    const { right, bottom } = document.getElementById('script').getBoundingClientRect();
+    return [right - 5, bottom - 30];
+  });
+  for (const [x, y] of [bar, [bar[0] - 100, bar[1]]]) {
+    await page.mouse.move(x, y);
+    await page.mouse.down();
+    await page.mouse.up();
+  }
+  assert.equal(await page.evaluate('drags'), 1);
 });

@@ -2,8 +2,10 @@
 import { fmtBytes } from './backend/format.js';
 import { plural } from './vals-format.js';
 
-/** A line of the other side doesn't prove these wrong. */
-export const STICKY_WARNINGS = ['audio_fallback', 'video_failed', 'video_lost', 'camera_failed', 'disk_full', 'mic_lost'];
+const STICKY_WARNINGS = ['audio_fallback', 'video_failed', 'video_lost', 'camera_failed', 'disk_full', 'mic_lost'];
+
+/** Whether a line of that side ends the warning. Most doubt that the other side is heard. */
+export const isDisproved = (kind, side) => !STICKY_WARNINGS.includes(kind) && (side !== 'me' || kind === 'mic_back');
 
 const joined = (...parts) => parts.filter(Boolean).join(' · ');
 

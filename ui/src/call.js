@@ -1,7 +1,7 @@
 // The call badge: the offer to record, the running recording, its saving and its summary, and the countdown
 // before a screen recording. Events change the state, draw() shows it; the back end sets the window's size.
 import { errorText } from './backend/format.js';
-import { STICKY_WARNINGS, cardOf, sizeText, voicesText } from './call-texts.js';
+import { cardOf, isDisproved, sizeText, voicesText } from './call-texts.js';
 import { enableDrag } from './drag.js';
 import { nbsp } from './ds.js';
 import { IS_NATIVE, invoke, listen } from './native.js';
@@ -12,6 +12,7 @@ const MAX_LINES = 400;
 const SUMMARY_MS = 12000;
 const LONG_TEXT = 80;
 const LONGEST_ERROR = 180;
+const LINE_HEIGHT = 56;
 const RING_LENGTH = 2 * Math.PI * 12;
 
 const card = $('card');
@@ -38,6 +39,16 @@ async function send(command, args) {
   } catch (error) {
     change({ warning: { kind: 'command', text: errorText(error, LONGEST_ERROR) || 'Команда не выполнилась' } });
   }
+}
+
+let acting = false;
+
+/** Clicks are ignored while one is being answered: a double click starts one recording. */
+async function act(work) {
+  if (acting) return;
+  acting = true;
+  await work();
+  acting = false;
 }
 
 // ---- drawing ---------------------------------------------------------------------------------
@@ -74,8 +85,9 @@ function drawActions(names) {
   actions.dataset.names = names.join();
   actions.replaceChildren(...names.map((name, index) => {
     if (name === 'refusals') return refusals();
-    const [text, onclick] = ACTIONS[name];
-    return Object.assign(element('button', index === 0 && names.length > 1 ? 'btn primary' : 'btn', text), { onclick });
+    const [text, work] = ACTIONS[name];
+    const button = element('button', index === 0 && names.length > 1 ? 'btn primary' : 'btn', text);
+    return Object.assign(button, { onclick: () => act(work) });
   }));
 }
 
@@ -227,7 +239,7 @@ const EVENTS = {
   }),
   'call:line': during('recording', (line) => {
     addLine(line);
-    if (line.side === 'me' || !state.warning || STICKY_WARNINGS.includes(state.warning.kind)) return;
+    if (!state.warning || !isDisproved(state.warning.kind, line.side)) return;
     change({ warning: null });
     if (!state.open) send('call_set_expanded', { expanded: false });
   }),
@@ -250,7 +262,7 @@ $('expand').onclick = () => {
   send('call_set_expanded', { expanded: state.open });
 };
 document.addEventListener('click', closeMenus);
-enableDrag(card, 'call');
+enableDrag(card, 'call', LINE_HEIGHT);
 
 // The window outlives its calls, but its first one began before the page was there. News that overtake the
 // answer make it stale: then it is asked for again.

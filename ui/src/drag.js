@@ -1,28 +1,35 @@
 // Dragging a frameless floating panel, and remembering where the user left it.
 const CONTROLS = '.btn, #stop, #pause, #expand, #cancel, a, input, button';
+const isScrollBar = ({ target, offsetX }) => target.clientWidth > 0 && offsetX >= target.clientWidth;
+const SETTLES_MS = 200;  // the last step of a drag comes late
 
-// The system runs the drag and no release reaches the page, so the place is read a few times after.
-const SAVE_AFTER_MS = [500, 1200, 2600];
-
-export function enableDrag(root, label) {
+/** A panel that has grown upwards is remembered where it will stand with its usual height. */
+export function enableDrag(root, label, usualHeight) {
   const api = window.korvel;
   if (!api || !api.window) return;
-  let timers = [];
+  let start = null;
 
-  const save = async () => {
+  // A click moves nothing, and so pins nothing.
+  async function save(began) {
     try {
-      const { x, y } = await api.window.outerPosition();
-      await api.invoke('overlay_save_pos', { label, x, y });
+      const [from, to] = [await began, await api.window.outerPosition()];
+      if (from.x === to.x && from.y === to.y) return;
+      const grown = Math.round((innerHeight - usualHeight) * devicePixelRatio);
+      await api.invoke('overlay_save_pos', { label, x: to.x, y: to.y + grown });
     } catch {
       // The panel then opens in its usual corner.
     }
-  };
+  }
 
   root.style.cursor = 'grab';
   root.addEventListener('mousedown', (e) => {
-    if (e.button !== 0 || e.target.closest(CONTROLS) || root.classList.contains('counting')) return;
+    start = null;
+    if (e.button !== 0 || e.target.closest(CONTROLS) || isScrollBar(e) || root.classList.contains('counting')) return;
+    start = api.window.outerPosition();
     Promise.resolve(api.window.startDragging()).catch(() => {});
-    timers.forEach(clearTimeout);
-    timers = SAVE_AFTER_MS.map((ms) => setTimeout(save, ms));
+  });
+  window.addEventListener('mouseup', () => {
+    if (start) setTimeout(save, SETTLES_MS, start);
+    start = null;
   });
 }
