@@ -1,5 +1,6 @@
 #include "calls/badge.h"
 
+#include <algorithm>
 #include <cmath>
 
 #include "config/config.h"
@@ -20,6 +21,7 @@ namespace {
 constexpr Size kCard{380, 128}, kLine{332, 56}, kRegionLine{240, 56};
 constexpr Size kTranscript{380, 320}, kWarning{380, 104}, kSaving{380, 84};
 constexpr double kFrame = 3;  // the region's frame lies outside of it
+constexpr double kMargin = 24;
 
 overlay::Panel panel_of(Size size) {
     return {kBadgeWindow, "call.html", "Созвон", size};
@@ -38,6 +40,10 @@ void place_badge(const Rect& place) {
 
 }  // namespace
 
+bool badge_shows(bool video) {
+    return video || config::get_str(config::load(), "calls.indicator") != "tray";
+}
+
 Point place_by_region(const Rect& region, Size size, const Rect& area) {
     double below = region.y + region.height + kFrame, above = region.y - size.height - kFrame;
     double y = below + size.height <= area.y + area.height ? below
@@ -45,6 +51,16 @@ Point place_by_region(const Rect& region, Size size, const Rect& area) {
                                                            : below - size.height;
     double x = region.x - kFrame + std::trunc((region.width - size.width + 2 * kFrame) / 2);
     return overlay::kept_inside({x, y, size.width, size.height}, area);
+}
+
+Point place_grown(const Rect& from, Size size, const Rect& area) {
+    auto margin = [](double distance) { return std::clamp(distance, 0.0, kMargin); };
+    double left = margin(from.x - area.x), top = margin(from.y - area.y);
+    double right = margin(area.x + area.width - from.x - from.width);
+    double bottom = margin(area.y + area.height - from.y - from.height);
+    return overlay::kept_inside(
+        {from.x, from.y + from.height - size.height, size.width, size.height},
+        {area.x + left, area.y + top, area.width - left - right, area.height - top - bottom});
 }
 
 void Badge::prepare() {
@@ -65,7 +81,7 @@ void Badge::show_recording(bool video) {
         std::lock_guard lock(mutex_);
         counting_down_ = false;
     }
-    bool shown = video || config::get_str(config::load(), "calls.indicator") != "tray";
+    bool shown = badge_shows(video);
     platform::post([this, video, shown] {
         handover_.reset();
         recording_ = true;
@@ -179,16 +195,14 @@ void Badge::present_line(bool video) {
     show(size, position ? position : overlay::default_position(Corner::bottom_right, size));
 }
 
-// It grows upwards, and gives way where the screen ends. Unless it was dragged meanwhile, it shrinks back to
-// where it stood.
+// Unless it was dragged meanwhile, it shrinks back to where it stood.
 void Badge::resize(Size size) {
     auto place = platform::window_place(kBadgeWindow);
     if (!place || !platform::window_visible(kBadgeWindow)) return;
     bool untouched = grown_ && grown_->to.x == place->x && grown_->to.y == place->y;
     Rect from = untouched ? grown_->from : *place;
-    Rect wanted{from.x, from.y + from.height - size.height, size.width, size.height};
     Point position = position_at_region(size).value_or(
-        overlay::kept_inside(wanted, overlay::work_area_around(from).value_or(wanted)));
+        place_grown(from, size, overlay::work_area_around(from).value_or(from)));
     place_badge({position.x, position.y, size.width, size.height});
     grown_ = {from, position};
 }

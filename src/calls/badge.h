@@ -9,6 +9,8 @@ namespace calls {
 
 inline constexpr const char* kBadgeWindow = "call";
 
+bool badge_shows(bool video);  // the user may leave recordings of sound to the tray
+
 // The small window that offers, shows and sums up a recording. Its page follows the events; here it gets its
 // size and place. From any thread: the window's work is done on the main one, in the order of the calls.
 class Badge {
@@ -69,5 +71,7 @@ private:
 // Centred under the region's frame, else above it, else over its lower edge; never outside the area.
 platform::Point place_by_region(const platform::Rect& region, platform::Size size,
                                 const platform::Rect& area);
+// Upwards, and away from the area's edges: as far from them as it stood, or the usual distance.
+platform::Point place_grown(const platform::Rect& from, platform::Size size, const platform::Rect& area);
 
 }  // namespace calls

@@ -8,6 +8,7 @@
 #include "calls/history.h"
 #include "calls/mix.h"
 #include "config/config.h"
+#include "platform/desktop.h"
 #include "record_files/record_files.h"
 #include "shell/shell.h"
 #include "store/store.h"
@@ -105,7 +106,8 @@ std::shared_ptr<Recording> Calls::plan(const CallApp& app, bool is_call,
     recording->on_warning = [this, own = recording.get()](const Warning& warning) {
         if (own->replaced) return;
         services.emit("call:warning", {{"kind", warning.kind}, {"text", warning.text}});
-        badge.reshape(Badge::Shape::warning);
+        if (badge_shows(own->has_video())) return badge.reshape(Badge::Shape::warning);
+        platform::notify("Запись созвона", warning.text);
     };
 
     std::string date = base::format_time(base::local_time(base::unix_seconds()), "%Y-%m-%d %H-%M-%S");
@@ -324,7 +326,8 @@ void Calls::offer(const CallApp& app) {
 
 Json Calls::last_saved() const {
     std::lock_guard lock(mutex_);
-    return services.now() - saved_at_ < kSummaryLife ? last_saved_ : Json();
+    bool shows = last_saved_.contains("error") || services.now() - saved_at_ < kSummaryLife;
+    return shows ? last_saved_ : Json();
 }
 
 void Calls::forget_last_saved() {

@@ -82,7 +82,8 @@ public:
     // Asks on the badge. The summary of a recording that is still being saved won't cover the question.
     void offer(const CallApp& app);
 
-    base::Json last_saved() const;  // the summary of a recording for a minute after it was saved, else null
+    // The summary of the last recording for a minute after it was saved, and an error until it is put away.
+    base::Json last_saved() const;
     void forget_last_saved();
 
     // The record that the editor shall open. It waits here because the main page may not be up yet.

@@ -127,6 +127,7 @@ base::Result<Json> set_calls_enabled(Calls& calls, bool enabled) {
     auto stored = config::change([&](Json& settings) { config::set(settings, "calls.enabled", enabled); });
     if (!stored) return base::pass(stored);
     if (!enabled) {
+        calls.set_detected(std::nullopt);  // nobody will see its end
         if (auto running = calls.recording(); running && running->is_call) calls.stop(running->number);
         if (!calls.is_recording()) calls.badge.hide();
     }

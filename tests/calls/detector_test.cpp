@@ -117,6 +117,17 @@ TEST_F(Detection, TheEndOfACallLeavesOtherRecordingsAlone) {
     EXPECT_EQ(recorded(), "");
 }
 
+TEST_F(Detection, SwitchedOffItForgetsTheCallThatItSaw) {
+    rule(kZoom, "ask");
+    hold(kZoom);
+    run(8);
+    EXPECT_EQ(calls.detected()->id, kZoom);
+    EXPECT_EQ((*calls::set_calls_enabled(calls, false))["detected"], false);
+    run(8);
+    start(calls.detected().value_or(calls::CallApp{}));
+    EXPECT_EQ(recorded(), "");
+}
+
 TEST_F(Detection, ACallThatWasGoingOnAlreadyIsNotRecordedUnasked) {
     rule(kZoom, "audio");
     hold(kZoom);

@@ -174,6 +174,8 @@ TEST_F(Recordings, AFullDiskEndsItAndKeepsWhatWasWritten) {
     EXPECT_THAT(texts(key), ElementsAre("20"));
     EXPECT_EQ(record(key)["interrupted"], true);
     EXPECT_THAT(sent("job:queued"), SizeIs(1));
+    clock.advance(1h);
+    EXPECT_TRUE(calls.last_saved().contains("error"));  // the badge shows it until it is read
 }
 
 TEST_F(Recordings, TheRowStopsRecordingThoughTheDiskTakesNothing) {
@@ -368,6 +370,16 @@ TEST(Badge, SitsAtTheRegionWithoutLeavingTheScreen) {
     };
     for (const Case& test : cases) {
         auto place = calls::place_by_region(test.region, {240, 56}, {0, 30, 1600, 970});
+        EXPECT_EQ(std::pair(place.x, place.y), std::pair(test.x, test.y));
+    }
+}
+
+TEST(Badge, GrowsUpwardsAndKeepsOffTheEdgeUnlessItWasPutThere) {
+    struct Case {
+        double from_x, from_y, x, y;
+    } cases[] = {{1244, 928, 1196, 664}, {500, 600, 500, 336}, {1268, 944, 1220, 680}, {500, 60, 500, 54}};
+    for (const Case& test : cases) {
+        auto place = calls::place_grown({test.from_x, test.from_y, 332, 56}, {380, 320}, {0, 30, 1600, 970});
         EXPECT_EQ(std::pair(place.x, place.y), std::pair(test.x, test.y));
     }
 }
