@@ -122,7 +122,8 @@ void Dictation::report(const State& state, bool from_app) {
                                        {"text", state.text},
                                        {"interim", state.interim},
                                        {"note", state.note},
-                                       {"app", state.app}});
+                                       {"app", state.app},
+                                       {"for_page", state.for_page}});
     // The orb has no words.
     if (!from_app && state.phase == kFailed) services_.notify("Диктовка", state.note);
 }

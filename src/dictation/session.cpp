@@ -272,6 +272,7 @@ base::Result<std::string> Session::recognise(Samples samples, std::chrono::secon
 
 void Session::report(State state) {
     if (target_) state.app = target_->name;
+    state.for_page = watched_;
     report_(state);
 }
 

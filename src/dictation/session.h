@@ -21,6 +21,7 @@ struct State {
     std::string interim{};  // a guess at the phrase that is being said
     std::string note{};
     std::string app{};
+    bool for_page = false;  // one of our pages shows the words
 };
 
 // The settings as they were at the start.

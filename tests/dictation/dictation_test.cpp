@@ -195,7 +195,8 @@ TEST_F(Dictating, DeliversFromTheFirstSoftSoundToTheLastWordThatWaited) {
                                   {"text", "Ну раз, два. Три"},
                                   {"interim", ""},
                                   {"note", ""},
-                                  {"app", "Редактор"}}));
+                                  {"app", "Редактор"},
+                                  {"for_page", false}}));
         EXPECT_EQ(requests, speed < 1 ? 2 : 5);
     }
     EXPECT_EQ(inserted, Texts(2, "Ну раз, два. Три"));
@@ -280,6 +281,7 @@ TEST_F(Dictating, OurOwnPageSeesGuessesAndIsTheOnlyOneToGetTheText) {
     ASSERT_TRUE(eventually([&] { return states().back()["interim"] == "Три"; }));
     dictation.stop();
     EXPECT_EQ(finish()["text"], "Три");
+    EXPECT_EQ(states().back()["for_page"], true);
     EXPECT_TRUE(inserted.empty() && copied.empty() && records().empty());
 }
 

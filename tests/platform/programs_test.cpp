@@ -68,6 +68,7 @@ TEST(Programs, AreFoundByTheirProcessesAndKeepTheirKnownIds) {
                   ->name,
               "Chat");
     EXPECT_FALSE(program_of(1));
+    EXPECT_EQ(program_of(::getpid())->name, "Korvel");
     EXPECT_EQ(desktop_id("org.example.chat"), "org.example.Chat");
     EXPECT_EQ(desktop_id("org.example.other"), "org.example.other");
 }

@@ -169,7 +169,8 @@ test('downloads, updates and measurements show where they are', () => withPage({
 test('words dictated into the chat arrive after its button was switched off', () => withPage({}, async ({ page, emit, state }) => {
   await page.evaluate(() => window.app.setState({ aiChatInput: 'Вопрос:' }));
   for (let press = 0; press < 2; press += 1) await page.evaluate(() => window.app.toggleChatMic());
-  await emit(['dictation:state', { phase: 'thinking', text: 'Раз' }], ['dictation:state', { phase: 'done', text: 'Раз два' }],
+  await emit(['dictation:state', { phase: 'done', text: 'ещё для другой программы', for_page: false }],
+    ['dictation:state', { phase: 'thinking', text: 'Раз' }], ['dictation:state', { phase: 'done', text: 'Раз два' }],
     ['dictation:state', { phase: 'done', text: 'в другую программу' }]);
   assert.deepEqual(await state('aiChatInput', 'chatMicOn'), ['Вопрос: Раз два', false]);
 }));

@@ -12,6 +12,7 @@
 #include "base/files.h"
 #include "base/numbers.h"
 #include "base/text.h"
+#include "platform/identity.h"
 #include "platform/linux/object.h"
 
 namespace platform {
@@ -176,6 +177,8 @@ std::optional<Program> program_of_file(const fs::path& file) {
 }
 
 std::optional<Program> program_of(int process) {
+    // Run without being installed it has no entry, and would pass for the terminal that it was started in.
+    if (process == ::getpid()) return Program{.id = base::lower(kApplicationId), .name = kApplicationName};
     for (int i = 0; i <= kAncestors && process > 1; ++i, process = parent_of(process))
         if (auto program = own_program_of(process)) return program;
     return std::nullopt;

@@ -267,9 +267,9 @@ const liveEvents = {
     if (payload.kind === 'edit' && payload.ok) this.app.onAiEditDone(payload);
     else this.app.finishAi(payload);
   },
-  'dictation:state'({ phase, text, interim, note }) {
-    // The same event reports dictation into other programs.
-    if (!this.app.state.chatMicOn && !this.app._chatAwaitsText) return;
+  'dictation:state'({ phase, text, interim, note, for_page: forPage }) {
+    // The same event reports dictation into other programs, also one that still delivers its text.
+    if (forPage === false || (!this.app.state.chatMicOn && !this.app._chatAwaitsText)) return;
     if (phase !== 'done' && phase !== 'failed') {
       const draft = [text, interim].filter(Boolean).join(' ');
       if (draft) this.app.setChatDictated(draft);
