@@ -83,6 +83,12 @@ test('the picker lights up what can be recorded, and two clicks start one record
   assert.equal(xdotool('getactivewindow'), String(red.hwnd));
   xdotool('key', 'ctrl+alt+r');
   await event(app, 'call:finished');
+
+  await Promise.all([app.call('rec_start_screen'), app.call('rec_start_screen')]);
+  assert.equal((await event(app, 'call:started')).mode, 'screen');
+  await event(app, 'call:video');
+  await app.call('rec_stop');
+  await event(app, 'call:finished');
   assert.deepEqual(app.events.filter((news) => ['rec:view', 'call:started'].includes(news.event)), []);
 });
 
