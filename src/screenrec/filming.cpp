@@ -17,7 +17,8 @@ using namespace std::chrono_literals;
 
 namespace {
 
-constexpr auto kFirstFrame = 6s, kAllEncoders = 20s, kOneEncoder = 8s, kCameraRelease = 12s;
+constexpr auto kFirstFrame = 6s, kAllEncoders = 20s, kOneEncoder = 8s;
+constexpr auto kCameraAnswer = 10s, kCameraRelease = 12s;
 constexpr auto kLastEncoder = 30s;  // giving that one up costs the whole video
 constexpr int kPreviewRate = 24, kPreviewWidth = 640, kStandbyHeight = 360;
 
@@ -117,6 +118,19 @@ bool is_dark(const platform::Picture& picture) {
     return count == 0 || sum < kDark * count;
 }
 
+// A driver may hang for good, and the end of the recording would wait for it.
+Result<std::unique_ptr<platform::PictureStream>> ask_camera(const ChosenCamera& camera, FrameSize size,
+                                                            const platform::PictureHandler& handler) {
+    using Stream = Result<std::unique_ptr<platform::PictureStream>>;
+    auto opening = base::Worker<Stream>::start("kv-camera-open", [=] {
+        return platform::cameras().open(camera.id, camera.format, size.width, size.height, handler);
+    });
+    if (!opening) return base::pass(opening);
+    if (!opening->wait_for(kCameraAnswer))
+        return base::fail("камера не ответила за {} с", kCameraAnswer.count());
+    return opening->take().value_or(base::fail("поток камеры упал"));
+}
+
 Result<> open_camera(Filming& filming, FrameSize size) {
     filming.slot = std::make_shared<FrameSlot>(size);
     platform::PictureHandler handler = handler_for(filming.slot);
@@ -124,8 +138,7 @@ Result<> open_camera(Filming& filming, FrameSize size) {
     handler.picture = [slot = filming.slot, patience = now() + 1s](const platform::Picture& picture) {
         if (slot->generation() > 0 || now() >= patience || !is_dark(picture)) slot->publish(picture);
     };
-    auto stream =
-        platform::cameras().open(filming.camera.id, filming.camera.format, size.width, size.height, handler);
+    auto stream = ask_camera(filming.camera, size, handler);
     if (!stream) return base::fail("камера не открылась: {}", stream.error().text);
     filming.stream = std::move(*stream);
     if (filming.slot->wait_first(kFirstFrame)) return {};

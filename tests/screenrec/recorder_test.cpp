@@ -310,6 +310,17 @@ TEST_F(Recording, TheScreenGoesOnWithoutCameraAndTrack) {
     EXPECT_TRUE(record()["video_lead_ms"]["mic"].is_null());
 }
 
+TEST_F(Recording, ACameraThatHangsHoldsNothingUp) {
+    plan.camera = "";
+    camera.hangs = true;
+    start();
+    film(1);
+    EXPECT_THAT(next_news(), testing::StartsWith("camera_failed: Камера не включилась"));
+    EXPECT_TRUE(recorder->end(now()));
+    camera.hangs = false;
+    EXPECT_TRUE(eventually([&] { return camera.frames > 0 && camera.streams == 0; }));
+}
+
 TEST_F(Recording, WithoutAPictureNoFilesStay) {
     plan.camera = "";
     screen.refuses = true;

@@ -90,10 +90,11 @@ public:
                                                                 int height,
                                                                 platform::PictureHandler handler) override {
         if (busy) return base::fail("камера не открылась — её держит другая программа");
+        while (hangs) base::sleep_ms(10);
         return std::make_unique<Frames>(*this, width, height, handler);
     }
 
-    std::atomic<bool> busy = false;
+    std::atomic<bool> busy = false, hangs = false;
 };
 
 // Silent until loud_from.
