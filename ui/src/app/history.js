@@ -107,8 +107,8 @@ export const history = {
     if (row.videoTrouble === 'waits') return 'Видео не собралось — попробую при следующем запуске';
     if (row.videoTrouble) return 'Видео не собралось — звук сохранён';
     if (row.interrupted) return 'Запись прервалась — звук сохранён';
-    if (row.speakerCount) return bits((row.hasVideo || row.videoPending) && 'Видео', voices(row.speakerCount));
-    return row.hasVideo ? 'Видео' : 'Запись созвона';
+    const video = (row.hasVideo || row.videoPending) && 'Видео';
+    return row.speakerCount ? bits(video, voices(row.speakerCount)) : video || 'Запись созвона';
   },
 
   /** The mark of a call: the program's badge, or the screen or region a button recorded. */
