@@ -235,14 +235,16 @@ Plan plan_of(const std::optional<std::string>& action, const base::Json& setting
     Plan plan;
     std::string wanted = action.value_or("");
     auto height = height_in(wanted);
-    if (height || wanted == "both" || wanted == "transcribe") {
+    const bool with_speakers = wanted == "speakers";
+    if (height || with_speakers || wanted == "both" || wanted == "transcribe") {
         plan.recognise = !height;
         plan.compress = height || wanted == "both";
     } else {
         plan.compress = config::is_on(settings, "switches.compression");
         plan.recognise = config::is_on(settings, "switches.transcription", true) || !plan.compress;
     }
-    plan.separate = plan.recognise && config::is_on(settings, "switches.diarization", true);
+    plan.separate =
+        plan.recognise && (with_speakers || config::is_on(settings, "switches.diarization", true));
     plan.height = height ? usable_height(*height) : compression_height(settings);
     return plan;
 }

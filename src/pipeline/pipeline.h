@@ -110,7 +110,9 @@ void enqueue_job(AppState& state, const fs::path& file, const std::optional<std:
 base::Result<> enqueue_paths(AppState& state, const std::vector<std::string>& paths);
 base::Json queue_snapshot(const AppState& state);
 std::string cancel_job(AppState& state, const std::string& key);  // "queued", "active" or ""
-base::Result<bool> regenerate(AppState& state, const std::string& file, bool replace);  // false: held
+// False: held.
+base::Result<bool> regenerate(AppState& state, const std::string& file, bool replace,
+                              const std::string& usual_action = "transcribe");
 void drop_pipeline(AppState& state);  // the models are loaded anew for the next job
 std::string display_name(const std::string& path);
 

@@ -17,7 +17,8 @@ namespace pipeline {
 // A media file that waits for its turn.
 struct QueuedJob {
     std::string path;  // as it came: the key of every event about it
-    // "transcribe", "both", "compress_<height>"; nothing: as the stage switches say.
+    // "transcribe", "both", "compress_<height>", "speakers" (a transcript with them, whatever their switch
+    // says); nothing: as the stage switches say.
     std::optional<std::string> action;
     std::optional<int64_t> batch;  // common to files that came together
     uint64_t number = 0;           // given by the queue

@@ -129,7 +129,7 @@ base::Result<bool> rediarize(AppState& state, const std::string& file, std::opti
     if (!state.recognised.get(file)) {
         end.dismiss();
         state.queue.release(file);
-        if (auto queued = regenerate(state, file, true); !queued) return base::pass(queued);
+        if (auto queued = regenerate(state, file, true, "speakers"); !queued) return base::pass(queued);
         return true;
     }
     auto started = base::spawn_detached("kv-rediarize",

@@ -156,10 +156,11 @@ std::string cancel_job(AppState& state, const std::string& key) {
     return state.queue.cancel_running(key, tell) ? "active" : "";
 }
 
-base::Result<bool> regenerate(AppState& state, const std::string& file, bool replace) {
+base::Result<bool> regenerate(AppState& state, const std::string& file, bool replace,
+                              const std::string& usual_action) {
     auto held = state.held.take(file);
     if (!is_media(file)) return base::fail(kSourceGone);
-    const std::optional<std::string> action = held && replace ? held->action : "transcribe";
+    const std::optional<std::string> action = held && replace ? held->action : usual_action;
     if (!replace && hold(state, file, action)) return false;
     if (!queue_file(state, file, action)) return base::fail("этот файл уже в работе");
     return true;

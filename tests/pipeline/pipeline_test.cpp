@@ -75,6 +75,7 @@ TEST(Plan, FollowsTheActionElseTheSwitches) {
              {{}, R"({"switches":{"transcription":0,"compression":1}})", "c", 720},
              {{}, R"({"switches":{"transcription":0}})", "rs", 720},
              {"transcribe", R"({"switches":{"transcription":0,"compression":1}})", "rs", 720},
+             {"speakers", R"({"switches":{"diarization":false}})", "rs", 720},
              {"both", R"({"compression":{"height":100}})", "rsc", 240},
              {"compress_+480", "{}", "c", 480},
              {"compress_9000", "{}", "c", 2160},
