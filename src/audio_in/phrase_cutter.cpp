@@ -11,25 +11,45 @@ namespace {
 constexpr uint32_t kWindowBlocks = 156;                  // 5 s: the quietest block of them is the noise
 constexpr uint32_t kQuietBlocks = 18;                    // 0.58 s end a phrase
 constexpr size_t kShortest = 5'600, kLongest = 320'000;  // samples: 0.35 s, 20 s
+constexpr size_t kLeadIn = 3'072;                        // 0.19 s
+
+void append(PhraseCutter::Phrase& phrase, std::span<const float> block) {
+    for (float sample : block) phrase.push_back(std::isfinite(sample) ? sample : 0);
+}
+
+PhraseCutter::Phrase end_of(const PhraseCutter::Phrase& phrase) {
+    return {phrase.end() - static_cast<ptrdiff_t>(std::min(phrase.size(), kLeadIn)), phrase.end()};
+}
 
 }  // namespace
 
 std::optional<PhraseCutter::Phrase> PhraseCutter::split_phrase(std::span<const float> block) {
     float level = level_of(block);
     follow_noise(level);
-    if (collecting())
+    if (collecting()) {
         quiet_blocks_ = level < std::max(2 * floor_, 0.005f) ? quiet_blocks_ + 1 : 0;
-    else if (level < std::max(4 * floor_, 0.012f))
+    } else if (level < std::max(4 * floor_, 0.012f)) {
+        append(lead_in_, block);
+        lead_in_ = end_of(lead_in_);
         return std::nullopt;
-    for (float sample : block) phrase_.push_back(std::isfinite(sample) ? sample : 0);
-    if (quiet_blocks_ >= kQuietBlocks || phrase_.size() >= kLongest) return flush();
-    return std::nullopt;
+    } else {
+        phrase_ = std::exchange(lead_in_, {});
+        led_in_ = phrase_.size();
+    }
+    append(phrase_, block);
+    bool ends_quietly = quiet_blocks_ >= kQuietBlocks;
+    if (!ends_quietly && phrase_.size() < kLongest) return std::nullopt;
+    Phrase end = ends_quietly ? end_of(phrase_) : Phrase();  // the next word may begin in it
+    auto phrase = flush();
+    lead_in_ = std::move(end);
+    return phrase;
 }
 
 std::optional<PhraseCutter::Phrase> PhraseCutter::flush() {
     quiet_blocks_ = 0;
+    lead_in_.clear();
     Phrase phrase = std::exchange(phrase_, {});
-    if (phrase.size() < kShortest) return std::nullopt;
+    if (phrase.size() < kShortest + std::exchange(led_in_, 0)) return std::nullopt;
     return phrase;
 }
 

@@ -9,7 +9,8 @@
 namespace audio_in {
 
 // Finds phrases in live sound: stretches of speech that end with a short silence, or after 20 s. Its levels
-// follow the noise of the room. Takes blocks of 512 samples, mono, 16,000 a second.
+// follow the noise of the room. Takes blocks of 512 samples, mono, 16,000 a second. Words begin softer than
+// it notices, so a phrase has what came just before, even if that was the silence at the end of the last one.
 class PhraseCutter {
 public:
     using Phrase = std::vector<float>;
@@ -26,7 +27,8 @@ private:
     float level_of(std::span<const float> block);
     void follow_noise(float level);
 
-    Phrase phrase_;
+    Phrase phrase_, lead_in_;  // of the next phrase
+    size_t led_in_ = 0;        // samples of the present one that came before it
     uint32_t blocks_in_window_ = 0, quiet_blocks_ = 0;
     float floor_ = 0.005f;
     float window_min_ = std::numeric_limits<float>::max();

@@ -18,7 +18,6 @@ using namespace std::chrono_literals;
 using audio_in::kSpeechRate;
 
 // In samples.
-constexpr size_t kLeadIn = 6 * audio_in::kBlockFrames;  // a word begins softer than the cutter notices
 constexpr size_t kShortestSpeech = 5'600, kLongestKept = 300 * kSpeechRate;
 constexpr size_t kGuessEvery = 11'200, kShortestGuess = 8'000, kLongestGuess = 12 * kSpeechRate;
 
@@ -121,29 +120,21 @@ void Session::take(const Samples& block) {
     now_ += block.size();
     bool was_speech = cutter_.collecting();
     auto phrase = cutter_.split_phrase(block);
-    if (!was_speech && !cutter_.collecting()) {
-        lead_in_.insert(lead_in_.end(), block.begin(), block.end());
-        if (lead_in_.size() > kLeadIn) lead_in_.erase(lead_in_.begin(), lead_in_.end() - kLeadIn);
-        return;
-    }
-    last_speech_ = now_;
+    if (!was_speech && !cutter_.collecting()) return;
     speech_ += block.size();
-    if (!was_speech) keep_speech(lead_in_);
-    keep_speech(block);
-    if (phrase) queue_phrase(*phrase);
+    keep_speech(phrase ? *phrase : cutter_.collected());
+    last_speech_ = now_;
+    if (phrase) phrases_.push_back(std::move(*phrase));
 }
 
-void Session::keep_speech(std::span<const float> samples) {
+// Of the phrase, which goes up to now, what is new: two phrases may share the silence between them.
+void Session::keep_speech(const Samples& phrase) {
     keeps_all_ = keeps_all_ && speech_ <= kLongestKept;
+    auto news = static_cast<ptrdiff_t>(std::min<uint64_t>(now_ - last_speech_, phrase.size()));
     if (keeps_all_)
-        all_speech_.insert(all_speech_.end(), samples.begin(), samples.end());
+        all_speech_.insert(all_speech_.end(), phrase.end() - news, phrase.end());
     else
         all_speech_ = Samples();
-}
-
-void Session::queue_phrase(const Samples& phrase) {
-    Samples& queued = phrases_.emplace_back(std::exchange(lead_in_, {}));
-    queued.insert(queued.end(), phrase.begin(), phrase.end());
 }
 
 void Session::recognise_phrases() {
@@ -192,7 +183,7 @@ void Session::add(const std::string& piece) {
 
 void Session::finish() {
     if (speech_ < kShortestSpeech) return report({.phase = kDone, .note = kNothingHeard});
-    if (auto tail = cutter_.flush()) queue_phrase(*tail);
+    if (auto tail = cutter_.flush()) phrases_.push_back(std::move(*tail));
     report({.phase = kThinking, .text = text_, .interim = interim_});
     if (!recognise_whole()) recognise_phrases();
     if (!base::is_blank(text_)) return deliver();

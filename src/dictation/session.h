@@ -54,8 +54,7 @@ private:
 
     bool reached_limit() const;
     void take(const Samples& block);
-    void keep_speech(std::span<const float> samples);
-    void queue_phrase(const Samples& phrase);
+    void keep_speech(const Samples& phrase);
     void recognise_phrases();
     void guess();
     void add(const std::string& piece);
@@ -82,7 +81,6 @@ private:
     // Of run's thread. Times and lengths are counted in samples.
     uint64_t now_ = 0, last_speech_ = 0, last_guess_ = 0, speech_ = 0;
     audio_in::PhraseCutter cutter_;
-    Samples lead_in_;              // what came just before the phrase in work
     std::deque<Samples> phrases_;  // cut, not yet recognised
     uint64_t first_phrase_ = 0;    // the speech up to the end of the first that was recognised
     bool keeps_all_ = !options_.live_insert;

@@ -65,7 +65,7 @@ TEST_F(Recordings, ACallBecomesItsFilesAndARecordWithBothSides) {
     EXPECT_THAT(texts(key), ElementsAre("30", "20"));  // in the order in which they began
     EXPECT_EQ(record(key)["names"], Json({"Вы", "Собеседник"}));
     EXPECT_EQ(record(key)["utterances"][1]["speaker"], 0);
-    EXPECT_EQ(record(key)["utterances"][1]["start"], 1.0);
+    EXPECT_NEAR(record(key)["utterances"][1]["start"], 1.0, 0.2);
     EXPECT_EQ(record(key)["in_progress"], false);
     EXPECT_EQ(wav_seconds(key), 10.0f);
     std::string stem = fs::path(key).stem();
