@@ -36,6 +36,9 @@ std::vector<std::string> media_input(const fs::path& file);
 
 bool has_encoder(const fs::path& converter, std::string_view encoder);
 
+// What a slow disk takes to read all of the file.
+std::chrono::seconds reading_time(const fs::path& file);
+
 std::optional<double> ffprobe_duration(const fs::path& media);  // seconds, above 0
 
 // How long the file's own header says that its sound is; nothing when that could only be guessed.

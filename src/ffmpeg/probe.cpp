@@ -29,8 +29,9 @@ std::optional<fs::path> ffprobe_path() {
 }
 
 base::Result<base::ProcessResult> run_probe(const fs::path& media, std::vector<std::string> arguments,
-                                            const base::RunLimits& limits = {
-                                                .time = std::chrono::seconds(30)}) {
+                                            std::optional<base::RunLimits> limits = std::nullopt) {
+    // A video in fragments, as recordings are at first, is walked over to its end to tell how long it is.
+    if (!limits) limits = {.time = std::chrono::seconds(30) + reading_time(media)};
     auto probe = ffprobe_path();
     if (!probe) return base::fail("ffprobe не найден");
     base::ProcessOptions options;
@@ -39,7 +40,7 @@ base::Result<base::ProcessResult> run_probe(const fs::path& media, std::vector<s
     if (std::ranges::find(options.arguments, "-v") == options.arguments.end())
         options.arguments.insert(options.arguments.end(), {"-v", "error"});
     std::ranges::move(media_input(media), std::back_inserter(options.arguments));
-    auto result = base::run_process(options, {}, limits);
+    auto result = base::run_process(options, {}, *limits);
     if (!result) return base::fail("ffprobe не запустился: {}", result.error().text);
     result->output = base::repair_utf8(result->output);
     return result;
@@ -137,6 +138,11 @@ std::optional<double> stream_duration(const Json& stream) {
 
 }  // namespace
 
+std::chrono::seconds reading_time(const fs::path& file) {
+    constexpr uint64_t kSlowDisk = 10'000'000;  // bytes a second
+    return std::chrono::seconds(base::size_of(file) / kSlowDisk);
+}
+
 std::optional<double> promised_sound_duration(const fs::path& media) {
     auto result = run_probe(
         media, {"-v", "warning", "-select_streams", "a", "-show_entries",
@@ -191,7 +197,7 @@ std::optional<uint64_t> count_frames(const fs::path& video, const base::CancelFl
     auto result = run_probe(video,
                             {"-select_streams", "v:0", "-count_packets", "-show_entries",
                              "stream=nb_read_packets", "-of", "default=noprint_wrappers=1:nokey=1"},
-                            {.time = std::chrono::minutes(30), .cancel = &cancel});
+                            base::RunLimits{.time = std::chrono::minutes(30), .cancel = &cancel});
     if (!result || !result->status.ok()) return std::nullopt;
     // Some containers list their streams twice.
     std::string_view text = result->output;

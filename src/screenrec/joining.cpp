@@ -28,7 +28,6 @@ namespace {
 constexpr int64_t kShortestLimit = 600'000;  // ms that a run may always take
 constexpr int64_t kClearlyShort = 2000;      // ms; a killed converter loses less
 constexpr uint64_t kHeaderOnly = 2000;       // bytes of a segment without a frame
-constexpr uint64_t kSlowDisk = 10'000'000;   // bytes a second
 constexpr size_t kLongestReason = 200, kAtOnce = 6;
 
 std::string first_line(std::string_view text) {
@@ -262,7 +261,7 @@ Result<> copy_sides(const fs::path& video) {
         base::remove_quietly(parts.sys);
         base::remove_quietly(parts.mic);
     });
-    const auto limit = std::chrono::seconds(60 + base::size_of(video) / kSlowDisk);
+    const auto limit = std::chrono::seconds(60) + ffmpeg::reading_time(video);
     auto copied = ffmpeg::run_ffmpeg_timed(*converter, *folder,
                                            {"-i", ffmpeg::file_url(video), "-map", "0:a:1", "-c", "copy",
                                             "-f", "mp4", ffmpeg::file_url(parts.sys), "-map", "0:a:2", "-c",
