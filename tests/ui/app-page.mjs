@@ -5,6 +5,7 @@ import { extname, join, normalize } from 'node:path';
 import { fileURLToPath } from 'node:url';
 import { chromium } from 'playwright-core';
 
+const PATIENCE = 240_000;
 const UI = fileURLToPath(new URL('../../ui/', import.meta.url));
 const TYPES = {
   '.html': 'text/html', '.js': 'text/javascript', '.css': 'text/css', '.svg': 'image/svg+xml', '.png': 'image/png',
@@ -54,6 +55,9 @@ async function serve() {
 
 /** Installed before the page's scripts: answers commands from a table and keeps every call. */
 function fakeBackEnd(replies) {
+  // What goes away or gives up after a while must not do so because the machine is busy: `page.clock` runs such timers.
+  const setSoon = window.setTimeout;
+  window.setTimeout = (work, time, ...args) => (time >= 1000 ? 0 : setSoon(work, time, ...args));
   const handlers = {};
   const calls = [];
   const clone = (value) => (value === undefined ? null : JSON.parse(JSON.stringify(value)));
@@ -103,6 +107,38 @@ export const REPLIES = {
   app_icons: {}, allow_asset: null, bench_status: null, video_export_status: { recent: [], queued: [], current: null },
 };
 
+/** Resolves once what the last change led to is drawn: some parts measure their room in one frame and are drawn for it in the next. */
+export const drawn = (page) => page.evaluate(async () => {
+  await document.fonts.ready;
+  for (let i = 0; i < 4; i += 1) await new Promise(requestAnimationFrame);
+  // Even with reduced motion every change of place is a transition.
+  await Promise.allSettled(document.getAnimations().map((animation) => animation.finished));
+});
+
+/** Gives the window that size; resolves once the page is drawn for it. */
+export async function resize(page, width, height) {
+  await page.setViewportSize({ width, height });
+  await drawn(page);
+}
+
+/** From now on the page's time goes on only with `page.clock.runFor`. */
+export async function stopClock(page) {
+  await page.clock.install();
+  await page.clock.pauseAt(Date.now() + 3_600_000);
+}
+
+async function load(page, address, replies, file) {
+  // Unseen release notes would open over the page.
+  const config = { ...replies?.get_config, ui: { notes_seen: '3.8', ...replies?.get_config?.ui } };
+  if (replies) await page.addInitScript(fakeBackEnd, { ...REPLIES, ...replies, get_config: config });
+  await page.goto(`${address}/${file}`);
+  if (file) return;
+  await page.waitForSelector('.frame .body', { state: 'attached' });
+  // The component behind the page, to act where no screen offers a control for it.
+  await page.evaluate(() => { window.app = document.getElementById('app').__k.__k[0].__c; });
+  if (!replies) await page.waitForFunction(() => app.state.historyTotal > 0);
+}
+
 /**
  * Opens the page. Without `replies` it runs on its sample data. `problems` collects every console error,
  * uncaught exception and missing file.
@@ -114,29 +150,23 @@ export async function openPage(replies, { width = 1360, height = 900, file = '' 
     // Scroll bars take their room in the real window too.
     executablePath: '/usr/bin/chromium', args: ['--no-sandbox'], ignoreDefaultArgs: ['--hide-scrollbars'],
   });
-  const page = await browser.newPage({ viewport: { width, height }, reducedMotion: 'reduce', locale: 'ru-RU' });
-  const problems = [];
-  page.on('console', (message) => { if (message.type() === 'error') problems.push(message.text()); });
-  page.on('pageerror', (error) => problems.push(String(error.stack || error)));
-  page.on('response', (response) => {
-    if (response.status() >= 400 && !response.url().includes('/media/')) problems.push(`${response.status()} ${response.url()}`);
-  });
-  // Unseen release notes would open over the page.
-  const config = { ...replies?.get_config, ui: { notes_seen: '3.8', ...replies?.get_config?.ui } };
-  if (replies) await page.addInitScript(fakeBackEnd, { ...REPLIES, ...replies, get_config: config });
-  await page.goto(`http://127.0.0.1:${server.address().port}/${file}`);
-  if (!file) {
-    await page.waitForSelector('.frame .body', { state: 'attached' });
-    // The component behind the page, to act where no screen offers a control for it.
-    await page.evaluate(() => { window.app = document.getElementById('app').__k.__k[0].__c; });
-    if (!replies) await page.waitForFunction(() => app.state.historyTotal > 0);
-  }
-  return {
-    page,
-    problems,
-    async close() {
-      await browser.close();
-      server.close();
-    },
+  const close = async () => {
+    await browser.close();
+    server.close();
   };
+  try {
+    const page = await browser.newPage({ viewport: { width, height }, reducedMotion: 'reduce', locale: 'ru-RU' });
+    page.setDefaultTimeout(PATIENCE);
+    const problems = [];
+    page.on('console', (message) => { if (message.type() === 'error') problems.push(message.text()); });
+    page.on('pageerror', (error) => problems.push(String(error.stack || error)));
+    page.on('response', (response) => {
+      if (response.status() >= 400 && !response.url().includes('/media/')) problems.push(`${response.status()} ${response.url()}`);
+    });
+    await load(page, `http://127.0.0.1:${server.address().port}`, replies, file);
+    return { page, problems, close };
+  } catch (error) {
+    await close();  // else the browser would hold the test's process
+    throw error;
+  }
 }

@@ -1,7 +1,7 @@
 // Records in the page with a scripted back end: edits reach the disk, survive a crash and hold the window open.
 import assert from 'node:assert/strict';
 import test from 'node:test';
-import { openPage } from './app-page.mjs';
+import { openPage, stopClock } from './app-page.mjs';
 
 const CREATED = 1766700000;
 const RECORD = {
@@ -134,7 +134,7 @@ test('the sound of a call can go with its record', () => withPage(
 ));
 
 test('closing saves first; a hanging write asks instead of losing edits', () => withPage({}, async (page) => {
-  await page.clock.install();
+  await stopClock(page);
   await page.evaluate(() => {
     app.updateLineText(app.state.jobs[0].id, 0, 'перед самым выходом', 350);
     app.onWebhookUrlChange({ target: { value: ' http://n8n.local/hook ' } });

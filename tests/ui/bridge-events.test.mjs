@@ -23,10 +23,7 @@ async function withPage(replies, work) {
   const toasts = () => page.evaluate(() => window.app.state.toasts.map((toast) => toast.text));
   try {
     await page.waitForFunction(() => window.fake.named('onboarding_status').length);
-    await page.evaluate(() => {
-      window.app.startRemoveToast = () => {};  // they stay however long the test takes
-      return window.app.stateApplied();
-    });
+    await page.evaluate(() => window.app.stateApplied());
     await work({ page, emit, state, named, toasts });
     assert.deepEqual(tools.problems, []);
   } finally {
@@ -185,7 +182,7 @@ test('late and foreign events change nothing', () => withPage({}, async ({ page,
   assert.deepEqual(await seen(), before);
 }));
 
-test('the start reads settings, queue and an early close; a failure says so', async () => {
+test('the start reads settings, queue and an early close; a failure says so', async (t) => {
   const running = { pending: [{ key: '/m/2', name: '2' }], active: { key: '/m/1', name: '1' } };
   await withPage({ queue_snapshot: running, ui_close_pending: 7, get_config: { ui: { notes_seen: '3.7' } } }, async ({ page, state, named }) => {
     await page.waitForFunction(() => window.fake.named('ui_close_ready').length);
@@ -197,10 +194,10 @@ test('the start reads settings, queue and an early close; a failure says so', as
     await page.getByRole('dialog', { name: 'Что нового' }).waitFor();
   });
   const tools = await openPage({ get_settings: { fails: 'config.json сейчас не читается' } });
+  t.after(() => tools.close());
   await tools.page.waitForFunction(() => window.app.state.toasts.length);
   assert.deepEqual(await tools.page.evaluate(() => [window.app.state.toasts[0].text, window.fake.named('history_page').length]),
     ['Не удалось загрузить настройки: config.json сейчас не читается', 0]);
-  await tools.close();
 });
 
 test('an export proposes a sound name and reports the written file', () => withPage(

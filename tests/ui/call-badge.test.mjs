@@ -2,15 +2,13 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
 
-import { openPage } from './app-page.mjs';
+import { openPage, stopClock } from './app-page.mjs';
 
 async function openBadge(t, replies) {
   const { page, close } = await openPage(replies, { width: 380, height: 320, file: 'call.html' });
   t.after(close);
-  await page.clock.install();
-  await page.reload();  // timers from before would go on by the real clock
   await page.waitForSelector('#card.on');
-  await page.clock.pauseAt(Date.now() + 3_600_000);
+  await stopClock(page);
   return {
     page,
     emit: (event, payload = {}) => page.evaluate((news) => window.fake.emit(...news), [event, payload]),

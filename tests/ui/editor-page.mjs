@@ -3,7 +3,7 @@ import { execFileSync } from 'node:child_process';
 import { mkdtempSync, readFileSync, rmSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
-import { openPage } from './app-page.mjs';
+import { drawn, openPage } from './app-page.mjs';
 import { record } from './job-page.mjs';
 
 export const KEY = '/calls/Урок.wav';
@@ -53,5 +53,6 @@ export async function openEditor(t, { info, replies, seconds = 60, video = greyV
   await page.evaluate(() => { window.ed = app.videoEd; });
   await showVideo(page);
   await page.waitForFunction((wanted) => app.state.vEd?.status === wanted, status);
+  await drawn(page);
   return page;
 }

@@ -1,6 +1,7 @@
 // The video editor in the page: mouse and keys, saving, late answers, exports and the filter window.
 import assert from 'node:assert/strict';
 import test from 'node:test';
+import { drawn, resize } from './app-page.mjs';
 import { KEY, editorInfo, openEditor, screenRecord, showVideo } from './editor-page.mjs';
 import { record } from './job-page.mjs';
 
@@ -168,15 +169,14 @@ test('the mouse trims, adds, moves and aims, and every drag is one undo step', a
 });
 
 test('playing leaves out cuts, stops at the end and starts over; leaving gives the element back', async (t) => {
-  const project = { v: 2, trim: { start: 1000, end: 51000 }, cuts: [{ from: 1500, to: 50000 }], speed: [{ from: 50000, to: 51000, speed: 2, mute: true }] };
-  const page = await openEditor(t, { info: { project } });
-  await page.evaluate(() => {
-    window.heard = new Set();
-    ed.subscribe(() => heard.add([app.player.element.playbackRate, app.player.element.volume].join()));
-  });
+  const end = 3_001_000;  // so far away that the test can look on, however slow it is
+  const project = { v: 2, trim: { start: 1000, end }, cuts: [{ from: 1500, to: 50000 }], speed: [{ from: 50000, to: end, speed: 2, mute: true }] };
+  const page = await openEditor(t, { seconds: 3600, info: { project } });
   await page.click('.ve-tools .play');
+  await page.waitForFunction(() => ed.playback.time > 50000 && app.player.element.playbackRate === 2 && app.player.element.volume === 0);
+  await page.evaluate((t) => ed.playback.seek(t - 500), end);
   await page.waitForFunction(() => ed.atEnd);
-  assert.deepEqual(await page.evaluate(() => [ed.playback.time, heard.has('2,0')]), [51000, true]);
+  assert.equal(await page.evaluate(() => ed.playback.time), end);
   assert.equal(await page.evaluate(() => {
     app.toggleJobPlay();
     const { time } = ed.playback;
@@ -193,8 +193,7 @@ test('an hour at the highest zoom draws only what is seen, wherever it is scroll
   await page.mouse.move(...await spot(page, '.tl-strip', 1800000));
   await page.keyboard.down('Control');
   while (await page.isEnabled('[aria-label="Крупнее"]')) await page.mouse.wheel(0, -120);
-  const seen = () => page.evaluate(async () => {
-    await new Promise(requestAnimationFrame);
+  const seen = () => page.evaluate(() => {
     const box = document.querySelector('.tl').getBoundingClientRect();
     const reach = (selector) => {
       const parts = [...document.querySelectorAll(selector)].map((part) => part.getBoundingClientRect());
@@ -206,6 +205,7 @@ test('an hour at the highest zoom draws only what is seen, wherever it is scroll
   near(await page.evaluate(() => document.querySelector('.tl').scrollLeft / 0.6), 1800000, 6000);
   for (const left of [0, 300, 700, 1500000, 2160000]) {
     await page.evaluate((x) => { document.querySelector('.tl').scrollLeft = x; }, left);
+    await drawn(page);
     assert.deepEqual(await seen(), { whole: true, few: true }, `at ${left}`);
   }
 });
@@ -256,9 +256,7 @@ test('a toast stands over the stage and beside the panel, where no control is', 
     jobSidebarOpen: true, toasts: [{ id: 1, kind: 'err', text: 'Ролик не подготовился к просмотру: на диске не осталось места.' }],
   }));
   for (const width of [680, 768, 1040, 1360]) {
-    await page.setViewportSize({ width, height: 700 });
-    // Even with reduced motion every change of place is a transition.
-    await page.waitForFunction((wanted) => app.state.frameWidth === wanted && !document.getAnimations().length, width);
+    await resize(page, width, 700);
     const [toast, room, panel] = await Promise.all(['.toast', '.ve-room', '.ve-side'].map((part) => page.locator(part).boundingBox()));
     const clear = [toast.x >= room.x, toast.y >= room.y, toast.x + toast.width <= panel.x, toast.y + toast.height <= room.y + room.height];
     assert.deepEqual(clear, [true, true, true, true], `at ${width}`);

@@ -2,6 +2,7 @@
 import assert from 'node:assert/strict';
 import { readFile } from 'node:fs/promises';
 import test from 'node:test';
+import { resize } from './app-page.mjs';
 import { editorInfo } from './editor-page.mjs';
 import { AI, CHAT, SUMMARY, openRecord, utterances } from './job-page.mjs';
 
@@ -72,12 +73,10 @@ for (const [name, { record = {}, replies, act, text }] of Object.entries(STATES)
     try {
       await act?.(page);
       for (const [width, height] of [[1360, 900], [680, 700]]) {
-        await page.setViewportSize({ width, height });
-        // Some parts measure their new room in one frame and are drawn for it in the next.
-        await page.evaluate(async () => { for (let i = 0; i < 4; i += 1) await new Promise(requestAnimationFrame); });
+        await resize(page, width, height);
         assert.deepEqual(await page.evaluate(overflowing), [], `at ${width}`);
       }
-      await page.setViewportSize({ width: 1360, height: 900 });
+      await resize(page, 1360, 900);
       await page.getByText(text).first().waitFor();
       await page.evaluate(axe);
       const found = await page.evaluate(() => window.axe.run('.frame', { rules: { 'color-contrast': { enabled: false } } }));

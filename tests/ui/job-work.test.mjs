@@ -96,7 +96,7 @@ test('any place of a long text is reached at once', () => withRecord({ utterance
   await seen(index);
   await segments(page);
   await seen(index);
-  await page.waitForFunction(() => document.querySelectorAll('.job [data-idx]').length === 3000, null, { timeout: 60000 });
+  await page.waitForFunction(() => document.querySelectorAll('.job [data-idx]').length === 3000);
   await seen(index);
   assert.equal(await page.locator('.job [data-line][tabindex="0"]').evaluateAll((all) => new Set(all.map((one) => one.dataset.line)).size), 1);
 }));

@@ -2,7 +2,7 @@
 import assert from 'node:assert/strict';
 import { readFile } from 'node:fs/promises';
 import test from 'node:test';
-import { openPage } from './app-page.mjs';
+import { drawn, openPage, resize } from './app-page.mjs';
 
 const AXE = new URL('../../node_modules/axe-core/axe.min.js', import.meta.url);
 const LONG = 'Оченьдлинноеимяфайлабезединогопробела'.repeat(4);
@@ -27,22 +27,16 @@ function overflowing() {
   }).map((element) => `${element.tagName}.${element.className}`);
 }
 
-/** Two frames later the new state is drawn, and what slides in has arrived. */
-const settled = (page) => page.evaluate(async () => {
-  await new Promise((resolve) => { requestAnimationFrame(() => requestAnimationFrame(resolve)); });
-  await Promise.allSettled(document.getAnimations().map((animation) => animation.finished));
-});
-
 test('every screen fits every width', async () => {
   const { page, problems, close } = await openPage();
   try {
     for (const width of [680, 767, 768, 1040, 1360]) {
-      await page.setViewportSize({ width, height: 760 });
+      await resize(page, width, 760);
       for (const screen of ['home', 'history', 'people']) {
         await page.evaluate(([patch, name]) => {
           app.setState(({ jobs }) => ({ ...patch, jobs: jobs.map((job, i) => (i === 0 ? { ...job, name } : job)) }));
         }, [state(screen), LONG]);
-        await settled(page);
+        await drawn(page);
         assert.deepEqual(await page.evaluate(overflowing), [], `${screen} at ${width}`);
       }
     }
@@ -63,7 +57,7 @@ test('controls have names and roles', async () => {
     await page.evaluate(await readFile(AXE, 'utf8'));
     for (const screen of ['home', 'history', 'people']) {
       await page.evaluate((patch) => app.setState(patch), state(screen));
-      await settled(page);
+      await drawn(page);
       const found = await page.evaluate(() => axe.run(document, { runOnly: ['wcag2a'] }));
       assert.deepEqual(found.violations.map(({ id, nodes }) => `${id}: ${nodes[0].html.slice(0, 160)}`), [], screen);
     }
@@ -79,12 +73,12 @@ test('a list keeps its place while a record is open', async () => {
       screen: 'history',
       jobs: Array.from({ length: 60 }, (_, i) => ({ ...jobs[1], id: `r${i}`, batchId: `b${i}`, updatedAt: Date.now() - i * 9e5 })),
     })));
-    await settled(page);
+    await drawn(page);
     await page.evaluate(() => { document.querySelector('.rows').scrollTop = 900; });
     await page.evaluate(() => app.setState({ screen: 'settings' }));
-    await settled(page);
+    await drawn(page);
     await page.evaluate(() => app.setState({ screen: 'history' }));
-    await settled(page);
+    await drawn(page);
     assert.equal(await page.evaluate(() => document.querySelector('.rows').scrollTop), 900);
   } finally {
     await close();
@@ -105,7 +99,7 @@ test('the demonstration takes a file to a record that plays', async (t) => {
   const { page, problems, close } = await openPage();
   t.after(close);
   await page.getByRole('button', { name: 'Выбрать файлы' }).click();
-  await page.getByRole('button', { name: 'Слушать', exact: true }).click({ timeout: 60_000 });
+  await page.getByRole('button', { name: 'Слушать', exact: true }).click();
   await page.waitForFunction(() => app.player.time > 0);
   assert.equal(await page.locator('.job .ln').count(), 10);
   assert.deepEqual([problems, await page.evaluate(() => app.state.toasts.filter(({ kind }) => kind === 'err'))], [[], []]);

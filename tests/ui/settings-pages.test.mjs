@@ -2,7 +2,7 @@
 import assert from 'node:assert/strict';
 import { readFile } from 'node:fs/promises';
 import test, { after, before } from 'node:test';
-import { openPage } from './app-page.mjs';
+import { openPage, resize } from './app-page.mjs';
 import { PAGES, openSettings } from './settings-page.mjs';
 
 const AXE = new URL('../../node_modules/axe-core/axe.min.js', import.meta.url);
@@ -41,15 +41,14 @@ const crooked = () => {
 
 test('no page is cut off or scrolls sideways from 680 to 1600 wide', async () => {
   for (const width of WIDTHS) {
-    await page.setViewportSize({ width, height: 700 });
-    await page.waitForFunction((wanted) => document.querySelector('main').getBoundingClientRect().right <= wanted, width);
+    await resize(page, width, 700);
     for (const key of PAGES) {
       await tools.show(key);
       assert.deepEqual(await page.evaluate(crooked), [], `${key} at ${width}`);
     }
     assert.equal(await page.locator('.pickbtn').isVisible(), width < 1080);
   }
-  await page.setViewportSize({ width: 1360, height: 900 });
+  await resize(page, 1360, 900);
   assert.deepEqual(tools.problems, []);
 });
 
@@ -121,15 +120,15 @@ const CLICKS = {
   advanced: [['text=Открыть папку', ['open_data_dir', {}]], [toggle('Отправлять анонимную статистику'), set('telemetry.enabled', false)]],
 };
 
-test('in an ordinary browser every page stands on sample data', async () => {
+test('in an ordinary browser every page stands on sample data', async (t) => {
   const demo = await openPage();
+  t.after(() => demo.close());
   for (const key of PAGES) {
     await demo.page.evaluate((name) => { window.app.goSettingsPage(name); return window.app.stateApplied(); }, key);
     assert.ok(await demo.page.locator('.spage .card, .spage .pcard').count(), key);
     assert.equal(await demo.page.locator('.spage .spin').count(), 0, key);
   }
   assert.deepEqual(demo.problems, []);
-  await demo.close();
 });
 
 // What the page reads by itself meanwhile.
@@ -138,10 +137,11 @@ const BACKGROUND = '^(recording_info|camera_devices|mic_|sys_|history_|app_icons
 
 /** The commands sent since the last reset, once `count` of them are there. */
 const sentCommands = async (count) => {
-  const commands = () => page.evaluate((background) => window.fake.calls
-    .filter(({ name }) => !new RegExp(background).test(name)).map(({ name, args }) => [name, args]), BACKGROUND);
-  for (let patience = 1500; patience > 0 && (await commands()).length < count; patience -= 1) await page.waitForTimeout(20);
-  return commands();
+  const commands = await page.waitForFunction(([background, least]) => {
+    const sent = window.fake.calls.filter(({ name }) => !new RegExp(background).test(name)).map(({ name, args }) => [name, args]);
+    return sent.length >= least && sent;
+  }, [BACKGROUND, count]);
+  return commands.jsonValue();
 };
 const forgetCommands = () => page.evaluate(() => { window.fake.calls.length = 0; });
 
@@ -177,7 +177,7 @@ test('sliders of the voices move by ten, by pointer and by keys, and write once'
 });
 
 test('the menu opens over a narrow page with the search in it', async () => {
-  await page.setViewportSize({ width: 680, height: 700 });
+  await resize(page, 680, 700);
   await tools.show('advanced');
   await page.click('.pickbtn');
   assert.ok(await page.locator('#settings-nav-advanced').isVisible());

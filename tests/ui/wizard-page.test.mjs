@@ -2,7 +2,7 @@
 import assert from 'node:assert/strict';
 import { readFile } from 'node:fs/promises';
 import test from 'node:test';
-import { openPage } from './app-page.mjs';
+import { openPage, resize } from './app-page.mjs';
 import { SETTINGS_REPLIES } from './settings-page.mjs';
 
 const AXE = new URL('../../node_modules/axe-core/axe.min.js', import.meta.url);
@@ -94,7 +94,7 @@ test('every step fits from 680 to 1360 and names its controls', async (t) => {
   for (const title of steps) {
     await page.getByRole('heading', { name: title }).waitFor();
     for (const width of [680, 899, 1360]) {
-      await page.setViewportSize({ width, height: 700 });
+      await resize(page, width, 700);
       assert.deepEqual(await page.evaluate(crooked), [], `${title} at ${width}`);
     }
     assert.deepEqual(await page.evaluate(axe), [], title);
