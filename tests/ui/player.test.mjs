@@ -30,8 +30,9 @@ test('the player', async (t) => {
     await playsBeyond(0);
     await page.evaluate(() => {
       app.updateLineText(app.state.activeJobId, 3, 'только что набрано', 1e6);
-      return app.stateApplied();
     });
+    await page.waitForFunction(() => !app._drawTimer);  // typing is drawn a little later
+    await page.evaluate(() => app.stateApplied());
     const [lit, clock, sameValues] = await page.evaluate(async () => {
       const { vals } = app;
       app.player.seek(30);
