@@ -73,6 +73,7 @@ test('login starts stay in the tray; restarts begin anew', async (t) => {
   const app = await Korvel.start(t, { args: ['--autostart'], page: false });
   await app.logged('автозапуск: окно не открываю, жду в трее');
   assert.deepEqual(await app.windows(), []);
+  assert.doesNotMatch(readFileSync(`/proc/${app.child.pid}/maps`, 'utf8'), /libwebkit/, 'no page, no web view');
   await app.call('restart_app');
   await until(() => app.log().split('старт Korvel').length === 3, 'the second start');
   await app.connect();

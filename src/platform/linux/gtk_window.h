@@ -1,7 +1,6 @@
 #pragma once
 
 #include <gtk/gtk.h>
-#include <webkit2/webkit2.h>
 
 #include <functional>
 #include <optional>
@@ -10,6 +9,8 @@
 
 #include "platform/spotlight.h"
 #include "platform/windows.h"
+
+using WebKitWebView = struct _WebKitWebView;
 
 // What the GTK files of this folder share about a window. Main thread only.
 namespace platform::native {

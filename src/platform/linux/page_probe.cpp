@@ -3,6 +3,7 @@
 
 #include "platform/linux/gtk_window.h"
 #include "platform/linux/object.h"
+#include "platform/linux/webkit.h"
 #include "platform/main_loop.h"
 #include "platform/web_view.h"
 

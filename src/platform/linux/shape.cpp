@@ -7,6 +7,7 @@
 #include <utility>
 
 #include "platform/linux/gtk_window.h"
+#include "platform/linux/webkit.h"
 #include "platform/main_loop.h"
 #include "platform/video_card.h"
 

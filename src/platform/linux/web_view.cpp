@@ -1,7 +1,5 @@
 #include "platform/web_view.h"
 
-#include <webkit2/webkit2.h>
-
 #include <atomic>
 #include <map>
 #include <mutex>
@@ -15,6 +13,7 @@
 #include "platform/linux/gtk_window.h"
 #include "platform/linux/media_links.h"
 #include "platform/linux/object.h"
+#include "platform/linux/webkit.h"
 #include "platform/main_loop.h"
 #include "platform/media.h"
 #include "platform/video_card.h"

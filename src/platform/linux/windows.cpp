@@ -10,6 +10,7 @@
 #include <utility>
 
 #include "platform/linux/gtk_window.h"
+#include "platform/linux/webkit.h"
 #include "platform/linux/x11.h"
 #include "platform/main_loop.h"
 #include "platform/resources.h"
@@ -236,6 +237,7 @@ void set_window_events(WindowEvents handlers) {
 }
 
 base::Result<> create_window(const WindowOptions& options) {
+    if (auto loaded = load_webkit(); !loaded) return loaded;
     if (window_exists(options.label)) return base::fail("окно «{}» уже есть", options.label);
     auto& window = windows()[options.label];
     window = std::make_unique<Window>();
