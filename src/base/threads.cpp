@@ -2,8 +2,10 @@
 
 #include <pthread.h>
 
+#include <algorithm>
 #include <exception>
 #include <system_error>
+#include <vector>
 
 #include "base/log.h"
 #include "base/text.h"
@@ -155,6 +157,17 @@ private:
 void run_on_pool(std::function<void()> work) {
     static Pool* pool = new Pool;  // never torn down: work may outlive the main function
     pool->post(std::move(work));
+}
+
+void side_by_side(std::string_view name, size_t threads, size_t steps,
+                  const std::function<void(size_t)>& work) {
+    std::atomic<size_t> next = 0;
+    auto work_off = [&] {
+        for (size_t step; (step = next++) < steps;) work(step);
+    };
+    std::vector<Result<Thread>> helpers;  // those that don't start leave more to the others
+    while (helpers.size() + 1 < std::min(threads, steps)) helpers.push_back(spawn(name, work_off));
+    work_off();
 }
 
 void sleep_ms(int64_t milliseconds) {

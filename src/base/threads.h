@@ -142,6 +142,10 @@ private:
 // The shared pool for blocking work: grows with the need, idle threads end after a while.
 void run_on_pool(std::function<void()> work);
 
+// Does steps 0, 1, 2 … on at most so many threads, the caller's among them. Returns when all are done.
+void side_by_side(std::string_view name, size_t threads, size_t steps,
+                  const std::function<void(size_t)>& work);
+
 void sleep_ms(int64_t milliseconds);
 
 }  // namespace base

@@ -4,7 +4,6 @@
 #include <array>
 #include <atomic>
 #include <compare>
-#include <mutex>
 
 #include "diar/embed.h"
 
@@ -132,35 +131,25 @@ base::Result<FileVoices> voices_of_window(const SpeakerModels& models, std::span
     return found;
 }
 
-// Works off numbered pieces on several threads, the caller's among them, which alone reports the progress.
-base::Result<> side_by_side(size_t count, const std::function<base::Result<>(size_t)>& work,
-                            const std::function<void(float)>& on_progress) {
+// The first failure ends it. Only the caller's thread reports the progress.
+base::Result<> work_off(size_t count, const std::function<base::Result<>(size_t)>& work,
+                        const std::function<void(float)>& on_progress) {
     constexpr size_t kMostThreads = 4;  // each needs some 60 MB for the models' work
-    std::atomic<size_t> next = 0, done = 0;
+    std::atomic<size_t> done = 0;
     std::atomic<bool> failed = false;
-    std::mutex mutex;
     base::Result<> result;
-    auto work_off = [&](bool reports) {
-        for (size_t piece; !failed && (piece = next++) < count;) {
-            if (auto ended = work(piece); !ended) {
-                std::lock_guard lock(mutex);
-                if (!failed.exchange(true)) result = std::move(ended);
-                return;
-            }
-            ++done;
-            if (reports && on_progress) on_progress(static_cast<float>(done) / static_cast<float>(count));
+    const auto caller = std::this_thread::get_id();
+    const size_t threads = std::min(kMostThreads, static_cast<size_t>(asr::cpu_threads()));
+    base::side_by_side("kv-voices", threads, count, [&](size_t piece) {
+        if (failed) return;
+        if (auto ended = work(piece); !ended) {
+            if (!failed.exchange(true)) result = std::move(ended);
+            return;
         }
-    };
-    {
-        std::vector<base::Thread> helpers;
-        const size_t threads = std::min({count, kMostThreads, static_cast<size_t>(asr::cpu_threads())});
-        while (helpers.size() + 1 < threads) {
-            auto helper = base::spawn("kv-voices", [&] { work_off(false); });
-            if (!helper) break;
-            helpers.push_back(std::move(*helper));
-        }
-        work_off(true);
-    }
+        ++done;
+        if (on_progress && std::this_thread::get_id() == caller)
+            on_progress(static_cast<float>(done) / static_cast<float>(count));
+    });
     if (result && done < count) return base::fail_text(base::kInternalError);
     if (result && on_progress) on_progress(1);
     return result;
@@ -181,7 +170,7 @@ base::Result<FileVoices> find_voices(const SpeakerModels& models, std::span<cons
         return {};
     };
     base::ScopeGuard trim([] { malloc_trim(0); });  // what the models worked in goes back to the system
-    if (auto done = side_by_side(windows.size(), work, on_progress); !done) return base::pass(done);
+    if (auto done = work_off(windows.size(), work, on_progress); !done) return base::pass(done);
 
     FileVoices all;
     for (FileVoices& window : windows) {

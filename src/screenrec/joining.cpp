@@ -3,7 +3,6 @@
 #include <unistd.h>
 
 #include <algorithm>
-#include <atomic>
 #include <cmath>
 #include <span>
 
@@ -116,14 +115,7 @@ std::string camera_graph(const Json& webcam, uint32_t height) {
 }  // namespace
 
 void side_by_side(const std::vector<std::function<void()>>& steps) {
-    std::atomic<size_t> next = 0;
-    auto work = [&] {
-        for (size_t i; (i = next++) < steps.size();) steps[i]();
-    };
-    std::vector<Result<base::Thread>> helpers;  // those that don't start leave more to the others
-    while (helpers.size() + 1 < std::min(steps.size(), kAtOnce))
-        helpers.push_back(base::spawn("kv-assemble", work));
-    work();
+    base::side_by_side("kv-assemble", kAtOnce, steps.size(), [&](size_t n) { steps[n](); });
 }
 
 // Sound takes a slow machine more than a tenth of their length.

@@ -1,7 +1,6 @@
 #include <sys/stat.h>
 
 #include <algorithm>
-#include <atomic>
 #include <map>
 #include <set>
 
@@ -120,17 +119,9 @@ CacheItem read_item(const fs::path& plugin) {
 
 // Several at a time: a collection has hundreds, and each child takes its while to start.
 void read_items(const std::vector<fs::path>& plugins, Cache& cache) {
-    std::atomic<size_t> next = 0;
-    auto work = [&] {
-        for (size_t n; (n = next++) < plugins.size();)
-            cache.at(base::path_text(plugins[n])) = read_item(plugins[n]);
-    };
-    const auto children =
-        std::min<ptrdiff_t>({kMostChildren, platform::logical_cores() / 2, std::ssize(plugins)});
-    std::vector<base::Thread> helpers;
-    for (int child = 1; child < children; ++child)
-        if (auto helper = base::spawn("kv-vst-scan", work)) helpers.push_back(std::move(*helper));
-    work();
+    const int children = std::min(kMostChildren, platform::logical_cores() / 2);
+    base::side_by_side("kv-vst-scan", children, plugins.size(),
+                       [&](size_t n) { cache.at(base::path_text(plugins[n])) = read_item(plugins[n]); });
 }
 
 Cache scan(const std::vector<fs::path>& plugins, bool force) {
