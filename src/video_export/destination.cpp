@@ -25,6 +25,8 @@ namespace {
 constexpr const char* kCannotSaveHere = "Сюда сохранить нельзя. Выберите другую папку.";
 constexpr const char* kLastFolderKey = "video.last_export_dir";
 constexpr size_t kLongestName = 255;  // bytes, of most file systems
+constexpr const char* kPartEnding = ".part";
+constexpr const char* kCopyNote = "copy.txt";  // in the work folder: the path of the copy under way
 
 // Leaves room for the number that makes a name free.
 std::string fitting_name(std::string_view stem, std::string_view ending) {
@@ -141,6 +143,7 @@ public:
 
 private:
     Result<fs::path> place_copy_of(const fs::path& file) const {
+        (void)ffmpeg::write_work_file(file.parent_path(), kCopyNote, part_.native());
         base::remove_quietly(part_);
         if (auto copied = copy_in_blocks(file, part_, cancel_); !copied) return base::pass(copied);
         return place(part_);
@@ -150,7 +153,7 @@ private:
     const NoteOutput& note_output_;
     const base::CancelFlag& cancel_;
     // For the way to another volume.
-    const fs::path part_ = destination_.folder / fitting_name("." + destination_.name, ".part");
+    const fs::path part_ = destination_.folder / fitting_name("." + destination_.name, kPartEnding);
 };
 
 }  // namespace
@@ -192,6 +195,12 @@ Result<Destination> chosen_destination(const fs::path& chosen, Format format,
     else
         base::log_warn("выгрузка: файл из «Сохранить как» не годится");
     return destination;
+}
+
+void remove_unfinished_copy(const fs::path& work_folder) {
+    const fs::path part = base::read_file(work_folder / kCopyNote).value_or("");
+    if (part.filename().native().starts_with('.') && part.extension() == kPartEnding)
+        base::remove_quietly(part);
 }
 
 Result<fs::path> place_result(const fs::path& result, const Destination& destination,

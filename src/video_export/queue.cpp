@@ -41,6 +41,7 @@ void remove_leftovers(const fs::path& parent, bool spare_ours = false) {
         if (!name.starts_with(kWorkFolderPrefix) || !base::is_folder(entry)) continue;
         if (spare_ours && name.starts_with(ours)) continue;
         base::log_info("выгрузка: убираю брошенные куски прошлой выгрузки");
+        remove_unfinished_copy(entry);
         remove_work_folder(entry);
     }
 }

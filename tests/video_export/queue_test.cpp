@@ -2,6 +2,7 @@
 #include "config/config.h"
 #include "record_files/exports.h"
 #include "support/manual_clock.h"
+#include "video_export/abandoned.h"
 #include "video_export/exporting.h"
 #include "video_export/progress.h"
 #include "video_export/render.h"
@@ -185,6 +186,21 @@ TEST_F(QueueTest, ResultCrossesToAnotherVolume) {
     auto placed = video_export::place_result(out / "result", {far, "a.mp4"}, [](const fs::path&) {}, {});
     EXPECT_EQ(read(placed.value()), bytes);
     EXPECT_THAT(base::entries_of(far), UnorderedElementsAre(far / "a.mp4", far / "a (2).mp4"));
+}
+
+TEST_F(QueueTest, StartAfterAKillFindsHalfACopyOnAnotherVolume) {
+    const fs::path far = fs::path("/dev/shm") / ("korvel-test-" + base::random_hex(8));
+    base::ScopeGuard clear_up([&] { fs::remove_all(far); });
+    fs::create_directory(far);
+    const fs::path folder = record_files::editing_dir() / ".korvel-export-1-1";
+    write(folder / "out.mp4", "the result");
+    auto start_anew = [&](const fs::path&) {
+        if (base::entries_of(far).empty()) return;  // not yet copied
+        video_export::remove_abandoned_work();
+        EXPECT_THAT(base::entries_of(far), IsEmpty());
+    };
+    EXPECT_FALSE(video_export::place_result(folder / "out.mp4", {far, "a.mp4"}, start_anew, {}));
+    EXPECT_FALSE(fs::exists(folder));
 }
 
 TEST(Progress, WaitingIsNoPartOfTheEstimate) {
