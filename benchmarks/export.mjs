@@ -45,6 +45,16 @@ function timeConverters() {
     echo "$began $EPOCHREALTIME" | tr , . >>${runs}; exit $status\n`, { mode: 0o755 });
 }
 
+/** Seconds during which at least one of the runs was under way. */
+function busySeconds(runs) {
+  let reached = 0;
+  return runs.sort(([a], [b]) => a - b).reduce((sum, [from, to]) => {
+    const alone = Math.max(0, to - Math.max(from, reached));
+    reached = Math.max(reached, to);
+    return sum + alone;
+  }, 0);
+}
+
 const png = (w, h, colour) => ffmpeg('-f', 'lavfi', '-i', `color=${colour}:s=${w}x${h},format=rgba`, '-frames:v', '1', '-c:v', 'png',
   '-f', 'image2pipe', '-').toString('base64');
 
@@ -85,7 +95,7 @@ async function exportsAgainstTheConverter(app, job) {
   const rich = dressed(job);
   writeFileSync(runs, '');
   const whole = await exported(rich);
-  const converting = readFileSync(runs, 'utf8').trim().split('\n').map((line) => line.split(' ')).reduce((sum, [a, b]) => sum + (b - a), 0);
+  const converting = busySeconds(readFileSync(runs, 'utf8').trim().split('\n').map((line) => line.split(' ').map(Number)));
   rmSync(runs);
   compare('with backdrop, zoom, pointer and camera', whole, converting, 's', 1.1);
   value('  times real time', (to - from) / 1000 / whole, '×');

@@ -12,8 +12,8 @@ namespace video_export {
 // The payload of "video:export".
 base::Json export_event(uint64_t id, const std::string& key, const char* state, double pct = 0);
 
-// Tells how a running export stands: a new state at once, a mere step at most every 300 ms. Used on one
-// thread.
+// Tells how a running export stands: a new state at once, a mere step at most every 300 ms. Used by one
+// thread at a time.
 class Progress {
 public:
     using Tell = std::function<void(base::Json payload)>;

@@ -66,14 +66,18 @@ Rendered carry_out(const Export& work, uint64_t id, const base::CancelFlag& canc
     auto shop = open_workshop(work, id);
     if (!shop) return {base::pass(shop)};
     base::ScopeGuard clear_up([&] { remove_work_folder(shop->folder); });
+    std::mutex telling;  // picture and sound are made side by side
     auto gate = [&] {
+        std::lock_guard lock(telling);
         auto reason = hooks.busy_reason();
         progress.wait_for(reason);
         return reason;
     };
     shop->control = {.cancel = cancel, .gate = gate, .background = true};
-    Rendered rendered =
-        render(work, *shop, encoders_for(work.job), [&](double done) { progress.reach(done); });
+    Rendered rendered = render(work, *shop, encoders_for(work.job), [&](double done) {
+        std::lock_guard lock(telling);
+        progress.reach(done);
+    });
     if (rendered.file)
         rendered.file = place_result(*rendered.file, work.destination, hooks.note_output, cancel);
     return rendered;

@@ -1,9 +1,13 @@
 #include "video_export/render.h"
 
 #include <algorithm>
+#include <deque>
+#include <mutex>
+#include <numeric>
 
 #include "base/disk.h"
 #include "base/log.h"
+#include "base/threads.h"
 #include "ffmpeg/work_files.h"
 #include "video_export/motion.h"
 #include "video_export/pieces.h"
@@ -48,14 +52,12 @@ public:
 
     Result<fs::path> run(const std::vector<ffmpeg::Encoder>& encoders) {
         const Shares shares = shares_of(job_.format, tracks_);
+        report_(0);
         Result<> done = write_pictures();
-        if (done) done = encode_picture(encoders, next_stage(shares.pieces));
+        if (done) done = make_picture_and_sound(encoders, shares);
         if (done) done = write_piece_list();
-        if (done) done = filter_tracks(next_stage(shares.filters));
-        if (done && !tracks_.empty())
-            done = render_sound(shop_, job_.segments, tracks_, next_stage(shares.mix));
-        if (done && job_.format == Format::gif) done = make_palette(next_stage(shares.palette));
-        if (done) done = finish(next_stage(1 - reached_));
+        if (done && job_.format == Format::gif) done = make_palette(stage(shares.palette));
+        if (done) done = finish(stage(1 - planned_));
         if (!done) return base::pass(done);
         // They make room for a copy to another folder of this disk.
         for (size_t i = 0; i < pieces_.size(); ++i) base::remove_quietly(shop_.folder / piece_file(i));
@@ -65,9 +67,31 @@ public:
     std::optional<FailedFilter> blamed;
 
 private:
-    Report next_stage(double share) {
-        report_(reached_);
-        return share_of(report_, std::exchange(reached_, reached_ + share), share);
+    // What each stage has done adds up: some run side by side.
+    Report stage(double share) {
+        std::lock_guard lock(mutex_);
+        planned_ += share;
+        return [this, share, &done = done_.emplace_back()](double fraction) {
+            std::lock_guard lock(mutex_);
+            done = share * std::clamp(fraction, 0.0, 1.0);
+            report_(std::accumulate(done_.begin(), done_.end(), 0.0));
+        };
+    }
+
+    // The sound is encoded on one processor, the picture leaves one free.
+    Result<> make_picture_and_sound(const std::vector<ffmpeg::Encoder>& encoders, const Shares& shares) {
+        // When one side fails, the other has nothing left to do.
+        auto settle = [&](Result<> side) {
+            if (!side) shop_.control.cancel.set();
+            return side;
+        };
+        Result<> picture, sound = base::fail_text(base::kInternalError);
+        {
+            auto thread = base::spawn("kv-export-sound", [&] { sound = settle(make_sound(shares)); });
+            if (!thread) return base::pass(thread);
+            picture = settle(encode_picture(encoders, stage(shares.pieces)));
+        }
+        return picture || (picture.error().cancelled() && !sound) ? sound : picture;
     }
 
     Result<> write_pictures() const {
@@ -134,6 +158,18 @@ private:
     }
 
     // ---- The sound
+
+    bool has_sound() const { return !tracks_.empty() || !job_.music.empty(); }
+
+    Result<> make_sound(const Shares& shares) {
+        if (!has_sound()) return {};
+        Result<> done = filter_tracks(stage(shares.filters));
+        const Report report = stage(shares.mix);
+        if (done && !tracks_.empty())
+            done = render_sound(shop_, job_.segments, tracks_, share_of(report, 0, 0.5));
+        if (done) done = encode_sound(shop_, job_, !tracks_.empty(), share_of(report, 0.5, 0.5));
+        return done;
+    }
 
     Result<> filter_tracks(const Report& report) {
         double steps = 0, done = 0;
@@ -206,10 +242,10 @@ private:
 
     Result<> make_mp4(const Report& report) const {
         ffmpeg::Graph graph = joined_pieces();
-        Arguments output = {"-map", "0:v:0", "-c:v", "copy"};
-        ffmpeg::append(output, add_sound(graph, job_, !tracks_.empty()));
-        ffmpeg::append(output, {"-movflags", "+faststart", "-f", "mp4"});
-        return join(graph, "mx.txt", output, result_, report);
+        Arguments output = {"-map", "0:v:0"};
+        if (has_sound()) ffmpeg::append(output, {"-map", fmt::format("{}:a:0", graph.add_input(kSoundFile))});
+        ffmpeg::append(output, {"-c", "copy", "-movflags", "+faststart", "-f", "mp4"});
+        return join(graph, {}, output, result_, report);
     }
 
     Result<> finish(const Report& report) const {
@@ -238,7 +274,9 @@ private:
     const std::vector<Piece> pieces_ = plan_pieces(job_);
     std::vector<SoundTrack> tracks_ = plan_sound(work_);
     const std::string result_ = fmt::format("out.{}", extension_of(job_.format));
-    double reached_ = 0;  // by the stages so far
+    std::mutex mutex_;
+    std::deque<double> done_;  // by each stage, of the whole
+    double planned_ = 0;       // what these stages have in all
 };
 
 }  // namespace

@@ -208,13 +208,18 @@ Result<> render_sound(const Workshop& shop, const std::vector<Segment>& segments
     return {};
 }
 
-ffmpeg::Arguments add_sound(ffmpeg::Graph& graph, const ExportJob& job, bool with_mix) {
-    if (!with_mix && job.music.empty()) return {};
+Result<> encode_sound(const Workshop& shop, const ExportJob& job, bool with_mix, const Report& report) {
+    ffmpeg::Graph graph;
     std::optional<size_t> mix;
     if (with_mix) mix = graph.add_input(kMixFile, live_filters::raw_options("s16le"));
     if (!job.music.empty()) build_music_graph(graph, job, mix);
-    return {"-map", job.music.empty() ? fmt::format("{}:a:0", *mix) : "[aout]", "-c:a", "aac", "-b:a",
-            "160k"};
+    auto ran =
+        shop.convert(graph, "mx.txt",
+                     {"-map", job.music.empty() ? "0:a:0" : "[aout]", "-c:a", "aac", "-b:a", "160k", "-f",
+                      "mp4", ffmpeg::file_url(kSoundFile)},
+                     "звук не собрался", [&](uint64_t, uint64_t us) { report(us / 1000.0 / job.length_ms); });
+    if (!ran) return base::pass(ran);
+    return {};
 }
 
 }  // namespace video_export

@@ -20,8 +20,8 @@ inline constexpr const char* kMixFile = "audio.pcm";  // 16 bits, stereo, 48,000
 Result<> render_sound(const Workshop& shop, const std::vector<Segment>& segments,
                       const std::vector<SoundTrack>& tracks, const Report& report);
 
-// Adds that mix, if there is one, and the music to the last conversion. The answer is its arguments for
-// sound.
-ffmpeg::Arguments add_sound(ffmpeg::Graph& graph, const ExportJob& job, bool with_mix);
+// All that is heard: that mix, if there is one, and the music.
+inline constexpr const char* kSoundFile = "sound.m4a";
+Result<> encode_sound(const Workshop& shop, const ExportJob& job, bool with_mix, const Report& report);
 
 }  // namespace video_export

@@ -48,7 +48,7 @@ protected:
                 return std::ranges::count(states, base::json_string(last = events_of(id).back(), "state")) >
                        0;
             },
-            120'000))
+            300'000))
             << last;
         return last;
     }

@@ -124,6 +124,15 @@ TEST_F(QueueTest, FailureIsNeverCalledDone) {
     EXPECT_EQ(read(out / "clip.mp4"), "the old file");
 }
 
+TEST_F(QueueTest, PictureEndsWithTheSoundThatFails) {
+    hold_converters();
+    write(beside_anchor("video-music-1.wav"), "no sound");
+    Json sent =
+        job(R"({"music": [{"file": "rec-1.video-music-1.wav", "at_ms": 0, "len_ms": 1000, "volume": 50}]})");
+    EXPECT_THAT(base::json_string(wait_for(start(sent)), "reason"),
+                StartsWith("FFmpeg остановился с ошибкой"));
+}
+
 TEST_F(QueueTest, NextEncoderStandsInForOneThatFails) {
     using namespace video_export;
     const Export work = prepare_export(job()).value();
