@@ -63,7 +63,9 @@ struct StripMaker {
     }
 
     Result<> make_batch(size_t batch) const {
-        const size_t first = batch * kStillsInBatch, count = std::min(kStillsInBatch, times.size() - first);
+        // Of even size, so that none holds the last still alone.
+        const size_t first = batch * times.size() / batches(),
+                     count = (batch + 1) * times.size() / batches() - first;
         ffmpeg::Graph graph;
         for (double time : std::span(times).subspan(first, count)) {
             // The key frame before that time will do, and costs no decoding of others.
@@ -75,7 +77,9 @@ struct StripMaker {
                 ";",
                 input, tile_width(source.probe), kTileHeight);
         }
-        graph.add("{0}concat=n={1}:v=1:a=0,tile={1}x1[s]", ffmpeg::labels("[t{}]", count), count);
+        // After its last key frame a broadcast stream has nothing to show: the still before stands in.
+        graph.add("{0}concat=n={1}:v=1:a=0,tpad=stop_mode=clone:stop=-1,tile={1}x1[s]",
+                  ffmpeg::labels("[t{}]", count), count);
         return draw(graph, {"-c:v", "png"}, fmt::format("b{:03}.png", batch));
     }
 

@@ -157,13 +157,21 @@ TEST_F(EditTest, ThumbnailsStandInTheOrderOfTime) {
 
     ::setenv("TMPDIR", home.c_str(), 1);
     base::ScopeGuard restore([] { ::unsetenv("TMPDIR"); });
-    Json strip = video_thumbs(key, 13).value();
-    ASSERT_EQ(strip["tile_w"], 180);
+    auto numbers_in = [&](const Json& strip) {
+        EXPECT_EQ(strip["tile_w"], 180);
+        videos::run("ffmpeg", {"-y", "-i", strip["path"], "-vf", "untile=13x1,scale=192:96", "-f", "gif",
+                               home / "tiles.gif"});
+        return videos::Frames(home / "tiles.gif").numbers();
+    };
+    const Json strip = video_thumbs(key, 13).value();
     const fs::path picture = strip["path"].get<std::string>();
     EXPECT_THAT(base::entries_of(picture.parent_path()), ElementsAre(picture));
-    videos::run("ffmpeg",
-                {"-i", picture, "-vf", "untile=13x1,scale=192:96", "-f", "gif", home / "tiles.gif"});
-    const std::vector<int> numbers = videos::Frames(home / "tiles.gif").numbers();
+    std::vector<int> numbers = numbers_in(strip);
     ASSERT_EQ(numbers.size(), 13u);
     for (int i = 0; i < 13; ++i) EXPECT_NEAR(numbers[i], 90 * i + 45, 45);
+
+    // A broadcast stream shows nothing after its last key frame.
+    numbers = numbers_in(video_thumbs(import(videos::make_numbered(home / "a.ts", 13)), 13).value());
+    ASSERT_EQ(numbers.size(), 13u);
+    for (int i = 0; i < 13; ++i) EXPECT_NEAR(numbers[i], 30 * i + 30, 45);
 }
