@@ -24,11 +24,12 @@ protected:
         EXPECT_THAT(base::entries_of(video.parent_path()), ElementsAre(video));
     }
 
-    // The converter of a piece waits, and tells its pid.
+    // The converter of a piece tells its pid and waits, without a child: a shell that is stopped while it
+    // starts one doesn't count as stopped.
     void hold_converters() {
+        ASSERT_EQ(::mkfifo((home / "go").c_str(), 0600), 0);
         before_pieces(fmt::format(
-            "echo $$ >{0}/pid.part; mv {0}/pid.part {0}/pid; until [ -e {0}/go ]; do sleep 0.02; done",
-            home.native()));
+            "exec 3<>{0}/go; echo $$ >{0}/pid.part; mv {0}/pid.part {0}/pid; read -r go <&3", home.native()));
     }
     void wait_for_converter() {
         ASSERT_TRUE(eventually([&] { return fs::exists(home / "pid"); }));
@@ -37,7 +38,7 @@ protected:
         const std::string pid = read(home / "pid");
         return read(fmt::format("/proc/{}/status", base::trim(pid))).contains("T (stopped)");
     }
-    void release_converters() { write(home / "go", ""); }
+    void release_converters() { write(home / "go", "\n"); }
 
 private:
     const std::string source_ = read(make_numbered(video, 2));
