@@ -11,7 +11,7 @@
 #include <cstring>
 
 #include "audio_in/audio_in.h"
-#include "base/full_disk.h"
+#include "base/files.h"
 #include "base/threads.h"
 #include "config/config.h"
 
@@ -46,16 +46,12 @@ struct Header {
 };
 static_assert(sizeof(Header) == 44);
 
-std::unexpected<base::Error> system_failure() {
-    return base::fail_text(base::system_error_text(errno));
-}
-
 // By position, so that what failed half-way can be written again.
 base::Result<> write_at(int fd, uint64_t offset, std::span<const std::byte> bytes) {
     while (!bytes.empty()) {
         ssize_t count = ::pwrite(fd, bytes.data(), bytes.size(), static_cast<off_t>(offset));
         if (count < 0 && errno == EINTR) continue;
-        if (count < 0) return system_failure();
+        if (count < 0) return base::system_failure();
         offset += static_cast<size_t>(count);
         bytes = bytes.subspan(static_cast<size_t>(count));
     }
@@ -69,7 +65,7 @@ base::Result<size_t> read_at(int fd, uint64_t offset, std::span<std::byte> bytes
         ssize_t count =
             ::pread(fd, bytes.data() + done, bytes.size() - done, static_cast<off_t>(offset + done));
         if (count < 0 && errno == EINTR) continue;
-        if (count < 0) return system_failure();
+        if (count < 0) return base::system_failure();
         if (count == 0) break;
         done += static_cast<size_t>(count);
     }
@@ -140,7 +136,7 @@ fs::path wav_track_path(const fs::path& recording, std::string_view name) {
 base::Result<WavWriter> WavWriter::create(const fs::path& file) {
     WavWriter writer;
     writer.fd_.reset(::open(file.c_str(), O_WRONLY | O_CREAT | O_TRUNC | O_CLOEXEC, 0666));
-    base::Result<> begun = writer.fd_ ? writer.checkpoint() : base::Result<>(system_failure());
+    base::Result<> begun = writer.fd_ ? writer.checkpoint() : base::Result<>(base::system_failure());
     if (!begun) return base::fail_to_write("не создать", file, begun.error());
     return writer;
 }
@@ -172,7 +168,7 @@ base::Result<> WavWriter::checkpoint() {
 
 base::Result<> WavWriter::finalize() {
     if (auto written = checkpoint(); !written) return written;
-    if (::fdatasync(fd_.get()) != 0 && errno != EINVAL) return system_failure();
+    if (::fdatasync(fd_.get()) != 0 && errno != EINVAL) return base::system_failure();
     return {};
 }
 
@@ -216,7 +212,7 @@ base::Result<float> pcm_to_wav(const std::vector<MixInput>& inputs, const fs::pa
     if (!writer) return base::pass(writer);
     if (auto mixed = mix(inputs, *writer); !mixed) return base::pass(mixed);
     fs::rename(part, output, error);
-    if (error) return base::fail("не создать {}: {}", base::path_text(output), error.message());
+    if (error) return base::fail_to_write("не создать", output, base::system_failure(error.value()).error());
     return seconds_of(writer->samples());
 }
 

@@ -33,7 +33,7 @@ Result<> move_durably(const fs::path& part, const fs::path& target) {
     Fd file(::open(part.c_str(), O_RDONLY | O_CLOEXEC));
     // Some network drives can't flush at all.
     if (!file || (::fsync(file.get()) != 0 && errno != EINVAL) || ::rename(part.c_str(), target.c_str()) != 0)
-        return fail_text(system_error_text(errno));
+        return system_failure();
     if (Fd folder(::open(target.parent_path().c_str(), O_RDONLY | O_DIRECTORY | O_CLOEXEC)); folder)
         ::fsync(folder.get());
     return {};

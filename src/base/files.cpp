@@ -8,19 +8,11 @@
 #include <cerrno>
 #include <cstring>
 
+#include "base/new_file.h"
 #include "base/text.h"
 #include "base/threads.h"
 
 namespace base {
-
-namespace {
-
-// The system would end the path there, after its extension has passed a check.
-bool has_nul(const fs::path& path) {
-    return path.native().contains('\0');
-}
-
-}  // namespace
 
 void Fd::reset(int fd) {
     if (fd_ >= 0) ::close(fd_);
@@ -43,13 +35,24 @@ std::string system_error_text(int error_number) {
     return strerror_r(error_number, buffer, sizeof buffer);
 }
 
+std::unexpected<Error> system_failure(int error_number) {
+    const bool full = error_number == ENOSPC || error_number == EDQUOT;
+    return std::unexpected(
+        Error{system_error_text(error_number), full ? ErrorKind::full_disk : ErrorKind::failed});
+}
+
+std::unexpected<Error> fail_to_write(std::string_view what, const fs::path& file, const Error& cause) {
+    return fail_because(cause, "{} {}: {}", what, cause.full_disk() ? file_name(file) : path_text(file),
+                        cause.text);
+}
+
 Result<std::string> read_file(const fs::path& file, uint64_t limit) {
     Fd fd(::open(file.c_str(), O_RDONLY | O_CLOEXEC));
-    if (!fd) return fail_text(system_error_text(errno));
+    if (!fd) return system_failure();
     struct stat status {};
-    if (::fstat(fd.get(), &status) != 0) return fail_text(system_error_text(errno));
-    if (S_ISDIR(status.st_mode)) return fail_text(system_error_text(EISDIR));
-    if (static_cast<uint64_t>(status.st_size) > limit) return fail_text(system_error_text(EFBIG));
+    if (::fstat(fd.get(), &status) != 0) return system_failure();
+    if (S_ISDIR(status.st_mode)) return system_failure(EISDIR);
+    if (static_cast<uint64_t>(status.st_size) > limit) return system_failure(EFBIG);
     std::string bytes;
     size_t filled = 0;
     for (;;) {  // a file may grow, and those of the system tell no size
@@ -57,10 +60,10 @@ Result<std::string> read_file(const fs::path& file, uint64_t limit) {
             bytes.resize(filled == 0 ? static_cast<size_t>(status.st_size) + 1 : filled * 2 + 4096);
         ssize_t count = ::read(fd.get(), bytes.data() + filled, bytes.size() - filled);
         if (count < 0 && errno == EINTR) continue;
-        if (count < 0) return fail_text(system_error_text(errno));
+        if (count < 0) return system_failure();
         if (count == 0) break;
         filled += static_cast<size_t>(count);
-        if (filled > limit) return fail_text(system_error_text(EFBIG));
+        if (filled > limit) return system_failure(EFBIG);
     }
     bytes.resize(filled);
     return bytes;
@@ -75,7 +78,8 @@ std::optional<FileStamp> file_stamp(const fs::path& file) {
 
 bool is_regular_file(const fs::path& path) {
     std::error_code ignored;
-    return !has_nul(path) && fs::is_regular_file(path, ignored);
+    // The system would end the path at such a byte, after its extension has passed a check.
+    return !path.native().contains('\0') && fs::is_regular_file(path, ignored);
 }
 
 bool is_folder(const fs::path& path) {
@@ -92,32 +96,17 @@ Result<> write_all(int fd, std::string_view bytes) {
     while (!bytes.empty()) {
         ssize_t count = ::write(fd, bytes.data(), bytes.size());
         if (count < 0 && errno == EINTR) continue;
-        if (count < 0) return fail_text(system_error_text(errno));
+        if (count < 0) return system_failure();
         bytes.remove_prefix(static_cast<size_t>(count));
     }
     return {};
 }
 
 Result<> write_atomic(const fs::path& target, std::string_view bytes, int mode) {
-    if (has_nul(target)) return fail("недопустимое имя файла");
-    fs::path folder = target.has_parent_path() ? target.parent_path() : fs::path(".");
-    if (auto made = make_private_folder(folder); !made) return made;
-    fs::path temporary;
-    Fd fd;
-    do {  // a crashed process with our number may have left files behind
-        temporary = folder / ("." + unique_temp_name());
-        fd.reset(::open(temporary.c_str(), O_WRONLY | O_CREAT | O_EXCL | O_CLOEXEC, mode));
-    } while (!fd && errno == EEXIST);
-    if (!fd) return fail_text(system_error_text(errno));
-    ScopeGuard remove([&] { ::unlink(temporary.c_str()); });
-    if (auto written = write_all(fd.get(), bytes); !written) return written;
-    if (::fsync(fd.get()) != 0) return fail_text(system_error_text(errno));
-    fd.reset();
-    if (::rename(temporary.c_str(), target.c_str()) != 0) return fail_text(system_error_text(errno));
-    remove.dismiss();
-    // The new name is in place; a folder that can't be flushed (some network drives) doesn't undo that.
-    if (Fd directory(::open(folder.c_str(), O_RDONLY | O_DIRECTORY | O_CLOEXEC)); directory)
-        ::fsync(directory.get());
+    auto file = NewFile::beside(target, mode);
+    if (!file) return pass(file);
+    if (auto written = file->write(bytes); !written) return written;
+    if (auto placed = file->commit(); !placed) return pass(placed);
     return {};
 }
 
@@ -125,8 +114,8 @@ Result<> make_private_folder(const fs::path& folder) {
     if (is_folder(folder)) return {};
     if (folder.has_parent_path() && folder.parent_path() != folder)
         if (auto parent = make_private_folder(folder.parent_path()); !parent) return parent;
-    if (::mkdir(folder.c_str(), 0700) != 0 && errno != EEXIST) return fail_text(system_error_text(errno));
-    if (!is_folder(folder)) return fail_text(system_error_text(ENOTDIR));
+    if (::mkdir(folder.c_str(), 0700) != 0 && errno != EEXIST) return system_failure();
+    if (!is_folder(folder)) return system_failure(ENOTDIR);
     return {};
 }
 
@@ -135,13 +124,12 @@ Result<fs::path> user_temp_dir() {
     fs::path parent = fs::temp_directory_path(ignored);
     if (parent.empty()) parent = "/tmp";
     fs::path folder = parent / fmt::format("korvel-{}", ::getuid());
-    if (::mkdir(folder.c_str(), 0700) != 0 && errno != EEXIST) return fail_text(system_error_text(errno));
+    if (::mkdir(folder.c_str(), 0700) != 0 && errno != EEXIST) return system_failure();
     struct stat status {};
-    if (::lstat(folder.c_str(), &status) != 0) return fail_text(system_error_text(errno));
+    if (::lstat(folder.c_str(), &status) != 0) return system_failure();
     if (!S_ISDIR(status.st_mode) || status.st_uid != ::getuid())
         return fail("временная папка {} принадлежит не вам", path_text(folder));
-    if ((status.st_mode & 0077) != 0 && ::chmod(folder.c_str(), 0700) != 0)
-        return fail_text(system_error_text(errno));
+    if ((status.st_mode & 0077) != 0 && ::chmod(folder.c_str(), 0700) != 0) return system_failure();
     return folder;
 }
 

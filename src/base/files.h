@@ -1,5 +1,6 @@
 #pragma once
 
+#include <cerrno>
 #include <cstdint>
 #include <filesystem>
 #include <optional>
@@ -45,6 +46,10 @@ struct FileStamp {
 };
 
 std::string system_error_text(int error_number);  // strerror, for "не удалось …: {}"
+std::unexpected<Error> system_failure(int error_number = errno);
+// "what file: cause". Of a full disk only the file's name is told: its path would push the cause out of
+// sight.
+std::unexpected<Error> fail_to_write(std::string_view what, const fs::path& file, const Error& cause);
 
 Result<std::string> read_file(const fs::path& file, uint64_t limit = UINT64_MAX);
 Result<> write_all(int fd, std::string_view bytes);
@@ -52,8 +57,7 @@ std::optional<FileStamp> file_stamp(const fs::path& file);  // of regular files,
 bool is_regular_file(const fs::path& path);                 // links followed, never throws
 bool is_folder(const fs::path& path);
 
-// The one atomic writer: missing folders are made, a temporary file beside the target is written, flushed and
-// moved over it, the folder is flushed. On failure the old file stays and nothing is left behind.
+// The whole file at once (see NewFile). On failure the old one stays.
 Result<> write_atomic(const fs::path& target, std::string_view bytes, int mode = 0600);
 
 Result<> make_private_folder(const fs::path& folder);            // with its parents; 0700

@@ -45,7 +45,7 @@ std::string sha256_hex(std::string_view bytes) {
 
 Result<std::string> sha256_file(const std::filesystem::path& file) {
     Fd fd(::open(file.c_str(), O_RDONLY | O_CLOEXEC));
-    if (!fd) return fail_text(system_error_text(errno));
+    if (!fd) return system_failure();
     posix_fadvise(fd.get(), 0, 0, POSIX_FADV_SEQUENTIAL);
     Sha256 digest;
     std::vector<char> block(1 << 20);
@@ -53,7 +53,7 @@ Result<std::string> sha256_file(const std::filesystem::path& file) {
         ssize_t count = ::read(fd.get(), block.data(), block.size());
         if (count == 0) return digest.hex();
         if (count < 0 && errno == EINTR) continue;
-        if (count < 0) return fail_text(system_error_text(errno));
+        if (count < 0) return system_failure();
         digest.add({block.data(), static_cast<size_t>(count)});
     }
 }

@@ -112,18 +112,18 @@ Result<int> launch(const fs::path& program, const ProcessOptions& options, std::
     auto argument_list = pointers(arguments), variable_list = pointers(variables);
 
     int pipe[2];
-    if (::pipe2(pipe, O_CLOEXEC) != 0) return fail_text(system_error_text(errno));
+    if (::pipe2(pipe, O_CLOEXEC) != 0) return system_failure();
     Fd heard(pipe[0]), report(pipe[1]);
     int pid =
         fork_on_lasting_thread({options, argument_list.data(), variable_list.data(), streams, report.get()});
-    if (pid < 0) return fail_text(system_error_text(-pid));
+    if (pid < 0) return system_failure(-pid);
     report.reset();
 
     int problem = 0;
     while (::read(heard.get(), &problem, sizeof problem) < 0 && errno == EINTR) continue;
     if (problem == 0) return pid;
     ::waitpid(pid, nullptr, 0);
-    return fail_text(system_error_text(problem));
+    return system_failure(problem);
 }
 
 }  // namespace base

@@ -75,7 +75,7 @@ struct Ends {
 
 Result<Ends> open_for_child(const fs::path& file, int flags) {
     Fd fd(::open(file.c_str(), flags | O_CLOEXEC, 0600));
-    if (!fd) return fail_text(system_error_text(errno));
+    if (!fd) return system_failure();
     return Ends{.childs = std::move(fd)};
 }
 
@@ -83,7 +83,7 @@ Result<Ends> connect(Stream kind, bool child_reads) {
     if (kind == Stream::inherit) return Ends{};
     if (kind == Stream::null) return open_for_child("/dev/null", O_RDWR);
     int pipe[2];
-    if (::pipe2(pipe, O_CLOEXEC) != 0) return fail_text(system_error_text(errno));
+    if (::pipe2(pipe, O_CLOEXEC) != 0) return system_failure();
     return Ends{.ours = Fd(pipe[child_reads]), .childs = Fd(pipe[!child_reads])};
 }
 
@@ -125,11 +125,11 @@ Result<Process> Process::start(const ProcessOptions& options) {
     fs::path program = options.program;
     if (!program.has_parent_path()) {
         auto found = find_program(program.native());
-        if (!found) return fail_text(system_error_text(ENOENT));
+        if (!found) return system_failure(ENOENT);
         program = *found;
     }
 
-    if (options.input_from && options.input_from->output_fd() < 0) return fail_text(system_error_text(EBADF));
+    if (options.input_from && options.input_from->output_fd() < 0) return system_failure(EBADF);
     auto input = options.input_from ? Ends{.childs = std::move(options.input_from->child_->output)}
                                     : connect(options.input, true);
     auto output = connect(options.output, false);
@@ -196,9 +196,9 @@ Result<> Process::write(std::string_view bytes, const Wait& wait) {
     for (Waiter waiter(wait); !bytes.empty();) {
         auto outcome = waiter.until(fd, POLLOUT);
         if (outcome == Waiter::Outcome::cancelled) return fail_cancelled();
-        if (outcome == Waiter::Outcome::timed_out) return fail_text(system_error_text(ETIMEDOUT));
+        if (outcome == Waiter::Outcome::timed_out) return system_failure(ETIMEDOUT);
         ssize_t count = ::write(fd, bytes.data(), bytes.size());
-        if (count < 0 && errno != EINTR && errno != EAGAIN) return fail_text(system_error_text(errno));
+        if (count < 0 && errno != EINTR && errno != EAGAIN) return system_failure();
         if (count > 0) bytes.remove_prefix(static_cast<size_t>(count));
     }
     return {};

@@ -8,7 +8,7 @@
 
 namespace base {
 
-enum class ErrorKind { failed, cancelled };
+enum class ErrorKind { failed, cancelled, full_disk };
 
 // What went wrong, as the sentence that the user reads.
 struct Error {
@@ -16,6 +16,7 @@ struct Error {
     ErrorKind kind = ErrorKind::failed;
 
     bool cancelled() const { return kind == ErrorKind::cancelled; }
+    bool full_disk() const { return kind == ErrorKind::full_disk; }  // it passes: worth another try
 };
 
 // For work that threw: the log has the PANIC line.
@@ -36,6 +37,13 @@ std::unexpected<Error> fail(fmt::format_string<Args...> format, Args&&... args) 
 // For texts that are ready and may hold braces.
 inline std::unexpected<Error> fail_text(std::string text) {
     return std::unexpected(Error{std::move(text)});
+}
+
+// A longer sentence about the same failure: base::fail_because(cause, "не удалось прочитать: {}",
+// cause.text).
+template <class... Args>
+std::unexpected<Error> fail_because(const Error& cause, fmt::format_string<Args...> format, Args&&... args) {
+    return std::unexpected(Error{fmt::format(format, std::forward<Args>(args)...), cause.kind});
 }
 
 inline std::unexpected<Error> fail_cancelled(std::string text = "задача отменена") {

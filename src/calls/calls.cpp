@@ -130,7 +130,9 @@ base::Result<> Calls::launch(std::shared_ptr<Recording> recording, std::optional
     if (recording->has_video()) job->video = std::move(video);
     if (auto opened = job->recorder->open(); !opened) return opened;
     auto record = write_unfinished_record(*recording);
-    if (!record) return base::fail("не удалось создать запись в истории: {}", record.error().text);
+    if (!record)
+        return base::fail_because(record.error(), "не удалось создать запись в истории: {}",
+                                  record.error().text);
     if (auto running = base::spawn_detached("kv-call-record", [this, job] { run(*job); }); !running) {
         (void)store::delete_history_entry(recording->key(), std::nullopt, false);
         return running;

@@ -3,7 +3,7 @@
 #include <algorithm>
 #include <cmath>
 
-#include "base/full_disk.h"
+#include "base/files.h"
 #include "base/log.h"
 #include "calls/history.h"
 #include "calls/mix.h"
@@ -23,7 +23,7 @@ constexpr const char* kSoundIsWhole = "Звук цел и появится по�
 
 // For a sentence in a small window: of a full disk nobody needs to know which file met it.
 std::string cause_of(const base::Error& error) {
-    return base::is_full_disk(error.text) ? base::fail_full_disk().error().text : error.text;
+    return error.full_disk() ? base::system_error_text(ENOSPC) : error.text;
 }
 
 class Finishing {
@@ -139,11 +139,11 @@ private:
     // Answers whether that worked; null without a video.
     Json assemble_video(bool text_saved) {
         if (!video_) return {};
-        Json members = video_->assemble();
+        auto [members, lacked_room] = video_->assemble();
+        video_lacks_room_ = lacked_room;
         video_.reset();
         if (!text_saved) members.update(broken_off_members(recording_.key(), true));
         finish_video_in_history(calls_, recording_.key(), members);
-        video_lacks_room_ = base::is_full_disk(base::json_string(members, "video_error"));
         return base::json_member(members, "video").is_string();
     }
 

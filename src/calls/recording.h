@@ -89,8 +89,11 @@ public:
     // nothing when there never was a picture, and then it leaves no files and isn't called again.
     virtual std::optional<std::chrono::milliseconds> end(Instant instant) = 0;
     virtual void discard() = 0;  // the recording was too short: all working files go
-    // Makes the video and answers the members for the record, as finish_video_in_history takes them.
-    virtual base::Json assemble() = 0;
+    struct Assembled {
+        base::Json members;  // for the record, as finish_video_in_history takes them
+        bool lacked_room = false;
+    };
+    virtual Assembled assemble() = 0;
 };
 
 struct VideoOptions {

@@ -25,7 +25,7 @@ public:
 
     void discard() override { screenrec::remove_recording_files(outcome_->base); }
 
-    Json assemble() override {
+    Assembled assemble() override {
         const screenrec::RecordingAssembly& recording = *outcome_;
         auto video = screenrec::assemble_recording(recording);
         if (video)
@@ -33,9 +33,9 @@ public:
         else
             base::log_error("запись экрана: ролик не собрался: {}", video.error().text);
         Json members = video ? screenrec::assembled_fields(*video)
-                             : screenrec::failed_assembly_fields({}, recording.target, video.error().text);
+                             : screenrec::failed_assembly_fields({}, recording.target, video.error());
         if (video && recording.one_file) members["video_one_file"] = true;
-        return members;
+        return {std::move(members), !video && video.error().full_disk()};
     }
 
 private:

@@ -2,7 +2,6 @@
 
 #include <cstdlib>
 
-#include "base/full_disk.h"
 #include "base/log.h"
 #include "base/text.h"
 

@@ -65,7 +65,7 @@ base::Result<fs::path> new_report_folder() {
     for (int64_t second = std::max<int64_t>(base::unix_seconds(), 0);; ++second) {
         fs::path folder = reports / std::to_string(second);
         if (::mkdir(folder.c_str(), 0700) == 0) return folder;
-        if (errno != EEXIST) return base::fail_text(base::system_error_text(errno));
+        if (errno != EEXIST) return base::system_failure();
     }
 }
 

@@ -24,13 +24,10 @@ std::string export_error_text(std::string_view error) {
 
 base::Result<> write_work_file(const base::fs::path& folder, std::string_view name, std::string_view bytes) {
     const base::Fd file(::open((folder / name).c_str(), O_WRONLY | O_CREAT | O_TRUNC | O_CLOEXEC, 0600));
-    auto written =
-        file ? base::write_all(file.get(), bytes) : base::fail_text(base::system_error_text(errno));
+    auto written = file ? base::write_all(file.get(), bytes) : base::system_failure();
     if (written) return {};
-    const std::string& cause = written.error().text;
-    base::log_warn("выгрузка: {} не записался: {}", name, cause);
-    const bool full = cause == base::system_error_text(ENOSPC) || cause == base::system_error_text(EDQUOT);
-    return base::fail_text(full ? kDiskFull : kFolderNotWritable);
+    base::log_warn("выгрузка: {} не записался: {}", name, written.error().text);
+    return base::fail_text(written.error().full_disk() ? kDiskFull : kFolderNotWritable);
 }
 
 }  // namespace ffmpeg

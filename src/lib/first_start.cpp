@@ -1,12 +1,9 @@
 #include "lib/first_start.h"
 
-#include <unistd.h>
-
 #include <algorithm>
 
 #include "base/log.h"
-#include "base/numbers.h"
-#include "base/text.h"
+#include "base/new_file.h"
 #include "config/config.h"
 #include "screenrec/screenrec.h"
 
@@ -37,33 +34,14 @@ std::string free_id(const Json& prompts) {
     return id;
 }
 
-// ".<pid>-<n>.tmp" of another run; only one program works at a time.
-bool is_unfinished_write(std::string_view name) {
-    if (!name.starts_with('.') || !name.ends_with(".tmp")) return false;
-    auto numbers = base::split(name.substr(1, name.size() - 5), "-");
-    auto pid = base::parse_int<int>(numbers[0]);
-    return numbers.size() == 2 && base::parse_int<uint32_t>(numbers[1]) && pid && *pid != ::getpid();
-}
-
-void remove_unfinished_writes_in(const std::filesystem::path& folder, int depth) {
-    std::error_code problem, ignored;
-    for (std::filesystem::directory_iterator entry(folder, problem), end; !problem && entry != end;
-         entry.increment(problem)) {
-        if (is_unfinished_write(entry->path().filename().native()))
-            ::unlink(entry->path().c_str());
-        else if (depth > 0 && entry->is_directory(ignored))
-            remove_unfinished_writes_in(entry->path(), depth - 1);
-    }
-}
-
 }  // namespace
 
 void remove_unfinished_writes() {
-    remove_unfinished_writes_in(config::data_dir(), 2);
+    base::remove_unfinished_files(config::data_dir(), 2);
     const Json settings = config::load();
     for (const char* key : {"output.kb_folder", "integrations.obsidian.folder", "watch_folder"})
-        remove_unfinished_writes_in(config::get_str(settings, key), 0);
-    remove_unfinished_writes_in(screenrec::companion_dir(screenrec::recordings_dir(settings) / "any.mp4"), 0);
+        base::remove_unfinished_files(config::get_str(settings, key));
+    base::remove_unfinished_files(screenrec::companion_dir(screenrec::recordings_dir(settings) / "any.mp4"));
 }
 
 Traces find_traces() {

@@ -55,7 +55,7 @@ void find_home() {
 
 base::Result<> prepare_folder(const base::fs::path& folder) {
     auto ready = base::make_private_folder(folder);
-    if (ready && ::access(folder.c_str(), W_OK) != 0) ready = base::fail_text(base::system_error_text(errno));
+    if (ready && ::access(folder.c_str(), W_OK) != 0) ready = base::system_failure();
     if (ready) {
         ::chmod(folder.c_str(), 0700);  // a restored backup may be open to all
         return {};

@@ -126,7 +126,7 @@ Result<> complete_from_clean(const fs::path& track, uint64_t track_size) {
     std::ifstream from(copy, std::ios::binary);
     std::ofstream to(track, std::ios::binary | std::ios::app);
     if (from.seekg(static_cast<std::streamoff>(track_size)) && to << from.rdbuf() << std::flush) return {};
-    return base::fail_text(base::system_error_text(errno));
+    return base::system_failure();
 }
 
 class Run final : public LiveFilterRun {

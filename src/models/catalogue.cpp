@@ -6,7 +6,6 @@
 #include "config/config.h"
 #include "models/file_names.h"
 #include "models/models.h"
-#include "models/new_file.h"
 #include "models/tools.h"
 
 namespace models {

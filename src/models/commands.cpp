@@ -1,15 +1,18 @@
 #include <atomic>
 #include <mutex>
 
+#include "base/new_file.h"
 #include "base/threads.h"
 #include "config/config.h"
+#include "models/file_names.h"
 #include "models/models.h"
-#include "models/new_file.h"
 #include "models/tools.h"
 
 namespace models {
 
 namespace {
+
+constexpr int kDeepest = 4;  // "asr/<maker>/<model>/onnx"
 
 std::atomic<bool> installing{false};
 
@@ -31,7 +34,8 @@ base::Result<> install_in_background(std::function<void()> work) {
 
 bool claim_installation() {
     if (installing.exchange(true)) return false;
-    for (const fs::path& folder : {models_dir(), tools_dir()}) remove_leftovers(folder);
+    base::remove_unfinished_files(models_dir(), kDeepest);
+    base::remove_unfinished_files(tools_dir());
     return true;
 }
 

@@ -3,11 +3,11 @@
 #include "base/hash.h"
 #include "base/http.h"
 #include "base/log.h"
+#include "base/new_file.h"
 #include "base/numbers.h"
 #include "base/text.h"
 #include "base/threads.h"
 #include "base/time.h"
-#include "models/new_file.h"
 #include "models/verify.h"
 
 namespace models {
@@ -42,7 +42,7 @@ DownloadError transport_error(const base::HttpError& error, uint64_t received, u
 Fetched<base::FileStamp> try_download(const std::string& url, const fs::path& destination,
                                       std::string_view sha256, const PieceCallback& on_piece, int mode,
                                       const base::CancelFlag& cancel) {
-    std::optional<NewFile> file;
+    std::optional<base::NewFile> file;
     base::Sha256 digest;
     uint64_t received = 0, total = 0;
     std::optional<DownloadError> problem;
@@ -59,7 +59,7 @@ Fetched<base::FileStamp> try_download(const std::string& url, const fs::path& de
             return false;
         }
         total = base::parse_int<uint64_t>(response.header("content-length")).value_or(0);
-        auto created = NewFile::beside(destination, mode);
+        auto created = base::NewFile::beside(destination, mode);
         if (created)
             file.emplace(std::move(*created));
         else

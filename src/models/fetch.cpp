@@ -5,7 +5,6 @@
 #include "base/files.h"
 #include "base/log.h"
 #include "models/file_names.h"
-#include "models/new_file.h"
 
 namespace models {
 

@@ -12,11 +12,12 @@
 #include "base/files.h"
 #include "base/hash.h"
 #include "base/log.h"
+#include "base/new_file.h"
 #include "base/process.h"
 #include "base/text.h"
 #include "base/threads.h"
 #include "config/config.h"
-#include "models/new_file.h"
+#include "models/file_names.h"
 #include "models/verify.h"
 #include "models/zip.h"
 
@@ -89,7 +90,7 @@ base::Result<> unpack_programs(const fs::path& archive_file, std::span<const cha
         std::string name = base::replace_all(entry.name, "\\", "/");
         name.erase(0, name.rfind('/') + 1);
         if (std::find(names.begin(), names.end(), name) == names.end()) continue;
-        auto file = NewFile::beside(tools_dir() / name, kExecutable);
+        auto file = base::NewFile::beside(tools_dir() / name, kExecutable);
         if (!file) return base::pass(file);
         auto unpacked = archive->extract(entry, [&](std::string_view piece) { return file->write(piece); });
         if (!unpacked) return unpacked;

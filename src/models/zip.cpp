@@ -42,7 +42,7 @@ base::Result<std::string> ZipArchive::read(uint64_t offset, size_t size) const {
         ssize_t count =
             ::pread(fd_.get(), bytes.data() + filled, size - filled, static_cast<off_t>(offset + filled));
         if (count < 0 && errno == EINTR) continue;
-        if (count < 0) return base::fail_text(base::system_error_text(errno));
+        if (count < 0) return base::system_failure();
         if (count == 0) return damaged();
         filled += static_cast<size_t>(count);
     }
@@ -53,8 +53,7 @@ base::Result<ZipArchive> ZipArchive::open(const std::filesystem::path& file) {
     ZipArchive archive;
     archive.fd_.reset(::open(file.c_str(), O_RDONLY | O_CLOEXEC));
     struct stat status {};
-    if (!archive.fd_ || ::fstat(archive.fd_.get(), &status) != 0)
-        return base::fail_text(base::system_error_text(errno));
+    if (!archive.fd_ || ::fstat(archive.fd_.get(), &status) != 0) return base::system_failure();
     auto size = static_cast<uint64_t>(status.st_size);
 
     size_t tail_size = std::min<uint64_t>(size, kEndRecordSize + kLongestComment);

@@ -3,8 +3,8 @@
 #include <algorithm>
 #include <atomic>
 
+#include "base/disk.h"
 #include "base/files.h"
-#include "base/full_disk.h"
 #include "base/hash.h"
 #include "base/text.h"
 #include "base/time.h"

@@ -5,7 +5,6 @@
 
 #include "base/disk.h"
 #include "base/files.h"
-#include "base/full_disk.h"
 #include "base/log.h"
 #include "base/threads.h"
 #include "config/config.h"
@@ -43,7 +42,7 @@ Result<> convert_to(const fs::path& target, Arguments arguments, int64_t duratio
     append(arguments, {"-f", "mp4", ffmpeg::file_url(part)});
     if (auto run = run_assembly(arguments, duration_ms); !run) return run;
     if (auto moved = base::move_durably(part, target); !moved)
-        return base::fail("ролик не переименовался: {}", moved.error().text);
+        return base::fail_because(moved.error(), "ролик не переименовался: {}", moved.error().text);
     return {};
 }
 
@@ -55,7 +54,7 @@ public:
 
     Result<fs::path> run() {
         if (!recording_.target.has_parent_path()) return base::fail("нет папки для записи");
-        if (!has_room()) return base::fail_full_disk();
+        if (!has_room()) return base::system_failure(ENOSPC);
         if (auto prepared = prepare(); !prepared) return base::pass(prepared);
         const fs::path video = free_name();
         remove_stage(video);
@@ -110,7 +109,7 @@ private:
             for (auto add : {&Assembly::add_tracks, &Assembly::add_camera, &Assembly::add_clean_mic})
                 steps.push_back([&, add] { (this->*add)(video); });
         side_by_side(steps);
-        if (lacks_room_) return base::fail_full_disk();
+        if (lacks_room_) return base::system_failure(ENOSPC);
         if (whole)
             remove_sources(video);
         else
@@ -187,9 +186,9 @@ private:
             camera_burnt_ = burnt && whole;
             if (!burnt) move_camera(stage, video);
         }
-        if (lacks_room_) return base::fail_full_disk();
+        if (lacks_room_) return base::system_failure(ENOSPC);
         if (auto moved = base::move_durably(stage, video); !moved)
-            return base::fail("ролик не переименовался: {}", moved.error().text);
+            return base::fail_because(moved.error(), "ролик не переименовался: {}", moved.error().text);
         return {};
     }
 
@@ -218,7 +217,7 @@ private:
         auto clean = write_clean_mic(video);
         if (clean) return;
         base::log_warn("запись экрана: чистая копия микрофона не сохранилась: {}", clean.error().text);
-        if (base::is_full_disk(clean.error().text)) lacks_room_ = true;
+        if (clean.error().full_disk()) lacks_room_ = true;
     }
 
     bool write_camera(const fs::path& video) const {
@@ -226,7 +225,7 @@ private:
         if (written) return true;
         base::log_warn("запись экрана: камера не собралась: {} — отрезки оставлены в {}",
                        written.error().text, base::path_text(recording_.base.parent_path()));
-        if (base::is_full_disk(written.error().text)) lacks_room_ = true;
+        if (written.error().full_disk()) lacks_room_ = true;
         return false;
     }
 
@@ -242,7 +241,8 @@ private:
             files.description, camera_json_text(recording_.camera->meta, recording_.camera->device), 0666);
         if (described) return {};
         base::remove_quietly(files.video);
-        return base::fail("описание камеры не записалось: {}", described.error().text);
+        return base::fail_because(described.error(), "описание камеры не записалось: {}",
+                                  described.error().text);
     }
 
     // The export takes it in place of the microphone's stream, so it starts where that does.

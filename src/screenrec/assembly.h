@@ -59,7 +59,7 @@ std::optional<RecordingAssembly> assembly_request_from_entry(const Json& record,
 // Members for the record after an assembly; a null one is to be removed. Those of a failure keep the record
 // waiting for the next start: twice, and for as long as the disk is full or the folder is away.
 Json assembled_fields(const fs::path& video);
-Json failed_assembly_fields(const Json& record, const fs::path& target, const std::string& error);
+Json failed_assembly_fields(const Json& record, const fs::path& target, const base::Error& error);
 
 inline constexpr const char* kWorkingFilesGone = "рабочие файлы ролика не найдены";
 

@@ -46,7 +46,10 @@ fs::path companion_dir(const fs::path& video) {
 Result<fs::path> ensure_companion_dir(const fs::path& video) {
     std::error_code failure;
     fs::create_directories(companion_dir(video), failure);
-    if (failure) return base::fail("служебная папка ролика не создалась: {}", failure.message());
+    if (failure) {
+        const base::Error cause = base::system_failure(failure.value()).error();
+        return base::fail_because(cause, "служебная папка ролика не создалась: {}", cause.text);
+    }
     return companion_dir(video);
 }
 

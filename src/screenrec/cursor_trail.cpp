@@ -46,7 +46,7 @@ Result<std::unique_ptr<CursorTrail>> CursorTrail::start(const fs::path& file, Fr
                                                         std::shared_ptr<const audio_in::PauseList> pauses) {
     auto trail = std::make_unique<CursorTrail>();
     trail->file_.reset(::open(file.c_str(), O_WRONLY | O_CREAT | O_TRUNC | O_CLOEXEC, 0666));
-    if (!trail->file_) return base::fail_text(base::system_error_text(errno));
+    if (!trail->file_) return base::system_failure();
     const TrailLines lines(video);
     if (auto written = base::write_all(trail->file_.get(), lines.header()); !written)
         return base::pass(written);

@@ -85,7 +85,7 @@ Result<> check_dir_writable(const fs::path& folder) {
     if (file)
         ::unlink(probe.c_str());
     else if (errno != EEXIST)
-        return base::fail_text(base::system_error_text(errno));
+        return base::system_failure();
     return {};
 }
 

@@ -9,7 +9,7 @@
 #include "audio_in/wav.h"
 #include "base/cache.h"
 #include "base/disk.h"
-#include "base/full_disk.h"
+#include "base/files.h"
 #include "base/log.h"
 #include "base/process.h"
 #include "base/text.h"
@@ -45,7 +45,7 @@ Result<> run_converter(const Arguments& arguments, std::chrono::milliseconds lim
     if (!run) return base::pass(run);
     if (run->timed_out) return base::fail("не завершился за {} с", limit.count() / 1000);
     if (run->status.ok() && !ffmpeg::last_write_failed(run->errors)) return {};
-    if (ffmpeg::export_error_text(run->errors) == ffmpeg::kDiskFull) return base::fail_full_disk();
+    if (ffmpeg::export_error_text(run->errors) == ffmpeg::kDiskFull) return base::system_failure(ENOSPC);
     return base::fail_text(base::is_blank(run->errors) ? run->status.text() : first_line(run->errors));
 }
 
@@ -121,7 +121,7 @@ void side_by_side(const std::vector<std::function<void()>>& steps) {
 // Sound takes a slow machine more than a tenth of their length.
 Result<> run_assembly(const Arguments& arguments, int64_t duration_ms) {
     auto run = run_converter(arguments, std::chrono::milliseconds(std::max(duration_ms / 2, kShortestLimit)));
-    if (!run) return base::fail("сборка видео: {}", run.error().text);
+    if (!run) return base::fail_because(run.error(), "сборка видео: {}", run.error().text);
     return {};
 }
 
@@ -186,7 +186,7 @@ Result<Arguments> JoinedSegments::input() const {
         return arguments;
     }
     if (auto written = base::write_atomic(list_, segment_list(readable_)); !written)
-        return base::fail("список склейки: {}", written.error().text);
+        return base::fail_because(written.error(), "список склейки: {}", written.error().text);
     append(arguments, {"-f", "concat", "-safe", "0", "-i", ffmpeg::file_url(list_)});
     return arguments;
 }

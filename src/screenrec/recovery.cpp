@@ -6,7 +6,6 @@
 
 #include "base/disk.h"
 #include "base/files.h"
-#include "base/full_disk.h"
 #include "base/numbers.h"
 #include "ffmpeg/ffmpeg.h"
 #include "live_filters/live_filters.h"
@@ -126,11 +125,11 @@ Json assembled_fields(const fs::path& video) {
     return {{"video", base::path_text(video)}, {"video_error", nullptr}, {"video_tries", nullptr}};
 }
 
-Json failed_assembly_fields(const Json& record, const fs::path& target, const std::string& error) {
+Json failed_assembly_fields(const Json& record, const fs::path& target, const base::Error& error) {
     // The user can mend these, and may take more starts for it than there are tries.
-    const bool passing = base::is_full_disk(error) || !base::is_folder(target.parent_path());
+    const bool passing = error.full_disk() || !base::is_folder(target.parent_path());
     const int64_t tries = base::json_int(record, "video_tries") + !passing;
-    Json fields = {{"video", nullptr}, {"video_error", error}, {"video_tries", tries}};
+    Json fields = {{"video", nullptr}, {"video_error", error.text}, {"video_tries", tries}};
     if (tries < kTries) fields.update({{"video_pending", true}, {"video_planned", base::path_text(target)}});
     return fields;
 }
@@ -146,11 +145,11 @@ Json recover_video(const Json& record, const fs::path& base, const fs::path& tar
     if (is_assembled(*recording)) {
         recording->one_file = base::json_bool(record, "video_one_file");
         if (auto video = complete_assembly(*recording); !video)
-            return failed_assembly_fields(record, target, video.error().text);
+            return failed_assembly_fields(record, target, video.error());
         return assembled_fields(target);
     }
     auto video = assemble_recording(*recording);
-    if (!video) return failed_assembly_fields(record, target, video.error().text);
+    if (!video) return failed_assembly_fields(record, target, video.error());
     Json fields = assembled_fields(*video);
     fields["video_one_file"] = nullptr;  // the camera lies beside it now
     return fields;

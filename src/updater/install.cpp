@@ -121,11 +121,11 @@ base::Result<> replace_folder(const std::string& package, const fs::path& folder
     if (auto unpacked = unpack(package, fresh); !unpacked) return unpacked;
 
     // Under the name of the old version first: whatever bears that name is never deleted unseen.
-    if (::rename(fresh.c_str(), old.c_str()) != 0) return base::fail_text(base::system_error_text(errno));
+    if (::rename(fresh.c_str(), old.c_str()) != 0) return base::system_failure();
     if (::renameat2(AT_FDCWD, old.c_str(), AT_FDCWD, folder.c_str(), RENAME_EXCHANGE) != 0) {
         const int problem = errno;
         fs::remove_all(old, error);
-        return base::fail_text(base::system_error_text(problem));
+        return base::system_failure(problem);
     }
     base::Fd parent(::open(folder.parent_path().c_str(), O_RDONLY | O_DIRECTORY | O_CLOEXEC));
     ::fsync(parent.get());

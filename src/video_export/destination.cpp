@@ -67,20 +67,16 @@ Result<Destination> check_chosen(fs::path file, Format format, const std::vector
     return Destination{folder, file.filename(), base::is_regular_file(file)};
 }
 
-std::unexpected<base::Error> system_failure() {
-    return base::fail_text(base::system_error_text(errno));
-}
-
 Result<> copy_in_blocks(const fs::path& from, const fs::path& to, const base::CancelFlag& cancel) {
     const base::Fd source(::open(from.c_str(), O_RDONLY | O_CLOEXEC));
-    if (!source) return system_failure();
+    if (!source) return base::system_failure();
     const base::Fd target(::open(to.c_str(), O_WRONLY | O_CREAT | O_EXCL | O_CLOEXEC, 0666));
-    if (!target) return system_failure();
+    if (!target) return base::system_failure();
     std::string block(1 << 20, '\0');
     while (!cancel.is_set()) {
         const ssize_t count = ::read(source.get(), block.data(), block.size());
         if (count == 0) return {};
-        if (count < 0) return system_failure();
+        if (count < 0) return base::system_failure();
         if (auto written = base::write_all(target.get(), {block.data(), static_cast<size_t>(count)});
             !written)
             return written;
@@ -91,7 +87,7 @@ Result<> copy_in_blocks(const fs::path& from, const fs::path& to, const base::Ca
 // Some network drives can't flush at all.
 Result<> flush(const fs::path& path) {
     const base::Fd file(::open(path.c_str(), O_RDONLY | O_CLOEXEC));
-    if (!file || (::fsync(file.get()) != 0 && errno != EINVAL)) return system_failure();
+    if (!file || (::fsync(file.get()) != 0 && errno != EINVAL)) return base::system_failure();
     return {};
 }
 
@@ -136,7 +132,7 @@ public:
             const int problem = rename_with_retry(file, *target, destination_.replaces);
             if (problem == 0) return target;
             if (problem == EXDEV && file != part_) return place_copy_of(file);
-            if (problem != EEXIST) return base::fail_text(base::system_error_text(problem));
+            if (problem != EEXIST) return base::system_failure(problem);
         }
         return base::fail("не нашлось свободного имени");
     }
@@ -209,8 +205,7 @@ Result<fs::path> place_result(const fs::path& result, const Destination& destina
     if (placed) (void)flush(destination.folder);
     if (placed || placed.error().cancelled()) return placed;
     base::log_warn("выгрузка: итог не перенёсся в папку выгрузок: {}", placed.error().text);
-    const bool full = placed.error().text == base::system_error_text(ENOSPC);
-    return base::fail_text(full ? ffmpeg::kDiskFull : kExportDirNotWritable);
+    return base::fail_text(placed.error().full_disk() ? ffmpeg::kDiskFull : kExportDirNotWritable);
 }
 
 }  // namespace video_export

@@ -250,9 +250,9 @@ TEST_F(Recordings, AVideoJoinsTheRecordAndCountsForItsLength) {
         bool wants_stop() override { return false; }
         std::optional<std::chrono::milliseconds> end(audio_in::Instant) override { return 1h; }
         void discard() override { ADD_FAILURE(); }
-        Json assemble() override {
+        Assembled assemble() override {
             write(file, "video");
-            return {{"video", file}};
+            return {.members = {{"video", file}}};
         }
         fs::path file;
     };

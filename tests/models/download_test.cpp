@@ -1,4 +1,4 @@
-#include <sys/file.h>
+#include <unistd.h>
 
 #include <fstream>
 
@@ -76,14 +76,12 @@ TEST_F(ModelsTest, GoodDownloadTidiesUp) {
 }
 
 TEST_F(ModelsTest, InstallationTidiesUpAfterRunsThatWereEnded) {
-    write(folder / "asr/m.onnx.1-7.tmp", "left by a run that was ended");
-    write(folder / "asr/m.onnx.1-8.tmp", "another program is writing this");
-    write(folder / "asr/m.onnx.notes.tmp", "not ours");
-    base::Fd busy(::open((folder / "asr/m.onnx.1-8.tmp").c_str(), O_RDONLY | O_CLOEXEC));
-    ASSERT_EQ(::flock(busy.get(), LOCK_EX | LOCK_NB), 0);
+    const std::string ours = fmt::format(".{}-7.tmp", ::getpid());  // is being written
+    for (const std::string& name : {std::string(".1-7.tmp"), ours, std::string(".notes.tmp")})
+        write(folder / "asr/velmora/onnx" / name, "");
     ASSERT_TRUE(models::claim_installation());
     models::end_installation();
-    EXPECT_THAT(files_in(folder / "asr"), ElementsAre("m.onnx.1-8.tmp", "m.onnx.notes.tmp"));
+    EXPECT_THAT(files_in(folder / "asr/velmora/onnx"), testing::UnorderedElementsAre(ours, ".notes.tmp"));
 }
 
 TEST_F(ModelsTest, DamagedModelIsSetAside) {

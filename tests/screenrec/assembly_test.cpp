@@ -4,7 +4,6 @@
 
 #include "audio_in/audio_in.h"
 #include "base/disk.h"
-#include "base/full_disk.h"
 #include "base/threads.h"
 #include "live_filters/live_filters.h"
 #include "screenrec/joining.h"
@@ -241,7 +240,7 @@ TEST_F(Assembling, ADiskThatFillsAtTheLastWriteCostsNothingHoweverOften) {
     for (const char* part : {".r.mp4.part", ".r.mp4.part", ".r.camera.mp4.part"}) {
         write(home / "full", part);
         const Json members = recover_video(stored, recording.base, recording.target);
-        EXPECT_TRUE(base::is_full_disk(base::json_string(members, "video_error"))) << part;
+        EXPECT_EQ(members["video_tries"], 0) << part;
         EXPECT_TRUE(members.contains("video_pending")) << part;
         EXPECT_EQ(media::names_in(work).size(), 7u) << part;
         stored.update(members);

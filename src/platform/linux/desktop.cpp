@@ -80,7 +80,7 @@ base::Result<> open_address(std::string_view address) {
 
 base::Result<> open_path(const std::filesystem::path& path) {
     std::error_code missing;
-    if (!std::filesystem::exists(path, missing)) return base::fail_text(base::system_error_text(ENOENT));
+    if (!std::filesystem::exists(path, missing)) return base::system_failure(ENOENT);
     return launch(uri_of(path));
 }
 
@@ -147,7 +147,7 @@ base::Result<> write_login_entry(const std::vector<std::string>& arguments) {
 base::Result<> remove_login_entry() {
     std::error_code error;
     std::filesystem::remove(login_entry_file(), error);
-    if (error) return base::fail_text(base::system_error_text(error.value()));
+    if (error) return base::system_failure(error.value());
     return {};
 }
 

@@ -51,7 +51,7 @@ Result<size_t> read_frames(int fd, std::span<Frame> buffer) {
     while (held == 0 || held % sizeof(Frame) != 0) {
         const ssize_t count = ::read(fd, bytes + held, buffer.size_bytes() - held);
         if (count == 0) break;
-        if (count < 0 && errno != EINTR) return base::fail_text(base::system_error_text(errno));
+        if (count < 0 && errno != EINTR) return base::system_failure();
         held += static_cast<size_t>(std::max<ssize_t>(count, 0));
     }
     return held / sizeof(Frame);
