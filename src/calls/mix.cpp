@@ -1,5 +1,7 @@
 #include "calls/mix.h"
 
+#include <algorithm>
+
 #include "audio_in/audio_in.h"
 #include "audio_in/wav.h"
 #include "base/disk.h"
@@ -10,6 +12,7 @@
 #include "config/config.h"
 #include "ffmpeg/ffmpeg.h"
 #include "live_filters/live_filters.h"
+#include "record_files/working_files.h"
 
 namespace calls {
 
@@ -105,9 +108,7 @@ base::Result<float> mix_tracks(const fs::path& recording, bool clean_mic) {
 }
 
 void remove_sound_files(const fs::path& recording) {
-    base::remove_quietly(recording);
-    for (const char* track : {"mic", "sys", "mic.clean"})
-        base::remove_quietly(wav_track_path(recording, track));
+    std::ranges::for_each(record_files::sound_files(recording), base::remove_quietly);
 }
 
 }  // namespace calls

@@ -4,6 +4,7 @@
 #include "base/files.h"
 #include "base/log.h"
 #include "diar/embed.h"
+#include "record_files/side_files.h"
 
 namespace diar {
 
@@ -123,7 +124,7 @@ std::vector<PhraseVoice> CallVoiceWorker::finish() {
 }
 
 std::filesystem::path call_voices_path(const std::filesystem::path& recording) {
-    return std::filesystem::path(recording).replace_extension("voices.json");
+    return record_files::companion_path(recording, record_files::kVoices);
 }
 
 std::optional<CallVoices> read_call_voices(const std::filesystem::path& recording) {

@@ -16,6 +16,7 @@
 #include "base/result.h"
 #include "base/time.h"
 #include "ffmpeg/ffmpeg.h"
+#include "record_files/working_files.h"
 
 // Chains of sound filters on one track, while it is recorded and when it is exported. The converter does the
 // built-in filters, the plug-in host the others; between them go stereo frames of floats, 48,000 a second.
@@ -105,7 +106,7 @@ struct LiveTrack {
     SampleWriter filtered;  // into path; called on a thread of the run
     SampleWriter clean;     // into clean_copy_path(path); called by feed
 };
-fs::path clean_copy_path(const fs::path& track);  // "….clean.pcm"
+using record_files::clean_copy_path;
 
 struct LiveTrackResult {
     std::optional<uint64_t>

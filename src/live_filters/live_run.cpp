@@ -286,10 +286,6 @@ private:
 
 }  // namespace
 
-fs::path clean_copy_path(const fs::path& track) {
-    return fs::path(track).replace_extension("clean.pcm");
-}
-
 Result<std::unique_ptr<LiveFilterRun>> LiveFilterRun::start(LiveChain chain, LiveTrack track,
                                                             const base::Clock& clock) {
     auto children = start_children(chain.filters);

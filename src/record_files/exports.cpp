@@ -14,7 +14,7 @@ namespace {
 constexpr size_t kMostExports = 10;
 
 fs::path list_path(const std::string& key) {
-    return companion_path(key, "exports.json");
+    return companion_path(key, kExports);
 }
 
 }  // namespace

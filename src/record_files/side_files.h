@@ -1,5 +1,6 @@
 #pragma once
 
+#include <array>
 #include <filesystem>
 #include <string_view>
 
@@ -11,6 +12,14 @@ namespace record_files {
 
 // "<stem>.<suffix>" in the anchor's folder. Touches no file.
 std::filesystem::path companion_path(const std::filesystem::path& anchor, std::string_view suffix);
+
+// The suffixes of what is of no use without its record and goes with it, or how they begin.
+inline constexpr std::string_view kCursorTrail = "cursor.jsonl", kVoices = "voices.json",
+                                  kExports = "exports.json", kProject = "video-edit.json",
+                                  kBackground = "video-bg.", kMusic = "video-music-",
+                                  kPluginState = "video-vst-";
+inline constexpr std::array kNotes = {kCursorTrail, kVoices, kExports,    kProject,
+                                      kBackground,  kMusic,  kPluginState};
 
 // The pages name the default look like a recording, by this key.
 inline constexpr std::string_view kDefaultsKey = ":defaults";

@@ -26,10 +26,6 @@ fs::path hidden_twin(const fs::path& file, std::string_view ending) {
     return file.parent_path() / fmt::format(".{}{}", file.filename().native(), ending);
 }
 
-fs::path encoded_sound_path(const fs::path& base, size_t stream) {
-    return companion_path(base, fmt::format("sound.{}.m4a", stream));
-}
-
 bool has_camera(const fs::path& video) {
     const CameraCompanions camera = camera_companion_paths(video);
     return base::is_regular_file(camera.video) && read_camera_meta(camera.description);

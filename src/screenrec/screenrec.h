@@ -11,6 +11,7 @@
 #include "base/json.h"
 #include "base/result.h"
 #include "platform/camera.h"
+#include "record_files/working_files.h"
 
 // Recording the screen and the camera: what there is to film, where recordings go and what their files are
 // called. The recording itself is in recorder.h, its way into one video in assembly.h. From any thread.
@@ -128,20 +129,16 @@ std::string volume_label(const fs::path& path);                    // that, else
 // ---- The working files of a recording lie beside its base path, which is its sound file in the calls
 // folder.
 
-struct TrackPaths {
-    fs::path video, mic48, sys48;
-};
-TrackPaths track_paths(const fs::path& base);
-fs::path video_segment_path(const fs::path& base, uint32_t n);
-fs::path camera_segment_path(const fs::path& base, uint32_t n);
-fs::path converter_log_path(const fs::path& output);
-fs::path cursor_trail_path(const fs::path& base);
-
-// With their logs and lists, unsorted.
-std::vector<fs::path> list_video_segments(const fs::path& base);
-std::vector<fs::path> list_camera_segments(const fs::path& base);
-void remove_camera_segments(const fs::path& base);
-void remove_recording_files(const fs::path& base);  // all of them, and the cursor trail
+using record_files::camera_segment_path;
+using record_files::converter_log_path;
+using record_files::cursor_trail_path;
+using record_files::encoded_sound_path;
+using record_files::list_camera_segments;
+using record_files::list_video_segments;
+using record_files::remove_recording_files;
+using record_files::track_paths;
+using record_files::TrackPaths;
+using record_files::video_segment_path;
 
 // ---- The companions of a finished video lie in a hidden folder beside it.
 

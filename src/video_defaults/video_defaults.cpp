@@ -24,7 +24,7 @@ std::unexpected<base::Error> not_saved(std::string_view why) {
 fs::path background_path(const fs::path& anchor, std::string_view extension) {
     if (anchor == record_files::defaults_anchor_path())
         return anchor.parent_path() / fmt::format("bg.{}", extension);
-    return record_files::companion_path(anchor, fmt::format("video-bg.{}", extension));
+    return record_files::companion_path(anchor, fmt::format("{}{}", record_files::kBackground, extension));
 }
 
 bool shows_picture(const Json& look) {
@@ -42,7 +42,7 @@ void copy_plugin_state(const fs::path& from_anchor, const fs::path& to_anchor, c
 }
 
 void remove_other_plugin_states(const fs::path& anchor, const std::vector<std::string>& ids) {
-    const std::string prefix = record_files::companion_path(anchor, "video-vst-").filename();
+    const std::string prefix = record_files::companion_path(anchor, record_files::kPluginState).filename();
     for (const fs::path& file : base::entries_of(anchor.parent_path())) {
         auto is_its_state = [&](const std::string& id) {
             return file == vst_host::state_file_path(anchor, id);

@@ -89,8 +89,8 @@ Result<fs::path> prepare_import(const std::string& key, const std::string& from,
 
 std::optional<fs::path> free_music_path(const fs::path& anchor, std::string_view extension) {
     for (int number = 1; number <= kMostMusic; ++number) {
-        fs::path path =
-            record_files::companion_path(anchor, fmt::format("video-music-{}.{}", number, extension));
+        fs::path path = record_files::companion_path(
+            anchor, fmt::format("{}{}.{}", record_files::kMusic, number, extension));
         if (std::error_code unknown; !fs::exists(path, unknown)) return path;
     }
     return std::nullopt;
@@ -123,11 +123,12 @@ Result<Json> video_music_import(const std::string& key, const std::string& from)
 bool is_music_file_name(std::string_view name) {
     return name.size() <= 300 &&
            name.find_first_of(std::string_view("/:\\\0", 4)) == std::string_view::npos &&
-           !name.starts_with('.') && name.contains(".video-music-") && has_extension(name, kMusicExtensions);
+           !name.starts_with('.') && name.contains(fmt::format(".{}", record_files::kMusic)) &&
+           has_extension(name, kMusicExtensions);
 }
 
 std::optional<fs::path> find_music(const fs::path& anchor, std::string_view name) {
-    const fs::path prefix = record_files::companion_path(anchor, "video-music-");
+    const fs::path prefix = record_files::companion_path(anchor, record_files::kMusic);
     if (!name.starts_with(prefix.filename().native()) || !is_music_file_name(name)) return std::nullopt;
     fs::path file = prefix.parent_path() / name;
     return base::is_regular_file(file) ? std::optional(file) : std::nullopt;

@@ -21,7 +21,7 @@ std::unexpected<base::Error> not_saved(std::string_view why) {
 }
 
 fs::path project_path(const RecordFiles& record) {
-    return record_files::companion_path(record.work, "video-edit.json");
+    return record_files::companion_path(record.work, record_files::kProject);
 }
 
 uint64_t version_of(const Json& project) {

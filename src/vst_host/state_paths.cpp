@@ -33,7 +33,7 @@ bool is_filter_id(std::string_view id) {
 }
 
 fs::path state_file_path(const fs::path& anchor, std::string_view id) {
-    return record_files::companion_path(anchor, fmt::format("video-vst-{}.state", id));
+    return record_files::companion_path(anchor, fmt::format("{}{}.state", record_files::kPluginState, id));
 }
 
 std::string state_argument(const fs::path& anchor, std::string_view id) {

@@ -1,15 +1,17 @@
+#include "record_files/working_files.h"
+
 #include <algorithm>
+#include <functional>
+#include <iterator>
 
 #include "base/cache.h"
 #include "base/disk.h"
 #include "base/files.h"
-#include "live_filters/live_filters.h"
 #include "record_files/side_files.h"
-#include "screenrec/screenrec.h"
 
-namespace screenrec {
+namespace record_files {
 
-using record_files::companion_path;
+namespace fs = std::filesystem;
 
 namespace {
 
@@ -22,14 +24,13 @@ bool is_segment_file_suffix(std::string_view rest) {
 
 std::vector<fs::path> list_segments(const fs::path& base, std::string_view kind) {
     const std::string prefix = companion_path(base, kind).filename();
-    std::vector<fs::path> files;
-    for (const fs::path& file : base::entries_of(base.parent_path())) {
+    std::vector<fs::path> files = base::entries_of(base.parent_path());
+    std::erase_if(files, [&](const fs::path& file) {
         const std::string name = file.filename();
-        if (name.starts_with(prefix) &&
-            is_segment_file_suffix(std::string_view(name).substr(prefix.size())) &&
-            base::is_regular_file(file))
-            files.push_back(file);
-    }
+        return !name.starts_with(prefix) ||
+               !is_segment_file_suffix(std::string_view(name).substr(prefix.size())) ||
+               !base::is_regular_file(file);
+    });
     return files;
 }
 
@@ -38,6 +39,10 @@ std::vector<fs::path> list_segments(const fs::path& base, std::string_view kind)
 TrackPaths track_paths(const fs::path& base) {
     return {companion_path(base, "video.mp4"), companion_path(base, "mic48.pcm"),
             companion_path(base, "sys48.pcm")};
+}
+
+fs::path clean_copy_path(const fs::path& track) {
+    return fs::path(track).replace_extension("clean.pcm");
 }
 
 fs::path video_segment_path(const fs::path& base, uint32_t n) {
@@ -52,8 +57,12 @@ fs::path converter_log_path(const fs::path& output) {
     return fs::path(output).replace_extension("ffmpeg.log");
 }
 
+fs::path encoded_sound_path(const fs::path& base, size_t stream) {
+    return companion_path(base, fmt::format("sound.{}.m4a", stream));
+}
+
 fs::path cursor_trail_path(const fs::path& base) {
-    return companion_path(base, "cursor.jsonl");
+    return companion_path(base, kCursorTrail);
 }
 
 std::vector<fs::path> list_video_segments(const fs::path& base) {
@@ -66,17 +75,24 @@ std::vector<fs::path> list_camera_segments(const fs::path& base) {
     return files;
 }
 
-void remove_camera_segments(const fs::path& base) {
-    std::ranges::for_each(list_camera_segments(base), base::remove_quietly);
+std::vector<fs::path> working_files(const fs::path& base) {
+    std::vector<fs::path> files = list_video_segments(base);
+    std::ranges::move(list_camera_segments(base), std::back_inserter(files));
+    for (const fs::path& track : {track_paths(base).mic48, track_paths(base).sys48})
+        files.insert(files.end(), {track, clean_copy_path(track)});
+    for (size_t stream : {0, 1, 2}) files.push_back(encoded_sound_path(base, stream));
+    std::erase_if(files, std::not_fn(base::is_regular_file));
+    return files;
 }
 
 void remove_recording_files(const fs::path& base) {
-    std::ranges::for_each(list_video_segments(base), base::remove_quietly);
-    remove_camera_segments(base);
-    const TrackPaths paths = track_paths(base);
-    for (const fs::path& file : {paths.mic48, paths.sys48, live_filters::clean_copy_path(paths.mic48),
-                                 live_filters::clean_copy_path(paths.sys48), cursor_trail_path(base)})
-        base::remove_quietly(file);
+    std::ranges::for_each(working_files(base), base::remove_quietly);
+    base::remove_quietly(cursor_trail_path(base));
 }
 
-}  // namespace screenrec
+std::vector<fs::path> sound_files(const fs::path& base) {
+    return {base, companion_path(base, "mic.wav"), companion_path(base, "sys.wav"),
+            companion_path(base, "mic.clean.wav")};
+}
+
+}  // namespace record_files
