@@ -17,9 +17,9 @@ struct Read<store::HistoryCursor> {
 
 namespace {
 
-// First: they are found by their source, which may go to the trash.
-void remove_cached_pictures(const std::string& key, video_stream::Playback& playback) {
-    const base::Json record = record_files::load_transcript(key).value_or(base::Json());
+// What was made for showing a record. It is found by its source, which may go to the trash next.
+void remove_copies_of(const base::Json& record, video_stream::Playback& playback) {
+    live_filters::remove_previews(base::json_string(record, "key"));
     for (const char* member : {"video", "file", "compressed"})
         if (const std::string file = base::json_string(record, member); !file.empty()) {
             playback.remove_copies(file);
@@ -51,9 +51,9 @@ void bind_history(Binder& bind, State& state) {
     });
     bind("delete_history",
          [&](const std::string& key, store::When created_at, std::optional<bool> with_video) {
-             remove_cached_pictures(key, state.playback);
-             live_filters::remove_previews();
-             return store::delete_history_entry(key, created_at, with_video.value_or(false));
+             return store::delete_history_entry(
+                 key, created_at, with_video.value_or(false),
+                 [&](const base::Json& record) { remove_copies_of(record, state.playback); });
          });
 }
 

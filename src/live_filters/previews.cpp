@@ -9,6 +9,7 @@
 #include "base/cache.h"
 #include "base/disk.h"
 #include "base/files.h"
+#include "base/hash.h"
 #include "base/log.h"
 #include "config/config.h"
 #include "ffmpeg/graph.h"
@@ -35,6 +36,11 @@ constexpr uint64_t kLastStartMs = 1000;  // before the end
 
 fs::path preview_folder() {
     return config::data_dir() / "work" / fmt::format("{}{}", kFolderPrefix, ::getpid());
+}
+
+// The pieces of one record begin alike.
+std::string piece_prefix(std::string_view key) {
+    return fmt::format("{}{:016x}-", kPiecePrefix, base::siphash13(key));
 }
 
 std::vector<fs::path> entries_named(const fs::path& folder, std::string_view prefix) {
@@ -98,7 +104,7 @@ Result<OfflineRender> plan(const PreviewRequest& request) {
 // ---- Rendering
 
 // The playable piece, among the others.
-std::expected<fs::path, RenderFailure> render_piece(const OfflineRender& render,
+std::expected<fs::path, RenderFailure> render_piece(const OfflineRender& render, const std::string& key,
                                                     const ffmpeg::FfmpegControl& control) {
     auto refuse = [](std::unexpected<base::Error> why) {
         return std::unexpected(RenderFailure{std::move(why.error())});
@@ -109,7 +115,7 @@ std::expected<fs::path, RenderFailure> render_piece(const OfflineRender& render,
     auto raw = render_offline(render, control);
     if (!raw) return std::unexpected(std::move(raw.error()));
 
-    const std::string name = fmt::format("{}{}.wav", kPiecePrefix, unix_nanoseconds());
+    const std::string name = fmt::format("{}{}.wav", piece_prefix(key), unix_nanoseconds());
     auto arguments = raw_options();
     ffmpeg::append(arguments,
                    {"-i", ffmpeg::file_url(*raw), "-c:a", "pcm_s16le", "-f", "wav", ffmpeg::file_url(name)});
@@ -145,7 +151,7 @@ Result<Json> Previews::render(const PreviewRequest& request) {
     render->converter = *converter;
     render->folder = preview_folder() / fmt::format("run-{}", unix_nanoseconds());
 
-    auto piece = render_piece(*render, control);
+    auto piece = render_piece(*render, request.key, control);
     if (!piece) return answer_for(piece.error());
     remove_older_pieces();
     platform::allow_file(*piece);
@@ -158,8 +164,8 @@ base::CancelFlag Previews::supersede() {
     return newest_ = base::CancelFlag();
 }
 
-void remove_previews() {
-    for (const fs::path& piece : entries_named(preview_folder(), kPiecePrefix))
+void remove_previews(std::string_view key) {
+    for (const fs::path& piece : entries_named(preview_folder(), piece_prefix(key)))
         base::remove_with_contents(piece);
 }
 

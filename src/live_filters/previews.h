@@ -5,6 +5,7 @@
 #include <mutex>
 #include <optional>
 #include <string>
+#include <string_view>
 
 #include "base/json.h"
 #include "base/result.h"
@@ -37,7 +38,7 @@ private:
     base::CancelFlag newest_;
 };
 
-void remove_old_previews();  // those of the program's earlier runs
-void remove_previews();      // those of this run: they may hold the sound of a record that goes
+void remove_old_previews();                  // those of the program's earlier runs
+void remove_previews(std::string_view key);  // of a record that goes
 
 }  // namespace live_filters

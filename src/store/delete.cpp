@@ -56,13 +56,15 @@ void remove_own_copy(const std::string& copy) {
 
 }  // namespace
 
-Result<bool> delete_history_entry(const std::string& key, When created_at, bool with_video) {
+Result<bool> delete_history_entry(const std::string& key, When created_at, bool with_video,
+                                  const std::function<void(const Json&)>& before) {
     record_files::HistoryLock lock;
     auto records = record_files::known_records(lock);
     const record_files::Entry* entry = record_files::find_entry(records, key, created_at);
     if (!entry) return false;
     fs::path file = record_files::history_dir() / entry->file;
     Json record = record_files::read_json_or_none(file).value_or(Json());
+    if (before) before(record);
 
     std::string video = base::json_string(record, "video");
     if (with_video && !video.empty())
@@ -75,9 +77,10 @@ Result<bool> delete_history_entry(const std::string& key, When created_at, bool 
 
     base::remove_quietly(record_files::words_path(entry->key));
     remove_own_copy(record_files::own_copy(record, "app_md"));
-    // Saved at once: the index holds the record's names, and a dictation's text.
-    auto others = record_files::build_history_index(lock, record_files::history_dir());
-    if (record_files::find_entry(others, key)) return true;  // the rest is its, too
+    if (std::ranges::any_of(*records, [&](const record_files::Entry& other) {
+            return &other != entry && record_files::same_file_path(other.key, key);
+        }))
+        return true;  // the rest is its, too
     const record_files::Remains remains = record_files::remains_of(record);
     std::ranges::for_each(remains.notes, base::remove_quietly);
     if (with_video) trash_files(remains.recorded);

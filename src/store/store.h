@@ -43,7 +43,9 @@ Result<> update_saved_transcript(const std::string& key, When created_at,
 Result<std::string> rename_history(const std::string& key, When created_at, const std::string& title);
 
 // With its word times, its edit and our own Markdown copy. What was recorded (the video and its companions,
-// the sound, raw pieces) goes to the trash when asked. False when no record matched.
-Result<bool> delete_history_entry(const std::string& key, When created_at, bool with_video);
+// the sound, raw pieces) goes to the trash when asked. False when no record matched. before is told the
+// record while its files are still there; it runs under the history lock and must not take it.
+Result<bool> delete_history_entry(const std::string& key, When created_at, bool with_video,
+                                  const std::function<void(const Json& record)>& before = {});
 
 }  // namespace store

@@ -197,6 +197,6 @@ test('a working day', async (t) => {
   await app.stop();
   const results = [mp4, gif, webp, join(home, 'Планёрка_compressed.mp4')].map((path) => relative(home, path));
   assert.deepEqual(filesIn(home).filter((name) => !before.includes(name) && !NOT_OF_RECORDS.test(name)).sort(), results.sort());
-  assert.equal(app.read('transcripts-index.json'), '[]');
+  assert.ok(!app.exists('transcripts-index.json') || app.read('transcripts-index.json') === '[]');
   assert.doesNotMatch(app.log(), /\[ERROR\]/);
 });
