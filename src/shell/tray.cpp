@@ -1,6 +1,5 @@
 #include "shell/tray.h"
 
-#include <mutex>
 #include <optional>
 
 #include "platform/identity.h"
@@ -12,12 +11,11 @@ namespace shell {
 
 namespace {
 
-struct Recording {
+// Main thread only.
+struct {
     std::optional<std::string> name;
     bool video = false;
-};
-std::mutex recording_mutex;
-Recording recording;
+} recording;
 
 platform::Menu menu_with(std::vector<platform::MenuItem> own) {
     platform::Menu menu = {{"open", "Открыть"}, {"folder", "Папка расшифровок"}};
@@ -54,11 +52,8 @@ void build_tray(std::function<void(const std::string& id)> chosen) {
 }
 
 void show_recording_in_tray(std::optional<std::string> name, bool video) {
-    {
-        std::lock_guard lock(recording_mutex);
-        recording = {name, video};
-    }
     platform::post([name = std::move(name), video] {
+        recording = {name, video};
         if (!platform::tray_exists()) return;
         platform::set_tray_title(tray_title(name, video, false));
         platform::set_tray_menu(name ? recording_menu(false) : idle_menu());
@@ -66,14 +61,9 @@ void show_recording_in_tray(std::optional<std::string> name, bool video) {
 }
 
 void show_pause_in_tray(bool paused) {
-    Recording current;
-    {
-        std::lock_guard lock(recording_mutex);
-        current = recording;
-    }
-    platform::post([current, paused] {
+    platform::post([paused] {
         if (!platform::tray_exists()) return;
-        platform::set_tray_title(tray_title(current.name, current.video, paused));
+        platform::set_tray_title(tray_title(recording.name, recording.video, paused));
         platform::set_tray_item_text("rec_pause", pause_text(paused));
     });
 }
