@@ -141,6 +141,7 @@ void refresh(Index& index) {
     if (!folder && errno != ENOENT) {
         base::log_warn("каталог истории не читается ({}) — отдаю индекс как есть",
                        base::system_error_text(errno));
+        index.watch = FolderWatch(index.folder);  // what it told of is still to be seen
         return;
     }
     std::vector<const Entry*> kept;
