@@ -55,10 +55,16 @@ export const openRecord = (korvel) => until(() => korvel.evaluate(`(() => {
   return true;
 })()`), 'the record');
 
-/** Until the stage stands still at the playhead: every video on it has its frame, and that frame is drawn. */
+/** Until the stage stands still at the playhead: every video on it holds the frame of that moment, and it is drawn. */
 export const stageSettled = (korvel) => until(() => korvel.evaluate(`(async () => {
+  const { frameTime } = await import('./src/player/frames.js');
   const frame = () => new Promise(requestAnimationFrame);
-  const stands = () => ed.p && [...document.querySelectorAll('.ve-scene video[src]')].every((video) => video.readyState > 1 && video.paused && !video.seeking);
+  const holdsFrame = (video) => {
+    const ms = ed.playback.moment - (video === app.player.element ? 0 : ed.cam.offset_ms);
+    const wanted = Math.max(0, Math.min(ms, video.duration * 1000 - 20)) / 1000;
+    return video.paused && !video.seeking && Math.abs(frameTime(video) - wanted) < 0.005;
+  };
+  const stands = () => ed.p && [app.player.element, ...document.querySelectorAll('.ve-camera > video[src]')].every(holdsFrame);
   await ed.background.loading;
   for (let i = 0; i < 4; i += 1) if (await frame().then(() => !stands())) return false;
   return true;

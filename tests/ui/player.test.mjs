@@ -66,13 +66,32 @@ test('the player', async (t) => {
     assert.equal(await paused(), true);
   });
 
+  await t.test('takes no video for a sound before the web view has told what is in it', async () => {
+    const opened = await page.evaluate(() => {
+      const { element, state } = app.player;
+      const played = app.player.state;
+      app.player.state = { ...state, path: '/m/film.mp4' };
+      const streams = [[0, 0], [1, 1], [0, 1]].map(([pictures, sounds]) => {
+        Object.defineProperties(element, Object.fromEntries([['videoTracks', pictures], ['audioTracks', sounds]]
+          .map(([name, length]) => [name, { value: { length }, configurable: true }])));
+        element.dispatchEvent(new Event('canplay'));
+        return fake.named('video_stream_open').length;
+      });
+      ['videoTracks', 'audioTracks'].forEach((name) => delete element[name]);
+      app.player.converted.cancel();
+      app.player.state = played;
+      return streams;
+    });
+    assert.deepEqual(opened, [0, 0, 1]);
+  });
+
   await t.test('plays the preview copy of a file that neither plays nor streams, from the chosen place', async () => {
     await open('c');
     await page.evaluate(() => app.seekToSeconds(20));
     await page.waitForFunction(() => fake.named('make_preview').length === 1);
     await page.evaluate(() => fake.emit('preview:ready', { file: '/m/c.mkv', path: '/cache/c.wav' }));
     await page.waitForFunction(() => app.player.element.currentTime === 20 && app.player.element.currentSrc.endsWith('/cache/c.wav'));
-    assert.deepEqual(await page.evaluate(() => [app.player.state.isCopy, fake.named('video_stream_open').length]), [true, 1]);
+    assert.deepEqual(await page.evaluate(() => [app.player.state.isCopy, fake.named('video_stream_open').length]), [true, 2]);
   });
   assert.deepEqual(problems.filter((text) => !/404/.test(text)), []);
 });

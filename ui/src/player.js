@@ -2,8 +2,9 @@
 // about the file. Time never passes through the App's state: what shows it subscribes here (player/views.js).
 import { recordKey } from './backend/rows.js';
 import { Converted } from './player/converted.js';
-import { NEEDS_WARM_UP, warmUp } from './player/warm-up.js';
-import { isVideoPath } from './util.js';
+import { watchFrames } from './player/frames.js';
+import { warmUp } from './player/warm-up.js';
+import { IS_WEBKIT_GTK, isVideoPath } from './util.js';
 
 // The web view accepts broadcast and disc streams, but after a seek it shows a picture that is seconds away from its time.
 const STREAM_FIRST = /\.(ts|mts|m2ts|mpg|mpeg|vob)$/i;
@@ -50,6 +51,8 @@ export class Player {
   #dock = document.createElement('div');
   #loading = null;
   #seekWaits = false;
+  /** "loadedmetadata" has come. A seek before that, which the element would take, gets lost in the warm-up. */
+  #isLoaded = false;
   #streamStarts = false;
   #stopWarmUp = null;
   #playsNextSource = false;
@@ -64,6 +67,7 @@ export class Player {
       durationchange: () => this.#reportDuration(),
       loadeddata: () => this.#onFirstFrame(),
       canplay: () => this.#inspectPicture(),
+      resize: () => this.#inspectPicture(),
       timeupdate: () => this.#readTime(),
       seeked: () => (this.#seekWaits && this.#takesSeeks() ? this.#applySeek() : this.#readTime()),
       play: () => this.#stopWarmUp || this.#setPlaying(!this.element.paused),
@@ -71,6 +75,8 @@ export class Player {
       error: () => this.#onError(),
     };
     for (const [event, handler] of Object.entries(handlers)) this.element.addEventListener(event, handler);
+    this.element.audioTracks?.addEventListener('addtrack', () => this.#inspectPicture());
+    watchFrames(this.element);
     // An element outside the document stops playing, so it waits here while no screen shows it.
     this.#dock.hidden = true;
     this.#dock.append(this.element);
@@ -155,6 +161,7 @@ export class Player {
     this.converted.detachStream();
     element.removeAttribute('src');
     element.load();
+    this.#isLoaded = false;
     this.#streamStarts = !!attach;
     this.update({ src });
     if (!src) return;
@@ -217,9 +224,9 @@ export class Player {
   }
 
   /** A seek in a stream that hasn't shown its first frame can hang the whole web view. */
-  #takesSeeks() { return this.element.readyState > 0 && !this.#streamStarts && !this.#stopWarmUp; }
+  #takesSeeks() { return this.#isLoaded && !this.#streamStarts && !this.#stopWarmUp; }
 
-  #isPlaced() { return this.element.readyState > 0 && !this.#seekWaits; }
+  #isPlaced() { return this.#isLoaded && !this.#seekWaits; }
 
   #readTime() {
     if (!this.#isPlaced() || this.element.seeking) return;
@@ -230,6 +237,7 @@ export class Player {
   // ---- what the element reports ------------------------------------------------------------
 
   #onMetadata() {
+    this.#isLoaded = true;
     this.#seekWaits = this.time > this.state.offset;
     if (!this.#streamStarts) this.#warmUp();
     this.#reportDuration();
@@ -242,7 +250,7 @@ export class Player {
   }
 
   #warmUp() {
-    if (!NEEDS_WARM_UP || this.playing || this.#playsNextSource) {
+    if (!IS_WEBKIT_GTK || this.playing || this.#playsNextSource) {
       this.#takeUp();
       return;
     }
@@ -267,11 +275,17 @@ export class Player {
     if (durationSec !== row.durationSec) this.#app.updateJob(row.id, { durationSec });
   }
 
+  /** On a busy machine the web view is ready to play before it has told what the file holds. */
+  #knowsPicture() {
+    const { videoWidth, error, videoTracks, audioTracks } = this.element;
+    return videoWidth > 0 || !!error || !audioTracks || (audioTracks.length > 0 && !videoTracks.length);
+  }
+
   /** A video of which only the sound plays is in a format that the web view lacks. */
   #inspectPicture() {
     const { path, src, showsSource } = this.state;
-    if (!isVideoPath(path)) return;
-    const pictureMissing = !(this.element.videoWidth > 0 && this.element.videoHeight > 0);
+    if (!isVideoPath(path) || !this.#knowsPicture()) return;
+    const pictureMissing = !this.element.videoWidth;
     this.update({ pictureMissing });
     if (this.#inspected === src) return;
     this.#inspected = src;

@@ -20,6 +20,10 @@ export const HOST_OS = PLATFORM_TEXT.includes('mac') ? 'macos'
 export const IS_MAC = HOST_OS === 'macos';
 export const NATIVE_TITLEBAR = IS_NATIVE && IS_MAC;
 
+const AGENT = globalThis.navigator?.userAgent || '';
+/** The program's own web view, whose media elements have their ways (player/). */
+export const IS_WEBKIT_GTK = /Linux/.test(AGENT) && /AppleWebKit/.test(AGENT) && !/Chrome/.test(AGENT);
+
 // ---- media ---------------------------------------------------------------------------------
 
 export const VIDEO_EXTS = ['mp4', 'mov', 'mkv', 'avi', 'webm', 'm4v', 'wmv', 'flv', 'mpg', 'mpeg',

@@ -7,9 +7,6 @@ const LIMIT_MS = 3000;
 const POLL_MS = 10;
 const FALLING_SILENT_MS = 80;
 
-const agent = globalThis.navigator?.userAgent || '';
-export const NEEDS_WARM_UP = /Linux/.test(agent) && /AppleWebKit/.test(agent) && !/Chrome/.test(agent);
-
 /**
  * Plays a freshly loaded element without sound for a moment, pauses it and calls `done`.
  * The function that it returns ends this early, without either.

@@ -1,5 +1,6 @@
 // A media element that runs beside the recording's: a sound track, music, the camera.
-import { NEEDS_WARM_UP, warmUp } from '../player/warm-up.js';
+import { warmUp } from '../player/warm-up.js';
+import { IS_WEBKIT_GTK } from '../util.js';
 import { clamp } from '../video-timeline.js';
 
 const TOLERANCE_MS = 80;
@@ -19,7 +20,7 @@ export class Follower {
 
   constructor(element) {
     this.element = element;
-    if (!NEEDS_WARM_UP || !(element instanceof HTMLAudioElement)) return;
+    if (!IS_WEBKIT_GTK || !(element instanceof HTMLAudioElement)) return;
     element.addEventListener('loadedmetadata', () => {
       this.#stopWarmUp = warmUp(element, () => { this.#stopWarmUp = null; });
     });

@@ -1,6 +1,7 @@
 // The stage. The screen gives it its elements once; what moves is written straight into them, in the pixels of the
 // exported file, and one transform makes the whole scene fit the room.
 import { followDrag } from '../ds-video.js';
+import { watchFrames } from '../player/frames.js';
 import { backdrop, pointerSprite, ringSprite, webcamRing } from '../video-paint.js';
 import { SLOTS } from '../video-plan.js';
 import {
@@ -56,7 +57,7 @@ export class Stage {
     this.#editor = editor;
     this.#video = video;
     // A hidden area is a copy of the frame, and is made anew when another frame has come.
-    for (const event of ['seeked', 'loadeddata']) video.addEventListener(event, () => editor.redraw());
+    for (const event of ['seeked', 'loadeddata', 'frameshown']) video.addEventListener(event, () => editor.redraw());
   }
 
   attach = (room) => {
@@ -67,6 +68,7 @@ export class Stage {
     this.#parts.rings = [...room.querySelectorAll('.ve-ring')];
     this.#area = new HiddenArea(this.#parts.blur, this.#video);
     this.#camera = new Follower(this.#parts.camera.querySelector('video'));
+    watchFrames(this.#camera.element);
     for (const event of ['seeked', 'loadedmetadata']) this.#camera.element.addEventListener(event, () => this.#editor.redraw());
     this.#watcher.observe(room);
   };

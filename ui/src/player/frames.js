@@ -1,0 +1,50 @@
+// The web view calls a seek done before the frame is there: on a busy machine that comes half a second later. And of the
+// seeks that follow a pause one is lost now and then. So a paused element is watched until it holds the frame of its time.
+import { IS_WEBKIT_GTK } from '../util.js';
+
+const LOOK_EVERY_MS = 30;
+const LOST_AFTER = 30; // looks
+const MOST_REPEATS = 2; // behind a video's last frame no seek finds one
+const TOLERANCE_SEC = 0.005;
+
+/** The time in seconds of the frame that an element holds, which after a seek is the time sought; NaN while there is none. */
+export function frameTime(element) {
+  try {
+    const frame = new VideoFrame(element);
+    const { timestamp } = frame;
+    frame.close();
+    return timestamp / 1e6;
+  } catch {
+    return NaN;
+  }
+}
+
+/** Sends "frameshown" when a frame has come after a seek, and repeats a seek that was lost. */
+export function watchFrames(element) {
+  if (!IS_WEBKIT_GTK) return;
+  let timer = 0;
+  let wanted = 0;
+  let repeats = 0;
+  const look = (looks, before) => {
+    const time = frameTime(element);
+    if (time !== before) element.dispatchEvent(new Event('frameshown'));
+    if (!element.paused || !element.videoWidth || Math.abs(time - wanted) < TOLERANCE_SEC) return;
+    if (looks < LOST_AFTER) {
+      timer = setTimeout(look, LOOK_EVERY_MS, looks + 1, time);
+    } else if (repeats < MOST_REPEATS) {
+      repeats += 1;
+      element.currentTime = wanted;
+    }
+  };
+  element.addEventListener('seeking', () => {
+    clearTimeout(timer);
+    const { currentTime } = element;
+    if (currentTime !== wanted) repeats = 0;
+    wanted = currentTime;
+  });
+  element.addEventListener('seeked', () => {
+    clearTimeout(timer);
+    look(0, NaN);
+  });
+  element.addEventListener('emptied', () => clearTimeout(timer));
+}
