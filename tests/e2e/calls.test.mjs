@@ -10,7 +10,7 @@ import { joinMeeting } from './meeting.mjs';
 import { speak } from './microphone.mjs';
 import { press } from './panels.mjs';
 import { windowNamed, xdotool } from './programs.mjs';
-import { trayMenu } from './tray.mjs';
+import { chooseInTray } from './tray.mjs';
 
 const SPEECH = join(ROOT, 'tests/data/espeak-speech');
 const [THEIR_VOICE, MY_VOICE] = ['1-sentence-male.wav', '3-dictation.wav'].map((name) => join(SPEECH, 'samples', name));
@@ -123,13 +123,12 @@ test('hot keys and the tray record, pause and stop; a changed default microphone
   await app.event('call:mic_level', ({ level }) => level > 0.2, LONG);
   xdotool('key', hotkeys.rec_pause);
   await app.event('call:paused', ({ paused }) => paused, LONG);
-  const choose = async (text) => (await until(() => [trayMenu(app)].find(({ texts }) => texts.includes(text)), `"${text}" in the tray`)).choose(text);
-  await choose('Продолжить запись');
+  await chooseInTray(app, 'Продолжить запись');
   await app.event('call:paused', ({ paused }) => !paused, LONG);
   xdotool('key', hotkeys.rec_stop);
   await app.event('call:finished', () => true, LONG);
 
-  await choose('Записать только звук');
-  await choose('Остановить запись');
+  await chooseInTray(app, 'Записать только звук');
+  await chooseInTray(app, 'Остановить запись');
   await app.event('call:finished', () => true, LONG);
 });

@@ -173,7 +173,7 @@ export class Korvel {
     const { child } = this;
     if (!child || child.exitCode !== null || child.signalCode) return;
     child.kill('SIGTERM');
-    if (await Promise.race([child.exit.then(() => true), sleep(10_000, false, { ref: false })])) return;
+    if (await Promise.race([child.exit.then(() => true), sleep(LIMIT, false, { ref: false })])) return;
     child.kill('SIGKILL');
     await child.exit;
   }

@@ -13,7 +13,8 @@ const LONG = 120_000;
 export function placeOf(label) {
   const about = (number) => String(spawnSync('xwininfo', ['-id', number]).stdout);
   const places = windowNamed(TITLES[label]).split('\n').filter(Boolean)
-    .map((number) => [...about(number).matchAll(/(?:Absolute upper-left [XY]|Width|Height): +(-?\d+)/g)].map((found) => Number(found[1])));
+    .map((number) => [...about(number).matchAll(/(?:Absolute upper-left [XY]|Width|Height): +(-?\d+)/g)].map((found) => Number(found[1])))
+    .filter((place) => place.length === 4);  // it may have gone in between
   return places.sort(([a], [b]) => a - b)[0] ?? null;
 }
 
@@ -22,16 +23,19 @@ export const gone = (label) => until(() => !placeOf(label), `the window ${label}
 export const holds = (app, label, script) => until(() => app.evaluate(script, label).catch(() => null), `${script} in ${label}`, LONG);
 export const says = (app, label, text) => holds(app, label, `document.body.innerText.replaceAll('\\u00a0', ' ').includes(${JSON.stringify(text)})`);
 
-/** Until the page feels the pointer on the element: its window may still be moving. */
+/** Until the page feels the pointer on the element and its window stands still. */
 export async function pointAt(app, label, element) {
   const inPage = (script) => app.evaluate(script, label).catch(() => null);
   let nudge = 0;
+  let before = '';
   await until(async () => {
     const [box, scale, place] = [await inPage(`${element}?.getBoundingClientRect().toJSON()`), await inPage('devicePixelRatio'), placeOf(label)];
     if (!box || !place) return false;
     nudge = 1 - nudge;
     xdotool('mousemove', Math.round(place[0] + scale * (box.x + box.width / 2)) + nudge, Math.round(place[1] + scale * (box.y + box.height / 2)));
-    return inPage(`${element}.matches(':hover')`);
+    const stands = String(place) === before;
+    before = String(place);
+    return await inPage(`${element}.matches(':hover')`) && stands && String(placeOf(label)) === before;
   }, `the pointer over ${element}`, LONG);
 }
 

@@ -100,7 +100,7 @@ test('the settings page switches the start at login', async (t) => {
 test('the tray brings the window and ends the program after the page has saved', async (t) => {
   const app = await Korvel.start(t, { args: ['--autostart'], page: false });
   await app.logged('жду в трее');
-  const tray = await until(() => { const menu = trayMenu(app); return menu.texts.length && menu; });
+  const tray = await trayMenu(app, 'Выход');
   assert.deepEqual(tray.texts, ['Открыть', 'Папка расшифровок', 'Захват видео', 'Записать только звук', 'Проверить обновление', 'Выход']);
   tray.choose('Папка расшифровок');
   await until(() => app.exists('Расшифровки'));

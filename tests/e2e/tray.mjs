@@ -1,9 +1,17 @@
 import { execFileSync } from 'node:child_process';
 
-/** The program's tray menu, as the desktop uses it over the message bus. */
-export function trayMenu(app) {
+import { until } from './korvel.mjs';
+
+const LIMIT_SEC = 120;
+
+/** The program's tray menu, as the desktop uses it over the message bus, once it has the item. */
+export const trayMenu = (app, item) => until(() => [readMenu(app)].find(({ texts }) => texts.includes(item)), `"${item}" in the tray`);
+
+export const chooseInTray = async (app, item) => (await trayMenu(app, item)).choose(item);
+
+function readMenu(app) {
   const call = (dest, path, method, ...args) => execFileSync('gdbus',
-    ['call', '--session', '--dest', dest, '--object-path', path, '--method', method, '--', ...args], { encoding: 'utf8', stdio: 'pipe' });
+    ['call', '--session', '--timeout', LIMIT_SEC, '--dest', dest, '--object-path', path, '--method', method, '--', ...args], { encoding: 'utf8', stdio: 'pipe' });
   const ask = (method, ...args) => call('org.freedesktop.DBus', '/', `org.freedesktop.DBus.${method}`, ...args);
   const isOurs = (name) => {
     try {
@@ -11,6 +19,7 @@ export function trayMenu(app) {
     } catch { return false; }  // the one who asked for the names has gone already
   };
   const name = ask('ListNames').match(/:[\d.]+/g).find(isOurs);
+  if (!name) return { texts: [] };
   const menu = (method, ...args) =>
     call(name, '/org/ayatana/NotificationItem/app_korvel_Korvel/Menu', `com.canonical.dbusmenu.${method}`, ...args);
   let layout = '';

@@ -8,7 +8,7 @@ import { test } from 'node:test';
 
 import { Korvel, PROGRAM, ROOT, click, until } from './korvel.mjs';
 import { run } from './programs.mjs';
-import { trayMenu } from './tray.mjs';
+import { chooseInTray } from './tray.mjs';
 
 const TARGET = `linux-${machine()}`;
 const FIRST = `/korvel/updates/latest-${TARGET}.json`;
@@ -102,7 +102,7 @@ test('an installed copy updates itself from the tray and comes back there with i
     program: join(installed, 'korvel/korvel'), args: ['--autostart'], page: false, env: host.env, settings: { language: 'de' },
   });
   await app.event('update:ready');  // nobody asked
-  (await until(() => { const menu = trayMenu(app); return menu.texts.length && menu; })).choose('Проверить обновление');
+  await chooseInTray(app, 'Проверить обновление');
   await until(() => app.log().split('жду в трее').length === 3, 'the new version in the tray', 180_000);
   assert.equal(statSync(`/proc/${app.child.pid}/exe`).size, newSize);
   assert.deepEqual(readdirSync(installed), ['korvel']);
@@ -113,7 +113,7 @@ test('an installed copy updates itself from the tray and comes back there with i
 test('a build that names no host says so, and keeps a bug report', async (t) => {
   const app = await Korvel.start(t);
   await app.logged('интерфейс загрузился');
-  trayMenu(app).choose('Проверить обновление');
+  await chooseInTray(app, 'Проверить обновление');
   await shows(app, 'не указано, откуда их брать');
 
   await press(app, 'Сообщить о проблеме');

@@ -122,9 +122,9 @@ TEST(Screen, ListsDisplaysWindowsAndThePointer) {
     EXPECT_EQ(windows[0].program, "XTerm");
     EXPECT_EQ(windows[1].number, back.window.number);
     DesktopSession::run("xdotool", fmt::format("windowactivate --sync {}", back.window.number));
-    EXPECT_EQ(screen().windows()[0].title, "back");
+    EXPECT_TRUE(eventually([] { return screen().windows()[0].title == "back"; }));
     DesktopSession::run("xdotool", fmt::format("windowminimize --sync {}", back.window.number));
-    EXPECT_EQ(screen().windows().size(), 1u);
+    EXPECT_TRUE(eventually([] { return screen().windows().size() == 1; }));
     EXPECT_TRUE(screen().window(back.window.number)) << "minimised isn't closed";
     EXPECT_FALSE(screen().window(1));
 
