@@ -75,7 +75,7 @@ function dressed(job) {
 }
 
 async function exportsAgainstTheConverter(app, job) {
-  const ended = (id) => app.event('video:export', (event) => event.id === id && ['done', 'error', 'cancelled'].includes(event.state), 3_600_000);
+  const ended = (id) => app.event('video:export', (event) => event.id === id && ['done', 'error', 'cancelled'].includes(event.state));
   const exported = (sent) => seconds(async () => {
     const { payload } = await ended(await app.call('video_export_start', { job: sent }));
     if (payload.state !== 'done') throw new Error(app.log());

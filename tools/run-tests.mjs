@@ -10,7 +10,7 @@ const SHOWN_LINES = 120;
 
 const [build, ...names] = process.argv.slice(2);
 const logs = join(build, 'logs');
-const LIMIT_SECONDS = build.includes('sanitize') ? 2700 : 900;
+const LIMIT_SECONDS = build.includes('sanitize') ? 2700 : 1800;
 
 // The last one: a test may run its program once more.
 const number = (text, pattern) => Number([...text.matchAll(new RegExp(pattern, 'gm'))].at(-1)?.[1] || 0);

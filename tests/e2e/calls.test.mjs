@@ -14,7 +14,6 @@ import { chooseInTray } from './tray.mjs';
 
 const SPEECH = join(ROOT, 'tests/data/espeak-speech');
 const [THEIR_VOICE, MY_VOICE] = ['1-sentence-male.wav', '3-dictation.wav'].map((name) => join(SPEECH, 'samples', name));
-const LONG = 120_000;
 
 function startKorvel(t, home, calls) {
   const settings = { onboarding: { completed: true }, model: { asr_model: 'dornvik/gigaam-v3-onnx' }, calls };
@@ -22,21 +21,21 @@ function startKorvel(t, home, calls) {
 }
 
 const inBadge = (app, script) => app.evaluate(script, 'call').catch(() => null);
-const badgeSays = (app, text) => until(async () => (await inBadge(app, 'document.body.innerText'))?.includes(text), `the badge to say "${text}"`, LONG);
-const badgeIs = (app, size) => until(async () => await inBadge(app, 'innerWidth + "x" + innerHeight') === size, `a badge of ${size}`, LONG);
+const badgeSays = (app, text) => until(async () => (await inBadge(app, 'document.body.innerText'))?.includes(text), `the badge to say "${text}"`);
+const badgeIs = (app, size) => until(async () => await inBadge(app, 'innerWidth + "x" + innerHeight') === size, `a badge of ${size}`);
 const badgeWindow = () => windowNamed('Созвон');
 
 test('a call in a browser is offered, recorded from the badge, shown while it is said and saved when it ends', async (t) => {
   const home = newHome(t, join(SPEECH, 'models'));
   const app = await startKorvel(t, home, { enabled: true, rules: { chromium: 'ask' } });
   const leave = await joinMeeting(t, THEIR_VOICE);
-  const { payload: offer } = await app.event('call:detected', () => true, LONG);
+  const { payload: offer } = await app.event('call:detected');
   assert.equal(offer.exe, 'chromium');
   assert.deepEqual((await app.call('calls_mic_processes')).map(({ exe, known }) => [exe, known]), [['chromium', true]]);
   await badgeSays(app, 'Похоже, идёт созвон в Chromium');
   await badgeIs(app, '380x128');
   await press(app, 'call', 'Только звук');
-  await app.event('call:started', () => true, LONG);
+  await app.event('call:started');
   await badgeIs(app, '332x56');
   assert.notEqual(xdotool('getwindowfocus', '-f'), badgeWindow());
 
@@ -45,10 +44,10 @@ test('a call in a browser is offered, recorded from the badge, shown while it is
   await badgeIs(app, '380x320');
   await badgeSays(app, 'Вы: ');
   await badgeSays(app, 'Собеседник: ');
-  await app.event('call:line', ({ side, text }) => side === 'them' && /план|работ|недел/.test(text), LONG);
+  await app.event('call:line', ({ side, text }) => side === 'them' && /план|работ|недел/.test(text));
 
   leave();
-  await app.event('call:finished', () => true, LONG);
+  await app.event('call:finished');
   await badgeSays(app, 'Созвон закончен · Chromium');
   const [record] = await app.call('history_list');
   assert.equal(record.names[0], 'Вы');
@@ -67,8 +66,8 @@ test('a killed program finds its call again, and one that is told to quit saves 
     await app.call('calls_start', { appName });
     const { payload: { key } } = await app.event('history:added', (record) => record.in_progress);
     await speak(t, THEIR_VOICE);
-    await app.event('call:line', ({ side }) => side === 'me', LONG);
-    await until(() => statSync(key.replace(/wav$/, 'mic.wav')).size > 5 * 32_000, 'five seconds on the disk', LONG);
+    await app.event('call:line', ({ side }) => side === 'me');
+    await until(() => statSync(key.replace(/wav$/, 'mic.wav')).size > 5 * 32_000, 'five seconds on the disk');
     return key;
   };
   const spoken = async (app, key) => (await app.call('history_list')).find((record) => record.key === key).utterances.map(({ text }) => text).join(' ');
@@ -80,7 +79,7 @@ test('a killed program finds its call again, and one that is told to quit saves 
   await app.ended();
 
   app = await startKorvel(t, home, { indicator: 'tray' });
-  await until(async () => /план|работ|недел/.test(await spoken(app, killed)), 'the transcript of the killed call', LONG);
+  await until(async () => /план|работ|недел/.test(await spoken(app, killed)), 'the transcript of the killed call');
   const quit = await recordSpeech(app, null);
   assert.equal(badgeWindow(), '');
   assert.ok(readFileSync(quit.replace(/wav$/, 'sys.wav')).subarray(44).every((byte) => byte === 0), 'our own start sound is not the other side');
@@ -98,8 +97,8 @@ test('the level meters hear the microphone and end with their stop', async (t) =
   await app.call('mic_monitor_start');
   await app.call('sys_monitor_start');
   await speak(t, THEIR_VOICE);
-  await app.event('mic:level', ({ level }) => level > 0.02, LONG);
-  await app.event('sys:level', ({ level }) => level === 0, LONG);
+  await app.event('mic:level', ({ level }) => level > 0.02);
+  await app.event('sys:level', ({ level }) => level === 0);
   await app.call('mic_monitor_stop');
   await app.call('sys_monitor_stop');
   const listeners = () => execFileSync('pactl', ['list', 'source-outputs'], { encoding: 'utf8' });
@@ -115,20 +114,20 @@ test('hot keys and the tray record, pause and stop; a changed default microphone
   t.after(() => pactl('unload-module', headset));
 
   xdotool('key', hotkeys.record_sound);
-  await app.event('call:started', () => true, LONG);
-  const badge = await until(badgeWindow, 'the badge', LONG);
+  await app.event('call:started');
+  const badge = await until(badgeWindow, 'the badge');
   await until(() => xdotool('getwindowgeometry', badge).includes('1244,928'), 'the usual corner, since its monitor is gone');
-  await app.event('call:mic_level', ({ level }) => level === 0, LONG);
+  await app.event('call:mic_level', ({ level }) => level === 0);
   pactl('set-default-source', 'headset');
-  await app.event('call:mic_level', ({ level }) => level > 0.2, LONG);
+  await app.event('call:mic_level', ({ level }) => level > 0.2);
   xdotool('key', hotkeys.rec_pause);
-  await app.event('call:paused', ({ paused }) => paused, LONG);
+  await app.event('call:paused', ({ paused }) => paused);
   await chooseInTray(app, 'Продолжить запись');
-  await app.event('call:paused', ({ paused }) => !paused, LONG);
+  await app.event('call:paused', ({ paused }) => !paused);
   xdotool('key', hotkeys.rec_stop);
-  await app.event('call:finished', () => true, LONG);
+  await app.event('call:finished');
 
   await chooseInTray(app, 'Записать только звук');
   await chooseInTray(app, 'Остановить запись');
-  await app.event('call:finished', () => true, LONG);
+  await app.event('call:finished');
 });

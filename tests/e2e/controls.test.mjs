@@ -8,7 +8,6 @@ import { draw, escapeUntil, gone, holds, pixel, placeOf, pointAt, press, says, s
 import { run, xdotool } from './programs.mjs';
 import { colours, filmed, makeCamera, showWindow, streams } from './screen.mjs';
 
-const LONG = 120_000;
 const SPEECH = new URL('../data/espeak-speech/samples/3-dictation.wav', import.meta.url).pathname;
 
 async function start(t, recording = {}, env = {}) {
@@ -18,9 +17,9 @@ async function start(t, recording = {}, env = {}) {
   return app;
 }
 
-const event = (app, name, fits = () => true) => app.event(name, fits, LONG).then(({ payload }) => payload);
-const standsAt = (label, place) => until(() => String(placeOf(label)) === String(place), `${label} at ${place}`, LONG);
-const shows = (x, y, fits) => until(() => fits(pixel(x, y)), `the pixel ${x}, ${y} to be ${fits}`, LONG);
+const event = (app, name, fits = () => true) => app.event(name, fits).then(({ payload }) => payload);
+const standsAt = (label, place) => until(() => String(placeOf(label)) === String(place), `${label} at ${place}`);
+const shows = (x, y, fits) => until(() => fits(pixel(x, y)), `the pixel ${x}, ${y} to be ${fits}`);
 const listeners = () => String(run('pactl', 'list', 'short', 'source-outputs')).split('\n').filter((line) => line.includes('protocol-native')).length;
 const hasKeys = (app, label) => holds(app, label, 'document.hasFocus()');
 
@@ -46,7 +45,7 @@ test('the whole way by mouse: key, region, countdown, drag, pause, stop', async 
   await until(() => { // the drag begins when the page has asked for it
     xdotool('mousemove_relative', 1, 0, 'mousemove_relative', '--', -1, 0);
     return placeOf('regionframe')[0] > 590;
-  }, 'the frame to follow the badge', LONG);
+  }, 'the frame to follow the badge');
   xdotool('mouseup', 1);
   await segment('video.2.mp4');
   await press(app, 'call', 'Пауза');

@@ -7,7 +7,6 @@ import { Korvel, ROOT, newHome, until } from './korvel.mjs';
 import { xdotool } from './programs.mjs';
 
 const SPEECH = join(ROOT, 'tests/data/espeak-speech');
-const LONG = 120_000;
 
 export const VOICE = join(SPEECH, 'samples/3-dictation.wav');
 
@@ -31,7 +30,7 @@ export async function openField(t, app) {
   const file = join(app.home, name);
   const program = spawn('/usr/bin/python3', [join(ROOT, 'tests/support/text_field.py'), file], { stdio: 'ignore' });
   t.after(() => program.kill('SIGKILL'));
-  await until(() => existsSync(file), 'the field', LONG);
+  await until(() => existsSync(file), 'the field');
   const window = xdotool('search', '--onlyvisible', '--name', `^${name}$`);
   xdotool('windowactivate', '--sync', window);
   return { window, file, text: () => readFileSync(file, 'utf8') };

@@ -8,9 +8,8 @@ import { until } from './korvel.mjs';
 import { speak } from './microphone.mjs';
 import { windowNamed, xdotool } from './programs.mjs';
 
-const LONG = 120_000;
 const WORDS = /день|коллег|будет|готов|отчет/;
-const phase = async (app, ...names) => (await app.event('dictation:state', (state) => names.includes(state.phase), LONG)).payload;
+const phase = async (app, ...names) => (await app.event('dictation:state', (state) => names.includes(state.phase))).payload;
 const outcome = (app) => phase(app, 'done', 'failed');
 const clipboard = () => execFileSync('xclip', ['-o', '-selection', 'clipboard'], { encoding: 'utf8' });
 const orbWindow = () => windowNamed('Диктовка');
@@ -21,7 +20,7 @@ test('a held key brings the words into the field and the history, while a call i
   const field = await openField(t, app);
   keyDown();
   await phase(app, 'listening');
-  await until(orbWindow, 'the orb', LONG);
+  await until(orbWindow, 'the orb');
   await speak(t, VOICE);
   await app.event('dictation:level', ({ level, bands }) => level > 0.1 && bands.some((band) => band > 0.3));
   assert.equal(xdotool('getactivewindow'), field.window);
@@ -30,15 +29,15 @@ test('a held key brings the words into the field and the history, while a call i
   const { text, note } = await outcome(app);
   assert.equal(note, '');
   assert.match(text, WORDS);
-  await until(() => field.text() === text, 'the text in the field', LONG);
+  await until(() => field.text() === text, 'the text in the field');
   assert.equal(clipboard(), text);
   const { payload: record } = await app.event('history:added', ({ kind }) => kind === 'dictation');
   assert.deepEqual([record.text, record.inserted], [text, true]);
-  await until(() => !orbWindow(), 'the orb to go', LONG);
+  await until(() => !orbWindow(), 'the orb to go');
   await until(() => app.evaluate(`document.body.innerText.includes(${JSON.stringify(text.slice(0, 12))})`), 'the row of the dictation');
 
   await app.call('calls_stop');
-  await app.event('call:finished', () => true, LONG);
+  await app.event('call:finished');
   const call = (await app.call('history_list')).find(({ kind }) => kind === 'call');
   assert.match(call.utterances.map((line) => line.text).join(' '), WORDS);
 });
@@ -56,7 +55,7 @@ test('a click on the orb ends a latched dictation; with the focus gone its text 
     nudge = 1 - nudge;
     xdotool('mousemove', '--window', orbWindow(), 94 + nudge, 94);
     return app.evaluate('document.querySelector("#orb.shader:hover") !== null', 'dictation');
-  }, 'the pointer over the orb', LONG);
+  }, 'the pointer over the orb');
   xdotool('click', 1);
 
   const state = await outcome(app);
@@ -80,7 +79,7 @@ test('quitting in the middle of a dictation still delivers it', async (t) => {
   await speak(t, VOICE);
   app.child.kill('SIGTERM');
   assert.equal(await app.ended(), 0);
-  await until(() => WORDS.test(field.text()), 'the text in the field', LONG);
+  await until(() => WORDS.test(field.text()), 'the text in the field');
 });
 
 test('without a microphone the orb turns red, the desktop is told why, and nothing sticks', async (t) => {
@@ -88,13 +87,13 @@ test('without a microphone the orb turns red, the desktop is told why, and nothi
   t.after(() => bus.kill('SIGKILL'));
   let heard = '';
   bus.stdout.setEncoding('utf8').on('data', (text) => { heard += text; });
-  await until(() => heard.includes('NameLost'), 'the monitor of the bus', LONG);
+  await until(() => heard.includes('NameLost'), 'the monitor of the bus');
   const app = await startDictating(t, {}, { PULSE_SERVER: 'unix:/nowhere' });
   keyDown();
   const { phase: end, note } = await outcome(app);
   assert.equal(end, 'failed');
-  await until(() => heard.includes(note), 'the notification', LONG);
-  await until(() => app.evaluate('document.getElementById("wrap").dataset.phase === "failed"', 'dictation').catch(() => false), 'a red orb', LONG);
-  await until(() => !orbWindow(), 'the orb to go', LONG);
+  await until(() => heard.includes(note), 'the notification');
+  await until(() => app.evaluate('document.getElementById("wrap").dataset.phase === "failed"', 'dictation').catch(() => false), 'a red orb');
+  await until(() => !orbWindow(), 'the orb to go');
   await assert.rejects(app.call('dictation_start_in_app'), { message: note });
 });

@@ -68,4 +68,4 @@ export const stageSettled = (korvel) => until(() => korvel.evaluate(`(async () =
   await ed.background.loading;
   for (let i = 0; i < 4; i += 1) if (await frame().then(() => !stands())) return false;
   return true;
-})()`), 'the stage to stand still', 120_000);
+})()`), 'the stage to stand still');

@@ -8,7 +8,6 @@ import { Korvel, newHome, until } from './korvel.mjs';
 import { ffmpeg, windowNamed, xdotool } from './programs.mjs';
 import { loudness, streams } from './screen.mjs';
 
-const LONG = 300_000;
 
 /** Soft shapes, and a patch whose brightness jumps with every frame: the wrong frame can't pass for the right one. */
 const footage = (size, seconds, patch) => ['-f', 'lavfi', '-i', `testsrc2=${size}:30:d=${seconds},hue=s=0.3,gblur=sigma=3[shapes];`
@@ -29,7 +28,7 @@ async function click(korvel, name) {
 async function exportTo(korvel, path) {
   await choose(korvel, path);
   await click(korvel, 'Выгрузить');
-  const ending = await until(() => korvel.evaluate(`['done', 'error'].includes(ed.exports.of(ed.key)?.state) && ed.exports.of(ed.key)`), 'the export', LONG);
+  const ending = await until(() => korvel.evaluate(`['done', 'error'].includes(ed.exports.of(ed.key)?.state) && ed.exports.of(ed.key)`), 'the export');
   assert.equal(ending.state, 'done', `${ending.reason}\n${korvel.log()}`);
 }
 

@@ -10,7 +10,6 @@ import { filmed, streams } from './screen.mjs';
 import { NUMBERING, addRecord, numbersIn, plainJob } from './videos.mjs';
 
 // Converters give way to all other work: on a crowded machine a run of a tenth of a second takes twenty.
-const LONG = 300_000;
 
 const isAlive = (pid) => existsSync(`/proc/${pid}`) && !readFileSync(`/proc/${pid}/stat`, 'utf8').includes(') Z');
 
@@ -35,7 +34,7 @@ test('an export outlives neither a kill nor quitting, and the next one is whole'
     rmSync(pidFile, { force: true });
     writeFileSync(hold, '');
     await app.call('video_export_start', { job: { ...job, audio: 'none' } });
-    return until(() => existsSync(pidFile) && Number(readFileSync(pidFile, 'utf8')), 'the last conversion', LONG);
+    return until(() => existsSync(pidFile) && Number(readFileSync(pidFile, 'utf8')), 'the last conversion');
   }
 
   let app = await start();
@@ -59,7 +58,7 @@ test('an export outlives neither a kill nor quitting, and the next one is whole'
   const suggested = await app.call('video_export_suggest', { key, format: 'mp4' });
   const id = await app.call('video_export_start', { job: { ...job, dest_path: suggested } });
   assert.equal((await app.event('video:export')).payload.state, 'queued');
-  const { payload } = await app.event('video:export', ({ state }) => ['done', 'error'].includes(state), LONG);
+  const { payload } = await app.event('video:export', ({ state }) => ['done', 'error'].includes(state));
   assert.deepEqual([payload.id, payload.path], [id, join(out, 'Урок · правка.mp4')], app.log());
   assert.deepEqual(numbersIn(payload.path), [30, 31, 32, 90, 91, 92]);
   assert.deepEqual(readFileSync(key), source);
@@ -72,21 +71,21 @@ test('a real screen recording is exported, once the next one has ended', async (
   async function record() {
     await app.call('rec_start_screen');
     const { key } = (await app.event('history:added', (entry) => entry.in_progress)).payload;
-    await app.event('call:video', undefined, LONG);
+    await app.event('call:video');
     return key;
   }
   const key = await record();
   await filmed(key.replace(/wav$/, 'video.mp4'), 1.5);
   await app.call('rec_stop');
-  await app.event('history:added', (entry) => !entry.in_progress && !entry.video_pending, LONG);
+  await app.event('history:added', (entry) => !entry.in_progress && !entry.video_pending);
   const { w, h } = await app.call('video_source_meta', { key });
   const job = { ...plainJob(key, w, h, [[0, 500], [1000, 1501]]), volume: { mic: 50 }, dest_path: join(app.home, 'Ролик.mp4') };
 
-  await until(() => record().catch(() => false), 'the next recording', LONG);
+  await until(() => record().catch(() => false), 'the next recording');
   await app.call('video_export_start', { job });
   assert.equal((await app.event('video:export', ({ state }) => state === 'waiting')).payload.reason, 'идёт запись');
   await app.call('rec_stop');
-  const { payload } = await app.event('video:export', ({ state }) => ['done', 'error'].includes(state), LONG);
+  const { payload } = await app.event('video:export', ({ state }) => ['done', 'error'].includes(state));
   assert.equal(payload.state, 'done', app.log());
   const [picture, sound] = streams(payload.path);
   assert.deepEqual([picture.nb_frames, picture.color_space, sound.duration], ['31', 'bt709', '1.001000']);

@@ -244,7 +244,7 @@ test('a compression that a crash ended goes on at the next start', async (t) => 
   assert.deepEqual(JSON.parse(second.read('compressing.json')), unfinished);
 
   const third = await start(t, { home: first.home });
-  await third.event('job:done', undefined, 600_000);  // of low priority: a busy machine takes minutes
+  await third.event('job:done');
   assert.deepEqual(await third.windows(), []);
   assert.match(third.log(), /задача: в очередь .*V\.mkv \(resume\)/);
   const record = await third.record(file);

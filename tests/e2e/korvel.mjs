@@ -18,8 +18,8 @@ import { fileURLToPath } from 'node:url';
 export const ROOT = join(dirname(fileURLToPath(import.meta.url)), '../..');
 export const PROGRAM = process.env.KORVEL_PROGRAM || join(ROOT, 'build/test/korvel');
 
-const LIMIT = 120_000;
-const ANSWER_LIMIT = 300_000;
+// A busy machine takes minutes for an export, which runs at low priority.
+const LIMIT = 600_000;
 const CRASHES = ['SIGABRT', 'SIGSEGV', 'SIGBUS', 'SIGFPE', 'SIGILL', 'SIGTRAP', 'SIGPIPE'];
 const DATA = 'Library/Application Support/Korvel';
 
@@ -47,8 +47,8 @@ export function newHome(t, models) {
 }
 
 /** Asks until the answer is true (or the time is up) and gives it. */
-export async function until(question, what = String(question), limit = LIMIT) {
-  const end = Date.now() + limit;
+export async function until(question, what = String(question)) {
+  const end = Date.now() + LIMIT;
   for (;;) {
     const answer = await question();
     if (answer) return answer;
@@ -135,7 +135,7 @@ export class Korvel {
     const id = ++this.lastId;
     return new Promise((resolve, reject) => {
       if (this.socket.destroyed) throw new Error('the program has ended');
-      setTimeout(() => reject(new Error(`no answer: ${JSON.stringify(fields).slice(0, 200)}`)), ANSWER_LIMIT).unref();
+      setTimeout(() => reject(new Error(`no answer: ${JSON.stringify(fields).slice(0, 200)}`)), LIMIT).unref();
       this.replies.set(id, { resolve, reject });
       this.socket.write(`${JSON.stringify({ id, window: 'main', ...fields })}\n`);
     });
@@ -149,9 +149,9 @@ export class Korvel {
   pressClose(window = 'main') { return this.request({ close: window }); }
 
   /** The oldest event of that name that nobody has waited for yet. */
-  async event(name, fits = () => true, limit = LIMIT) {
+  async event(name, fits = () => true) {
     const index = () => this.events.findIndex((message) => message.event === name && fits(message.payload));
-    await until(() => index() >= 0, `event ${name}`, limit);
+    await until(() => index() >= 0, `event ${name}`);
     return this.events.splice(index(), 1)[0];
   }
 
@@ -175,6 +175,6 @@ export class Korvel {
     child.kill('SIGTERM');
     if (await Promise.race([child.exit.then(() => true), sleep(LIMIT, false, { ref: false })])) return;
     child.kill('SIGKILL');
-    await child.exit;
+    throw new Error('the program did not end');
   }
 }

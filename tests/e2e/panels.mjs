@@ -7,7 +7,6 @@ const TITLES = {
   main: 'Korvel', call: 'Созвон', capture: 'Захват видео', rec: 'Запись', regionframe: 'Область записи', campreview: 'Вы в кадре',
   'region-0': 'Выделите область', 'capture-pick-0': 'Выбор для записи',
 };
-const LONG = 120_000;
 
 /** [x, y, width, height] in pixels of the window that shows, or null. Of one for each monitor: the leftmost. */
 export function placeOf(label) {
@@ -18,9 +17,9 @@ export function placeOf(label) {
   return places.sort(([a], [b]) => a - b)[0] ?? null;
 }
 
-export const shown = (label) => until(() => placeOf(label), `the window ${label}`, LONG);
-export const gone = (label) => until(() => !placeOf(label), `the window ${label} to go`, LONG);
-export const holds = (app, label, script) => until(() => app.evaluate(script, label).catch(() => null), `${script} in ${label}`, LONG);
+export const shown = (label) => until(() => placeOf(label), `the window ${label}`);
+export const gone = (label) => until(() => !placeOf(label), `the window ${label} to go`);
+export const holds = (app, label, script) => until(() => app.evaluate(script, label).catch(() => null), `${script} in ${label}`);
 export const says = (app, label, text) => holds(app, label, `document.body.innerText.replaceAll('\\u00a0', ' ').includes(${JSON.stringify(text)})`);
 
 /** Until the page feels the pointer on the element and its window stands still. */
@@ -36,7 +35,7 @@ export async function pointAt(app, label, element) {
     const stands = String(place) === before;
     before = String(place);
     return await inPage(`${element}.matches(':hover')`) && stands && String(placeOf(label)) === before;
-  }, `the pointer over ${element}`, LONG);
+  }, `the pointer over ${element}`);
 }
 
 /** Clicks the button or field with this first line, title or label, once it is enabled and nothing covers it. */

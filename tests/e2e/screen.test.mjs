@@ -9,7 +9,6 @@ import { xdotool } from './programs.mjs';
 import { colours, filmed, loudness, makeCamera, showWindow, streams } from './screen.mjs';
 
 const RED = [63, 102, 240];
-const LONG = 120_000;
 
 function start(t, recording = {}, options = {}) {
   const folder = mkdtempSync(join(tmpdir(), 'korvel-camera-'));
@@ -24,11 +23,11 @@ function start(t, recording = {}, options = {}) {
 /** Waits for the picture, and answers the paths of the recording's working files. */
 async function running(app) {
   const { key } = (await app.event('history:added', (record) => record.in_progress)).payload;
-  await app.event('call:video', () => true, LONG);
+  await app.event('call:video');
   return (ending) => key.replace(/\.wav$/, `.${ending}`);
 }
 
-const saved = async (app) => (await app.event('history:added', (record) => !record.in_progress && !record.video_pending, LONG)).payload;
+const saved = async (app) => (await app.event('history:added', (record) => !record.in_progress && !record.video_pending)).payload;
 const companion = (video, ending) => join(dirname(video), '.korvel', basename(video).replace(/mp4$/, ending));
 const workingFiles = (app) => readdirSync(app.path('Созвоны')).filter((name) => /\.(mp4|pcm|log|txt)$/.test(name));
 const near = (colour, expected) => colour.every((value, i) => Math.abs(value - expected[i]) <= 2);
@@ -41,7 +40,7 @@ test('the screen with the camera becomes one video, without the preview and the 
   xdotool('mousemove', 500, 800);
   await app.call('rec_start_screen');
   const file = await running(app);
-  await until(() => showsPicture(app), 'the preview', LONG);
+  await until(() => showsPicture(app), 'the preview');
   await assert.rejects(app.call('rec_start_region', { x: 0, y: 0, w: 100, h: 100 }), /^Error: запись уже идёт$/);
 
   xdotool('mousedown', 3);
@@ -50,7 +49,7 @@ test('the screen with the camera becomes one video, without the preview and the 
   await app.call('calls_set_paused', { paused: true });
   await until(() => app.evaluate('msg.textContent === "Пауза" && picture.hidden', 'campreview'));
   await app.call('calls_set_paused', { paused: false });
-  await until(() => showsPicture(app), 'the preview again', LONG);
+  await until(() => showsPicture(app), 'the preview again');
   await app.call('campreview_close', {}, { window: 'campreview' });
   await until(() => app.settings().recording.camera_preview_x === 24, 'its place to be saved');
   await filmed(file('video.2.mp4'), 1);

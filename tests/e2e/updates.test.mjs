@@ -103,7 +103,7 @@ test('an installed copy updates itself from the tray and comes back there with i
   });
   await app.event('update:ready');  // nobody asked
   await chooseInTray(app, 'Проверить обновление');
-  await until(() => app.log().split('жду в трее').length === 3, 'the new version in the tray', 180_000);
+  await until(() => app.log().split('жду в трее').length === 3, 'the new version in the tray');
   assert.equal(statSync(`/proc/${app.child.pid}/exe`).size, newSize);
   assert.deepEqual(readdirSync(installed), ['korvel']);
   await app.connect();

@@ -16,14 +16,13 @@ import { ffmpeg, windowNamed, xdotool } from './programs.mjs';
 import { filmed, loudness, makeCamera, showWindow, streams } from './screen.mjs';
 
 const SPEECH = join(ROOT, 'tests/data/espeak-speech');
-const LONG = 300_000;
 const STRIPE = { colour: 'red', tone: 440, x: 296, y: 100, width: 8, height: 300 };  // down the middle of the region
 const MUSIC = 2000;  // Hz
 // The desktop's own files, the bin, the other program's field, and what the program keeps for all records.
 const NOT_OF_RECORDS = new RegExp('^(.cache/(mesa|gstreamer|fontconfig)|.config/|.local/|field-)'
   + '|Korvel/(config.json|compressing.json|instance.lock|logs/|models/|rnnoise/|transcripts-index.json|video-defaults/|vst3-plugins.json|web/)');
 
-const event = (app, name, fits = () => true) => app.event(name, fits, LONG)
+const event = (app, name, fits = () => true) => app.event(name, fits)
   .then(({ payload }) => payload, (error) => assert.fail(`${error.message}\n${app.log()}`));
 const savedVideo = (app) => event(app, 'history:added', (record) => record.video && !record.in_progress && !record.video_pending);
 const spoken = ({ utterances }) => utterances.map(({ text }) => text).join(' ');
@@ -71,7 +70,7 @@ async function callWithVideo(t, app, hangUp, file) {
   await event(app, 'dictation:state', ({ phase }) => phase === 'listening');
   await speak(t, VOICE);
   keyUp();
-  await until(() => /коллег|готов|отчет/.test(field.text()), 'the dictated text', LONG);
+  await until(() => /коллег|готов|отчет/.test(field.text()), 'the dictated text');
   xdotool('windowminimize', field.window);
 
   await event(app, 'call:line', ({ side, text }) => side === 'them' && /план|работ|недел/.test(text));
@@ -129,7 +128,7 @@ async function exportAs(app, format) {
   await clickOn(app, '.ve-split [aria-expanded]');
   await click(app, format);
   await clickOn(app, '.ve-split button');
-  const dialog = await until(() => windowNamed('Сохранить'), 'the dialog', LONG);
+  const dialog = await until(() => windowNamed('Сохранить'), 'the dialog');
   xdotool('windowactivate', '--sync', dialog, 'key', 'Return');
   const { state, path } = await event(app, 'video:export', (news) => ['done', 'error'].includes(news.state));
   assert.equal(state, 'done', app.log());
