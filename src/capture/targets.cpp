@@ -58,7 +58,7 @@ Json error_view(const std::string& error) {
     const std::string_view first = base::first_chars(error, 1);
     std::string text = error;
     if (error == "запись уже идёт")
-        text = "Уже идёт другая запись. Остановите её через значок в строке меню и начните снова.";
+        text = "Уже идёт другая запись. Остановите её через значок в трее и начните снова.";
     else if (base::upper(first) != first || error.contains('('))
         text = "Не удалось начать запись. Подробности — в журнале приложения.";
     return {{"view", "error"}, {"text", text}, {"retry_pick", error.starts_with("Этого окна уже нет")}};
