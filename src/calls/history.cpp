@@ -22,8 +22,7 @@ Json empty_record(const Recording& recording) {
 }
 
 Json markdown_copy(const Json& settings, const sinks::Transcript& text) {
-    auto file = sinks::save_transcript_md_default(
-        text, config::get_str(settings, "output.naming", "{date} · {name}"));
+    auto file = sinks::save_transcript_md_default(text, sinks::naming_of_copies(settings));
     if (file) return base::path_text(*file);
     base::log_warn("созвон: markdown не сохранён: {}", file.error().text);
     return {};

@@ -4,6 +4,7 @@
 #include "base/files.h"
 #include "base/log.h"
 #include "diar/embed.h"
+#include "record_files/record_files.h"
 #include "record_files/side_files.h"
 
 namespace diar {
@@ -128,8 +129,7 @@ std::filesystem::path call_voices_path(const std::filesystem::path& recording) {
 }
 
 std::optional<CallVoices> read_call_voices(const std::filesystem::path& recording) {
-    auto bytes = base::read_file(call_voices_path(recording));
-    auto document = bytes ? base::parse_json(*bytes) : base::pass(bytes);
+    auto document = record_files::read_json_or_none(call_voices_path(recording));
     if (!document || !base::json_member(*document, "phrases").is_array()) return std::nullopt;
     auto number = [](const Json& object, const char* key) {
         return static_cast<float>(base::json_double(object, key));

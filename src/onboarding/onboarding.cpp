@@ -24,17 +24,12 @@ base::Result<> store_completed(bool completed) {
 
 base::OrderedJson status() {
     base::Json settings = config::load();
-    auto ready = models::components_status();
     std::string processor = platform::processor_name();
     const base::Json* device = config::find(settings, "model.device");
     return {
         {"needed", config::is_first_run(settings)},
         {"returning", config::is_on(settings, "onboarding.completed")},
-        {"components",
-         {{"asr", (ready & models::kSpeechModel) != 0},
-          {"diar", (ready & models::kSpeakerModels) != 0},
-          {"ffmpeg", (ready & models::kConverter) != 0},
-          {"ytdlp", (ready & models::kDownloader) != 0}}},
+        {"components", models::models_status()},
         {"gpu", {{"name", processor}, {"available", !processor.empty()}}},
         {"device", device && device->is_string() ? device->get<std::string>() : "auto"},
         {"platform", "linux"},

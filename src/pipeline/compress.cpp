@@ -11,9 +11,9 @@
 #include "base/text.h"
 #include "base/time.h"
 #include "config/config.h"
+#include "ffmpeg/encoders.h"
 #include "ffmpeg/ffmpeg.h"
 #include "pipeline/journal.h"
-#include "platform/machine.h"
 #include "shell/shell.h"
 #include "sinks/sinks.h"
 
@@ -78,16 +78,10 @@ std::vector<Encoder> encoders_for(const base::Json& settings) {
     return encoders;
 }
 
-std::string thread_count(const Encoder& encoder) {
-    return encoder.name == "libx264" ? std::to_string(std::clamp(platform::logical_cores() - 1, 1, 4)) : "0";
-}
-
-std::vector<std::string> arguments_for(const fs::path& converter, const Encoder& encoder,
-                                       const fs::path& source, const fs::path& part, int height) {
-    std::vector<std::string> arguments = encoder.device;
-    auto add = [&](const std::vector<std::string>& more) {
-        arguments.insert(arguments.end(), more.begin(), more.end());
-    };
+ffmpeg::Arguments arguments_for(const fs::path& converter, const Encoder& encoder, const fs::path& source,
+                                const fs::path& part, int height) {
+    ffmpeg::Arguments arguments = encoder.device;
+    auto add = [&](const ffmpeg::Arguments& more) { ffmpeg::append(arguments, more); };
     add(ffmpeg::media_input(source));
     // Gaps in the time stamps stay gaps instead of being filled with frames.
     add({ffmpeg::major_version(converter) >= 6 ? "-fps_mode" : "-vsync", "vfr"});
@@ -95,7 +89,8 @@ std::vector<std::string> arguments_for(const fs::path& converter, const Encoder&
          fmt::format("scale=-2:'trunc(min({},ih)/2)*2'{}", height, encoder.filter), "-c:v", encoder.name});
     add(encoder.arguments);
     if (encoder.name.starts_with("hevc")) add({"-tag:v", "hvc1"});
-    add({"-threads", thread_count(encoder), "-c:a", "aac", "-b:a", "128k", "-movflags", "+faststart", part});
+    add({"-threads", encoder.hardware ? "0" : ffmpeg::encoder_threads(), "-c:a", "aac", "-b:a", "128k",
+         "-movflags", "+faststart", part});
     return arguments;
 }
 

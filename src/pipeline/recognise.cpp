@@ -6,6 +6,7 @@
 #include "base/log.h"
 #include "base/time.h"
 #include "models/models.h"
+#include "pipeline/record.h"
 
 namespace pipeline {
 
@@ -26,12 +27,7 @@ public:
         if (base::steady_millis() - sent_at_ >= pause) send(words, done);
     }
     void send(const asr::Segments& words, float done) {
-        base::Json list = base::Json::array();
-        for (const asr::AsrSegment& word : words)
-            list.push_back({{"text", word.text},
-                            {"start", base::json_number(word.start)},
-                            {"end", base::json_number(word.end)}});
-        events_.send("job:words", {{"pct", base::json_number(done)}, {"words", std::move(list)}});
+        events_.send("job:words", {{"pct", base::json_number(done)}, {"words", words_json(words)}});
         sent_at_ = base::steady_millis();
     }
 

@@ -192,15 +192,19 @@ std::optional<base::Json> note_compression(const Events& events, const base::Jso
     return std::nullopt;
 }
 
+base::Json words_json(const asr::Segments& words) {
+    base::Json list = base::Json::array();
+    for (const asr::AsrSegment& word : words)
+        list.push_back({{"text", word.text},
+                        {"start", base::json_number(word.start)},
+                        {"end", base::json_number(word.end)}});
+    return list;
+}
+
 void write_words(const std::string& key, const Recognised& recognised) {
-    base::Json words = base::Json::array();
-    for (const asr::AsrSegment& word : recognised.words)
-        words.push_back({{"text", word.text},
-                         {"start", base::json_number(word.start)},
-                         {"end", base::json_number(word.end)}});
     base::Json document = {{"key", key},
                            {"duration_sec", base::json_number(recognised.duration_sec)},
-                           {"words", std::move(words)}};
+                           {"words", words_json(recognised.words)}};
     auto written = base::write_atomic(record_files::words_path(key), base::json_text(document));
     if (!written) base::log_warn("слова не записаны на диск: {}", written.error().text);
 }

@@ -24,6 +24,7 @@ std::optional<base::Json> note_compression(const Events& events, const base::Jso
 // Whether the record's job read the source in this state; nothing when the record doesn't tell.
 std::optional<bool> is_made_from(const base::Json& record, const base::FileStamp& source);
 
+base::Json words_json(const asr::Segments& words);  // for pages and files
 // So that the speakers can be told apart anew after a restart.
 void write_words(const std::string& key, const Recognised& recognised);
 std::optional<Recognised> read_words(const std::string& key);

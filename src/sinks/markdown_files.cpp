@@ -12,7 +12,6 @@ namespace sinks {
 namespace {
 
 constexpr size_t kLongestName = 180;  // bytes: room for a number, the extension and temporary names
-constexpr std::string_view kDefaultNaming = "{date} · {name}";
 
 std::string safe_name(std::string_view text) {
     std::string name;
@@ -94,6 +93,10 @@ base::Result<fs::path> unique_path(const fs::path& folder, std::string_view name
     return base::fail("в папке уже слишком много файлов с именем «{}»", name);
 }
 
+std::string naming_of_copies(const base::Json& settings) {
+    return config::get_str(settings, "output.naming", "{date} · {name}");
+}
+
 base::Result<fs::path> save_transcript_md_default(const Transcript& transcript, std::string_view naming,
                                                   const fs::path& previous) {
     const fs::path folder = record_files::transcript_copies_dir();
@@ -109,7 +112,7 @@ base::Result<fs::path> save_transcript_md_to_folder(const fs::path& folder, cons
 
 Copies save_copies(const base::Json& settings, const Transcript& transcript, const base::Json& record,
                    bool temporary) {
-    const std::string naming = config::get_str(settings, "output.naming", kDefaultNaming);
+    const std::string naming = naming_of_copies(settings);
     Copies copies;
     auto keep = [&](std::optional<fs::path>& kept, base::Result<fs::path> saved) {
         if (saved)

@@ -1,9 +1,9 @@
 #include <algorithm>
 #include <cctype>
+#include <chrono>
 
 #include "base/numbers.h"
 #include "base/text.h"
-#include "base/time.h"
 #include "config/endpoints.h"
 #include "logs/logs.h"
 #include "sinks/deliveries.h"
@@ -110,12 +110,6 @@ Json take_batch(Json::array_t& blocks) {
     return batch;
 }
 
-void wait(int64_t seconds, const base::CancelFlag& cancel) {
-    for (int64_t end = base::steady_millis() + seconds * 1000;
-         !cancel.is_set() && base::steady_millis() < end;)
-        base::sleep_ms(50);
-}
-
 class Notion {
 public:
     Notion(const std::string& token, const base::CancelFlag& cancel) : token_(token), cancel_(cancel) {
@@ -137,9 +131,8 @@ public:
             auto response = base::http_send(request);
             if (!response) return base::fail_text(response.error().text);
             if (response->status != 429 || retry == kMostRetries) return read(*response);
-            wait(std::clamp<int64_t>(base::parse_int<int64_t>(response->header("retry-after")).value_or(1), 1,
-                                     60),
-                 cancel_);
+            const auto pause = base::parse_int<int64_t>(response->header("retry-after")).value_or(1);
+            cancel_.wait_for(std::chrono::seconds(std::clamp<int64_t>(pause, 1, 60)));
         }
     }
 

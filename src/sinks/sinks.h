@@ -46,8 +46,10 @@ base::Result<fs::path> export_transcript(std::string_view format, const fs::path
 // The name in the folder, else the first free one of "name (2).ext" to "name (999).ext".
 base::Result<fs::path> unique_path(const fs::path& folder, std::string_view name);
 
+std::string naming_of_copies(const base::Json& settings);  // a template like "{date} · {name}"
+
 // A copy of the same record that still lies in the folder (previous) is written over.
-// The first goes into the program's own folder, named by a template like "{date} · {name}".
+// The first goes into the program's own folder, named by the template.
 base::Result<fs::path> save_transcript_md_default(const Transcript& transcript, std::string_view naming,
                                                   const fs::path& previous = {});
 base::Result<fs::path> save_transcript_md_to_folder(const fs::path& folder, const Transcript& transcript,

@@ -15,6 +15,7 @@
 #include "base/time.h"
 #include "config/config.h"
 #include "platform/desktop.h"
+#include "record_files/record_files.h"
 
 namespace storage {
 
@@ -87,12 +88,12 @@ std::vector<Area> areas() {
         {"logs", data / "logs", true},
         {"bugreports", data / "bugreports", true},
         {"words", data / "words", true},
-        {"transcripts", data / "transcripts"},
-        {"exports", data / "Расшифровки"},
+        {"transcripts", record_files::history_dir()},
+        {"exports", record_files::transcript_copies_dir()},
         {"updates", data / "updates", true},
         {"preview", data / "Копии для просмотра", true},
         {"models", data / "models"},
-        {"calls", data / "Созвоны"},
+        {"calls", record_files::calls_dir()},
     };
     if (auto folder = ollama_folder()) list.push_back({"ollama", *folder});
     return list;
