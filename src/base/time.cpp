@@ -1,11 +1,12 @@
 #include "base/time.h"
 
+#include <algorithm>
 #include <chrono>
 
 namespace base {
 
 int64_t unix_seconds() {
-    return unix_millis() / 1000;
+    return std::max<int64_t>(unix_millis(), 0) / 1000;
 }
 
 int64_t unix_millis() {

@@ -62,7 +62,7 @@ base::Result<> check_content(const std::string& path) {
 base::Result<fs::path> new_report_folder() {
     const fs::path reports = config::data_dir() / "bugreports";
     if (auto made = base::make_private_folder(reports); !made) return base::pass(made);
-    for (int64_t second = std::max<int64_t>(base::unix_seconds(), 0);; ++second) {
+    for (int64_t second = base::unix_seconds();; ++second) {
         fs::path folder = reports / std::to_string(second);
         if (::mkdir(folder.c_str(), 0700) == 0) return folder;
         if (errno != EEXIST) return base::system_failure();

@@ -85,7 +85,7 @@ private:
         else if (auto heard = listen(transcript); !heard)
             return heard;
         if (cancel_.is_set()) return base::fail_cancelled();
-        transcript.created_at = static_cast<uint64_t>(std::max<int64_t>(base::unix_seconds(), 0));
+        transcript.created_at = static_cast<uint64_t>(base::unix_seconds());
         transcript.elapsed_sec = static_cast<float>(base::steady_millis() - started_) / 1000;
         transcript.batch = queued_.batch;
         if (transcript.lines.empty())

@@ -72,7 +72,7 @@ base::Result<bool> change_names(const std::string& key, std::optional<uint64_t> 
             auto names = names_in(stored);
             changed = edit(names);
             stored["names"] = names;
-            stored["updated_at"] = std::max<int64_t>(base::unix_seconds(), 0);
+            stored["updated_at"] = base::unix_seconds();
             return changed;
         },
         created_at);

@@ -82,7 +82,7 @@ uint64_t creation_time(const Json& entry) {
     const Json& given = base::json_member(entry, "created_at");
     if (given.is_number_integer() && (given.is_number_unsigned() || given.get<int64_t>() >= 0))
         return given.get<uint64_t>();
-    return static_cast<uint64_t>(std::max<int64_t>(base::unix_seconds(), 0));
+    return static_cast<uint64_t>(base::unix_seconds());
 }
 
 void keep_members(const Json& stored, Json& entry) {

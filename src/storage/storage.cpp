@@ -73,7 +73,7 @@ void scan_worker(const Emit& emit) {
         emit("storage:area",
              {{"area", measured.back()}, {"index", measured.size() - 1}, {"total", all.size()}});
     }
-    int64_t at = std::max<int64_t>(base::unix_seconds(), 0);
+    int64_t at = base::unix_seconds();
     remember_scan(measured, at);
     end.dismiss();
     SCANNING = false;  // first: a page that is told of a running scan waits for its end

@@ -51,7 +51,7 @@ bool holds(const std::string& text, const std::string& part) {
 }
 
 uint64_t now() {
-    return static_cast<uint64_t>(std::max<int64_t>(base::unix_seconds(), 0));
+    return static_cast<uint64_t>(base::unix_seconds());
 }
 
 // Edits the addressed record, or tells that there is none.
