@@ -4,6 +4,8 @@
 #include <chrono>
 #include <mutex>
 
+#include "base/cache.h"
+#include "base/disk.h"
 #include "base/files.h"
 #include "base/log.h"
 #include "base/text.h"
@@ -60,11 +62,6 @@ fs::path source_of(const fs::path& folder, const std::string& stem) {
     return {};
 }
 
-void remove_part(const fs::path& part) {
-    std::error_code ignored;
-    fs::remove(part, ignored);
-}
-
 // Those in the watched folder that no journal speaks of any more.
 std::vector<JournalEntry> unfinished_copies(const base::Json& settings) {
     constexpr auto kAbandoned = std::chrono::minutes(10);
@@ -72,23 +69,18 @@ std::vector<JournalEntry> unfinished_copies(const base::Json& settings) {
     std::vector<JournalEntry> found;
     if (!watch.enabled || base::is_blank(watch.folder)) return found;
     const std::string ending = suffix_of_copies(settings) + ".part.mp4";
-    std::error_code problem;
-    for (fs::directory_iterator file(watch.folder, problem), end; !problem && file != end;
-         file.increment(problem)) {
-        std::string name = file->path().filename();
-        std::error_code unknown;
-        auto changed = fs::last_write_time(file->path(), unknown);
-        if (unknown || !name.ends_with(ending) || fs::file_time_type::clock::now() - changed < kAbandoned)
-            continue;
+    for (const fs::path& part : base::entries_of(watch.folder)) {
+        std::string name = part.filename();
+        if (!name.ends_with(ending) || base::age_of(part) < kAbandoned) continue;
         fs::path source = source_of(watch.folder, name.substr(0, name.size() - ending.size()));
-        if (!source.empty()) found.push_back({source, file->path(), compression_height(settings)});
+        if (!source.empty()) found.push_back({source, part, compression_height(settings)});
     }
     return found;
 }
 
 void resume(AppState& state, const base::Json& settings, const JournalEntry& entry) {
     if (!base::is_regular_file(entry.source)) {
-        remove_part(entry.part);
+        base::remove_quietly(entry.part);
         return remove_from_journal(entry.source);
     }
     if (is_as_long(entry.part, entry.source).value_or(false)) {  // only its name was missing
@@ -99,7 +91,7 @@ void resume(AppState& state, const base::Json& settings, const JournalEntry& ent
             return;
         }
     }
-    remove_part(entry.part);
+    base::remove_quietly(entry.part);
     add_to_journal(entry);  // the entry lives until the job ends: another crash loses nothing
     enqueue_job(state, entry.source, fmt::format("compress_{}", entry.height), "resume");
 }

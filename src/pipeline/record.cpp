@@ -4,6 +4,8 @@
 #include <chrono>
 #include <set>
 
+#include "base/cache.h"
+#include "base/disk.h"
 #include "base/files.h"
 #include "base/log.h"
 #include "base/text.h"
@@ -211,12 +213,9 @@ void write_words(const std::string& key, const Recognised& recognised) {
 
 std::optional<Recognised> read_words(const std::string& key) {
     constexpr auto kKeptFor = std::chrono::days(10);
-    fs::path file = record_files::words_path(key);
-    std::error_code problem;
-    auto written = fs::last_write_time(file, problem);
-    if (problem) return std::nullopt;
-    if (fs::file_time_type::clock::now() - written > kKeptFor) {
-        fs::remove(file, problem);
+    const fs::path file = record_files::words_path(key);
+    if (base::age_of(file) > kKeptFor) {
+        base::remove_quietly(file);
         return std::nullopt;
     }
     auto document = record_files::read_json_or_none(file);

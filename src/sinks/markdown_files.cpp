@@ -46,7 +46,7 @@ std::string file_name_of(const Transcript& transcript, std::string_view naming) 
     return (name.empty() ? "transcript" : name) + ".md";
 }
 
-bool lies_in(const fs::path& file, const fs::path& folder) {
+bool is_file_in(const fs::path& file, const fs::path& folder) {
     std::error_code error;
     return !file.empty() && base::is_regular_file(file) && fs::equivalent(file.parent_path(), folder, error);
 }
@@ -55,7 +55,7 @@ base::Result<fs::path> save(const fs::path& folder, const std::string& name, con
                             const fs::path& previous) {
     static std::mutex one_at_a_time;  // two that end together must not take the same free name
     std::lock_guard lock(one_at_a_time);
-    base::Result<fs::path> path = lies_in(previous, folder) ? previous : unique_path(folder, name);
+    base::Result<fs::path> path = is_file_in(previous, folder) ? previous : unique_path(folder, name);
     if (!path) return path;
     if (auto written = base::write_atomic(*path, render_markdown(transcript), 0666); !written)
         return base::pass(written);

@@ -1,4 +1,5 @@
 #include <algorithm>
+#include <atomic>
 #include <cmath>
 #include <span>
 
@@ -45,21 +46,15 @@ struct StripMaker {
     size_t batches() const { return (times.size() + kStillsInBatch - 1) / kStillsInBatch; }
 
     Result<> make() const {
-        for (size_t first = 0; first < batches(); first += kBatchesAtOnce)
-            if (auto made = make_wave(first, std::min(first + kBatchesAtOnce, batches())); !made) return made;
-        return join_batches();
-    }
-
-    Result<> make_wave(size_t first, size_t end) const {
-        std::vector<Result<>> outcomes(end - first, base::fail("поток миниатюр упал"));
-        std::vector<Result<base::Thread>> threads;
-        for (size_t batch = first; batch < end; ++batch)
-            threads.push_back(
-                base::spawn("kv-thumbs", [&, batch] { outcomes[batch - first] = make_batch(batch); }));
-        threads.clear();  // waits for them
+        std::vector<Result<>> outcomes(batches());
+        std::atomic<bool> failed = false;
+        base::side_by_side("kv-thumbs", kBatchesAtOnce, batches(), [&](size_t batch) {
+            if (!failed) outcomes[batch] = make_batch(batch);
+            if (!outcomes[batch]) failed = true;
+        });
         for (const Result<>& outcome : outcomes)
             if (!outcome) return outcome;
-        return {};
+        return join_batches();
     }
 
     Result<> make_batch(size_t batch) const {

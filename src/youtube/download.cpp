@@ -141,7 +141,7 @@ std::string reason_for(std::string_view errors, bool outdated) {
     return last.empty() ? "загрузчик остановился" : std::string(base::first_chars(last, 200));
 }
 
-bool lies_in(const fs::path& file, const fs::path& folder) {
+bool is_file_in(const fs::path& file, const fs::path& folder) {
     std::error_code problem;
     return base::is_regular_file(file) &&
            fs::canonical(file, problem).parent_path() == fs::canonical(folder, problem);
@@ -177,7 +177,7 @@ base::Result<fs::path> download_sound(const std::string& link, const fs::path& f
     if (!run) return base::fail("не удалось скачать: {}", run.error().text);
 
     std::string errors = base::lower(run->errors);
-    if (run->status.ok() && lies_in(lines.file(), folder)) return lines.file();
+    if (run->status.ok() && is_file_in(lines.file(), folder)) return lines.file();
     if (!downloader->outdated && (errors.contains("sign in to confirm") || errors.contains("not a bot")))
         return base::fail(kSignInNeeded);
     if (run->status.ok() || errors.contains("unsupported url"))

@@ -2,6 +2,7 @@
 #include <map>
 #include <mutex>
 
+#include "base/cache.h"
 #include "base/disk.h"
 #include "base/files.h"
 #include "base/hash.h"
@@ -57,16 +58,10 @@ struct LinkJobs::State {
 };
 
 void LinkJobs::remove_old_downloads() const {
-    std::error_code problem;
-    for (fs::directory_iterator folder(downloads_folder(), problem), end; !problem && folder != end;
-         folder.increment(problem)) {
-        std::error_code ignored;
-        auto changed = fs::last_write_time(folder->path(), ignored);
-        if (ignored || fs::file_time_type::clock::now() - changed < kKeptFor) continue;
-        auto in_use = [&](const auto& file) { return state_->hooks.in_use(file.path().native()); };
-        fs::directory_iterator files(folder->path(), ignored);
-        if (!std::any_of(begin(files), end, in_use)) base::remove_with_contents(folder->path());
-    }
+    auto in_use = [&](const fs::path& file) { return state_->hooks.in_use(file.native()); };
+    for (const fs::path& folder : base::entries_of(downloads_folder()))
+        if (base::age_of(folder) >= kKeptFor && std::ranges::none_of(base::entries_of(folder), in_use))
+            base::remove_with_contents(folder);
 }
 
 LinkJobs::LinkJobs(Hooks hooks) : state_(std::make_shared<State>()) {

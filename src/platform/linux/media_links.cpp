@@ -3,6 +3,7 @@
 #include <signal.h>
 #include <unistd.h>
 
+#include "base/cache.h"
 #include "base/disk.h"
 #include "base/files.h"
 #include "base/json.h"
@@ -20,9 +21,8 @@ constexpr std::string_view kFolderStart = "links-";  // and the pid
 
 // A restart keeps the pid, but not what was allowed.
 void remove_earlier_folders(const fs::path& parent) {
-    std::error_code ignored;
-    for (const auto& entry : fs::directory_iterator(parent, ignored)) {
-        std::string name = entry.path().filename();
+    for (const fs::path& entry : base::entries_of(parent)) {
+        std::string name = entry.filename();
         if (!name.starts_with(kFolderStart)) continue;
         auto pid = base::parse_int<int>(name.substr(kFolderStart.size()));
         if (pid && (*pid == ::getpid() || ::kill(*pid, 0) != 0)) base::remove_with_contents(entry);
