@@ -71,7 +71,7 @@ base::Result<AppIds> normalize_app_ids(const std::vector<std::string>& given) {
 // One program may be known under several ids.
 AppIds ids_of(const CallApp& app) {
     AppIds ids{normalize_app_id(app.id)};
-    for (const KnownProgram& program : known_programs())
+    for (const platform::CallProgram& program : platform::call_programs())
         if (program.name == app.name && program.id != ids[0]) ids.emplace_back(program.id);
     return ids;
 }

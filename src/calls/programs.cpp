@@ -13,20 +13,6 @@ namespace calls {
 
 namespace {
 
-constexpr KnownProgram kKnown[] = {
-    {"com.hnc.discord", "Discord"},
-    {"kontur.talk", "Контур.Толк"},
-    {"us.zoom.xos", "Zoom"},
-    {"com.microsoft.teams2", "Teams"},
-    {"com.microsoft.teams", "Teams"},
-    {"ru.yandex.desktop.telemost", "Яндекс Телемост"},
-    {"ru.sberbank.jazz", "SberJazz"},
-    {"com.skype.skype", "Skype"},
-    {"ru.keepcoder.telegram", "Telegram"},
-    {"com.tinyspeck.slackmacgap", "Slack"},
-    {"com.cisco.webexmeetingsapp", "Webex"},
-};
-
 // They hold the microphone and the output for hours without anybody calling.
 constexpr std::string_view kUtilities[] = {"com.obsproject.studio", "pavucontrol",
                                            "org.pulseaudio.pavucontrol", "com.github.wwmm.easyeffects",
@@ -34,9 +20,10 @@ constexpr std::string_view kUtilities[] = {"com.obsproject.studio", "pavucontrol
 
 constexpr size_t kLongestName = 40;
 
-const KnownProgram* find_known(std::string_view id) {
-    auto known = std::ranges::find(kKnown, base::lower(id), &KnownProgram::id);
-    return known == std::end(kKnown) ? nullptr : known;
+const platform::CallProgram* find_known(std::string_view id) {
+    const auto all = platform::call_programs();
+    auto known = std::ranges::find(all, base::lower(id), &platform::CallProgram::id);
+    return known == all.end() ? nullptr : &*known;
 }
 
 // "org.example.talk" gives "Talk".
@@ -48,16 +35,12 @@ std::string name_in_id(std::string_view id) {
 }
 
 std::string name_of(const platform::Program& program) {
-    if (const KnownProgram* known = find_known(program.id)) return std::string(known->name);
+    if (const auto* known = find_known(program.id)) return std::string(known->name);
     if (base::is_blank(program.name)) return name_in_id(program.id);
     return screenrec::shorten_label(program.name, kLongestName);
 }
 
 }  // namespace
-
-std::span<const KnownProgram> known_programs() {
-    return kKnown;
-}
 
 bool is_call_app(std::string_view id) {
     return find_known(id);
@@ -68,7 +51,7 @@ std::string normalize_app_id(std::string_view id) {
 }
 
 std::string call_app_name(std::string_view id) {
-    if (const KnownProgram* known = find_known(id)) return std::string(known->name);
+    if (const auto* known = find_known(id)) return std::string(known->name);
     auto installed = platform::program_of_file(platform::desktop_id(std::string(id)) + ".desktop");
     return installed ? name_of(*installed) : name_in_id(id);
 }

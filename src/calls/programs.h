@@ -1,17 +1,12 @@
 #pragma once
 
 #include <map>
-#include <span>
 #include <string>
 #include <string_view>
 
 // The programs in which calls take place. From any thread.
 namespace calls {
 
-struct KnownProgram {
-    std::string_view id, name;
-};
-std::span<const KnownProgram> known_programs();
 bool is_call_app(std::string_view id);
 
 std::string normalize_app_id(std::string_view id);  // trimmed, lower case

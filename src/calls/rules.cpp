@@ -5,6 +5,7 @@
 #include "base/text.h"
 #include "base/time.h"
 #include "calls/programs.h"
+#include "platform/programs.h"
 
 namespace calls {
 
@@ -98,7 +99,7 @@ std::vector<KnownCallApp> known_call_apps(const Json& settings) {
         if (!is_removed(settings, id) && std::ranges::count(apps, id, &KnownCallApp::id) == 0)
             apps.push_back({id, call_app_name(id), rule_for_app(settings, id)});
     };
-    for (const KnownProgram& program : known_programs()) add(program.id);
+    for (const platform::CallProgram& program : platform::call_programs()) add(program.id);
     for (const auto& [id, selected] : object_in(settings, "apps").items())
         if (selected.is_boolean()) add(id);
     for (const auto& [id, rule] : object_in(settings, "rules").items()) add(id);

@@ -2,7 +2,9 @@
 
 #include <filesystem>
 #include <optional>
+#include <span>
 #include <string>
+#include <string_view>
 
 // Installed programs as the user knows them. Their icons: program_icon in desktop.h. From any thread.
 namespace platform {
@@ -13,6 +15,13 @@ struct Program {
     bool browser = false;   // calls take place in its pages
     bool terminal = false;  // takes typed text, but not the keys that paste elsewhere
 };
+
+// Settings and histories know call programs by these ids on every system.
+struct CallProgram {
+    std::string_view id, name;
+    std::string_view desktop_ids;  // names of its .desktop files, lower case, with blanks between them
+};
+std::span<const CallProgram> call_programs();
 
 // The program that a process belongs to: its own, else that of the nearest of three ancestors, since helpers
 // of browsers and call programs own the windows and the sound. Nothing when the desktop knows none of them.

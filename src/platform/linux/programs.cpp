@@ -23,10 +23,7 @@ namespace {
 
 constexpr int kAncestors = 3;
 
-// Settings and histories know call programs by these ids on every system.
-constexpr struct {
-    std::string_view id, name, desktop_ids;  // names of their .desktop files, lower case
-} kCallPrograms[] = {
+constexpr CallProgram kCallPrograms[] = {
     {"com.hnc.discord", "Discord",
      "discord com.discordapp.discord discord-canary discord-ptb discord_discord"},
     {"kontur.talk", "Контур.Толк", "ktalk kontur.talk kontur-talk kontur.tolk"},
@@ -66,7 +63,7 @@ Program program_of_entry(GDesktopAppInfo* entry) {
         .name = short_name(text_of(g_app_info_get_display_name(G_APP_INFO(entry)))),
         .browser = categories.contains(";WebBrowser;"),
         .terminal = categories.contains(";TerminalEmulator;")};
-    for (const auto& known : kCallPrograms)
+    for (const CallProgram& known : kCallPrograms)
         if (lists(known.desktop_ids, program.id)) {
             program.id = known.id;
             program.name = known.name;
@@ -165,6 +162,10 @@ int parent_of(int process) {
 }
 
 }  // namespace
+
+std::span<const CallProgram> call_programs() {
+    return kCallPrograms;
+}
 
 std::optional<Program> program_of_file(const fs::path& file) {
     if (file.extension() == ".desktop") return program_of_desktop_file(file);
