@@ -8,7 +8,6 @@
 #include <bit>
 #include <cerrno>
 #include <cmath>
-#include <cstring>
 
 #include "audio_in/audio_in.h"
 #include "base/files.h"

@@ -1,7 +1,5 @@
 #include "calls/detector.h"
 
-#include <algorithm>
-
 #include "base/log.h"
 #include "base/text.h"
 #include "calls/finishing.h"

@@ -1,6 +1,5 @@
 #include <sys/mman.h>
 
-#include <algorithm>
 #include <bit>
 #include <cstring>
 #include <new>

@@ -2,8 +2,6 @@
 
 #include <fcntl.h>
 
-#include <cerrno>
-
 #include "base/files.h"
 #include "base/log.h"
 #include "base/text.h"

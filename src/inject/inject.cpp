@@ -1,7 +1,5 @@
 #include "inject/inject.h"
 
-#include <chrono>
-
 #include "base/text.h"
 #include "base/threads.h"
 #include "base/time.h"

@@ -2,7 +2,6 @@
 
 #include <algorithm>
 #include <array>
-#include <cstring>
 
 #include "audio_in/audio_in.h"
 #include "base/files.h"

@@ -1,7 +1,6 @@
 #include "normalize/normalize.h"
 
 #include <algorithm>
-#include <optional>
 #include <span>
 #include <string_view>
 

@@ -1,6 +1,5 @@
 #include "record_files/header.h"
 
-#include <algorithm>
 #include <unordered_map>
 
 #include "base/json.h"

@@ -1,7 +1,6 @@
 #include "record_files/record_files.h"
 
 #include <algorithm>
-#include <atomic>
 
 #include "base/disk.h"
 #include "base/files.h"

@@ -1,7 +1,6 @@
 #include "sinks/formats.h"
 
 #include <algorithm>
-#include <cmath>
 #include <functional>
 
 #include "base/files.h"

@@ -1,7 +1,6 @@
 #include <openssl/evp.h>
 
 #include <memory>
-#include <optional>
 #include <vector>
 
 #include "base/text.h"

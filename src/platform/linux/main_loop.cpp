@@ -1,6 +1,5 @@
 #include "platform/main_loop.h"
 
-#include <fcntl.h>
 #include <glib-unix.h>
 #include <gtk/gtk.h>
 #include <linux/close_range.h>

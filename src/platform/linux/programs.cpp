@@ -7,7 +7,6 @@
 #include <map>
 #include <mutex>
 #include <tuple>
-#include <vector>
 
 #include "base/files.h"
 #include "base/numbers.h"
