@@ -26,11 +26,11 @@ std::string new_notion_scope() {
                        ::getpid(), counter++);
 }
 
-std::mutex NOTION_KEY_LOCK;
+std::mutex notion_key_mutex;
 
 }  // namespace
 
-NotionKeyLock::NotionKeyLock() : held_(NOTION_KEY_LOCK) {}
+NotionKeyLock::NotionKeyLock() : held_(notion_key_mutex) {}
 
 Result<> keychain_set(std::string_view account, std::string_view secret) {
     return platform::set_secret(platform::kApplicationId, account, secret);
