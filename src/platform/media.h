@@ -19,9 +19,8 @@ std::string media_address(const std::filesystem::path& file);
 // "http://127.0.0.1:<port>/<token>/". Starts the server when needed; "" when it can't.
 std::string media_root();
 
-// Prefix of a window's live streams, which no other window can guess: the page API's fileUrl('', 'kvvideo')
-// is
-// "<root><prefix>/".
+// Prefix of a window's live streams, which no other window can guess. The page API's fileUrl('', 'kvvideo')
+// gives "<root><prefix>/".
 std::string stream_prefix(const std::string& window_label);
 
 struct MediaRequest {
