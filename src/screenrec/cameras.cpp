@@ -1,7 +1,9 @@
 #include <algorithm>
 #include <mutex>
 
+#include "base/log.h"
 #include "base/text.h"
+#include "base/threads.h"
 #include "base/time.h"
 #include "config/config.h"
 #include "screenrec/screenrec.h"
@@ -10,12 +12,14 @@ namespace screenrec {
 
 namespace {
 
-constexpr int64_t kListLife = 120'000;  // ms
+constexpr int64_t kListLife = 120'000, kPatience = 5000;  // ms
 constexpr size_t kLongestName = 80;
 
+using Cameras = std::vector<platform::Camera>;
+
 // The settings know a camera by its name, so of two with one name only the first can be had.
-std::vector<platform::Camera> enumerate_cameras() {
-    std::vector<platform::Camera> found;
+Cameras enumerate_cameras() {
+    Cameras found;
     for (platform::Camera& camera : platform::cameras().list()) {
         camera.name = shorten_label(camera.name, kLongestName);
         if (!camera.name.empty() &&
@@ -34,15 +38,32 @@ std::optional<platform::Camera> camera_called(const std::string& name, bool refr
 }  // namespace
 
 std::vector<platform::Camera> camera_devices(bool refresh) {
-    static std::mutex mutex;
-    static auto& known = *new std::vector<platform::Camera>;
-    static std::optional<int64_t> listed_at;
-    std::lock_guard lock(mutex);
-    if (refresh || !listed_at || base::steady_millis() - *listed_at >= kListLife) {
-        known = enumerate_cameras();
-        listed_at = base::steady_millis();
+    struct List {
+        std::mutex mutex;
+        Cameras known;
+        std::optional<int64_t> listed_at;
+        std::optional<base::Worker<Cameras>> enquiry;
+        int64_t asked_at = 0;
+    };
+    static auto& list = *new List;
+    std::lock_guard lock(list.mutex);
+    const int64_t now = base::steady_millis();
+    if (!refresh && list.listed_at && now - *list.listed_at < kListLife) return list.known;
+    if (!list.enquiry || list.enquiry->ended()) {
+        auto started = base::Worker<Cameras>::start("kv-camera-list", enumerate_cameras);
+        if (!started) return list.known;
+        list.enquiry = std::move(*started);
+        list.asked_at = now;
     }
-    return known;
+    // A driver may hang for good. Whoever asks meanwhile waits no longer than the first did.
+    const std::chrono::milliseconds patience(std::max<int64_t>(list.asked_at + kPatience - now, 0));
+    if (list.enquiry->wait_for(patience)) {
+        list.known = list.enquiry->take().value_or(Cameras());
+        list.listed_at = base::steady_millis();
+    } else if (patience.count() > 0) {
+        base::log_warn("камеры: драйвер не ответил за {} с — остаётся прежний список", kPatience / 1000);
+    }
+    return list.known;
 }
 
 Result<ChosenCamera> resolve_camera(const std::string& name) {

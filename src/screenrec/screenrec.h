@@ -80,7 +80,7 @@ Result<> check_screen_access(const ScreenSource& source);
 
 // ---- Cameras, known by their names. Asking them takes time: never on the main thread.
 
-// Without refresh a list of the last two minutes answers.
+// Without refresh a list of the last two minutes answers; with a driver that hangs, the last there was.
 std::vector<platform::Camera> camera_devices(bool refresh = false);
 
 struct ChosenCamera {

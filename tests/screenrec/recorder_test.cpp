@@ -311,14 +311,18 @@ TEST_F(Recording, TheScreenGoesOnWithoutCameraAndTrack) {
 }
 
 TEST_F(Recording, ACameraThatHangsHoldsNothingUp) {
-    plan.camera = "";
+    ASSERT_EQ(camera_devices(true).size(), 1u);
     camera.hangs = true;
+    for (int i = 0; i < 2; ++i) EXPECT_EQ(camera_devices(true).size(), 1u);
+    EXPECT_EQ(camera.enquiries, 1);
+    plan.camera = "";
     start();
     film(1);
     EXPECT_THAT(next_news(), testing::StartsWith("camera_failed: Камера не включилась"));
     EXPECT_TRUE(recorder->end(now()));
     camera.hangs = false;
-    EXPECT_TRUE(eventually([&] { return camera.frames > 0 && camera.streams == 0; }));
+    EXPECT_TRUE(
+        eventually([&] { return camera.frames > 0 && camera.streams == 0 && camera.enquiries == 0; }));
 }
 
 TEST_F(Recording, WithoutAPictureNoFilesStay) {

@@ -84,7 +84,12 @@ public:
 
 class Camera : public platform::Cameras, public Source {
 public:
-    std::vector<platform::Camera> list() override { return {{"0", "Камера", {{"nv12", 160, 90, 30, 30}}}}; }
+    std::vector<platform::Camera> list() override {
+        ++enquiries;
+        while (hangs) base::sleep_ms(10);
+        --enquiries;
+        return {{"0", "Камера", {{"nv12", 160, 90, 30, 30}}}};
+    }
     base::Result<std::unique_ptr<platform::PictureStream>> open(const std::string&,
                                                                 const platform::CameraFormat&, int width,
                                                                 int height,
@@ -95,6 +100,7 @@ public:
     }
 
     std::atomic<bool> busy = false, hangs = false;
+    std::atomic<int> enquiries = 0;
 };
 
 // Silent until loud_from.
