@@ -166,7 +166,7 @@ int run_application(App& app) {
             },
         .opened = [&app](const std::vector<std::string>& urls) { open_files(app, urls); },
         .exit_requested = [&app](std::optional<int> code) { return exit_requested(app, code); },
-        .session_ending = [&app] { base::run_on_pool([&app] { wind_down_and_quit(app); }); },
+        .session_ending = [&app] { app.close.request_close(ui_close::CloseReason::SessionEnd); },
         .exit = stop_children,
     });
 }

@@ -13,7 +13,7 @@ namespace {
 constexpr int64_t kPatience = 5000, kStep = 50;  // ms
 
 const char* name_of(CloseReason reason) {
-    static constexpr const char* kNames[] = {"Window", "Restart", "Exit", "Update"};
+    static constexpr const char* kNames[] = {"Window", "Restart", "Exit", "Update", "SessionEnd"};
     return kNames[static_cast<size_t>(reason)];
 }
 
@@ -80,12 +80,14 @@ base::Result<> Coordinator::ready(uint64_t id) {
 bool Coordinator::busy(uint64_t id) {
     std::lock_guard lock(mutex_);
     if (!pending_ || pending_->id != id) return false;
-    pending_->deadline = clock_.millis() + kPatience;
+    if (pending_->reason != CloseReason::SessionEnd) pending_->deadline = clock_.millis() + kPatience;
     return true;
 }
 
 void Coordinator::cancel(uint64_t id) {
-    if (take(id)) base::log_info("закрытие: интерфейс отменил запрос {}", id);
+    auto reason = take(id);
+    if (reason == CloseReason::SessionEnd) return finish_in_background(*reason);
+    if (reason) base::log_info("закрытие: интерфейс отменил запрос {}", id);
 }
 
 std::optional<uint64_t> Coordinator::pending() const {

@@ -12,10 +12,12 @@
 
 // The main page holds edits that aren't saved yet. Before its window goes, the program ends or starts anew,
 // or an update is installed, the page is asked to save ("ui:close-requested") and answers by the ui_close_…
-// commands. A page that is silent for 5 seconds is passed over.
+// commands. A page that is silent for 5 seconds is passed over. At the end of the session it has no more than
+// that in all, and the user isn't asked anything: whoever ends the session soon kills.
 namespace ui_close {
 
-enum class CloseReason : uint8_t { Window, Restart, Exit, Update };  // a later one beats an earlier one
+// A later one beats an earlier one.
+enum class CloseReason : uint8_t { Window, Restart, Exit, Update, SessionEnd };
 
 // While it is set, windows and the program go without asking: an update is being installed.
 extern std::atomic<bool> UPDATE_INSTALLING;
@@ -53,7 +55,7 @@ public:
     // The page's answers; each counts only for the request that is pending.
     base::Result<> ready(uint64_t id);  // carries the reason out: not on the main thread
     bool busy(uint64_t id);             // still saving: the page gets the whole time again
-    void cancel(uint64_t id);           // the user stays
+    void cancel(uint64_t id);           // the user stays, unless the session ends
     std::optional<uint64_t> pending() const;
 
     bool allow_exit() const;  // the page has agreed to the end of the program, or there is none

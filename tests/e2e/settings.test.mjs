@@ -27,12 +27,12 @@ async function start(t, { settings = {}, env = {} } = {}) {
     ${body}
   })()`);
   app.press = (...name) => until(() => inPage(`const it = named(...${JSON.stringify(name)}); it?.click(); return !!it;`), `the control "${name}"`);
-  app.type = (name, text) => until(() => inPage(`const it = named(${JSON.stringify(name)});
+  app.type = (name, text, { leave = true } = {}) => until(() => inPage(`const it = named(${JSON.stringify(name)});
     if (!it) return false;
     it.focus();
     Object.getOwnPropertyDescriptor(HTMLInputElement.prototype, 'value').set.call(it, ${JSON.stringify(text)});
     it.dispatchEvent(new Event('input', { bubbles: true }));
-    it.dispatchEvent(new Event('change', { bubbles: true }));
+    if (${leave}) it.dispatchEvent(new Event('change', { bubbles: true }));
     return true;`), `the field "${name}"`);
   app.shows = (text) => until(() => inPage(`return document.body.innerText.replaceAll('\\u00a0', ' ').includes(${JSON.stringify(text)});`), `"${text}" on the page`);
   app.open = (page) => until(() => inPage(`document.getElementById('settings-nav-${page}')?.click();
@@ -68,6 +68,17 @@ async function startService(t) {
   });
   return { host, requests, env: { KORVEL_ENDPOINTS: endpoints } };
 }
+
+test('a field that is being typed in when the session ends is saved', async (t) => {
+  const app = await start(t);
+  const notes = app.folder('Заметки');
+  await app.open('integrations');
+  await app.press('Obsidian');
+  await app.type('Папка хранилища', notes, { leave: false });
+  app.child.kill('SIGTERM');
+  assert.equal(await app.ended(), 0);
+  assert.equal(app.settings().integrations.obsidian.folder, notes);
+});
 
 test('a recording goes where the pages say, and a reset takes everything back', async (t) => {
   const service = await startService(t);

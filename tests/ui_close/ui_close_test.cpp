@@ -112,6 +112,27 @@ TEST_F(CloseTest, SilentPagesArePassedOverAndBusyOnesAreNot) {
     EXPECT_EQ(happened(1), Notes{"quit"}) << "nobody to ask";
 }
 
+TEST_F(CloseTest, TheEndOfTheSessionWaitsForNobodyLong) {
+    exporting = true;
+    close.request_close(CloseReason::SessionEnd);
+    EXPECT_EQ(happened(1), (Notes{R"(ask {"ask":null,"requestId":1})"}));
+    EXPECT_TRUE(close.ready(1));
+    EXPECT_EQ(happened(1), Notes{"quit"});
+
+    // It comes while the user is asked about an export.
+    close.request_close(CloseReason::Exit);
+    close.request_close(CloseReason::SessionEnd);
+    clock.advance(4999ms);
+    EXPECT_TRUE(close.busy(2));
+    clock.advance(1ms);
+    EXPECT_EQ(happened(3).back(), "quit");
+
+    close.request_close(CloseReason::Exit);
+    close.request_close(CloseReason::SessionEnd);
+    close.cancel(3);
+    EXPECT_EQ(happened(2).back(), "quit");
+}
+
 TEST_F(CloseTest, AFailedUpdateStaysAvailable) {
     close.request_close(CloseReason::Update);
     EXPECT_EQ(close.ready(1).error().text, "обновление ещё не скачано");
