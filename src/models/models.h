@@ -117,7 +117,8 @@ bool components_ready(ComponentMask wanted);  // the downloader isn't asked for
 base::Result<> verify_model_file(const fs::path& file);
 
 // For a model file that turns out to be unreadable: treated like one that fails its check, so that it counts
-// as missing and is fetched anew.
+// as missing and is fetched anew. Only once in a run of the program: when the new one is unreadable, too,
+// another download won't help, and it stays.
 base::Error reject_model_file(const fs::path& file, std::string_view why);
 
 // The tool to run: the pinned copy in "bin" after its check, or the packaged one where the build has no pin.

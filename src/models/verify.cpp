@@ -1,6 +1,8 @@
 #include "models/verify.h"
 
 #include <algorithm>
+#include <mutex>
+#include <set>
 
 #include "base/hash.h"
 #include "base/log.h"
@@ -53,6 +55,23 @@ bool set_aside(const fs::path& file) {
     return !problem;
 }
 
+base::Error damaged(const fs::path& file, std::string_view why) {
+    std::string name = base::file_name(file);
+    base::log_error("модель повреждена или подменена: {} ({}); {}", base::path_text(file), why,
+                    set_aside(file) ? "убрана в .corrupt" : "убрать не удалось");
+    return {
+        fmt::format("Файл модели повреждён или подменён: {}. Скачайте модель заново в настройках — "
+                    "повреждённая копия убрана в сторону.",
+                    name)};
+}
+
+bool is_first_rejection(const fs::path& file) {
+    static std::mutex mutex;
+    static auto& rejected = *new std::set<fs::path>;
+    std::lock_guard lock(mutex);
+    return rejected.insert(file).second;
+}
+
 }  // namespace
 
 bool same_digest(std::string_view one, std::string_view other) {
@@ -88,19 +107,12 @@ base::Result<> verify_model_file(const fs::path& file) {
         base::log_info("модель проверена: {}", base::file_name(file));
         return {};
     }
-    return std::unexpected(
-        reject_model_file(file, fmt::format("ожидалось {}, на диске {}", expected, *found)));
+    return std::unexpected(damaged(file, fmt::format("ожидалось {}, на диске {}", expected, *found)));
 }
 
 base::Error reject_model_file(const fs::path& file, std::string_view why) {
-    std::string name = base::file_name(file);
-    if (!lies_in_models_dir(file)) return {fmt::format("Файл модели повреждён: {} ({})", name, why)};
-    base::log_error("модель повреждена или подменена: {} ({}); {}", base::path_text(file), why,
-                    set_aside(file) ? "убрана в .corrupt" : "убрать не удалось");
-    return {
-        fmt::format("Файл модели повреждён или подменён: {}. Скачайте модель заново в настройках — "
-                    "повреждённая копия убрана в сторону.",
-                    name)};
+    if (lies_in_models_dir(file) && is_first_rejection(file)) return damaged(file, why);
+    return {fmt::format("Файл модели повреждён: {} ({})", base::file_name(file), why)};
 }
 
 }  // namespace models

@@ -202,6 +202,12 @@ TEST_F(Engines, UnreadableModelIsSetAside) {
         write(file, c.content);
         EXPECT_EQ(recognise(c.repo, {}), damaged(c.file));
         EXPECT_FALSE(models::is_model_installed(c.repo));
+        write(file,
+              c.content);  // fetched anew, and no better: it would be fetched for each file of the queue
+        for (int i = 0; i < 2; ++i)
+            EXPECT_THAT(recognise(c.repo, {}),
+                        testing::StartsWith(fmt::format("Файл модели повреждён: {} (", c.file)));
+        EXPECT_TRUE(models::is_model_installed(c.repo));
         write(file, whole);
         EXPECT_EQ(recognise(c.repo, {}), "");
     }
