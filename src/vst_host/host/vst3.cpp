@@ -109,12 +109,13 @@ private:
 
 // ---- The plug-in
 
-// A state that didn't fit is given as one that is too large to be saved, never as its beginning.
-std::string state_of(auto& part) {
+// Nothing when it is too large.
+std::optional<std::string> state_of(auto& part) {
     auto stream = make<MemoryStream>();
     const Status status = part.get_state(stream.get());
-    if (stream->overflowed()) return std::string(kLargestState, '\0');
-    return status == kOk ? stream->take() : "";
+    auto state = stream->take();
+    if (state && status != kOk) state->clear();
+    return state;
 }
 
 class Vst3Plugin final : public Plugin {
@@ -155,8 +156,8 @@ public:
             component_point_->connect(controller_point_.get());
             controller_point_->connect(component_point_.get());
         }
-        if (std::string state = state_of(*component_); !state.empty())
-            controller_->set_component_state(make<MemoryStream>(std::move(state)).get());
+        if (auto state = state_of(*component_); state && !state->empty())
+            controller_->set_component_state(make<MemoryStream>(std::move(*state)).get());
     }
 
     Result<> apply_state(std::string_view file) override {
@@ -172,7 +173,10 @@ public:
     }
 
     std::string capture_state() override {
-        return encode(Vst3State{state_of(*component_), separate_controller_ ? state_of(*controller_) : ""});
+        auto component = state_of(*component_),
+             controller = separate_controller_ ? state_of(*controller_) : "";
+        if (component && controller) return encode(Vst3State{std::move(*component), std::move(*controller)});
+        return std::string(kLargestState + 1, '\0');  // is refused: the saved settings stay
     }
 
     Result<> start(bool offline) override {
@@ -217,7 +221,8 @@ public:
 
     Result<std::unique_ptr<Editor>> open_editor(const std::string& title) override {
         if (!controller_) return base::fail("У плагина нет настроек — его окно не открыть.");
-        return open_view(*controller_, title, [this] { return flush_edits(); });
+        return open_view(Ref<IPlugView>(controller_->create_view(kEditorView)), title,
+                         [this] { return flush_edits(); });
     }
 
 private:

@@ -138,6 +138,10 @@ Ref<IEventList> make_empty_event_list() {
     return make<EmptyEventList>();
 }
 
+std::optional<std::string> MemoryStream::take() {
+    return overflowed_ ? std::nullopt : std::optional(std::move(bytes_));
+}
+
 Status MemoryStream::read(void* buffer, int32_t bytes, int32_t* done) {
     position_ = std::min(position_, bytes_.size());
     const size_t count = std::min<size_t>(std::max(bytes, 0), bytes_.size() - position_);

@@ -4,6 +4,7 @@
 #include <functional>
 #include <memory>
 #include <mutex>
+#include <optional>
 #include <string>
 #include <utility>
 #include <vector>
@@ -64,8 +65,7 @@ Ref<IEventList> make_empty_event_list();
 class MemoryStream final : public Object<IStream> {
 public:
     explicit MemoryStream(std::string bytes = {}) : bytes_(std::move(bytes)) {}
-    std::string take() { return std::move(bytes_); }
-    bool overflowed() const { return overflowed_; }
+    std::optional<std::string> take();  // nothing when it didn't all fit
 
     Status read(void* buffer, int32_t bytes, int32_t* done) override;
     Status write(void* buffer, int32_t bytes, int32_t* done) override;
@@ -112,8 +112,8 @@ private:
     std::atomic<bool> dirty_ = false;
 };
 
-// The controller's view in a window. after_turn tells whether the settings changed.
-base::Result<std::unique_ptr<host::Editor>> open_view(IEditController& controller, const std::string& title,
+// The controller's view, if it has one, in a window. after_turn tells whether the settings changed.
+base::Result<std::unique_ptr<host::Editor>> open_view(Ref<IPlugView> view, const std::string& title,
                                                       std::function<bool()> after_turn);
 
 }  // namespace vst_host::vst3

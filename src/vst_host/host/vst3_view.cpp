@@ -1,3 +1,5 @@
+#include <fcntl.h>
+
 #include <algorithm>
 
 #include "base/time.h"
@@ -37,6 +39,8 @@ public:
     // Handlers register and unregister while they are called: so copies of the lists are walked, which also
     // keep the called one alive.
     void turn(PluginWindow& window) {
+        // A descriptor that the view has closed without a word would end every wait at once.
+        std::erase_if(watches_, [](const auto& watch) { return ::fcntl(watch->fd, F_GETFD) < 0; });
         std::vector<int> fds;
         for (const auto& watch : watches_) fds.push_back(watch->fd);
         const std::vector<int> ready = window.wait(time_to_next_timer(), fds);
@@ -144,9 +148,8 @@ private:
 
 }  // namespace
 
-base::Result<std::unique_ptr<host::Editor>> open_view(IEditController& controller, const std::string& title,
+base::Result<std::unique_ptr<host::Editor>> open_view(Ref<IPlugView> view, const std::string& title,
                                                       std::function<bool()> after_turn) {
-    Ref<IPlugView> view(controller.create_view(kEditorView));
     if (!view) return base::fail_text(host::kNoEditor);
     if (view->is_platform_type_supported(kX11Window) != kOk)
         return base::fail("Окно плагина не открывается на этой системе.");
