@@ -8,7 +8,7 @@
 
 namespace base {
 
-enum class ErrorKind { failed, cancelled, full_disk };
+enum class ErrorKind { failed, cancelled, full_disk, no_answer };
 
 // What went wrong, as the sentence that the user reads.
 struct Error {
@@ -16,7 +16,9 @@ struct Error {
     ErrorKind kind = ErrorKind::failed;
 
     bool cancelled() const { return kind == ErrorKind::cancelled; }
-    bool full_disk() const { return kind == ErrorKind::full_disk; }  // it passes: worth another try
+    // These pass: worth another try.
+    bool full_disk() const { return kind == ErrorKind::full_disk; }
+    bool no_answer() const { return kind == ErrorKind::no_answer; }  // of a tool that was asked about a file
 };
 
 // For work that threw: the log has the PANIC line.

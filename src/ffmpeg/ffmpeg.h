@@ -62,7 +62,8 @@ struct MediaProbe {
     uint64_t file_size = 0;
     std::string color_space;  // "bt709"; empty when the file doesn't say
 };
-// Fails for a file without a picture or a duration. An empty format is guessed.
+// Fails for a file without a picture or a duration; when the probe can't be started or takes too long, with
+// the kind "no answer". An empty format is guessed.
 base::Result<MediaProbe> probe_media(const fs::path& video, std::string_view format = {});
 
 // The frames that the first video stream really holds: the converter can end well and write too few.

@@ -1,5 +1,6 @@
 #include <algorithm>
 #include <cmath>
+#include <csignal>
 
 #include "base/disk.h"
 #include "base/files.h"
@@ -183,8 +184,12 @@ base::Result<MediaProbe> probe_media(const fs::path& video, std::string_view for
         ":stream_side_data=rotation:stream_tags=rotate:format=duration",
         "-of", "json"};
     if (!format.empty()) arguments.insert(arguments.begin(), {"-f", std::string(format)});
+    auto no_answer = [](std::string why) {
+        return std::unexpected(base::Error{std::move(why), base::ErrorKind::no_answer});
+    };
     auto result = run_probe(video, std::move(arguments));
-    if (!result) return base::pass(result);
+    if (!result) return no_answer(result.error().text);
+    if (result->timed_out || result->status.signal == SIGKILL) return no_answer("ffprobe не ответил");
     auto probe = read_probe(base::parse_json(result->output).value_or(Json()));
     if (!probe)
         return base::fail("ffprobe не понял ролик: {}", base::first_chars(base::trim(result->errors), 300));

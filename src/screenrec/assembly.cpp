@@ -61,6 +61,7 @@ public:
 
     Result<fs::path> resume() {
         side_by_side(probes());
+        if (auto answered = probed(); !answered) return base::pass(answered);
         return complete(recording_.target);
     }
 
@@ -89,6 +90,12 @@ private:
         side_by_side(steps);
         for (const Result<>& outcome : encoded)
             if (!outcome) return outcome;
+        return probed();
+    }
+
+    Result<> probed() const {
+        for (const auto* joined : {&screen_, &camera_})
+            if (*joined && !(*joined)->probed()) return (*joined)->probed();
         return {};
     }
 
@@ -280,9 +287,10 @@ Result<fs::path> assemble_recording(const RecordingAssembly& recording) {
     return Assembly(recording).run();
 }
 
-bool is_assembled(const RecordingAssembly& recording) {
+Result<bool> is_assembled(const RecordingAssembly& recording) {
     if (!base::is_regular_file(recording.target)) return false;
     auto probe = ffmpeg::probe_media(recording.target, "mp4");
+    if (!probe && probe.error().no_answer()) return base::pass(probe);
     if (!probe) return false;
     // The sound may outlast the picture, and its tracks may be gone already.
     const int64_t longer = static_cast<int64_t>(probe->duration_ms) - recording.duration_ms;

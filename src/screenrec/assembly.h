@@ -43,8 +43,9 @@ struct RecordingAssembly {
 // The answer is the video. A working file is deleted only when what was made of it has proved whole.
 Result<fs::path> assemble_recording(const RecordingAssembly& recording);
 
-// For a recording whose target was written before the program died: makes what is still missing.
-bool is_assembled(const RecordingAssembly& recording);
+// For a recording whose target was written before the program died: makes what is still missing. An error
+// says that the probe gave no answer.
+Result<bool> is_assembled(const RecordingAssembly& recording);
 Result<fs::path> complete_assembly(const RecordingAssembly& recording);
 
 // ---- The members of a history record from which a later run can assemble it
@@ -52,12 +53,14 @@ Result<fs::path> complete_assembly(const RecordingAssembly& recording);
 Json segments_json(const std::vector<VideoSegment>& segments);
 Json camera_fields(const std::optional<CameraTake>& camera);
 
-// What the record doesn't tell is taken from the files. Nothing when no segment is left.
-std::optional<RecordingAssembly> assembly_request_from_entry(const Json& record, const fs::path& base,
-                                                             const fs::path& target);
+// What the record doesn't tell is taken from the files. Nothing when no segment is left; an error when the
+// probe gave no answer.
+Result<std::optional<RecordingAssembly>> assembly_request_from_entry(const Json& record, const fs::path& base,
+                                                                     const fs::path& target);
 
 // Members for the record after an assembly; a null one is to be removed. Those of a failure keep the record
-// waiting for the next start: twice, and for as long as the disk is full or the folder is away.
+// waiting for the next start: twice, and for as long as the disk is full, the folder is away or the probe
+// gives no answer.
 Json assembled_fields(const fs::path& video);
 Json failed_assembly_fields(const Json& record, const fs::path& target, const base::Error& error);
 

@@ -125,9 +125,10 @@ Result<> run_assembly(const Arguments& arguments, int64_t duration_ms) {
     return {};
 }
 
-std::optional<int64_t> video_length_ms(const fs::path& file) {
+Result<std::optional<int64_t>> video_length_ms(const fs::path& file) {
     if (base::size_of(file) == 0) return std::nullopt;
     auto probe = ffmpeg::probe_media(file, "mp4");
+    if (!probe && probe.error().no_answer()) return base::pass(probe);
     if (!probe || !probe->video_duration_ms) return std::nullopt;
     return static_cast<int64_t>(*probe->video_duration_ms);
 }
@@ -153,23 +154,29 @@ std::string segment_list(const std::vector<VideoSegment>& segments) {
 
 JoinedSegments::JoinedSegments(const std::vector<VideoSegment>& segments, fs::path list)
     : list_(std::move(list)) {
-    std::vector<std::optional<int64_t>> lengths(segments.size());
+    std::vector<Result<std::optional<int64_t>>> lengths(segments.size());
     std::vector<std::function<void()>> probes;
     for (size_t i = 0; i < segments.size(); ++i)
         probes.push_back([&, i] { lengths[i] = video_length_ms(segments[i].file); });
     side_by_side(probes);
+    for (auto& length : lengths)
+        if (!length) {
+            probed_ = base::pass(length);
+            return;
+        }
 
     for (size_t i = 0; i < segments.size(); ++i) {
         const VideoSegment& segment = segments[i];
+        const std::optional<int64_t> length = *lengths[i];
         const bool empty = segment.video_ms == 0;  // it started after its end
-        if (empty || lengths[i] || base::size_of(segment.file) < kHeaderOnly) spent_.push_back(segment.file);
+        if (empty || length || base::size_of(segment.file) < kHeaderOnly) spent_.push_back(segment.file);
         if (empty) continue;
-        if (!lengths[i]) {
+        if (!length) {
             base::log_warn("запись экрана: отрезок {} не читается — пропущен", base::file_name(segment.file));
             continue;
         }
         readable_.push_back(segment);
-        length_ms_ = segment.at_ms + segment.video_ms.value_or(*lengths[i]);
+        length_ms_ = segment.at_ms + segment.video_ms.value_or(*length);
     }
 }
 
@@ -200,7 +207,7 @@ Arguments JoinedSegments::output() const {
 }
 
 bool JoinedSegments::all_in(const fs::path& video) const {
-    return video_length_ms(video) >= length_ms_ - kClearlyShort;
+    return video_length_ms(video).value_or(std::nullopt) >= length_ms_ - kClearlyShort;
 }
 
 void JoinedSegments::remove_sources() const {
@@ -286,7 +293,8 @@ Result<> burn_camera(const fs::path& video) {
         if (burnt) break;
     }
     if (!burnt) return burnt;
-    if (video_length_ms(part) < static_cast<int64_t>(before->video_duration_ms.value_or(0)) - kClearlyShort)
+    if (video_length_ms(part).value_or(std::nullopt) <
+        static_cast<int64_t>(before->video_duration_ms.value_or(0)) - kClearlyShort)
         return base::fail("ролик с камерой вышел короче записи");
     if (auto moved = base::move_durably(part, video); !moved) return moved;
     for (const fs::path& file : {camera.video, camera.description, companion_dir(video)})

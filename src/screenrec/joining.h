@@ -20,7 +20,8 @@ void side_by_side(const std::vector<std::function<void()>>& steps);
 // The first line of what the converter says is the error.
 Result<> run_assembly(const Arguments& arguments, int64_t duration_ms);
 
-std::optional<int64_t> video_length_ms(const fs::path& file);  // of its picture; nothing when it has none
+// Of its picture; nothing when it has none or can't be read. An error says that the probe gave no answer.
+Result<std::optional<int64_t>> video_length_ms(const fs::path& file);
 
 std::string segment_list(const std::vector<VideoSegment>& segments);  // for the converter's "concat"
 
@@ -33,7 +34,8 @@ public:
     ~JoinedSegments();
     JoinedSegments(const JoinedSegments&) = delete;
 
-    Result<Arguments> input() const;  // the converter's first
+    const Result<>& probed() const { return probed_; }  // without an answer about each nothing may be joined
+    Result<Arguments> input() const;                    // the converter's first
     Arguments output() const;
     int64_t length_ms() const { return length_ms_; }  // what the recorder says it has filmed
 
@@ -44,6 +46,7 @@ private:
     std::vector<VideoSegment> readable_;
     std::vector<fs::path> spent_;
     const fs::path list_;
+    Result<> probed_;
     int64_t length_ms_ = 0;
 };
 

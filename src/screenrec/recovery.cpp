@@ -33,13 +33,16 @@ uint32_t number_of(const fs::path& file) {
     return base::parse_int<uint32_t>(base::extension(file.stem())).value_or(1);
 }
 
-int64_t end_of(const VideoSegment& segment) {
-    return segment.at_ms + (segment.video_ms ? *segment.video_ms : video_length_ms(segment.file).value_or(0));
+Result<int64_t> end_of(const VideoSegment& segment) {
+    if (segment.video_ms) return segment.at_ms + *segment.video_ms;
+    auto length = video_length_ms(segment.file);
+    if (!length) return base::pass(length);
+    return segment.at_ms + length->value_or(0);
 }
 
 // A segment that the record hadn't heard of yet follows the one before it.
-std::vector<VideoSegment> segments_from_entry(const Json& listed, const std::vector<fs::path>& files,
-                                              const fs::path& base, SegmentPath path_of) {
+Result<std::vector<VideoSegment>> segments_from_entry(const Json& listed, const std::vector<fs::path>& files,
+                                                      const fs::path& base, SegmentPath path_of) {
     std::map<uint32_t, VideoSegment> known;
     for (const Json& entry : listed.is_array() ? listed : Json::array()) {
         const int64_t n = integer_of(entry, "n").value_or(0);
@@ -53,7 +56,11 @@ std::vector<VideoSegment> segments_from_entry(const Json& listed, const std::vec
         if (const uint32_t n = number_of(file); file == path_of(base, n)) known.try_emplace(n, n, file, -1);
     std::vector<VideoSegment> segments;
     for (auto& [n, segment] : known) {
-        if (segment.at_ms < 0) segment.at_ms = segments.empty() ? 0 : end_of(segments.back());
+        if (segment.at_ms < 0) {
+            auto end = segments.empty() ? Result<int64_t>(0) : end_of(segments.back());
+            if (!end) return base::pass(end);
+            segment.at_ms = *end;
+        }
         segments.push_back(segment);
     }
     return segments;
@@ -83,36 +90,45 @@ std::optional<AssemblyTrack> track_from_entry(const Json& record, const char* si
                          channels};
 }
 
-std::optional<CameraTake> camera_from_entry(const Json& record, const fs::path& base) {
-    CameraTake camera{segments_from_entry(base::json_member(record, "camera_segments"),
-                                          list_camera_segments(base), base, camera_segment_path),
+Result<std::optional<CameraTake>> camera_from_entry(const Json& record, const fs::path& base) {
+    auto segments = segments_from_entry(base::json_member(record, "camera_segments"),
+                                        list_camera_segments(base), base, camera_segment_path);
+    if (!segments) return base::pass(segments);
+    CameraTake camera{std::move(*segments),
                       base::json_string(record, "camera_device"),
                       {integer_of(record, "camera_offset_ms").value_or(0)}};
-    for (const VideoSegment& segment : camera.segments)
-        if (auto probe = ffmpeg::probe_media(segment.file, "mp4")) {
-            camera.meta.width = probe->width;
-            camera.meta.height = probe->height;
-            return camera;
-        }
+    for (const VideoSegment& segment : camera.segments) {
+        auto probe = ffmpeg::probe_media(segment.file, "mp4");
+        if (!probe && probe.error().no_answer()) return base::pass(probe);
+        if (!probe) continue;
+        camera.meta.width = probe->width;
+        camera.meta.height = probe->height;
+        return camera;
+    }
     return std::nullopt;
 }
 
 }  // namespace
 
-std::optional<RecordingAssembly> assembly_request_from_entry(const Json& record, const fs::path& base,
-                                                             const fs::path& target) {
+Result<std::optional<RecordingAssembly>> assembly_request_from_entry(const Json& record, const fs::path& base,
+                                                                     const fs::path& target) {
     const TrackPaths paths = track_paths(base);
-    RecordingAssembly recording{
-        .base = base,
-        .target = target,
-        .segments = segments_from_entry(base::json_member(record, "video_segments"),
-                                        list_video_segments(base), base, video_segment_path),
-        .mic = track_from_entry(record, "mic", paths.mic48, 1),
-        .sys = track_from_entry(record, "sys", paths.sys48, 2),
-        .camera = camera_from_entry(record, base),
-        .separate_tracks = base::json_bool(record, "video_separate", true)};
+    auto segments = segments_from_entry(base::json_member(record, "video_segments"),
+                                        list_video_segments(base), base, video_segment_path);
+    if (!segments) return base::pass(segments);
+    auto camera = camera_from_entry(record, base);
+    if (!camera) return base::pass(camera);
+    RecordingAssembly recording{.base = base,
+                                .target = target,
+                                .segments = std::move(*segments),
+                                .mic = track_from_entry(record, "mic", paths.mic48, 1),
+                                .sys = track_from_entry(record, "sys", paths.sys48, 2),
+                                .camera = std::move(*camera),
+                                .separate_tracks = base::json_bool(record, "video_separate", true)};
     if (!any_left(recording.segments)) return std::nullopt;
-    recording.duration_ms = end_of(recording.segments.back());
+    auto end = end_of(recording.segments.back());
+    if (!end) return base::pass(end);
+    recording.duration_ms = *end;
     for (const auto& track : {recording.mic, recording.sys})
         if (track)
             recording.duration_ms = std::max(
@@ -126,8 +142,8 @@ Json assembled_fields(const fs::path& video) {
 }
 
 Json failed_assembly_fields(const Json& record, const fs::path& target, const base::Error& error) {
-    // The user can mend these, and may take more starts for it than there are tries.
-    const bool passing = error.full_disk() || !base::is_folder(target.parent_path());
+    // These pass, or the user can mend them, and may take more starts for it than there are tries.
+    const bool passing = error.full_disk() || error.no_answer() || !base::is_folder(target.parent_path());
     const int64_t tries = base::json_int(record, "video_tries") + !passing;
     Json fields = {{"video", nullptr}, {"video_error", error.text}, {"video_tries", tries}};
     if (tries < kTries) fields.update({{"video_pending", true}, {"video_planned", base::path_text(target)}});
@@ -135,14 +151,18 @@ Json failed_assembly_fields(const Json& record, const fs::path& target, const ba
 }
 
 Json recover_video(const Json& record, const fs::path& base, const fs::path& target) {
-    auto recording = assembly_request_from_entry(record, base, target);
+    auto left = assembly_request_from_entry(record, base, target);
+    if (!left) return failed_assembly_fields(record, target, left.error());
+    std::optional<RecordingAssembly>& recording = *left;
     // The screen's segments are the last to go, so without them there is nothing to finish.
     if (!recording && base::is_regular_file(target)) return assembled_fields(target);
     if (!recording) {
-        if (!camera_from_entry(record, base)) remove_recording_files(base);
+        if (auto camera = camera_from_entry(record, base); camera && !*camera) remove_recording_files(base);
         return {{"video", nullptr}, {"video_error", kWorkingFilesGone}};
     }
-    if (is_assembled(*recording)) {
+    auto assembled = is_assembled(*recording);
+    if (!assembled) return failed_assembly_fields(record, target, assembled.error());
+    if (*assembled) {
         recording->one_file = base::json_bool(record, "video_one_file");
         if (auto video = complete_assembly(*recording); !video)
             return failed_assembly_fields(record, target, video.error());

@@ -20,6 +20,8 @@ using testing::UnorderedElementsAre;
 // 0.9 s before the picture; the microphone beeps at 2 s of the video, the computer at 5 s.
 class Assembling : public TempHome {
 protected:
+    ~Assembling() override { ::setenv("PATH", path.c_str(), 1); }
+
     void SetUp() override {
         fs::create_directories(work = home / "it's work");
         fs::create_directories(videos = home / "videos");
@@ -66,6 +68,15 @@ protected:
         for (const VideoSegment& segment : recording.camera->segments) film(segment.file, 250, "64x48");
     }
 
+    // A script in place of a tool, which it knows as $real.
+    void stand_in(const char* tool, const char* script) {
+        const fs::path file = home / "bin" / tool;
+        write(file, fmt::format("#!/bin/sh\nreal={} home={}\n{}", base::find_program(tool)->native(),
+                                home.native(), script));
+        fs::permissions(file, fs::perms::owner_all);
+        ::setenv("PATH", fmt::format("{}/bin:{}", home.native(), path).c_str(), 1);
+    }
+
     Json record() const {
         Json members = {{"video_segments", segments_json(recording.segments)},
                         {"video_lead_ms", {{"mic", 900}, {"sys", 900}}}};
@@ -87,6 +98,7 @@ protected:
         EXPECT_NEAR(media::frames(camera_companion_paths(recording.target).video).size(), 240, 15);
     }
 
+    const std::string path = std::getenv("PATH");
     fs::path work, videos;
     RecordingAssembly recording;
 };
@@ -224,17 +236,12 @@ TEST_F(Assembling, WhatTheRecordDoesNotKnowIsNotDeleted) {
 // As the converter does it: the end of the file is missing, and it ends with 0.
 TEST_F(Assembling, ADiskThatFillsAtTheLastWriteCostsNothingHoweverOften) {
     add_camera();
-    const std::string path = std::getenv("PATH");
-    base::ScopeGuard restore([&] { ::setenv("PATH", path.c_str(), 1); });
-    write(home / "bin/ffmpeg", fmt::format(R"sh(#!/bin/sh
-        {} "$@" || exit
+    stand_in("ffmpeg", R"sh(
+        $real "$@" || exit
         for last; do :; done
-        case "$last" in *"$(cat {}/full)")
-            truncate -s -2000 "${{last#file:}}"; echo "Error closing file $last: No space left on device" >&2;;
-        esac)sh",
-                                           base::find_program("ffmpeg")->native(), home.native()));
-    fs::permissions(home / "bin/ffmpeg", fs::perms::owner_all);
-    ::setenv("PATH", fmt::format("{}/bin:{}", home.native(), path).c_str(), 1);
+        case "$last" in *"$(cat $home/full)")
+            truncate -s -2000 "${last#file:}"; echo "Error closing file $last: No space left on device" >&2;;
+        esac)sh");
 
     Json stored = record();
     for (const char* part : {".r.mp4.part", ".r.mp4.part", ".r.camera.mp4.part"}) {
@@ -248,6 +255,38 @@ TEST_F(Assembling, ADiskThatFillsAtTheLastWriteCostsNothingHoweverOften) {
     write(home / "full", "no more");
     EXPECT_EQ(recover_video(stored, recording.base, recording.target)["video"], recording.target.native());
     expect_everything();
+}
+
+// Killed like one that takes too long.
+TEST_F(Assembling, AProbeThatGivesNoAnswerCostsNothingHoweverOften) {
+    add_camera();
+    fs::copy(work, home / "spare");
+    stand_in("ffprobe", R"sh(
+        case "$*" in *"$(cat $home/silent)") kill -9 $$;; esac
+        exec $real "$@")sh");
+    auto recover = [&](const Json& stored, const char* silent) {
+        write(home / "silent", silent);
+        return recover_video(stored, recording.base, recording.target);
+    };
+    const Json known = record(), unknown = Json::object();
+    for (const Json& stored : {known, unknown})
+        for (const char* silent : {"r.video.2.mp4", "r.camera.1.mp4", "r.camera.2.mp4"}) {
+            const Json members = recover(stored, silent);
+            EXPECT_EQ(members["video_tries"], 0) << silent;
+            EXPECT_TRUE(members.contains("video_pending")) << silent;
+            EXPECT_EQ(media::names_in(work).size(), 7u) << silent;
+            EXPECT_THAT(media::names_in(videos), IsEmpty()) << silent;
+        }
+    EXPECT_EQ(recover(known, "none")["video"], recording.target.native());
+    expect_everything();
+
+    // Nor is a video made twice, or the camera deleted that is all there is left.
+    fs::copy(home / "spare", work);
+    EXPECT_TRUE(recover(known, "videos/r.mp4").contains("video_pending"));
+    fs::remove_all(videos);
+    for (const VideoSegment& segment : recording.segments) fs::remove(segment.file);
+    recover(known, "r.camera.1.mp4");
+    EXPECT_EQ(media::names_in(work).size(), 4u);
 }
 
 TEST_F(Assembling, AFailureIsTriedThreeTimesAndDeletesNothing) {
