@@ -163,6 +163,19 @@ test('closing saves first; a hanging write asks instead of losing edits', () => 
   assert.equal(await page.evaluate(() => app.state.closing), false);
 }));
 
+test('the close waits for a settings field that was left a moment ago', () => withPage({}, async (page) => {
+  await page.evaluate(() => {
+    fake.replies.set_config_value = new Promise((done) => { window.written = done; });
+    app.onObsidianPathChange({ type: 'input', target: { value: '/notes' } });
+    app.onFieldLeft();
+    fake.emit('ui:close-requested', { requestId: 8, ask: null });
+  });
+  await page.waitForFunction(() => fake.named('ui_close_busy').length);
+  assert.deepEqual(await page.evaluate(() => fake.named('ui_close_ready')), []);
+  await page.evaluate(() => window.written(null));
+  await page.waitForFunction(() => fake.named('ui_close_ready').length === 1);
+}));
+
 test('quitting during an export asks, and "go on" cancels the quit', () => withPage({}, async (page) => {
   await page.evaluate(() => fake.emit('ui:close-requested', { requestId: 9, ask: 'export' }));
   await page.getByText('Прервать выгрузку?').waitFor();

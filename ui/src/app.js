@@ -62,7 +62,8 @@ class App extends Component {
     addMethods(this, ACTIONS);
     Object.assign(this, {
       // saving
-      _historyVersions: new Map(), _textPersistTimers: new Map(), _fieldWrites: new Map(), _closingRequest: null,
+      _historyVersions: new Map(), _textPersistTimers: new Map(), _fieldWrites: new Map(),
+      _runningWrites: new Set(), _closingRequest: null,
       // reading
       _autoScrollTop: -1, _stickBottom: true,
       // levels

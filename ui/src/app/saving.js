@@ -182,11 +182,15 @@ export const saving = {
     if (!waiting) return undefined;
     clearTimeout(waiting.timer);
     this._fieldWrites.delete(name);
-    return waiting.write();
+    const running = Promise.resolve(waiting.write()).finally(() => this._runningWrites.delete(running));
+    this._runningWrites.add(running);
+    return running;
   },
 
+  /** Resolves when the settings are written, also those whose field was left a moment ago. */
   flushFields() {
-    return Promise.all([...this._fieldWrites.keys()].map((name) => this.writeField(name)));
+    for (const name of [...this._fieldWrites.keys()]) this.writeField(name);
+    return Promise.all([...this._runningWrites, this.backend.afterWrites(() => {})]);
   },
 
   // ---- closing -----------------------------------------------------------------------------
