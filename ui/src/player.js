@@ -161,6 +161,8 @@ export class Player {
     this.converted.detachStream();
     element.removeAttribute('src');
     element.load();
+    // The web view stretches the first frame over the whole box until it has told the picture's size.
+    element.style.visibility = 'hidden';
     this.#isLoaded = false;
     this.#streamStarts = !!attach;
     this.update({ src });
@@ -284,7 +286,9 @@ export class Player {
   /** A video of which only the sound plays is in a format that the web view lacks. */
   #inspectPicture() {
     const { path, src, showsSource } = this.state;
-    if (!isVideoPath(path) || !this.#knowsPicture()) return;
+    if (!this.#knowsPicture()) return;
+    this.element.style.visibility = '';
+    if (!isVideoPath(path)) return;
     const pictureMissing = !this.element.videoWidth;
     this.update({ pictureMissing });
     if (this.#inspected === src) return;

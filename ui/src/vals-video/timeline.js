@@ -29,7 +29,7 @@ export function toolVals(app, editor, selected) {
     crop: cropVals(editor),
     play: { disabled: !p || !playback.segments.length, isPlaying: () => playback.playing, onClick: () => editor.togglePlay() },
     now: () => timeText(playback.time, true),
-    total: timeText(timeline.ms),
+    total: timeText(timeline.ms, timeline.ms > 0 && timeline.ms < 1000),
     canSplit: () => !!editor.p && canSplit(editor.p, playback.time),
     split: { text: 'Разрезать', icon: 'i-scissors', kbd: 'S', onClick: () => editor.split() },
     remove: { text: 'Удалить', icon: 'i-trash', kbd: 'Del', disabled: !selected, onClick: () => editor.remove() },

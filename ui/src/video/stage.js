@@ -57,7 +57,7 @@ export class Stage {
     this.#editor = editor;
     this.#video = video;
     // A hidden area is a copy of the frame, and is made anew when another frame has come.
-    for (const event of ['seeked', 'loadeddata', 'frameshown']) video.addEventListener(event, () => editor.redraw());
+    for (const event of ['resize', 'seeked', 'loadeddata', 'frameshown']) video.addEventListener(event, () => editor.redraw());
   }
 
   attach = (room) => {
