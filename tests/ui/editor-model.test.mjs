@@ -176,6 +176,8 @@ test('the timeline\'s builders place ticks, pieces and the playhead on whole pix
   assert.deepEqual(rulerMarks({ ms: 60000, width: 100000, view: { l: 1600, r: 1800 } }).major.map(({ text }) => text), ['0:00:28', '0:01', '0:01:02']);
   assert.deepEqual(rulerMarks({ ms: 3900000, width: 1000 }).major.filter(({ hidden }) => hidden).map(({ text }) => text), ['1:05:00']);
   assert.deepEqual(stripPieces({ ms: 1000, width: 1000, splits: [0, 500, 503, 1000] }).map(({ left, right }) => [left, right]), [[0, 498], [505, 1000]]);
+  const crowded = stripPieces({ ms: 1000, width: 1000, splits: Array.from({ length: 333 }, (_, i) => 3 * i) });
+  assert.ok(crowded.reduce((sum, { left, right }) => sum + right - left, 0) > 600, 'the strip is seen between crowded splits');
   assert.deepEqual([playheadGeom(1), playheadGeom(1.5).tw * 1.5], [{ dpr: 1, lw: 2, tw: 12, th: 8, tl: -5 }, 17]);
   assert.deepEqual(menuPlace({ x: 1000, y: 700, items: Array(5) }, { innerWidth: 1000, innerHeight: 700 }), { left: 762, top: 496 });
 });

@@ -7,6 +7,7 @@ import { decimal, own } from './controls.js';
 import { timelineLane, timelineScale, visiblePart } from './ruler.js';
 
 const HALF_GAP = 2;
+const CROWDED = 12;
 const corners = (left, right) => [left, right, right, left].map((round) => (round ? 'var(--r-chip)' : '0')).join(' ');
 
 /** Outside the kept range, so that the playhead never lies on it. */
@@ -28,11 +29,21 @@ export const timelinePiece = ({ x, w, h, on, label, radius }) => on && html`<div
 const speedMark = ({ x, w, speed, mute }) => html`<div class="tl-speed" style=${{ left: x, width: w }}>${
   w >= 26 && html`<span>${speed !== 1 && `×${decimal(speed)}`}${mute && (speed === 1 || w >= 52) && Icon('i-mute', 12)}</span>`}</div>`;
 
+/** The ends of the drawn pieces. Among crowded splits some are left out, or their gaps would leave nothing of the strip. */
+function pieceBounds(splits, ms, x) {
+  const bounds = [0];
+  const inside = splits.filter((t) => t > 0 && t < ms).sort((a, b) => a - b);
+  inside.forEach((t, i) => {
+    if (x(t) - x(bounds.at(-1)) >= CROWDED || x(inside[i + 1] ?? ms) - x(t) >= CROWDED) bounds.push(t);
+  });
+  return [...bounds, ms];
+}
+
 /** The strip's pieces between its splits, cut to the visible part: pixels, and whether an end is rounded. */
 export function stripPieces({ ms, width, splits = [], trim = { start: 0, end: ms }, view }) {
   const { x } = timelineScale(ms, width);
   const { l, r } = visiblePart(view, width);
-  const bounds = [0, ...splits.filter((t) => t > 0 && t < ms).sort((a, b) => a - b), ms];
+  const bounds = pieceBounds(splits, ms, x);
   return bounds.slice(1).map((to, i) => {
     const [first, last] = [i === 0, i === bounds.length - 2];
     const [left, right] = [x(bounds[i]) + (first ? 0 : HALF_GAP), x(to) - (last ? 0 : HALF_GAP)];
