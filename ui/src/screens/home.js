@@ -12,10 +12,10 @@ function setupNotice(v) {
   return html`<section class="glass notice" role="status">
     <div class="top"><span class=${`plate ${v.componentsFailed ? 'bad' : 'on'}`}>${Icon(v.componentsFailed ? 'i-alert' : 'i-download', 17)}</span>
       <div class="grow"><h2>${v.componentsTitle}</h2><p>${nbsp(v.componentsDetail)}</p></div></div>
-    ${download && html`<div><div class="progress"><span class="cut">${download.name}</span>${download.determinate && html`<span>${
-      download.pct}%</span>`}</div>${progressBar(download.determinate ? download.pct : null)}</div>`}
-    <p>${nbsp(v.componentsQueue)}</p>
-    ${!download && html`<div class="deed">${btn(v.componentsFailed ? 'Повторить' : 'Скачать', v.retryComponents, { kind: 'xs primary' })}</div>`}
+    ${download ? html`<div><div class="progress"><span class="cut">${download.name}</span>${download.determinate && html`<span>${
+      download.pct}%</span>`}</div>${progressBar(download.determinate ? download.pct : null)}</div><p>${nbsp(v.componentsQueue)}</p>`
+    : html`<div class="deed">${btn(v.componentsFailed ? 'Повторить' : 'Скачать', v.retryComponents, { kind: 'xs primary' })}<span>${
+      nbsp(v.componentsQueue)}</span></div>`}
   </section>`;
 }
 
