@@ -254,7 +254,7 @@ export const settings = {
 
   async applyUpdateRestart() {
     const install = () => {
-      this.addToast('Перезапускаемся для установки…');
+      this.addInfo('Перезапускаемся для установки…');
       this.backend.applyUpdate();
     };
     const reason = await this.backend.updateBusyReason();

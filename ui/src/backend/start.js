@@ -170,7 +170,7 @@ export const startMethods = {
 
   async completeComponents({ asr, diar, ffmpeg }) {
     if (asr !== false && diar !== false && ffmpeg !== false) return;
-    this.app.addToast('Компоненты обработки не готовы — начинаю загрузку…');
+    this.app.addInfo('Компоненты обработки не готовы — начинаю загрузку…');
     await this.retryComponents();
   },
 
