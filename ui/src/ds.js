@@ -128,6 +128,7 @@ export const addPill = (text, onClick) => html`<button type="button" class="addp
 /** How a button tells that it is chosen depends on its role. */
 const chosen = (role, on) => ({ role, [role === 'option' ? 'aria-selected' : role ? 'aria-checked' : 'aria-pressed']: on });
 
+/** An icon, or something as small, on a plate. `tone`: on, bad, big, bare (none). */
 export const iconBox = (icon, { tone, size = 17 } = {}) => html`<span class=${classes('plate', tone)}>${iconOf(icon, size)}</span>`;
 
 /** Round: one of several. */

@@ -3,7 +3,7 @@
 import { Dialog } from './dialog.js';
 import { Z } from './styles.js';
 import { AppMark, Icon, IS_NATIVE, LucideIcon, html } from './util.js';
-import { btn, divider, mainBtn, nbsp, pillGroup, toggle } from './ds.js';
+import { btn, divider, iconBox, mainBtn, nbsp, pillGroup, toggle } from './ds.js';
 import { List } from './list.js';
 import { playerSlot } from './player/views.js';
 import { focusField, pipGlyph } from './screens/parts.js';
@@ -114,7 +114,7 @@ export const renderToasts = (v) => html`<div class=${v.jobVideoTab ? 'toasts sta
 export function renderDropOverlay(v) {
   if (!v.dragOver) return null;
   return html`<div class="dropzone" style=${{ zIndex: Z.drop }}><div>
-    <span class="plate">${Icon('i-download', 26)}</span>
+    ${iconBox('i-download', { size: 26 })}
     <b>Отпустите файл, чтобы начать</b><span>Видео или аудио — обработаем по вашим настройкам</span></div></div>`;
 }
 

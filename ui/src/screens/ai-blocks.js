@@ -1,5 +1,5 @@
 // The language model's blocks beside a record: the summary, the chat, and what the model is doing.
-import { btn, chip, divider, iconButton, linkBtn, mark, nbsp, opt, progressBar, segmentBar, toggle } from '../ds.js';
+import { btn, chip, divider, iconBox, iconButton, linkBtn, mark, nbsp, opt, progressBar, segmentBar, toggle } from '../ds.js';
 import { renderMarkdown } from '../md.js';
 import { Component, Icon, PromptIcon, html } from '../util.js';
 import { tint } from '../vals-format.js';
@@ -17,7 +17,7 @@ const promptIcon = (app, { icon, color }, size) => PromptIcon(icon, size, 2, app
 
 const errorLine = ({ error }) => error && html`<p class="aierror" role="alert">${Icon('i-alert', 14, 2.4)}<span>${nbsp(error)}</span></p>`;
 
-const connect = (app, { connectLabel }) => html`<div class="say connect"><span class="plate">${Icon('i-sparkle', 24)}</span>
+const connect = (app, { connectLabel }) => html`<div class="say connect">${iconBox('i-sparkle', { size: 24 })}
   <h2 class="cap">Нейронка не подключена</h2><p class="muted">${nbsp('Подключите её — и запись ответит на вопросы, а конспект соберётся сам.')}</p>
   ${btn(connectLabel, app.openAiSetup, { kind: 'sm primary' })}</div>`;
 
@@ -140,7 +140,7 @@ export function chatBody(app, { jobAi: ai }) {
   if (!ai.ready && !messages.length) return connect(app, ai);
   const runs = run && run.kind !== 'summary';
   if (!messages.length && !runs && !edit) {
-    return html`<div class="say connect"><span class="plate">${Icon('i-message', 24)}</span><p class="muted">${
+    return html`<div class="say connect">${iconBox('i-message', { size: 24 })}<p class="muted">${
       nbsp(`Спросите о чём угодно из этой записи. ${TIMECODE_NOTE}`)}</p></div>`;
   }
   const mark = [messages.length, runs && run.kind, runs && run.answers, !!edit, app.state.jobSidebarOpen].join();

@@ -1,11 +1,11 @@
 // History: find any record.
-import { btn, iconButton, linkBtn, nbsp } from '../ds.js';
+import { btn, iconBox, iconButton, linkBtn, nbsp } from '../ds.js';
 import { Icon, html } from '../util.js';
 import { keptScreen } from './kept.js';
 import { batchRow, recordRow } from './record-rows.js';
 
 const emptyHistory = (app) => html`<section class="glass list"><div class="top bare"><h1 class="title">История</h1></div>
-  <div class="say"><span class="plate">${Icon('i-list', 24)}</span><h2 class="say-h">Здесь появятся ваши записи</h2>
+  <div class="say">${iconBox('i-list', { size: 24 })}<h2 class="say-h">Здесь появятся ваши записи</h2>
     <p class="lead">${nbsp('Расшифровки, созвоны и диктовки — всё в одном списке, с поиском по названиям и именам.')}</p>
     ${btn('Выбрать файл', app.pickFiles, { kind: 'primary', icon: 'i-clip' })}</div></section>`;
 

@@ -1,5 +1,5 @@
 // Home: start a job in one gesture, see what runs.
-import { btn, divider, iconButton, lead, nbsp, opt, progressBar, ring, title } from '../ds.js';
+import { btn, divider, iconBox, iconButton, lead, nbsp, opt, progressBar, ring, title } from '../ds.js';
 import { Icon, html } from '../util.js';
 import { keptScreen } from './kept.js';
 import { recordRow } from './record-rows.js';
@@ -10,7 +10,7 @@ const heading = html`<div class="head">${title('Что расшифруем?')}$
 function setupNotice(v) {
   const download = v.componentsDownload;
   return html`<section class="glass notice" role="status">
-    <div class="top"><span class=${`plate ${v.componentsFailed ? 'bad' : 'on'}`}>${Icon(v.componentsFailed ? 'i-alert' : 'i-download', 17)}</span>
+    <div class="top">${v.componentsFailed ? iconBox('i-alert', { tone: 'bad' }) : iconBox('i-download', { tone: 'on' })}
       <div class="grow"><h2>${v.componentsTitle}</h2><p>${nbsp(v.componentsDetail)}</p></div></div>
     ${download ? html`<div><div class="progress"><span class="cut">${download.name}</span>${download.determinate && html`<span>${
       download.pct}%</span>`}</div>${progressBar(download.determinate ? download.pct : null)}</div><p>${nbsp(v.componentsQueue)}</p>`
@@ -21,7 +21,7 @@ function setupNotice(v) {
 
 function modelOffer({ title, detail, size, pct, loading, onDownload, onDismiss }) {
   return html`<section class="glass notice">
-    <div class="top"><span class="plate on">${Icon('i-sparkle', 17)}</span>
+    <div class="top">${iconBox('i-sparkle', { tone: 'on' })}
       <div class="grow"><h2>${nbsp(title)}</h2><p>${nbsp(detail)}</p></div>
       ${iconButton('Не сейчас', 'i-x', onDismiss, { size: 14 })}</div>
     ${loading ? html`<div><div class="progress"><span>${size}</span><span>${pct}%</span></div>${progressBar(pct)}</div>`

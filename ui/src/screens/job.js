@@ -1,5 +1,5 @@
 // A record: read, listen, correct, ask, take away.
-import { btn, nbsp } from '../ds.js';
+import { btn, iconBox, nbsp } from '../ds.js';
 import { following } from '../player/views.js';
 import { Icon, html } from '../util.js';
 import { recordHeader } from './job/header.js';
@@ -18,7 +18,7 @@ const LINES_TO_COME = [92, 74, 86, 61, 80, 46];
 const shimmer = html`<div class="text waiting" aria-hidden="true">${LINES_TO_COME.map((width) => html`<span class="sk" key=${width}
   style=${{ width: `${width}%` }}></span>`)}</div>`;
 
-const say = (icon, title, text) => html`<div class="say"><span class="plate">${Icon(icon, 24)}</span><h2 class="say-h">${title}</h2><p
+const say = (icon, title, text) => html`<div class="say">${iconBox(icon, { size: 24 })}<h2 class="say-h">${title}</h2><p
   class="lead">${nbsp(text)}</p></div>`;
 
 function menuLine({ anchorPop }) {

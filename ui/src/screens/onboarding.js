@@ -1,5 +1,5 @@
 // The first-run wizard: over the whole window, so that nothing distracts from the next step.
-import { addPill, badge, btn, card, checkbox, micPicker, nbsp, pillGroup, ring, spinner, stepLine } from '../ds.js';
+import { addPill, badge, btn, card, checkbox, iconBox, micPicker, nbsp, pillGroup, ring, spinner, stepLine } from '../ds.js';
 import { AppMark, Icon, comboLabel, html } from '../util.js';
 import { aiWhere, hardwareHint, localModelRows } from '../vals-ai-setup.js';
 import { capFirst } from '../vals-format.js';
@@ -40,7 +40,7 @@ function partState({ done, failed, status, size, pct }) {
   return pct > 0 ? html`<span class="small busy">${status}</span>${ring(pct, 20)}` : html`<span class="small muted">${status}</span>`;
 }
 
-const partText = (part, more) => html`<span class=${part.key === 'asr' ? 'plate on' : 'plate'}>${Icon(part.icon, 15)}</span>
+const partText = (part, more) => html`${iconBox(part.icon, { tone: part.key === 'asr' && 'on', size: 15 })}
   <span class="grow"><span class="nm">${part.name}${more}</span><small>${nbsp(part.text)}</small></span>${partState(part)}`;
 
 const speed = (marks) => marks > 0 && html`<span class="speed" role="img" title="Скорость" aria-label=${`Скорость: ${marks} из 3`}>${
@@ -89,8 +89,8 @@ function permissionAnswer(row, isNext) {
 
 function permissionsStep(app, v) {
   const next = v.onbPermissions.find(({ granted }) => !granted);
-  return html`<div class="box">${v.onbPermissions.map((row) => html`<div class="lrow access" key=${row.key}><span class="plate">${
-      Icon(row.icon, 17)}</span><span class="grow"><span class="nm">${row.name}</span><small>${nbsp(row.text)}</small></span>${
+  return html`<div class="box">${v.onbPermissions.map((row) => html`<div class="lrow access" key=${row.key}>${
+      iconBox(row.icon)}<span class="grow"><span class="nm">${row.name}</span><small>${nbsp(row.text)}</small></span>${
       permissionAnswer(row, row === next)}</div>`)}</div>
     ${v.onbNeedsRestart ? html`<div class="after">${btn('Перезапустить', app.onbRestart, { kind: 'sm', icon: 'i-rotate' })}</div>`
     : html`<p class="note after" role="status">${nbsp(v.onbRestartWaits
@@ -178,12 +178,12 @@ function aiStep(app) {
 
 // ---- the end -------------------------------------------------------------------------------
 
-const bigPlate = (icon, tone = 'on') => html`<span class=${`plate big ${tone}`}>${Icon(icon, 26)}</span>`;
+const bigBox = (icon, tone = 'on') => iconBox(icon, { tone: `big ${tone}`, size: 26 });
 
 function benchCard(app, v) {
   const { benchRunning, benchNow, benchIndex, benchTotal, benchError, componentError } = app.state;
   if (!v.onbReady && componentError) {
-    return html`${bigPlate('i-alert', 'bad')}<h2>Скачалось не всё</h2><p role="alert">${capFirst(componentError)}</p>
+    return html`${bigBox('i-alert', 'bad')}<h2>Скачалось не всё</h2><p role="alert">${capFirst(componentError)}</p>
       ${btn('Повторить', app.onbRetry, { kind: 'sm', icon: 'i-rotate' })}`;
   }
   if (!v.onbReady) {
@@ -193,12 +193,12 @@ function benchCard(app, v) {
       <p>${now ? `${now.name} — ${now.pct}%` : 'Скоро начнём'}</p>`;
   }
   if (benchRunning) {
-    return html`<span class="plate big on">${spinner(26)}</span><h2>Измеряем скорость</h2><p role="status">${benchNow || 'Готовим запись'}${
+    return html`${bigBox(spinner(26))}<h2>Измеряем скорость</h2><p role="status">${benchNow || 'Готовим запись'}${
       benchTotal > 1 && ` — ${benchIndex || 1} из ${benchTotal}`}</p>
       ${btn('Остановить', app.benchCancel, { kind: 'sm' })}`;
   }
   const result = v.onbBenchResult;
-  return html`${bigPlate('i-gauge')}<h2>${nbsp(result?.title || 'Насколько быстро?')}</h2>
+  return html`${bigBox('i-gauge')}<h2>${nbsp(result?.title || 'Насколько быстро?')}</h2>
     <p>${nbsp(result?.text || 'Замерим, за сколько этот компьютер расшифрует час записи.')}</p>
     ${benchError && html`<p class="note bad" role="alert">${benchError}</p>`}
     ${btn(result ? 'Замерить ещё раз' : 'Замерить', v.onbBenchRun, { kind: 'sm', icon: result ? 'i-rotate' : 'i-gauge' })}`;

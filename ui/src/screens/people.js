@@ -1,11 +1,11 @@
 // People: the voices the application knows.
-import { btn, divider, iconButton, nbsp } from '../ds.js';
+import { btn, divider, iconBox, iconButton, nbsp } from '../ds.js';
 import { Icon, html } from '../util.js';
 import { keptScreen } from './kept.js';
 import { focusField } from './parts.js';
 
 const nobody = (app) => html`<section class="glass list wide"><div class="top bare"><h1 class="title">Спикеры</h1></div>
-  <div class="say"><span class="plate">${Icon('i-users', 24)}</span><h2 class="say-h">Пока никого не запомнили</h2>
+  <div class="say">${iconBox('i-users', { size: 24 })}<h2 class="say-h">Пока никого не запомнили</h2>
     <p class="lead">${nbsp('Подпишите голос в любой расшифровке — дальше приложение узнает его само.')}</p>
     ${btn('Открыть историю', app.goHistory)}</div></section>`;
 

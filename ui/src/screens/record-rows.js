@@ -11,7 +11,7 @@ const programMark = ({ icon, color, letter }) => AppMark({ icon, color, initial:
 
 function rowMark(row) {
   if (row.isQueued) return iconBox('i-queue');
-  if (row.isProcessing) return html`<span class="plate bare">${ring(row.progressPct, 32)}</span>`;
+  if (row.isProcessing) return iconBox(ring(row.progressPct, 32), { tone: 'bare' });
   if (row.badge) return programMark(row.badge);
   return iconBox(row.screenIcon || (row.iconCombo ? 'i-combo' : row.iconFilm ? 'i-film' : row.iconMic ? 'i-mic' : 'i-profile'));
 }

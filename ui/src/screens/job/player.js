@@ -1,5 +1,5 @@
 // The foot of a record: its player with the map of who talks when, or the work that is still going on.
-import { btn, iconButton, nbsp, ring } from '../../ds.js';
+import { btn, iconBox, iconButton, nbsp, ring } from '../../ds.js';
 import { following } from '../../player/views.js';
 import { Component, Icon, clockLabel, html } from '../../util.js';
 import { lanesOf } from '../../vals-job.js';
@@ -108,13 +108,13 @@ const reportButton = (app, cls) => html`<button type="button" class=${cls}
   onClick=${app.toggleBugModal}>Сообщить о проблеме</button>`;
 
 /** The text stays readable, so the message takes only the player's place. */
-export const failBar = (app, { title, text, mainLabel, onMain }) => html`<footer class="work"><span class="plate bad">${
-  Icon('i-alert', 20, 2.4)}</span>${words(title, text, 'alert')}
+export const failBar = (app, { title, text, mainLabel, onMain }) => html`<footer class="work">${
+  iconBox(Icon('i-alert', 20, 2.4), { tone: 'bad' })}${words(title, text, 'alert')}
   ${reportButton(app, 'btn sm quiet')}
   ${btn(mainLabel, onMain, { kind: 'sm primary' })}</footer>`;
 
-export const failPage = (app, { title, text, mainLabel, onMain }) => html`<div class="say" role="alert"><span class="plate bad">${
-  Icon('i-alert', 26, 2.4)}</span><h2 class="say-h">${title}</h2><p class="lead why">${nbsp(text)}</p>
+export const failPage = (app, { title, text, mainLabel, onMain }) => html`<div class="say" role="alert">${
+  iconBox(Icon('i-alert', 26, 2.4), { tone: 'bad' })}<h2 class="say-h">${title}</h2><p class="lead why">${nbsp(text)}</p>
   <div class="ways">${btn(mainLabel, onMain, { kind: 'primary' })}${
   btn('Убрать из списка', (e) => app.deleteHistoryJob(app.state.activeJobId)(e))}</div>
   ${reportButton(app, 'tlink')}</div>`;

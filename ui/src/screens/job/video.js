@@ -1,10 +1,10 @@
 // The picture of a record, above its text or, for a compressed video, in its place.
-import { btn, iconButton, nbsp } from '../../ds.js';
+import { btn, iconBox, iconButton, nbsp } from '../../ds.js';
 import { playerSlot } from '../../player/views.js';
-import { Icon, html } from '../../util.js';
+import { html } from '../../util.js';
 import { pipGlyph } from '../parts.js';
 
-const preparing = (app, v) => html`<div class="nopic"><span class="plate">${Icon('i-film', 22)}</span>${v.previewBusy
+const preparing = (app, v) => html`<div class="nopic">${iconBox('i-film', { size: 22 })}${v.previewBusy
   ? html`<b class="nums">${v.previewLabel}</b><p class="small">${nbsp(v.videoPictureHint)}</p>`
   : btn('Подготовить к просмотру', app.preparePreview, { kind: 'xs primary' })}</div>`;
 
@@ -19,7 +19,7 @@ export function recordVideo(app, v, shape) {
   const isHere = !!src && !floating;
   const missing = noPicture(app, v);
   return html`<div class=${`vid ${shape}`} key="video">
-    ${isHere ? playerSlot(app.player, { onClick: app.toggleJobPlay }) : html`<div class="nopic"><span class="plate">${Icon('i-film', 22)}</span></div>`}
+    ${isHere ? playerSlot(app.player, { onClick: app.toggleJobPlay }) : html`<div class="nopic">${iconBox('i-film', { size: 22 })}</div>`}
     ${missing}
     ${isHere && !missing && html`<div class="over">
       ${v.canPip && iconButton('Картинка в картинке', pipGlyph, app.enterPiP)}
