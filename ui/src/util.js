@@ -98,15 +98,15 @@ export function LucideIcon(elements, size = 16, strokeWidth = 2, style) {
 
 const FULL_SET = 'lucide:';
 
-/** The icon of a prompt: a sprite id or "lucide:" and a name; holds its place while the set loads. */
-export function PromptIcon(id, size = 16, strokeWidth = 2, fullSet = null, style) {
+/** The icon of a prompt: a sprite id or "lucide:" and a name; calls `load` and holds its place while that set isn't there. */
+export function PromptIcon(id, size = 16, strokeWidth = 2, fullSet = null, style, load) {
   if (!id || !id.startsWith(FULL_SET)) {
     return Icon(id || 'i-sparkle', size, strokeWidth, 'none', 'currentColor', style);
   }
   const elements = fullSet && fullSet[id.slice(FULL_SET.length)];
   return elements
     ? LucideIcon(elements, size, strokeWidth, style)
-    : html`<span style=${{ display: 'inline-block', width: size, height: size, ...style }}></span>`;
+    : html`<span ref=${load} style=${{ display: 'inline-block', width: size, height: size, ...style }}></span>`;
 }
 
 // ---- hot keys ------------------------------------------------------------------------------

@@ -33,13 +33,7 @@ export const systemMethods = {
   },
   setWatchFolder(folder) { return this.loudly('set_watch_folder', { folder }); },
   setWatchEnabled(enabled) { return this.loudly('set_watch_enabled', { enabled }); },
-  async setCompression(on, height) {
-    try {
-      await this.invoke('set_compression', { value: on, height: height || null });
-    } catch (error) {
-      this.app.addToast(errorText(error, 140));
-    }
-  },
+  setCompression(on, height) { return this.loudly('set_compression', { value: on, height: height || null }); },
   resetConfig() {
     return this.loudly('reset_config', {}, {
       done: () => {

@@ -13,7 +13,7 @@ class Answer extends Component {
   render({ text }) { return html`<div class="md">${renderMarkdown(text)}</div>`; }
 }
 
-const promptIcon = (app, { icon, color }, size) => PromptIcon(icon, size, 2, app.state.lucide, color && { color });
+const promptIcon = (app, { icon, color }, size) => PromptIcon(icon, size, 2, app.state.lucide, color && { color }, app.loadLucide);
 
 const errorLine = ({ error }) => error && html`<p class="aierror" role="alert">${Icon('i-alert', 14, 2.4)}<span>${nbsp(error)}</span></p>`;
 
@@ -157,7 +157,7 @@ const commandChips = (app, { commands }) => commands.length > 0 && html`<div cla
   <button type="button" class="chip all" aria-label="Все команды" title="Все команды" aria-haspopup="true" aria-expanded=${isOpen(app, 'job:commands')}
     onClick=${(e) => app.openAnchored('job:commands', e, commandList(app), { minWidth: 260 })}>${Icon('i-sparkle', 14)}${Icon('i-chevup', 11, 2.4)}</button>
   ${commands.slice(0, 4).map((command) => html`<button type="button" class="chip" key=${command.id} title=${command.title} onClick=${command.onClick}>${
-  PromptIcon(command.icon, 13, 2, app.state.lucide)}${command.title}</button>`)}</div>`;
+  promptIcon(app, { icon: command.icon }, 13)}${command.title}</button>`)}</div>`;
 
 const modelList = (app) => ({ jobAi: ai }) => html`${ai?.model?.options.map(opt)}${ai?.model?.options.length > 0 && divider()}
   ${opt({ icon: 'i-gear', label: 'Все модели', kind: 'small', onClick: app.goSettingsModels })}`;

@@ -28,11 +28,11 @@ const PAGES = {
 const defaultPrompt = ({ prompts = [], default_prompt: id }) => (
   prompts.find((prompt) => prompt.id === id) || prompts[0])?.id;
 
-// An icon of the full set brings that set with it.
+const promptIcon = (app, { icon }, size) => PromptIcon(icon, size, 2, app.state.lucide, null, app.loadLucide);
+
 const tile = (app, { icon, color }, size) => html`<span class="ptile" aria-hidden="true"
-  ref=${icon?.startsWith('lucide:') && !app.state.lucide ? (element) => element && app.loadLucide() : undefined}
   style=${{ '--c': triple(color), ...(size ? { width: size, height: size } : {}) }}>${
-    PromptIcon(icon, size ? 20 : 18, 2, app.state.lucide)}</span>`;
+    promptIcon(app, { icon }, size ? 20 : 18)}</span>`;
 
 function star(app, prompt) {
   const isOn = defaultPrompt(app.state.ai) === prompt.id;
@@ -54,7 +54,7 @@ function hiddenPrompts(app) {
   return hidden.length > 0 && section({}, html`<p class="note" style=${{ margin: '0 16px 8px' }}>Убранные промпты</p>
     <div class="row" style=${{ gap: 8, margin: '0 16px', flexWrap: 'wrap' }}>${hidden.map((prompt) => html`<button type="button"
       class="chip" key=${prompt.id} title="Вернуть в список" aria-label=${`Вернуть в список: ${prompt.title}`}
-      onClick=${() => app.restorePrompt(prompt.id)}>${PromptIcon(prompt.icon, 14, 2, app.state.lucide)}
+      onClick=${() => app.restorePrompt(prompt.id)}>${promptIcon(app, prompt, 14)}
       ${prompt.title}</button>`)}</div>`);
 }
 
