@@ -314,7 +314,8 @@ base::Result<Session> make_session(const fs::path& model, bool use_coreml, int t
     if (scratch == Scratch::freed)
         if (auto set = checked(api().DisableCpuMemArena(options)); !set) return base::pass(set);
 
-    if (!base::is_regular_file(model)) return base::fail("файла модели нет: {}", base::path_text(model));
+    if (!base::is_regular_file(model))
+        return base::fail("File at `{}` does not exist", base::path_text(model));
     OrtSession* session = nullptr;
     if (auto made = checked(api().CreateSession((*ready)->environment, model.c_str(), options, &session));
         !made)

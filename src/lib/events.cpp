@@ -92,9 +92,9 @@ void open_files(App& app, const std::vector<std::string>& urls) {
     for (const std::string& url : urls) {
         auto file = file_of(url);
         if (!file)
-            base::log_warn("открыть файл: не файл — {}", url);
+            base::log_warn("открыть из Finder: не файл — {}", url);
         else if (!shell::is_supported_media(*file))
-            base::log_warn("открыть файл: не медиафайл — {}", base::path_text(*file));
+            base::log_warn("открыть из Finder: не медиафайл — {}", base::path_text(*file));
         else
             note_context_launch();
         pipeline::enqueue_job(app.jobs, file.value_or(url), "transcribe", "open");  // tells the user, too

@@ -102,8 +102,7 @@ base::Result<double> LiveAsr::State::provide_engine(std::unique_ptr<asr::AsrEngi
     const auto start = Clock::now();
     auto loaded = parts.load(choice.repo, choice.language, choice.accelerate);
     if (!loaded && choice.accelerate) {
-        base::log_warn("диктовка: ускоритель не поднял модель, считаю на процессоре: {}",
-                       loaded.error().text);
+        base::log_warn("диктовка: DirectML не поднял модель, беру CPU: {}", loaded.error().text);
         loaded = parts.load(choice.repo, choice.language, false);
     }
     if (!loaded) return base::pass(loaded);

@@ -111,7 +111,7 @@ void RegionFrame::drop(const Drag& drag) {
     const auto region = badge_.region();
     if (region != drag.before)
         return base::log_warn("плашка области отпущена, но область сменилась: была {}, сейчас {}",
-                              text_of(drag.before), region ? text_of(*region) : "нет");
+                              text_of(drag.before), region ? "Some(" + text_of(*region) + ")" : "None");
     base::log_info("плашка области отпущена: область {} -> {}", text_of(drag.before), text_of(drag.after));
     badge_.set_region(drag.after);
     moves_.dropped(base::saturate<int32_t>(drag.after.x), base::saturate<int32_t>(drag.after.y));

@@ -93,12 +93,13 @@ TEST_F(Choice, AcceleratorFallsBackToTheProcessor) {
     std::string log;
     base::set_log_sink([&](base::LogLevel, std::string_view line) { log += line; });
     const auto missing = home / "нет.onnx";
-    EXPECT_EQ(asr::make_session_accel(missing, true).error().text, "файла модели нет: " + missing.string());
+    EXPECT_EQ(asr::make_session_accel(missing, true).error().text,
+              "File at `" + missing.string() + "` does not exist");
     EXPECT_EQ(log, "");
     ::setenv("KORVEL_ENABLE_COREML", "1", 1);
     EXPECT_FALSE(asr::make_session_accel(missing, true));
-    EXPECT_EQ(log, "нет.onnx: ускоритель не собрал модель (файла модели нет: " + missing.string() +
-                       "), считаю на процессоре");
+    EXPECT_EQ(log, "нет.onnx: ускоритель не собрал модель (File at `" + missing.string() +
+                       "` does not exist), считаю на процессоре");
 }
 
 }  // namespace

@@ -77,8 +77,8 @@ TEST_F(Live, ModelStaysBetweenPhrasesAndFollowsTheSettings) {
     EXPECT_EQ(text(live.transcribe({0})), "1");
     EXPECT_EQ(loads, 3) << "once on the accelerator, once without";
     EXPECT_EQ(live.engine_key(), "velmora/gigaam-v4-rnnt-onnx|ru|dml");
-    EXPECT_THAT(logged(), testing::HasSubstr(
-                              "диктовка: ускоритель не поднял модель, считаю на процессоре: нет видеокарты"));
+    EXPECT_THAT(logged(),
+                testing::HasSubstr("диктовка: DirectML не поднял модель, беру CPU: нет видеокарты"));
 
     live.unload();
     live.unload();
