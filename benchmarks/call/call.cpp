@@ -21,7 +21,6 @@
 #include "live_filters/live_filters.h"
 #include "measure.h"
 #include "pipeline/pipeline.h"
-#include "record_files/side_files.h"
 
 namespace {
 
@@ -214,7 +213,7 @@ void memory_growth(const std::vector<float>& dialogue) {
 void finishing_time(const std::vector<float>& dialogue) {
     set("calls.clean_mic", true);
     Rig rig(true);
-    fs::path raw = record_files::companion_path(rig.start(), "mic.wav");
+    fs::path raw = audio_in::wav_track_path(rig.start(), "mic");
     rig.feed_minutes(dialogue, 60 * share);
     ::sync();  // a real call has had its hour for that
     double ours = seconds([&] { rig.finish(); });
@@ -257,8 +256,8 @@ void sides_in_step() {
         base::sleep_ms(half);
     }
     rig.finish();
-    auto mine = beeps_in(record_files::companion_path(file, "mic.wav")),
-         theirs = beeps_in(record_files::companion_path(file, "sys.wav"));
+    auto mine = beeps_in(audio_in::wav_track_path(file, "mic")),
+         theirs = beeps_in(audio_in::wav_track_path(file, "sys"));
     double apart = mine.size() > 1 && !theirs.empty() ? 0 : INFINITY;
     for (size_t i = 0; i + 1 < mine.size(); ++i) {  // the stop may fall between the last one's two sides
         double nearest = INFINITY;

@@ -127,6 +127,11 @@ float seconds_of(uint64_t samples) {
     return static_cast<float>(static_cast<double>(samples) / kSpeechRate);
 }
 
+fs::path wav_track_path(const fs::path& recording, std::string_view name) {
+    std::string stem = recording.stem().native();
+    return recording.parent_path() / fmt::format("{}.{}.wav", stem.empty() ? "call" : stem, name);
+}
+
 base::Result<WavWriter> WavWriter::create(const fs::path& file) {
     WavWriter writer;
     writer.fd_.reset(::open(file.c_str(), O_WRONLY | O_CREAT | O_TRUNC | O_CLOEXEC, 0666));

@@ -19,6 +19,9 @@ namespace fs = std::filesystem;
 int16_t to_pcm16(float sample);  // held in range; NaN gives 0
 float seconds_of(uint64_t samples);
 
+// "<stem>.<name>.wav" beside the recording; the names are "mic", "sys" and "mic.clean".
+fs::path wav_track_path(const fs::path& recording, std::string_view name);
+
 class WavWriter {
 public:
     static base::Result<WavWriter> create(const fs::path& file);

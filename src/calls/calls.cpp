@@ -10,7 +10,6 @@
 #include "config/config.h"
 #include "platform/desktop.h"
 #include "record_files/record_files.h"
-#include "record_files/side_files.h"
 #include "shell/shell.h"
 #include "store/store.h"
 
@@ -36,7 +35,7 @@ std::string sanitize_app_name(std::string_view name) {
 
 bool is_taken(const Recording& recording) {
     return base::is_regular_file(recording.audio_path) || base::is_regular_file(recording.video_path) ||
-           base::is_regular_file(record_files::companion_path(recording.audio_path, kMySide.track));
+           base::is_regular_file(audio_in::wav_track_path(recording.audio_path, kMySide.track));
 }
 
 void deliver(const sinks::Transcript& text) {

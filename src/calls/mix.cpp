@@ -12,14 +12,13 @@
 #include "config/config.h"
 #include "ffmpeg/ffmpeg.h"
 #include "live_filters/live_filters.h"
-#include "record_files/side_files.h"
 #include "record_files/working_files.h"
 
 namespace calls {
 
 namespace fs = std::filesystem;
 using audio_in::MixInput;
-using record_files::companion_path;
+using audio_in::wav_track_path;
 
 namespace {
 
@@ -97,9 +96,8 @@ std::vector<std::string> denoise_arguments(const fs::path& raw, const fs::path& 
 
 base::Result<float> mix_tracks(const fs::path& recording, bool clean_mic) {
     base::Json settings = config::load();
-    fs::path clean = companion_path(recording, "mic.clean.wav"),
-             theirs = companion_path(recording, "sys.wav");
-    std::vector<MixInput> inputs{{companion_path(recording, "mic.wav"), gain(settings, "mixer.mic")}};
+    fs::path clean = wav_track_path(recording, "mic.clean"), theirs = wav_track_path(recording, "sys");
+    std::vector<MixInput> inputs{{wav_track_path(recording, "mic"), gain(settings, "mixer.mic")}};
     if (clean_mic) inputs[0] = cleaned(inputs[0], clean);
     // A track without a header has no sound either; any other that can't be read is an error.
     if (auto stamp = base::file_stamp(theirs); stamp && stamp->size > 0)

@@ -4,7 +4,6 @@
 
 #include "base/log.h"
 #include "config/config.h"
-#include "record_files/side_files.h"
 
 namespace calls {
 
@@ -98,8 +97,7 @@ Transcriber::Transcript Recorder::transcript() {
 }
 
 base::Result<> Recorder::make_track(std::optional<Track>& track, Side side) {
-    auto writer =
-        audio_in::WavWriter::create(record_files::companion_path(recording_.audio_path, side.track));
+    auto writer = audio_in::WavWriter::create(audio_in::wav_track_path(recording_.audio_path, side.track));
     if (!writer) return base::pass(writer);
     track.emplace(side, std::move(*writer), recording_, transcriber_);
     return {};

@@ -4,7 +4,6 @@
 #include "calls/history.h"
 #include "calls/mix.h"
 #include "config/config.h"
-#include "record_files/side_files.h"
 #include "store/store.h"
 
 namespace calls {
@@ -15,9 +14,9 @@ namespace {
 
 // Nothing: there are tracks, but they can't be mixed now.
 std::optional<float> rebuild_sound(const fs::path& file) {
-    base::remove_quietly(record_files::companion_path(file, "mic.clean.wav"));
+    base::remove_quietly(audio_in::wav_track_path(file, "mic.clean"));
     auto mixed = audio_in::wav_seconds(file),
-         track = audio_in::wav_seconds(record_files::companion_path(file, "mic.wav"));
+         track = audio_in::wav_seconds(audio_in::wav_track_path(file, "mic"));
     if (!track || mixed >= track) return mixed.value_or(0);
     auto seconds = mix_tracks(file, false);
     if (seconds) return *seconds;

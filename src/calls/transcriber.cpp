@@ -9,7 +9,6 @@
 #include "models/models.h"
 #include "normalize/normalize.h"
 #include "pipeline/speakers.h"
-#include "record_files/side_files.h"
 
 namespace calls {
 
@@ -26,7 +25,7 @@ std::vector<float> middle_of(std::vector<float> samples) {
 }
 
 base::Result<std::vector<float>> read_phrase(const fs::path& recording, const Transcriber::Phrase& phrase) {
-    auto track = audio_in::WavReader::open(record_files::companion_path(recording, phrase.side.track));
+    auto track = audio_in::WavReader::open(audio_in::wav_track_path(recording, phrase.side.track));
     if (!track) return base::pass(track);
     std::vector<float> samples(phrase.samples);
     if (auto read = track->read(phrase.first, samples); !read) return base::pass(read);

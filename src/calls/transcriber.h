@@ -15,9 +15,9 @@ namespace calls {
 
 struct Side {
     const char* name;   // in lines and events
-    const char* track;  // its file beside the recording, see record_files::companion_path
+    const char* track;  // in its file's name
 };
-inline constexpr Side kMySide{"me", "mic.wav"}, kFarSide{"them", "sys.wav"};
+inline constexpr Side kMySide{"me", "mic"}, kFarSide{"them", "sys"};
 
 // Turns the phrases of a recording into lines, on a thread of its own. A phrase waits as its place in the
 // track's file, so that a slow processor costs neither sound nor memory.

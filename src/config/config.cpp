@@ -35,7 +35,7 @@ Result<> keep_copy(const fs::path& file, const std::string& bytes) {
     return base::write_atomic(copy, bytes);
 }
 
-std::mutex config_mutex;
+std::mutex CONFIG_LOCK;
 using Lock = std::lock_guard<std::mutex>;
 
 Result<Json> read_json_file(const Lock&, const fs::path& file) {
@@ -73,7 +73,7 @@ fs::path data_dir() {
 }
 
 Json load() {
-    std::lock_guard lock(config_mutex);
+    std::lock_guard lock(CONFIG_LOCK);
     auto document = read_json_file(lock, settings_file());
     if (document) return std::move(*document);
     base::log_warn("{}", document.error().text);
@@ -126,11 +126,11 @@ void set(Json& document, std::string_view key, Json value) {
 }
 
 Result<> save(const Json& document) {
-    return write_document(Lock(config_mutex), document);
+    return write_document(Lock(CONFIG_LOCK), document);
 }
 
 Result<> change(const std::function<void(Json&)>& edit) {
-    std::lock_guard lock(config_mutex);
+    std::lock_guard lock(CONFIG_LOCK);
     auto document = read_json_file(lock, settings_file());
     if (!document) return base::pass(document);
     edit(*document);
@@ -145,7 +145,7 @@ const Hooks& hooks() {
 }
 
 bool is_damaged() {
-    std::lock_guard lock(config_mutex);
+    std::lock_guard lock(CONFIG_LOCK);
     std::error_code ignored;
     if (!fs::exists(settings_file(), ignored)) return false;
     auto bytes = base::read_file(settings_file());

@@ -26,11 +26,11 @@ std::string new_notion_scope() {
                        ::getpid(), counter++);
 }
 
-std::mutex notion_key_mutex;
+std::mutex NOTION_KEY_LOCK;
 
 }  // namespace
 
-NotionKeyLock::NotionKeyLock() : held_(notion_key_mutex) {}
+NotionKeyLock::NotionKeyLock() : held_(NOTION_KEY_LOCK) {}
 
 Result<> keychain_set(std::string_view account, std::string_view secret) {
     return platform::set_secret(platform::kApplicationId, account, secret);

@@ -18,7 +18,7 @@ namespace {
 
 using namespace std::chrono_literals;
 
-constexpr auto kReportEvery = 12h;
+constexpr auto USAGE_PING_INTERVAL = 12h;
 
 std::string anonymous_key() {
     return config::service_address("backend_key", KORVEL_BACKEND_ANON_KEY);
@@ -130,7 +130,7 @@ void send_usage_ping() {
 void report_usage(const base::CancelFlag& stop) {
     if (!need_backend()) return;
     do send_usage_ping();
-    while (!stop.wait_for(kReportEvery));
+    while (!stop.wait_for(USAGE_PING_INTERVAL));
 }
 
 }  // namespace feedback

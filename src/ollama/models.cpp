@@ -27,7 +27,7 @@ struct Recommended {
         return base::saturate<uint64_t>(static_cast<double>(resident()) * 1.05) <= budget;
     }
 };
-constexpr Recommended kRecommended[] = {
+constexpr Recommended RECOMMENDED[] = {
     {"qwen3:4b-instruct", "Qwen3 4B Instruct", "Быстрая, держит суть", 2'497'293'803, 2'665'406'791, 147'456},
     {"gemma4:12b-it-q4_K_M", "Gemma 4 12B", "Точнее в фактах, втрое медленнее", 7'556'508'396, 8'238'703'574,
      16'384},
@@ -46,8 +46,8 @@ std::string_view plain_name(std::string_view name) {
 }
 
 const Recommended* recommended(std::string_view name) {
-    auto row = std::ranges::find(kRecommended, plain_name(name), &Recommended::id);
-    return row == std::end(kRecommended) ? nullptr : row;
+    auto row = std::ranges::find(RECOMMENDED, plain_name(name), &Recommended::id);
+    return row == std::end(RECOMMENDED) ? nullptr : row;
 }
 
 base::HttpRequest json_request(const char* method, std::string_view address, std::string_view path,
@@ -213,7 +213,7 @@ Json catalog(const HwInfo& machine, const Json* tags) {
         return std::ranges::any_of(installed, [&](const auto& model) { return model.first == id; });
     };
     Json items = Json::array(), others = Json::array();
-    for (const Recommended& row : kRecommended)
+    for (const Recommended& row : RECOMMENDED)
         items.push_back({{"id", row.id},
                          {"label", row.label},
                          {"note", row.note},
@@ -234,7 +234,7 @@ Json catalog(const HwInfo& machine, const Json* tags) {
             {"local_ok", machine.local_ok()},
             {"items", std::move(items)},
             {"others", std::move(others)},
-            {"recommended", kRecommended[0].fits(budget) ? Json(kRecommended[0].id) : Json()}};
+            {"recommended", RECOMMENDED[0].fits(budget) ? Json(RECOMMENDED[0].id) : Json()}};
 }
 
 Json ollama_catalog() {

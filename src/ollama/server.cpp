@@ -24,7 +24,7 @@ constexpr int64_t kStartLimit = 45'000;
 constexpr int64_t kStep = 100;  // a cancelled run lets go soon
 
 std::mutex start_lock;
-std::optional<int64_t> last_start;  // of a start that worked, in steady_millis
+std::optional<int64_t> LAST_START;  // of a start that worked, in steady_millis
 
 std::optional<fs::path> find_server() {
     if (auto found = base::find_program("ollama")) return found;
@@ -49,7 +49,7 @@ Result<> launch(const fs::path& program, std::string_view address) {
 // Launches the server unless somebody has just done so.
 Result<> launch_once(std::string_view address) {
     std::lock_guard lock(start_lock);
-    if (last_start && base::steady_millis() - *last_start < kStartLimit) return {};
+    if (LAST_START && base::steady_millis() - *LAST_START < kStartLimit) return {};
     auto program = find_server();
     if (!program)
         return base::fail(
@@ -61,7 +61,7 @@ Result<> launch_once(std::string_view address) {
         return base::fail("Не удалось запустить Ollama: {}", launched.error().text);
     }
     base::log_info("ollama: не отвечала, запускаю {}", base::path_text(*program));
-    last_start = base::steady_millis();
+    LAST_START = base::steady_millis();
     return {};
 }
 

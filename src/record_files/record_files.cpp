@@ -96,11 +96,11 @@ void keep_members(const Json& stored, Json& entry) {
     entry["key"] = base::json_member(stored, "key");
 }
 
-std::mutex history_mutex;
+std::mutex HISTORY_LOCK;
 
 }  // namespace
 
-HistoryLock::HistoryLock() : held_(history_mutex) {}
+HistoryLock::HistoryLock() : held_(HISTORY_LOCK) {}
 
 fs::path history_dir() {
     return config::data_dir() / "transcripts";

@@ -26,7 +26,7 @@ namespace {
 constexpr int64_t kWalkMillis = 8'000;
 constexpr int kDepthLimit = 16;
 
-std::atomic<bool> scanning{false};
+std::atomic<bool> SCANNING{false};
 
 // Where the local model server keeps its models, when it runs on this computer.
 std::optional<fs::path> ollama_folder() {
@@ -65,7 +65,7 @@ void remember_scan(Json areas, int64_t at) {
 }
 
 void scan_worker(const Emit& emit) {
-    base::ScopeGuard end([] { scanning = false; });
+    base::ScopeGuard end([] { SCANNING = false; });
     std::vector<Area> all = areas();
     Json measured = Json::array();
     for (const Area& area : all) {
@@ -76,7 +76,7 @@ void scan_worker(const Emit& emit) {
     int64_t at = base::unix_seconds();
     remember_scan(measured, at);
     end.dismiss();
-    scanning = false;  // first: a page that is told of a running scan waits for its end
+    SCANNING = false;  // first: a page that is told of a running scan waits for its end
     emit("storage:done", {{"areas", std::move(measured)}, {"at", at}});
 }
 
@@ -141,11 +141,11 @@ Json storage_quick() {
             {"at", at.is_number_unsigned() ? at : Json(0)},
             {"known", std::move(known)},
             {"off", stored("storage.off")},
-            {"scanning", scanning.load()}};
+            {"scanning", SCANNING.load()}};
 }
 
 Result<> storage_scan(Emit emit) {
-    if (scanning.exchange(true)) return base::fail("Замер уже идёт");
+    if (SCANNING.exchange(true)) return base::fail("Замер уже идёт");
     base::run_on_pool([emit = std::move(emit)] { scan_worker(emit); });
     return {};
 }

@@ -75,7 +75,7 @@ TEST(PauseList, LeavesPausedTimeAndFramesOut) {
 class Wav : public TempHome {
 protected:
     fs::path track(const char* name, float value, size_t samples) {
-        fs::path file = home / fmt::format("a.b.{}.wav", name);
+        fs::path file = wav_track_path(home / "a.b.wav", name);
         auto writer = WavWriter::create(file);
         EXPECT_TRUE(writer->write(std::vector<float>(samples, value)));
         EXPECT_TRUE(writer->flush());  // as a kill leaves it: the header says that it is empty

@@ -7,11 +7,10 @@
 #include "calls/history.h"
 #include "calls/recorder.h"
 #include "calls/scene.h"
-#include "record_files/side_files.h"
 
 using namespace std::chrono_literals;
 using audio_in::wav_seconds;
-using record_files::companion_path;
+using audio_in::wav_track_path;
 using testing::ElementsAre;
 using testing::EndsWith;
 using testing::HasSubstr;
@@ -222,7 +221,7 @@ TEST_F(Recordings, RecoveryRebuildsAStubAndLeavesTheRunningOneAlone) {
     for (const Case& test : cases) {
         calls::Recording lost;
         lost.audio_path = record_files::calls_dir() / (std::string(test.name) + ".wav");
-        write_wav(companion_path(lost.audio_path, "mic.wav"), test.track_samples);
+        write_wav(wav_track_path(lost.audio_path, "mic"), test.track_samples);
         write_wav(lost.audio_path, test.mix_samples);
         ASSERT_TRUE(calls::write_unfinished_record(lost));
     }
@@ -273,7 +272,7 @@ TEST_F(Recordings, AVideoJoinsTheRecordAndCountsForItsLength) {
     finish();
 
     EXPECT_FALSE(base::background_paused());
-    EXPECT_EQ(samples_of(companion_path(key, "mic.wav")), std::vector<float>(8000));
+    EXPECT_EQ(samples_of(wav_track_path(key, "mic")), std::vector<float>(8000));
     EXPECT_EQ(read(record(key).value("video", "")), "video");
     EXPECT_FALSE(record(key).contains("video_pending"));
     EXPECT_EQ(sent("call:saved").at(0)["video"], true);
