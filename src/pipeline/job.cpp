@@ -7,6 +7,7 @@
 #include "base/files.h"
 #include "base/log.h"
 #include "base/numbers.h"
+#include "base/threads.h"
 #include "base/time.h"
 #include "config/config.h"
 #include "ffmpeg/ffmpeg.h"
@@ -138,11 +139,16 @@ private:
     // From sound to words and voices. Neither the samples nor the models are held any longer than that.
     base::Result<Recognised> hear(NewTranscript& transcript) {
         events_.stage("audio", 0);
+        auto promised = base::Worker<double>::start("kv-promised", [file = queued_.path] {
+            return ffmpeg::promised_sound_duration(file).value_or(0);
+        });
         auto samples = ffmpeg::decode_f32_16k(queued_.path, cancel_);
         if (!samples)
             return samples.error().cancelled() ? base::pass(samples) : unreadable(samples.error().text);
         events_.stage("audio", 1);
-        note_missing_sound(static_cast<double>(samples->size()) / kSampleRate);
+        if (promised)
+            note_missing_sound(static_cast<double>(samples->size()) / kSampleRate,
+                               promised->take().value_or(0));
 
         std::lock_guard lock(state_.models.mutex);
         auto pipeline = loaded_pipeline(state_.models, events_);
@@ -175,8 +181,7 @@ private:
     }
 
     // The converter gives what there is of a cut-off file and calls that a success.
-    void note_missing_sound(double seconds) const {
-        const double promised = ffmpeg::promised_sound_duration(queued_.path).value_or(0);
+    void note_missing_sound(double seconds, double promised) const {
         if (seconds >= promised - std::max(2.0, promised / 100)) return;
         auto clock = [](double time) {
             const auto whole = base::saturate<int64_t>(std::round(time));
