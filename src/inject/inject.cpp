@@ -13,7 +13,8 @@ namespace {
 // ms
 constexpr int kModifierWait = 600;
 constexpr int kReadWait = 10'000;  // for a busy program to come for the pasted text
-constexpr int kRestoreAfter = 400;
+constexpr int kTurn = 40;
+constexpr int kQuietTurns = 10;
 
 constexpr const char* kFocusGone = "фокус ушёл в другое окно";
 
@@ -22,6 +23,22 @@ bool wait_until(Condition holds, int limit) {
     for (int64_t end = base::steady_millis() + limit; !holds(); base::sleep_ms(5))
         if (base::steady_millis() >= end) return false;
     return true;
+}
+
+// Chromium can miss the answer to its question for the text until something else reaches it.
+void let_reader_go_on() {
+    platform::wake_front_program();
+    base::sleep_ms(kTurn);
+}
+
+// Most programs ask several times, a busy one with long pauses: only turns that it gets through count.
+void wait_until_nobody_asks() {
+    const int64_t end = base::steady_millis() + kReadWait;
+    for (int quiet = 0; quiet < kQuietTurns && base::steady_millis() < end;) {
+        uint64_t questions = platform::clipboard_questions();
+        let_reader_go_on();
+        quiet = platform::clipboard_questions() == questions ? quiet + 1 : 0;
+    }
 }
 
 bool is_in_front(const Target& target) {
@@ -42,7 +59,9 @@ base::Result<> type(std::string_view text, const Target& target) {
 base::Result<> paste(const Target& target) {
     if (!is_in_front(target)) return base::fail_text(kFocusGone);
     if (auto pressed = platform::press_paste(); !pressed) return pressed;
-    wait_until([] { return platform::clipboard_was_read() || !platform::clipboard_is_ours(); }, kReadWait);
+    for (int64_t end = base::steady_millis() + kReadWait;
+         !platform::clipboard_was_read() && platform::clipboard_is_ours() && base::steady_millis() < end;)
+        let_reader_go_on();
     if (!platform::clipboard_was_read()) return base::fail("программа не приняла текст");
     return {};
 }
@@ -52,7 +71,7 @@ base::Result<> lend_clipboard_and_paste(std::string_view text, const std::option
     if (auto written = platform::write_clipboard(text); !written) return written;
     auto pasted = paste(target);
     if (!saved || *saved == text) return pasted;
-    if (pasted) base::sleep_ms(kRestoreAfter);  // some programs ask more than once
+    if (pasted) wait_until_nobody_asks();
     platform::restore_clipboard(*saved);
     return pasted;
 }

@@ -30,6 +30,7 @@ struct Clipboard {
 Clipboard read_clipboard();
 base::Result<> write_clipboard(std::string_view text);
 void restore_clipboard(std::string text);  // writes only while it is still ours
+uint64_t clipboard_questions();            // so far, for the text or for its kinds
 // Since the last write_clipboard:
 bool clipboard_is_ours();   // nobody has copied anything
 bool clipboard_was_read();  // somebody has fetched the text
@@ -37,6 +38,8 @@ bool clipboard_was_read();  // somebody has fetched the text
 // Both reach whatever has the keyboard, as if the user pressed keys. Held modifiers are let go first; any
 // other key that the user holds stays down.
 base::Result<> press_paste();  // terminals take it for something else
+// Sends the program in front a message without a meaning and waits until it is through with it.
+void wake_front_program();
 // Any characters, whatever the keyboard layout; "\n" is Return. Before every few of them and around every
 // Return may_go_on is asked; its error ends the typing.
 using MayGoOn = std::function<base::Result<>()>;

@@ -38,13 +38,21 @@ public:
         auto window = front_window();
         if (!window) return true;
         auto id = static_cast<xcb_window_t>(window->id);
-        if (std::ranges::count(server_.numbers(id, "WM_PROTOCOLS"), server_.atom("_NET_WM_PING")) == 0)
-            return falls_asleep(window->pid);
+        if (!knows_pings(id)) return falls_asleep(window->pid);
         // Twice: a program may hear of a new keyboard map over a second connection, a turn later.
         return answers_ping(id) && answers_ping(id);
     }
+    void wake() {
+        auto window = front_window();
+        auto id = static_cast<xcb_window_t>(window ? window->id : 0);
+        if (window && knows_pings(id)) answers_ping(id);
+    }
 
 private:
+    bool knows_pings(xcb_window_t window) {
+        return std::ranges::count(server_.numbers(window, "WM_PROTOCOLS"), server_.atom("_NET_WM_PING")) > 0;
+    }
+
     bool answers_ping(xcb_window_t window) {
         xcb_connection_t* x = server_.get();
         const uint32_t mask = XCB_EVENT_MASK_SUBSTRUCTURE_NOTIFY;  // the answer goes to the root window
@@ -299,6 +307,10 @@ base::Result<> press_paste() {
     keyboard.prepare(U"v");
     if (!keyboard.paste()) return base::fail("клавиши вставки заняты");
     return {};
+}
+
+void wake_front_program() {
+    Reader().wake();
 }
 
 base::Result<> type_text(std::string_view text, const MayGoOn& may_go_on) {

@@ -1,5 +1,6 @@
 #include "platform/typing.h"
 
+#include <X11/Xlib.h>
 #include <gtk/gtk.h>
 
 #include <algorithm>
@@ -78,6 +79,7 @@ bool is_wayland_session() {
 namespace {
 
 constexpr auto kClipboardLimit = std::chrono::seconds(1);
+constexpr auto kMainLoopLimit = std::chrono::seconds(10);  // it may be busy; a given-up text would still come
 
 struct Reading {
     std::promise<Clipboard> result;
@@ -115,6 +117,12 @@ GtkClipboard* clipboard() {
 
 std::atomic<const std::string*> our_text = nullptr;  // while the clipboard holds it
 std::atomic<bool> our_text_read = false;
+std::atomic<uint64_t> questions = 0;
+
+GdkFilterReturn on_server_event(GdkXEvent* event, GdkEvent*, gpointer) {
+    if (static_cast<XEvent*>(event)->type == SelectionRequest) ++questions;
+    return GDK_FILTER_CONTINUE;
+}
 
 void on_asked(GtkClipboard*, GtkSelectionData* answer, guint, gpointer text) {
     auto& ours = *static_cast<std::string*>(text);
@@ -128,6 +136,8 @@ void on_replaced(GtkClipboard*, gpointer text) {
 }
 
 bool take_clipboard(std::string text) {
+    [[maybe_unused]] static const bool listening =
+        (gdk_window_add_filter(nullptr, on_server_event, nullptr), true);
     GtkTargetList* list = gtk_target_list_new(nullptr, 0);
     gtk_target_list_add_text_targets(list, 0);
     int count = 0;
@@ -157,9 +167,11 @@ Clipboard read_clipboard() {
 }
 
 base::Result<> write_clipboard(std::string_view text) {
-    auto taken = std::make_shared<std::atomic<bool>>(false);
-    run_on_main_sync([taken, text = std::string(text)] { *taken = take_clipboard(text); });
-    if (!*taken) return base::fail("буфер обмена не принял текст");
+    auto taken = std::make_shared<std::promise<bool>>();
+    auto answer = taken->get_future();
+    post([taken, text = std::string(text)] { taken->set_value(take_clipboard(text)); });
+    if (answer.wait_for(kMainLoopLimit) != std::future_status::ready || !answer.get())
+        return base::fail("буфер обмена не принял текст");
     return {};
 }
 
@@ -175,6 +187,10 @@ bool clipboard_is_ours() {
 
 bool clipboard_was_read() {
     return our_text_read;
+}
+
+uint64_t clipboard_questions() {
+    return questions;
 }
 
 }  // namespace platform
