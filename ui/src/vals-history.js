@@ -1,4 +1,5 @@
 // Values of the history screen: which records pass, in what order, and how they fold into days and batches.
+import { basename } from './backend/format.js';
 import { isRunning } from './backend/rows.js';
 import { recordLine } from './record-cache.js';
 import { plural } from './vals-format.js';
@@ -90,7 +91,7 @@ export function historyMenu(app) {
   const items = [
     video && { icon: 'i-film', label: 'Открыть видео', hint: video, run: () => app.backend.historyOpen(menu.key, 'video') },
     exports.length && {
-      icon: 'i-upload', label: 'Открыть выгрузку', detail: String(exports[0].name || exports[0]).split(/[/\\]/).pop(),
+      icon: 'i-upload', label: 'Открыть выгрузку', detail: basename(exports[0].name || exports[0]),
       run: () => app.backend.historyOpen(menu.key, 'export:0'),
     },
     (video || ownFile) && {
@@ -114,7 +115,7 @@ export function historyMenu(app) {
 
 /** By the same words as the search of the whole archive, or what that one finds would stay hidden. */
 export const isFound = (job, query) => !query
-  || [job.name, job.file?.split(/[/\\]/).pop(), job.kind === 'call' && 'созвон', job.callApp, job.dictationText, job.targetApp,
+  || [job.name, basename(job.file), job.kind === 'call' && 'созвон', job.callApp, job.dictationText, job.targetApp,
     ...(job.speakers || []).map(({ name }) => name)].some((text) => text && text.toLowerCase().includes(query));
 
 export function historyVals(app) {

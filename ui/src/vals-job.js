@@ -1,4 +1,6 @@
 // Values of the record screen: its header, text, player, work in progress and side panel.
+import { MAX_SPEAKERS } from './app/transcript.js';
+import { basename } from './backend/format.js';
 import { isRunning, recordKey, waitsForModels } from './backend/rows.js';
 import { jobAiVals } from './vals-job-ai.js';
 import { capFirst, fmtDuration, fmtTime, homePath, plural, shortModelLabel } from './vals-format.js';
@@ -10,7 +12,6 @@ import { clockLabel, isVideoPath } from './util.js';
 const LANES = SPEAKER_COLORS.length;
 // Stretches of one voice nearer than this share of the record look like one on the map.
 const MAP_GAP = 0.003;
-const MAX_SPEAKERS = 16;
 const NO_LINES = [];
 
 const isLink = (job) => /^https?:/i.test(recordKey(job));
@@ -313,7 +314,7 @@ function resultVals(job) {
     share: now && before ? Math.min(100, (now / before) * 100) : null,
     facts: [
       ['Кодек', codec], ['Скорость', job.compressSpeed], ['Сжимал', encoder === 'CPU' ? 'процессор' : encoder],
-      ['Файл', String(job.compressedPath || '').split(/[/\\]/).pop()],
+      ['Файл', basename(job.compressedPath)],
     ].filter(([, value]) => value),
   };
 }

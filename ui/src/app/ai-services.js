@@ -389,11 +389,14 @@ export const aiServices = {
   aiSetupClose() { this.setState({ aiSetupOpen: false }); },
 
   /** Choosing is switching on. */
-  aiSetupPick(where) {
-    this.setState({ aiSetupWhere: where });
+  computeAt(where) {
     this.enableAi(true);
     if (where === 'local') this.useLocalAi();
     else this.useCloudAi();
+  },
+  aiSetupPick(where) {
+    this.setState({ aiSetupWhere: where });
+    this.computeAt(where);
   },
   aiSetupNext() { this.aiSetupStepFrom('where', 'how'); },
   aiSetupBack() { this.aiSetupStepFrom('how', 'where'); },
@@ -403,9 +406,7 @@ export const aiServices = {
 
   onbPickAiWhere(where) {
     this.setState({ onbAiWhere: where });
-    this.enableAi(true);
-    if (where === 'local') this.useLocalAi();
-    else this.useCloudAi();
+    this.computeAt(where);
   },
 
   onbToggleLocalPop(e) {

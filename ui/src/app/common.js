@@ -11,16 +11,21 @@ export const asList = (value) => (Array.isArray(value) ? value : []);
 
 export const wait = (ms) => new Promise((resolve) => { setTimeout(resolve, ms); });
 
-/** Tells how far the pointer has gone until its button is released. */
-export function followPointer(e, onMove) {
+/** Reports the pointer's moves anywhere in the window until its button is released. */
+export function followDrag(e, { move, end }) {
+  if (e.button !== 0) return;
   e.preventDefault();
-  e.stopPropagation();
-  const { clientX, clientY } = e;
-  const move = (now) => onMove(now.clientX - clientX, now.clientY - clientY);
-  const end = () => {
-    window.removeEventListener('mousemove', move);
-    window.removeEventListener('mouseup', end);
+  const watching = new AbortController();
+  const finish = (last) => {
+    watching.abort();
+    end?.(last);
   };
-  window.addEventListener('mousemove', move);
-  window.addEventListener('mouseup', end);
+  for (const [name, handler] of [['pointermove', move], ['pointerup', finish], ['pointercancel', finish]]) {
+    window.addEventListener(name, handler, { signal: watching.signal });
+  }
 }
+
+/** The same for who wants to know how far the pointer has gone. */
+export const followDistance = (e, move) => followDrag(e, {
+  move: ({ clientX, clientY }) => move(clientX - e.clientX, clientY - e.clientY),
+});

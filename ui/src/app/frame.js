@@ -1,7 +1,7 @@
 // The frame around the screens: its width, the home panel's glow and the keys that work everywhere.
 import { Z } from '../styles.js';
 import { IS_NATIVE, hov, html } from '../util.js';
-import { clamp, followPointer } from './common.js';
+import { clamp, followDistance } from './common.js';
 
 const MIN_WIDTH = 420;
 const MAX_WIDTH = 2560;
@@ -55,7 +55,7 @@ export const frame = {
   },
 
   dragFrame(e, sizeAt) {
-    followPointer(e, (dx, dy) => {
+    followDistance(e, (dx, dy) => {
       const size = sizeAt(dx, dy);
       this.setState((state) => (size.frameWidth ? this.widthPatch(state.frameWidth, size.frameWidth) : size));
     });

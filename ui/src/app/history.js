@@ -1,9 +1,8 @@
 // The record list: what a line shows, its menu, and everything one can do with a record or send from
 // the home screen.
-import { errorText } from '../backend/format.js';
+import { errorText, mmss0 } from '../backend/format.js';
 import { isRunning, matchesJobKey, recordKey, waitsForModels } from '../backend/rows.js';
 import { serviceColor } from '../styles.js';
-import { two } from '../util.js';
 import { fmtTime, plural } from '../vals-format.js';
 
 const PREVIEW_LINES = 5;
@@ -30,12 +29,6 @@ const recordedOf = (row) => (row.videoPath ? RECORDED.video : row.kind === 'call
 
 const bits = (...parts) => parts.filter(Boolean).join(' · ');
 const voices = (n) => plural(n, 'голос', 'голоса', 'голосов');
-
-/** Minutes and seconds of a running call; minutes go on past an hour. */
-const elapsedLabel = (seconds) => {
-  const total = Math.max(0, Math.round(seconds || 0));
-  return `${two(Math.floor(total / 60))}:${two(total % 60)}`;
-};
 
 /** What a running job does now and how far it is, in percent. */
 export function jobPhase(row) {
@@ -64,7 +57,7 @@ export const history = {
     const isVideoPending = isCall && !isRecording && !isProcessing && !!row.videoPending;
     const { phase, pct } = jobPhase(row);
     const status = [
-      [isRecording, () => `Запись · ${elapsedLabel(this.state.callsElapsed)}`],
+      [isRecording, () => `Запись · ${mmss0(this.state.callsElapsed)}`],
       [isError, () => (waitsForModels(row) ? 'Ждёт модели' : 'Ошибка')],
       [row.status === 'cancelling', () => 'Отмена…'],
       [row.status === 'queued', () => 'В очереди'],

@@ -1,6 +1,6 @@
 // What the record screen does with the player: keeping it with the open record, moving by the text, and its windows.
 import { isRunning } from '../backend/rows.js';
-import { clamp, followPointer, wait } from './common.js';
+import { clamp, followDistance, wait } from './common.js';
 import { lineAt, lineSecond } from './transcript.js';
 
 const PLAYER = { w: 364, h: 205, minW: 280, maxW: 1200, minH: 180, maxH: 900 };
@@ -163,7 +163,7 @@ export const media = {
 
   videoResizeStart(e) {
     const { w, h } = this.state.videoSize || PLAYER;
-    followPointer(e, (dx, dy) => this.setState({
+    followDistance(e, (dx, dy) => this.setState({
       videoSize: { w: clamp(w + dx, PLAYER.minW, PLAYER.maxW), h: clamp(h + dy, PLAYER.minH, PLAYER.maxH) },
     }));
   },
@@ -172,7 +172,7 @@ export const media = {
     const frame = this.frameRef.current.getBoundingClientRect();
     // The grip strip is a direct child of the player's box.
     const box = e.currentTarget.parentElement.getBoundingClientRect();
-    followPointer(e, (dx, dy) => this.setState({
+    followDistance(e, (dx, dy) => this.setState({
       videoDragPos: {
         x: clamp(box.left - frame.left + dx, 0, Math.max(0, frame.width - box.width)),
         y: clamp(box.top - frame.top + dy, 0, Math.max(0, frame.height - box.height)),

@@ -9,7 +9,7 @@ const FLASH_MS = 1400;
 const TOP_SLACK = 4;
 const OWN_SCROLL_SLACK = 2;
 const BOTTOM_SLACK = 48;
-const MAX_SPEAKERS = 16;
+export const MAX_SPEAKERS = 16;
 
 /** Every place of the query in the lines, letter case ignored, in line order. */
 export function findMatches(lines, query) {

@@ -1,12 +1,13 @@
 // What the user asks for files, links, records and saved voices.
 import { AUDIO_EXTS, VIDEO_EXTS } from '../util.js';
+import { plural } from '../vals-format.js';
 import { basename, errorText } from './format.js';
 import { isRunning, recordKey, waitsForModels } from './rows.js';
 
 const MEDIA_EXTS = [...VIDEO_EXTS, ...AUDIO_EXTS];
 const SENT_MS = 1400;
 
-const inRecords = (n) => `в ${n} ${n % 10 === 1 && n % 100 !== 11 ? 'записи' : 'записях'}`;
+const inRecords = (n) => `в ${plural(n, 'записи', 'записях', 'записях')}`;
 const address = (row) => ({ key: recordKey(row), createdAt: row.histTs || null });
 const mediaFile = (row) => row.file || row.id;
 const sameName = (a, b) => String(a || '').trim().toLowerCase() === String(b || '').trim().toLowerCase();
@@ -104,7 +105,7 @@ export const recordMethods = {
       jobs: state.jobs.map((row) => ((row.speakers || []).some((speaker) => sameName(speaker.name, oldName))
         ? { ...row, speakers: row.speakers.map((one) => (sameName(one.name, oldName) ? { ...one, name } : one)) }
         : row)),
-      speakerOpenNames: renamedKeys(state.speakerOpenNames, oldName, name),
+      speakerOpenNames: (state.speakerOpenNames || []).map((open) => (sameName(open, oldName) ? name : open)),
     }));
     this.refreshSpeakers();
   },
@@ -207,10 +208,3 @@ export const recordMethods = {
     return this.loudly('open_data_dir');
   },
 };
-
-// The unfolded voices of the people screen are remembered by name.
-function renamedKeys(open, oldName, name) {
-  if (Array.isArray(open)) return open.map((one) => (sameName(one, oldName) ? name : one));
-  if (!open || typeof open !== 'object') return open;
-  return Object.fromEntries(Object.entries(open).map(([key, value]) => [sameName(key, oldName) ? name : key, value]));
-}

@@ -1,8 +1,8 @@
 // Controls of the editor's panel and of its tool row.
+import { clamp, followDrag } from '../app/common.js';
 import { classes, nbsp, range } from '../ds.js';
 import { IS_MAC, Icon, html } from '../util.js';
 import { RAINBOW, bgPreset, spotPercents } from '../video/looks.js';
-import { clamp } from '../video/numbers.js';
 import { ARROW } from '../video/trail.js';
 
 /** A handler whose event stays with its element. */
@@ -13,20 +13,6 @@ export const own = (handler) => (e) => {
 
 /** A number as Russian writes it. */
 export const decimal = (value) => String(value).replace('.', ',').replace('-', '−');
-
-/** Reports the pointer's moves anywhere in the window until its button is released. */
-export function followDrag(e, { move, end }) {
-  if (e.button !== 0) return;
-  e.preventDefault();
-  const watching = new AbortController();
-  const finish = (last) => {
-    watching.abort();
-    end?.(last);
-  };
-  for (const [name, handler] of [['pointermove', move], ['pointerup', finish], ['pointercancel', finish]]) {
-    window.addEventListener(name, handler, { signal: watching.signal });
-  }
-}
 
 function sliderText({ text, value, step = 1, unit }) {
   if (text !== undefined) return text;

@@ -74,7 +74,7 @@ export function playheadGeom(dpr = globalThis.devicePixelRatio || 1) {
   return { dpr, lw: line / dpr, tw: triangle / dpr, th: Math.round(8 * dpr) / dpr, tl: -(triangle - line) / 2 / dpr };
 }
 
-export function playheadLeft(x) {
+function playheadLeft(x) {
   const { dpr, lw } = playheadGeom();
   return Math.round(x * dpr - (lw * dpr) / 2) / dpr;
 }

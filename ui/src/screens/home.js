@@ -2,6 +2,7 @@
 import { btn, divider, iconBox, iconButton, lead, nbsp, opt, progressBar, ring, title } from '../ds.js';
 import { Icon, html } from '../util.js';
 import { keptScreen } from './kept.js';
+import { isOpen } from './parts.js';
 import { recordRow } from './record-rows.js';
 
 const heading = html`<div class="head">${title('Что расшифруем?')}${
@@ -65,7 +66,7 @@ const LISTS = {
 
 function listButton(app, kind, label, render = LISTS[kind].render) {
   const { icon, name, opts } = LISTS[kind];
-  const open = app.state.anchorPop?.kind === `home:${kind}`;
+  const open = isOpen(app, `home:${kind}`);
   return html`<button type="button" key=${kind} class=${open ? 'mini open' : 'mini'} aria-label=${`${name}: ${label}`} title=${name}
     aria-haspopup="true" aria-expanded=${open} onClick=${(e) => app.openAnchored(`home:${kind}`, e, render, opts)}>${
     Icon(icon, 14)}${label}${Icon('i-chevd', 12, 2.4)}</button>`;

@@ -1,7 +1,7 @@
 // The video editor: stage, tool row and timeline in the record's column, and its panel beside them.
-import { nbsp } from '../ds.js';
+import { iconBox, nbsp } from '../ds.js';
 import { playerSlot } from '../player/views.js';
-import { Icon, html } from '../util.js';
+import { html } from '../util.js';
 import { SLOTS } from '../video-plan.js';
 import { noPicture } from './job/video.js';
 import { timelineView, toolRow } from './video/timeline.js';
@@ -21,7 +21,7 @@ const room = (app, v, { stage }) => html`<div class="ve-room" ref=${stage.attach
   <div class="ve-handles" onPointerDown=${stage.onHandleDown}>${HANDLES.map((name) => html`<i data-handle=${name} style=${{ cursor: `${name}-resize` }}></i>`)}</div>
 </div>${noPicture(app, v)}</div>`;
 
-const trouble = ({ title, text, path }) => html`<div class="say" role="alert"><span class="plate bad">${Icon('i-film', 26)}</span><h2
+const trouble = ({ title, text, path }) => html`<div class="say" role="alert">${iconBox('i-film', { tone: 'bad', size: 26 })}<h2
   class="say-h">${title}</h2><p class="lead">${nbsp(text)}</p>${path && html`<p class="tiny dim ve-path">${path}</p>`}</div>`;
 
 export function renderVideo(app, v) {

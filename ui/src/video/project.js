@@ -164,7 +164,7 @@ export const readSpeeds = (stored, ms) => withoutOverlap(spansInside(stored, 0, 
   .map(({ from, to, speed, mute }) => ({ from, to, speed: choice(SPEEDS)(speed), mute: mute === true }))
   .filter(({ speed, mute }) => speed !== 1 || mute), 1);
 
-export function readTrim(stored, ms) {
+function readTrim(stored, ms) {
   const least = Math.min(MIN_KEPT_MS, ms);
   const start = number(0, ms - least, 0)(stored?.start);
   return { start, end: number(start + least, ms, ms)(stored?.end) };

@@ -51,7 +51,7 @@ export async function soundLength(address) {
 }
 
 /** Resolves with the picture, fit for a canvas that is read back, or with null. */
-export const loadPicture = (address) => new Promise((resolve) => {
+const loadPicture = (address) => new Promise((resolve) => {
   const picture = Object.assign(new Image(), { crossOrigin: 'anonymous', onload: () => resolve(picture), onerror: () => resolve(null) });
   picture.src = address;
 });

@@ -1,6 +1,6 @@
 // The timeline's zoom and scrolling, and all that the pointer does on it.
-import { LANE_ICON_W, followDrag, timeText, timelineScale } from '../ds-video.js';
-import { C } from '../ds.js';
+import { followDrag } from '../app/common.js';
+import { LANE_ICON_W, timeText, timelineScale } from '../ds-video.js';
 import { MIN_BLOCK_MS, NEW_BLOCK_MS, clamp, draggedBlock, frameText, pieceAt, snapTime, trimmed } from '../video-timeline.js';
 
 const END_HANDLE_W = 12;
@@ -132,7 +132,7 @@ export class Timeline {
   onHover = (e) => {
     if (this.#dragging) return;
     const t = e.type === 'pointerleave' || e.target.closest('[data-tl-nohover]') ? null : this.scale.ms(this.#xOf(e));
-    if (t !== null || this.tip) this.#showTip(t, timeText(t, true), C.dim);
+    if (t !== null || this.tip) this.#showTip(t, timeText(t, true), 'var(--dim)');
   };
 
   /**
@@ -216,7 +216,7 @@ export class Timeline {
       const move = (t, shift) => {
         editor.edit(() => trimmed(before, side, before.trim[side] + shift), 'timeline');
         editor.playback.seek(editor.p.trim[side]);
-        this.#showTip(editor.p.trim[side], frameText(editor.p.trim[side]), C.accent);
+        this.#showTip(editor.p.trim[side], frameText(editor.p.trim[side]), 'var(--accent)');
       };
       editor.playback.pause();
       this.trimming = side;
@@ -238,7 +238,7 @@ export class Timeline {
       const move = (t, shift) => {
         editor.edit(() => draggedBlock(before, kind, id, part, shift), 'timeline');
         const edge = editor.selected?.block[part === 'end' ? 'to' : 'from'] ?? null;
-        this.#showTip(edge, frameText(edge), C.accent);
+        this.#showTip(edge, frameText(edge), 'var(--accent)');
       };
       this.hideGhosts();
       editor.select(kind, id, { seeks: false });

@@ -3,6 +3,7 @@ import { iconButton, input, linkBtn, spinner } from '../../ds.js';
 import { modelNames } from '../../vals-ai-setup.js';
 import { PICKED_MAX, byVendor } from '../../vals-settings.js';
 import { Icon, html } from '../../util.js';
+import { isOpen } from '../parts.js';
 
 const FILTER_FROM = 12;
 const MAX_ROWS = 200;
@@ -101,9 +102,9 @@ function modelList(app, scope) {
 
 /** The field "Модель" of the local server or of the cloud service being edited. */
 export function modelField(app, scope) {
-  const { ai, aiModelsFor, aiModels, aiModelsLoading, aiModelManual, aiModelDraft, anchorPop } = app.state;
+  const { ai, aiModelsFor, aiModels, aiModelsLoading, aiModelManual, aiModelDraft } = app.state;
   const kind = `aiModel:${scope}`;
-  const open = anchorPop?.kind === kind;
+  const open = isOpen(app, kind);
   const asked = aiModelsFor === app.aiProviderFor(scope) && !aiModelsLoading;
   const chosen = chosenModel(app, scope);
   if (aiModelManual || (asked && !aiModels.length)) {

@@ -1,7 +1,6 @@
 // Pages "Расшифровка" and "Спикеры".
 import { badge, rangeRow } from '../../ds.js';
 import { shortLabelFromEntry } from '../../backend/rows.js';
-import { html } from '../../util.js';
 import { modelRemark } from '../../vals-format.js';
 import { LANGUAGES } from '../../vals-home.js';
 import { button, card, choices, footnote, listField, percentRing, pills, row, section, switchRow } from './parts.js';
