@@ -2,6 +2,7 @@
 import { mmss0 } from '../backend/format.js';
 import { isRunning } from '../backend/rows.js';
 import { SPEAKER_COLORS } from '../styles.js';
+import { plural } from '../vals-format.js';
 import { clamp, labelSeconds } from './common.js';
 
 const SPLIT_BLUR_MS = 800;
@@ -184,7 +185,7 @@ export const transcript = {
     this._suppressClick = true;
     this.assignSpeakerRange(jobId, from, to, speakerIdx);
     const count = Math.abs(to - from) + 1;
-    this.addToast(count === 1 ? 'Спикер назначен реплике' : `Спикер назначен ${count} репликам`);
+    this.addToast(count === 1 ? 'Спикер назначен реплике' : `Спикер назначен ${plural(count, 'реплике', 'репликам', 'репликам')}`);
   },
 
   /** True once after a drag: the click that ends it must not open the line's menu. */
