@@ -29,25 +29,4 @@ std::string cache_name(const fs::path& file, std::string_view stem_otherwise, st
                        siphash13(identity));
 }
 
-std::vector<fs::path> entries_of(const fs::path& folder) {
-    std::vector<fs::path> entries;
-    std::error_code failure;
-    for (fs::directory_iterator entry(folder, failure), end; !failure && entry != end;
-         entry.increment(failure))
-        entries.push_back(entry->path());
-    return entries;
-}
-
-std::chrono::nanoseconds age_of(const fs::path& path) {
-    std::error_code failure;
-    auto changed = fs::last_write_time(path, failure);
-    if (failure) return std::chrono::nanoseconds::max();
-    return std::max(fs::file_time_type::clock::now() - changed, std::chrono::nanoseconds(0));
-}
-
-void touch(const fs::path& file) {
-    std::error_code ignored;
-    fs::last_write_time(file, fs::file_time_type::clock::now(), ignored);
-}
-
 }  // namespace base

@@ -29,6 +29,27 @@ bool lies_in(const fs::path& path, const fs::path& folder) {
     return std::ranges::mismatch(folder, path).in1 == folder.end();
 }
 
+std::vector<fs::path> entries_of(const fs::path& folder) {
+    std::vector<fs::path> entries;
+    std::error_code failure;
+    for (fs::directory_iterator entry(folder, failure), end; !failure && entry != end;
+         entry.increment(failure))
+        entries.push_back(entry->path());
+    return entries;
+}
+
+std::chrono::nanoseconds age_of(const fs::path& path) {
+    std::error_code failure;
+    auto changed = fs::last_write_time(path, failure);
+    if (failure) return std::chrono::nanoseconds::max();
+    return std::max(fs::file_time_type::clock::now() - changed, std::chrono::nanoseconds(0));
+}
+
+void touch(const fs::path& file) {
+    std::error_code ignored;
+    fs::last_write_time(file, fs::file_time_type::clock::now(), ignored);
+}
+
 Result<> move_durably(const fs::path& part, const fs::path& target) {
     Fd file(::open(part.c_str(), O_RDONLY | O_CLOEXEC));
     // Some network drives can't flush at all.

@@ -1,11 +1,13 @@
 #pragma once
 
+#include <chrono>
 #include <cstdint>
 #include <filesystem>
+#include <vector>
 
 #include "base/result.h"
 
-// Big files that converters write, and the folders they work in.
+// Files that converters write and caches keep, and their folders.
 namespace base {
 
 uint64_t size_of(const std::filesystem::path& file);           // 0 when it can't be told
@@ -14,6 +16,12 @@ void remove_with_contents(const std::filesystem::path& path);  // as quietly; of
 
 // The folder itself or something below it, going by the names alone: links and ".." aren't resolved.
 bool lies_in(const std::filesystem::path& path, const std::filesystem::path& folder);
+
+std::vector<std::filesystem::path> entries_of(const std::filesystem::path& folder);  // none when unreadable
+
+// Since the last change; 0 for a time in the future, the longest of all for what isn't there.
+std::chrono::nanoseconds age_of(const std::filesystem::path& path);
+void touch(const std::filesystem::path& file);  // its age is 0 again
 
 // Gives a finished part its name. Both are on the disk when this returns, so that its sources may go.
 Result<> move_durably(const std::filesystem::path& part, const std::filesystem::path& target);

@@ -6,7 +6,6 @@
 #include <chrono>
 #include <set>
 
-#include "base/cache.h"
 #include "base/disk.h"
 #include "base/files.h"
 #include "base/hash.h"

@@ -4,7 +4,6 @@
 #include <chrono>
 #include <mutex>
 
-#include "base/cache.h"
 #include "base/disk.h"
 #include "base/files.h"
 #include "base/log.h"

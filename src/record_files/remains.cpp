@@ -4,7 +4,7 @@
 #include <functional>
 #include <iterator>
 
-#include "base/cache.h"
+#include "base/disk.h"
 #include "base/files.h"
 #include "record_files/record_files.h"
 #include "record_files/side_files.h"

@@ -4,7 +4,6 @@
 #include <functional>
 #include <iterator>
 
-#include "base/cache.h"
 #include "base/disk.h"
 #include "base/files.h"
 #include "record_files/side_files.h"

@@ -1,7 +1,5 @@
 #include <algorithm>
-#include <functional>
 
-#include "base/cache.h"
 #include "base/disk.h"
 #include "base/files.h"
 #include "base/log.h"

@@ -7,7 +7,6 @@
 #include <span>
 
 #include "audio_in/wav.h"
-#include "base/cache.h"
 #include "base/disk.h"
 #include "base/files.h"
 #include "base/log.h"

@@ -7,7 +7,6 @@
 #include <cstdlib>
 #include <optional>
 
-#include "base/cache.h"
 #include "base/disk.h"
 #include "base/files.h"
 #include "base/log.h"

@@ -2,7 +2,6 @@
 
 #include <algorithm>
 
-#include "base/cache.h"
 #include "base/disk.h"
 #include "base/files.h"
 #include "base/log.h"

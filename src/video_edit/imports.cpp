@@ -4,7 +4,6 @@
 #include <fstream>
 #include <span>
 
-#include "base/cache.h"
 #include "base/disk.h"
 #include "base/files.h"
 #include "base/text.h"

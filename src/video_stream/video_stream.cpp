@@ -2,7 +2,6 @@
 
 #include <cmath>
 
-#include "base/cache.h"
 #include "base/disk.h"
 #include "base/files.h"
 #include "video_stream/copies.h"

@@ -4,7 +4,7 @@
 #include <map>
 #include <set>
 
-#include "base/cache.h"
+#include "base/disk.h"
 #include "base/files.h"
 #include "base/log.h"
 #include "base/threads.h"

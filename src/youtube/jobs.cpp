@@ -2,7 +2,6 @@
 #include <map>
 #include <mutex>
 
-#include "base/cache.h"
 #include "base/disk.h"
 #include "base/files.h"
 #include "base/hash.h"

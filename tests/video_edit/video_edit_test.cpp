@@ -1,6 +1,6 @@
 #include "video_edit/video_edit.h"
 
-#include "base/cache.h"
+#include "base/disk.h"
 #include "base/threads.h"
 #include "record_files/side_files.h"
 #include "support/videos.h"

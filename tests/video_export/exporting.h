@@ -4,7 +4,7 @@
 
 #include <mutex>
 
-#include "base/cache.h"
+#include "base/disk.h"
 #include "base/log.h"
 #include "support/eventually.h"
 #include "support/videos.h"

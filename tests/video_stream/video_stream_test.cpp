@@ -1,7 +1,7 @@
 #include "video_stream/video_stream.h"
 
-#include "base/cache.h"
 #include "base/channel.h"
+#include "base/disk.h"
 #include "ffmpeg/ffmpeg.h"
 #include "support/manual_clock.h"
 #include "support/videos.h"

@@ -3,7 +3,6 @@
 #include <signal.h>
 #include <unistd.h>
 
-#include "base/cache.h"
 #include "base/disk.h"
 #include "base/files.h"
 #include "base/json.h"

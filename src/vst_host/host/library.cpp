@@ -4,7 +4,7 @@
 
 #include <algorithm>
 
-#include "base/cache.h"
+#include "base/disk.h"
 #include "base/files.h"
 #include "base/text.h"
 
