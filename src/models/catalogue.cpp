@@ -1,6 +1,7 @@
 #include <algorithm>
 #include <cstdlib>
 
+#include "base/disk.h"
 #include "base/files.h"
 #include "base/text.h"
 #include "config/config.h"
@@ -20,15 +21,9 @@ constexpr const char* kLegacyChoice = "nemo-parakeet-tdt-0.6b-v3";
 std::vector<fs::path> parakeet_cache_folders() {
     const char* home = std::getenv("USERPROFILE");
     if (!home) home = std::getenv("HOME");
-    std::vector<fs::path> folders;
-    if (!home) return folders;
-    std::error_code problem;
-    fs::path snapshots =
-        fs::path(home) / ".cache/huggingface/hub/models--dornvik--parakeet-tdt-0.6b-v3-onnx/snapshots";
-    for (fs::directory_iterator entry(snapshots, problem), end; !problem && entry != end;
-         entry.increment(problem))
-        folders.push_back(entry->path());
-    return folders;
+    if (!home) return {};
+    return base::entries_of(fs::path(home) /
+                            ".cache/huggingface/hub/models--dornvik--parakeet-tdt-0.6b-v3-onnx/snapshots");
 }
 
 // Some exports keep the special tokens in the vocabulary, most in a file of their own.

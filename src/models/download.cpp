@@ -1,5 +1,6 @@
 #include "models/download.h"
 
+#include "base/disk.h"
 #include "base/hash.h"
 #include "base/http.h"
 #include "base/log.h"
@@ -123,7 +124,7 @@ Fetched<> download_verified(const std::string& url, const fs::path& destination,
     for (int attempt = 1;; ++attempt) {
         auto stamp = try_download(url, destination, sha256, on_piece, mode, cancel);
         if (stamp) {
-            if (!sha256.empty() && lies_in_models_dir(destination))
+            if (!sha256.empty() && base::lies_in(destination, models_dir()))
                 write_hash_sidecar(destination, *stamp, sha256);
             std::error_code ignored;
             fs::remove(corrupt_path(destination), ignored);

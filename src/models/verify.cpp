@@ -4,6 +4,7 @@
 #include <mutex>
 #include <set>
 
+#include "base/disk.h"
 #include "base/hash.h"
 #include "base/log.h"
 #include "base/text.h"
@@ -12,15 +13,6 @@
 namespace models {
 
 namespace {
-
-// "" when the file isn't below the folder.
-std::string path_below(const fs::path& file, const fs::path& folder) {
-    auto [rest, end] = std::mismatch(file.begin(), file.end(), folder.begin(), folder.end());
-    if (end != folder.end()) return {};
-    fs::path below;
-    for (; rest != file.end(); ++rest) below /= *rest;
-    return base::path_text(below);
-}
 
 std::string hash_stamp(const base::FileStamp& stamp) {
     return fmt::format("{}:{}", stamp.size, std::max<int64_t>(stamp.modified_ns, 0));
@@ -31,9 +23,9 @@ fs::path sidecar_path(const fs::path& file) {
 }
 
 std::string pinned_digest_of(const fs::path& file) {
-    std::string local_path = path_below(file, models_dir());
+    const fs::path folder = models_dir();
     for (const auto& row : build_pins().manifest) {
-        if (local_path.empty() || row.local_path != local_path) continue;
+        if (file != folder / row.local_path) continue;
         return !row.may_be_own || base::is_regular_file(sidecar_path(file)) ? row.digest : "";
     }
     return {};
@@ -88,10 +80,6 @@ void write_hash_sidecar(const fs::path& file, const base::FileStamp& stamp, std:
                              fmt::format("{}\n{}\n", hash_stamp(stamp), base::lower_ascii(digest)));
 }
 
-bool lies_in_models_dir(const fs::path& file) {
-    return !path_below(file, models_dir()).empty();
-}
-
 base::Result<> verify_model_file(const fs::path& file) {
     std::string expected = pinned_digest_of(file);
     if (expected.empty()) return {};
@@ -111,7 +99,7 @@ base::Result<> verify_model_file(const fs::path& file) {
 }
 
 base::Error reject_model_file(const fs::path& file, std::string_view why) {
-    if (lies_in_models_dir(file) && is_first_rejection(file)) return damaged(file, why);
+    if (base::lies_in(file, models_dir()) && is_first_rejection(file)) return damaged(file, why);
     return {fmt::format("Файл модели повреждён: {} ({})", base::file_name(file), why)};
 }
 

@@ -15,6 +15,4 @@ std::filesystem::path corrupt_path(const std::filesystem::path& file);  // where
 void write_hash_sidecar(const std::filesystem::path& file, const base::FileStamp& stamp,
                         std::string_view digest);
 
-bool lies_in_models_dir(const std::filesystem::path& file);
-
 }  // namespace models
