@@ -20,6 +20,7 @@
 #include "live_asr/live_asr.h"
 #include "live_filters/live_filters.h"
 #include "measure.h"
+#include "models/models.h"
 #include "pipeline/pipeline.h"
 
 namespace {
@@ -280,7 +281,7 @@ int main(int count, char** arguments) {
     fs::copy(SPEECH_DATA "/models", config::data_dir() / "models", fs::copy_options::recursive);
     set("onboarding.completed", true);
     set("ui.notes_seen", "3.8");
-    set("model.asr_model", "dornvik/gigaam-v3-onnx");
+    set("model.asr_model", models::kGigaamV3Id);
     set("sounds.enabled", false);
     set("calls.clean_mic", false);
 

@@ -11,6 +11,7 @@
 #include "config/config.h"
 #include "live_asr/live_asr.h"
 #include "measure.h"
+#include "models/models.h"
 #include "platform/programs.h"
 #include "support/microphone.h"
 
@@ -151,7 +152,7 @@ int main() {
     need(config::change([](base::Json& settings) {
         config::set(settings, "onboarding.completed", true);
         config::set(settings, "ui.notes_seen", "3.8");
-        config::set(settings, "model.asr_model", "dornvik/gigaam-v3-onnx");
+        config::set(settings, "model.asr_model", models::kGigaamV3Id);
         config::set(settings, "dictation", {{"enabled", true}, {"mode", "hold"}});
     }));
     first_sample(home);

@@ -16,6 +16,7 @@
 #include "config/config.h"
 #include "ffmpeg/ffmpeg.h"
 #include "measure.h"
+#include "models/models.h"
 
 namespace {
 
@@ -87,7 +88,7 @@ int main(int count, char** arguments) {
     fs::copy(SPEECH_DATA "/models", config::data_dir() / "models",
              fs::copy_options::recursive | fs::copy_options::overwrite_existing);
     auto stored = config::change([](base::Json& settings) {
-        config::set(settings, "model.asr_model", "dornvik/gigaam-v3-onnx");
+        config::set(settings, "model.asr_model", models::kGigaamV3Id);
         config::set(settings, "language", "ru");
         config::set(settings, "sounds.enabled", false);
     });
@@ -104,7 +105,7 @@ int main(int count, char** arguments) {
     program.process(file);
     const double memory = peak_mb() - models_at_work;
 
-    auto engine = need(asr_load::load_engine("dornvik/gigaam-v3-onnx", "ru", false));
+    auto engine = need(asr_load::load_engine(models::kGigaamV3Id, "ru", false));
     const auto speakers = need(diar::load_models(*models::diarization_files(), false));
     const std::vector<float> samples = need(ffmpeg::decode_f32_16k(file, {}));
     const base::ProcessOptions decode{.program = need(ffmpeg::ffmpeg_path()),

@@ -20,7 +20,6 @@ namespace {
 namespace fs = std::filesystem;
 using measure::need, measure::own_figure, measure::seconds;
 
-constexpr const char* kRepo = "dornvik/gigaam-v3-onnx";
 constexpr size_t kWindow = 448000;  // samples
 constexpr size_t kWindows = 8;
 
@@ -33,8 +32,8 @@ double best(const std::vector<double>& values) {
 fs::path prepare_model() {
     const fs::path home = base::own_program().parent_path() / "recognise-home";
     ::setenv("HOME", home.c_str(), 1);
-    const fs::path folder = models::asr_dir(kRepo);
-    if (!models::is_model_installed(kRepo))
+    const fs::path folder = models::asr_dir(models::kGigaamV3Id);
+    if (!models::is_model_installed(models::kGigaamV3Id))
         need(base::run_process({.program = SPEECH_MODEL_GENERATOR, .arguments = {folder.string()}}));
     return folder / "v3_e2e_ctc.int8.onnx";
 }
@@ -78,7 +77,7 @@ int main(int count, char** arguments) {
                                               {"features", "features_lens"}));
         need(graph.run({{"features", &features[0]}, {"feature_lengths", &features[1]}}, {"log_probs"}));
     };
-    auto engine = need(asr_load::load_engine(kRepo, "ru", false));
+    auto engine = need(asr_load::load_engine(models::kGigaamV3Id, "ru", false));
     const int usual = engine->pieces_at_once;
     bare(all.first(kWindow));
     need(engine->transcribe(all.first(kWindow)));

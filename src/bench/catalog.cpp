@@ -9,16 +9,14 @@ namespace bench {
 
 namespace {
 
-constexpr std::string_view kGigaamV3 = "dornvik/gigaam-v3-onnx";
-
 constexpr std::pair<std::string_view, const char*> kBuiltIn[] = {
-    {"dornvik/parakeet-tdt-0.6b-v3-onnx",
+    {models::kParakeetId,
      "Parakeet TDT 0.6b v3 — самая быстрая на видеокарте. Русский и ещё 24 языка, "
      "текст без знаков препинания"},
-    {"velmora/gigaam-v4-rnnt-onnx",
+    {models::kGigaamV4Id,
      "GigaAM v4 — лучшее качество для русского и английского: ошибок на четверть меньше, чем у v3. "
      "Со знаками препинания и заглавными"},
-    {kGigaamV3,
+    {models::kGigaamV3Id,
      "GigaAM v3 — прежняя модель Сбера для русского и английского. Со знаками препинания и заглавными"},
     {"whisper-large-v3-turbo",
      "Whisper large-v3-turbo — 99 языков, со знаками препинания. Медленнее остальных"},
@@ -71,7 +69,7 @@ std::vector<ModelRow> model_catalog() {
     for (ModelRow& row : rows) describe(row, active);
     // The former model, and those that can't be fetched, are offered only to those who have them.
     std::erase_if(rows, [](const ModelRow& row) {
-        return (row.repo == kGigaamV3 || models::model_place(row.repo).empty()) && !row.active &&
+        return (row.repo == models::kGigaamV3Id || models::model_place(row.repo).empty()) && !row.active &&
                !row.downloaded;
     });
     return rows;

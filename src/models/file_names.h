@@ -5,11 +5,6 @@
 // Files of models that the manifest, the downloads and the search for installed models must call the same.
 namespace models {
 
-// These ids name folders and stand in settings and records. They are no addresses: see BuildPins::places.
-inline constexpr const char* kGigaamV4Id = "velmora/gigaam-v4-rnnt-onnx";
-inline constexpr const char* kGigaamV3Id = "dornvik/gigaam-v3-onnx";
-inline constexpr const char* kParakeetId = "dornvik/parakeet-tdt-0.6b-v3-onnx";
-
 inline constexpr const char* kWhisperFiles[] = {"onnx/encoder_model_int8.onnx",
                                                 "onnx/decoder_model_int8.onnx",
                                                 "onnx/decoder_with_past_model_int8.onnx",

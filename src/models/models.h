@@ -62,6 +62,11 @@ BuildPins default_pins(std::string model_host, std::string code_host);
 
 // ---- Which models there are and where they lie
 
+// These ids name folders and stand in settings and records. They are no addresses: see BuildPins::places.
+inline constexpr const char* kGigaamV4Id = "velmora/gigaam-v4-rnnt-onnx";
+inline constexpr const char* kGigaamV3Id = "dornvik/gigaam-v3-onnx";
+inline constexpr const char* kParakeetId = "dornvik/parakeet-tdt-0.6b-v3-onnx";
+
 enum class ModelKind { whisper, gigaam_rnnt, gigaam_ctc, nemo_tdt };
 ModelKind model_kind(std::string_view repo);
 

@@ -13,8 +13,7 @@ namespace pipeline {
 namespace {
 
 // By their number of languages.
-constexpr const char* kOtherLanguages[] = {"dornvik/parakeet-tdt-0.6b-v3-onnx",
-                                           "onnx-community/whisper-large-v3-turbo",
+constexpr const char* kOtherLanguages[] = {models::kParakeetId, "onnx-community/whisper-large-v3-turbo",
                                            "onnx-community/whisper-base"};
 
 // Sends all words so far, the longer the list the more seldom.
