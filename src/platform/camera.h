@@ -13,7 +13,7 @@ namespace platform {
 struct CameraFormat {
     std::string pixels;  // "nv12", "uyvy422", "yuyv422", "mjpeg"
     int width = 0, height = 0;
-    double min_rate = 0, max_rate = 0;  // pictures a second
+    double max_rate = 0;  // pictures a second
     bool operator==(const CameraFormat&) const = default;
 };
 

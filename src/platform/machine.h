@@ -17,7 +17,6 @@ std::string processor_name();  // "" when unknown
 std::string architecture();    // "x86_64", "aarch64"
 uint64_t total_memory();       // bytes
 uint64_t free_memory();        // bytes that programs may still take
-std::string system_name();     // "Debian GNU/Linux 12 (bookworm)"
 
 // Keeps the machine awake while it lives.
 class Awake {

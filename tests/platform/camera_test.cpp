@@ -52,11 +52,10 @@ bool virtual_camera(unsigned long request, void* data) {
 TEST(Cameras, TellTheFormatsThatWeRead) {
     auto formats = native::formats_of(webcam);
     ASSERT_EQ(formats.size(), 6u) << "raw and motion JPEG in three sizes";
-    EXPECT_EQ(formats[1], (CameraFormat{"yuyv422", 1280, 720, 5, 10}));
-    EXPECT_EQ(*best_format(formats), (CameraFormat{"mjpeg", 1280, 720, 5, 30}));
-    EXPECT_THAT(native::formats_of(virtual_camera),
-                testing::ElementsAre(CameraFormat{"nv12", 1280, 720, 30, 30},
-                                     CameraFormat{"nv12", 640, 480, 30, 30}));
+    EXPECT_EQ(formats[1], (CameraFormat{"yuyv422", 1280, 720, 10}));
+    EXPECT_EQ(*best_format(formats), (CameraFormat{"mjpeg", 1280, 720, 30}));
+    EXPECT_THAT(native::formats_of(virtual_camera), testing::ElementsAre(CameraFormat{"nv12", 1280, 720, 30},
+                                                                         CameraFormat{"nv12", 640, 480, 30}));
 }
 
 TEST(Cameras, PreferPaceThenSevenHundredTwentyLines) {
@@ -65,10 +64,10 @@ TEST(Cameras, PreferPaceThenSevenHundredTwentyLines) {
         int width, height;
     };
     const Case cases[] = {
-        {{{"nv12", 1920, 1080, 1, 30}, {"nv12", 1280, 720, 1, 30}}, 1280, 720},
-        {{{"nv12", 640, 480, 1, 30}, {"nv12", 1920, 1080, 1, 30}}, 1920, 1080},
-        {{{"nv12", 1280, 720, 1, 24}, {"nv12", 640, 480, 1, 29.97}}, 640, 480},
-        {{{"nv12", 1280, 720, 1, 30}, {"nv12", 960, 720, 1, 60}}, 960, 720},
+        {{{"nv12", 1920, 1080, 30}, {"nv12", 1280, 720, 30}}, 1280, 720},
+        {{{"nv12", 640, 480, 30}, {"nv12", 1920, 1080, 30}}, 1920, 1080},
+        {{{"nv12", 1280, 720, 24}, {"nv12", 640, 480, 29.97}}, 640, 480},
+        {{{"nv12", 1280, 720, 30}, {"nv12", 960, 720, 60}}, 960, 720},
     };
     for (const Case& test : cases) {
         const CameraFormat* best = best_format(test.formats);
@@ -79,7 +78,7 @@ TEST(Cameras, PreferPaceThenSevenHundredTwentyLines) {
 }
 
 TEST(Cameras, SayWhyTheyDoNotOpen) {
-    const CameraFormat format{"mjpeg", 1280, 720, 30, 30};
+    const CameraFormat format{"mjpeg", 1280, 720, 30};
     auto gone = cameras().open("/dev/video-none", format, 1280, 720, {});
     ASSERT_FALSE(gone);
     EXPECT_EQ(gone.error().text, "камера не найдена");
@@ -95,7 +94,7 @@ TEST(Cameras, AFileStandsInForOne) {
     base::ScopeGuard real([] { ::unsetenv("KORVEL_TEST_CAMERA"); });
     auto found = cameras().list();
     ASSERT_EQ(found.size(), 1u);
-    ASSERT_THAT(found[0].formats, testing::ElementsAre(CameraFormat{"nv12", 320, 240, 30, 30}));
+    ASSERT_THAT(found[0].formats, testing::ElementsAre(CameraFormat{"nv12", 320, 240, 30}));
 
     std::vector<std::chrono::steady_clock::time_point> times;
     std::promise<std::string> lost;

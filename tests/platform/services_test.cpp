@@ -108,5 +108,4 @@ TEST(Machine, TellsPlausibleValues) {
     EXPECT_GE(platform::logical_cores(), 1);
     EXPECT_LE(platform::physical_cores().value_or(1), platform::logical_cores());
     EXPECT_GT(platform::total_memory(), 1u << 28);
-    EXPECT_FALSE(platform::system_name().empty());
 }

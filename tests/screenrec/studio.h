@@ -88,7 +88,7 @@ public:
         ++enquiries;
         while (hangs) base::sleep_ms(10);
         --enquiries;
-        return {{"0", "Камера", {{"nv12", 160, 90, 30, 30}}}};
+        return {{"0", "Камера", {{"nv12", 160, 90, 30}}}};
     }
     base::Result<std::unique_ptr<platform::PictureStream>> open(const std::string&,
                                                                 const platform::CameraFormat&, int width,

@@ -41,8 +41,8 @@ void add_format(const Driver& driver, uint32_t code, std::string_view pixels, ui
     }
     std::erase_if(rates, [](double rate) { return !(rate > 0) || !std::isfinite(rate); });
     if (rates.empty()) rates = {kUsualRate};
-    auto [least, most] = std::ranges::minmax(rates);
-    CameraFormat format{std::string(pixels), static_cast<int>(width), static_cast<int>(height), least, most};
+    CameraFormat format{std::string(pixels), static_cast<int>(width), static_cast<int>(height),
+                        std::ranges::max(rates)};
     if (std::ranges::find(formats, format) == formats.end()) formats.push_back(std::move(format));
 }
 

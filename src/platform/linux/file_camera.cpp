@@ -32,7 +32,7 @@ std::optional<CameraFormat> format_of(const std::string& file) {
     if (size.size() < 2) return std::nullopt;
     auto width = base::parse_int<int>(size[0]), height = base::parse_int<int>(size[1]);
     if (!width || !height) return std::nullopt;
-    return CameraFormat{"nv12", *width, *height, kRate, kRate};
+    return CameraFormat{"nv12", *width, *height, kRate};
 }
 
 class Playback : public PictureStream {

@@ -93,12 +93,6 @@ uint64_t free_memory() {
     return kilobytes > 0 ? kilobytes * 1024 : UINT64_MAX;
 }
 
-std::string system_name() {
-    std::string name = value_of(system_file("/etc/os-release"), "PRETTY_NAME", '=');
-    name.erase(std::remove(name.begin(), name.end(), '"'), name.end());
-    return name.empty() ? "Linux" : name;
-}
-
 Awake::Awake(const std::string& reason) {
     GDBusConnection* bus = g_bus_get_sync(G_BUS_TYPE_SYSTEM, nullptr, nullptr);
     if (!bus) return;
