@@ -2,7 +2,6 @@
 
 #include <fcntl.h>
 
-#include <cerrno>
 #include <cmath>
 
 #include "screenrec/filming.h"

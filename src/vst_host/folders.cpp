@@ -1,6 +1,5 @@
 #include "vst_host/folders.h"
 
-#include <algorithm>
 #include <cstdlib>
 #include <set>
 

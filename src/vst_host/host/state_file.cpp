@@ -1,7 +1,6 @@
 #include "vst_host/host/state_file.h"
 
 #include <bit>
-#include <cstring>
 
 #include "base/files.h"
 
