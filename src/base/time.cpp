@@ -3,6 +3,9 @@
 #include <algorithm>
 #include <chrono>
 
+#include "base/numbers.h"
+#include "base/text.h"
+
 namespace base {
 
 int64_t unix_seconds() {
@@ -45,6 +48,12 @@ std::tm utc_time(int64_t unix_seconds) {
 std::string format_time(const std::tm& time, const char* pattern) {
     char buffer[256];
     return std::string(buffer, std::strftime(buffer, sizeof buffer, pattern, &time));
+}
+
+std::string clock_text(float seconds) {
+    const auto whole = saturate<int64_t>(std::max(0.0f, seconds));
+    if (whole < 3600) return fmt::format("{:02}:{:02}", whole / 60, whole % 60);
+    return fmt::format("{:02}:{:02}:{:02}", whole / 3600, whole / 60 % 60, whole % 60);
 }
 
 }  // namespace base

@@ -21,5 +21,6 @@ const Clock& steady_clock();  // gives steady_millis
 std::tm local_time(int64_t unix_seconds);
 std::tm utc_time(int64_t unix_seconds);
 std::string format_time(const std::tm& time, const char* pattern);  // numbers only, no names of months
+std::string clock_text(float seconds);                              // "01:05", from an hour on "01:00:05"
 
 }  // namespace base

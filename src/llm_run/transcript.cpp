@@ -3,8 +3,8 @@
 #include <algorithm>
 
 #include "base/log.h"
-#include "base/numbers.h"
 #include "base/text.h"
+#include "base/time.h"
 
 namespace llm_run {
 
@@ -24,12 +24,6 @@ Utterance line_of(const Json& value) {
     Utterance line{value["start"], value["end"], value["text"], std::nullopt};
     if (!speaker.is_null()) line.speaker = speaker.get<uint32_t>();
     return line;
-}
-
-std::string time_code(float start) {
-    const auto seconds = base::saturate<int64_t>(std::max(start, 0.0F));
-    const std::string rest = fmt::format("{:02}:{:02}", seconds / 60 % 60, seconds % 60);
-    return seconds < 3600 ? rest : fmt::format("{:02}:{}", seconds / 3600, rest);
 }
 
 }  // namespace
@@ -63,7 +57,7 @@ std::vector<std::string> transcript_lines(const Transcript& transcript, const Su
     for (const Utterance& line : transcript.lines) {
         if (base::is_blank(line.text)) continue;
         std::string& out = lines.emplace_back();
-        if (options.timestamps) out += fmt::format("[{}] ", time_code(line.start));
+        if (options.timestamps) out += fmt::format("[{}] ", base::clock_text(line.start));
         if (options.speakers && line.speaker) {
             const uint32_t speaker = *line.speaker;
             out += speaker < transcript.names.size() ? transcript.names[speaker]

@@ -6,6 +6,7 @@
 #include "base/files.h"
 #include "base/numbers.h"
 #include "base/text.h"
+#include "base/time.h"
 
 namespace sinks {
 
@@ -61,12 +62,6 @@ const Format kFormats[] = {
 
 }  // namespace
 
-std::string clock_text(float seconds) {
-    const auto whole = base::saturate<int64_t>(std::max(0.0f, seconds));
-    if (whole < 3600) return fmt::format("{:02}:{:02}", whole / 60, whole % 60);
-    return fmt::format("{:02}:{:02}:{:02}", whole / 3600, whole / 60 % 60, whole % 60);
-}
-
 std::string speaker_name(const Transcript& transcript, uint32_t speaker) {
     if (speaker < transcript.names.size()) return one_line(transcript.names[speaker]);
     return fmt::format("Спикер {}", uint64_t{speaker} + 1);
@@ -90,16 +85,16 @@ Transcript transcript_of(const fs::path& source, std::vector<Utterance> lines, s
 
 std::string render_markdown(const Transcript& transcript) {
     std::string text = fmt::format("# {}\n\nДлительность: {}\n\n", one_line(transcript.title),
-                                   clock_text(transcript.duration_sec));
+                                   base::clock_text(transcript.duration_sec));
     std::optional<uint32_t> last_speaker;
     std::optional<float> last_mark;
     for (const Utterance& line : by_start(transcript)) {
         if (line.speaker && line.speaker != last_speaker) {
             text += fmt::format("\n**{}** [{}]\n", speaker_name(transcript, *line.speaker),
-                                clock_text(line.start));
+                                base::clock_text(line.start));
             last_speaker = line.speaker;
         } else if (!line.speaker && (!last_mark || line.start - *last_mark >= kMarkEvery)) {
-            text += fmt::format("\n**[{}]**\n", clock_text(line.start));
+            text += fmt::format("\n**[{}]**\n", base::clock_text(line.start));
             last_mark = line.start;
         }
         text += line.text + "\n\n";
@@ -124,7 +119,7 @@ std::string render_srt(const Transcript& transcript) {
 std::string render_text(const Transcript& transcript, bool with_times) {
     std::string text;
     for (const Utterance& line : by_start(transcript)) {
-        if (with_times) text += fmt::format("[{}] ", clock_text(line.start));
+        if (with_times) text += fmt::format("[{}] ", base::clock_text(line.start));
         text += named(transcript, line) + line.text + '\n';
     }
     return text;

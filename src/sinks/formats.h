@@ -4,7 +4,6 @@
 
 namespace sinks {
 
-std::string clock_text(float seconds);  // "01:05", from an hour on "01:00:05"
 std::string speaker_name(const Transcript& transcript, uint32_t speaker);
 
 // Successive lines of one speaker.

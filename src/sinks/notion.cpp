@@ -4,6 +4,7 @@
 
 #include "base/numbers.h"
 #include "base/text.h"
+#include "base/time.h"
 #include "config/endpoints.h"
 #include "logs/logs.h"
 #include "sinks/deliveries.h"
@@ -86,9 +87,10 @@ Json paragraph(Json::array_t parts) {
 }
 
 Json::array_t blocks_of(const Transcript& transcript) {
-    Json::array_t blocks{paragraph({rich_text("Длительность: " + clock_text(transcript.duration_sec))})};
+    Json::array_t blocks{
+        paragraph({rich_text("Длительность: " + base::clock_text(transcript.duration_sec))})};
     for (const Turn& turn : turns_of(transcript)) {
-        std::string time = fmt::format("[{}]", clock_text(turn.start));
+        std::string time = fmt::format("[{}]", base::clock_text(turn.start));
         std::string heading = turn.speaker ? speaker_name(transcript, *turn.speaker) + ' ' + time : time;
         const std::vector<std::string> pieces = pieces_of(turn.text);
         blocks.push_back(paragraph({rich_text(first_piece(heading), true), rich_text(pieces.front())}));
