@@ -26,7 +26,7 @@
 namespace {
 
 namespace fs = std::filesystem;
-using audio_in::kBlockFrames, audio_in::kSpeechRate;
+using audio_in::kBlockFrames, base::kSpeechRate;
 using measure::need, measure::seconds;
 
 const fs::path kDialogue = fs::path(SPEECH_DATA) / "samples/5-dialogue-two.wav";

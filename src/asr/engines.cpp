@@ -3,6 +3,7 @@
 #include <algorithm>
 
 #include "asr/pieces.h"
+#include "base/sound.h"
 
 namespace asr {
 
@@ -64,7 +65,7 @@ base::Result<Segments> WindowedEngine::transcribe_with_progress(std::span<const 
         auto spoken = decode_window(piece, stopper);
         if (!spoken) return base::pass(spoken);
         Segments words = tokens_to_words(vocab_, spoken->tokens, spoken->frames, frame_stride_);
-        const float offset = static_cast<float>(begin) / kSampleRate;
+        const float offset = static_cast<float>(begin) / base::kSpeechRate;
         for (AsrSegment& word : words) {
             word.start += offset;
             word.end += offset;

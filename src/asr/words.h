@@ -10,8 +10,6 @@
 
 namespace asr {
 
-constexpr float kSampleRate = 16000.0f;
-
 struct Vocab {
     std::unordered_map<int64_t, std::string> texts;  // a text that begins a word begins with a blank
     int64_t blank = 0;                               // the token that stands for nothing

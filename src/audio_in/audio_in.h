@@ -10,6 +10,7 @@
 #include <vector>
 
 #include "base/result.h"
+#include "base/sound.h"
 #include "platform/sound_in.h"
 
 // Live sound for whoever listens: recordings, dictation, level meters. Each gets a capture of its own, which
@@ -20,7 +21,6 @@ namespace audio_in {
 using Instant = std::chrono::steady_clock::time_point;
 
 inline constexpr size_t kBlockFrames = 512;
-inline constexpr uint32_t kSpeechRate = 16'000;  // Hz; what recognition takes
 
 struct CaptureSource {
     enum Kind { microphone, system, application } kind = microphone;
@@ -31,7 +31,7 @@ struct CaptureSource {
 
 struct CaptureConfig {
     CaptureSource source{};
-    uint32_t sample_rate = kSpeechRate;
+    uint32_t sample_rate = base::kSpeechRate;
     uint16_t channels = 1;  // or 2
     // When frame 0 was heard; not in the future. Captures with one origin are in step. Missing: now.
     std::optional<Instant> origin{};

@@ -6,7 +6,7 @@ namespace audio_in {
 
 namespace {
 
-constexpr size_t kReportSamples = kSpeechRate / 10;
+constexpr size_t kReportSamples = base::kSpeechRate / 10;
 
 }  // namespace
 

@@ -32,7 +32,7 @@ struct Chunk {
 };
 struct Format {
     uint16_t coding = 1, channels = 1;
-    uint32_t rate = kSpeechRate, bytes_a_second = 2 * kSpeechRate;
+    uint32_t rate = base::kSpeechRate, bytes_a_second = 2 * base::kSpeechRate;
     uint16_t frame_bytes = 2, bits = 16;
     bool operator==(const Format&) const = default;
 };
@@ -124,7 +124,7 @@ int16_t to_pcm16(float sample) {
 }
 
 float seconds_of(uint64_t samples) {
-    return static_cast<float>(static_cast<double>(samples) / kSpeechRate);
+    return static_cast<float>(static_cast<double>(samples) / base::kSpeechRate);
 }
 
 fs::path wav_track_path(const fs::path& recording, std::string_view name) {

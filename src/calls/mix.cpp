@@ -44,7 +44,7 @@ base::Result<uint64_t> denoise(const fs::path& raw, const fs::path& clean) {
     auto model_folder = live_filters::ensure_denoise_model();
     if (!model_folder) return base::pass(model_folder);
 
-    std::chrono::seconds limit(60 + track->samples() / audio_in::kSpeechRate / 10);
+    std::chrono::seconds limit(60 + track->samples() / base::kSpeechRate / 10);
     auto run = base::run_process(
         {.program = *converter, .arguments = denoise_arguments(raw, clean), .folder = *model_folder}, {},
         {.time = limit});

@@ -5,7 +5,7 @@
 namespace calls {
 
 using audio_in::kBlockFrames;
-using audio_in::kSpeechRate;
+using base::kSpeechRate;
 
 Track::Track(Side side, audio_in::WavWriter writer, const Recording& recording, Transcriber& transcriber)
     : side_(side), recording_(recording), transcriber_(transcriber), writer_(std::move(writer)) {}

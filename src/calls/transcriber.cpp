@@ -16,7 +16,7 @@ using audio_in::seconds_of;
 
 namespace {
 
-constexpr size_t kVoiceSamples = 5 * audio_in::kSpeechRate;  // plenty to know a voice by
+constexpr size_t kVoiceSamples = 5 * base::kSpeechRate;  // plenty to know a voice by
 
 std::vector<float> middle_of(std::vector<float> samples) {
     if (samples.size() <= kVoiceSamples) return samples;

@@ -5,17 +5,18 @@
 #include <atomic>
 #include <compare>
 
+#include "base/sound.h"
 #include "diar/embed.h"
 
 namespace diar {
 
 namespace {
 
-constexpr size_t kRate = 16'000;
-constexpr size_t kWindow = 10 * kRate;          // the segmentation model hears so much at once
-constexpr size_t kLongestGap = 3 * kRate / 10;  // a speaker's pause that doesn't end his turn
-constexpr size_t kShortestTurn = 2 * kRate / 10;
-constexpr size_t kEnoughAlone = kRate / 2;
+using base::kSpeechRate;
+constexpr size_t kWindow = 10 * kSpeechRate;          // the segmentation model hears so much at once
+constexpr size_t kLongestGap = 3 * kSpeechRate / 10;  // a speaker's pause that doesn't end his turn
+constexpr size_t kShortestTurn = 2 * kSpeechRate / 10;
+constexpr size_t kEnoughAlone = kSpeechRate / 2;
 
 // Who of the window's three speakers is heard in each of the model's classes, one bit each.
 constexpr std::array<uint8_t, 7> kClasses = {0b000, 0b001, 0b010, 0b100, 0b011, 0b101, 0b110};
@@ -107,7 +108,7 @@ base::Result<FileVoices> voices_of_window(const SpeakerModels& models, std::span
     auto window = segment(models.segmentation, samples);
     if (!window) return base::pass(window);
     auto seconds = [&](size_t frame) {
-        return static_cast<float>(static_cast<double>(offset + window->sample_at(frame)) / kRate);
+        return static_cast<float>(static_cast<double>(offset + window->sample_at(frame)) / kSpeechRate);
     };
     FileVoices found;
     for (const Speaker& speaker : speakers_of(*window)) {

@@ -18,7 +18,7 @@ constexpr int kWarmUp = 10;             // reports in which the noise is found a
 constexpr size_t kWavePoints = 48, kWaveStep = 10;
 
 constexpr float kLowest = 80, kBandRatio = 1.2048057f;  // Hz; the last band ends at 7,000
-constexpr float kBinWidth = static_cast<float>(audio_in::kSpeechRate) / Spectrum::kSize;
+constexpr float kBinWidth = static_cast<float>(base::kSpeechRate) / Spectrum::kSize;
 
 // The orb's stand is there to find these.
 constexpr float kGateDb = -65, kDenoise = 0.6f, kTiltDb = 25, kRangeDb = 34, kShapeGain = 1.85f;

@@ -15,7 +15,7 @@ namespace dictation {
 namespace {
 
 using namespace std::chrono_literals;
-using audio_in::kSpeechRate;
+using base::kSpeechRate;
 
 // In samples.
 constexpr size_t kShortestSpeech = 5'600, kLongestKept = 300 * kSpeechRate;

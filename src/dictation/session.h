@@ -67,7 +67,7 @@ private:
 
     base::Result<std::string> recognise(Samples samples, std::chrono::seconds limit, bool capitalise);
     void report(State state);
-    double speech_seconds() const { return static_cast<double>(speech_) / audio_in::kSpeechRate; }
+    double speech_seconds() const { return static_cast<double>(speech_) / base::kSpeechRate; }
 
     const Services& services_;
     const Options options_;

@@ -5,6 +5,7 @@
 #include <cmath>
 #include <numbers>
 
+#include "base/sound.h"
 #include "fbank/spectrum.h"
 
 namespace fbank {
@@ -12,7 +13,7 @@ namespace fbank {
 namespace {
 
 constexpr size_t kFrame = 400, kStep = 160, kFft = Spectrum::kSize, kHalf = Spectrum::kBins;
-constexpr double kRate = 16000, kLowest = 20, kHighest = kRate / 2;
+constexpr double kLowest = 20, kHighest = base::kSpeechRate / 2;
 constexpr float kPreemphasis = 0.97f;
 constexpr float kQuietest = 1.1920929e-7f;
 
@@ -45,8 +46,8 @@ std::array<Band, kBins> make_bands() {
     std::array<Band, kBins> bands;
     for (size_t b = 0; b < kBins; ++b) {
         for (size_t k = 0; k < kHalf; ++k) {
-            double place =
-                (mel(static_cast<double>(k) * kRate / kFft) - lowest) / step - static_cast<double>(b);
+            double place = (mel(static_cast<double>(k) * base::kSpeechRate / kFft) - lowest) / step -
+                           static_cast<double>(b);
             double weight = std::min(place, 2 - place);
             if (weight <= 0) continue;
             if (bands[b].weights.empty()) bands[b].first = k;

@@ -7,6 +7,7 @@
 
 #include "base/files.h"
 #include "base/process.h"
+#include "base/sound.h"
 #include "base/text.h"
 #include "ffmpeg/ffmpeg.h"
 #include "ffmpeg/outputs.h"
@@ -46,7 +47,7 @@ public:
 private:
     static constexpr uintptr_t kPage = 4096;
     // Addresses for 12 hours: memory is taken only as samples come, and nothing is copied as they grow.
-    static constexpr size_t kReserved = size_t{12} * 3600 * 16000;
+    static constexpr size_t kReserved = size_t{12} * 3600 * base::kSpeechRate;
 
     // The system hands out more memory than it has, and ends the program when it runs out.
     static void look_for_memory(uint64_t bytes) {
@@ -55,7 +56,7 @@ private:
     }
 
     void append(std::string_view bytes) {
-        constexpr size_t kLookEvery = size_t{600} * 16000;
+        constexpr size_t kLookEvery = size_t{600} * base::kSpeechRate;
         size_t before = samples_.size(), after = before + bytes.size() / sizeof(float);
         bool is_copied = after > samples_.capacity();
         if (is_copied || after / kLookEvery > before / kLookEvery)

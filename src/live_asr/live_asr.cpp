@@ -6,6 +6,7 @@
 
 #include "base/log.h"
 #include "base/numbers.h"
+#include "base/sound.h"
 #include "config/config.h"
 
 namespace live_asr {
@@ -134,7 +135,7 @@ void LiveAsr::State::serve(Request& request, std::unique_ptr<asr::AsrEngine>& en
         release(engine);
         return;
     }
-    const float sound = static_cast<float>(request.samples.size()) / 16000;
+    const float sound = static_cast<float>(request.samples.size()) / base::kSpeechRate;
     if (sound <= kShortestMeasured) return;
     const float factor = static_cast<float>(std::max(seconds_since(start) - *loading, 0.0)) / sound;
     std::lock_guard lock(mutex);

@@ -9,6 +9,7 @@
 #include "asr/pieces.h"
 #include "asr/words.h"
 #include "base/files.h"
+#include "base/sound.h"
 #include "base/text.h"
 #include "whisper_onnx/tokens.h"
 
@@ -88,8 +89,8 @@ std::vector<std::string> split_words(std::string_view text) {
 // The model doesn't tell times: the words share the window evenly.
 void add_words(Segments& segments, std::string_view text, size_t begin, size_t length) {
     const std::vector<std::string> words = split_words(text);
-    const float start = static_cast<float>(begin) / asr::kSampleRate;
-    const float duration = static_cast<float>(length) / asr::kSampleRate;
+    const float start = static_cast<float>(begin) / base::kSpeechRate;
+    const float duration = static_cast<float>(length) / base::kSpeechRate;
     const float count = static_cast<float>(words.size());
     for (size_t i = 0; i < words.size(); ++i) {
         const float from = static_cast<float>(i), to = static_cast<float>(i + 1);
