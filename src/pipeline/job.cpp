@@ -7,6 +7,7 @@
 #include "base/files.h"
 #include "base/log.h"
 #include "base/numbers.h"
+#include "base/sound.h"
 #include "base/threads.h"
 #include "base/time.h"
 #include "config/config.h"
@@ -22,7 +23,6 @@ namespace pipeline {
 
 namespace {
 
-constexpr size_t kSampleRate = 16000;
 constexpr const char* kNoSound = "в файле нет звука — расшифровывать нечего";
 
 std::optional<int> height_in(std::string_view action) {
@@ -147,7 +147,7 @@ private:
             return samples.error().cancelled() ? base::pass(samples) : unreadable(samples.error().text);
         events_.stage("audio", 1);
         if (promised)
-            note_missing_sound(static_cast<double>(samples->size()) / kSampleRate,
+            note_missing_sound(static_cast<double>(samples->size()) / base::kSpeechRate,
                                promised->take().value_or(0));
 
         std::lock_guard lock(state_.models.mutex);
@@ -159,7 +159,7 @@ private:
         transcript.model = std::move(text->model);
         transcript.language = std::move(text->language);
         Recognised recognised{.words = std::move(text->words),
-                              .duration_sec = static_cast<float>(samples->size()) / kSampleRate,
+                              .duration_sec = static_cast<float>(samples->size()) / base::kSpeechRate,
                               .voices = {}};
         if (!plan_.separate || recognised.words.empty()) return recognised;
         auto voices = hear_voices(**pipeline, *samples);
