@@ -63,6 +63,8 @@ public:
         seen_ += got.size();
     }
 
+    void go_on() { EXPECT_TRUE(base::write_atomic(file() += ".go", "")); }
+
     inject::Target target;
 
 private:
@@ -74,9 +76,9 @@ private:
         }, 50)</script>)";
 
     base::ProcessOptions options() const {
-        if (kind_ == "gtk")
+        if (kind_ == "gtk" || kind_ == "busy")
             return {.program = "/usr/bin/python3",
-                    .arguments = {KORVEL_SOURCE "/tests/support/text_field.py", file()}};
+                    .arguments = {KORVEL_SOURCE "/tests/support/text_field.py", file(), kind_}};
         base::ProcessOptions made{.program = "xterm",
                                   .arguments = {"-e", "sh", "-c", "stty -icanon; cat >" + file().native()}};
         made.variables = {{"LC_ALL", "C.UTF-8"}};
@@ -181,6 +183,19 @@ TEST(InjectTrouble, ASlowProgramStillGetsTheTextAndNotWhatWasCopiedBefore) {
     platform::post_after(1500, [pid = field.target.pid] { ::kill(pid, SIGCONT); });
     EXPECT_EQ(field.insert("новое"), "");
     field.expect("новое");
+    EXPECT_EQ(clipboard(), "прежнее");
+}
+
+TEST(InjectTrouble, AProgramThatAsksAgainAfterAWhileStillGetsTheText) {
+    Field field("busy");
+    auto owner = copy("прежнее");
+    auto inserting = base::Worker<bool>::start(
+        "inject", [&] { return inject::insert_text("новое", field.target).has_value(); });
+    EXPECT_TRUE(Desktop::wait([] { return platform::clipboard_was_read(); }, kLong));
+    Desktop::pause(1500);  // too early for what was copied before
+    field.go_on();
+    field.expect("новое");
+    EXPECT_TRUE(Desktop::wait([&] { return inserting->ended(); }, kLong));
     EXPECT_EQ(clipboard(), "прежнее");
 }
 

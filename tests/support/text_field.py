@@ -1,10 +1,15 @@
-"""Another program with a text field: keeps the file that is named up to date with the field's text."""
+"""Another program with a text field: keeps the file that is named up to date with the field's text.
+
+With "busy" it looks at a pasted text first, hangs until the file's neighbour ".go" exists, and only then takes the text.
+"""
 import os
 import sys
+import time
 
 import gi
+gi.require_version('Gdk', '3.0')
 gi.require_version('Gtk', '3.0')
-from gi.repository import GLib, Gtk
+from gi.repository import Gdk, GLib, Gtk
 
 path = sys.argv[1]
 field = Gtk.TextView(wrap_mode=Gtk.WrapMode.WORD)
@@ -26,6 +31,14 @@ def changed(*_):
     waiting = True
 
 
+def look_and_hang(*_):
+    Gtk.Clipboard.get(Gdk.SELECTION_CLIPBOARD).wait_for_text()
+    while not os.path.exists(path + '.go'):
+        time.sleep(0.01)
+
+
+if sys.argv[2:] == ['busy']:
+    field.connect('paste-clipboard', look_and_hang)
 field.get_buffer().connect('changed', changed)
 field.connect('focus-in-event', changed)
 window = Gtk.Window(title=os.path.basename(path), default_width=600, default_height=200)
