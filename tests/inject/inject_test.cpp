@@ -179,6 +179,7 @@ TEST_P(Inject, TheDictationKeyStaysDownAndItsModifiersMakeNoCommands) {
 TEST(InjectTrouble, ASlowProgramStillGetsTheTextAndNotWhatWasCopiedBefore) {
     Field field("gtk");
     auto owner = copy("прежнее");
+    ASSERT_GT(field.target.pid, 0);  // 0 would stop the tests themselves
     ::kill(field.target.pid, SIGSTOP);
     platform::post_after(1500, [pid = field.target.pid] { ::kill(pid, SIGCONT); });
     EXPECT_EQ(field.insert("новое"), "");
