@@ -86,8 +86,8 @@ TEST(Links, AreNormalisedOnce) {
     EXPECT_EQ(youtube::normal_link("  HTTPS://Example.ORG:443 "), "https://example.org/");
     EXPECT_EQ(youtube::normal_link("http://a.b:8080?q=при вет#x"),
               "http://a.b:8080/?q=%D0%BF%D1%80%D0%B8%20%D0%B2%D0%B5%D1%82#x");
-    for (const char* href :
-         {"https://a.b/%D0%BF/?", "http://[::1]:81/a//b/../c?x='1'&y={}#", "https://xn--e1afmkfd.xn--p1ai/"})
+    for (const char* href : {"https://a.b/%D0%BF/?", "http://[::1]:81/a//b/../c?x='1'&y={}#",
+                             "https://xn--e1afmkfd.xn--p1ai/?q=`"})
         EXPECT_EQ(youtube::normal_link(href), href);
     for (const auto& [text, error] : std::vector<std::pair<std::string, const char*>>{
              {" ", "ссылка пустая или слишком длинная"},
@@ -140,6 +140,8 @@ TEST_F(LinksTest, FailuresAreToldAndTidiedUp) {
             {"echo 'ERROR: Unsupported URL: x' >&2; exit 1",
              R"(job:error {"message":"по этой ссылке нет видео или звука"})"},
             {"exit 0", R"(job:error {"message":"по этой ссылке нет видео или звука"})"},
+            {"echo 'KV-MEDIA NA NA True'",
+             R"(job:error {"message":"это прямой эфир — его можно расшифровать, когда он закончится"})"},
             {"echo /etc/passwd", R"(job:error {"message":"по этой ссылке нет видео или звука"})"},
             {"echo 'WARNING: a' >&2; echo 'ERROR: Something new' >&2; exit 1",
              R"(job:error {"message":"не удалось скачать: Something new"})"},
@@ -199,6 +201,20 @@ TEST_F(LinksTest, PackagedDownloaderFetchesFromAServer) {
     EXPECT_THAT(wait_for_end(), testing::EndsWith("job:gone {}\n"));
     ASSERT_EQ(queued.size(), 1u);
     EXPECT_EQ(read(queued[0]), sound);
+
+    // Of a podcast or a playlist only one.
+    std::string feed = "<?xml version=\"1.0\"?><rss version=\"2.0\"><channel><title>a</title>";
+    for (const char* title : {"Что/как?: «да» 🎙", "Второй"})
+        feed += fmt::format("<item><title>{}</title><link>{}/talk.mp3</link></item>", title, server.host);
+    server.put("/feed", feed + "</channel></rss>");
+    ASSERT_TRUE(jobs.transcribe_url(server.host + "/feed"));
+    EXPECT_THAT(wait_for_end(), HasSubstr("По ссылке несколько записей — взята первая"));
+    wait_until_idle(server.host + "/feed");
+    ASSERT_EQ(queued.size(), 2u);
+    EXPECT_THAT(queued[1], HasSubstr("как"));
+    EXPECT_EQ(read(queued[1]), sound);
+    auto folder = std::filesystem::path(queued[1]).parent_path();
+    EXPECT_EQ(std::distance(std::filesystem::directory_iterator(folder), {}), 1);
 }
 
 TEST(Cookies, AreWrittenForTheDownloader) {
