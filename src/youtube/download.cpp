@@ -156,6 +156,13 @@ std::string reason_for(std::string_view errors, bool outdated) {
     return last.empty() ? "загрузчик остановился" : std::string(base::first_chars(last, 200));
 }
 
+// A private video may have been shared with the user or be his own. A sign-in also replaces damaged cookies.
+bool wants_sign_in(const std::string& link, std::string_view errors) {
+    return errors.contains("sign in to confirm") || errors.contains("not a bot") ||
+           errors.contains("format cookies file") ||
+           (errors.contains("sign in if") && is_video_site(link) && !base::is_regular_file(cookies_path()));
+}
+
 bool is_file_in(const fs::path& file, const fs::path& folder) {
     std::error_code problem;
     return base::is_regular_file(file) &&
@@ -196,8 +203,7 @@ base::Result<Sound> download_sound(const std::string& link, const fs::path& fold
         return Sound{lines.file(), lines.is_first_of_many()};
     if (run->status.ok() && lines.is_live())
         return base::fail("это прямой эфир — его можно расшифровать, когда он закончится");
-    if (!downloader->outdated && (errors.contains("sign in to confirm") || errors.contains("not a bot")))
-        return base::fail(kSignInNeeded);
+    if (!downloader->outdated && wants_sign_in(link, errors)) return base::fail(kSignInNeeded);
     if (run->status.ok() || errors.contains("unsupported url"))
         return base::fail("по этой ссылке нет видео или звука");
     return base::fail("не удалось скачать: {}", reason_for(run->errors, downloader->outdated));

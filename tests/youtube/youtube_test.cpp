@@ -157,6 +157,18 @@ TEST_F(LinksTest, FailuresAreToldAndTidiedUp) {
     EXPECT_TRUE(queued.empty());
 }
 
+TEST_F(LinksTest, APrivateVideoAsksForASignInOnce) {
+    const std::string link = "https://www.youtube.com/watch?v=a";
+    downloader(
+        "echo 'ERROR: [youtube] a: Private video. Sign in if you have been granted access' >&2; exit 1");
+    for (const char* event : {R"("code":"youtube_bot")", "автор закрыл доступ к этому видео"}) {
+        ASSERT_TRUE(jobs.transcribe_url(link));
+        EXPECT_THAT(wait_for_end(), HasSubstr(event));
+        wait_until_idle(link);
+        write(youtube::cookies_path(), "# Netscape HTTP Cookie File\n");
+    }
+}
+
 TEST_F(LinksTest, AnOldPackagedDownloaderIsOnlyTheFallBack) {
     downloader("echo 'ERROR: HTTP Error 403: Forbidden' >&2; exit 1", "2023.03.04");
     write(home / "bin/deno", "");
