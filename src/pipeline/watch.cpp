@@ -147,12 +147,8 @@ private:
         if (problem && !told_) base::log_warn("слежка: папка недоступна: {}", base::path_text(folder_));
         told_ = bool(problem);
         if (problem) return;
-        if (!is_first_ && identity != identity_ && !knows_any_of(found)) {
-            is_first_ = true;  // what it holds isn't new
-            seen_until_ = looked_at_ - 1;
-        }
+        if (identity != identity_ && !knows_any_of(found)) is_first_ = true;  // not all that it holds is new
         identity_ = identity;
-        looked_at_ = now;
 
         std::set<fs::path> open;  // neither done nor given up
         std::map<fs::path, Arrival> arriving;
@@ -172,6 +168,8 @@ private:
         if (is_first_ || open != open_) store_progress(open, found, is_first_ ? now : now - 1);
         open_ = std::move(open);
         is_first_ = false;
+        // An empty folder may be where a drive is about to be mounted.
+        if (!found.empty() || !seen_until_) seen_until_ = now - 1;
     }
 
     bool knows_any_of(const std::map<fs::path, Seen>& found) const {
@@ -220,12 +218,11 @@ private:
     AppState& state_;
     fs::path folder_;
     uint64_t generation_;
-    std::optional<int64_t> seen_until_;  // nothing: all that is there was always there
+    std::optional<int64_t> seen_until_;  // for a first look; nothing: all that is there was always there
     std::map<fs::path, Seen> done_;      // queued or passed over in this state
     std::map<fs::path, Arrival> arriving_;
     std::set<fs::path> open_;
     std::pair<dev_t, ino_t> identity_;  // of the folder, as it was last read
-    int64_t looked_at_ = 0;
     Products products_;
     bool is_first_ = true;  // until the folder could be read
     bool told_ = false;
