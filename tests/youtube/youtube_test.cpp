@@ -237,3 +237,14 @@ TEST(Cookies, AreWrittenForTheDownloader) {
               ".x.org\tTRUE\t/\tTRUE\t9\ta\t1\n"
               "#HttpOnly_x.org\tFALSE\t/p\tFALSE\t0\tb\t\n");
 }
+
+TEST(Cookies, OnlyTheSiteOnesAreKept) {
+    std::vector<platform::Cookie> cookies{{.name = "SID", .domain = ".account.org"},
+                                          {.name = "a", .domain = "www.site.org"},
+                                          {.name = "b", .domain = "notsite.org"}};
+    EXPECT_TRUE(youtube::site_cookies(cookies).empty());
+    cookies.push_back({.name = "LOGIN_INFO", .domain = ".site.org"});
+    std::string names;
+    for (const auto& cookie : youtube::site_cookies(cookies)) names += cookie.name + " ";
+    EXPECT_EQ(names, "a LOGIN_INFO ");
+}
