@@ -143,6 +143,8 @@ TEST_F(LinksTest, FailuresAreToldAndTidiedUp) {
             {"echo 'KV-MEDIA NA NA True'",
              R"(job:error {"message":"это прямой эфир — его можно расшифровать, когда он закончится"})"},
             {"echo /etc/passwd", R"(job:error {"message":"по этой ссылке нет видео или звука"})"},
+            {"echo 'ERROR: x: HTTP Error 429: Too Many Requests' >&2; exit 1",
+             R"(job:error {"message":"не удалось скачать: сайт просит подождать: запросов было слишком много"})"},
             {"echo 'WARNING: a' >&2; echo 'ERROR: Something new' >&2; exit 1",
              R"(job:error {"message":"не удалось скачать: Something new"})"},
             {"echo 'ERROR: Unable to download webpage: <urlopen error [Errno -2] Name or service>' >&2; exit "
