@@ -103,7 +103,7 @@ struct AppState {
 // Files that came from elsewhere than the main page; a file that isn't there, isn't media or is in work
 // already is left out. Sources: "ctx", "open", "resume", "watch", "watch-catchup", "оборванный созвон"; the
 // watched folder and resumed work don't open the window.
-// What the user himself starts is held ("job:held") when it can't be used or would replace a record that he
+// All but resumed work is held ("job:held") when it can't be used or would replace a record that the user
 // corrected; the page answers with cancel_job, or with regenerate and `replace`.
 void enqueue_job(AppState& state, const fs::path& file, const std::optional<std::string>& action,
                  const std::string& source);

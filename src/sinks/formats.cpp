@@ -16,9 +16,11 @@ using record_files::Utterance;
 
 constexpr float kMarkEvery = 60;  // seconds between the times of lines without a speaker
 
+// Without the lines that the user has emptied: of them the speaker's name would be left.
 std::vector<std::reference_wrapper<const Utterance>> by_start(const Transcript& transcript) {
-    std::vector<std::reference_wrapper<const Utterance>> lines(transcript.lines.begin(),
-                                                               transcript.lines.end());
+    std::vector<std::reference_wrapper<const Utterance>> lines;
+    for (const Utterance& line : transcript.lines)
+        if (!base::is_blank(line.text)) lines.emplace_back(line);
     std::ranges::stable_sort(lines, {}, [](const Utterance& line) { return line.start; });
     return lines;
 }

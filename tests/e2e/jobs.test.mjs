@@ -341,6 +341,30 @@ test('the watched folder: a file that grew is read again, one that was moved in 
   assert.doesNotMatch(next.log(), /future.wav \(watch/);
 });
 
+test('the watched folder replaces no corrections unasked, and another folder under its name brings nothing old', async (t) => {
+  const app = await start(t);
+  const folder = join(app.home, 'media');
+  mkdirSync(join(app.home, 'other'));
+  cpSync(join(sounds, 'B.wav'), join(app.home, 'other/old.wav'));
+  await app.call('set_watch_folder', { folder });
+  await until(() => app.settings().watch?.seen_until, 'the first look at the folder');
+  const file = app.media('B.wav');
+  await app.event('job:done');
+  const { names, utterances } = await app.record(file);
+  await app.call('update_history', { key: file, names, utterances: [{ ...utterances[0], text: 'исправлено' }] });
+  utimesSync(file, new Date(), new Date());  // as when its tags are edited
+  assert.equal((await app.event('job:held')).payload.key, file);
+  assert.equal((await app.record(file)).utterances[0].text, 'исправлено');
+
+  app.events.length = 0;
+  renameSync(folder, join(app.home, 'moved'));
+  renameSync(join(app.home, 'other'), folder);
+  app.media('new.wav', 'B.wav');
+  assert.equal((await app.event('job:queued')).payload.name, 'new.wav');
+  await app.event('job:done');
+  assert.deepEqual(app.events.filter(({ event }) => event === 'job:queued'), []);
+});
+
 test('a copy that was moved away leaves its name to another record, which keeps it', async (t) => {
   const app = await start(t);
   for (const folder of ['1', '2']) mkdirSync(join(app.home, 'media', folder));

@@ -6,6 +6,7 @@
 #include "pipeline/call_speakers.h"
 #include "pipeline/compress.h"
 #include "pipeline/job.h"
+#include "sinks/sinks.h"
 #include "support/temp_home.h"
 
 using namespace pipeline;
@@ -163,6 +164,19 @@ TEST_F(Copies, AnUnreadableCopyIsNeverWhole) {
     write(home / "copy.mp4", "what a full disk left");
     EXPECT_EQ(is_as_long(home / "copy.mp4", source), std::optional(false));
     EXPECT_EQ(is_as_long(source, source), std::optional(true));
+}
+
+TEST_F(Copies, FollowTheRecordUntilTheUserWritesIntoThem) {
+    const auto own = sinks::save_copies({}, sinks::transcript_of("/a.wav", {}, {}, 1), {}).app_md.value();
+    base::Json record{{"file", "/a.wav"}, {"app_md", own.string()}, {"utterances", base::Json::array()}};
+    for (const char* text : {"один", "два"}) {
+        record["utterances"] = {{{"start", 0}, {"end", 1}, {"text", text}}};
+        ASSERT_TRUE(refresh_copies(record));
+        EXPECT_THAT(read(own), testing::HasSubstr(text));
+    }
+    write(own, "с пометками");
+    ASSERT_TRUE(refresh_copies(record));
+    EXPECT_EQ(read(own), "с пометками");
 }
 
 TEST_F(CallSpeakersTest, VoicesFollowTheRecordAlsoWhenSavingFails) {

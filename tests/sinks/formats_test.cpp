@@ -10,9 +10,10 @@ protected:
         auto path = sinks::export_transcript(format, data / name, transcript, options);
         return path ? path->filename().string() + "|" + read(*path) : "error: " + path.error().text;
     }
-    Transcript transcript{.title = "T",
-                          .lines = {{0.7f, 0.9f, "a", {}}, {3599.9f, 3600.2f, "b", 4}, {0.7f, 5, "c", 0}},
-                          .names = {"Анна"}};
+    Transcript transcript{
+        .title = "T",
+        .lines = {{0.7f, 0.9f, "a", {}}, {3599.9f, 3600.2f, "b", 4}, {2, 3, " ", 0}, {0.7f, 5, "c", 0}},
+        .names = {"Анна"}};
 };
 
 TEST_F(FormatsTest, Subtitles) {

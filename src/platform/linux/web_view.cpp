@@ -431,7 +431,8 @@ WebKitSettings* page_settings(const WindowOptions& options) {
     WebKitSettings* settings = webkit_settings_new();
     webkit_settings_set_enable_back_forward_navigation_gestures(settings, FALSE);
     webkit_settings_set_enable_page_cache(settings, FALSE);
-    webkit_settings_set_javascript_can_access_clipboard(settings, TRUE);
+    // Not an outside page's scripts: what the user copied last may be a password.
+    webkit_settings_set_javascript_can_access_clipboard(settings, options.foreign_address.empty());
     webkit_settings_set_media_playback_requires_user_gesture(settings, FALSE);
     webkit_settings_set_enable_smooth_scrolling(settings, TRUE);
     // A processor paints what has changed far faster than it composes whole pictures in a card's place.

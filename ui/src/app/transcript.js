@@ -320,8 +320,9 @@ export const transcript = {
   // ---- taking the text away ----------------------------------------------------------------
 
   async copyTranscript() {
-    const { transcript: lines, speakers = [] } = this.activeJob() || {};
-    if (!lines?.length) {
+    const { transcript, speakers = [] } = this.activeJob() || {};
+    const lines = (transcript || []).filter(({ text }) => text?.trim());  // an emptied line is as good as gone
+    if (!lines.length) {
       this.addError('Копировать нечего: расшифровка пуста');
       return;
     }
