@@ -3,7 +3,6 @@
 #include "base/log.h"
 #include "base/numbers.h"
 #include "base/text.h"
-#include "base/time.h"
 #include "config/config.h"
 #include "pipeline/record.h"
 #include "pipeline/speakers.h"
@@ -28,7 +27,7 @@ base::Result<std::string> checked_name(std::string_view text) {
 
 bool is_given_by_program(std::string_view name) {
     constexpr std::string_view kNumbered = "Спикер ";
-    if (name == "Собеседник") return true;
+    if (name == "Вы" || name == "Собеседник") return true;
     return name.starts_with(kNumbered) &&
            base::parse_int<uint32_t>(name.substr(kNumbered.size())).has_value();
 }
@@ -44,15 +43,12 @@ base::Result<> change_voices(SavedVoices& voices, const std::function<base::Resu
     return done;
 }
 
-// A corrected typing mistake must not go on being recognised: what the speaker was called before goes, unless
-// other recordings know it as well.
+// A corrected mistake must not go on being recognised, nor blur the voice of whoever has that name.
 base::Result<> save_voice(SavedVoices& voices, const std::string& file, uint32_t speaker,
                           const std::string& name, const diar::Embedding& centroid) {
     auto saved = change_voices(voices, [&](diar::Db& db) -> base::Result<> {
         if (auto given = voices.given.find({file, speaker}); given != voices.given.end())
-            std::erase_if(db.speakers, [&](const auto& known) {
-                return known.count == 1 && same_name(known.name, given->second);
-            });
+            diar::take_back_voice(db, given->second, centroid);
         diar::add_voice(db, name, centroid);
         return {};
     });
@@ -72,7 +68,6 @@ base::Result<bool> change_names(const std::string& key, std::optional<uint64_t> 
             auto names = names_in(stored);
             changed = edit(names);
             stored["names"] = names;
-            stored["updated_at"] = base::unix_seconds();
             return changed;
         },
         created_at);
@@ -80,12 +75,6 @@ base::Result<bool> change_names(const std::string& key, std::optional<uint64_t> 
     if (!*record) return base::fail("запись не найдена в истории");
     if (changed) (void)refresh_copies(**record);  // a copy that can't be written is in the log
     return changed;
-}
-
-void replace_embeddings(AppState& state, const std::string& file, std::vector<diar::Embedding> centroids) {
-    state.speaker_centroids.put(file, std::move(centroids));
-    std::lock_guard lock(state.voices.mutex);  // the numbers mean other people now
-    std::erase_if(state.voices.given, [&](const auto& given) { return given.first.first == file; });
 }
 
 // Names the voice in the other files that the program remembers, where the user has named nobody himself.
@@ -119,8 +108,12 @@ uint32_t name_elsewhere(AppState& state, const std::string& file, const std::str
 
 void remember_speaker_embeddings(AppState& state, const std::string& file,
                                  std::vector<diar::Embedding> centroids) {
-    if (std::ranges::all_of(centroids, &diar::Embedding::empty)) return;
-    replace_embeddings(state, file, std::move(centroids));
+    if (std::ranges::all_of(centroids, &diar::Embedding::empty))
+        state.speaker_centroids.take(file);
+    else
+        state.speaker_centroids.put(file, std::move(centroids));
+    std::lock_guard lock(state.voices.mutex);  // the numbers mean other people now
+    std::erase_if(state.voices.given, [&](const auto& given) { return given.first.first == file; });
 }
 
 base::Result<> save_speakers(AppState& state, const std::string& file, const std::vector<std::string>& names,
@@ -142,7 +135,7 @@ base::Result<> save_speakers(AppState& state, const std::string& file, const std
     } else {
         centroids.assign(names.size(), {});  // nobody can tell whose voice is whose
     }
-    replace_embeddings(state, file, std::move(centroids));
+    remember_speaker_embeddings(state, file, std::move(centroids));
     return saved;
 }
 
@@ -186,6 +179,11 @@ base::Result<uint32_t> rename_saved_speaker(AppState& state, const std::string& 
         return {};
     });
     if (!renamed) return base::pass(renamed);
+    {
+        std::lock_guard lock(state.voices.mutex);
+        for (auto& [speaker, given] : state.voices.given)
+            if (same_name(given, old_name)) given = *name;
+    }
 
     record_files::Entries records = record_files::known_records(record_files::HistoryLock());
     const std::string wanted = base::lower(base::trim(old_name));
@@ -211,10 +209,14 @@ base::Result<uint32_t> rename_saved_speaker(AppState& state, const std::string& 
 }
 
 base::Result<> delete_saved_speaker(AppState& state, const std::string& name) {
-    return change_voices(state.voices, [&](diar::Db& db) -> base::Result<> {
+    auto removed = change_voices(state.voices, [&](diar::Db& db) -> base::Result<> {
         if (!diar::remove_voice(db, name)) return base::fail("голос «{}» не найден", name);
         return {};
     });
+    if (!removed) return removed;
+    std::lock_guard lock(state.voices.mutex);
+    std::erase_if(state.voices.given, [&](const auto& given) { return same_name(given.second, name); });
+    return {};
 }
 
 }  // namespace pipeline
