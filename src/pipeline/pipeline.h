@@ -56,6 +56,7 @@ struct Recognised {
 struct NewTranscript {
     Lines lines;
     std::vector<std::string> names;
+    std::vector<diar::Embedding> centroids;  // of the named
     float duration_sec = 0;
     float elapsed_sec = 0;
     uint64_t created_at = 0;
@@ -123,6 +124,7 @@ base::Result<bool> rediarize(AppState& state, const std::string& file, std::opti
 // Names a speaker and remembers his voice. Answers in how many other records he was recognised.
 base::Result<uint32_t> rename_speaker(AppState& state, const std::string& file, uint32_t speaker,
                                       const std::string& name);
+// Those of the speakers that the file's record has now.
 void remember_speaker_embeddings(AppState& state, const std::string& file,
                                  std::vector<diar::Embedding> centroids);
 // An edit of a record that may take a speaker out: the others keep the voices that are remembered for them.

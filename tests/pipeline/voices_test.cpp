@@ -103,3 +103,53 @@ TEST_F(VoicesTest, VoicesOfAnEarlierRunAreForgottenWhenTheNewOneHasNone) {
     EXPECT_FALSE(rename_speaker(state, a, 0, "Олег"));
     EXPECT_EQ(saved(), "");
 }
+
+TEST_F(VoicesTest, ACallIsSeparatedAnewWithoutItsSound) {
+    const std::string call = record("call.wav", {"Спикер 1"}, {kVera});
+    call_voices(call, {kAnna, kOleg});
+    ASSERT_TRUE(record_files::modify_history_entry(call, [](Json& stored) {
+        stored["saved_md"] = "/proc/version";  // a file beside which none can be made
+        return true;
+    }));
+    auto done = rediarize(state, call, 2);
+    // The record is right, and the page has to show it, also when a copy can't be written.
+    ASSERT_TRUE(done) << done.error().text;
+    EXPECT_EQ(event("job:done")["names"], (Names{"Спикер 1", "Спикер 2"}));
+    EXPECT_EQ(state.speaker_centroids.get(call)->size(), 2u);
+
+    // A record that wasn't changed keeps its voices.
+    ASSERT_TRUE(*record_files::modify_history_entry(call, [&](Json& stored) {
+        stored["key"] = "gone";
+        return true;
+    }));
+    state.speaker_centroids.put(call, {kVera});
+    EXPECT_FALSE(rediarize(state, call, 2));
+    EXPECT_EQ(state.speaker_centroids.get(call)->front(), kVera);
+}
+
+TEST_F(VoicesTest, ACallThatWasTranscribedAnewKeepsItsNewText) {
+    const std::string call = record("call.wav", {"Спикер 1"}, {kVera}, {{"source_stamp", "5:1"}});
+    call_voices(call, {kAnna, kOleg});
+    diar::FileVoices voices{.voices = {{kAnna, kAnna, 0, 5}, {kOleg, kOleg, 10, 15}},
+                            .turns = {{0, 5, 0}, {10, 15, 1}}};
+    state.recognised.put(call, {.words = {{"заново", 1, 2}, {"расшифровано", 11, 12}},
+                                .duration_sec = 60,
+                                .voices = std::move(voices)});
+    ASSERT_TRUE(rediarize(state, call, {}));
+    const Json done = event("job:done");
+    EXPECT_EQ(done["utterances"][0]["text"], "заново");
+    EXPECT_EQ(done["names"], (Names{"Спикер 1", "Спикер 2"}));
+}
+
+TEST_F(VoicesTest, ASeparationCanBeStopped) {
+    const std::string file = record("a.wav", {"Анна"}, {kAnna});
+    std::filesystem::remove(file);
+    ASSERT_EQ(::mkfifo(file.c_str(), 0600), 0);  // the converter waits for sound that never comes
+    state.recognised.put(file, {.words = {{"раз", 1, 2}}, .duration_sec = 60, .voices = {}});
+    ASSERT_TRUE(rediarize(state, file, {}));
+    EXPECT_EQ(event("job:stage")["stage"], "speakers");
+    EXPECT_EQ(cancel_job(state, file), "active");
+    EXPECT_EQ(event("job:cancelled")["key"], file);
+    EXPECT_FALSE(state.queue.holds(file));
+    EXPECT_EQ(names_of(file), Names{"Анна"});
+}
