@@ -11,6 +11,7 @@
 #include "pipeline/recognise.h"
 #include "pipeline/record.h"
 #include "pipeline/speakers.h"
+#include "pipeline/worker.h"
 #include "store/store.h"
 
 namespace pipeline {
@@ -87,9 +88,13 @@ base::Result<diar::FileVoices> hear_voices(AppState& state, const Events& events
         if (auto models = loaded_speaker_models(*state.models.loaded))
             return find_voices_with(**models, events, cancel);
     if (lock) lock.unlock();
-    auto files = models::diarization_files();
-    auto models = files ? diar::load_models(*files, asr::current_model_choice().accelerate)
-                        : base::Result<diar::SpeakerModels>(base::fail("модели голосов не установлены"));
+    std::optional<models::DiarizationFiles> files;
+    while (!(files = models::diarization_files())) {  // the record was made without them
+        events.stage("models", 0);
+        if (auto installed = install_components(state, models::kSpeakerModels); installed && !*installed)
+            return base::pass(*installed);
+    }
+    auto models = diar::load_models(*files, asr::current_model_choice().accelerate);
     if (models) return find_voices_with(*models, events, cancel);
     base::log_warn("модели голосов не загрузились: {}", models.error().text);
     return base::fail("пайплайн не загружен");
