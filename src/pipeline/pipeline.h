@@ -70,8 +70,7 @@ struct SavedVoices {
     std::mutex mutex;         // never held together with the history lock
     diar::VoiceBase& base();  // read from the disk when first needed
     std::optional<diar::VoiceBase> loaded;
-    // Names by file and speaker, given since the start.
-    std::map<std::pair<std::string, uint32_t>, std::string> given;
+    std::map<diar::Embedding, std::string> given;  // what the user called a record's speakers since the start
 };
 
 // A recording of a call or the screen whose sound may be transcribed like any other file.
@@ -121,7 +120,8 @@ std::string display_name(const std::string& path);
 
 // Tells the speakers of a transcribed file apart anew. True when all of it had to be queued again.
 base::Result<bool> rediarize(AppState& state, const std::string& file, std::optional<int64_t> count);
-// Names a speaker and remembers his voice. Answers in how many other records he was recognised.
+// Names a speaker and remembers his voice. A number in place of a name ("Спикер 2") makes the program forget
+// it. Answers in how many other records he was recognised.
 base::Result<uint32_t> rename_speaker(AppState& state, const std::string& file, uint32_t speaker,
                                       const std::string& name);
 // Those of the speakers that the file's record has now.

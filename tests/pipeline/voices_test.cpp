@@ -70,6 +70,8 @@ TEST_F(VoicesTest, AMistakenNameLeavesNoTraceInTheSavedVoices) {
     name(b, 0, "Олег");
     EXPECT_EQ(saved(), "Анна 1, Олег 1");
     EXPECT_EQ(state.voices.base().db.speakers[0].centroid, kAnna);
+    name(b, 0, "Спикер 1");
+    EXPECT_EQ(saved(), "Анна 1");
 
     // Whoever has the name now isn't the one that the record gave it to.
     ASSERT_TRUE(delete_saved_speaker(state, "Анна"));
