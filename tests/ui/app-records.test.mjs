@@ -229,7 +229,7 @@ test('folders are written when the field is left; a refused one is marked', () =
   assert.equal(await page.evaluate(() => app.state.badFolder), 'watchFolder');
 }));
 
-test('a number of voices chosen during a run rebuilds the text, but never what was corrected without a question', () => withPage({ rediarize: false }, async (page) => {
+test('a number of voices chosen during a run rebuilds the text, a corrected one only after a question', () => withPage({}, async (page) => {
   const KEY = '/m/a.mp4';
   const heard = { key: KEY, names: ['Спикер 1', 'Спикер 2'], utterances: RECORD.utterances, duration_sec: 3725, created_at: CREATED + 1 };
   const emit = (...events) => page.evaluate(async (all) => {
