@@ -35,15 +35,9 @@ bool has_components(AppState& state, const QueuedJob& job, Plan& plan) {
     if (models::components_ready(wanted)) return true;
     Events events(state, job.path);
     events.stage("models", 0);
-    if (!models::claim_installation()) {
-        state.queue.wait_until([] { return !models::installation_runs(); });
-        return false;
-    }
-    base::Result<> installed;
-    {
-        base::ScopeGuard end(models::end_installation);
-        installed = models::download_all(state.emit, wanted);
-    }
+    auto ended = install_components(state, wanted);
+    if (!ended) return false;
+    base::Result<> installed = std::move(*ended);
     if (!installed && models::components_ready(wanted & ~models::kSpeakerModels)) {
         plan.separate = false;
         events.log("Спикеры не разделены — " + installed.error().text);
@@ -83,6 +77,15 @@ void work_off_next(AppState& state) {
 }
 
 }  // namespace
+
+std::optional<base::Result<>> install_components(AppState& state, models::ComponentMask wanted) {
+    if (!models::claim_installation()) {
+        state.queue.wait_until([] { return !models::installation_runs(); });
+        return std::nullopt;
+    }
+    base::ScopeGuard end(models::end_installation);
+    return models::download_all(state.emit, wanted);
+}
 
 void ensure_job_worker(AppState& state) {
     std::call_once(state.worker_started, [&] {

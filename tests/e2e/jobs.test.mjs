@@ -8,7 +8,7 @@ import { join } from 'node:path';
 import { after, before, test } from 'node:test';
 import { setTimeout as sleep } from 'node:timers/promises';
 
-import { startHosts } from './hosts.mjs';
+import { speakerModels, startHosts } from './hosts.mjs';
 import { Korvel, ROOT, removeHome, until } from './korvel.mjs';
 import { ffmpeg } from './programs.mjs';
 
@@ -305,13 +305,23 @@ test('a voice is learnt from the right speaker after another one was taken out',
   assert.deepEqual((await app.record(b)).names, ['Анна', 'Спикер 2']);
 });
 
-test('without the speaker models the text comes all the same', async (t) => {
-  const app = await start(t, { env: await startHosts(t, {}) });
+test('without the speaker models the text comes all the same, and the speakers as soon as they can be had', async (t) => {
+  const speakers = speakerModels(join(TINY, 'models'));
+  const hosted = {};
+  const app = await start(t, { env: await startHosts(t, hosted, { values: speakers.values }) });
   rmSync(app.path('models/diarization'), { recursive: true });
-  const [done] = await app.process(app.media('B.wav'));
+  const file = app.media('B.wav');
+  const [done] = await app.process(file);
   assert.deepEqual([done.utterances.length > 0, done.speakers ?? 0], [true, 0]);
   const { payload } = await app.event('job:log');
   assert.match(payload.message, /^Спикеры не разделены — .*нет такой модели/);
+
+  Object.assign(hosted, speakers.files);
+  app.events.length = 0;
+  assert.equal(await app.call('rediarize', { file, numSpeakers: null }), false);
+  const { payload: anew } = await app.event('job:done');
+  assert.deepEqual(anew.utterances.map(({ speaker, text }) => [anew.names[speaker], text]),
+    [['Спикер 1', 'один два три'], ['Спикер 2', 'это проверка']]);
 });
 
 test('the watched folder: a file that grew is read again, one that was moved in is found, none runs twice unchanged', async (t) => {

@@ -57,6 +57,14 @@ test('a voice is named once, from the known ones', () => withRecord({ names: [..
   await page.keyboard.press('Escape');
   assert.equal(await page.evaluate(() => app.activeJob().speakers[0].name), NAMES[0]);
   assert.equal(await page.evaluate(() => fake.named('rename_speaker').length), 1);
+
+  // Without a name the speaker has his number again, and the voice isn't known by it.
+  await page.locator('.who').first().click();
+  await page.keyboard.press('Delete');
+  await page.keyboard.press('Enter');
+  assert.equal((await lastWrite(page)).names[0], 'Спикер 1');
+  assert.equal(await page.evaluate(() => fake.named('rename_speaker')[1].name), 'Спикер 1');
+  assert.equal(await page.getByText('Голос «Спикер 1»').count(), 0);
 }));
 
 test('a name is given to one line by its list, to many by dragging', () => withRecord({ utterances: utterances(9) }, async (page) => {

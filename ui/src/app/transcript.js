@@ -103,8 +103,9 @@ export const transcript = {
   },
 
   commitSpeakerName(id, index, name) {
-    if (name.trim()) this.backend.renameSpeakerCommit(this.findJob(id), index, name);
-    else this.renameSpeaker(id, index, `Спикер ${index + 1}`);
+    const given = name.trim() || `Спикер ${index + 1}`;
+    if (!name.trim()) this.renameSpeaker(id, index, given);
+    this.backend.renameSpeakerCommit(this.findJob(id), index, given);
     this.persistJobHistory(id);
   },
 

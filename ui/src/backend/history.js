@@ -1,8 +1,8 @@
 // The bridge's side of the list `jobs`: job results, pages of the history, edits on their way to disk.
 import { basename, errorText } from './format.js';
 import {
-  carryEdits, doneRow, exportFolder, exportStem, historyRow, historyRows, matchesJobKey, recordKey, refreshedRow,
-  sameSource, savedRecordOf, speakersPatch, upsertJobPatch, utterancesOf, withoutJob,
+  carryEdits, doneRow, exportFolder, exportStem, historyRow, historyRows, isCorrected, matchesJobKey, recordKey,
+  refreshedRow, sameSource, savedRecordOf, speakersPatch, upsertJobPatch, utterancesOf, withoutJob,
 } from './rows.js';
 
 const HEAD_SYNC_MIN_MS = 1500;
@@ -26,11 +26,11 @@ export const historyMethods = {
 
   onDone(payload) {
     const { key, created_at: createdAt, utterances } = payload;
-    const { countWaits } = this.app.findJob(key) || {};
+    const before = this.app.findJob(key) || {};
     this.upsertJob(key, payload.name || basename(key), { status: 'processing' }, 'queued');
     this.app.updateJob(key, (row) => ({ ...doneRow(row, payload), countWaits: false }));
     this.app.onHistorySaved(key, createdAt);
-    if (countWaits) this.app.takeNumSpeakers(key);
+    if (before.countWaits) this.app.takeNumSpeakers(key, isCorrected(before));
     this.autoSummarize(key, (utterances || []).length);
   },
 

@@ -88,7 +88,10 @@ export const recordMethods = {
       this.app.addInfo(`Имя «${voice}» остаётся в этой записи, но ${errorText(error)}`);
       return;
     }
-    this.app.addToast(`Голос «${voice}» запомнен${count ? ` и узнан ещё ${inRecords(count)}` : ''}`);
+    // By a number no voice is known; what it was called before is taken back.
+    if (!/^Спикер \d+$/.test(voice)) {
+      this.app.addToast(`Голос «${voice}» запомнен${count ? ` и узнан ещё ${inRecords(count)}` : ''}`);
+    }
     this.refreshSpeakers();
     if (count) this.restoreHistory();
   },

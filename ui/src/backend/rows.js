@@ -146,6 +146,7 @@ export function speakersPatch(payload) {
   const speakers = speakersFrom(payload.names);
   return {
     stage: 'labeled', transcript, visibleCount: transcript.length, speakers, speakerCount: speakers.length,
+    heard: { transcript, speakers },
     ...(payload.duration_sec ? { audioDuration: mmss(payload.duration_sec), durationSec: payload.duration_sec } : {}),
   };
 }
@@ -173,15 +174,21 @@ function compressionOf(payload, row) {
 
 const speedLabel = (factor) => (typeof factor === 'number' ? `${factor.toFixed(1)}x реального времени` : factor);
 
+/** The user changed the text or the names that the running job brought. */
+export const isCorrected = ({ heard, transcript, speakers }) => !!heard
+  && (heard.transcript !== transcript || heard.speakers !== speakers);
+
 /** A finished job merged into its row; what the user changed since the text came stays. */
 export function doneRow(row, payload) {
   const transcript = linesFrom(payload.utterances);
   const speakers = speakersFrom(payload.names);
-  const text = row.edited ? {} : {
+  // Speakers told apart anew come only now; a number of voices chosen meanwhile changed nothing in the text.
+  const isOld = row.stage === 'loading' && !hasUnsavedEdit(row);
+  const text = row.edited && !isOld ? {} : {
     ...(transcript.length ? { stage: 'labeled', transcript, visibleCount: transcript.length } : {}),
     speakers, speakerCount: speakers.length,
   };
-  const { savedRow, ...rest } = row;
+  const { savedRow, heard, ...rest } = row;
   return {
     ...rest, ...text, ...compressionOf(payload, row), ...timing(payload, row),
     status: 'done', updatedAt: Date.now(), histTs: payload.created_at ?? row.histTs ?? null,
