@@ -287,7 +287,8 @@ export class RecordText extends Component {
     if (!isSeen) part.style.contentVisibility = 'visible';
     const height = part.offsetHeight;
     this.setHeight(part, height);
-    if (!isSeen && part.offsetTop < box.scrollTop) box.scrollTop += height - before;
+    // Even the same place, set anew, would stop a scrolling that is under way.
+    if (height !== before && !isSeen && part.offsetTop < box.scrollTop) box.scrollTop += height - before;
   }
 
   /** More parts above; what one reads stays where it is. */
