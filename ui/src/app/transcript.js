@@ -455,7 +455,9 @@ export const transcript = {
     const signature = [row.visibleCount, lines.length, lines.at(-1).text.length].join('/');
     if (signature === this._streamSig) return;
     this._streamSig = signature;
-    if (this._stickBottom) this.scrollTranscriptToBottom();
+    // The speakers' names make the text longer: what fitted the window until then is read from its beginning.
+    const fitted = row.stage === 'labeled' && row.status === 'processing' && !this.transcriptScrollRef.current?.scrollTop;
+    if (this._stickBottom && !fitted) this.scrollTranscriptToBottom();
   },
 
   // ---- the line under the playhead ---------------------------------------------------------
