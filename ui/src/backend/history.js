@@ -34,6 +34,14 @@ export const historyMethods = {
     this.autoSummarize(key, (utterances || []).length);
   },
 
+  /** Says which file failed, unless its own screen stands open and says why. */
+  async tellFailure(key, message) {
+    await this.app.stateApplied();
+    const row = this.app.findJob(key);
+    const isShown = this.app.state.screen === 'job' && row === this.app.activeJob() && row?.aiMode !== 'video';
+    if (!isShown) this.app.addError(`${row ? `«${row.name}»: ` : ''}${errorText(message)}`);
+  },
+
   /** The row of a job that was called off: its record comes back as saved, a row without one goes. */
   dropJob(key) {
     this.app.setState((state) => {
@@ -101,6 +109,11 @@ export const historyMethods = {
       return { ...patch, jobs: [...jobs, ...unknown] };
     });
     this.app.stateApplied().then(() => this.app.restoreDrafts());
+  },
+
+  /** Asked whenever records come or go: the list may hold only a part of them. */
+  countHistory() {
+    return this.quietly('history_total', {}, (total) => Number.isInteger(total) && { historyTotal: total });
   },
 
   async searchHistory(query) {
