@@ -17,7 +17,8 @@ export const historyMethods = {
   // ---- jobs --------------------------------------------------------------------------------
 
   upsertJob(key, name, patch, source) {
-    this.app.setState((state) => upsertJobPatch(state, key, name, patch, source));
+    // Nor is anybody taken away from what he listens to.
+    this.app.setState((state) => upsertJobPatch(state, key, name, patch, this.app.player.playing ? 'queued' : source));
   },
 
   onSpeakers(payload) {
@@ -127,6 +128,7 @@ export const historyMethods = {
     } catch (error) {
       this.app.addError(`Поиск по истории: ${errorText(error)}`);
     }
+    this.app.setState({ historySearched: text.toLowerCase() });
   },
 
   /** The window came back into view: records made meanwhile by calls and dictation join at the front. */
