@@ -1,6 +1,5 @@
 // Lists and drop-downs, the confirmation dialog, toasts, the bug report and the release notes.
 import { errorText } from '../backend/format.js';
-import { sentence } from '../vals-format.js';
 
 const MAX_TOASTS = 3;
 const TOAST_LEAVE_MS = 260;
@@ -107,7 +106,7 @@ export const popups = {
         this.startRemoveToast(id);
       },
     };
-    const toast = { id, text: sentence(text), kind, action: wrap(action), action2: wrap(action2), leaving: false };
+    const toast = { id, text, kind, action: wrap(action), action2: wrap(action2), leaving: false };
     this.setState(({ toasts }) => ({ toasts: [...toasts, toast].slice(-MAX_TOASTS) }));
     setTimeout(() => this.startRemoveToast(id), toastLife(kind, action));
   },
