@@ -122,14 +122,29 @@ test('removing a failed job touches no record on disk', () => withPage(
   },
 ));
 
+test('a failure names its file, unless the screen of that file says why', () => withPage({}, async (page) => {
+  const toasts = () => page.evaluate(() => app.state.toasts.map(({ text }) => text));
+  await page.evaluate(() => {
+    fake.emit('job:queued', { key: '/m/b.mp4', name: 'b.mp4' });
+    fake.emit('job:start', { key: '/m/c.mp4', name: 'c.mp4' });
+    fake.emit('job:error', { key: '/m/c.mp4', message: 'в файле нет звука' });
+  });
+  await page.getByText('В файле нет звука').waitFor();
+  assert.deepEqual(await toasts(), []);
+  await page.evaluate(() => fake.emit('job:error', { key: '/m/b.mp4', message: 'в файле нет звука' }));
+  await page.waitForFunction(() => app.state.toasts.length);
+  assert.deepEqual(await toasts(), ['«b.mp4»: в файле нет звука']);
+}));
+
 test('the sound of a call can go with its record', () => withPage(
-  { history_page: { ...HISTORY, items: [{ ...RECORD, kind: 'call' }] } },
+  { history_page: { ...HISTORY, items: [{ ...RECORD, kind: 'call' }], total: 9 }, history_total: 8 },
   async (page) => {
     await page.evaluate(() => app.deleteHistoryJob(app.state.jobs[0].id)());
     await page.getByLabel('Удалить и звук').click();
     await page.getByText('Удалить', { exact: true }).click();
     await page.getByText('Запись удалена, звук — в Корзине').waitFor();
     assert.equal(await page.evaluate(() => fake.named('delete_history')[0].withVideo), true);
+    await page.waitForFunction(() => app.state.historyTotal === 8);
   },
 ));
 

@@ -107,6 +107,12 @@ test('any place of a long text is reached at once', () => withRecord({ utterance
   await page.waitForFunction(() => document.querySelectorAll('.job [data-idx]').length === 3000);
   await seen(index);
   assert.equal(await page.locator('.job [data-line][tabindex="0"]').evaluateAll((all) => new Set(all.map((one) => one.dataset.line)).size), 1);
+  // A long way is scrolled, and what changes meanwhile doesn't stop it.
+  await page.emulateMedia({ reducedMotion: 'no-preference' });
+  for (const seconds of [1000, 9000]) {
+    await page.evaluate((time) => app.seekToSeconds(time), seconds);
+    await seen(await page.evaluate(() => app.state.flashLineIdx));
+  }
 }));
 
 test('the player is worked by the keyboard, a time in the text by a click', () => withRecord({}, async (page) => {

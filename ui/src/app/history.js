@@ -4,11 +4,11 @@ import { errorText, mmss0 } from '../backend/format.js';
 import { isRunning, matchesJobKey, recordKey, waitsForModels } from '../backend/rows.js';
 import { serviceColor } from '../styles.js';
 import { fmtTime, plural } from '../vals-format.js';
+import { MIN_SEARCH } from '../vals-history.js';
 
 const PREVIEW_LINES = 5;
 const PREVIEW_LENGTH = 400;
 const SEARCH_DELAY_MS = 300;
-const MIN_SEARCH = 2;
 
 const PHASES = {
   models: 'Подготовка', download: 'Скачивание', audio: 'Подготовка', asr: 'Расшифровка', speakers: 'Спикеры',

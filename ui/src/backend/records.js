@@ -184,8 +184,10 @@ export const recordMethods = {
   renameHistory(row, title) {
     return this.invoke('rename_history', { ...address(row), title: String(title || '') });
   },
-  deleteHistory(row, withVideo) {
-    return row ? this.invoke('delete_history', { ...address(row), withVideo: !!withVideo }) : Promise.resolve(false);
+  async deleteHistory(row, withVideo) {
+    if (!row) return;
+    await this.invoke('delete_history', { ...address(row), withVideo: !!withVideo });
+    this.countHistory();
   },
   historyFiles(key) {
     return this.invoke('history_files', { key });

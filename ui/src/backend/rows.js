@@ -117,15 +117,22 @@ const staysPut = (state, prior, source) => source === 'watch' || source === 'que
   || String((prior && prior.queuedFrom) || '').startsWith('watch')
   || (state.screen === 'job' && state.jobBackTo === 'history');
 
+/** The user left the file that was shown to him, or works on it: the next one of its run must not take him away. */
+function isElsewhere({ screen, activeJobId, followedJobId, jobs }) {
+  if (!followedJobId) return false;
+  return screen !== 'job' || activeJobId !== followedJobId || !!jobs.find((row) => row.id === activeJobId)?.edited;
+}
+
 /** State patch that makes or changes the row of a job and decides whether the screen follows it. */
 export function upsertJobPatch(state, key, name, patch, source) {
   const prior = state.jobs.find((row) => matchesJobKey(row, key));
   const jobs = prior
     ? state.jobs.map((row) => (matchesJobKey(row, key) ? beginAgain(row, patch) : row))
     : [...state.jobs, { ...newJobRow(state, key, name), ...patch }];
-  if (staysPut(state, prior, source)) return { jobs };
-  const active = jobs.find((row) => matchesJobKey(row, key));
-  return { jobs, activeJobId: active ? active.id : key, screen: 'job', jobBackTo: 'home' };
+  const followedJobId = state.jobs.some(isRunning) ? state.followedJobId : null;
+  if (staysPut(state, prior, source) || isElsewhere({ ...state, followedJobId })) return { jobs, followedJobId };
+  const id = jobs.find((row) => matchesJobKey(row, key))?.id ?? key;
+  return { jobs, activeJobId: id, followedJobId: id, screen: 'job', jobBackTo: 'home' };
 }
 
 /** The saved record under a run that failed or was called off, or nothing when there is none. */
