@@ -109,9 +109,11 @@ std::string render_srt(const Transcript& transcript) {
     const auto lines = by_start(transcript);
     for (size_t i = 0; i < lines.size(); ++i) {
         const Utterance& line = lines[i];
-        // At least a second, but not into the next line.
+        // At least a second, but not into a later line. Lines that begin together are shown together.
         float end = std::max(line.end, line.start + 1);
-        if (i + 1 < lines.size()) end = std::min(end, lines[i + 1].get().start);
+        auto next = std::find_if(lines.begin() + i, lines.end(),
+                                 [&](const Utterance& other) { return other.start > line.start; });
+        if (next != lines.end()) end = std::min(end, next->get().start);
         text += fmt::format("{}\n{} --> {}\n{}{}\n\n", i + 1, srt_time(line.start), srt_time(end),
                             named(transcript, line), line.text);
     }

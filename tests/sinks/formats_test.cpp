@@ -18,7 +18,7 @@ protected:
 
 TEST_F(FormatsTest, Subtitles) {
     const std::string text =
-        "1\n00:00:00,700 --> 00:00:00,700\na\n\n2\n00:00:00,700 --> 00:00:05,000\nАнна: c\n\n"
+        "1\n00:00:00,700 --> 00:00:01,700\na\n\n2\n00:00:00,700 --> 00:00:05,000\nАнна: c\n\n"
         "3\n00:59:59,900 --> 01:00:00,900\nСпикер 5: b\n\n";
     EXPECT_EQ(exported("srt", "a", {.summary = "s"}), "a.srt|" + text);
     EXPECT_EQ(exported("srt", "a.SRT"), "a.SRT|" + text);
