@@ -71,7 +71,7 @@ export class Player {
       timeupdate: () => this.#readTime(),
       seeked: () => (this.#seekWaits && this.#takesSeeks() ? this.#applySeek() : this.#readTime()),
       play: () => this.#stopWarmUp || this.#setPlaying(!this.element.paused),
-      pause: () => this.#setPlaying(!this.element.paused),
+      pause: () => this.#stopWarmUp || this.#setPlaying(!this.element.paused),
       error: () => this.#onError(),
     };
     for (const [event, handler] of Object.entries(handlers)) this.element.addEventListener(event, handler);

@@ -3,7 +3,7 @@
 
 // A stream that is paused again sooner than this now and then keeps a clock that is wrong for good.
 const PLAYED_SEC = 0.2;
-const LIMIT_MS = 3000;
+const LIMIT_MS = 15000;  // for what can't play at all; a busy machine needs some seconds
 const POLL_MS = 10;
 const FALLING_SILENT_MS = 80;
 
