@@ -1,9 +1,10 @@
-// A video that the web view can't play as it is, in the real window.
+// Videos in the real window: one that the web view can't play as it is, and one that is played at once.
 import assert from 'node:assert/strict';
 import { readdirSync } from 'node:fs';
 import { join } from 'node:path';
 import { test } from 'node:test';
 
+import { H264, openRecord, seedRecording } from './editor.mjs';
 import { Korvel, click, newHome, until } from './korvel.mjs';
 import { ffmpeg } from './programs.mjs';
 import { NUMBERING, SHOWN_NUMBER, UNPLAYABLE, addRecord } from './videos.mjs';
@@ -42,4 +43,14 @@ test('plays as a stream from any place, and as its copy once there is one', asyn
   assert.equal(await app.call('make_preview', { file }), null);
   const { payload } = await app.event('preview:ready', undefined, PATIENCE);
   assert.deepEqual(await app.call('video_stream_open', { file }), { copy: payload.path });
+});
+
+test('play, pressed while the video still warms up, is not forgotten', async (t) => {
+  const home = newHome(t);
+  seedRecording(home, { video: (file) => ffmpeg('-f', 'lavfi', '-i', 'color=gray:64x64:10:d=60', '-f', 'lavfi', '-i', 'sine=d=60', ...H264, file) });
+  const app = await Korvel.start(t, { home });
+  // It is muted as long as it warms up.
+  await app.evaluate(`document.querySelector('video').addEventListener('volumechange', () => document.querySelector('.play').click(), { once: true })`);
+  await openRecord(app);
+  await until(() => app.evaluate(`document.querySelector('video').currentTime > 1`), 'the video to play');
 });

@@ -59,6 +59,27 @@ test('keys split, cut and undo in any layout, and leave fields and sliders alone
   await page.fill('.modal input', '');
   await page.keyboard.press('s');
   assert.deepEqual([await page.inputValue('.modal input'), await member(page, 'splits')], ['s', [10967]]);
+  await page.keyboard.press('Escape');
+
+  // Whatever was clicked last, Space plays; only who came to a button by Tab presses that one.
+  await page.click('[role="tab"]:has-text("Звук")');
+  for (const playing of [true, false]) {
+    await page.keyboard.press('Space');
+    await page.waitForFunction((wanted) => ed.playback.playing === wanted, playing);
+  }
+  await page.click('[role="tab"]:has-text("Эффекты")');
+  await page.keyboard.press('Tab');
+  await page.focus('[role="tab"]:has-text("Кадр")');
+  await page.keyboard.press('Space');
+  assert.deepEqual(await page.evaluate(() => [ed.vEd.tab, ed.playback.playing]), ['frame', false]);
+
+  // A look at the text costs no step.
+  await page.click('button:text-is("Текст")');
+  await page.waitForFunction(() => !ed.key);
+  await page.click('button:text-is("Видео")');
+  await page.waitForFunction(() => ed.p);
+  await page.keyboard.press('Control+z');
+  assert.equal(await member(page, 'frame.pad'), 64);
 });
 
 test('a dragged slider is one undo step and one save, and closing the window right after it loses nothing', async (t) => {

@@ -3,7 +3,7 @@
 import { recordKey } from './backend/rows.js';
 import { Converted } from './player/converted.js';
 import { watchFrames } from './player/frames.js';
-import { warmUp } from './player/warm-up.js';
+import { warmUp, watchClock } from './player/warm-up.js';
 import { IS_WEBKIT_GTK, isVideoPath } from './util.js';
 
 // The web view accepts broadcast and disc streams, but after a seek it shows a picture that is seconds away from its time.
@@ -55,6 +55,9 @@ export class Player {
   #isLoaded = false;
   #streamStarts = false;
   #stopWarmUp = null;
+  #stopWatch = null;
+  /** Loads the file anew. A stream looks after itself. */
+  #renew = null;
   #playsNextSource = false;
   #inspected = '';
 
@@ -71,7 +74,7 @@ export class Player {
       timeupdate: () => this.#readTime(),
       seeked: () => (this.#seekWaits && this.#takesSeeks() ? this.#applySeek() : this.#readTime()),
       play: () => this.#stopWarmUp || this.#setPlaying(!this.element.paused),
-      pause: () => this.#setPlaying(!this.element.paused),
+      pause: () => this.#stopWarmUp || this.#setPlaying(!this.element.paused),
       error: () => this.#onError(),
     };
     for (const [event, handler] of Object.entries(handlers)) this.element.addEventListener(event, handler);
@@ -166,6 +169,7 @@ export class Player {
     element.style.visibility = 'hidden';
     this.#isLoaded = false;
     this.#streamStarts = !!attach;
+    this.#renew = attach ? null : () => this.setSource(src);
     this.update({ src });
     if (!src) return;
     if (attach) attach(element);
@@ -204,6 +208,8 @@ export class Player {
   #setPlaying(playing) {
     if (playing === this.playing) return;
     this.playing = playing;
+    this.#stopWatch?.();
+    this.#stopWatch = playing && IS_WEBKIT_GTK ? watchClock(this.element, () => this.#renew?.()) : null;
     this.#tell();
   }
 

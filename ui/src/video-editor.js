@@ -49,7 +49,11 @@ export class VideoEditor {
   #app;
   /** Stands for this opening of the record: a reply that comes under an older one is dropped. */
   #token = null;
+  /** The undo steps of the record that was left: who only looks at its text comes back to them. */
+  #left = {};
   #group = null;
+  /** Tab has moved the focus since the last click: Space then works the control that has it. */
+  #tabbed = false;
   #frame = 0;
   #listeners = new Set();
   #projects;
@@ -75,6 +79,7 @@ export class VideoEditor {
     });
     // A slider that is let go where it was taken reports no change, and its step is over all the same.
     window.addEventListener('pointerup', () => this.endGroup());
+    window.addEventListener('pointerdown', () => { this.#tabbed = false; });
   }
 
   get atEnd() { return this.playback.atEnd; }
@@ -140,6 +145,7 @@ export class VideoEditor {
     this.stage.clear();
     this.background.follow();
     releaseThumbnails(this.thumbnails);
+    if (this.p) this.#left = { key: this.key, steps: { past: this.past, future: this.future } };
     Object.assign(this, {
       key: null, p: null, info: null, trail: null, cam: null, tracks: null, thumbnails: NO_THUMBNAILS, music: new Map(), past: [], future: [],
     });
@@ -189,6 +195,7 @@ export class VideoEditor {
     // An edit that couldn't be written is newer than the file.
     const unsaved = this.#projects.unsaved(key);
     this.p = projectFor({ ...info, project: unsaved || info.project }, { ...info.source, ...measures }, defaults);
+    if (this.#left.key === key) Object.assign(this, this.#left.steps);
     this.trail = trailText ? parseTrail(trailText, this.p.source) : null;
     this.cam = camera && { url: backend.fileSrc(camera.path), w: camera.w, h: camera.h, offset_ms: camera.offset_ms };
     this.music = new Map((info.music || []).map((path) => [basename(path), path]));
@@ -388,6 +395,7 @@ export class VideoEditor {
 
   /** True when the key was the editor's. Keys go by their place, so that any layout works. */
   onKey(e) {
+    if (e.code === 'Tab') this.#tabbed = true;
     const target = e.target.closest ? e.target : document.body;
     const isElsewhere = target.closest(TEXT_FIELDS) || this.#app.state.anchorPop || document.querySelector('[aria-modal="true"]');
     const action = this.p && !e.isComposing && !e.altKey && !isElsewhere && this.#keyAction(e, target);
@@ -397,7 +405,7 @@ export class VideoEditor {
     return true;
   }
 
-  #keyAction({ code, ctrlKey, metaKey, shiftKey }, target) {
+  #keyAction({ code, ctrlKey, metaKey, shiftKey, repeat }, target) {
     const { openSel, crop } = this.vEd;
     if (ctrlKey || metaKey) return !crop && { KeyZ: () => (shiftKey ? this.redo() : this.undo()), KeyY: () => this.redo() }[code];
     if (code === 'Escape') {
@@ -408,6 +416,7 @@ export class VideoEditor {
     if (direction) return !target.closest('[type="range"], [role="slider"]') && (() => this.#step(direction * (shiftKey ? STEP_FPS : 1)));
     if (crop) return null;
     if (code === 'KeyS') return () => this.split();
+    if (code === 'Space') return !openSel && !this.#tabbed && (() => repeat || this.togglePlay());
     return (code === 'Delete' || (IS_MAC && code === 'Backspace')) && (() => this.remove());
   }
 }

@@ -25,6 +25,17 @@ export function followDrag(e, { move, end }) {
   }
 }
 
+/**
+ * Laid over the page once a drag has begun: the cursor of what was taken stays, and nothing that the pointer passes shows
+ * its own cursor or tooltip.
+ */
+export function dragCover({ target }) {
+  const cover = document.createElement('div');
+  cover.className = 'drag-cover';
+  cover.style.cursor = getComputedStyle(target).cursor;
+  return cover;
+}
+
 /** The same for who wants to know how far the pointer has gone. */
 export const followDistance = (e, move) => followDrag(e, {
   move: ({ clientX, clientY }) => move(clientX - e.clientX, clientY - e.clientY),

@@ -3,9 +3,12 @@
 
 // A stream that is paused again sooner than this now and then keeps a clock that is wrong for good.
 const PLAYED_SEC = 0.2;
-const LIMIT_MS = 3000;
+const LIMIT_MS = 15000;  // for what can't play at all; a busy machine needs some seconds
 const POLL_MS = 10;
 const FALLING_SILENT_MS = 80;
+
+const LOOK_EVERY_MS = 500;
+const STANDS_MS = 3000;
 
 /**
  * Plays a freshly loaded element without sound for a moment, pauses it and calls `done`.
@@ -14,6 +17,7 @@ const FALLING_SILENT_MS = 80;
 export function warmUp(element, done) {
   const [from, began] = [element.currentTime, performance.now()];
   let timer = 0;
+  let movedAt = Infinity;  // the wrong clock leaps ahead at its start: what it shows isn't what was played
   const stop = () => {
     clearTimeout(timer);
     element.muted = false;
@@ -23,7 +27,10 @@ export function warmUp(element, done) {
     done();
   };
   const watch = () => {
-    const goesOn = element.currentTime < from + PLAYED_SEC && element.readyState && !element.ended && performance.now() - began < LIMIT_MS;
+    const now = performance.now();
+    if (element.currentTime > from) movedAt = Math.min(movedAt, now);
+    const hasPlayed = element.currentTime >= from + PLAYED_SEC && now >= movedAt + PLAYED_SEC * 1000;
+    const goesOn = !hasPlayed && element.readyState && !element.ended && now - began < LIMIT_MS;
     if (!goesOn) element.pause();
     timer = goesOn ? setTimeout(watch, POLL_MS) : setTimeout(finish, FALLING_SILENT_MS);
   };
@@ -31,4 +38,23 @@ export function warmUp(element, done) {
   element.play().catch(() => {});
   watch();
   return stop;
+}
+
+/**
+ * Calls `renew` when the element should play and stands still all the same: neither a seek nor a pause mends such a clock.
+ * Returns the function that ends the watch.
+ */
+export function watchClock(element, renew) {
+  let time = NaN;
+  let since = 0;
+  const look = () => {
+    const { currentTime, readyState, seeking, paused, ended } = element;
+    const stands = currentTime === time && readyState === element.HAVE_ENOUGH_DATA && !seeking && !paused && !ended;
+    const now = performance.now();
+    if (stands && now - since < STANDS_MS) return;
+    [time, since] = [currentTime, now];
+    if (stands) renew();
+  };
+  const timer = setInterval(look, LOOK_EVERY_MS);
+  return () => clearInterval(timer);
 }

@@ -1,6 +1,6 @@
 // The stage. The screen gives it its elements once; what moves is written straight into them, in the pixels of the
 // exported file, and one transform makes the whole scene fit the room.
-import { followDrag } from '../app/common.js';
+import { dragCover, followDrag } from '../app/common.js';
 import { watchFrames } from '../player/frames.js';
 import { backdrop, pointerSprite, ringSprite, webcamRing } from '../video-paint.js';
 import { SLOTS } from '../video-plan.js';
@@ -222,14 +222,19 @@ export class Stage {
 
   /** `move` hears the way from the press in window pixels; the whole drag is one undo step. */
   #drag(e, move, onClick) {
+    const cover = dragCover(e);
     let moved = false;
     followDrag(e, {
       move: ({ clientX, clientY }) => {
         const [dx, dy] = [clientX - e.clientX, clientY - e.clientY];
-        moved ||= Math.hypot(dx, dy) > 2;
+        if (!moved && Math.hypot(dx, dy) > 2) {
+          moved = true;
+          document.body.append(cover);
+        }
         if (moved && this.#editor.p) move(dx, dy);
       },
       end: () => {
+        cover.remove();
         this.#editor.endGroup();
         if (!moved) onClick?.();
       },

@@ -1,5 +1,5 @@
 // The timeline's zoom and scrolling, and all that the pointer does on it.
-import { followDrag } from '../app/common.js';
+import { dragCover, followDrag } from '../app/common.js';
 import { LANE_ICON_W, timeText, timelineScale } from '../ds-video.js';
 import { MIN_BLOCK_MS, NEW_BLOCK_MS, clamp, draggedBlock, frameText, pieceAt, snapTime, trimmed } from '../video-timeline.js';
 
@@ -157,21 +157,20 @@ export class Timeline {
       if (beyond) this.#scrollTo(before + clamp(beyond, -2 * EDGE, 2 * EDGE) / 2);
       if (this.#left !== before) report();
     };
+    const cover = dragCover(e);
     this.#dragging = true;
-    // The track holds the pointer from here on, so it also shows the cursor of what was taken.
-    const track = this.#scroller.firstElementChild;
-    track.style.cursor = getComputedStyle(e.target).cursor;
-    track.setPointerCapture(e.pointerId);
+    this.#scroller.firstElementChild.setPointerCapture(e.pointerId);
     scrollAtEdges();
     followDrag(e, {
       move: (now) => {
         if (!pointer && Math.abs(now.clientX - e.clientX) < 3) return;
+        if (!pointer) document.body.append(cover);
         pointer = now;
         report();
       },
       end: () => {
         cancelAnimationFrame(frame);
-        track.style.cursor = '';
+        cover.remove();
         this.#dragging = false;
         this.#editor.endGroup();
         this.#showTip(null);
