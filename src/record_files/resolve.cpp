@@ -64,19 +64,13 @@ std::string editing_name(const std::string& key) {
     return fmt::format("{} · {}.wav", name.empty() ? "Видео" : name, base::sha256_hex(key).substr(0, 12));
 }
 
-// The name that the user gave the record, else that of its file.
-std::string name_of(const Json& record, const fs::path& file) {
-    std::string title = base::json_string(record, "title");
-    return title.empty() ? display_stem(file) : title;
-}
-
 Result<RecordFiles> resolve_recording(const std::string& path) {
     auto record = read_entry_cached(path);
     if (!record) return base::fail("Записи нет в Истории.");
     const Json& video = base::json_member(*record, "video");
     if (!video.is_string()) return base::fail("У этой записи нет ролика.");
     fs::path source = video.get<std::string>();
-    return RecordFiles{source, path, name_of(*record, source), false};
+    return RecordFiles{source, path, display_stem(source), false};
 }
 
 Result<RecordFiles> resolve_imported(const std::string& path) {
@@ -88,7 +82,7 @@ Result<RecordFiles> resolve_imported(const std::string& path) {
     auto source = imported_source(record);
     if (!source) return base::fail_text(kForeign);
     std::string file = base::json_string(record, "file");
-    return RecordFiles{*source, imported_anchor(key), name_of(record, file.empty() ? key : file), true};
+    return RecordFiles{*source, imported_anchor(key), display_stem(file.empty() ? key : file), true};
 }
 
 std::optional<fs::path> record_video(const std::string& key) {

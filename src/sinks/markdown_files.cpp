@@ -13,6 +13,14 @@ namespace {
 
 constexpr size_t kLongestName = 180;  // bytes: room for a number, the extension and temporary names
 
+std::string safe_name(std::string_view text) {
+    std::string name;
+    for (char32_t c : base::to_utf32(text))
+        base::append_utf8(name,
+                          base::is_control(c) || std::u32string_view(U"<>:\"/\\|?*").contains(c) ? U'_' : c);
+    return std::string(base::trim(base::first_bytes(base::trim(name), kLongestName)));
+}
+
 // What stands in for a placeholder isn't looked through again: a file may be called "{date}".
 std::string fill(std::string_view naming, const std::string& name) {
     const std::tm now = base::local_time(base::unix_seconds());
@@ -72,14 +80,6 @@ std::optional<fs::path> extra_folder(const base::Json& settings, const Transcrip
 }
 
 }  // namespace
-
-std::string safe_name(std::string_view text) {
-    std::string name;
-    for (char32_t c : base::to_utf32(text))
-        base::append_utf8(name,
-                          base::is_control(c) || std::u32string_view(U"<>:\"/\\|?*").contains(c) ? U'_' : c);
-    return std::string(base::trim(base::first_bytes(base::trim(name), kLongestName)));
-}
 
 base::Result<fs::path> unique_path(const fs::path& folder, std::string_view name) {
     constexpr int kMost = 999;

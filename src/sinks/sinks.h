@@ -43,8 +43,6 @@ base::Result<fs::path> export_transcript(std::string_view format, const fs::path
 
 // ---- Markdown files
 
-std::string safe_name(std::string_view text);  // for a file on any disk; "" when nothing is left
-
 // The name in the folder, else the first free one of "name (2).ext" to "name (999).ext".
 base::Result<fs::path> unique_path(const fs::path& folder, std::string_view name);
 

@@ -35,7 +35,7 @@ std::string fitting_name(std::string_view stem, std::string_view ending) {
 }
 
 std::string default_name(const record_files::RecordFiles& record, Format format) {
-    return fitting_name(sinks::safe_name(record.name), fmt::format(" · правка.{}", extension_of(format)));
+    return fitting_name(record.name, fmt::format(" · правка.{}", extension_of(format)));
 }
 
 // By the letters too, while one of them isn't there: the volume may not tell capitals from small ones.

@@ -167,12 +167,6 @@ TEST_F(QueueTest, NoFileIsLostToAnotherOfItsName) {
     sent.update({{"key", import(long_named)}, {"dest_path", "  "}});
     EXPECT_THAT(exported(sent).native(), testing::EndsWith("a · правка.mp4"));
     EXPECT_THAT(exported(sent).native(), testing::EndsWith("a · правка (2).mp4"));
-
-    ASSERT_TRUE(record_files::modify_history_entry(key, [](Json& record) {
-        record["title"] = "Урок 3: дроби 1/2";
-        return true;
-    }));
-    EXPECT_EQ(video_export::video_export_suggest(key, "gif"), out / "Урок 3_ дроби 1_2 · правка.gif");
 }
 
 TEST_F(QueueTest, BadDestinationsAreRefusedAtOnce) {
