@@ -170,7 +170,7 @@ void Calls::run(Job& job) {
     if (!base::run_guarded("kv-call-record", [&] { ending = record(job); }))
         ending.summary = report_failure(*this, recording, base::kInternalError);
     stop(recording.number);
-    show_end(recording, ending);
+    show_end(recording, std::move(ending.summary));
     job.recorder.reset();
     if (ending.text) base::run_guarded("kv-call-record", [&] { deliver(*ending.text); });
     services.emit("call:finished", Json::object());
@@ -198,8 +198,7 @@ void Calls::wait_for_change() {
     std::lock_guard change(change_mutex_);
 }
 
-void Calls::show_end(const Recording& recording, Ending& ending) {
-    auto& summary = ending.summary;
+void Calls::show_end(const Recording& recording, std::optional<Json> summary) {
     std::lock_guard change(change_mutex_);
     if (recording.replaced) {
         if (summary) base::log_info("созвон: итог на плашку не вывожу — уже идёт новая запись");
@@ -214,7 +213,6 @@ void Calls::show_end(const Recording& recording, Ending& ending) {
     }
     if (!summary) return badge.hide();
     if (!summary->contains("error")) services.emit("call:saved", std::move(*summary));
-    if (ending.editor_opens) return badge.hide();
     badge.show_card(recording.has_video() ? Badge::Card::saved_video : Badge::Card::saved_sound);
 }
 

@@ -109,7 +109,7 @@ private:
     void run(Job& job);
     Ending record(Job& job);
     void wait_for_change();
-    void show_end(const Recording& recording, Ending& ending);
+    void show_end(const Recording& recording, std::optional<base::Json> summary);
     bool is_ours(const std::string& key) const;
 
     std::mutex change_mutex_;   // held through a start, pause or stop, so that their news keep their order
@@ -128,7 +128,6 @@ private:
 
 // Puts the end of a video's assembly into its record, then announces the one file or asks for the editor. The
 // marks "video_pending" and "video_planned" go unless the members bring them again; a null member is removed.
-// Answers whether the editor opens.
-bool finish_video_in_history(Calls& calls, const std::string& key, const base::Json& members);
+void finish_video_in_history(Calls& calls, const std::string& key, const base::Json& members);
 
 }  // namespace calls

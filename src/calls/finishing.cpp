@@ -41,7 +41,7 @@ public:
         Json video = assemble_video(text.has_value());
         if (needs_transcription()) queue_transcription(calls_, recording_.key(), recording_.app);
         if (failure_) return {report_failure(calls_, recording_, *failure_), std::nullopt};
-        return {summary(video), needs_transcription() ? std::nullopt : std::move(text), editor_opens_};
+        return {summary(video), needs_transcription() ? std::nullopt : std::move(text)};
     }
 
 private:
@@ -143,7 +143,7 @@ private:
         video_lacks_room_ = lacked_room;
         video_.reset();
         if (!text_saved) members.update(broken_off_members(recording_.key(), true));
-        editor_opens_ = finish_video_in_history(calls_, recording_.key(), members);
+        finish_video_in_history(calls_, recording_.key(), members);
         return base::json_member(members, "video").is_string();
     }
 
@@ -165,7 +165,6 @@ private:
     diar::CallVoices voices_;
     std::optional<std::string> failure_;  // the sentence for the user
     bool interrupted_ = false, mixed_ = false, lacks_model_ = false, video_lacks_room_ = false;
-    bool editor_opens_ = false;
 };
 
 }  // namespace

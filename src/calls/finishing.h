@@ -10,7 +10,6 @@ namespace calls {
 struct Ending {
     std::optional<base::Json> summary;      // for the badge; nothing when the recording was thrown away
     std::optional<sinks::Transcript> text;  // still to be delivered
-    bool editor_opens = false;              // and shows what the badge would tell
 };
 
 // Turns a stopped recording into its files and its record. Whatever broke, what was heard is kept.

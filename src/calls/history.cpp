@@ -28,14 +28,12 @@ Json markdown_copy(const Json& settings, const sinks::Transcript& text) {
     return {};
 }
 
-// Answers whether the editor opens.
-bool present_video(Calls& calls, const std::string& key, const std::string& video, bool one_file) {
-    if (one_file) calls.services.emit("video:one_file_ready", {{"key", key}, {"path", video}});
-    if (one_file || !recording_prefs(config::load()).open_editor) return false;
+void present_video(Calls& calls, const std::string& key, const std::string& video, bool one_file) {
+    if (one_file) return calls.services.emit("video:one_file_ready", {{"key", key}, {"path", video}});
+    if (!recording_prefs(config::load()).open_editor) return;
     calls.request_editor(key);
     shell::show_main_window("редактор после записи");
     calls.services.emit("video:open_editor", {{"key", key}});
-    return true;
 }
 
 // The pages hear of the change even when the disk doesn't take it: else the row would go on recording until
@@ -108,7 +106,7 @@ void mark_history_finished(Calls& calls, const std::string& key, bool mix_pendin
                         {{"message", "Не удалось обновить историю созвона: " + record.error().text}});
 }
 
-bool finish_video_in_history(Calls& calls, const std::string& key, const Json& members) {
+void finish_video_in_history(Calls& calls, const std::string& key, const Json& members) {
     auto record = change_record(calls, key, [&](Json& stored) {
         stored.erase("video_pending");
         stored.erase("video_planned");
@@ -118,12 +116,11 @@ bool finish_video_in_history(Calls& calls, const std::string& key, const Json& m
             if (!value.is_null()) stored[name] = value;
         }
     });
-    if (!record) base::log_warn("запись экрана: ролик не доложен в Историю: {}", record.error().text);
-    if (record && !*record) base::log_info("запись экрана: строку удалили, пока собирался ролик");
-    if (!record || !*record) return false;
+    if (!record) return base::log_warn("запись экрана: ролик не доложен в Историю: {}", record.error().text);
+    if (!*record) return base::log_info("запись экрана: строку удалили, пока собирался ролик");
     std::string video = base::json_string(**record, "video");
-    return base::is_regular_file(video) &&
-           present_video(calls, key, video, base::json_bool(members, "video_one_file"));
+    if (base::is_regular_file(video))
+        present_video(calls, key, video, base::json_bool(members, "video_one_file"));
 }
 
 void queue_transcription(Calls& calls, const std::string& key, const CallApp& app,
