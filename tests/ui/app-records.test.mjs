@@ -108,6 +108,15 @@ test('a cancelled new run leaves the saved record', () => withPage({ cancel_job:
   assert.deepEqual(await page.evaluate(() => app.state.jobs[0].transcript.map((line) => line.text)), ['раз', 'два', 'три']);
 }));
 
+test('a record that is deleted does not come back with its next run', () => withPage({ cancel_job: 'queued' }, async (page) => {
+  await page.evaluate(() => fake.emit('job:queued', { key: '/m/a.mp4', name: 'a.mp4' }));
+  await page.waitForFunction(() => app.state.jobs[0].status === 'queued');
+  await page.evaluate(() => app.deleteHistoryJob(app.state.jobs[0].id)());
+  await page.getByRole('dialog').getByRole('button', { name: 'Удалить' }).click();
+  await page.waitForFunction(() => app.state.jobs.length === 0);
+  assert.deepEqual(await page.evaluate(() => fake.named('cancel_job').map(({ file }) => file)), ['/m/a.mp4']);
+}));
+
 test('removing a failed job touches no record on disk', () => withPage(
   { history_page: { items: [], total: 0, nextCursor: null } },
   async (page) => {

@@ -303,6 +303,8 @@ export const history = {
   },
 
   async deleteRecord(row, withVideo) {
+    const now = this.findJob(row.id);
+    if (now && isRunning(now)) await this.backend.cancelJob(recordKey(now));  // its run would bring the record back
     try {
       await this.backend.deleteHistory(row, withVideo);
     } catch (error) {
