@@ -122,6 +122,11 @@ base::Result<> refresh_copies(const base::Json& record) {
                       base::join(problems, "; "));
 }
 
+bool is_corrected(const std::string& key) {
+    auto record = record_files::load_transcript(key);
+    return record && base::json_bool(*record, "corrected");
+}
+
 std::optional<bool> is_made_from(const base::Json& record, const base::FileStamp& source) {
     const base::Json& stored = base::json_member(record, "source_stamp");
     return stored.is_string() ? std::optional(stored == stamp_json(source)) : std::nullopt;

@@ -20,6 +20,9 @@ base::Result<base::Json> save_transcript(AppState& state, const Events& events, 
 base::Result<std::optional<base::Json>> note_compression(const Events& events, const base::Json& settings,
                                                          const Compressed& copy, bool was_all);
 
+// The user has corrected the text of the record with the key.
+bool is_corrected(const std::string& key);
+
 // Whether the record's job read the source in this state; nothing when the record doesn't tell.
 std::optional<bool> is_made_from(const base::Json& record, const base::FileStamp& source);
 

@@ -8,6 +8,7 @@
 #include "pipeline/events.h"
 #include "pipeline/job.h"
 #include "pipeline/journal.h"
+#include "pipeline/record.h"
 #include "shell/shell.h"
 
 namespace pipeline {
@@ -55,6 +56,14 @@ bool has_components(AppState& state, const QueuedJob& job, Plan& plan) {
     return false;  // the queue may have changed meanwhile
 }
 
+// True when the user has corrected the record that the job would replace, and wasn't asked: it changed while
+// the file waited, or the watched folder brought the file again. The job becomes a question.
+bool waits_for_answer(AppState& state, const QueuedJob& job, const Plan& plan) {
+    if (job.may_replace || !plan.recognise || !is_corrected(job.path)) return false;
+    if (state.queue.drop(job)) hold(state, job.path, {job.action, ""});
+    return true;
+}
+
 void report_end(AppState& state, const QueuedJob& job, base::Result<base::Json> result, bool called_off) {
     if (shell::EXITING) return;
     Events events(state, job.path);
@@ -73,7 +82,7 @@ void report_end(AppState& state, const QueuedJob& job, base::Result<base::Json> 
 void work_off_next(AppState& state) {
     QueuedJob job = next_job(state);
     Plan plan = plan_of(job.action, config::load());
-    if (!has_components(state, job, plan)) return;
+    if (!has_components(state, job, plan) || waits_for_answer(state, job, plan)) return;
     auto cancel = state.queue.start(job);
     if (!cancel) return;
     if (state.models.stale.exchange(false)) free_models(state.models);

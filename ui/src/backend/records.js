@@ -139,6 +139,8 @@ export const recordMethods = {
       this.cancelJob(key);
       return;
     }
+    const row = this.app.findJob(key);
+    if (row && isRunning(row)) this.dropJob(key);  // it was corrected while it waited
     const files = new Map(this._heldFiles).set(key, name);
     this._heldFiles = files;
     const answer = (act) => () => {
