@@ -117,6 +117,18 @@ test('a record that is deleted does not come back with its next run', () => with
   assert.deepEqual(await page.evaluate(() => fake.named('cancel_job').map(({ file }) => file)), ['/m/a.mp4']);
 }));
 
+test('a failed job is repeated as it was, whatever is switched on now', () => withPage({}, async (page) => {
+  await page.evaluate(() => {
+    app.setState({ transcribeOn: true, compressOn: false, qualityMode: '1080' });
+    fake.emit('job:start', { key: '/m/b.mp4', name: 'b.mp4' });
+    fake.emit('job:mode', { key: '/m/b.mp4', mode: 'compress' });
+    fake.emit('job:error', { key: '/m/b.mp4', message: 'на диске не осталось места' });
+  });
+  await page.getByRole('button', { name: 'Повторить' }).click();
+  await page.waitForFunction(() => fake.named('regenerate').length);
+  assert.deepEqual(await page.evaluate(() => fake.named('regenerate')[0]), { file: '/m/b.mp4', action: 'compress_1080' });
+}));
+
 test('removing a failed job touches no record on disk', () => withPage(
   { history_page: { items: [], total: 0, nextCursor: null } },
   async (page) => {

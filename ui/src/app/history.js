@@ -338,10 +338,11 @@ export const history = {
     await this.backend.rediarize(row);
   },
 
-  /** A failed job begins anew with all its stages. */
+  /** A failed job begins anew with all its stages, which needn't be those that are switched on now. */
   retryActiveJob() {
     const row = this.activeJob();
-    return ['compress', 'both'].includes(row?.mode) ? this.backend.enqueueAgain(row) : this.redoActiveJob();
+    const action = { compress: `compress_${this.qualityHeight(this.state.qualityMode)}`, both: 'both' }[row?.mode];
+    return action ? this.backend.regenerate(row, action) : this.redoActiveJob();
   },
 
   async redoActiveJob() {

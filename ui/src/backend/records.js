@@ -21,9 +21,6 @@ export const recordMethods = {
   enqueue(paths) {
     return this.loudly('enqueue_paths', { paths });
   },
-  enqueueAgain(row) {
-    return this.enqueue([mediaFile(row)]);
-  },
   /** Files that failed for want of a model, now that one has come. */
   resumeWaitingFiles() {
     const waiting = this.app.state.jobs.filter(waitsForModels);
@@ -126,8 +123,8 @@ export const recordMethods = {
 
   // ---- running a record again --------------------------------------------------------------
 
-  regenerate(row) {
-    return this.loudly('regenerate', { file: mediaFile(row) }, {
+  regenerate(row, action) {
+    return this.loudly('regenerate', { file: mediaFile(row), action }, {
       done: (queued) => queued !== false && this.app.addToast('Перегенерация запущена'),
     });
   },
