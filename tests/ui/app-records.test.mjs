@@ -108,6 +108,17 @@ test('a cancelled new run leaves the saved record', () => withPage({ cancel_job:
   assert.deepEqual(await page.evaluate(() => app.state.jobs[0].transcript.map((line) => line.text)), ['раз', 'два', 'три']);
 }));
 
+test('what is corrected while the record waits for a new run outlives its cancel', () => withPage({ cancel_job: 'queued' }, async (page) => {
+  await openRecord(page);
+  await page.evaluate(() => fake.emit('job:queued', { key: '/m/a.mp4', name: 'a.mp4' }));
+  await page.waitForFunction(() => app.state.jobs[0].status === 'queued');
+  await page.evaluate(() => app.updateLineText(app.state.jobs[0].id, 0, 'правка'));
+  await saved(page);
+  await page.getByRole('button', { name: 'Отменить' }).click();
+  await page.waitForFunction(() => app.state.jobs[0].status === 'done');
+  assert.equal(await page.evaluate(() => app.state.jobs[0].transcript[0].text), 'правка');
+}));
+
 test('a record that is deleted does not come back with its next run', () => withPage({ cancel_job: 'queued' }, async (page) => {
   await page.evaluate(() => fake.emit('job:queued', { key: '/m/a.mp4', name: 'a.mp4' }));
   await page.waitForFunction(() => app.state.jobs[0].status === 'queued');
