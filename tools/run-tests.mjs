@@ -59,8 +59,9 @@ const SANITIZERS = {
 const sanitizerOptions = (stem) => Object.fromEntries(Object.entries(SANITIZERS).map(([name, options]) => (
   [name, `${options}:abort_on_error=1:log_path='${resolve(logs, stem)}':${process.env[name] ?? ''}`])));
 
-// The web view's collector stops threads by a signal, which ThreadSanitizer holds back for as long as they wait for a lock.
-if (build.includes('sanitize-thread')) process.env.JSC_useConcurrentGC = '0';
+// The web view's collector stops threads by a signal, which ThreadSanitizer holds back while they wait inside a library, for
+// ever if need be. Signal 31 (SIGSYS) is one of those that it lets through at once.
+if (build.includes('sanitize-thread')) process.env.JSC_SIGNAL_FOR_GC = '31';
 
 const sanitizerReports = (stem) => readdirSync(logs).filter((file) => file.startsWith(`${stem}.`)).map((file) => join(logs, file));
 

@@ -68,15 +68,20 @@ float cosine(const std::vector<float>& a, const std::vector<float>& b) {
     return squares_a == 0 || squares_b == 0 ? 0 : product / (std::sqrt(squares_a) * std::sqrt(squares_b));
 }
 
-// The mean of all recordings that two voices come from; false when they can't be compared.
-bool merge(SpeakerRec& into, const std::vector<float>& centroid, uint32_t count) {
-    const float sum = static_cast<float>(into.count) + static_cast<float>(count);
+// The mean of all recordings that two voices come from; false when they can't be compared. A count below zero
+// takes recordings out of it.
+bool merge(SpeakerRec& into, const std::vector<float>& centroid, float count) {
+    const auto before = static_cast<float>(into.count);
+    const float sum = before + count;
     if (into.centroid.size() != centroid.size() || sum == 0) return false;
     for (size_t i = 0; i < centroid.size(); ++i)
-        into.centroid[i] =
-            (into.centroid[i] * static_cast<float>(into.count) + centroid[i] * static_cast<float>(count)) /
-            sum;
+        into.centroid[i] = (into.centroid[i] * before + centroid[i] * count) / sum;
     return true;
+}
+
+auto find_trimmed(Db& db, std::string_view name) {
+    return std::ranges::find(db.speakers, base::lower(base::trim(name)),
+                             [](const SpeakerRec& voice) { return base::lower(base::trim(voice.name)); });
 }
 
 auto find_voice(Db& db, std::string_view name) {
@@ -138,15 +143,24 @@ std::optional<KnownVoice> match_saved_voice(const Db& db, const std::vector<floa
 }
 
 void add_voice(Db& db, std::string_view name, const std::vector<float>& centroid) {
-    auto known = std::ranges::find(db.speakers, base::lower(base::trim(name)), [](const SpeakerRec& voice) {
-        return base::lower(base::trim(voice.name));
-    });
+    auto known = find_trimmed(db, name);
     if (known == db.speakers.end())
         db.speakers.push_back({std::string(base::trim(name)), centroid, 1});
     else if (merge(*known, centroid, 1))
         ++known->count;
     else
         *known = {known->name, centroid, 1};
+}
+
+void take_back_voice(Db& db, std::string_view name, const std::vector<float>& centroid) {
+    auto known = find_trimmed(db, name);
+    if (known == db.speakers.end()) return;
+    if (known->count <= 1) {
+        db.speakers.erase(known);
+        return;
+    }
+    merge(*known, centroid, -1);
+    --known->count;
 }
 
 bool rename_voice(Db& db, std::string_view old_name, const std::string& new_name) {
@@ -156,7 +170,7 @@ bool rename_voice(Db& db, std::string_view old_name, const std::string& new_name
     if (target == db.speakers.end()) target = renamed;
     target->name = new_name;
     if (target == renamed) return true;
-    merge(*target, renamed->centroid, renamed->count);
+    merge(*target, renamed->centroid, static_cast<float>(renamed->count));
     target->count += renamed->count;
     db.speakers.erase(renamed);
     return true;

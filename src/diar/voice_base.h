@@ -46,6 +46,8 @@ std::optional<KnownVoice> match_saved_voice(const Db& db, const std::vector<floa
 
 // Another recording of a voice: known names get the mean of all their recordings.
 void add_voice(Db& db, std::string_view name, const std::vector<float>& centroid);
+// The recording was another person's after all. A voice that no other one is known of goes.
+void take_back_voice(Db& db, std::string_view name, const std::vector<float>& centroid);
 
 // A voice that takes the name of another is merged into it. Letters may be in either case. False: not found.
 bool rename_voice(Db& db, std::string_view old_name, const std::string& new_name);

@@ -9,7 +9,7 @@ namespace pipeline {
 
 struct AppState;
 
-// Files that the user gave and that didn't go into the queue, until the page has dealt with them: it may not
+// Files that came and didn't go into the queue, until the page has dealt with them: it may not
 // be there yet when they come. From any thread.
 class HeldFiles {
 public:

@@ -101,10 +101,14 @@ private:
             state_.unsaved.put(queued_.path, std::move(transcript));
             return base::pass(record);
         }
+        remember_speaker_embeddings(state_, queued_.path, transcript.centroids);
         if (transcript.lines.empty() || cancel_.is_set()) return {};
         auto text =
             sinks::transcript_of(queued_.path, transcript.lines, transcript.names, transcript.duration_sec);
-        for (const std::string& message : sinks::deliver(settings_, text, cancel_)) events_.log(message);
+        for (const std::string& message : sinks::deliver(settings_, text, cancel_)) {
+            base::log_info("задача: {}", message);  // there may be no page to tell
+            events_.log(message);
+        }
         return {};
     }
 
@@ -123,12 +127,11 @@ private:
         auto recognised = hear(transcript);
         if (!recognised) return base::pass(recognised);
         Speakers speakers;
-        if (recognised->voices) {
+        if (recognised->voices)
             speakers = tell_speakers_apart(state_, settings_, *recognised->voices, fixed_count());
-            remember_speaker_embeddings(state_, queued_.path, speakers.centroids);
-        }
         transcript.lines = lines_of(recognised->words, speakers.turns);
         transcript.names = std::move(speakers.names);
+        transcript.centroids = std::move(speakers.centroids);
         transcript.duration_sec = recognised->duration_sec;
         write_words(queued_.path, *recognised);
         state_.recognised.put(queued_.path, std::move(*recognised));

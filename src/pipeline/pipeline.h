@@ -56,6 +56,7 @@ struct Recognised {
 struct NewTranscript {
     Lines lines;
     std::vector<std::string> names;
+    std::vector<diar::Embedding> centroids;  // of the named
     float duration_sec = 0;
     float elapsed_sec = 0;
     uint64_t created_at = 0;
@@ -69,8 +70,7 @@ struct SavedVoices {
     std::mutex mutex;         // never held together with the history lock
     diar::VoiceBase& base();  // read from the disk when first needed
     std::optional<diar::VoiceBase> loaded;
-    // Names by file and speaker, given since the start.
-    std::map<std::pair<std::string, uint32_t>, std::string> given;
+    std::map<diar::Embedding, std::string> given;  // what the user called a record's speakers since the start
 };
 
 // A recording of a call or the screen whose sound may be transcribed like any other file.
@@ -103,7 +103,7 @@ struct AppState {
 // Files that came from elsewhere than the main page; a file that isn't there, isn't media or is in work
 // already is left out. Sources: "ctx", "open", "resume", "watch", "watch-catchup", "оборванный созвон"; the
 // watched folder and resumed work don't open the window.
-// What the user himself starts is held ("job:held") when it can't be used or would replace a record that he
+// All but resumed work is held ("job:held") when it can't be used or would replace a record that the user
 // corrected; the page answers with cancel_job, or with regenerate and `replace`.
 void enqueue_job(AppState& state, const fs::path& file, const std::optional<std::string>& action,
                  const std::string& source);
@@ -120,9 +120,11 @@ std::string display_name(const std::string& path);
 
 // Tells the speakers of a transcribed file apart anew. True when all of it had to be queued again.
 base::Result<bool> rediarize(AppState& state, const std::string& file, std::optional<int64_t> count);
-// Names a speaker and remembers his voice. Answers in how many other records he was recognised.
+// Names a speaker and remembers his voice. A number in place of a name ("Спикер 2") makes the program forget
+// it. Answers in how many other records he was recognised.
 base::Result<uint32_t> rename_speaker(AppState& state, const std::string& file, uint32_t speaker,
                                       const std::string& name);
+// Those of the speakers that the file's record has now.
 void remember_speaker_embeddings(AppState& state, const std::string& file,
                                  std::vector<diar::Embedding> centroids);
 // An edit of a record that may take a speaker out: the others keep the voices that are remembered for them.

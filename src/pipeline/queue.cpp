@@ -35,19 +35,19 @@ size_t JobQueue::add(std::vector<QueuedJob> jobs, const std::function<void(const
 bool JobQueue::holds_locked(const std::string& path) const {
     return (running_ && same_file(running_->path, path)) ||
            std::ranges::any_of(waiting_, [&](const QueuedJob& job) { return same_file(job.path, path); }) ||
-           std::ranges::any_of(reserved_, [&](const std::string& file) { return same_file(file, path); });
+           std::ranges::any_of(reserved_, [&](const Running& work) { return same_file(work.path, path); });
 }
 
-bool JobQueue::reserve(const std::string& path) {
+std::optional<base::CancelFlag> JobQueue::reserve(const std::string& path) {
     std::lock_guard lock(mutex_);
-    if (holds_locked(path)) return false;
-    reserved_.push_back(path);
-    return true;
+    if (holds_locked(path)) return std::nullopt;
+    reserved_.push_back({path, {}});
+    return reserved_.back().cancel;
 }
 
 void JobQueue::release(const std::string& path) {
     std::lock_guard lock(mutex_);
-    std::erase(reserved_, path);
+    std::erase_if(reserved_, [&](const Running& work) { return work.path == path; });
 }
 
 bool JobQueue::holds(const std::string& path) const {
@@ -75,9 +75,13 @@ bool JobQueue::drop_waiting(const std::string& path) {
 
 bool JobQueue::cancel_running(const std::string& path, const std::function<void()>& announce) {
     std::lock_guard lock(mutex_);
-    if (!running_ || running_->path != path) return false;
+    auto reserved = std::ranges::find(reserved_, path, &Running::path);
+    const Running* work = running_ && running_->path == path ? &*running_
+                          : reserved != reserved_.end()      ? &*reserved
+                                                             : nullptr;
+    if (!work) return false;
     announce();
-    running_->cancel.set();
+    work->cancel.set();
     return true;
 }
 

@@ -33,8 +33,8 @@ public:
     size_t add(std::vector<QueuedJob> jobs, const std::function<void(const QueuedJob&)>& announce,
                std::optional<int64_t> batch = std::nullopt);
     bool holds(const std::string& path) const;
-    // Keeps a file that neither waits nor runs for work outside the queue. False: it is taken.
-    bool reserve(const std::string& path);
+    // Keeps a file that neither waits nor runs for work outside the queue. Nothing: it is taken.
+    std::optional<base::CancelFlag> reserve(const std::string& path);
     void release(const std::string& path);
     bool is_busy() const;  // something waits, or runs and wasn't called off
 
@@ -44,7 +44,8 @@ public:
     };
     Snapshot snapshot() const;
 
-    // False: none had exactly this path. The running job's end can't be reported before it is announced.
+    // False: none had exactly this path. The end of running or reserved work can't be reported before it is
+    // announced.
     bool drop_waiting(const std::string& path);
     bool cancel_running(const std::string& path, const std::function<void()>& announce);
 
@@ -68,7 +69,7 @@ private:
     std::condition_variable changed_;
     std::deque<QueuedJob> waiting_;
     std::optional<Running> running_;
-    std::vector<std::string> reserved_;
+    std::vector<Running> reserved_;
     uint64_t last_number_ = 0;
 };
 

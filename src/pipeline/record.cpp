@@ -95,7 +95,7 @@ std::optional<Lines> lines_in(const base::Json& record) {
 base::Result<> refresh_copies(const base::Json& record) {
     std::set<std::string> copies;
     for (const char* name : {"app_md", "saved_md"})
-        if (std::string copy = record_files::own_copy(record, name); base::is_regular_file(copy))
+        if (std::string copy = record_files::untouched_copy(record, name); base::is_regular_file(copy))
             copies.insert(copy);
     if (copies.empty()) return {};
     auto lines = lines_in(record);
@@ -111,6 +111,7 @@ base::Result<> refresh_copies(const base::Json& record) {
     for (const std::string& copy : copies) {
         auto written = base::write_atomic(copy, text, 0666);
         if (written) {
+            record_files::claim_copy(copy, transcript.source, text);
             base::log_info("расшифровка обновлена: {}", copy);
         } else {
             problems.push_back(written.error().text);

@@ -11,6 +11,7 @@
 #include "pipeline/recognise.h"
 #include "pipeline/record.h"
 #include "pipeline/speakers.h"
+#include "pipeline/worker.h"
 #include "store/store.h"
 
 namespace pipeline {
@@ -19,17 +20,41 @@ namespace {
 
 using Count = std::optional<uint32_t>;  // nothing: as many as there are
 
+struct Relabelled {
+    Lines lines;
+    std::vector<std::string> names;
+    std::vector<diar::Embedding> centroids;
+    float duration_sec = 0;
+};
+
 // Stores the new lines in the newest record of the file; answers the payload of "job:done".
-base::Result<base::Json> store_lines(const std::string& file, float duration, const Lines& lines,
-                                     const std::vector<std::string>& names, Count count) {
-    auto stored = store::update_saved_transcript(file, std::nullopt, lines, names, count.value_or(0),
-                                                 refresh_copies, store::Author::program);
+base::Result<base::Json> save(AppState& state, const std::string& file, Relabelled found, Count count) {
+    base::Result<> copied;  // the record is right without them, and the page has to show it
+    auto stored = store::update_saved_transcript(
+        file, std::nullopt, found.lines, found.names, count.value_or(0),
+        [&](const base::Json& record) -> base::Result<> {
+            copied = refresh_copies(record);
+            return {};
+        },
+        store::Author::program);
     if (!stored) return base::pass(stored);
-    return base::Json{{"duration_sec", base::json_number(duration)},
-                      {"utterances", record_files::utterances_json(lines)},
-                      {"speakers", names.size()},
+    remember_speaker_embeddings(state, file, std::move(found.centroids));
+    if (!copied) Events(state, file).send("job:log", {{"message", copied.error().text}, {"warning", true}});
+    return base::Json{{"duration_sec", base::json_number(found.duration_sec)},
+                      {"utterances", record_files::utterances_json(found.lines)},
+                      {"speakers", found.names.size()},
                       {"file", file},
-                      {"names", names}};
+                      {"names", found.names}};
+}
+
+// The phrases of a call with their voices. Not when the record has a later transcription of the queue: they
+// would bring the old lines back.
+std::optional<diar::CallVoices> voices_of_call(const std::string& file) {
+    auto call = diar::read_call_voices(file);
+    if (!call || std::ranges::all_of(call->phrases, [](const auto& phrase) { return phrase.cl.empty(); }))
+        return std::nullopt;
+    auto record = record_files::load_transcript(file);
+    return record && record->contains("source_stamp") ? std::nullopt : std::move(call);
 }
 
 base::Result<base::Json> relabel_call(AppState& state, const std::string& file, diar::CallVoices voices,
@@ -40,65 +65,75 @@ base::Result<base::Json> relabel_call(AppState& state, const std::string& file, 
         return base::fail(
             "В этой записи звучит только один голос — разделять некого. Похоже, звук созвона писался не с "
             "того устройства вывода, и собеседник в файл не попал.");
-    remember_speaker_embeddings(state, file, speakers.centroids);
-    auto lines = call_lines(voices.phrases, speakers.labels);
-    auto done = store_lines(file, voices.duration_sec, lines, speakers.names, count);
+    auto done = save(state, file,
+                     {call_lines(voices.phrases, speakers.labels), std::move(speakers.names),
+                      std::move(speakers.centroids), voices.duration_sec},
+                     count);
     if (done) base::log_info("созвон: спикеры пересчитаны мгновенно ({})", file);
     return done;
 }
 
-base::Result<diar::FileVoices> find_voices_with(const diar::SpeakerModels& models, const std::string& file,
-                                                const Events& events) {
-    auto samples = ffmpeg::decode_f32_16k(file, {});
+base::Result<diar::FileVoices> find_voices_with(const diar::SpeakerModels& models, const Events& events,
+                                                const base::CancelFlag& cancel) {
+    auto samples = ffmpeg::decode_f32_16k(events.key(), cancel);
     if (!samples) return base::pass(samples);
-    return diar::find_voices(models, *samples, {}, [&](float done) { events.stage("speakers", done); });
+    return diar::find_voices(models, *samples, cancel, [&](float done) { events.stage("speakers", done); });
 }
 
 // With the loaded models when no job uses them, else with some of its own.
-base::Result<diar::FileVoices> hear_voices(AppState& state, const std::string& file, const Events& events) {
+base::Result<diar::FileVoices> hear_voices(AppState& state, const Events& events,
+                                           const base::CancelFlag& cancel) {
     std::unique_lock lock(state.models.mutex, std::try_to_lock);
     if (lock && state.models.loaded)
         if (auto models = loaded_speaker_models(*state.models.loaded))
-            return find_voices_with(**models, file, events);
+            return find_voices_with(**models, events, cancel);
     if (lock) lock.unlock();
-    auto files = models::diarization_files();
-    auto models = files ? diar::load_models(*files, asr::current_model_choice().accelerate)
-                        : base::Result<diar::SpeakerModels>(base::fail("модели голосов не установлены"));
-    if (models) return find_voices_with(*models, file, events);
+    std::optional<models::DiarizationFiles> files;
+    while (!(files = models::diarization_files())) {  // the record was made without them
+        events.stage("models", 0);
+        if (auto installed = install_components(state, models::kSpeakerModels); installed && !*installed)
+            return base::pass(*installed);
+    }
+    auto models = diar::load_models(*files, asr::current_model_choice().accelerate);
+    if (models) return find_voices_with(*models, events, cancel);
     base::log_warn("модели голосов не загрузились: {}", models.error().text);
     return base::fail("пайплайн не загружен");
 }
 
 base::Result<base::Json> relabel_file(AppState& state, const std::string& file, const Events& events,
-                                      Count count) {
+                                      Count count, const base::CancelFlag& cancel) {
     auto known = state.recognised.get(file);
     if (!known)
         return base::fail("данные распознавания этой записи не загружены — нужна полная перегенерация");
     Recognised recognised = *known;
     if (!recognised.voices) {  // the words came from the disk
-        auto voices = hear_voices(state, file, events);
+        auto voices = hear_voices(state, events, cancel);
         if (!voices) return base::pass(voices);
         recognised.voices = std::move(*voices);
         state.recognised.put(file, recognised);
     }
     Speakers speakers = tell_speakers_apart(state, config::load(), *recognised.voices, count);
-    remember_speaker_embeddings(state, file, speakers.centroids);
-    return store_lines(file, recognised.duration_sec, lines_of(recognised.words, speakers.turns),
-                       speakers.names, count);
+    return save(state, file,
+                {lines_of(recognised.words, speakers.turns), std::move(speakers.names),
+                 std::move(speakers.centroids), recognised.duration_sec},
+                count);
 }
 
 // The file is reserved. It is free again before the report: the page may act on the record at once.
-void relabel_in_background(AppState& state, const std::string& file, Count count) {
+void relabel_in_background(AppState& state, const std::string& file, Count count,
+                           const base::CancelFlag& cancel) {
     Events events(state, file);
     events.send("job:start", {{"name", display_name(file)}});
     events.stage("speakers", 0);
     base::BackgroundPause pause;
     if (pause.stopped_any()) events.log("Сжатие на паузе — разбираем голоса");
     base::Result<base::Json> done = base::fail_text(base::kInternalError);
-    base::run_guarded("kv-rediarize", [&] { done = relabel_file(state, file, events, count); });
+    base::run_guarded("kv-rediarize", [&] { done = relabel_file(state, file, events, count, cancel); });
     state.queue.release(file);
     if (done)
         events.send("job:done", std::move(*done));
+    else if (done.error().cancelled())
+        events.send("job:cancelled");
     else
         events.send("job:error", {{"message", done.error().text}});
 }
@@ -110,13 +145,13 @@ base::Result<bool> rediarize(AppState& state, const std::string& file, std::opti
     std::error_code unknown;
     if (!fs::exists(file, unknown)) return base::fail(kSourceGone);
     // Two runs on one file would overwrite each other.
-    if (!state.queue.reserve(file)) return base::fail("{}", kBusy);
+    auto cancel = state.queue.reserve(file);
+    if (!cancel) return base::fail("{}", kBusy);
     base::ScopeGuard end([&] { state.queue.release(file); });
     Count count =
         wanted.value_or(0) > 0 ? Count(base::saturate<uint32_t>(static_cast<double>(*wanted))) : std::nullopt;
 
-    auto call = diar::read_call_voices(file);
-    if (call && std::ranges::any_of(call->phrases, [](const auto& phrase) { return !phrase.cl.empty(); })) {
+    if (auto call = voices_of_call(file)) {
         auto done = relabel_call(state, file, std::move(*call), count);
         if (!done) return base::pass(done);
         end.dismiss();
@@ -132,8 +167,9 @@ base::Result<bool> rediarize(AppState& state, const std::string& file, std::opti
         if (auto queued = regenerate(state, file, true, "speakers"); !queued) return base::pass(queued);
         return true;
     }
-    auto started = base::spawn_detached("kv-rediarize",
-                                        [&state, file, count] { relabel_in_background(state, file, count); });
+    auto started = base::spawn_detached("kv-rediarize", [&state, file, count, flag = *cancel] {
+        relabel_in_background(state, file, count, flag);
+    });
     if (!started) return base::pass(started);
     end.dismiss();
     return false;

@@ -105,8 +105,8 @@ std::string display_name(const std::string& path) {
 void enqueue_job(AppState& state, const fs::path& given, const std::optional<std::string>& action,
                  const std::string& source) {
     const fs::path file = plain_path(given);
-    const bool by_user = source == "open" || source == "ctx";
-    if (!(by_user || has_broken_name(file)) || !hold_if_needed(state, file, action)) {
+    const bool may_ask = source == "open" || source == "ctx" || source.starts_with("watch");
+    if (!(may_ask || has_broken_name(file)) || !hold_if_needed(state, file, action)) {
         if (!is_media(file) || !queue_file(state, file, action, source)) return;
         base::log_info("задача: в очередь {} ({})", base::path_text(file), source);
     }

@@ -3,7 +3,6 @@
 #include "base/log.h"
 #include "base/numbers.h"
 #include "base/text.h"
-#include "base/time.h"
 #include "config/config.h"
 #include "pipeline/record.h"
 #include "pipeline/speakers.h"
@@ -26,11 +25,15 @@ base::Result<std::string> checked_name(std::string_view text) {
     return name;
 }
 
-bool is_given_by_program(std::string_view name) {
+// "Спикер 2" means another person in each record.
+bool is_number(std::string_view name) {
     constexpr std::string_view kNumbered = "Спикер ";
-    if (name == "Собеседник") return true;
     return name.starts_with(kNumbered) &&
            base::parse_int<uint32_t>(name.substr(kNumbered.size())).has_value();
+}
+
+bool is_given_by_program(std::string_view name) {
+    return name == "Вы" || name == "Собеседник" || is_number(name);
 }
 
 // Changes the saved voices and their file, or neither.
@@ -44,22 +47,32 @@ base::Result<> change_voices(SavedVoices& voices, const std::function<base::Resu
     return done;
 }
 
-// A corrected typing mistake must not go on being recognised: what the speaker was called before goes, unless
-// other recordings know it as well.
-base::Result<> save_voice(SavedVoices& voices, const std::string& file, uint32_t speaker,
-                          const std::string& name, const diar::Embedding& centroid) {
+// Takes back what the user called the voice before: a corrected mistake must not go on being recognised, nor
+// blur the voice of whoever has that name. By a number no voice is known.
+base::Result<> save_voice(SavedVoices& voices, const diar::Embedding& voice, const std::string& name) {
+    if (std::lock_guard lock(voices.mutex); is_number(name) && !voices.given.contains(voice)) return {};
     auto saved = change_voices(voices, [&](diar::Db& db) -> base::Result<> {
-        if (auto given = voices.given.find({file, speaker}); given != voices.given.end())
-            std::erase_if(db.speakers, [&](const auto& known) {
-                return known.count == 1 && same_name(known.name, given->second);
-            });
-        diar::add_voice(db, name, centroid);
+        if (auto before = voices.given.find(voice); before != voices.given.end())
+            diar::take_back_voice(db, before->second, voice);
+        if (!is_number(name)) diar::add_voice(db, name, voice);
         return {};
     });
     if (!saved) return saved;
     std::lock_guard lock(voices.mutex);
-    voices.given[{file, speaker}] = name;
+    voices.given.erase(voice);
+    if (!is_number(name)) voices.given.emplace(voice, name);
     return {};
+}
+
+base::Result<diar::Embedding> voice_of(const AppState& state, const std::string& file, uint32_t speaker) {
+    auto centroids = state.speaker_centroids.get(file);
+    if (!centroids)
+        return base::fail(
+            "не удалось запомнить голос: отпечатки этой записи не сохранены. "
+            "Нажмите «Разделить заново» — они появятся");
+    if (speaker >= centroids->size() || (*centroids)[speaker].empty())
+        return base::fail("голос этого спикера не посчитан — запомнить его нечем");
+    return (*centroids)[speaker];
 }
 
 // The names of a record after the edit, in the record and in its copies. False when nothing changed.
@@ -72,7 +85,6 @@ base::Result<bool> change_names(const std::string& key, std::optional<uint64_t> 
             auto names = names_in(stored);
             changed = edit(names);
             stored["names"] = names;
-            stored["updated_at"] = base::unix_seconds();
             return changed;
         },
         created_at);
@@ -80,12 +92,6 @@ base::Result<bool> change_names(const std::string& key, std::optional<uint64_t> 
     if (!*record) return base::fail("запись не найдена в истории");
     if (changed) (void)refresh_copies(**record);  // a copy that can't be written is in the log
     return changed;
-}
-
-void replace_embeddings(AppState& state, const std::string& file, std::vector<diar::Embedding> centroids) {
-    state.speaker_centroids.put(file, std::move(centroids));
-    std::lock_guard lock(state.voices.mutex);  // the numbers mean other people now
-    std::erase_if(state.voices.given, [&](const auto& given) { return given.first.first == file; });
 }
 
 // Names the voice in the other files that the program remembers, where the user has named nobody himself.
@@ -119,8 +125,10 @@ uint32_t name_elsewhere(AppState& state, const std::string& file, const std::str
 
 void remember_speaker_embeddings(AppState& state, const std::string& file,
                                  std::vector<diar::Embedding> centroids) {
-    if (std::ranges::all_of(centroids, &diar::Embedding::empty)) return;
-    replace_embeddings(state, file, std::move(centroids));
+    if (std::ranges::all_of(centroids, &diar::Embedding::empty))
+        state.speaker_centroids.take(file);  // in the record the numbers mean other people now
+    else
+        state.speaker_centroids.put(file, std::move(centroids));
 }
 
 base::Result<> save_speakers(AppState& state, const std::string& file, const std::vector<std::string>& names,
@@ -142,7 +150,7 @@ base::Result<> save_speakers(AppState& state, const std::string& file, const std
     } else {
         centroids.assign(names.size(), {});  // nobody can tell whose voice is whose
     }
-    replace_embeddings(state, file, std::move(centroids));
+    remember_speaker_embeddings(state, file, std::move(centroids));
     return saved;
 }
 
@@ -150,15 +158,10 @@ base::Result<uint32_t> rename_speaker(AppState& state, const std::string& file, 
                                       const std::string& new_name) {
     auto name = checked_name(new_name);
     if (!name) return base::pass(name);
-    auto centroids = state.speaker_centroids.get(file);
-    if (!centroids)
-        return base::fail(
-            "не удалось запомнить голос: отпечатки этой записи не сохранены. "
-            "Нажмите «Разделить заново» — они появятся");
-    if (speaker >= centroids->size() || (*centroids)[speaker].empty())
-        return base::fail("голос этого спикера не посчитан — запомнить его нечем");
-    if (auto saved = save_voice(state.voices, file, speaker, *name, (*centroids)[speaker]); !saved)
-        return base::pass(saved);
+    auto voice = voice_of(state, file, speaker);
+    if (!voice && !is_number(*name)) return base::pass(voice);
+    if (voice)
+        if (auto saved = save_voice(state.voices, *voice, *name); !saved) return base::pass(saved);
 
     auto changed = change_names(file, std::nullopt, [&](std::vector<std::string>& names) {
         while (names.size() <= speaker) names.push_back(default_speaker_name(names.size()));
@@ -186,6 +189,11 @@ base::Result<uint32_t> rename_saved_speaker(AppState& state, const std::string& 
         return {};
     });
     if (!renamed) return base::pass(renamed);
+    {
+        std::lock_guard lock(state.voices.mutex);
+        for (auto& [voice, given] : state.voices.given)
+            if (same_name(given, old_name)) given = *name;
+    }
 
     record_files::Entries records = record_files::known_records(record_files::HistoryLock());
     const std::string wanted = base::lower(base::trim(old_name));
@@ -211,10 +219,14 @@ base::Result<uint32_t> rename_saved_speaker(AppState& state, const std::string& 
 }
 
 base::Result<> delete_saved_speaker(AppState& state, const std::string& name) {
-    return change_voices(state.voices, [&](diar::Db& db) -> base::Result<> {
+    auto removed = change_voices(state.voices, [&](diar::Db& db) -> base::Result<> {
         if (!diar::remove_voice(db, name)) return base::fail("голос «{}» не найден", name);
         return {};
     });
+    if (!removed) return removed;
+    std::lock_guard lock(state.voices.mutex);
+    std::erase_if(state.voices.given, [&](const auto& given) { return same_name(given.second, name); });
+    return {};
 }
 
 }  // namespace pipeline

@@ -43,6 +43,13 @@ std::optional<Seen> look_at(const fs::path& file) {
     return Seen{*stamp, status.st_ctim.tv_sec};
 }
 
+// Which folder stands under a name: after a move or when a drive is plugged in it is another one.
+std::pair<dev_t, ino_t> identity_of(const fs::path& folder) {
+    struct stat status {};
+    ::stat(folder.c_str(), &status);
+    return {status.st_dev, status.st_ino};
+}
+
 // The system refuses a read lease while somebody has the file open for writing. Where it knows no leases, or
 // the file is somebody else's, that can't be told.
 bool is_being_written(const fs::path& file) {
@@ -130,6 +137,7 @@ private:
     void look() {
         const base::Json settings = config::load();
         const int64_t now = base::unix_seconds();
+        const auto identity = identity_of(folder_);
         std::map<fs::path, Seen> found;
         std::error_code problem;
         for (fs::directory_iterator file(folder_, problem), end; !problem && file != end;
@@ -139,6 +147,8 @@ private:
         if (problem && !told_) base::log_warn("слежка: папка недоступна: {}", base::path_text(folder_));
         told_ = bool(problem);
         if (problem) return;
+        if (identity != identity_ && !knows_any_of(found)) is_first_ = true;  // not all that it holds is new
+        identity_ = identity;
 
         std::set<fs::path> open;  // neither done nor given up
         std::map<fs::path, Arrival> arriving;
@@ -158,6 +168,15 @@ private:
         if (is_first_ || open != open_) store_progress(open, found, is_first_ ? now : now - 1);
         open_ = std::move(open);
         is_first_ = false;
+        // An empty folder may be where a drive is about to be mounted.
+        if (!found.empty() || !seen_until_) seen_until_ = now - 1;
+    }
+
+    bool knows_any_of(const std::map<fs::path, Seen>& found) const {
+        return std::ranges::any_of(found, [&](const auto& file) {
+            auto done = done_.find(file.first);
+            return done != done_.end() && done->second == file.second;
+        });
     }
 
     // What lay there when the watch began, or was dealt with by the last run of the program.
@@ -199,10 +218,11 @@ private:
     AppState& state_;
     fs::path folder_;
     uint64_t generation_;
-    std::optional<int64_t> seen_until_;  // nothing: all that is there was always there
+    std::optional<int64_t> seen_until_;  // for a first look; nothing: all that is there was always there
     std::map<fs::path, Seen> done_;      // queued or passed over in this state
     std::map<fs::path, Arrival> arriving_;
     std::set<fs::path> open_;
+    std::pair<dev_t, ino_t> identity_;  // of the folder, as it was last read
     Products products_;
     bool is_first_ = true;  // until the folder could be read
     bool told_ = false;

@@ -37,15 +37,9 @@ bool has_components(AppState& state, const QueuedJob& job, Plan& plan) {
     if (models::components_ready(wanted)) return true;
     Events events(state, job.path);
     events.stage("models", 0);
-    if (!models::claim_installation()) {
-        state.queue.wait_until([] { return !models::installation_runs(); });
-        return false;
-    }
-    base::Result<> installed;
-    {
-        base::ScopeGuard end(models::end_installation);
-        installed = models::download_all(state.emit, wanted);
-    }
+    auto ended = install_components(state, wanted);
+    if (!ended) return false;
+    base::Result<> installed = std::move(*ended);
     if (!installed && models::components_ready(wanted & ~models::kSpeakerModels)) {
         plan.separate = false;
         events.log("Спикеры не разделены — " + installed.error().text);
@@ -56,8 +50,7 @@ bool has_components(AppState& state, const QueuedJob& job, Plan& plan) {
     return false;  // the queue may have changed meanwhile
 }
 
-// True when the user has corrected the record that the job would replace, and wasn't asked: it changed while
-// the file waited, or the watched folder brought the file again. The job becomes a question.
+// True when the user has corrected the record while its file waited: the job becomes a question.
 bool waits_for_answer(AppState& state, const QueuedJob& job, const Plan& plan) {
     if (job.may_replace || !plan.recognise || !is_corrected(job.path)) return false;
     if (state.queue.drop(job)) hold(state, job.path, {job.action, ""});
@@ -96,6 +89,15 @@ void work_off_next(AppState& state) {
 }
 
 }  // namespace
+
+std::optional<base::Result<>> install_components(AppState& state, models::ComponentMask wanted) {
+    if (!models::claim_installation()) {
+        state.queue.wait_until([] { return !models::installation_runs(); });
+        return std::nullopt;
+    }
+    base::ScopeGuard end(models::end_installation);
+    return models::download_all(state.emit, wanted);
+}
 
 void ensure_job_worker(AppState& state) {
     std::call_once(state.worker_started, [&] {

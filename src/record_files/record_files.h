@@ -97,9 +97,10 @@ const Entry* find_entry(const Entries& entries, std::string_view key,
 std::optional<std::string> record_text(const HistoryLock&, const Entry& entry);
 
 // The name of a Markdown copy that the user moved away is free again and may go to another record.
-void claim_copy(const fs::path& copy, const fs::path& source);  // after it was written under a new name
-std::string own_copy(const Json& record,
-                     const char* member);  // "app_md" or "saved_md"; "" once it is another's
+void claim_copy(const fs::path& copy, const fs::path& source, std::string_view text);  // after it was written
+// member: "app_md" or "saved_md".
+std::string own_copy(const Json& record, const char* member);        // "" once it is another's
+std::string untouched_copy(const Json& record, const char* member);  // or once the user has written into it
 
 // A recording that the editor, the export and the plug-ins work on.
 struct RecordFiles {

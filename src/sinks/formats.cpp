@@ -16,9 +16,11 @@ using record_files::Utterance;
 
 constexpr float kMarkEvery = 60;  // seconds between the times of lines without a speaker
 
+// Without the lines that the user has emptied: of them the speaker's name would be left.
 std::vector<std::reference_wrapper<const Utterance>> by_start(const Transcript& transcript) {
-    std::vector<std::reference_wrapper<const Utterance>> lines(transcript.lines.begin(),
-                                                               transcript.lines.end());
+    std::vector<std::reference_wrapper<const Utterance>> lines;
+    for (const Utterance& line : transcript.lines)
+        if (!base::is_blank(line.text)) lines.emplace_back(line);
     std::ranges::stable_sort(lines, {}, [](const Utterance& line) { return line.start; });
     return lines;
 }
@@ -107,9 +109,11 @@ std::string render_srt(const Transcript& transcript) {
     const auto lines = by_start(transcript);
     for (size_t i = 0; i < lines.size(); ++i) {
         const Utterance& line = lines[i];
-        // At least a second, but not into the next line.
+        // At least a second, but not into a later line. Lines that begin together are shown together.
         float end = std::max(line.end, line.start + 1);
-        if (i + 1 < lines.size()) end = std::min(end, lines[i + 1].get().start);
+        auto next = std::find_if(lines.begin() + i, lines.end(),
+                                 [&](const Utterance& other) { return other.start > line.start; });
+        if (next != lines.end()) end = std::min(end, next->get().start);
         text += fmt::format("{}\n{} --> {}\n{}{}\n\n", i + 1, srt_time(line.start), srt_time(end),
                             named(transcript, line), line.text);
     }

@@ -57,9 +57,9 @@ base::Result<fs::path> save(const fs::path& folder, const std::string& name, con
     std::lock_guard lock(one_at_a_time);
     base::Result<fs::path> path = is_file_in(previous, folder) ? previous : unique_path(folder, name);
     if (!path) return path;
-    if (auto written = base::write_atomic(*path, render_markdown(transcript), 0666); !written)
-        return base::pass(written);
-    if (*path != previous) record_files::claim_copy(*path, transcript.source);
+    const std::string text = render_markdown(transcript);
+    if (auto written = base::write_atomic(*path, text, 0666); !written) return base::pass(written);
+    record_files::claim_copy(*path, transcript.source, text);
     return path;
 }
 
@@ -121,11 +121,11 @@ Copies save_copies(const base::Json& settings, const Transcript& transcript, con
             copies.messages.push_back(fmt::format("Копия расшифровки не сохранена: {}", saved.error().text));
     };
     keep(copies.app_md,
-         save_transcript_md_default(transcript, naming, record_files::own_copy(record, "app_md")));
+         save_transcript_md_default(transcript, naming, record_files::untouched_copy(record, "app_md")));
     if (auto folder = extra_folder(settings, transcript, temporary)) {
         auto there = check_folder(*folder);
         keep(copies.saved_md, there ? save(*folder, file_name_of(transcript, naming), transcript,
-                                           record_files::own_copy(record, "saved_md"))
+                                           record_files::untouched_copy(record, "saved_md"))
                                     : base::pass(there));
     }
     if (const auto& shown = copies.saved_md ? copies.saved_md : copies.app_md)

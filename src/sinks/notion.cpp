@@ -22,6 +22,7 @@ constexpr size_t kLongestText = 2'000;  // UTF-16 units
 constexpr size_t kMostBlocks = 100;
 constexpr size_t kMostBytes = 390'000;  // of blocks, so that a request stays under 400 KB
 constexpr int kMostRetries = 5;
+constexpr int kTooMany = 429, kConflict = 409;  // the same request may be sent again: nothing was stored
 constexpr size_t kLongestReason = 200;
 
 std::optional<std::string> last_id_in(std::string_view text) {
@@ -132,7 +133,8 @@ public:
         for (int retry = 0;; ++retry) {
             auto response = base::http_send(request);
             if (!response) return base::fail_text(response.error().text);
-            if (response->status != 429 || retry == kMostRetries) return read(*response);
+            const bool again = response->status == kTooMany || response->status == kConflict;
+            if (!again || retry == kMostRetries) return read(*response);
             const auto pause = base::parse_int<int64_t>(response->header("retry-after")).value_or(1);
             cancel_.wait_for(std::chrono::seconds(std::clamp<int64_t>(pause, 1, 60)));
         }

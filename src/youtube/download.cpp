@@ -18,7 +18,7 @@ namespace fs = std::filesystem;
 
 namespace {
 
-constexpr std::string_view kProgressMark = "KV ";
+constexpr std::string_view kProgressMark = "KV ", kMediaMark = "KV-MEDIA ";
 
 bool is_video_site(const std::string& link) {
     auto url = base::parse_url(link);
@@ -49,11 +49,16 @@ std::vector<std::string> arguments_for(const Downloader& downloader, const std::
                                        const fs::path& folder, const base::CancelFlag& cancel) {
     std::vector<std::string> arguments = {"--ignore-config",
                                           "--no-playlist",
+                                          "--playlist-items",
+                                          "1",
                                           "--newline",
                                           "--progress",
                                           "--progress-template",
                                           "download:KV %(progress.downloaded_bytes)s "
                                           "%(progress.total_bytes)s %(progress.total_bytes_estimate)s",
+                                          "--print",
+                                          "pre_process:KV-MEDIA %(playlist_index)s %(playlist_count)s "
+                                          "%(is_live)s",
                                           "--print",
                                           "after_move:filepath",
                                           "-f",
@@ -80,7 +85,7 @@ std::vector<std::string> arguments_for(const Downloader& downloader, const std::
     return arguments;
 }
 
-// The downloader's lines: its progress, and the path of the finished file.
+// The downloader's lines: what it found, its progress, and the path of the finished file.
 class Lines {
 public:
     explicit Lines(const std::function<void(double)>& on_progress) : on_progress_(on_progress) {}
@@ -90,9 +95,18 @@ public:
         base::take_lines(text_, [&](std::string_view line) { take(line); });
     }
     const std::string& file() const { return file_; }
+    bool is_first_of_many() const { return is_first_of_many_; }
+    bool is_live() const { return is_live_; }
 
 private:
     void take(std::string_view line) {
+        if (line.starts_with(kMediaMark)) {
+            auto facts = base::split(line.substr(kMediaMark.size()), " ");
+            facts.resize(3);
+            is_first_of_many_ = facts[0] == "1" && facts[1] != "1";
+            is_live_ = facts[2] == "True";
+            return;
+        }
         if (!line.starts_with(kProgressMark)) {
             if (!line.empty()) file_ = line;
             return;
@@ -106,6 +120,7 @@ private:
 
     const std::function<void(double)>& on_progress_;
     std::string text_, file_;
+    bool is_first_of_many_ = false, is_live_ = false;
 };
 
 constexpr const char* kTooOld =
@@ -120,6 +135,7 @@ struct Reason {
 constexpr Reason kReasons[] = {
     {"http error 404", "по этой ссылке ничего нет"},
     {"http error 403", "сайт отказал в доступе к этой записи", true},
+    {"http error 429", "сайт просит подождать: запросов было слишком много"},
     {"http error 5", "на сайте неполадки — попробуйте позже"},
     {"private video", "автор закрыл доступ к этому видео"},
     {"video unavailable", "это видео недоступно", true},
@@ -141,6 +157,13 @@ std::string reason_for(std::string_view errors, bool outdated) {
     return last.empty() ? "загрузчик остановился" : std::string(base::first_chars(last, 200));
 }
 
+// A private video may have been shared with the user or be his own. A sign-in also replaces damaged cookies.
+bool wants_sign_in(const std::string& link, std::string_view errors) {
+    return errors.contains("sign in to confirm") || errors.contains("not a bot") ||
+           errors.contains("format cookies file") ||
+           (errors.contains("sign in if") && is_video_site(link) && !base::is_regular_file(cookies_path()));
+}
+
 bool is_file_in(const fs::path& file, const fs::path& folder) {
     std::error_code problem;
     return base::is_regular_file(file) &&
@@ -157,9 +180,9 @@ fs::path cookies_path() {
     return config::data_dir() / "youtube-cookies.txt";
 }
 
-base::Result<fs::path> download_sound(const std::string& link, const fs::path& folder,
-                                      const base::CancelFlag& cancel,
-                                      const std::function<void(double part)>& on_progress) {
+base::Result<Sound> download_sound(const std::string& link, const fs::path& folder,
+                                   const base::CancelFlag& cancel,
+                                   const std::function<void(double part)>& on_progress) {
     auto downloader = find_downloader(cancel);
     if (cancel.is_set()) return base::fail_cancelled();
     if (!downloader) return base::fail("не удалось скачать: {}", downloader.error().text);
@@ -177,9 +200,11 @@ base::Result<fs::path> download_sound(const std::string& link, const fs::path& f
     if (!run) return base::fail("не удалось скачать: {}", run.error().text);
 
     std::string errors = base::lower(run->errors);
-    if (run->status.ok() && is_file_in(lines.file(), folder)) return lines.file();
-    if (!downloader->outdated && (errors.contains("sign in to confirm") || errors.contains("not a bot")))
-        return base::fail(kSignInNeeded);
+    if (run->status.ok() && is_file_in(lines.file(), folder))
+        return Sound{lines.file(), lines.is_first_of_many()};
+    if (run->status.ok() && lines.is_live())
+        return base::fail("это прямой эфир — его можно расшифровать, когда он закончится");
+    if (!downloader->outdated && wants_sign_in(link, errors)) return base::fail(kSignInNeeded);
     if (run->status.ok() || errors.contains("unsupported url"))
         return base::fail("по этой ссылке нет видео или звука");
     return base::fail("не удалось скачать: {}", reason_for(run->errors, downloader->outdated));

@@ -13,10 +13,14 @@ inline constexpr const char* kSignInNeeded = "YouTube просит войти в
 
 std::filesystem::path downloads_folder();  // one folder in it for each link
 
+struct Sound {
+    std::filesystem::path file;
+    bool is_first_of_many = false;  // the link leads to a playlist, a podcast or a page with several
+};
+
 // Runs the media downloader for the sound behind a link. The file lies in the folder.
-base::Result<std::filesystem::path> download_sound(const std::string& link,
-                                                   const std::filesystem::path& folder,
-                                                   const base::CancelFlag& cancel,
-                                                   const std::function<void(double part)>& on_progress);
+base::Result<Sound> download_sound(const std::string& link, const std::filesystem::path& folder,
+                                   const base::CancelFlag& cancel,
+                                   const std::function<void(double part)>& on_progress);
 
 }  // namespace youtube

@@ -28,19 +28,21 @@ void run_link_job(const Hooks& hooks, const std::string& link, const base::Cance
 
     fs::path folder = downloads_folder() / base::random_hex(8);
     int64_t told_at = base::steady_millis();
-    auto file = download_sound(link, folder, cancel, [&](double part) {
+    auto sound = download_sound(link, folder, cancel, [&](double part) {
         if (base::steady_millis() - told_at < kProgressEveryMs) return;
         told_at = base::steady_millis();
         tell_progress(part);
     });
-    if (file && !cancel.is_set()) {
-        hooks.queue(file->native());
+    if (sound && !cancel.is_set()) {
+        if (sound->is_first_of_many)
+            hooks.emit("job:log", {{"key", link}, {"message", "По ссылке несколько записей — взята первая"}});
+        hooks.queue(sound->file.native());
         return hooks.emit("job:gone", {{"key", link}});
     }
     base::remove_with_contents(folder);
-    if (file || file.error().cancelled()) return hooks.emit("job:cancelled", {{"key", link}});
-    base::Json payload = {{"key", link}, {"message", file.error().text}};
-    if (file.error().text == kSignInNeeded) payload["code"] = "youtube_bot";
+    if (sound || sound.error().cancelled()) return hooks.emit("job:cancelled", {{"key", link}});
+    base::Json payload = {{"key", link}, {"message", sound.error().text}};
+    if (sound.error().text == kSignInNeeded) payload["code"] = "youtube_bot";
     hooks.emit("job:error", payload);
 }
 

@@ -15,7 +15,7 @@ std::string encode_unsafe(std::string_view text) {
     std::string out;
     for (char c : text) {
         auto byte = static_cast<unsigned char>(c);
-        bool safe = byte > 0x20 && byte < 0x7f && std::string_view("\"<>`").find(c) == std::string_view::npos;
+        bool safe = byte > 0x20 && byte < 0x7f && std::string_view("\"<>").find(c) == std::string_view::npos;
         out += safe ? std::string(1, c) : fmt::format("%{:02X}", byte);
     }
     return out;

@@ -21,17 +21,17 @@ constexpr int kLookEveryMs = 1000;
 
 using platform::Emit;
 
-bool is_signed_in(const std::vector<platform::Cookie>& cookies) {
-    return std::any_of(cookies.begin(), cookies.end(),
-                       [](const auto& cookie) { return cookie.name == kLoginCookie; });
+std::string_view domain_of(const platform::Cookie& cookie) {
+    std::string_view domain = cookie.domain;
+    return domain.substr(domain.starts_with('.') ? 1 : 0);
 }
 
 // Main thread, once a second until the user is signed in or closes the window.
 void look_for_login(const Emit& emit) {
     if (!platform::window_exists(kLabel)) return emit("youtube:login", {{"ok", false}});
-    platform::read_cookies(kLabel, [emit](std::vector<platform::Cookie> cookies) {
-        if (!is_signed_in(cookies))
-            return platform::post_after(kLookEveryMs, [emit] { look_for_login(emit); });
+    platform::read_cookies(kLabel, [emit](const std::vector<platform::Cookie>& all) {
+        const auto cookies = site_cookies(all);
+        if (cookies.empty()) return platform::post_after(kLookEveryMs, [emit] { look_for_login(emit); });
         auto kept = base::write_atomic(cookies_path(), cookie_file(cookies));
         platform::destroy_window(kLabel);
         if (kept)
@@ -54,6 +54,17 @@ void open_login_window(const Emit& emit) {
 }
 
 }  // namespace
+
+std::vector<platform::Cookie> site_cookies(const std::vector<platform::Cookie>& cookies) {
+    auto login = std::ranges::find(cookies, kLoginCookie, &platform::Cookie::name);
+    if (login == cookies.end()) return {};
+    const std::string site(domain_of(*login));
+    std::vector<platform::Cookie> kept;
+    std::ranges::copy_if(cookies, std::back_inserter(kept), [&](const platform::Cookie& cookie) {
+        return domain_of(cookie) == site || domain_of(cookie).ends_with("." + site);
+    });
+    return kept;
+}
 
 std::string cookie_file(const std::vector<platform::Cookie>& cookies) {
     std::string text = "# Netscape HTTP Cookie File\n";

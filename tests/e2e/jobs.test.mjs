@@ -8,7 +8,7 @@ import { join } from 'node:path';
 import { after, before, test } from 'node:test';
 import { setTimeout as sleep } from 'node:timers/promises';
 
-import { startHosts } from './hosts.mjs';
+import { speakerModels, startHosts } from './hosts.mjs';
 import { Korvel, ROOT, removeHome, until } from './korvel.mjs';
 import { ffmpeg } from './programs.mjs';
 
@@ -315,13 +315,23 @@ test('a voice is learnt from the right speaker after another one was taken out',
   assert.deepEqual((await app.record(b)).names, ['Анна', 'Спикер 2']);
 });
 
-test('without the speaker models the text comes all the same', async (t) => {
-  const app = await start(t, { env: await startHosts(t, {}) });
+test('without the speaker models the text comes all the same, and the speakers as soon as they can be had', async (t) => {
+  const speakers = speakerModels(join(TINY, 'models'));
+  const hosted = {};
+  const app = await start(t, { env: await startHosts(t, hosted, { values: speakers.values }) });
   rmSync(app.path('models/diarization'), { recursive: true });
-  const [done] = await app.process(app.media('B.wav'));
+  const file = app.media('B.wav');
+  const [done] = await app.process(file);
   assert.deepEqual([done.utterances.length > 0, done.speakers ?? 0], [true, 0]);
   const { payload } = await app.event('job:log');
   assert.match(payload.message, /^Спикеры не разделены — .*нет такой модели/);
+
+  Object.assign(hosted, speakers.files);
+  app.events.length = 0;
+  assert.equal(await app.call('rediarize', { file, numSpeakers: null }), false);
+  const { payload: anew } = await app.event('job:done');
+  assert.deepEqual(anew.utterances.map(({ speaker, text }) => [anew.names[speaker], text]),
+    [['Спикер 1', 'один два три'], ['Спикер 2', 'это проверка']]);
 });
 
 test('the watched folder: a file that grew is read again, one that was moved in is found, none runs twice unchanged', async (t) => {
@@ -349,6 +359,30 @@ test('the watched folder: a file that grew is read again, one that was moved in 
   await next.event('job:done', ({ key }) => key === join(folder, 'moved.wav'));
   assert.equal((await next.event('job:done', ({ key }) => key === grown)).payload.duration_sec, 15);
   assert.doesNotMatch(next.log(), /future.wav \(watch/);
+});
+
+test('the watched folder replaces no corrections unasked, and another folder under its name brings nothing old', async (t) => {
+  const app = await start(t);
+  const folder = join(app.home, 'media');
+  mkdirSync(join(app.home, 'other'));
+  cpSync(join(sounds, 'B.wav'), join(app.home, 'other/old.wav'));
+  await app.call('set_watch_folder', { folder });
+  await until(() => app.settings().watch?.seen_until, 'the first look at the folder');
+  const file = app.media('B.wav');
+  await app.event('job:done');
+  const { names, utterances } = await app.record(file);
+  await app.call('update_history', { key: file, names, utterances: [{ ...utterances[0], text: 'исправлено' }] });
+  utimesSync(file, new Date(), new Date());  // as when its tags are edited
+  assert.equal((await app.event('job:held')).payload.key, file);
+  assert.equal((await app.record(file)).utterances[0].text, 'исправлено');
+
+  app.events.length = 0;
+  renameSync(folder, join(app.home, 'moved'));
+  renameSync(join(app.home, 'other'), folder);
+  app.media('new.wav', 'B.wav');
+  assert.equal((await app.event('job:queued')).payload.name, 'new.wav');
+  await app.event('job:done');
+  assert.deepEqual(app.events.filter(({ event }) => event === 'job:queued'), []);
 });
 
 test('a copy that was moved away leaves its name to another record, which keeps it', async (t) => {

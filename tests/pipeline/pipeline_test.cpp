@@ -7,6 +7,7 @@
 #include "pipeline/compress.h"
 #include "pipeline/job.h"
 #include "pipeline/record.h"
+#include "sinks/sinks.h"
 #include "support/temp_home.h"
 
 using namespace pipeline;
@@ -201,6 +202,19 @@ TEST_F(Jobs, AResumedCompressionLeavesAFileInWorkAlone) {
     resume_compressions_at_start(state);
     EXPECT_TRUE(base::is_regular_file(part));
     EXPECT_TRUE(state.queue.snapshot().waiting.empty());
+}
+
+TEST_F(Copies, FollowTheRecordUntilTheUserWritesIntoThem) {
+    const auto own = sinks::save_copies({}, sinks::transcript_of("/a.wav", {}, {}, 1), {}).app_md.value();
+    base::Json record{{"file", "/a.wav"}, {"app_md", own.string()}, {"utterances", base::Json::array()}};
+    for (const char* text : {"один", "два"}) {
+        record["utterances"] = {{{"start", 0}, {"end", 1}, {"text", text}}};
+        ASSERT_TRUE(refresh_copies(record));
+        EXPECT_THAT(read(own), testing::HasSubstr(text));
+    }
+    write(own, "с пометками");
+    ASSERT_TRUE(refresh_copies(record));
+    EXPECT_EQ(read(own), "с пометками");
 }
 
 TEST_F(CallSpeakersTest, VoicesFollowTheRecordAlsoWhenSavingFails) {

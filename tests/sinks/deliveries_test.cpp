@@ -53,23 +53,25 @@ TEST_F(DeliveriesTest, ALongTranscriptBecomesANotionPageInParts) {
     for (uint32_t i = 0; i < 250; ++i)
         transcript.lines.push_back({static_cast<float>(i), 0, i == 7 ? speech : "да", i % 2});
     server.once("/v1/blocks/new/children", FileServer::answer(429, "", "Retry-After: 2\r\n"));
+    server.once("/v1/blocks/new/children", FileServer::answer(409, R"({"code": "conflict_error"})"));
 
     const int64_t start = base::steady_millis();
     EXPECT_THAT(sinks::deliver(notion(), transcript), ElementsAre("Notion: https://www.notion.so/new"));
     EXPECT_GE(base::steady_millis() - start, 2000);
 
     auto requests = server.whole_requests();
-    ASSERT_EQ(requests.size(), 4u);
+    ASSERT_EQ(requests.size(), 5u);
     EXPECT_THAT(requests[0], HasSubstr("POST /v1/pages HTTP"));
     EXPECT_THAT(requests[0], HasSubstr("Authorization: Bearer ntn_hidden\r\nNotion-Version: 2022-06-28\r\n"));
     EXPECT_EQ(body_of(requests[0])["parent"], (Json{{"page_id", kId}}));
     EXPECT_EQ(body_of(requests[0])["properties"]["title"]["title"][0]["text"]["content"], "A");
     EXPECT_THAT(requests[1], HasSubstr("PATCH /v1/blocks/new/children HTTP"));
     EXPECT_EQ(requests[1], requests[2]);
+    EXPECT_EQ(requests[1], requests[3]);
 
     std::string text;
     std::vector<size_t> counts;
-    for (size_t i : {0, 2, 3}) {
+    for (size_t i : {0, 3, 4}) {
         const Json blocks = body_of(requests[i])["children"];
         counts.push_back(blocks.size());
         for (const Json& block : blocks)

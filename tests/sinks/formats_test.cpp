@@ -10,14 +10,15 @@ protected:
         auto path = sinks::export_transcript(format, data / name, transcript, options);
         return path ? path->filename().string() + "|" + read(*path) : "error: " + path.error().text;
     }
-    Transcript transcript{.title = "T",
-                          .lines = {{0.7f, 0.9f, "a", {}}, {3599.9f, 3600.2f, "b", 4}, {0.7f, 5, "c", 0}},
-                          .names = {"Анна"}};
+    Transcript transcript{
+        .title = "T",
+        .lines = {{0.7f, 0.9f, "a", {}}, {3599.9f, 3600.2f, "b", 4}, {2, 3, " ", 0}, {0.7f, 5, "c", 0}},
+        .names = {"Анна"}};
 };
 
 TEST_F(FormatsTest, Subtitles) {
     const std::string text =
-        "1\n00:00:00,700 --> 00:00:00,700\na\n\n2\n00:00:00,700 --> 00:00:05,000\nАнна: c\n\n"
+        "1\n00:00:00,700 --> 00:00:01,700\na\n\n2\n00:00:00,700 --> 00:00:05,000\nАнна: c\n\n"
         "3\n00:59:59,900 --> 01:00:00,900\nСпикер 5: b\n\n";
     EXPECT_EQ(exported("srt", "a", {.summary = "s"}), "a.srt|" + text);
     EXPECT_EQ(exported("srt", "a.SRT"), "a.SRT|" + text);

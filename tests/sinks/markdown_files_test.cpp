@@ -72,4 +72,9 @@ TEST_F(MarkdownFilesTest, ASecondCopyGoesWhereTheUserWantsIt) {
     EXPECT_EQ(again.saved_md, near.saved_md);
     EXPECT_THAT(read(*again.saved_md), HasSubstr("нет"));
     EXPECT_EQ(sinks::save_copies(settings("folder"), transcript, record).saved_md, notes / "Встреча_ 1.md");
+
+    write(*again.saved_md, "с пометками");
+    EXPECT_EQ(sinks::save_copies(settings("near"), transcript, record).saved_md,
+              home / "Видео/Встреча_ 1 (2).md");
+    EXPECT_EQ(read(*again.saved_md), "с пометками");
 }

@@ -154,14 +154,29 @@ test('removing a failed job touches no record on disk', () => withPage(
   },
 ));
 
+test('a failure names its file, unless the screen of that file says why', () => withPage({}, async (page) => {
+  const toasts = () => page.evaluate(() => app.state.toasts.map(({ text }) => text));
+  await page.evaluate(() => {
+    fake.emit('job:queued', { key: '/m/b.mp4', name: 'b.mp4' });
+    fake.emit('job:start', { key: '/m/c.mp4', name: 'c.mp4' });
+    fake.emit('job:error', { key: '/m/c.mp4', message: 'в файле нет звука' });
+  });
+  await page.getByText('В файле нет звука').waitFor();
+  assert.deepEqual(await toasts(), []);
+  await page.evaluate(() => fake.emit('job:error', { key: '/m/b.mp4', message: 'в файле нет звука' }));
+  await page.waitForFunction(() => app.state.toasts.length);
+  assert.deepEqual(await toasts(), ['«b.mp4»: в файле нет звука']);
+}));
+
 test('the sound of a call can go with its record', () => withPage(
-  { history_page: { ...HISTORY, items: [{ ...RECORD, kind: 'call' }] } },
+  { history_page: { ...HISTORY, items: [{ ...RECORD, kind: 'call' }], total: 9 }, history_total: 8 },
   async (page) => {
     await page.evaluate(() => app.deleteHistoryJob(app.state.jobs[0].id)());
     await page.getByLabel('Удалить и звук').click();
     await page.getByText('Удалить', { exact: true }).click();
     await page.getByText('Запись удалена, звук — в Корзине').waitFor();
     assert.equal(await page.evaluate(() => fake.named('delete_history')[0].withVideo), true);
+    await page.waitForFunction(() => app.state.historyTotal === 8);
   },
 ));
 
@@ -259,4 +274,38 @@ test('folders are written when the field is left; a refused one is marked', () =
   });
   await page.getByText('Такой папки нет').waitFor();
   assert.equal(await page.evaluate(() => app.state.badFolder), 'watchFolder');
+}));
+
+test('a number of voices chosen during a run rebuilds the text, a corrected one only after a question', () => withPage({}, async (page) => {
+  const KEY = '/m/a.mp4';
+  const heard = { key: KEY, names: ['Спикер 1', 'Спикер 2'], utterances: RECORD.utterances, duration_sec: 3725, created_at: CREATED + 1 };
+  const emit = (...events) => page.evaluate(async (all) => {
+    for (const [event, payload] of all) fake.emit(event, payload);
+    await app.stateApplied();
+  }, events);
+  const runs = () => page.evaluate(() => fake.named('rediarize').length);
+  const run = async (work) => {
+    await emit(['job:start', { key: KEY, name: 'a.mp4' }], ['job:mode', { key: KEY, mode: 'both' }]);
+    await page.evaluate(() => { app.setNumSpeakers(3); return app.stateApplied(); });
+    await emit(['job:speakers', heard], ['job:saved', { key: KEY, created_at: CREATED + 1 }]);
+    await work();
+    await emit(['job:done', heard]);
+  };
+  await run(() => {});
+  await page.waitForFunction(() => fake.named('rediarize').length === 1);
+
+  await run(() => page.evaluate(() => { app.updateLineText(app.activeJob().id, 0, 'исправлено', 0); return app.stateApplied(); }));
+  const question = page.getByRole('dialog');
+  await question.getByText('a.mp4').waitFor();
+  assert.equal(await runs(), 1);
+  await question.getByRole('button', { name: 'Пересобрать' }).click();
+  await page.waitForFunction(() => fake.named('rediarize').length === 2);
+
+  // The speakers told apart anew are shown, although the number was changed once more meanwhile.
+  await emit(['job:start', { key: KEY, name: 'a.mp4' }]);
+  await page.evaluate(() => app.setNumSpeakers(2));
+  await saved(page);
+  await emit(['job:done', { key: KEY, file: KEY, names: ['Кто-то'], speakers: 1, utterances: [{ start: 0, end: 5, text: 'заново', speaker: 0 }] }]);
+  assert.deepEqual(await page.evaluate(() => app.activeJob().speakers.map(({ name }) => name)), ['Кто-то']);
+  await page.waitForFunction(() => fake.named('rediarize').length === 3);
 }));

@@ -7,7 +7,7 @@ import { labelSeconds } from '../../ui/src/app/common.js';
 import { jobPhase } from '../../ui/src/app/history.js';
 import { lineTarget } from '../../ui/src/app/media.js';
 import { draftTranscript } from '../../ui/src/app/saving.js';
-import { findMatches, lineAt, splitLines, withoutSpeaker } from '../../ui/src/app/transcript.js';
+import { findMatches, lineAt, splitLines, transcript, withoutSpeaker } from '../../ui/src/app/transcript.js';
 import { anchorGeometry } from '../../ui/src/list.js';
 import { mediaCandidates } from '../../ui/src/player.js';
 
@@ -29,6 +29,14 @@ test('a line is cut where the caret stands, by the share of its text', () => {
   const late = splitLines([{ start: 3690, end: 3710, text: 'абвг' }], 0, 2);
   assert.equal(late[1].time, '61:40');
   assert.equal(lineAt(late, 3700), 1);
+});
+
+test('a copied text has no lines that were emptied', async () => {
+  const lines = [['один', '00:01'], [' ', '00:02'], ['два', '00:03']].map(([text, time]) => ({ text, time, speakerIdx: 0 }));
+  const copied = [];
+  const job = { transcript: lines, speakers: [{ name: 'Анна' }] };
+  await { ...transcript, activeJob: () => job, toClipboard: (text) => copied.push(text) }.copyTranscript();
+  assert.deepEqual(copied, ['Анна (00:01): один\nАнна (00:03): два']);
 });
 
 test('without a speaker later ones move up and the lines belong to nobody', () => {

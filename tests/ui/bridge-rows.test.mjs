@@ -66,6 +66,14 @@ test('the screen follows the user\'s own jobs only', () => {
   assert.deepEqual([
     follows({}), follows({}, 'watch'), follows({}, 'queued'), follows({ jobs: [watched] }), follows({ screen: 'job', jobBackTo: 'history' }),
   ], [true, false, false, false, false]);
+
+  // Of files that were added together, the next one opens only where the last one still stands untouched.
+  const done = { id: '/m/first', status: 'done' };
+  const next = { jobs: [done, { id: '/m/a', status: 'queued' }], followedJobId: done.id, screen: 'job', jobBackTo: 'home', activeJobId: done.id };
+  assert.deepEqual([
+    follows(next), follows({ ...next, screen: 'home' }), follows({ ...next, activeJobId: '/m/other' }),
+    follows({ ...next, jobs: [{ ...done, edited: true }, next.jobs[1]] }), follows({ ...next, screen: 'home', jobs: [done] }),
+  ], [true, false, false, false, true]);
 });
 
 test('a record that is run again survives the run', () => {
@@ -115,9 +123,9 @@ test('a recording call keeps its last four hundred phrases', () => {
   assert.deepEqual([row.transcript.length, row.transcript[0].text, row.speakers.map((one) => one.name)], [400, '1', ['Вы', 'Собеседник']]);
 });
 
-test('a proposed file name loses only a media extension', () => {
-  assert.deepEqual(['Отчёт 2.0', 'созвон.MP4', 'Итоги/план', '', 'a.b.wav'].map(exportStem),
-    ['Отчёт 2.0', 'созвон', 'Итоги-план', 'transcript', 'a.b']);
+test('a proposed file name loses only a media extension and what no disk takes', () => {
+  assert.deepEqual(['Отчёт 2.0', 'созвон.MP4', 'Итоги/план', '', 'a.b.wav', `a${'ж'.repeat(199)}`].map(exportStem),
+    ['Отчёт 2.0', 'созвон', 'Итоги-план', 'transcript', 'a.b', `a${'ж'.repeat(99)}`]);
 });
 
 test('settings that no page offers fall back to ones it does', () => {

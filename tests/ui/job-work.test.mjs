@@ -57,6 +57,14 @@ test('a voice is named once, from the known ones', () => withRecord({ names: [..
   await page.keyboard.press('Escape');
   assert.equal(await page.evaluate(() => app.activeJob().speakers[0].name), NAMES[0]);
   assert.equal(await page.evaluate(() => fake.named('rename_speaker').length), 1);
+
+  // Without a name the speaker has his number again, and the voice isn't known by it.
+  await page.locator('.who').first().click();
+  await page.keyboard.press('Delete');
+  await page.keyboard.press('Enter');
+  assert.equal((await lastWrite(page)).names[0], 'Спикер 1');
+  assert.equal(await page.evaluate(() => fake.named('rename_speaker')[1].name), 'Спикер 1');
+  assert.equal(await page.getByText('Голос «Спикер 1»').count(), 0);
 }));
 
 test('a name is given to one line by its list, to many by dragging', () => withRecord({ utterances: utterances(9) }, async (page) => {
@@ -99,6 +107,12 @@ test('any place of a long text is reached at once', () => withRecord({ utterance
   await page.waitForFunction(() => document.querySelectorAll('.job [data-idx]').length === 3000);
   await seen(index);
   assert.equal(await page.locator('.job [data-line][tabindex="0"]').evaluateAll((all) => new Set(all.map((one) => one.dataset.line)).size), 1);
+  // A long way is scrolled, and what changes meanwhile doesn't stop it.
+  await page.emulateMedia({ reducedMotion: 'no-preference' });
+  for (const seconds of [1000, 9000]) {
+    await page.evaluate((time) => app.seekToSeconds(time), seconds);
+    await seen(await page.evaluate(() => app.state.flashLineIdx));
+  }
 }));
 
 test('the player is worked by the keyboard, a time in the text by a click', () => withRecord({}, async (page) => {

@@ -86,8 +86,8 @@ TEST(Links, AreNormalisedOnce) {
     EXPECT_EQ(youtube::normal_link("  HTTPS://Example.ORG:443 "), "https://example.org/");
     EXPECT_EQ(youtube::normal_link("http://a.b:8080?q=при вет#x"),
               "http://a.b:8080/?q=%D0%BF%D1%80%D0%B8%20%D0%B2%D0%B5%D1%82#x");
-    for (const char* href :
-         {"https://a.b/%D0%BF/?", "http://[::1]:81/a//b/../c?x='1'&y={}#", "https://xn--e1afmkfd.xn--p1ai/"})
+    for (const char* href : {"https://a.b/%D0%BF/?", "http://[::1]:81/a//b/../c?x='1'&y={}#",
+                             "https://xn--e1afmkfd.xn--p1ai/?q=`"})
         EXPECT_EQ(youtube::normal_link(href), href);
     for (const auto& [text, error] : std::vector<std::pair<std::string, const char*>>{
              {" ", "ссылка пустая или слишком длинная"},
@@ -140,7 +140,11 @@ TEST_F(LinksTest, FailuresAreToldAndTidiedUp) {
             {"echo 'ERROR: Unsupported URL: x' >&2; exit 1",
              R"(job:error {"message":"по этой ссылке нет видео или звука"})"},
             {"exit 0", R"(job:error {"message":"по этой ссылке нет видео или звука"})"},
+            {"echo 'KV-MEDIA NA NA True'",
+             R"(job:error {"message":"это прямой эфир — его можно расшифровать, когда он закончится"})"},
             {"echo /etc/passwd", R"(job:error {"message":"по этой ссылке нет видео или звука"})"},
+            {"echo 'ERROR: x: HTTP Error 429: Too Many Requests' >&2; exit 1",
+             R"(job:error {"message":"не удалось скачать: сайт просит подождать: запросов было слишком много"})"},
             {"echo 'WARNING: a' >&2; echo 'ERROR: Something new' >&2; exit 1",
              R"(job:error {"message":"не удалось скачать: Something new"})"},
             {"echo 'ERROR: Unable to download webpage: <urlopen error [Errno -2] Name or service>' >&2; exit "
@@ -153,6 +157,18 @@ TEST_F(LinksTest, FailuresAreToldAndTidiedUp) {
         EXPECT_TRUE(std::filesystem::is_empty(youtube::downloads_folder()));
     }
     EXPECT_TRUE(queued.empty());
+}
+
+TEST_F(LinksTest, APrivateVideoAsksForASignInOnce) {
+    const std::string link = "https://www.youtube.com/watch?v=a";
+    downloader(
+        "echo 'ERROR: [youtube] a: Private video. Sign in if you have been granted access' >&2; exit 1");
+    for (const char* event : {R"("code":"youtube_bot")", "автор закрыл доступ к этому видео"}) {
+        ASSERT_TRUE(jobs.transcribe_url(link));
+        EXPECT_THAT(wait_for_end(), HasSubstr(event));
+        wait_until_idle(link);
+        write(youtube::cookies_path(), "# Netscape HTTP Cookie File\n");
+    }
 }
 
 TEST_F(LinksTest, AnOldPackagedDownloaderIsOnlyTheFallBack) {
@@ -199,6 +215,20 @@ TEST_F(LinksTest, PackagedDownloaderFetchesFromAServer) {
     EXPECT_THAT(wait_for_end(), testing::EndsWith("job:gone {}\n"));
     ASSERT_EQ(queued.size(), 1u);
     EXPECT_EQ(read(queued[0]), sound);
+
+    // Of a podcast or a playlist only one.
+    std::string feed = "<?xml version=\"1.0\"?><rss version=\"2.0\"><channel><title>a</title>";
+    for (const char* title : {"Что/как?: «да» 🎙", "Второй"})
+        feed += fmt::format("<item><title>{}</title><link>{}/talk.mp3</link></item>", title, server.host);
+    server.put("/feed", feed + "</channel></rss>");
+    ASSERT_TRUE(jobs.transcribe_url(server.host + "/feed"));
+    EXPECT_THAT(wait_for_end(), HasSubstr("По ссылке несколько записей — взята первая"));
+    wait_until_idle(server.host + "/feed");
+    ASSERT_EQ(queued.size(), 2u);
+    EXPECT_THAT(queued[1], HasSubstr("как"));
+    EXPECT_EQ(read(queued[1]), sound);
+    auto folder = std::filesystem::path(queued[1]).parent_path();
+    EXPECT_EQ(std::distance(std::filesystem::directory_iterator(folder), {}), 1);
 }
 
 TEST(Cookies, AreWrittenForTheDownloader) {
@@ -208,4 +238,15 @@ TEST(Cookies, AreWrittenForTheDownloader) {
               "# Netscape HTTP Cookie File\n"
               ".x.org\tTRUE\t/\tTRUE\t9\ta\t1\n"
               "#HttpOnly_x.org\tFALSE\t/p\tFALSE\t0\tb\t\n");
+}
+
+TEST(Cookies, OnlyTheSiteOnesAreKept) {
+    std::vector<platform::Cookie> cookies{{.name = "SID", .domain = ".account.org"},
+                                          {.name = "a", .domain = "www.site.org"},
+                                          {.name = "b", .domain = "notsite.org"}};
+    EXPECT_TRUE(youtube::site_cookies(cookies).empty());
+    cookies.push_back({.name = "LOGIN_INFO", .domain = ".site.org"});
+    std::string names;
+    for (const auto& cookie : youtube::site_cookies(cookies)) names += cookie.name + " ";
+    EXPECT_EQ(names, "a LOGIN_INFO ");
 }

@@ -45,8 +45,8 @@ const ACTIONS = [
   aiServices, prompts, video,
 ];
 
-const REFS = ['panelRef', 'glowRef', 'frameRef', 'screenRef', 'transcriptScrollRef', 'findInputRef', 'aiStreamRef',
-  'thinkRef', 'aiClockRef', 'aiStepClockRef'];
+const REFS = ['panelRef', 'glowRef', 'frameRef', 'screenRef', 'transcriptScrollRef', 'findInputRef', 'historySearchRef',
+  'aiStreamRef', 'thinkRef', 'aiClockRef', 'aiStepClockRef'];
 
 class App extends Component {
   constructor(props) {

@@ -117,12 +117,13 @@ export class Player {
   /** Loads the best file of the open record, or `only` that one. Resolves with its address; empty when there is none. */
   load(row, only) {
     if (!row || row.id !== this.#recordId) return Promise.resolve('');
-    const loading = this.#firstAllowed(mediaCandidates(row, only)).then((file) => {
+    const files = mediaCandidates(row, only);
+    const loading = this.#firstAllowed(files).then((file) => {
       if (this.#loading !== loading) return '';
       if (file) return this.#take(file);
       this.#loading = null;
       this.#setPlaying(false);
-      this.#app.addInfo('Плеер: видеофайл больше не найден');
+      this.#app.addInfo(`Плеер: ${files.some(({ path }) => isVideoPath(path)) ? 'видеофайл' : 'звуковой файл'} больше не найден`);
       return '';
     });
     this.#loading = loading;

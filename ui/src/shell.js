@@ -7,6 +7,7 @@ import { btn, divider, iconBox, mainBtn, nbsp, pillGroup, toggle } from './ds.js
 import { List } from './list.js';
 import { playerSlot } from './player/views.js';
 import { focusField, pipGlyph } from './screens/parts.js';
+import { sentence } from './vals-format.js';
 
 // ---- title bar -------------------------------------------------------------------------------
 
@@ -108,7 +109,7 @@ export function renderAnchoredPop(app, v) {
 export const renderToasts = (v) => html`<div class=${v.jobVideoTab ? 'toasts staged' : v.isJob ? 'toasts middle' : 'toasts'} role="status" aria-live="polite" style=${{ zIndex: Z.toast }}>${
   v.toasts.map((toast) => html`<div key=${toast.id} class=${`toast ${toast.tone} ${toast.leaving ? 'leaving' : ''}`}>
     <span class="tone">${Icon(toast.icon, 12, 3)}</span>
-    <div class="grow"><span class="words">${nbsp(toast.text)}</span>${[toast.action, toast.action2].filter(Boolean).map((action) => html`
+    <div class="grow"><span class="words">${nbsp(sentence(toast.text))}</span>${[toast.action, toast.action2].filter(Boolean).map((action) => html`
       <button type="button" key=${action.label} onClick=${action.onClick}>${action.label}</button>`)}</div></div>`)}</div>`;
 
 export function renderDropOverlay(v) {

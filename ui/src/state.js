@@ -37,6 +37,7 @@ export const INITIAL_STATE = {
   followTail: true,
   settingsQuery: '',
   activeJobId: null,
+  followedJobId: null, // the last one that opened by itself, as long as its run goes on
 
   // General settings
   autostart: false,
@@ -138,6 +139,7 @@ export const INITIAL_STATE = {
   historyMenuFor: null,
   openBatches: {},
   historySearch: '',
+  historySearched: '', // the last words that the archive has answered
   historyKind: 'all',
   historyOpenId: null,
   historyTotal: 0,

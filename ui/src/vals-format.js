@@ -21,6 +21,9 @@ export const homePath = (path) => String(path || '').replace(/^\/(home|Users)\/[
 
 export const capFirst = (text) => (text ? text[0].toUpperCase() + text.slice(1) : '');
 
+/** An error as a sentence of its own; a program's name keeps its small letter. */
+export const sentence = (text) => (/^[а-яё]/.test(text) ? capFirst(text) : text);
+
 /** A "#rrggbb" colour as a quiet background; anything else gives the accent. */
 export function tint(color) {
   return /^#[0-9a-f]{6}$/i.test(color || '') ? hexToRgba(color, 0.14) : 'rgba(var(--cyan),0.14)';

@@ -4,6 +4,7 @@ import { isRunning } from './backend/rows.js';
 import { recordLine } from './record-cache.js';
 import { plural } from './vals-format.js';
 
+export const MIN_SEARCH = 2; // letters, before the whole archive is searched
 const MIN_BATCH = 3;
 const BATCH_GAP_MS = 3000;
 
@@ -124,9 +125,12 @@ export function historyVals(app) {
   const query = historySearch.trim().toLowerCase();
   const passing = jobs.filter((job) => kindFilter(historyKind).matches(job) && isFound(job, query)).sort(historyOrder);
   const filtered = !!query || historyKind !== 'all';
+  // Until the archive has answered, an empty list doesn't mean that there is nothing.
+  const emptySearch = query.length >= MIN_SEARCH && !passing.length;
+  const searching = emptySearch && state.historySearched !== query;
   return {
     historyEmpty: !jobs.length && !state.historyLoading,
-    historyNoResults: jobs.length > 0 && filtered && !passing.length,
+    historyNoResults: jobs.length > 0 && filtered && !passing.length && !searching,
     historyDays: dayGroups(app, passing),
     historyCountLabel: plural(Math.max(historyTotal, jobs.length), 'запись', 'записи', 'записей'),
     historySearchHint: historyKind === 'dictation' ? 'Поиск по тексту диктовок' : 'Поиск по записям',
@@ -135,8 +139,8 @@ export function historyVals(app) {
       .map((kind) => ({ ...kind, on: kind.key === historyKind, onClick: () => app.setState({ historyKind: kind.key }) })),
     clearHistoryFilters: () => app.setState({ historySearch: '', historyKind: 'all' }),
     clearHistorySearch: () => app.setState({ historySearch: '' }),
-    historyHasMore: !!state.historyHasMore,
-    historyLoading: !!state.historyLoading,
+    historyHasMore: !!state.historyHasMore && !emptySearch,
+    historyLoading: !!state.historyLoading || searching,
     historyLoadError: state.historyLoadError || '',
     historyCutLabel: state.historyHasMore && jobs.length && jobs.length < historyTotal
       ? `Загружено ${plural(jobs.length, 'запись', 'записи', 'записей')} из ${historyTotal}. Поиск идёт по всему архиву; `

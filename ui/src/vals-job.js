@@ -3,7 +3,7 @@ import { MAX_SPEAKERS } from './app/transcript.js';
 import { basename } from './backend/format.js';
 import { isRunning, recordKey, waitsForModels } from './backend/rows.js';
 import { jobAiVals } from './vals-job-ai.js';
-import { capFirst, fmtDuration, fmtTime, homePath, plural, shortModelLabel } from './vals-format.js';
+import { capFirst, fmtDuration, fmtTime, homePath, plural, sentence, shortModelLabel } from './vals-format.js';
 import { speechModelOptions } from './vals-home.js';
 import { videoVals } from './vals-video.js';
 import { SPEAKER_COLORS } from './styles.js';
@@ -225,7 +225,7 @@ function failVals(app, job) {
   const link = isLink(job);
   return {
     title: link ? 'Не удалось скачать' : 'Не удалось обработать',
-    text: job.error || 'Работа прервалась. Попробуйте ещё раз.',
+    text: sentence(job.error || 'Работа прервалась. Попробуйте ещё раз.'),
     mainLabel: 'Повторить',
     onMain: link ? () => app.backend.retryUrl(recordKey(job)) : app.retryActiveJob,
   };

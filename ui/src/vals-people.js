@@ -1,7 +1,7 @@
 // Values of the people screen: the voices the application knows and the records they speak in.
 import { fmtDurationWords, fmtShortDate } from './vals-format.js';
 
-const byName = new Intl.Collator('ru');
+const byName = new Intl.Collator('ru', { numeric: true });
 const COLUMNS = [
   { key: 'name', label: 'Имя', descendingFirst: false },
   { key: 'count', label: 'Записей', descendingFirst: true },
@@ -93,6 +93,10 @@ export function peopleVals(app) {
   const voices = recordsByVoice(state.jobs);
   const direction = descending ? -1 : 1;
   return {
+    // Records are counted in the list, which begins with the newest.
+    speakerCountNote: state.historyHasMore && state.jobs.length < state.historyTotal
+      ? `Учтено записей: ${state.jobs.length} из ${state.historyTotal}.` : '',
+    countMoreRecords: () => app.backend.loadHistoryPage(),
     speakerSortCols: COLUMNS.map((column) => ({
       ...column,
       on: column.key === key,

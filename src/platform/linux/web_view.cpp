@@ -1,6 +1,7 @@
 #include "platform/web_view.h"
 
 #include <atomic>
+#include <cmath>
 #include <map>
 #include <mutex>
 
@@ -410,6 +411,17 @@ gboolean on_context_menu(WebKitWebView*, WebKitContextMenu* menu, GdkEvent*, Web
     return webkit_context_menu_get_n_items(menu) == 0;
 }
 
+// After a click, the tool tip of what was clicked would lie over the list or dialog that it has opened.
+gboolean on_tool_tip(GtkWidget* view, int x, int y, gboolean, GtkTooltip*, gpointer data) {
+    constexpr double kReach = 24;
+    auto& window = *static_cast<Window*>(data);
+    if (std::hypot(window.press.x - x, window.press.y - y) < kReach)
+        g_signal_stop_emission_by_name(view, "query-tooltip");
+    else if (!window.pressed)
+        window.press = {};
+    return FALSE;
+}
+
 void on_load(WebKitWebView*, WebKitLoadEvent event, gpointer data) {
     if (event == WEBKIT_LOAD_STARTED) static_cast<Window*>(data)->page_started = false;
 }
@@ -431,7 +443,8 @@ WebKitSettings* page_settings(const WindowOptions& options) {
     WebKitSettings* settings = webkit_settings_new();
     webkit_settings_set_enable_back_forward_navigation_gestures(settings, FALSE);
     webkit_settings_set_enable_page_cache(settings, FALSE);
-    webkit_settings_set_javascript_can_access_clipboard(settings, TRUE);
+    // Not an outside page's scripts: what the user copied last may be a password.
+    webkit_settings_set_javascript_can_access_clipboard(settings, options.foreign_address.empty());
     webkit_settings_set_media_playback_requires_user_gesture(settings, FALSE);
     webkit_settings_set_enable_smooth_scrolling(settings, TRUE);
     // A processor paints what has changed far faster than it composes whole pictures in a card's place.
@@ -467,6 +480,7 @@ WebKitWebView* make_web_view(Window& window) {
     g_signal_connect(view, "decide-policy", G_CALLBACK(on_navigation), &window);
     g_signal_connect(view, "load-changed", G_CALLBACK(on_load), &window);
     g_signal_connect(view, "web-process-terminated", G_CALLBACK(on_crash), &window);
+    g_signal_connect(view, "query-tooltip", G_CALLBACK(on_tool_tip), &window);
     if (!foreign) g_signal_connect(view, "context-menu", G_CALLBACK(on_context_menu), nullptr);
     return view;
 }

@@ -90,9 +90,10 @@ export const frame = {
     if (this.videoEd.onKey(e)) return;
     // By the physical key: the Russian layout gives another letter.
     if (e.code === 'KeyF' && (e.ctrlKey || e.metaKey) && !e.altKey) {
-      if (this.state.screen !== 'job' || !this.findInputRef.current) return;
+      const field = { job: this.findInputRef, history: this.historySearchRef }[this.state.screen]?.current;
+      if (!field) return;
       e.preventDefault();
-      this.focusFind();
+      this.focusFind(field);
       return;
     }
     if (e.key !== 'Escape' || e.isComposing) return;

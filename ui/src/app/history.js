@@ -4,11 +4,11 @@ import { errorText, mmss0 } from '../backend/format.js';
 import { isRunning, matchesJobKey, recordKey, waitsForModels } from '../backend/rows.js';
 import { serviceColor } from '../styles.js';
 import { fmtTime, plural } from '../vals-format.js';
+import { MIN_SEARCH } from '../vals-history.js';
 
 const PREVIEW_LINES = 5;
 const PREVIEW_LENGTH = 400;
 const SEARCH_DELAY_MS = 300;
-const MIN_SEARCH = 2;
 
 const PHASES = {
   models: 'Подготовка', download: 'Скачивание', audio: 'Подготовка', asr: 'Расшифровка', speakers: 'Спикеры',
@@ -330,12 +330,12 @@ export const history = {
   },
 
   /** The number of voices that was chosen before the record was there. */
-  async takeNumSpeakers(id) {
+  async takeNumSpeakers(id, corrected) {
     await this.stateApplied();
     const row = this.findJob(id);
     if (!row?.numSpeakers || !row.speakers?.length || row.numSpeakers === row.speakers.length) return;
-    await this.releaseEdits(row);
-    await this.backend.rediarize(row);
+    if (corrected) this.askToRebuildLines(id, `Для «${row.name}» вы выбрали другое число голосов. `);
+    else await this.rebuildLines(id);
   },
 
   /** A failed job begins anew with all its stages, which needn't be those that are switched on now. */
@@ -362,19 +362,24 @@ export const history = {
 
   regenerateSpeakers(e) {
     this.stop(e);
-    const id = this.state.activeJobId;
+    this.askToRebuildLines(this.state.activeJobId);
+  },
+
+  askToRebuildLines(id, reason = '') {
     this.askConfirm({
       title: 'Пересобрать реплики?',
-      text: 'Реплики соберутся заново из распознанного текста. Если вы правили текст этой записи, правки пропадут.',
+      text: `${reason}Реплики соберутся заново из распознанного текста. Если вы правили текст этой записи, правки пропадут.`,
       danger: true,
       confirmLabel: 'Пересобрать',
-      onConfirm: async () => {
-        const row = this.findJob(id);
-        if (!row) return;
-        await this.releaseEdits(row);
-        await this.backend.rediarize(this.findJob(id) || row);
-      },
+      onConfirm: () => this.rebuildLines(id),
     });
+  },
+
+  async rebuildLines(id) {
+    const row = this.findJob(id);
+    if (!row) return;
+    await this.releaseEdits(row);
+    await this.backend.rediarize(this.findJob(id) || row);
   },
 
   showInFolder() {

@@ -7,6 +7,7 @@ import { clamp, labelSeconds } from './common.js';
 
 const SPLIT_BLUR_MS = 800;
 const FLASH_MS = 1400;
+const FIND_PAUSE_MS = 150;
 const TOP_SLACK = 4;
 const OWN_SCROLL_SLACK = 2;
 const BOTTOM_SLACK = 48;
@@ -103,8 +104,9 @@ export const transcript = {
   },
 
   commitSpeakerName(id, index, name) {
-    if (name.trim()) this.backend.renameSpeakerCommit(this.findJob(id), index, name);
-    else this.renameSpeaker(id, index, `Спикер ${index + 1}`);
+    const given = name.trim() || `Спикер ${index + 1}`;
+    if (!name.trim()) this.renameSpeaker(id, index, given);
+    this.backend.renameSpeakerCommit(this.findJob(id), index, given);
     this.persistJobHistory(id);
   },
 
@@ -320,8 +322,9 @@ export const transcript = {
   // ---- taking the text away ----------------------------------------------------------------
 
   async copyTranscript() {
-    const { transcript: lines, speakers = [] } = this.activeJob() || {};
-    if (!lines?.length) {
+    const { transcript, speakers = [] } = this.activeJob() || {};
+    const lines = (transcript || []).filter(({ text }) => text?.trim());  // an emptied line is as good as gone
+    if (!lines.length) {
       this.addError('Копировать нечего: расшифровка пуста');
       return;
     }
@@ -366,11 +369,24 @@ export const transcript = {
     return this._found.matches;
   },
 
+  /** Marking the places of a long text takes longer than the next key: it waits for a pause. */
   onFindInput(e) {
-    this.setState({ findQuery: e.target.value, findIndex: 0 }, this.findReveal);
+    this.patchQuietly({ findQuery: e.target.value, findIndex: 0 });
+    clearTimeout(this._findTimer);
+    this._findTimer = setTimeout(this.showFound, FIND_PAUSE_MS);
+  },
+
+  showFound() {
+    clearTimeout(this._findTimer);
+    this._findTimer = null;
+    this.setState({}, this.findReveal);
   },
 
   findStep(step) {
+    if (this._findTimer) {
+      this.showFound();
+      return;
+    }
     const count = this.findActiveMatches().length;
     if (!count) return;
     this.setState((state) => ({ findIndex: ((state.findIndex || 0) + step + count) % count }), this.findReveal);
@@ -388,9 +404,9 @@ export const transcript = {
     this.findInputRef.current?.blur();
   },
 
-  focusFind() {
-    this.findInputRef.current?.focus();
-    this.findInputRef.current?.select();
+  focusFind(field = this.findInputRef.current) {
+    field?.focus();
+    field?.select();
   },
 
   onFindKeyDown(e) {
@@ -455,7 +471,9 @@ export const transcript = {
     const signature = [row.visibleCount, lines.length, lines.at(-1).text.length].join('/');
     if (signature === this._streamSig) return;
     this._streamSig = signature;
-    if (this._stickBottom) this.scrollTranscriptToBottom();
+    // The speakers' names make the text longer: what fitted the window until then is read from its beginning.
+    const fitted = row.stage === 'labeled' && row.status === 'processing' && !this.transcriptScrollRef.current?.scrollTop;
+    if (this._stickBottom && !fitted) this.scrollTranscriptToBottom();
   },
 
   // ---- the line under the playhead ---------------------------------------------------------

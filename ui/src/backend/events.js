@@ -48,6 +48,7 @@ const jobEvents = {
     // From here on the new record is the saved one.
     this.app.updateJob(key, { savedRow: null });
     this.app.onHistorySaved(key, createdAt);
+    this.countHistory();
   },
   'job:done'(payload) {
     this.onDone(payload);
@@ -69,7 +70,7 @@ const jobEvents = {
   'job:error'({ key, message, code }) {
     this.app.updateJob(key, (row) => failedRow(row, message, code));
     // What is missing was told when its download failed.
-    if (code !== 'components') this.app.addError(errorText(message));
+    if (code !== 'components') this.tellFailure(key, message);
   },
   'job:held'(file) {
     this.onHeld(file);
@@ -89,10 +90,12 @@ const jobEvents = {
 const recordEvents = {
   'history:added'(record) {
     this.onHistoryAdded(record);
+    this.countHistory();
   },
   'history:removed'({ key }) {
     // The user may be reading it: the screen must not stay without its record.
     this.app.setState((state) => this.app.removeJobState(state, key));
+    this.countHistory();
   },
   'history:error'({ message }) {
     this.app.addError(errorText(message) || 'История не сохранилась');

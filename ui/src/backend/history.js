@@ -1,8 +1,8 @@
 // The bridge's side of the list `jobs`: job results, pages of the history, edits on their way to disk.
 import { basename, errorText } from './format.js';
 import {
-  carryEdits, doneRow, exportFolder, exportStem, historyRow, historyRows, matchesJobKey, recordKey, refreshedRow,
-  sameSource, savedRecordOf, speakersPatch, upsertJobPatch, utterancesOf, withoutJob,
+  carryEdits, doneRow, exportFolder, exportStem, historyRow, historyRows, isCorrected, matchesJobKey, recordKey,
+  refreshedRow, sameSource, savedRecordOf, speakersPatch, upsertJobPatch, utterancesOf, withoutJob,
 } from './rows.js';
 
 const HEAD_SYNC_MIN_MS = 1500;
@@ -17,7 +17,8 @@ export const historyMethods = {
   // ---- jobs --------------------------------------------------------------------------------
 
   upsertJob(key, name, patch, source) {
-    this.app.setState((state) => upsertJobPatch(state, key, name, patch, source));
+    // Nor is anybody taken away from what he listens to.
+    this.app.setState((state) => upsertJobPatch(state, key, name, patch, this.app.player.playing ? 'queued' : source));
   },
 
   onSpeakers(payload) {
@@ -26,12 +27,20 @@ export const historyMethods = {
 
   onDone(payload) {
     const { key, created_at: createdAt, utterances } = payload;
-    const { countWaits } = this.app.findJob(key) || {};
+    const before = this.app.findJob(key) || {};
     this.upsertJob(key, payload.name || basename(key), { status: 'processing' }, 'queued');
     this.app.updateJob(key, (row) => ({ ...doneRow(row, payload), countWaits: false }));
     this.app.onHistorySaved(key, createdAt);
-    if (countWaits) this.app.takeNumSpeakers(key);
+    if (before.countWaits) this.app.takeNumSpeakers(key, isCorrected(before));
     this.autoSummarize(key, (utterances || []).length);
+  },
+
+  /** Says which file failed, unless its own screen stands open and says why. */
+  async tellFailure(key, message) {
+    await this.app.stateApplied();
+    const row = this.app.findJob(key);
+    const isShown = this.app.state.screen === 'job' && row === this.app.activeJob() && row?.aiMode !== 'video';
+    if (!isShown) this.app.addError(`${row ? `«${row.name}»: ` : ''}${errorText(message)}`);
   },
 
   /** The row of a job that was called off: its record comes back as saved, a row without one goes. */
@@ -103,6 +112,11 @@ export const historyMethods = {
     this.app.stateApplied().then(() => this.app.restoreDrafts());
   },
 
+  /** Asked whenever records come or go: the list may hold only a part of them. */
+  countHistory() {
+    return this.quietly('history_total', {}, (total) => Number.isInteger(total) && { historyTotal: total });
+  },
+
   async searchHistory(query) {
     const text = String(query || '').trim();
     if (!text) return;
@@ -114,6 +128,7 @@ export const historyMethods = {
     } catch (error) {
       this.app.addError(`Поиск по истории: ${errorText(error)}`);
     }
+    this.app.setState({ historySearched: text.toLowerCase() });
   },
 
   /** The window came back into view: records made meanwhile by calls and dictation join at the front. */

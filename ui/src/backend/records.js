@@ -85,7 +85,10 @@ export const recordMethods = {
       this.app.addInfo(`Имя «${voice}» остаётся в этой записи, но ${errorText(error)}`);
       return;
     }
-    this.app.addToast(`Голос «${voice}» запомнен${count ? ` и узнан ещё ${inRecords(count)}` : ''}`);
+    // By a number no voice is known; what it was called before is taken back.
+    if (!/^Спикер \d+$/.test(voice)) {
+      this.app.addToast(`Голос «${voice}» запомнен${count ? ` и узнан ещё ${inRecords(count)}` : ''}`);
+    }
     this.refreshSpeakers();
     if (count) this.restoreHistory();
   },
@@ -180,8 +183,10 @@ export const recordMethods = {
   renameHistory(row, title) {
     return this.invoke('rename_history', { ...address(row), title: String(title || '') });
   },
-  deleteHistory(row, withVideo) {
-    return row ? this.invoke('delete_history', { ...address(row), withVideo: !!withVideo }) : Promise.resolve(false);
+  async deleteHistory(row, withVideo) {
+    if (!row) return;
+    await this.invoke('delete_history', { ...address(row), withVideo: !!withVideo });
+    this.countHistory();
   },
   historyFiles(key) {
     return this.invoke('history_files', { key });

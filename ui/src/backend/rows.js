@@ -120,15 +120,22 @@ const staysPut = (state, prior, source) => source === 'watch' || source === 'que
   || String((prior && prior.queuedFrom) || '').startsWith('watch')
   || (state.screen === 'job' && state.jobBackTo === 'history');
 
+/** The user left the file that was shown to him, or works on it: the next one of its run must not take him away. */
+function isElsewhere({ screen, activeJobId, followedJobId, jobs }) {
+  if (!followedJobId) return false;
+  return screen !== 'job' || activeJobId !== followedJobId || !!jobs.find((row) => row.id === activeJobId)?.edited;
+}
+
 /** State patch that makes or changes the row of a job and decides whether the screen follows it. */
 export function upsertJobPatch(state, key, name, patch, source) {
   const prior = state.jobs.find((row) => matchesJobKey(row, key));
   const jobs = prior
     ? state.jobs.map((row) => (matchesJobKey(row, key) ? beginAgain(row, patch) : row))
     : [...state.jobs, { ...newJobRow(state, key, name), ...patch }];
-  if (staysPut(state, prior, source)) return { jobs };
-  const active = jobs.find((row) => matchesJobKey(row, key));
-  return { jobs, activeJobId: active ? active.id : key, screen: 'job', jobBackTo: 'home' };
+  const followedJobId = state.jobs.some(isRunning) ? state.followedJobId : null;
+  if (staysPut(state, prior, source) || isElsewhere({ ...state, followedJobId })) return { jobs, followedJobId };
+  const id = jobs.find((row) => matchesJobKey(row, key))?.id ?? key;
+  return { jobs, activeJobId: id, followedJobId: id, screen: 'job', jobBackTo: 'home' };
 }
 
 /** The saved record under a run that failed or was called off, or nothing when there is none. */
@@ -149,6 +156,7 @@ export function speakersPatch(payload) {
   const speakers = speakersFrom(payload.names);
   return {
     stage: 'labeled', transcript, visibleCount: transcript.length, speakers, speakerCount: speakers.length,
+    heard: { transcript, speakers },
     ...(payload.duration_sec ? { audioDuration: mmss(payload.duration_sec), durationSec: payload.duration_sec } : {}),
   };
 }
@@ -176,15 +184,21 @@ function compressionOf(payload, row) {
 
 const speedLabel = (factor) => (typeof factor === 'number' ? `${factor.toFixed(1)}x реального времени` : factor);
 
+/** The user changed the text or the names that the running job brought. */
+export const isCorrected = ({ heard, transcript, speakers }) => !!heard
+  && (heard.transcript !== transcript || heard.speakers !== speakers);
+
 /** A finished job merged into its row; what the user changed since the text came stays. */
 export function doneRow(row, payload) {
   const transcript = linesFrom(payload.utterances);
   const speakers = speakersFrom(payload.names);
-  const text = row.edited ? {} : {
+  // Speakers told apart anew come only now; a number of voices chosen meanwhile changed nothing in the text.
+  const isOld = row.stage === 'loading' && !hasUnsavedEdit(row);
+  const text = row.edited && !isOld ? {} : {
     ...(transcript.length ? { stage: 'labeled', transcript, visibleCount: transcript.length } : {}),
     speakers, speakerCount: speakers.length,
   };
-  const { savedRow, ...rest } = row;
+  const { savedRow, heard, ...rest } = row;
   return {
     ...rest, ...text, ...compressionOf(payload, row), ...timing(payload, row),
     status: 'done', updatedAt: Date.now(), histTs: payload.created_at ?? row.histTs ?? null,
@@ -346,13 +360,16 @@ export function carryEdits(fresh, old) {
 // ---- export --------------------------------------------------------------------------------
 
 const MEDIA = new Set([...VIDEO_EXTS, ...AUDIO_EXTS]);
+const LONGEST_STEM = 200;  // bytes: a name has 255, with what is added to it
 
-/** A file name to propose: without a media extension, and with nothing a dialog takes for a folder. */
+const firstBytes = (text, count) => new TextDecoder().decode(new TextEncoder().encode(text).subarray(0, count)).replace(/\uFFFD$/, '');
+
+/** A file name to propose: without a media extension, not too long, and with nothing a dialog takes for a folder. */
 export function exportStem(name) {
   const text = String(name || '').trim();
   const ext = /\.([^.]+)$/.exec(text);
   const stem = ext && MEDIA.has(ext[1].toLowerCase()) ? text.slice(0, ext.index) : text;
-  return stem.replace(/[/\u0000-\u001f\u007f]/g, '-') || 'transcript';
+  return firstBytes(stem, LONGEST_STEM).replace(/[/\u0000-\u001f\u007f]/g, '-') || 'transcript';
 }
 
 /** Beside the user's own source; recordings and downloads lie in folders of the program. */

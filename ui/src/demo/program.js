@@ -128,6 +128,7 @@ const COMMANDS = {
   },
 
   history_page: () => ({ items: records, total: records.length }),
+  history_total: () => records.length,
   history_search: () => ({ items: [] }),
   history_files: () => ({ video: null, exports: [] }),
   rename_history: ({ title }) => title.trim(),

@@ -2,6 +2,7 @@
 import { btn, iconBox, iconButton, linkBtn, nbsp } from '../ds.js';
 import { Icon, html } from '../util.js';
 import { keptScreen } from './kept.js';
+import { emptiedByEscape } from './parts.js';
 import { batchRow, recordRow } from './record-rows.js';
 
 const emptyHistory = (app) => html`<section class="glass list"><div class="top bare"><h1 class="title">История</h1></div>
@@ -9,8 +10,9 @@ const emptyHistory = (app) => html`<section class="glass list"><div class="top b
     <p class="lead">${nbsp('Расшифровки, созвоны и диктовки — всё в одном списке, с поиском по названиям и именам.')}</p>
     ${btn('Выбрать файл', app.pickFiles, { kind: 'primary', icon: 'i-clip' })}</div></section>`;
 
-const search = (app, v) => html`<label class="search">${Icon('i-search', 16)}<input type="text" aria-label="Поиск по истории"
-  placeholder=${v.historySearchHint} value=${app.state.historySearch} onInput=${app.setHistorySearch} />${
+const search = (app, v) => html`<label class="search">${Icon('i-search', 16)}<input class="no-focus-ring" type="text"
+  aria-label="Поиск по истории" placeholder=${v.historySearchHint} value=${app.state.historySearch} ref=${app.historySearchRef}
+  onInput=${app.setHistorySearch} onKeyDown=${emptiedByEscape(app.state.historySearch, v.clearHistorySearch)} />${
   app.state.historySearch && iconButton('Очистить', 'i-x', v.clearHistorySearch)}</label>`;
 
 const nothingFound = (v) => html`<div class="none"><p>Ничего не нашлось</p>

@@ -16,6 +16,13 @@ export const panelGlyph = html`<svg class="i" width="16" height="16" viewBox="0 
 
 export const isOpen = (app, kind) => app.state.anchorPop?.kind === kind;
 
+/** Escape empties a search before it means anything else. */
+export const emptiedByEscape = (query, empty) => (e) => {
+  if (e.key !== 'Escape' || e.isComposing || !query) return;
+  e.stopPropagation();
+  empty();
+};
+
 /** For a field in which one types at once. A dialog gives the focus to its first button, so this comes right after. */
 export function focusField(element) {
   if (!element || element.dataset.met) return;

@@ -2,6 +2,7 @@
 import { List } from '../list.js';
 import { Icon, html } from '../util.js';
 import { keptScreen } from './kept.js';
+import { emptiedByEscape } from './parts.js';
 import { audioPage, callsPage, dictationPage, recordingPage } from './settings/capture.js';
 import { advancedPage, generalPage, hotkeysPage } from './settings/general.js';
 import { compressionPage, integrationsPage, watchPage } from './settings/output.js';
@@ -50,7 +51,8 @@ function menu(app, pages, current) {
   const search = (query) => app.setState({ settingsQuery: query });
   return html`<nav class="glass snav" aria-label="Разделы настроек" onClick=${app.stop}>
     <div class=${found ? 'ssearch has' : 'ssearch'}>${Icon('i-search', 14)}
-      <input placeholder="Поиск" aria-label="Поиск по настройкам" value=${settingsQuery} onInput=${(e) => search(e.target.value)} />
+      <input placeholder="Поиск" aria-label="Поиск по настройкам" value=${settingsQuery} onInput=${(e) => search(e.target.value)}
+        onKeyDown=${emptiedByEscape(settingsQuery, () => search(''))} />
       ${found && html`<button type="button" aria-label="Очистить" title="Очистить" onClick=${() => search('')}>${
         Icon('i-x', 12, 2.4)}</button>`}</div>
     <div class="sitems" ref=${navDropdownOpen ? showCurrent : undefined}>${

@@ -23,7 +23,7 @@ function voiceCount(app, { label, fewest, most, options: list }) {
   return html`<div class="pair"><span>Сколько голосов</span><span class="stepper">
     ${iconButton('Меньше', 'i-minus', app.stepNumSpeakers(-1), { size: 14, disabled: fewest })}
     <button type="button" aria-label=${`Сколько голосов: ${label}`} aria-haspopup="true" aria-expanded=${isOpen(app, 'job:voices')}
-      onClick=${(e) => app.openAnchored('job:voices', e, (v) => v.jobVoices.options.map(opt), { minWidth: 230, alignRight: true })}>${label}</button>
+      onClick=${(e) => app.openAnchored('job:voices', e, (v) => v.jobVoices.options.map(opt), { minWidth: 280, alignRight: true })}>${label}</button>
     ${iconButton('Больше', 'i-plus', app.stepNumSpeakers(1), { size: 14, disabled: most || list.length === 0 })}</span></div>`;
 }
 

@@ -103,8 +103,9 @@ class Part extends Component {
     const { lines, speakers, named } = this.props;
     const speaker = speakers[lines[index].speakerIdx];
     const label = speaker ? speaker.name : 'Без спикера';
-    if (!named) return html`<span class=${`${cls} cut`} title=${label}>${shown || label}</span>`;
-    return html`<button type="button" class=${`${cls} cut ${speaker ? '' : 'nobody'}`} data-line=${index} tabIndex="-1" title=${label}
+    const look = `${cls} cut ${speaker ? '' : 'nobody'}`;
+    if (!named) return html`<span class=${look} title=${label}>${shown || label}</span>`;
+    return html`<button type="button" class=${look} data-line=${index} tabIndex="-1" title=${label}
       aria-haspopup="true" aria-label=${`Спикер: ${label}`}>${shown || label}</button>`;
   }
 
@@ -287,7 +288,8 @@ export class RecordText extends Component {
     if (!isSeen) part.style.contentVisibility = 'visible';
     const height = part.offsetHeight;
     this.setHeight(part, height);
-    if (!isSeen && part.offsetTop < box.scrollTop) box.scrollTop += height - before;
+    // Even the same place, set anew, would stop a scrolling that is under way.
+    if (height !== before && !isSeen && part.offsetTop < box.scrollTop) box.scrollTop += height - before;
   }
 
   /** More parts above; what one reads stays where it is. */

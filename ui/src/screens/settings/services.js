@@ -27,7 +27,8 @@ const WORKS_NOW = 'Сейчас считает этот сервис';
 function serviceChips(app, presets, edited, choose) {
   const { ai, appIcons } = app.state;
   return section({ title: 'Провайдеры' }, html`<div class="svc">${presets.map((preset) => {
-    const active = preset.id === app.aiProvider();
+    // A service without its key is only the one that is tried first.
+    const active = preset.id === app.aiProvider() && (preset.local || isConfigured(ai, preset));
     return html`<button type="button" class=${preset.id === edited ? 'chip on' : 'chip'} key=${preset.id}
       aria-pressed=${preset.id === edited} title=${active ? WORKS_NOW : undefined}
       aria-label=${active ? `${preset.label}. ${WORKS_NOW}` : preset.label} onClick=${() => choose(preset.id)}>

@@ -1,0 +1,157 @@
+// What becomes of speakers and saved voices when records change.
+#include <sys/stat.h>
+
+#include "asr/tiny_speech.h"
+#include "base/channel.h"
+#include "pipeline/pipeline.h"
+
+using namespace pipeline;
+using base::Json;
+
+namespace {
+
+const diar::Embedding kAnna = {1, 0, 0}, kOleg = {0, 1, 0}, kVera = {0, 0, 1};
+
+class VoicesTest : public TinySpeech {
+protected:
+    using Names = std::vector<std::string>;
+
+    std::string record(const std::string& name, const Names& names, std::vector<diar::Embedding> voices,
+                       Json members = Json::object()) {
+        const std::string file = home / name;
+        write(file, "sound");
+        members.update({{"key", file}, {"file", file}, {"names", names}});
+        EXPECT_TRUE(record_files::upsert_history_entry(members));
+        remember_speaker_embeddings(state, file, std::move(voices));
+        return file;
+    }
+    void call_voices(const std::string& file, const std::vector<diar::Embedding>& voices) {
+        diar::CallVoices call{.duration_sec = 60, .phrases = {}};
+        for (const diar::Embedding& voice : voices) {
+            auto start = static_cast<float>(call.phrases.size() * 10);
+            call.phrases.push_back({"them", start, start + 5, "во время звонка", voice, voice});
+        }
+        ASSERT_TRUE(diar::write_call_voices(file, call));
+    }
+    void name(const std::string& file, uint32_t speaker, const std::string& text) {
+        auto named = rename_speaker(state, file, speaker, text);
+        EXPECT_TRUE(named) << (named ? "" : named.error().text);
+    }
+    static Names names_of(const std::string& file) {
+        return record_files::load_transcript(file)->at("names").get<Names>();
+    }
+    std::string saved() {
+        std::string text;
+        for (const Json& voice : list_speakers(state))
+            text += fmt::format("{}{} {}", text.empty() ? "" : ", ", voice["name"].get<std::string>(),
+                                voice["count"].get<int>());
+        return text;
+    }
+    Json event(const std::string& wanted) {
+        while (auto next = events->receive_for(std::chrono::minutes(2)))
+            if (next->first == wanted) return next->second;
+        return {};
+    }
+
+    std::shared_ptr<base::Channel<std::pair<std::string, Json>>> events =
+        std::make_shared<base::Channel<std::pair<std::string, Json>>>();
+    AppState& state = *new AppState([events = events](const std::string& name, const Json& payload) {
+        events->send({name, payload});
+    });  // lives as long as the program
+};
+
+}  // namespace
+
+TEST_F(VoicesTest, AMistakenNameLeavesNoTraceInTheSavedVoices) {
+    const std::string a = record("a.wav", {"Спикер 1"}, {kAnna});
+    const std::string b = record("b.wav", {"Спикер 1"}, {kOleg});
+    name(a, 0, "Анна");
+    name(b, 0, "Анна");
+    name(b, 0, "Олег");
+    EXPECT_EQ(saved(), "Анна 1, Олег 1");
+    EXPECT_EQ(state.voices.base().db.speakers[0].centroid, kAnna);
+    name(b, 0, "Спикер 1");
+    EXPECT_EQ(saved(), "Анна 1");
+
+    // Whoever has the name now isn't the one that the record gave it to.
+    ASSERT_TRUE(delete_saved_speaker(state, "Анна"));
+    name(b, 0, "Анна");
+    name(a, 0, "Аня");
+    EXPECT_EQ(saved(), "Анна 1, Аня 1");
+
+    ASSERT_TRUE(rename_saved_speaker(state, "Аня", "Мария"));
+    name(a, 0, "Марина");
+    EXPECT_EQ(saved(), "Анна 1, Марина 1");
+}
+
+TEST_F(VoicesTest, ARenamedVoiceLeavesItsRecordsWhereTheyStandInTheHistory) {
+    const std::string a = record("a.wav", {"Анна", "Олег"}, {}, {{"updated_at", 5}});
+    state.voices.base().db.speakers = {{"Анна", kAnna, 1}};
+    EXPECT_EQ(*rename_saved_speaker(state, "анна", "Аня"), 1u);
+    EXPECT_EQ(names_of(a), (Names{"Аня", "Олег"}));
+    EXPECT_EQ(record_files::load_transcript(a)->at("updated_at"), 5);
+}
+
+TEST_F(VoicesTest, AVoiceIsNamedInOtherRecordsWhereOnlyTheProgramNamedIt) {
+    const std::string a = record("a.wav", {"Спикер 1"}, {kAnna});
+    const std::string b = record("b.wav", {"Вы", "Собеседник", "Хозяин"}, {kAnna, kOleg, kAnna});
+    EXPECT_EQ(*rename_speaker(state, a, 0, "Анна"), 1u);
+    EXPECT_EQ(names_of(b), (Names{"Анна", "Собеседник", "Хозяин"}));
+}
+
+TEST_F(VoicesTest, VoicesOfAnEarlierRunAreForgottenWhenTheNewOneHasNone) {
+    const std::string a = record("a.wav", {"Спикер 1"}, {kAnna});
+    remember_speaker_embeddings(state, a, {});
+    EXPECT_FALSE(rename_speaker(state, a, 0, "Олег"));
+    EXPECT_EQ(saved(), "");
+}
+
+TEST_F(VoicesTest, ACallIsSeparatedAnewWithoutItsSound) {
+    const std::string call = record("call.wav", {"Спикер 1"}, {kVera});
+    call_voices(call, {kAnna, kOleg});
+    ASSERT_TRUE(record_files::modify_history_entry(call, [](Json& stored) {
+        stored["saved_md"] = "/proc/version";  // a file beside which none can be made
+        return true;
+    }));
+    auto done = rediarize(state, call, 2);
+    // The record is right, and the page has to show it, also when a copy can't be written.
+    ASSERT_TRUE(done) << done.error().text;
+    EXPECT_EQ(event("job:done")["names"], (Names{"Спикер 1", "Спикер 2"}));
+    EXPECT_EQ(state.speaker_centroids.get(call)->size(), 2u);
+
+    // A record that wasn't changed keeps its voices.
+    ASSERT_TRUE(*record_files::modify_history_entry(call, [&](Json& stored) {
+        stored["key"] = "gone";
+        return true;
+    }));
+    state.speaker_centroids.put(call, {kVera});
+    EXPECT_FALSE(rediarize(state, call, 2));
+    EXPECT_EQ(state.speaker_centroids.get(call)->front(), kVera);
+}
+
+TEST_F(VoicesTest, ACallThatWasTranscribedAnewKeepsItsNewText) {
+    const std::string call = record("call.wav", {"Спикер 1"}, {kVera}, {{"source_stamp", "5:1"}});
+    call_voices(call, {kAnna, kOleg});
+    diar::FileVoices voices{.voices = {{kAnna, kAnna, 0, 5}, {kOleg, kOleg, 10, 15}},
+                            .turns = {{0, 5, 0}, {10, 15, 1}}};
+    state.recognised.put(call, {.words = {{"заново", 1, 2}, {"расшифровано", 11, 12}},
+                                .duration_sec = 60,
+                                .voices = std::move(voices)});
+    ASSERT_TRUE(rediarize(state, call, {}));
+    const Json done = event("job:done");
+    EXPECT_EQ(done["utterances"][0]["text"], "заново");
+    EXPECT_EQ(done["names"], (Names{"Спикер 1", "Спикер 2"}));
+}
+
+TEST_F(VoicesTest, ASeparationCanBeStopped) {
+    const std::string file = record("a.wav", {"Анна"}, {kAnna});
+    std::filesystem::remove(file);
+    ASSERT_EQ(::mkfifo(file.c_str(), 0600), 0);  // the converter waits for sound that never comes
+    state.recognised.put(file, {.words = {{"раз", 1, 2}}, .duration_sec = 60, .voices = {}});
+    ASSERT_TRUE(rediarize(state, file, {}));
+    EXPECT_EQ(event("job:stage")["stage"], "speakers");
+    EXPECT_EQ(cancel_job(state, file), "active");
+    EXPECT_EQ(event("job:cancelled")["key"], file);
+    EXPECT_FALSE(state.queue.holds(file));
+    EXPECT_EQ(names_of(file), Names{"Анна"});
+}
