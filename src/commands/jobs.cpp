@@ -70,9 +70,10 @@ void bind_jobs(Binder& bind, State& state) {
          [&](const std::vector<std::string>& paths) { return pipeline::enqueue_paths(jobs, paths); });
     bind("queue_snapshot", [&] { return pipeline::queue_snapshot(jobs); });
     bind("cancel_job", [&](const std::string& key) { return pipeline::cancel_job(jobs, key); });
-    bind("regenerate", [&](const std::string& file, std::optional<bool> replace) {
-        return pipeline::regenerate(jobs, file, replace.value_or(false));
-    });
+    bind("regenerate",
+         [&](const std::string& file, std::optional<bool> replace, const std::optional<std::string>& action) {
+             return pipeline::regenerate(jobs, file, replace.value_or(false), action.value_or("transcribe"));
+         });
     bind("transcribe_url", [&](const std::string& link) { return jobs.links.transcribe_url(link); });
     bind("youtube_login", [&] { youtube::login(jobs.emit); });
     bind("allow_asset", allow_asset);

@@ -72,7 +72,7 @@ constexpr Row kTable[] = {
     {"get_integrations", jobs},
     {"make_preview", jobs, {"file"}},
     {"queue_snapshot", jobs},
-    {"regenerate", jobs, {"file", "replace"}},
+    {"regenerate", jobs, {"file", "replace", "action"}},
     {"set_compression", jobs, {"value", "height"}},
     {"set_watch_enabled", jobs, {"enabled"}},
     {"set_watch_folder", jobs, {"folder"}},

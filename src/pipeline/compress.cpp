@@ -174,13 +174,11 @@ base::Result<Compressed> place_copy(const fs::path& part, const fs::path& source
     auto target = sinks::unique_path(source.parent_path(), name);
     if (!target) return base::pass(target);
     note_own_output(*target);
-    std::error_code problem;
-    fs::rename(part, *target, problem);
-    if (problem)
-        return base::fail("сжатый файл не получил своё имя: {}",
-                          reason_for(source, base::system_error_text(problem.value())));
-    return Compressed{
-        .file = *target, .bytes = base::size_of(*target), .source_bytes = base::size_of(source)};
+    if (auto placed = base::move_durably(part, *target); !placed)
+        return base::fail("сжатый файл не получил своё имя: {}", reason_for(source, placed.error().text));
+    return Compressed{.file = *target,
+                      .bytes = base::size_of(*target),
+                      .source = base::file_stamp(source).value_or(base::FileStamp())};
 }
 
 base::Result<Compressed> compress(const fs::path& source, int height, const base::Json& settings,
@@ -188,6 +186,7 @@ base::Result<Compressed> compress(const fs::path& source, int height, const base
     auto names = copy_names(source, stored_suffix(settings));
     if (!names) return base::pass(names);
     if (shell::EXITING) return base::fail_cancelled();
+    const base::FileStamp stamp = base::file_stamp(source).value_or(base::FileStamp());
     fs::path part = source.parent_path() / names->part;
     add_to_journal({source, part, height});
     events.stage("compress", 0);
@@ -197,10 +196,10 @@ base::Result<Compressed> compress(const fs::path& source, int height, const base
 
     base::Result<Compressed> copy = label ? place_copy(part, source, names->name) : base::pass(label);
     base::remove_quietly(part);
-    remove_from_journal(source);
     if (!copy) return copy;
     events.stage("compress", 1);
     double seconds = static_cast<double>(std::max<int64_t>(base::steady_millis() - started, 1)) / 1000;
+    copy->source = stamp;
     copy->tech = *label;
     copy->speed =
         static_cast<float>(std::round(ffmpeg::ffprobe_duration(source).value_or(0) / seconds * 10) / 10);

@@ -11,9 +11,10 @@ namespace pipeline {
 // A smaller copy of a video.
 struct Compressed {
     fs::path file;
-    uint64_t bytes = 0, source_bytes = 0;
-    std::string tech;  // the encoder, for the user; "" when it isn't known any more
-    float speed = 0;   // times as fast as playing; 0 when it isn't known
+    uint64_t bytes = 0;
+    base::FileStamp source;  // as it was before it was read
+    std::string tech;        // the encoder, for the user; "" when it isn't known any more
+    float speed = 0;         // times as fast as playing; 0 when it isn't known
 };
 
 // Where the copy of a source goes, and the file that it is until it is whole.

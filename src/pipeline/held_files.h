@@ -7,6 +7,8 @@
 
 namespace pipeline {
 
+struct AppState;
+
 // Files that came and didn't go into the queue, until the page has dealt with them: it may not
 // be there yet when they come. From any thread.
 class HeldFiles {
@@ -34,5 +36,7 @@ private:
     mutable std::mutex mutex_;
     std::map<std::string, File> files_;
 };
+
+void hold(AppState& state, const std::string& key, HeldFiles::File file);  // and tells the page
 
 }  // namespace pipeline

@@ -58,9 +58,9 @@ public:
         if (cancel_.is_set()) return base::fail_cancelled();
         if (plan_.compress)
             if (auto compressed = make_smaller(); !compressed) return base::pass(compressed);
-        // The user may have edited the text while the video was compressed.
+        // The user may have edited the text while the video was compressed, or deleted the record.
         auto now = record_files::load_transcript(queued_.path);
-        return done_payload(now ? *now : record_);
+        return now ? done_payload(*now) : base::Json();
     }
 
 private:
@@ -101,7 +101,6 @@ private:
             state_.unsaved.put(queued_.path, std::move(transcript));
             return base::pass(record);
         }
-        record_ = std::move(*record);
         remember_speaker_embeddings(state_, queued_.path, transcript.centroids);
         if (transcript.lines.empty() || cancel_.is_set()) return {};
         auto text =
@@ -153,7 +152,10 @@ private:
             note_missing_sound(static_cast<double>(samples->size()) / base::kSpeechRate,
                                promised->take().value_or(0));
 
-        std::lock_guard lock(state_.models.mutex);
+        // A speakers' re-run may hold them for minutes.
+        std::unique_lock lock(state_.models.mutex, std::defer_lock);
+        while (!lock.try_lock())
+            if (cancel_.wait_for(std::chrono::milliseconds(50))) return base::fail_cancelled();
         auto pipeline = loaded_pipeline(state_.models, events_);
         if (!pipeline) return base::pass(pipeline);
         if (cancel_.is_set()) return base::fail_cancelled();
@@ -214,9 +216,12 @@ private:
     base::Result<> make_smaller() {
         auto copy = compress(queued_.path, plan_.height, settings_, events_, cancel_);
         if (copy) {
-            if (auto record = note_compression(events_, settings_, *copy,
-                                               plan_.recognise ? std::nullopt : std::optional(source_)))
-                record_ = std::move(*record);
+            auto noted = note_compression(events_, settings_, *copy, !plan_.recognise);
+            if (noted) return {};
+            const std::string message =
+                fmt::format("Видео сжато, но история не сохранилась: {}", noted.error().text);
+            if (!plan_.recognise) return base::fail_text(message);
+            events_.log(message);
             return {};
         }
         if (copy.error().cancelled() || !plan_.recognise) return base::pass(copy);
@@ -234,7 +239,6 @@ private:
     base::Json settings_;
     int64_t started_ = base::steady_millis();
     base::FileStamp source_;  // before it was read
-    base::Json record_;       // as last written
 };
 
 }  // namespace

@@ -15,7 +15,7 @@ struct Plan {
 Plan plan_of(const std::optional<std::string>& action, const base::Json& settings);
 models::ComponentMask components_for(const Plan& plan);
 
-// Carries the plan out and answers the payload of "job:done".
+// Carries the plan out and answers the payload of "job:done"; null when the user has deleted the record.
 base::Result<base::Json> run_job(AppState& state, const QueuedJob& job, const Plan& plan,
                                  const base::CancelFlag& cancel);
 

@@ -77,20 +77,26 @@ std::vector<JournalEntry> unfinished_copies(const base::Json& settings) {
     return found;
 }
 
-void resume(AppState& state, const base::Json& settings, const JournalEntry& entry) {
-    if (!base::is_regular_file(entry.source)) {
-        base::remove_quietly(entry.part);
-        return remove_from_journal(entry.source);
-    }
-    if (is_as_long(entry.part, entry.source).value_or(false)) {  // only its name was missing
+// True when nothing is left to do.
+bool is_finished(const AppState& state, const base::Json& settings, const JournalEntry& entry) {
+    if (base::is_regular_file(entry.source)) {
+        if (!is_as_long(entry.part, entry.source).value_or(false)) return false;
         std::string name = base::replace_all(entry.part.filename(), ".part.mp4", ".mp4");
-        if (auto copy = place_copy(entry.part, entry.source, name)) {
-            remove_from_journal(entry.source);
-            note_compression(Events(state, entry.source), settings, *copy, base::file_stamp(entry.source));
-            return;
-        }
+        auto copy = place_copy(entry.part, entry.source, name);  // only that was missing
+        if (!copy) return false;
+        (void)note_compression(Events(state, entry.source), settings, *copy,
+                               true);  // a failure is in the log
     }
+    remove_from_journal(entry.source);
+    return true;
+}
+
+// The source is reserved.
+void resume(AppState& state, const base::Json& settings, const JournalEntry& entry) {
+    const bool finished = is_finished(state, settings, entry);
     base::remove_quietly(entry.part);
+    state.queue.release(entry.source);
+    if (finished) return;
     add_to_journal(entry);  // the entry lives until the job ends: another crash loses nothing
     enqueue_job(state, entry.source, fmt::format("compress_{}", entry.height), "resume");
 }
@@ -120,6 +126,8 @@ void resume_compressions_at_start(AppState& state) {
             entries, [&](const JournalEntry& entry) { return entry.source == found.source; });
         if (!known) entries.push_back(std::move(found));
     }
+    // The user may have been quicker: then the part is being written anew.
+    std::erase_if(entries, [&](const JournalEntry& entry) { return !state.queue.reserve(entry.source); });
     for (const JournalEntry& entry : entries) resume(state, settings, entry);
 }
 

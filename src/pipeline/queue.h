@@ -21,6 +21,7 @@ struct QueuedJob {
     // says); nothing: as the stage switches say.
     std::optional<std::string> action;
     std::optional<int64_t> batch;  // common to files that came together
+    bool may_replace = false;      // the user knows that his corrections go
     uint64_t number = 0;           // given by the queue
 };
 

@@ -57,21 +57,20 @@ void keep_unsettled_video(base::Json& record, const base::Json& stored) {
 
 bool trash_source(const Events& events, const base::Json& settings, const Compressed& copy) {
     bool wanted =
-        config::is_on(settings, "output.delete_source_after_success") && copy.bytes < copy.source_bytes;
-    if (!wanted) return false;
+        config::is_on(settings, "output.delete_source_after_success") && copy.bytes < copy.source.size;
+    if (!wanted || base::file_stamp(events.key()) != copy.source) return false;  // another file by now
     auto moved = record_files::move_to_trash(events.key());
     if (!moved) events.log(fmt::format("Исходник не ушёл в Корзину: {}", moved.error().text));
     return moved.has_value();
 }
 
-void add_copy(base::Json& record, const Compressed& copy, bool source_deleted) {
+void add_copy(base::Json& record, const Compressed& copy) {
     for (const char* name : kCopyMembers) record.erase(name);
     record["compressed"] = base::path_text(copy.file);
     record["compressed_bytes"] = copy.bytes;
-    record["compressed_source_bytes"] = copy.source_bytes;
+    record["compressed_source_bytes"] = copy.source.size;
     if (!copy.tech.empty()) record["compress_tech"] = copy.tech;
     if (copy.speed > 0) record["compress_speed"] = base::json_number(copy.speed);
-    if (source_deleted) record["source_deleted"] = true;
 }
 
 // Nothing when they can't be read.
@@ -124,6 +123,11 @@ base::Result<> refresh_copies(const base::Json& record) {
                       base::join(problems, "; "));
 }
 
+bool is_corrected(const std::string& key) {
+    auto record = record_files::load_transcript(key);
+    return record && base::json_bool(*record, "corrected");
+}
+
 std::optional<bool> is_made_from(const base::Json& record, const base::FileStamp& source) {
     const base::Json& stored = base::json_member(record, "source_stamp");
     return stored.is_string() ? std::optional(stored == stamp_json(source)) : std::nullopt;
@@ -169,29 +173,31 @@ base::Result<base::Json> save_transcript(AppState& state, const Events& events, 
     return written;
 }
 
-std::optional<base::Json> note_compression(const Events& events, const base::Json& settings,
-                                           const Compressed& copy,
-                                           const std::optional<base::FileStamp>& source) {
-    bool source_deleted = trash_source(events, settings, copy);
-    auto changed = record_files::modify_history_entry(events.key(), [&](base::Json& record) {
-        add_copy(record, copy, source_deleted);
-        if (source) record["source_stamp"] = stamp_json(*source);
+base::Result<std::optional<base::Json>> note_compression(const Events& events, const base::Json& settings,
+                                                         const Compressed& copy, bool was_all) {
+    auto record = record_files::modify_history_entry(events.key(), [&](base::Json& stored) {
+        add_copy(stored, copy);
+        if (was_all) stored["source_stamp"] = stamp_json(copy.source);
         return true;
     });
-    if (!changed) base::log_warn("сжатие не отмечено в истории: {}", changed.error().text);
-    if (!changed || *changed || !source) return changed ? *changed : std::nullopt;
-
-    base::Json record = {{"key", events.key()},
-                         {"file", events.key()},
-                         {"utterances", base::Json::array()},
-                         {"names", base::Json::array()},
-                         {"source_stamp", stamp_json(*source)},
-                         {"compress_only", true}};
-    add_copy(record, copy, source_deleted);
-    auto written = record_files::upsert_history_entry(std::move(record));
-    if (written) return std::move(*written);
-    base::log_warn("сжатие не отмечено в истории: {}", written.error().text);
-    return std::nullopt;
+    if (record && !*record && was_all) {
+        base::Json fresh = {{"key", events.key()},
+                            {"file", events.key()},
+                            {"utterances", base::Json::array()},
+                            {"names", base::Json::array()},
+                            {"source_stamp", stamp_json(copy.source)},
+                            {"compress_only", true}};
+        add_copy(fresh, copy);
+        auto written = record_files::upsert_history_entry(std::move(fresh));
+        record = written ? decltype(record)(std::optional(std::move(*written))) : base::pass(written);
+    }
+    if (!record) base::log_warn("сжатие не отмечено в истории: {}", record.error().text);
+    if (!record || !*record || !trash_source(events, settings, copy)) return record;
+    auto marked = record_files::modify_history_entry(events.key(), [](base::Json& stored) {
+        stored["source_deleted"] = true;
+        return true;
+    });
+    return marked ? marked : record;
 }
 
 base::Json words_json(const asr::Segments& words) {

@@ -15,11 +15,13 @@ base::Result<base::Json> save_transcript(AppState& state, const Events& events, 
                                          const NewTranscript& transcript);
 
 // Adds the copy to the newest record of its source, which keeps its transcript. Where compressing was all the
-// job, the source's state that was read is given, and a record is made if there is none. The source goes to
-// the trash where the settings say so.
-std::optional<base::Json> note_compression(const Events& events, const base::Json& settings,
-                                           const Compressed& copy,
-                                           const std::optional<base::FileStamp>& source);
+// job, a record is made if there is none; else the user has deleted it, and the answer is nothing. Once the
+// record names the copy, the source goes to the trash where the settings say so.
+base::Result<std::optional<base::Json>> note_compression(const Events& events, const base::Json& settings,
+                                                         const Compressed& copy, bool was_all);
+
+// The user has corrected the text of the record with the key.
+bool is_corrected(const std::string& key);
 
 // Whether the record's job read the source in this state; nothing when the record doesn't tell.
 std::optional<bool> is_made_from(const base::Json& record, const base::FileStamp& source);

@@ -9,6 +9,7 @@
 #include "pipeline/events.h"
 #include "pipeline/job.h"
 #include "pipeline/journal.h"
+#include "pipeline/record.h"
 #include "pipeline/worker.h"
 #include "shell/shell.h"
 
@@ -24,8 +25,8 @@ void announce(const AppState& state, const std::string& path, const std::string&
 
 // False when the file is in work already. Without a source the page knows where the file comes from.
 bool queue_file(AppState& state, const std::string& path, const std::optional<std::string>& action,
-                const std::string& source = {}) {
-    bool added = state.queue.add({{.path = path, .action = action, .batch = {}}},
+                const std::string& source = {}, bool may_replace = false) {
+    bool added = state.queue.add({{.path = path, .action = action, .batch = {}, .may_replace = may_replace}},
                                  [&](const QueuedJob&) { announce(state, path, source); });
     if (added) ensure_job_worker(state);
     return added;
@@ -58,9 +59,7 @@ std::string refusal_of(const fs::path& file) {
 
 bool would_replace_corrections(const AppState& state, const std::string& path,
                                const std::optional<std::string>& action) {
-    if (state.queue.holds(path) || !plan_of(action, config::load()).recognise) return false;
-    auto record = record_files::load_transcript(path);
-    return record && base::json_bool(*record, "corrected");
+    return !state.queue.holds(path) && plan_of(action, config::load()).recognise && is_corrected(path);
 }
 
 base::Json held_json(const std::string& key, const HeldFiles::File& file) {
@@ -68,12 +67,10 @@ base::Json held_json(const std::string& key, const HeldFiles::File& file) {
 }
 
 // True when the file waits for the page instead of going into the queue.
-bool hold(AppState& state, const fs::path& path, const std::optional<std::string>& action) {
-    const HeldFiles::File file{action, refusal_of(path)};
+bool hold_if_needed(AppState& state, const fs::path& path, const std::optional<std::string>& action) {
+    HeldFiles::File file{action, refusal_of(path)};
     if (file.refusal.empty() && !would_replace_corrections(state, path, action)) return false;
-    const std::string key = base::path_text(path);
-    state.held.put(key, file);
-    state.emit("job:held", held_json(key, file));
+    hold(state, base::path_text(path), std::move(file));
     return true;
 }
 
@@ -84,6 +81,12 @@ youtube::Hooks link_hooks(AppState& state) {
 }
 
 }  // namespace
+
+void hold(AppState& state, const std::string& key, HeldFiles::File file) {
+    base::Json payload = held_json(key, file);
+    state.held.put(key, std::move(file));
+    state.emit("job:held", std::move(payload));
+}
 
 AppState::AppState(Emit emit_event) : emit(std::move(emit_event)), links(link_hooks(*this)) {
     models::on_installation_end([this] { queue.wake(); });
@@ -103,7 +106,7 @@ void enqueue_job(AppState& state, const fs::path& given, const std::optional<std
                  const std::string& source) {
     const fs::path file = plain_path(given);
     const bool may_ask = source == "open" || source == "ctx" || source.starts_with("watch");
-    if (!(may_ask || has_broken_name(file)) || !hold(state, file, action)) {
+    if (!(may_ask || has_broken_name(file)) || !hold_if_needed(state, file, action)) {
         if (!is_media(file) || !queue_file(state, file, action, source)) return;
         base::log_info("задача: в очередь {} ({})", base::path_text(file), source);
     }
@@ -117,7 +120,7 @@ base::Result<> enqueue_paths(AppState& state, const std::vector<std::string>& pa
     for (const std::string& path : paths) {
         const fs::path file = plain_path(path);
         if (!is_media(file) && !has_broken_name(file)) continue;
-        if (hold(state, file, {}))
+        if (hold_if_needed(state, file, {}))
             any_held = true;
         else
             jobs.push_back({.path = file, .action = {}, .batch = {}});
@@ -161,8 +164,8 @@ base::Result<bool> regenerate(AppState& state, const std::string& file, bool rep
     auto held = state.held.take(file);
     if (!is_media(file)) return base::fail(kSourceGone);
     const std::optional<std::string> action = held && replace ? held->action : usual_action;
-    if (!replace && hold(state, file, action)) return false;
-    if (!queue_file(state, file, action)) return base::fail("этот файл уже в работе");
+    if (!replace && hold_if_needed(state, file, action)) return false;
+    if (!queue_file(state, file, action, {}, replace)) return base::fail("этот файл уже в работе");
     return true;
 }
 

@@ -7,6 +7,8 @@
 #include "models/models.h"
 #include "pipeline/events.h"
 #include "pipeline/job.h"
+#include "pipeline/journal.h"
+#include "pipeline/record.h"
 #include "shell/shell.h"
 
 namespace pipeline {
@@ -48,14 +50,23 @@ bool has_components(AppState& state, const QueuedJob& job, Plan& plan) {
     return false;  // the queue may have changed meanwhile
 }
 
+// True when the user has corrected the record while its file waited: the job becomes a question.
+bool waits_for_answer(AppState& state, const QueuedJob& job, const Plan& plan) {
+    if (job.may_replace || !plan.recognise || !is_corrected(job.path)) return false;
+    if (state.queue.drop(job)) hold(state, job.path, {job.action, ""});
+    return true;
+}
+
 void report_end(AppState& state, const QueuedJob& job, base::Result<base::Json> result, bool called_off) {
     if (shell::EXITING) return;
     Events events(state, job.path);
-    if (called_off || (!result && result.error().cancelled())) return events.send("job:cancelled");
+    // A cancel that came after the last step changes nothing.
+    if (!result && (called_off || result.error().cancelled())) return events.send("job:cancelled");
     if (!result) {
         base::log_warn("задача {}: {}", job.path, result.error().text);
         return events.send("job:error", {{"message", result.error().text}});
     }
+    if (result->is_null()) return events.send("job:gone");
     (*result)["name"] = display_name(job.path);
     events.send("job:done", std::move(*result));
     shell::play_ui_sound_if_on(shell::UiSound::done);
@@ -64,7 +75,7 @@ void report_end(AppState& state, const QueuedJob& job, base::Result<base::Json> 
 void work_off_next(AppState& state) {
     QueuedJob job = next_job(state);
     Plan plan = plan_of(job.action, config::load());
-    if (!has_components(state, job, plan)) return;
+    if (!has_components(state, job, plan) || waits_for_answer(state, job, plan)) return;
     auto cancel = state.queue.start(job);
     if (!cancel) return;
     if (state.models.stale.exchange(false)) free_models(state.models);
@@ -72,6 +83,7 @@ void work_off_next(AppState& state) {
     Events(state, job.path).send("job:start", {{"name", display_name(job.path)}});
     base::Result<base::Json> result = base::fail_text(base::kInternalError);
     base::run_guarded("kv-jobs", [&] { result = run_job(state, job, plan, *cancel); });
+    if (plan.compress) remove_from_journal(job.path);
     state.queue.finish();  // before the report: the page may act on the record at once
     report_end(state, job, std::move(result), cancel->is_set());
 }

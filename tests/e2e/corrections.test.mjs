@@ -6,7 +6,7 @@ import { join } from 'node:path';
 import { test } from 'node:test';
 
 import { Korvel, ROOT, newHome, until } from './korvel.mjs';
-import { xdotool } from './programs.mjs';
+import { ffmpeg, run, xdotool } from './programs.mjs';
 
 const TINY = join(ROOT, 'tests/data/tiny-speech');
 const env = { KORVEL_RESOURCES: join(TINY, 'resources') };
@@ -72,6 +72,27 @@ test('a corrected record is replaced only after a question, and never by a resta
   await press(next, 'Расшифровать заново');
   await shows(next, 'вы уже правили');
   assert.equal(await firstLine(next), 'Ещё раз');
+});
+
+test('what is corrected while the file waits for its turn stays until the answer', async (t) => {
+  const { app, file } = await withRecord(t);
+  const video = join(app.home, 'video.mkv');
+  ffmpeg('-f', 'lavfi', '-i', 'testsrc2=size=640x360:rate=25:duration=20', '-c:v', 'mpeg4', '-q:v', 2, video);
+  await app.call('set_compression', { value: true });
+  await app.call('enqueue_paths', { paths: [video] });
+  await app.event('job:stage', ({ stage }) => stage === 'compress');
+  const signal = (name) => run('pkill', `-${name}`, '-P', app.child.pid, 'ffmpeg');
+  await until(() => { try { return signal('STOP'); } catch { return false; } }, 'the converter');
+  await app.call('regenerate', { file });
+  await correct(app, 'Привет, мир!');
+  await press(app, 'Назад');
+  await shows(app, 'В очереди');
+  signal('CONT');
+
+  await press(app, 'Оставить правки');
+  await until(async () => !(await app.call('queue_snapshot')).held, 'the answer');
+  assert.equal((await app.call('history_list')).find(({ key }) => key === file).utterances[0].text, 'Привет, мир!');
+  await until(() => app.evaluate("!document.body.innerText.replaceAll('\\u00a0', ' ').includes('В очереди')"), 'the record without a job');
 });
 
 test('a draft comes back at the start', async (t) => {

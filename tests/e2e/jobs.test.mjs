@@ -205,6 +205,13 @@ test('a video gets its transcript first and then a smaller copy', async (t) => {
   const [again] = await app.process(file);
   assert.equal(again.compressed, join(app.home, 'media/V_compressed (2).mp4'));
   assert.deepEqual(readdirSync(join(app.home, 'media')).sort(), ['V.mkv', 'V_compressed (2).mp4', 'V_compressed.mp4']);
+
+  // A record that is deleted meanwhile doesn't come back.
+  await app.call('enqueue_paths', { paths: [file] });
+  await app.event('job:saved', ({ created_at: at }) => at > again.created_at);
+  await app.call('delete_history', { key: file });
+  await app.event('job:gone');
+  assert.equal(await app.call('history_total'), 0);
 });
 
 test('a folder that is taken away in the middle costs no transcript', async (t) => {
@@ -242,8 +249,11 @@ test('a compression that a crash ended goes on at the next start', async (t) => 
   await second.event('job:start');
   await kill(second);
   assert.deepEqual(JSON.parse(second.read('compressing.json')), unfinished);
+  const sound = second.media('B.wav');  // what can't be compressed is tried once
+  second.write('compressing.json', JSON.stringify([{ src: sound, part: `${sound}.part.mp4`, height: 720 }, ...unfinished]));
 
   const third = await start(t, { home: first.home });
+  await third.event('job:error', ({ key }) => key === sound);
   await third.event('job:done');
   assert.deepEqual(await third.windows(), []);
   assert.match(third.log(), /задача: в очередь .*V\.mkv \(resume\)/);

@@ -6,6 +6,7 @@
 #include "pipeline/call_speakers.h"
 #include "pipeline/compress.h"
 #include "pipeline/job.h"
+#include "pipeline/record.h"
 #include "sinks/sinks.h"
 #include "support/temp_home.h"
 
@@ -98,7 +99,13 @@ TEST(Compression, NamesStayShortFragments) {
         EXPECT_FALSE(copy_names("/f/a.mkv", suffix)) << suffix;
 }
 
-class CallSpeakersTest : public TempHome {
+class Jobs : public TempHome {
+protected:
+    AppState& state =
+        *new AppState([](const std::string&, const base::Json&) {});  // lives as long as the program
+};
+
+class CallSpeakersTest : public Jobs {
 protected:
     // "m0 t1 t-": the user says something in voice 0, the other side in voice 1 and in one that wasn't
     // computed.
@@ -119,9 +126,6 @@ protected:
         for (const std::string& name : found.names) text += " " + name;
         return text;
     }
-
-    AppState& state =
-        *new AppState([](const std::string&, const base::Json&) {});  // lives as long as the program
 };
 
 TEST_F(CallSpeakersTest, TellsTheOtherSideApart) {
@@ -164,6 +168,40 @@ TEST_F(Copies, AnUnreadableCopyIsNeverWhole) {
     write(home / "copy.mp4", "what a full disk left");
     EXPECT_EQ(is_as_long(home / "copy.mp4", source), std::optional(false));
     EXPECT_EQ(is_as_long(source, source), std::optional(true));
+}
+
+TEST_F(Jobs, ASourceGoesToTheTrashOnlyWhenItsRecordNamesTheCopy) {
+    const auto source = home / "v.mkv", small = home / "v_small.mp4";
+    const base::Json settings = {{"output", {{"delete_source_after_success", true}}}};
+    write(source, "a film");
+    Compressed copy{.file = small, .bytes = 1, .source = *base::file_stamp(source)};
+    auto note = [&](bool was_all) {
+        return note_compression(Events(state, source), settings, copy, was_all);
+    };
+
+    EXPECT_EQ(note(false).value(), std::nullopt);  // the user has deleted the record
+    write(data / "transcripts", "no folder");
+    EXPECT_FALSE(note(true));
+    std::filesystem::remove(data / "transcripts");
+    write(source, "another film");  // under the same name
+    EXPECT_EQ(base::json_string(note(true).value().value(), "compressed"), small);
+    EXPECT_TRUE(base::is_regular_file(source));
+
+    copy.source = *base::file_stamp(source);
+    EXPECT_TRUE(base::json_bool(note(true).value().value(), "source_deleted"));
+    EXPECT_FALSE(base::is_regular_file(source));
+}
+
+TEST_F(Jobs, AResumedCompressionLeavesAFileInWorkAlone) {
+    const auto source = home / "v.mkv", part = home / "v_compressed.part.mp4";
+    write(source, "a film");
+    write(part, "being written");
+    write(data / "compressing.json",
+          fmt::format(R"([{{"src":"{}","part":"{}","height":720}}])", source.native(), part.native()));
+    ASSERT_TRUE(state.queue.reserve(source));
+    resume_compressions_at_start(state);
+    EXPECT_TRUE(base::is_regular_file(part));
+    EXPECT_TRUE(state.queue.snapshot().waiting.empty());
 }
 
 TEST_F(Copies, FollowTheRecordUntilTheUserWritesIntoThem) {

@@ -108,6 +108,38 @@ test('a cancelled new run leaves the saved record', () => withPage({ cancel_job:
   assert.deepEqual(await page.evaluate(() => app.state.jobs[0].transcript.map((line) => line.text)), ['раз', 'два', 'три']);
 }));
 
+test('what is corrected while the record waits for a new run outlives its cancel', () => withPage({ cancel_job: 'queued' }, async (page) => {
+  await openRecord(page);
+  await page.evaluate(() => fake.emit('job:queued', { key: '/m/a.mp4', name: 'a.mp4' }));
+  await page.waitForFunction(() => app.state.jobs[0].status === 'queued');
+  await page.evaluate(() => app.updateLineText(app.state.jobs[0].id, 0, 'правка'));
+  await saved(page);
+  await page.getByRole('button', { name: 'Отменить' }).click();
+  await page.waitForFunction(() => app.state.jobs[0].status === 'done');
+  assert.equal(await page.evaluate(() => app.state.jobs[0].transcript[0].text), 'правка');
+}));
+
+test('a record that is deleted does not come back with its next run', () => withPage({ cancel_job: 'queued' }, async (page) => {
+  await page.evaluate(() => fake.emit('job:queued', { key: '/m/a.mp4', name: 'a.mp4' }));
+  await page.waitForFunction(() => app.state.jobs[0].status === 'queued');
+  await page.evaluate(() => app.deleteHistoryJob(app.state.jobs[0].id)());
+  await page.getByRole('dialog').getByRole('button', { name: 'Удалить' }).click();
+  await page.waitForFunction(() => app.state.jobs.length === 0);
+  assert.deepEqual(await page.evaluate(() => fake.named('cancel_job').map(({ file }) => file)), ['/m/a.mp4']);
+}));
+
+test('a failed job is repeated as it was, whatever is switched on now', () => withPage({}, async (page) => {
+  await page.evaluate(() => {
+    app.setState({ transcribeOn: true, compressOn: false, qualityMode: '1080' });
+    fake.emit('job:start', { key: '/m/b.mp4', name: 'b.mp4' });
+    fake.emit('job:mode', { key: '/m/b.mp4', mode: 'compress' });
+    fake.emit('job:error', { key: '/m/b.mp4', message: 'на диске не осталось места' });
+  });
+  await page.getByRole('button', { name: 'Повторить' }).click();
+  await page.waitForFunction(() => fake.named('regenerate').length);
+  assert.deepEqual(await page.evaluate(() => fake.named('regenerate')[0]), { file: '/m/b.mp4', action: 'compress_1080' });
+}));
+
 test('removing a failed job touches no record on disk', () => withPage(
   { history_page: { items: [], total: 0, nextCursor: null } },
   async (page) => {

@@ -79,7 +79,8 @@ test('the screen follows the user\'s own jobs only', () => {
 test('a record that is run again survives the run', () => {
   const saved = historyRow(RECORD);
   const state = { jobs: [saved, { id: '/m/new.mp4', file: '/m/new.mp4', status: 'queued' }], backendModels: [] };
-  const { jobs } = upsertJobPatch(state, '/m/a.mp4', '', { status: 'queued' }, 'queued');
+  const step = (now, status) => ({ ...now, ...upsertJobPatch(now, '/m/a.mp4', '', { status }, 'queued') });
+  const { jobs } = ['queued', 'processing'].reduce(step, state);
   const running = { ...jobs[0], stage: 'streaming', transcript: [{ text: 'обрывок' }] };
 
   const [restored, ...rest] = withoutJob([running, jobs[1]], '/m/a.mp4');

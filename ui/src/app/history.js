@@ -303,6 +303,8 @@ export const history = {
   },
 
   async deleteRecord(row, withVideo) {
+    const now = this.findJob(row.id);
+    if (now && isRunning(now)) await this.backend.cancelJob(recordKey(now));  // its run would bring the record back
     try {
       await this.backend.deleteHistory(row, withVideo);
     } catch (error) {
@@ -336,10 +338,11 @@ export const history = {
     else await this.rebuildLines(id);
   },
 
-  /** A failed job begins anew with all its stages. */
+  /** A failed job begins anew with all its stages, which needn't be those that are switched on now. */
   retryActiveJob() {
     const row = this.activeJob();
-    return ['compress', 'both'].includes(row?.mode) ? this.backend.enqueueAgain(row) : this.redoActiveJob();
+    const action = { compress: `compress_${this.qualityHeight(this.state.qualityMode)}`, both: 'both' }[row?.mode];
+    return action ? this.backend.regenerate(row, action) : this.redoActiveJob();
   },
 
   async redoActiveJob() {

@@ -21,9 +21,6 @@ export const recordMethods = {
   enqueue(paths) {
     return this.loudly('enqueue_paths', { paths });
   },
-  enqueueAgain(row) {
-    return this.enqueue([mediaFile(row)]);
-  },
   /** Files that failed for want of a model, now that one has come. */
   resumeWaitingFiles() {
     const waiting = this.app.state.jobs.filter(waitsForModels);
@@ -129,8 +126,8 @@ export const recordMethods = {
 
   // ---- running a record again --------------------------------------------------------------
 
-  regenerate(row) {
-    return this.loudly('regenerate', { file: mediaFile(row) }, {
+  regenerate(row, action) {
+    return this.loudly('regenerate', { file: mediaFile(row), action }, {
       done: (queued) => queued !== false && this.app.addToast('Перегенерация запущена'),
     });
   },
@@ -142,6 +139,8 @@ export const recordMethods = {
       this.cancelJob(key);
       return;
     }
+    const row = this.app.findJob(key);
+    if (row && isRunning(row)) this.dropJob(key);  // it was corrected while it waited
     const files = new Map(this._heldFiles).set(key, name);
     this._heldFiles = files;
     const answer = (act) => () => {

@@ -106,9 +106,12 @@ function newJobRow(state, key, name) {
   };
 }
 
-/** A record that runs once more remembers how it was saved, in case the run doesn't end well. */
+/**
+ * A record that runs once more remembers how it was saved, in case the run doesn't end well. While it waits
+ * the user may still correct it.
+ */
 function beginAgain(row, patch) {
-  const starts = RUNNING.has(patch.status) && !isRunning(row) && row.histTs;
+  const starts = patch.status === 'processing' && row.status !== 'processing' && row.histTs;
   return { ...row, ...(starts ? { savedRow: savedRecordOf(row) } : {}), ...patch };
 }
 
