@@ -51,10 +51,13 @@ test('choose a model, download it, measure it, begin', async (t) => {
   await page.evaluate(([ready, models]) => Object.assign(fake.replies, {
     models_status: ready, list_models: models, bench_status: { seconds: 30, saved: { rows: [] } },
   }), [ALL, MODELS.map((model) => ({ ...model, active: model.repo === PARAKEET, downloaded: model.repo === PARAKEET }))]);
-  await emit('models:done', { ok: true });
+  // All that is needed is there before the last download ends.
+  await emit('models:progress', { part: 'ytdlp', file: 'yt-dlp', done: 1, total: 100 });
   await page.getByRole('heading', { name: 'Всё готово' }).waitFor();
   await button('Замерить').click();
+  await page.waitForFunction(() => fake.named('bench_run').length);
   assert.deepEqual(await calls('bench_run'), [{ repos: [PARAKEET] }]);
+  await emit('models:done', { ok: true });
   await emit('bench:row', { repo: PARAKEET, x: 49 });
   await emit('bench:done', {});
   await page.getByRole('heading', { name: 'Час записи — за 1 мин 13 с' }).waitFor();

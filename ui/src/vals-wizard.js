@@ -271,16 +271,13 @@ export function benchResult(state) {
 
 function doneVals(app, { onbReady }) {
   const { state } = app;
-  const { componentError, onbBenchStarted, benchRunning, backendModels } = state;
+  const { componentError, onbBenchStarted, benchRunning } = state;
   return {
     onbTitle: onbReady ? 'Всё готово' : 'Почти готово',
     onbLead: onbReady ? 'Перетащите файл в окно — он станет текстом.'
       : componentError ? 'Модели не скачались — попробуйте ещё раз.' : 'Модели докачиваются — работать можно уже сейчас.',
     onbBenchResult: onbBenchStarted && !benchRunning ? benchResult(state) : null,
-    onbBenchRun: () => {
-      app.setState({ onbBenchStarted: true });
-      app.benchStart(backendModels.filter(({ downloaded }) => downloaded).map(({ repo }) => repo));
-    },
+    onbBenchRun: app.onbBenchRun,
     onbForward: app.onbFinish,
   };
 }

@@ -127,6 +127,13 @@ export const wizard = {
 
   // ---- the end and a new beginning ---------------------------------------------------------
 
+  async onbBenchRun() {
+    this.setState({ onbBenchStarted: true, benchRunning: true });
+    await this.backend.refreshModels();  // the chosen model may have come just now
+    await this.stateApplied();
+    this.benchStart(this.state.backendModels.filter(({ downloaded }) => downloaded).map(({ repo }) => repo));
+  },
+
   async onbFinish() {
     this.stopMicMonitor();
     const { asr, diar, ffmpeg } = this.state.componentsStatus || {};
