@@ -97,13 +97,19 @@ int main(int count, char** arguments) {
 
     auto& program = *new Program;
     program.process(short_file);  // loads the models
-    // What they work in is taken for a short file, too; our share is what a long one takes beyond that.
-    forget_peak();
-    program.process(short_file);
-    const double models_at_work = peak_mb();
-    forget_peak();
-    program.process(file);
-    const double memory = peak_mb() - models_at_work;
+    // What they work in is taken for a short file, too; our share is what a long one takes beyond that. How
+    // much they take varies by tens of MB, hence the median.
+    auto peak_of = [&](const fs::path& of) {
+        forget_peak();
+        program.process(of);
+        return peak_mb();
+    };
+    std::vector<double> shares;
+    for (int round = 0; round < 9; ++round) {
+        const double models_at_work = peak_of(short_file);
+        shares.push_back(peak_of(file) - models_at_work);
+    }
+    const double memory = measure::median(std::move(shares));
 
     auto engine = need(asr_load::load_engine(models::kGigaamV3Id, "ru", false));
     const auto speakers = need(diar::load_models(*models::diarization_files(), false));
