@@ -120,6 +120,10 @@ test('any place of a long text is reached at once', () => withRecord({ utterance
     await page.evaluate((time) => app.seekToSeconds(time), seconds);
     await seen(await page.evaluate(() => app.state.flashLineIdx));
   }
+  // Another record begins at its first line.
+  await page.evaluate(() => app.setState(({ jobs }) => ({ jobs: [...jobs, { ...jobs[0], id: 'next', baseKey: 'next' }] })));
+  await page.evaluate(() => app.openHistoryJob('next')());
+  await seen(0);
 }));
 
 test('the player is worked by the keyboard, a time in the text by a click', () => withRecord({}, async (page) => {
