@@ -52,6 +52,24 @@ test('no page is cut off or scrolls sideways from 680 to 1600 wide', async () =>
   assert.deepEqual(tools.problems, []);
 });
 
+test('a page is found by each of its titles, with or without the dots of «ё»', async () => {
+  for (const key of PAGES) {
+    await tools.show(key);
+    const lost = await page.evaluate(async (current) => {
+      const titles = [...document.querySelectorAll('.spage .ttl, .spage .cap')].map((title) => title.textContent);
+      const missing = [];
+      for (const query of titles.flatMap((title) => [title, title.replaceAll('ё', 'е')])) {
+        app.setState({ settingsQuery: query });
+        await app.stateApplied();
+        if (!document.getElementById(`settings-nav-${current}`)) missing.push(query);
+      }
+      app.setState({ settingsQuery: '' });
+      return missing;
+    }, key);
+    assert.deepEqual(lost, [], key);
+  }
+});
+
 test('every control has a role, a name and a place in the tab order', async () => {
   await page.evaluate(await readFile(AXE, 'utf8'));
   for (const key of PAGES) {
