@@ -56,7 +56,7 @@ test('a page is found by each of its titles, with or without the dots of «ё»'
   for (const key of PAGES) {
     await tools.show(key);
     const lost = await page.evaluate(async (current) => {
-      const titles = [...document.querySelectorAll('.spage .ttl, .spage .cap')].map((title) => title.textContent);
+      const titles = [...document.querySelectorAll('.spage [class=ttl], .spage [class=cap]')].map((title) => title.textContent);
       const missing = [];
       for (const query of titles.flatMap((title) => [title, title.replaceAll('ё', 'е')])) {
         app.setState({ settingsQuery: query });
@@ -200,7 +200,7 @@ test('the menu opens over a narrow page with the search in it', async () => {
   await page.click('.pickbtn');
   assert.ok(await page.locator('#settings-nav-advanced').isVisible());
   await page.fill('[aria-label="Поиск по настройкам"]', 'ключ');
-  assert.deepEqual(await page.locator('.sitem').allInnerTexts(), ['Облачные\nНейронки · ключ']);
+  assert.deepEqual(await page.locator('.sitem').allInnerTexts(), ['Облачные\nНейронки · ключ, api-ключ']);
   await page.keyboard.press('Tab');
   await page.keyboard.press('Tab');
   await page.keyboard.press('Enter');

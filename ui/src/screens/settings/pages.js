@@ -83,7 +83,7 @@ const textOf = (node) => (Array.isArray(node) ? node.map(textOf).join('') : node
 export function titlesIn(node) {
   if (Array.isArray(node)) return node.flatMap(titlesIn);
   if (!node?.props) return [];
-  return /\b(ttl|cap)\b/.test(node.props.class) ? [textOf(node).replace(/\s+/g, ' ')] : titlesIn(node.props.children);
+  return ['ttl', 'cap'].includes(node.props.class) ? [textOf(node).replace(/\s+/g, ' ')] : titlesIn(node.props.children);
 }
 
 function hintOf(page, words) {
