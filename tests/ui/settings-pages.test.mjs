@@ -111,6 +111,7 @@ const CLICKS = {
   ],
   recording: [
     ['[role="radio"]:has-text("720p")', set('recording.quality', '720p')], [toggle('Быстрая запись'), set('recording.one_file', true)],
+    [toggle('Начинать запись сразу после выделения области'), set('recording.region_instant', false)],
     ['text=Записать область…', ['rec_show_region', {}]],
   ],
   dictation: [[radio('Удержанием'), set('dictation.mode', 'hold')], [toggle('Голосовой ввод'), ['set_dictation_enabled', { enabled: false }]]],

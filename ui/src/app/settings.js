@@ -227,6 +227,7 @@ export const settings = {
     return this.setRecConfig(`recording.${name}`, on);
   },
   toggleRecCountdown: recordingToggle('countdown', true),
+  toggleRecRegionInstant: recordingToggle('region_instant', true),
   toggleRecOpenEditor: recordingToggle('open_editor', true),
   toggleRecOneFile: recordingToggle('one_file', false),
 
