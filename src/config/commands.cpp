@@ -109,6 +109,8 @@ Result<> reset_config() {
     const Json old = load();
     Json document;
     set(document, "onboarding.completed", is_on(old, "onboarding.completed"));
+    if (const Json* prompts = find(old, "ai.prompts"))
+        set(document, "ai.prompts", *prompts);  // the user's texts
     if (auto saved = save(document); !saved) return saved;
     delete_secrets(old);
     hooks().drop_pipeline();

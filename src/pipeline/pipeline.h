@@ -133,8 +133,10 @@ base::Result<> save_speakers(AppState& state, const std::string& file, const std
 void remember_call_file(AppState& state, CallFile file);
 
 base::Json list_speakers(AppState& state);
-base::Result<uint32_t> rename_saved_speaker(AppState& state, const std::string& old_name,
-                                            const std::string& new_name);
+// In all records, too; answers in how many. Nothing, and nothing has changed, when somebody has the new name
+// already: the two become one for good, so the user has to say that they are the same person.
+base::Result<std::optional<uint32_t>> rename_saved_speaker(AppState& state, const std::string& old_name,
+                                                           const std::string& new_name, bool same_person);
 base::Result<> delete_saved_speaker(AppState& state, const std::string& name);
 
 // Renders the Markdown copies of a record anew. Under the history lock or not.
