@@ -6,6 +6,7 @@
 #include "lib/first_start.h"
 #include "platform/desktop.h"
 #include "platform/windows.h"
+#include "record_files/record_files.h"
 #include "screenrec/screenrec.h"
 #include "shell/shell.h"
 #include "shell/tray.h"
@@ -73,6 +74,7 @@ void note_context_launch() {
 bool set_up(App& app) {
     if (auto monitors = platform::monitors(); !monitors.empty())
         screenrec::set_desktop_scale(monitors[0].scale);
+    record_files::follow_data_folder();
     if (stays_in_tray(app, config::load())) {
         base::log_info("автозапуск: окно не открываю, жду в трее");
     } else if (auto built = shell::build_main_window(); !built) {
