@@ -79,6 +79,13 @@ struct CallFile {
     std::optional<std::string> video;
 };
 
+// How a job ended, for the watched folder, which tries again what may pass.
+enum class JobEnd {
+    settled,       // done, called off, or the user knows why it can't be done
+    failed,        // the disk was full, say, or the drive was unplugged
+    lacks_models,  // until they are there
+};
+
 struct AppState {
     explicit AppState(Emit emit);
 
@@ -86,6 +93,7 @@ struct AppState {
     JobQueue queue;
     std::once_flag worker_started;
     HeldFiles held;
+    RecentFiles<JobEnd> ends;
     PipelineSlot models;
     RecentFiles<NewTranscript> unsaved;  // the disk didn't take them: another try needn't recognise again
     RecentFiles<Recognised> recognised;

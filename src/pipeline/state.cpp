@@ -69,6 +69,8 @@ base::Json held_json(const std::string& key, const HeldFiles::File& file) {
 // True when the file waits for the page instead of going into the queue.
 bool hold_if_needed(AppState& state, const fs::path& path, const std::optional<std::string>& action) {
     HeldFiles::File file{action, refusal_of(path)};
+    if (file.refusal.empty() && !state.queue.holds(path))
+        (void)set_apart_earlier(state, path);  // the job tries again, and fails with it
     if (file.refusal.empty() && !would_replace_corrections(state, path, action)) return false;
     hold(state, base::path_text(path), std::move(file));
     return true;
@@ -149,8 +151,12 @@ base::Json queue_snapshot(const AppState& state) {
 }
 
 std::string cancel_job(AppState& state, const std::string& key) {
-    if (state.held.take(key)) return "";
+    if (state.held.take(key)) {
+        state.ends.put(key, JobEnd::settled);
+        return "";
+    }
     if (state.queue.drop_waiting(key)) {
+        state.ends.put(key, JobEnd::settled);
         remove_from_journal(key);  // it may have been a compression of the last run
         return "queued";
     }
