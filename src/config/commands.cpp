@@ -109,7 +109,7 @@ Result<> reset_config() {
     const Json old = load();
     Json document;
     set(document, "onboarding.completed", is_on(old, "onboarding.completed"));
-    if (const Json* prompts = find(old, "ai.prompts"))
+    if (const Json* prompts = find(old, "ai.prompts"); prompts && !prompts->empty())
         set(document, "ai.prompts", *prompts);  // the user's texts
     if (auto saved = save(document); !saved) return saved;
     delete_secrets(old);
