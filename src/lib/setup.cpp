@@ -73,6 +73,8 @@ void note_context_launch() {
 bool set_up(App& app) {
     if (auto monitors = platform::monitors(); !monitors.empty())
         screenrec::set_desktop_scale(monitors[0].scale);
+    if (auto entry = platform::write_menu_entry(); !entry)
+        base::log_warn("запись в меню программ не сделана: {}", entry.error().text);
     if (stays_in_tray(app, config::load())) {
         base::log_info("автозапуск: окно не открываю, жду в трее");
     } else if (auto built = shell::build_main_window(); !built) {
