@@ -131,6 +131,8 @@ base::Result<> enqueue_paths(AppState& state, const std::vector<std::string>& pa
     size_t added = state.queue.add(
         std::move(jobs), [&](const QueuedJob& job) { announce(state, job.path, ""); }, base::unix_millis());
     if (added > 0) ensure_job_worker(state);
+    if (std::ranges::any_of(paths, [](const std::string& path) { return base::is_folder(plain_path(path)); }))
+        return base::fail("папку целиком взять нельзя — откройте её и перетащите файлы, можно все сразу");
     if (added > 0 || any_held) return {};
     if (usable == 0) return base::fail("не найдено поддерживаемых аудио- или видеофайлов");
     if (usable == paths.size()) return base::fail("этот файл уже в работе");
