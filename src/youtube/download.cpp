@@ -113,8 +113,8 @@ std::vector<std::string> arguments_for(const models::Downloader& downloader, con
         arguments.insert(arguments.end(), {"--ffmpeg-location", converter->parent_path()});
     if (is_video_site(link)) {
         if (downloader.takes_runtime()) {
-            auto runtime = models::script_runtime(
-                teller.pieces("Скачиваем deno — он нужен для YouTube. Это один раз"), cancel);
+            auto runtime =
+                models::script_runtime(teller.pieces("Скачиваем помощника для YouTube, deno…"), cancel);
             if (runtime)
                 arguments.insert(arguments.end(), {"--js-runtimes", "deno:" + runtime->native()});
             else
@@ -305,7 +305,7 @@ base::Result<Sound> download_sound(const std::string& link, const fs::path& fold
 
     Teller teller(on_progress);
     auto downloader = models::find_downloader(
-        is_video_site(link), teller.pieces("Скачиваем yt-dlp — он открывает ссылки. Это один раз"), cancel);
+        is_video_site(link), teller.pieces("Скачиваем помощника для ссылок, yt-dlp…"), cancel);
     if (cancel.is_set()) return base::fail_cancelled();
     if (!downloader) return base::pass(downloader);
     auto arguments = arguments_for(*downloader, link, work, teller, cancel);

@@ -212,8 +212,8 @@ export function stepsOf(job, pct) {
   const now = job.status === 'queued' ? -1
     : Math.max(0, keys.findIndex((key) => STEPS[key].stages.includes(job.backendStage)));
   return keys.map((key, i) => ({
-    key, number: i + 1, name: STEPS[key].name, done: i < now, active: i === now, pct: i === now ? pct : 0,
-    label: i === now && !job.unmeasured ? `${pct}%` : '',
+    key, number: i + 1, name: STEPS[key].name, done: i < now, active: i === now,
+    pct: i !== now ? 0 : job.unmeasured ? null : pct, // null: nobody knows
   }));
 }
 

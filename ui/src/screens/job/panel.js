@@ -116,7 +116,7 @@ function tabbed(app, v) {
 
 const stage = (step) => html`<li class=${`stage ${step.done ? 'done' : step.active ? 'act' : ''}`} key=${step.key}
   aria-current=${step.active ? 'step' : undefined}>${stepDot(step.number, step.done)}<span
-  class="nm">${step.name}</span><span class="small muted">${step.label}</span>${
+  class="nm">${step.name}</span><span class="small muted">${step.active && step.pct !== null && `${step.pct}%`}</span>${
   step.active && progressBar(step.pct)}</li>`;
 
 const steps = (app, v) => html`<div class="sbody top">

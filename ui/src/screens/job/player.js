@@ -103,7 +103,7 @@ export function workBar({ recording, title, note, pct: done, showPct, cancelling
 }
 
 export const soundBar = ({ onFetch, ...work }) => (onFetch
-  ? html`<footer class="work">${iconBox('i-link')}${words('Звука здесь уже нет', 'По ссылкам он хранится сутки. Текст остаётся.')}
+  ? html`<footer class="work">${iconBox('i-link')}${words('Звук уже удалён', 'По ссылкам он хранится сутки. Текст остаётся.')}
     ${btn('Скачать снова', onFetch, { kind: 'sm primary' })}</footer>`
   : workBar(work));
 
