@@ -95,11 +95,13 @@ ffmpeg::Arguments arguments_for(const fs::path& converter, const Encoder& encode
     return arguments;
 }
 
-// What users can mend themselves is said in their language, the rest in the converter's words.
+constexpr const char* kHalfCopy = "копия не читается или короче исходника";
+
+// The converter's own words are in the log.
 std::string reason_for(const fs::path& source, const std::string& problem) {
     if (!base::is_regular_file(source)) return kSourceGone;
     if (problem.contains("No space left on device")) return base::system_error_text(ENOSPC);
-    return std::string(base::first_chars(problem, 200));
+    return problem == kHalfCopy ? kHalfCopy : "FFmpeg остановился с ошибкой, подробности в журнале";
 }
 
 // Tries one encoder after another until one brings a whole file; the answer is its label.
@@ -122,7 +124,7 @@ base::Result<std::string> encode(const fs::path& source, const fs::path& part, i
         if (outcome.kind == ffmpeg::FfmpegOutcome::cancelled || shell::EXITING) return base::fail_cancelled();
         bool finished = outcome.kind == ffmpeg::FfmpegOutcome::finished;
         if (finished && is_as_long(part, source).value_or(true)) return encoder.label;
-        problem = finished ? "копия не читается или короче исходника" : outcome.text;
+        problem = finished ? kHalfCopy : outcome.text;
         base::log_info("сжатие: {} не подошёл: {}", encoder.name, problem);
     }
     return base::fail("{}{}", kNotCompressed, reason_for(source, problem));

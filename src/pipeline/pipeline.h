@@ -32,6 +32,7 @@ namespace fs = std::filesystem;
 using platform::Emit;
 
 inline constexpr const char* kSourceGone = "исходный файл не найден — возможно, перемещён";
+const char* why_source_is_gone(const fs::path& file);  // that, or what became of a link's sound
 
 // The models that stay loaded between jobs.
 struct LoadedPipeline {
@@ -121,6 +122,8 @@ std::string cancel_job(AppState& state, const std::string& key);  // "queued", "
 // False: held.
 base::Result<bool> regenerate(AppState& state, const std::string& file, bool replace,
                               const std::string& usual_action = "transcribe");
+// Of a link's record, whose sound isn't kept for long; see youtube::LinkJobs.
+base::Result<> fetch_sound(AppState& state, const std::string& file);
 void drop_pipeline(AppState& state);  // the models are loaded anew for the next job
 std::string display_name(const std::string& path);
 

@@ -79,6 +79,14 @@ void keep_compressed_copy(base::Json& record, const base::Json& stored) {
         if (const base::Json& value = base::json_member(stored, name); !value.is_null()) record[name] = value;
 }
 
+// The sound will be deleted, and can be fetched again by its address. What the user called the record stays.
+void mark_link(base::Json& record, const base::Json& stored) {
+    auto origin = youtube::origin_of(base::json_string(record, "file"));
+    if (!origin) return;
+    record["link"] = origin->link;
+    if (stored.is_null() && !origin->title.empty()) record["title"] = origin->title;
+}
+
 // A full disk kept the recording's end out of its record: the next start has to look after the video.
 void keep_unsettled_video(base::Json& record, const base::Json& stored) {
     if (!base::json_bool(stored, "in_progress") || !stored.contains("video")) return;
@@ -210,6 +218,7 @@ base::Result<base::Json> save_transcript(AppState& state, const Events& events, 
     set_if_any(record, "app_md", copies.app_md);
     set_if_any(record, "saved_md", copies.saved_md);
     mark_call(state, record, key);
+    mark_link(record, stored);
     keep_compressed_copy(record, stored);
     keep_unsettled_video(record, stored);
     auto written = record_files::upsert_history_entry(std::move(record));
@@ -287,8 +296,8 @@ std::optional<Recognised> read_words(const std::string& key) {
 
 base::Json done_payload(const base::Json& record) {
     base::Json payload = base::Json::object();
-    for (const char* name : {"file", "duration_sec", "elapsed_sec", "created_at", "utterances", "names",
-                             "saved_md", "app_md", "compressed", "compressed_bytes",
+    for (const char* name : {"file", "link", "duration_sec", "elapsed_sec", "created_at", "utterances",
+                             "names", "saved_md", "app_md", "compressed", "compressed_bytes",
                              "compressed_source_bytes", "compress_tech", "compress_speed", "compress_only"})
         if (const base::Json& value = base::json_member(record, name); !value.is_null())
             payload[name] = value;

@@ -11,6 +11,7 @@
 #include "pipeline/journal.h"
 #include "pipeline/record.h"
 #include "pipeline/worker.h"
+#include "record_files/record_files.h"
 #include "shell/shell.h"
 
 namespace pipeline {
@@ -99,7 +100,12 @@ diar::VoiceBase& SavedVoices::base() {
     return *loaded;
 }
 
+const char* why_source_is_gone(const fs::path& file) {
+    return youtube::is_download(file) ? "звук этой ссылки уже удалён — скачайте его снова" : kSourceGone;
+}
+
 std::string display_name(const std::string& path) {
+    if (auto origin = youtube::origin_of(path); origin && !origin->title.empty()) return origin->title;
     std::string name = fs::path(path).filename();
     return name.empty() || name == "." || name == ".." || !base::is_utf8(name) ? "файл" : name;
 }
@@ -170,11 +176,18 @@ std::string cancel_job(AppState& state, const std::string& key) {
 base::Result<bool> regenerate(AppState& state, const std::string& file, bool replace,
                               const std::string& usual_action) {
     auto held = state.held.take(file);
-    if (!is_media(file)) return base::fail(kSourceGone);
+    if (!is_media(file)) return base::fail_text(why_source_is_gone(file));
     const std::optional<std::string> action = held && replace ? held->action : usual_action;
     if (!replace && hold_if_needed(state, file, action)) return false;
     if (!queue_file(state, file, action, {}, replace)) return base::fail("этот файл уже в работе");
     return true;
+}
+
+base::Result<> fetch_sound(AppState& state, const std::string& file) {
+    auto record = record_files::load_transcript(file);
+    auto link = youtube::normal_link(record ? base::json_string(*record, "link") : "");
+    if (!link) return base::fail("у этой записи нет ссылки");
+    return state.links.fetch_sound(file, *link);
 }
 
 void drop_pipeline(AppState& state) {

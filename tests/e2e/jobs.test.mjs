@@ -153,8 +153,8 @@ test('the queue: a bad file stops nothing, waiting and running ones can be calle
   writeFileSync(bad, Buffer.from(Array.from({ length: 1000 }, (_, i) => (i * 7919) % 251)));
   const b = app.media('B.wav');
   await app.call('enqueue_paths', { paths: [bad, b] });
-  assert.match((await app.event('job:error', ({ key }) => key === bad)).payload.message,
-    /^ffmpeg упал \(exit status: 1\): файл повреждён или это не аудио и не видео\. /);
+  assert.equal((await app.event('job:error', ({ key }) => key === bad)).payload.message,
+    'файл повреждён или это не аудио и не видео');
   await app.event('job:done', ({ key }) => key === b);
   assert.ok((await app.record(b)).batch > 1e12);
   assert.deepEqual((await app.call('queue_snapshot')).held.map(({ key }) => key), [bad]);  // for the page that isn't there yet
