@@ -5,7 +5,6 @@
 #include "lib/app.h"
 #include "lib/first_start.h"
 #include "platform/desktop.h"
-#include "platform/windows.h"
 #include "screenrec/screenrec.h"
 #include "shell/shell.h"
 #include "shell/tray.h"
@@ -71,8 +70,6 @@ void note_context_launch() {
 }
 
 bool set_up(App& app) {
-    if (auto monitors = platform::monitors(); !monitors.empty())
-        screenrec::set_desktop_scale(monitors[0].scale);
     if (stays_in_tray(app, config::load())) {
         base::log_info("автозапуск: окно не открываю, жду в трее");
     } else if (auto built = shell::build_main_window(); !built) {
