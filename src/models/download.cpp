@@ -116,12 +116,15 @@ private:
         constexpr int kNoSuchRange = 416;
         if (response.status >= 300 && response.status != kNoSuchRange)
             return std::unexpected(status_error(response.status));
+        // It was asked to go on with the very same file.
+        const std::string refused = can_go_on() ? state_ : "";
         file_.reset();
         received_ = total_ = 0;
         digest_ = {};
         if (response.status != 200)
             return std::unexpected(DownloadError{"сервер не продолжил загрузку", response.status, true});
-        state_ = response.header("accept-ranges") == "none" ? "" : state_named_by(response);
+        state_ = state_named_by(response);
+        if (state_ == refused) state_.clear();
         total_ = base::parse_int<uint64_t>(response.header("content-length")).value_or(0);
         auto created = base::NewFile::beside(destination_, mode_);
         if (!created) return std::unexpected(DownloadError{created.error().text});
@@ -223,6 +226,13 @@ Fetched<> fetch_model_file(std::string_view repo, std::string_view file, const f
     if (!fetched && (fetched.error().http_status == 401 || is_http_404(fetched.error())))
         fetched.error().text = "на сервере нет такой модели";
     return fetched;
+}
+
+uint64_t model_file_size(std::string_view repo, std::string_view file) {
+    if (model_place(repo).empty()) return 0;
+    auto response = base::http_send({.method = "HEAD", .url = hub_file_url(repo, file).url, .redirects = 10});
+    if (!response || response->status != 200) return 0;
+    return base::parse_int<uint64_t>(response->header("content-length")).value_or(0);
 }
 
 bool is_http_404(const DownloadError& error) {

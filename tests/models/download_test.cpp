@@ -75,6 +75,11 @@ TEST_F(ModelsTest, ATornDownloadGoesOnWhereItBroke) {
     ASSERT_EQ(requests.size(), 2u);
     EXPECT_THAT(requests[1], testing::AllOf(HasSubstr("Range: bytes=4-"), HasSubstr("If-Range: \"a\"")));
 
+    // A server that can only begin anew is soon given up.
+    for (size_t got : {2, 4}) server.once(page, piece(200, 0, got));
+    EXPECT_FALSE(models::download_verified(server.host + page, folder / "m.bin", ""));
+    EXPECT_EQ(server.requests().size(), 2u);
+
     // The server has another file by now and sends it from its beginning.
     server.once(page, piece(200, 0, 4));
     server.put(page, "another");
