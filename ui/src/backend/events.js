@@ -1,6 +1,6 @@
 // What the back end reports by itself, event by event. A handler reads the payload and changes the state
 // in one update, computed from the state of that moment.
-import { failedRow, liveLinePatch, chunkWords, matchesJobKey } from './rows.js';
+import { activeModelShortLabel, failedRow, liveLinePatch, chunkWords, matchesJobKey } from './rows.js';
 import { errorText } from './format.js';
 
 const STAGE_LABELS = {
@@ -184,6 +184,9 @@ const previewEvents = {
 const showsComponents = (app) => app.state.onboardingOpen || app.state.screen === 'home'
   || (app.state.screen === 'job' && app.activeJob()?.status === 'queued');
 
+/** Models have names; their files' ones say nothing to the user. */
+const partName = (state, part) => ({ asr: activeModelShortLabel(state), diar: 'модель голосов' }[part]);
+
 const systemEvents = {
   'update:checking'() {
     this.app.setState({ updateStage: 'checking' });
@@ -214,7 +217,7 @@ const systemEvents = {
     this.app.setState((state) => ({
       ...(this._pendingModelRepo
         ? { modelDownloading: this._pendingModelRepo, modelDownloadProgress: pct }
-        : { toolDownload: { name: file || 'компоненты', pct, determinate }, componentError: '' }),
+        : { toolDownload: { name: partName(state, part) || file || 'компоненты', pct, determinate }, componentError: '' }),
       ...(part
         ? { onbDlParts: { ...state.onbDlParts, [part]: failed ? { failed: true, pct: 0 } : { pct, determinate } } }
         : {}),
