@@ -69,6 +69,7 @@ constexpr Row kTable[] = {
     {"allow_asset", jobs, {"path"}},
     {"cancel_job", jobs, {"file"}},
     {"enqueue_paths", jobs, {"paths"}},
+    {"fetch_sound", jobs, {"file"}},
     {"get_integrations", jobs},
     {"make_preview", jobs, {"file"}},
     {"queue_snapshot", jobs},

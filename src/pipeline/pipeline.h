@@ -32,6 +32,7 @@ namespace fs = std::filesystem;
 using platform::Emit;
 
 inline constexpr const char* kSourceGone = "исходный файл не найден — возможно, перемещён";
+const char* why_source_is_gone(const fs::path& file);  // that, or what became of a link's sound
 
 // The models that stay loaded between jobs.
 struct LoadedPipeline {
@@ -79,6 +80,13 @@ struct CallFile {
     std::optional<std::string> video;
 };
 
+// How a job ended, for the watched folder, which tries again what may pass.
+enum class JobEnd {
+    settled,       // done, called off, or the user knows why it can't be done
+    failed,        // the disk was full, say, or the drive was unplugged
+    lacks_models,  // until they are there
+};
+
 struct AppState {
     explicit AppState(Emit emit);
 
@@ -86,6 +94,7 @@ struct AppState {
     JobQueue queue;
     std::once_flag worker_started;
     HeldFiles held;
+    RecentFiles<JobEnd> ends;
     PipelineSlot models;
     RecentFiles<NewTranscript> unsaved;  // the disk didn't take them: another try needn't recognise again
     RecentFiles<Recognised> recognised;
@@ -113,6 +122,8 @@ std::string cancel_job(AppState& state, const std::string& key);  // "queued", "
 // False: held.
 base::Result<bool> regenerate(AppState& state, const std::string& file, bool replace,
                               const std::string& usual_action = "transcribe");
+// Of a link's record, whose sound isn't kept for long; see youtube::LinkJobs.
+base::Result<> fetch_sound(AppState& state, const std::string& file);
 void drop_pipeline(AppState& state);  // the models are loaded anew for the next job
 std::string display_name(const std::string& path);
 

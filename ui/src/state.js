@@ -21,6 +21,7 @@ export const INITIAL_STATE = {
   qualityMode: '720',
   langMode: 'auto',
   sent: false,
+  soundsFetched: {}, // by the key of the link's record: {pct, note}
 
   // Pop-ups and layout
   anchorPop: null,

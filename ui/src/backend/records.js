@@ -2,7 +2,7 @@
 import { AUDIO_EXTS, VIDEO_EXTS } from '../util.js';
 import { plural } from '../vals-format.js';
 import { basename, errorText } from './format.js';
-import { isRunning, recordKey, waitsForModels } from './rows.js';
+import { isRunning, jobMode, recordKey, waitsForModels } from './rows.js';
 
 const MEDIA_EXTS = [...VIDEO_EXTS, ...AUDIO_EXTS];
 const SENT_MS = 1400;
@@ -43,6 +43,10 @@ export const recordMethods = {
     });
   },
 
+  fetchSound(file) {
+    return this.loudly('fetch_sound', { file });
+  },
+
   /** The home screen's button: a link is sent, an empty field asks for files. */
   async onSend() {
     const text = this.app.state.linkText.trim();
@@ -52,6 +56,10 @@ export const recordMethods = {
     }
     if (!/^https?:\/\//i.test(text)) {
       this.app.addError('Это не похоже на ссылку — вставьте адрес http(s) или выберите файл');
+      return;
+    }
+    if (jobMode(this.app.state) === 'compress') {
+      this.app.addError('По ссылке скачивается только звук, сжимать нечего. Включите «Перевести в текст»');
       return;
     }
     this.app.setState({ linkText: '' });
