@@ -156,8 +156,8 @@ TEST_F(ModelsTest, OnlyAnInactiveModelMayGo) {
     write(data / "config.json", R"({"model": {"asr_model": "a/b_c"}})");
     place(models::asr_dir("a/b_c"), {"vocab.txt"});
     place(models::asr_dir("a/other"), {"vocab.txt"});
-    EXPECT_EQ(models::delete_model("a/b_c").error().text, "модель активна — сначала выбери другую");
-    EXPECT_EQ(models::delete_model("a_b/c").error().text, "модель активна — сначала выбери другую");
+    EXPECT_EQ(models::delete_model("a/b_c").error().text, "модель активна — сначала выберите другую");
+    EXPECT_EQ(models::delete_model("a_b/c").error().text, "модель активна — сначала выберите другую");
     EXPECT_EQ(models::delete_model("a/none").error().text, "модель не скачана");
     EXPECT_EQ(models::delete_model("a/../b").error().text, *models::valid_repo_id("a/../b"));
     EXPECT_TRUE(models::delete_model("a/other"));
