@@ -238,11 +238,14 @@ base::Result<Ended> run(const fs::path& program, std::vector<std::string> argume
     return Ended{*status, base::repair_utf8(base::read_file(errors).value_or(""))};
 }
 
-// A private video may have been shared with the user or be his own. A sign-in also replaces damaged cookies.
+// A private video may have been shared with the user or be his own, and he may be a member of the channel. A
+// sign-in also replaces damaged cookies.
 bool wants_sign_in(const std::string& link, std::string_view errors) {
-    return errors.contains("sign in to confirm") || errors.contains("not a bot") ||
-           errors.contains("format cookies file") ||
-           (errors.contains("sign in if") && is_video_site(link) && !base::is_regular_file(cookies_path()));
+    if (errors.contains("sign in to confirm") || errors.contains("not a bot") ||
+        errors.contains("format cookies file"))
+        return true;
+    return is_video_site(link) && !base::is_regular_file(cookies_path()) &&
+           (errors.contains("sign in") || errors.contains("join this channel"));
 }
 
 bool is_file_in(const fs::path& file, const fs::path& folder) {

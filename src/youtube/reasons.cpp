@@ -51,7 +51,7 @@ constexpr Reason kReasons[] = {
     {"members on level", kMembers},
     {"join this channel", kMembers},
     {"requires payment", kMembers},
-    {"subscribers", kMembers},
+    {"subscribe", kMembers},
     {"will begin", kNotYet},
     {"premieres in", kNotYet},
     {"not yet available", kNotYet},
@@ -68,6 +68,7 @@ constexpr Reason kReasons[] = {
     {"logged in", kLogin},
     {"logged-in", kLogin},
     {"sign in", kLogin},
+    {"captcha", kRefused},
     {"drm prot", "эта запись защищена от скачивания"},
     {"video unavailable", "это видео недоступно", true},
     {"did not get any data", "файл по этой ссылке пустой"},
@@ -94,7 +95,11 @@ std::string reason_for(std::string_view errors, bool outdated) {
     const std::string said = base::lower(last);
     for (const Reason& reason : kReasons)
         if (said.contains(reason.words)) return outdated && reason.may_be_age ? kTooOld : reason.meaning;
-    return outdated ? kTooOld : kUnknown;
+    if (outdated) return kTooOld;
+    // Some sites say themselves what is wrong: "[site] id: Видео удалено".
+    const std::string_view words = base::split(std::string_view(last), ": ").back();
+    const bool is_russian = words.starts_with('\xD0') || words.starts_with('\xD1');
+    return is_russian ? fmt::format("сайт ответил: {}", base::first_chars(words, 200)) : kUnknown;
 }
 
 }  // namespace youtube

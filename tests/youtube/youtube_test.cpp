@@ -191,6 +191,7 @@ TEST_F(LinksTest, FailuresAreToldAndTidiedUp) {
               "нет связи с сайтом — проверьте интернет и адрес"},
              {error("x (\"Connection aborted.\", ConnectionResetError(104, \"Connection reset by peer\"))"),
               "сайт оборвал связь — проверьте, открывается ли он в браузере, и попробуйте ещё раз"},
+             {error("[site] 5: Видео удалено автором"), "сайт ответил: Видео удалено автором"},
              {"echo 'WARNING: a' >&2;" + error("Something new; please report this issue on"),
               "с этой ссылкой не вышло — если в браузере запись открывается, скачайте файл там и добавьте "
               "его "
