@@ -59,10 +59,10 @@ constexpr Row kTable[] = {
     {"update_history", records, {"key", "createdAt", "utterances", "names", "numSpeakers"}},
 
     // speakers
-    {"delete_saved_speaker", records, {"name"}},
+    {"delete_saved_speaker", voices, {"name"}},
     {"list_speakers", records},
     {"rediarize", records, {"file", "numSpeakers"}},
-    {"rename_saved_speaker", records, {"oldName", "newName"}},
+    {"rename_saved_speaker", voices, {"oldName", "newName", "samePerson"}},
     {"rename_speaker", records, {"file", "speaker", "name"}},
 
     // jobs

@@ -14,6 +14,7 @@
 #include "ffmpeg/encoders.h"
 #include "ffmpeg/ffmpeg.h"
 #include "pipeline/journal.h"
+#include "pipeline/record.h"
 #include "shell/shell.h"
 #include "sinks/sinks.h"
 
@@ -190,7 +191,7 @@ base::Result<Compressed> compress(const fs::path& source, int height, const base
     if (shell::EXITING) return base::fail_cancelled();
     const base::FileStamp stamp = base::file_stamp(source).value_or(base::FileStamp());
     fs::path part = source.parent_path() / names->part;
-    add_to_journal({source, part, height});
+    add_to_journal({source, part, height, stamp_text(stamp)});
     events.stage("compress", 0);
     int64_t started = base::steady_millis();
     auto label = encode(source, part, height, settings, events, cancel);

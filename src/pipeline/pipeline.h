@@ -80,6 +80,13 @@ struct CallFile {
     std::optional<std::string> video;
 };
 
+// How a job ended, for the watched folder, which tries again what may pass.
+enum class JobEnd {
+    settled,       // done, called off, or the user knows why it can't be done
+    failed,        // the disk was full, say, or the drive was unplugged
+    lacks_models,  // until they are there
+};
+
 struct AppState {
     explicit AppState(Emit emit);
 
@@ -87,6 +94,7 @@ struct AppState {
     JobQueue queue;
     std::once_flag worker_started;
     HeldFiles held;
+    RecentFiles<JobEnd> ends;
     PipelineSlot models;
     RecentFiles<NewTranscript> unsaved;  // the disk didn't take them: another try needn't recognise again
     RecentFiles<Recognised> recognised;
@@ -136,8 +144,10 @@ base::Result<> save_speakers(AppState& state, const std::string& file, const std
 void remember_call_file(AppState& state, CallFile file);
 
 base::Json list_speakers(AppState& state);
-base::Result<uint32_t> rename_saved_speaker(AppState& state, const std::string& old_name,
-                                            const std::string& new_name);
+// In all records, too; answers in how many. Nothing, and nothing has changed, when somebody has the new name
+// already: the two become one for good, so the user has to say that they are the same person.
+base::Result<std::optional<uint32_t>> rename_saved_speaker(AppState& state, const std::string& old_name,
+                                                           const std::string& new_name, bool same_person);
 base::Result<> delete_saved_speaker(AppState& state, const std::string& name);
 
 // Renders the Markdown copies of a record anew. Under the history lock or not.

@@ -70,6 +70,8 @@ base::Json held_json(const std::string& key, const HeldFiles::File& file) {
 // True when the file waits for the page instead of going into the queue.
 bool hold_if_needed(AppState& state, const fs::path& path, const std::optional<std::string>& action) {
     HeldFiles::File file{action, refusal_of(path)};
+    if (file.refusal.empty() && !state.queue.holds(path))
+        (void)set_apart_earlier(state, path);  // the job tries again, and fails with it
     if (file.refusal.empty() && !would_replace_corrections(state, path, action)) return false;
     hold(state, base::path_text(path), std::move(file));
     return true;
@@ -135,6 +137,8 @@ base::Result<> enqueue_paths(AppState& state, const std::vector<std::string>& pa
     size_t added = state.queue.add(
         std::move(jobs), [&](const QueuedJob& job) { announce(state, job.path, ""); }, base::unix_millis());
     if (added > 0) ensure_job_worker(state);
+    if (std::ranges::any_of(paths, [](const std::string& path) { return base::is_folder(plain_path(path)); }))
+        return base::fail("папку целиком взять нельзя — откройте её и перетащите файлы, можно все сразу");
     if (added > 0 || any_held) return {};
     if (usable == 0) return base::fail("не найдено поддерживаемых аудио- или видеофайлов");
     if (usable == paths.size()) return base::fail("этот файл уже в работе");
@@ -155,8 +159,12 @@ base::Json queue_snapshot(const AppState& state) {
 }
 
 std::string cancel_job(AppState& state, const std::string& key) {
-    if (state.held.take(key)) return "";
+    if (state.held.take(key)) {
+        state.ends.put(key, JobEnd::settled);
+        return "";
+    }
     if (state.queue.drop_waiting(key)) {
+        state.ends.put(key, JobEnd::settled);
         remove_from_journal(key);  // it may have been a compression of the last run
         return "queued";
     }

@@ -104,6 +104,9 @@ const recordEvents = {
     this.onHistoryAdded(record);
     this.countHistory();
   },
+  'history:moved'({ from, record }) {
+    this.onHistoryMoved(from, record);
+  },
   'history:removed'({ key }) {
     // The user may be reading it: the screen must not stay without its record.
     this.app.setState((state) => this.app.removeJobState(state, key));

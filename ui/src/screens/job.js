@@ -40,8 +40,8 @@ function text(app, v, job) {
       now=${now} flash=${flashLineIdx} drag=${speakerDrag} menu=${menuLine(app.state)} find=${v.jobFind}
       openMenu=${(e, line, name) => openLineMenu(app, e, line, name)} />`;
   };
-  return html`<div class=${`scroll ${writes ? (followTail ? 'tail' : 'mid') : ''}`} ref=${app.transcriptScrollRef} tabIndex="-1" role="region"
-      aria-label="Текст записи">${following(app.player, () => app.activeLineIdx(job), recordText)}</div>
+  return html`<div class=${`scroll ${writes ? (followTail ? 'tail' : 'mid') : ''}`} key=${app.state.openings}
+      ref=${app.transcriptScrollRef} tabIndex="-1" role="region" aria-label="Текст записи">${following(app.player, () => app.activeLineIdx(job), recordText)}</div>
     ${writes && !followTail && html`<button type="button" class="btn xs totail" onClick=${app.followTailNow}>${
     Icon('i-chevd', 14, 2.4)}К последним словам</button>`}`;
 }
