@@ -52,6 +52,7 @@ public:
     explicit Teller(const std::function<void(const Progress&)>& tell) : tell_(tell) {}
 
     void set(Progress progress) {
+        progress.title = title_;
         newest_ = std::move(progress);
         look();
     }
@@ -59,6 +60,10 @@ public:
         if (!newest_ || base::steady_millis() - told_at_ < kTellEveryMs) return;
         told_at_ = base::steady_millis();
         tell_(*std::exchange(newest_, std::nullopt));
+    }
+    void name(std::string title) {
+        title_ = std::move(title);
+        set({});
     }
     // Of a helper that is fetched first.
     models::PieceCallback pieces(const char* note) {
@@ -72,6 +77,7 @@ public:
 private:
     const std::function<void(const Progress&)>& tell_;
     std::optional<Progress> newest_;
+    std::string title_;
     int64_t told_at_ = base::steady_millis();
 };
 
@@ -145,6 +151,26 @@ bool is_radio(const std::string& address, const base::CancelFlag& cancel) {
     return found;
 }
 
+// At most so many bytes, and no half word where that can be helped.
+std::string_view whole_words(std::string_view text, size_t most) {
+    if (text.size() <= most) return text;
+    std::string_view cut = base::first_bytes(text, most);
+    size_t space = text[cut.size()] == ' ' ? cut.size() : cut.rfind(' ');
+    return space == std::string_view::npos || space < most / 2 ? cut : cut.substr(0, space);
+}
+
+std::string in_one_line(std::string_view title) {
+    std::string line;
+    for (char32_t c : base::to_utf32(title)) {
+        const bool blank = base::is_white_space(c) || base::is_control(c);
+        if (!blank)
+            base::append_utf8(line, c);
+        else if (!line.empty() && !line.ends_with(' '))
+            line += ' ';
+    }
+    return std::string(base::trim(whole_words(line, kLongestTitle)));
+}
+
 // The downloader's lines: what it found, its progress, and the path of the finished file.
 class Lines {
 public:
@@ -175,9 +201,11 @@ private:
         is_live_ = facts[2] == "True";
         if (facts.size() < 5) return;
         auto title = base::parse_json(line.substr(static_cast<size_t>(facts[4].data() - line.data())));
-        if (title && title->is_string()) title_ = title->get<std::string>();
+        if (!title || !title->is_string()) return;
+        title_ = in_one_line(title->get<std::string>());
         constexpr std::string_view kNumber = " (1)";  // it counts what a page plays, also where that is one
         if (facts[3] == "html5" && title_.ends_with(kNumber)) title_.resize(title_.size() - kNumber.size());
+        teller_.name(title_);
     }
     void take_progress(std::string_view line) {
         auto parts = base::split(line, " ");
@@ -254,26 +282,6 @@ bool is_file_in(const fs::path& file, const fs::path& folder) {
            fs::canonical(file, problem).parent_path() == fs::canonical(folder, problem);
 }
 
-// At most so many bytes, and no half word where that can be helped.
-std::string_view whole_words(std::string_view text, size_t most) {
-    if (text.size() <= most) return text;
-    std::string_view cut = base::first_bytes(text, most);
-    size_t space = text[cut.size()] == ' ' ? cut.size() : cut.rfind(' ');
-    return space == std::string_view::npos || space < most / 2 ? cut : cut.substr(0, space);
-}
-
-std::string in_one_line(std::string_view title) {
-    std::string line;
-    for (char32_t c : base::to_utf32(title)) {
-        const bool blank = base::is_white_space(c) || base::is_control(c);
-        if (!blank)
-            base::append_utf8(line, c);
-        else if (!line.empty() && !line.ends_with(' '))
-            line += ' ';
-    }
-    return std::string(base::trim(whole_words(line, kLongestTitle)));
-}
-
 std::string name_for(const std::string& title) {
     std::string name = base::replace_all(title, "/", "-");
     name = whole_words(name, kLongestName);
@@ -320,12 +328,12 @@ base::Result<Sound> download_sound(const std::string& link, const fs::path& fold
     if (!ended) return base::pass(ended);
     if (ended->status.ok() && is_file_in(lines.file(), work)) {
         if (auto usable = check_sound(lines.file()); !usable) return base::pass(usable);
-        const std::string title = in_one_line(lines.title());
-        const fs::path file = folder / (name_for(title) + fs::path(lines.file()).extension().native());
+        const fs::path file =
+            folder / (name_for(lines.title()) + fs::path(lines.file()).extension().native());
         std::error_code problem;
         fs::rename(lines.file(), file, problem);
         if (problem) return base::system_failure(problem.value());
-        return Sound{file, title, lines.is_first_of_many()};
+        return Sound{file, lines.title(), lines.is_first_of_many()};
     }
     if (ended->status.ok() && lines.is_live())
         return base::fail("это прямой эфир — его можно расшифровать, когда он закончится");

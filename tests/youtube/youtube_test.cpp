@@ -139,10 +139,11 @@ TEST_F(LinksTest, DownloadBecomesAJob) {
 
     ASSERT_TRUE(jobs.transcribe_url(" HTTPS://Example.org/talk"));
     EXPECT_EQ(jobs.transcribe_url(kLink).error().text, "эта ссылка уже скачивается");
-    EXPECT_THAT(wait_for("0.8"),
-                AllOf(testing::StartsWith("job:start {\"name\":\"https://example.org/talk\"}\n"
-                                          "job:stage {\"pct\":null,\"stage\":\"download\"}\n"),
-                      HasSubstr("job:stage {\"pct\":0.8,\"stage\":\"download\"}\n")));
+    EXPECT_THAT(
+        wait_for("0.8"),
+        AllOf(testing::StartsWith("job:start {\"name\":\"https://example.org/talk\"}\n"
+                                  "job:stage {\"pct\":null,\"stage\":\"download\"}\n"),
+              HasSubstr("job:stage {\"name\":\"24/7: ё лка\",\"pct\":0.8,\"stage\":\"download\"}\n")));
     jobs.remove_old_downloads();
     write(home / "go", "");
     ASSERT_THAT(wait_for_end(), HasSubstr("job:gone {\"file\":"));
