@@ -1,5 +1,7 @@
 #include "youtube/download.h"
 
+#include <algorithm>
+
 #include "base/disk.h"
 #include "base/files.h"
 #include "base/http.h"
@@ -30,9 +32,8 @@ constexpr size_t kLongestTitle = 300, kLongestName = 180;  // bytes; copies add 
 
 // Scripts and pages deliver media, too, but the downloader refuses to write a file of such a name.
 constexpr const char* kNoMediaName =
-    "^(?!(?:ts|mts|m2ts|mp4|m4v|mov|mkv|avi|wmv|flv|mpg|mpeg|webm|3gp|ogv|vob|mxf|asf|f4v|wav|mp3|m4a|aac|"
-    "flac|"
-    "ogg|opus|wma|aiff)$).*$";
+    "^(?!(?:ts|mts|m2ts|mp4|m4v|mov|mkv|avi|wmv|flv|mpg|mpeg|webm|3gp|ogv|vob|mxf|asf|f4v|"
+    "wav|mp3|m4a|aac|flac|ogg|opus|wma|aiff)$).*$";
 
 constexpr const char* kNothingThere = "по этой ссылке нет видео или звука";
 constexpr const char* kNoEnd =
@@ -236,6 +237,7 @@ struct Ended {
 
 base::Result<Ended> run(const fs::path& program, std::vector<std::string> arguments, const fs::path& folder,
                         Lines& lines, Teller& teller, const base::CancelFlag& cancel) {
+    using Line = base::LineReader::Line::Kind;
     const fs::path errors = folder / "errors.txt";
     // The released program unpacks itself into the temporary folder and, when killed, leaves 50 MB there.
     auto child = base::Process::start({.program = program,
@@ -247,21 +249,19 @@ base::Result<Ended> run(const fs::path& program, std::vector<std::string> argume
     if (!child) return base::pass(child);
     base::LineReader reader(child->output_fd(), 64 << 10);
     std::optional<base::ExitStatus> status;
-    for (bool talks = true; !status;) {
-        if (talks) {
+    for (auto last = Line::text; !status;) {
+        if (last != Line::end) {
             auto line = reader.next({.time = 100ms, .cancel = &cancel});
-            talks = line.kind != base::LineReader::Line::Kind::end;
-            if (line.kind == base::LineReader::Line::Kind::text) {
-                lines.take(line.text);
-                if (!lines.is_endless()) continue;
-            }
+            last = line.kind;
+            if (last == Line::text) lines.take(line.text);
         }
         if (cancel.is_set()) return base::fail_cancelled();
         if (lines.is_endless()) return base::fail(kNoEnd);
         if (!lines.is_length_known() && platform::free_bytes(folder) < kLeastRoom)
             return base::fail("на диске кончается место, а конца у этой записи не видно");
         teller.look();
-        status = child->wait_for(talks ? 0ms : 100ms);  // a grandchild may keep the pipe
+        if (last == Line::end) status = child->wait_for(100ms);
+        if (last == Line::timed_out) status = child->wait_for(0ms);  // a grandchild may keep the pipe
     }
     return Ended{*status, base::repair_utf8(base::read_file(errors).value_or(""))};
 }
@@ -283,8 +283,8 @@ bool is_file_in(const fs::path& file, const fs::path& folder) {
 }
 
 std::string name_for(const std::string& title) {
-    std::string name = base::replace_all(title, "/", "-");
-    name = whole_words(name, kLongestName);
+    std::string name(whole_words(title, kLongestName));
+    std::ranges::replace(name, '/', '-');
     name.erase(0, std::min(name.find_first_not_of(". "), name.size()));
     return name.empty() ? "Запись по ссылке" : name;
 }
