@@ -29,8 +29,9 @@ const jobEvents = {
       mode, progress: 0, backendStage: null, stageLabel: '', compressPct: 0, compressDone: false, compressCancelled: false,
     });
   },
-  'job:stage'({ key, stage, pct, note }) {
+  'job:stage'({ key, stage, pct, note, name }) {
     this.app.updateJob(key, {
+      ...(name ? { name } : {}),
       backendStage: stage,
       stageLabel: note || (Object.hasOwn(STAGE_LABELS, stage) ? STAGE_LABELS[stage] : ''),
       progress: percent(pct),
