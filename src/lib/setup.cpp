@@ -5,7 +5,7 @@
 #include "lib/app.h"
 #include "lib/first_start.h"
 #include "platform/desktop.h"
-#include "platform/windows.h"
+#include "record_files/record_files.h"
 #include "screenrec/screenrec.h"
 #include "shell/shell.h"
 #include "shell/tray.h"
@@ -71,8 +71,9 @@ void note_context_launch() {
 }
 
 bool set_up(App& app) {
-    if (auto monitors = platform::monitors(); !monitors.empty())
-        screenrec::set_desktop_scale(monitors[0].scale);
+    if (auto entry = platform::write_menu_entry(); !entry)
+        base::log_warn("запись в меню программ не сделана: {}", entry.error().text);
+    record_files::follow_data_folder();
     if (stays_in_tray(app, config::load())) {
         base::log_info("автозапуск: окно не открываю, жду в трее");
     } else if (auto built = shell::build_main_window(); !built) {
