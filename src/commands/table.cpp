@@ -180,7 +180,7 @@ constexpr Row kTable[] = {
     {"rec_start_region", pool, {"x", "y", "w", "h"}},
     {"rec_start_screen", pool, {"monitor"}},
     {"rec_start_window", pool, {"hwnd", "pid"}},
-    {"rec_stop", pool},
+    {"rec_stop", pool, {"recording"}},
     {"rec_view", recording},
     {"rec_windows", pool},
     {"recording_info", recording},

@@ -130,6 +130,7 @@ export const INITIAL_STATE = {
   onbCallRule: '',
   callsKnownApps: [],
   callsRecording: false,
+  callsPaused: false,
   callsApp: '',
   callsElapsed: 0,
   callsDetected: false,

@@ -117,7 +117,13 @@ const recordEvents = {
     this.app.addError(errorText(message) || 'История не сохранилась');
   },
   'call:started'({ app, video }) {
-    this.app.setState({ callsRecording: true, callsVideo: !!video, callsApp: app || '', callsElapsed: 0 });
+    this.app.setState({ callsRecording: true, callsPaused: false, callsVideo: !!video, callsApp: app || '', callsElapsed: 0 });
+  },
+  'call:paused'({ paused, elapsed_sec: elapsed }) {
+    this.app.setState({ callsPaused: !!paused, callsElapsed: elapsed || 0 });
+  },
+  'call:settings'(status) {
+    this.applyCallsStatus(status);
   },
   'call:state'({ elapsed_sec: elapsed }) {
     this.app.setState({ callsElapsed: elapsed || 0 });
@@ -130,7 +136,7 @@ const recordEvents = {
   },
   'call:stopping'() {
     // Its row goes on showing the length until the record is complete.
-    this.app.setState({ callsRecording: false, callsVideo: false });
+    this.app.setState({ callsRecording: false, callsPaused: false, callsVideo: false });
   },
   'call:finished'() {
     this.loadCalls(); // the next recording may have begun meanwhile
