@@ -136,6 +136,7 @@ constexpr Row kTable[] = {
     {"ai_status", instant},
     {"ai_summarize", pool, {"key", "gen", "promptId", "options", "model", "body"}},
     {"ai_summary_clear", assistant, {"key"}},
+    {"ai_summary_set", assistant, {"key", "summary"}},
 
     // assistant settings
     {"ai_balance", pool, {"provider"}},

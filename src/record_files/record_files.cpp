@@ -214,6 +214,10 @@ fs::path words_path(std::string_view key) {
            fmt::format("{:016x}.json", base::siphash13(std::string(key) + '\xFF'));
 }
 
+fs::path answers_path(std::string_view key) {
+    return words_path(key).replace_extension("answers");
+}
+
 std::string display_stem(const fs::path& path, const std::string& otherwise) {
     std::string stem = path.stem().native();
     return stem.empty() || stem == "." || stem == ".." || !base::is_utf8(stem) ? otherwise : stem;

@@ -44,6 +44,11 @@ public:
         std::lock_guard lock(mutex_);
         once_[path].push_back(raw);
     }
+    // Answers whatever nothing was put for.
+    void otherwise(std::function<std::string(const std::string& request)> handler) {
+        std::lock_guard lock(mutex_);
+        otherwise_ = std::move(handler);
+    }
     // From now on answers go out line by line, and this hears of each line that has gone.
     void after_each_line(std::function<void(std::string_view)> listener) {
         std::lock_guard lock(mutex_);
@@ -114,7 +119,8 @@ private:
             queue.pop_front();
             return raw;
         }
-        return files_.contains(path) ? files_[path] : answer(404, "");
+        if (files_.contains(path)) return files_[path];
+        return otherwise_ ? otherwise_(request) : answer(404, "");
     }
 
     base::Fd socket_;
@@ -124,4 +130,5 @@ private:
     std::map<std::string, std::deque<std::string>> once_;
     std::vector<std::string> requests_;
     std::function<void(std::string_view)> after_line_;
+    std::function<std::string(const std::string&)> otherwise_;
 };
