@@ -74,6 +74,7 @@ void bind_jobs(Binder& bind, State& state) {
          [&](const std::string& file, std::optional<bool> replace, const std::optional<std::string>& action) {
              return pipeline::regenerate(jobs, file, replace.value_or(false), action.value_or("transcribe"));
          });
+    bind("fetch_sound", [&](const std::string& file) { return pipeline::fetch_sound(jobs, file); });
     bind("transcribe_url", [&](const std::string& link) { return jobs.links.transcribe_url(link); });
     bind("youtube_login", [&] { youtube::login(jobs.emit); });
     bind("allow_asset", allow_asset);

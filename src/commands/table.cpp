@@ -60,16 +60,17 @@ constexpr Row kTable[] = {
     {"update_history", records, {"key", "createdAt", "utterances", "names", "numSpeakers"}},
 
     // speakers
-    {"delete_saved_speaker", records, {"name"}},
+    {"delete_saved_speaker", voices, {"name"}},
     {"list_speakers", records},
     {"rediarize", records, {"file", "numSpeakers"}},
-    {"rename_saved_speaker", records, {"oldName", "newName"}},
+    {"rename_saved_speaker", voices, {"oldName", "newName", "samePerson"}},
     {"rename_speaker", records, {"file", "speaker", "name"}},
 
     // jobs
     {"allow_asset", jobs, {"path"}},
     {"cancel_job", jobs, {"file"}},
     {"enqueue_paths", jobs, {"paths"}},
+    {"fetch_sound", jobs, {"file"}},
     {"get_integrations", jobs},
     {"make_preview", jobs, {"file"}},
     {"queue_snapshot", jobs},

@@ -5,9 +5,13 @@
 #include "lib/app.h"
 #include "lib/first_start.h"
 #include "platform/desktop.h"
+<<<<<<< HEAD
 #include "platform/main_loop.h"
 #include "platform/tray.h"
 #include "platform/windows.h"
+=======
+#include "record_files/record_files.h"
+>>>>>>> main
 #include "screenrec/screenrec.h"
 #include "shell/shell.h"
 #include "shell/tray.h"
@@ -84,8 +88,9 @@ void note_context_launch() {
 }
 
 bool set_up(App& app) {
-    if (auto monitors = platform::monitors(); !monitors.empty())
-        screenrec::set_desktop_scale(monitors[0].scale);
+    if (auto entry = platform::write_menu_entry(); !entry)
+        base::log_warn("запись в меню программ не сделана: {}", entry.error().text);
+    record_files::follow_data_folder();
     if (stays_in_tray(app, config::load())) {
         base::log_info("автозапуск: окно не открываю, жду в трее");
         wait_for_tray();

@@ -143,7 +143,7 @@ void relabel_in_background(AppState& state, const std::string& file, Count count
 base::Result<bool> rediarize(AppState& state, const std::string& file, std::optional<int64_t> wanted) {
     constexpr const char* kBusy = "файл ещё обрабатывается — переопределить спикеров можно после окончания";
     std::error_code unknown;
-    if (!fs::exists(file, unknown)) return base::fail(kSourceGone);
+    if (!fs::exists(file, unknown)) return base::fail_text(why_source_is_gone(file));
     // Two runs on one file would overwrite each other.
     auto cancel = state.queue.reserve(file);
     if (!cancel) return base::fail("{}", kBusy);

@@ -195,7 +195,8 @@ TEST_F(Engines, UnreadableModelIsSetAside) {
     };
     const Case cases[] = {{kRnnt, "v4_rnnt_joint.onnx", "no model"},
                           {kCtc, "v3_e2e_ctc_vocab.txt", "▁раз 0\nдва 1.5\n"},
-                          {kWhisper, "vocab.json", "{\"<|endoftext|>"}};
+                          {kWhisper, "vocab.json", "{\"<|endoftext|>"},
+                          {kWhisper, "added_tokens.json", "{\"<|startof"}};
     for (const Case& c : cases) {
         const auto file = models::model_dir_for_repo(c.repo) / c.file;
         const std::string whole = read(file);

@@ -2,7 +2,7 @@ import assert from 'node:assert/strict';
 import { readFileSync, writeFileSync } from 'node:fs';
 import { test } from 'node:test';
 
-import { Korvel, click, until } from './korvel.mjs';
+import { Korvel, VERSION, click, until } from './korvel.mjs';
 import { windowNamed } from './programs.mjs';
 import { trayMenu } from './tray.mjs';
 
@@ -22,7 +22,7 @@ test('a fresh start shows the page, leaves settings and log, and ends on SIGTERM
 
 test('calls are answered with the value or the reason', async (t) => {
   const app = await Korvel.start(t);
-  assert.equal(await app.call('app_version'), '3.8.0');
+  assert.equal(await app.call('app_version'), VERSION);
   assert.deepEqual(await app.call('get_settings'), { clarity: 70, match_threshold: 75, num_speakers: 0 });
   for (const [name, args, window, error] of [
     ['App_version', {}, 'main', 'Command App_version not found'],

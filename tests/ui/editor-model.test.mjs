@@ -58,6 +58,27 @@ test('a stored project holds only while it fits the video; else the default look
   assert.deepEqual([fresh.trim.start, fresh.export.format, fresh.export.height, fresh.background.kind], [0, 'webp', 1080, 'gradient']);
 });
 
+test('an edit follows its video into another size, but not into another video', () => {
+  const p = project({
+    trim: { start: 5000 }, crop: { x: 960, y: 0, w: 960, h: 1080 },
+    lanes: {
+      zoom: [{ from: 0, to: 2000, x: 900, y: 600, pts: [[100, 300, 600]] }],
+      blur: [{ from: 0, to: 2000, rect: { x: 300, y: 150, w: 600, h: 300 } }],
+    },
+  });
+  const copy = { path: '/v_compressed.mp4', size: 5, mtime: 99, w: 1280, h: 720, ms: FACTS.ms - 40 };
+  const fitted = V.projectFor({ project: p }, copy, {});
+  assert.deepEqual([fitted.trim, fitted.crop], [{ start: 5000, end: copy.ms }, { x: 640, y: 0, w: 640, h: 720 }]);
+  const { zoom: [zoom], blur: [blur] } = fitted.lanes;
+  assert.deepEqual([zoom.x, zoom.y, zoom.pts, blur.rect], [600, 400, [[100, 200, 400]], { x: 200, y: 100, w: 400, h: 200 }]);
+  assert.equal(fitted.export.height, 720);
+  assert.deepEqual(V.projectFor({ project: fitted }, FACTS, {}).crop, p.crop);
+
+  const other = { ...copy, ms: FACTS.ms - 5000 };
+  assert.deepEqual([V.isOfAnotherVideo(p, copy), V.isOfAnotherVideo(p, other), V.isOfAnotherVideo(null, other)], [false, true, false]);
+  assert.equal(V.projectFor({ project: p }, other, {}).trim.start, 0);
+});
+
 test('filter chains come out as the program accepts them', () => {
   const cid = 'a'.repeat(32);
   const chain = normaliseChain([

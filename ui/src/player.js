@@ -19,6 +19,7 @@ const NOTHING_LOADED = {
   isCopy: false, // a stream or a preview copy plays, whose frame may be smaller than the file's
   previewPct: null, // of the preview copy being made
   floating: false, // shown in the small window over the screens
+  missing: false, // the sound of a link's record, which isn't kept for long
 };
 
 /** The files that may play for a record, best first. */
@@ -115,6 +116,15 @@ export class Player {
     this.setSource('');
     this.update(NOTHING_LOADED);
     this.#tell();
+    this.lookForSound();
+  }
+
+  /** Of a link's record, so that a missing one is told before somebody wants to listen. */
+  async lookForSound() {
+    const row = this.#app.activeJob();
+    if (!row?.link || row.id !== this.#recordId) return;
+    const file = await this.#firstAllowed(mediaCandidates(row));
+    if (row.id === this.#recordId) this.update({ missing: !file });
   }
 
   /** Loads the best file of the open record, or `only` that one. Resolves with its address; empty when there is none. */
@@ -126,7 +136,8 @@ export class Player {
       if (file) return this.#take(file);
       this.#loading = null;
       this.#setPlaying(false);
-      this.#app.addInfo(`Плеер: ${files.some(({ path }) => isVideoPath(path)) ? 'видеофайл' : 'звуковой файл'} больше не найден`);
+      if (row.link) this.update({ missing: true });
+      else this.#app.addInfo(`Плеер: ${files.some(({ path }) => isVideoPath(path)) ? 'видеофайл' : 'звуковой файл'} больше не найден`);
       return '';
     });
     this.#loading = loading;

@@ -6,7 +6,7 @@ import { FilterChains, cloneFilter } from './filter-chains.js';
 import { IS_MAC } from './util.js';
 import { DEFAULTS_KEY } from './video-defaults.js';
 import {
-  STEP_FPS, findBlock, freeBlockId, lookOf, parseTrail, piecesOf, projectFor, roomFor, sameValue, splitAt, withBlock,
+  STEP_FPS, findBlock, freeBlockId, isOfAnotherVideo, lookOf, parseTrail, piecesOf, projectFor, roomFor, sameValue, splitAt, withBlock,
   withMembers, withNewBlock, withPart, withSpeed, withinLimits, withoutBlock, withoutPiece,
 } from './video-timeline.js';
 import { Exports } from './video/exports.js';
@@ -145,7 +145,7 @@ export class VideoEditor {
     this.stage.clear();
     this.background.follow();
     releaseThumbnails(this.thumbnails);
-    if (this.p) this.#left = { key: this.key, steps: { past: this.past, future: this.future } };
+    if (this.p) this.#left = { key: this.key, source: this.p.source, steps: { past: this.past, future: this.future } };
     Object.assign(this, {
       key: null, p: null, info: null, trail: null, cam: null, tracks: null, thumbnails: NO_THUMBNAILS, music: new Map(), past: [], future: [],
     });
@@ -194,8 +194,10 @@ export class VideoEditor {
 
     // An edit that couldn't be written is newer than the file.
     const unsaved = this.#projects.unsaved(key);
-    this.p = projectFor({ ...info, project: unsaved || info.project }, { ...info.source, ...measures }, defaults);
-    if (this.#left.key === key) Object.assign(this, this.#left.steps);
+    const stored = unsaved || info.project;
+    const facts = { ...info.source, ...measures };
+    this.p = projectFor({ ...info, project: stored }, facts, defaults);
+    if (this.#left.key === key && sameValue(this.#left.source, this.p.source)) Object.assign(this, this.#left.steps);
     this.trail = trailText ? parseTrail(trailText, this.p.source) : null;
     this.cam = camera && { url: backend.fileSrc(camera.path), w: camera.w, h: camera.h, offset_ms: camera.offset_ms };
     this.music = new Map((info.music || []).map((path) => [basename(path), path]));
@@ -203,7 +205,11 @@ export class VideoEditor {
     this.background.follow(this.p.background);
     this.playback.begin();
     const newer = !!info.project?.newer;
-    this.set({ status: 'ready', newer, save: unsaved ? 'error' : info.project && !newer ? 'saved' : null });
+    const isNew = !info.project || newer || isOfAnotherVideo(stored, facts);
+    this.set({ status: 'ready', newer, save: unsaved ? 'error' : isNew ? null : 'saved' });
+    if (isOfAnotherVideo(stored, facts)) {
+      this.#app.addInfo('В файле теперь другое видео, поэтому правка начинается заново. Прежняя отложена и не пропадёт.');
+    }
 
     const { p } = this;
     const thumbnails = await loadThumbnails(backend, key, p.source.ms).catch(() => NO_THUMBNAILS);

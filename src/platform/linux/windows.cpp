@@ -3,12 +3,14 @@
 #include <gdk/gdkx.h>
 
 #include <algorithm>
+#include <atomic>
 #include <cmath>
 #include <map>
 #include <memory>
 #include <mutex>
 #include <utility>
 
+#include "platform/linux/backdrop.h"
 #include "platform/linux/gtk_window.h"
 #include "platform/linux/webkit.h"
 #include "platform/linux/x11.h"
@@ -23,6 +25,8 @@ using native::Window;
 namespace {
 
 constexpr int kPlacedAfter = 200;  // ms that a window manager may take
+
+std::atomic<double> scale_now = 1;
 
 std::map<std::string, std::unique_ptr<Window>>& windows() {
     static auto* map = new std::map<std::string, std::unique_ptr<Window>>;
@@ -230,6 +234,16 @@ std::vector<Window*> all_windows() {
     return list;
 }
 
+void follow_scale() {
+    auto read = [](GdkScreen* screen) {
+        GdkMonitor* monitor = gdk_display_get_monitor(gdk_screen_get_display(screen), 0);
+        if (monitor) scale_now = gdk_monitor_get_scale_factor(monitor);
+    };
+    GdkScreen* screen = gdk_screen_get_default();
+    g_signal_connect(screen, "monitors-changed", G_CALLBACK(+read), nullptr);
+    read(screen);
+}
+
 }  // namespace native
 
 void set_window_events(WindowEvents handlers) {
@@ -267,13 +281,18 @@ std::vector<std::string> window_labels() {
 
 void show_window(const std::string& label) {
     if (Window* window = native::find_window(label)) {
+        if (is_panel(window->options) && !window_visible(label)) native::remember_backdrop();
+        native::hide_until_page_seen(*window);
         gtk_widget_show(GTK_WIDGET(window->window));
         gtk_window_deiconify(window->window);
     }
 }
 
 void hide_window(const std::string& label) {
-    if (Window* window = native::find_window(label)) gtk_widget_hide(GTK_WIDGET(window->window));
+    Window* window = native::find_window(label);
+    if (!window) return;
+    if (is_panel(window->options) && window_visible(label)) native::on_panel_hidden();
+    gtk_widget_hide(GTK_WIDGET(window->window));
 }
 
 void minimise_window(const std::string& label) {
@@ -419,6 +438,10 @@ std::vector<Monitor> monitors() {
     if (!list.empty() && std::ranges::none_of(list, &Monitor::main)) list.front().main = true;
     std::ranges::stable_partition(list, &Monitor::main);
     return list;
+}
+
+double desktop_scale() {
+    return scale_now;
 }
 
 bool screen_is_composited() {

@@ -61,7 +61,7 @@ export const history = {
       [isError, () => (waitsForModels(row) ? 'Ждёт модели' : 'Ошибка')],
       [row.status === 'cancelling', () => 'Отмена…'],
       [row.status === 'queued', () => 'В очереди'],
-      [isProcessing, () => `${phase} · ${Math.round(pct)}%`],
+      [isProcessing, () => (row.unmeasured ? row.stageLabel : `${phase} · ${Math.round(pct)}%`)],
       [isVideoPending, () => 'Собираю ролик…'],
       [row.interrupted, () => 'Оборвана'],
       [true, () => 'Готово'],

@@ -17,6 +17,7 @@ export const navigation = {
         jobBackTo: (state.screen === 'job' ? state.jobBackTo : state.screen) || 'history',
         screen: 'job',
         activeJobId: id,
+        openings: state.openings + (state.activeJobId !== id),
       }));
     };
   },

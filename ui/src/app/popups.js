@@ -18,7 +18,7 @@ export const popups = {
 
   closePops() {
     this.videoEd.closeList();
-    const rest = { anchorPop: null, navDropdownOpen: false, speakerEditName: null };
+    const rest = { anchorPop: null, navDropdownOpen: false };
     // Most clicks close nothing; those must not cost a render.
     this.setState((state) => {
       const patch = { ...rest, ...closedFlags(state) };

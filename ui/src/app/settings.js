@@ -183,8 +183,8 @@ export const settings = {
   resetSettings() {
     this.askConfirm({
       title: 'Сбросить все настройки?',
-      text: 'Вернутся значения по умолчанию: устройство, модель, папки, шаблоны имён, интеграции (включая ключ '
-        + 'Notion). Файлы, история и сохранённые голоса не тронуты.',
+      text: 'Вернутся значения по умолчанию: модели, папки, шаблоны имён, горячие клавиши, диктовка, созвоны и запись '
+        + 'экрана. Интеграции и ИИ-сервисы отключатся, их адреса и ключи сотрутся. Записи, голоса и промпты останутся.',
       danger: true,
       confirmLabel: 'Сбросить',
       onConfirm: () => this.backend.resetConfig(),
@@ -227,6 +227,7 @@ export const settings = {
     return this.setRecConfig(`recording.${name}`, on);
   },
   toggleRecCountdown: recordingToggle('countdown', true),
+  toggleRecRegionInstant: recordingToggle('region_instant', true),
   toggleRecOpenEditor: recordingToggle('open_editor', true),
   toggleRecOneFile: recordingToggle('one_file', false),
 

@@ -34,6 +34,7 @@ const jobEvents = {
       backendStage: stage,
       stageLabel: note || (Object.hasOwn(STAGE_LABELS, stage) ? STAGE_LABELS[stage] : ''),
       progress: percent(pct),
+      unmeasured: pct === null,
       ...(stage === 'compress' ? { compressPct: percent(pct) } : {}),
     });
   },
@@ -61,11 +62,22 @@ const jobEvents = {
     this.dropJob(key);
     this.app.addToast('Задача отменена');
   },
-  'job:gone'({ key }) {
-    this.app.setState((state) => ({
-      jobs: state.jobs.filter((row) => row.id !== key),
-      activeJobId: state.activeJobId === key ? null : state.activeJobId,
-    }));
+  /** A link's sound is there: its file goes on in the link's place. */
+  'job:gone'({ key, file }) {
+    this.app.setState((state) => {
+      const jobs = state.jobs.filter((row) => row.id !== key);
+      const next = jobs.find((row) => matchesJobKey(row, file))?.id ?? null;
+      const follow = (id) => (id === key ? next : id);
+      return { jobs, activeJobId: follow(state.activeJobId), followedJobId: follow(state.followedJobId) };
+    });
+  },
+  'sound:progress'({ key, pct, note }) {
+    this.app.setState((state) => ({ soundsFetched: { ...state.soundsFetched, [key]: { pct: percent(pct), note } } }));
+  },
+  'sound:done'({ key, error }) {
+    this.app.setState(({ soundsFetched: { [key]: ended, ...others } }) => ({ soundsFetched: others }));
+    if (error) this.app.addError(`Звук не скачался: ${errorText(error)}`);
+    this.app.player.lookForSound();
   },
   'job:error'({ key, message, code }) {
     this.app.updateJob(key, (row) => failedRow(row, message, code));
@@ -91,6 +103,9 @@ const recordEvents = {
   'history:added'(record) {
     this.onHistoryAdded(record);
     this.countHistory();
+  },
+  'history:moved'({ from, record }) {
+    this.onHistoryMoved(from, record);
   },
   'history:removed'({ key }) {
     // The user may be reading it: the screen must not stay without its record.

@@ -99,7 +99,7 @@ export function jobMode(state) {
 
 function newJobRow(state, key, name) {
   return {
-    id: key, file: key, name: name || basename(key), mode: jobMode(state), status: 'queued', progress: 0,
+    id: key, file: key, name: name || basename(key), mode: /^https?:/i.test(key) ? 'transcribe' : jobMode(state), status: 'queued', progress: 0,
     model: activeModelShortLabel(state), lang: LANGUAGES.auto, speakers: [], speakerCount: 0, numSpeakers: 0,
     createdAt: Date.now(), updatedAt: null, stage: null, transcript: null, visibleCount: 0,
     ...NO_COMPRESSION, ...VIEW_DEFAULTS,
@@ -205,7 +205,7 @@ export function doneRow(row, payload) {
     mode: payload.compress_only ? 'compress' : row.mode, backendStage: null, stageLabel: '',
     durationSec: payload.duration_sec || row.durationSec || 0,
     audioDuration: payload.duration_sec ? mmss(payload.duration_sec) : row.audioDuration,
-    file: payload.file || row.file,
+    file: payload.file || row.file, link: payload.link || row.link || '',
   };
 }
 
@@ -230,7 +230,7 @@ export function liveLinePatch(row, { side, text, at, end }) {
 
 const MEMBERS = {
   string: ['key', 'file', 'kind', 'title', 'text', 'model', 'lang', 'video', 'video_mode', 'call_app', 'call_exe', 'target_app',
-    'target_exe', 'saved_md', 'app_md', 'compressed', 'compress_tech'],
+    'target_exe', 'saved_md', 'app_md', 'compressed', 'compress_tech', 'link'],
   number: ['created_at', 'updated_at', 'duration_sec', 'elapsed_sec', 'num_speakers', 'words', 'wpm', 'video_offset_ms',
     'compressed_bytes', 'compressed_source_bytes'],
 };
@@ -305,7 +305,7 @@ export function historyRow(stored, state = {}) {
     ...timesOf(record), name: (record.title || '').trim() || defaultName, defaultName, customTitle: record.title || '',
     numSpeakers: record.num_speakers >= 1 ? record.num_speakers : 0,
     ...videoOf(record),
-    kind: record.kind || 'file', callApp: record.call_app || '', callExe: record.call_exe || '',
+    link: record.link || '', kind: record.kind || 'file', callApp: record.call_app || '', callExe: record.call_exe || '',
     recording: !!record.in_progress, interrupted: !!record.interrupted,
     status: record.in_progress ? 'recording' : 'done', progress: 100, mode: recordMode(record),
     model: record.model ? basename(record.model) : activeModelShortLabel(state),

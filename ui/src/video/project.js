@@ -247,14 +247,46 @@ export function lookOf({ frame, background, cursor, webcam, zoom, sound, export:
   return { frame, background: fill, cursor, webcam, zoom, sound: levels, export: { format: file?.format, fps: file?.fps } };
 }
 
-const wasReplaced = (then, now) => ['size', 'mtime'].some((name) => then?.[name] > 0 && now[name] > 0 && then[name] !== now[name]);
+// ---- the stored project and the video as it is now --------------------------------------------
+
+const SAME_LENGTH_MS = 500;  // a smaller copy may end some frames earlier
+
+const differs = (then, now) => ['size', 'mtime'].some((name) => then?.[name] > 0 && now[name] > 0 && then[name] !== now[name]);
+
+/** Another video has taken the place of the one that the project cuts. */
+export const isOfAnotherVideo = (stored, facts) => !!stored && !stored.newer && differs(stored.source, facts)
+  && !(Math.abs(asRecord(stored.source).ms - facts.ms) <= SAME_LENGTH_MS);
+
+/** The project for the same video in another size: a smaller copy, say. */
+function fitted(stored, facts) {
+  const then = asRecord(stored.source);
+  if (!differs(then, facts) || !(then.w > 0 && then.h > 0)) return stored;
+  const p = normalise(stored, then);
+  const [sx, sy] = [facts.w / p.source.w, facts.h / p.source.h];
+  const scaled = ({ x, y, w, h }) => ({ x: x * sx, y: y * sy, w: w * sx, h: h * sy });
+  const { zoom, blur, spot, ...lanes } = p.lanes;
+  const withRect = (block) => ({ ...block, rect: scaled(block.rect) });
+  return {
+    ...p,
+    trim: { ...p.trim, end: p.trim.end < p.source.ms ? p.trim.end : facts.ms },
+    crop: scaled(p.crop),
+    export: { ...p.export, height: p.export.height === ownHeight(p.source) ? undefined : p.export.height },
+    lanes: {
+      ...lanes,
+      zoom: zoom.map((block) => ({ ...block, x: block.x * sx, y: block.y * sy, pts: block.pts.map(([t, x, y]) => [t, x * sx, y * sy]) })),
+      blur: blur.map(withRect),
+      spot: spot.map(withRect),
+    },
+  };
+}
 
 /** The project that a record opens with: the stored one while it fits the video, else a new one in the default look. */
 export function projectFor(info, facts, defaults) {
   const stored = info.project;
-  if (stored && !stored.newer && !wasReplaced(stored.source, facts)) {
+  if (stored && !stored.newer && !isOfAnotherVideo(stored, facts)) {
     // The photo is the record's own file, wherever the record lies by now.
-    return normalise({ ...stored, background: { ...stored.background, image: info.bg } }, facts);
+    const p = fitted(stored, facts);
+    return normalise({ ...p, background: { ...p.background, image: info.bg } }, facts);
   }
   const look = lookOf(asRecord(defaults));
   const noPhoto = look.background.kind === 'image' && !info.bg;

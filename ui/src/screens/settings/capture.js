@@ -289,6 +289,10 @@ export function recordingPage(app) {
       switchRow(app, 'toggleRecCountdown', {
         title: 'Отсчёт 3 секунды перед записью', text: 'Отсчёт идёт на плашке записи. Esc или «Отмена» — записи не будет.',
       }),
+      switchRow(app, 'toggleRecRegionInstant', {
+        title: 'Начинать запись сразу после выделения области',
+        text: 'Выключите, если рамку нужно поправить перед записью.',
+      }),
       switchRow(app, 'toggleRecOneFile', {
         title: 'Быстрая запись',
         text: 'Сразу после «Стоп» — один готовый файл: курсор в кадре, звук с фильтрами, камера вшита. Редактор не открывается, '
