@@ -5,13 +5,10 @@
 #include "lib/app.h"
 #include "lib/first_start.h"
 #include "platform/desktop.h"
-<<<<<<< HEAD
 #include "platform/main_loop.h"
 #include "platform/tray.h"
 #include "platform/windows.h"
-=======
 #include "record_files/record_files.h"
->>>>>>> main
 #include "screenrec/screenrec.h"
 #include "shell/shell.h"
 #include "shell/tray.h"
