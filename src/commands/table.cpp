@@ -22,6 +22,7 @@ constexpr Row kTable[] = {
     {"overlay_save_pos", settings, {"label", "x", "y"}},
     {"platform_info", settings},
     {"play_sound", settings, {"name"}},
+    {"quit_app", settings},
     {"request_permission", settings, {"id"}},
     {"restart_app", settings},
     {"set_autostart", settings, {"enabled"}},

@@ -275,6 +275,7 @@ base::Result<> create_window(const WindowOptions& options) {
     if (options.transparent) native::cut_out_transparency(*window);
     native::load_page(*window);
     gtk_widget_show(GTK_WIDGET(window->view));
+    if (options.minimised) gtk_window_iconify(window->window);
     if (options.visible) gtk_widget_show(GTK_WIDGET(window->window));
     return {};
 }

@@ -314,6 +314,9 @@ const liveEvents = {
   'sys:level'(payload) {
     this.app.onSysLevel(level(payload));
   },
+  'tray:changed'({ tray }) {
+    this.app.setState(({ platform }) => ({ platform: { ...platform, tray } }));
+  },
   navigate(payload) {
     this.navigate(payload);
   },
