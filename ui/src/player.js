@@ -19,6 +19,7 @@ const NOTHING_LOADED = {
   pictureMissing: false,
   isCopy: false, // a stream or a preview copy plays, whose frame may be smaller than the file's
   previewPct: null, // of the preview copy being made
+  gone: false, // none of the record's files is there
   floating: false, // shown in the small window over the screens
 };
 
@@ -121,7 +122,7 @@ export class Player {
   }
 
   /** Loads the best file of the open record, or `only` that one. Resolves with its address; empty when there is none. */
-  load(row, only) {
+  load(row, only, { quiet = false } = {}) {
     if (!row || row.id !== this.#recordId) return Promise.resolve('');
     const files = mediaCandidates(row, only);
     const loading = this.#firstAllowed(files).then((file) => {
@@ -129,7 +130,8 @@ export class Player {
       if (file) return this.#take(file);
       this.#loading = null;
       this.#setPlaying(false);
-      this.#app.addInfo(`Плеер: ${files.some(({ path }) => isVideoPath(path)) ? 'видеофайл' : 'звуковой файл'} больше не найден`);
+      this.update({ gone: true });
+      if (!quiet) this.#app.addInfo(`Плеер: ${files.some(({ path }) => isVideoPath(path)) ? 'видеофайл' : 'звуковой файл'} больше не найден`);
       return '';
     });
     this.#loading = loading;
@@ -137,7 +139,7 @@ export class Player {
   }
 
   /** The load that was made or is under way, else a new one. */
-  ensureLoaded() { return this.#loading || this.load(this.#app.activeJob()); }
+  ensureLoaded(options) { return this.#loading || this.load(this.#app.activeJob(), null, options); }
 
   async #firstAllowed(candidates) {
     const tried = new Set();
@@ -154,7 +156,7 @@ export class Player {
     const streamFirst = STREAM_FIRST.test(path);
     this.converted.cancel({ keepCopyOf: path });
     this.#inspected = '';
-    this.update({ path, offset, showsSource, pictureMissing: false, isCopy: false });
+    this.update({ path, offset, showsSource, pictureMissing: false, isCopy: false, gone: false });
     this.setSource(streamFirst ? '' : address);
     if (streamFirst) this.converted.startStream({ noNative: true });
     return address;

@@ -342,8 +342,8 @@ export function buildJobVals(app, state, job, v) {
     jobSave: showsVideo ? SAVE_STATES[app.videoEd.vEd.save] : saveOf(job, kind),
     jobFind: findVals(app, state, kind),
     jobVideoTab: hasVideo ? showsVideo : null,
-    jobPlaysHere: (job.mode === 'compress' && job.status === 'done' && !app.player.state.floating)
-      || (!!job.videoPath && !kind.busy && !kind.live),
+    jobPlaysHere: !app.player.state.gone
+      && ((job.mode === 'compress' && job.status === 'done' && !app.player.state.floating) || hasVideo),
     jobPlayer: kind.busy || kind.live || kind.failed ? null : playerVals(app, job, kind),
     jobWork: workVals(app, job, kind, v),
     jobSteps: kind.busy && !kind.editable ? stepsOf(job, app.historyRowVM(job).progressPct) : null,
