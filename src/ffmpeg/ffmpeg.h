@@ -58,6 +58,7 @@ struct MediaProbe {
     uint32_t raw_width = 0;                     // turned, but in the file's own pixels
     uint64_t duration_ms = 0;                   // the container's, else the video stream's
     std::optional<uint64_t> video_duration_ms;  // the video stream's own
+    double picture_late_sec = 0;                // by which it begins after the file: where the sound is first
     std::vector<uint32_t> audio_channels;       // of each audio stream
     uint64_t file_size = 0;
     std::string color_space;  // "bt709"; empty when the file doesn't say

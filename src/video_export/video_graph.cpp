@@ -136,7 +136,14 @@ private:
 
     void read_source() {
         const ffmpeg::MediaProbe& probe = work_.probe;
-        read({work_.video, {}, 0, probe.video_duration_ms.value_or(probe.duration_ms) / 1000.0});
+        // In broadcast and disc streams the sound is some ms ahead. The editor's frames are counted from the
+        // first one, and a cut between them would show one that it has removed.
+        constexpr double kUsualLead = 0.1;
+        const bool leads = ffmpeg::run_up_sec(work_.video) > 0 && probe.picture_late_sec < kUsualLead;
+        read({work_.video,
+              {},
+              leads ? -probe.picture_late_sec : 0,
+              probe.video_duration_ms.value_or(probe.duration_ms) / 1000.0});
         if (probe.width != probe.raw_width)
             graph_.add(",scale=w={}:h={}:flags=bicubic,setsar=1", probe.width, probe.height);
     }
