@@ -39,12 +39,6 @@ constexpr size_t kLongestLine = 1 << 20;
 constexpr int64_t kEventPause = 400;
 constexpr seconds kPullSilence{600};  // a big model is checked without a word
 
-std::string_view plain_name(std::string_view name) {
-    constexpr std::string_view suffix = ":latest";
-    while (name.ends_with(suffix)) name.remove_suffix(suffix.size());
-    return name;
-}
-
 const Recommended* recommended(std::string_view name) {
     auto row = std::ranges::find(RECOMMENDED, plain_name(name), &Recommended::id);
     return row == std::end(RECOMMENDED) ? nullptr : row;
@@ -191,6 +185,12 @@ private:
 };
 
 }  // namespace
+
+std::string_view plain_name(std::string_view name) {
+    constexpr std::string_view suffix = ":latest";
+    while (name.ends_with(suffix)) name.remove_suffix(suffix.size());
+    return name;
+}
 
 std::optional<std::vector<std::string>> installed_names(std::string_view address) {
     const auto tags = get_json(address, "/api/tags", seconds(2));

@@ -158,6 +158,8 @@ base::Result<bool> rediarize(AppState& state, const std::string& file, std::opti
         Events(state, file).send("job:done", std::move(*done));
         return false;
     }
+    // The words would get the voices of another recording.
+    if (auto apart = set_apart_earlier(state, file); !apart) return base::pass(apart);
     if (!state.recognised.get(file))
         if (auto words = read_words(file)) state.recognised.put(file, std::move(*words));
     if (!state.recognised.get(file)) {

@@ -84,11 +84,12 @@ function situation(job) {
 
 // ---- header ----------------------------------------------------------------------------------
 
+const recordingWords = ({ callsPaused }) => (callsPaused ? 'Запись на паузе' : 'Идёт запись');
 const RUNNING_FACT = { download: 'Идёт скачивание', compress: 'Идёт сжатие' };
 
 function headFacts(app, job, { busy, live, failed, hasText, onlyVideo, editable }) {
   const length = fmtDuration(job.durationSec, job.audioDuration);
-  if (live) return ['Идёт запись', job.callApp];
+  if (live) return [recordingWords(app.state), job.callApp];
   if (failed && !hasText) return [isLink(job) ? 'Ссылка' : 'Файл', isLink(job) ? 'Не скачалось' : 'Не обработано'];
   if (busy && !editable) {
     const state = { queued: 'В очереди', cancelling: 'Отмена…' }[job.status]
@@ -162,7 +163,7 @@ function workVals(app, job, kind, v) {
   if (kind.live) {
     return {
       recording: true,
-      title: `Идёт запись · ${v.callsHeaderTime}`,
+      title: `${recordingWords(app.state)} · ${v.callsHeaderTime}`,
       note: 'Черновик. После звонка текст станет точнее, появятся имена.',
       onStop: app.stopCallRecording,
     };

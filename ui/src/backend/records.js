@@ -225,7 +225,7 @@ export const recordMethods = {
     return this.loudly('history_reveal', { key, what });
   },
   showInFolder(row) {
-    const path = row && (row.videoPath || row.compressedPath || row.savedMd || row.file);
+    const path = row && (row.videoPath || row.compressedPath || row.savedMd || (row.link && row.appMd) || row.file);
     if (path) this.reveal(path);
   },
   async reveal(path) {
