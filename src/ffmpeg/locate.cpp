@@ -37,7 +37,7 @@ base::Result<fs::path> ffmpeg_path() {
         if (auto own = models::resolve_tool("ffmpeg")) return own;
     if (auto portable = models::portable_ffmpeg()) return *portable;
     if (auto packaged = models::packaged_tool("ffmpeg")) return *packaged;
-    return base::fail("ffmpeg не найден (ни data_dir/bin, ни tools/ffmpeg/bin, ни PATH)");
+    return base::fail("ffmpeg не найден — скачайте компоненты на главном экране");
 }
 
 int major_version(const fs::path& converter) {
