@@ -22,6 +22,7 @@ constexpr Row kTable[] = {
     {"overlay_save_pos", settings, {"label", "x", "y"}},
     {"platform_info", settings},
     {"play_sound", settings, {"name"}},
+    {"quit_app", settings},
     {"request_permission", settings, {"id"}},
     {"restart_app", settings},
     {"set_autostart", settings, {"enabled"}},
@@ -136,6 +137,7 @@ constexpr Row kTable[] = {
     {"ai_status", instant},
     {"ai_summarize", pool, {"key", "gen", "promptId", "options", "model", "body"}},
     {"ai_summary_clear", assistant, {"key"}},
+    {"ai_summary_set", assistant, {"key", "summary"}},
 
     // assistant settings
     {"ai_balance", pool, {"provider"}},

@@ -28,6 +28,24 @@ const DATA = 'Library/Application Support/Korvel';
 
 const started = new Set();
 
+let trayHost;
+process.on('exit', () => trayHost?.kill());
+
+/** Gives the desktop a place for tray icons, or takes it away. */
+async function setTray(wanted) {
+  if (wanted === Boolean(trayHost)) return;
+  if (!wanted) {
+    const gone = new Promise((done) => { trayHost.on('exit', done); });
+    trayHost.kill();
+    trayHost = null;
+    return gone;
+  }
+  trayHost = spawn('/usr/bin/python3', [join(ROOT, 'tests/support/tray_host.py')], { stdio: ['ignore', 'pipe', 'inherit'] });
+  await new Promise((done) => { trayHost.stdout.once('data', done); });
+  trayHost.unref();
+  trayHost.stdout.unref();
+}
+
 /** Ends the programs that live in the folder and deletes it; their pages may write for a moment longer. */
 export async function removeHome(home) {
   await Promise.all([...started].filter((app) => app.home === home).map((app) => app.stop()));
@@ -77,9 +95,11 @@ export class Korvel {
 
   /**
    * home: a folder to start in, to go on where another run ended; settings: written to config.json first;
-   * wizard: true leaves the first run as it is; env, args: for the program; program: another copy of it.
+   * wizard: true leaves the first run as it is; env, args: for the program; program: another copy of it;
+   * tray: false for a desktop without one.
    */
-  static async start(t, { home, settings, wizard = false, env = {}, args = [], page = true, program } = {}) {
+  static async start(t, { home, settings, wizard = false, env = {}, args = [], page = true, program, tray = true } = {}) {
+    await setTray(tray);
     const app = new Korvel(home || mkdtempSync(join(tmpdir(), 'korvel-e2e-')));
     Object.assign(app.env, env);
     app.program = program;

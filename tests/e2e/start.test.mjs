@@ -2,7 +2,8 @@ import assert from 'node:assert/strict';
 import { readFileSync, writeFileSync } from 'node:fs';
 import { test } from 'node:test';
 
-import { Korvel, VERSION, until } from './korvel.mjs';
+import { Korvel, VERSION, click, until } from './korvel.mjs';
+import { windowNamed } from './programs.mjs';
 import { trayMenu } from './tray.mjs';
 
 test('a fresh start shows the page, leaves settings and log, and ends on SIGTERM', async (t) => {
@@ -56,6 +57,19 @@ test('the page saves before the window closes; the program stays in the tray or 
 
   await app.call('set_dictation_enabled', { enabled: false });
   await app.pressClose();
+  assert.equal(await app.ended(), 0);
+});
+
+test('without a tray the closed window is minimised, and its page ends the program', async (t) => {
+  const app = await Korvel.start(t, { settings: { dictation: { enabled: true } }, tray: false });
+  const button = '[aria-label="Выйти из Korvel"]';
+  await until(() => app.evaluate(`Boolean(document.querySelector('${button}'))`));
+  await app.pressClose();
+  await until(() => windowNamed('Korvel') === '', 'the window to be minimised');
+  assert.ok((await app.windows()).includes('main'));
+  await app.launch().exit;
+  await until(() => windowNamed('Korvel'), 'the window to come back');
+  await click(app, button);
   assert.equal(await app.ended(), 0);
 });
 

@@ -1,6 +1,7 @@
 // The player of the open record. It owns the page's one media element, the place in the record and what is known
 // about the file. Time never passes through the App's state: what shows it subscribes here (player/views.js).
 import { recordKey } from './backend/rows.js';
+import { pictureClock } from './player/clock.js';
 import { Converted } from './player/converted.js';
 import { watchFrames } from './player/frames.js';
 import { warmUp, watchClock } from './player/warm-up.js';
@@ -51,6 +52,7 @@ export class Player {
   #slots = [];
   #dock = document.createElement('div');
   #loading = null;
+  #clock;
   #seekWaits = false;
   /** "loadedmetadata" has come. A seek before that, which the element would take, gets lost in the warm-up. */
   #isLoaded = false;
@@ -81,6 +83,7 @@ export class Player {
     for (const [event, handler] of Object.entries(handlers)) this.element.addEventListener(event, handler);
     this.element.audioTracks?.addEventListener('addtrack', () => this.#inspectPicture());
     watchFrames(this.element);
+    this.#clock = pictureClock(this.element);
     // An element outside the document stops playing, so it waits here while no screen shows it.
     this.#dock.hidden = true;
     this.#dock.append(this.element);
@@ -225,7 +228,7 @@ export class Player {
   }
 
   /** Seconds of the file; exact at any moment, where `time` follows some times a second. */
-  get mediaTime() { return this.#isPlaced() ? this.element.currentTime : Math.max(0, this.time - this.state.offset); }
+  get mediaTime() { return this.#isPlaced() ? this.#clock() : Math.max(0, this.time - this.state.offset); }
 
   /** One seek is under way at a time and the newest target waits, so that a drag never piles them up. */
   seek(seconds) {
@@ -250,7 +253,7 @@ export class Player {
 
   #readTime() {
     if (!this.#isPlaced() || this.element.seeking) return;
-    this.time = this.element.currentTime + this.state.offset;
+    this.time = this.#clock() + this.state.offset;
     this.#tell();
   }
 
@@ -312,7 +315,7 @@ export class Player {
     if (this.#inspected === src) return;
     this.#inspected = src;
     if (pictureMissing) this.converted.standIn();
-    else if (showsSource) this.#app.addInfo('H.265 сохранён; для предпросмотра используем совместимый исходник');
+    else if (showsSource) this.#app.addInfo('Сжатое видео здесь не проигрывается — показан исходник');
   }
 
   #onError() {

@@ -92,6 +92,8 @@ export function renderNav(app, v) {
     ${v.showUpdateBtn && html`<button type="button" class="nav update" aria-label="Обновление приложения"
       onClick=${app.applyUpdateRestart}>${Icon('i-rotate', 16)}<i class="dot"></i><span class="tip"
       aria-hidden="true">Перезапустить для обновления</span></button>`}
+    ${app.state.platform?.tray === false && html`<button type="button" class="nav" aria-label="Выйти из Korvel"
+      onClick=${app.quit}>${Icon('i-power', 16)}<span class="tip" aria-hidden="true">Выйти из Korvel</span></button>`}
   </div></aside>`;
 }
 

@@ -187,6 +187,7 @@ export const INITIAL_STATE = {
   aiPct: 0,
   aiNote: '',
   aiError: '',
+  aiPiece: null,
   aiSteps: [],
   aiPlan: '',
   aiStartedAt: 0,
