@@ -253,7 +253,7 @@ private:
                 LlmError{LlmErrorKind::too_long, "текст не влез целиком — дроблю на части"});
         if (!reply->broken.empty())
             return std::unexpected(LlmError{.text = fmt::format("Конспект не дописан: {}", reply->broken),
-                                            .piece = reply->text});
+                                            .piece = text_to_keep(*reply)});
         return std::move(reply->text);
     }
 

@@ -63,14 +63,14 @@ TEST_F(Assistant, APieceNeverReplacesAWholeSummary) {
     stream(half);
     Json end = summary();
     EXPECT_EQ(end["broken"], "Конспект не дописан: связь с моделью прервалась");
-    EXPECT_EQ(stored()["summary"]["text"], "Полови");  // better than nothing
+    EXPECT_EQ(stored()["summary"]["text"], end["text"]);  // better than nothing
     stream(piece("Целый") + "data: [DONE]\n");
     EXPECT_FALSE(summary().contains("broken"));
     for (const std::string& stop : {std::string(), std::string("data: {\"error\":\"busy\"}\n")}) {
         stream(half + stop);
         end = summary();
         EXPECT_EQ(end["stored"], false);
-        EXPECT_EQ(end["text"], "Полови");
+        EXPECT_THAT(end["text"].get<std::string>(), StartsWith("Полови\n\n— ответ оборван: "));
         EXPECT_EQ(stored()["summary"]["text"], "Целый");
     }
     EXPECT_EQ(end["broken"], "Конспект не дописан: сервер сообщил: busy");
