@@ -6,6 +6,7 @@
 #include <memory>
 #include <mutex>
 
+#include "base/log.h"
 #include "base/text.h"
 #include "base/threads.h"
 #include "base/time.h"
@@ -121,7 +122,8 @@ HttpError error_of(CURLcode code) {
         case CURLE_WEIRD_SERVER_REPLY:
             return {HttpProblem::other, "сервер ответил непонятно"};
         default:
-            return {HttpProblem::other, curl_easy_strerror(code)};
+            log_warn("сеть: {}", curl_easy_strerror(code));
+            return {HttpProblem::other, fmt::format("связь не удалась (код {})", static_cast<int>(code))};
     }
 }
 

@@ -60,9 +60,12 @@ std::string verdict(const Recommended& row, const HwInfo& machine) {
             fmt::runtime(machine.vram == 0 ? "Займёт {} оперативной памяти, считать будет процессор"
                                            : "Займёт {} — поместится в видеопамять целиком"),
             size);
-    if (machine.vram == 0) return fmt::format("Нужно {} — на этой машине не потянет", size);
+    const std::string room = gb_label(machine.budget());
+    const std::string needed = size == room ? "чуть больше" : size;
+    if (machine.vram == 0)
+        return fmt::format("Нужно {}, а свободно около {} — памяти не хватит", needed, room);
     return fmt::format("Нужно {}, а свободно около {} — часть уедет на процессор, и это в разы медленнее",
-                       size, gb_label(machine.budget()));
+                       needed, room);
 }
 
 // The models of "/api/tags": name without ":latest" → size, in the server's order.

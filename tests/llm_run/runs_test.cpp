@@ -459,12 +459,14 @@ TEST_F(Assistant, PromptsAreThoseOfTheProgramAsTheUserChangedThem) {
                              {"prompts",
                               {{{"id", "summary"}, {"body", "  "}, {"title", "Моё"}},
                                {{"id", "fix_punct"}, {"hidden", true}},
+                               {{"id", "actions"}, {"hidden", false}},
                                {{"id", "mine"}, {"body", "Стихами"}},
                                {{"id", "empty"}}}}}}};
     const Json catalogue = llm_run::prompt_catalogue(settings);
     ASSERT_EQ(catalogue.size(), 14);
     EXPECT_EQ(catalogue[0]["title"], "Моё");
     EXPECT_EQ(catalogue[0]["edited"], true);
+    EXPECT_EQ(catalogue[1]["edited"], false);
     EXPECT_THAT(catalogue[0]["body"], HasSubstr("Перескажи разговор"));
     EXPECT_EQ(catalogue[13], (Json{{"id", "mine"},
                                    {"title", "Без названия"},

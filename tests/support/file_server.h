@@ -111,6 +111,8 @@ private:
     std::string answer_to(const std::string& request) {
         std::string path = path_of(request);
         std::lock_guard lock(mutex_);
+        if (request.starts_with("HEAD "))  // only looks
+            return files_.contains(path) ? files_[path] : answer(404, "");
         requests_.push_back(request);
         if (auto& queue = once_[path]; !queue.empty()) {
             std::string raw = queue.front();

@@ -175,7 +175,6 @@ export const aiServices = {
       return false;
     }
     this.setState(NO_DRAFTS);
-    this.addToast('Ключ сохранён');
     return true;
   },
 

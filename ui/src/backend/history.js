@@ -161,6 +161,22 @@ export const historyMethods = {
     if (carried) this.app.stateApplied().then(() => this.app.persistJobHistory(row.id));
   },
 
+  /** Another recording has come under its path: the row goes on under its new one, and whoever reads it stays. */
+  onHistoryMoved(from, record) {
+    const row = historyRow(record, this.app.state);
+    let carried = false;
+    this.app.setState((state) => {
+      const old = state.jobs.find((job) => matchesJobKey(job, from));
+      const next = carryEdits(row, old);
+      carried = next !== row;
+      return {
+        jobs: old ? state.jobs.map((job) => (job === old ? next : job)) : [next, ...state.jobs],
+        ...(old && old.id === state.activeJobId ? { activeJobId: row.id } : {}),
+      };
+    });
+    if (carried) this.app.stateApplied().then(() => this.app.persistJobHistory(row.id));
+  },
+
   // ---- writing -----------------------------------------------------------------------------
 
   /** One write per record at a time: an older snapshot must never land after a newer one. */
