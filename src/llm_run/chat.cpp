@@ -127,11 +127,11 @@ Outcome answer(const Run& run, const Transcript& transcript, const Question& que
     if (auto awake = wake_server(run); !awake) return std::unexpected(awake.error());
     auto reply = ask(run, transcript, question, options);
     if (!reply) return std::unexpected(reply.error());
-    if (!reply->broken.empty()) reply->text += fmt::format("\n\n— ответ оборван: {} —", reply->broken);
+    const std::string text = text_to_keep(*reply);
     const int64_t now = base::unix_seconds();
     Json chat = transcript.chat;
-    add_turn(chat, question.asked, reply->text, now);
-    Json done{{"text", reply->text}, {"asked", question.asked}, {"at", now}};
+    add_turn(chat, question.asked, text, now);
+    Json done{{"text", text}, {"asked", question.asked}, {"at", now}};
     store(run, "переписка не сохранена", {{"chat", std::move(chat)}}, done);
     return done;
 }

@@ -91,8 +91,9 @@ public:
         return {};
     }
 
-    // Each part shortened to about a fifth. is_talk: what was said itself, not what was made of it.
-    LlmResult<std::string> round(std::string_view text, bool is_talk) {
+    // Each part, of at most so many bytes, shortened to about a fifth. is_talk: what was said itself, not
+    // what was made of it.
+    LlmResult<std::string> round(std::string_view text, bool is_talk, size_t most = SIZE_MAX) {
         const std::string order = std::string(is_talk ? kRetell : kBringTogether) + keep_order_;
         std::vector<std::string> told;
         size_t done = 0;
@@ -103,8 +104,8 @@ public:
                 ++done;
                 continue;
             }
-            const std::string_view part = first_chunk(rest, pass());
-            tell_place(is_talk, done, done + split_into_chunks(rest, pass()).size());
+            const std::string_view part = first_chunk(rest, std::min(pass(), most));
+            tell_place(is_talk, done, done + split_into_chunks(rest, std::min(pass(), most)).size());
             auto reply = shorten(order, part);
             if (!reply && reply.error().kind == LlmErrorKind::too_long) {
                 if (auto smaller = give_way(part.size()); !smaller) return std::unexpected(smaller.error());
@@ -252,7 +253,7 @@ private:
                 LlmError{LlmErrorKind::too_long, "текст не влез целиком — дроблю на части"});
         if (!reply->broken.empty())
             return std::unexpected(LlmError{.text = fmt::format("Конспект не дописан: {}", reply->broken),
-                                            .piece = reply->text});
+                                            .piece = text_to_keep(*reply)});
         return std::move(reply->text);
     }
 
@@ -285,7 +286,8 @@ std::vector<std::string> split_into_chunks(std::string_view text, size_t budget)
 LlmResult<std::string> retell(const Run& run, std::string text, const SummaryOpts& options, size_t limit) {
     Reader reader(run, options);
     for (bool is_talk = true; text.size() > limit; is_talk = false) {
-        auto shorter = reader.round(text, is_talk);
+        // One answer about a very long part would leave out too much.
+        auto shorter = reader.round(text, is_talk, limit);
         if (!shorter) return shorter;
         text = std::move(*shorter);
     }

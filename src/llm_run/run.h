@@ -50,6 +50,9 @@ llm::LlmResult<llm::ChatReply> patiently(const Run& run,
 llm::LlmResult<llm::ChatReply> stream_chat(const Run& run, const std::vector<llm::ChatMessage>& messages,
                                            bool keep_loaded);
 
+// The answer's text, which says at its end when it broke off.
+std::string text_to_keep(const llm::ChatReply& reply);
+
 // Merges what a run made into the record; a failure is logged and told to the page by "saved": false.
 void store(const Run& run, const char* failure, Json patch, Json& done);
 

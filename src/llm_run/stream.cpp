@@ -303,6 +303,11 @@ LlmResult<ChatReply> stream(const Run& run, llm::ChatRequest chat) {
 
 }  // namespace
 
+std::string text_to_keep(const ChatReply& reply) {
+    if (reply.broken.empty()) return reply.text;
+    return fmt::format("{}\n\n— ответ оборван: {} —", reply.text, reply.broken);
+}
+
 LlmResult<ChatReply> stream_chat(const Run& run, const std::vector<llm::ChatMessage>& messages,
                                  bool keep_loaded) {
     const llm::ChatRequest chat{.endpoint = run.endpoint,

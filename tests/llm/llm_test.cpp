@@ -122,6 +122,8 @@ TEST(Chat, ReadsWholeAnswers) {
     EXPECT_EQ(say(FileServer::answer(200, std::string(9 << 20, ' '))).error().text,
               "Сервер ответил не тем, что мы умеем читать");
 
+    EXPECT_THAT(say("").error().text, HasSubstr("на этом компьютере оборвал связь"));
+
     server.requests();
     auto moved = say(FileServer::answer(302, "", "Location: " + server.host + "/elsewhere\r\n"));
     EXPECT_THAT(moved.error().text, HasSubstr("переадресацией"));

@@ -7,6 +7,7 @@
 #include "llm_run/edit.h"
 #include "llm_run/excerpts.h"
 #include "llm_run/passes.h"
+#include "llm_run/services.h"
 #include "support/eventually.h"
 
 using testing::ElementsAre;
@@ -62,14 +63,14 @@ TEST_F(Assistant, APieceNeverReplacesAWholeSummary) {
     stream(half);
     Json end = summary();
     EXPECT_EQ(end["broken"], "Конспект не дописан: связь с моделью прервалась");
-    EXPECT_EQ(stored()["summary"]["text"], "Полови");  // better than nothing
+    EXPECT_EQ(stored()["summary"]["text"], end["text"]);  // better than nothing
     stream(piece("Целый") + "data: [DONE]\n");
     EXPECT_FALSE(summary().contains("broken"));
     for (const std::string& stop : {std::string(), std::string("data: {\"error\":\"busy\"}\n")}) {
         stream(half + stop);
         end = summary();
         EXPECT_EQ(end["stored"], false);
-        EXPECT_EQ(end["text"], "Полови");
+        EXPECT_THAT(end["text"].get<std::string>(), StartsWith("Полови\n\n— ответ оборван: "));
         EXPECT_EQ(stored()["summary"]["text"], "Целый");
     }
     EXPECT_EQ(end["broken"], "Конспект не дописан: сервер сообщил: busy");
@@ -136,6 +137,25 @@ TEST_F(Assistant, MakesPartsSmallerUntilTheyFit) {
     use("custom", {{"model", "tiny"}});
     EXPECT_THAT(summary()["error"].get<std::string>(),
                 StartsWith("Текст не помещается даже мелкими кусками"));
+}
+
+TEST_F(Assistant, FindsOutWhatStandsAtAnOwnAddress) {
+    const std::string list = R"({"object":"list","data":[]})";
+    stream(piece("Да") + "data: [DONE]\n");
+    server.put("/v1/models", list);
+    server.put("/api/tags", R"({"models":[],"data":[]})");  // only imitates it
+    use("custom", {{"base_url", server.host}});
+    EXPECT_EQ(chat()["text"], "Да");
+    EXPECT_THAT(server.requests(), ElementsAre("/api/tags", "/models", "/v1/models", "/v1/chat/completions"));
+
+    FileServer ollama;
+    ollama.put("/api/tags", R"({"models":[{"name":"m:latest"}]})");
+    ollama.put("/api/chat", R"({"message":{"content":"Да."},"done":true})");
+    use("custom", {{"base_url", ollama.host + "/v1"}, {"model", "m:latest"}});
+    EXPECT_EQ(llm_run::test_provider("custom", std::nullopt).value(), "Модель «m» отвечает");
+    ollama.whole_requests();
+    EXPECT_EQ(chat()["text"], "Да.");
+    EXPECT_THAT(ollama.whole_requests().back(), HasSubstr(R"("num_ctx":8192)"));
 }
 
 // Reads 4096 tokens of three bytes, twice a minute, and refuses longer texts in its own manner.

@@ -81,8 +81,8 @@ const startButton = ({ onStart }) => btn('Сделать конспект', onSt
 const isSummarising = ({ run }) => run?.kind === 'summary';
 
 const pieceCard = (app, piece) => piece && html`<section class="result" aria-label="Новый конспект"><h3>Новый конспект не дописан</h3>
-  <p class="small t3">${nbsp('Прежний конспект на месте, ниже.')}</p><${Answer} text=${piece} /><div class="row">${
-  btn('Заменить прежний', app.takeAiPiece, { kind: 'xs' })}${btn('Убрать', app.dismissAiPiece, { kind: 'xs' })}</div></section>`;
+  <p class="small t3">${nbsp('Прежний на месте, ниже.')}</p><div class="row">${btn('Заменить прежний', app.takeAiPiece, { kind: 'xs' })}${
+  btn('Убрать', app.dismissAiPiece, { kind: 'xs' })}</div><${Answer} text=${piece} /></section>`;
 
 export function summaryBody(app, { jobAi: ai }) {
   if (isSummarising(ai)) return html`${thinking(app, ai.run)}${ai.run.answers && stream(app)}`;
