@@ -92,6 +92,8 @@ public:
 
     // At start: what the end of the last run interrupted is mixed, marked and queued. May take minutes.
     void recover_recordings();
+    // When a model has come: queues the recordings that had none.
+    void transcribe_waiting();
 
     pipeline::AppState& jobs;
     const Services services;

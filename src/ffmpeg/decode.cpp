@@ -6,6 +6,7 @@
 #include <utility>
 
 #include "base/files.h"
+#include "base/log.h"
 #include "base/process.h"
 #include "base/sound.h"
 #include "base/text.h"
@@ -95,9 +96,12 @@ base::Result<std::vector<float>> decode_f32_16k(const fs::path& media, const bas
     try {
         while (!status && !cancel.is_set()) status = outputs.step();
         if (cancel.is_set()) return base::fail_cancelled();
-        if (!status->ok()) return base::fail("ffmpeg упал ({}): {}", status->text(), errors.text());
-        if (!samples.complete()) return base::fail("ffmpeg вернул повреждённый f32le-поток");
-        return samples.take();
+        if (status->ok() && samples.complete()) return samples.take();
+        base::log_warn("FFmpeg не прочитал {} ({}): {}", base::path_text(media), status->text(),
+                       errors.text());
+        if (status->ok() || status->signal != 0)
+            return base::fail("FFmpeg неожиданно остановился — попробуйте ещё раз");
+        return base::fail("файл повреждён или это не аудио и не видео");
     } catch (const std::bad_alloc&) {
         return base::fail("недостаточно памяти для декодирования аудио");
     }

@@ -5,6 +5,7 @@
 #include "base/disk.h"
 #include "base/files.h"
 #include "base/json.h"
+#include "base/log.h"
 #include "base/numbers.h"
 #include "base/process.h"
 #include "base/text.h"
@@ -191,8 +192,11 @@ base::Result<MediaProbe> probe_media(const fs::path& video, std::string_view for
     if (!result) return no_answer(result.error().text);
     if (result->timed_out || result->status.signal == SIGKILL) return no_answer("ffprobe не ответил");
     auto probe = read_probe(base::parse_json(result->output).value_or(Json()));
-    if (!probe)
-        return base::fail("ffprobe не понял ролик: {}", base::first_chars(base::trim(result->errors), 300));
+    if (!probe) {
+        base::log_warn("ffprobe не понял {}: {}", base::path_text(video),
+                       base::first_chars(base::trim(result->errors), 300));
+        return base::fail("ролик повреждён, или в нём нет картинки");
+    }
     probe->file_size = base::size_of(video);
     return *probe;
 }

@@ -1,5 +1,7 @@
 #include "inject/inject.h"
 
+#include <algorithm>
+
 #include "base/text.h"
 #include "base/threads.h"
 #include "base/time.h"
@@ -56,13 +58,22 @@ base::Result<> type(std::string_view text, const Target& target) {
     });
 }
 
+// Managers of the clipboard read whatever is written to it. Some then hold it themselves, and nobody can tell
+// any more who reads.
+bool was_taken_by(const Target& target) {
+    std::vector<int> readers = platform::clipboard_readers();
+    return (!platform::clipboard_is_ours() && !readers.empty()) ||
+           std::ranges::any_of(readers,
+                               [&](int reader) { return platform::are_one_program(reader, target.pid); });
+}
+
 base::Result<> paste(const Target& target) {
     if (!is_in_front(target)) return base::fail_text(kFocusGone);
     if (auto pressed = platform::press_paste(); !pressed) return pressed;
     for (int64_t end = base::steady_millis() + kReadWait;
-         !platform::clipboard_was_read() && platform::clipboard_is_ours() && base::steady_millis() < end;)
+         !was_taken_by(target) && platform::clipboard_is_ours() && base::steady_millis() < end;)
         let_reader_go_on();
-    if (!platform::clipboard_was_read()) return base::fail("программа не приняла текст");
+    if (!was_taken_by(target)) return base::fail("программа не приняла текст");
     return {};
 }
 

@@ -44,6 +44,7 @@ struct WindowOptions {
     bool resizable = true;
     bool transparent = false;  // see screen_is_composited
     bool visible = true;
+    bool minimised = false;
     bool accepts_files = false;  // dropped files reach the page
     bool skips_taskbar = false;
     bool needs_webgl = false;  // other pages have it only with a graphics card

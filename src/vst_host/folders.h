@@ -12,7 +12,7 @@ bool is_vst2(const std::filesystem::path& plugin);
 // A "….vst3", a folder "….vst" or a file "….so".
 bool looks_like_plugin(const std::filesystem::path& path);
 
-// The plug-in folders with their links resolved, for those who judge many paths.
+// The plug-in folders, for those who judge many paths.
 class TrustedFolders {
 public:
     TrustedFolders();

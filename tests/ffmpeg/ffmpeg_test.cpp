@@ -84,8 +84,8 @@ TEST_F(FfmpegTest, AnyMediaBecomesSamples) {
     auto silent = make("silent.mkv", {"-i", "testsrc=duration=0.1:size=64x64"});
     write(home / "text.mp3", "no media at all");
     for (const auto& file : {silent, home / "text.mp3", home / "none"})
-        EXPECT_THAT(ffmpeg::decode_f32_16k(file, cancel).error().text,
-                    StartsWith("ffmpeg упал (exit status: 1): "));
+        EXPECT_EQ(ffmpeg::decode_f32_16k(file, cancel).error().text,
+                  "файл повреждён или это не аудио и не видео");
 }
 
 TEST_F(FfmpegTest, SamplesComeInAnyPieces) {
@@ -93,10 +93,11 @@ TEST_F(FfmpegTest, SamplesComeInAnyPieces) {
     script(R"(printf '\000\000\200'; sleep 0.1; printf '\077\000'; sleep 0.1; printf '\000\200\077')");
     EXPECT_THAT(*ffmpeg::decode_f32_16k("x", cancel), ElementsAre(1.0f, 1.0f));
     script(R"(printf '\000\000\200\077\000\000')");
-    EXPECT_EQ(ffmpeg::decode_f32_16k("x", cancel).error().text, "ffmpeg вернул повреждённый f32le-поток");
+    EXPECT_THAT(ffmpeg::decode_f32_16k("x", cancel).error().text,
+                StartsWith("FFmpeg неожиданно остановился"));
     script(R"(head -c 3000000 /dev/zero | tr '\0' 'e' >&2; exit 3)");
-    EXPECT_EQ(ffmpeg::decode_f32_16k("x", cancel).error().text,
-              "ffmpeg упал (exit status: 3): " + std::string(400, 'e'));
+    EXPECT_EQ(ffmpeg::decode_f32_16k("x", cancel).error().text, "файл повреждён или это не аудио и не видео")
+        << "its own words are for the log";
 }
 
 TEST_F(FfmpegTest, SilentConverterCanBeCancelled) {
@@ -228,7 +229,7 @@ TEST_F(FfmpegTest, ProbeTellsAVideoAsItIsShown) {
     EXPECT_EQ(std::tuple(probe->width, probe->raw_width, probe->height), std::tuple(540u, 576u, 720u));
 
     auto sound = make("s.wav", {"-i", "sine=d=1"});
-    EXPECT_THAT(ffmpeg::probe_media(sound).error().text, StartsWith("ffprobe не понял ролик: "));
+    EXPECT_EQ(ffmpeg::probe_media(sound).error().text, "ролик повреждён, или в нём нет картинки");
     EXPECT_FALSE(ffmpeg::count_frames(sound));
 }
 

@@ -176,6 +176,8 @@ TEST_F(Host, ACrashAFloodAndAHangEndTheJob) {
     }
     EXPECT_EQ(read_classes(install(".vst/hang.so"), 1s).error().text, "Плагин не ответил вовремя.");
 
+    EXPECT_TRUE(render(install(".vst/cling.so"), cid_of(Own::plain), input, {.time_limit = 1h}).value().done);
+
     fs::remove(home / "out");
     const base::CancelFlag cancel;
     auto canceller = base::spawn("canceller", [&](const base::CancelFlag& stop) {

@@ -1,6 +1,7 @@
 // The player of the open record. It owns the page's one media element, the place in the record and what is known
 // about the file. Time never passes through the App's state: what shows it subscribes here (player/views.js).
 import { recordKey } from './backend/rows.js';
+import { pictureClock } from './player/clock.js';
 import { Converted } from './player/converted.js';
 import { watchFrames } from './player/frames.js';
 import { warmUp, watchClock } from './player/warm-up.js';
@@ -19,6 +20,7 @@ const NOTHING_LOADED = {
   isCopy: false, // a stream or a preview copy plays, whose frame may be smaller than the file's
   previewPct: null, // of the preview copy being made
   floating: false, // shown in the small window over the screens
+  missing: false, // the sound of a link's record, which isn't kept for long
 };
 
 /** The files that may play for a record, best first. */
@@ -50,6 +52,7 @@ export class Player {
   #slots = [];
   #dock = document.createElement('div');
   #loading = null;
+  #clock;
   #seekWaits = false;
   /** "loadedmetadata" has come. A seek before that, which the element would take, gets lost in the warm-up. */
   #isLoaded = false;
@@ -80,6 +83,7 @@ export class Player {
     for (const [event, handler] of Object.entries(handlers)) this.element.addEventListener(event, handler);
     this.element.audioTracks?.addEventListener('addtrack', () => this.#inspectPicture());
     watchFrames(this.element);
+    this.#clock = pictureClock(this.element);
     // An element outside the document stops playing, so it waits here while no screen shows it.
     this.#dock.hidden = true;
     this.#dock.append(this.element);
@@ -115,6 +119,15 @@ export class Player {
     this.setSource('');
     this.update(NOTHING_LOADED);
     this.#tell();
+    this.lookForSound();
+  }
+
+  /** Of a link's record, so that a missing one is told before somebody wants to listen. */
+  async lookForSound() {
+    const row = this.#app.activeJob();
+    if (!row?.link || row.id !== this.#recordId) return;
+    const file = await this.#firstAllowed(mediaCandidates(row));
+    if (row.id === this.#recordId) this.update({ missing: !file });
   }
 
   /** Loads the best file of the open record, or `only` that one. Resolves with its address; empty when there is none. */
@@ -126,7 +139,8 @@ export class Player {
       if (file) return this.#take(file);
       this.#loading = null;
       this.#setPlaying(false);
-      this.#app.addInfo(`Плеер: ${files.some(({ path }) => isVideoPath(path)) ? 'видеофайл' : 'звуковой файл'} больше не найден`);
+      if (row.link) this.update({ missing: true });
+      else this.#app.addInfo(`Плеер: ${files.some(({ path }) => isVideoPath(path)) ? 'видеофайл' : 'звуковой файл'} больше не найден`);
       return '';
     });
     this.#loading = loading;
@@ -214,7 +228,7 @@ export class Player {
   }
 
   /** Seconds of the file; exact at any moment, where `time` follows some times a second. */
-  get mediaTime() { return this.#isPlaced() ? this.element.currentTime : Math.max(0, this.time - this.state.offset); }
+  get mediaTime() { return this.#isPlaced() ? this.#clock() : Math.max(0, this.time - this.state.offset); }
 
   /** One seek is under way at a time and the newest target waits, so that a drag never piles them up. */
   seek(seconds) {
@@ -239,7 +253,7 @@ export class Player {
 
   #readTime() {
     if (!this.#isPlaced() || this.element.seeking) return;
-    this.time = this.element.currentTime + this.state.offset;
+    this.time = this.#clock() + this.state.offset;
     this.#tell();
   }
 
@@ -301,7 +315,7 @@ export class Player {
     if (this.#inspected === src) return;
     this.#inspected = src;
     if (pictureMissing) this.converted.standIn();
-    else if (showsSource) this.#app.addInfo('H.265 сохранён; для предпросмотра используем совместимый исходник');
+    else if (showsSource) this.#app.addInfo('Сжатое видео здесь не проигрывается — показан исходник');
   }
 
   #onError() {

@@ -85,7 +85,16 @@ export const prompts = {
   hidePrompt(id) { return this.setPromptHidden(id, true, 'Промпт убран из списка'); },
   restorePrompt(id) { return this.setPromptHidden(id, false, 'Промпт вернулся в список'); },
   resetPrompt(id) { return this.savePromptEdits(id, null, 'Промпт возвращён к исходному'); },
-  deletePrompt(id) { return this.savePromptEdits(id, null, 'Промпт удалён'); },
+  deletePrompt(id) {
+    const { title } = this.promptOverrides().find((item) => item.id === id) || {};
+    this.askConfirm({
+      title: 'Удалить промпт?',
+      text: `«${title || 'Без названия'}» пропадёт вместе с текстом. Вернуть его не получится.`,
+      danger: true,
+      confirmLabel: 'Удалить',
+      onConfirm: () => this.savePromptEdits(id, null, 'Промпт удалён'),
+    });
+  },
 
   setDefaultPrompt(id) {
     this.changeAi({ default_prompt: id });

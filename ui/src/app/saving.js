@@ -182,7 +182,12 @@ export const saving = {
     if (!waiting) return undefined;
     clearTimeout(waiting.timer);
     this._fieldWrites.delete(name);
-    const running = Promise.resolve(waiting.write()).finally(() => this._runningWrites.delete(running));
+    return this.holdWindowFor(waiting.write());
+  },
+
+  /** The window doesn't close before this is done. */
+  holdWindowFor(write) {
+    const running = Promise.resolve(write).finally(() => this._runningWrites.delete(running));
     this._runningWrites.add(running);
     return running;
   },

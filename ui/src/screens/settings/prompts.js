@@ -18,9 +18,9 @@ function triple(color) {
 // What the two pages differ in.
 const PAGES = {
   prompts: {
-    title: 'Промпты конспекта', add: 'Добавить свой вариант', kinds: ['summary', 'both'], starred: true,
+    title: 'Промпты конспекта', add: 'Добавить свой вариант', holds: (kind) => ['summary', 'both'].includes(kind), starred: true,
   },
-  chatprompts: { title: 'Шаблоны запросов', add: 'Добавить свой промпт', kinds: ['chat', 'both'], starred: false },
+  chatprompts: { title: 'Шаблоны запросов', add: 'Добавить свой промпт', holds: (kind) => kind !== 'summary', starred: false },
 };
 
 // ---- list ----------------------------------------------------------------------------------
@@ -64,7 +64,7 @@ function promptsOf(pageKey) {
     const { ai, aiPromptDraft } = app.state;
     if (!ai) return [waitLine()];
     if (aiPromptDraft) return [editor(app)];
-    const prompts = (ai.prompts || []).filter((prompt) => page.kinds.includes(prompt.kind || 'both'));
+    const prompts = (ai.prompts || []).filter((prompt) => page.holds(prompt.kind || 'both'));
     return [
       page.starred && section({}, card(
         switchRow(app, 'toggleAiThink', { title: 'Размышляющая модель', text: 'Думает перед ответом: точнее, но дольше и дороже.' }),
