@@ -34,6 +34,11 @@ std::string file_url(const fs::path& path);
 // take a text that lists other files and addresses, whatever it is called.
 std::vector<std::string> media_input(const fs::path& file);
 
+// Stands before them where only one kind of the file's streams is used, so that its time counts from the
+// beginning of the file all the same, not from that stream's first packet.
+enum class Part { picture, sound };
+std::vector<std::string> only(Part part);
+
 bool has_encoder(const fs::path& converter, std::string_view encoder);
 
 // What a slow disk takes to read all of the file.

@@ -64,6 +64,12 @@ std::vector<std::string> media_input(const fs::path& file) {
     return {"-format_whitelist", kContainers, "-i", file_url(file)};
 }
 
+std::vector<std::string> only(Part part) {
+    // The offset does it for the converter's older versions; newer ones count from the streams that aren't
+    // switched off, and of these only the key frames are read.
+    return {"-itsoffset", "1us", part == Part::picture ? "-discard:a" : "-discard:v", "nokey", "-sn", "-dn"};
+}
+
 bool has_encoder(const fs::path& converter, std::string_view encoder) {
     return output_of(converter, {"-hide_banner", "-encoders"}).contains(encoder);
 }
