@@ -93,8 +93,8 @@ function summaryVals(app, job, lines) {
 }
 
 const KEEP = [
-  ['aiOptTimestamps', 'Таймкоды', true], ['aiOptSpeakers', 'Имена', true], ['aiOptSections', 'Разделы'],
-  ['aiOptBullets', 'Списком'], ['aiOptActions', 'Следующие шаги'],
+  ['aiOptTimestamps', 'Таймкоды'], ['aiOptSpeakers', 'Имена'], ['aiOptSections', 'Разделы'], ['aiOptBullets', 'Списком'],
+  ['aiOptActions', 'Следующие шаги'],
 ];
 const LANGUAGES = [['ru', 'Русский'], ['en', 'English'], ['auto', 'Как в записи']];
 
@@ -111,13 +111,13 @@ function choiceVals(app, state) {
     })),
     own: aiOwnSummary,
     onOwn: (e) => app.setState({ aiOwnSummary: e.target.value, ...(e.target.value.trim() ? { aiPromptPick: '' } : {}) }),
-    keep: KEEP.map(([name, label, byDefault = false]) => ({
-      key: name, label, on: state[name] ?? byDefault, onClick: () => app.toggleAiOpt(name),
+    keep: KEEP.map(([name, label]) => ({
+      key: name, label, on: state[name], onClick: () => app.toggleAiOpt(name),
     })),
     languages: LANGUAGES.map(([key, label]) => ({
-      key, label, on: (state.aiOptLang || 'ru') === key, onClick: () => app.setAiLang(key),
+      key, label, on: state.aiOptLang === key, onClick: () => app.setAiLang(key),
     })),
-    autostart: !!state.aiOptAutostart,
+    autostart: state.aiOptAutostart,
     onStart: start,
   };
 }

@@ -1,5 +1,6 @@
 // Language-model work on a record: summaries, the chat and the edit of a transcript. One run at a time;
 // its generation number travels to the back end and back, so late events of an old run are dropped.
+import { settingOf } from '../backend/config.js';
 import { errorText } from '../backend/format.js';
 import { matchesJobKey, recordKey } from '../backend/rows.js';
 import { growingMarkdown } from '../md.js';
@@ -12,16 +13,10 @@ const PAINT_SHARE = 0.05;
 const paintPause = () => (document.documentElement.classList.contains('plain-glass') ? 120 : 40);
 const WAIT_TEXT = 'Дождитесь текущего ответа или остановите его';
 
-/** State field of a summary option: its settings key and default. */
-const AI_OPT_KEYS = {
-  aiOptTimestamps: ['ai.summary.timestamps', true],
-  aiOptSpeakers: ['ai.summary.speakers', true],
-  aiOptActions: ['ai.summary.actions', false],
-  aiOptSections: ['ai.summary.sections', false],
-  aiOptBullets: ['ai.summary.bullets', false],
-  aiOptLang: ['ai.summary.lang', 'ru'],
-  aiOptAutostart: ['ai.summary.autostart', false],
-};
+/** State field of a summary option: its settings key. */
+const AI_OPT_KEYS = Object.fromEntries([
+  'aiOptTimestamps', 'aiOptSpeakers', 'aiOptActions', 'aiOptSections', 'aiOptBullets', 'aiOptLang', 'aiOptAutostart',
+].map((name) => [name, settingOf(name)]));
 
 const IDLE = { aiRunning: false, aiPhase: '', aiPct: 0, aiNote: '' };
 const newStep = (label) => ({ label, t0: Date.now(), t1: 0 });
@@ -51,17 +46,16 @@ export const ai = {
   },
 
   toggleAiOpt(name) {
-    const [key, byDefault] = AI_OPT_KEYS[name];
     this.setState((state) => {
-      const on = !(state[name] ?? byDefault);
-      this.backend.setConfig(key, on);
+      const on = !state[name];
+      this.backend.setConfig(AI_OPT_KEYS[name], on);
       return { [name]: on };
     });
   },
 
   setAiOpts(patch) {
     for (const [name, value] of Object.entries(patch)) {
-      if (Object.hasOwn(AI_OPT_KEYS, name)) this.backend.setConfig(AI_OPT_KEYS[name][0], value);
+      if (Object.hasOwn(AI_OPT_KEYS, name)) this.backend.setConfig(AI_OPT_KEYS[name], value);
     }
     this.setState(patch);
   },
@@ -70,13 +64,13 @@ export const ai = {
   aiOptions() {
     const { state } = this;
     return {
-      timestamps: state.aiOptTimestamps !== false,
-      speakers: state.aiOptSpeakers !== false,
-      sections: !!state.aiOptSections,
-      bullets: !!state.aiOptBullets,
-      actions: !!state.aiOptActions,
+      timestamps: state.aiOptTimestamps,
+      speakers: state.aiOptSpeakers,
+      sections: state.aiOptSections,
+      bullets: state.aiOptBullets,
+      actions: state.aiOptActions,
       key_only: false,
-      lang: state.aiOptLang || 'ru',
+      lang: state.aiOptLang,
     };
   },
 
