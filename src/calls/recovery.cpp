@@ -82,18 +82,23 @@ void recover_interrupted(Calls& calls, const Json& record, const std::string& fi
 }  // namespace
 
 void Calls::recover_recordings() {
-    std::vector<Json> pending, interrupted;
-    for (Json& record : all_records()) {
-        if (is_ours(record["file"])) continue;
-        if (base::json_bool(record, "video_pending")) pending.push_back(record);
-        if (base::json_bool(record, "in_progress") || base::json_bool(record, kMixPending))
-            interrupted.push_back(std::move(record));
-    }
-    if (hooks.recover_pending_video)
-        for (const Json& record : pending)
-            finish_video_in_history(*this, record["file"], hooks.recover_pending_video(record));
-    for (const Json& record : interrupted) recover_interrupted(*this, record, record["file"]);
+    assemble_waiting_videos();
+    for (const Json& record : all_records())
+        if (!is_ours(record["file"]) &&
+            (base::json_bool(record, "in_progress") || base::json_bool(record, kMixPending)))
+            recover_interrupted(*this, record, record["file"]);
     transcribe_marked(*this);
+}
+
+void Calls::assemble_waiting_videos() {
+    std::lock_guard one_at_a_time(assembly_mutex_);
+    if (!hooks.recover_pending_video) return;
+    for (const Json& record : all_records()) {
+        const std::string file = record["file"];
+        const bool in_work = is_ours(file) && is_active();
+        if (base::json_bool(record, "video_pending") && !in_work)
+            finish_video_in_history(*this, file, hooks.recover_pending_video(record));
+    }
 }
 
 void Calls::transcribe_waiting() {

@@ -6,6 +6,7 @@
 #include "base/threads.h"
 #include "base/time.h"
 #include "platform/programs.h"
+#include "platform/shortcuts.h"
 #include "platform/typing.h"
 
 namespace inject {
@@ -109,6 +110,19 @@ base::Result<> insert_text(std::string_view text, const Target& target) {
     if (target.terminal) return type(text, target);
     platform::Clipboard clipboard = platform::read_clipboard();
     return clipboard.only_text ? lend_clipboard_and_paste(text, clipboard.text, target) : type(text, target);
+}
+
+base::Result<> insert_dictation(std::string_view text, const Target& target) {
+    static struct { uint64_t window = 0, actions = 0; } last;  // without a window: nothing can follow
+    auto window = platform::front_window();
+    const bool goes_on = window && window->id == last.window && last.actions == platform::user_actions();
+    const bool is_apart =
+        text.empty() || text.starts_with("…") || std::string_view(" \n.,!?:;)").contains(text.front());
+    auto inserted = insert_text(goes_on && !is_apart ? fmt::format(" {}", text) : std::string(text), target);
+    last = {};
+    if (inserted && window && !text.ends_with(' ') && !text.ends_with('\n'))
+        last = {window->id, platform::user_actions()};
+    return inserted;
 }
 
 }  // namespace inject

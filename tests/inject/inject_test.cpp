@@ -176,6 +176,21 @@ TEST_P(Inject, TheDictationKeyStaysDownAndItsModifiersMakeNoCommands) {
     platform::set_shortcut_handler({});
 }
 
+TEST(InjectDictation, OneAfterTheOtherIsSetOffByASpace) {
+    Field field("gtk");
+    auto dictate = [&](const std::string& text) {
+        EXPECT_TRUE(off_main([&] { return inject::insert_dictation(text, field.target); }));
+    };
+    dictate("Раз.");
+    dictate("Два");
+    dictate(", три.");
+    field.expect("Раз. Два, три.");
+    Desktop::act("key Return");
+    dictate("Новая строка.\n");
+    dictate("Ещё одна.");
+    field.expect("\nНовая строка.\nЕщё одна.");
+}
+
 TEST(InjectTrouble, ASlowProgramStillGetsTheTextAndNotWhatWasCopiedBefore) {
     Field field("gtk");
     auto owner = copy("прежнее");

@@ -171,8 +171,8 @@ test('a hot key is caught, refused or given up', async () => {
   await page.keyboard.press('Pause');
   assert.deepEqual(await bound(), { which: 'capture', combo: 'Pause' });
   await capture('rec_pause');
-  await page.evaluate(() => ['OSLeft', 'F8'].forEach((code) => window.dispatchEvent(new KeyboardEvent('keydown', { code }))));
-  assert.deepEqual(await bound(), { which: 'rec_pause', combo: 'super+F8' });
+  await page.evaluate(() => ['OSLeft', 'ShiftLeft', 'F8'].forEach((code) => window.dispatchEvent(new KeyboardEvent('keydown', { code }))));
+  assert.deepEqual(await bound(), { which: 'rec_pause', combo: 'shift+super+F8' });
   assert.deepEqual((await commands('hold_hotkeys')).map(({ held }) => held), [false, true, false, true]);
   await capture('rec_stop');
   await page.keyboard.press('Escape');

@@ -16,7 +16,7 @@ function summaryLine({ video, video_waits: videoWaits, missing_folder: missing, 
   const length = minutes && `${minutes} мин`;
   if (missing) {
     return `Папки «${basename(missing)}» нет. ${video ? 'Видео — в папке, которая выбрана сейчас.'
-      : 'Верните её или выберите другую — видео соберётся при следующем запуске.'}`;
+      : 'Выберите в настройках другую, и видео соберётся.'}`;
   }
   if (videoWaits) return 'Для видео не хватило места. Освободите диск и перезапустите Korvel — оно соберётся.';
   if (video === false) return `Видео не собралось. Звук${queued ? '' : ' и расшифровка'} в Истории.`;

@@ -19,8 +19,8 @@ const NOTHING_LOADED = {
   pictureMissing: false,
   isCopy: false, // a stream or a preview copy plays, whose frame may be smaller than the file's
   previewPct: null, // of the preview copy being made
+  gone: false, // none of the record's files is there
   floating: false, // shown in the small window over the screens
-  missing: false, // the sound of a link's record, which isn't kept for long
 };
 
 /** The files that may play for a record, best first. */
@@ -122,16 +122,16 @@ export class Player {
     this.lookForSound();
   }
 
-  /** Of a link's record, so that a missing one is told before somebody wants to listen. */
+  /** Of a link's record, which isn't kept for long: that it is gone is told before somebody wants to listen. */
   async lookForSound() {
     const row = this.#app.activeJob();
     if (!row?.link || row.id !== this.#recordId) return;
     const file = await this.#firstAllowed(mediaCandidates(row));
-    if (row.id === this.#recordId) this.update({ missing: !file });
+    if (row.id === this.#recordId) this.update({ gone: !file });
   }
 
   /** Loads the best file of the open record, or `only` that one. Resolves with its address; empty when there is none. */
-  load(row, only) {
+  load(row, only, { quiet = false } = {}) {
     if (!row || row.id !== this.#recordId) return Promise.resolve('');
     const files = mediaCandidates(row, only);
     const loading = this.#firstAllowed(files).then((file) => {
@@ -139,8 +139,8 @@ export class Player {
       if (file) return this.#take(file);
       this.#loading = null;
       this.#setPlaying(false);
-      if (row.link) this.update({ missing: true });
-      else this.#app.addInfo(`Плеер: ${files.some(({ path }) => isVideoPath(path)) ? 'видеофайл' : 'звуковой файл'} больше не найден`);
+      this.update({ gone: true });
+      if (!quiet && !row.link) this.#app.addInfo(`Плеер: ${files.some(({ path }) => isVideoPath(path)) ? 'видеофайл' : 'звуковой файл'} больше не найден`);
       return '';
     });
     this.#loading = loading;
@@ -148,7 +148,7 @@ export class Player {
   }
 
   /** The load that was made or is under way, else a new one. */
-  ensureLoaded() { return this.#loading || this.load(this.#app.activeJob()); }
+  ensureLoaded(options) { return this.#loading || this.load(this.#app.activeJob(), null, options); }
 
   async #firstAllowed(candidates) {
     const tried = new Set();
@@ -165,7 +165,7 @@ export class Player {
     const streamFirst = STREAM_FIRST.test(path);
     this.converted.cancel({ keepCopyOf: path });
     this.#inspected = '';
-    this.update({ path, offset, showsSource, pictureMissing: false, isCopy: false });
+    this.update({ path, offset, showsSource, pictureMissing: false, isCopy: false, gone: false });
     this.setSource(streamFirst ? '' : address);
     if (streamFirst) this.converted.startStream({ noNative: true });
     return address;

@@ -190,7 +190,7 @@ function soundVals(app, job) {
       onStop: () => app.backend.cancelJob(key),
     };
   }
-  return app.player.state.missing && job.link ? { onFetch: () => app.backend.fetchSound(key) } : null;
+  return app.player.state.gone && job.link ? { onFetch: () => app.backend.fetchSound(key) } : null;
 }
 
 // The stages of the back end that belong to each step.
@@ -357,8 +357,8 @@ export function buildJobVals(app, state, job, v) {
     jobSave: showsVideo ? SAVE_STATES[app.videoEd.vEd.save] : saveOf(job, kind),
     jobFind: findVals(app, state, kind),
     jobVideoTab: hasVideo ? showsVideo : null,
-    jobPlaysHere: (job.mode === 'compress' && job.status === 'done' && !app.player.state.floating)
-      || (!!job.videoPath && !kind.busy && !kind.live),
+    jobPlaysHere: !app.player.state.gone
+      && ((job.mode === 'compress' && job.status === 'done' && !app.player.state.floating) || hasVideo),
     jobPlayer: kind.busy || kind.live || kind.failed ? null : playerVals(app, job, kind),
     jobWork: workVals(app, job, kind, v),
     jobSound: kind.busy ? null : soundVals(app, job),

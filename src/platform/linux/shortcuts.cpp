@@ -5,12 +5,15 @@
 #include <X11/extensions/XInput2.h>
 #include <X11/extensions/XTest.h>
 #include <X11/keysym.h>
+#include <gdk/gdk.h>
 #include <glib-unix.h>
 
 #include <algorithm>
 #include <array>
+#include <atomic>
 #include <cstring>
 #include <map>
+#include <memory>
 #include <mutex>
 #include <optional>
 #include <string_view>
@@ -74,6 +77,7 @@ struct Keyboard {
     Display* display = nullptr;
     Window root = 0;
     unsigned num_lock = 0, alt = 0, super = 0;
+    uint64_t actions = 0;
     int input_events = 0;                       // the number of the extension that tells of all keys
     std::array<unsigned, 256> modifier_keys{};  // what each key is on the keyboard, whatever it does
     std::vector<Grab> grabs;
@@ -155,14 +159,43 @@ void find_modifier_keys() {
     if (map) XFreeModifiermap(map);
 }
 
+unsigned held_modifiers() {
+    Keyboard& keys = keyboard();
+    char down[32];
+    XQueryKeymap(keys.display, down);
+    unsigned held = 0;
+    for (size_t key = 0; key < keys.modifier_keys.size(); ++key)
+        if (down[key / 8] & (1 << (key % 8))) held |= keys.modifier_keys[key];
+    return held;
+}
+
+bool is_shortcut(size_t key) {
+    auto& grabs = keyboard().grabs;
+    return std::ranges::count(grabs, key, &Grab::key) > 0 &&
+           std::ranges::any_of(grabs, [key, held = held_modifiers()](const Grab& grab) {
+               return grab.key == key && (grab.held || grab.modifiers == held);
+           });
+}
+
+bool pointer_is_over_us() {
+    GdkDevice* pointer = gdk_seat_get_pointer(gdk_display_get_default_seat(gdk_display_get_default()));
+    return gdk_device_get_window_at_position(pointer, nullptr, nullptr) != nullptr;
+}
+
 void follow_modifiers();
 
-void on_any_key(XGenericEventCookie& event) {
+void on_any_input(XGenericEventCookie& event) {
+    constexpr size_t kLastButton = 3;  // the next ones are the wheel
     Keyboard& keys = keyboard();
     if (event.extension != keys.input_events || !XGetEventData(keys.display, &event)) return;
     auto key = static_cast<size_t>(static_cast<XIRawEvent*>(event.data)->detail);
     XFreeEventData(keys.display, &event);
-    if (key < keys.modifier_keys.size() && keys.modifier_keys[key]) follow_modifiers();
+    if (event.evtype == XI_RawButtonPress)
+        keys.actions += key <= kLastButton && !pointer_is_over_us();
+    else if (key < keys.modifier_keys.size() && keys.modifier_keys[key])
+        follow_modifiers();
+    else if (event.evtype == XI_RawKeyPress && key != native::kNoKey && !is_shortcut(key))
+        ++keys.actions;
 }
 
 void take_events() {
@@ -171,7 +204,7 @@ void take_events() {
         XEvent event;
         XNextEvent(display, &event);
         if (event.type == KeyPress) on_press(event.xkey);
-        if (event.type == GenericEvent) on_any_key(event.xcookie);
+        if (event.type == GenericEvent) on_any_input(event.xcookie);
         if (event.type != MappingNotify) continue;
         XRefreshKeyboardMapping(&event.xmapping);
         find_modifier_keys();
@@ -183,15 +216,14 @@ gboolean on_readable(gint, GIOCondition, gpointer) {
     return G_SOURCE_CONTINUE;
 }
 
-void listen_to_all_keys() {
+void listen_to_all_input() {
     Keyboard& keys = keyboard();
     int event, error, major = 2, minor = 2;
     if (!XQueryExtension(keys.display, "XInputExtension", &keys.input_events, &event, &error) ||
         XIQueryVersion(keys.display, &major, &minor) != Success)
         return;
     std::array<unsigned char, XIMaskLen(XI_LASTEVENT)> wanted{};
-    XISetMask(wanted.data(), XI_RawKeyPress);
-    XISetMask(wanted.data(), XI_RawKeyRelease);
+    for (int kind : {XI_RawKeyPress, XI_RawKeyRelease, XI_RawButtonPress}) XISetMask(wanted.data(), kind);
     XIEventMask mask{XIAllMasterDevices, static_cast<int>(wanted.size()), wanted.data()};
     XISelectEvents(keys.display, keys.root, &mask, 1);
 }
@@ -207,7 +239,7 @@ bool connect() {
     keys.super = XkbKeysymToModifiers(keys.display, XK_Super_L);
     XkbSetDetectableAutoRepeat(keys.display, True, nullptr);
     find_modifier_keys();
-    listen_to_all_keys();
+    listen_to_all_input();
     g_unix_fd_add(ConnectionNumber(keys.display), G_IO_IN, on_readable, nullptr);
     return true;
 }
@@ -267,11 +299,7 @@ bool take(KeyCode key, unsigned modifiers) {
 
 void follow_modifiers() {
     Keyboard& keys = keyboard();
-    char down[32];
-    XQueryKeymap(keys.display, down);
-    unsigned held = 0;
-    for (size_t key = 0; key < keys.modifier_keys.size(); ++key)
-        if (down[key / 8] & (1 << (key % 8))) held |= keys.modifier_keys[key];
+    const unsigned held = held_modifiers();
     XkbStateRec state;
     XkbGetState(keys.display, XkbUseCoreKbd, &state);
     unsigned reported = state.mods & shortcut_modifiers();
@@ -313,6 +341,17 @@ void unregister_all_shortcuts() {
         if (grab.reported) release(grab.key, *grab.reported);
         if (grab.held) report(grab, false);
     }
+}
+
+uint64_t user_actions() {
+    auto actions = std::make_shared<std::atomic<uint64_t>>(0);
+    run_on_main_sync([actions] {
+        if (!connect()) return;
+        XSync(keyboard().display, False);  // what has happened so far has arrived
+        take_events();
+        *actions = keyboard().actions;
+    });
+    return *actions;
 }
 
 // By what the keys mean: users put Escape on Caps Lock.

@@ -87,6 +87,7 @@ export const history = {
       isNotProcessing: !isProcessing,
       isError,
       isRecording,
+      isTextPending: !!row.textPending,
       isInterrupted: !!row.interrupted,
       isVideoPending,
       onClick: this.openHistoryJob(row.id),
