@@ -319,10 +319,13 @@ base::Result<Segments> WhisperEngine::timed_words(const Text& text, const Window
     const std::span<const int64_t> tokens = text.tokens;
     const bool made_up = text.silence > 0.6f && text.doubt > static_cast<float>(tokens.size() + 1);
     if (made_up || !has_words(tokens_.text(tokens))) return words;
-    std::vector<size_t> ends = sentence_ends(tokens);
+    constexpr float kShort =
+        10;  // seconds; in such a phrase without a pause the letters tell the time well enough
+    const float length = seconds_of(window.samples.size());
+    std::vector<size_t> ends;
+    if (window.parts.size() > 1 || length > kShort) ends = sentence_ends(tokens);
     auto times = times_after(text, ends, states, stopper);
     if (!times) return base::pass(times);
-    const float length = seconds_of(window.samples.size());
     ends.push_back(tokens.size());
     times->push_back(length);
     size_t begin = 0;
