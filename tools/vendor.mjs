@@ -46,7 +46,7 @@ const SPRITE = {
   'i-music': 'music', 'i-focus': 'focus', 'i-pointer': 'mouse-pointer-2', 'i-frame': 'frame', 'i-webcam': 'webcam',
   'i-crop': 'crop', 'i-square': 'square', 'i-clock': 'clock', 'i-text': 'type', 'i-list': 'list', 'i-users': 'users',
   'i-home': 'house', 'i-rotate': 'rotate-cw', 'i-gear': 'settings', 'i-sparkle': 'sparkles', 'i-bug': 'bug',
-  'i-camera': 'camera', 'i-grip': 'grip-vertical', 'i-volume': 'volume-2', 'i-audio-lines': 'audio-lines',
+  'i-power': 'power', 'i-camera': 'camera', 'i-grip': 'grip-vertical', 'i-volume': 'volume-2', 'i-audio-lines': 'audio-lines',
   'i-region': 'scan', 'i-videocam': 'video', 'i-copy': 'copy', 'i-sliders2': 'sliders-vertical',
   'i-sliders': 'sliders-horizontal', 'i-download': 'download', 'i-spinner': 'loader-circle', 'i-folder': 'folder',
   'i-upload': 'upload', 'i-mic': 'mic', 'i-chip': 'cpu', 'i-eye': 'eye', 'i-eye-off': 'eye-off',

@@ -320,7 +320,13 @@ base::Result<std::vector<Tensor>> Session::run(const std::vector<Input>& inputs,
                                   values.data(), values.size(), output_names.data(), output_names.size(),
                                   results.data()));
     if (!done && stopper && stopper->stopped()) return base::fail_cancelled();
-    if (!done) return base::fail("модель остановилась с ошибкой: {}", done.error().text);
+    if (!done) {
+        const std::string& why = done.error().text;
+        base::log_error("модель остановилась: {}", why);
+        return base::fail("{}", why.contains("alloc")
+                                    ? "модели не хватило памяти"
+                                    : "модель остановилась с ошибкой — подробности в журнале");
+    }
 
     std::vector<Tensor> tensors;
     std::optional<base::Error> error;

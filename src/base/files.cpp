@@ -162,7 +162,10 @@ fs::path own_program() {
         std::string text = fs::read_symlink("/proc/self/exe", ignored).native();
         constexpr std::string_view deleted = " (deleted)";
         if (text.ends_with(deleted)) text.resize(text.size() - deleted.size());
-        return new fs::path(text);
+        fs::path program = text;
+        if (program.extension() == ".bin")
+            program.replace_extension();  // in a package, a script stands before it
+        return new fs::path(program);
     }();
     return *first_seen;  // an update moves the running file away
 }

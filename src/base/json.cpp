@@ -38,8 +38,10 @@ Result<Json> parse_json(std::string_view text) {
     if (deeper_than_allowed(text)) return fail("вложенность больше {}", kJsonDepthLimit);
     try {
         return Json::parse(text);
-    } catch (const Json::exception& error) {
-        return fail_text(error.what());
+    } catch (const Json::parse_error& error) {
+        return fail("это не JSON: ошибка в байте {}", error.byte);
+    } catch (const Json::exception&) {
+        return fail("это не JSON");
     }
 }
 

@@ -69,8 +69,8 @@ void reset_signals() {
 [[noreturn]] void begin_program(const Plan& plan) {
     constexpr int kReport = 3;
     const ProcessOptions& options = plan.options;
-    if (options.lifetime == Lifetime::ours) {
-        ::prctl(PR_SET_PDEATHSIG, SIGKILL);
+    if (options.lifetime == Lifetime::ours || options.lifetime == Lifetime::asked_to_end) {
+        ::prctl(PR_SET_PDEATHSIG, options.lifetime == Lifetime::ours ? SIGKILL : SIGTERM);
         if (::getppid() != plan.parent) ::_exit(127);
     }
     ::setpgid(0, 0);

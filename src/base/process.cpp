@@ -388,7 +388,8 @@ void kill_all_children() {
     std::lock_guard lock(registry().mutex);
     registry().closed = true;
     for_each_child([](Process::Child& child) {
-        if (child.lifetime == Lifetime::ours) child.signal(SIGKILL);
+        if (child.lifetime == Lifetime::ours || child.lifetime == Lifetime::asked_to_end)
+            child.signal(SIGKILL);
     });
 }
 

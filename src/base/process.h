@@ -21,6 +21,7 @@ enum class Stream { null, pipe, inherit };
 // What becomes of a child when the program ends, be it by kill -9.
 enum class Lifetime {
     ours,              // it is killed
+    asked_to_end,      // the same, by a signal that it can hand on to a half of it which does the work
     until_input_ends,  // it sees the end of its input and finishes its file: the converter of a recording
     own,               // it lives on
 };

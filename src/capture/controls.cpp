@@ -22,7 +22,7 @@ Json view_of(const std::optional<Cover>& cover) {
                  {"max_h", screenrec::quality_preset(settings).max_height},
                  {"origin", {{"x", where.area.x}, {"y", where.area.y}}},
                  {"top", where.top}};
-    if (cover) view.update({{"unit", 1.0}, {"px", screenrec::desktop_scale()}});
+    if (cover) view.update({{"unit", 1.0}, {"px", platform::desktop_scale()}});
     return view;
 }
 

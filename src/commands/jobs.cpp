@@ -58,7 +58,7 @@ base::Result<> set_watch_folder(pipeline::AppState& jobs, const std::string& fol
 base::Result<> set_watch_enabled(pipeline::AppState& jobs, bool enabled) {
     if (auto stored = store_watch(jobs, "watch_enabled", enabled); !stored) return stored;
     if (enabled && config::watch_settings(config::load()).folder.empty())
-        return base::fail("папка для слежки не выбрана");
+        return base::fail("папка для слежения не выбрана");
     return {};
 }
 
@@ -74,6 +74,7 @@ void bind_jobs(Binder& bind, State& state) {
          [&](const std::string& file, std::optional<bool> replace, const std::optional<std::string>& action) {
              return pipeline::regenerate(jobs, file, replace.value_or(false), action.value_or("transcribe"));
          });
+    bind("fetch_sound", [&](const std::string& file) { return pipeline::fetch_sound(jobs, file); });
     bind("transcribe_url", [&](const std::string& link) { return jobs.links.transcribe_url(link); });
     bind("youtube_login", [&] { youtube::login(jobs.emit); });
     bind("allow_asset", allow_asset);

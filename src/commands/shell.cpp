@@ -87,6 +87,7 @@ void bind_shell(Binder& bind, State& state) {
         base::log_info("интерфейс загрузился");  // one line for each page load
         return std::string(platform::kVersion);
     });
+    bind("quit_app", [&] { state.close.request_close(ui_close::CloseReason::Exit); });
     bind("restart_app", [&] { state.close.request_close(ui_close::CloseReason::Restart); });
     bind("app_icons", appicon::icons_of);
     bind("open_data_dir", open_data_folder);

@@ -6,9 +6,10 @@ namespace commands {
 void bind_speakers(Binder& bind, State& state) {
     pipeline::AppState& jobs = state.jobs;
     bind("list_speakers", [&] { return pipeline::list_speakers(jobs); });
-    bind("rename_saved_speaker", [&](const std::string& old_name, const std::string& new_name) {
-        return pipeline::rename_saved_speaker(jobs, old_name, new_name);
-    });
+    bind("rename_saved_speaker",
+         [&](const std::string& old_name, const std::string& new_name, std::optional<bool> same_person) {
+             return pipeline::rename_saved_speaker(jobs, old_name, new_name, same_person.value_or(false));
+         });
     bind("delete_saved_speaker",
          [&](const std::string& name) { return pipeline::delete_saved_speaker(jobs, name); });
     bind("rename_speaker", [&](const std::string& file, uint32_t speaker, const std::string& name) {

@@ -22,6 +22,7 @@ constexpr Row kTable[] = {
     {"overlay_save_pos", settings, {"label", "x", "y"}},
     {"platform_info", settings},
     {"play_sound", settings, {"name"}},
+    {"quit_app", settings},
     {"request_permission", settings, {"id"}},
     {"restart_app", settings},
     {"set_autostart", settings, {"enabled"}},
@@ -59,16 +60,17 @@ constexpr Row kTable[] = {
     {"update_history", records, {"key", "createdAt", "utterances", "names", "numSpeakers"}},
 
     // speakers
-    {"delete_saved_speaker", records, {"name"}},
+    {"delete_saved_speaker", voices, {"name"}},
     {"list_speakers", records},
     {"rediarize", records, {"file", "numSpeakers"}},
-    {"rename_saved_speaker", records, {"oldName", "newName"}},
+    {"rename_saved_speaker", voices, {"oldName", "newName", "samePerson"}},
     {"rename_speaker", records, {"file", "speaker", "name"}},
 
     // jobs
     {"allow_asset", jobs, {"path"}},
     {"cancel_job", jobs, {"file"}},
     {"enqueue_paths", jobs, {"paths"}},
+    {"fetch_sound", jobs, {"file"}},
     {"get_integrations", jobs},
     {"make_preview", jobs, {"file"}},
     {"queue_snapshot", jobs},
@@ -135,6 +137,7 @@ constexpr Row kTable[] = {
     {"ai_status", instant},
     {"ai_summarize", pool, {"key", "gen", "promptId", "options", "model", "body"}},
     {"ai_summary_clear", assistant, {"key"}},
+    {"ai_summary_set", assistant, {"key", "summary"}},
 
     // assistant settings
     {"ai_balance", pool, {"provider"}},
@@ -179,7 +182,7 @@ constexpr Row kTable[] = {
     {"rec_start_region", pool, {"x", "y", "w", "h"}},
     {"rec_start_screen", pool, {"monitor"}},
     {"rec_start_window", pool, {"hwnd", "pid"}},
-    {"rec_stop", pool},
+    {"rec_stop", pool, {"recording"}},
     {"rec_view", recording},
     {"rec_windows", pool},
     {"recording_info", recording},

@@ -16,6 +16,7 @@ enum class Lane : char {
     settings,
     storage,
     records,
+    voices,  // a new name goes through the whole history; meanwhile the records are edited on
     jobs,
     models,
     sound,

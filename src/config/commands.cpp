@@ -109,6 +109,10 @@ Result<> reset_config() {
     const Json old = load();
     Json document;
     set(document, "onboarding.completed", is_on(old, "onboarding.completed"));
+    // The user's texts, and the mark that they aren't an older version's.
+    if (const Json* prompts = find(old, "ai.prompts"); prompts && !prompts->empty())
+        for (const char* name : {"ai.prompts", "ai.prompts_migrated"})
+            if (const Json* kept = find(old, name)) set(document, name, *kept);
     if (auto saved = save(document); !saved) return saved;
     delete_secrets(old);
     hooks().drop_pipeline();

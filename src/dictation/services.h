@@ -41,7 +41,7 @@ struct Services {
                                                         audio_in::CaptureSink)>
         open_sound = audio_in::start_capture;
     std::function<base::Result<inject::Target>()> front_target = inject::front_target;
-    std::function<base::Result<>(std::string_view, const inject::Target&)> insert = inject::insert_text;
+    std::function<base::Result<>(std::string_view, const inject::Target&)> insert = inject::insert_dictation;
     std::function<base::Result<>(std::string_view)> copy = platform::write_clipboard;
     std::function<void(const std::string& title, const std::string& text)> notify = platform::notify;
     std::function<void(std::function<void()>)> on_main = platform::post;

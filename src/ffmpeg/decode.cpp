@@ -6,6 +6,7 @@
 #include <utility>
 
 #include "base/files.h"
+#include "base/log.h"
 #include "base/process.h"
 #include "base/sound.h"
 #include "base/text.h"
@@ -77,10 +78,14 @@ base::Result<std::vector<float>> decode_f32_16k(const fs::path& media, const bas
     if (!converter) return base::pass(converter);
     base::ProcessOptions options;
     options.program = *converter;
-    options.arguments = media_input(media);
-    options.arguments.insert(options.arguments.end(), {"-v", "error", "-vn", "-ac", "1", "-ar", "16000",
-                                                       // Written in blocks of 32 KB, not in crumbs.
-                                                       "-flush_packets", "0", "-f", "f32le", "pipe:1"});
+    options.arguments = only(Part::sound);
+    std::ranges::move(media_input(media), std::back_inserter(options.arguments));
+    // Where the file has no sound silence stands in, so that each word keeps its time.
+    options.arguments.insert(
+        options.arguments.end(),
+        {"-v", "error", "-vn", "-af", "aresample=16000:async=1:first_pts=0", "-ac", "1", "-ar", "16000",
+         // Written in blocks of 32 KB, not in crumbs.
+         "-flush_packets", "0", "-f", "f32le", "pipe:1"});
     options.output = options.errors = base::Stream::pipe;
     options.niceness = kNiceness;
     auto child = base::Process::start(options);  // killed and reaped however this function ends
@@ -95,9 +100,12 @@ base::Result<std::vector<float>> decode_f32_16k(const fs::path& media, const bas
     try {
         while (!status && !cancel.is_set()) status = outputs.step();
         if (cancel.is_set()) return base::fail_cancelled();
-        if (!status->ok()) return base::fail("ffmpeg упал ({}): {}", status->text(), errors.text());
-        if (!samples.complete()) return base::fail("ffmpeg вернул повреждённый f32le-поток");
-        return samples.take();
+        if (status->ok() && samples.complete()) return samples.take();
+        base::log_warn("FFmpeg не прочитал {} ({}): {}", base::path_text(media), status->text(),
+                       errors.text());
+        if (status->ok() || status->signal != 0)
+            return base::fail("FFmpeg неожиданно остановился — попробуйте ещё раз");
+        return base::fail("файл повреждён или это не аудио и не видео");
     } catch (const std::bad_alloc&) {
         return base::fail("недостаточно памяти для декодирования аудио");
     }

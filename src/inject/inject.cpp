@@ -1,9 +1,12 @@
 #include "inject/inject.h"
 
+#include <algorithm>
+
 #include "base/text.h"
 #include "base/threads.h"
 #include "base/time.h"
 #include "platform/programs.h"
+#include "platform/shortcuts.h"
 #include "platform/typing.h"
 
 namespace inject {
@@ -56,13 +59,22 @@ base::Result<> type(std::string_view text, const Target& target) {
     });
 }
 
+// Managers of the clipboard read whatever is written to it. Some then hold it themselves, and nobody can tell
+// any more who reads.
+bool was_taken_by(const Target& target) {
+    std::vector<int> readers = platform::clipboard_readers();
+    return (!platform::clipboard_is_ours() && !readers.empty()) ||
+           std::ranges::any_of(readers,
+                               [&](int reader) { return platform::are_one_program(reader, target.pid); });
+}
+
 base::Result<> paste(const Target& target) {
     if (!is_in_front(target)) return base::fail_text(kFocusGone);
     if (auto pressed = platform::press_paste(); !pressed) return pressed;
     for (int64_t end = base::steady_millis() + kReadWait;
-         !platform::clipboard_was_read() && platform::clipboard_is_ours() && base::steady_millis() < end;)
+         !was_taken_by(target) && platform::clipboard_is_ours() && base::steady_millis() < end;)
         let_reader_go_on();
-    if (!platform::clipboard_was_read()) return base::fail("программа не приняла текст");
+    if (!was_taken_by(target)) return base::fail("программа не приняла текст");
     return {};
 }
 
@@ -98,6 +110,19 @@ base::Result<> insert_text(std::string_view text, const Target& target) {
     if (target.terminal) return type(text, target);
     platform::Clipboard clipboard = platform::read_clipboard();
     return clipboard.only_text ? lend_clipboard_and_paste(text, clipboard.text, target) : type(text, target);
+}
+
+base::Result<> insert_dictation(std::string_view text, const Target& target) {
+    static struct { uint64_t window = 0, actions = 0; } last;  // without a window: nothing can follow
+    auto window = platform::front_window();
+    const bool goes_on = window && window->id == last.window && last.actions == platform::user_actions();
+    const bool is_apart =
+        text.empty() || text.starts_with("…") || std::string_view(" \n.,!?:;)").contains(text.front());
+    auto inserted = insert_text(goes_on && !is_apart ? fmt::format(" {}", text) : std::string(text), target);
+    last = {};
+    if (inserted && window && !text.ends_with(' ') && !text.ends_with('\n'))
+        last = {window->id, platform::user_actions()};
+    return inserted;
 }
 
 }  // namespace inject

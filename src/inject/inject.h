@@ -22,4 +22,8 @@ base::Result<Target> front_target();
 // terminals. An error when the target hasn't got the keyboard, loses it on the way or doesn't take the text.
 base::Result<> insert_text(std::string_view text, const Target& target);
 
+// The same, with a space before the text when the cursor still stands behind the one inserted last. For one
+// thread at a time.
+base::Result<> insert_dictation(std::string_view text, const Target& target);
+
 }  // namespace inject

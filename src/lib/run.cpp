@@ -25,6 +25,7 @@
 #include "platform/instance.h"
 #include "platform/machine.h"
 #include "platform/main_loop.h"
+#include "platform/tray.h"
 #include "platform/windows.h"
 #include "shell/shell.h"
 #include "shell/window_state.h"
@@ -132,6 +133,10 @@ void connect_windows(App& app) {
             [&app](const std::string& label) {
                 if (app.controls.put_away(label)) return false;
                 if (label != shell::kMainWindow || ui_close::UPDATE_INSTALLING) return true;
+                if (ui_close::keep_in_tray() && !platform::tray_shows()) {
+                    platform::minimise_window(label);
+                    return false;
+                }
                 app.close.request_close(ui_close::CloseReason::Window);
                 return false;
             },

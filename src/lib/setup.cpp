@@ -5,7 +5,10 @@
 #include "lib/app.h"
 #include "lib/first_start.h"
 #include "platform/desktop.h"
+#include "platform/main_loop.h"
+#include "platform/tray.h"
 #include "platform/windows.h"
+#include "record_files/record_files.h"
 #include "screenrec/screenrec.h"
 #include "shell/shell.h"
 #include "shell/tray.h"
@@ -19,6 +22,17 @@ namespace {
 bool stays_in_tray(const App& app, const base::Json& settings) {
     bool to_tray = relaunched_to_tray() || has_autostart(app.arguments);
     return to_tray && config::is_on(settings, "ui.start_minimized", true) && !config::is_first_run(settings);
+}
+
+// Its place may come later than we do. Without one, nobody would see that the program runs.
+void wait_for_tray() {
+    constexpr int kTrayComes = 15'000;  // ms
+    platform::post_after(kTrayComes, [] {
+        if (platform::tray_shows() || shell::main_window_exists()) return;
+        base::log_info("автозапуск: трея на этом рабочем столе нет, окно свёрнуто");
+        if (auto built = shell::build_main_window({}, true); !built)
+            base::log_error("окно не открылось: {}", built.error().text);
+    });
 }
 
 // An entry of an older version names this program but lacks the argument that keeps the window closed.
@@ -71,10 +85,12 @@ void note_context_launch() {
 }
 
 bool set_up(App& app) {
-    if (auto monitors = platform::monitors(); !monitors.empty())
-        screenrec::set_desktop_scale(monitors[0].scale);
+    if (auto entry = platform::write_menu_entry(); !entry)
+        base::log_warn("запись в меню программ не сделана: {}", entry.error().text);
+    record_files::follow_data_folder();
     if (stays_in_tray(app, config::load())) {
         base::log_info("автозапуск: окно не открываю, жду в трее");
+        wait_for_tray();
     } else if (auto built = shell::build_main_window(); !built) {
         base::log_error("окно не открылось: {}", built.error().text);
         return false;

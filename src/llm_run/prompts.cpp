@@ -84,13 +84,15 @@ const Json& users_entry(const Json& settings, std::string_view id) {
 }
 
 Json with_changes(const Prompt& prompt, const Json& entry) {
-    Json out{{"id", prompt.id},       {"title", prompt.title}, {"icon", prompt.icon},
-             {"color", prompt.color}, {"kind", prompt.kind},   {"hint", prompt.hint},
-             {"body", prompt.body},   {"builtin", true},       {"edited", !entry.is_null()},
-             {"hidden", false}};
-    for (const char* member : {"title", "icon", "color", "body", "kind"})
-        if (std::string changed = base::json_string(entry, member); !base::is_blank(changed))
-            out[member] = changed;
+    Json out{{"id", prompt.id},     {"title", prompt.title}, {"icon", prompt.icon}, {"color", prompt.color},
+             {"kind", prompt.kind}, {"hint", prompt.hint},   {"body", prompt.body}, {"builtin", true},
+             {"edited", false},     {"hidden", false}};
+    for (const char* member : {"title", "icon", "color", "body", "kind"}) {
+        std::string changed = base::json_string(entry, member);
+        if (base::is_blank(changed) || changed == out[member]) continue;
+        out[member] = changed;
+        out["edited"] = true;
+    }
     return out;
 }
 

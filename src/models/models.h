@@ -131,8 +131,7 @@ base::Result<fs::path> resolve_tool(std::string_view name);
 std::optional<fs::path> packaged_tool(std::string_view name);  // of the system, on the search path
 std::optional<fs::path> portable_ffmpeg();  // in tools/ffmpeg/bin beside or above the program
 bool ffmpeg_installed();
-std::optional<fs::path> ytdlp_path();             // our own copy, else the packaged one
-bool is_outdated_ytdlp(const fs::path& program);  // older than the pinned release; asks the program
+std::optional<fs::path> ytdlp_path();  // our own copy, else the packaged one
 
 // ---- Fetching
 
@@ -162,11 +161,26 @@ void install_model(const Emit& emit, const std::string& repo);
 
 void ensure_tools_in_background();  // converter and probe; at most one such run, failures go to the log
 
-// The media downloader into "bin" unless somebody did meanwhile. Takes a lock of its own.
+// ---- What links need
+
+// The media downloader into "bin", unless there is one at least as new as the pinned release.
 base::Result<> install_ytdlp(const PieceCallback& on_piece = {}, const base::CancelFlag& cancel = {});
 
-// The downloader's script runtime: the packaged one, else our own in "bin", fetched where the build pins it.
-base::Result<fs::path> script_runtime(const base::CancelFlag& cancel = {});
+struct Downloader {
+    fs::path program;
+    std::string release;    // a date, "2026.08.19"
+    bool outdated = false;  // or not able to; a better one can't be had
+    bool takes_runtime() const;
+};
+// The newer of our own and the packaged one. Sites change fast: ours is fetched anew when both are older than
+// the pinned release. One site gives its videos only to a downloader that solves its riddles.
+base::Result<Downloader> find_downloader(bool solves_riddles, const PieceCallback& on_piece = {},
+                                         const base::CancelFlag& cancel = {});
+
+// What the downloader solves them with: the packaged one, else our own in "bin", fetched where the build pins
+// it.
+base::Result<fs::path> script_runtime(const PieceCallback& on_piece = {},
+                                      const base::CancelFlag& cancel = {});
 
 // ---- One installation at a time, whoever asks for it: the pages or a job that lacks something
 

@@ -16,6 +16,8 @@ constexpr const char* kSegmentationDigest =
 
 constexpr const char* kEmbedderPath = "/k2-fsa/sherpa-onnx/releases/download/speaker-recongition-models/";
 
+// The helpers for links. Video sites turn old ones away within months, so every release names the newest,
+// with the SHA-256 that their makers publish: tools/package says when the downloader's has grown old.
 constexpr const char* kDownloaderVersion = "2026.08.19";
 #if defined(__aarch64__)
 constexpr const char* kDownloaderAsset = "yt-dlp_linux_aarch64";

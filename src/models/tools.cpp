@@ -26,16 +26,11 @@ namespace models {
 namespace {
 
 constexpr const char* kToolNames[] = {"ffmpeg", "ffprobe"};
-constexpr int kExecutable = 0755;
 
 const ToolPin* tool_pin(std::string_view name) {
     for (const auto& pin : build_pins().tools)
         if (pin.name == name) return &pin;
     return nullptr;
-}
-
-bool is_program(const fs::path& path) {
-    return base::is_regular_file(path) && ::access(path.c_str(), X_OK) == 0;
 }
 
 // All that changes when a file is touched or replaced.
@@ -60,6 +55,31 @@ std::optional<FileState> file_state(const fs::path& file) {
 std::mutex checked_mutex;
 std::map<fs::path, FileState> checked_tools;  // guarded by checked_mutex
 
+base::Result<> unpack_programs(const fs::path& archive_file, std::span<const char* const> names) {
+    auto archive = ZipArchive::open(archive_file);
+    if (!archive) return base::pass(archive);
+    for (const auto& entry : archive->entries()) {
+        std::string name = base::replace_all(entry.name, "\\", "/");
+        name.erase(0, name.rfind('/') + 1);
+        if (std::find(names.begin(), names.end(), name) == names.end()) continue;
+        auto file = base::NewFile::beside(tools_dir() / name, kExecutable);
+        if (!file) return base::pass(file);
+        auto unpacked = archive->extract(entry, [&](std::string_view piece) { return file->write(piece); });
+        if (!unpacked) return unpacked;
+        if (auto placed = file->commit(); !placed) return base::pass(placed);
+    }
+    return {};
+}
+
+std::mutex tool_download_lock;
+std::atomic<bool> tool_download_running{false};
+
+}  // namespace
+
+bool is_program(const fs::path& path) {
+    return base::is_regular_file(path) && ::access(path.c_str(), X_OK) == 0;
+}
+
 base::Result<fs::path> resolve_pinned(const ToolPin& pin) {
     fs::path file = tools_dir() / pin.name;
     auto state = file_state(file);
@@ -83,25 +103,8 @@ base::Result<fs::path> resolve_pinned(const ToolPin& pin) {
     return file;
 }
 
-base::Result<> unpack_programs(const fs::path& archive_file, std::span<const char* const> names) {
-    auto archive = ZipArchive::open(archive_file);
-    if (!archive) return base::pass(archive);
-    for (const auto& entry : archive->entries()) {
-        std::string name = base::replace_all(entry.name, "\\", "/");
-        name.erase(0, name.rfind('/') + 1);
-        if (std::find(names.begin(), names.end(), name) == names.end()) continue;
-        auto file = base::NewFile::beside(tools_dir() / name, kExecutable);
-        if (!file) return base::pass(file);
-        auto unpacked = archive->extract(entry, [&](std::string_view piece) { return file->write(piece); });
-        if (!unpacked) return unpacked;
-        if (auto placed = file->commit(); !placed) return base::pass(placed);
-    }
-    return {};
-}
-
-// Without a digest of the archive that of the program must be known, by which resolve_pinned checks it.
 base::Result<> fetch_programs(const ToolPin& pin, std::span<const char* const> names,
-                              const PieceCallback& on_piece, const base::CancelFlag& cancel = {}) {
+                              const PieceCallback& on_piece, const base::CancelFlag& cancel) {
     if (pin.archive_sha256.empty() && pin.executable_sha256.empty())
         return base::fail("для {} не закреплён хеш", pin.name);
     auto folder = base::user_temp_dir();
@@ -113,13 +116,6 @@ base::Result<> fetch_programs(const ToolPin& pin, std::span<const char* const> n
     if (!fetched) return base::fail_text(fetched.error().text);
     return unpack_programs(archive, names);
 }
-
-std::mutex tool_download_lock;
-std::atomic<bool> tool_download_running{false};
-
-std::mutex ytdlp_install_lock;
-
-}  // namespace
 
 fs::path tools_dir() {
     return config::data_dir() / "bin";
@@ -163,18 +159,6 @@ bool ffmpeg_installed() {
            packaged_tool("ffmpeg");
 }
 
-std::optional<fs::path> ytdlp_path() {
-    if (fs::path own = tools_dir() / "yt-dlp"; is_program(own)) return own;
-    return packaged_tool("yt-dlp");
-}
-
-bool is_outdated_ytdlp(const fs::path& program) {
-    if (program.parent_path() == tools_dir()) return false;
-    auto asked = base::run_process({.program = program, .arguments = {"--version"}}, {},
-                                   {.time = std::chrono::seconds(30)});
-    return !asked || !asked->status.ok() || base::trim(asked->output) < build_pins().ytdlp.version;
-}
-
 base::Result<> download_tool(const PieceCallback& on_ffmpeg, const PieceCallback& on_ffprobe) {
     std::lock_guard lock(tool_download_lock);
     const auto& pins = build_pins().tools;
@@ -201,30 +185,6 @@ void ensure_tools_in_background() {
             base::log_warn("запись экрана: FFmpeg не скачался: {}", installed.error().text);
     });
     if (!started) tool_download_running = false;
-}
-
-base::Result<> install_ytdlp(const PieceCallback& on_piece, const base::CancelFlag& cancel) {
-    std::lock_guard lock(ytdlp_install_lock);
-    fs::path target = tools_dir() / "yt-dlp";
-    if (is_program(target)) return {};
-    const DownloaderPin& pin = build_pins().ytdlp;
-    // Code that can't be checked isn't run.
-    if (pin.sha256.empty()) return base::fail("установите yt-dlp из пакетов системы");
-    auto fetched = download_verified(pin.url, target, pin.sha256, on_piece, kExecutable, cancel);
-    if (cancel.is_set()) return base::fail_cancelled();
-    if (!fetched) return base::fail_text(fetched.error().text);
-    return {};
-}
-
-base::Result<fs::path> script_runtime(const base::CancelFlag& cancel) {
-    constexpr const char* name = "deno";
-    if (auto packaged = packaged_tool(name)) return *packaged;
-    const auto& pin = build_pins().script_runtime;
-    if (!pin) return base::fail("{} не найден", name);
-    std::lock_guard lock(ytdlp_install_lock);
-    if (!is_program(tools_dir() / name))
-        if (auto fetched = fetch_programs(*pin, {&name, 1}, {}, cancel); !fetched) return base::pass(fetched);
-    return resolve_pinned(*pin);
 }
 
 }  // namespace models

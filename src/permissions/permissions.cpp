@@ -4,6 +4,7 @@
 #include <string_view>
 
 #include "platform/machine.h"
+#include "platform/tray.h"
 
 namespace permissions {
 
@@ -19,6 +20,7 @@ base::OrderedJson platform_info() {
         {"needsPermissionHints", false},
         {"arch", platform::architecture()},
         {"translated", false},
+        {"tray", platform::tray_shows()},
     };
 }
 

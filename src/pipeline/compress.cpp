@@ -14,6 +14,7 @@
 #include "ffmpeg/encoders.h"
 #include "ffmpeg/ffmpeg.h"
 #include "pipeline/journal.h"
+#include "pipeline/record.h"
 #include "shell/shell.h"
 #include "sinks/sinks.h"
 
@@ -94,11 +95,13 @@ ffmpeg::Arguments arguments_for(const fs::path& converter, const Encoder& encode
     return arguments;
 }
 
-// What users can mend themselves is said in their language, the rest in the converter's words.
+constexpr const char* kHalfCopy = "копия не читается или короче исходника";
+
+// The converter's own words are in the log.
 std::string reason_for(const fs::path& source, const std::string& problem) {
     if (!base::is_regular_file(source)) return kSourceGone;
     if (problem.contains("No space left on device")) return base::system_error_text(ENOSPC);
-    return std::string(base::first_chars(problem, 200));
+    return problem == kHalfCopy ? kHalfCopy : "FFmpeg остановился с ошибкой, подробности в журнале";
 }
 
 // Tries one encoder after another until one brings a whole file; the answer is its label.
@@ -121,7 +124,7 @@ base::Result<std::string> encode(const fs::path& source, const fs::path& part, i
         if (outcome.kind == ffmpeg::FfmpegOutcome::cancelled || shell::EXITING) return base::fail_cancelled();
         bool finished = outcome.kind == ffmpeg::FfmpegOutcome::finished;
         if (finished && is_as_long(part, source).value_or(true)) return encoder.label;
-        problem = finished ? "копия не читается или короче исходника" : outcome.text;
+        problem = finished ? kHalfCopy : outcome.text;
         base::log_info("сжатие: {} не подошёл: {}", encoder.name, problem);
     }
     return base::fail("{}{}", kNotCompressed, reason_for(source, problem));
@@ -188,7 +191,7 @@ base::Result<Compressed> compress(const fs::path& source, int height, const base
     if (shell::EXITING) return base::fail_cancelled();
     const base::FileStamp stamp = base::file_stamp(source).value_or(base::FileStamp());
     fs::path part = source.parent_path() / names->part;
-    add_to_journal({source, part, height});
+    add_to_journal({source, part, height, stamp_text(stamp)});
     events.stage("compress", 0);
     int64_t started = base::steady_millis();
     auto label = encode(source, part, height, settings, events, cancel);

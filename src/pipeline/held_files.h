@@ -27,6 +27,16 @@ public:
         auto found = files_.extract(path);
         return found ? std::optional(std::move(found.mapped())) : std::nullopt;
     }
+    // The file is tried again.
+    void drop_refusal(const std::string& path) {
+        std::lock_guard lock(mutex_);
+        if (auto file = files_.find(path); file != files_.end() && !file->second.refusal.empty())
+            files_.erase(file);
+    }
+    bool contains(const std::string& path) const {
+        std::lock_guard lock(mutex_);
+        return files_.contains(path);
+    }
     std::map<std::string, File> all() const {
         std::lock_guard lock(mutex_);
         return files_;

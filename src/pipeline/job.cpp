@@ -112,14 +112,10 @@ private:
         return {};
     }
 
-    // The converter's words, like "moov atom not found", say little to most users.
     std::unexpected<base::Error> unreadable(std::string reason) const {
         if (!base::is_regular_file(queued_.path)) return base::fail(kSourceGone);
         auto streams = ffmpeg::find_streams(queued_.path);
         if (streams && !streams->sound) return base::fail(kNoSound);
-        constexpr std::string_view kItsWords = "): ";
-        if (size_t words = reason.find(kItsWords); words != std::string::npos)
-            reason.insert(words + kItsWords.size(), "файл повреждён или это не аудио и не видео. ");
         return base::fail_text(std::move(reason));
     }
 

@@ -28,7 +28,8 @@ std::vector<JournalEntry> read_locked() {
     std::vector<JournalEntry> entries;
     for (const base::Json& entry : record_files::read_json_or_none(journal_file()).value_or(base::Json())) {
         JournalEntry read{base::json_string(entry, "src"), base::json_string(entry, "part"),
-                          usable_height(base::json_double(entry, "height"))};
+                          usable_height(base::json_double(entry, "height")),
+                          base::json_string(entry, "stamp")};
         if (!read.source.empty() && !read.part.empty()) entries.push_back(std::move(read));
     }
     return entries;
@@ -42,8 +43,10 @@ std::vector<JournalEntry> read_journal() {
 void write_locked(const std::vector<JournalEntry>& entries) {
     base::Json list = base::Json::array();
     for (const JournalEntry& entry : entries)
-        list.push_back(
-            {{"src", entry.source.native()}, {"part", entry.part.native()}, {"height", entry.height}});
+        list.push_back({{"src", entry.source.native()},
+                        {"part", entry.part.native()},
+                        {"height", entry.height},
+                        {"stamp", entry.stamp}});
     if (auto written = base::write_atomic(journal_file(), base::json_text(list)); !written)
         base::log_warn("журнал сжатия не записан: {}", written.error().text);
 }
@@ -72,15 +75,17 @@ std::vector<JournalEntry> unfinished_copies(const base::Json& settings) {
         std::string name = part.filename();
         if (!name.ends_with(ending) || base::age_of(part) < kAbandoned) continue;
         fs::path source = source_of(watch.folder, name.substr(0, name.size() - ending.size()));
-        if (!source.empty()) found.push_back({source, part, compression_height(settings)});
+        if (!source.empty()) found.push_back({source, part, compression_height(settings), ""});
     }
     return found;
 }
 
 // True when nothing is left to do.
 bool is_finished(const AppState& state, const base::Json& settings, const JournalEntry& entry) {
-    if (base::is_regular_file(entry.source)) {
-        if (!is_as_long(entry.part, entry.source).value_or(false)) return false;
+    if (auto source = base::file_stamp(entry.source)) {
+        // Another video may have taken the source's place since.
+        if (stamp_text(*source) != entry.stamp || !is_as_long(entry.part, entry.source).value_or(false))
+            return false;
         std::string name = base::replace_all(entry.part.filename(), ".part.mp4", ".mp4");
         auto copy = place_copy(entry.part, entry.source, name);  // only that was missing
         if (!copy) return false;

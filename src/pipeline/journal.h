@@ -1,6 +1,7 @@
 #pragma once
 
 #include <filesystem>
+#include <string>
 
 // Compressions that aren't finished, in "compressing.json": the next start goes on with them.
 namespace pipeline {
@@ -8,6 +9,7 @@ namespace pipeline {
 struct JournalEntry {
     std::filesystem::path source, part;
     int height = 0;
+    std::string stamp;  // of the source as it was before it was read; "" when it isn't known
 };
 
 void add_to_journal(const JournalEntry& entry);                 // replaces that of the same source

@@ -32,6 +32,7 @@ namespace fs = std::filesystem;
 using platform::Emit;
 
 inline constexpr const char* kSourceGone = "исходный файл не найден — возможно, перемещён";
+const char* why_source_is_gone(const fs::path& file);  // that, or what became of a link's sound
 
 // The models that stay loaded between jobs.
 struct LoadedPipeline {
@@ -79,13 +80,22 @@ struct CallFile {
     std::optional<std::string> video;
 };
 
+// How a job ended, for the watched folder, which tries again what may pass.
+enum class JobEnd {
+    settled,       // done, called off, or the user knows why it can't be done
+    failed,        // the disk was full, say, or the drive was unplugged
+    lacks_models,  // until they are there
+};
+
 struct AppState {
     explicit AppState(Emit emit);
 
     Emit emit;
+    std::function<void()> installation_ended;  // of models; set at start, called on any thread
     JobQueue queue;
     std::once_flag worker_started;
     HeldFiles held;
+    RecentFiles<JobEnd> ends;
     PipelineSlot models;
     RecentFiles<NewTranscript> unsaved;  // the disk didn't take them: another try needn't recognise again
     RecentFiles<Recognised> recognised;
@@ -101,8 +111,8 @@ struct AppState {
 // ---- The queue
 
 // Files that came from elsewhere than the main page; a file that isn't there, isn't media or is in work
-// already is left out. Sources: "ctx", "open", "resume", "watch", "watch-catchup", "оборванный созвон"; the
-// watched folder and resumed work don't open the window.
+// already is left out. Sources: "ctx", "open", "resume", "watch", "watch-catchup", "оборванный созвон"; only
+// what the user opens himself shows the window.
 // All but resumed work is held ("job:held") when it can't be used or would replace a record that the user
 // corrected; the page answers with cancel_job, or with regenerate and `replace`.
 void enqueue_job(AppState& state, const fs::path& file, const std::optional<std::string>& action,
@@ -113,6 +123,8 @@ std::string cancel_job(AppState& state, const std::string& key);  // "queued", "
 // False: held.
 base::Result<bool> regenerate(AppState& state, const std::string& file, bool replace,
                               const std::string& usual_action = "transcribe");
+// Of a link's record, whose sound isn't kept for long; see youtube::LinkJobs.
+base::Result<> fetch_sound(AppState& state, const std::string& file);
 void drop_pipeline(AppState& state);  // the models are loaded anew for the next job
 std::string display_name(const std::string& path);
 
@@ -133,8 +145,10 @@ base::Result<> save_speakers(AppState& state, const std::string& file, const std
 void remember_call_file(AppState& state, CallFile file);
 
 base::Json list_speakers(AppState& state);
-base::Result<uint32_t> rename_saved_speaker(AppState& state, const std::string& old_name,
-                                            const std::string& new_name);
+// In all records, too; answers in how many. Nothing, and nothing has changed, when somebody has the new name
+// already: the two become one for good, so the user has to say that they are the same person.
+base::Result<std::optional<uint32_t>> rename_saved_speaker(AppState& state, const std::string& old_name,
+                                                           const std::string& new_name, bool same_person);
 base::Result<> delete_saved_speaker(AppState& state, const std::string& name);
 
 // Renders the Markdown copies of a record anew. Under the history lock or not.

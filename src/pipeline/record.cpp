@@ -2,11 +2,14 @@
 
 #include <algorithm>
 #include <chrono>
+#include <fstream>
 #include <set>
 
 #include "base/disk.h"
 #include "base/files.h"
+#include "base/hash.h"
 #include "base/log.h"
+#include "base/numbers.h"
 #include "base/text.h"
 #include "base/time.h"
 #include "config/config.h"
@@ -24,8 +27,36 @@ void set_if_any(base::Json& record, const char* name, const std::optional<fs::pa
     if (path) record[name] = base::path_text(*path);
 }
 
-base::Json stamp_json(const base::FileStamp& stamp) {
-    return fmt::format("{}:{}", stamp.size, stamp.modified_ns);
+// Of pieces from all over the file's first bytes: one that has grown since still begins with them. The head
+// is left out, it tells lengths and tags.
+std::string digest_of(const fs::path& file, uint64_t size) {
+    constexpr uint64_t kPiece = 4096, kPieces = 16;
+    std::ifstream stream(file, std::ios::binary);
+    std::string pieces, piece(std::min(size, kPiece), '\0');
+    for (uint64_t i = 1; i <= kPieces; ++i) {
+        stream.seekg(static_cast<std::streamoff>((size - piece.size()) * i / kPieces));
+        if (!stream.read(piece.data(), static_cast<std::streamsize>(piece.size()))) return "";
+        pieces += piece;
+    }
+    return fmt::format("{:016x}", base::siphash13(pieces));
+}
+
+// So that another recording under the same path is known for one.
+void note_source(base::Json& record, const fs::path& file, const base::FileStamp& source) {
+    record["source_stamp"] = stamp_text(source);
+    record["source_digest"] = base::file_stamp(file) == source ? digest_of(file, source.size) : "";
+}
+
+bool is_of_other_content(const base::Json& record, const fs::path& file) {
+    const auto now = base::file_stamp(file);
+    if (!now || base::json_string(record, "kind", "file") != "file" || youtube::is_download(file))
+        return false;
+    const auto same = is_made_from(record, *now);
+    if (!same) return now->modified_ns / 1'000'000'000 > base::json_int(record, "created_at");
+    const std::string stamp = base::json_string(record, "source_stamp");
+    const auto size = base::parse_int<uint64_t>(std::string_view(stamp).substr(0, stamp.find(':')));
+    const std::string digest = base::json_string(record, "source_digest");
+    return !*same && (digest.empty() || !size || *size > now->size || digest_of(file, *size) != digest);
 }
 
 // A recording that is transcribed once more stays a recording.
@@ -46,6 +77,14 @@ void keep_compressed_copy(base::Json& record, const base::Json& stored) {
     if (!base::is_regular_file(base::json_string(stored, "compressed"))) return;
     for (const char* name : kCopyMembers)
         if (const base::Json& value = base::json_member(stored, name); !value.is_null()) record[name] = value;
+}
+
+// The sound will be deleted, and can be fetched again by its address. What the user called the record stays.
+void mark_link(base::Json& record, const base::Json& stored) {
+    auto origin = youtube::origin_of(base::json_string(record, "file"));
+    if (!origin) return;
+    record["link"] = origin->link;
+    if (stored.is_null() && !origin->title.empty()) record["title"] = origin->title;
 }
 
 // A full disk kept the recording's end out of its record: the next start has to look after the video.
@@ -109,9 +148,9 @@ base::Result<> refresh_copies(const base::Json& record) {
     std::string text = sinks::render_markdown(transcript);
     std::vector<std::string> problems;
     for (const std::string& copy : copies) {
+        record_files::claim_copy(copy, transcript.source, text);
         auto written = base::write_atomic(copy, text, 0666);
         if (written) {
-            record_files::claim_copy(copy, transcript.source, text);
             base::log_info("расшифровка обновлена: {}", copy);
         } else {
             problems.push_back(written.error().text);
@@ -123,14 +162,30 @@ base::Result<> refresh_copies(const base::Json& record) {
                       base::join(problems, "; "));
 }
 
+base::Result<> set_apart_earlier(AppState& state, const std::string& path) {
+    auto earlier = record_files::set_apart(
+        path, [&](const base::Json& record) { return is_of_other_content(record, path); });
+    if (!earlier) return base::pass(earlier);
+    if (!*earlier) return {};
+    const std::string key = base::json_string(**earlier, "key");
+    if (auto voices = state.speaker_centroids.take(path)) state.speaker_centroids.put(key, *voices);
+    state.recognised.take(path);
+    state.emit("history:moved", {{"from", path}, {"record", std::move(**earlier)}});
+    return {};
+}
+
 bool is_corrected(const std::string& key) {
     auto record = record_files::load_transcript(key);
     return record && base::json_bool(*record, "corrected");
 }
 
+std::string stamp_text(const base::FileStamp& stamp) {
+    return fmt::format("{}:{}", stamp.size, stamp.modified_ns);
+}
+
 std::optional<bool> is_made_from(const base::Json& record, const base::FileStamp& source) {
     const base::Json& stored = base::json_member(record, "source_stamp");
-    return stored.is_string() ? std::optional(stored == stamp_json(source)) : std::nullopt;
+    return stored.is_string() ? std::optional(stored == stamp_text(source)) : std::nullopt;
 }
 
 std::vector<std::string> names_in(const base::Json& record) {
@@ -156,13 +211,14 @@ base::Result<base::Json> save_transcript(AppState& state, const Events& events, 
                          {"duration_sec", base::json_number(transcript.duration_sec)},
                          {"elapsed_sec", base::json_number(transcript.elapsed_sec)},
                          {"model", transcript.model},
-                         {"source_stamp", stamp_json(transcript.source)},
                          {"lang", base::json_string(settings, "language", "auto")}};
+    note_source(record, key, transcript.source);
     if (!transcript.language.empty()) record["language"] = transcript.language;
     if (transcript.batch) record["batch"] = *transcript.batch;
     set_if_any(record, "app_md", copies.app_md);
     set_if_any(record, "saved_md", copies.saved_md);
     mark_call(state, record, key);
+    mark_link(record, stored);
     keep_compressed_copy(record, stored);
     keep_unsettled_video(record, stored);
     auto written = record_files::upsert_history_entry(std::move(record));
@@ -177,7 +233,7 @@ base::Result<std::optional<base::Json>> note_compression(const Events& events, c
                                                          const Compressed& copy, bool was_all) {
     auto record = record_files::modify_history_entry(events.key(), [&](base::Json& stored) {
         add_copy(stored, copy);
-        if (was_all) stored["source_stamp"] = stamp_json(copy.source);
+        if (was_all) note_source(stored, events.key(), copy.source);
         return true;
     });
     if (record && !*record && was_all) {
@@ -185,8 +241,8 @@ base::Result<std::optional<base::Json>> note_compression(const Events& events, c
                             {"file", events.key()},
                             {"utterances", base::Json::array()},
                             {"names", base::Json::array()},
-                            {"source_stamp", stamp_json(copy.source)},
                             {"compress_only", true}};
+        note_source(fresh, events.key(), copy.source);
         add_copy(fresh, copy);
         auto written = record_files::upsert_history_entry(std::move(fresh));
         record = written ? decltype(record)(std::optional(std::move(*written))) : base::pass(written);
@@ -240,8 +296,8 @@ std::optional<Recognised> read_words(const std::string& key) {
 
 base::Json done_payload(const base::Json& record) {
     base::Json payload = base::Json::object();
-    for (const char* name : {"file", "duration_sec", "elapsed_sec", "created_at", "utterances", "names",
-                             "saved_md", "app_md", "compressed", "compressed_bytes",
+    for (const char* name : {"file", "link", "duration_sec", "elapsed_sec", "created_at", "utterances",
+                             "names", "saved_md", "app_md", "compressed", "compressed_bytes",
                              "compressed_source_bytes", "compress_tech", "compress_speed", "compress_only"})
         if (const base::Json& value = base::json_member(record, name); !value.is_null())
             payload[name] = value;

@@ -11,6 +11,7 @@
 #include "pipeline/journal.h"
 #include "pipeline/record.h"
 #include "pipeline/worker.h"
+#include "record_files/record_files.h"
 #include "shell/shell.h"
 
 namespace pipeline {
@@ -69,6 +70,8 @@ base::Json held_json(const std::string& key, const HeldFiles::File& file) {
 // True when the file waits for the page instead of going into the queue.
 bool hold_if_needed(AppState& state, const fs::path& path, const std::optional<std::string>& action) {
     HeldFiles::File file{action, refusal_of(path)};
+    if (file.refusal.empty() && !state.queue.holds(path))
+        (void)set_apart_earlier(state, path);  // the job tries again, and fails with it
     if (file.refusal.empty() && !would_replace_corrections(state, path, action)) return false;
     hold(state, base::path_text(path), std::move(file));
     return true;
@@ -89,7 +92,10 @@ void hold(AppState& state, const std::string& key, HeldFiles::File file) {
 }
 
 AppState::AppState(Emit emit_event) : emit(std::move(emit_event)), links(link_hooks(*this)) {
-    models::on_installation_end([this] { queue.wake(); });
+    models::on_installation_end([this] {
+        queue.wake();
+        if (installation_ended) installation_ended();
+    });
 }
 
 diar::VoiceBase& SavedVoices::base() {
@@ -97,7 +103,12 @@ diar::VoiceBase& SavedVoices::base() {
     return *loaded;
 }
 
+const char* why_source_is_gone(const fs::path& file) {
+    return youtube::is_download(file) ? "звук этой ссылки уже удалён — скачайте его снова" : kSourceGone;
+}
+
 std::string display_name(const std::string& path) {
+    if (auto origin = youtube::origin_of(path); origin && !origin->title.empty()) return origin->title;
     std::string name = fs::path(path).filename();
     return name.empty() || name == "." || name == ".." || !base::is_utf8(name) ? "файл" : name;
 }
@@ -110,7 +121,7 @@ void enqueue_job(AppState& state, const fs::path& given, const std::optional<std
         if (!is_media(file) || !queue_file(state, file, action, source)) return;
         base::log_info("задача: в очередь {} ({})", base::path_text(file), source);
     }
-    if (!source.starts_with("watch") && source != "resume")
+    if (source == "open" || source == "ctx")
         shell::show_main_window("файл из контекст-меню или перетаскиванием");
 }
 
@@ -129,6 +140,8 @@ base::Result<> enqueue_paths(AppState& state, const std::vector<std::string>& pa
     size_t added = state.queue.add(
         std::move(jobs), [&](const QueuedJob& job) { announce(state, job.path, ""); }, base::unix_millis());
     if (added > 0) ensure_job_worker(state);
+    if (std::ranges::any_of(paths, [](const std::string& path) { return base::is_folder(plain_path(path)); }))
+        return base::fail("папку целиком взять нельзя — откройте её и перетащите файлы, можно все сразу");
     if (added > 0 || any_held) return {};
     if (usable == 0) return base::fail("не найдено поддерживаемых аудио- или видеофайлов");
     if (usable == paths.size()) return base::fail("этот файл уже в работе");
@@ -149,8 +162,12 @@ base::Json queue_snapshot(const AppState& state) {
 }
 
 std::string cancel_job(AppState& state, const std::string& key) {
-    if (state.held.take(key)) return "";
+    if (state.held.take(key)) {
+        state.ends.put(key, JobEnd::settled);
+        return "";
+    }
     if (state.queue.drop_waiting(key)) {
+        state.ends.put(key, JobEnd::settled);
         remove_from_journal(key);  // it may have been a compression of the last run
         return "queued";
     }
@@ -162,11 +179,18 @@ std::string cancel_job(AppState& state, const std::string& key) {
 base::Result<bool> regenerate(AppState& state, const std::string& file, bool replace,
                               const std::string& usual_action) {
     auto held = state.held.take(file);
-    if (!is_media(file)) return base::fail(kSourceGone);
+    if (!is_media(file)) return base::fail_text(why_source_is_gone(file));
     const std::optional<std::string> action = held && replace ? held->action : usual_action;
     if (!replace && hold_if_needed(state, file, action)) return false;
     if (!queue_file(state, file, action, {}, replace)) return base::fail("этот файл уже в работе");
     return true;
+}
+
+base::Result<> fetch_sound(AppState& state, const std::string& file) {
+    auto record = record_files::load_transcript(file);
+    auto link = youtube::normal_link(record ? base::json_string(*record, "link") : "");
+    if (!link) return base::fail("у этой записи нет ссылки");
+    return state.links.fetch_sound(file, *link);
 }
 
 void drop_pipeline(AppState& state) {

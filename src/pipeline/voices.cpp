@@ -68,30 +68,70 @@ base::Result<diar::Embedding> voice_of(const AppState& state, const std::string&
     auto centroids = state.speaker_centroids.get(file);
     if (!centroids)
         return base::fail(
-            "не удалось запомнить голос: отпечатки этой записи не сохранены. "
-            "Нажмите «Разделить заново» — они появятся");
+            "не удалось запомнить голос: у этой записи он не сохранён. "
+            "Нажмите «Разделить заново» и назовите ещё раз");
     if (speaker >= centroids->size() || (*centroids)[speaker].empty())
-        return base::fail("голос этого спикера не посчитан — запомнить его нечем");
+        return base::fail("не удалось запомнить голос: этот человек говорит слишком мало");
     return (*centroids)[speaker];
 }
 
+using EditNames = std::function<bool(std::vector<std::string>&)>;  // false: nothing to change
+
+bool edit_names(base::Json& record, const EditNames& edit) {
+    auto names = names_in(record);
+    const bool changed = edit(names);
+    record["names"] = names;
+    return changed;
+}
+
 // The names of a record after the edit, in the record and in its copies. False when nothing changed.
-base::Result<bool> change_names(const std::string& key, std::optional<uint64_t> created_at,
-                                const std::function<bool(std::vector<std::string>&)>& edit) {
+base::Result<bool> change_names(const std::string& key, const EditNames& edit) {
     bool changed = false;
     auto record = record_files::modify_history_entry(
-        key,
-        [&](base::Json& stored) {
-            auto names = names_in(stored);
-            changed = edit(names);
-            stored["names"] = names;
-            return changed;
-        },
-        created_at);
+        key, [&](base::Json& stored) { return changed = edit_names(stored, edit); });
     if (!record) return base::pass(record);
     if (!*record) return base::fail("запись не найдена в истории");
     if (changed) (void)refresh_copies(**record);  // a copy that can't be written is in the log
     return changed;
+}
+
+// The same for one of many records: finding it by its key after each change would look through all of them.
+base::Result<bool> change_names(const record_files::Entry& entry, const EditNames& edit) {
+    std::optional<base::Json> record;
+    {
+        record_files::HistoryLock lock;
+        const fs::path file = record_files::history_dir() / entry.file;
+        record = record_files::read_json_or_none(file);
+        if (!record || base::json_string(*record, "key") != entry.key || !edit_names(*record, edit))
+            return false;
+        if (auto written = record_files::write_history_file(lock, file, *record); !written)
+            return base::pass(written);
+    }
+    (void)refresh_copies(*record);
+    return true;
+}
+
+// Records that may name this speaker: what is searched holds the names.
+std::vector<record_files::Entry> records_naming(const std::string& speaker) {
+    std::vector<record_files::Entry> found;
+    const std::string wanted = base::lower(base::trim(speaker));
+    const record_files::Entries records = record_files::known_records(record_files::HistoryLock());
+    std::ranges::copy_if(*records, std::back_inserter(found),
+                         [&](const record_files::Entry& record) { return record.search.contains(wanted); });
+    return found;
+}
+
+// By a saved voice or by anybody in the history.
+bool is_taken(SavedVoices& voices, const std::string& name) {
+    const auto is_this = [&](std::string_view other) { return same_name(other, name); };
+    {
+        std::lock_guard lock(voices.mutex);
+        if (std::ranges::any_of(voices.base().db.speakers, is_this, &diar::SpeakerRec::name)) return true;
+    }
+    return std::ranges::any_of(records_naming(name), [&](const record_files::Entry& entry) {
+        auto record = record_files::read_json_or_none(record_files::history_dir() / entry.file);
+        return record && std::ranges::any_of(names_in(*record), is_this);
+    });
 }
 
 // Names the voice in the other files that the program remembers, where the user has named nobody himself.
@@ -103,7 +143,7 @@ uint32_t name_elsewhere(AppState& state, const std::string& file, const std::str
         std::vector<std::optional<std::string>> known;
         for (const diar::Embedding& centroid : *centroids)
             known.push_back(saved_name(state, settings, centroid));
-        auto changed = change_names(other, std::nullopt, [&](std::vector<std::string>& names) {
+        auto changed = change_names(other, [&](std::vector<std::string>& names) {
             bool any = false;
             for (size_t k = 0; k < std::min(names.size(), known.size()); ++k) {
                 if (!known[k] || !same_name(*known[k], name) || !is_given_by_program(names[k])) continue;
@@ -163,7 +203,7 @@ base::Result<uint32_t> rename_speaker(AppState& state, const std::string& file, 
     if (voice)
         if (auto saved = save_voice(state.voices, *voice, *name); !saved) return base::pass(saved);
 
-    auto changed = change_names(file, std::nullopt, [&](std::vector<std::string>& names) {
+    auto changed = change_names(file, [&](std::vector<std::string>& names) {
         while (names.size() <= speaker) names.push_back(default_speaker_name(names.size()));
         names[speaker] = *name;
         return true;
@@ -180,10 +220,11 @@ base::Json list_speakers(AppState& state) {
     return list;
 }
 
-base::Result<uint32_t> rename_saved_speaker(AppState& state, const std::string& old_name,
-                                            const std::string& new_name) {
+base::Result<std::optional<uint32_t>> rename_saved_speaker(AppState& state, const std::string& old_name,
+                                                           const std::string& new_name, bool same_person) {
     auto name = checked_name(new_name);
     if (!name) return base::pass(name);
+    if (!same_person && !same_name(old_name, *name) && is_taken(state.voices, *name)) return std::nullopt;
     auto renamed = change_voices(state.voices, [&](diar::Db& db) -> base::Result<> {
         if (!diar::rename_voice(db, old_name, *name)) return base::fail("голос «{}» не найден", old_name);
         return {};
@@ -195,24 +236,21 @@ base::Result<uint32_t> rename_saved_speaker(AppState& state, const std::string& 
             if (same_name(given, old_name)) given = *name;
     }
 
-    record_files::Entries records = record_files::known_records(record_files::HistoryLock());
-    const std::string wanted = base::lower(base::trim(old_name));
     uint32_t count = 0;
-    for (const record_files::Entry& record : *records) {
-        if (!record.search.contains(wanted)) continue;  // it holds the names of the speakers
-        bool changed = false;
-        auto done = change_names(record.key, record.created_at, [&](std::vector<std::string>& names) {
+    for (const record_files::Entry& record : records_naming(old_name)) {
+        auto changed = change_names(record, [&](std::vector<std::string>& names) {
+            bool any = false;
             for (std::string& known : names) {
                 if (!same_name(known, old_name)) continue;
                 known = *name;
-                changed = true;
+                any = true;
             }
-            return changed;
+            return any;
         });
-        if (!done)
-            base::log_warn("имя голоса не заменено в {}: {}", record.key, done.error().text);
+        if (!changed)
+            base::log_warn("имя голоса не заменено в {}: {}", record.key, changed.error().text);
         else
-            count += changed;
+            count += *changed;
     }
     if (count > 0) base::log_info("голос переименован в записях: {}", count);
     return count;

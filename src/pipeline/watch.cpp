@@ -1,18 +1,22 @@
 #include <fcntl.h>
 #include <signal.h>
 #include <sys/stat.h>
+#include <sys/vfs.h>
 
 #include <algorithm>
 #include <map>
 #include <set>
 
+#include "base/disk.h"
 #include "base/files.h"
 #include "base/log.h"
 #include "base/numbers.h"
 #include "base/text.h"
 #include "base/time.h"
 #include "config/config.h"
+#include "models/models.h"
 #include "pipeline/compress.h"
+#include "pipeline/job.h"
 #include "pipeline/record.h"
 #include "record_files/exports.h"
 #include "record_files/record_files.h"
@@ -24,6 +28,8 @@ namespace {
 
 constexpr int64_t kLookEveryMs = 2000;
 constexpr int64_t kStillForMs = 5000;
+constexpr int64_t kFirstPauseMs = 2 * 60'000,
+                  kLongestPauseMs = 60 * 60'000;  // before a failed job is tried again
 
 std::mutex outputs_mutex;
 std::set<fs::path> own_outputs;
@@ -43,11 +49,15 @@ std::optional<Seen> look_at(const fs::path& file) {
     return Seen{*stamp, status.st_ctim.tv_sec};
 }
 
-// Which folder stands under a name: after a move or when a drive is plugged in it is another one.
-std::pair<dev_t, ino_t> identity_of(const fs::path& folder) {
+// Which folder stands under a name: after a move or when a drive is plugged in it is another one. The number
+// of the file system outlives a restart, that of its device may not.
+std::string place_of(const fs::path& folder) {
     struct stat status {};
+    struct statfs system {};
     ::stat(folder.c_str(), &status);
-    return {status.st_dev, status.st_ino};
+    ::statfs(folder.c_str(), &system);
+    return fmt::format("{:x}.{:x}.{}", static_cast<uint32_t>(system.f_fsid.__val[0]),
+                       static_cast<uint32_t>(system.f_fsid.__val[1]), status.st_ino);
 }
 
 // The system refuses a read lease while somebody has the file open for writing. Where it knows no leases, or
@@ -114,11 +124,45 @@ private:
     std::map<std::string, Record> records_;
 };
 
+// What is settled in the folder: its files were there from the beginning, have their record, or the user
+// knows why not. All others are still to be done, however often the program starts.
+struct Settled {
+    std::string folder;
+    std::string place;                         // what stands under that name
+    std::optional<int64_t> seen_until;         // when something was last seen there
+    std::map<std::string, std::string> files;  // by name: the state that is settled
+
+    static fs::path file() { return config::data_dir() / "watched.json"; }
+
+    static std::optional<Settled> read(const std::string& folder) {
+        auto stored = record_files::read_json_or_none(file());
+        if (!stored || base::json_string(*stored, "folder") != folder) return std::nullopt;
+        Settled settled{
+            folder, base::json_string(*stored, "place"), base::json_int(*stored, "seen_until"), {}};
+        for (const auto& [name, state] : base::json_member(*stored, "files").items())
+            if (state.is_string()) settled.files.emplace(name, state.get<std::string>());
+        return settled;
+    }
+    void write() const {
+        const base::Json document = {
+            {"folder", folder}, {"place", place}, {"seen_until", seen_until.value_or(0)}, {"files", files}};
+        if (auto written = base::write_atomic(file(), base::json_text(document)); !written)
+            base::log_warn("слежка: {}", written.error().text);
+    }
+    bool contains(const fs::path& path, const Seen& seen) const {
+        auto known = files.find(base::file_name(path));
+        return known != files.end() && known->second == stamp_text(seen.stamp);
+    }
+    void add(const fs::path& path, const Seen& seen) {
+        files[base::file_name(path)] = stamp_text(seen.stamp);
+    }
+};
+
 // Looks after one folder until another watcher takes over.
 class Watcher {
 public:
-    Watcher(AppState& state, fs::path folder, uint64_t generation, std::optional<int64_t> seen_until)
-        : state_(state), folder_(std::move(folder)), generation_(generation), seen_until_(seen_until) {}
+    Watcher(AppState& state, Settled settled, uint64_t generation)
+        : state_(state), settled_(std::move(settled)), folder_(settled_.folder), generation_(generation) {}
 
     void run() {
         while (state_.watcher_generation == generation_ && !shell::EXITING) {
@@ -128,17 +172,20 @@ public:
     }
 
 private:
-    struct Arrival {
+    struct Work {
         Seen seen;
         int64_t still_since = 0;
         const char* source = "watch";
+        bool queued = false;
+        std::optional<JobEnd> end;
+        int64_t pause_ms = kFirstPauseMs, again_at = 0;
     };
+    using Found = std::map<fs::path, Seen>;
 
     void look() {
         const base::Json settings = config::load();
-        const int64_t now = base::unix_seconds();
-        const auto identity = identity_of(folder_);
-        std::map<fs::path, Seen> found;
+        const std::string place = place_of(folder_);
+        Found found;
         std::error_code problem;
         for (fs::directory_iterator file(folder_, problem), end; !problem && file != end;
              file.increment(problem))
@@ -147,82 +194,99 @@ private:
         if (problem && !told_) base::log_warn("слежка: папка недоступна: {}", base::path_text(folder_));
         told_ = bool(problem);
         if (problem) return;
-        if (identity != identity_ && !knows_any_of(found)) is_first_ = true;  // not all that it holds is new
-        identity_ = identity;
 
-        std::set<fs::path> open;  // neither done nor given up
-        std::map<fs::path, Arrival> arriving;
+        bool changed = place != settled_.place;
+        if (changed) meet(found, place);
+        std::set<std::string> names;
+        std::map<fs::path, Work> open;
         for (const auto& [file, seen] : found) {
-            if (is_old(seen)) done_[file] = seen;
-            if (auto done = done_.find(file); done == done_.end() || done->second != seen) {
-                Arrival arrival = arrival_of(file, seen);
-                // One that has grown during its job waits for the job's end.
-                if (is_complete(file, arrival) && !state_.queue.holds(file))
-                    take(file, arrival, settings);
-                else
-                    arriving[file] = arrival;
+            names.insert(base::file_name(file));
+            if (settled_.contains(file, seen)) continue;
+            Work work = work_on(file, seen);
+            if (is_open(file, work, settings)) {
+                open[file] = work;
+            } else {
+                settled_.add(file, seen);
+                changed = true;
             }
-            if (arriving.contains(file) || state_.queue.holds(file)) open.insert(file);
         }
-        arriving_ = std::move(arriving);
-        if (is_first_ || open != open_) store_progress(open, found, is_first_ ? now : now - 1);
         open_ = std::move(open);
-        is_first_ = false;
         // An empty folder may be where a drive is about to be mounted.
-        if (!found.empty() || !seen_until_) seen_until_ = now - 1;
+        if (!found.empty() || !settled_.seen_until) settled_.seen_until = base::unix_seconds() - 1;
+        if (!found.empty() &&
+            std::erase_if(settled_.files, [&](const auto& file) { return !names.contains(file.first); }) > 0)
+            changed = true;
+        if (changed) settled_.write();
+        is_first_ = false;
     }
 
-    bool knows_any_of(const std::map<fs::path, Seen>& found) const {
-        return std::ranges::any_of(found, [&](const auto& file) {
-            auto done = done_.find(file.first);
-            return done != done_.end() && done->second == file.second;
-        });
+    // The first look at a folder, at a drive that was plugged in, or at what has taken the folder's name.
+    // Unless it is known, only what has come since the last look is new.
+    void meet(const Found& found, const std::string& place) {
+        const bool known = std::ranges::any_of(
+            found, [&](const auto& file) { return settled_.contains(file.first, file.second); });
+        for (const auto& [file, seen] : found)
+            if (!known && (!settled_.seen_until || seen.arrived <= *settled_.seen_until))
+                settled_.add(file, seen);
+        settled_.place = place;
     }
 
-    // What lay there when the watch began, or was dealt with by the last run of the program.
-    bool is_old(const Seen& seen) const {
-        return is_first_ && (!seen_until_ || seen.arrived <= *seen_until_);
+    Work work_on(const fs::path& file, const Seen& seen) const {
+        auto before = open_.find(file);
+        if (before != open_.end() && before->second.seen == seen) return before->second;
+        const char* source = before != open_.end() ? before->second.source
+                             : is_first_           ? "watch-catchup"
+                                                   : "watch";
+        return {.seen = seen, .still_since = base::steady_millis(), .source = source};
     }
 
-    Arrival arrival_of(const fs::path& file, const Seen& seen) const {
-        auto before = arriving_.find(file);
-        if (before == arriving_.end())
-            return {seen, base::steady_millis(), is_first_ ? "watch-catchup" : "watch"};
-        if (before->second.seen == seen) return before->second;
-        return {seen, base::steady_millis(), before->second.source};
+    // Does the next step for the file; false when it is settled.
+    bool is_open(const fs::path& file, Work& work, const base::Json& settings) {
+        // One that has grown during its job waits for the job's end.
+        if (state_.queue.holds(file) || state_.held.contains(file)) return true;
+        if (!work.queued && !is_complete(file, work)) return true;
+        if (auto end = state_.ends.take(file); end && work.queued) {
+            work.end = *end;
+            work.again_at = 0;
+        }
+        if (work.end == JobEnd::settled || has_record(file, work.seen)) return false;
+        if (work.queued && !may_try_again(work, settings)) return true;
+        if (is_own_output(file) || products_.contains(file)) return false;
+        work.queued = true;
+        work.end.reset();
+        enqueue_job(state_, file, action_for(settings), work.source);
+        return true;
     }
 
-    static bool is_complete(const fs::path& file, const Arrival& arrival) {
-        return arrival.seen.stamp.size > 0 && base::steady_millis() - arrival.still_since >= kStillForMs &&
+    static bool is_complete(const fs::path& file, const Work& work) {
+        return work.seen.stamp.size > 0 && base::steady_millis() - work.still_since >= kStillForMs &&
                !is_being_written(file);
     }
 
-    void take(const fs::path& file, const Arrival& arrival, const base::Json& settings) {
-        done_[file] = arrival.seen;
+    static bool has_record(const fs::path& file, const Seen& seen) {
         auto record = record_files::load_transcript(file.native());
-        bool is_done = record && is_made_from(*record, arrival.seen.stamp)
-                                     .value_or(base::json_int(*record, "created_at") >= arrival.seen.arrived);
-        if (!is_done && !is_own_output(file) && !products_.contains(file))
-            enqueue_job(state_, file, action_for(settings), arrival.source);
+        return record && is_made_from(*record, seen.stamp)
+                             .value_or(base::json_int(*record, "created_at") >= seen.arrived);
     }
 
-    // A quit loses no work: the next start looks at everything that came later than this moment.
-    static void store_progress(const std::set<fs::path>& open, const std::map<fs::path, Seen>& found,
-                               int64_t moment) {
-        for (const fs::path& file : open) moment = std::min(moment, found.at(file).arrived - 1);
-        auto stored =
-            config::change([&](base::Json& settings) { config::set(settings, "watch.seen_until", moment); });
-        if (!stored) base::log_warn("слежка: {}", stored.error().text);
+    static bool may_try_again(Work& work, const base::Json& settings) {
+        if (work.end == JobEnd::lacks_models)
+            return models::components_ready(components_for(plan_of(action_for(settings), settings)));
+        const int64_t now = base::steady_millis();
+        if (work.again_at == 0) {
+            work.again_at = now + work.pause_ms;
+            work.pause_ms = std::min(work.pause_ms * 2, kLongestPauseMs);
+        }
+        if (now < work.again_at) return false;
+        work.again_at = 0;
+        return true;
     }
 
     AppState& state_;
+    Settled settled_;
     fs::path folder_;
     uint64_t generation_;
-    std::optional<int64_t> seen_until_;  // for a first look; nothing: all that is there was always there
-    std::map<fs::path, Seen> done_;      // queued or passed over in this state
-    std::map<fs::path, Arrival> arriving_;
-    std::set<fs::path> open_;
-    std::pair<dev_t, ino_t> identity_;  // of the folder, as it was last read
+    std::map<fs::path, Work> open_;
     Products products_;
     bool is_first_ = true;  // until the folder could be read
     bool told_ = false;
@@ -232,12 +296,16 @@ void start_watcher(AppState& state, bool goes_on) {
     uint64_t generation = ++state.watcher_generation;
     base::Json settings = config::load();
     auto watch = config::watch_settings(settings);
-    if (!watch.enabled || watch.folder.empty()) return;
-    const base::Json* until = config::find(settings, "watch.seen_until");
-    std::optional<int64_t> seen_until;
-    if (goes_on && until && until->is_number_integer()) seen_until = until->get<int64_t>();
-    auto started = base::spawn_detached("kv-watch", [&state, folder = watch.folder, generation, seen_until] {
-        Watcher(state, folder, generation, seen_until).run();
+    if (!watch.enabled || watch.folder.empty()) return base::remove_quietly(Settled::file());
+    auto settled = Settled::read(watch.folder);
+    if (!settled) {
+        settled = Settled{.folder = watch.folder};
+        // Earlier versions kept only the moment.
+        const base::Json* until = config::find(settings, "watch.seen_until");
+        if (goes_on && until && until->is_number_integer()) settled->seen_until = until->get<int64_t>();
+    }
+    auto started = base::spawn_detached("kv-watch", [&state, settled = std::move(*settled), generation] {
+        Watcher(state, settled, generation).run();
     });
     if (!started) base::log_error("слежка не началась: {}", started.error().text);
 }

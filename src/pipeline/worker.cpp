@@ -2,6 +2,7 @@
 
 #include <chrono>
 
+#include "base/files.h"
 #include "base/log.h"
 #include "config/config.h"
 #include "models/models.h"
@@ -45,8 +46,10 @@ bool has_components(AppState& state, const QueuedJob& job, Plan& plan) {
         events.log("Спикеры не разделены — " + installed.error().text);
         return true;
     }
-    if (!installed && state.queue.drop(job))
+    if (!installed && state.queue.drop(job)) {
+        state.ends.put(job.path, JobEnd::lacks_models);
         events.send("job:error", {{"message", installed.error().text}, {"code", "components"}});
+    }
     return false;  // the queue may have changed meanwhile
 }
 
@@ -57,9 +60,21 @@ bool waits_for_answer(AppState& state, const QueuedJob& job, const Plan& plan) {
     return true;
 }
 
+bool may_pass(const AppState& state, const QueuedJob& job, const base::Error& error) {
+    return error.full_disk() || error.no_answer() || !base::is_regular_file(job.path) ||
+           state.unsaved.get(job.path);
+}
+
 void report_end(AppState& state, const QueuedJob& job, base::Result<base::Json> result, bool called_off) {
     if (shell::EXITING) return;
     Events events(state, job.path);
+    const bool failed = !result && !called_off && !result.error().cancelled();
+    const bool tries_again = failed && may_pass(state, job, result.error());
+    // Without a page nobody would hear of it.
+    if (failed && !tries_again && !shell::main_window_exists())
+        hold(state, job.path, {job.action, result.error().text});
+    else
+        state.ends.put(job.path, tries_again ? JobEnd::failed : JobEnd::settled);
     // A cancel that came after the last step changes nothing.
     if (!result && (called_off || result.error().cancelled())) return events.send("job:cancelled");
     if (!result) {
@@ -75,9 +90,15 @@ void report_end(AppState& state, const QueuedJob& job, base::Result<base::Json> 
 void work_off_next(AppState& state) {
     QueuedJob job = next_job(state);
     Plan plan = plan_of(job.action, config::load());
-    if (!has_components(state, job, plan) || waits_for_answer(state, job, plan)) return;
+    if (!has_components(state, job, plan)) return;
+    if (auto apart = set_apart_earlier(state, job.path); !apart) {
+        if (state.queue.drop(job)) report_end(state, job, base::pass(apart), false);
+        return;
+    }
+    if (waits_for_answer(state, job, plan)) return;
     auto cancel = state.queue.start(job);
     if (!cancel) return;
+    state.held.drop_refusal(job.path);
     if (state.models.stale.exchange(false)) free_models(state.models);
 
     Events(state, job.path).send("job:start", {{"name", display_name(job.path)}});

@@ -47,6 +47,10 @@ base::Result<> write_login_entry(const std::vector<std::string>& arguments);
 base::Result<> remove_login_entry();
 std::filesystem::path login_entry_file();
 
+// The desktop takes a program's name and icon, and "Open with", from its entry. A copy that isn't installed
+// among the system's programs writes its own, for this user; before its first window, which is known by it.
+base::Result<> write_menu_entry();
+
 // Short interface sounds (WAV in memory). A sound that still plays starts anew. From any thread, never waits.
 void play_sound(std::string_view name, std::string_view wav);
 

@@ -5,6 +5,6 @@ namespace platform {
 
 inline constexpr const char* kApplicationId = "app.korvel.Korvel";
 inline constexpr const char* kApplicationName = "Korvel";
-inline constexpr const char* kVersion = "3.8.0";
+extern const char* const kVersion;  // as the project's CMakeLists.txt names it
 
 }  // namespace platform

@@ -35,6 +35,9 @@ std::string desktop_id(const std::string& id);
 // True for the process itself and everything that it started.
 bool is_part_of(int process, int ancestor);
 
+// Also processes that work for each other without one having started the other.
+bool are_one_program(int process, int other);
+
 // Programs in a sandbox count their processes anew: the real number of the one that calls itself so.
 int process_by_own_number(int number, const std::string& executable);
 

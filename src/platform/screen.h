@@ -25,6 +25,7 @@ struct ScreenWindow {
     std::string title;
     std::string program;   // what its program calls itself: "firefox"
     Rect place;            // with its title bar, without its shadow
+    Rect filmed;           // what a recording shows of that
     bool ordinary = true;  // a program's window or dialog; false: a dock, a panel, a menu, a tool tip
     double opacity = 1;
 };

@@ -23,6 +23,10 @@ void set_shortcut_handler(std::function<void(const Shortcut&, bool pressed)> han
 base::Result<> register_shortcut(const Shortcut& shortcut);
 void unregister_all_shortcuts();
 
+// How often the user has pressed a key or a mouse button that can have moved the cursor of the program in
+// front. Keys that are pressed for the user count, too; shortcuts and clicks on our own windows don't.
+uint64_t user_actions();
+
 // Whichever window has the keyboard; the key isn't taken from it. From any thread.
 bool escape_is_down();
 

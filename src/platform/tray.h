@@ -16,6 +16,9 @@ using Menu = std::vector<MenuItem>;
 
 void create_tray(const std::string& icon_file, const std::string& title, const Menu& menu,
                  std::function<void(const std::string& id)> chosen);
+// Some desktops have no place for the icon: the program can then be reached by its windows only. From any
+// thread; the page event "tray:changed" tells when it changes.
+bool tray_shows();
 bool tray_exists();
 void set_tray_menu(const Menu& menu);
 void set_tray_item_text(const std::string& id, const std::string& text);

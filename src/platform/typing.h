@@ -5,6 +5,7 @@
 #include <optional>
 #include <string>
 #include <string_view>
+#include <vector>
 
 #include "base/result.h"
 
@@ -32,8 +33,8 @@ base::Result<> write_clipboard(std::string_view text);
 void restore_clipboard(std::string text);  // writes only while it is still ours
 uint64_t clipboard_questions();            // so far, for the text or for its kinds
 // Since the last write_clipboard:
-bool clipboard_is_ours();   // nobody has copied anything
-bool clipboard_was_read();  // somebody has fetched the text
+bool clipboard_is_ours();              // nobody has copied anything
+std::vector<int> clipboard_readers();  // the processes that have fetched the text, 0 for an unknown one
 
 // Both reach whatever has the keyboard, as if the user pressed keys. Held modifiers are let go first; any
 // other key that the user holds stays down.

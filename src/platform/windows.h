@@ -18,6 +18,7 @@ struct Point {
 };
 struct Size {
     double width = 0, height = 0;
+    bool operator==(const Size&) const = default;
 };
 struct Rect {
     double x = 0, y = 0, width = 0, height = 0;
@@ -43,6 +44,7 @@ struct WindowOptions {
     bool resizable = true;
     bool transparent = false;  // see screen_is_composited
     bool visible = true;
+    bool minimised = false;
     bool accepts_files = false;  // dropped files reach the page
     bool skips_taskbar = false;
     bool needs_webgl = false;  // other pages have it only with a graphics card
@@ -114,6 +116,7 @@ struct Monitor {
     bool main = false;
 };
 std::vector<Monitor> monitors();  // the main one first
+double desktop_scale();           // pixels per point, as it is now; from any thread
 // Without a compositor nothing shines through a transparent window: its clear parts are cut
 // out, the rest is opaque.
 bool screen_is_composited();

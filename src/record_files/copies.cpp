@@ -1,3 +1,4 @@
+#include "base/disk.h"
 #include "base/files.h"
 #include "base/hash.h"
 #include "base/log.h"
@@ -11,32 +12,67 @@ namespace {
 
 struct Claim {
     std::string source;
-    std::string digest;  // of the text; empty in claims of earlier versions, which held the source alone
+    std::string digests;  // of the texts it may hold; empty in claims of earlier versions
 };
 
 std::string digest_of(std::string_view text) {
     return fmt::format("{:016x}", base::siphash13(text));
 }
 
-std::optional<Claim> claim_of(const fs::path& copy) {
-    auto text = base::read_file(copy_owner_path(copy));
+std::optional<Claim> read_claim(const fs::path& file) {
+    auto text = base::read_file(file);
     if (!text) return std::nullopt;
     const size_t end = text->find('\n');
     if (end == std::string::npos) return Claim{std::move(*text), {}};
     return Claim{text->substr(end + 1), text->substr(0, end)};
 }
 
+std::optional<Claim> claim_of(const fs::path& copy) {
+    return read_claim(copy_owner_path(copy));
+}
+
+void write_claim(const fs::path& file, const Claim& claim) {
+    if (auto written = base::write_atomic(file, claim.digests + '\n' + claim.source); !written)
+        base::log_warn("владелец копии не записан: {}", written.error().text);
+}
+
+bool is_untouched(const fs::path& copy, const Claim& claim) {
+    if (claim.digests.empty()) return true;
+    auto text = base::read_file(copy);
+    return !text || claim.digests.contains(digest_of(*text));
+}
+
+fs::path claims_folder() {
+    return config::data_dir() / "copy-owners";
+}
+
 }  // namespace
 
 fs::path copy_owner_path(const fs::path& copy) {
-    return config::data_dir() / "copy-owners" /
-           fmt::format("{:016x}", base::siphash13(copy.lexically_normal().native()));
+    return claims_folder() / fmt::format("{:016x}", base::siphash13(copy.lexically_normal().native()));
 }
 
 void claim_copy(const fs::path& copy, const fs::path& source, std::string_view text) {
-    const std::string claim = digest_of(text) + '\n' + source.native();
-    if (auto written = base::write_atomic(copy_owner_path(copy), claim); !written)
-        base::log_warn("владелец копии {} не записан: {}", base::path_text(copy), written.error().text);
+    Claim claim{source.native(), digest_of(text)};
+    // Until the new text is there, and after a kill for good, it holds the old one.
+    if (auto present = base::read_file(copy)) claim.digests += ' ' + digest_of(*present);
+    write_claim(copy_owner_path(copy), claim);
+}
+
+bool is_untouched_copy_of(const fs::path& source, const fs::path& copy) {
+    auto claim = claim_of(copy);
+    return claim && !claim->digests.empty() && claim->source == source.native() && is_untouched(copy, *claim);
+}
+
+void hand_over_copies(const fs::path& source, const fs::path& heir) {
+    for (const fs::path& file : base::entries_of(claims_folder()))
+        if (auto claim = read_claim(file); claim && base::lies_in(claim->source, source))
+            write_claim(file, {heir.native() + claim->source.substr(source.native().size()), claim->digests});
+}
+
+void follow_copy(const fs::path& from, const fs::path& to) {
+    std::error_code unclaimed;
+    fs::rename(copy_owner_path(from), copy_owner_path(to), unclaimed);
 }
 
 std::string own_copy(const Json& record, const char* member) {
@@ -49,9 +85,7 @@ std::string own_copy(const Json& record, const char* member) {
 std::string untouched_copy(const Json& record, const char* member) {
     std::string copy = own_copy(record, member);
     auto claim = copy.empty() ? std::nullopt : claim_of(copy);
-    if (!claim || claim->digest.empty()) return copy;
-    auto text = base::read_file(copy);
-    if (!text || digest_of(*text) == claim->digest) return copy;
+    if (!claim || is_untouched(copy, *claim)) return copy;
     base::log_info("копию расшифровки правили, она остаётся как есть: {}", copy);
     return "";
 }

@@ -66,8 +66,18 @@ std::optional<Json> load_transcript(std::string_view key);  // the record with t
 std::optional<Json> read_entry_cached(std::string_view key);
 void forget_cached_entry();
 
+// Another recording has come under the path of an earlier one, whose record goes on under a path that no file
+// has, with its copies and its edit. The answer is that record; nothing when is_other says no.
+Result<std::optional<Json>> set_apart(const std::string& key,
+                                      const std::function<bool(const Json& record)>& is_other);
+
+// At start, before anybody reads records: on another computer, or under another user name, the data folder
+// lies elsewhere than they say.
+void follow_data_folder();
+
 bool same_file_path(std::string_view a, std::string_view b);  // of record keys
 fs::path words_path(std::string_view key);                    // of the record's word times
+fs::path answers_path(std::string_view key);                  // of what language models made of its parts
 
 Result<> write_history_file(const HistoryLock&, const fs::path& file, const Json& record);
 void forget_record(const HistoryLock&, const fs::path& file);  // after a record file was removed
@@ -97,7 +107,8 @@ const Entry* find_entry(const Entries& entries, std::string_view key,
 std::optional<std::string> record_text(const HistoryLock&, const Entry& entry);
 
 // The name of a Markdown copy that the user moved away is free again and may go to another record.
-void claim_copy(const fs::path& copy, const fs::path& source, std::string_view text);  // after it was written
+void claim_copy(const fs::path& copy, const fs::path& source, std::string_view text);  // before it is written
+bool is_untouched_copy_of(const fs::path& source, const fs::path& copy);
 // member: "app_md" or "saved_md".
 std::string own_copy(const Json& record, const char* member);        // "" once it is another's
 std::string untouched_copy(const Json& record, const char* member);  // or once the user has written into it

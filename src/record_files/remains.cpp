@@ -12,8 +12,6 @@
 
 namespace record_files {
 
-namespace {
-
 std::vector<fs::path> notes_of(const fs::path& anchor) {
     const std::string prefix = companion_path(anchor, "").filename();
     std::vector<fs::path> files = base::entries_of(anchor.parent_path());
@@ -25,8 +23,6 @@ std::vector<fs::path> notes_of(const fs::path& anchor) {
     });
     return files;
 }
-
-}  // namespace
 
 Remains remains_of(const Json& record) {
     const std::string key = base::json_string(record, "key");

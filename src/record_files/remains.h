@@ -17,6 +17,11 @@ struct Remains {
 Remains remains_of(const base::Json& record);
 
 std::filesystem::path imported_anchor(const std::string& key);  // RecordFiles::work of a file of the user's
+std::vector<std::filesystem::path> notes_of(const std::filesystem::path& anchor);
+
 std::filesystem::path copy_owner_path(const std::filesystem::path& copy);  // see claim_copy
+// Those of a file, or of all files in a folder.
+void hand_over_copies(const std::filesystem::path& source, const std::filesystem::path& heir);
+void follow_copy(const std::filesystem::path& from, const std::filesystem::path& to);  // it was moved
 
 }  // namespace record_files

@@ -75,7 +75,7 @@ Result<> start_encoder(Filming& filming, const fs::path& converter, const std::v
 // ---- The screen
 
 platform::Rect in_pixels(const Area& area) {
-    const double scale = desktop_scale();
+    const double scale = platform::desktop_scale();
     return {std::round(area.x * scale), std::round(area.y * scale), std::round(area.width * scale),
             std::round(area.height * scale)};
 }
@@ -89,7 +89,7 @@ Result<platform::ScreenRequest> request_for(const DisplaySource& source) {
 Result<platform::ScreenRequest> request_for(const WindowSource& source) {
     auto window = platform::screen().window(source.number);
     if (!window || window->process != source.pid) return base::fail("Окно пропало до начала записи.");
-    return platform::ScreenRequest{.window = source.number, .area = window->place};
+    return platform::ScreenRequest{.window = source.number, .area = window->filmed};
 }
 
 Result<platform::ScreenRequest> request_for(const Area& source) {
@@ -203,6 +203,7 @@ FilmingStart start_screen_video(const ScreenJob& job) {
     request->width = size.width;
     request->height = size.height;
     request->own_window = job.own_window;
+    request->pointer = job.pointer;
     if (auto opened = open_screen(*filming, *request); !opened) return base::pass(opened);
     const int64_t first_frame = millis(now() - begun);
     base::log_info("запись экрана: источник {}×{} пикселей, ролик {}×{}", source.width, source.height,

@@ -47,6 +47,7 @@ struct ScreenJob {
     QualityPreset preset;
     std::optional<SegmentFormat> format;
     uint64_t own_window = 0;  // the one of ours that is filmed like any other
+    bool pointer = false;     // drawn into the frames
     base::CancelFlag cancel;
 };
 FilmingStart start_screen_video(const ScreenJob& job);

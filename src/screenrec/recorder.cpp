@@ -49,7 +49,10 @@ public:
         : plan_(std::move(plan)),
           links_(std::move(links)),
           screen_(plan_.base,
-                  {.source = plan_.source, .preset = plan_.preset, .own_window = plan_.own_window},
+                  {.source = plan_.source,
+                   .preset = plan_.preset,
+                   .own_window = plan_.own_window,
+                   .pointer = plan_.one_file},
                   links_.pauses, *links_.clock) {}
 
     Result<> launch() {

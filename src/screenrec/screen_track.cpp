@@ -34,7 +34,7 @@ Result<> ScreenTrack::collect_start() {
     if (!first_picture_) {
         first_picture_ = start;
         job_.format = {running_->encoder, running_->slot->size()};
-        start_trail();
+        if (!job_.pointer) start_trail();  // the editor would draw a second one from it
     }
     segments_.push_back({n_, job_.output, millis(pauses_->active_between(*first_picture_, start))});
     changed_ = true;

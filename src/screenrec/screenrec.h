@@ -23,9 +23,6 @@ using base::Result;
 
 // ---- What there is to film. Places are points of the whole desktop, as those of our windows are.
 
-void set_desktop_scale(double pixels_per_point);  // told at start; 1 until then
-double desktop_scale();
-
 struct Area {
     int32_t x = 0, y = 0, width = 0, height = 0;
     bool operator==(const Area&) const = default;

@@ -1,5 +1,4 @@
 #include <algorithm>
-#include <atomic>
 #include <cmath>
 #include <tuple>
 
@@ -14,12 +13,11 @@ namespace {
 
 constexpr int kShortestSide = 64;
 
-std::atomic<double> scale = 1;
-
 // The whole points that hold the pixels.
 Area in_points(const platform::Rect& pixels) {
-    auto down = [](double value) { return base::saturate<int32_t>(std::floor(value / scale)); };
-    auto up = [](double value) { return base::saturate<int32_t>(std::ceil(value / scale)); };
+    const double scale = platform::desktop_scale();
+    auto down = [=](double value) { return base::saturate<int32_t>(std::floor(value / scale)); };
+    auto up = [=](double value) { return base::saturate<int32_t>(std::ceil(value / scale)); };
     const int32_t x = down(pixels.x), y = down(pixels.y);
     return {x, y, up(pixels.x + pixels.width) - x, up(pixels.y + pixels.height) - y};
 }
@@ -35,14 +33,6 @@ WindowRecord record_of(const platform::ScreenWindow& window) {
 }
 
 }  // namespace
-
-void set_desktop_scale(double pixels_per_point) {
-    scale = std::max(pixels_per_point, 1.0);
-}
-
-double desktop_scale() {
-    return scale;
-}
 
 Area common(const Area& display, const Area& area) {
     auto across = [&](int64_t x) { return std::clamp<int64_t>(x, display.x, display.x + display.width); };

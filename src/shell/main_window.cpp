@@ -18,20 +18,21 @@ std::atomic<uint64_t> number = 0;
 
 }  // namespace
 
-base::Result<> build_main_window(const std::optional<Json>& navigation) {
+base::Result<> build_main_window(const std::optional<Json>& navigation, bool minimised) {
     platform::WindowOptions options{
         .label = kMainWindow,
         .page = "index.html",
         .title = platform::kApplicationName,
         .size = {1360, 900},
         .minimum = {680, 700},
+        .minimised = minimised,
         .accepts_files = true,
     };
     if (navigation) options.start_script = "window.__KV_NAV = " + base::json_text(*navigation) + ";";
     if (auto built = platform::create_window(options); !built) return built;
     exists = true;
     number = platform::window_number(kMainWindow);
-    platform::focus_window(kMainWindow);
+    if (!minimised) platform::focus_window(kMainWindow);
     return {};
 }
 

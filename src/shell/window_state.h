@@ -9,7 +9,8 @@
 // For lib, which starts the shell and hears the windows' events. Main thread.
 namespace shell {
 
-base::Result<> build_main_window(const std::optional<base::Json>& navigation = std::nullopt);
+base::Result<> build_main_window(const std::optional<base::Json>& navigation = std::nullopt,
+                                 bool minimised = false);
 void note_window_destroyed(const std::string& label);
 
 }  // namespace shell

@@ -55,11 +55,15 @@ base::Result<fs::path> save(const fs::path& folder, const std::string& name, con
                             const fs::path& previous) {
     static std::mutex one_at_a_time;  // two that end together must not take the same free name
     std::lock_guard lock(one_at_a_time);
-    base::Result<fs::path> path = is_file_in(previous, folder) ? previous : unique_path(folder, name);
+    auto is_ours = [&](const fs::path& copy) {
+        return record_files::is_untouched_copy_of(transcript.source, copy);
+    };
+    base::Result<fs::path> path =
+        is_file_in(previous, folder) ? previous : unique_path(folder, name, is_ours);
     if (!path) return path;
     const std::string text = render_markdown(transcript);
-    if (auto written = base::write_atomic(*path, text, 0666); !written) return base::pass(written);
     record_files::claim_copy(*path, transcript.source, text);
+    if (auto written = base::write_atomic(*path, text, 0666); !written) return base::pass(written);
     return path;
 }
 
@@ -81,13 +85,15 @@ std::optional<fs::path> extra_folder(const base::Json& settings, const Transcrip
 
 }  // namespace
 
-base::Result<fs::path> unique_path(const fs::path& folder, std::string_view name) {
+base::Result<fs::path> unique_path(const fs::path& folder, std::string_view name,
+                                   const std::function<bool(const fs::path&)>& may_replace) {
     constexpr int kMost = 999;
     const fs::path wanted(name);
     fs::path path = folder / wanted;
     for (int number = 2; number <= kMost + 1; ++number) {
         std::error_code error;
         if (fs::symlink_status(path, error).type() == fs::file_type::not_found) return path;
+        if (may_replace && may_replace(path)) return path;
         path = folder / fmt::format("{} ({}){}", wanted.stem().string(), number, wanted.extension().string());
     }
     return base::fail("в папке уже слишком много файлов с именем «{}»", name);

@@ -1,6 +1,7 @@
 #pragma once
 
 #include <filesystem>
+#include <functional>
 #include <optional>
 #include <string>
 #include <string_view>
@@ -44,12 +45,14 @@ base::Result<fs::path> export_transcript(std::string_view format, const fs::path
 // ---- Markdown files
 
 // The name in the folder, else the first free one of "name (2).ext" to "name (999).ext".
-base::Result<fs::path> unique_path(const fs::path& folder, std::string_view name);
+base::Result<fs::path> unique_path(const fs::path& folder, std::string_view name,
+                                   const std::function<bool(const fs::path&)>& may_replace = {});
 
 std::string naming_of_copies(const base::Json& settings);  // a template like "{date} · {name}"
 
-// A copy of the same record that still lies in the folder (previous) is written over.
-// The first goes into the program's own folder, named by the template.
+// A copy of the same record that still lies in the folder (previous) is written over, and so is one of the
+// same source under the wanted name, unless the user has changed it. The first goes into the program's own
+// folder, named by the template.
 base::Result<fs::path> save_transcript_md_default(const Transcript& transcript, std::string_view naming,
                                                   const fs::path& previous = {});
 base::Result<fs::path> save_transcript_md_to_folder(const fs::path& folder, const Transcript& transcript,

@@ -78,8 +78,10 @@ bool comes_before(std::string_view a, std::string_view b) {
 
 base::Result<Release> read_manifest(const std::string& address) {
     auto text = fetch({.url = address, .total_limit = 30s, .body_limit = kLargestManifest});
-    auto manifest = text ? base::parse_json(*text) : base::pass(text);
-    if (!manifest) return base::pass(manifest);
+    if (!text) return base::pass(text);
+    auto manifest = base::parse_json(*text);
+    if (!manifest)
+        return base::fail("вместо сервера обновлений ответила чужая страница — возможно, сеть просит войти");
     const base::Json& platforms = base::json_member(*manifest, "platforms");
     const base::Json& ours =
         platforms.is_object() ? base::json_member(platforms, target().c_str()) : *manifest;
@@ -108,7 +110,10 @@ base::Result<Release> latest_release() {
 
 base::Result<std::string> download(const Release& release) {
     auto package = fetch({.url = release.url, .total_limit = 2h, .body_limit = kLargestPackage});
-    if (!package) return base::fail("не удалось скачать обновление: {}", package.error().text);
+    if (!package)
+        return std::unexpected(
+            base::Error{fmt::format("не удалось скачать обновление: {}", package.error().text),
+                        base::ErrorKind::no_answer});
     if (auto ours = verify_signature(*package, release.signature, public_key()); !ours)
         return base::pass(ours);
     return package;

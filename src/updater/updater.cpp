@@ -68,15 +68,18 @@ base::Result<bool> PendingUpdate::fetch_newer(bool announce) {
         return false;
     }
 
-    base::log_info("updater: найдена версия {}", release->version);
     std::unique_lock lock(mutex_);
     if (downloaded_ && downloaded_->version == release->version) return true;
+    if (refused_ == release->signature && !announce) return false;  // told already
+    base::log_info("updater: найдена версия {}", release->version);
     status_ = {"downloading", release->version, release->notes};
     lock.unlock();
     announce_status();
     auto package = download(*release);
     if (!package) {
         base::log_error("updater download: {}", package.error().text);
+        lock.lock();
+        if (!package.error().no_answer()) refused_ = release->signature;
         return base::pass(package);
     }
     base::log_info("updater: версия {} скачана", release->version);

@@ -51,6 +51,7 @@ private:
     mutable std::mutex mutex_;
     std::shared_ptr<const Update> downloaded_;
     UpdateStatus status_;
+    std::string refused_;  // the signature under a package that didn't fit it
     std::atomic<bool> check_running_ = false, latest_logged_ = false;
 };
 

@@ -1,3 +1,5 @@
+#include <cmath>
+
 #include "base/disk.h"
 #include "base/files.h"
 #include "base/log.h"
@@ -50,6 +52,29 @@ Result<> set_aside(const fs::path& file) {
     std::error_code failure;
     fs::rename(file, fs::path(file) += ".bad", failure);
     if (failure) return base::fail_text(failure.message());
+    return {};
+}
+
+// The page starts anew when the file holds another video by now. What was done to the one before is kept.
+bool is_of_another_video(const Json& stored, const Json& project) {
+    constexpr double kSameLengthMs = 500;
+    const Json &then = base::json_member(stored, "source"), &now = base::json_member(project, "source");
+    auto differs = [&](const char* name) {
+        const double earlier = base::json_double(then, name), present = base::json_double(now, name);
+        return earlier > 0 && present > 0 && earlier != present;
+    };
+    return (differs("size") || differs("mtime")) &&
+           std::abs(base::json_double(then, "ms") - base::json_double(now, "ms")) > kSameLengthMs;
+}
+
+Result<> keep_earlier(const fs::path& file) {
+    fs::path kept;
+    std::error_code failure;
+    for (int n = 1; kept.empty() || fs::exists(kept, failure); ++n)
+        kept = fs::path(file) += fmt::format(".old{}", n);
+    fs::rename(file, kept, failure);
+    if (failure) return base::fail_text(failure.message());
+    base::log_info("правка ролика: в файле другое видео, прежняя правка отложена: {}", base::path_text(kept));
     return {};
 }
 
@@ -125,11 +150,13 @@ Result<> video_project_save(const std::string& key, const Json& project) {
     if (auto made = ensure_edit_dir(*record); !made) return made;
 
     const fs::path file = project_path(*record);
-    const auto stored = read_project(file).state;
+    const auto [stored, earlier] = read_project(file);
     if (stored == StoredProject::newer)
         return base::fail("Правку сохранила более новая версия Korvel — обновите программу.");
     if (stored == StoredProject::unreadable || stored == StoredProject::broken)
         if (auto kept = set_aside(file); !kept) return not_saved(kept.error().text);
+    if (stored == StoredProject::usable && is_of_another_video(earlier, project))
+        if (auto kept = keep_earlier(file); !kept) return not_saved(kept.error().text);
     auto written = base::write_atomic(file, base::json_text(project, 2));
     if (!written) return not_saved(written.error().text);
     return {};

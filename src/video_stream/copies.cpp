@@ -9,6 +9,7 @@
 #include "base/time.h"
 #include "ffmpeg/encoders.h"
 #include "ffmpeg/ffmpeg.h"
+#include "ffmpeg/work_files.h"
 #include "shell/shell.h"
 #include "video_stream/folder.h"
 #include "video_stream/session.h"
@@ -46,8 +47,10 @@ base::Result<> build_preview_copy(const fs::path& source, const fs::path& copy, 
         // A copy is used for ever, so it must at least open.
         if (ran.kind == ran.finished && ffmpeg::ffprobe_duration(part)) return base::move_durably(part, copy);
         problem = ran.kind == ran.finished ? "копия не читается" : ran.text;
+        base::log_warn("копия для просмотра: {} не подошёл: {}", encoder.name,
+                       base::first_chars(problem, 600));
     }
-    return base::fail("предпросмотр не собрался: {}", base::first_chars(problem, 200));
+    return base::fail("предпросмотр не собрался: {}", ffmpeg::export_error_text(problem));
 }
 
 }  // namespace

@@ -1,5 +1,6 @@
 #include "vst_host/folders.h"
 
+#include <algorithm>
 #include <cstdlib>
 #include <set>
 
@@ -45,11 +46,20 @@ std::optional<fs::path> canonical_form(const fs::path& path) {
     return error ? std::nullopt : std::optional(std::move(resolved));
 }
 
-Paths canonical_forms(const Paths& folders) {
-    Paths existing;
-    for (const fs::path& folder : folders)
-        if (auto resolved = canonical_form(folder)) existing.push_back(std::move(*resolved));
-    return existing;
+// As they are written, and with their links resolved.
+Paths both_forms(Paths folders) {
+    for (size_t n = folders.size(); n-- > 0;)
+        if (auto resolved = canonical_form(folders[n])) folders.push_back(std::move(*resolved));
+    return folders;
+}
+
+// A folder may be called like a bundle, but hold a whole collection.
+bool is_bundle(const fs::path& folder) {
+    if (!base::is_folder(folder)) return false;
+    if (base::is_regular_file(folder / folder.stem().concat(".so"))) return true;
+    std::error_code error;
+    return std::ranges::count_if(fs::directory_iterator(folder, error),
+                                 [](const fs::path& file) { return base::extension(file) == "so"; }) < 2;
 }
 
 }  // namespace
@@ -61,20 +71,24 @@ bool is_vst2(const fs::path& plugin) {
 
 bool looks_like_plugin(const fs::path& path) {
     const std::string extension = base::extension(path);
-    return extension == "vst3" || (extension == "vst" && base::is_folder(path)) ||
+    return extension == "vst3" || (extension == "vst" && is_bundle(path)) ||
            (extension == "so" && base::is_regular_file(path));
 }
 
-TrustedFolders::TrustedFolders()
-    : all_(canonical_forms(plugin_folders())), vst2_(canonical_forms(vst2_folders())) {}
+TrustedFolders::TrustedFolders() : all_(both_forms(plugin_folders())), vst2_(both_forms(vst2_folders())) {}
 
 std::optional<fs::path> TrustedFolders::resolve(const fs::path& plugin) const {
     auto resolved = looks_like_plugin(plugin) ? canonical_form(plugin) : std::nullopt;
     if (!resolved) return std::nullopt;
     // Bundles say what they are wherever they lie; a bare library only by its folder.
-    for (const fs::path& folder : base::extension(plugin) == "so" ? vst2_ : all_)
-        if (*resolved != folder && base::lies_in(*resolved, folder)) return resolved;
-    return std::nullopt;
+    const Paths& folders = base::extension(plugin) == "so" ? vst2_ : all_;
+    auto lies_inside = [&](const fs::path& path) {
+        return std::ranges::any_of(
+            folders, [&](const fs::path& folder) { return path != folder && base::lies_in(path, folder); });
+    };
+    // Links in the folders are followed: whoever can put one there can put a plug-in there.
+    if (std::ranges::find(plugin, "..") == plugin.end() && lies_inside(plugin)) return plugin;
+    return lies_inside(*resolved) ? resolved : std::nullopt;
 }
 
 Paths plugin_folders() {

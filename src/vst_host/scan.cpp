@@ -43,14 +43,14 @@ void collect_bundles(const fs::path& folder, int depth, std::vector<fs::path>& f
     }
 }
 
-// Each once, and none that a link leads to outside the folders: a scan loads what it finds.
+// Each once, however many links lead to it.
 std::vector<fs::path> find_plugins() {
     std::vector<fs::path> found, kept;
     for (const fs::path& folder : plugin_folders()) collect_bundles(folder, 0, found);
     const TrustedFolders trusted;
     std::set<std::string> seen;
     for (fs::path& plugin : found)
-        if (auto resolved = trusted.resolve(plugin); resolved && seen.insert(*resolved).second)
+        if (std::error_code gone; trusted.resolve(plugin) && seen.insert(fs::canonical(plugin, gone)).second)
             kept.push_back(std::move(plugin));
     return kept;
 }

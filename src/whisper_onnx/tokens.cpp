@@ -44,7 +44,10 @@ base::Result<Tokens> Tokens::read(const fs::path& folder) {
     if (!text) return base::pass(text);
     auto vocabulary = base::parse_json(*text);
     if (!vocabulary) return std::unexpected(models::reject_model_file(file, vocabulary.error().text));
-    auto added = read_json(folder / "added_tokens.json");  // may be missing
+    const fs::path extra = folder / "added_tokens.json";  // may be missing
+    auto added = read_json(extra);
+    if (!added && base::is_regular_file(extra))
+        return std::unexpected(models::reject_model_file(extra, added.error().text));
 
     Tokens tokens;
     for (const auto* part : {&vocabulary, &added}) {

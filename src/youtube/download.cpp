@@ -1,5 +1,8 @@
 #include "youtube/download.h"
 
+#include <algorithm>
+
+#include "base/disk.h"
 #include "base/files.h"
 #include "base/http.h"
 #include "base/log.h"
@@ -10,6 +13,8 @@
 #include "config/config.h"
 #include "ffmpeg/ffmpeg.h"
 #include "models/models.h"
+#include "platform/volumes.h"
+#include "youtube/reasons.h"
 #include "youtube/youtube.h"
 
 namespace youtube {
@@ -18,7 +23,21 @@ namespace fs = std::filesystem;
 
 namespace {
 
-constexpr std::string_view kProgressMark = "KV ", kMediaMark = "KV-MEDIA ";
+using namespace std::chrono_literals;
+
+constexpr std::string_view kProgressMark = "KV ", kMediaMark = "KV-MEDIA ", kAddressMark = "KV-FROM ";
+constexpr int64_t kTellEveryMs = 500;
+constexpr uint64_t kLeastRoom = 1'000'000'000;             // left on the disk by a sound of unknown length
+constexpr size_t kLongestTitle = 300, kLongestName = 180;  // bytes; copies add to the name
+
+// Scripts and pages deliver media, too, but the downloader refuses to write a file of such a name.
+constexpr const char* kNoMediaName =
+    "^(?!(?:ts|mts|m2ts|mp4|m4v|mov|mkv|avi|wmv|flv|mpg|mpeg|webm|3gp|ogv|vob|mxf|asf|f4v|"
+    "wav|mp3|m4a|aac|flac|ogg|opus|wma|aiff)$).*$";
+
+constexpr const char* kNothingThere = "по этой ссылке нет видео или звука";
+constexpr const char* kNoEnd =
+    "это бесконечный эфир, как у радио, — расшифровать можно только готовую запись";
 
 bool is_video_site(const std::string& link) {
     auto url = base::parse_url(link);
@@ -28,25 +47,44 @@ bool is_video_site(const std::string& link) {
     return false;
 }
 
-struct Downloader {
-    fs::path program;
-    bool outdated = false;
+// Tells at most twice a second; what was held back follows as soon as it may.
+class Teller {
+public:
+    explicit Teller(const std::function<void(const Progress&)>& tell) : tell_(tell) {}
+
+    void set(Progress progress) {
+        progress.title = title_;
+        newest_ = std::move(progress);
+        look();
+    }
+    void look() {
+        if (!newest_ || base::steady_millis() - told_at_ < kTellEveryMs) return;
+        told_at_ = base::steady_millis();
+        tell_(*std::exchange(newest_, std::nullopt));
+    }
+    void name(std::string title) {
+        title_ = std::move(title);
+        set({});
+    }
+    // Of a helper that is fetched first.
+    models::PieceCallback pieces(const char* note) {
+        return [this, note](uint64_t done, uint64_t total) {
+            Progress progress{.note = note};
+            if (total > 0) progress.part = static_cast<double>(done) / static_cast<double>(total);
+            set(std::move(progress));
+        };
+    }
+
+private:
+    const std::function<void(const Progress&)>& tell_;
+    std::optional<Progress> newest_;
+    std::string title_;
+    int64_t told_at_ = base::steady_millis();
 };
 
-// Sites change faster than a system's packages: an old packaged copy serves only when ours can't be had.
-base::Result<Downloader> find_downloader(const base::CancelFlag& cancel) {
-    auto present = models::ytdlp_path();
-    if (present && !models::is_outdated_ytdlp(*present)) return Downloader{*present};
-    auto installed = models::install_ytdlp({}, cancel);
-    if (auto own = installed ? models::ytdlp_path() : std::nullopt) return Downloader{*own};
-    if (installed) return base::fail("yt-dlp не найден");
-    if (!present || installed.error().cancelled()) return base::pass(installed);
-    base::log_warn("ссылки: свежий yt-dlp не скачался ({}), работает старый", installed.error().text);
-    return Downloader{*present, true};
-}
-
-std::vector<std::string> arguments_for(const Downloader& downloader, const std::string& link,
-                                       const fs::path& folder, const base::CancelFlag& cancel) {
+std::vector<std::string> arguments_for(const models::Downloader& downloader, const std::string& link,
+                                       const fs::path& folder, Teller& teller,
+                                       const base::CancelFlag& cancel) {
     std::vector<std::string> arguments = {"--ignore-config",
                                           "--no-playlist",
                                           "--playlist-items",
@@ -58,116 +96,205 @@ std::vector<std::string> arguments_for(const Downloader& downloader, const std::
                                           "%(progress.total_bytes)s %(progress.total_bytes_estimate)s",
                                           "--print",
                                           "pre_process:KV-MEDIA %(playlist_index)s %(playlist_count)s "
-                                          "%(is_live)s",
+                                          "%(is_live)s %(extractor)s %(title)j",
+                                          "--print",
+                                          "before_dl:KV-FROM %(url)s",
                                           "--print",
                                           "after_move:filepath",
                                           "-f",
                                           "ba/b",
+                                          "-S",
+                                          "+res",  // where there is no sound alone: of the smallest video
+                                          "--replace-in-metadata",
+                                          "video:ext",
+                                          kNoMediaName,
+                                          "mp4",
                                           "--no-mtime",
                                           "-P",
                                           folder,
                                           "-o",
-                                          "%(title).120B.%(ext)s",
+                                          "sound.%(ext)s",
                                           "--match-filter",
                                           "!is_live"};
     if (auto converter = ffmpeg::ffmpeg_path())
         arguments.insert(arguments.end(), {"--ffmpeg-location", converter->parent_path()});
-    if (!downloader.outdated) {  // an old one doesn't know the option
-        auto runtime = models::script_runtime(cancel);
-        if (runtime)
-            arguments.insert(arguments.end(), {"--js-runtimes", "deno:" + runtime->native()});
-        else
-            base::log_warn("ссылки: среда сценариев не установлена: {}", runtime.error().text);
+    if (is_video_site(link)) {
+        if (downloader.takes_runtime()) {
+            auto runtime =
+                models::script_runtime(teller.pieces("Скачиваем помощника для YouTube, deno…"), cancel);
+            if (runtime)
+                arguments.insert(arguments.end(), {"--js-runtimes", "deno:" + runtime->native()});
+            else
+                base::log_warn("ссылки: среда сценариев не установлена: {}", runtime.error().text);
+        }
+        if (base::is_regular_file(cookies_path()))
+            arguments.insert(arguments.end(), {"--cookies", cookies_path()});
     }
-    if (is_video_site(link) && base::is_regular_file(cookies_path()))
-        arguments.insert(arguments.end(), {"--cookies", cookies_path()});
     arguments.insert(arguments.end(), {"--", link});
     return arguments;
+}
+
+// Radio stations on the net say so in their headers.
+bool is_radio(const std::string& address, const base::CancelFlag& cancel) {
+    bool found = false;
+    base::HttpRequest request{.url = address,
+                              .redirects = 5,
+                              .allow_plain = true,
+                              .stall_limit = 10s,
+                              .total_limit = 20s,
+                              .cancel = &cancel,
+                              .on_headers = [&](const base::HttpResponse& response) {
+                                  for (const auto& [name, value] : response.headers)
+                                      found |= name.starts_with("icy-");
+                                  return false;
+                              }};
+    (void)base::http_send(request);
+    return found;
+}
+
+// At most so many bytes, and no half word where that can be helped.
+std::string_view whole_words(std::string_view text, size_t most) {
+    if (text.size() <= most) return text;
+    std::string_view cut = base::first_bytes(text, most);
+    size_t space = text[cut.size()] == ' ' ? cut.size() : cut.rfind(' ');
+    return space == std::string_view::npos || space < most / 2 ? cut : cut.substr(0, space);
+}
+
+std::string in_one_line(std::string_view title) {
+    std::string line;
+    for (char32_t c : base::to_utf32(title)) {
+        const bool blank = base::is_white_space(c) || base::is_control(c);
+        if (!blank)
+            base::append_utf8(line, c);
+        else if (!line.empty() && !line.ends_with(' '))
+            line += ' ';
+    }
+    return std::string(base::trim(whole_words(line, kLongestTitle)));
 }
 
 // The downloader's lines: what it found, its progress, and the path of the finished file.
 class Lines {
 public:
-    explicit Lines(const std::function<void(double)>& on_progress) : on_progress_(on_progress) {}
+    Lines(Teller& teller, const base::CancelFlag& cancel) : teller_(teller), cancel_(cancel) {}
 
-    void add(std::string_view bytes) {
-        text_ += bytes;
-        base::take_lines(text_, [&](std::string_view line) { take(line); });
+    void take(std::string_view line) {
+        if (line.starts_with(kMediaMark))
+            take_media(line.substr(kMediaMark.size()));
+        else if (line.starts_with(kAddressMark))
+            address_ = line.substr(kAddressMark.size());
+        else if (line.starts_with(kProgressMark))
+            take_progress(line.substr(kProgressMark.size()));
+        else if (!line.empty())
+            file_ = line;
     }
     const std::string& file() const { return file_; }
+    const std::string& title() const { return title_; }
     bool is_first_of_many() const { return is_first_of_many_; }
     bool is_live() const { return is_live_; }
+    bool is_length_known() const { return is_length_known_; }
+    bool is_endless() const { return is_endless_; }
 
 private:
-    void take(std::string_view line) {
-        if (line.starts_with(kMediaMark)) {
-            auto facts = base::split(line.substr(kMediaMark.size()), " ");
-            facts.resize(3);
-            is_first_of_many_ = facts[0] == "1" && facts[1] != "1";
-            is_live_ = facts[2] == "True";
-            return;
-        }
-        if (!line.starts_with(kProgressMark)) {
-            if (!line.empty()) file_ = line;
-            return;
-        }
-        auto parts = base::split(line.substr(kProgressMark.size()), " ");
+    void take_media(std::string_view line) {
+        auto facts = base::split(line, " ");
+        if (facts.size() < 3) return;
+        is_first_of_many_ = facts[0] == "1" && facts[1] != "1";
+        is_live_ = facts[2] == "True";
+        if (facts.size() < 5) return;
+        auto title = base::parse_json(line.substr(static_cast<size_t>(facts[4].data() - line.data())));
+        if (!title || !title->is_string()) return;
+        title_ = in_one_line(title->get<std::string>());
+        constexpr std::string_view kNumber = " (1)";  // it counts what a page plays, also where that is one
+        if (facts[3] == "html5" && title_.ends_with(kNumber)) title_.resize(title_.size() - kNumber.size());
+        teller_.name(title_);
+    }
+    void take_progress(std::string_view line) {
+        auto parts = base::split(line, " ");
         parts.resize(3);
         auto done = base::parse_number(parts[0]), total = base::parse_number(parts[1]);
         if (!total) total = base::parse_number(parts[2]);
-        if (done && total && *total > 0) on_progress_(std::min(1.0, *done / *total));
+        if (!done) return;
+        if (total && *total > 0) {
+            is_length_known_ = true;
+            return teller_.set({std::min(1.0, *done / *total)});
+        }
+        if (is_length_known_ && !address_.empty())
+            is_endless_ = is_radio(std::exchange(address_, {}), cancel_);
+        is_length_known_ = false;
+        if (*done >= 1e6) teller_.set({.note = fmt::format("Скачано {:.0f} МБ", std::floor(*done / 1e6))});
     }
 
-    const std::function<void(double)>& on_progress_;
-    std::string text_, file_;
-    bool is_first_of_many_ = false, is_live_ = false;
+    Teller& teller_;
+    const base::CancelFlag& cancel_;
+    std::string file_, title_, address_;
+    bool is_first_of_many_ = false, is_live_ = false, is_length_known_ = true, is_endless_ = false;
 };
 
-constexpr const char* kTooOld =
-    "yt-dlp из пакетов системы слишком старый для этого сайта, а свежий не скачался";
-
-// What the downloader says, in lower case, and what it means for the user.
-struct Reason {
-    std::string_view words;
-    const char* meaning;
-    bool may_be_age = false;  // sites turn old downloaders away like this, too
-};
-constexpr Reason kReasons[] = {
-    {"http error 404", "по этой ссылке ничего нет"},
-    {"http error 403", "сайт отказал в доступе к этой записи", true},
-    {"http error 429", "сайт просит подождать: запросов было слишком много"},
-    {"http error 5", "на сайте неполадки — попробуйте позже"},
-    {"private video", "автор закрыл доступ к этому видео"},
-    {"video unavailable", "это видео недоступно", true},
-    {"no space left on device", "на диске не осталось места"},
-    {"[errno", "нет связи с сайтом — проверьте интернет и адрес"},
-    {"timed out", "сайт не отвечает"},
-    {"giving up after", "связь с сайтом прервалась"},
+struct Ended {
+    base::ExitStatus status;
+    std::string errors;
 };
 
-std::string reason_for(std::string_view errors, bool outdated) {
-    std::string last;
-    for (std::string_view line : base::split_lines(errors))
-        if (line.starts_with("ERROR:")) last = base::trim(line.substr(6));
-    base::log_warn("ссылка не скачалась: {}", last);
-    const std::string said = base::lower(last);
-    for (const Reason& reason : kReasons)
-        if (said.contains(reason.words)) return outdated && reason.may_be_age ? kTooOld : reason.meaning;
-    if (outdated) return kTooOld;
-    return last.empty() ? "загрузчик остановился" : std::string(base::first_chars(last, 200));
+base::Result<Ended> run(const fs::path& program, std::vector<std::string> arguments, const fs::path& folder,
+                        Lines& lines, Teller& teller, const base::CancelFlag& cancel) {
+    using Line = base::LineReader::Line::Kind;
+    const fs::path errors = folder / "errors.txt";
+    // The released program unpacks itself into the temporary folder and, when killed, leaves 50 MB there.
+    auto child = base::Process::start({.program = program,
+                                       .arguments = std::move(arguments),
+                                       .variables = {{"TMPDIR", folder}, {"YTDLP_NO_PLUGINS", "1"}},
+                                       .output = base::Stream::pipe,
+                                       .errors_file = errors,
+                                       .lifetime = base::Lifetime::asked_to_end});
+    if (!child) return base::pass(child);
+    base::LineReader reader(child->output_fd(), 64 << 10);
+    std::optional<base::ExitStatus> status;
+    for (auto last = Line::text; !status;) {
+        if (last != Line::end) {
+            auto line = reader.next({.time = 100ms, .cancel = &cancel});
+            last = line.kind;
+            if (last == Line::text) lines.take(line.text);
+        }
+        if (cancel.is_set()) return base::fail_cancelled();
+        if (lines.is_endless()) return base::fail(kNoEnd);
+        if (!lines.is_length_known() && platform::free_bytes(folder) < kLeastRoom)
+            return base::fail("на диске кончается место, а конца у этой записи не видно");
+        teller.look();
+        if (last == Line::end) status = child->wait_for(100ms);
+        if (last == Line::timed_out) status = child->wait_for(0ms);  // a grandchild may keep the pipe
+    }
+    return Ended{*status, base::repair_utf8(base::read_file(errors).value_or(""))};
 }
 
-// A private video may have been shared with the user or be his own. A sign-in also replaces damaged cookies.
+// A private video may have been shared with the user or be his own, and he may be a member of the channel. A
+// sign-in also replaces damaged cookies.
 bool wants_sign_in(const std::string& link, std::string_view errors) {
-    return errors.contains("sign in to confirm") || errors.contains("not a bot") ||
-           errors.contains("format cookies file") ||
-           (errors.contains("sign in if") && is_video_site(link) && !base::is_regular_file(cookies_path()));
+    if (errors.contains("sign in to confirm") || errors.contains("not a bot") ||
+        errors.contains("format cookies file"))
+        return true;
+    return is_video_site(link) && !base::is_regular_file(cookies_path()) &&
+           (errors.contains("sign in") || errors.contains("join this channel"));
 }
 
 bool is_file_in(const fs::path& file, const fs::path& folder) {
     std::error_code problem;
     return base::is_regular_file(file) &&
            fs::canonical(file, problem).parent_path() == fs::canonical(folder, problem);
+}
+
+std::string name_for(const std::string& title) {
+    std::string name(whole_words(title, kLongestName));
+    std::ranges::replace(name, '/', '-');
+    name.erase(0, std::min(name.find_first_not_of(". "), name.size()));
+    return name.empty() ? "Запись по ссылке" : name;
+}
+
+// Sites answer with all sorts of files. Nothing is said against one that can't be looked into.
+base::Result<> check_sound(const fs::path& file) {
+    auto streams = ffmpeg::find_streams(file);
+    if (streams && !streams->sound) return base::fail("в записи по этой ссылке нет звука");
+    if (!streams && models::resolve_tool("ffprobe")) return base::fail(kNothingThere);
+    return {};
 }
 
 }  // namespace
@@ -182,32 +309,38 @@ fs::path cookies_path() {
 
 base::Result<Sound> download_sound(const std::string& link, const fs::path& folder,
                                    const base::CancelFlag& cancel,
-                                   const std::function<void(double part)>& on_progress) {
-    auto downloader = find_downloader(cancel);
+                                   const std::function<void(const Progress&)>& on_progress) {
+    const fs::path work = folder / kWorkFolder;
+    if (auto made = base::make_private_folder(work); !made) return base::pass(made);
+    base::ScopeGuard tidy([&] { base::remove_with_contents(work); });
+
+    Teller teller(on_progress);
+    auto downloader = models::find_downloader(
+        is_video_site(link), teller.pieces("Скачиваем помощника для ссылок, yt-dlp…"), cancel);
     if (cancel.is_set()) return base::fail_cancelled();
-    if (!downloader) return base::fail("не удалось скачать: {}", downloader.error().text);
-    if (auto made = base::make_private_folder(folder); !made)
-        return base::fail("не удалось скачать: {}", made.error().text);
+    if (!downloader) return base::pass(downloader);
+    auto arguments = arguments_for(*downloader, link, work, teller, cancel);
+    if (cancel.is_set()) return base::fail_cancelled();
+    teller.set({});
 
-    Lines lines(on_progress);
-    base::RunLimits limits;
-    limits.cancel = &cancel;
-    limits.on_output = [&](std::string_view bytes) { lines.add(bytes); };
-    auto run = base::run_process(
-        {.program = downloader->program, .arguments = arguments_for(*downloader, link, folder, cancel)}, {},
-        limits);
-    if (!run && run.error().cancelled()) return base::fail_cancelled();
-    if (!run) return base::fail("не удалось скачать: {}", run.error().text);
-
-    std::string errors = base::lower(run->errors);
-    if (run->status.ok() && is_file_in(lines.file(), folder))
-        return Sound{lines.file(), lines.is_first_of_many()};
-    if (run->status.ok() && lines.is_live())
+    Lines lines(teller, cancel);
+    auto ended = run(downloader->program, std::move(arguments), work, lines, teller, cancel);
+    if (!ended) return base::pass(ended);
+    if (ended->status.ok() && is_file_in(lines.file(), work)) {
+        if (auto usable = check_sound(lines.file()); !usable) return base::pass(usable);
+        const fs::path file =
+            folder / (name_for(lines.title()) + fs::path(lines.file()).extension().native());
+        std::error_code problem;
+        fs::rename(lines.file(), file, problem);
+        if (problem) return base::system_failure(problem.value());
+        return Sound{file, lines.title(), lines.is_first_of_many()};
+    }
+    if (ended->status.ok() && lines.is_live())
         return base::fail("это прямой эфир — его можно расшифровать, когда он закончится");
+    const std::string errors = base::lower(ended->errors);
     if (!downloader->outdated && wants_sign_in(link, errors)) return base::fail(kSignInNeeded);
-    if (run->status.ok() || errors.contains("unsupported url"))
-        return base::fail("по этой ссылке нет видео или звука");
-    return base::fail("не удалось скачать: {}", reason_for(run->errors, downloader->outdated));
+    if (ended->status.ok() || errors.contains("unsupported url")) return base::fail(kNothingThere);
+    return base::fail_text(reason_for(ended->errors, downloader->outdated));
 }
 
 }  // namespace youtube

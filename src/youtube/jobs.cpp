@@ -6,7 +6,6 @@
 #include "base/files.h"
 #include "base/hash.h"
 #include "base/threads.h"
-#include "base/time.h"
 #include "youtube/download.h"
 #include "youtube/youtube.h"
 
@@ -17,33 +16,22 @@ namespace fs = std::filesystem;
 namespace {
 
 constexpr auto kKeptFor = std::chrono::hours(24);
-constexpr int64_t kProgressEveryMs = 500;
+constexpr const char* kOriginFile = "link.json";
 
-void run_link_job(const Hooks& hooks, const std::string& link, const base::CancelFlag& cancel) {
-    auto tell_progress = [&](double part) {
-        hooks.emit("job:stage", {{"key", link}, {"stage", "download"}, {"pct", part}});
-    };
-    hooks.emit("job:start", {{"key", link}, {"name", link}});
-    tell_progress(0);
+base::Result<> note_origin(const fs::path& folder, const Origin& origin) {
+    return base::write_atomic(folder / kOriginFile,
+                              base::json_text(base::Json{{"link", origin.link}, {"title", origin.title}}));
+}
 
-    fs::path folder = downloads_folder() / base::random_hex(8);
-    int64_t told_at = base::steady_millis();
-    auto sound = download_sound(link, folder, cancel, [&](double part) {
-        if (base::steady_millis() - told_at < kProgressEveryMs) return;
-        told_at = base::steady_millis();
-        tell_progress(part);
-    });
-    if (sound && !cancel.is_set()) {
-        if (sound->is_first_of_many)
-            hooks.emit("job:log", {{"key", link}, {"message", "По ссылке несколько записей — взята первая"}});
-        hooks.queue(sound->file.native());
-        return hooks.emit("job:gone", {{"key", link}});
-    }
-    base::remove_with_contents(folder);
-    if (sound || sound.error().cancelled()) return hooks.emit("job:cancelled", {{"key", link}});
-    base::Json payload = {{"key", link}, {"message", sound.error().text}};
-    if (sound.error().text == kSignInNeeded) payload["code"] = "youtube_bot";
-    hooks.emit("job:error", payload);
+struct Job {
+    fs::path folder;
+    base::CancelFlag cancel = {};
+};
+
+base::Json progress_json(const Progress& progress) {
+    base::Json payload = {{"pct", progress.part ? base::Json(*progress.part) : base::Json()}};
+    if (!progress.note.empty()) payload["note"] = progress.note;
+    return payload;
 }
 
 }  // namespace
@@ -52,17 +40,98 @@ bool is_download(const fs::path& file) {
     return base::lies_in(file, downloads_folder());
 }
 
+std::optional<Origin> origin_of(const fs::path& file) {
+    if (!is_download(file)) return std::nullopt;
+    auto text = base::read_file(file.parent_path() / kOriginFile, 64 << 10);
+    auto stored = text ? base::parse_json(*text) : base::fail("");
+    if (!stored) return std::nullopt;
+    return Origin{base::json_string(*stored, "link"), base::json_string(*stored, "title")};
+}
+
 struct LinkJobs::State {
     Hooks hooks;
     std::mutex mutex;
-    std::map<std::string, base::CancelFlag> running;
+    std::map<std::string, Job> running;
+
+    static base::Result<> start(const std::shared_ptr<State>& state, const std::string& key,
+                                const fs::path& folder, const std::function<void(const Job&)>& work) {
+        Job job{folder};
+        {
+            std::lock_guard lock(state->mutex);
+            if (!state->running.try_emplace(key, job).second) return base::fail("эта ссылка уже скачивается");
+        }
+        auto forget = [state, key] {
+            std::lock_guard lock(state->mutex);
+            state->running.erase(key);
+        };
+        auto started = base::spawn_detached("kv-link", [work, job, forget] {
+            base::ScopeGuard end(forget);
+            work(job);
+        });
+        if (!started) forget();
+        return started;
+    }
+
+    bool works_in(const fs::path& folder) {
+        std::lock_guard lock(mutex);
+        return std::ranges::any_of(running, [&](const auto& job) { return job.second.folder == folder; });
+    }
+
+    void send(const char* event, const std::string& key, base::Json payload = base::Json::object()) const {
+        payload["key"] = key;
+        hooks.emit(event, std::move(payload));
+    }
+
+    void fetch_new(const std::string& link, const Job& job) const {
+        auto tell = [&](const Progress& progress) {
+            base::Json payload = progress_json(progress);
+            payload["stage"] = "download";
+            if (!progress.title.empty()) payload["name"] = progress.title;
+            send("job:stage", link, std::move(payload));
+        };
+        send("job:start", link, {{"name", link}});
+        tell({});
+
+        auto sound = download_sound(link, job.folder, job.cancel, tell);
+        if (sound)
+            if (auto noted = note_origin(job.folder, {link, sound->title}); !noted) sound = base::pass(noted);
+        if (sound && !job.cancel.is_set()) {
+            if (sound->is_first_of_many)
+                send("job:log", link, {{"message", "По ссылке несколько записей — взята первая"}});
+            hooks.queue(sound->file.native());
+            return send("job:gone", link, {{"file", sound->file.native()}});
+        }
+        base::remove_with_contents(job.folder);
+        if (sound || sound.error().cancelled()) return send("job:cancelled", link);
+        base::Json payload = {{"message", sound.error().text}};
+        if (sound.error().text == kSignInNeeded) payload["code"] = "youtube_bot";
+        send("job:error", link, std::move(payload));
+    }
+
+    void fetch_again(const std::string& file, const std::string& link, const Job& job) const {
+        auto tell = [&](const Progress& progress) { send("sound:progress", file, progress_json(progress)); };
+        tell({});
+        auto sound = download_sound(link, job.folder, job.cancel, tell);
+        base::Result<> placed;
+        if (!sound)
+            placed = base::pass(sound);
+        else if (placed = note_origin(job.folder, {link, sound->title}); placed)
+            placed = base::move_durably(sound->file, file);
+        if (!placed) base::remove_with_contents(job.folder);
+        if (placed || placed.error().cancelled()) return send("sound:done", file);
+        send("sound:done", file, {{"error", placed.error().text}});
+    }
 };
 
 void LinkJobs::remove_old_downloads() const {
     auto in_use = [&](const fs::path& file) { return state_->hooks.in_use(file.native()); };
-    for (const fs::path& folder : base::entries_of(downloads_folder()))
-        if (base::age_of(folder) >= kKeptFor && std::ranges::none_of(base::entries_of(folder), in_use))
+    for (const fs::path& folder : base::entries_of(downloads_folder())) {
+        if (state_->works_in(folder)) continue;
+        const bool was_cut_off = base::is_folder(folder / kWorkFolder);
+        if (was_cut_off ||
+            (base::age_of(folder) >= kKeptFor && std::ranges::none_of(base::entries_of(folder), in_use)))
             base::remove_with_contents(folder);
+    }
 }
 
 LinkJobs::LinkJobs(Hooks hooks) : state_(std::make_shared<State>()) {
@@ -72,32 +141,24 @@ LinkJobs::LinkJobs(Hooks hooks) : state_(std::make_shared<State>()) {
 base::Result<> LinkJobs::transcribe_url(std::string_view text) {
     auto link = normal_link(text);
     if (!link) return base::pass(link);
-    base::CancelFlag cancel;
-    {
-        std::lock_guard lock(state_->mutex);
-        if (!state_->running.try_emplace(*link, cancel).second)
-            return base::fail("эта ссылка уже скачивается");
-    }
-    auto forget = [state = state_, link = *link] {
-        std::lock_guard lock(state->mutex);
-        state->running.erase(link);
-    };
     remove_old_downloads();
-    auto started = base::spawn_detached("kv-link", [state = state_, link = *link, cancel, forget] {
-        base::ScopeGuard end(forget);
-        run_link_job(state->hooks, link, cancel);
-    });
-    if (started) return {};
-    forget();
-    return base::pass(started);
+    return State::start(state_, *link, downloads_folder() / base::random_hex(8),
+                        [state = state_, link = *link](const Job& job) { state->fetch_new(link, job); });
 }
 
-bool LinkJobs::cancel(const std::string& link) {
+base::Result<> LinkJobs::fetch_sound(const std::string& file, const std::string& link) {
+    if (!is_download(file)) return base::fail("для этого звука больше нет места — добавьте ссылку заново");
+    return State::start(
+        state_, file, fs::path(file).parent_path(),
+        [state = state_, file, link](const Job& job) { state->fetch_again(file, link, job); });
+}
+
+bool LinkJobs::cancel(const std::string& key) {
     std::lock_guard lock(state_->mutex);
-    auto job = state_->running.find(link);
+    auto job = state_->running.find(key);
     if (job == state_->running.end()) return false;
-    job->second.set();
-    state_->hooks.emit("job:cancel-requested", {{"key", link}});
+    job->second.cancel.set();
+    if (!is_download(key)) state_->send("job:cancel-requested", key);
     return true;
 }
 

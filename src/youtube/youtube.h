@@ -3,6 +3,7 @@
 #include <filesystem>
 #include <functional>
 #include <memory>
+#include <optional>
 #include <string>
 #include <string_view>
 
@@ -28,8 +29,12 @@ public:
     explicit LinkJobs(Hooks hooks);
 
     base::Result<> transcribe_url(std::string_view text);
-    bool cancel(const std::string& link);  // false: no such download runs
-    void remove_old_downloads() const;     // sounds of yesterday's links, unless a job still waits for one
+    // The sound of a link's record, which is gone by now, into its old place. The page hears "sound:progress"
+    // {key, pct, note} and "sound:done" {key, error}.
+    base::Result<> fetch_sound(const std::string& file, const std::string& link);
+    bool cancel(const std::string& key);  // the link or that file; false: no such download runs
+    // Sounds of yesterday's links, unless a job still waits for one, and what was cut off.
+    void remove_old_downloads() const;
 
 private:
     struct State;
@@ -37,6 +42,11 @@ private:
 };
 
 bool is_download(const std::filesystem::path& file);  // the sound of a link: its folder will be deleted
+
+struct Origin {
+    std::string link, title;  // the title may be missing
+};
+std::optional<Origin> origin_of(const std::filesystem::path& file);  // of a link's sound
 
 std::filesystem::path cookies_path();  // of the site's signed-in user
 

@@ -158,10 +158,10 @@ TEST_F(Engines, CallbackAndFlagCancel) {
 TEST_F(Engines, MissingPiecesAreNamed) {
     const auto whisper = data / "models/whisper-onnx/onnx-community_whisper-base";
     const std::pair<std::string, std::string> missing_models[] = {
-        {"whisper-tiny", "Whisper-модель не скачана — скачай её в настройках"},
-        {"me/GIGAAM-RNNT", "GigaAM-модель не скачана — скачай её в настройках"},
-        {"me/gigaam", "GigaAM-модель не скачана — скачай её в настройках"},
-        {"me/other", "ASR-модель не найдена — скачай её в настройках"},
+        {"whisper-tiny", "модель Whisper не скачана — скачайте её в настройках"},
+        {"me/GIGAAM-RNNT", "модель GigaAM не скачана — скачайте её в настройках"},
+        {"me/gigaam", "модель GigaAM не скачана — скачайте её в настройках"},
+        {"me/other", "модель распознавания не найдена — скачайте её в настройках"},
     };
     for (const auto& [repo, error] : missing_models) EXPECT_EQ(recognise(repo.c_str(), {}), error);
 
@@ -202,7 +202,8 @@ TEST_F(Engines, UnreadableModelIsSetAside) {
     };
     const Case cases[] = {{kRnnt, "v4_rnnt_joint.onnx", "no model"},
                           {kCtc, "v3_e2e_ctc_vocab.txt", "▁раз 0\nдва 1.5\n"},
-                          {kWhisper, "vocab.json", "{\"<|endoftext|>"}};
+                          {kWhisper, "vocab.json", "{\"<|endoftext|>"},
+                          {kWhisper, "added_tokens.json", "{\"<|startof"}};
     for (const Case& c : cases) {
         const auto file = models::model_dir_for_repo(c.repo) / c.file;
         const std::string whole = read(file);

@@ -192,8 +192,10 @@ TEST(Process, ChildrenFormAChainAndAreReadByLines) {
 
 TEST(ProcessDeathTest, OnlyAChildThatFinishesItsFileOutlivesAKill) {
     GTEST_FLAG_SET(death_test_style, "threadsafe");
-    fs::path pid_file = *user_temp_dir() / "killed-pid", finished = *user_temp_dir() / "killed-finished";
+    fs::path pid_file = *user_temp_dir() / "killed-pid", finished = *user_temp_dir() / "killed-finished",
+             tidied = *user_temp_dir() / "killed-tidied";
     fs::remove(finished);
+    fs::remove(tidied);
     EXPECT_EXIT(
         {
             std::optional<Process> ours;
@@ -201,6 +203,10 @@ TEST(ProcessDeathTest, OnlyAChildThatFinishesItsFileOutlivesAKill) {
             (void)spawn("asks", [&] { ours = *shell("exec sleep 3000"); });
             auto converter = shell(fmt::format("cat; touch '{}'", finished.native()),
                                    {.input = Stream::pipe, .lifetime = Lifetime::until_input_ends});
+            auto halves = shell(
+                fmt::format("sleep 3000 & trap 'kill $!; touch \"{}\"' TERM; echo; wait", tidied.native()),
+                {.output = Stream::pipe, .lifetime = Lifetime::asked_to_end});
+            (void)LineReader(halves->output_fd(), 10).next();
             if (!ours->wait_for(100ms)) (void)write_atomic(pid_file, std::to_string(ours->id()));
             ours->pause();
             raise(SIGKILL);
@@ -210,6 +216,7 @@ TEST(ProcessDeathTest, OnlyAChildThatFinishesItsFileOutlivesAKill) {
     fs::remove(pid_file);
     EXPECT_TRUE(eventually([&] { return state_of(pid) == '-' || state_of(pid) == 'Z'; }));
     EXPECT_TRUE(eventually([&] { return fs::exists(finished); }));
+    EXPECT_TRUE(eventually([&] { return fs::exists(tidied); }));
 }
 
 TEST(Threads, ADyingThreadHarmsNobody) {

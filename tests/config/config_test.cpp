@@ -116,7 +116,8 @@ TEST_F(Config, ModelSettingsReachTheLoadedPipeline) {
                        .drop_pipeline = [&] { ++dropped; },
                        .restart_watcher = [&] { ++restarted; }});
     settings(
-        R"({"model": {"auto_benchmarks": {"me/model.v3": 1, "other": 2}}, "onboarding": {"completed": 1}})");
+        R"({"model": {"auto_benchmarks": {"me/model.v3": 1, "other": 2}}, "onboarding": {"completed": 1},
+            "ai": {"enabled": true, "prompts": [{"id": "p1", "body": "Кратко"}]}})");
     EXPECT_EQ(error("model.device", "gpu"), "");
     EXPECT_EQ(stored()["model"]["auto_benchmarks"].size(), 2u);
     EXPECT_EQ(error("model.device", "auto"), "");
@@ -148,7 +149,8 @@ TEST_F(Config, ModelSettingsReachTheLoadedPipeline) {
     EXPECT_EQ(config::set_setting("x", 1).error().text, "неизвестная настройка x");
 
     ASSERT_TRUE(config::reset_config());
-    EXPECT_EQ(stored().dump(), R"({"onboarding":{"completed":true}})");
+    EXPECT_EQ(stored().dump(),
+              R"({"ai":{"prompts":[{"body":"Кратко","id":"p1"}]},"onboarding":{"completed":true}})");
     EXPECT_EQ(restarted, 1);
 }
 

@@ -2,7 +2,7 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
 
-import { Korvel } from './korvel.mjs';
+import { Korvel, VERSION } from './korvel.mjs';
 import { startModels } from './model-servers.mjs';
 
 const KEY = '/calls/a.wav';
@@ -26,7 +26,7 @@ test('a record is summarised, asked about, edited, and left alone when the user 
   const pieces = app.events.filter(({ event }) => event === 'ai:delta').map(({ payload }) => payload);
   assert.deepEqual(pieces, ['Готовый ', 'ответ.'].map((text) => ({ gen: 1, key: KEY, kind: 'summary', text })));
   assert.equal(cloud.chats()[0].messages[1].content, '[00:00] Аня: ну привет\n\nWrite the entire answer in English only.');
-  assert.equal(cloud.requests[0].headers['user-agent'], 'Korvel/3.8.0');
+  assert.equal(cloud.requests[0].headers['user-agent'], `Korvel/${VERSION}`);
 
   await app.call('ai_chat', { key: KEY, gen: 2, question: 'Что?', ...OPEN });
   assert.equal((await app.event('ai:done')).payload.asked, 'Что?');

@@ -95,6 +95,38 @@ test('what is corrected while the file waits for its turn stays until the answer
   await until(() => app.evaluate("!document.body.innerText.replaceAll('\\u00a0', ' ').includes('В очереди')"), 'the record without a job');
 });
 
+test('the last words count, however the line is left', async (t) => {
+  const { app } = await withRecord(t);
+  await press(app, 'История');
+  await shows(app, '1 запись');
+  await press(app, 'talk.wav');
+  await press(app, 'По репликам');
+  await until(() => app.evaluate("!!document.querySelector('[data-idx=\"0\"] p') && document.hasFocus()"), 'the lines');
+  let text = await firstLine(app);
+  const typeAtEnd = async (words) => {
+    text += words;
+    await app.evaluate(`(() => {
+      const line = document.querySelector('[data-idx="0"] p');
+      line.focus();
+      getSelection().selectAllChildren(line);
+      getSelection().collapseToEnd();
+    })()`);
+    xdotool('type', '--delay', 20, words);
+  };
+  const line = () => app.evaluate("document.querySelector('[data-idx=\"0\"] p').textContent");
+  for (const key of ['Down', 'Tab', 'ctrl+f']) {
+    await typeAtEnd(` before ${key}`);
+    xdotool('key', key);
+    await until(async () => await firstLine(app) === text, text);
+    assert.equal(await line(), text);
+  }
+  await typeAtEnd(' before the end');
+  await until(async () => await line() === text, 'the last key');
+  await app.stop();
+  const next = await Korvel.start(t, { home: app.home, env });
+  assert.equal(await firstLine(next), text);
+});
+
 test('a draft comes back at the start', async (t) => {
   const { app, file } = await withRecord(t);
   const draft = { texts: { 0: 'не успело записаться' }, count: 2, ts: Date.now() + 1000 };

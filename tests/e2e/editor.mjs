@@ -2,7 +2,7 @@
 import { mkdirSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 
-import { Korvel, until } from './korvel.mjs';
+import { Korvel, NOTES_SEEN, until } from './korvel.mjs';
 
 export const H264 = ['-c:v', 'libx264', '-preset', 'ultrafast', '-g', 30, '-pix_fmt', 'yuv420p',
   '-colorspace', 'bt709', '-color_primaries', 'bt709', '-color_trc', 'bt709'];
@@ -30,7 +30,7 @@ export function seedRecording(home, { video, camera, cameraInfo, trail, project 
     key, file: key, kind: 'call', title: 'Урок', video: file, video_mode: 'screen', created_at: 1766000000, utterances: [], names: [],
   }));
   seed.write('config.json', JSON.stringify({
-    onboarding: { completed: true }, ui: { notes_seen: '3.8' }, sounds: { enabled: false }, video: { export_dir: home },
+    onboarding: { completed: true }, ui: { notes_seen: NOTES_SEEN }, sounds: { enabled: false }, video: { export_dir: home },
   }));
   return { key, file };
 }

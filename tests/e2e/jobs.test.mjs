@@ -153,14 +153,17 @@ test('the queue: a bad file stops nothing, waiting and running ones can be calle
   writeFileSync(bad, Buffer.from(Array.from({ length: 1000 }, (_, i) => (i * 7919) % 251)));
   const b = app.media('B.wav');
   await app.call('enqueue_paths', { paths: [bad, b] });
-  assert.match((await app.event('job:error', ({ key }) => key === bad)).payload.message,
-    /^ffmpeg упал \(exit status: 1\): файл повреждён или это не аудио и не видео\. /);
+  assert.equal((await app.event('job:error', ({ key }) => key === bad)).payload.message,
+    'файл повреждён или это не аудио и не видео');
   await app.event('job:done', ({ key }) => key === b);
   assert.ok((await app.record(b)).batch > 1e12);
+  assert.deepEqual((await app.call('queue_snapshot')).held.map(({ key }) => key), [bad]);  // for the page that isn't there yet
+  await app.call('cancel_job', { file: bad });
 
   const note = join(app.home, 'media/note.txt');
   writeFileSync(note, '');
   await assert.rejects(app.call('enqueue_paths', { paths: [note] }), { message: 'не найдено поддерживаемых аудио- или видеофайлов' });
+  await assert.rejects(app.call('enqueue_paths', { paths: [app.home] }), { message: /^папку целиком взять нельзя/ });
   await app.call('set_compression', { value: true, height: 1080 });
   const v = app.media('V.mkv');
   await app.call('enqueue_paths', { paths: [v, b] });
@@ -242,15 +245,19 @@ test('a compression that a crash ended goes on at the next start', async (t) => 
   await first.event('job:stage', ({ stage, pct }) => stage === 'compress' && pct > 0);
   const before = await first.record(file);
   await kill(first);
-  const unfinished = [{ src: file, part: join(first.home, 'media/V_compressed.part.mp4'), height: 720 }];
+  const { size, mtimeNs } = statSync(file, { bigint: true });
+  const unfinished = [{ src: file, part: join(first.home, 'media/V_compressed.part.mp4'), height: 720, stamp: `${size}:${mtimeNs}` }];
   assert.deepEqual(JSON.parse(first.read('compressing.json')), unfinished);
 
   const second = await start(t, { home: first.home });
   await second.event('job:start');
   await kill(second);
   assert.deepEqual(JSON.parse(second.read('compressing.json')), unfinished);
-  const sound = second.media('B.wav');  // what can't be compressed is tried once
-  second.write('compressing.json', JSON.stringify([{ src: sound, part: `${sound}.part.mp4`, height: 720 }, ...unfinished]));
+  // A whole copy, but of what was there before: it takes nothing's place. What can't be compressed is tried once.
+  const sound = second.media('B.wav');
+  const copy = { src: sound, part: `${sound}.part.mp4`, height: 720, stamp: '5:7' };
+  cpSync(sound, copy.part);
+  second.write('compressing.json', JSON.stringify([copy, ...unfinished]));
 
   const third = await start(t, { home: first.home });
   await third.event('job:error', ({ key }) => key === sound);
@@ -269,7 +276,7 @@ test('files that come into the watched folder are taken once, when they are comp
   const folder = join(app.home, 'media');
   app.media('old.wav', 'B.wav');
   await app.call('set_watch_folder', { folder });
-  await until(() => app.settings().watch?.seen_until, 'the first look at the folder');
+  await until(() => app.exists('watched.json'), 'the first look at the folder');
 
   const sound = readFileSync(join(sounds, 'B.wav'));
   const growing = await open(join(folder, 'B.wav'), 'a');  // while it is open, a longer pause does no harm
@@ -367,7 +374,7 @@ test('the watched folder replaces no corrections unasked, and another folder und
   mkdirSync(join(app.home, 'other'));
   cpSync(join(sounds, 'B.wav'), join(app.home, 'other/old.wav'));
   await app.call('set_watch_folder', { folder });
-  await until(() => app.settings().watch?.seen_until, 'the first look at the folder');
+  await until(() => app.exists('watched.json'), 'the first look at the folder');
   const file = app.media('B.wav');
   await app.event('job:done');
   const { names, utterances } = await app.record(file);
@@ -383,6 +390,72 @@ test('the watched folder replaces no corrections unasked, and another folder und
   assert.equal((await app.event('job:queued')).payload.name, 'new.wav');
   await app.event('job:done');
   assert.deepEqual(app.events.filter(({ event }) => event === 'job:queued'), []);
+});
+
+test('the watched folder tries again what it could not finish, and asks again what was not answered', async (t) => {
+  const app = await start(t);
+  const folder = join(app.home, 'media');
+  const corrected = app.media('corrected.wav', 'B.wav');
+  await app.process(corrected);
+  const { names, utterances } = await app.record(corrected);
+  await app.call('update_history', { key: corrected, names, utterances: [{ ...utterances[0], text: 'исправлено' }] });
+  await app.call('set_watch_folder', { folder });
+  await until(() => app.exists('watched.json'), 'the first look at the folder');
+  utimesSync(corrected, new Date(), new Date());
+  await app.event('job:held');
+
+  renameSync(app.path('transcripts'), app.path('away'));
+  app.write('transcripts', 'no folder');
+  const file = app.media('B.wav');
+  await app.event('job:error');
+  // Broken for good: told when there is a page, and not tried again.
+  const broken = join(folder, 'broken.mp3');
+  writeFileSync(broken, 'no sound at all');
+  await app.event('job:held', ({ refusal }) => /повреждён/.test(refusal));
+  await app.call('cancel_job', { file: broken });
+  await until(() => app.read('watched.json').includes('broken.mp3'), 'the answer to be noted');
+  await app.stop();
+
+  rmSync(app.path('transcripts'));
+  renameSync(app.path('away'), app.path('transcripts'));
+  const later = app.media('later.wav', 'B.wav');
+  app.write('watched.json', JSON.stringify({ ...JSON.parse(app.read('watched.json')), seen_until: 4e9 }));  // the clock was ahead
+  const next = await start(t, { home: app.home });
+  for (const key of [file, later]) await next.event('job:done', (payload) => payload.key === key);
+  assert.equal((await next.event('job:held')).payload.key, corrected);
+  assert.doesNotMatch(next.log().split('старт Korvel').at(-1), /broken\.mp3/);
+});
+
+test('another recording under the same path gets a record of its own; the earlier one keeps what it had', async (t) => {
+  const notes = mkdtempSync(join(tmpdir(), 'korvel-notes-'));
+  t.after(() => rmSync(notes, { recursive: true }));
+  const app = await start(t, { settings: { integrations: { obsidian: { enabled: true, folder: notes } } } });
+  const file = app.media('REC001.wav', 'B.wav');
+  await app.process(file);
+  await app.process(file);
+  assert.deepEqual(readdirSync(notes), ['REC001.md']);
+  const before = await app.record(file);
+  await app.call('rename_history', { key: file, title: 'Понедельник' });
+  await app.call('update_history', { key: file, names: before.names, utterances: [{ ...before.utterances[0], text: 'исправлено' }] });
+
+  cpSync(join(sounds, 'A.wav'), file);
+  app.events.length = 0;
+  await app.process(file);
+  const [now, earlier, ...others] = await app.call('history_list');
+  assert.deepEqual(others, []);
+  assert.deepEqual([now.key, now.title, now.utterances.length], [file, undefined, 6]);
+  assert.deepEqual([earlier.title, earlier.utterances.map(({ text }) => text)], ['Понедельник', ['исправлено']]);
+  assert.match(earlier.file, /media\/REC001 \(\d{4}-\d\d-\d\d\)\.wav$/);
+  assert.equal(app.events.find(({ event }) => event === 'history:moved').payload.record.key, earlier.key);
+  assert.deepEqual(readdirSync(notes).sort(), ['REC001 (2).md', 'REC001.md']);
+  await app.call('update_history', { key: earlier.key, names: earlier.names, utterances: [{ ...earlier.utterances[0], text: 'ещё раз' }] });
+  assert.match(readFileSync(earlier.app_md, 'utf8'), /ещё раз/);
+  assert.match(readFileSync(now.app_md, 'utf8'), /hello world/);
+
+  // Only the time has changed, so it is the same recording.
+  utimesSync(file, new Date(), new Date());
+  await app.process(file);
+  assert.equal(await app.call('history_total'), 2);
 });
 
 test('a copy that was moved away leaves its name to another record, which keeps it', async (t) => {
@@ -439,7 +512,7 @@ test('files that are not what they seem', async (t) => {
   }
 
   await app.call('enqueue_paths', { paths: [join(media, '\uFFFD.wav')] });
-  assert.match((await app.event('job:held')).payload.refusal, /UTF-8/);
+  await app.event('job:held', ({ refusal }) => refusal.includes('UTF-8'));
 
   // Two seconds of frames, a minute apart.
   const gaps = join(media, 'gaps.mkv');

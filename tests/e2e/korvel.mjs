@@ -16,14 +16,35 @@ import { setTimeout as sleep } from 'node:timers/promises';
 import { fileURLToPath } from 'node:url';
 
 export const ROOT = join(dirname(fileURLToPath(import.meta.url)), '../..');
+export const VERSION = readFileSync(join(ROOT, 'CMakeLists.txt'), 'utf8').match(/VERSION ([\d.]+) LANG/)[1];
+export const NOTES_SEEN = VERSION.replace(/\.\d+$/, '');
 export const PROGRAM = process.env.KORVEL_PROGRAM || join(ROOT, 'build/test/korvel');
 
-// A busy machine takes minutes for an export, which runs at low priority.
-const LIMIT = 600_000;
+// For what a page or a file shows. Work runs at low priority: on a busy machine its events and answers come late.
+const LIMIT = 240_000;
+const WORK_LIMIT = 600_000;
 const CRASHES = ['SIGABRT', 'SIGSEGV', 'SIGBUS', 'SIGFPE', 'SIGILL', 'SIGTRAP', 'SIGPIPE'];
 const DATA = 'Library/Application Support/Korvel';
 
 const started = new Set();
+
+let trayHost;
+process.on('exit', () => trayHost?.kill());
+
+/** Gives the desktop a place for tray icons, or takes it away. */
+async function setTray(wanted) {
+  if (wanted === Boolean(trayHost)) return;
+  if (!wanted) {
+    const gone = new Promise((done) => { trayHost.on('exit', done); });
+    trayHost.kill();
+    trayHost = null;
+    return gone;
+  }
+  trayHost = spawn('/usr/bin/python3', [join(ROOT, 'tests/support/tray_host.py')], { stdio: ['ignore', 'pipe', 'inherit'] });
+  await new Promise((done) => { trayHost.stdout.once('data', done); });
+  trayHost.unref();
+  trayHost.stdout.unref();
+}
 
 /** Ends the programs that live in the folder and deletes it; their pages may write for a moment longer. */
 export async function removeHome(home) {
@@ -47,8 +68,8 @@ export function newHome(t, models) {
 }
 
 /** Asks until the answer is true (or the time is up) and gives it. */
-export async function until(question, what = String(question)) {
-  const end = Date.now() + LIMIT;
+export async function until(question, what = String(question), limit = LIMIT) {
+  const end = Date.now() + limit;
   for (;;) {
     const answer = await question();
     if (answer) return answer;
@@ -74,16 +95,18 @@ export class Korvel {
 
   /**
    * home: a folder to start in, to go on where another run ended; settings: written to config.json first;
-   * wizard: true leaves the first run as it is; env, args: for the program; program: another copy of it.
+   * wizard: true leaves the first run as it is; env, args: for the program; program: another copy of it;
+   * tray: false for a desktop without one.
    */
-  static async start(t, { home, settings, wizard = false, env = {}, args = [], page = true, program } = {}) {
+  static async start(t, { home, settings, wizard = false, env = {}, args = [], page = true, program, tray = true } = {}) {
+    await setTray(tray);
     const app = new Korvel(home || mkdtempSync(join(tmpdir(), 'korvel-e2e-')));
     Object.assign(app.env, env);
     app.program = program;
     if (!home || settings) {
       // Unseen release notes would open over the page.
       const document = wizard ? { ...settings }
-        : { onboarding: { completed: true }, ...settings, ui: { notes_seen: '3.8', ...settings?.ui } };
+        : { onboarding: { completed: true }, ...settings, ui: { notes_seen: NOTES_SEEN, ...settings?.ui } };
       if (Object.keys(document).length) app.write('config.json', JSON.stringify(document));
     }
     t.after(async () => {
@@ -103,6 +126,7 @@ export class Korvel {
     const child = spawn(this.program || PROGRAM, args, { env: this.env, stdio: ['ignore', 'ignore', 'pipe'] });
     child.errors = '';
     child.stderr.on('data', (text) => { child.errors += text; });
+    child.stderr.unref(); // what the program opened, a file manager, may hold it for longer
     child.exit = new Promise((done) => { child.on('exit', (code, signal) => done(code ?? signal)); });
     this.child ||= child;
     return child;
@@ -135,7 +159,7 @@ export class Korvel {
     const id = ++this.lastId;
     return new Promise((resolve, reject) => {
       if (this.socket.destroyed) throw new Error('the program has ended');
-      setTimeout(() => reject(new Error(`no answer: ${JSON.stringify(fields).slice(0, 200)}`)), LIMIT).unref();
+      setTimeout(() => reject(new Error(`no answer: ${JSON.stringify(fields).slice(0, 200)}`)), WORK_LIMIT).unref();
       this.replies.set(id, { resolve, reject });
       this.socket.write(`${JSON.stringify({ id, window: 'main', ...fields })}\n`);
     });
@@ -151,7 +175,7 @@ export class Korvel {
   /** The oldest event of that name that nobody has waited for yet. */
   async event(name, fits = () => true) {
     const index = () => this.events.findIndex((message) => message.event === name && fits(message.payload));
-    await until(() => index() >= 0, `event ${name}`);
+    await until(() => index() >= 0, `event ${name}`, WORK_LIMIT);
     return this.events.splice(index(), 1)[0];
   }
 
@@ -173,7 +197,7 @@ export class Korvel {
     const { child } = this;
     if (!child || child.exitCode !== null || child.signalCode) return;
     child.kill('SIGTERM');
-    if (await Promise.race([child.exit.then(() => true), sleep(LIMIT, false, { ref: false })])) return;
+    if (await Promise.race([child.exit.then(() => true), sleep(WORK_LIMIT, false, { ref: false })])) return;
     child.kill('SIGKILL');
     throw new Error('the program did not end');
   }

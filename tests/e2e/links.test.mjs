@@ -38,13 +38,15 @@ function placeDownloader(home) {
   mkdirSync(join(home, 'bin'));
   writeFileSync(file, `#!/bin/sh
 [ "$1" != --version ] || exec echo 2099.01.01
+[ "$2" != --verbose ] || exec echo yt_dlp_ejs >&2
 while [ "$1" != -- ]; do
   case $1 in -P) folder=$2 ;; --cookies) cookies=$2 ;; esac
   shift
 done
 grep -q LOGIN_INFO "$cookies" || { echo "ERROR: Sign in to confirm you're not a bot" >&2; exit 1; }
-cp '${join(SPEECH, 'samples/1-sentence-male.wav')}' "$folder/Доклад.wav"
-echo "$folder/Доклад.wav"
+cp '${join(SPEECH, 'samples/1-sentence-male.wav')}' "$folder/sound.wav"
+echo 'KV-MEDIA NA NA NA youtube "Доклад: начало"'
+echo "$folder/sound.wav"
 `);
   chmodSync(file, 0o755);
   return { PATH: `${join(home, 'bin')}:${process.env.PATH}` };
@@ -81,8 +83,9 @@ test('a link that wants a sign-in goes on by itself after it', async (t) => {
   assert.match(readFileSync(app.path('youtube-cookies.txt'), 'utf8'), /^#HttpOnly_127\.0\.0\.1\tFALSE\t\/\tFALSE\t\d+\tLOGIN_INFO\tme$/m);
 
   const { payload: { name, utterances } } = await app.event('job:done');
-  assert.deepEqual([name, utterances.length], ['Доклад.wav', 1]);
+  assert.deepEqual([name, utterances.length], ['Доклад: начало', 1]);
   assert.match(utterances[0].text, /^завтра утром мы обсудим/);
-  assert.equal((await app.call('history_list')).length, 1);
+  const records = await app.call('history_list');
+  assert.deepEqual(records.map(({ title, link }) => [title, link]), [['Доклад: начало', LINK]]);
   assert.ok(!(await app.windows()).includes('youtube-login'));
 });

@@ -17,7 +17,7 @@ async function start(t, { settings = {}, env = {} } = {}) {
   const home = newHome(t, join(SPEECH, 'models'));
   const app = await Korvel.start(t, {
     home, env: { KORVEL_RESOURCES: join(SPEECH, 'resources'), ...env },
-    settings: { onboarding: { completed: true }, ui: { notes_seen: '3.8' }, model: { asr_model: MODEL }, ...settings },
+    settings: { model: { asr_model: MODEL }, ...settings },
   });
   const inPage = (body) => app.evaluate(`(() => {
     const root = document.querySelector('[role="dialog"]') || document.querySelector('.spage') || document;

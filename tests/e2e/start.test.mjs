@@ -2,7 +2,8 @@ import assert from 'node:assert/strict';
 import { readFileSync, writeFileSync } from 'node:fs';
 import { test } from 'node:test';
 
-import { Korvel, until } from './korvel.mjs';
+import { Korvel, VERSION, click, until } from './korvel.mjs';
+import { windowNamed } from './programs.mjs';
 import { trayMenu } from './tray.mjs';
 
 test('a fresh start shows the page, leaves settings and log, and ends on SIGTERM', async (t) => {
@@ -21,7 +22,7 @@ test('a fresh start shows the page, leaves settings and log, and ends on SIGTERM
 
 test('calls are answered with the value or the reason', async (t) => {
   const app = await Korvel.start(t);
-  assert.equal(await app.call('app_version'), '3.8.0');
+  assert.equal(await app.call('app_version'), VERSION);
   assert.deepEqual(await app.call('get_settings'), { clarity: 70, match_threshold: 75, num_speakers: 0 });
   for (const [name, args, window, error] of [
     ['App_version', {}, 'main', 'Command App_version not found'],
@@ -56,6 +57,19 @@ test('the page saves before the window closes; the program stays in the tray or 
 
   await app.call('set_dictation_enabled', { enabled: false });
   await app.pressClose();
+  assert.equal(await app.ended(), 0);
+});
+
+test('without a tray the closed window is minimised, and its page ends the program', async (t) => {
+  const app = await Korvel.start(t, { settings: { dictation: { enabled: true } }, tray: false });
+  const button = '[aria-label="Выйти из Korvel"]';
+  await until(() => app.evaluate(`Boolean(document.querySelector('${button}'))`));
+  await app.pressClose();
+  await until(() => windowNamed('Korvel') === '', 'the window to be minimised');
+  assert.ok((await app.windows()).includes('main'));
+  await app.launch().exit;
+  await until(() => windowNamed('Korvel'), 'the window to come back');
+  await click(app, button);
   assert.equal(await app.ended(), 0);
 });
 

@@ -6,13 +6,14 @@ import { machine, tmpdir } from 'node:os';
 import { dirname, join } from 'node:path';
 import { test } from 'node:test';
 
-import { Korvel, PROGRAM, ROOT, click, until } from './korvel.mjs';
+import { Korvel, PROGRAM, ROOT, VERSION, click, until } from './korvel.mjs';
 import { run } from './programs.mjs';
 import { chooseInTray } from './tray.mjs';
 
 const TARGET = `linux-${machine()}`;
 const FIRST = `/korvel/updates/latest-${TARGET}.json`;
 const SECOND = `/storage/v1/object/public/updates/latest-${TARGET}.json`;
+const NEXT = VERSION.replace(/\d+$/, (number) => Number(number) + 1);
 const BY_HAND = { update: { auto: false }, telemetry: { enabled: false } };
 
 const base64 = (file) => readFileSync(file).toString('base64');
@@ -59,23 +60,23 @@ test('only a newer package with our signature is kept, and a build folder is not
     return (await app.event(outcome)).payload;
   };
 
-  for (const version of ['3.8.0', '3.7.9']) {
+  for (const version of [VERSION, '0.9.9']) {
     host.offer(version, file);
     await check('update:none');
   }
-  host.offer('3.8.1', file, { key: 'other' });
+  host.offer(NEXT, file, { key: 'other' });
   assert.match((await check('update:error')).message, /чужим ключом/);
-  host.offer('3.8.1', file, { forge: (text) => text.replace('trusted comment: timestamp', 'trusted comment: Timestamp') });
+  host.offer(NEXT, file, { forge: (text) => text.replace('trusted comment: timestamp', 'trusted comment: Timestamp') });
   assert.match((await check('update:error')).message, /не сходится/);
-  host.offer('3.8.1', file);
+  host.offer(NEXT, file);
   host.files['/package'] = 'A package';
   assert.match((await check('update:error')).message, /не сходится/);
   assert.equal(await stage(), 'idle');
   await assert.rejects(app.call('apply_update'), /ещё не скачано/);
 
   host.files[FIRST] = 503;
-  host.offer('3.8.1', file, { at: SECOND });
-  assert.deepEqual(await check('update:ready'), { version: '3.8.1', notes: '<b>Быстрее</b>' });
+  host.offer(NEXT, file, { at: SECOND });
+  assert.deepEqual(await check('update:ready'), { version: NEXT, notes: '<b>Быстрее</b>' });
   host.files[SECOND] = 503;
   await check('update:error');
   assert.equal(await stage(), 'ready');
@@ -93,10 +94,10 @@ test('an installed copy updates itself from the tray and comes back there with i
     mkdirSync(folder);
     run('tar', '-C', folder, '-xf', host.path('old.tar.gz'));
   }
-  appendFileSync(join(next, 'korvel/korvel'), 'newer');
+  appendFileSync(join(next, 'korvel/korvel.bin'), 'newer');
   run('tar', '-C', next, '-I', 'gzip -1', '-cf', host.path('new.tar.gz'), 'korvel');
-  const newSize = statSync(join(next, 'korvel/korvel')).size;
-  host.offer('3.8.1', host.path('new.tar.gz'));
+  const newSize = statSync(join(next, 'korvel/korvel.bin')).size;
+  host.offer(NEXT, host.path('new.tar.gz'));
 
   const app = await Korvel.start(t, {
     program: join(installed, 'korvel/korvel'), args: ['--autostart'], page: false, env: host.env, settings: { language: 'de' },

@@ -20,7 +20,7 @@ const STRIPE = { colour: 'red', tone: 440, x: 296, y: 100, width: 8, height: 300
 const MUSIC = 2000;  // Hz
 // The desktop's own files, the bin, the other program's field, and what the program keeps for all records.
 const NOT_OF_RECORDS = new RegExp('^(.cache/(mesa|gstreamer|fontconfig)|.config/|.local/|field-)'
-  + '|Korvel/(config.json|compressing.json|instance.lock|logs/|models/|rnnoise/|transcripts-index.json|video-defaults/|vst3-plugins.json|web/)');
+  + '|Korvel/(config.json|compressing.json|data-folder.txt|instance.lock|logs/|models/|rnnoise/|transcripts-index.json|video-defaults/|vst3-plugins.json|web/)');
 
 const event = (app, name, fits = () => true) => app.event(name, fits)
   .then(({ payload }) => payload, (error) => assert.fail(`${error.message}\n${app.log()}`));

@@ -4,6 +4,7 @@
 #include "base/log.h"
 #include "config/config.h"
 #include "logs/logs.h"
+#include "platform/identity.h"
 #include "platform/machine.h"
 #include "support/file_server.h"
 #include "support/temp_home.h"
@@ -64,7 +65,7 @@ TEST_F(FeedbackTest, ThePingSaysLittleAndOnlyWhenAllowed) {
                                         HasSubstr("Prefer: return=minimal"), Not(HasSubstr("User-Agent"))));
     EXPECT_EQ(body_of(request), (Json{{"device_id", config::load()["device_id"]},
                                       {"os", "linux " + platform::architecture()},
-                                      {"version", "3.8.0"}}));
+                                      {"version", platform::kVersion}}));
     EXPECT_THAT(logs::read_tail(), HasSubstr("статистика не отправлена: HTTP 404 Not Found"));
 }
 
@@ -112,7 +113,7 @@ TEST_F(FeedbackTest, AReportIsSentOrKeptWhole) {
     EXPECT_EQ(base::json_text(*feedback::send_bug_report("второй", false, {})),
               R"({"sent":true,"error":""})");
     EXPECT_EQ(body_of(server.whole_requests().at(0)), (Json{{"device_id", *feedback::device_id()},
-                                                            {"app_version", "3.8.0"},
+                                                            {"app_version", platform::kVersion},
                                                             {"report", "второй"},
                                                             {"log_tail", ""},
                                                             {"screenshots", Json::array()}}));

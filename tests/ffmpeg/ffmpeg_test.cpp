@@ -81,11 +81,24 @@ TEST_F(FfmpegTest, AnyMediaBecomesSamples) {
     EXPECT_NEAR(*ffmpeg::ffprobe_duration(film), 0.5, 0.05);
     EXPECT_FALSE(ffmpeg::ffprobe_duration(home / "none"));
 
+    // No sound in the seconds 0 and 2: silence stands in.
+    for (const char* name : {"gaps.mkv", "gaps.ts"}) {
+        auto gaps = make(name, {"-i", "testsrc=duration=4:size=64x64", "-f", "lavfi", "-i", "sine=duration=4",
+                                "-af", "aselect='mod(floor(t),2)'", "-c:v", "libx264", "-c:a", "ac3"});
+        samples = ffmpeg::decode_f32_16k(gaps, cancel);
+        ASSERT_TRUE(samples) << samples.error().text;
+        auto loudest = [&](double from) {
+            return std::ranges::max(std::span(*samples).subspan(static_cast<size_t>(from * 16'000), 8'000));
+        };
+        for (int second = 0; second < 4; ++second)
+            EXPECT_EQ(loudest(second + 0.25) > 0.05, second % 2 == 1) << name;
+    }
+
     auto silent = make("silent.mkv", {"-i", "testsrc=duration=0.1:size=64x64"});
     write(home / "text.mp3", "no media at all");
     for (const auto& file : {silent, home / "text.mp3", home / "none"})
-        EXPECT_THAT(ffmpeg::decode_f32_16k(file, cancel).error().text,
-                    StartsWith("ffmpeg упал (exit status: 1): "));
+        EXPECT_EQ(ffmpeg::decode_f32_16k(file, cancel).error().text,
+                  "файл повреждён или это не аудио и не видео");
 }
 
 TEST_F(FfmpegTest, SamplesComeInAnyPieces) {
@@ -93,10 +106,11 @@ TEST_F(FfmpegTest, SamplesComeInAnyPieces) {
     script(R"(printf '\000\000\200'; sleep 0.1; printf '\077\000'; sleep 0.1; printf '\000\200\077')");
     EXPECT_THAT(*ffmpeg::decode_f32_16k("x", cancel), ElementsAre(1.0f, 1.0f));
     script(R"(printf '\000\000\200\077\000\000')");
-    EXPECT_EQ(ffmpeg::decode_f32_16k("x", cancel).error().text, "ffmpeg вернул повреждённый f32le-поток");
+    EXPECT_THAT(ffmpeg::decode_f32_16k("x", cancel).error().text,
+                StartsWith("FFmpeg неожиданно остановился"));
     script(R"(head -c 3000000 /dev/zero | tr '\0' 'e' >&2; exit 3)");
-    EXPECT_EQ(ffmpeg::decode_f32_16k("x", cancel).error().text,
-              "ffmpeg упал (exit status: 3): " + std::string(400, 'e'));
+    EXPECT_EQ(ffmpeg::decode_f32_16k("x", cancel).error().text, "файл повреждён или это не аудио и не видео")
+        << "its own words are for the log";
 }
 
 TEST_F(FfmpegTest, SilentConverterCanBeCancelled) {
@@ -220,15 +234,21 @@ TEST_F(FfmpegTest, ProbeTellsAVideoAsItIsShown) {
     EXPECT_THAT(probe->audio_channels, ElementsAre(1, 2));
     EXPECT_EQ(ffmpeg::count_frames(wide), 25u);
 
-    ASSERT_TRUE(ffmpeg::run_ffmpeg_timed(
-        "ffmpeg", home,
-        {"-i", ffmpeg::file_url(wide), "-c", "copy", "-metadata:s:v", "rotate=90", "turned.mp4"}));
+    // Versions before 6 know only the mark, later ones only the matrix.
+    const bool old = ffmpeg::major_version(*ffmpeg::ffmpeg_path()) < 6;
+    std::vector<std::string> turn = {"-i", ffmpeg::file_url(wide), "-c", "copy"};
+    if (old)
+        turn.insert(turn.end(), {"-metadata:s:v", "rotate=90"});
+    else
+        turn.insert(turn.begin(), {"-display_rotation", "-90"});
+    turn.push_back("turned.mp4");
+    ASSERT_TRUE(ffmpeg::run_ffmpeg_timed("ffmpeg", home, turn));
     probe = ffmpeg::probe_media(home / "turned.mp4");
     ASSERT_TRUE(probe) << probe.error().text;
     EXPECT_EQ(std::tuple(probe->width, probe->raw_width, probe->height), std::tuple(540u, 576u, 720u));
 
     auto sound = make("s.wav", {"-i", "sine=d=1"});
-    EXPECT_THAT(ffmpeg::probe_media(sound).error().text, StartsWith("ffprobe не понял ролик: "));
+    EXPECT_EQ(ffmpeg::probe_media(sound).error().text, "ролик повреждён, или в нём нет картинки");
     EXPECT_FALSE(ffmpeg::count_frames(sound));
 }
 

@@ -76,7 +76,7 @@ private:
         }, 50)</script>)";
 
     base::ProcessOptions options() const {
-        if (kind_ == "gtk" || kind_ == "busy")
+        if (kind_ == "gtk" || kind_ == "busy" || kind_ == "deaf")
             return {.program = "/usr/bin/python3",
                     .arguments = {KORVEL_SOURCE "/tests/support/text_field.py", file(), kind_}};
         base::ProcessOptions made{.program = "xterm",
@@ -176,6 +176,21 @@ TEST_P(Inject, TheDictationKeyStaysDownAndItsModifiersMakeNoCommands) {
     platform::set_shortcut_handler({});
 }
 
+TEST(InjectDictation, OneAfterTheOtherIsSetOffByASpace) {
+    Field field("gtk");
+    auto dictate = [&](const std::string& text) {
+        EXPECT_TRUE(off_main([&] { return inject::insert_dictation(text, field.target); }));
+    };
+    dictate("Раз.");
+    dictate("Два");
+    dictate(", три.");
+    field.expect("Раз. Два, три.");
+    Desktop::act("key Return");
+    dictate("Новая строка.\n");
+    dictate("Ещё одна.");
+    field.expect("\nНовая строка.\nЕщё одна.");
+}
+
 TEST(InjectTrouble, ASlowProgramStillGetsTheTextAndNotWhatWasCopiedBefore) {
     Field field("gtk");
     auto owner = copy("прежнее");
@@ -192,11 +207,21 @@ TEST(InjectTrouble, AProgramThatAsksAgainAfterAWhileStillGetsTheText) {
     auto owner = copy("прежнее");
     auto inserting = base::Worker<bool>::start(
         "inject", [&] { return inject::insert_text("новое", field.target).has_value(); });
-    EXPECT_TRUE(Desktop::wait([] { return platform::clipboard_was_read(); }, kLong));
+    EXPECT_TRUE(Desktop::wait([] { return !platform::clipboard_readers().empty(); }, kLong));
     Desktop::pause(1500);  // too early for what was copied before
     field.go_on();
     field.expect("новое");
     EXPECT_TRUE(Desktop::wait([&] { return inserting->ended(); }, kLong));
+    EXPECT_EQ(clipboard(), "прежнее");
+}
+
+TEST(InjectTrouble, AClipboardManagerIsNotTheProgramThatWasMeant) {
+    Field field("deaf");
+    auto owner = copy("прежнее");
+    auto manager = base::Process::start(
+        {.program = "sh",
+         .arguments = {"-c", "while :; do xclip -o -selection clipboard >/dev/null; sleep .1; done"}});
+    EXPECT_EQ(field.insert("новое"), "программа не приняла текст");
     EXPECT_EQ(clipboard(), "прежнее");
 }
 

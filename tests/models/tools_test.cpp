@@ -92,8 +92,49 @@ TEST_F(ToolsTest, ScriptRuntimeIsFetchedAndCheckedBeforeItRuns) {
     server.put("/deno.zip", zip("z.writestr('deno', 'runtime')"));
     EXPECT_EQ(models::script_runtime(), bin / "deno");
 
-    program(home / "packaged/deno", "#!/bin/sh\n");
+    // One of an older release is replaced; a packaged one must be new enough.
+    program(bin / "deno", "an older one");
+    program(home / "packaged/deno", "#!/bin/sh\necho 'deno 2.2.12 (stable)'");
+    EXPECT_EQ(models::script_runtime(), bin / "deno");
+    EXPECT_EQ(read(bin / "deno"), "runtime");
+    program(home / "packaged/deno", "#!/bin/sh\necho 'deno 2.10.0 (stable)'");
     EXPECT_EQ(models::script_runtime(), home / "packaged/deno");
+}
+
+TEST_F(ToolsTest, TheNewerDownloaderWinsAndThePinnedOneRenewsBoth) {
+    auto answers = [](const std::string& release, const std::string& libraries = "none") {
+        return "#!/bin/sh\n[ $1 = --version ] && echo " + release + " || echo " + libraries + " >&2\n";
+    };
+    auto pin_release = [&](const std::string& release, const std::string& content) {
+        models::BuildPins pins = models::build_pins();
+        pins.ytdlp = {server.host + "/" + release, base::sha256_hex(content), release};
+        models::set_build_pins(pins);
+        server.put("/" + release, content);
+    };
+    auto found = [](bool solves_riddles) {
+        auto downloader = models::find_downloader(solves_riddles);
+        return downloader ? downloader->release + (downloader->outdated ? " outdated" : "")
+                          : downloader.error().text;
+    };
+    const auto packaged = home / "packaged/yt-dlp";
+    pin_release("2026.08.19", answers("2026.08.19"));
+    EXPECT_EQ(found(false), "2026.08.19");
+    program(packaged, answers("2026.12.12"));
+    EXPECT_EQ(found(false), "2026.12.12");
+    EXPECT_EQ(found(true), "2026.08.19") << "the packaged one lacks the solver";
+    program(packaged, answers("2026.12.12", "yt_dlp_ejs-0.9.0"));
+    EXPECT_EQ(found(true), "2026.12.12");
+
+    pin_release("2027.01.31", answers("2027.01.31"));
+    EXPECT_EQ(found(false), "2027.01.31");
+    EXPECT_EQ(read(bin / "yt-dlp"), answers("2027.01.31"));
+
+    // Out of reach: what there is goes on working, and doesn't wait for the host again at once.
+    pin_release("2027.03.01", answers("2027.03.01"));
+    server.put("/2027.03.01", "damaged");
+    (void)server.requests();
+    for (int i = 0; i < 2; ++i) EXPECT_EQ(found(true), "2027.01.31 outdated");
+    EXPECT_THAT(server.requests(), ElementsAre("/2027.03.01"));
 }
 
 TEST_F(ToolsTest, PinnedToolIsCheckedAndReplaced) {

@@ -212,6 +212,11 @@ TEST_F(Copies, FollowTheRecordUntilTheUserWritesIntoThem) {
         ASSERT_TRUE(refresh_copies(record));
         EXPECT_THAT(read(own), testing::HasSubstr(text));
     }
+    // A kill between noting the new text and writing it leaves the old one.
+    record_files::claim_copy(own, "/a.wav", "не записано");
+    ASSERT_TRUE(refresh_copies(record));
+    EXPECT_THAT(read(own), testing::HasSubstr("два"));
+    EXPECT_EQ(record_files::untouched_copy(record, "app_md"), own);
     write(own, "с пометками");
     ASSERT_TRUE(refresh_copies(record));
     EXPECT_EQ(read(own), "с пометками");

@@ -79,7 +79,7 @@ TEST_F(VoicesTest, AMistakenNameLeavesNoTraceInTheSavedVoices) {
     name(a, 0, "Аня");
     EXPECT_EQ(saved(), "Анна 1, Аня 1");
 
-    ASSERT_TRUE(rename_saved_speaker(state, "Аня", "Мария"));
+    ASSERT_TRUE(rename_saved_speaker(state, "Аня", "Мария", false));
     name(a, 0, "Марина");
     EXPECT_EQ(saved(), "Анна 1, Марина 1");
 }
@@ -87,9 +87,22 @@ TEST_F(VoicesTest, AMistakenNameLeavesNoTraceInTheSavedVoices) {
 TEST_F(VoicesTest, ARenamedVoiceLeavesItsRecordsWhereTheyStandInTheHistory) {
     const std::string a = record("a.wav", {"Анна", "Олег"}, {}, {{"updated_at", 5}});
     state.voices.base().db.speakers = {{"Анна", kAnna, 1}};
-    EXPECT_EQ(*rename_saved_speaker(state, "анна", "Аня"), 1u);
+    EXPECT_EQ(*rename_saved_speaker(state, "анна", "Аня", false), 1u);
     EXPECT_EQ(names_of(a), (Names{"Аня", "Олег"}));
     EXPECT_EQ(record_files::load_transcript(a)->at("updated_at"), 5);
+}
+
+TEST_F(VoicesTest, TwoPeopleBecomeOneOnlyWhenTheUserSaysSo) {
+    const std::string a = record("a.wav", {"Анна", "Олег", "Вера"}, {});
+    state.voices.base().db.speakers = {{"Анна", kAnna, 1}, {"Олег", kOleg, 1}};
+    for (const char* taken : {"олег", "Вера"}) {
+        EXPECT_EQ(*rename_saved_speaker(state, "Анна", taken, false), std::nullopt) << taken;
+        EXPECT_EQ(saved(), "Анна 1, Олег 1");
+        EXPECT_EQ(names_of(a), (Names{"Анна", "Олег", "Вера"}));
+    }
+    EXPECT_EQ(*rename_saved_speaker(state, "Анна", "Олег", true), 1u);
+    EXPECT_EQ(saved(), "Олег 2");
+    EXPECT_EQ(names_of(a), (Names{"Олег", "Олег", "Вера"}));
 }
 
 TEST_F(VoicesTest, AVoiceIsNamedInOtherRecordsWhereOnlyTheProgramNamedIt) {
@@ -130,7 +143,8 @@ TEST_F(VoicesTest, ACallIsSeparatedAnewWithoutItsSound) {
 }
 
 TEST_F(VoicesTest, ACallThatWasTranscribedAnewKeepsItsNewText) {
-    const std::string call = record("call.wav", {"Спикер 1"}, {kVera}, {{"source_stamp", "5:1"}});
+    const std::string call =
+        record("call.wav", {"Спикер 1"}, {kVera}, {{"kind", "call"}, {"source_stamp", "5:1"}});
     call_voices(call, {kAnna, kOleg});
     diar::FileVoices voices{.voices = {{kAnna, kAnna, 0, 5}, {kOleg, kOleg, 10, 15}},
                             .turns = {{0, 5, 0}, {10, 15, 1}}};

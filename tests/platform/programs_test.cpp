@@ -67,6 +67,17 @@ TEST(Programs, AreFoundByTheirProcessesAndKeepTheirKnownIds) {
     EXPECT_EQ(program_of_file(fs::path(getenv("HOME")) / ".local/share/applications/org.example.Chat.desktop")
                   ->name,
               "Chat");
+    // Servers and helpers of many programs lie in one folder, and some entries are for single tasks only.
+    const fs::path shared = fs::path(getenv("HOME")) / ".local/lib";
+    fs::create_directories(shared);
+    for (const char* name : {"notes-server", "prompter"})
+        fs::copy_file("/bin/sleep", shared / name, fs::copy_options::overwrite_existing);
+    ASSERT_TRUE(base::write_atomic(folder / "notes", "#!/bin/sh\n", 0700));
+    install("prompter", "Access", shared / "prompter", "NoDisplay=true\n");
+    install("notes-import", "Import", folder / "notes", "NoDisplay=true\n");
+    install("notes", "Notes", folder / "notes --all");
+    EXPECT_EQ(program_of_file(shared / "notes-server").value_or(Program{}).name, "Notes");
+
     EXPECT_FALSE(program_of(1));
     EXPECT_EQ(program_of(::getpid())->name, "Korvel");
     EXPECT_EQ(desktop_id("org.example.chat"), "org.example.Chat");

@@ -12,6 +12,7 @@
 #include <gdk/gdkx.h>
 #include <xcb/screensaver.h>
 
+#include "platform/linux/backdrop.h"
 #include "platform/linux/picture_maker.h"
 #include "platform/linux/x11.h"
 
@@ -226,6 +227,51 @@ TEST(Screen, ShowsAWindowWhateverCoversItUntilItCloses) {
     green.program.clear();
     EXPECT_TRUE(DesktopSession::wait([&] { return viewer.lost() == "окно закрыто"; })) << viewer.lost();
     EXPECT_FALSE(screen().record(request, {}));
+}
+
+TEST(Screen, AFrameThatOnlyACompositorPaintsIsLeftOut) {
+    Patch green("green", "#00ff00", "60x20+300+300");
+    native::XServer server;
+    const xcb_window_t manager = server.numbers(server.root(), "_NET_SUPPORTING_WM_CHECK").at(0);
+    auto call_it = [&](const std::string& name) {
+        xcb_change_property(server.get(), XCB_PROP_MODE_REPLACE, manager, server.atom("_NET_WM_NAME"),
+                            server.atom("UTF8_STRING"), 8, static_cast<uint32_t>(name.size()), name.data());
+        ASSERT_EQ(server.text(manager, "_NET_WM_NAME"), name);
+    };
+    const std::string name = server.text(manager, "_NET_WM_NAME");
+    call_it("KWin");
+    const auto [place, filmed] = std::pair(screen().windows()[0].place, screen().windows()[0].filmed);
+    EXPECT_EQ(place, green.window.place);
+    EXPECT_LT(filmed.height, place.height);
+    Viewer viewer({.window = green.window.number,
+                   .width = static_cast<int>(filmed.width),
+                   .height = static_cast<int>(filmed.height)});
+    EXPECT_TRUE(viewer.shows(4, 4, kGreen));
+    call_it(name);
+    EXPECT_TRUE(DesktopSession::wait([&] { return viewer.at(4, 4) != kGreen; }));
+}
+
+// As desktops do that paint it in their compositor.
+TEST(Screen, RemembersAWallpaperThatNobodyTells) {
+    DesktopSession::get();
+    native::XServer server;
+    auto paint = [&](uint32_t colour) {
+        xcb_change_window_attributes(server.get(), server.root(), XCB_CW_BACK_PIXEL, &colour);
+        xcb_clear_area(server.get(), 0, server.root(), 0, 0, 0, 0);
+        ASSERT_TRUE(server.box_of(server.root()));  // it is done
+    };
+    paint(0x0000ff);
+    native::remember_backdrop();
+    GtkWidget* panel = gtk_window_new(GTK_WINDOW_POPUP);
+    gtk_window_move(GTK_WINDOW(panel), 100, 100);
+    gtk_window_resize(GTK_WINDOW(panel), 100, 100);
+    gtk_widget_show(panel);
+    DesktopSession::settle();
+    Viewer viewer({.area = {100, 100, 100, 100}, .width = 100, .height = 100});
+    EXPECT_TRUE(viewer.shows(50, 50, kBlue));
+    gtk_widget_destroy(panel);
+    DesktopSession::settle();
+    paint(0);
 }
 
 TEST(Screen, StaysOnWhileItIsHeld) {

@@ -69,6 +69,21 @@ TEST_F(Shortcuts, SendOnePressAndOneReleaseInEveryKeyboardState) {
     EXPECT_THAT(press(combination), ElementsAre());
 }
 
+TEST_F(Shortcuts, WorkWhereTheirModifiersSwitchTheLayout) {
+    DesktopSession::run("setxkbmap", "-layout us,ru -option -option grp:ctrl_shift_toggle");
+    ASSERT_TRUE(register_shortcut(kRecord));
+    for (std::string modifiers : {"37 50", "50 37", "62 37"}) {  // the latter is the right Shift
+        SCOPED_TRACE(modifiers);
+        auto [first, second] = std::pair(modifiers.substr(0, 2), modifiers.substr(3));
+        press(fmt::format("keydown {} keydown {}", first, second));
+        EXPECT_THAT(press("keydown 27 keyup 27"), ElementsAre("KeyR+", "KeyR-"));
+        press(fmt::format("keyup {}", second));
+        EXPECT_THAT(press("key 27"), ElementsAre()) << "one modifier only";
+        press(fmt::format("keyup {}", first));
+    }
+    DesktopSession::run("setxkbmap", "-option");
+}
+
 TEST_F(Shortcuts, OtherKeysStillReachTheProgramsWhileOneIsHeld) {
     set_page_service({[](std::string_view) {
                           return PageFile{

@@ -7,6 +7,9 @@
 #include "desktop_session.h"
 #include "platform/screen.h"
 
+// After the test library, whose names its macros would break.
+#include <X11/XKBlib.h>
+
 using namespace platform;
 
 namespace {
@@ -106,6 +109,61 @@ TEST(Typing, ReachesATerminal) {
     Target terminal("terminal");
     type(fmt::format("{}\r\nвторая строка\n", kText));
     EXPECT_TRUE(terminal.gets(fmt::format("{}\nвторая строка\n", kText)));
+}
+
+TEST(Typing, ManagesWithoutALayoutThatTheDesktopTakesBack) {
+    Target entry("entry");
+    DesktopSession::run("setxkbmap", "-layout us,ru");
+    std::atomic<bool> typing = true;
+    auto desktop = base::Worker<bool>::start("desktop", [&] {
+        ::Display* display = XOpenDisplay(nullptr);
+        for (XkbStateRec state; typing; base::sleep_ms(1)) {
+            XkbGetState(display, XkbUseCoreKbd, &state);
+            if (state.group != 0) XkbLockGroup(display, XkbUseCoreKbd, 0);
+        }
+        XCloseDisplay(display);
+        return true;
+    });
+    const std::string text = "Съешь же ещё этих мягких французских булок, да выпей чаю (100 %) с James!";
+    type(text);
+    typing = false;
+    EXPECT_TRUE(entry.gets(text));
+    EXPECT_TRUE(DesktopSession::wait([&] { return desktop->ended(); }));
+    DesktopSession::run("setxkbmap", "us");
+}
+
+// Qt sends its answer to the window manager's question under a mask that no rule names.
+TEST(Typing, DoesNotWaitForAProgramThatAnswersAsQtDoes) {
+    DesktopSession::get();
+    native::XServer program;
+    xcb_connection_t* x = program.get();
+    const xcb_window_t window = xcb_generate_id(x);
+    xcb_create_window(x, 0, window, program.root(), 0, 0, 300, 100, 0, XCB_WINDOW_CLASS_INPUT_OUTPUT, 0, 0,
+                      nullptr);
+    const xcb_atom_t ping = program.atom("_NET_WM_PING");
+    xcb_change_property(x, XCB_PROP_MODE_REPLACE, window, program.atom("WM_PROTOCOLS"), XCB_ATOM_ATOM, 32, 1,
+                        &ping);
+    xcb_map_window(x, window);
+    xcb_flush(x);
+    EXPECT_TRUE(DesktopSession::wait([&] { return front_window().value_or(FrontWindow()).id == window; }));
+    int pings = 0;
+    auto typed = base::Worker<bool>::start("typing", [] { return type_text("ж").has_value(); });
+    EXPECT_TRUE(DesktopSession::wait([&] {
+        while (auto event = native::Answer<xcb_generic_event_t>(xcb_poll_for_event(x))) {
+            auto& message = *reinterpret_cast<xcb_client_message_event_t*>(event.get());
+            if ((message.response_type & 0x7f) != XCB_CLIENT_MESSAGE || message.data.data32[0] != ping)
+                continue;
+            message.window = program.root();
+            xcb_send_event(x, false, program.root(),
+                           XCB_EVENT_MASK_STRUCTURE_NOTIFY | XCB_EVENT_MASK_SUBSTRUCTURE_REDIRECT,
+                           reinterpret_cast<const char*>(&message));
+            xcb_flush(x);
+            ++pings;
+        }
+        return typed->ended();
+    }));
+    EXPECT_TRUE(typed->take().value_or(false));
+    EXPECT_GT(pings, 0);
 }
 
 TEST(Typing, PastesAndKnowsWhoseTheClipboardIs) {

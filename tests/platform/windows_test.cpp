@@ -10,6 +10,10 @@
 #include "platform/desktop.h"
 #include "platform/web_view.h"
 
+// After the test library, whose names its macros would break.
+#include <X11/extensions/shape.h>
+#include <gdk/gdkx.h>
+
 using namespace platform;
 using testing::ElementsAre;
 
@@ -320,6 +324,50 @@ TEST_F(Windows, TransparentPartsLetTheWindowBehindShow) {
     EXPECT_TRUE(eval_until("main", "log.filter((entry) => entry === 'mousedown').length", "1"));
 }
 
+TEST_F(Windows, APanelShowsOnceItsPageHasDrawnAndIsCutAgainInItsNewSize) {
+    WindowOptions panel = options("call");
+    panel.kind = WindowKind::panel;
+    panel.transparent = true;
+    panel.visible = false;
+    panel.start_script =
+        "addEventListener('load', () => { document.body.style.background = 'none'; document.body.innerText = "
+        "''; })";
+    open(panel);
+    set_outline("call", {{{0, 0, 300, 200}}});
+    show_window("call");
+    const std::unique_ptr<Display, decltype(&XCloseDisplay)> display(XOpenDisplay(nullptr), XCloseDisplay);
+    const Window number = window_number("call");
+    auto shown_width = [&] {
+        int ignored;
+        unsigned width, height, other;
+        XShapeQueryExtents(display.get(), number, &ignored, &ignored, &ignored, &width, &height, &ignored,
+                           &ignored, &ignored, &other, &other);
+        return width;
+    };
+    DesktopSession::pause(300);
+    EXPECT_EQ(shown_width(), 0);
+    eval("call", "document.body.innerText = 'Запись'");
+    EXPECT_TRUE(DesktopSession::wait([&] { return shown_width() == 300; }));
+
+    // Some desktops keep only what fits into the size of that moment.
+    int shape_event, ignored;
+    XShapeQueryExtension(display.get(), &shape_event, &ignored);
+    XSelectInput(display.get(), number, StructureNotifyMask);
+    XShapeSelectInput(display.get(), number, ShapeNotifyMask);
+    XSync(display.get(), False);
+    set_outline("call", {{{0, 0, 700, 500}}});
+    resize_window("call", {700, 500});
+    bool grown = false, cut = false;
+    EXPECT_TRUE(DesktopSession::wait([&] {
+        for (XEvent event; XPending(display.get()) && !cut;) {
+            XNextEvent(display.get(), &event);
+            grown |= event.type == ConfigureNotify && event.xconfigure.width == 700;
+            cut = grown && event.type == shape_event + ShapeNotify;
+        }
+        return cut;
+    }));
+}
+
 TEST_F(Windows, DroppedFilesReachThePageWithTheirPaths) {
     WindowOptions target = options("main");
     target.accepts_files = true;
@@ -402,6 +450,13 @@ TEST_F(Windows, SavingAsksBeforeItReplacesTheNameWithItsExtension) {
     EXPECT_TRUE(DesktopSession::wait([&] { return chosen.has_value(); }));
     EXPECT_THAT(chosen.value_or(std::vector<std::filesystem::path>()), ElementsAre(folder / "report.md"));
     std::filesystem::remove_all(folder);
+}
+
+TEST_F(Windows, FollowTheScaleOfTheDesktop) {
+    for (int scale : {2, 1}) {
+        gdk_x11_display_set_window_scale(gdk_display_get_default(), scale);
+        EXPECT_EQ(desktop_scale(), scale);
+    }
 }
 
 }  // namespace

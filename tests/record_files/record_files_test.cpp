@@ -236,4 +236,26 @@ TEST_F(Records, MenuNamesFilesThatExist) {
     EXPECT_EQ(record_files::history_open(call, "video").error().text, "Этот файл отсюда не открыть.");
 }
 
+TEST_F(Records, FollowTheDataFolderToAnotherHome) {
+    const std::string old = "/home/anna/Library/Application Support/Korvel";
+    const fs::path sound = data / "Созвоны/Созвон 1.wav", copy = data / "Расшифровки/Созвон 1.md";
+    write(sound, "RIFF");
+    write(copy, "текст");
+    const std::string old_copy = old + "/Расшифровки/Созвон 1.md", old_key = old + "/Созвоны/Созвон 1.wav";
+    upsert({{"key", old_key}, {"file", old_key}, {"kind", "call"}, {"app_md", old_copy}, {"title", old}});
+    upsert(
+        {{"key", "/home/anna/a.mp4"}, {"file", "/home/anna/a.mp4"}, {"app_md", old + "/Расшифровки/a.md"}});
+    record_files::claim_copy(old_copy, old_key, "другой текст");
+
+    record_files::follow_data_folder();
+    const Json call = record_files::load_transcript(sound.native()).value();
+    EXPECT_EQ(base::json_string(call, "file"), sound);
+    EXPECT_EQ(call["title"], old);
+    EXPECT_EQ(record_files::own_copy(call, "app_md"), copy);
+    EXPECT_EQ(record_files::untouched_copy(call, "app_md"), "");  // the user has written into it
+    EXPECT_EQ(base::json_string(*record_files::load_transcript("/home/anna/a.mp4"), "app_md"),
+              data / "Расшифровки/a.md");
+    EXPECT_FALSE(record_files::load_transcript(old_key));
+}
+
 }  // namespace

@@ -161,6 +161,7 @@ TEST_F(Recording, StaysInStepThroughAStallAPauseAndAKilledConverter) {
                     12);
     EXPECT_THAT(media::names_in(work), ElementsAre("r.cursor.jsonl"));
     EXPECT_THAT(read(cursor_trail_path(plan.base)), testing::HasSubstr(",50,40,0,1,0]\n"));
+    EXPECT_FALSE(screen.pointer_drawn);
     EXPECT_THAT(news.drain(), IsEmpty());
 }
 
@@ -234,6 +235,15 @@ TEST_F(Recording, AWindowKeepsItsSizeAndEndsTheRecordingWithItself) {
     EXPECT_TRUE(eventually([&] { return recorder->wants_stop(); }));
     EXPECT_EQ(ffmpeg::probe_media(recorder->end(now())->segments.at(1).file)->width, 160u);
     EXPECT_THAT(news.drain(), IsEmpty());
+}
+
+TEST_F(Recording, ASingleFileHasThePointerInItsPicture) {
+    plan.one_file = true;
+    start();
+    film(1);
+    EXPECT_TRUE(screen.pointer_drawn);
+    EXPECT_TRUE(assemble_recording(recorder->end(now()).value()));
+    EXPECT_THAT(media::names_in(work), IsEmpty()) << "a trail would give it a second one";
 }
 
 TEST_F(Recording, ACallGoesOnWithoutItsWindow) {

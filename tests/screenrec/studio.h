@@ -68,18 +68,19 @@ public:
     std::optional<platform::ScreenWindow> window(uint64_t number) override {
         if (gone) return std::nullopt;
         return platform::ScreenWindow{
-            .number = number, .process = 7, .place = {0, 0, window_width.load(), 80}};
+            .number = number, .process = 7, .filmed = {0, 0, window_width.load(), 80}};
     }
     std::optional<platform::Pointer> pointer() override { return platform::Pointer{{50, 40}, button}; }
     base::Result<std::unique_ptr<platform::PictureStream>> record(const platform::ScreenRequest& request,
                                                                   platform::PictureHandler handler) override {
         if (refuses) return base::fail("нельзя");
         left = request.area.x;
+        pointer_drawn = request.pointer;
         return std::make_unique<Frames>(*this, request.width, request.height, handler);
     }
 
     std::atomic<double> window_width = 160, left = 0;
-    std::atomic<bool> button = false, refuses = false;
+    std::atomic<bool> button = false, refuses = false, pointer_drawn = false;
 };
 
 class Camera : public platform::Cameras, public Source {

@@ -20,8 +20,12 @@ protected:
 TEST_F(MarkdownFilesTest, NamesFollowTheTemplateAndNeverHitAnotherFile) {
     EXPECT_EQ(*sinks::save_transcript_md_default(transcript, "{date} · {name}"),
               own / (today + " · Встреча_ 1.md"));
-    EXPECT_EQ(*sinks::save_transcript_md_default(transcript, "{date} · {name}"),
-              own / (today + " · Встреча_ 1 (2).md"));
+    auto other = transcript;
+    other.source = home / "Встреча: 1.mp4";
+    for (int run : {1, 2})  // an untouched copy of the same source is written over
+        EXPECT_EQ(*sinks::save_transcript_md_default(other, "{date} · {name}"),
+                  own / (today + " · Встреча_ 1 (2).md"))
+            << run;
     for (auto [naming, name] : {std::pair{" ", "Встреча_ 1.md"}, {"../{x}/{name}?", ".._{x}_Встреча_ 1_.md"}})
         EXPECT_EQ(*sinks::save_transcript_md_default(transcript, naming), own / name);
     transcript.title = "{date}";

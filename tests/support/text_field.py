@@ -1,6 +1,7 @@
 """Another program with a text field: keeps the file that is named up to date with the field's text.
 
-With "busy" it looks at a pasted text first, hangs until the file's neighbour ".go" exists, and only then takes the text.
+With "deaf" it takes no pasted text. With "busy" it looks at a pasted text first, hangs until the file's neighbour ".go"
+exists, and only then takes the text.
 """
 import os
 import sys
@@ -39,6 +40,8 @@ def look_and_hang(*_):
 
 if sys.argv[2:] == ['busy']:
     field.connect('paste-clipboard', look_and_hang)
+if sys.argv[2:] == ['deaf']:
+    field.connect('paste-clipboard', lambda *_: field.stop_emission_by_name('paste-clipboard'))
 field.get_buffer().connect('changed', changed)
 field.connect('focus-in-event', changed)
 window = Gtk.Window(title=os.path.basename(path), default_width=600, default_height=200)

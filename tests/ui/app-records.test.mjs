@@ -309,3 +309,30 @@ test('a number of voices chosen during a run rebuilds the text, a corrected one 
   assert.deepEqual(await page.evaluate(() => app.activeJob().speakers.map(({ name }) => name)), ['Кто-то']);
   await page.waitForFunction(() => fake.named('rediarize').length === 3);
 }));
+
+test('a known voice gets a new name; two people become one only when the user says so', () => withPage(
+  { list_speakers: [{ name: 'Анна' }, { name: 'Олег' }], rename_saved_speaker: null },
+  async (page) => {
+    await page.evaluate(() => app.setState({ screen: 'people' }));
+    const rename = async (name) => {
+      await page.getByRole('button', { name: 'Переименовать' }).first().click();
+      await page.waitForFunction(() => document.activeElement.getAttribute('aria-label') === 'Имя');
+      await page.keyboard.type(name.slice(0, 2));
+      await page.getByRole('textbox', { name: 'Имя' }).click();  // a look at what stands there leaves it alone
+      await page.keyboard.press('End');
+      await page.keyboard.type(name.slice(2));
+      await page.keyboard.press('Enter');
+    };
+    const answer = (label) => page.getByRole('dialog').getByRole('button', { name: label }).click();
+    const asked = () => page.evaluate(() => fake.named('rename_saved_speaker').map((call) => `${call.newName} ${call.samePerson}`));
+    await rename('Олег');
+    await answer('Разные люди');
+    assert.deepEqual(await page.evaluate(() => app.state.jobs[0].speakers.map(({ name }) => name)), ['Анна', 'Спикер 2']);
+    await rename('Олег');
+    await page.evaluate(() => { fake.replies.rename_saved_speaker = 1; });
+    await answer('Один человек');
+    await page.getByText('Голос переименован, имя заменено в 1 записи').waitFor();
+    assert.deepEqual(await asked(), ['Олег false', 'Олег false', 'Олег true']);
+    assert.deepEqual(await page.evaluate(() => app.state.jobs[0].speakers.map(({ name }) => name)), ['Олег', 'Спикер 2']);
+  },
+));

@@ -105,6 +105,21 @@ test('a voice recognised elsewhere reaches every loaded record, but not one bein
   });
 });
 
+test('a record whose path another recording took stays open under its new one', () => withPage(
+  { history_page: { items: [record('REC001.wav', 100, { title: 'Понедельник' })], total: 1 } },
+  async ({ page, emit, state }) => {
+    await page.waitForFunction(() => window.app.state.jobs.length === 1);
+    await page.evaluate(() => window.app.openHistoryJob(window.app.state.jobs[0].id)());
+    const key = '/m/REC001.wav';
+    const moved = record('REC001 (2026-05-04).wav', 100, { title: 'Понедельник' });
+    await emit(['history:moved', { from: key, record: moved }], ['job:queued', { key, name: 'REC001.wav', source: 'watch' }],
+      ['job:done', { key, file: key, created_at: 200, utterances: [{ start: 0, end: 1, text: 'вторник' }], names: [] }]);
+    const [jobs, active] = await state('jobs', 'activeJobId');
+    assert.deepEqual(jobs.map(({ name, transcript }) => [name, transcript[0].text]), [['Понедельник', 'REC001 (2026-05-04).wav'], ['REC001.wav', 'вторник']]);
+    assert.equal(active, jobs[0].id);
+  },
+));
+
 test('writes of one record follow each other, whatever became of the first', () => withPage(
   { history_page: { items: [record('a', 300)], total: 1, nextCursor: null } },
   async ({ page, toasts }) => {
@@ -146,7 +161,7 @@ test('a new run first writes what was typed into the old text', () => withPage(
 test('downloads, updates and measurements show where they are', () => withPage({}, async ({ page, emit, state, toasts }) => {
   await emit(['models:progress', { part: 'asr', file: 'model.onnx', done: 1, total: 0 }]);
   assert.deepEqual(await state('toolDownload', 'onbDlParts'),
-    [{ name: 'model.onnx', pct: 0, determinate: false }, { asr: { pct: 0, determinate: false } }]);
+    [{ name: 'GigaAM v4', pct: 0, determinate: false }, { asr: { pct: 0, determinate: false } }]);
   await emit(['models:done', { ok: false, error: 'нет сети' }]);
   assert.deepEqual(await state('toolDownload', 'componentError'), [null, 'нет сети']);
 

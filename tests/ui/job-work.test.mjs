@@ -51,19 +51,26 @@ test('a voice is named once, from the known ones', () => withRecord({ names: [..
   assert.equal(named.length, 1);
   assert.equal(await page.evaluate(() => app.activeJob().speakers[2].name), named[0].name);
 
+  // What was typed counts while no suggestion is chosen.
+  await page.locator('.who', { hasText: named[0].name }).first().click();
+  await page.keyboard.type('Мари');
+  await page.getByRole('button', { name: 'Марина Осипова' }).waitFor();
+  await page.keyboard.press('Enter');
+  assert.equal(await page.evaluate(() => fake.named('rename_speaker').at(-1).name), 'Мари');
+
   // Escape gives the name back.
   await page.locator('.who').first().click();
   await page.keyboard.type('Кто-то');
   await page.keyboard.press('Escape');
   assert.equal(await page.evaluate(() => app.activeJob().speakers[0].name), NAMES[0]);
-  assert.equal(await page.evaluate(() => fake.named('rename_speaker').length), 1);
+  assert.equal(await page.evaluate(() => fake.named('rename_speaker').length), 2);
 
   // Without a name the speaker has his number again, and the voice isn't known by it.
   await page.locator('.who').first().click();
   await page.keyboard.press('Delete');
   await page.keyboard.press('Enter');
   assert.equal((await lastWrite(page)).names[0], 'Спикер 1');
-  assert.equal(await page.evaluate(() => fake.named('rename_speaker')[1].name), 'Спикер 1');
+  assert.equal(await page.evaluate(() => fake.named('rename_speaker')[2].name), 'Спикер 1');
   assert.equal(await page.getByText('Голос «Спикер 1»').count(), 0);
 }));
 
@@ -92,7 +99,9 @@ test('the first line of nobody is found and its list opened', () => withRecord({
   assert.equal(await page.evaluate(() => app.activeJob().transcript[70].speakerIdx), 0);
 }));
 
-test('any place of a long text is reached at once', () => withRecord({ utterances: utterances(3000), duration_sec: 10800 }, async (page) => {
+test('any place of a long text is reached at once', () => withRecord({
+  utterances: utterances(3000), duration_sec: 10800, key: '/media/Лекция.mp3', file: '/media/Лекция.mp3',
+}, async (page) => {
   const seen = (index) => page.waitForFunction((at) => {
     const row = document.querySelector(`[data-idx="${at}"]`)?.getBoundingClientRect();
     const box = app.transcriptScrollRef.current.getBoundingClientRect();
@@ -113,6 +122,10 @@ test('any place of a long text is reached at once', () => withRecord({ utterance
     await page.evaluate((time) => app.seekToSeconds(time), seconds);
     await seen(await page.evaluate(() => app.state.flashLineIdx));
   }
+  // Another record begins at its first line.
+  await page.evaluate(() => app.setState(({ jobs }) => ({ jobs: [...jobs, { ...jobs[0], id: 'next', baseKey: 'next' }] })));
+  await page.evaluate(() => app.openHistoryJob('next')());
+  await seen(0);
 }));
 
 test('the player is worked by the keyboard, a time in the text by a click', () => withRecord({}, async (page) => {

@@ -1,6 +1,6 @@
 // The window at every width its layouts change: nothing scrolls sideways, fonts are there, controls have names.
 import assert from 'node:assert/strict';
-import { readFile } from 'node:fs/promises';
+import { readFile, readdir } from 'node:fs/promises';
 import test from 'node:test';
 import { drawn, openPage, resize } from './app-page.mjs';
 
@@ -49,6 +49,13 @@ test('every screen fits every width', async () => {
   } finally {
     await close();
   }
+});
+
+test('narrow layouts come with large text, too: the web view zooms no pixels of these rules', async () => {
+  const ui = new URL('../../ui/', import.meta.url);
+  const sheets = (await readdir(ui)).filter((file) => file.endsWith('.css'));
+  const rules = (await Promise.all(sheets.map((file) => readFile(new URL(file, ui), 'utf8')))).join('').match(/@container[^{]+/g);
+  assert.deepEqual(rules.filter((rule) => !/\d(\.\d+)?rem\)/.test(rule)), []);
 });
 
 test('controls have names and roles', async () => {

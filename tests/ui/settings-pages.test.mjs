@@ -52,6 +52,24 @@ test('no page is cut off or scrolls sideways from 680 to 1600 wide', async () =>
   assert.deepEqual(tools.problems, []);
 });
 
+test('a page is found by each of its titles, with or without the dots of «ё»', async () => {
+  for (const key of PAGES) {
+    await tools.show(key);
+    const lost = await page.evaluate(async (current) => {
+      const titles = [...document.querySelectorAll('.spage [class=ttl], .spage [class=cap]')].map((title) => title.textContent);
+      const missing = [];
+      for (const query of titles.flatMap((title) => [title, title.replaceAll('ё', 'е')])) {
+        app.setState({ settingsQuery: query });
+        await app.stateApplied();
+        if (!document.getElementById(`settings-nav-${current}`)) missing.push(query);
+      }
+      app.setState({ settingsQuery: '' });
+      return missing;
+    }, key);
+    assert.deepEqual(lost, [], key);
+  }
+});
+
 test('every control has a role, a name and a place in the tab order', async () => {
   await page.evaluate(await readFile(AXE, 'utf8'));
   for (const key of PAGES) {
@@ -93,6 +111,7 @@ const CLICKS = {
   ],
   recording: [
     ['[role="radio"]:has-text("720p")', set('recording.quality', '720p')], [toggle('Быстрая запись'), set('recording.one_file', true)],
+    [toggle('Начинать запись сразу после выделения области'), set('recording.region_instant', false)],
     ['text=Записать область…', ['rec_show_region', {}]],
   ],
   dictation: [[radio('Удержанием'), set('dictation.mode', 'hold')], [toggle('Голосовой ввод'), ['set_dictation_enabled', { enabled: false }]]],
@@ -182,7 +201,7 @@ test('the menu opens over a narrow page with the search in it', async () => {
   await page.click('.pickbtn');
   assert.ok(await page.locator('#settings-nav-advanced').isVisible());
   await page.fill('[aria-label="Поиск по настройкам"]', 'ключ');
-  assert.deepEqual(await page.locator('.sitem').allInnerTexts(), ['Облачные\nНейронки · ключ']);
+  assert.deepEqual(await page.locator('.sitem').allInnerTexts(), ['Облачные\nНейронки · ключ, api-ключ']);
   await page.keyboard.press('Tab');
   await page.keyboard.press('Tab');
   await page.keyboard.press('Enter');

@@ -3,6 +3,8 @@
 #include <archive.h>
 #include <archive_entry.h>
 
+#include "platform/machine.h"
+#include "support/file_server.h"
 #include "support/temp_home.h"
 #include "updater/release.h"
 
@@ -94,6 +96,49 @@ TEST_F(InstallTest, WhatIsRefusedChangesNothing) {
     fs::remove(folder / "package.txt");  // as in a source tree or among the system's programs
     EXPECT_THAT(updater::install(good, folder).error().text, testing::HasSubstr("не обновляется сама"));
     EXPECT_EQ(read(folder / "korvel"), "old");
+}
+
+class UpdateHost : public TempHome {
+protected:
+    UpdateHost() {
+        write(home / "endpoints.json",
+              base::json_text(base::Json{{"updates", host.host}, {"update_key", "key"}}));
+        ::setenv("KORVEL_ENDPOINTS", (home / "endpoints.json").c_str(), 1);
+    }
+    ~UpdateHost() override { ::unsetenv("KORVEL_ENDPOINTS"); }
+
+    void answer(const std::string& manifest) {
+        host.put("/korvel/updates/latest-linux-" + platform::architecture() + ".json", manifest);
+    }
+    void offer(const std::string& signature) {
+        answer(base::json_text(
+            base::Json{{"version", "99.0.0"}, {"url", host.host + "/package"}, {"signature", signature}}));
+    }
+
+    FileServer host;
+};
+
+TEST_F(UpdateHost, AWronglySignedPackageIsFetchedAndToldOnce) {
+    std::vector<std::string> errors;
+    updater::PendingUpdate pending([&](const std::string& event, const base::Json& payload) {
+        if (event == "update:error") errors.push_back(base::json_string(payload, "message"));
+    });
+    const auto packages = [&] { return std::ranges::count(host.requests(), "/package"); };
+    host.put("/package", "a package");
+    offer("one");
+    for (int i = 0; i < 3; ++i) pending.check(false);
+    EXPECT_EQ(packages(), 1);
+    EXPECT_EQ(errors.size(), 1u);
+    pending.check(true);
+    EXPECT_EQ(packages(), 1) << "the user asked";
+    offer("another");
+    pending.check(false);
+    EXPECT_EQ(packages(), 1);
+    EXPECT_EQ(errors.size(), 3u);
+
+    answer("<title>Wi-Fi</title>");
+    pending.check(true);
+    EXPECT_THAT(errors.back(), testing::HasSubstr("сеть просит войти"));
 }
 
 TEST(PendingUpdate, AFailedInstallationDoesNotDropANewerDownload) {

@@ -68,6 +68,19 @@ TEST_F(EditTest, ProjectThatCannotBeReadIsNeverLost) {
     }
 }
 
+TEST_F(EditTest, ProjectOfAnotherVideoIsKeptAside) {
+    auto edit = [](int size, int ms) {
+        return Json{{"v", 2}, {"source", {{"size", size}, {"mtime", 7}, {"ms", ms}}}};
+    };
+    for (const Json& next :
+         {edit(10, 60'000), edit(4, 59'900), edit(9, 5'000), edit(9, 5'000), edit(3, 90'000)})
+        ASSERT_TRUE(video_project_save(key, next));
+    EXPECT_EQ(base::parse_json(read(beside_anchor("video-edit.json.old1"))).value(), edit(4, 59'900));
+    EXPECT_EQ(base::parse_json(read(beside_anchor("video-edit.json.old2"))).value(), edit(9, 5'000));
+    EXPECT_FALSE(fs::exists(beside_anchor("video-edit.json.old3")));
+    EXPECT_EQ(open()["project"], edit(3, 90'000));
+}
+
 TEST_F(EditTest, OnePictureIsKeptAndOnlyAWholeOneReplacesIt) {
     ASSERT_TRUE(video_bg_import(key, file("a.jpg", kJpeg)));
     const std::pair<std::string, const char*> refused[] = {{"//server/a.png", "на этом компьютере"},

@@ -69,8 +69,7 @@ protected:
 
 TEST_F(Host, RealPluginsComeOutInStepWithWhatWentIn) {
     const Samples input = noise(30'000);
-    for (const fs::path& plugin :
-         {kMaximiser2, kMaximiser3, fs::path("/usr/lib/vst/lsp-plugins/limiter-stereo.so")}) {
+    for (const fs::path& plugin : {kMaximiser2, kMaximiser3, lsp_library("limiter-stereo.so")}) {
         const std::string cid = first_cid(plugin);
         const Samples output = rendered(plugin, cid, input);
         EXPECT_LT(difference(output, input), 1e-3) << plugin;
@@ -175,6 +174,8 @@ TEST_F(Host, ACrashAFloodAndAHangEndTheJob) {
         EXPECT_FALSE(late.done);
     }
     EXPECT_EQ(read_classes(install(".vst/hang.so"), 1s).error().text, "Плагин не ответил вовремя.");
+
+    EXPECT_TRUE(render(install(".vst/cling.so"), cid_of(Own::plain), input, {.time_limit = 1h}).value().done);
 
     fs::remove(home / "out");
     const base::CancelFlag cancel;

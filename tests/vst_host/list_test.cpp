@@ -33,12 +33,12 @@ TEST_F(Plugins, OnlyPathsInsideTheFoldersAreLoaded) {
     fs::create_directories(home / ".vst3/B.vst");
     write(home / ".vst/file.vst", "");
 
-    for (const char* name : {".vst/own.so", ".vst3/A.VST3", ".vst3/B.vst"})
+    for (const char* name : {".vst/own.so", ".vst/out.so", ".vst3/A.VST3", ".vst3/B.vst"})
         EXPECT_EQ(resolve_plugin_path(home / name).value_or(""), home / name);
     EXPECT_EQ(resolve_plugin_path(home / "in.so").value_or(""), own);
     for (const fs::path& path :
-         {outside, home / ".vst/out.so", home / ".vst/../elsewhere/x.so", home / ".vst/file.vst",
-          home / ".vst/gone.so", home / ".vst", install(".vst3/bare.so"), install(".vstx/x.so")})
+         {outside, home / ".vst/../elsewhere/x.so", home / ".vst/file.vst", home / ".vst/gone.so",
+          home / ".vst", install(".vst3/bare.so"), install(".vstx/x.so")})
         EXPECT_FALSE(resolve_plugin_path(path)) << path;
 }
 
@@ -46,11 +46,10 @@ TEST_F(Plugins, TheListHoldsEachEffectOnceAndNamesWhatFailed) {
     fs::remove(own);
     copy_real("/usr/lib/vst3/ZamEQ2.vst3", ".vst3/a/b/c/d/Renamed.vst3");
     copy_real("/usr/lib/vst/ZamComp-vst.so", "lib/lxvst/Comp.vst/Comp.so");
-    copy_real("/usr/lib/vst/lsp-plugins/lsp-plugins-vst2-1.2.5.so", ".vst/support.so");
+    copy_real(lsp_library("lsp-plugins-vst2"), ".vst/support.so");
     fs::create_directory_symlink(home / "lib/lxvst", home / ".vst/again");
     install(".vst/crash.so");
     install(".vst/a/b/c/d/e/too-deep.so");
-    fs::create_symlink(install("elsewhere/x.so"), home / ".vst/out.so");
     // Described, so never loaded: it has no code.
     write(home / "lib/vst3/Told.vst3/Contents/Resources/moduleinfo.json", R"({
         "Factory Info": {"Vendor": "Maker",}, "Classes": [

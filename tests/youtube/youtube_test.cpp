@@ -19,10 +19,18 @@ using testing::HasSubstr;
 
 namespace {
 
+// A tenth of a second of silence.
+std::string wave() {
+    const std::string head(
+        "RIFF\xa4\x0c\0\0WAVEfmt \x10\0\0\0\1\0\1\0\x80\x3e\0\0\0\x7d\0\0\2\0\x10\0data\x80\x0c\0\0", 44);
+    return head + std::string(3200, '\0');
+}
+
 class LinksTest : public TempHome {
 protected:
     LinksTest() : old_path_(std::getenv("PATH")) {
         std::filesystem::create_directories(home / "tmp");
+        write(home / "talk.wav", wave());
         ::setenv("TMPDIR", (home / "tmp").c_str(), 1);
         models::set_build_pins(models::default_pins(code_host.host, code_host.host));
     }
@@ -32,40 +40,48 @@ protected:
         EXPECT_EQ(base::running_children(), 0u);
     }
 
-    // Stands in for the downloader; $folder is where the file belongs.
+    // Stands in for the downloader; $folder is where the file belongs, $sound a file to copy there.
     void downloader(const std::string& script, const std::string& version = "2099.01.01") {
         auto file = home / "bin/yt-dlp";
-        write(file, "#!/bin/sh\n[ $1 != --version ] || exec echo " + version + "\necho \"$@\" >" +
-                        (home / "arguments").string() +
+        write(file, "#!/bin/sh\n[ $1 != --version ] || exec echo " + version +
+                        "\n[ \"$*\" != '--ignore-config --verbose' ] || exec echo " + libraries +
+                        " >&2\necho \"$@\" >" + (home / "arguments").string() +
+                        "\nsound=" + (home / "talk.wav").string() +
                         "\nwhile [ \"$1\" != -P ]; do shift; done; folder=$2\n" + script);
         ::chmod(file.c_str(), 0755);
         ::setenv("PATH", ((home / "bin").string() + ":" + old_path_).c_str(), 1);
     }
-    // The events of a link until the one that ends it.
+    // The events of a link until one that holds the text.
+    std::string wait_for(const std::string& text) {
+        std::unique_lock lock(mutex_);
+        changed_.wait_for(lock, std::chrono::seconds(120), [&] { return events_.contains(text); });
+        return events_;
+    }
+    // All of them until the one that ends it.
     std::string wait_for_end() {
         std::unique_lock lock(mutex_);
-        changed_.wait_for(lock, std::chrono::seconds(120), [&] {
-            return !events_.empty() && !events_.back().starts_with("job:st") &&
-                   !events_.back().starts_with("job:cancel-");
-        });
-        std::string text;
-        for (const auto& event : std::exchange(events_, {})) text += event + "\n";
-        return text;
+        changed_.wait_for(lock, std::chrono::seconds(120), [&] { return has_ended_; });
+        has_ended_ = false;
+        return std::exchange(events_, {});
     }
     void wait_until_idle(const std::string& link) {
         while (jobs.cancel(link)) base::sleep_ms(10);
         std::lock_guard lock(mutex_);
         events_.clear();
+        has_ended_ = false;
     }
 
     FileServer code_host;
+    std::string libraries = "yt_dlp_ejs-0.9.0";  // that the downloader has
     std::vector<std::string> queued;
     youtube::LinkJobs jobs{
         {.emit =
              [this](std::string event, base::Json payload) {
                  std::lock_guard lock(mutex_);
                  payload.erase("key");
-                 events_.push_back(event + " " + base::json_text(payload));
+                 events_ += event + " " + base::json_text(payload) + "\n";
+                 has_ended_ |= !event.starts_with("job:st") && !event.starts_with("job:cancel-") &&
+                               event != "job:log" && event != "sound:progress";
                  changed_.notify_all();
              },
          .queue = [this](const std::string& file) { queued.push_back(file); },
@@ -75,7 +91,8 @@ private:
     std::string old_path_;
     std::mutex mutex_;
     std::condition_variable changed_;
-    std::vector<std::string> events_;
+    std::string events_;
+    bool has_ended_ = false;
 };
 
 constexpr const char* kLink = "https://example.org/talk";
@@ -103,56 +120,86 @@ TEST(Links, AreNormalisedOnce) {
 }
 
 TEST_F(LinksTest, DownloadBecomesAJob) {
-    // Of two figures that come together only the first is told.
-    downloader("until [ -e " + (home / "go").string() +
-               " ]; do sleep 0.02; done; sleep 0.6\n"
-               "printf 'KV 75 NA 100.0\\nKV 80 100 NA\\n'; echo sound >\"$folder/Беседа.m4a\"\n"
-               "echo \"$folder/Беседа.m4a\"");
-    auto old = youtube::downloads_folder() / "old", waiting = youtube::downloads_folder() / "waiting";
+    // The last of the figures that come together must be told while nothing else comes.
+    downloader(
+        "printf 'KV-MEDIA NA NA NA html5 \"%s (1)\"\\nKV 5000000 NA NA\\nKV 75 NA 100.0\\nKV 80 100 NA\\n' "
+        "'24/7: \\u0451\\nлка'\n"
+        "until [ -e " +
+        (home / "go").string() +
+        " ]; do sleep 0.02; done; cp $sound $folder/sound.m4a; touch $TMPDIR/unpacked\n"
+        "echo $folder/sound.m4a");
+    auto old = youtube::downloads_folder() / "old", waiting = youtube::downloads_folder() / "waiting",
+         cut_off = youtube::downloads_folder() / "cut-off";
     write(old / "x.m4a", "x");
     write(waiting / "waiting.m4a", "x");
+    write(cut_off / youtube::kWorkFolder / "x.part", "x");
     for (const auto& folder : {old, waiting})
         std::filesystem::last_write_time(
             folder, std::filesystem::file_time_type::clock::now() - std::chrono::hours(25));
 
     ASSERT_TRUE(jobs.transcribe_url(" HTTPS://Example.org/talk"));
     EXPECT_EQ(jobs.transcribe_url(kLink).error().text, "эта ссылка уже скачивается");
+    EXPECT_THAT(
+        wait_for("0.8"),
+        AllOf(testing::StartsWith("job:start {\"name\":\"https://example.org/talk\"}\n"
+                                  "job:stage {\"pct\":null,\"stage\":\"download\"}\n"),
+              HasSubstr("job:stage {\"name\":\"24/7: ё лка\",\"pct\":0.8,\"stage\":\"download\"}\n")));
+    jobs.remove_old_downloads();
     write(home / "go", "");
-    EXPECT_EQ(wait_for_end(),
-              "job:start {\"name\":\"https://example.org/talk\"}\n"
-              "job:stage {\"pct\":0.0,\"stage\":\"download\"}\n"
-              "job:stage {\"pct\":0.75,\"stage\":\"download\"}\n"
-              "job:gone {}\n");
+    ASSERT_THAT(wait_for_end(), HasSubstr("job:gone {\"file\":"));
     ASSERT_EQ(queued.size(), 1u);
-    EXPECT_EQ(read(queued[0]), "sound\n");
+    EXPECT_THAT(queued[0], testing::EndsWith("/24-7: ё лка.m4a"));
+    EXPECT_EQ(read(queued[0]), wave());
+    EXPECT_FALSE(std::filesystem::exists(std::filesystem::path(queued[0]).parent_path() / "work"));
     EXPECT_THAT(read(home / "arguments"),
                 AllOf(HasSubstr("--ignore-config"), testing::EndsWith("-- https://example.org/talk\n"),
-                      testing::Not(HasSubstr("--cookies"))));
+                      testing::Not(HasSubstr("--cookies")), testing::Not(HasSubstr("--js-runtimes"))));
     EXPECT_FALSE(std::filesystem::exists(old));
+    EXPECT_FALSE(std::filesystem::exists(cut_off));
     EXPECT_TRUE(std::filesystem::exists(waiting / "waiting.m4a"));
+    wait_until_idle(kLink);
+
+    // The sound goes after a day. Its record brings it back to where it was.
+    const auto origin = youtube::origin_of(queued[0]);
+    ASSERT_TRUE(origin);
+    EXPECT_EQ(origin->link, kLink);
+    EXPECT_EQ(origin->title, "24/7: ё лка");
+    std::filesystem::remove_all(std::filesystem::path(queued[0]).parent_path());
+    ASSERT_TRUE(jobs.fetch_sound(queued[0], origin->link));
+    EXPECT_THAT(wait_for_end(), testing::EndsWith("sound:done {}\n"));
+    EXPECT_EQ(read(queued[0]), wave());
+    EXPECT_EQ(queued.size(), 1u);
+    EXPECT_FALSE(jobs.fetch_sound((home / "other.m4a").string(), kLink));
 }
 
 TEST_F(LinksTest, FailuresAreToldAndTidiedUp) {
-    for (
-        const auto& [script, event] : std::vector<std::pair<std::string, std::string>>{
-            {"echo 'ERROR: Sign in to confirm you are NOT A BOT' >&2; exit 1",
-             R"(job:error {"code":"youtube_bot","message":"YouTube просит войти в аккаунт"})"},
-            {"echo 'ERROR: Unsupported URL: x' >&2; exit 1",
-             R"(job:error {"message":"по этой ссылке нет видео или звука"})"},
-            {"exit 0", R"(job:error {"message":"по этой ссылке нет видео или звука"})"},
-            {"echo 'KV-MEDIA NA NA True'",
-             R"(job:error {"message":"это прямой эфир — его можно расшифровать, когда он закончится"})"},
-            {"echo /etc/passwd", R"(job:error {"message":"по этой ссылке нет видео или звука"})"},
-            {"echo 'ERROR: x: HTTP Error 429: Too Many Requests' >&2; exit 1",
-             R"(job:error {"message":"не удалось скачать: сайт просит подождать: запросов было слишком много"})"},
-            {"echo 'WARNING: a' >&2; echo 'ERROR: Something new' >&2; exit 1",
-             R"(job:error {"message":"не удалось скачать: Something new"})"},
-            {"echo 'ERROR: Unable to download webpage: <urlopen error [Errno -2] Name or service>' >&2; exit "
-             "1",
-             R"(job:error {"message":"не удалось скачать: нет связи с сайтом — проверьте интернет и адрес"})"}}) {
+    code_host.once("/radio", FileServer::answer(200, "", "icy-name: Radio\r\n"));
+    const auto error = [](const std::string& text) { return "echo 'ERROR: " + text + "' >&2; exit 1"; };
+    for (const auto& [script, message] : std::vector<std::pair<std::string, std::string>>{
+             {error("Sign in to confirm you are NOT A BOT"), "YouTube просит войти в аккаунт"},
+             {error("Unsupported URL: x"), "по этой ссылке нет видео или звука"},
+             {"exit 0", "по этой ссылке нет видео или звука"},
+             {"echo 'KV-MEDIA NA NA True'", "это прямой эфир — его можно расшифровать, когда он закончится"},
+             {"echo 'KV-FROM " + code_host.host + "/radio'; echo 'KV 1 NA NA'; sleep 3000",
+              "это бесконечный эфир, как у радио, — расшифровать можно только готовую запись"},
+             {"echo /etc/passwd", "по этой ссылке нет видео или звука"},
+             {"echo text >$folder/a.mp4; echo $folder/a.mp4", "по этой ссылке нет видео или звука"},
+             {error("x: HTTP Error 429: Too Many Requests"),
+              "сайт просит подождать: запросов было слишком много"},
+             {error("x: HTTP Error 302: Found (redirect loop detected)"),
+              "сайт пересылает по кругу — скопируйте адрес из браузера, когда запись откроется"},
+             {error("Unable to download webpage: <urlopen error [Errno -2] Name or service>"),
+              "нет связи с сайтом — проверьте интернет и адрес"},
+             {error("x (\"Connection aborted.\", ConnectionResetError(104, \"Connection reset by peer\"))"),
+              "сайт оборвал связь — проверьте, открывается ли он в браузере, и попробуйте ещё раз"},
+             {error("[site] 5: Видео удалено автором"), "сайт ответил: Видео удалено автором"},
+             {"echo 'WARNING: a' >&2;" + error("Something new; please report this issue on"),
+              "с этой ссылкой не вышло — если в браузере запись открывается, скачайте файл там и добавьте "
+              "его "
+              "сюда"}}) {
         downloader(script);
         ASSERT_TRUE(jobs.transcribe_url(kLink));
-        EXPECT_THAT(wait_for_end(), testing::EndsWith(event + "\n")) << script;
+        EXPECT_THAT(wait_for_end(), HasSubstr("\"message\":\"" + message + "\"}\n")) << script;
         wait_until_idle(kLink);
         EXPECT_TRUE(std::filesystem::is_empty(youtube::downloads_folder()));
     }
@@ -173,11 +220,8 @@ TEST_F(LinksTest, APrivateVideoAsksForASignInOnce) {
 
 TEST_F(LinksTest, AnOldPackagedDownloaderIsOnlyTheFallBack) {
     downloader("echo 'ERROR: HTTP Error 403: Forbidden' >&2; exit 1", "2023.03.04");
-    write(home / "bin/deno", "");
-    ::chmod((home / "bin/deno").c_str(), 0755);
     ASSERT_TRUE(jobs.transcribe_url(kLink));
     EXPECT_THAT(wait_for_end(), HasSubstr("слишком старый"));
-    EXPECT_THAT(read(home / "arguments"), testing::Not(HasSubstr("--js-runtimes")));
     wait_until_idle(kLink);
 
     const std::string release = "#!/bin/sh\necho \"$@\" >" + (home / "arguments").string();
@@ -187,8 +231,18 @@ TEST_F(LinksTest, AnOldPackagedDownloaderIsOnlyTheFallBack) {
     code_host.put(pins.ytdlp.url.substr(code_host.host.size()), release);
     ASSERT_TRUE(jobs.transcribe_url(kLink));
     EXPECT_THAT(wait_for_end(), HasSubstr("нет видео или звука"));
-    EXPECT_THAT(read(home / "arguments"), HasSubstr("--js-runtimes deno:" + (home / "bin/deno").string()));
     wait_until_idle(kLink);
+
+    // Only the one site needs the script runtime.
+    write(home / "bin/deno", "#!/bin/sh\necho 'deno 2.9.6 (stable)'");
+    ::chmod((home / "bin/deno").c_str(), 0755);
+    const std::string runtime = "--js-runtimes deno:" + (home / "bin/deno").string();
+    EXPECT_THAT(read(home / "arguments"), testing::Not(HasSubstr("--js-runtimes")));
+    const std::string video = "https://youtu.be/a";
+    ASSERT_TRUE(jobs.transcribe_url(video));
+    EXPECT_THAT(wait_for_end(), HasSubstr("нет видео или звука"));
+    EXPECT_THAT(read(home / "arguments"), HasSubstr(runtime));
+    wait_until_idle(video);
 }
 
 TEST_F(LinksTest, CancelEndsTheDownloaderAndItsChildren) {
@@ -212,7 +266,7 @@ TEST_F(LinksTest, PackagedDownloaderFetchesFromAServer) {
     std::string sound = read(home / "talk.mp3");
     server.put("/talk.mp3", sound);
     ASSERT_TRUE(jobs.transcribe_url(server.host + "/talk.mp3"));
-    EXPECT_THAT(wait_for_end(), testing::EndsWith("job:gone {}\n"));
+    EXPECT_THAT(wait_for_end(), HasSubstr("job:gone {"));
     ASSERT_EQ(queued.size(), 1u);
     EXPECT_EQ(read(queued[0]), sound);
 
@@ -225,10 +279,11 @@ TEST_F(LinksTest, PackagedDownloaderFetchesFromAServer) {
     EXPECT_THAT(wait_for_end(), HasSubstr("По ссылке несколько записей — взята первая"));
     wait_until_idle(server.host + "/feed");
     ASSERT_EQ(queued.size(), 2u);
-    EXPECT_THAT(queued[1], HasSubstr("как"));
+    EXPECT_THAT(queued[1], HasSubstr("Что-как?: «да» 🎙"));
     EXPECT_EQ(read(queued[1]), sound);
     auto folder = std::filesystem::path(queued[1]).parent_path();
-    EXPECT_EQ(std::distance(std::filesystem::directory_iterator(folder), {}), 1);
+    EXPECT_EQ(std::distance(std::filesystem::directory_iterator(folder), {}), 2)
+        << "the sound and its origin";
 }
 
 TEST(Cookies, AreWrittenForTheDownloader) {

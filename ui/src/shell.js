@@ -32,8 +32,8 @@ const windowButtons = (app) => [
 ].map(([label, icon, size, onClick, cls]) => html`<button type="button" class=${`hbtn ${cls}`} key=${icon}
   aria-label=${label} onClick=${onClick}>${Icon(icon, size, 2.2)}</button>`);
 
-const recordingPill = (app, v) => html`<span class="recpill">
-  <button type="button" title="Открыть запись" onClick=${app.openCallRecord}>
+const recordingPill = (app, v) => html`<span class=${app.state.callsPaused ? 'recpill paused' : 'recpill'}>
+  <button type="button" title=${app.state.callsPaused ? 'Запись на паузе. Открыть её' : 'Открыть запись'} onClick=${app.openCallRecord}>
     <i class="dot"></i><span class="cut">${v.callsHeaderApp}</span><span>${v.callsHeaderApp && '· '}${v.callsHeaderTime}</span></button>
   <button type="button" class="stop" onClick=${app.stopCallRecording}>Стоп</button></span>`;
 
@@ -92,6 +92,8 @@ export function renderNav(app, v) {
     ${v.showUpdateBtn && html`<button type="button" class="nav update" aria-label="Обновление приложения"
       onClick=${app.applyUpdateRestart}>${Icon('i-rotate', 16)}<i class="dot"></i><span class="tip"
       aria-hidden="true">Перезапустить для обновления</span></button>`}
+    ${app.state.platform?.tray === false && html`<button type="button" class="nav" aria-label="Выйти из Korvel"
+      onClick=${app.quit}>${Icon('i-power', 16)}<span class="tip" aria-hidden="true">Выйти из Korvel</span></button>`}
   </div></aside>`;
 }
 

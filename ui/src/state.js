@@ -21,6 +21,7 @@ export const INITIAL_STATE = {
   qualityMode: '720',
   langMode: 'auto',
   sent: false,
+  soundsFetched: {}, // by the key of the link's record: {pct, note}
 
   // Pop-ups and layout
   anchorPop: null,
@@ -37,6 +38,7 @@ export const INITIAL_STATE = {
   followTail: true,
   settingsQuery: '',
   activeJobId: null,
+  openings: 0,  // of records by the user: each begins at its first line
   followedJobId: null, // the last one that opened by itself, as long as its run goes on
 
   // General settings
@@ -128,6 +130,7 @@ export const INITIAL_STATE = {
   onbCallRule: '',
   callsKnownApps: [],
   callsRecording: false,
+  callsPaused: false,
   callsApp: '',
   callsElapsed: 0,
   callsDetected: false,
@@ -184,6 +187,7 @@ export const INITIAL_STATE = {
   aiPct: 0,
   aiNote: '',
   aiError: '',
+  aiPiece: null,
   aiSteps: [],
   aiPlan: '',
   aiStartedAt: 0,

@@ -84,11 +84,12 @@ function situation(job) {
 
 // ---- header ----------------------------------------------------------------------------------
 
+const recordingWords = ({ callsPaused }) => (callsPaused ? 'Запись на паузе' : 'Идёт запись');
 const RUNNING_FACT = { download: 'Идёт скачивание', compress: 'Идёт сжатие' };
 
 function headFacts(app, job, { busy, live, failed, hasText, onlyVideo, editable }) {
   const length = fmtDuration(job.durationSec, job.audioDuration);
-  if (live) return ['Идёт запись', job.callApp];
+  if (live) return [recordingWords(app.state), job.callApp];
   if (failed && !hasText) return [isLink(job) ? 'Ссылка' : 'Файл', isLink(job) ? 'Не скачалось' : 'Не обработано'];
   if (busy && !editable) {
     const state = { queued: 'В очереди', cancelling: 'Отмена…' }[job.status]
@@ -162,7 +163,7 @@ function workVals(app, job, kind, v) {
   if (kind.live) {
     return {
       recording: true,
-      title: `Идёт запись · ${v.callsHeaderTime}`,
+      title: `${recordingWords(app.state)} · ${v.callsHeaderTime}`,
       note: 'Черновик. После звонка текст станет точнее, появятся имена.',
       onStop: app.stopCallRecording,
     };
@@ -171,12 +172,25 @@ function workVals(app, job, kind, v) {
   const queued = job.status === 'queued';
   return {
     pct: queued ? 0 : app.historyRowVM(job).progressPct,
-    showPct: !queued,
+    showPct: !queued && !job.unmeasured,
     title: { queued: 'В очереди', cancelling: 'Отмена…' }[job.status] || job.stageLabel || 'Обрабатываем…',
     note: workNote(app.state, job, kind),
     cancelling: job.status === 'cancelling',
     onStop: app.cancelActiveJob,
   };
+}
+
+/** The sound behind a link isn't kept for long, its record is. */
+function soundVals(app, job) {
+  const key = recordKey(job);
+  const fetched = app.state.soundsFetched[key];
+  if (fetched) {
+    return {
+      pct: Math.round(fetched.pct), showPct: fetched.pct > 0, title: fetched.note || 'Скачиваем звук…', note: 'Текст можно читать и править.',
+      onStop: () => app.backend.cancelJob(key),
+    };
+  }
+  return app.player.state.gone && job.link ? { onFetch: () => app.backend.fetchSound(key) } : null;
 }
 
 // The stages of the back end that belong to each step.
@@ -199,7 +213,8 @@ export function stepsOf(job, pct) {
   const now = job.status === 'queued' ? -1
     : Math.max(0, keys.findIndex((key) => STEPS[key].stages.includes(job.backendStage)));
   return keys.map((key, i) => ({
-    key, number: i + 1, name: STEPS[key].name, done: i < now, active: i === now, pct: i === now ? pct : 0,
+    key, number: i + 1, name: STEPS[key].name, done: i < now, active: i === now,
+    pct: i !== now ? 0 : job.unmeasured ? null : pct, // null: nobody knows
   }));
 }
 
@@ -293,7 +308,7 @@ function fileVals(job) {
   const folder = folderOf(job.videoPath || job.file);
   return [
     ['Исходник', job.compressSourceInfo], ['Сжатая копия', job.compressedInfo], ['Кодек', job.compressTech],
-  ].filter(([, value]) => value).concat(folder && !isLink(job) ? [['Папка', folder]] : []);
+  ].filter(([, value]) => value).concat(job.link ? [['Ссылка', job.link]] : folder && !isLink(job) ? [['Папка', folder]] : []);
 }
 
 const EXPORTS = [
@@ -342,10 +357,11 @@ export function buildJobVals(app, state, job, v) {
     jobSave: showsVideo ? SAVE_STATES[app.videoEd.vEd.save] : saveOf(job, kind),
     jobFind: findVals(app, state, kind),
     jobVideoTab: hasVideo ? showsVideo : null,
-    jobPlaysHere: (job.mode === 'compress' && job.status === 'done' && !app.player.state.floating)
-      || (!!job.videoPath && !kind.busy && !kind.live),
+    jobPlaysHere: !app.player.state.gone
+      && ((job.mode === 'compress' && job.status === 'done' && !app.player.state.floating) || hasVideo),
     jobPlayer: kind.busy || kind.live || kind.failed ? null : playerVals(app, job, kind),
     jobWork: workVals(app, job, kind, v),
+    jobSound: kind.busy ? null : soundVals(app, job),
     jobSteps: kind.busy && !kind.editable ? stepsOf(job, app.historyRowVM(job).progressPct) : null,
     jobFail: kind.failed ? failVals(app, job) : null,
     jobResult: kind.onlyVideo && job.status === 'done' ? resultVals(job) : null,

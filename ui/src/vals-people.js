@@ -65,7 +65,10 @@ function voiceRow(app, name, records) {
     onEditInput: (e) => app.setState({ speakerEditValue: e.target.value }),
     onEditKey: (e) => {
       if (e.isComposing) return;
-      if (e.key === 'Enter') e.target.blur();
+      if (e.key === 'Enter') {
+        e.preventDefault();  // else the key goes on to the question that the new name may bring
+        e.target.blur();
+      }
       if (e.key !== 'Escape') return;
       e.stopPropagation();
       stopEditing();

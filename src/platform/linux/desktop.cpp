@@ -10,11 +10,13 @@
 
 #include "base/files.h"
 #include "base/http.h"
+#include "base/process.h"
 #include "base/text.h"
 #include "platform/identity.h"
 #include "platform/linux/object.h"
 #include "platform/main_loop.h"
 #include "platform/programs.h"
+#include "platform/resources.h"
 
 namespace platform {
 
@@ -148,6 +150,27 @@ base::Result<> remove_login_entry() {
     std::error_code error;
     std::filesystem::remove(login_entry_file(), error);
     if (error) return base::system_failure(error.value());
+    return {};
+}
+
+base::Result<> write_menu_entry() {
+    const std::string name = fmt::format("{}.desktop", kApplicationId);
+    auto entry = base::read_file(resource(name));
+    if (!entry) return {};  // installed: it lies among the system's
+    for (const char* const* folder = g_get_system_data_dirs(); *folder; ++folder)
+        if (base::is_regular_file(std::filesystem::path(*folder) / "applications" / name)) return {};
+
+    const std::string program = base::own_program().native();
+    std::string text = base::replace_all(*entry, "Exec=korvel ", "Exec=" + exec_argument(program) + " ");
+    text = base::replace_all(text, fmt::format("Icon={}", kApplicationId),
+                             "Icon=" + resource("icons/korvel-256.png").native());
+    text += "TryExec=" + base::replace_all(program, "\\", "\\\\") + "\n";  // unseen once the program is gone
+    const auto folder = std::filesystem::path(g_get_user_data_dir()) / "applications";
+    if (auto present = base::read_file(folder / name); present && *present == text) return {};
+    if (auto written = base::write_atomic(folder / name, text); !written) return written;
+    base::run_on_pool([folder] {  // "Open with" comes from an index, which not every system has
+        (void)base::run_process({.program = "update-desktop-database", .arguments = {folder.native()}});
+    });
     return {};
 }
 

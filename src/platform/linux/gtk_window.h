@@ -4,6 +4,7 @@
 
 #include <functional>
 #include <optional>
+#include <source_location>
 #include <string>
 #include <vector>
 
@@ -35,6 +36,8 @@ struct Window {
 
     cairo_region_t* shape = nullptr;  // of a transparent window without a compositor
     bool shape_asked = false;
+    Size configured{};
+    bool page_seen = false;             // it has drawn something
     cairo_region_t* outline = nullptr;  // the shape, where it is told
     cairo_surface_t* still = nullptr;   // of the screen behind it
     std::optional<Spotlight> spotlight;
@@ -48,8 +51,11 @@ struct Window {
     }
 };
 
-Window* find_window(const std::string& label);
+// Windows belong to the main thread. A wrong caller is named in the log, and ends a test build at once.
+Window* find_window(const std::string& label,
+                    const std::source_location& caller = std::source_location::current());
 std::vector<Window*> all_windows();
+void follow_scale();  // once, before the first window
 
 // web_view.cpp
 WebKitWebView* make_web_view(Window& window);  // not yet loaded
@@ -62,6 +68,7 @@ void begin_drag(Window& window, std::string edge);  // "North", "SouthEast"; "" 
 
 // shape.cpp
 void cut_out_transparency(Window& window);
+void hide_until_page_seen(Window& window);  // before it is shown
 
 // file_drop.cpp
 void accept_files(Window& window);

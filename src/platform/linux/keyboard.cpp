@@ -55,7 +55,8 @@ private:
 
     bool answers_ping(xcb_window_t window) {
         xcb_connection_t* x = server_.get();
-        const uint32_t mask = XCB_EVENT_MASK_SUBSTRUCTURE_NOTIFY;  // the answer goes to the root window
+        // The answer goes to the root window; Qt sends it under another mask than the rules for managers say.
+        const uint32_t mask = XCB_EVENT_MASK_SUBSTRUCTURE_NOTIFY | XCB_EVENT_MASK_STRUCTURE_NOTIFY;
         xcb_change_window_attributes(x, server_.root(), XCB_CW_EVENT_MASK, &mask);
         xcb_client_message_event_t ping{};
         ping.response_type = XCB_CLIENT_MESSAGE;
@@ -128,7 +129,6 @@ public:
     }
     ~Keyboard() {
         if (caps_lifted_) XkbLockModifiers(display_, XkbUseCoreKbd, LockMask, LockMask);
-        if (group_ != before_.group) XkbLockGroup(display_, XkbUseCoreKbd, before_.locked_group);
         if (map_) XkbFreeKeyboard(map_, XkbAllComponentsMask, True);
         if (display_) XCloseDisplay(display_);
     }
@@ -153,7 +153,6 @@ public:
             keys_ = std::move(keys);
         }
         find_spare_keys();
-        if (group_ != before_.group) XkbLockGroup(display_, XkbUseCoreKbd, group_);
         caps_lifted_ = before_.locked_mods & LockMask;
         if (caps_lifted_) XkbLockModifiers(display_, XkbUseCoreKbd, LockMask, 0);
     }
@@ -188,16 +187,20 @@ public:
         return known;
     }
 
-    void type(char32_t character) {
-        Key key = keys_.at(character);
-        tap(key.code, key.shift ? XK_Shift_L : NoSymbol);
+    void type(std::u32string_view characters) {
+        in_chosen_layout([&] {
+            for (char32_t character : characters) {
+                Key key = keys_.at(character);
+                tap(key.code, key.shift ? XK_Shift_L : NoSymbol);
+            }
+        });
     }
 
     // Programs know their commands by the real keys: on a spare one V is none. Shift+Insert pastes as well.
     bool paste() {
         KeyCode insert = XKeysymToKeycode(display_, XK_Insert);
         if (keys_.contains('v') && !is_spare(keys_['v'].code))
-            tap(keys_['v'].code, XK_Control_L);
+            in_chosen_layout([&] { tap(keys_['v'].code, XK_Control_L); });
         else if (insert && !down_[insert])
             tap(insert, XK_Shift_L);
         else
@@ -227,6 +230,20 @@ public:
     }
 
 private:
+    // The desktop owns the layout, and some take back at once what others choose. So the server serves nobody
+    // else between the choice and the last key; each key event carries the layout that it was pressed in.
+    template <class F>
+    void in_chosen_layout(F press_keys) {
+        XkbStateRec users;
+        XGrabServer(display_);
+        XkbGetState(display_, XkbUseCoreKbd, &users);
+        const bool other = users.group != group_;
+        if (other) XkbLockGroup(display_, XkbUseCoreKbd, group_);
+        press_keys();
+        if (other) XkbLockGroup(display_, XkbUseCoreKbd, users.locked_group);
+        XUngrabServer(display_);
+        XFlush(display_);
+    }
     void press(KeyCode key, bool down) { XTestFakeKeyEvent(display_, key, down, CurrentTime); }
     void tap(KeyCode key, KeySym modifier) {
         KeyCode held = modifier == NoSymbol ? 0 : XKeysymToKeycode(display_, modifier);
@@ -325,7 +342,7 @@ base::Result<> type_text(std::string_view text, const MayGoOn& may_go_on) {
         if (auto wanted = may_go_on ? may_go_on() : base::Result<>(); !wanted) return wanted;
         keyboard.let_go();
         std::u32string_view piece = left.substr(0, piece_length(left.substr(0, *known)));
-        for (char32_t character : piece) keyboard.type(character);
+        keyboard.type(piece);
         keyboard.pause();
         left.remove_prefix(piece.size());
     }

@@ -20,6 +20,7 @@
 #include "base/threads.h"
 #include "platform/identity.h"
 #include "platform/instance.h"
+#include "platform/linux/gtk_window.h"
 #include "platform/linux/session.h"
 
 namespace platform {
@@ -116,6 +117,7 @@ bool prepare_main_loop() {
         g_set_application_name(kApplicationName);
         gdk_set_allowed_backends("x11,*");  // keys, panels and places need X11
         bool opened = gtk_init_check(nullptr, nullptr);
+        if (opened) native::follow_scale();
         std::setlocale(LC_NUMERIC, "C");  // libraries that print numbers for other programs rely on the point
         return opened;
     }();

@@ -9,6 +9,9 @@
 #include <span>
 #include <utility>
 
+#include "platform/linux/backdrop.h"
+#include "platform/linux/seen_windows.h"
+
 namespace platform::native {
 
 namespace {
@@ -44,23 +47,18 @@ void OwnWindows::on_event(const xcb_generic_event_t& event) {
 }
 
 void OwnWindows::look() {
-    std::set<xcb_window_t> frames;  // that window managers put around ours
-    for (xcb_window_t window : server_.numbers(server_.root(), "_NET_CLIENT_LIST"))
-        if (window != kept_ && server_.process_of(window) == ::getpid())
-            frames.insert(server_.top_of(window));
-    xcb_window_t kept = kept_ ? server_.top_of(kept_) : 0;
     ours_.clear();
     others_.clear();
-    for (xcb_window_t window : server_.top_windows()) {
-        auto visual = server_.shown_visual(window);
-        auto place = server_.box_of(window);
+    for (const auto& [top, window, painted] : seen_windows(server_)) {
+        const bool is_ours = window != kept_ && server_.process_of(window) == ::getpid();
+        const xcb_window_t seen = is_ours ? top : painted;
+        const auto visual = server_.shown_visual(seen);
+        const auto place = seen == top ? server_.box_of(top) : place_of(server_, seen);
         if (!visual || !place) continue;
-        bool is_ours =
-            window != kept && (frames.contains(window) || server_.process_of(window) == ::getpid());
         if (is_ours)
-            ours_.push_back({window, *place, visual, sides_of(window)});
+            ours_.push_back({seen, *place, visual, sides_of(seen)});
         else
-            others_.push_back({window, *place, visual});
+            others_.push_back({seen, *place, visual});
     }
     std::erase_if(whole_, [&](xcb_window_t window) {
         return std::ranges::find(others_, window, &Window::number) == others_.end();
@@ -143,19 +141,29 @@ xcb_render_pictformat_t OwnWindows::format_of(xcb_visualid_t wanted) const {
 
 void OwnWindows::draw_below(const Box& part, xcb_pixmap_t picture) {
     xcb_connection_t* server = server_.get();
+    auto left = static_cast<int16_t>(part.x), top = static_cast<int16_t>(part.y);
     auto width = static_cast<uint16_t>(part.width), height = static_cast<uint16_t>(part.height);
     xcb_render_picture_t target = xcb_generate_id(server), source = xcb_generate_id(server);
+    const xcb_gcontext_t pen = xcb_generate_id(server);
+    const uint32_t with_windows = XCB_SUBWINDOW_MODE_INCLUDE_INFERIORS;
+    xcb_create_gc(server, pen, picture, XCB_GC_SUBWINDOW_MODE, &with_windows);
+    // Where nobody knows what lies below, our window stays: a hole would be worse.
+    xcb_copy_area(server, server_.root(), picture, pen, left, top, 0, 0, width, height);
+    if (const auto [wallpaper, known] = backdrop(); wallpaper) {
+        xcb_xfixes_set_gc_clip_region(server, pen, known, static_cast<int16_t>(-left),
+                                      static_cast<int16_t>(-top));
+        xcb_copy_area(server, wallpaper, picture, pen, left, top, 0, 0, width, height);
+    }
+    xcb_free_gc(server, pen);
     xcb_render_create_picture(server, target, picture, format_of(server_.screen().root_visual), 0, nullptr);
-    xcb_rectangle_t all{0, 0, width, height};
-    xcb_render_fill_rectangles(server, XCB_RENDER_PICT_OP_SRC, target, {0, 0, 0, 0xffff}, 1, &all);
     // The wallpaper, where no program has a window for it.
     auto wallpaper = server_.numbers(server_.root(), "_XROOTPMAP_ID");
     if (!wallpaper.empty()) {
         uint32_t repeat = XCB_RENDER_REPEAT_NORMAL;
         xcb_render_create_picture(server, source, wallpaper[0], format_of(server_.screen().root_visual),
                                   XCB_RENDER_CP_REPEAT, &repeat);
-        xcb_render_composite(server, XCB_RENDER_PICT_OP_SRC, source, 0, target, static_cast<int16_t>(part.x),
-                             static_cast<int16_t>(part.y), 0, 0, 0, 0, width, height);
+        xcb_render_composite(server, XCB_RENDER_PICT_OP_SRC, source, 0, target, left, top, 0, 0, 0, 0, width,
+                             height);
         xcb_render_free_picture(server, source);
     }
     for (const Window& window : others_) {

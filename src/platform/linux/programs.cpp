@@ -77,12 +77,18 @@ fs::path real_path(const fs::path& path) {
     return error ? path : real;
 }
 
+// Where many programs lie side by side: "/usr/bin", "/usr/lib/x86_64-linux-gnu/libexec", "~/.local/bin".
 bool is_shared_folder(const fs::path& folder) {
-    return folder == "/usr/bin" || folder == "/bin" || folder == "/usr/local/bin" || folder == "/usr/games";
+    constexpr std::string_view kCommon = "/ usr local .local bin sbin games lib lib64 libexec app";
+    const fs::path in_home = folder.lexically_relative(g_get_home_dir());
+    return std::ranges::all_of(in_home.empty() || *in_home.begin() == ".." ? folder : in_home,
+                               [&](const fs::path& name) {
+                                   return lists(kCommon, name.native()) || name.native().contains("-linux-");
+                               });
 }
 
 // How well an entry's command fits an executable; 0 is best, nothing when it is another program's. Commands
-// are often links or scripts beside the real executable.
+// are often links or scripts beside the real executable, or start a server: "gnome-terminal-server".
 std::optional<int> fit(const fs::path& command, const fs::path& executable) {
     fs::path found = command.is_absolute() ? command : base::find_program(command.native()).value_or("");
     if (found.empty()) return std::nullopt;
@@ -90,19 +96,22 @@ std::optional<int> fit(const fs::path& command, const fs::path& executable) {
     if (real == executable) return 0;
     if (real.filename() == executable.filename()) return 1;
     if (real.parent_path() == executable.parent_path() && !is_shared_folder(real.parent_path())) return 2;
+    if (executable.filename().native().starts_with(real.filename().native() + "-")) return 3;
     return std::nullopt;
 }
 
-// Several entries can start one executable; the plainest command is the program's own.
+// Several entries can start one executable. Those that no menu shows are for single tasks; of the others the
+// plainest command is the program's own.
 std::optional<Program> program_of_executable(const fs::path& executable) {
     std::optional<Program> best;
-    std::tuple<int, size_t> best_fit;
+    std::tuple<int, bool, size_t> best_fit;
     GList* all = g_app_info_get_all();
     for (GList* item = all; item; item = item->next) {
         auto* entry = G_DESKTOP_APP_INFO(item->data);
         auto fits = fit(text_of(g_app_info_get_executable(G_APP_INFO(entry))), executable);
         if (!fits) continue;
-        std::tuple candidate(*fits, text_of(g_app_info_get_commandline(G_APP_INFO(entry))).size());
+        std::tuple candidate(*fits, bool(g_desktop_app_info_get_nodisplay(entry)),
+                             text_of(g_app_info_get_commandline(G_APP_INFO(entry))).size());
         if (best && candidate >= best_fit) continue;
         best = program_of_entry(entry);
         best_fit = candidate;
@@ -198,6 +207,12 @@ bool is_part_of(int process, int ancestor) {
     for (; process > 1; process = parent_of(process))
         if (process == ancestor) return true;
     return false;
+}
+
+bool are_one_program(int process, int other) {
+    if (is_part_of(process, other)) return true;
+    fs::path folder = executable_of(process).parent_path();
+    return !folder.empty() && folder == executable_of(other).parent_path() && !is_shared_folder(folder);
 }
 
 int process_by_own_number(int number, const std::string& executable) {

@@ -10,6 +10,7 @@
 
 #include "platform/linux/own_windows.h"
 #include "platform/linux/picture_maker.h"
+#include "platform/linux/seen_windows.h"
 #include "platform/linux/shared_pixels.h"
 #include "platform/linux/stream_thread.h"
 #include "platform/linux/x11.h"
@@ -33,64 +34,15 @@ Rect rect_of(const Box& box) {
             static_cast<double>(box.height)};
 }
 
-// A window as the user sees it: within the top one that holds it, its title bar and its shadow.
-struct Outline {
-    xcb_window_t top = 0;
-    Box place;   // on the desktop
-    Box inside;  // the same within the top window
-};
-
-std::optional<Outline> outline_of(XServer& server, xcb_window_t window) {
-    xcb_window_t top = server.top_of(window);
-    auto outer = server.box_of(top), own = server.box_of(window);
-    Answer<xcb_translate_coordinates_reply_t> corner(xcb_translate_coordinates_reply(
-        server.get(), xcb_translate_coordinates(server.get(), window, top, 0, 0), nullptr));
-    if (!outer || !own || !corner) return std::nullopt;
-    Outline outline{top, *outer, {0, 0, outer->width, outer->height}};
-    // Programs that draw their own title bar draw a shadow around it as well.
-    if (auto shadow = server.numbers(window, "_GTK_FRAME_EXTENTS"); shadow.size() == 4) {
-        auto side = [&](size_t i) { return static_cast<int>(shadow[i]); };  // left, right, top, bottom
-        outline.inside = {corner->dst_x + side(0), corner->dst_y + side(2), own->width - side(0) - side(1),
-                          own->height - side(2) - side(3)};
-        outline.place = {outer->x + outline.inside.x, outer->y + outline.inside.y, outline.inside.width,
-                         outline.inside.height};
-    }
-    return outline;
-}
-
-bool has(const std::vector<uint32_t>& list, uint32_t value) {
-    return std::ranges::find(list, value) != list.end();
-}
-
-// Some window managers keep minimised windows and those of other desktops mapped.
-bool can_be_seen(XServer& server, xcb_window_t window) {
-    if (!server.is_shown(window) ||
-        has(server.numbers(window, "_NET_WM_STATE"), server.atom("_NET_WM_STATE_HIDDEN")))
-        return false;
-    auto desktop = server.numbers(window, "_NET_WM_DESKTOP"),
-         shown = server.numbers(server.root(), "_NET_CURRENT_DESKTOP");
-    return desktop.empty() || shown.empty() || desktop[0] == shown[0] || desktop[0] == UINT32_MAX;
-}
-
 bool has_type(XServer& server, xcb_window_t window, const std::string& type) {
-    return has(server.numbers(window, "_NET_WM_WINDOW_TYPE"), server.atom("_NET_WM_WINDOW_TYPE_" + type));
+    return native::is_in(server.numbers(window, "_NET_WM_WINDOW_TYPE"),
+                         server.atom("_NET_WM_WINDOW_TYPE_" + type));
 }
 
 bool is_ordinary(XServer& server, xcb_window_t window) {
-    if (!has(server.numbers(server.root(), "_NET_CLIENT_LIST"), window)) return false;
+    if (!native::is_in(server.numbers(server.root(), "_NET_CLIENT_LIST"), window)) return false;
     return server.numbers(window, "_NET_WM_WINDOW_TYPE").empty() || has_type(server, window, "NORMAL") ||
            has_type(server, window, "DIALOG");
-}
-
-// The lowest first. Menus and tool tips stand on the desktop themselves, other windows in a manager's frame.
-std::vector<xcb_window_t> window_stack(XServer& server) {
-    std::map<xcb_window_t, xcb_window_t> framed;
-    for (xcb_window_t window : server.numbers(server.root(), "_NET_CLIENT_LIST"))
-        framed[server.top_of(window)] = window;
-    auto stack = server.top_windows();
-    for (xcb_window_t& window : stack)
-        if (auto found = framed.find(window); found != framed.end()) window = found->second;
-    return stack;
 }
 
 // Programs keep windows of a pixel, or beside the desktop, for their own purposes.
@@ -99,10 +51,12 @@ bool takes_room(const Rect& place) {
 }
 
 std::optional<ScreenWindow> describe(XServer& server, xcb_window_t number) {
-    auto outline = outline_of(server, number);
-    if (!outline) return std::nullopt;
-    ScreenWindow window{
-        .number = number, .process = server.process_of(number), .place = rect_of(outline->place)};
+    auto whole = native::whole_window(server, number), painted = native::painted_part(server, number);
+    if (!whole || !painted) return std::nullopt;
+    ScreenWindow window{.number = number,
+                        .process = server.process_of(number),
+                        .place = rect_of(whole->place),
+                        .filmed = rect_of(painted->place)};
     window.title = server.text(number, "_NET_WM_NAME");
     if (window.title.empty()) window.title = server.text(number, "WM_NAME");
     std::string names = server.text(number, "WM_CLASS");  // "instance\0class\0"
@@ -157,12 +111,16 @@ private:
             if (take_area() == Step::lost) return base::fail("этой части экрана нет");
             return {};
         }
-        auto outline = outline_of(server_, static_cast<xcb_window_t>(request_.window));
-        if (!outline) return base::fail("этого окна уже нет");
-        // The server then keeps the whole window, whatever covers it.
-        top_ = outline->top;
-        xcb_composite_redirect_window(server_.get(), top_, XCB_COMPOSITE_REDIRECT_AUTOMATIC);
+        auto part = native::painted_part(server_, static_cast<xcb_window_t>(request_.window));
+        if (!part) return base::fail("этого окна уже нет");
+        keep_whole(part->holder);
         return {};
+    }
+
+    // The server then has all pixels of it, whatever covers it.
+    void keep_whole(xcb_window_t window) {
+        if (std::exchange(kept_, window) != window)
+            xcb_composite_redirect_window(server_.get(), window, XCB_COMPOSITE_REDIRECT_AUTOMATIC);
     }
 
     // Errors of windows that went are among them.
@@ -186,18 +144,15 @@ private:
     Step take_window() {
         read_events();
         auto window = static_cast<xcb_window_t>(request_.window);
-        auto outline = outline_of(server_, window);
-        if (!outline) return Step::lost;
+        auto part = native::painted_part(server_, window);
+        if (!part) return Step::lost;
         if (!server_.is_shown(window)) return Step::nothing_to_see;
-        if (outline->top != top_) {  // the window manager has put it into another frame
-            top_ = outline->top;
-            xcb_composite_redirect_window(server_.get(), top_, XCB_COMPOSITE_REDIRECT_AUTOMATIC);
-        }
+        keep_whole(part->holder);  // the window manager may have put it into another frame
         // The picture of a window is a new one after each change of its size, so it is asked for each time.
         xcb_pixmap_t picture = xcb_generate_id(server_.get());
-        xcb_composite_name_window_pixmap(server_.get(), top_, picture);
-        box_ = outline->place;
-        bool taken = !outline->inside.is_empty() && pixels_.read(picture, outline->inside);
+        xcb_composite_name_window_pixmap(server_.get(), kept_, picture);
+        box_ = part->place;
+        bool taken = !part->inside.is_empty() && pixels_.read(picture, part->inside);
         xcb_free_pixmap(server_.get(), picture);
         return taken ? Step::taken : Step::nothing_to_see;  // it changed its size this moment
     }
@@ -232,7 +187,7 @@ private:
     native::SharedPixels pixels_{server_};
     std::optional<native::OwnWindows> own_windows_;
     native::PictureMaker maker_;
-    xcb_window_t top_ = 0;
+    xcb_window_t kept_ = 0;
     Box box_;  // where the pixels are from
     native::StreamThread thread_;
 };
@@ -264,9 +219,9 @@ public:
         std::vector<ScreenWindow> found;
         XServer& server = connection();
         if (!server.works()) return found;
-        for (xcb_window_t number : window_stack(server)) {
-            if (!can_be_seen(server, number) || has_type(server, number, "DESKTOP")) continue;
-            auto window = describe(server, number);
+        for (const native::SeenWindow& seen : native::seen_windows(server)) {
+            if (has_type(server, seen.window, "DESKTOP")) continue;
+            auto window = describe(server, seen.window);
             if (window && takes_room(window->place)) found.push_back(std::move(*window));
         }
         std::ranges::reverse(found);

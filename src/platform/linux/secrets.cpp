@@ -2,9 +2,15 @@
 
 #include <libsecret/secret.h>
 
+#include <algorithm>
+#include <array>
+#include <functional>
 #include <memory>
 
+#include "base/threads.h"
+#include "base/time.h"
 #include "platform/identity.h"
+#include "platform/linux/object.h"
 
 namespace platform {
 
@@ -17,42 +23,174 @@ const SecretSchema* schema() {
     return made;
 }
 
+bool is_missing(const GError* service) {
+    if (!service) return false;
+    if (service->domain == G_IO_ERROR) return !g_error_matches(service, G_IO_ERROR, G_IO_ERROR_CANCELLED);
+    return service->domain == G_DBUS_ERROR &&
+           std::ranges::count(std::array{G_DBUS_ERROR_SERVICE_UNKNOWN, G_DBUS_ERROR_NAME_HAS_NO_OWNER,
+                                         G_DBUS_ERROR_NO_SERVER, G_DBUS_ERROR_SPAWN_SERVICE_NOT_FOUND,
+                                         G_DBUS_ERROR_SPAWN_EXEC_FAILED, G_DBUS_ERROR_SPAWN_CHILD_EXITED},
+                              service->code) > 0;
+}
+
+GVariant* ask_bus(GDBusConnection* bus, const char* method, GVariant* arguments) {
+    return g_dbus_connection_call_sync(bus, "org.freedesktop.DBus", "/org/freedesktop/DBus",
+                                       "org.freedesktop.DBus", method, arguments, nullptr,
+                                       G_DBUS_CALL_FLAGS_NONE, -1, nullptr, nullptr);
+}
+
+bool has_service(GDBusConnection* bus) {
+    gboolean owned = FALSE;
+    GVariant* answer = ask_bus(bus, "NameHasOwner", g_variant_new("(s)", "org.freedesktop.secrets"));
+    if (answer) g_variant_get(answer, "(b)", &owned);
+    g_clear_pointer(&answer, g_variant_unref);
+    return owned;
+}
+
+// KDE's wallet offers itself as the service for passwords only once it runs, and a moment after its own name.
+bool start_wallet() {
+    constexpr int64_t kOfferTime = 5000;  // ms
+    native::Object<GDBusConnection> bus(g_bus_get_sync(G_BUS_TYPE_SESSION, nullptr, nullptr));
+    if (!bus) return false;
+    for (const char* wallet : {"org.kde.kwalletd6", "org.kde.kwalletd5"}) {
+        GVariant* started = ask_bus(bus.get(), "StartServiceByName", g_variant_new("(su)", wallet, 0));
+        if (!started) continue;
+        g_variant_unref(started);
+        for (int64_t end = base::steady_millis() + kOfferTime; base::steady_millis() < end;
+             base::sleep_ms(20))
+            if (has_service(bus.get())) return true;
+    }
+    return false;
+}
+
+// One question to the service, which may have to ask the user first.
+class Question {
+public:
+    Question() { g_main_context_push_thread_default(context_); }
+    ~Question() {
+        g_main_context_pop_thread_default(context_);
+        g_main_loop_unref(loop_);
+        g_main_context_unref(context_);
+    }
+    Question(const Question&) = delete;
+
+    // Nothing when the library stays silent: it doesn't understand how KDE's wallet ends the question for a
+    // new wallet. `closed` tells then that the user has refused.
+    GAsyncResult* ask(const std::function<void(GAsyncReadyCallback, gpointer)>& start, bool& closed) {
+        native::Object<GDBusConnection> bus(g_bus_get_sync(G_BUS_TYPE_SESSION, nullptr, nullptr));
+        guint listening = bus ? g_dbus_connection_signal_subscribe(
+                                    bus.get(), nullptr, "org.freedesktop.Secret.Prompt", "Completed", nullptr,
+                                    nullptr, G_DBUS_SIGNAL_FLAGS_NONE, on_completed, this, nullptr)
+                              : 0;
+        start(on_answer, this);
+        g_main_loop_run(loop_);
+        if (listening) g_dbus_connection_signal_unsubscribe(bus.get(), listening);
+        closed = closed_;
+        return answer_.get();
+    }
+
+private:
+    static void on_answer(GObject*, GAsyncResult* answer, gpointer self) {
+        auto& question = *static_cast<Question*>(self);
+        question.answer_.reset(G_ASYNC_RESULT(g_object_ref(answer)));
+        g_main_loop_quit(question.loop_);
+    }
+    static void on_completed(GDBusConnection*, const char*, const char*, const char*, const char*,
+                             GVariant* details, gpointer self) {
+        constexpr guint kAnswerTime = 1000;  // ms
+        auto& question = *static_cast<Question*>(self);
+        gboolean closed = TRUE;
+        if (g_variant_is_of_type(details, G_VARIANT_TYPE("(bv)")))
+            g_variant_get(details, "(bv)", &closed, nullptr);
+        question.closed_ = closed;
+        GSource* timer = g_timeout_source_new(kAnswerTime);
+        g_source_set_callback(
+            timer,
+            [](gpointer loop) -> gboolean {
+                g_main_loop_quit(static_cast<GMainLoop*>(loop));
+                return G_SOURCE_REMOVE;
+            },
+            question.loop_, nullptr);
+        g_source_attach(timer, question.context_);
+        g_source_unref(timer);
+    }
+
+    GMainContext* context_ = g_main_context_new();
+    GMainLoop* loop_ = g_main_loop_new(context_, FALSE);
+    native::Object<GAsyncResult> answer_;
+    bool closed_ = false;
+};
 std::unexpected<base::Error> failure(GError* error) {
     std::string text = "хранилище паролей не открыто";  // without an error: the user closed the question
-    if (error && error->domain != SECRET_ERROR)
+    if (is_missing(error))
         text = fmt::format("нет службы паролей, например gnome-keyring или KWallet ({})", error->message);
+    else if (error && error->domain != SECRET_ERROR)
+        text += fmt::format(" ({})", error->message);
     g_clear_error(&error);
     return base::fail_text(std::move(text));
+}
+
+// Asks once more when the wallet had to be started, or was made for the first question.
+template <class Start, class Finish>
+auto ask_service(Start start, Finish finish) -> base::Result<decltype(finish(nullptr, nullptr))> {
+    for (bool may_repeat = true;; may_repeat = false) {
+        Question question;
+        bool closed = false;
+        GAsyncResult* answer = question.ask(start, closed);
+        if (!answer && may_repeat && !closed) continue;
+        if (!answer) return failure(nullptr);
+        GError* error = nullptr;
+        auto value = finish(answer, &error);
+        if (!error) return value;
+        if (!may_repeat || !is_missing(error) || !start_wallet()) return failure(error);
+        g_error_free(error);
+    }
+}
+
+using Attributes = std::unique_ptr<GHashTable, decltype(&g_hash_table_unref)>;
+Attributes attributes_of(std::string_view service, std::string_view account) {
+    return Attributes(secret_attributes_build(schema(), "service", std::string(service).c_str(), "account",
+                                              std::string(account).c_str(), nullptr),
+                      g_hash_table_unref);
 }
 
 }  // namespace
 
 base::Result<> set_secret(std::string_view service, std::string_view account, std::string_view secret) {
-    GError* error = nullptr;
-    std::string label = fmt::format("{}: {}", kApplicationName, account);
-    bool stored = secret_password_store_sync(
-        schema(), SECRET_COLLECTION_DEFAULT, label.c_str(), std::string(secret).c_str(), nullptr, &error,
-        "service", std::string(service).c_str(), "account", std::string(account).c_str(), nullptr);
-    if (!stored) return failure(error);
+    auto attributes = attributes_of(service, account);
+    std::string label = fmt::format("{}: {}", kApplicationName, account), value(secret);
+    auto stored = ask_service(
+        [&](GAsyncReadyCallback answered, gpointer data) {
+            secret_password_storev(schema(), attributes.get(), SECRET_COLLECTION_DEFAULT, label.c_str(),
+                                   value.c_str(), nullptr, answered, data);
+        },
+        secret_password_store_finish);
+    if (!stored) return base::pass(stored);
+    if (!*stored) return failure(nullptr);
     return {};
 }
 
 base::Result<std::optional<std::string>> read_secret(std::string_view service, std::string_view account) {
-    GError* error = nullptr;
-    std::unique_ptr<char, decltype(&secret_password_free)> found(
-        secret_password_lookup_sync(schema(), nullptr, &error, "service", std::string(service).c_str(),
-                                    "account", std::string(account).c_str(), nullptr),
-        secret_password_free);
-    if (error) return failure(error);
-    if (!found) return std::nullopt;
-    return std::string(found.get());
+    auto attributes = attributes_of(service, account);
+    auto found = ask_service(
+        [&](GAsyncReadyCallback answered, gpointer data) {
+            secret_password_lookupv(schema(), attributes.get(), nullptr, answered, data);
+        },
+        secret_password_lookup_finish);
+    if (!found) return base::pass(found);
+    std::unique_ptr<char, decltype(&secret_password_free)> secret(*found, secret_password_free);
+    if (!secret) return std::nullopt;
+    return std::string(secret.get());
 }
 
 base::Result<> delete_secret(std::string_view service, std::string_view account) {
-    GError* error = nullptr;
-    secret_password_clear_sync(schema(), nullptr, &error, "service", std::string(service).c_str(), "account",
-                               std::string(account).c_str(), nullptr);
-    if (error) return failure(error);
+    auto attributes = attributes_of(service, account);
+    auto deleted = ask_service(
+        [&](GAsyncReadyCallback answered, gpointer data) {
+            secret_password_clearv(schema(), attributes.get(), nullptr, answered, data);
+        },
+        secret_password_clear_finish);
+    if (!deleted) return base::pass(deleted);
     return {};
 }
 

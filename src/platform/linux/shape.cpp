@@ -48,6 +48,21 @@ void set_shape(Window& window, cairo_region_t* shape) {
     cut(window, shape);
 }
 
+void remove_shape(Window& window) {
+    GdkWindow* gdk = gtk_widget_get_window(GTK_WIDGET(window.window));
+    if (gdk && GDK_IS_X11_WINDOW(gdk))
+        XShapeCombineMask(GDK_WINDOW_XDISPLAY(gdk), GDK_WINDOW_XID(gdk), ShapeBounding, 0, 0, None, ShapeSet);
+    cairo_region_destroy(std::exchange(window.shape, nullptr));
+}
+
+// Without a graphics card the web view never wipes what a page has painted: an outline has to hide it.
+// And one without round corners loses nothing by the cut, while recordings learn from it where the window is.
+bool needs_cut(const Window& window) {
+    static const bool wipes = has_graphics_card();
+    return !screen_is_composited() ||
+           (window.outline && (!wipes || cairo_region_num_rectangles(window.outline) <= 4));
+}
+
 // In points, though the picture has the screen's pixels.
 cairo_region_t* painted_part(cairo_surface_t* picture, int scale) {
     cairo_surface_t* mask =
@@ -67,33 +82,28 @@ void on_picture(GObject* view, GAsyncResult* result, gpointer data) {
     std::unique_ptr<std::string> label(static_cast<std::string*>(data));
     cairo_surface_t* picture = webkit_web_view_get_snapshot_finish(WEBKIT_WEB_VIEW(view), result, nullptr);
     Window* window = find_window(*label);
-    if (picture && window)
-        set_shape(*window, painted_part(picture, gtk_widget_get_scale_factor(GTK_WIDGET(view))));
-    if (picture) cairo_surface_destroy(picture);
-}
-
-// A compositor has started meanwhile.
-void remove_shape(Window& window) {
-    GdkWindow* gdk = gtk_widget_get_window(GTK_WIDGET(window.window));
-    XShapeCombineMask(GDK_WINDOW_XDISPLAY(gdk), GDK_WINDOW_XID(gdk), ShapeBounding, 0, 0, None, ShapeSet);
-    cairo_region_destroy(std::exchange(window.shape, nullptr));
-}
-
-// Without a graphics card the web view never wipes what a page has painted: an outline has to hide it.
-// And one without round corners loses nothing by the cut, while recordings learn from it where the window is.
-bool needs_cut(const Window& window) {
-    static const bool wipes = has_graphics_card();
-    return !screen_is_composited() ||
-           (window.outline && (!wipes || cairo_region_num_rectangles(window.outline) <= 4));
+    if (!picture || !window) return cairo_surface_destroy(picture);
+    cairo_region_t* painted = painted_part(picture, gtk_widget_get_scale_factor(GTK_WIDGET(view)));
+    cairo_surface_destroy(picture);
+    const bool first = !cairo_region_is_empty(painted) && !std::exchange(window->page_seen, true);
+    if (first && !needs_cut(*window)) remove_shape(*window);
+    if (first && window->outline) gtk_widget_queue_draw(GTK_WIDGET(view));  // it cuts, too
+    if (needs_cut(*window) && !window->outline)
+        set_shape(*window, painted);
+    else
+        cairo_region_destroy(painted);
 }
 
 gboolean on_draw(GtkWidget*, cairo_t*, gpointer data) {
     auto& window = *static_cast<Window*>(data);
-    const bool whole = !needs_cut(window);
-    if (whole && window.shape) remove_shape(window);
-    if (!whole && window.outline) set_shape(window, cairo_region_copy(window.outline));
-    if (whole || window.outline || std::exchange(window.shape_asked, true)) return FALSE;
-    post_after(kPause, [label = window.options.label] {
+    if (window.page_seen) {
+        const bool whole = !needs_cut(window);
+        if (whole && window.shape) remove_shape(window);  // a compositor has started meanwhile
+        if (!whole && window.outline) set_shape(window, cairo_region_copy(window.outline));
+        if (whole || window.outline) return FALSE;
+    }
+    if (std::exchange(window.shape_asked, true)) return FALSE;
+    post_after(window.page_seen ? kPause : 0, [label = window.options.label] {
         Window* window = find_window(label);
         if (!window) return;
         window->shape_asked = false;
@@ -102,6 +112,15 @@ gboolean on_draw(GtkWidget*, cairo_t*, gpointer data) {
                                      new std::string(label));
     });
     return FALSE;
+}
+
+// GNOME and Cinnamon keep of a shape what fits into the window's size of that moment, which may be the old
+// one.
+gboolean on_configure(GtkWidget*, GdkEventConfigure* event, gpointer data) {
+    auto& window = *static_cast<Window*>(data);
+    const Size size(event->width, event->height);
+    if (std::exchange(window.configured, size) != size && window.shape) cut(window, window.shape);
+    return GDK_EVENT_PROPAGATE;
 }
 
 gboolean draw_still(GtkWidget*, cairo_t* canvas, gpointer data) {
@@ -130,9 +149,21 @@ void add_rounded(cairo_region_t* region, const RoundedRect& part) {
 
 }  // namespace
 
+// It would be a black slab.
+void hide_until_page_seen(Window& window) {
+    if (!window.options.transparent || window.page_seen) return;
+    gtk_widget_realize(GTK_WIDGET(window.window));
+    cairo_region_t* nothing = cairo_region_create();
+    cut(window, nothing);
+    cairo_region_destroy(nothing);
+}
+
 void cut_out_transparency(Window& window) {
+    window.page_seen =
+        window.options.translucent;  // the program itself draws those, and their pages may be clear
     g_signal_connect_after(window.view, "draw", G_CALLBACK(on_draw), &window);
     g_signal_connect(window.window, "draw", G_CALLBACK(draw_still), &window);
+    g_signal_connect(window.window, "configure-event", G_CALLBACK(on_configure), &window);
     g_signal_connect(window.window, "hide", G_CALLBACK(drop_still), &window);
 }
 
@@ -145,7 +176,7 @@ void set_outline(const std::string& label, const std::vector<RoundedRect>& parts
     if (!window) return;
     cairo_region_destroy(std::exchange(window->outline, cairo_region_create()));
     for (const RoundedRect& part : parts) native::add_rounded(window->outline, part);
-    if (!native::needs_cut(*window)) return;
+    if (!native::needs_cut(*window) || !window->page_seen) return;
     gtk_widget_realize(GTK_WIDGET(window->window));  // so that it never shows uncut
     native::set_shape(*window, cairo_region_copy(window->outline));
 }

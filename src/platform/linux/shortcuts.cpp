@@ -2,13 +2,18 @@
 
 #include <X11/XKBlib.h>
 #include <X11/Xlib.h>
+#include <X11/extensions/XInput2.h>
 #include <X11/extensions/XTest.h>
 #include <X11/keysym.h>
+#include <gdk/gdk.h>
 #include <glib-unix.h>
 
 #include <algorithm>
+#include <array>
+#include <atomic>
 #include <cstring>
 #include <map>
+#include <memory>
 #include <mutex>
 #include <optional>
 #include <string_view>
@@ -61,6 +66,9 @@ struct Grab {
     Shortcut shortcut;
     KeyCode key = 0;
     unsigned modifiers = 0;
+    // Where Ctrl+Shift switches the layout, the second of the two keys means that and is no modifier: the
+    // server reports one of them. While both are down, the key is held with what it reports, too.
+    std::optional<unsigned> reported{};
     bool held = false;
 };
 
@@ -69,6 +77,9 @@ struct Keyboard {
     Display* display = nullptr;
     Window root = 0;
     unsigned num_lock = 0, alt = 0, super = 0;
+    uint64_t actions = 0;
+    int input_events = 0;                       // the number of the extension that tells of all keys
+    std::array<unsigned, 256> modifier_keys{};  // what each key is on the keyboard, whatever it does
     std::vector<Grab> grabs;
     std::function<void(const Shortcut&, bool)> handler;
     guint held_check = 0;
@@ -84,6 +95,10 @@ void report(const Grab& grab, bool pressed) {
 }
 
 void take_events();  // also after each question to the server: its answer may bring events along
+
+unsigned shortcut_modifiers() {
+    return ShiftMask | ControlMask | keyboard().alt | keyboard().super;
+}
 
 bool is_down(KeyCode key) {
     char keys[32];
@@ -117,9 +132,13 @@ void end_repeating() {
 
 void on_press(const XKeyEvent& event) {
     Keyboard& keys = keyboard();
-    unsigned wanted = event.state & (ShiftMask | ControlMask | keys.alt | keys.super);
-    auto grab = std::ranges::find_if(
-        keys.grabs, [&](const Grab& one) { return one.key == event.keycode && one.modifiers == wanted; });
+    unsigned modifiers = event.state & shortcut_modifiers();
+    auto find = [&](auto has_modifiers) {
+        return std::ranges::find_if(
+            keys.grabs, [&](const Grab& one) { return one.key == event.keycode && has_modifiers(one); });
+    };
+    auto grab = find([&](const Grab& one) { return one.reported == modifiers; });
+    if (grab == keys.grabs.end()) grab = find([&](const Grab& one) { return one.modifiers == modifiers; });
     bool ours = grab != keys.grabs.end();
     if (ours && is_down(grab->key)) end_repeating();
     XUngrabKeyboard(keys.display, event.time);
@@ -129,19 +148,84 @@ void on_press(const XKeyEvent& event) {
     report(*grab, true);
 }
 
+void find_modifier_keys() {
+    Keyboard& keys = keyboard();
+    keys.modifier_keys = {};
+    XModifierKeymap* map = XGetModifierMapping(keys.display);
+    for (int modifier = 0; map && modifier < 8; ++modifier)
+        for (int i = 0; i < map->max_keypermod; ++i)
+            if (KeyCode key = map->modifiermap[modifier * map->max_keypermod + i])
+                keys.modifier_keys[key] |= (1u << modifier) & shortcut_modifiers();
+    if (map) XFreeModifiermap(map);
+}
+
+unsigned held_modifiers() {
+    Keyboard& keys = keyboard();
+    char down[32];
+    XQueryKeymap(keys.display, down);
+    unsigned held = 0;
+    for (size_t key = 0; key < keys.modifier_keys.size(); ++key)
+        if (down[key / 8] & (1 << (key % 8))) held |= keys.modifier_keys[key];
+    return held;
+}
+
+bool is_shortcut(size_t key) {
+    auto& grabs = keyboard().grabs;
+    return std::ranges::count(grabs, key, &Grab::key) > 0 &&
+           std::ranges::any_of(grabs, [key, held = held_modifiers()](const Grab& grab) {
+               return grab.key == key && (grab.held || grab.modifiers == held);
+           });
+}
+
+bool pointer_is_over_us() {
+    GdkDevice* pointer = gdk_seat_get_pointer(gdk_display_get_default_seat(gdk_display_get_default()));
+    return gdk_device_get_window_at_position(pointer, nullptr, nullptr) != nullptr;
+}
+
+void follow_modifiers();
+
+void on_any_input(XGenericEventCookie& event) {
+    constexpr size_t kLastButton = 3;  // the next ones are the wheel
+    Keyboard& keys = keyboard();
+    if (event.extension != keys.input_events || !XGetEventData(keys.display, &event)) return;
+    auto key = static_cast<size_t>(static_cast<XIRawEvent*>(event.data)->detail);
+    XFreeEventData(keys.display, &event);
+    if (event.evtype == XI_RawButtonPress)
+        keys.actions += key <= kLastButton && !pointer_is_over_us();
+    else if (key < keys.modifier_keys.size() && keys.modifier_keys[key])
+        follow_modifiers();
+    else if (event.evtype == XI_RawKeyPress && key != native::kNoKey && !is_shortcut(key))
+        ++keys.actions;
+}
+
 void take_events() {
     Display* display = keyboard().display;
     while (XPending(display)) {
         XEvent event;
         XNextEvent(display, &event);
         if (event.type == KeyPress) on_press(event.xkey);
-        if (event.type == MappingNotify) XRefreshKeyboardMapping(&event.xmapping);
+        if (event.type == GenericEvent) on_any_input(event.xcookie);
+        if (event.type != MappingNotify) continue;
+        XRefreshKeyboardMapping(&event.xmapping);
+        find_modifier_keys();
     }
 }
 
 gboolean on_readable(gint, GIOCondition, gpointer) {
     take_events();
     return G_SOURCE_CONTINUE;
+}
+
+void listen_to_all_input() {
+    Keyboard& keys = keyboard();
+    int event, error, major = 2, minor = 2;
+    if (!XQueryExtension(keys.display, "XInputExtension", &keys.input_events, &event, &error) ||
+        XIQueryVersion(keys.display, &major, &minor) != Success)
+        return;
+    std::array<unsigned char, XIMaskLen(XI_LASTEVENT)> wanted{};
+    for (int kind : {XI_RawKeyPress, XI_RawKeyRelease, XI_RawButtonPress}) XISetMask(wanted.data(), kind);
+    XIEventMask mask{XIAllMasterDevices, static_cast<int>(wanted.size()), wanted.data()};
+    XISelectEvents(keys.display, keys.root, &mask, 1);
 }
 
 bool connect() {
@@ -154,6 +238,8 @@ bool connect() {
     keys.alt = XkbKeysymToModifiers(keys.display, XK_Alt_L);
     keys.super = XkbKeysymToModifiers(keys.display, XK_Super_L);
     XkbSetDetectableAutoRepeat(keys.display, True, nullptr);
+    find_modifier_keys();
+    listen_to_all_input();
     g_unix_fd_add(ConnectionNumber(keys.display), G_IO_IN, on_readable, nullptr);
     return true;
 }
@@ -186,9 +272,9 @@ void with_locks(unsigned modifiers, F use) {
         use(modifiers | lock);
 }
 
-void release(const Grab& grab) {
+void release(KeyCode key, unsigned modifiers) {
     Keyboard& keys = keyboard();
-    with_locks(grab.modifiers, [&](unsigned mask) { XUngrabKey(keys.display, grab.key, mask, keys.root); });
+    with_locks(modifiers, [&](unsigned mask) { XUngrabKey(keys.display, key, mask, keys.root); });
     XFlush(keys.display);
 }
 
@@ -197,18 +283,39 @@ int on_refusal(Display*, XErrorEvent*) {
     return refused = true;
 }
 
-bool take(const Grab& grab) {
+bool take(KeyCode key, unsigned modifiers) {
     Keyboard& keys = keyboard();
     XSync(keys.display, False);
     refused = false;
     auto usual = XSetErrorHandler(on_refusal);
-    with_locks(grab.modifiers, [&](unsigned mask) {
-        XGrabKey(keys.display, grab.key, mask, keys.root, False, GrabModeAsync, GrabModeAsync);
+    with_locks(modifiers, [&](unsigned mask) {
+        XGrabKey(keys.display, key, mask, keys.root, False, GrabModeAsync, GrabModeAsync);
     });
     XSync(keys.display, False);
     XSetErrorHandler(usual);
-    if (refused) release(grab);
+    if (refused) release(key, modifiers);
     return !refused;
+}
+
+void follow_modifiers() {
+    Keyboard& keys = keyboard();
+    const unsigned held = held_modifiers();
+    XkbStateRec state;
+    XkbGetState(keys.display, XkbUseCoreKbd, &state);
+    unsigned reported = state.mods & shortcut_modifiers();
+    for (Grab& grab : keys.grabs) {
+        std::optional<unsigned> wanted;
+        if (held == grab.modifiers && held != reported) wanted = reported;
+        if (wanted == grab.reported) continue;
+        auto is_of_another = [&](unsigned modifiers) {
+            return std::ranges::any_of(keys.grabs, [&](const Grab& one) {
+                return one.key == grab.key && one.modifiers == modifiers;
+            });
+        };
+        if (grab.reported && !is_of_another(*grab.reported)) release(grab.key, *grab.reported);
+        grab.reported = wanted;
+        if (wanted && !is_of_another(*wanted)) take(grab.key, *wanted);
+    }
 }
 
 }  // namespace
@@ -222,7 +329,7 @@ base::Result<> register_shortcut(const Shortcut& shortcut) {
     auto key = key_code(shortcut.key);
     if (!key) return base::fail("на этой клавиатуре нет клавиши {}", shortcut.key);
     Grab grab{shortcut, *key, modifier_mask(shortcut.modifiers)};
-    if (!take(grab)) return base::fail("клавиши уже заняты");
+    if (!take(grab.key, grab.modifiers)) return base::fail("клавиши уже заняты");
     keyboard().grabs.push_back(grab);
     post(take_events);
     return {};
@@ -230,9 +337,21 @@ base::Result<> register_shortcut(const Shortcut& shortcut) {
 
 void unregister_all_shortcuts() {
     for (const Grab& grab : std::exchange(keyboard().grabs, {})) {
-        release(grab);
+        release(grab.key, grab.modifiers);
+        if (grab.reported) release(grab.key, *grab.reported);
         if (grab.held) report(grab, false);
     }
+}
+
+uint64_t user_actions() {
+    auto actions = std::make_shared<std::atomic<uint64_t>>(0);
+    run_on_main_sync([actions] {
+        if (!connect()) return;
+        XSync(keyboard().display, False);  // what has happened so far has arrived
+        take_events();
+        *actions = keyboard().actions;
+    });
+    return *actions;
 }
 
 // By what the keys mean: users put Escape on Caps Lock.

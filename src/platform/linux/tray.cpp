@@ -3,14 +3,19 @@
 #include <gtk/gtk.h>
 #include <libayatana-appindicator/app-indicator.h>
 
+#include <atomic>
 #include <filesystem>
 #include <map>
 
 #include "platform/identity.h"
+#include "platform/linux/x11.h"
+#include "platform/web_view.h"
 
 namespace platform {
 
 namespace {
+
+std::atomic<bool> has_host = false;
 
 struct Tray {
     AppIndicator* indicator = nullptr;
@@ -26,6 +31,21 @@ Tray& tray() {
 void on_chosen(GtkMenuItem* item, gpointer) {
     std::string id = static_cast<const char*>(g_object_get_data(G_OBJECT(item), "id"));
     if (tray().chosen) tray().chosen(id);
+}
+
+void on_connection(AppIndicator*, gboolean connected, gpointer) {
+    has_host = connected;
+    emit("tray:changed", {{"tray", tray_shows()}});
+}
+
+// Where no host listens on the message bus, the library puts the icon there.
+bool has_old_tray() {
+    native::XServer server;
+    if (!server.works()) return false;
+    xcb_atom_t tray = server.atom("_NET_SYSTEM_TRAY_S0");
+    native::Answer<xcb_get_selection_owner_reply_t> owner(
+        xcb_get_selection_owner_reply(server.get(), xcb_get_selection_owner(server.get(), tray), nullptr));
+    return owner && owner->owner != XCB_NONE;
 }
 
 GtkWidget* make_item(const MenuItem& item) {
@@ -48,11 +68,20 @@ void create_tray(const std::string& icon_file, const std::string& title, const M
     // missing.
     gtk_icon_theme_append_search_path(gtk_icon_theme_get_default(),
                                       std::filesystem::path(icon_file).parent_path().c_str());
+#pragma GCC diagnostic push
+#pragma GCC diagnostic ignored "-Wdeprecated-declarations"  // its successor is no part of Debian 12
     tray().indicator = app_indicator_new(kApplicationId, "", APP_INDICATOR_CATEGORY_APPLICATION_STATUS);
+#pragma GCC diagnostic pop
+    g_signal_connect(tray().indicator, APP_INDICATOR_SIGNAL_CONNECTION_CHANGED, G_CALLBACK(on_connection),
+                     nullptr);
     set_tray_icon(icon_file);
     set_tray_title(title);
     set_tray_menu(menu);
     app_indicator_set_status(tray().indicator, APP_INDICATOR_STATUS_ACTIVE);
+}
+
+bool tray_shows() {
+    return has_host || has_old_tray();
 }
 
 bool tray_exists() {

@@ -1,7 +1,8 @@
 #include "platform/typing.h"
 
-#include <X11/Xlib.h>
+#include <gdk/gdkx.h>
 #include <gtk/gtk.h>
+#include <unistd.h>
 
 #include <algorithm>
 #include <atomic>
@@ -116,18 +117,29 @@ GtkClipboard* clipboard() {
 }
 
 std::atomic<const std::string*> our_text = nullptr;  // while the clipboard holds it
-std::atomic<bool> our_text_read = false;
 std::atomic<uint64_t> questions = 0;
+std::mutex readers_mutex;
+std::vector<int> readers;  // processes that have fetched our text
 
 GdkFilterReturn on_server_event(GdkXEvent* event, GdkEvent*, gpointer) {
     if (static_cast<XEvent*>(event)->type == SelectionRequest) ++questions;
     return GDK_FILTER_CONTINUE;
 }
 
+int asking_process() {
+    static auto* server = new native::XServer;
+    std::unique_ptr<GdkEvent, decltype(&gdk_event_free)> event(gtk_get_current_event(), gdk_event_free);
+    if (!event || event->type != GDK_SELECTION_REQUEST) return ::getpid();  // a page of ours asks directly
+    if (!event->selection.requestor) return 0;
+    return server->process_of(static_cast<xcb_window_t>(GDK_WINDOW_XID(event->selection.requestor)));
+}
+
 void on_asked(GtkClipboard*, GtkSelectionData* answer, guint, gpointer text) {
     auto& ours = *static_cast<std::string*>(text);
     gtk_selection_data_set_text(answer, ours.data(), static_cast<int>(ours.size()));
-    our_text_read = true;
+    int reader = asking_process();
+    std::lock_guard lock(readers_mutex);
+    readers.push_back(reader);
 }
 
 void on_replaced(GtkClipboard*, gpointer text) {
@@ -143,9 +155,12 @@ bool take_clipboard(std::string text) {
     int count = 0;
     GtkTargetEntry* types = gtk_target_table_new_from_list(list, &count);
     auto* ours = new std::string(std::move(text));
+    {
+        std::lock_guard lock(readers_mutex);
+        readers.clear();
+    }
     bool taken = gtk_clipboard_set_with_data(clipboard(), types, static_cast<guint>(count), on_asked,
                                              on_replaced, ours);
-    our_text_read = false;
     if (taken)
         our_text = ours;
     else
@@ -185,8 +200,9 @@ bool clipboard_is_ours() {
     return our_text != nullptr;
 }
 
-bool clipboard_was_read() {
-    return our_text_read;
+std::vector<int> clipboard_readers() {
+    std::lock_guard lock(readers_mutex);
+    return readers;
 }
 
 uint64_t clipboard_questions() {

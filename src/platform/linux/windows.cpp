@@ -1,14 +1,19 @@
 #include "platform/windows.h"
 
 #include <gdk/gdkx.h>
+#include <pthread.h>
 
 #include <algorithm>
+#include <atomic>
 #include <cmath>
+#include <cstdlib>
 #include <map>
 #include <memory>
 #include <mutex>
 #include <utility>
 
+#include "base/log.h"
+#include "platform/linux/backdrop.h"
 #include "platform/linux/gtk_window.h"
 #include "platform/linux/webkit.h"
 #include "platform/linux/x11.h"
@@ -23,6 +28,8 @@ using native::Window;
 namespace {
 
 constexpr int kPlacedAfter = 200;  // ms that a window manager may take
+
+std::atomic<double> scale_now = 1;
 
 std::map<std::string, std::unique_ptr<Window>>& windows() {
     static auto* map = new std::map<std::string, std::unique_ptr<Window>>;
@@ -219,7 +226,15 @@ void add_parts_of_screens(std::vector<Monitor>& list) {
 
 namespace native {
 
-Window* find_window(const std::string& label) {
+Window* find_window(const std::string& label, const std::source_location& caller) {
+    if (!is_main_thread()) {
+        char thread[16] = "";
+        ::pthread_getname_np(::pthread_self(), thread, sizeof thread);
+        base::log_error("окно «{}» ищет не главный поток, а {}: {}", label, thread, caller.function_name());
+#ifdef KORVEL_TEST_BUILD
+        std::abort();
+#endif
+    }
     auto found = windows().find(label);
     return found == windows().end() ? nullptr : found->second.get();
 }
@@ -228,6 +243,16 @@ std::vector<Window*> all_windows() {
     std::vector<Window*> list;
     for (const auto& [label, window] : windows()) list.push_back(window.get());
     return list;
+}
+
+void follow_scale() {
+    auto read = [](GdkScreen* screen) {
+        GdkMonitor* monitor = gdk_display_get_monitor(gdk_screen_get_display(screen), 0);
+        if (monitor) scale_now = gdk_monitor_get_scale_factor(monitor);
+    };
+    GdkScreen* screen = gdk_screen_get_default();
+    g_signal_connect(screen, "monitors-changed", G_CALLBACK(+read), nullptr);
+    read(screen);
 }
 
 }  // namespace native
@@ -250,6 +275,7 @@ base::Result<> create_window(const WindowOptions& options) {
     if (options.transparent) native::cut_out_transparency(*window);
     native::load_page(*window);
     gtk_widget_show(GTK_WIDGET(window->view));
+    if (options.minimised) gtk_window_iconify(window->window);
     if (options.visible) gtk_widget_show(GTK_WIDGET(window->window));
     return {};
 }
@@ -266,13 +292,18 @@ std::vector<std::string> window_labels() {
 
 void show_window(const std::string& label) {
     if (Window* window = native::find_window(label)) {
+        if (is_panel(window->options) && !window_visible(label)) native::remember_backdrop();
+        native::hide_until_page_seen(*window);
         gtk_widget_show(GTK_WIDGET(window->window));
         gtk_window_deiconify(window->window);
     }
 }
 
 void hide_window(const std::string& label) {
-    if (Window* window = native::find_window(label)) gtk_widget_hide(GTK_WIDGET(window->window));
+    Window* window = native::find_window(label);
+    if (!window) return;
+    if (is_panel(window->options) && window_visible(label)) native::on_panel_hidden();
+    gtk_widget_hide(GTK_WIDGET(window->window));
 }
 
 void minimise_window(const std::string& label) {
@@ -418,6 +449,10 @@ std::vector<Monitor> monitors() {
     if (!list.empty() && std::ranges::none_of(list, &Monitor::main)) list.front().main = true;
     std::ranges::stable_partition(list, &Monitor::main);
     return list;
+}
+
+double desktop_scale() {
+    return scale_now;
 }
 
 bool screen_is_composited() {

@@ -1,4 +1,5 @@
 #include <fcntl.h>
+#include <poll.h>
 #include <signal.h>
 #include <sys/prctl.h>
 #include <unistd.h>
@@ -6,6 +7,7 @@
 #include <algorithm>
 #include <cstdio>
 
+#include "base/threads.h"
 #include "vst_host/folders.h"
 #include "vst_host/host/modes.h"
 #include "vst_host/host/state_file.h"
@@ -27,6 +29,10 @@ void Parent::say(std::string_view word, std::string_view rest) const {
 }
 
 namespace {
+
+using namespace std::chrono_literals;
+
+constexpr auto kClosing = 5s;  // once all is done and saved
 
 using Arguments = std::vector<std::string>;
 enum Position { kMode, kPlugin, kCid, kState, kTitle, kInput = kTitle, kOutput };
@@ -56,14 +62,34 @@ Result<> scan(const Arguments& arguments, Parent& parent) {
     return (is_vst2(arguments[kPlugin]) ? list_vst2_classes : list_vst3_classes)(arguments[kPlugin], report);
 }
 
+// Some plug-ins hang while they close, and nobody should wait for them.
+void end_within(std::chrono::milliseconds time) {
+    (void)base::spawn_detached("kv-last-call", [time] {
+        base::sleep_ms(time.count());
+        ::_exit(0);
+    });
+}
+
 Result<> edit(const Arguments& arguments, Parent& parent) {
     auto plugin = start_plugin(arguments, false);
-    return plugin ? run_editor(**plugin, arguments[kState], arguments[kTitle], parent) : base::pass(plugin);
+    if (!plugin) return base::pass(plugin);
+    // The window itself may hang when the parent wants it closed. Its settings have some time to be saved.
+    (void)base::spawn_detached("kv-orders", [input = parent.input.get()] {
+        pollfd order{input, POLLIN, 0};
+        while (::poll(&order, 1, -1) < 0) continue;
+        end_within(15s);
+    });
+    auto edited = run_editor(**plugin, arguments[kState], arguments[kTitle], parent);
+    if (edited) end_within(kClosing);
+    return edited;
 }
 
 Result<> render(const Arguments& arguments, Parent& parent) {
     auto plugin = start_plugin(arguments, true);
-    return plugin ? render_file(**plugin, arguments[kInput], arguments[kOutput], parent) : base::pass(plugin);
+    if (!plugin) return base::pass(plugin);
+    auto rendered = render_file(**plugin, arguments[kInput], arguments[kOutput], parent);
+    if (rendered) end_within(kClosing);
+    return rendered;
 }
 
 Result<> stream(const Arguments& arguments, Parent& parent) {
@@ -71,6 +97,7 @@ Result<> stream(const Arguments& arguments, Parent& parent) {
     if (!plugin) return base::pass(plugin);
     auto streamed = stream_audio(**plugin, parent);
     if (streamed) parent.output.reset();  // the recording needn't wait for the plug-in to shut down
+    if (streamed) end_within(kClosing);
     return streamed;
 }
 

@@ -38,6 +38,7 @@ constexpr int kDelay = 100, kWidePorts = 100, kFramesToLive = 48000;
 Effect effect;
 float gain = 0.5f;
 int frames_done = 0, listed = 0;
+bool clings = false;  // hangs when it is to close
 std::deque<float> delayed(2 * kDelay);
 
 [[noreturn]] void hang() {
@@ -70,6 +71,7 @@ void process(Effect*, float** inputs, float** outputs, int32_t frames) {
 
 intptr_t dispatch(Effect*, int32_t order, int32_t, intptr_t, void* pointer, float) {
     constexpr size_t kHugeChunk = 256 << 20;
+    if (order == kClose && clings) hang();
     if (order == kGetCategory) return effect.unique_id == kTheShell ? kShell : 1;
     if (order == kGetVendor) std::strcpy(static_cast<char*>(pointer), " Tests \xff");
     if (order == kGetChunk) {  // small when its window opens
@@ -90,6 +92,7 @@ extern "C" Effect* VSTPluginMain(Call* host) {
     const std::string_view file = self.dli_fname;
     if (file.ends_with("/hang.so")) hang();
     if (file.ends_with("/crash.so")) std::abort();
+    clings = file.ends_with("/cling.so");
     if (file.ends_with("/flood.so")) flood();
 
     const auto id = static_cast<int32_t>(host(nullptr, kCurrentId, 0, 0, nullptr, 0));

@@ -29,15 +29,17 @@ const TEXTS = {
 
 const MODIFIERS = [['ctrlKey', 'ctrl'], ['shiftKey', 'shift'], ['altKey', 'alt'], ['metaKey', 'super']];
 
-// The web view names Super so and leaves it out of the modifiers of other keys.
-const SUPER_KEYS = ['OSLeft', 'OSRight'];
+// The web view leaves Super out of the modifiers of other keys, and where Ctrl+Shift switches the layout, the second of the two.
+const MODIFIER_KEYS = {
+  ControlLeft: 'ctrl', ControlRight: 'ctrl', ShiftLeft: 'shift', ShiftRight: 'shift', AltLeft: 'alt', OSLeft: 'super', OSRight: 'super',
+};
 
 export const hotkeys = {
   startHotkeyCapture(action) {
     return (e) => {
       this.stop(e);
       clearTimeout(this._captureTimer);
-      this._superDown = false;
+      this._modifiersDown = new Set();
       this.setState({ dictationCapture: action });
       this.backend.holdHotkeys(false);
       window.addEventListener('keydown', this.onHotkeyCapture, true);
@@ -45,7 +47,7 @@ export const hotkeys = {
       this._captureTimer = setTimeout(() => {
         if (!this.state.dictationCapture) return;
         this.cancelHotkeyCapture();
-        this.addInfo(`Комбинация не поймана. ${TEXTS.taken} — выберите другое.`);
+        this.addInfo(`Сочетание не поймалось. ${TEXTS.taken} — выберите другое.`);
       }, CAPTURE_MS);
     };
   },
@@ -53,7 +55,7 @@ export const hotkeys = {
   onHotkeyCapture(e) {
     e.preventDefault();
     e.stopPropagation();
-    if (SUPER_KEYS.includes(e.code)) this._superDown = e.type === 'keydown';
+    if (MODIFIER_KEYS[e.code]) this._modifiersDown[e.type === 'keydown' ? 'add' : 'delete'](MODIFIER_KEYS[e.code]);
     const action = this.state.dictationCapture;
     if (!action || e.type === 'keyup') return;
     if (e.code === 'Escape') {
@@ -66,8 +68,7 @@ export const hotkeys = {
       this.addError('Эту клавишу назначить нельзя — система горячих клавиш её не знает. Выберите другую.');
       return;
     }
-    const modifiers = MODIFIERS.filter(([pressed, word]) => e[pressed] || (word === 'super' && this._superDown))
-      .map(([, word]) => word);
+    const modifiers = MODIFIERS.filter(([pressed, word]) => e[pressed] || this._modifiersDown.has(word)).map(([, word]) => word);
     if (!modifiers.some((word) => word !== 'shift') && !ALONE.has(name)) {
       this.addError(TEXTS.alone(action));
       return;

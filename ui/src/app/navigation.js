@@ -17,6 +17,7 @@ export const navigation = {
         jobBackTo: (state.screen === 'job' ? state.jobBackTo : state.screen) || 'history',
         screen: 'job',
         activeJobId: id,
+        openings: state.openings + (state.activeJobId !== id),
       }));
     };
   },
@@ -109,4 +110,6 @@ export const navigation = {
   windowMinimize() { return invoke('window_minimize'); },
   windowToggleMaximize() { return invoke('window_toggle_maximize'); },
   windowClose() { return invoke('window_close'); },
+  /** Elsewhere the tray's menu does it. */
+  quit() { return invoke('quit_app'); },
 };

@@ -24,6 +24,24 @@ export const prompts = {
     });
   },
 
+  /** Back to the list; what was written there goes only when the user says so. */
+  leavePrompt() {
+    const { aiPromptDraft: draft, ai } = this.state;
+    const stored = ai.prompts.find((item) => item.id === draft.id) || { title: '', body: '' };
+    if (draft.title === stored.title && draft.body === stored.body) {
+      this.closePrompt();
+      return;
+    }
+    this.askConfirm({
+      title: 'Закрыть без сохранения?',
+      text: 'То, что вы написали в промпте, пропадёт.',
+      danger: true,
+      confirmLabel: 'Не сохранять',
+      cancelLabel: 'Вернуться',
+      onConfirm: this.closePrompt,
+    });
+  },
+
   closePrompt() { this.setState({ aiPromptEditId: null, aiPromptDraft: null, aiPromptErrors: {} }); },
 
   onPromptField(field) {
@@ -85,7 +103,16 @@ export const prompts = {
   hidePrompt(id) { return this.setPromptHidden(id, true, 'Промпт убран из списка'); },
   restorePrompt(id) { return this.setPromptHidden(id, false, 'Промпт вернулся в список'); },
   resetPrompt(id) { return this.savePromptEdits(id, null, 'Промпт возвращён к исходному'); },
-  deletePrompt(id) { return this.savePromptEdits(id, null, 'Промпт удалён'); },
+  deletePrompt(id) {
+    const { title } = this.promptOverrides().find((item) => item.id === id) || {};
+    this.askConfirm({
+      title: 'Удалить промпт?',
+      text: `«${title || 'Без названия'}» пропадёт вместе с текстом. Вернуть его не получится.`,
+      danger: true,
+      confirmLabel: 'Удалить',
+      onConfirm: () => this.savePromptEdits(id, null, 'Промпт удалён'),
+    });
+  },
 
   setDefaultPrompt(id) {
     this.changeAi({ default_prompt: id });

@@ -183,8 +183,8 @@ export const settings = {
   resetSettings() {
     this.askConfirm({
       title: 'Сбросить все настройки?',
-      text: 'Вернутся значения по умолчанию: устройство, модель, папки, шаблоны имён, интеграции (включая ключ '
-        + 'Notion). Файлы, история и сохранённые голоса не тронуты.',
+      text: 'Вернутся значения по умолчанию: модели, папки, шаблоны имён, горячие клавиши, диктовка, созвоны и запись '
+        + 'экрана. Интеграции и ИИ-сервисы отключатся, их адреса и ключи сотрутся. Записи, голоса и промпты останутся.',
       danger: true,
       confirmLabel: 'Сбросить',
       onConfirm: () => this.backend.resetConfig(),
@@ -227,6 +227,7 @@ export const settings = {
     return this.setRecConfig(`recording.${name}`, on);
   },
   toggleRecCountdown: recordingToggle('countdown', true),
+  toggleRecRegionInstant: recordingToggle('region_instant', true),
   toggleRecOpenEditor: recordingToggle('open_editor', true),
   toggleRecOneFile: recordingToggle('one_file', false),
 
@@ -235,10 +236,15 @@ export const settings = {
   pickExportDir() {
     this.backend.pickFolder((folder) => {
       this.videoEd.clearExportFail();
-      return this.setRecConfig('video.export_dir', folder);
+      return this.setExportDir(folder);
     });
   },
-  resetExportDir() { return this.setRecConfig('video.export_dir', ''); },
+  resetExportDir() { return this.setExportDir(''); },
+  /** Also for the next question where to save, which else begins in the last file's folder. */
+  async setExportDir(folder) {
+    await this.backend.setConfig('video.last_export_dir', '');
+    await this.setRecConfig('video.export_dir', folder);
+  },
   openRecDir() { this.backend.recordingOpenDir(); },
   startScreenRec() { this.backend.recStartScreen(); },
   startWindowRec() { this.backend.recShowPick(); },

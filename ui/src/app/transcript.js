@@ -110,11 +110,12 @@ export const transcript = {
     this.persistJobHistory(id);
   },
 
+  /** None of the names is chosen until an arrow key has done so. */
   openSpeakerSuggest(lineIndex) {
-    this.setState({ speakerSuggestAt: lineIndex, speakerSuggestHi: 0 });
+    this.setState({ speakerSuggestAt: lineIndex, speakerSuggestHi: -1 });
   },
   closeSpeakerSuggest() {
-    this.setState({ speakerSuggestAt: null, speakerSuggestHi: 0 });
+    this.setState({ speakerSuggestAt: null, speakerSuggestHi: -1 });
   },
 
   pickSpeakerName(id, index, name) {
@@ -332,7 +333,7 @@ export const transcript = {
       const name = speakers?.[line.speakerIdx]?.name;
       return `${name ? `${name} ` : ''}(${line.time}): ${line.text}`;
     });
-    await this.toClipboard(text.join('\n'), 'Транскрипт скопирован');
+    await this.toClipboard(text.join('\n'), 'Расшифровка скопирована');
   },
 
   async copyText(text, message = 'Скопировано') {

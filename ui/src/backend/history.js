@@ -32,7 +32,7 @@ export const historyMethods = {
     this.app.updateJob(key, (row) => ({ ...doneRow(row, payload), countWaits: false }));
     this.app.onHistorySaved(key, createdAt);
     if (before.countWaits) this.app.takeNumSpeakers(key, isCorrected(before));
-    this.autoSummarize(key, (utterances || []).length);
+    if ((utterances || []).length) this.app.summarizeSoon(key);
   },
 
   /** Says which file failed, unless its own screen stands open and says why. */
@@ -51,13 +51,6 @@ export const historyMethods = {
     });
   },
 
-  autoSummarize(key, lineCount) {
-    const { state } = this.app;
-    if (!state.aiOptAutostart || !lineCount || state.aiRunning) return;
-    if (!state.ai || !state.ai.enabled || !state.ai.provider) return;
-    const row = state.jobs.find((job) => matchesJobKey(job, key));
-    if (row && !(row.ai && row.ai.summary && row.ai.summary.text)) this.app.summarizeJob(key);
-  },
 
   // ---- reading the history -----------------------------------------------------------------
 
@@ -165,6 +158,22 @@ export const historyMethods = {
       };
     });
     // The write has to see the new row.
+    if (carried) this.app.stateApplied().then(() => this.app.persistJobHistory(row.id));
+  },
+
+  /** Another recording has come under its path: the row goes on under its new one, and whoever reads it stays. */
+  onHistoryMoved(from, record) {
+    const row = historyRow(record, this.app.state);
+    let carried = false;
+    this.app.setState((state) => {
+      const old = state.jobs.find((job) => matchesJobKey(job, from));
+      const next = carryEdits(row, old);
+      carried = next !== row;
+      return {
+        jobs: old ? state.jobs.map((job) => (job === old ? next : job)) : [next, ...state.jobs],
+        ...(old && old.id === state.activeJobId ? { activeJobId: row.id } : {}),
+      };
+    });
     if (carried) this.app.stateApplied().then(() => this.app.persistJobHistory(row.id));
   },
 

@@ -2,7 +2,7 @@
 import { AUDIO_EXTS, VIDEO_EXTS } from '../util.js';
 import { plural } from '../vals-format.js';
 import { basename, errorText } from './format.js';
-import { isRunning, recordKey, waitsForModels } from './rows.js';
+import { isRunning, jobMode, recordKey, waitsForModels } from './rows.js';
 
 const MEDIA_EXTS = [...VIDEO_EXTS, ...AUDIO_EXTS];
 const SENT_MS = 1400;
@@ -43,6 +43,10 @@ export const recordMethods = {
     });
   },
 
+  fetchSound(file) {
+    return this.loudly('fetch_sound', { file });
+  },
+
   /** The home screen's button: a link is sent, an empty field asks for files. */
   async onSend() {
     const text = this.app.state.linkText.trim();
@@ -52,6 +56,10 @@ export const recordMethods = {
     }
     if (!/^https?:\/\//i.test(text)) {
       this.app.addError('Это не похоже на ссылку — вставьте адрес http(s) или выберите файл');
+      return;
+    }
+    if (jobMode(this.app.state) === 'compress') {
+      this.app.addError('По ссылке скачивается только звук, сжимать нечего. Включите «Перевести в текст»');
       return;
     }
     this.app.setState({ linkText: '' });
@@ -95,19 +103,38 @@ export const recordMethods = {
   async refreshSpeakers() {
     await this.quietly('list_speakers', {}, (reply) => ({ savedSpeakers: Array.isArray(reply) ? reply : [] }));
   },
-  async renameSavedSpeaker(oldName, newName) {
+  async renameSavedSpeaker(oldName, newName, samePerson = false) {
     const name = String(newName || '').trim();
     if (!name || name === oldName) return;
-    const count = await this.loudly('rename_saved_speaker', { oldName, newName: name });
+    // A long history takes its time; half of it with the old name would stay so for good.
+    const count = await this.app.holdWindowFor(this.loudly('rename_saved_speaker', { oldName, newName: name, samePerson }));
     if (count === undefined) return;
+    if (count === null) {
+      this.askIfSamePerson(oldName, name);
+      return;
+    }
     this.app.addToast(`Голос переименован${count ? `, имя заменено ${inRecords(count)}` : ''}`);
+    const isNamed = (row) => (row.speakers || []).some((speaker) => sameName(speaker.name, oldName));
+    const edited = this.app.state.jobs.filter((row) => row.edited && isNamed(row));
     this.app.setState((state) => ({
-      jobs: state.jobs.map((row) => ((row.speakers || []).some((speaker) => sameName(speaker.name, oldName))
+      jobs: state.jobs.map((row) => (isNamed(row)
         ? { ...row, speakers: row.speakers.map((one) => (sameName(one.name, oldName) ? { ...one, name } : one)) }
         : row)),
       speakerOpenNames: (state.speakerOpenNames || []).map((open) => (sameName(open, oldName) ? name : open)),
     }));
+    // An edit that was written meanwhile brought the old name back.
+    edited.forEach((row) => this.app.persistJobHistory(row.id));
     this.refreshSpeakers();
+  },
+  askIfSamePerson(oldName, name) {
+    this.app.askConfirm({
+      title: `«${oldName}» и «${name}» — один человек?`,
+      text: `Имя «${name}» уже есть. Если это тот же человек, все его реплики и голос объединятся под этим именем. `
+        + 'Разделить их потом не получится.',
+      confirmLabel: 'Один человек',
+      cancelLabel: 'Разные люди',
+      onConfirm: () => this.renameSavedSpeaker(oldName, name, true),
+    });
   },
   deleteSavedSpeaker(name) {
     this.app.askConfirm({
@@ -128,7 +155,7 @@ export const recordMethods = {
 
   regenerate(row, action) {
     return this.loudly('regenerate', { file: mediaFile(row), action }, {
-      done: (queued) => queued !== false && this.app.addToast('Перегенерация запущена'),
+      done: (queued) => queued !== false && this.app.addToast('Расшифровываю заново'),
     });
   },
 
@@ -163,8 +190,8 @@ export const recordMethods = {
   rediarize(row) {
     return this.loudly('rediarize', { file: mediaFile(row), numSpeakers: row.numSpeakers || 0 }, {
       done: (fullRun) => this.app.addToast(fullRun
-        ? 'Данные распознавания не сохранились — запускаю полную переобработку'
-        : 'Переопределяю спикеров…'),
+        ? 'Слова записи не сохранились — расшифровываю её заново'
+        : 'Разделяю спикеров заново…'),
     });
   },
   async regenerateWithModel(row, repo) {
@@ -198,7 +225,7 @@ export const recordMethods = {
     return this.loudly('history_reveal', { key, what });
   },
   showInFolder(row) {
-    const path = row && (row.videoPath || row.compressedPath || row.savedMd || row.file);
+    const path = row && (row.videoPath || row.compressedPath || row.savedMd || (row.link && row.appMd) || row.file);
     if (path) this.reveal(path);
   },
   async reveal(path) {

@@ -1,10 +1,10 @@
 // A record: read, listen, correct, ask, take away.
-import { btn, iconBox, nbsp } from '../ds.js';
+import { iconBox, nbsp } from '../ds.js';
 import { following } from '../player/views.js';
 import { Icon, html } from '../util.js';
 import { recordHeader } from './job/header.js';
 import { sidePanel } from './job/panel.js';
-import { failBar, failPage, player, workBar } from './job/player.js';
+import { failBar, failPage, player, soundBar, workBar } from './job/player.js';
 import { openLineMenu } from './job/speaker-menu.js';
 import { RecordText } from './job/text.js';
 import { recordVideo } from './job/video.js';
@@ -21,6 +21,12 @@ const shimmer = html`<div class="text waiting" aria-hidden="true">${LINES_TO_COM
 const say = (icon, title, text) => html`<div class="say">${iconBox(icon, { size: 24 })}<h2 class="say-h">${title}</h2><p
   class="lead">${nbsp(text)}</p></div>`;
 
+/** A recording that was made before there was a speech model, or that broke off. */
+const waiting = ({ state, backend }, job) => html`<div class="say">${iconBox('i-clock', { size: 24 })}<h2 class="say-h">Расшифровки ещё нет</h2>
+  <p class="lead">${nbsp(state.componentsStatus?.asr === false
+    ? 'Она ждёт модель распознавания и начнётся сама, когда модель скачается.' : 'Звук записан. Расшифровать его можно сейчас.')}</p>
+  <div class="ways">${btn('Расшифровать', () => backend.regenerate(job), { kind: 'primary' })}</div></div>`;
+
 function menuLine({ anchorPop }) {
   const line = /^line:(\d+)$/.exec(anchorPop?.kind || '');
   return line ? Number(line[1]) : -1;
@@ -30,7 +36,8 @@ function text(app, v, job) {
   const { speakerDrag, flashLineIdx, followTail } = app.state;
   const { editable, live, hasText, busy } = v.jobKind;
   const writes = live || (busy && !editable);
-  if (!hasText) return writes ? html`<div class="scroll">${shimmer}</div>` : say('i-text', 'Слов не нашлось', 'В этой записи никто не говорит или звук слишком тихий.');
+  if (!hasText && writes) return html`<div class="scroll">${shimmer}</div>`;
+  if (!hasText) return job.textPending ? waiting(app, job) : say('i-text', 'Слов не нашлось', 'В этой записи никто не говорит или звук слишком тихий.');
   const recordText = (now) => {
     // Typing changes the row without a drawing, so the row of the last drawing may be behind.
     const { transcript, visibleCount } = app.state.jobs.find(({ id, transcript: lines }) => id === job.id && lines) || job;
@@ -40,8 +47,8 @@ function text(app, v, job) {
       now=${now} flash=${flashLineIdx} drag=${speakerDrag} menu=${menuLine(app.state)} find=${v.jobFind}
       openMenu=${(e, line, name) => openLineMenu(app, e, line, name)} />`;
   };
-  return html`<div class=${`scroll ${writes ? (followTail ? 'tail' : 'mid') : ''}`} ref=${app.transcriptScrollRef} tabIndex="-1" role="region"
-      aria-label="Текст записи">${following(app.player, () => app.activeLineIdx(job), recordText)}</div>
+  return html`<div class=${`scroll ${writes ? (followTail ? 'tail' : 'mid') : ''}`} key=${app.state.openings}
+      ref=${app.transcriptScrollRef} tabIndex="-1" role="region" aria-label="Текст записи">${following(app.player, () => app.activeLineIdx(job), recordText)}</div>
     ${writes && !followTail && html`<button type="button" class="btn xs totail" onClick=${app.followTailNow}>${
     Icon('i-chevd', 14, 2.4)}К последним словам</button>`}`;
 }
@@ -60,16 +67,13 @@ function foot(app, v) {
   if (v.jobVideoTab) return null;
   if (v.jobWork) return workBar(v.jobWork);
   if (v.jobFail) return v.jobKind.hasText && failBar(app, v.jobFail);
+  if (v.jobSound) return soundBar(v.jobSound);
   return player(app, v);
 }
 
-// A link's row ends when its file is there; the file becomes a record of its own and waits for its turn.
-const downloaded = (app) => html`<div class="job alone"><section class="glass main">${say('i-check', 'Файл скачан',
-  'Расшифровка начнётся сама, когда дойдёт очередь.')}${btn('Открыть историю', app.goHistory, { kind: 'tohistory' })}</section></div>`;
-
 export const renderJob = (app, v) => keptScreen(app, 'job', () => {
   const job = app.activeJob();
-  if (!job) return downloaded(app);
+  if (!job) return null;
   const panel = v.jobVideoTab ? videoPanel(app, v) : sidePanel(app, v);
   const shape = ['job', v.jobResult && !v.jobVideoTab && 'stack', !panel && 'alone', app.state.jobSidebarOpen && 'drawer'].filter(Boolean).join(' ');
   return html`<div class=${shape}><section class="glass main" aria-label="Запись">

@@ -6,7 +6,7 @@ import { emptiedByEscape } from './parts.js';
 import { audioPage, callsPage, dictationPage, recordingPage } from './settings/capture.js';
 import { advancedPage, generalPage, hotkeysPage } from './settings/general.js';
 import { compressionPage, integrationsPage, watchPage } from './settings/output.js';
-import { findPages, groupPages, pagesHere } from './settings/pages.js';
+import { findPages, groupPages, pagesHere, titlesIn } from './settings/pages.js';
 import { chatPromptsPage, promptsPage } from './settings/prompts.js';
 import { cloudPage, modelsPage } from './settings/services.js';
 import { benchPage, storageHeadAction, storagePage } from './settings/system.js';
@@ -47,7 +47,7 @@ const showCurrent = (list) => list?.querySelector('[aria-current]')?.scrollIntoV
 
 function menu(app, pages, current) {
   const { settingsQuery, navDropdownOpen } = app.state;
-  const found = findPages(settingsQuery, pages);
+  const found = findPages(settingsQuery, pages, ({ key }) => titlesIn(BODIES[key](app)));
   const search = (query) => app.setState({ settingsQuery: query });
   return html`<nav class="glass snav" aria-label="Разделы настроек" onClick=${app.stop}>
     <div class=${found ? 'ssearch has' : 'ssearch'}>${Icon('i-search', 14)}

@@ -13,6 +13,8 @@ export const MIN_CROP = 64;
 export const SPEEDS = [1, 1.5, 2, 3, 4, 8];
 
 export const defaultFps = (format) => (format === 'mp4' ? 30 : 15);
+/** Browsers show a GIF's frame that lasts less than 20 ms for 100 ms. */
+export const mostFps = (format) => (format === 'gif' ? 50 : 60);
 
 const share = number(0, 1, 1, 3);
 const shape = choice(['circle', 'square', 'rect', 'tall']);
@@ -215,7 +217,7 @@ function readExport(stored, source) {
   return {
     format,
     height: even(number(144, 2160, ownHeight(source))(stored.height)),
-    fps: number(5, 60, defaultFps(format))(stored.fps),
+    fps: number(5, mostFps(format), defaultFps(format))(stored.fps),
     audio: choice(['mix', 'mic', 'sys', 'none'])(stored.audio),
   };
 }
@@ -247,14 +249,46 @@ export function lookOf({ frame, background, cursor, webcam, zoom, sound, export:
   return { frame, background: fill, cursor, webcam, zoom, sound: levels, export: { format: file?.format, fps: file?.fps } };
 }
 
-const wasReplaced = (then, now) => ['size', 'mtime'].some((name) => then?.[name] > 0 && now[name] > 0 && then[name] !== now[name]);
+// ---- the stored project and the video as it is now --------------------------------------------
+
+const SAME_LENGTH_MS = 500;  // a smaller copy may end some frames earlier
+
+const differs = (then, now) => ['size', 'mtime'].some((name) => then?.[name] > 0 && now[name] > 0 && then[name] !== now[name]);
+
+/** Another video has taken the place of the one that the project cuts. */
+export const isOfAnotherVideo = (stored, facts) => !!stored && !stored.newer && differs(stored.source, facts)
+  && !(Math.abs(asRecord(stored.source).ms - facts.ms) <= SAME_LENGTH_MS);
+
+/** The project for the same video in another size: a smaller copy, say. */
+function fitted(stored, facts) {
+  const then = asRecord(stored.source);
+  if (!differs(then, facts) || !(then.w > 0 && then.h > 0)) return stored;
+  const p = normalise(stored, then);
+  const [sx, sy] = [facts.w / p.source.w, facts.h / p.source.h];
+  const scaled = ({ x, y, w, h }) => ({ x: x * sx, y: y * sy, w: w * sx, h: h * sy });
+  const { zoom, blur, spot, ...lanes } = p.lanes;
+  const withRect = (block) => ({ ...block, rect: scaled(block.rect) });
+  return {
+    ...p,
+    trim: { ...p.trim, end: p.trim.end < p.source.ms ? p.trim.end : facts.ms },
+    crop: scaled(p.crop),
+    export: { ...p.export, height: p.export.height === ownHeight(p.source) ? undefined : p.export.height },
+    lanes: {
+      ...lanes,
+      zoom: zoom.map((block) => ({ ...block, x: block.x * sx, y: block.y * sy, pts: block.pts.map(([t, x, y]) => [t, x * sx, y * sy]) })),
+      blur: blur.map(withRect),
+      spot: spot.map(withRect),
+    },
+  };
+}
 
 /** The project that a record opens with: the stored one while it fits the video, else a new one in the default look. */
 export function projectFor(info, facts, defaults) {
   const stored = info.project;
-  if (stored && !stored.newer && !wasReplaced(stored.source, facts)) {
+  if (stored && !stored.newer && !isOfAnotherVideo(stored, facts)) {
     // The photo is the record's own file, wherever the record lies by now.
-    return normalise({ ...stored, background: { ...stored.background, image: info.bg } }, facts);
+    const p = fitted(stored, facts);
+    return normalise({ ...p, background: { ...p.background, image: info.bg } }, facts);
   }
   const look = lookOf(asRecord(defaults));
   const noPhoto = look.background.kind === 'image' && !info.bg;

@@ -56,8 +56,13 @@ function speakersTab(app, v) {
 
 // ---- export ----------------------------------------------------------------------------------
 
-const fact = (app, [name, value]) => html`<span key=${name}>${name}</span>${name === 'Папка'
-  ? html`<button type="button" class="val" title="Открыть папку" onClick=${app.openRecordingsFolder}>${value}</button>`
+const OPENS = {
+  Папка: { title: 'Открыть папку', open: (app) => app.openRecordingsFolder() },
+  Ссылка: { title: 'Открыть в браузере', open: (app, link) => app.backend.openExternal(link) },
+};
+
+const fact = (app, [name, value]) => html`<span key=${name}>${name}</span>${OPENS[name]
+  ? html`<button type="button" class="val" title=${OPENS[name].title} onClick=${() => OPENS[name].open(app, value)}>${value}</button>`
   : html`<b class="val" title=${value}>${value}</b>`}`;
 
 function exportTab(app, v) {
@@ -102,8 +107,8 @@ function tabbed(app, v) {
   return html`<div class="tabs"><div role="tablist" aria-label="Панель записи" onKeyDown=${onTabKey}>${v.jobTabs.map((tab) => html`<button
       type="button" role="tab" key=${tab.key} id=${`tab-${tab.key}`} class=${tab.on ? 'on' : ''} aria-selected=${tab.on} tabIndex=${tab.on ? 0 : -1}
       aria-controls=${tab.on ? 'tab-body' : undefined} disabled=${tab.disabled} onClick=${tab.onClick}>${tab.label}</button>`)}</div>${closePanel(app)}</div>
-    <div class=${`sbody ${cls}`} id="tab-body" role="tabpanel" aria-labelledby=${`tab-${active.key}`} key=${active.key}
-      onScroll=${app.onAiScroll}><h2 class="sr">${active.label}</h2>${body(app, v)}</div>
+    <div class=${`sbody ${cls}`} id="tab-body" role="tabpanel" aria-labelledby=${`tab-${active.key}`}
+      key=${`${active.key} ${app.state.openings}`} onScroll=${app.onAiScroll}><h2 class="sr">${active.label}</h2>${body(app, v)}</div>
     ${footer && html`<div class="sfoot">${footer}</div>`}`;
 }
 
@@ -111,7 +116,7 @@ function tabbed(app, v) {
 
 const stage = (step) => html`<li class=${`stage ${step.done ? 'done' : step.active ? 'act' : ''}`} key=${step.key}
   aria-current=${step.active ? 'step' : undefined}>${stepDot(step.number, step.done)}<span
-  class="nm">${step.name}</span><span class="small muted">${step.active && `${step.pct}%`}</span>${
+  class="nm">${step.name}</span><span class="small muted">${step.active && step.pct !== null && `${step.pct}%`}</span>${
   step.active && progressBar(step.pct)}</li>`;
 
 const steps = (app, v) => html`<div class="sbody top">

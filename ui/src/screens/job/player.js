@@ -102,6 +102,11 @@ export function workBar({ recording, title, note, pct: done, showPct, cancelling
     ${btn(cancelling ? 'Отмена…' : 'Отменить', onStop, { kind: 'sm', disabled: cancelling })}</footer>`;
 }
 
+export const soundBar = ({ onFetch, ...work }) => (onFetch
+  ? html`<footer class="work">${iconBox('i-link')}${words('Звук уже удалён', 'По ссылкам он хранится сутки. Текст остаётся.')}
+    ${btn('Скачать снова', onFetch, { kind: 'sm primary' })}</footer>`
+  : workBar(work));
+
 // ---- failure ---------------------------------------------------------------------------------
 
 const reportButton = (app, cls) => html`<button type="button" class=${cls}

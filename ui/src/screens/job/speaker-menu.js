@@ -75,7 +75,7 @@ class NameField extends Component {
     if (e.key === 'Enter') {
       // Else the key goes on to the button that gets the focus back, and opens the list again.
       e.preventDefault();
-      if (suggestions.length) this.pick(suggestions[highlighted]);
+      if (highlighted >= 0) this.pick(suggestions[highlighted]);
       else this.commit(e.currentTarget.value);
       app.closeAnchored();
     } else if (e.key === 'Escape') {
@@ -84,8 +84,8 @@ class NameField extends Component {
       app.closeSpeakerSuggest();
     } else if (suggestions.length && (e.key === 'ArrowDown' || e.key === 'ArrowUp')) {
       e.preventDefault();
-      const step = e.key === 'ArrowDown' ? 1 : suggestions.length - 1;
-      app.setState({ speakerSuggestHi: (highlighted + step) % suggestions.length });
+      const next = highlighted + (e.key === 'ArrowDown' ? 1 : -1);
+      app.setState({ speakerSuggestHi: next < 0 ? suggestions.length - 1 : next % suggestions.length });
     }
   }
 
@@ -104,7 +104,7 @@ function nameField(app, job, index) {
   const { speakerSuggestAt, speakerSuggestHi } = app.state;
   const suggestions = typeof speakerSuggestAt === 'number' ? suggestNames(knownSpeakerNames(app.state), name) : [];
   return html`<${NameField} key=${`${job.id}#${index}`} app=${app} id=${job.id} index=${index} name=${name} hue=${hueOf(job.speakers[index])}
-    suggestions=${suggestions} highlighted=${Math.min(speakerSuggestHi || 0, suggestions.length - 1)} />`;
+    suggestions=${suggestions} highlighted=${Math.min(speakerSuggestHi ?? -1, suggestions.length - 1)} />`;
 }
 
 const choice = (label, mark, on, onClick) => html`<button type="button" key=${label} class=${on ? 'opt small on' : 'opt small'}

@@ -46,11 +46,16 @@ const marked = (text, found, current) => (found.length
 class Words extends Component {
   constructor(props) {
     super(props);
-    this.paint = this.paint.bind(this);
+    this.leave = this.leave.bind(this);
   }
 
   componentDidMount() { this.paint(); }
   componentDidUpdate() { this.paint(); }
+
+  /** Words typed since the last drawing stay as they stand; the next one brings their marks. */
+  leave() {
+    if (this.base.textContent === this.props.text) this.paint();
+  }
 
   paint() {
     const { text, found, current } = this.props;
@@ -68,7 +73,7 @@ class Words extends Component {
 
   render({ index, time }) {
     return html`<p class="no-focus-ring" contentEditable="plaintext-only" role="textbox" tabIndex="-1" spellcheck=${false}
-      aria-label=${`Реплика ${time}`} data-line=${index} onBlur=${this.paint}></p>`;
+      aria-label=${`Реплика ${time}`} data-line=${index} onBlur=${this.leave}></p>`;
   }
 }
 

@@ -150,9 +150,9 @@ export function audioPage(app) {
 
 // ---- Созвоны -------------------------------------------------------------------------------
 
-function callStatus({ callsRecording, callsDetected, callsApp, callsElapsed }) {
+function callStatus({ callsRecording, callsPaused, callsDetected, callsApp, callsElapsed }) {
   if (callsRecording) {
-    return html`Записываю${callsApp && ` · ${callsApp}`} · <span class="time-slot">${fmtDuration(callsElapsed) || '0:00'}</span>`;
+    return html`${callsPaused ? 'Запись на паузе' : 'Записываю'}${callsApp && ` · ${callsApp}`} · <span class="time-slot">${fmtDuration(callsElapsed) || '0:00'}</span>`;
   }
   return callsDetected ? `Созвон идёт${callsApp ? ` в ${callsApp}` : ''} — запись не ведётся` : 'Созвон не обнаружен';
 }
@@ -288,6 +288,10 @@ export function recordingPage(app) {
         pills('Качество', qualities, 'full two')}</div>`),
       switchRow(app, 'toggleRecCountdown', {
         title: 'Отсчёт 3 секунды перед записью', text: 'Отсчёт идёт на плашке записи. Esc или «Отмена» — записи не будет.',
+      }),
+      switchRow(app, 'toggleRecRegionInstant', {
+        title: 'Начинать запись сразу после выделения области',
+        text: 'Выключите, если рамку нужно поправить перед записью.',
       }),
       switchRow(app, 'toggleRecOneFile', {
         title: 'Быстрая запись',

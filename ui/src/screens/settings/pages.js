@@ -75,18 +75,30 @@ export const groupPages = (pages) => GROUPS
 
 const MAX_HINT_WORDS = 4;
 
-function hintOf(page, words) {
-  const group = capFirst(GROUPS.find(([key]) => key === page.group)[1].toLowerCase());
-  const hits = page.label.toLowerCase().includes(words[0]) ? []
-    : page.words.split(' ').filter((token) => words.some((word) => token.includes(word))).slice(0, MAX_HINT_WORDS);
-  return [group, hits.join(', ')].filter(Boolean).join(' · ');
+const fold = (text) => text.toLowerCase().replaceAll('ё', 'е');
+
+const textOf = (node) => (Array.isArray(node) ? node.map(textOf).join('') : node?.props ? textOf(node.props.children) : String(node || ''));
+
+/** The titles of groups and rows in a page as it would be drawn now. */
+export function titlesIn(node) {
+  if (Array.isArray(node)) return node.flatMap(titlesIn);
+  if (!node?.props) return [];
+  return ['ttl', 'cap'].includes(node.props.class) ? [textOf(node).replace(/\s+/g, ' ')] : titlesIn(node.props.children);
 }
 
-/** Pages whose label or words hold every word of the query; null without a query. */
-export function findPages(query, pages) {
-  const words = String(query || '').trim().toLowerCase().split(/\s+/).filter(Boolean);
+function hintOf(page, words) {
+  const group = capFirst(GROUPS.find(([key]) => key === page.group)[1].toLowerCase());
+  const hits = fold(page.label).includes(words[0]) ? []
+    : page.words.toLowerCase().split(' ').filter((token) => words.some((word) => fold(token).includes(word)));
+  return [group, [...new Set(hits)].slice(0, MAX_HINT_WORDS).join(', ')].filter(Boolean).join(' · ');
+}
+
+/** Pages whose label, words or titles hold every word of the query; null without a query. */
+export function findPages(query, pages, titlesOf = () => []) {
+  const words = fold(String(query || '')).trim().split(/\s+/).filter(Boolean);
   if (!words.length) return null;
   return pages
-    .filter((page) => words.every((word) => `${page.label} ${page.words}`.toLowerCase().includes(word)))
+    .map((page) => ({ ...page, words: [page.words, ...titlesOf(page)].join(' ') }))
+    .filter((page) => words.every((word) => fold(`${page.label} ${page.words}`).includes(word)))
     .map((page) => ({ ...page, hint: hintOf(page, words) }));
 }

@@ -88,6 +88,7 @@ const SWITCHES = {
   toggleCalls: [on('callsOn'), 'Записывать звонки'],
   toggleCallsAppAudioOnly: [on('callsAppAudioOnly'), 'Только звук программы созвона'],
   toggleRecCountdown: [recording('countdown', true), 'Отсчёт 3 секунды перед записью'],
+  toggleRecRegionInstant: [recording('region_instant', true), 'Начинать запись сразу после выделения области'],
   toggleRecOpenEditor: [recording('open_editor', true), 'Открывать редактор после записи'],
   toggleRecOneFile: [recording('one_file', false), 'Быстрая запись'],
   toggleCallsCleanMic: [on('callsCleanMic'), 'Убирать шум микрофона'],

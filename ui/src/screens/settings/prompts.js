@@ -18,9 +18,9 @@ function triple(color) {
 // What the two pages differ in.
 const PAGES = {
   prompts: {
-    title: 'Промпты конспекта', add: 'Добавить свой вариант', kinds: ['summary', 'both'], starred: true,
+    title: 'Промпты конспекта', add: 'Добавить свой вариант', holds: (kind) => ['summary', 'both'].includes(kind), starred: true,
   },
-  chatprompts: { title: 'Шаблоны запросов', add: 'Добавить свой промпт', kinds: ['chat', 'both'], starred: false },
+  chatprompts: { title: 'Шаблоны запросов', add: 'Добавить свой промпт', holds: (kind) => kind !== 'summary', starred: false },
 };
 
 // ---- list ----------------------------------------------------------------------------------
@@ -64,7 +64,7 @@ function promptsOf(pageKey) {
     const { ai, aiPromptDraft } = app.state;
     if (!ai) return [waitLine()];
     if (aiPromptDraft) return [editor(app)];
-    const prompts = (ai.prompts || []).filter((prompt) => page.kinds.includes(prompt.kind || 'both'));
+    const prompts = (ai.prompts || []).filter((prompt) => page.holds(prompt.kind || 'both'));
     return [
       page.starred && section({}, card(
         switchRow(app, 'toggleAiThink', { title: 'Размышляющая модель', text: 'Думает перед ответом: точнее, но дольше и дороже.' }),
@@ -106,7 +106,7 @@ function editorButtons(app, draft) {
 function editor(app) {
   const { aiPromptDraft: draft, aiPromptErrors: errors } = app.state;
   return html`<section class="sec"><div class="row" style=${{ gap: 10, margin: '0 16px 12px' }}>
-    ${iconButton('Назад к списку', 'i-arrowleft', app.closePrompt, { size: 15, cls: 'fill' })}
+    ${iconButton('Назад к списку', 'i-arrowleft', app.leavePrompt, { size: 15, cls: 'fill' })}
     <h2 class="ttl" style=${{ fontSize: 15, fontWeight: 500 }}>${draft.builtin ? 'Встроенный промпт' : 'Свой промпт'}</h2></div>
     ${card(
       field({ title: 'Название' }, input({

@@ -1,0 +1,72 @@
+#include "base/disk.h"
+#include "base/files.h"
+#include "base/log.h"
+#include "base/text.h"
+#include "config/config.h"
+#include "record_files/record_files.h"
+#include "record_files/remains.h"
+
+namespace record_files {
+
+namespace {
+
+fs::path place_file() {
+    return config::data_dir() / "data-folder.txt";
+}
+
+// The data folder that the records speak of. Before that was written down, only recordings tell: their sound
+// lies in it.
+std::optional<fs::path> earlier_place(const Entries& records) {
+    if (auto known = base::read_file(place_file())) return fs::path(*known);
+    for (const Entry& record : *records) {
+        const fs::path key = record.key, folder = key.parent_path();
+        if (folder != calls_dir() && folder.filename() == calls_dir().filename() &&
+            base::is_regular_file(calls_dir() / key.filename()))
+            return folder.parent_path();
+    }
+    return std::nullopt;
+}
+
+// Every path below the folder as a path below the other.
+void follow(Json& value, const std::string& from, const std::string& to) {
+    if (value.is_structured())
+        for (Json& member : value) follow(member, from, to);
+    else if (value.is_string() && value.get_ref<const std::string&>().starts_with(from + '/'))
+        value = to + value.get_ref<const std::string&>().substr(from.size());
+}
+
+bool follow_record(const HistoryLock& lock, const Entries& records, const Entry& entry,
+                   const std::string& from, const std::string& to) {
+    const fs::path file = history_dir() / entry.file;
+    auto record = read_json_or_none(file);
+    if (!record) return false;
+    Json moved = *record;
+    follow(moved, from, to);
+    const std::string key = base::json_string(moved, "key");
+    if (moved == *record || (key != entry.key && find_entry(records, key))) return false;
+    if (const std::string copy = base::json_string(*record, "app_md"); !copy.empty())
+        follow_copy(copy, base::json_string(moved, "app_md"));
+    auto written = write_history_file(lock, file, moved);
+    if (!written) base::log_warn("история: {}", written.error().text);
+    return written.has_value();
+}
+
+}  // namespace
+
+void follow_data_folder() {
+    const std::string to = base::path_text(config::data_dir());
+    if (base::read_file(place_file()).value_or("") == to) return;
+    HistoryLock lock;
+    const Entries records = known_records(lock);
+    if (auto place = earlier_place(records); place && *place != config::data_dir()) {
+        const std::string from = base::path_text(*place);
+        const auto count = std::ranges::count_if(
+            *records, [&](const Entry& entry) { return follow_record(lock, records, entry, from, to); });
+        hand_over_copies(from, to);
+        base::log_info("история: папка данных переехала из {}, записей исправлено: {}", from, count);
+    }
+    if (auto written = base::write_atomic(place_file(), to); !written)
+        base::log_warn("папка данных не записана: {}", written.error().text);
+}
+
+}  // namespace record_files
