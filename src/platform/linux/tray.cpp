@@ -65,7 +65,10 @@ void create_tray(const std::string& icon_file, const std::string& title, const M
     // missing.
     gtk_icon_theme_append_search_path(gtk_icon_theme_get_default(),
                                       std::filesystem::path(icon_file).parent_path().c_str());
+#pragma GCC diagnostic push
+#pragma GCC diagnostic ignored "-Wdeprecated-declarations"  // its successor is no part of Debian 12
     tray().indicator = app_indicator_new(kApplicationId, "", APP_INDICATOR_CATEGORY_APPLICATION_STATUS);
+#pragma GCC diagnostic pop
     g_signal_connect(tray().indicator, APP_INDICATOR_SIGNAL_CONNECTION_CHANGED, G_CALLBACK(on_connection),
                      nullptr);
     set_tray_icon(icon_file);
