@@ -21,8 +21,9 @@ namespace bench {
 
 namespace {
 
-constexpr int kFormat = 3;  // of the saved results
+constexpr int kFormat = 4;  // of the saved results
 constexpr int kClipSeconds = 30;
+constexpr const char* kClipLanguage = "en";
 constexpr size_t kWarmUp = 32000;  // samples: what only the first run costs stays out of the measurement
 constexpr size_t kWavHeader = 44;
 
@@ -59,16 +60,10 @@ std::string short_label(const std::string& repo) {
     return repo;
 }
 
-std::string language() {
-    const base::Json settings = config::load();
-    const base::Json* value = config::find(settings, "model.lang");
-    return value && value->is_string() ? value->get<std::string>() : "ru";
-}
-
 // Seconds for the whole clip.
 base::Result<double> measure(const std::string& repo, bool accelerate, const base::CancelFlag& cancel) {
     if (test_clip().empty()) return base::fail("вшитый отрезок для теста повреждён");
-    auto engine = asr_load::load_engine(repo, language(), accelerate);
+    auto engine = asr_load::load_engine(repo, kClipLanguage, accelerate);
     if (!engine) return base::pass(engine);
     const std::span<const float> clip = test_clip();
     auto go_on = [](const asr::Segments&, float) { return true; };

@@ -23,6 +23,7 @@ using asr::Window;
 
 constexpr size_t kWindowsAtOnce = 4;      // their texts are written side by side
 constexpr size_t kLongestText = 444;      // tokens
+constexpr int kLost = 3;                  // circles after which a text doesn't come back to what is said
 constexpr float kSecondsOfState = 0.02f;  // and from one time token to the next
 
 struct Special {
@@ -37,6 +38,7 @@ struct Text {
     std::vector<int64_t> tokens{};
     float silence = 0;  // the chance that nobody speaks
     float doubt = 0;    // of all tokens together; followed only where there may be silence
+    int circles = 0;    // how often it would have said the same once more
     bool finished = false;
 };
 
@@ -62,13 +64,14 @@ private:
                                                const RunStopper& stopper) const;
     base::Result<> write_down(std::vector<Text>& texts, const Tensor& states, Memory& memory,
                               const RunStopper& stopper) const;
-    int64_t next_token(std::span<const float> scores, std::span<const int64_t> said) const;
+    int64_t next_token(std::span<const float> scores, Text& text) const;
     std::vector<float> language_chances(std::span<const float> scores) const;  // in the order of special_
 
     base::Result<Segments> timed_words(const Text& text, const Window& window, const Tensor& states,
                                        const RunStopper& stopper) const;
     base::Result<std::vector<float>> times_after(const Text& text, std::span<const size_t> places,
-                                                 const Tensor& states, const RunStopper& stopper) const;
+                                                 float length, const Tensor& states,
+                                                 const RunStopper& stopper) const;
     std::vector<size_t> sentence_ends(std::span<const int64_t> tokens) const;
 
     const Model model_;
@@ -207,6 +210,12 @@ base::Result<std::vector<Segments>> WhisperEngine::hear(std::span<const Window> 
 
     std::vector<Segments> words;
     for (size_t i = 0; i < windows.size(); ++i) {
+        constexpr size_t kShortest = 6 * base::kSpeechRate;
+        if (texts[i].circles == kLost && windows[i].samples.size() > kShortest) {
+            shares[i].clear();
+            for (Window& half : windows[i].halves())
+                shares[i].push_back({std::move(half), texts[i].language});
+        }
         if (shares[i].size() < 2) {
             auto timed = timed_words(texts[i], windows[i], row_of(states, i), stopper);
             if (!timed) return base::pass(timed);
@@ -282,11 +291,11 @@ base::Result<> WhisperEngine::write_down(std::vector<Text>& texts, const Tensor&
     for (size_t length = 0; scores; ++length) {
         for (size_t i = 0; i < texts.size(); ++i) {
             Text& text = texts[i];
-            next[i] = text.finished ? special_.end : next_token(scores->last(i), text.tokens);
+            next[i] = text.finished ? special_.end : next_token(scores->last(i), text);
             if (text.finished) continue;
             if (text.silence > kMayBeSilent)
                 text.doubt -= std::log(chance_of(scores->last(i), static_cast<size_t>(next[i])));
-            text.finished = next[i] == special_.end || length == kLongestText;
+            text.finished = next[i] == special_.end || length == kLongestText || text.circles == kLost;
             if (!text.finished) text.tokens.push_back(next[i]);
         }
         if (std::ranges::all_of(texts, &Text::finished)) return {};
@@ -295,7 +304,7 @@ base::Result<> WhisperEngine::write_down(std::vector<Text>& texts, const Tensor&
     return base::pass(scores);
 }
 
-int64_t WhisperEngine::next_token(std::span<const float> scores, std::span<const int64_t> said) const {
+int64_t WhisperEngine::next_token(std::span<const float> scores, Text& text) const {
     std::vector<size_t> passed_over;
     auto passed = [&](size_t token) { return std::ranges::find(passed_over, token) != passed_over.end(); };
     while (true) {
@@ -306,7 +315,10 @@ int64_t WhisperEngine::next_token(std::span<const float> scores, std::span<const
             top = scores[token];
             best = static_cast<int64_t>(token);
         }
-        if (best == special_.end || !goes_in_circles(said, best)) return best;
+        if (best == special_.end || !goes_in_circles(text.tokens, best)) {
+            text.circles += !passed_over.empty();
+            return best;
+        }
         passed_over.push_back(static_cast<size_t>(best));
     }
 }
@@ -324,7 +336,7 @@ base::Result<Segments> WhisperEngine::timed_words(const Text& text, const Window
     const float length = seconds_of(window.samples.size());
     std::vector<size_t> ends;
     if (window.parts.size() > 1 || length > kShort) ends = sentence_ends(tokens);
-    auto times = times_after(text, ends, states, stopper);
+    auto times = times_after(text, ends, length, states, stopper);
     if (!times) return base::pass(times);
     ends.push_back(tokens.size());
     times->push_back(length);
@@ -340,9 +352,9 @@ base::Result<Segments> WhisperEngine::timed_words(const Text& text, const Window
 }
 
 // Shows the model its own text once more, with the prompt for times, and asks what time it is at these
-// places.
+// places. Nobody speaks faster than the time that is left to each of them.
 base::Result<std::vector<float>> WhisperEngine::times_after(const Text& text, std::span<const size_t> places,
-                                                            const Tensor& states,
+                                                            float length, const Tensor& states,
                                                             const RunStopper& stopper) const {
     std::vector<float> times;
     if (places.empty()) return times;
@@ -353,10 +365,25 @@ base::Result<std::vector<float>> WhisperEngine::times_after(const Text& text, st
     Memory memory;
     auto scores = model_.read(all, states, memory, stopper);
     if (!scores) return base::pass(scores);
+    auto least_between = [&](size_t from, size_t to) {
+        constexpr float kLetter = 0.03f;  // seconds
+        const auto letters =
+            base::to_utf32(tokens_.text(std::span(text.tokens).subspan(from, to - from))).size();
+        return static_cast<int64_t>(kLetter * static_cast<float>(letters) / kSecondsOfState);
+    };
     int64_t time = zero;
+    size_t before = 0;
     for (size_t place : places) {
         auto row = scores->after(0, prompt + place - 1);
-        if (time + 1 < std::ssize(row)) time += 1 + asr::best_of(row.subspan(static_cast<size_t>(time) + 1));
+        const int64_t end =
+            std::min(zero + static_cast<int64_t>(length / kSecondsOfState), std::ssize(row) - 1);
+        const int64_t first = time + least_between(before, place);
+        const int64_t last = end - least_between(place, text.tokens.size());
+        time = first;
+        if (first < last)
+            time +=
+                asr::best_of(row.subspan(static_cast<size_t>(first), static_cast<size_t>(last - first) + 1));
+        before = place;
         times.push_back(kSecondsOfState * static_cast<float>(time - zero));
     }
     return times;
