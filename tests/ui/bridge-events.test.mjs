@@ -176,6 +176,10 @@ test('downloads, updates and measurements show where they are', () => withPage({
   assert.deepEqual(await state('storage', 'storageScanning'), [[{ id: 'logs', bytes: 2 }], true]);
   await emit(['update:downloading', { version: '3.9.0' }], ['update:error', { message: 'сбой' }]);
   assert.deepEqual(await state('updateStage', 'updateVersion'), ['idle', '3.9.0']);
+
+  const fails = { rows: [{ label: 'A', x: 3, error: '' }, { label: 'B', x: 0, error: 'нет памяти' }] };
+  await emit(['bench:done', fails], ['bench:done', { ...fails, cancelled: true }], ['bench:done', { rows: fails.rows.slice(0, 1) }]);
+  assert.deepEqual((await toasts()).slice(-2), ['Замер не вышел: B — нет памяти', 'Замер закончен']);
 }));
 
 test('words dictated into the chat arrive after its button was switched off', () => withPage({}, async ({ page, emit, state }) => {
