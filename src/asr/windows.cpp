@@ -32,6 +32,20 @@ void Window::add(std::span<const float> recording, Stretch stretch) {
     samples.insert(samples.end(), added.begin(), added.end());
 }
 
+std::vector<Window> Window::halves() const {
+    const size_t length = samples.size();
+    size_t cut = quietest_place(std::span(samples).first(length * 3 / 4));  // in its last third
+    for (const Part& part : parts)
+        if (part.at > length / 4 && part.at < length * 3 / 4) cut = part.at;
+    std::vector<Window> halves(2);
+    for (size_t i = 0; i < parts.size(); ++i) {
+        const size_t begin = parts[i].at, end = i + 1 < parts.size() ? parts[i + 1].at : length;
+        if (begin < cut) halves[0].add(samples, {begin, std::min(end, cut)});
+        if (end > cut) halves[1].add(samples, {std::max(begin, cut), end});
+    }
+    return halves;
+}
+
 Segments Window::in_recording(Segments words) const {
     constexpr double kRate = base::kSpeechRate;
     float earliest = 0;

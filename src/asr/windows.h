@@ -15,6 +15,8 @@ struct Window {
     std::vector<Part> parts;
 
     void add(std::span<const float> recording, Stretch stretch);
+    // Cut near the middle, at a seam or where it is quietest. Their recording is this window.
+    std::vector<Window> halves() const;
     size_t end() const { return parts.back().begin + samples.size() - parts.back().at; }  // in the recording
 
     // The same words with times of the recording instead of the window's. A word lies in one part, and none

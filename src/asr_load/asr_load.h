@@ -5,7 +5,7 @@
 
 #include "asr/asr.h"
 
-// From a model's id to its engine: the one place that knows all families.
+// From a model's id to its engine. Which models and families there are stands in models/speech_models.cpp.
 //
 //   auto engine = asr_load::load_engine(models::active_asr_repo(), language, accelerate);
 //   auto words = (*engine)->transcribe_with_progress(samples, on_progress, cancel);

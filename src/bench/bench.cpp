@@ -21,9 +21,11 @@ namespace bench {
 
 namespace {
 
-constexpr int kFormat = 3;  // of the saved results
+constexpr int kFormat = 4;  // of the saved results
 constexpr int kClipSeconds = 30;
+constexpr const char* kClipLanguage = "en";
 constexpr size_t kWarmUp = 32000;  // samples: what only the first run costs stays out of the measurement
+constexpr size_t kPhrase = 80000;  // samples of what people say at a stretch
 constexpr size_t kWavHeader = 44;
 
 std::atomic<bool> running = false;
@@ -35,10 +37,12 @@ struct BenchRow {
     std::string repo, label;
     double seconds = 0;  // 0: failed
     double speed = 0;    // seconds of sound a second
+    double phrase = 0;   // seconds from the end of a phrase to its text
     std::string device, error;
 
     base::Json saved() const {
-        return {{"repo", repo}, {"label", label}, {"seconds", seconds}, {"x", speed}, {"error", error}};
+        return {{"repo", repo}, {"label", label},   {"seconds", seconds},
+                {"x", speed},   {"phrase", phrase}, {"error", error}};
     }
     base::Json sent() const {
         base::Json json = saved();
@@ -59,42 +63,47 @@ std::string short_label(const std::string& repo) {
     return repo;
 }
 
-std::string language() {
-    const base::Json settings = config::load();
-    const base::Json* value = config::find(settings, "model.lang");
-    return value && value->is_string() ? value->get<std::string>() : "ru";
-}
+struct Times {
+    double clip, phrase;  // seconds
+};
 
-// Seconds for the whole clip.
-base::Result<double> measure(const std::string& repo, bool accelerate, const base::CancelFlag& cancel) {
+base::Result<Times> measure(const std::string& repo, bool accelerate, const base::CancelFlag& cancel) {
     if (test_clip().empty()) return base::fail("вшитый отрезок для теста повреждён");
-    auto engine = asr_load::load_engine(repo, language(), accelerate);
+    auto engine = asr_load::load_engine(repo, kClipLanguage, accelerate);
     if (!engine) return base::pass(engine);
     const std::span<const float> clip = test_clip();
-    auto go_on = [](const asr::Segments&, float) { return true; };
-    auto warm =
-        (*engine)->transcribe_with_progress(clip.first(std::min(clip.size(), kWarmUp)), go_on, cancel);
-    if (!warm) return base::pass(warm);
-    const auto start = std::chrono::steady_clock::now();
-    auto words = (*engine)->transcribe_with_progress(clip, go_on, cancel);
-    if (!words) return base::pass(words);
-    return std::max(std::chrono::duration<double>(std::chrono::steady_clock::now() - start).count(), 0.001);
+    auto time_of = [&](size_t samples) -> base::Result<double> {
+        const auto start = std::chrono::steady_clock::now();
+        auto words = (*engine)->transcribe_with_progress(
+            clip.first(std::min(clip.size(), samples)), [](const asr::Segments&, float) { return true; },
+            cancel);
+        if (!words) return base::pass(words);
+        return std::max(std::chrono::duration<double>(std::chrono::steady_clock::now() - start).count(),
+                        0.001);
+    };
+    if (auto warm = time_of(kWarmUp); !warm) return base::pass(warm);
+    auto whole = time_of(clip.size());
+    if (!whole) return base::pass(whole);
+    auto phrase = time_of(kPhrase);
+    if (!phrase) return base::pass(phrase);
+    return Times{*whole, *phrase};
 }
 
 BenchRow measured_row(const std::string& repo, std::string label, bool accelerate,
                       const base::CancelFlag& cancel) {
     BenchRow row{repo, std::move(label)};
     row.device = accelerate ? "видеокарта" : "процессор";
-    auto seconds = measure(repo, accelerate, cancel);
-    if (!seconds) {
-        row.error = seconds.error().text;
+    auto times = measure(repo, accelerate, cancel);
+    if (!times) {
+        row.error = times.error().text;
         base::log_warn("тест железа: {} не прошёл — {}", repo, row.error);
         return row;
     }
-    row.seconds = *seconds;
+    row.seconds = times->clip;
+    row.phrase = times->phrase;
     row.speed = kClipSeconds / row.seconds;
-    base::log_info("тест железа: {} — {:.1f} с на {} с записи, {:.1f}x, {}", repo, row.seconds, kClipSeconds,
-                   row.speed, row.device);
+    base::log_info("тест железа: {} — {:.1f} с на {} с записи, {:.1f}x, фраза за {:.1f} с, {}", repo,
+                   row.seconds, kClipSeconds, row.speed, row.phrase, row.device);
     return row;
 }
 

@@ -20,8 +20,9 @@ struct ModelRow {
     std::string label;
     bool downloaded = false;
     bool active = false;
-    uint32_t size_mb = 0;  // 0: unknown
-    std::string vendor;    // "sber", "nvidia", "openai" or ""
+    bool recommended = false;  // the best that keeps up with live speech here
+    uint32_t size_mb = 0;      // 0: unknown
+    std::string vendor;        // "sber", "nvidia", "openai" or ""
 };
 std::vector<ModelRow> model_catalog();
 base::Json row_json(const ModelRow& row);

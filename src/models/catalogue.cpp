@@ -8,13 +8,12 @@
 #include "models/file_names.h"
 #include "models/models.h"
 #include "models/tools.h"
+#include "platform/machine.h"
 
 namespace models {
 
 namespace {
 
-constexpr const char* kPreferred[] = {kGigaamV4Id, kGigaamV3Id, kParakeetId, "whisper-large-v3-turbo",
-                                      "whisper-base"};
 constexpr const char* kLegacyChoice = "nemo-parakeet-tdt-0.6b-v3";
 
 // The Parakeet model may also lie where another program's model cache keeps it.
@@ -34,13 +33,6 @@ bool has_start_token(const fs::path& whisper_folder) {
 
 }  // namespace
 
-ModelKind model_kind(std::string_view repo) {
-    std::string id = base::lower(repo);
-    if (id.contains("whisper")) return ModelKind::whisper;
-    if (!id.contains("gigaam")) return ModelKind::nemo_tdt;
-    return id.contains("rnnt") ? ModelKind::gigaam_rnnt : ModelKind::gigaam_ctc;
-}
-
 fs::path models_dir() {
     return config::data_dir() / "models";
 }
@@ -48,12 +40,12 @@ fs::path models_dir() {
 std::string active_asr_repo() {
     base::Json settings = config::load();
     std::string chosen = base::json_string(base::json_member(settings, "model"), "asr_model");
-    auto has_place = [](std::string_view repo) { return !model_place(repo).empty(); };
-    if (!chosen.empty() && chosen != kLegacyChoice && (has_place(chosen) || is_model_installed(chosen)))
+    if (!chosen.empty() && chosen != kLegacyChoice &&
+        (!model_place(chosen).empty() || is_model_installed(chosen)))
         return chosen;
-    for (const char* repo : kPreferred)
-        if (is_model_installed(repo)) return repo;
-    return *std::ranges::find_if(kPreferred, has_place);  // Whisper always has one
+    for (const SpeechModel& model : speech_models_by_rank())
+        if (is_model_installed(model.id)) return model.id;
+    return recommended_model(platform::logical_cores());
 }
 
 std::string model_place(std::string_view repo) {
@@ -101,28 +93,27 @@ bool whisper_onnx_present(const fs::path& whisper_folder, std::string_view graph
 }
 
 std::optional<GigaamV4Files> gigaam_v4_files(const fs::path& folder) {
-    GigaamV4Files files{folder / "v4_rnnt_encoder.int8.onnx", folder / "v4_rnnt_decoder.onnx",
-                        folder / "v4_rnnt_joint.onnx", folder / "v4_rnnt_e2e_vocab.txt"};
+    GigaamV4Files files{folder / gigaam_v4::kEncoder, folder / gigaam_v4::kDecoder,
+                        folder / gigaam_v4::kJoint, folder / gigaam_v4::kVocab};
     for (const auto& file : {files.vocab, files.decoder, files.joint, files.encoder})
         if (!is_present(file)) return std::nullopt;
     return files;
 }
 
 std::optional<GigaamV3Files> gigaam_v3_files(const fs::path& folder) {
-    fs::path vocab = folder / "v3_e2e_ctc_vocab.txt";
+    fs::path vocab = folder / gigaam_v3::kVocab;
     if (!is_present(vocab)) return std::nullopt;
-    for (const char* name : {"v3_e2e_ctc.int8.onnx", "v3_e2e_ctc.onnx"})
+    for (const char* name : {gigaam_v3::kSmallModel, gigaam_v3::kModel})
         if (is_present(folder / name)) return GigaamV3Files{folder / name, vocab};
     return std::nullopt;
 }
 
 std::optional<NemoFiles> nemo_files_in(const fs::path& folder) {
-    if (!is_present(folder / "vocab.txt")) return std::nullopt;
-    for (const char* precision : {".int8.onnx", ".onnx"}) {  // never mixed
-        NemoFiles files{folder, folder / (std::string("encoder-model") + precision),
-                        folder / (std::string("decoder_joint-model") + precision)};
+    if (!is_present(folder / nemo::kVocab)) return std::nullopt;
+    const NemoFiles small{folder, folder / nemo::kSmallEncoder, folder / nemo::kSmallDecoder};
+    const NemoFiles full{folder, folder / nemo::kEncoder, folder / nemo::kDecoder};
+    for (const NemoFiles& files : {small, full})  // never mixed
         if (is_present(files.encoder) && is_present(files.decoder_joint)) return files;
-    }
     return std::nullopt;
 }
 

@@ -1,6 +1,7 @@
 #include "models/fetch.h"
 
 #include <algorithm>
+#include <utility>
 
 #include "base/files.h"
 #include "base/log.h"
@@ -42,10 +43,10 @@ struct SizedFile {
     const char* name;
     uint64_t size;
 };
-constexpr SizedFile kGigaamV4[] = {{"v4_rnnt_e2e_vocab.txt", 9'982},
-                                   {"v4_rnnt_decoder.onnx", 5'011'560},
-                                   {"v4_rnnt_joint.onnx", 1'316'640},
-                                   {"v4_rnnt_encoder.int8.onnx", 270'409'097}};
+constexpr SizedFile kGigaamV4[] = {{gigaam_v4::kVocab, 9'982},
+                                   {gigaam_v4::kDecoder, 5'011'560},
+                                   {gigaam_v4::kJoint, 1'316'640},
+                                   {gigaam_v4::kEncoder, 270'409'097}};
 
 Fetched<> download_gigaam_v4(std::string_view repo, const FileProgress& progress) {
     fs::path folder = asr_dir(repo);
@@ -69,22 +70,17 @@ Fetched<> download_gigaam_v4(std::string_view repo, const FileProgress& progress
 }
 
 Fetched<> download_gigaam_v3(std::string_view repo, const FileProgress& progress) {
-    constexpr const char* vocab = "v3_e2e_ctc_vocab.txt";
+    constexpr const char* vocab = gigaam_v3::kVocab;
     EvenFetch files{repo, asr_dir(repo), 2, progress};
     if (!is_present(files.folder / vocab))
         if (auto fetched = files.fetch(vocab, 0); !fetched) return fetched;
-    if (!gigaam_v3_files(files.folder) && !files.fetch("v3_e2e_ctc.int8.onnx", 1))
-        if (auto fetched = files.fetch("v3_e2e_ctc.onnx", 1); !fetched) return fetched;
+    if (!gigaam_v3_files(files.folder) && !files.fetch(gigaam_v3::kSmallModel, 1))
+        if (auto fetched = files.fetch(gigaam_v3::kModel, 1); !fetched) return fetched;
     files.tell(vocab, 2);
     if (!gigaam_v3_files(files.folder))
         return final_error(
             fmt::format("в {} нет ожидаемых файлов GigaAM (v3_e2e_ctc*.onnx + {})", repo, vocab));
     return {};
-}
-
-Fetched<> download_gigaam(std::string_view repo, const FileProgress& progress) {
-    return model_kind(repo) == ModelKind::gigaam_rnnt ? download_gigaam_v4(repo, progress)
-                                                      : download_gigaam_v3(repo, progress);
 }
 
 Fetched<> download_whisper(std::string_view repo, const FileProgress& progress) {
@@ -114,13 +110,11 @@ Fetched<> download_whisper(std::string_view repo, const FileProgress& progress) 
 }
 
 Fetched<> download_nemo(std::string_view repo, const FileProgress& progress) {
-    constexpr const char* encoder = "encoder-model.onnx";
-    constexpr const char* weights = "encoder-model.onnx.data";
     EvenFetch files{repo, asr_dir(repo), 3, progress};
 
     bool quantised = true;
     int position = 0;
-    for (const char* name : {"encoder-model.int8.onnx", "decoder_joint-model.int8.onnx"}) {
+    for (const char* name : {nemo::kSmallEncoder, nemo::kSmallDecoder}) {
         auto fetched = files.fetch_missing(name, position++);
         if (!fetched && !is_http_404(fetched.error())) return fetched;
         quantised = fetched.has_value();
@@ -128,18 +122,18 @@ Fetched<> download_nemo(std::string_view repo, const FileProgress& progress) {
     }
 
     position = 0;
-    for (const char* name : {encoder, "decoder_joint-model.onnx", "vocab.txt"}) {
+    for (const char* name : {nemo::kEncoder, nemo::kDecoder, nemo::kVocab}) {
         bool graph = position < 2;
         if (!quantised || !graph || is_present(files.folder / name))
             if (auto fetched = files.fetch_missing(name, position); !fetched) return fetched;
         // Without its weights the full encoder can't load: a download that broke off here is taken up again.
-        if (name == encoder && !quantised && !is_present(files.folder / weights)) {
-            auto fetched = files.fetch(weights, position);
+        if (name == nemo::kEncoder && !quantised && !is_present(files.folder / nemo::kEncoderWeights)) {
+            auto fetched = files.fetch(nemo::kEncoderWeights, position);
             if (!fetched && !is_http_404(fetched.error())) return fetched;
         }
         ++position;
     }
-    files.tell("vocab.txt", 3);
+    files.tell(nemo::kVocab, 3);
 
     if (!nemo_files_in(files.folder))
         return final_error(
@@ -174,9 +168,12 @@ Fetched<> download_speech_model(std::string_view repo, const FileProgress& progr
             return download_whisper(repo, progress);
         case ModelKind::nemo_tdt:
             return download_nemo(repo, progress);
-        default:
-            return download_gigaam(repo, progress);
+        case ModelKind::gigaam_rnnt:
+            return download_gigaam_v4(repo, progress);
+        case ModelKind::gigaam_ctc:
+            return download_gigaam_v3(repo, progress);
     }
+    std::unreachable();
 }
 
 Fetched<> download_speaker_models(const FileProgress& progress) {

@@ -12,6 +12,28 @@ inline constexpr const char* kWhisperFiles[] = {"onnx/encoder_model_int8.onnx",
                                                 "added_tokens.json",
                                                 "config.json"};
 
+namespace gigaam_v4 {
+inline constexpr const char* kEncoder = "v4_rnnt_encoder.int8.onnx";
+inline constexpr const char* kDecoder = "v4_rnnt_decoder.onnx";
+inline constexpr const char* kJoint = "v4_rnnt_joint.onnx";
+inline constexpr const char* kVocab = "v4_rnnt_e2e_vocab.txt";
+}  // namespace gigaam_v4
+
+namespace gigaam_v3 {
+inline constexpr const char* kSmallModel = "v3_e2e_ctc.int8.onnx";
+inline constexpr const char* kModel = "v3_e2e_ctc.onnx";
+inline constexpr const char* kVocab = "v3_e2e_ctc_vocab.txt";
+}  // namespace gigaam_v3
+
+namespace nemo {
+inline constexpr const char* kSmallEncoder = "encoder-model.int8.onnx";
+inline constexpr const char* kSmallDecoder = "decoder_joint-model.int8.onnx";
+inline constexpr const char* kEncoder = "encoder-model.onnx";
+inline constexpr const char* kEncoderWeights = "encoder-model.onnx.data";
+inline constexpr const char* kDecoder = "decoder_joint-model.onnx";
+inline constexpr const char* kVocab = "vocab.txt";
+}  // namespace nemo
+
 inline constexpr const char* kSegmentation = "segmentation-3.0.onnx";
 inline constexpr const char* kEmbedder3dspeaker = "3dspeaker_speech_eres2netv2_sv_zh-cn_16k-common.onnx";
 inline constexpr const char* kEmbedderWespeaker = "wespeaker_en_voxceleb_resnet34_LM.onnx";

@@ -4,7 +4,9 @@
 #include <expected>
 #include <filesystem>
 #include <functional>
+#include <map>
 #include <optional>
+#include <span>
 #include <string>
 #include <string_view>
 #include <utility>
@@ -67,8 +69,28 @@ inline constexpr const char* kGigaamV4Id = "velmora/gigaam-v4-rnnt-onnx";
 inline constexpr const char* kGigaamV3Id = "dornvik/gigaam-v3-onnx";
 inline constexpr const char* kParakeetId = "dornvik/parakeet-tdt-0.6b-v3-onnx";
 
+struct SpeechModel {
+    const char* id;
+    const char* label;          // "name — what it is good at"
+    int rank;                   // by the quality of its text: 1 is the best
+    double phrase_seconds = 0;  // a short phrase takes them on eight cores; 0: never long
+};
+std::span<const SpeechModel> speech_models();  // those that every list offers
+std::vector<SpeechModel> speech_models_by_rank();
+
 enum class ModelKind { whisper, gigaam_rnnt, gigaam_ctc, nemo_tdt };
 ModelKind model_kind(std::string_view repo);
+
+struct ModelOrigin {
+    const char* vendor = "";  // "sber", "nvidia", "openai" or ""
+    uint32_t size_mb = 0;     // 0: unknown
+};
+ModelOrigin model_origin(std::string_view repo);
+
+// The best model that can be had and keeps up with live speech on this computer: by its cores, or by what
+// any of the models was measured to need for a phrase.
+using PhraseTimes = std::map<std::string, double, std::less<>>;
+std::string recommended_model(int cores, const PhraseTimes& measured = {});
 
 struct GigaamV4Files {
     fs::path encoder, decoder, joint, vocab;
@@ -84,7 +106,7 @@ struct DiarizationFiles {
 };
 
 fs::path models_dir();
-// The chosen model if it is there or can be fetched; else the best installed one, else the best with a place.
+// The chosen model if it is there or can be fetched; else the best installed one, else the recommended one.
 std::string active_asr_repo();
 std::string model_place(std::string_view repo);  // the repository to fetch it from; "" when there is none
 bool is_model_installed(std::string_view repo);

@@ -1,3 +1,5 @@
+#include <utility>
+
 #include "config/endpoints.h"
 #include "models/file_names.h"
 #include "models/models.h"
@@ -31,31 +33,19 @@ constexpr const char* kRuntimePath =
     "/denoland/deno/releases/download/v2.9.6/deno-x86_64-unknown-linux-gnu.zip";
 constexpr const char* kRuntimeDigest = "bceb5b6a6239b0b010418406d8c77a508f67cf4337d94288f1c19fe71304aab0";
 
-struct RepositoryFiles {
-    const char* repository;
-    const char* local_folder;
-    std::vector<const char*> files;
-};
-
-const std::vector<RepositoryFiles>& known_repositories() {
-    static const std::vector<const char*> whisper(std::begin(kWhisperFiles), std::end(kWhisperFiles));
-    static const std::vector<RepositoryFiles> table = {
-        {kGigaamV4Id,
-         "asr/velmora_gigaam-v4-rnnt-onnx/",
-         {"v4_rnnt_encoder.int8.onnx", "v4_rnnt_decoder.onnx", "v4_rnnt_joint.onnx",
-          "v4_rnnt_e2e_vocab.txt"}},
-        {kGigaamV3Id,
-         "asr/dornvik_gigaam-v3-onnx/",
-         {"v3_e2e_ctc.int8.onnx", "v3_e2e_ctc.onnx", "v3_e2e_ctc_vocab.txt"}},
-        {kParakeetId,
-         "asr/dornvik_parakeet-tdt-0.6b-v3-onnx/",
-         {"encoder-model.int8.onnx", "decoder_joint-model.int8.onnx", "encoder-model.onnx",
-          "encoder-model.onnx.data", "decoder_joint-model.onnx", "vocab.txt"}},
-        {"onnx-community/whisper-large-v3-turbo", "whisper-onnx/onnx-community_whisper-large-v3-turbo/",
-         whisper},
-        {"onnx-community/whisper-base", "whisper-onnx/onnx-community_whisper-base/", whisper},
-    };
-    return table;
+std::vector<const char*> files_of(ModelKind kind) {
+    switch (kind) {
+        case ModelKind::whisper:
+            return {std::begin(kWhisperFiles), std::end(kWhisperFiles)};
+        case ModelKind::gigaam_rnnt:
+            return {gigaam_v4::kEncoder, gigaam_v4::kDecoder, gigaam_v4::kJoint, gigaam_v4::kVocab};
+        case ModelKind::gigaam_ctc:
+            return {gigaam_v3::kSmallModel, gigaam_v3::kModel, gigaam_v3::kVocab};
+        case ModelKind::nemo_tdt:
+            return {nemo::kSmallEncoder,   nemo::kSmallDecoder, nemo::kEncoder,
+                    nemo::kEncoderWeights, nemo::kDecoder,      nemo::kVocab};
+    }
+    std::unreachable();
 }
 
 BuildPins& current_pins() {
@@ -68,9 +58,11 @@ BuildPins& current_pins() {
 
 BuildPins default_pins(std::string model_host, std::string code_host) {
     BuildPins pins;
-    for (const auto& [repository, folder, files] : known_repositories())
-        for (const char* file : files)
-            pins.manifest.push_back({repository, file, std::string(folder) + file, ""});
+    for (const SpeechModel& model : speech_models()) {
+        const fs::path folder = model_dir_for_repo(model.id).lexically_relative(models_dir());
+        for (const char* file : files_of(model_kind(model.id)))
+            pins.manifest.push_back({qualify_whisper_repo(model.id), file, (folder / file).string(), ""});
+    }
     pins.places = {{kGigaamV4Id, config::service_address("gigaam_v4", KORVEL_GIGAAM_V4)},
                    {kGigaamV3Id, config::service_address("gigaam_v3", KORVEL_GIGAAM_V3)},
                    {kParakeetId, config::service_address("parakeet", KORVEL_PARAKEET)}};

@@ -12,10 +12,6 @@ namespace pipeline {
 
 namespace {
 
-// By their number of languages.
-constexpr const char* kOtherLanguages[] = {models::kParakeetId, "onnx-community/whisper-large-v3-turbo",
-                                           "onnx-community/whisper-base"};
-
 // Sends all words so far, the longer the list the more seldom.
 class WordReporter {
 public:
@@ -60,18 +56,22 @@ bool speaks_two_languages(const std::string& repo) {
 base::Result<std::optional<Recognition>> second_pass(const asr::ModelChoice& choice,
                                                      std::span<const float> samples, const Events& events,
                                                      const base::CancelFlag& cancel) {
-    auto repo = std::ranges::find_if(kOtherLanguages, models::is_model_installed);
-    if (repo == std::end(kOtherLanguages)) return std::nullopt;
-    auto engine = asr_load::load_engine(*repo, choice.language, choice.accelerate);
+    const auto known = models::speech_models_by_rank();
+    auto model = std::ranges::find_if(known, [](const models::SpeechModel& one) {
+        return !speaks_two_languages(one.id) && models::is_model_installed(one.id);
+    });
+    if (model == known.end()) return std::nullopt;
+    const std::string repo = models::qualify_whisper_repo(model->id);
+    auto engine = asr_load::load_engine(repo, choice.language, choice.accelerate);
     if (!engine) {
         base::log_warn("модель для другого языка не загрузилась: {}", engine.error().text);
         return std::nullopt;
     }
     auto words = recognise_with(**engine, samples, events, cancel,
-                                fmt::format("Другой язык — распознаём моделью {}", *repo));
+                                fmt::format("Другой язык — распознаём моделью {}", repo));
     if (!words) return base::pass(words);
     if (words->empty()) return std::nullopt;
-    return Recognition{std::move(*words), *repo, ""};
+    return Recognition{std::move(*words), repo, ""};
 }
 
 }  // namespace

@@ -23,6 +23,7 @@ using asr::Window;
 
 constexpr size_t kWindowsAtOnce = 4;      // their texts are written side by side
 constexpr size_t kLongestText = 444;      // tokens
+constexpr int kLost = 3;                  // circles after which a text doesn't come back to what is said
 constexpr float kSecondsOfState = 0.02f;  // and from one time token to the next
 
 struct Special {
@@ -37,6 +38,7 @@ struct Text {
     std::vector<int64_t> tokens{};
     float silence = 0;  // the chance that nobody speaks
     float doubt = 0;    // of all tokens together; followed only where there may be silence
+    int circles = 0;    // how often it would have said the same once more
     bool finished = false;
 };
 
@@ -62,13 +64,14 @@ private:
                                                const RunStopper& stopper) const;
     base::Result<> write_down(std::vector<Text>& texts, const Tensor& states, Memory& memory,
                               const RunStopper& stopper) const;
-    int64_t next_token(std::span<const float> scores, std::span<const int64_t> said) const;
+    int64_t next_token(std::span<const float> scores, Text& text) const;
     std::vector<float> language_chances(std::span<const float> scores) const;  // in the order of special_
 
     base::Result<Segments> timed_words(const Text& text, const Window& window, const Tensor& states,
                                        const RunStopper& stopper) const;
     base::Result<std::vector<float>> times_after(const Text& text, std::span<const size_t> places,
-                                                 const Tensor& states, const RunStopper& stopper) const;
+                                                 float length, const Tensor& states,
+                                                 const RunStopper& stopper) const;
     std::vector<size_t> sentence_ends(std::span<const int64_t> tokens) const;
 
     const Model model_;
@@ -207,6 +210,12 @@ base::Result<std::vector<Segments>> WhisperEngine::hear(std::span<const Window> 
 
     std::vector<Segments> words;
     for (size_t i = 0; i < windows.size(); ++i) {
+        constexpr size_t kShortest = 6 * base::kSpeechRate;
+        if (texts[i].circles == kLost && windows[i].samples.size() > kShortest) {
+            shares[i].clear();
+            for (Window& half : windows[i].halves())
+                shares[i].push_back({std::move(half), texts[i].language});
+        }
         if (shares[i].size() < 2) {
             auto timed = timed_words(texts[i], windows[i], row_of(states, i), stopper);
             if (!timed) return base::pass(timed);
@@ -282,11 +291,11 @@ base::Result<> WhisperEngine::write_down(std::vector<Text>& texts, const Tensor&
     for (size_t length = 0; scores; ++length) {
         for (size_t i = 0; i < texts.size(); ++i) {
             Text& text = texts[i];
-            next[i] = text.finished ? special_.end : next_token(scores->last(i), text.tokens);
+            next[i] = text.finished ? special_.end : next_token(scores->last(i), text);
             if (text.finished) continue;
             if (text.silence > kMayBeSilent)
                 text.doubt -= std::log(chance_of(scores->last(i), static_cast<size_t>(next[i])));
-            text.finished = next[i] == special_.end || length == kLongestText;
+            text.finished = next[i] == special_.end || length == kLongestText || text.circles == kLost;
             if (!text.finished) text.tokens.push_back(next[i]);
         }
         if (std::ranges::all_of(texts, &Text::finished)) return {};
@@ -295,7 +304,7 @@ base::Result<> WhisperEngine::write_down(std::vector<Text>& texts, const Tensor&
     return base::pass(scores);
 }
 
-int64_t WhisperEngine::next_token(std::span<const float> scores, std::span<const int64_t> said) const {
+int64_t WhisperEngine::next_token(std::span<const float> scores, Text& text) const {
     std::vector<size_t> passed_over;
     auto passed = [&](size_t token) { return std::ranges::find(passed_over, token) != passed_over.end(); };
     while (true) {
@@ -306,7 +315,10 @@ int64_t WhisperEngine::next_token(std::span<const float> scores, std::span<const
             top = scores[token];
             best = static_cast<int64_t>(token);
         }
-        if (best == special_.end || !goes_in_circles(said, best)) return best;
+        if (best == special_.end || !goes_in_circles(text.tokens, best)) {
+            text.circles += !passed_over.empty();
+            return best;
+        }
         passed_over.push_back(static_cast<size_t>(best));
     }
 }
@@ -319,10 +331,13 @@ base::Result<Segments> WhisperEngine::timed_words(const Text& text, const Window
     const std::span<const int64_t> tokens = text.tokens;
     const bool made_up = text.silence > 0.6f && text.doubt > static_cast<float>(tokens.size() + 1);
     if (made_up || !has_words(tokens_.text(tokens))) return words;
-    std::vector<size_t> ends = sentence_ends(tokens);
-    auto times = times_after(text, ends, states, stopper);
-    if (!times) return base::pass(times);
+    constexpr float kShort =
+        10;  // seconds; in such a phrase without a pause the letters tell the time well enough
     const float length = seconds_of(window.samples.size());
+    std::vector<size_t> ends;
+    if (window.parts.size() > 1 || length > kShort) ends = sentence_ends(tokens);
+    auto times = times_after(text, ends, length, states, stopper);
+    if (!times) return base::pass(times);
     ends.push_back(tokens.size());
     times->push_back(length);
     size_t begin = 0;
@@ -337,9 +352,9 @@ base::Result<Segments> WhisperEngine::timed_words(const Text& text, const Window
 }
 
 // Shows the model its own text once more, with the prompt for times, and asks what time it is at these
-// places.
+// places. Nobody speaks faster than the time that is left to each of them.
 base::Result<std::vector<float>> WhisperEngine::times_after(const Text& text, std::span<const size_t> places,
-                                                            const Tensor& states,
+                                                            float length, const Tensor& states,
                                                             const RunStopper& stopper) const {
     std::vector<float> times;
     if (places.empty()) return times;
@@ -350,10 +365,25 @@ base::Result<std::vector<float>> WhisperEngine::times_after(const Text& text, st
     Memory memory;
     auto scores = model_.read(all, states, memory, stopper);
     if (!scores) return base::pass(scores);
+    auto least_between = [&](size_t from, size_t to) {
+        constexpr float kLetter = 0.03f;  // seconds
+        const auto letters =
+            base::to_utf32(tokens_.text(std::span(text.tokens).subspan(from, to - from))).size();
+        return static_cast<int64_t>(kLetter * static_cast<float>(letters) / kSecondsOfState);
+    };
     int64_t time = zero;
+    size_t before = 0;
     for (size_t place : places) {
         auto row = scores->after(0, prompt + place - 1);
-        if (time + 1 < std::ssize(row)) time += 1 + asr::best_of(row.subspan(static_cast<size_t>(time) + 1));
+        const int64_t end =
+            std::min(zero + static_cast<int64_t>(length / kSecondsOfState), std::ssize(row) - 1);
+        const int64_t first = time + least_between(before, place);
+        const int64_t last = end - least_between(place, text.tokens.size());
+        time = first;
+        if (first < last)
+            time +=
+                asr::best_of(row.subspan(static_cast<size_t>(first), static_cast<size_t>(last - first) + 1));
+        before = place;
         times.push_back(kSecondsOfState * static_cast<float>(time - zero));
     }
     return times;
@@ -378,6 +408,7 @@ std::string preprocessor_name(const fs::path& folder) {
     return bins.is_number_integer() && bins.get<int64_t>() > 127 ? "whisper128.onnx" : "whisper80.onnx";
 }
 
+constexpr int kStepThreads = 2;
 constexpr const char* kGraphNames[] = {"encoder_model", "decoder_model", "decoder_with_past_model"};
 
 // Half precision only when all three graphs have it; else each graph's 8-bit file before the full one.
@@ -423,16 +454,20 @@ base::Result<std::unique_ptr<asr::AsrEngine>> load(const fs::path& folder, std::
     if (!preprocessor) return base::fail("препроцессор whisper (whisper80/128.onnx) не найден");
     std::vector<fs::path> files = graph_files(folder);
     files.insert(files.begin(), *preprocessor);
+    const fs::path steps = files.back();  // one token a run: more threads only wait for each other
+    files.pop_back();
     auto opened = asr::open_graphs(files, accelerate);
     if (!opened) return base::pass(opened);
+    auto decoder_with_past = asr::open_graph(steps, accelerate, kStepThreads);
+    if (!decoder_with_past) return base::pass(decoder_with_past);
     std::vector<asr::Session>& graphs = *opened;
     auto tokens = Tokens::read(folder);
     if (!tokens) return base::pass(tokens);
     auto special = find_special(*tokens, language);
     if (!special) return base::pass(special);
-    return std::make_unique<WhisperEngine>(
-        Model::Graphs{std::move(graphs[0]), std::move(graphs[1]), std::move(graphs[2]), std::move(graphs[3])},
-        std::move(*tokens), std::move(*special));
+    return std::make_unique<WhisperEngine>(Model::Graphs{std::move(graphs[0]), std::move(graphs[1]),
+                                                         std::move(graphs[2]), std::move(*decoder_with_past)},
+                                           std::move(*tokens), std::move(*special));
 }
 
 }  // namespace whisper_onnx

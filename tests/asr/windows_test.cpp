@@ -78,6 +78,22 @@ TEST_F(Windows, LeadBackToTheRecording) {
     EXPECT_EQ(words, expected);
 }
 
+TEST_F(Windows, FallIntoHalves) {
+    const std::vector<float> samples = recording({{true, 100000}});
+    asr::Window window;
+    window.add(samples, {1000, 31000});
+    window.add(samples, {50000, 90000});
+    for (bool seam : {true, false}) {
+        if (!seam) window.parts.pop_back();
+        auto halves = window.halves();
+        std::vector<float> both = halves[0].samples;
+        both.insert(both.end(), halves[1].samples.begin(), halves[1].samples.end());
+        EXPECT_EQ(both, window.samples);
+        EXPECT_EQ(halves[1].parts.front().begin, halves[0].samples.size());
+        EXPECT_EQ(halves[0].samples.size() == 30000, seam);
+    }
+}
+
 // Only the pauses are lost: silence is still no speech.
 TEST_F(Windows, DamagedDetectorTakesAllSoundForSpeech) {
     const auto resources = home / "resources";

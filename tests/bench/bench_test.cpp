@@ -35,23 +35,29 @@ TEST_F(Bench, CatalogueShowsBuiltInOwnAndActiveModels) {
         std::string text;
         for (const bench::ModelRow& row : bench::model_catalog())
             text +=
-                fmt::format("{}{}{} {} {}\n", row.active ? "*" : "", row.downloaded ? "+" : "",
-                            row.label.ends_with("(своя)") ? row.label : row.repo, row.vendor, row.size_mb);
+                fmt::format("{}{}{}{} {} {}\n", row.recommended ? "!" : "", row.active ? "*" : "",
+                            row.downloaded ? "+" : "", row.label.ends_with("(своя)") ? row.label : row.repo,
+                            row.vendor, row.size_mb);
         return text;
     };
     EXPECT_EQ(list(),
               "+dornvik/parakeet-tdt-0.6b-v3-onnx nvidia 600\n"
-              "*+velmora/gigaam-v4-rnnt-onnx sber 276\n"
+              "!*+velmora/gigaam-v4-rnnt-onnx sber 276\n"
               "+dornvik/gigaam-v3-onnx sber 225\n"
               "whisper-large-v3-turbo openai 1400\n"
+              "whisper-small openai 470\n"
               "+whisper-base openai 145\n");
 
     std::filesystem::remove_all(data / "models");  // those without a place are then left out
     set("model.custom_models",
         {"whisper-base", "user/MyWhisper-small", 5, "user/GigaAM-Test", "user/GigaAM-Test"});
     set("model.asr_model", "other/model");
+    set("model.bench", {{"version", 3},
+                        {"hardware", bench::hardware_id()},
+                        {"rows", {{{"repo", "whisper-large-v3-turbo"}, {"phrase", 4.2}}}}});
     EXPECT_EQ(list(),
               "whisper-large-v3-turbo openai 1400\n"
+              "!whisper-small openai 470\n"
               "whisper-base openai 145\n"
               "user/MyWhisper-small (своя) openai 0\n"
               "user/GigaAM-Test (своя)  0\n"
@@ -67,9 +73,11 @@ TEST_F(Bench, MeasuresEachModelAndKeepsTheResults) {
     const base::Json& good = events[1].second;
     EXPECT_EQ(good["error"], "");
     EXPECT_NEAR(good["x"].get<double>() * good["seconds"].get<double>(), 30, 1e-6);
-    EXPECT_EQ(events[3].second,
-              base::Json::parse(
-                  R"({"repo":"me/missing","label":"me/missing","seconds":0.0,"x":0.0,"device":"процессор",
+    EXPECT_GT(good["phrase"], 0);
+    EXPECT_EQ(
+        events[3].second,
+        base::Json::parse(
+            R"({"repo":"me/missing","label":"me/missing","seconds":0.0,"x":0.0,"phrase":0.0,"device":"процессор",
                                     "error":"модель распознавания не найдена — скачайте её в настройках"})"));
     EXPECT_EQ(events[4].first, "bench:done");
     EXPECT_EQ(events[4].second["cancelled"], false);

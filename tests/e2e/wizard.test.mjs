@@ -13,10 +13,12 @@ const TINY = join(ROOT, 'tests/data/tiny-speech');
 const SPEAKERS = speakerModels(join(TINY, 'models'));
 
 const model = (path) => readFileSync(join(TINY, 'models', path));
+// Which one is offered first follows the machine.
 const FILES = {
-  ...Object.fromEntries(['onnx/encoder_model_int8.onnx', 'onnx/decoder_model_int8.onnx', 'onnx/decoder_with_past_model_int8.onnx',
+  ...Object.fromEntries(['large-v3-turbo', 'small', 'base'].flatMap((size) => [
+    'onnx/encoder_model_int8.onnx', 'onnx/decoder_model_int8.onnx', 'onnx/decoder_with_past_model_int8.onnx',
     'vocab.json', 'added_tokens.json', 'config.json'].map((name) => [
-    `/onnx-community/whisper-large-v3-turbo/resolve/main/${name}`, model(`whisper-onnx/onnx-community_whisper-base/${name}`)])),
+    `/onnx-community/whisper-${size}/resolve/main/${name}`, model(`whisper-onnx/onnx-community_whisper-base/${name}`)]))),
   ...SPEAKERS.files,
 };
 
@@ -37,13 +39,16 @@ test('an empty home folder leads through the wizard with its defaults to a trans
     return !!button;
   })()`), `the button ${label}`);
 
-  await shows('Whisper large');
+  const best = (await app.call('list_models')).find(({ recommended }) => recommended);
+  assert.ok(best.active);
+  const [name] = best.label.split(' — ');
+  await shows(name);
   await picture('1-features');
-  await press('Whisper large');
+  await press(name);
   await shows('советуем');
   await picture('2-models');
   assert.doesNotMatch(await app.evaluate('document.body.innerText'), /GigaAM|Parakeet/);  // this build has no place for them
-  await press('Whisper large');
+  await press(name);
 
   await press('Скачать');
   await shows('%');
@@ -58,6 +63,7 @@ test('an empty home folder leads through the wizard with its defaults to a trans
 
   await press('Замерить');
   await shows('Час записи');
+  await shows('Диктовка: текст');
   await picture('5-done');
   await press('Завершить настройку');
   await until(() => app.evaluate('!document.querySelector(".wiz")'), 'the end of the wizard');

@@ -1,4 +1,5 @@
 #include "fixture.h"
+#include "platform/machine.h"
 
 using testing::Optional;
 
@@ -63,9 +64,10 @@ TEST_F(ModelsTest, ParakeetIsAlsoFoundInTheSharedCache) {
 
 TEST_F(ModelsTest, ActiveModel) {
     // One that is neither here nor has a place is never the one in use, even when it was chosen.
-    EXPECT_EQ(models::active_asr_repo(), "whisper-large-v3-turbo");
+    const std::string recommended = models::recommended_model(platform::logical_cores());
+    EXPECT_EQ(models::active_asr_repo(), recommended);
     write(data / "config.json", R"({"model": {"asr_model": "velmora/gigaam-v4-rnnt-onnx"}})");
-    EXPECT_EQ(models::active_asr_repo(), "whisper-large-v3-turbo");
+    EXPECT_EQ(models::active_asr_repo(), recommended);
     write(data / "config.json", "{}");
     give_place("velmora/gigaam-v4-rnnt-onnx", "ours/v4");
     EXPECT_EQ(models::active_asr_repo(), "velmora/gigaam-v4-rnnt-onnx");
@@ -77,6 +79,32 @@ TEST_F(ModelsTest, ActiveModel) {
     write(data / "config.json", R"({"model": {"asr_model": " a/b "}})");
     EXPECT_EQ(models::active_asr_repo(), " a/b ");
     EXPECT_EQ(models::components_status() & (models::kSpeechModel | models::kSpeakerModels), 0u);
+}
+
+TEST_F(ModelsTest, RecommendedIsTheBestThatKeepsUpWithLiveSpeech) {
+    constexpr const char *large = "whisper-large-v3-turbo", *small = "whisper-small", *base = "whisper-base";
+    struct Case {
+        int cores;
+        models::PhraseTimes measured;
+        const char* best;
+    };
+    for (const Case& test : std::vector<Case>{{1, {}, base},
+                                              {2, {}, base},
+                                              {4, {}, small},
+                                              {8, {}, small},
+                                              {32, {}, large},
+                                              // What was measured decides, also about the others.
+                                              {8, {{large, 1.5}}, large},
+                                              {32, {{large, 4}}, small},
+                                              {32, {{large, 15}}, base},
+                                              {8, {{small, 0.3}}, large},
+                                              {8, {{small, 3}}, base},
+                                              {8, {{large, 15}, {small, 1.5}}, small},
+                                              {8, {{"own/model", 9}}, small}})
+        EXPECT_EQ(models::recommended_model(test.cores, test.measured), test.best)
+            << test.cores << " cores, " << test.measured.size() << " measured";
+    give_place("velmora/gigaam-v4-rnnt-onnx", "ours/v4");
+    EXPECT_EQ(models::recommended_model(1), "velmora/gigaam-v4-rnnt-onnx");
 }
 
 TEST(Models, IdsFromThePage) {

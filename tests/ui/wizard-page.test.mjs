@@ -9,9 +9,10 @@ const AXE = new URL('../../node_modules/axe-core/axe.min.js', import.meta.url);
 const NOTHING = { asr: false, diar: false, ffmpeg: true, ytdlp: false };
 const ALL = { asr: true, diar: true, ffmpeg: true, ytdlp: true };
 const PARAKEET = 'dornvik/parakeet-tdt-0.6b-v3-onnx';
+const GIGAAM = 'velmora/gigaam-v4-rnnt-onnx';
 const MODELS = [
   { repo: PARAKEET, label: 'Parakeet TDT 0.6b v3 — самая быстрая', size_mb: 600 },
-  { repo: 'velmora/gigaam-v4-rnnt-onnx', label: 'GigaAM v4 — лучшее качество', size_mb: 276, active: true },
+  { repo: GIGAAM, label: 'GigaAM v4 — лучшее качество', size_mb: 276, active: true, recommended: true },
 ];
 const FIRST_RUN = {
   onboarding_status: { needed: true, returning: false, platform: 'linux', components: NOTHING, gpu: { name: 'Intel Core i7' } },
@@ -58,9 +59,21 @@ test('choose a model, download it, measure it, begin', async (t) => {
   await page.waitForFunction(() => fake.named('bench_run').length);
   assert.deepEqual(await calls('bench_run'), [{ repos: [PARAKEET] }]);
   await emit('models:done', { ok: true });
-  await emit('bench:row', { repo: PARAKEET, x: 49 });
+  await emit('bench:row', { repo: PARAKEET, x: 9, phrase: 4.2 });
+  await emit('bench:done', {});
+  await page.getByText('Диктовка: текст через ~4 с').waitFor();
+
+  // The lighter model is a click away, and is measured as soon as it has come.
+  await button('Быстрее: GigaAM v4 · 276 МБ').click();
+  await page.getByRole('heading', { name: 'Скачиваем модель' }).waitFor();
+  assert.deepEqual(await calls('download_model'), [{ repo: GIGAAM }]);
+  await page.evaluate((models) => { fake.replies.list_models = models; }, MODELS.map((model) => ({ ...model, downloaded: true })));
+  await emit('models:done', { ok: true, repo: GIGAAM });
+  await page.waitForFunction(() => fake.named('bench_run').length === 2);
+  await emit('bench:row', { repo: GIGAAM, x: 49, phrase: 0.2 });
   await emit('bench:done', {});
   await page.getByRole('heading', { name: 'Час записи — за 1 мин 13 с' }).waitFor();
+  assert.equal(await button('Быстрее').count(), 0);
   await button('Завершить настройку').click();
   await page.waitForSelector('.wiz', { state: 'detached' });
   assert.equal((await calls('onboarding_finish')).length, 1);

@@ -6,7 +6,7 @@ import { asrPitch, benchResult, onbRuleOf, wizardPath, wizardVals } from '../../
 
 const MODELS = [
   { repo: 'dornvik/parakeet-tdt-0.6b-v3-onnx', label: 'Parakeet TDT 0.6b v3 — самая быстрая', size_mb: 600 },
-  { repo: 'velmora/gigaam-v4-rnnt-onnx', label: 'GigaAM v4 — лучшее качество', size_mb: 276, active: true },
+  { repo: 'velmora/gigaam-v4-rnnt-onnx', label: 'GigaAM v4 — лучшее качество', size_mb: 276, active: true, recommended: true },
   { repo: 'whisper-base', label: 'Whisper base — лёгкая и быстрая', size_mb: 145 },
 ];
 const NOTHING = { asr: false, diar: false, ffmpeg: false, ytdlp: false };
@@ -81,10 +81,25 @@ test('the speed is that of the chosen model, and a new result replaces a stored 
   const [parakeet, gigaam] = MODELS.map(({ repo }) => repo);
   assert.equal(result([]), null);
   assert.deepEqual(result([{ repo: gigaam, x: 49 }], [{ repo: gigaam, x: 2 }, { repo: parakeet, x: 90 }]),
-    { title: 'Час записи — за 1 мин 13 с', text: 'GigaAM v4, в 49 раз быстрее, чем слушать.' });
+    { title: 'Час записи — за 1 мин 13 с', text: 'GigaAM v4, в 49 раз быстрее, чем слушать.', live: '', lighter: null });
   assert.equal(result([{ repo: gigaam, error: 'нет памяти' }, { repo: parakeet, x: 22 }]).text,
     'Parakeet TDT 0.6b v3, в 22 раза быстрее, чем слушать.');
   assert.equal(result([{ repo: gigaam, x: 0.5 }]).text, 'GigaAM v4, дольше, чем слушать.');
+});
+
+test('who waits for each phrase is offered the recommended model when it is lighter', () => {
+  const whisper = (repo, size_mb, more) => ({ repo, label: `${repo} — языки`, size_mb, ...more });
+  const result = (phrase, small) => benchResult({
+    backendModels: [whisper('turbo', 1400, { active: true }), whisper('small', 470, small), whisper('base', 145)],
+    benchRows: [{ repo: 'turbo', x: 7, phrase }],
+  });
+  const slow = result(4.2, { recommended: true });
+  assert.equal(slow.live, 'Диктовка: текст через ~4 с');
+  assert.deepEqual(slow.lighter, { repo: 'small', label: 'Быстрее: small · 470 МБ' });
+  assert.equal(result(4.2, { recommended: true, downloaded: true }).lighter.label, 'Быстрее: small');
+  assert.equal(result(0.3, { recommended: true }).live, 'Диктовка: текст сразу');
+  assert.equal(result(0.3, { recommended: true }).lighter, null);
+  assert.equal(result(4.2).lighter, null);
 });
 
 test('one call rule for all programs, or none while they disagree', () => {

@@ -91,6 +91,9 @@ export function benchTime(minutes) {
   return seconds < 3570 ? `${Math.round(seconds / 60)} мин` : hoursAndMinutes(Math.round(seconds / 60));
 }
 
+/** What the measured time of a phrase means for who dictates. */
+export const dictationWait = (seconds) => `Диктовка: текст ${seconds < 0.5 ? 'сразу' : `через ~${Math.round(seconds)} с`}`;
+
 /** A download's size from megabytes. */
 export function onbSize(megabytes) {
   if (!megabytes) return '';

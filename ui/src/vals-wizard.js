@@ -1,7 +1,7 @@
 // Values of the first-run wizard: the way through it, the downloads and what its steps show.
 import { shortLabelFromEntry } from './backend/rows.js';
 import { watchedPrograms } from './screens/settings/capture.js';
-import { benchTime, benchTimes, modelRemark, onbSize, plural } from './vals-format.js';
+import { benchTime, benchTimes, dictationWait, modelRemark, onbSize, plural } from './vals-format.js';
 
 // ---- features ------------------------------------------------------------------------------
 
@@ -73,14 +73,12 @@ const PARTS = [
 ];
 const NO_LINKS = 'Пока не работают только ссылки. Можно поставить yt-dlp из пакетов системы';
 
-/** The best of those that this build offers. */
-const recommendedOf = (models) => [/gigaam.*v4|v4.*gigaam/i, /whisper-large/i]
-  .map((pattern) => models.find(({ repo }) => pattern.test(repo))).find(Boolean);
+const recommendedOf = ({ backendModels }) => backendModels.find(({ recommended }) => recommended);
 
 // [what the repository's name holds, what the model is good at, speed]
 const PITCHES = [
   [/gigaam.*v4|v4.*gigaam/, 'Лучший русский', 3], [/gigaam/, 'Прежняя GigaAM', 3], [/parakeet/, 'Баланс качества', 2],
-  [/whisper-base/, '', 3], [/whisper/, 'Лучший английский', 1],
+  [/whisper-base/, '', 3], [/whisper-small/, 'Для диктовки и созвонов', 2], [/whisper/, 'Лучший английский', 1],
 ];
 
 export function asrPitch(entry) {
@@ -91,7 +89,7 @@ export function asrPitch(entry) {
 const chosenModel = ({ backendModels, onbModel }) => (
   backendModels.find(({ repo }) => repo === onbModel) || backendModels.find(({ active }) => active));
 
-const asrOptions = (app, chosen, best = recommendedOf(app.state.backendModels)) => [...app.state.backendModels]
+const asrOptions = (app, chosen, best = recommendedOf(app.state)) => [...app.state.backendModels]
   .sort((a, b) => (b === best) - (a === best))
   .map((entry) => ({
     ...asrPitch(entry), repo: entry.repo, label: shortLabelFromEntry(entry), recommended: entry === best,
@@ -260,14 +258,27 @@ const speedWords = (x) => {
   return `в ${times.includes(',') ? `${times} раза` : plural(times, 'раз', 'раза', 'раз')} быстрее, чем слушать.`;
 };
 
+const NOTICED_WAIT = 2;  // seconds
+
+/** For who waits for each phrase: the recommended model, when it is a lighter one. */
+function lighterOffer(state, entry, { phrase }) {
+  const lighter = recommendedOf(state);
+  if (!(phrase > NOTICED_WAIT) || !lighter || !(lighter.size_mb < entry.size_mb)) return null;
+  const size = lighter.downloaded ? '' : ` · ${onbSize(lighter.size_mb)}`;
+  return { repo: lighter.repo, label: `Быстрее: ${shortLabelFromEntry(lighter)}${size}` };
+}
+
 /** The speed of the chosen model, else of the first one that was measured. */
 export function benchResult(state) {
   const results = [...state.benchRows, ...(state.bench?.saved?.rows || [])];
   const chosen = chosenModel(state);
   for (const entry of [chosen, ...state.backendModels].filter(Boolean)) {
-    const { x } = results.find((row) => row.repo === entry.repo && !row.error && row.x > 0) || {};
-    if (x) {
-      return { title: `Час записи — за ${benchTime(60 / x)}`, text: `${shortLabelFromEntry(entry)}, ${speedWords(x)}` };
+    const row = results.find(({ repo, error, x }) => repo === entry.repo && !error && x > 0);
+    if (row) {
+      return {
+        title: `Час записи — за ${benchTime(60 / row.x)}`, text: `${shortLabelFromEntry(entry)}, ${speedWords(row.x)}`,
+        live: row.phrase > 0 ? dictationWait(row.phrase) : '', lighter: lighterOffer(state, entry, row),
+      };
     }
   }
   return null;

@@ -3,19 +3,17 @@
 #include <gtk/gtk.h>
 #include <libayatana-appindicator/app-indicator.h>
 
-#include <atomic>
 #include <filesystem>
 #include <map>
 
 #include "platform/identity.h"
+#include "platform/linux/bus.h"
 #include "platform/linux/x11.h"
 #include "platform/web_view.h"
 
 namespace platform {
 
 namespace {
-
-std::atomic<bool> has_host = false;
 
 struct Tray {
     AppIndicator* indicator = nullptr;
@@ -33,8 +31,7 @@ void on_chosen(GtkMenuItem* item, gpointer) {
     if (tray().chosen) tray().chosen(id);
 }
 
-void on_connection(AppIndicator*, gboolean connected, gpointer) {
-    has_host = connected;
+void on_connection(AppIndicator*, gboolean, gpointer) {
     emit("tray:changed", {{"tray", tray_shows()}});
 }
 
@@ -81,7 +78,7 @@ void create_tray(const std::string& icon_file, const std::string& title, const M
 }
 
 bool tray_shows() {
-    return has_host || has_old_tray();
+    return native::is_on_bus("org.kde.StatusNotifierWatcher") || has_old_tray();
 }
 
 bool tray_exists() {

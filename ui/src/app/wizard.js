@@ -117,7 +117,10 @@ export const wizard = {
     }
   },
 
-  onbDownloadFinished() { this._onbDownloading = false; },
+  onbDownloadFinished(arrived) {
+    this._onbDownloading = false;
+    if (arrived && arrived === this._onbLighter && this.state.onboardingOpen) this.onbBenchRun();
+  },
 
   onbRetry() {
     this._onbDownloading = false;
@@ -132,6 +135,17 @@ export const wizard = {
     await this.backend.refreshModels();  // the chosen model may have come just now
     await this.stateApplied();
     this.benchStart(this.state.backendModels.filter(({ downloaded }) => downloaded).map(({ repo }) => repo));
+  },
+
+  /** The lighter model that the measurement led to; one that has to come first is measured, too. */
+  onbTakeLighter(repo) {
+    this.setState({ onbModel: '' });  // the active one from now on
+    if (this.state.backendModels.some((entry) => entry.repo === repo && entry.downloaded)) {
+      this.selectModel(repo);
+      return;
+    }
+    this._onbLighter = repo;
+    this.downloadModel(repo);
   },
 
   async onbFinish() {

@@ -191,6 +191,9 @@ const previewEvents = {
 const showsComponents = (app) => app.state.onboardingOpen || app.state.screen === 'home'
   || (app.state.screen === 'job' && app.activeJob()?.status === 'queued');
 
+/** The wizard and the page about speed tell of a failed measurement themselves. */
+const showsBench = ({ state }) => state.onboardingOpen || (state.screen === 'settings' && state.settingsPage === 'bench');
+
 /** Models have names; their files' ones say nothing to the user. */
 const partName = (state, part) => ({ asr: activeModelShortLabel(state), diar: 'модель голосов' }[part]);
 
@@ -238,7 +241,7 @@ const systemEvents = {
       componentError: ok || wasModel ? '' : error || 'Неизвестная ошибка загрузки',
     });
     this.refreshComponentStatus();
-    this.app.onbDownloadFinished();
+    this.app.onbDownloadFinished(ok && repo);
     if (ok) {
       this.app.addToast(repo ? `Модель «${this.modelName(repo)}» готова` : 'Компоненты обработки готовы');
       this.refreshModels();
@@ -272,10 +275,15 @@ const systemEvents = {
   'bench:row'(row) {
     this.app.setState((state) => ({ benchRows: [...state.benchRows, row] }));
   },
-  'bench:done'({ cancelled }) {
-    this.app.setState({ benchRunning: false, benchNow: '' });
+  'bench:done'({ rows, cancelled }) {
+    const failed = cancelled ? [] : (rows || []).filter(({ error }) => error);
+    const benchError = failed.map(({ label, error }) => `Замер не вышел: ${label} — ${errorText(error)}`).join('. ');
+    this.app.setState({ benchRunning: false, benchNow: '', benchError });
     this.loadBench();
-    if (!cancelled) this.app.addToast('Замер закончен');
+    this.refreshModels();  // the recommended one follows the measurement
+    if (cancelled) return;
+    if (!benchError) this.app.addToast('Замер закончен');
+    else if (!showsBench(this.app)) this.app.addError(benchError);
   },
 };
 

@@ -72,7 +72,7 @@ const QUEUE = {
 };
 
 export const MODELS = [
-  { repo: 'gigaam-v4-rnnt', label: 'GigaAM v4 — лучший русский', downloaded: true, size_mb: 892 },
+  { repo: 'gigaam-v4-rnnt', label: 'GigaAM v4 — лучший русский', downloaded: true, size_mb: 892, recommended: true },
   { repo: 'parakeet-tdt-0.6b-v3', label: 'Parakeet v3 — баланс качества', downloaded: true, size_mb: 670 },
   {
     repo: 'whisper-large-v3-turbo', label: 'Whisper turbo — лучший английский', downloaded: false, size_mb: 1620,

@@ -181,7 +181,7 @@ function aiStep(app) {
 const bigBox = (icon, tone = 'on') => iconBox(icon, { tone: `big ${tone}`, size: 26 });
 
 function benchCard(app, v) {
-  const { benchRunning, benchNow, benchIndex, benchTotal, benchError, componentError } = app.state;
+  const { benchRunning, benchNow, benchIndex, benchTotal, benchError, componentError, modelDownloading, modelDownloadProgress } = app.state;
   if (!v.onbReady && componentError) {
     return html`${bigBox('i-alert', 'bad')}<h2>Скачалось не всё</h2><p role="alert">${capFirst(componentError)}</p>
       ${btn('Повторить', app.onbRetry, { kind: 'sm', icon: 'i-rotate' })}`;
@@ -197,11 +197,19 @@ function benchCard(app, v) {
       benchTotal > 1 && ` — ${benchIndex || 1} из ${benchTotal}`}</p>
       ${btn('Остановить', app.benchCancel, { kind: 'sm' })}`;
   }
+  if (modelDownloading) {
+    const pct = Math.round(modelDownloadProgress || 0);
+    return html`<span class="dlring" role="progressbar" aria-label="Модель скачана" aria-valuenow=${pct}>${
+      ring(pct, 64)}<b>${pct}%</b></span><h2>Скачиваем модель</h2><p>${app.backend.modelName(modelDownloading)}</p>`;
+  }
   const result = v.onbBenchResult;
+  const again = btn(result ? 'Замерить ещё раз' : 'Замерить', v.onbBenchRun, { kind: 'sm', icon: result ? 'i-rotate' : 'i-gauge' });
   return html`${bigBox('i-gauge')}<h2>${nbsp(result?.title || 'Насколько быстро?')}</h2>
     <p>${nbsp(result?.text || 'Замерим, за сколько этот компьютер расшифрует час записи.')}</p>
+    ${result?.live && html`<p>${nbsp(`${result.live}.`)}</p>`}
     ${benchError && html`<p class="note bad" role="alert">${benchError}</p>`}
-    ${btn(result ? 'Замерить ещё раз' : 'Замерить', v.onbBenchRun, { kind: 'sm', icon: result ? 'i-rotate' : 'i-gauge' })}`;
+    ${result?.lighter ? html`<div class="row">${btn(result.lighter.label, () => app.onbTakeLighter(result.lighter.repo), { kind: 'sm primary' })}${again}</div>`
+    : again}`;
 }
 
 const settingsCard = (app, icon, title, text, page) => card({

@@ -2,7 +2,7 @@
 import { fmtBytes } from '../../backend/format.js';
 import { shortLabelFromEntry } from '../../backend/rows.js';
 import { iconButton, linkBtn, nbsp, spinner } from '../../ds.js';
-import { benchTime, benchTimes, fmtAgo, plural } from '../../vals-format.js';
+import { benchTime, benchTimes, dictationWait, fmtAgo, plural } from '../../vals-format.js';
 import { html } from '../../util.js';
 import { button, card, footnote, note, section } from './parts.js';
 
@@ -116,7 +116,8 @@ export function benchTable({ backendModels, bench, benchRows, benchRunning, mode
         ? `Скачать${entry.size_mb ? ` · ${entry.size_mb} МБ` : ''}` : '',
     };
   });
-  return { rows, referenceWidth: widthOf(1), verdict: verdictOf(rows) };
+  const { phrase } = resultOf(backendModels.find(({ active }) => active)?.repo) || {};
+  return { rows, referenceWidth: widthOf(1), verdict: verdictOf(rows), live: phrase > 0 ? `${dictationWait(phrase)}.` : '' };
 }
 
 function verdictOf(rows) {
@@ -153,7 +154,7 @@ function benchFoot(app, rows) {
 
 export function benchPage(app) {
   const { backendModels, bench, benchError, benchRunning } = app.state;
-  const { rows, referenceWidth, verdict } = benchTable(app.state);
+  const { rows, referenceWidth, verdict, live } = benchTable(app.state);
   return [html`<section class="sec">
     <p class="dsc" style=${{ marginBottom: 14, maxWidth: 720 }}>${nbsp('За сколько этот компьютер расшифрует час записи. Длина '
       + 'полосы — во сколько раз это быстрее самой записи. Замеряем на одном и том же '
@@ -167,7 +168,7 @@ export function benchPage(app) {
       rows.map((row) => benchRow(app, row)),
     )}
     <div class="row" style=${{ margin: '16px 16px 0', gap: benchRunning ? 12 : 16, minHeight: 40 }}>
-      ${!benchRunning && html`<div class="grow">${verdict && note(verdict.text, { tone: verdict.tone })}${
+      ${!benchRunning && html`<div class="grow">${verdict && note(verdict.text, { tone: verdict.tone })}${note(live)}${
         note(benchError, { tone: 'bad', role: 'alert' })}</div>`}
       ${benchFoot(app, rows)}</div></section>`];
 }

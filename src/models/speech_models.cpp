@@ -1,0 +1,110 @@
+#include <algorithm>
+#include <cmath>
+
+#include "base/text.h"
+#include "models/models.h"
+
+// Which speech models there are: another one is a row here, another family a kind more.
+namespace models {
+
+namespace {
+
+// In the order of the lists.
+constexpr SpeechModel kOffered[] = {
+    {.id = kParakeetId,
+     .label = "Parakeet TDT 0.6b v3 — самая быстрая на видеокарте. Русский и ещё 24 языка, "
+              "текст без знаков препинания",
+     .rank = 3},
+    {.id = kGigaamV4Id,
+     .label = "GigaAM v4 — лучшее качество для русского и английского: ошибок на четверть меньше, чем у v3. "
+              "Со знаками препинания и заглавными",
+     .rank = 1},
+    {.id = kGigaamV3Id,
+     .label =
+         "GigaAM v3 — прежняя модель Сбера для русского и английского. Со знаками препинания и заглавными",
+     .rank = 2},
+    {.id = "whisper-large-v3-turbo",
+     .label = "Whisper large-v3-turbo — 99 языков, со знаками препинания. Медленнее остальных",
+     .rank = 4,
+     .phrase_seconds = 3.6},
+    {.id = "whisper-small",
+     .label = "Whisper small — 99 языков, со знаками препинания. Точнее base, быстрее large-v3-turbo",
+     .rank = 5,
+     .phrase_seconds = 1},
+    {.id = "whisper-base",
+     .label = "Whisper base — лёгкая и быстрая, качество ниже. Для слабых компьютеров",
+     .rank = 6,
+     .phrase_seconds = 0.35},
+};
+
+// The first family whose parts are all in the id decides, also for the user's own models.
+struct Family {
+    std::vector<std::string_view> parts;
+    bool any_case;
+    ModelOrigin origin;
+};
+const std::vector<Family>& families() {
+    static const std::vector<Family> table = {
+        {{"gigaam", "rnnt"}, true, {"sber", 276}},   {{"gigaam"}, false, {"sber", 225}},
+        {{"parakeet"}, false, {"nvidia", 600}},      {{"large-v3-turbo"}, false, {"openai", 1400}},
+        {{"whisper-small"}, false, {"openai", 470}}, {{"whisper-base"}, false, {"openai", 145}},
+        {{"whisper"}, true, {"openai", 0}},
+    };
+    return table;
+}
+
+constexpr double kSoon = 2;  // seconds that a phrase's text may take while people go on talking
+
+// How much longer than on eight cores Whisper takes: four need 1.6 times as long, two 2.5 times.
+double slowness(int cores) {
+    return std::pow(8.0 / std::max(cores, 1), 0.66);
+}
+
+}  // namespace
+
+std::span<const SpeechModel> speech_models() {
+    return kOffered;
+}
+
+std::vector<SpeechModel> speech_models_by_rank() {
+    std::vector<SpeechModel> sorted(std::begin(kOffered), std::end(kOffered));
+    std::ranges::sort(sorted, {}, &SpeechModel::rank);
+    return sorted;
+}
+
+ModelKind model_kind(std::string_view repo) {
+    std::string id = base::lower(repo);
+    if (id.contains("whisper")) return ModelKind::whisper;
+    if (!id.contains("gigaam")) return ModelKind::nemo_tdt;
+    return id.contains("rnnt") ? ModelKind::gigaam_rnnt : ModelKind::gigaam_ctc;
+}
+
+ModelOrigin model_origin(std::string_view repo) {
+    const std::string lower = base::lower(repo);
+    for (const Family& family : families()) {
+        const std::string_view id = family.any_case ? lower : repo;
+        if (std::ranges::all_of(family.parts, [&](auto part) { return id.contains(part); }))
+            return family.origin;
+    }
+    return {};
+}
+
+std::string recommended_model(int cores, const PhraseTimes& measured) {
+    const std::vector<SpeechModel> sorted = speech_models_by_rank();
+    double factor = slowness(cores);
+    for (const SpeechModel& model : sorted) {
+        auto time = measured.find(model.id);
+        if (time != measured.end() && model.phrase_seconds > 0) factor = time->second / model.phrase_seconds;
+    }
+    std::string best;
+    for (const SpeechModel& model : sorted) {
+        if (model_place(model.id).empty() && !is_model_installed(model.id)) continue;
+        best = model.id;
+        auto time = measured.find(model.id);
+        const double wait = time != measured.end() ? time->second : model.phrase_seconds * factor;
+        if (model.phrase_seconds == 0 || wait <= kSoon) break;
+    }
+    return best;
+}
+
+}  // namespace models
