@@ -158,10 +158,14 @@ export async function openPage(replies, { width = 1360, height = 900, file = '' 
     const page = await browser.newPage({ viewport: { width, height }, reducedMotion: 'reduce', locale: 'ru-RU' });
     page.setDefaultTimeout(PATIENCE);
     const problems = [];
-    page.on('console', (message) => { if (message.type() === 'error') problems.push(message.text()); });
+    // The media of the sample records aren't there.
+    const isMedia = (url) => url.includes('/media/');
+    page.on('console', (message) => {
+      if (message.type() === 'error' && !isMedia(message.location().url)) problems.push(message.text());
+    });
     page.on('pageerror', (error) => problems.push(String(error.stack || error)));
     page.on('response', (response) => {
-      if (response.status() >= 400 && !response.url().includes('/media/')) problems.push(`${response.status()} ${response.url()}`);
+      if (response.status() >= 400 && !isMedia(response.url())) problems.push(`${response.status()} ${response.url()}`);
     });
     await load(page, `http://127.0.0.1:${server.address().port}`, replies, file);
     return { page, problems, close };
