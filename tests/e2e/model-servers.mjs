@@ -57,7 +57,7 @@ function answerTo(server, { messages, stream: streams }) {
     return streams && server.manner === 'is silent' ? { silent: true } : TOO_LONG;
   }
   const said = server.says && { pieces: [server.says(messages)] };
-  return { tokens: server.context && Math.min(tokens, server.context), ...server.answers.shift() || said || READY };
+  return { tokens: Math.min(tokens, server.context || Infinity), ...server.answers.shift() || said || READY };
 }
 
 async function stream(reply, talk, { reasoning = [], pieces = [], pause = 0, hold, finish = 'stop', cut, stall, error, silent, tokens }) {
