@@ -441,9 +441,11 @@ test('another recording under the same path gets a record of its own; the earlie
   cpSync(join(sounds, 'A.wav'), file);
   app.events.length = 0;
   await app.process(file);
-  const [now, earlier, ...others] = await app.call('history_list');
-  assert.deepEqual(others, []);
-  assert.deepEqual([now.key, now.title, now.utterances.length], [file, undefined, 6]);
+  const records = await app.call('history_list');  // two of the same second come in either order
+  assert.equal(records.length, 2);
+  const now = records.find(({ key }) => key === file);
+  const earlier = records.find(({ key }) => key !== file);
+  assert.deepEqual([now.title, now.utterances.length], [undefined, 6]);
   assert.deepEqual([earlier.title, earlier.utterances.map(({ text }) => text)], ['Понедельник', ['исправлено']]);
   assert.match(earlier.file, /media\/REC001 \(\d{4}-\d\d-\d\d\)\.wav$/);
   assert.equal(app.events.find(({ event }) => event === 'history:moved').payload.record.key, earlier.key);
