@@ -1,0 +1,13 @@
+#pragma once
+
+#include "platform/shortcuts.h"
+
+// Keys that the desktop holds for a program of a Wayland session. Main thread.
+namespace platform::native {
+
+// The desktop may ask the user first; the keys work from then on.
+base::Result<> hold_by_portal(const Shortcut& shortcut, const std::string& title,
+                              std::function<void(const Shortcut&, bool pressed)> report);
+void release_portal_shortcuts();
+
+}  // namespace platform::native
