@@ -133,11 +133,25 @@ void Portals::close_session(const std::string& session) {
                            nullptr, G_DBUS_CALL_FLAGS_NONE, -1, nullptr, nullptr, nullptr);
 }
 
+base::Result<> Portals::press(const std::string& session, int key, bool down) {
+    GError* error = nullptr;
+    Variant pressed(g_dbus_connection_call_sync(
+        bus_, kService, kPath, portal("RemoteDesktop").c_str(), "NotifyKeyboardKeycode",
+        tuple({g_variant_new_object_path(session.c_str()), dictionary({}), g_variant_new_int32(key),
+               g_variant_new_uint32(down)}),
+        nullptr, G_DBUS_CALL_FLAGS_NONE, kPatience, nullptr, &error));
+    if (!error) return {};
+    auto failure = base::fail_text(error->message);
+    g_error_free(error);
+    return failure;
+}
+
 void Portals::listen(const std::string& interface, const std::string& signal,
-                     std::function<void(GVariant*)> heard) {
+                     std::function<void(GVariant*)> heard, const std::string& path) {
     using Heard = std::function<void(GVariant*)>;
     g_dbus_connection_signal_subscribe(
-        bus_, kService, portal(interface).c_str(), signal.c_str(), kPath, nullptr, G_DBUS_SIGNAL_FLAGS_NONE,
+        bus_, kService, portal(interface).c_str(), signal.c_str(), path.empty() ? kPath : path.c_str(),
+        nullptr, G_DBUS_SIGNAL_FLAGS_NONE,
         [](GDBusConnection*, const char*, const char*, const char*, const char*, GVariant* arguments,
            gpointer data) { (*static_cast<Heard*>(data))(arguments); },
         new Heard(std::move(heard)), [](gpointer data) { delete static_cast<Heard*>(data); });

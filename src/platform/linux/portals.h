@@ -34,9 +34,11 @@ public:
     void open_session(const std::string& interface, Options options,
                       std::function<void(base::Result<std::string>)> answer);
     void close_session(const std::string& session);
-    // For the rest of the program's life.
+    // A physical key by its number in the kernel. From any thread, in a session of RemoteDesktop.
+    base::Result<> press(const std::string& session, int key, bool down);
+    // For the rest of the program's life; without a path to the desktop itself.
     void listen(const std::string& interface, const std::string& signal,
-                std::function<void(GVariant* arguments)> heard);
+                std::function<void(GVariant* arguments)> heard, const std::string& path = "");
 
 private:
     Portals();
