@@ -3,19 +3,17 @@
 #include <gtk/gtk.h>
 #include <libayatana-appindicator/app-indicator.h>
 
-#include <atomic>
 #include <filesystem>
 #include <map>
 
 #include "platform/identity.h"
+#include "platform/linux/object.h"
 #include "platform/linux/x11.h"
 #include "platform/web_view.h"
 
 namespace platform {
 
 namespace {
-
-std::atomic<bool> has_host = false;
 
 struct Tray {
     AppIndicator* indicator = nullptr;
@@ -33,9 +31,21 @@ void on_chosen(GtkMenuItem* item, gpointer) {
     if (tray().chosen) tray().chosen(id);
 }
 
-void on_connection(AppIndicator*, gboolean connected, gpointer) {
-    has_host = connected;
+void on_connection(AppIndicator*, gboolean, gpointer) {
     emit("tray:changed", {{"tray", tray_shows()}});
+}
+
+bool has_host() {
+    native::Object<GDBusConnection> bus(g_bus_get_sync(G_BUS_TYPE_SESSION, nullptr, nullptr));
+    if (!bus) return false;
+    gboolean owned = FALSE;
+    GVariant* answer = g_dbus_connection_call_sync(bus.get(), "org.freedesktop.DBus", "/org/freedesktop/DBus",
+                                                   "org.freedesktop.DBus", "NameHasOwner",
+                                                   g_variant_new("(s)", "org.kde.StatusNotifierWatcher"),
+                                                   nullptr, G_DBUS_CALL_FLAGS_NONE, -1, nullptr, nullptr);
+    if (answer) g_variant_get(answer, "(b)", &owned);
+    g_clear_pointer(&answer, g_variant_unref);
+    return owned;
 }
 
 // Where no host listens on the message bus, the library puts the icon there.
@@ -78,7 +88,7 @@ void create_tray(const std::string& icon_file, const std::string& title, const M
 }
 
 bool tray_shows() {
-    return has_host || has_old_tray();
+    return has_host() || has_old_tray();
 }
 
 bool tray_exists() {
