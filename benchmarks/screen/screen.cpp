@@ -26,6 +26,7 @@ using measure::need;
 namespace {
 
 constexpr auto kPhase = 8s;
+constexpr size_t kRow = scene::kCells;
 const QualityPreset& kPreset = kQualityPresets[1];
 
 std::atomic<int> frame_allocations = 0;  // of any size, by the threads that capture and write the frames
@@ -112,6 +113,18 @@ struct Take {
     std::unique_ptr<VideoRecorder> recorder;
 };
 
+// What the converter films by itself.
+void grab_bare(const fs::path& video, std::chrono::seconds time) {
+    Arguments grab = {"-f",          "x11grab",
+                      "-draw_mouse", "0",
+                      "-framerate",  "30",
+                      "-t",          std::to_string(time.count()),
+                      "-i",          std::getenv("DISPLAY"),
+                      "-pix_fmt",    "nv12"};
+    append(grab, encoder_arguments(need(ordered_encoders("ffmpeg", {})).front(), kPreset.quality, video));
+    convert(grab, converter_variables());
+}
+
 void compare_processor_time(const fs::path& folder, std::chrono::seconds time) {
     warm_up(false);
     const double ours = processor_seconds([&] {
@@ -119,15 +132,7 @@ void compare_processor_time(const fs::path& folder, std::chrono::seconds time) {
         take.film(time);
         take.recorder->end(now());
     });
-    Arguments grab = {"-f",          "x11grab",
-                      "-draw_mouse", "0",
-                      "-framerate",  "30",
-                      "-t",          std::to_string(time.count()),
-                      "-i",          std::getenv("DISPLAY"),
-                      "-pix_fmt",    "nv12"};
-    append(grab, encoder_arguments(need(ordered_encoders("ffmpeg", {})).front(), kPreset.quality,
-                                   folder / "bare.mp4"));
-    const double bare = processor_seconds([&] { convert(grab, converter_variables()); });
+    const double bare = processor_seconds([&] { grab_bare(folder / "bare.mp4", time); });
     measure::compare(fmt::format("screen: processor time of {} s at 1080p30", time.count()), ours, bare, "s",
                      0.9);
 }
@@ -138,36 +143,65 @@ void kill_converter(const fs::path& segment) {
             if (auto pid = base::parse_int<int>(entry.path().filename().native())) ::kill(*pid, SIGKILL);
 }
 
-std::vector<base::Thread> occupy_all_cores() {
+std::vector<base::Thread> occupy_all_cores(int times = 1) {
     std::vector<base::Thread> threads;
-    for (int i = 0; i < platform::logical_cores(); ++i)
+    for (int i = 0; i < times * platform::logical_cores(); ++i)
         threads.push_back(need(base::spawn("busy", [](const base::CancelFlag& stop) {
             while (!stop.is_set()) continue;
         })));
     return threads;
 }
 
-// Seconds of the video.
+// Seconds of the video; the repeats are all moments at which it shows an old frame.
 struct Seen {
     std::vector<double> flashes, beeps, repeats;
 };
 
-Seen look_at(const fs::path& video) {
-    constexpr size_t kRow = scene::kCells;
-    Seen seen;
+// The top row of each frame.
+std::string cells_of(const fs::path& video) {
     std::string cells =
-        convert({"-i", video, "-an", "-vsync", "passthrough", "-vf",
+        convert({"-i", video, "-an", "-fps_mode", "passthrough", "-vf",
                  fmt::format("crop={}:{}:0:0,scale={}:1:flags=area", kRow * scene::kCell, scene::kCell, kRow),
                  "-pix_fmt", "gray", "-f", "rawvideo", "-"});
+    for (char& cell : cells) cell = static_cast<uint8_t>(cell) > 128;
+    return cells;
+}
+
+// With four times the work that the machine can do.
+void compare_lost_frames(const fs::path& folder) {
+    constexpr auto kTime = 20s;
+    auto lost = [&](const fs::path& video) {
+        const std::string cells = cells_of(video);
+        double fresh = 1;
+        for (size_t at = kRow; at + kRow <= cells.size(); at += kRow)
+            fresh += cells.compare(at, kRow, cells, at - kRow, kRow) != 0;
+        return 100 - 100 * fresh / static_cast<double>(kFrameRate * kTime.count());
+    };
+    warm_up(false);
+    auto busy = occupy_all_cores(4);
+    Take take(folder, false);
+    take.film(kTime);
+    const fs::path ours = take.recorder->end(now()).value().segments.at(0).file;
+    grab_bare(folder / "bare.mp4", kTime);
+    busy.clear();
+    measure::compare("screen: frames lost while the machine has no time", lost(ours),
+                     lost(folder / "bare.mp4"), "%", 1.2);
+}
+
+Seen look_at(const fs::path& video) {
+    Seen seen;
+    const std::string cells = cells_of(video);
     const std::string packets =
         need(base::run_process({.program = "ffprobe",
                                 .arguments = {"-v", "error", "-select_streams", "v", "-show_entries",
                                               "packet=pts_time", "-of", "csv=p=0", video}}))
             .output;
     const auto times = base::split_lines(packets);
-    for (char& cell : cells) cell = static_cast<uint8_t>(cell) > 128;
     for (size_t at = kRow; at + kRow <= cells.size(); at += kRow) {
-        const double time = std::atof(std::string(times.at(at / kRow)).c_str());
+        auto time_of = [&](size_t n) { return std::atof(std::string(times.at(n)).c_str()); };
+        const double time = time_of(at / kRow), tick = 1. / kFrameRate;
+        for (double gap = time_of(at / kRow - 1) + tick; gap < time - tick / 2; gap += tick)
+            seen.repeats.push_back(gap);
         if (cells.compare(at, kRow, cells, at - kRow, kRow) == 0) seen.repeats.push_back(time);
         if (cells[at + kRow - 1] && !cells[at - 1]) seen.flashes.push_back(time);
     }
@@ -266,6 +300,7 @@ int main(int count, char** arguments) {
     const base::Process display = start_display();
     const fs::path folder = need(base::user_temp_dir());
     compare_processor_time(folder / "short", std::min<std::chrono::seconds>(time / 2, 30s));
+    compare_lost_frames(folder / "busy");
     record_long(folder / "long", time);
     return measure::all_met ? 0 : 1;
 }

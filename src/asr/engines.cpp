@@ -60,19 +60,18 @@ WindowedEngine::WindowedEngine(Session preprocessor, Vocab vocab, float frame_st
 base::Result<Segments> WindowedEngine::transcribe_with_progress(std::span<const float> samples,
                                                                 const AsrProgress& progress,
                                                                 const base::CancelFlag& cancel) {
-    auto recognise = [&](std::span<const float> piece, size_t begin,
-                         const RunStopper& stopper) -> base::Result<Segments> {
-        auto spoken = decode_window(piece, stopper);
-        if (!spoken) return base::pass(spoken);
-        Segments words = tokens_to_words(vocab_, spoken->tokens, spoken->frames, frame_stride_);
-        const float offset = static_cast<float>(begin) / base::kSpeechRate;
-        for (AsrSegment& word : words) {
-            word.start += offset;
-            word.end += offset;
+    auto recognise = [&](std::span<const Window> windows,
+                         const RunStopper& stopper) -> base::Result<std::vector<Segments>> {
+        std::vector<Segments> words;
+        for (const Window& window : windows) {
+            auto spoken = decode_window(window.samples, stopper);
+            if (!spoken) return base::pass(spoken);
+            words.push_back(tokens_to_words(vocab_, spoken->tokens, spoken->frames, frame_stride_));
         }
         return words;
     };
-    return recognise_pieces(samples, kWindow, pieces_at_once, recognise, progress, cancel);
+    return recognise_speech(samples, voices_, {.longest = kWindow, .at_once = pieces_at_once}, recognise,
+                            progress, cancel);
 }
 
 base::Result<WindowedEngine::Features> WindowedEngine::features(std::span<const float> samples,

@@ -5,9 +5,10 @@
 
 #include "asr/asr.h"
 #include "asr/session.h"
+#include "asr/voice.h"
 #include "asr/words.h"
 
-// The three families that cut the sound into windows of 28 s, each of which stands for itself.
+// The three families that hear speech in windows of 28 s, each of which stands for itself.
 namespace asr {
 
 constexpr size_t kWindow = 448000;  // samples
@@ -41,6 +42,7 @@ protected:
     const Vocab vocab_;
 
 private:
+    const VoiceDetector voices_;
     const Session preprocessor_;
     const float frame_stride_;
 };

@@ -3,6 +3,7 @@
 #include <algorithm>
 
 #include "base/files.h"
+#include "base/log.h"
 #include "models/models.h"
 
 namespace asr {
@@ -18,7 +19,8 @@ base::Result<Session> open_graph(const fs::path& graph, bool accelerate, int thr
     const std::string& why = session.error().text;
     if (std::ranges::any_of(kDamaged, [&](std::string_view sign) { return why.contains(sign); }))
         return std::unexpected(models::reject_model_file(graph, why));
-    return base::fail("модель {} не открылась: {}", base::file_name(graph), why);
+    base::log_error("модель {} не открылась: {}", base::path_text(graph), why);
+    return base::fail("модель {} не открылась — подробности в журнале", base::file_name(graph));
 }
 
 base::Result<std::vector<Session>> open_graphs(const std::vector<fs::path>& graphs, bool accelerate,

@@ -24,23 +24,30 @@ namespace asr {
 
 namespace {
 
-constexpr std::pair<ONNXTensorElementDataType, Element> kElements[] = {
-    {ONNX_TENSOR_ELEMENT_DATA_TYPE_FLOAT, Element::f32},
-    {ONNX_TENSOR_ELEMENT_DATA_TYPE_FLOAT16, Element::f16},
-    {ONNX_TENSOR_ELEMENT_DATA_TYPE_INT32, Element::i32},
-    {ONNX_TENSOR_ELEMENT_DATA_TYPE_INT64, Element::i64},
+struct Kind {
+    ONNXTensorElementDataType type;
+    Element element;
+    size_t size;  // bytes of a value
+};
+constexpr Kind kKinds[] = {
+    {ONNX_TENSOR_ELEMENT_DATA_TYPE_FLOAT, Element::f32, 4},
+    {ONNX_TENSOR_ELEMENT_DATA_TYPE_FLOAT16, Element::f16, 2},
+    {ONNX_TENSOR_ELEMENT_DATA_TYPE_INT32, Element::i32, 4},
+    {ONNX_TENSOR_ELEMENT_DATA_TYPE_INT64, Element::i64, 8},
+    {ONNX_TENSOR_ELEMENT_DATA_TYPE_UNDEFINED, Element::other, 0},
 };
 
 Element element_of(ONNXTensorElementDataType type) {
-    for (auto [theirs, ours] : kElements)
-        if (theirs == type) return ours;
-    return Element::other;
+    auto kind = std::ranges::find(kKinds, type, &Kind::type);
+    return kind == std::end(kKinds) ? Element::other : kind->element;
 }
 
-ONNXTensorElementDataType type_of(Element element) {
-    for (auto [theirs, ours] : kElements)
-        if (ours == element) return theirs;
-    return ONNX_TENSOR_ELEMENT_DATA_TYPE_UNDEFINED;
+const Kind& kind_of(Element element) {
+    return *std::ranges::find(kKinds, element, &Kind::element);
+}
+
+int64_t count_of(const std::vector<int64_t>& shape) {
+    return std::accumulate(shape.begin(), shape.end(), int64_t{1}, std::multiplies<>());
 }
 
 // Calls on objects that exist fail only through a mistake of ours.
@@ -136,16 +143,15 @@ void Tensor::Release::operator()(OrtValue* value) const {
     api().ReleaseValue(value);
 }
 
-template <class T>
-Tensor Tensor::look_at(std::span<const T> values, Element element, std::vector<int64_t> shape) {
-    const int64_t wanted = std::accumulate(shape.begin(), shape.end(), int64_t{1}, std::multiplies<>());
-    if (wanted != static_cast<int64_t>(values.size()))
+Tensor Tensor::look_at(std::span<const std::byte> bytes, Element element, std::vector<int64_t> shape) {
+    const Kind& kind = kind_of(element);
+    if (count_of(shape) * static_cast<int64_t>(kind.size) != std::ssize(bytes))
         base::panic("tensor: the shape doesn't fit the values");
     OrtValue* value = nullptr;
     // The library only reads its inputs.
-    must(api().CreateTensorWithDataAsOrtValue(loaded_runtime().in_memory, const_cast<T*>(values.data()),
-                                              values.size_bytes(), shape.data(), shape.size(),
-                                              type_of(element), &value));
+    must(api().CreateTensorWithDataAsOrtValue(loaded_runtime().in_memory,
+                                              const_cast<std::byte*>(bytes.data()), bytes.size(),
+                                              shape.data(), shape.size(), kind.type, &value));
     Tensor tensor;
     tensor.value_.reset(value);
     tensor.shape_ = std::move(shape);
@@ -154,13 +160,35 @@ Tensor Tensor::look_at(std::span<const T> values, Element element, std::vector<i
 }
 
 Tensor Tensor::view(std::span<const float> values, std::vector<int64_t> shape) {
-    return look_at(values, Element::f32, std::move(shape));
+    return look_at(std::as_bytes(values), Element::f32, std::move(shape));
 }
 Tensor Tensor::view(std::span<const int32_t> values, std::vector<int64_t> shape) {
-    return look_at(values, Element::i32, std::move(shape));
+    return look_at(std::as_bytes(values), Element::i32, std::move(shape));
 }
 Tensor Tensor::view(std::span<const int64_t> values, std::vector<int64_t> shape) {
-    return look_at(values, Element::i64, std::move(shape));
+    return look_at(std::as_bytes(values), Element::i64, std::move(shape));
+}
+
+Tensor Tensor::part(int64_t first, std::vector<int64_t> shape) const {
+    const size_t size = kind_of(element_).size, count = static_cast<size_t>(count_of(shape));
+    return look_at(bytes().subspan(static_cast<size_t>(first) * size, count * size), element_,
+                   std::move(shape));
+}
+
+Tensor Tensor::joined(std::span<const Tensor> tensors) {
+    Tensor all;
+    all.element_ = tensors.front().element_;
+    all.shape_ = tensors.front().shape_;
+    all.shape_.front() *= std::ssize(tensors);
+    OrtAllocator* allocator = nullptr;
+    must(api().GetAllocatorWithDefaultOptions(&allocator));
+    OrtValue* value = nullptr;
+    must(api().CreateTensorAsOrtValue(allocator, all.shape_.data(), all.shape_.size(),
+                                      kind_of(all.element_).type, &value));
+    all.value_.reset(value);
+    auto into = all.bytes().begin();
+    for (const Tensor& tensor : tensors) into = std::ranges::copy(tensor.bytes(), into).out;
+    return all;
 }
 
 base::Result<Tensor> Tensor::take(OrtValue* value) {
@@ -176,12 +204,15 @@ base::Result<Tensor> Tensor::take(OrtValue* value) {
     return tensor;
 }
 
-template <class T>
-std::span<const T> Tensor::values() const {
+std::span<std::byte> Tensor::bytes() const {
     void* data = nullptr;
     must(api().GetTensorMutableData(value_.get(), &data));
-    const int64_t count = std::accumulate(shape_.begin(), shape_.end(), int64_t{1}, std::multiplies<>());
-    return {static_cast<const T*>(data), static_cast<size_t>(count)};
+    return {static_cast<std::byte*>(data), static_cast<size_t>(count_of(shape_)) * kind_of(element_).size};
+}
+
+template <class T>
+std::span<const T> Tensor::values() const {
+    return {reinterpret_cast<const T*>(bytes().data()), static_cast<size_t>(count_of(shape_))};
 }
 
 base::Result<std::span<const float>> Tensor::floats() const {
@@ -289,7 +320,13 @@ base::Result<std::vector<Tensor>> Session::run(const std::vector<Input>& inputs,
                                   values.data(), values.size(), output_names.data(), output_names.size(),
                                   results.data()));
     if (!done && stopper && stopper->stopped()) return base::fail_cancelled();
-    if (!done) return base::fail("модель остановилась с ошибкой: {}", done.error().text);
+    if (!done) {
+        const std::string& why = done.error().text;
+        base::log_error("модель остановилась: {}", why);
+        return base::fail("{}", why.contains("alloc")
+                                    ? "модели не хватило памяти"
+                                    : "модель остановилась с ошибкой — подробности в журнале");
+    }
 
     std::vector<Tensor> tensors;
     std::optional<base::Error> error;

@@ -1,5 +1,6 @@
 #pragma once
 
+#include <cstddef>
 #include <cstdint>
 #include <filesystem>
 #include <memory>
@@ -37,6 +38,10 @@ public:
     static Tensor view(std::span<const float> values, std::vector<int64_t> shape);
     static Tensor view(std::span<const int32_t> values, std::vector<int64_t> shape);
     static Tensor view(std::span<const int64_t> values, std::vector<int64_t> shape);
+    // So many of the values from the given one on, whatever their kind; this tensor must outlive the part.
+    Tensor part(int64_t first, std::vector<int64_t> shape) const;
+    // One after another in the first dimension. They are of one kind and shape.
+    static Tensor joined(std::span<const Tensor> tensors);
 
     const std::vector<int64_t>& shape() const { return shape_; }
     Element element() const { return element_; }
@@ -52,8 +57,8 @@ private:
         void operator()(OrtValue* value) const;
     };
     static base::Result<Tensor> take(OrtValue* value);
-    template <class T>
-    static Tensor look_at(std::span<const T> values, Element element, std::vector<int64_t> shape);
+    static Tensor look_at(std::span<const std::byte> bytes, Element element, std::vector<int64_t> shape);
+    std::span<std::byte> bytes() const;
     template <class T>
     std::span<const T> values() const;
 

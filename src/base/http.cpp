@@ -192,13 +192,13 @@ std::unexpected<HttpError> failure(HttpProblem problem, const char* text) {
 // How the transfer ended by itself, unless we give it up.
 std::expected<CURLcode, HttpError> run_to_end(CURLM* multi, const Transfer& transfer) {
     const HttpRequest& request = transfer.request;
-    int64_t patience = std::max(request.stall_limit, request.connect_limit).count();
     for (int running = 1;;) {
         curl_multi_perform(multi, &running);
         if (running == 0) break;
         curl_multi_poll(multi, nullptr, 0, 100, nullptr);
         if (request.cancel && request.cancel->is_set())
             return failure(HttpProblem::cancelled, "запрос отменён");
+        const int64_t patience = std::max(request.stall_limit, request.connect_limit).count();
         if (steady_millis() - transfer.last_activity > patience)
             return failure(HttpProblem::stalled, "сервер замолчал");
     }

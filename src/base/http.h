@@ -30,7 +30,7 @@ struct HttpRequest {
     int redirects = 0;         // how many are followed; https never falls back to http
     bool allow_plain = false;  // for servers that the user named himself
     milliseconds connect_limit{10'000};
-    milliseconds stall_limit{60'000};                     // no byte for so long
+    milliseconds stall_limit{60'000};                     // no byte for so long; on_body may shorten it
     milliseconds total_limit{0};                          // 0: none
     uint64_t body_limit = 8 << 20;                        // of a body that is kept
     const CancelFlag* cancel = nullptr;                   // seen within 100 ms, also while nothing arrives

@@ -92,6 +92,10 @@ public:
 
     // At start: what the end of the last run interrupted is mixed, marked and queued. May take minutes.
     void recover_recordings();
+    // When another folder for videos was chosen, too: theirs may have gone. May take minutes.
+    void assemble_waiting_videos();
+    // When a model has come: queues the recordings that had none.
+    void transcribe_waiting();
 
     pipeline::AppState& jobs;
     const Services services;
@@ -112,6 +116,7 @@ private:
     void show_end(const Recording& recording, std::optional<base::Json> summary);
     bool is_ours(const std::string& key) const;
 
+    std::mutex assembly_mutex_;
     std::mutex change_mutex_;   // held through a start, pause or stop, so that their news keep their order
     mutable std::mutex mutex_;  // of the members below; never held for long
     std::condition_variable finished_;

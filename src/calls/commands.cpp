@@ -168,8 +168,11 @@ void dismiss(Calls& calls) {
 base::Result<> snooze(Calls& calls, const std::string& period) {
     if (period != "hour" && period != "today" && period != "never")
         return base::fail("неизвестный срок паузы");
-    if (auto call = calls.detected())
+    if (auto call = calls.detected()) {
         if (auto snoozed = snooze_app(calls, *call, period); !snoozed) return snoozed;
+        calls.services.emit("call:settings",
+                            settings_reply(calls));  // the badge has changed them, not the page
+    }
     put_badge_away(calls);
     return {};
 }

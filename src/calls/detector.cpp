@@ -63,6 +63,7 @@ void Detector::observe(const base::Json& settings) {
         seen.browser = holder.browser;
         if (holder.mic) seen.mic_seen = now_;
         if (holder.output) seen.output_seen = now_;
+        if (holder.output && (holder.mic || within(seen.plays_on, now_, kMicRecency))) seen.plays_on = now_;
     }
     for (auto& [id, seen] : activity_) {
         seen.candidate = rule_for_app(settings, id) != CallRule::off;
@@ -80,6 +81,13 @@ bool Detector::holds_sound(const std::string& id) const {
     auto seen = activity_.find(id);
     return seen != activity_.end() && within(seen->second.mic_seen, now_, kMicRecency) &&
            within(seen->second.output_seen, now_, kOutputRecency);
+}
+
+// A microphone that was unplugged, or let go by a page that mutes itself, doesn't end a call. What is played
+// after a silence is no longer the call.
+bool Detector::plays_on(const std::string& id) const {
+    auto seen = activity_.find(id);
+    return seen != activity_.end() && within(seen->second.plays_on, now_, kMicRecency);
 }
 
 bool Detector::is_active_call(const std::string& id) const {
@@ -124,7 +132,8 @@ Detector::Step Detector::advance() {
 
 Detector::Step Detector::miss_current() {
     const std::string& id = current_->app.id;
-    keep_since(current_->gone_since, !(current_->silent && is_silent_call(id)), now_);
+    const bool goes_on = (current_->silent && is_silent_call(id)) || (recording_of(id) && plays_on(id));
+    keep_since(current_->gone_since, !goes_on, now_);
     if (!current_->gone_since || now_ - *current_->gone_since < kGoneGrace) return Step::none;
     if (auto seen = activity_.find(id); seen != activity_.end() && seen->second.both_since)
         offered_silent_.insert(id);
@@ -149,9 +158,9 @@ void Detector::watch() {
     if (watched_.empty()) return;
     auto running = recording_of(watched_);
     bool ours = running && !(current_ && current_->app.id == watched_);
-    if (ours && holds_sound(watched_)) return;
+    if (ours && (holds_sound(watched_) || plays_on(watched_))) return;
     if (ours) {
-        base::log_info("созвон: {} отпустил микрофон — останавливаю запись", watched_);
+        base::log_info("созвон: {} отпустил микрофон и замолчал — останавливаю запись", watched_);
         calls_.stop(running->number);
     }
     watched_.clear();

@@ -118,6 +118,7 @@ private:
             if (!video_) mark_history_finished(calls_, recording_.key(), true);
             return std::nullopt;
         }
+        if (needs_transcription()) return std::move(*text);
         base::log_info("созвон: расшифровка готова сразу ({} реплик)", text->lines.size());
         if (!recording_.replaced)
             calls_.services.emit("call:text_saved",
@@ -128,6 +129,7 @@ private:
     Json extras() const {
         Json members = {{"interrupted", interrupted_}};
         if (!mixed_) members[kMixPending] = true;
+        if (needs_transcription()) members[kTextPending] = true;
         if (video_)
             members.update({{"video_pending", true},
                             {"video_planned", base::path_text(recording_.video_path)},
@@ -139,8 +141,10 @@ private:
     // Answers whether that worked; null without a video.
     Json assemble_video(bool text_saved) {
         if (!video_) return {};
-        auto [members, lacked_room] = video_->assemble();
-        video_lacks_room_ = lacked_room;
+        VideoSide::Assembled assembled = video_->assemble();
+        Json& members = assembled.members;
+        video_lacks_room_ = assembled.lacked_room;
+        missing_folder_ = std::move(assembled.missing_folder);
         video_.reset();
         if (!text_saved) members.update(broken_off_members(recording_.key(), true));
         finish_video_in_history(calls_, recording_.key(), members);
@@ -155,6 +159,7 @@ private:
                         {"call", recording_.is_call}};
         if (needs_transcription()) summary["queued"] = true;
         if (video_lacks_room_) summary["video_waits"] = true;
+        if (!missing_folder_.empty()) summary["missing_folder"] = missing_folder_;
         return summary;
     }
 
@@ -164,6 +169,7 @@ private:
     std::unique_ptr<VideoSide> video_;
     diar::CallVoices voices_;
     std::optional<std::string> failure_;  // the sentence for the user
+    std::string missing_folder_;
     bool interrupted_ = false, mixed_ = false, lacks_model_ = false, video_lacks_room_ = false;
 };
 

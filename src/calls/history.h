@@ -12,6 +12,9 @@ inline constexpr float kShortestCall = 3;  // seconds
 // Marks a record whose tracks are still to be mixed: the next start tries again.
 inline constexpr const char* kMixPending = "mix_pending";
 
+// Marks a record whose sound is still to be transcribed, mostly for want of a speech model.
+inline constexpr const char* kTextPending = "text_pending";
+
 base::Result<base::Json> write_unfinished_record(const Recording& recording);
 
 // Tells the speakers apart and writes the Markdown copy and the record, with the extra members. Answers the
@@ -20,8 +23,9 @@ base::Result<sinks::Transcript> write_outputs(Calls& calls, const Recording& rec
                                               const diar::CallVoices& voices, const base::Json& extras);
 
 // For a recording that broke off; a null member is to be removed.
-base::Json broken_off_members(const std::string& key, bool mix_pending);
-void mark_history_finished(Calls& calls, const std::string& key, bool mix_pending = false);
+base::Json broken_off_members(const std::string& key, bool mix_pending, bool text_pending = false);
+void mark_history_finished(Calls& calls, const std::string& key, bool mix_pending = false,
+                           bool text_pending = false);
 
 void queue_transcription(Calls& calls, const std::string& key, const CallApp& app,
                          std::optional<std::string> video = std::nullopt);

@@ -92,6 +92,7 @@ public:
     struct Assembled {
         base::Json members;  // for the record, as finish_video_in_history takes them
         bool lacked_room = false;
+        std::string missing_folder{};  // where the video should have gone
     };
     virtual Assembled assemble() = 0;
 };

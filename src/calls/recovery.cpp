@@ -4,6 +4,9 @@
 #include "calls/history.h"
 #include "calls/mix.h"
 #include "config/config.h"
+#include "models/models.h"
+#include "pipeline/pipeline.h"
+#include "record_files/record_files.h"
 #include "store/store.h"
 
 namespace calls {
@@ -11,6 +14,9 @@ namespace calls {
 using base::Json;
 
 namespace {
+
+constexpr int64_t kTextTries = 3;
+constexpr const char* kTextTried = "text_tries";
 
 // Nothing: there are tracks, but they can't be mixed now.
 std::optional<float> rebuild_sound(const fs::path& file) {
@@ -25,6 +31,41 @@ std::optional<float> rebuild_sound(const fs::path& file) {
     return std::nullopt;
 }
 
+bool can_transcribe() {
+    return models::components_ready(models::kSpeechModel | models::kConverter);
+}
+
+// The transcript takes the mark away. A recording that the program may have died of isn't tried at every
+// start.
+void transcribe(Calls& calls, const Json& record, std::optional<std::string> video = {}) {
+    const bool ready = can_transcribe();
+    if (!ready && config::is_first_run(config::load())) return;  // the wizard fetches what is missing
+    const std::string file = record["file"];
+    if (base::json_int(record, kTextTried) >= kTextTries || !base::is_regular_file(file)) return;
+    if (ready)
+        (void)record_files::modify_history_entry(file, [](Json& stored) {
+            stored[kTextTried] = base::json_int(stored, kTextTried) + 1;
+            return true;
+        });
+    CallApp app{base::json_string(record, "call_app", CallApp{}.name), base::json_string(record, "call_exe")};
+    queue_transcription(calls, file, app, std::move(video));
+}
+
+std::vector<Json> all_records() {
+    std::vector<Json> records;
+    for (Json& record : base::parse_json(store::history_list()).value_or(Json::array()))
+        if (!base::json_string(record, "file").empty()) records.push_back(std::move(record));
+    return records;
+}
+
+// What isn't there yet is fetched for the first of them.
+void transcribe_marked(Calls& calls) {
+    for (const Json& record : all_records())
+        if (base::json_bool(record, kTextPending) && !base::json_bool(record, "corrected") &&
+            !calls.jobs.queue.holds(record["file"]))
+            transcribe(calls, record);
+}
+
 void recover_interrupted(Calls& calls, const Json& record, const std::string& file) {
     std::optional<std::string> video;
     if (base::json_bool(record, "in_progress") && record.contains("video") &&
@@ -33,29 +74,35 @@ void recover_interrupted(Calls& calls, const Json& record, const std::string& fi
     auto seconds = rebuild_sound(file);
     base::log_warn("созвон: прошлый запуск оборвался на записи — уцелело {:.0f}с ({})", seconds.value_or(0),
                    file);
-    const bool queued = seconds >= kShortestCall && !config::is_first_run(config::load());
-    // The transcript takes the mark away. Should this run end before it, the next one tries again, once.
-    mark_history_finished(calls, file, !seconds || (queued && base::json_bool(record, "in_progress")));
-    if (!queued) return;
-    CallApp app{base::json_string(record, "call_app", CallApp{}.name), base::json_string(record, "call_exe")};
-    queue_transcription(calls, file, app, video);
+    const bool has_speech = seconds >= kShortestCall;
+    mark_history_finished(calls, file, !seconds, has_speech);
+    if (has_speech) transcribe(calls, record, video);
 }
 
 }  // namespace
 
 void Calls::recover_recordings() {
-    std::vector<Json> pending, interrupted;
-    for (Json& record : base::parse_json(store::history_list()).value_or(Json::array())) {
-        std::string file = base::json_string(record, "file");
-        if (file.empty() || is_ours(file)) continue;
-        if (base::json_bool(record, "video_pending")) pending.push_back(record);
-        if (base::json_bool(record, "in_progress") || base::json_bool(record, kMixPending))
-            interrupted.push_back(std::move(record));
+    assemble_waiting_videos();
+    for (const Json& record : all_records())
+        if (!is_ours(record["file"]) &&
+            (base::json_bool(record, "in_progress") || base::json_bool(record, kMixPending)))
+            recover_interrupted(*this, record, record["file"]);
+    transcribe_marked(*this);
+}
+
+void Calls::assemble_waiting_videos() {
+    std::lock_guard one_at_a_time(assembly_mutex_);
+    if (!hooks.recover_pending_video) return;
+    for (const Json& record : all_records()) {
+        const std::string file = record["file"];
+        const bool in_work = is_ours(file) && is_active();
+        if (base::json_bool(record, "video_pending") && !in_work)
+            finish_video_in_history(*this, file, hooks.recover_pending_video(record));
     }
-    if (hooks.recover_pending_video)
-        for (const Json& record : pending)
-            finish_video_in_history(*this, record["file"], hooks.recover_pending_video(record));
-    for (const Json& record : interrupted) recover_interrupted(*this, record, record["file"]);
+}
+
+void Calls::transcribe_waiting() {
+    if (can_transcribe()) transcribe_marked(*this);
 }
 
 }  // namespace calls

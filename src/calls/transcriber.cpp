@@ -5,6 +5,7 @@
 #include "audio_in/wav.h"
 #include "base/log.h"
 #include "base/text.h"
+#include "calls/echo.h"
 #include "config/config.h"
 #include "models/models.h"
 #include "normalize/normalize.h"
@@ -17,6 +18,8 @@ using audio_in::seconds_of;
 namespace {
 
 constexpr size_t kVoiceSamples = 5 * base::kSpeechRate;  // plenty to know a voice by
+constexpr size_t kRoomSamples = 12 * base::kSpeechRate;  // and to know how a room echoes
+constexpr float kAudible = 0.003f;
 
 std::vector<float> middle_of(std::vector<float> samples) {
     if (samples.size() <= kVoiceSamples) return samples;
@@ -24,12 +27,24 @@ std::vector<float> middle_of(std::vector<float> samples) {
     return {first, first + kVoiceSamples};
 }
 
-base::Result<std::vector<float>> read_phrase(const fs::path& recording, const Transcriber::Phrase& phrase) {
-    auto track = audio_in::WavReader::open(audio_in::wav_track_path(recording, phrase.side.track));
+base::Result<std::vector<float>> read_side(const fs::path& recording, Side side, uint64_t first,
+                                           size_t samples) {
+    auto track = audio_in::WavReader::open(audio_in::wav_track_path(recording, side.track));
     if (!track) return base::pass(track);
-    std::vector<float> samples(phrase.samples);
-    if (auto read = track->read(phrase.first, samples); !read) return base::pass(read);
-    return samples;
+    std::vector<float> sound(samples);
+    if (auto read = track->read(first, sound); !read) return base::pass(read);
+    return sound;
+}
+
+// The other side is written by another thread, in pieces of a quarter of a second. Answers how much there is.
+uint64_t await_far_side(const fs::path& recording, uint64_t samples) {
+    uint64_t written = 0;
+    for (int turn = 0; turn < 20; ++turn, base::sleep_ms(50)) {
+        auto track = audio_in::WavReader::open(audio_in::wav_track_path(recording, kFarSide.track));
+        written = track ? track->samples() : 0;
+        if (!track || written + base::kSpeechRate / 4 >= samples) break;
+    }
+    return written;
 }
 
 std::optional<models::DiarizationFiles> checked_voice_models() {
@@ -81,6 +96,7 @@ Transcriber::Progress Transcriber::progress() const {
 Transcriber::Transcript Transcriber::finish() {
     waiting_.close();
     thread_.join();
+    if (echoes_ > 0) base::log_info("созвон: {} фраз микрофона — только эхо собеседника", echoes_);
     Transcript transcript{lines_, model_missing_ || (lost_phrases_ && lines_.empty())};
     if (!voices_) return transcript;
     for (diar::PhraseVoice& voice : voices_->finish()) {
@@ -92,8 +108,14 @@ Transcriber::Transcript Transcriber::finish() {
 
 void Transcriber::work() {
     base::run_guarded("kv-call-lines", [this] { start_voices(); });
-    while (auto phrase = waiting_.receive())
-        if (!base::run_guarded("kv-call-lines", [&] { transcribe_phrase(*phrase); })) lost_phrases_ = true;
+    while (auto phrase = waiting_.receive()) {
+        auto transcribe = [&] {
+            const auto parts = own_parts(*phrase);
+            if (parts.empty()) ++echoes_;
+            for (const Phrase& part : parts) transcribe_phrase(part);
+        };
+        if (!base::run_guarded("kv-call-lines", transcribe)) lost_phrases_ = true;
+    }
 }
 
 void Transcriber::start_voices() {
@@ -107,8 +129,29 @@ void Transcriber::start_voices() {
     base::log_warn("созвон: модели голосов не скачаны — запись останется «Вы / Собеседник»");
 }
 
+// An own phrase without what is only the other side, heard through the loudspeakers.
+std::vector<Transcriber::Phrase> Transcriber::own_parts(const Phrase& phrase) const {
+    if (recording_.only_my_side || std::string_view(phrase.side.name) != kMySide.name) return {phrase};
+    const uint64_t end = phrase.first + phrase.samples;
+    const uint64_t known = std::min(end, await_far_side(recording_.audio_path, end));
+    if (known <= phrase.first) return {phrase};
+    const size_t length = known - phrase.first;
+    const size_t before = std::min(phrase.first, std::max(kRoomSamples, length + base::kSpeechRate) - length);
+    auto read = [&](Side side) {
+        return read_side(recording_.audio_path, side, phrase.first - before, before + length);
+    };
+    auto played = read(kFarSide), heard = read(kMySide);
+    if (!played || !heard || audio_in::peak(std::span(*played).subspan(before)) < kAudible) return {phrase};
+    std::vector<Phrase> parts;
+    for (auto [first, last] : without_echo(*heard, *played, before)) {
+        const uint64_t start = phrase.first + first - before;
+        parts.push_back({phrase.side, start, last == heard->size() ? end - start : last - first});
+    }
+    return parts;
+}
+
 void Transcriber::transcribe_phrase(const Phrase& phrase) {
-    auto samples = read_phrase(recording_.audio_path, phrase);
+    auto samples = read_side(recording_.audio_path, phrase.side, phrase.first, phrase.samples);
     auto text = samples ? recognise(*samples) : base::Result<std::string>(base::pass(samples));
     if (!text) {
         base::log_warn("созвон: фраза не распозналась даже повторно: {}", text.error().text);

@@ -49,6 +49,7 @@ public:
 private:
     void work();
     void start_voices();
+    std::vector<Phrase> own_parts(const Phrase& phrase) const;
     void transcribe_phrase(const Phrase& phrase);
     base::Result<std::string> recognise(const std::vector<float>& samples) const;
     void keep_line(diar::CallPhrase line, std::vector<float> samples);
@@ -57,7 +58,8 @@ private:
     const Services& services_;
     base::Channel<Phrase> waiting_;
     std::atomic<size_t> phrases_ = 0;
-    bool lost_phrases_ = false, model_missing_ = false;  // read after the join
+    bool lost_phrases_ = false, model_missing_ = false;  // these three are read after the join
+    size_t echoes_ = 0;
 
     mutable std::mutex mutex_;
     std::vector<diar::CallPhrase> lines_;

@@ -41,7 +41,7 @@ public:
     void start_display_recording(std::optional<uint32_t> display);  // nothing: the main one
     void start_screen_soon(std::optional<uint32_t> display);  // gets the main window out of the way first
     Result<> start_region_soon(const screenrec::Area& area);  // waits until the selection's windows are gone
-    void stop();
+    void stop(std::optional<uint64_t> recording);             // nothing: whichever runs
 
     // A call with the picture of its program's window, or of the screen; else with its sound alone.
     void auto_start_video(const calls::CallApp& app);

@@ -3,10 +3,13 @@
 #include "base/disk.h"
 #include "base/files.h"
 #include "base/log.h"
+#include "platform/desktop.h"
 #include "record_files/record_files.h"
 #include "recwin/recwin.h"
 
 namespace capture {
+
+namespace fs = std::filesystem;
 
 namespace {
 
@@ -26,16 +29,24 @@ public:
     void discard() override { screenrec::remove_recording_files(outcome_->base); }
 
     Assembled assemble() override {
-        const screenrec::RecordingAssembly& recording = *outcome_;
-        auto video = screenrec::assemble_recording(recording);
+        screenrec::RecordingAssembly& recording = *outcome_;
+        const fs::path planned = recording.target;
+        auto video = screenrec::target_within_reach(planned);
+        const bool folder_gone = !video || *video != planned;
+        if (video) {
+            recording.target = *video;
+            video = screenrec::assemble_recording(recording);
+        }
         if (video)
             base::log_info("запись экрана: ролик собран ({} мс)", recording.duration_ms);
         else
             base::log_error("запись экрана: ролик не собрался: {}", video.error().text);
         Json members = video ? screenrec::assembled_fields(*video)
-                             : screenrec::failed_assembly_fields({}, recording.target, video.error());
+                             : screenrec::failed_assembly_fields({}, planned, video.error());
         if (video && recording.one_file) members["video_one_file"] = true;
-        return {std::move(members), !video && video.error().full_disk()};
+        return {.members = std::move(members),
+                .lacked_room = !video && video.error().full_disk(),
+                .missing_folder = folder_gone ? base::path_text(planned.parent_path()) : ""};
     }
 
 private:
@@ -46,11 +57,17 @@ private:
 Json recover(const Json& record, const char* target, const char* what) {
     Json members = screenrec::recover_video(record, base::json_string(record, "file"),
                                             base::json_string(record, target));
-    if (members["video"].is_string())
+    const fs::path planned = base::json_string(record, target), video = base::json_string(members, "video");
+    if (!video.empty()) {
         base::log_info("запись экрана: ролик {} собран", what);
-    else
+        if (video.parent_path() != planned.parent_path())
+            platform::notify("Видео собрано", fmt::format("Папки «{}» нет — ролик лежит в «{}».",
+                                                          base::path_text(planned.parent_path()),
+                                                          base::path_text(video.parent_path())));
+    } else {
         base::log_warn("запись экрана: ролик {} не собрался: {}", what,
                        base::json_string(members, "video_error"));
+    }
     return members;
 }
 
@@ -73,8 +90,11 @@ std::unique_ptr<calls::VideoSide> start_video_side(
                 capture.calls.services.emit("call:video", {{"on", true}});
             },
         .hears_all_sound = [&] { recording.audio_fallback = true; },
-        .low_disk = [&](screenrec::Volume volume,
-                        double minutes) { recwin::show_low_disk("running", volume, minutes); },
+        .low_disk =
+            [&](screenrec::Volume volume, double minutes) {
+                recwin::show_low_disk("running", volume, minutes, recording.number);
+                if (recording.stopped_at()) recwin::hide_when_about_recording();  // it ended meanwhile
+            },
         .recorded_bytes = [&](uint64_t bytes) { recording.video_bytes = bytes; }};
     auto recorder = screenrec::VideoRecorder::start(std::move(plan), std::move(links));
     if (recorder) return std::make_unique<VideoSide>(std::move(*recorder));

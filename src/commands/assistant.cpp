@@ -52,6 +52,10 @@ void bind_assistant(Binder& bind, State& state) {
     bind("ai_chat_clear", [](const std::string& key) {
         return llm_run::merge_record_ai(key, {{"chat", base::Json::array()}});
     });
+    bind("ai_summary_set", [](const std::string& key, const base::Json& summary) -> base::Result<> {
+        if (base::json_string(summary, "text").empty()) return base::fail("Ожидался конспект");
+        return llm_run::merge_record_ai(key, {{"summary", summary}});
+    });
     bind("ai_summary_clear", [](const std::string& key) {
         return llm_run::merge_record_ai(key, {{"summary", nullptr}});
     });

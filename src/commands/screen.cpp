@@ -40,7 +40,7 @@ void bind_start(Binder& bind, capture::Capture& capture) {
     bind("rec_start_window", [&](int64_t number, int32_t pid) {
         return capture.start_recording(screenrec::WindowSource{pid, static_cast<uint64_t>(number)});
     });
-    bind("rec_stop", [&] { capture.stop(); });
+    bind("rec_stop", [&](std::optional<uint64_t> recording) { capture.stop(recording); });
     bind("capture_countdown_cancel", [&] { capture.countdown.cancel(); });
     bind("rec_windows", capture::recordable_windows);
     bind("rec_monitors", capture::monitor_entries);

@@ -1,3 +1,5 @@
+#include "base/threads.h"
+#include "calls/calls.h"
 #include "commands/areas.h"
 #include "config/config.h"
 #include "dictation/dictation.h"
@@ -15,11 +17,19 @@ base::Result<> reset_config(State& state) {
     return {};
 }
 
+base::Result<> set_config_value(State& state, const std::string& key, const base::Json& value) {
+    auto stored = config::set_config_value(key, value);
+    if (stored && key == "recording.dir") base::run_on_pool([&] { state.calls.assemble_waiting_videos(); });
+    return stored;
+}
+
 }  // namespace
 
 void bind_settings(Binder& bind, State& state) {
     bind("get_config", config::get_config);
-    bind("set_config_value", config::set_config_value);
+    bind("set_config_value", [&](const std::string& key, const base::Json& value) {
+        return set_config_value(state, key, value);
+    });
     bind("reset_config", [&] { return reset_config(state); });
     bind("get_settings", config::get_settings);
     bind("set_setting", config::set_setting);

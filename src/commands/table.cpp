@@ -137,6 +137,7 @@ constexpr Row kTable[] = {
     {"ai_status", instant},
     {"ai_summarize", pool, {"key", "gen", "promptId", "options", "model", "body"}},
     {"ai_summary_clear", assistant, {"key"}},
+    {"ai_summary_set", assistant, {"key", "summary"}},
 
     // assistant settings
     {"ai_balance", pool, {"provider"}},
@@ -181,7 +182,7 @@ constexpr Row kTable[] = {
     {"rec_start_region", pool, {"x", "y", "w", "h"}},
     {"rec_start_screen", pool, {"monitor"}},
     {"rec_start_window", pool, {"hwnd", "pid"}},
-    {"rec_stop", pool},
+    {"rec_stop", pool, {"recording"}},
     {"rec_view", recording},
     {"rec_windows", pool},
     {"recording_info", recording},

@@ -7,12 +7,14 @@
 
 namespace fbank {
 
-// Frequencies of 512 real values, as a transform of 256 complex ones.
-class Spectrum {
+// Frequencies of real values, as a transform of half as many complex ones.
+template <size_t size>
+class SpectrumOf {
 public:
-    static constexpr size_t kSize = 512, kBins = kSize / 2;
+    static constexpr size_t kSize = size, kBins = kSize / 2;
+    using Complex = std::complex<float>;
 
-    Spectrum() {
+    SpectrumOf() {
         for (size_t i = 0; i < kBins; ++i) {
             turns_[i] = std::polar(1.0f, -2 * std::numbers::pi_v<float> * static_cast<float>(i) / kSize);
             for (size_t bit = 1, mirrored = kBins / 2; bit < kBins; bit *= 2, mirrored /= 2)
@@ -21,6 +23,16 @@ public:
     }
 
     void powers(const std::array<float, kSize>& values, std::array<float, kBins>& powers) const {
+        each_bin(values, [&](size_t k, Complex bin) { powers[k] = std::norm(bin); });
+    }
+
+    void bins(const std::array<float, kSize>& values, std::array<Complex, kBins>& bins) const {
+        each_bin(values, [&](size_t k, Complex bin) { bins[k] = bin; });
+    }
+
+private:
+    template <class Take>
+    void each_bin(const std::array<float, kSize>& values, Take take) const {
         std::array<Complex, kBins> z;
         for (size_t i = 0; i < kBins; ++i) z[order_[i]] = {values[2 * i], values[2 * i + 1]};
         transform(z);
@@ -28,12 +40,9 @@ public:
             Complex mirrored = std::conj(z[(kBins - k) % kBins]);
             Complex even = 0.5f * (z[k] + mirrored), odd = 0.5f * (z[k] - mirrored);
             Complex turned = times(turns_[k], {odd.imag(), -odd.real()});
-            powers[k] = std::norm(even + turned);
+            take(k, even + turned);
         }
     }
-
-private:
-    using Complex = std::complex<float>;
 
     static Complex times(Complex a, Complex b) {  // without the library's care for infinities
         return {a.real() * b.real() - a.imag() * b.imag(), a.real() * b.imag() + a.imag() * b.real()};
@@ -54,5 +63,6 @@ private:
     std::array<Complex, kBins> turns_;
     std::array<size_t, kBins> order_{};
 };
+using Spectrum = SpectrumOf<512>;
 
 }  // namespace fbank

@@ -78,10 +78,14 @@ base::Result<std::vector<float>> decode_f32_16k(const fs::path& media, const bas
     if (!converter) return base::pass(converter);
     base::ProcessOptions options;
     options.program = *converter;
-    options.arguments = media_input(media);
-    options.arguments.insert(options.arguments.end(), {"-v", "error", "-vn", "-ac", "1", "-ar", "16000",
-                                                       // Written in blocks of 32 KB, not in crumbs.
-                                                       "-flush_packets", "0", "-f", "f32le", "pipe:1"});
+    options.arguments = only(Part::sound);
+    std::ranges::move(media_input(media), std::back_inserter(options.arguments));
+    // Where the file has no sound silence stands in, so that each word keeps its time.
+    options.arguments.insert(
+        options.arguments.end(),
+        {"-v", "error", "-vn", "-af", "aresample=16000:async=1:first_pts=0", "-ac", "1", "-ar", "16000",
+         // Written in blocks of 32 KB, not in crumbs.
+         "-flush_packets", "0", "-f", "f32le", "pipe:1"});
     options.output = options.errors = base::Stream::pipe;
     options.niceness = kNiceness;
     auto child = base::Process::start(options);  // killed and reaped however this function ends

@@ -34,6 +34,11 @@ std::string file_url(const fs::path& path);
 // take a text that lists other files and addresses, whatever it is called.
 std::vector<std::string> media_input(const fs::path& file);
 
+// Stands before them where only one kind of the file's streams is used, so that its time counts from the
+// beginning of the file all the same, not from that stream's first packet.
+enum class Part { picture, sound };
+std::vector<std::string> only(Part part);
+
 bool has_encoder(const fs::path& converter, std::string_view encoder);
 
 // What a slow disk takes to read all of the file.
@@ -58,6 +63,7 @@ struct MediaProbe {
     uint32_t raw_width = 0;                     // turned, but in the file's own pixels
     uint64_t duration_ms = 0;                   // the container's, else the video stream's
     std::optional<uint64_t> video_duration_ms;  // the video stream's own
+    double picture_late_sec = 0;                // by which it begins after the file: where the sound is first
     std::vector<uint32_t> audio_channels;       // of each audio stream
     uint64_t file_size = 0;
     std::string color_space;  // "bt709"; empty when the file doesn't say

@@ -19,10 +19,8 @@ size_t Graph::add_input(const fs::path& file, const Arguments& options) {
     return input_count_++;
 }
 
-size_t Graph::add_media(const fs::path& file, const Arguments& options) {
-    // Without any offset the time of a broadcast stream is counted from the start of the tracks in use, so
-    // that picture and sound, read apart, would each have their own.
-    append(inputs_, {"-itsoffset", "1us"});
+size_t Graph::add_media(const fs::path& file, Part part, const Arguments& options) {
+    append(inputs_, only(part));
     append(inputs_, options);
     append(inputs_, media_input(file));
     return input_count_++;

@@ -9,6 +9,7 @@
 #include <vector>
 
 #include "base/result.h"
+#include "ffmpeg/ffmpeg.h"
 
 namespace ffmpeg {
 
@@ -21,7 +22,7 @@ class Graph {
 public:
     // Both answer the index: of a file that we made, and of the user's, which must be what it seems.
     size_t add_input(const std::filesystem::path& file, const Arguments& options = {});
-    size_t add_media(const std::filesystem::path& file, const Arguments& options);
+    size_t add_media(const std::filesystem::path& file, Part part, const Arguments& options);
 
     template <class... Values>
     void add(fmt::format_string<Values...> filters, Values&&... values) {

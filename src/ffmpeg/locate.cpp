@@ -37,7 +37,7 @@ base::Result<fs::path> ffmpeg_path() {
         if (auto own = models::resolve_tool("ffmpeg")) return own;
     if (auto portable = models::portable_ffmpeg()) return *portable;
     if (auto packaged = models::packaged_tool("ffmpeg")) return *packaged;
-    return base::fail("ffmpeg не найден (ни data_dir/bin, ни tools/ffmpeg/bin, ни PATH)");
+    return base::fail("ffmpeg не найден — скачайте компоненты на главном экране");
 }
 
 int major_version(const fs::path& converter) {
@@ -62,6 +62,12 @@ std::vector<std::string> media_input(const fs::path& file) {
         "mov,matroska,avi,asf,flv,mpeg,mpegts,mpegvideo,m4v,h264,hevc,mxf,ogg,rm,dv,nut,gif,"
         "wav,w64,aiff,au,caf,mp3,aac,loas,flac,ac3,eac3,dts,amr,ape,wv";
     return {"-format_whitelist", kContainers, "-i", file_url(file)};
+}
+
+std::vector<std::string> only(Part part) {
+    // The offset does it for the converter's older versions; newer ones count from the streams that aren't
+    // switched off, and of these only the key frames are read.
+    return {"-itsoffset", "1us", part == Part::picture ? "-discard:a" : "-discard:v", "nokey", "-sn", "-dn"};
 }
 
 bool has_encoder(const fs::path& converter, std::string_view encoder) {

@@ -119,7 +119,10 @@ std::optional<MediaProbe> read_probe(const Json& answer) {
     if (std::string space = base::json_string(*video, "color_space"); space != "unknown")
         probe.color_space = space;
     probe.video_duration_ms = duration_ms_of(*video);
-    auto duration = duration_ms_of(base::json_member(answer, "format"));
+    const Json& format = base::json_member(answer, "format");
+    auto start = [](const Json& of) { return number_in(base::json_member(of, "start_time")).value_or(0); };
+    probe.picture_late_sec = std::max(start(*video) - start(format), 0.0);
+    auto duration = duration_ms_of(format);
     if (!duration) duration = probe.video_duration_ms;
     if (!duration) return std::nullopt;
     probe.duration_ms = *duration;
@@ -181,8 +184,8 @@ std::optional<Streams> find_streams(const fs::path& media) {
 base::Result<MediaProbe> probe_media(const fs::path& video, std::string_view format) {
     std::vector<std::string> arguments = {
         "-show_entries",
-        "stream=codec_type,width,height,sample_aspect_ratio,duration,channels,color_space"
-        ":stream_side_data=rotation:stream_tags=rotate:format=duration",
+        "stream=codec_type,width,height,sample_aspect_ratio,start_time,duration,channels,color_space"
+        ":stream_side_data=rotation:stream_tags=rotate:format=start_time,duration",
         "-of", "json"};
     if (!format.empty()) arguments.insert(arguments.begin(), {"-f", std::string(format)});
     auto no_answer = [](std::string why) {

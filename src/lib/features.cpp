@@ -1,3 +1,4 @@
+#include "base/threads.h"
 #include "config/config.h"
 #include "lib/app.h"
 #include "models/models.h"
@@ -7,6 +8,7 @@ namespace lib {
 // Joins the features with the settings: the lower one doesn't know the upper.
 void join_features(App& app) {
     pipeline::AppState& jobs = app.jobs;
+    jobs.installation_ended = [&] { base::run_on_pool([&] { app.calls.transcribe_waiting(); }); };
     config::set_hooks({
         .has_models =
             [] {

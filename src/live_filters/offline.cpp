@@ -38,9 +38,9 @@ void read_source(ffmpeg::Graph& graph, const TrackSource& source) {
     if (source.start_ms)
         options = {"-ss", ffmpeg::seconds_text(*source.start_ms), "-t",
                    ffmpeg::seconds_text(source.length_ms)};
-    ffmpeg::append(options, {"-vn", "-sn", "-dn"});
-    graph.add("[{}:a:{}]{}aresample=async=1:first_pts=0", graph.add_media(source.file, options),
-              source.stream, source.mono ? "pan=stereo|c0=c0|c1=c0," : "");
+    graph.add("[{}:a:{}]{}aresample=async=1:first_pts=0",
+              graph.add_media(source.file, ffmpeg::Part::sound, options), source.stream,
+              source.mono ? "pan=stereo|c0=c0|c1=c0," : "");
 }
 
 // Each step reads the file of the one before, which is deleted then: there are never more than two.

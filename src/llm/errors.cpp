@@ -2,6 +2,7 @@
 #include <array>
 
 #include "base/log.h"
+#include "base/numbers.h"
 #include "base/text.h"
 #include "llm/llm.h"
 #include "logs/logs.h"
@@ -14,12 +15,13 @@ using base::Json;
 namespace {
 
 constexpr size_t kLongestMessage = 300;  // characters
+constexpr uint64_t kLongestWait = 3600;  // seconds
 
 // How servers say that the text doesn't fit the model.
 bool tells_overflow(const Json& error, std::string_view message) {
     static constexpr std::array kMarkers{"context size",    "exceed_context_size", "context length",
                                          "maximum context", "context_length",      "prompt is too long",
-                                         "too many tokens"};
+                                         "too many tokens", "context window",      "contextwindow"};
     return base::json_string(error, "code") == "context_length_exceeded" ||
            std::ranges::any_of(kMarkers, [&](const char* marker) { return message.contains(marker); });
 }
@@ -31,7 +33,7 @@ uint64_t wait_seconds(const Json& body, const Json& error) {
     return 5;
 }
 
-LlmError network_error(const base::HttpError& error) {
+LlmError network_error(const AiEndpoint& endpoint, const base::HttpError& error) {
     auto say = [&](const char* label, const char* text) {
         base::log_warn("нейронка: сеть, {} — {}", label, error.text);
         return LlmError{LlmErrorKind::network, text};
@@ -49,6 +51,9 @@ LlmError network_error(const base::HttpError& error) {
             if (!error.reset) return unreadable_reply();  // a body that ends too early
             [[fallthrough]];
         default:
+            if (is_local_url(endpoint.base_url))
+                return say("обмен",
+                           "Сервер нейронки на этом компьютере оборвал связь — проверьте, что он запущен");
             return say("обмен", "Сеть недоступна");
     }
 }
@@ -68,10 +73,20 @@ LlmError unreadable_reply() {
     return {.text = "Сервер ответил не тем, что мы умеем читать"};
 }
 
+LlmError empty_answer() {
+    return {.text = "Модель вернула пустой ответ"};
+}
+
+LlmError only_thoughts() {
+    return {.text =
+                "Модель всё обдумывала и не успела ответить. Возьмите модель без размышлений "
+                "или задайте вопрос короче"};
+}
+
 LlmError connect_error(const AiEndpoint& endpoint, const base::HttpError& error) {
     if (error.problem == HttpProblem::cancelled) return cancelled_error();
     if (error.problem != HttpProblem::connect || !is_local_url(endpoint.base_url))
-        return network_error(error);
+        return network_error(endpoint, error);
     const std::string host = url_host(endpoint.base_url);
     base::log_warn("нейронка: {} не принимает соединение — {}", host, error.text);
     if (endpoint.provider == "lmstudio")
@@ -101,8 +116,9 @@ LlmError classify_http_error(int status, std::string_view text) {
         (tells_overflow(error, lower) || lower.contains("reduce the length")))
         return {LlmErrorKind::too_long, "Текст не помещается в модель — попробую дробить мельче"};
     if (status == 401 || status == 403)
-        return {LlmErrorKind::auth,
-                fmt::format("Ключ не принят ({}). Проверьте его в «Облачные модели».", status)};
+        return {
+            LlmErrorKind::auth,
+            fmt::format("Ключ не принят ({}). Проверьте его в настройках, на странице «Облачные».", status)};
     if (status == 404)
         return {LlmErrorKind::other,
                 fmt::format("Сервер не знает такого адреса или модели (404). {}", message)};
@@ -117,6 +133,17 @@ LlmError classify_http_error(int status, std::string_view text) {
         return {LlmErrorKind::upstream, fmt::format("Сервер провайдера отвечает ошибкой {}", status)};
     return {LlmErrorKind::other, message.empty() ? fmt::format("Ошибка {}", status)
                                                  : fmt::format("Ошибка {}: {}", status, message)};
+}
+
+LlmError refusal(const AiEndpoint& endpoint, const base::HttpResponse& response) {
+    LlmError error = classify_http_error(response.status, response.body);
+    if (error.kind == LlmErrorKind::auth && endpoint.key.value_or("").empty())
+        error.text = fmt::format("Сервер просит ключ ({}). Введите его в настройках, рядом с адресом.",
+                                 response.status);
+    const auto seconds = base::parse_int<uint64_t>(response.header("retry-after"));
+    if (error.kind == LlmErrorKind::rate_limit && seconds)
+        error.wait_seconds = std::clamp<uint64_t>(*seconds, 1, kLongestWait);
+    return error;
 }
 
 }  // namespace llm

@@ -46,12 +46,15 @@ struct LlmError {
     std::string text;           // for the user; holds no secret
     uint64_t wait_seconds = 0;  // of a rate limit
     bool cancelled = false;
+    std::string piece{};  // what came of an answer before it broke off
 };
 template <class T>
 using LlmResult = std::expected<T, LlmError>;
 std::string_view code_of(LlmErrorKind kind);  // "too_long" … as the pages know it
 LlmError cancelled_error();
 LlmError unreadable_reply();
+LlmError empty_answer();
+LlmError only_thoughts();
 
 struct ChatMessage {
     std::string role;
@@ -71,13 +74,17 @@ struct ChatRequest {
     // What a strict server has refused so far.
     bool refuses_effort = false;
     bool refuses_max_tokens = false;
+    bool refuses_usage = false;
 };
 
 struct ChatReply {
     std::optional<uint64_t> prompt_tokens;
-    std::string text;
+    std::string text;      // without the model's thoughts
     bool cut_off = false;  // by the answer limit
+    std::string broken{};  // why the text isn't whole; "" when it is
 };
+
+inline constexpr char kLengthReached[] = "модель упёрлась в потолок длины";
 
 LlmResult<ChatReply> chat_request(ChatRequest request);
 // Its steps, for those who read the answer as it comes.
@@ -85,6 +92,7 @@ base::Json request_body(const ChatRequest& request, bool stream);
 // After a refusal that names a member which the request can do without: true when it is worth repeating.
 bool give_way(ChatRequest& request, int status, std::string_view refusal);
 const base::Json& first_choice(const base::Json& answer);  // without members when there is none
+std::optional<uint64_t> prompt_tokens(const AiEndpoint& endpoint, const base::Json& answer);
 base::HttpRequest prepare_chat(const ChatRequest& request, bool stream, std::chrono::milliseconds limit);
 LlmResult<ChatReply> read_reply(const AiEndpoint& endpoint, const base::Json& body);
 
@@ -95,10 +103,15 @@ base::HttpRequest prepare(const AiEndpoint& endpoint, std::string_view path, std
 // Sends a prepared request. One that found no connection is tried twice more at a cloud service.
 LlmResult<base::HttpResponse> send_with_retry(const AiEndpoint& endpoint, const base::HttpRequest& request);
 
-void wait(std::chrono::seconds time, const base::CancelFlag* cancel);  // ends early when cancelled
+inline constexpr std::string_view kThinkStart = "<think>", kThinkEnd = "</think>";
+// Models think aloud between these marks where their server doesn't tell thoughts from answers. Some leave
+// out the first one.
+std::string without_thoughts(std::string text);
 
 LlmError connect_error(const AiEndpoint& endpoint, const base::HttpError& error);  // of any failed transfer
 LlmError classify_http_error(int status, std::string_view body);  // of any status but 200 to 299
+// The same with what only the endpoint and the headers tell.
+LlmError refusal(const AiEndpoint& endpoint, const base::HttpResponse& response);
 // What an "error" member says, masked: its text or that of its "message".
 std::optional<std::string> provider_message(const base::Json& error);
 

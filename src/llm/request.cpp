@@ -34,16 +34,20 @@ Json request_body(const ChatRequest& request, bool stream) {
         if (request.answer_limit)
             body[request.refuses_max_tokens ? "max_completion_tokens" : "max_tokens"] = *request.answer_limit;
         if (!request.think && !request.refuses_effort) body["reasoning_effort"] = "none";
+        // The gateways refuse a text that is too long; other servers may cut it, which only this shows.
+        if (stream && !request.refuses_usage && provider(request.endpoint.provider).fixed_base.empty())
+            body["stream_options"] = {{"include_usage", true}};
     }
     return body;
 }
 
 bool give_way(ChatRequest& request, int status, std::string_view refusal) {
     if (status != 400 || classify_http_error(status, refusal).kind == LlmErrorKind::too_long) return false;
-    const Json sent = request_body(request, false);
+    const Json sent = request_body(request, true);
     bool changed = false;
     for (auto [member, refused] : {std::pair{"reasoning_effort", &request.refuses_effort},
-                                   {"max_tokens", &request.refuses_max_tokens}}) {
+                                   {"max_tokens", &request.refuses_max_tokens},
+                                   {"stream_options", &request.refuses_usage}}) {
         if (!sent.contains(member) || !refusal.contains(member)) continue;
         base::log_info("нейронка: сервер не принимает {} — повторяю без него", member);
         changed = *refused = true;
@@ -66,10 +70,6 @@ base::HttpRequest prepare(const AiEndpoint& endpoint, std::string_view path,
     return request;
 }
 
-void wait(seconds time, const base::CancelFlag* cancel) {
-    (cancel ? *cancel : base::CancelFlag()).wait_for(time);
-}
-
 LlmResult<base::HttpResponse> send_with_retry(const AiEndpoint& endpoint, const base::HttpRequest& request) {
     const bool cloud = !endpoint.local_server && !provider(endpoint.provider).local;
     for (int pause : {2, 5, 0}) {
@@ -88,7 +88,7 @@ LlmResult<base::HttpResponse> send_with_retry(const AiEndpoint& endpoint, const 
             return std::unexpected(last);
         }
         base::log_warn("нейронка: не подключился к {} ({}) — повтор через {} с", host, error.text, pause);
-        llm::wait(seconds(pause), request.cancel);
+        (request.cancel ? *request.cancel : base::CancelFlag()).wait_for(seconds(pause));
     }
     return std::unexpected(cancelled_error());
 }
@@ -109,16 +109,32 @@ const Json& first_choice(const Json& answer) {
     return choices.is_array() && !choices.empty() ? choices[0] : choices;
 }
 
+std::optional<uint64_t> prompt_tokens(const AiEndpoint& endpoint, const Json& answer) {
+    const Json& tokens = endpoint.local_server
+                             ? base::json_member(answer, "prompt_eval_count")
+                             : base::json_member(base::json_member(answer, "usage"), "prompt_tokens");
+    return tokens.is_number_unsigned() ? std::optional(tokens.get<uint64_t>()) : std::nullopt;
+}
+
+std::string without_thoughts(std::string text) {
+    const std::string_view all = text;
+    if (const size_t end = all.find(kThinkEnd); end != std::string::npos)
+        return std::string(base::trim(all.substr(end + kThinkEnd.size())));
+    if (base::trim(all).starts_with(kThinkStart)) return {};
+    return text;
+}
+
 LlmResult<ChatReply> read_reply(const AiEndpoint& endpoint, const Json& body) {
     const bool local = endpoint.local_server;
     const Json& choice = local ? body : first_choice(body);
-    const Json& tokens = local ? base::json_member(body, "prompt_eval_count")
-                               : base::json_member(base::json_member(body, "usage"), "prompt_tokens");
     ChatReply reply;
-    if (tokens.is_number_unsigned()) reply.prompt_tokens = tokens.get<uint64_t>();
-    reply.text = base::json_string(base::json_member(choice, "message"), "content");
+    reply.prompt_tokens = prompt_tokens(endpoint, body);
+    const std::string said = base::json_string(base::json_member(choice, "message"), "content");
+    reply.text = without_thoughts(said);
     reply.cut_off = base::json_string(choice, local ? "done_reason" : "finish_reason") == "length";
-    if (base::is_blank(reply.text)) return std::unexpected(LlmError{.text = "Модель вернула пустой ответ"});
+    if (reply.cut_off) reply.broken = kLengthReached;
+    if (base::is_blank(said)) return std::unexpected(empty_answer());
+    if (base::is_blank(reply.text)) return std::unexpected(only_thoughts());
     return reply;
 }
 
@@ -129,7 +145,7 @@ LlmResult<ChatReply> chat_request(ChatRequest chat) {
     if (give_way(chat, response->status, response->body)) return chat_request(std::move(chat));
     if (response->status / 100 != 2) {
         base::log_warn("llm {} -> {}", url_host(endpoint.base_url), response->status);
-        return std::unexpected(classify_http_error(response->status, response->body));
+        return std::unexpected(refusal(endpoint, *response));
     }
     auto body = base::parse_json(response->body);
     if (!body) return std::unexpected(unreadable_reply());

@@ -3,7 +3,9 @@
 #include "base/text.h"
 #include "base/time.h"
 #include "config/config.h"
-#include "llm_run/run.h"
+#include "llm_run/excerpts.h"
+#include "llm_run/passes.h"
+#include "llm_run/server.h"
 #include "llm_run/transcript.h"
 
 namespace llm_run {
@@ -17,14 +19,15 @@ constexpr size_t kStoredBytes = 40'000;
 struct Question {
     std::string message;  // as the model reads it
     std::string asked;    // as the user sees it
+    std::string typed{};  // in his own words
 };
 
 Question question_of(const Json& settings, const std::string& prompt_id, std::string_view typed) {
     std::string text(typed);
-    if (prompt_id.empty()) return {text, text};
+    if (prompt_id.empty()) return {text, text, text};
     std::string body = prompt_body(settings, prompt_id);
     if (text.empty()) return {std::move(body), prompt_title(settings, prompt_id)};
-    return {fmt::format("{}\n\n{}", body, text), text};
+    return {fmt::format("{}\n\n{}", body, text), text, text};
 }
 
 size_t content_bytes(const Json& entry) {
@@ -57,42 +60,78 @@ void add_turn(Json& chat, const std::string& asked, const std::string& answer, i
     }
 }
 
-// What the model reads: the transcript, as much of the talk so far as fits, and the question.
-std::vector<llm::ChatMessage> conversation(const Run& run, const Transcript& transcript,
-                                           const Question& question, const SummaryOpts& options) {
-    const size_t budget = run.endpoint.local_server ? 16'384 : 96'000;
-    std::vector<llm::ChatMessage> messages = earlier_messages(transcript.chat, budget / 2);
-    size_t earlier = 0;
-    for (const llm::ChatMessage& message : messages) earlier += message.content.size();
+struct Context {
+    std::string text;  // of the talk
+    const char* note;  // for the model, when that isn't all
+};
 
-    const std::string whole = base::join(transcript_lines(transcript, options), "\n");
-    const std::string_view text = base::first_bytes(whole, std::max(budget - earlier, budget / 4));
-    const bool cut = text.size() < whole.size();
-    report(run, {.phase = "plan",
-                 .detail = fmt::format("Вопрос по расшифровке: {} КБ текста{}. {} прочитает её вместе с "
-                                       "последними сообщениями переписки и ответит.",
-                                       std::max<size_t>((text.size() + 1023) / 1024, 1),
-                                       cut ? " — целиком не влезает, беру начало" : "", run.model)});
-    messages.insert(
-        messages.begin(),
-        {"system", fmt::format("Ты отвечаешь на вопросы по расшифровке разговора. Опирайся только на текст "
-                               "ниже; если ответа в нём нет — так и скажи.{}\n\nРасшифровка:\n{}",
-                               cut ? " Текст приведён не целиком — это его начало." : "", text)});
-    messages.push_back({"user", fmt::format("{}\n\n{}", question.message, language_order(options))});
-    return messages;
+// As much of the talk as the question needs and fits.
+llm::LlmResult<Context> context_of(const Run& run, const std::vector<std::string>& lines,
+                                   const Question& question, const SummaryOpts& options, size_t limit) {
+    std::string whole = base::join(lines, "\n");
+    auto plan = [&](size_t size, const char* part) {
+        report(run, {.phase = "plan",
+                     .detail = fmt::format("Вопрос по расшифровке: {} КБ текста{}. {} прочитает её вместе с "
+                                           "последними сообщениями переписки и ответит.",
+                                           std::max<size_t>((size + 1023) / 1024, 1), part, run.model)});
+    };
+    if (whole.size() <= limit) {
+        plan(whole.size(), "");
+        return Context{std::move(whole), ""};
+    }
+    if (auto excerpts = find_excerpts(lines, question.typed, limit)) {
+        plan(excerpts->size(), " — целиком не влезает, беру места по вопросу");
+        return Context{std::move(*excerpts), " Текст приведён не целиком — это места, близкие к вопросу."};
+    }
+    plan(whole.size(), " — целиком не влезает, беру пересказ по частям");
+    auto retold = retell(run, std::move(whole), options, limit);
+    if (!retold) return std::unexpected(retold.error());
+    return Context{std::move(*retold), " Текст приведён не целиком — это его пересказ по частям."};
+}
+
+llm::LlmResult<llm::ChatReply> ask(const Run& run, const Transcript& transcript, const Question& question,
+                                   const SummaryOpts& options) {
+    const std::vector<std::string> lines = transcript_lines(transcript, options);
+    for (;;) {
+        const size_t budget = text_limit(run, run.endpoint.local_server ? 16'384 : 96'000);
+        std::vector<llm::ChatMessage> messages = earlier_messages(transcript.chat, budget / 2);
+        size_t earlier = 0;
+        for (const llm::ChatMessage& message : messages) earlier += message.content.size();
+        auto context = context_of(run, lines, question, options, std::max(budget - earlier, budget / 4));
+        if (!context) return std::unexpected(context.error());
+        messages.insert(
+            messages.begin(),
+            {"system",
+             fmt::format("Ты отвечаешь на вопросы по расшифровке разговора. Опирайся только на текст ниже; "
+                         "если ответа в нём нет — так и скажи.{}\n\nРасшифровка:\n{}",
+                         context->note, context->text)});
+        messages.push_back({"user", fmt::format("{}\n\n{}", question.message, language_order(options))});
+
+        report(run, {.phase = "final", .pct = 0.1, .step = "Модель читает расшифровку"});
+        auto reply = stream_chat(run, messages, true);
+        const bool too_long =
+            reply ? was_cut(run, *reply, context->text) : reply.error().kind == llm::LlmErrorKind::too_long;
+        if (!too_long) return reply;
+        const size_t next = std::min(budget, earlier + context->text.size() + question.message.size()) / 2;
+        if (next < kSmallestPass)
+            return std::unexpected(
+                llm::LlmError{.text = "Вопрос не помещается в модель. Спросите короче или возьмите модель с "
+                                      "большим контекстом"});
+        lower_text_limit(run, next);
+        report(run, {.phase = "map", .note = "текст не влез — беру меньше", .step = "Целиком не влезло"});
+    }
 }
 
 Outcome answer(const Run& run, const Transcript& transcript, const Question& question,
                const SummaryOpts& options) {
     if (auto awake = wake_server(run); !awake) return std::unexpected(awake.error());
-    auto messages = conversation(run, transcript, question, options);
-    report(run, {.phase = "final", .pct = 0.1, .step = "Модель читает расшифровку"});
-    auto reply = stream_chat(run, std::move(messages), true);
+    auto reply = ask(run, transcript, question, options);
     if (!reply) return std::unexpected(reply.error());
+    const std::string text = text_to_keep(*reply);
     const int64_t now = base::unix_seconds();
     Json chat = transcript.chat;
-    add_turn(chat, question.asked, reply->text, now);
-    Json done{{"text", reply->text}, {"asked", question.asked}, {"at", now}};
+    add_turn(chat, question.asked, text, now);
+    Json done{{"text", text}, {"asked", question.asked}, {"at", now}};
     store(run, "переписка не сохранена", {{"chat", std::move(chat)}}, done);
     return done;
 }

@@ -5,7 +5,8 @@
 #include "base/numbers.h"
 #include "base/text.h"
 #include "config/config.h"
-#include "llm_run/run.h"
+#include "llm_run/answers.h"
+#include "llm_run/server.h"
 #include "llm_run/transcript.h"
 
 namespace llm_run {
@@ -14,25 +15,8 @@ using record_files::Utterance;
 
 namespace {
 
-constexpr size_t kLineOverhead = 8;  // bytes of a number and what stands around it
-
 using Lines = std::span<Utterance* const>;
-
-std::vector<Lines> parts_of(Lines lines, size_t limit) {
-    std::vector<Lines> parts;
-    size_t start = 0, size = 0;
-    for (size_t i = 0; i < lines.size(); ++i) {
-        const size_t next = lines[i]->text.size() + kLineOverhead;
-        if (size > 0 && size + next > limit) {
-            parts.push_back(lines.subspan(start, i - start));
-            start = i;
-            size = 0;
-        }
-        size += next;
-    }
-    parts.push_back(lines.subspan(start));
-    return parts;
-}
+using Texts = std::vector<std::string>;
 
 // The model answers line by line, so that a text of several lines would lose all but the first.
 std::string on_one_line(std::string_view text) {
@@ -42,73 +26,157 @@ std::string on_one_line(std::string_view text) {
     return base::join(lines, " ");
 }
 
-llm::ChatRequest request_for(const Run& run, const std::string& instruction,
-                             const std::vector<std::string>& texts) {
-    std::string numbered;
+std::string numbered(const std::vector<std::string>& texts) {
+    std::string all;
     for (size_t i = 0; i < texts.size(); ++i)
-        numbered += fmt::format("{}{}. {}", i == 0 ? "" : "\n", i + 1, texts[i]);
-    const auto limit = static_cast<uint32_t>(std::clamp<size_t>(numbered.size() / 2, 512, 8000));
-    return {.endpoint = run.endpoint,
-            .model = run.model,
-            .messages = {{"system",
-                          fmt::format("Ты правишь расшифровку разговора. Тебе дают пронумерованные строки. "
-                                      "Верни РОВНО столько же строк, с теми же номерами, в том же порядке. "
-                                      "Строки не объединяй, не дроби и не выбрасывай. Ничего не добавляй от "
-                                      "себя: ни заголовков, ни пояснений, ни пустых строк. Задача: {}",
-                                      instruction)},
-                         {"user", std::move(numbered)}},
-            .answer_limit = limit,
+        all += fmt::format("{}{}. {}", i == 0 ? "" : "\n", i + 1, texts[i]);
+    return all;
+}
+
+// The first lines that fit, at least one.
+std::string_view first_lines(std::string_view text, size_t limit) {
+    if (text.size() <= limit) return text;
+    const size_t end = text.rfind('\n', limit);
+    return text.substr(0, end == std::string_view::npos ? text.find('\n') : end);
+}
+
+size_t count_lines(std::string_view text) {
+    return static_cast<size_t>(std::ranges::count(text, '\n')) + 1;
+}
+
+// The lines of an answer that came whole before its limit cut it.
+std::vector<std::string> finished_lines(std::string_view reply, size_t most) {
+    reply = reply.substr(0, reply.rfind('\n'));
+    for (size_t count = std::min(most, count_lines(reply)); count > 0; --count)
+        if (auto texts = read_numbered(reply, count)) return std::move(*texts);
+    return {};
+}
+
+class Edit {
+public:
+    Edit(const Run& run, const std::string& instruction, const std::vector<Utterance>& before)
+        : run_(run),
+          order_(fmt::format("Ты правишь расшифровку разговора. Тебе дают пронумерованные строки. "
+                             "Верни РОВНО столько же строк, с теми же номерами, в том же порядке. "
+                             "Строки не объединяй, не дроби и не выбрасывай. Ничего не добавляй от "
+                             "себя: ни заголовков, ни пояснений, ни пустых строк. Задача: {}",
+                             instruction)),
+          answers_(run),
+          // An answer is as long as its part, and both have to fit.
+          limit_(text_limit(run, run.endpoint.local_server ? 5200 : 22'000) / 2),
+          before_(before),
+          lines_(before) {
+        for (Utterance& line : lines_)  // an empty line would make the model lose count
+            if (!base::is_blank(line.text)) filled_.push_back(&line);
+    }
+
+    Outcome result() {
+        if (auto awake = wake_server(run_); !awake) return std::unexpected(awake.error());
+        size_t parts = 0, skipped = 0, failed = 0;
+        for (size_t next = 0; next < filled_.size();) {
+            Texts texts;
+            for (const Utterance* line : Lines(filled_).subspan(next))
+                texts.push_back(on_one_line(line->text));
+            const std::string rest = numbered(texts);
+            const auto known = answers_.find_start(order_, rest);
+            const std::string_view part = known ? known->part : first_lines(rest, limit_);
+            const size_t count = count_lines(part);
+            tell_place(parts, rest);
+            auto edited =
+                known ? read_numbered(known->answer, count).value_or(Texts()) : edit_part(rest, part, count);
+            if (!edited && edited.error().kind == llm::LlmErrorKind::too_long && count > 1) {
+                limit_ = part.size() / 2;
+                lower_text_limit(run_, std::max(part.size(), kSmallestPass));
+                continue;
+            }
+            ++parts;
+            if (!edited) {
+                if (ends_all_parts(edited.error())) return std::unexpected(edited.error());
+                ++failed;
+                last_error_ = edited.error();
+            }
+            const Texts made = edited.value_or(Texts());
+            for (size_t i = 0; i < made.size(); ++i)
+                if (made[i] != texts[i]) filled_[next + i]->text = made[i];
+            // Of an answer that was cut the lines that came count; the others are asked for anew.
+            const bool goes_on = made.size() * 4 >= count;
+            if (!goes_on) ++skipped;
+            next += goes_on ? made.size() : count;
+        }
+        if (failed == parts) return std::unexpected(last_error_);
+        answers_.forget(order_);
+        return summed_up(skipped);
+    }
+
+private:
+    void tell_place(size_t done, std::string_view rest) const {
+        size_t all = done;
+        for (; !rest.empty(); ++all)
+            rest.remove_prefix(std::min(first_lines(rest, limit_).size() + 1, rest.size()));
+        report(run_, {.phase = "edit",
+                      .note = fmt::format("Правлю по частям: {} из {}", done + 1, all),
+                      .pct = static_cast<double>(done) / static_cast<double>(all)});
+    }
+
+    static bool ends_all_parts(const llm::LlmError& error) {
+        using enum llm::LlmErrorKind;
+        return error.cancelled || error.kind == auth || error.kind == network || error.kind == rate_limit;
+    }
+
+    // The new texts of the part's lines, or of the first of them; none when the model didn't keep to its
+    // order.
+    llm::LlmResult<Texts> edit_part(std::string_view rest, std::string_view part, size_t count) {
+        const llm::ChatRequest request{
+            .endpoint = run_.endpoint,
+            .model = run_.model,
+            .messages = {{"system", order_}, {"user", std::string(part)}},
+            .answer_limit = static_cast<uint32_t>(std::clamp<size_t>(part.size() / 2, 512, 8000)),
             .keep_loaded = true,
-            .cancel = run.cancel};
-}
-
-// Whether the model's answer replaced the part's texts.
-llm::LlmResult<bool> edit_part(const Run& run, const std::string& instruction, Lines part) {
-    std::vector<std::string> texts;
-    for (const Utterance* line : part) texts.push_back(on_one_line(line->text));
-    auto reply = llm::chat_request(request_for(run, instruction, texts));
-    if (!reply) return std::unexpected(reply.error());
-    auto edited = reply->cut_off ? std::nullopt : read_numbered(reply->text, part.size());
-    if (!edited) return false;
-    for (size_t i = 0; i < part.size(); ++i)
-        if ((*edited)[i] != texts[i]) part[i]->text = std::move((*edited)[i]);
-    return true;
-}
-
-bool ends_all_parts(const llm::LlmError& error) {
-    return error.cancelled || error.kind == llm::LlmErrorKind::auth ||
-           error.kind == llm::LlmErrorKind::network;
-}
-
-Outcome edit(const Run& run, const std::vector<Utterance>& before, const std::string& instruction) {
-    if (auto awake = wake_server(run); !awake) return std::unexpected(awake.error());
-    std::vector<Utterance> lines = before;
-    std::vector<Utterance*> filled;  // an empty line would make the model lose count
-    for (Utterance& line : lines)
-        if (!base::is_blank(line.text)) filled.push_back(&line);
-    const auto parts = parts_of(filled, run.endpoint.local_server ? 2600 : 11'000);
-    size_t skipped = 0, failed = 0, changed = 0;
-    for (size_t i = 0; i < parts.size(); ++i) {
-        report(run, {.phase = "edit",
-                     .note = fmt::format("Правлю по частям: {} из {}", i + 1, parts.size()),
-                     .pct = static_cast<double>(i) / static_cast<double>(parts.size())});
-        auto edited = edit_part(run, instruction, parts[i]);
-        if (!edited && (ends_all_parts(edited.error()) || ++failed == parts.size()))
-            return std::unexpected(edited.error());
-        if (!edited.value_or(false)) ++skipped;
+            .cancel = run_.cancel};
+        auto reply = patiently(run_, [&] { return llm::chat_request(request); });
+        if (!reply) return std::unexpected(reply.error());
+        if (was_cut(run_, *reply, part)) return std::unexpected(llm::LlmError{llm::LlmErrorKind::too_long});
+        Texts texts = reply->cut_off ? finished_lines(reply->text, count)
+                                     : read_numbered(reply->text, count).value_or(Texts());
+        if (texts.empty()) return texts;
+        if (texts.size() < count) {
+            part = first_lines_of(part, texts.size());
+            limit_ = std::max(part.size(), kSmallestPass);
+        }
+        answers_.keep(order_, rest, part.size(), numbered(texts));
+        return texts;
     }
-    Json utterances = Json::array();
-    for (size_t i = 0; i < lines.size(); ++i) {
-        if (base::trim(lines[i].text) != base::trim(before[i].text)) ++changed;
-        utterances.push_back({{"start", base::json_number(lines[i].start)},
-                              {"end", base::json_number(lines[i].end)},
-                              {"text", lines[i].text}});
+
+    static std::string_view first_lines_of(std::string_view text, size_t count) {
+        size_t end = 0;
+        for (; count > 0; --count) end = text.find('\n', end + 1);
+        return text.substr(0, end);
     }
-    return Json{{"changed", changed},
+
+    Json summed_up(size_t skipped) const {
+        size_t changed = 0;
+        Json utterances = Json::array();
+        for (size_t i = 0; i < lines_.size(); ++i) {
+            if (base::trim(lines_[i].text) != base::trim(before_[i].text)) ++changed;
+            utterances.push_back({{"start", base::json_number(lines_[i].start)},
+                                  {"end", base::json_number(lines_[i].end)},
+                                  {"text", lines_[i].text}});
+        }
+        return {{"changed", changed},
                 {"skipped", skipped},
-                {"total", lines.size()},
+                {"total", lines_.size()},
                 {"utterances", std::move(utterances)}};
-}
+    }
+
+    const Run& run_;
+    const std::string order_;
+    Answers answers_;
+    size_t limit_;  // bytes of a part
+    const std::vector<Utterance>& before_;
+    std::vector<Utterance> lines_;
+    std::vector<Utterance*> filled_;
+    llm::LlmError last_error_;
+};
 
 }  // namespace
 
@@ -142,7 +210,7 @@ Result<> start_edit(const Emit& emit, const Ask& ask, std::string_view instructi
     std::ranges::stable_sort(transcript->lines, {}, &Utterance::start);
     return start(std::move(*run),
                  [lines = std::move(transcript->lines), instruction = std::string(instruction)](
-                     const Run& run) { return edit(run, lines, instruction); });
+                     const Run& run) { return Edit(run, instruction, lines).result(); });
 }
 
 }  // namespace llm_run

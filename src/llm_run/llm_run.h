@@ -7,6 +7,7 @@
 
 #include "base/json.h"
 #include "base/result.h"
+#include "base/time.h"
 #include "llm/llm.h"
 #include "platform/emit.h"
 
@@ -52,6 +53,7 @@ struct Ask {
     std::string model;      // "": the one of the settings
     std::string prompt_id;  // "": none, or the default one of summaries
     SummaryOpts options;
+    const base::Clock* clock = &base::steady_clock();  // of the waits that services ask for
 };
 
 // Each starts a run and returns at once; an error means that nothing was started. The run then tells how it

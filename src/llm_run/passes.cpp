@@ -1,16 +1,16 @@
 #include "llm_run/passes.h"
 
 #include <algorithm>
-#include <numeric>
 
 #include "base/log.h"
 #include "base/text.h"
+#include "llm_run/answers.h"
+#include "llm_run/server.h"
 #include "llm_run/transcript.h"
 #include "ollama/ollama.h"
 
 namespace llm_run {
 
-using llm::ChatReply;
 using llm::LlmError;
 using llm::LlmErrorKind;
 using llm::LlmResult;
@@ -18,21 +18,11 @@ using llm::LlmResult;
 namespace {
 
 constexpr size_t kShortestChunk = 400;
-constexpr size_t kGroup = 3;  // retellings brought together at once
-constexpr int kReduceCycles = 6;
-constexpr int kHalvings = 3;          // of a part whose retelling was cut off
-constexpr int kRateLimits = 20;       // in a row, before the quota counts as used up
-constexpr size_t kBytesPerToken = 8;  // more than any text has: fewer tokens mean that the server cut it
 
-struct Limits {
-    size_t pass;   // bytes that one request may carry
-    int restarts;  // with parts half as long
-};
-
-Limits limits_of(const llm::AiEndpoint& endpoint) {
-    if (endpoint.local_server) return {12'288, 2};
-    if (!llm::provider(endpoint.provider).fixed_base.empty()) return {360'000, 5};
-    return {24'000, 2};
+// Bytes that one request usually may carry.
+size_t usual_pass(const llm::AiEndpoint& endpoint) {
+    if (endpoint.local_server) return 12'288;
+    return llm::provider(endpoint.provider).fixed_base.empty() ? 24'000 : 360'000;
 }
 
 std::string option_orders(const SummaryOpts& options) {
@@ -67,12 +57,6 @@ constexpr std::string_view kRetell =
 constexpr std::string_view kBringTogether =
     "Объедини пересказы соседних кусков разговора в один, без повторов. Ничего не теряй.";
 
-// Where the second half of the lines starts; 0 when there is only one.
-size_t middle_line(std::string_view text) {
-    const auto lines = base::split_lines(text);
-    return lines.empty() ? 0 : static_cast<size_t>(lines[lines.size() / 2].data() - text.data());
-}
-
 // Where a line that is too long ends best: after a sentence, else after a word.
 size_t cut_position(std::string_view line, size_t limit) {
     const std::string_view head = base::first_bytes(line, limit);
@@ -84,68 +68,147 @@ size_t cut_position(std::string_view line, size_t limit) {
     return cut == 0 ? head.size() : cut;
 }
 
-std::vector<std::string_view> pieces_of(std::string_view line, size_t limit) {
-    std::vector<std::string_view> pieces;
-    while (line.size() > limit) {
-        const size_t cut = cut_position(line, limit);
-        pieces.push_back(base::trim(line.substr(0, cut)));
-        line = base::trim(line.substr(cut));
-    }
-    if (!line.empty()) pieces.push_back(line);
-    return pieces;
+// The text's beginning that one request may carry, without white space at its end.
+std::string_view first_chunk(std::string_view text, size_t budget) {
+    const size_t limit = std::max(budget, kShortestChunk);
+    if (text.size() <= limit) return text;
+    size_t end = text.substr(0, limit + 1).rfind('\n');
+    if (end == std::string_view::npos || end == 0) end = cut_position(text, limit);
+    return base::trim(text.substr(0, end));
 }
 
-class Passes {
+class Reader {
 public:
-    Passes(const Run& run, const std::vector<std::string>& lines, std::string_view prompt,
-           const SummaryOpts& options)
-        : run_(run),
-          local_(run.endpoint.local_server),
-          limits_(limits_of(run.endpoint)),
-          lines_(lines),
-          text_(base::join(lines, "\n")),
-          final_order_(fmt::format("{}\n\n{}", prompt, option_orders(options))),
-          keep_order_(keep_order(options)),
-          language_(language_order(options)) {}
+    Reader(const Run& run, const SummaryOpts& options)
+        : run_(run), answers_(run), keep_order_(keep_order(options)), language_(language_order(options)) {}
 
-    LlmResult<std::string> summary() {
-        if (auto awake = wake_server(run_); !awake) return std::unexpected(awake.error());
-        if (local_) check_window();
-        const bool at_once = text_.size() <= limits_.pass;
-        base::log_info("конспект: {} КБ текста, {} {}, {}", text_.size() / 1024,
-                       llm::url_host(run_.endpoint.base_url), run_.model,
-                       at_once ? "одним заходом" : fmt::format("по частям до {} КБ", limits_.pass / 1024));
-        report(run_, {.phase = "plan", .detail = plan()});
-        if (at_once) {
-            report(run_, {.phase = "final", .pct = 0.1, .step = "Модель читает расшифровку"});
-            auto reply = write(text_);
-            const bool cut = reply && was_cut(*reply, text_.size());
-            if (reply && !cut) return std::move(reply->text);
-            if (!reply && reply.error().kind != LlmErrorKind::too_long) return std::unexpected(reply.error());
-            limits_.pass /= 2;
-            report(run_, {.phase = "map",
-                          .note = cut ? "текст не влез целиком — дроблю на части"
-                                      : "текст не влез — дроблю на части",
-                          .step = "Целиком не влезло — делю на части",
-                          .detail = plan()});
+    size_t pass() const { return text_limit(run_, usual_pass(run_.endpoint)); }
+
+    // So much was too long: less from now on, unless that is too little to be of any use.
+    LlmResult<void> give_way(size_t bytes) const {
+        if (bytes / 2 < kSmallestPass) return std::unexpected(too_small_model());
+        lower_text_limit(run_, std::min(pass(), bytes) / 2);
+        return {};
+    }
+
+    // Each part, of at most so many bytes, shortened to about a fifth. is_talk: what was said itself, not
+    // what was made of it.
+    LlmResult<std::string> round(std::string_view text, bool is_talk, size_t most = SIZE_MAX) {
+        const std::string order = std::string(is_talk ? kRetell : kBringTogether) + keep_order_;
+        std::vector<std::string> told;
+        size_t done = 0;
+        for (std::string_view rest = base::trim(text); !rest.empty();) {
+            if (auto known = answers_.find_start(order, rest)) {
+                told.push_back(std::move(known->answer));
+                rest = base::trim(rest.substr(known->part.size()));
+                ++done;
+                continue;
+            }
+            const std::string_view part = first_chunk(rest, std::min(pass(), most));
+            tell_place(is_talk, done, done + split_into_chunks(rest, std::min(pass(), most)).size());
+            auto reply = shorten(order, part);
+            if (!reply && reply.error().kind == LlmErrorKind::too_long) {
+                if (auto smaller = give_way(part.size()); !smaller) return std::unexpected(smaller.error());
+                report(run_, {.phase = "map", .note = reply.error().text});
+                continue;
+            }
+            if (!reply) return std::unexpected(reply.error());
+            answers_.keep(order, rest, part.size(), *reply);
+            if (!reply->empty()) told.push_back(std::move(*reply));
+            rest = base::trim(rest.substr(part.size()));
+            ++done;
         }
-        auto retellings = retell_parts();
-        if (retellings) retellings = bring_together(std::move(*retellings));
-        if (!retellings) return std::unexpected(retellings.error());
-        report(
-            run_,
-            {.phase = "final", .note = "собираю итог", .pct = 0.9, .step = "Модель читает пересказы частей"});
-        auto reply = write(base::join(*retellings, "\n\n"));
-        if (!reply) return std::unexpected(reply.error());
-        return std::move(reply->text);
+        if (told.empty()) return std::unexpected(llm::empty_answer());
+        return base::join(told, "\n\n");
     }
 
 private:
-    using Texts = std::vector<std::string>;
+    void tell_place(bool is_talk, size_t done, size_t all) const {
+        if (!is_talk)
+            return report(
+                run_,
+                {.phase = "reduce", .note = "свожу части", .pct = 0.8, .step = "Свожу пересказы частей"});
+        const std::string place = fmt::format("{} из {}", done + 1, all);
+        report(run_, {.phase = "map",
+                      .note = fmt::format("Длинная запись, читаю по частям: {}", place),
+                      .pct = static_cast<double>(done) / static_cast<double>(all + 1),
+                      .step = fmt::format("Часть {}", place)});
+    }
 
+    LlmResult<std::string> shorten(const std::string& order, std::string_view part) const {
+        // Retellings have to become shorter, also where a model reads little at once.
+        const size_t least = std::min<size_t>(500, pass() / 12);
+        const llm::ChatRequest request{
+            .endpoint = run_.endpoint,
+            .model = run_.model,
+            .messages = {{"system", order}, {"user", fmt::format("{}\n\n{}", part, language_)}},
+            .answer_limit = static_cast<uint32_t>(std::clamp<size_t>(part.size() / 12, least, 3000)),
+            .keep_loaded = true,
+            .cancel = run_.cancel};
+        auto reply = patiently(run_, [&] { return llm::chat_request(request); });
+        if (!reply && reply.error().text == llm::empty_answer().text) {
+            base::log_warn("конспект: о части текста модель ничего не сказала");
+            return "";
+        }
+        if (!reply && reply.error().kind == LlmErrorKind::too_long)
+            reply.error().text = "текст не влез — дроблю мельче";
+        if (!reply) return std::unexpected(reply.error());
+        if (was_cut(run_, *reply, part))
+            return std::unexpected(
+                LlmError{LlmErrorKind::too_long, "модель обрезала текст — уменьшаю куски"});
+        if (reply->cut_off) base::log_info("конспект: пересказ части оборван по длине ответа");
+        // Whatever a server makes of the answer's limit, every round has to end with less text.
+        const std::string_view whole = reply->text;
+        return std::string(base::first_bytes(whole, std::max(part.size() / 4 * 3, kShortestChunk)));
+    }
+
+    const Run& run_;
+    Answers answers_;
+    const std::string keep_order_;
+    const std::string_view language_;
+};
+
+class Summary {
+public:
+    Summary(const Run& run, const std::vector<std::string>& lines, std::string_view prompt,
+            const SummaryOpts& options)
+        : run_(run),
+          reader_(run, options),
+          text_(base::join(lines, "\n")),
+          order_(fmt::format("{}\n\n{}", prompt, option_orders(options))),
+          language_(language_order(options)) {}
+
+    LlmResult<std::string> write() {
+        if (auto awake = wake_server(run_); !awake) return std::unexpected(awake.error());
+        if (run_.endpoint.local_server) check_window();
+        base::log_info("конспект: {} КБ текста, {} {}, {}", text_.size() / 1024,
+                       llm::url_host(run_.endpoint.base_url), run_.model,
+                       text_.size() <= reader_.pass()
+                           ? "одним заходом"
+                           : fmt::format("по частям до {} КБ", reader_.pass() / 1024));
+        report(run_, {.phase = "plan", .detail = plan()});
+        for (;;) {
+            if (text_.size() <= reader_.pass()) {
+                auto reply = write_at_once();
+                if (reply || reply.error().kind != LlmErrorKind::too_long) return reply;
+                if (auto smaller = reader_.give_way(text_.size()); !smaller)
+                    return std::unexpected(smaller.error());
+                report(run_, {.phase = "map",
+                              .note = reply.error().text,
+                              .step = "Целиком не влезло — делю на части",
+                              .detail = is_talk_ ? plan() : ""});
+            }
+            auto shorter = reader_.round(text_, is_talk_);
+            if (!shorter) return shorter;
+            text_ = std::move(*shorter);
+            is_talk_ = false;
+        }
+    }
+
+private:
     std::string plan() const {
         const size_t size = std::max<size_t>((text_.size() + 1023) / 1024, 1);
-        const size_t parts = split_into_chunks(lines_, limits_.pass).size();
+        const size_t parts = split_into_chunks(text_, reader_.pass()).size();
         if (parts <= 1)
             return fmt::format(
                 "Расшифровка — {} КБ текста. {} прочитает её целиком за один заход и сразу напишет конспект.",
@@ -153,10 +216,11 @@ private:
         return fmt::format(
             "Расшифровка длинная — {} КБ текста, а {} за один заход берёт до {} КБ. Поэтому читаю по частям: "
             "перескажу каждую из {}, потом сведу пересказы в один конспект.{}",
-            size, run_.model, limits_.pass / 1024, parts,
-            local_ ? " Модель считает на этом компьютере: первая часть идёт дольше остальных — модель "
-                     "загружается в память."
-                   : "");
+            size, run_.model, std::max<size_t>(reader_.pass() / 1024, 1), parts,
+            run_.endpoint.local_server
+                ? " Модель считает на этом компьютере: первая часть идёт дольше остальных — модель "
+                  "загружается в память."
+                : "");
     }
 
     // Only the window that we ask for lets us notice a text that the server cut.
@@ -168,140 +232,71 @@ private:
             base::log_warn("нейронка: окно Ollama {}, а просили {} — детектор обрезки слеп",
                            window.get<uint64_t>(), llm::kWindow);
     }
-    bool was_cut(const ChatReply& reply, size_t bytes) const {
-        const uint64_t tokens = reply.prompt_tokens.value_or(0);
-        return local_ && tokens > 0 && tokens < bytes / kBytesPerToken;
-    }
 
-    LlmResult<ChatReply> write(const std::string& text) const {
-        return stream_chat(
-            run_, {{"system", final_order_}, {"user", fmt::format("{}\n\n{}", text, language_)}}, false);
-    }
-
-    llm::ChatRequest shortening(std::string_view order, const std::string& text) const {
-        return {.endpoint = run_.endpoint,
-                .model = run_.model,
-                .messages = {{"system", std::string(order) + keep_order_},
-                             {"user", fmt::format("{}\n\n{}", text, language_)}},
-                .answer_limit = static_cast<uint32_t>(std::clamp<size_t>(text.size() / 12, 500, 3000)),
-                .keep_loaded = true,
-                .cancel = run_.cancel};
-    }
-
-    // Retells every part; parts that turn out too long are made smaller, and all begins anew.
-    LlmResult<Texts> retell_parts() {
-        for (int restart = 0;; ++restart) {
-            may_restart_ = restart < limits_.restarts;
-            Texts retellings;
-            auto told = retell_all(retellings);
-            if (told) return retellings;
-            if (told.error().kind != LlmErrorKind::too_long) return std::unexpected(told.error());
-            if (!may_restart_)
-                return std::unexpected(
-                    LlmError{.text = "Текст не помещается даже мелкими кусками — у модели слишком маленький "
-                                     "контекст. Возьмите модель побольше или конспект по части записи"});
-            report(run_, {.phase = "map", .note = told.error().text});
-            limits_.pass /= 2;
+    LlmResult<std::string> write_at_once() const {
+        if (is_talk_)
+            report(run_, {.phase = "final", .pct = 0.1, .step = "Модель читает расшифровку"});
+        else
+            report(run_, {.phase = "final",
+                          .note = "собираю итог",
+                          .pct = 0.9,
+                          .step = "Модель читает пересказы частей"});
+        auto reply = stream_chat(
+            run_, {{"system", order_}, {"user", fmt::format("{}\n\n{}", text_, language_)}}, false);
+        if (!reply) {
+            if (reply.error().kind == LlmErrorKind::too_long)
+                reply.error().text = "текст не влез — дроблю на части";
+            return std::unexpected(reply.error());
         }
-    }
-
-    LlmResult<void> retell_all(Texts& out) {
-        const Texts parts = split_into_chunks(lines_, limits_.pass);
-        for (size_t i = 0; i < parts.size(); ++i) {
-            place_ = fmt::format("{} из {}", i + 1, parts.size());
-            report(run_, {.phase = "map",
-                          .note = fmt::format("Длинная запись, читаю по частям: {}", place_),
-                          .pct = static_cast<double>(i) / static_cast<double>(parts.size() + 1),
-                          .step = fmt::format("Часть {}", place_)});
-            if (auto told = retell(parts[i], 0, out); !told) return told;
-        }
-        return {};
-    }
-
-    LlmResult<void> retell(const std::string& part, int depth, Texts& out) const {
-        const llm::ChatRequest request = shortening(kRetell, part);
-        auto reply = ask_patiently(request);
-        if (!reply && reply.error().kind == LlmErrorKind::too_long)
-            reply.error().text = "текст не влез — дроблю мельче";
-        if (!reply) return std::unexpected(reply.error());
-        if (may_restart_ &&
-            was_cut(*reply, request.messages[0].content.size() + request.messages[1].content.size()))
+        if (was_cut(run_, *reply, text_))
             return std::unexpected(
-                LlmError{LlmErrorKind::too_long, "модель обрезала текст — уменьшаю куски"});
-
-        const size_t middle = reply->cut_off && !local_ && depth < kHalvings ? middle_line(part) : 0;
-        if (middle > 0) {
-            base::log_info("конспект: кусок {} не уложился в ответ — делю пополам", place_);
-            auto first = retell(part.substr(0, middle - 1), depth + 1, out);
-            return first ? retell(part.substr(middle), depth + 1, out) : first;
-        }
-        if (reply->cut_off)
-            base::log_warn("конспект: кусок {} оборван{} — итог будет неполным", place_,
-                           local_ ? " по длине ответа" : " даже после дробления");
-        out.push_back(std::move(reply->text));
-        return {};
-    }
-
-    LlmResult<ChatReply> ask_patiently(const llm::ChatRequest& request) const {
-        for (int refusals = 0;; ++refusals) {
-            auto reply = llm::chat_request(request);
-            if (reply || reply.error().kind != LlmErrorKind::rate_limit || refusals == kRateLimits)
-                return reply;
-            llm::wait(std::chrono::seconds(reply.error().wait_seconds), &run_.cancel);
-        }
-    }
-
-    LlmResult<Texts> bring_together(Texts parts) const {
-        auto bytes = [&] {
-            return std::accumulate(parts.begin(), parts.end(), size_t{0},
-                                   [](size_t sum, const std::string& part) { return sum + part.size() + 2; });
-        };
-        for (int cycle = 0; cycle < kReduceCycles && parts.size() > 1 && bytes() > limits_.pass; ++cycle) {
-            report(run_,
-                   {.phase = "reduce", .note = "свожу части", .pct = 0.8, .step = "Свожу пересказы частей"});
-            Texts merged;
-            for (auto group = parts.begin(); group != parts.end();) {
-                auto end = group + std::min<ptrdiff_t>(kGroup, parts.end() - group);
-                auto reply = llm::chat_request(shortening(kBringTogether, base::join({group, end}, "\n\n")));
-                if (!reply) return std::unexpected(reply.error());
-                merged.push_back(std::move(reply->text));
-                group = end;
-            }
-            parts = std::move(merged);
-        }
-        return parts;
+                LlmError{LlmErrorKind::too_long, "текст не влез целиком — дроблю на части"});
+        if (!reply->broken.empty())
+            return std::unexpected(LlmError{.text = fmt::format("Конспект не дописан: {}", reply->broken),
+                                            .piece = text_to_keep(*reply)});
+        return std::move(reply->text);
     }
 
     const Run& run_;
-    const bool local_;
-    Limits limits_;
-    const Texts& lines_;
-    const std::string text_;
-    const std::string final_order_, keep_order_;
+    Reader reader_;
+    std::string text_;
+    bool is_talk_ = true;
+    const std::string order_;
     const std::string_view language_;
-    bool may_restart_ = false;
-    std::string place_;  // of the part that is read now
 };
 
 }  // namespace
 
-std::vector<std::string> split_into_chunks(const std::vector<std::string>& lines, size_t budget) {
-    const size_t limit = std::max(budget, kShortestChunk);
+LlmError too_small_model() {
+    return {.text =
+                "Текст не помещается даже мелкими кусками — у модели слишком маленький контекст. Возьмите "
+                "модель побольше или конспект по части записи"};
+}
+
+std::vector<std::string> split_into_chunks(std::string_view text, size_t budget) {
     std::vector<std::string> chunks;
-    for (const std::string& line : lines) {
-        for (std::string_view piece : pieces_of(line, limit)) {
-            if (chunks.empty() || chunks.back().size() + 1 + piece.size() > limit)
-                chunks.emplace_back(piece);
-            else
-                chunks.back().append("\n").append(piece);
-        }
+    for (std::string_view rest = base::trim(text); !rest.empty();) {
+        const std::string_view chunk = first_chunk(rest, budget);
+        chunks.emplace_back(chunk);
+        rest = base::trim(rest.substr(chunk.size()));
     }
     return chunks;
 }
 
+LlmResult<std::string> retell(const Run& run, std::string text, const SummaryOpts& options, size_t limit) {
+    Reader reader(run, options);
+    for (bool is_talk = true; text.size() > limit; is_talk = false) {
+        // One answer about a very long part would leave out too much.
+        auto shorter = reader.round(text, is_talk, limit);
+        if (!shorter) return shorter;
+        text = std::move(*shorter);
+    }
+    return text;
+}
+
 LlmResult<std::string> summary_passes(const Run& run, const std::vector<std::string>& lines,
                                       std::string_view prompt, const SummaryOpts& options) {
-    return Passes(run, lines, prompt, options).summary();
+    return Summary(run, lines, prompt, options).write();
 }
 
 }  // namespace llm_run

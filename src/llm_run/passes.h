@@ -6,14 +6,20 @@
 
 #include "llm_run/run.h"
 
-// A summary with as few requests as the model's memory allows: at once, or in parts whose retellings are
-// brought together.
+// Texts that a model can't read at once are read in parts, whose retellings are brought together.
 namespace llm_run {
 
+// An answer that broke off is an error with that piece.
 llm::LlmResult<std::string> summary_passes(const Run& run, const std::vector<std::string>& lines,
                                            std::string_view prompt, const SummaryOpts& options);
 
+// The text retold in at most so many bytes.
+llm::LlmResult<std::string> retell(const Run& run, std::string text, const SummaryOpts& options,
+                                   size_t limit);
+
 // No chunk is longer than the budget in bytes (400 at least); lines are cut only when one alone is longer.
-std::vector<std::string> split_into_chunks(const std::vector<std::string>& lines, size_t budget);
+std::vector<std::string> split_into_chunks(std::string_view text, size_t budget);
+
+llm::LlmError too_small_model();  // when even little pieces are too long
 
 }  // namespace llm_run

@@ -7,6 +7,7 @@
 #include "base/log.h"
 #include "base/threads.h"
 #include "config/config.h"
+#include "llm_run/server.h"
 #include "logs/logs.h"
 #include "ollama/ollama.h"
 
@@ -17,6 +18,9 @@ using namespace std::chrono_literals;
 namespace {
 
 constexpr auto kPatience = 2500ms;  // for a cancelled run to end
+constexpr auto kStep = 100ms;
+constexpr int kRateLimits = 20;         // in a row, before the quota counts as used up
+constexpr uint64_t kLongestWait = 600;  // seconds
 
 struct Job {
     std::string key, kind, phase = "start", note;
@@ -64,6 +68,21 @@ Json failure_of(const Run& run, const llm::LlmError& error) {
     return {{"ok", false}, {"error", text}, {"code", code}};
 }
 
+// Tells of the wait and returns at its end, or when the run is cancelled.
+void wait(const Run& run, std::chrono::seconds time) {
+    const int64_t end = run.clock->millis() + std::chrono::milliseconds(time).count();
+    Progress progress;
+    {
+        std::lock_guard lock(job_lock);
+        if (current) progress = {.phase = current->phase, .pct = current->pct};
+    }
+    progress.note = fmt::format("Сервис просит подождать {} с — потом продолжу", time.count());
+    progress.step = "Жду, пока сервис примет запрос";
+    report(run, progress);
+    while (run.clock->millis() < end && !run.cancel.wait_for(kStep)) {
+    }
+}
+
 }  // namespace
 
 Result<Run> make_run(const Json& settings, const Emit& emit, std::string kind, const Ask& ask) {
@@ -79,14 +98,19 @@ Result<Run> make_run(const Json& settings, const Emit& emit, std::string kind, c
                .endpoint = std::move(*endpoint),
                .model = std::move(*model),
                .think = may_think(settings),
+               .clock = ask.clock,
                .cancel = std::move(cancel)};
 }
 
 Result<> start(Run run, std::function<Outcome(const Run&)> work) {
     if (auto begun = begin_job(run); !begun) return begun;
-    auto started = base::spawn_detached("kv-ai-" + run.kind, [run = std::move(run), work = std::move(work)] {
+    auto started = base::spawn_detached("kv-ai-" + run.kind, [run = std::move(run),
+                                                              work = std::move(work)]() mutable {
         Outcome outcome = std::unexpected(llm::LlmError{.text = base::kInternalError});
-        base::run_guarded("нейронка", [&] { outcome = work(run); });
+        base::run_guarded("нейронка", [&] {
+            find_manners(run.endpoint, run.cancel);
+            outcome = work(run);
+        });
         Json done = outcome ? std::move(*outcome) : failure_of(run, outcome.error());
         done.update({{"key", run.key}, {"gen", run.gen}, {"kind", run.kind}, {"ok", outcome.has_value()}});
         end_job();  // first, so that the page may ask again at once
@@ -125,6 +149,26 @@ llm::LlmResult<void> wake_server(const Run& run) {
     if (running) return {};
     if (running.error().cancelled()) return std::unexpected(llm::cancelled_error());
     return std::unexpected(llm::LlmError{.text = running.error().text});
+}
+
+llm::LlmResult<llm::ChatReply> patiently(const Run& run,
+                                         const std::function<llm::LlmResult<llm::ChatReply>()>& ask) {
+    for (int refusals = 0;; ++refusals) {
+        auto reply = ask();
+        if (run.cancelled()) return std::unexpected(llm::cancelled_error());
+        if (reply || reply.error().kind != llm::LlmErrorKind::rate_limit || refusals == kRateLimits)
+            return reply;
+        // Some services count refused requests, too.
+        const uint64_t pause = std::max<uint64_t>(reply.error().wait_seconds, 1 << std::min(refusals, 6));
+        if (pause > kLongestWait) {
+            reply.error().text = fmt::format(
+                "Сервис примет следующий запрос только через {} мин. Повторите "
+                "тогда: уже прочитанное сохранено",
+                (pause + 59) / 60);
+            return reply;
+        }
+        wait(run, std::chrono::seconds(pause));
+    }
 }
 
 void store(const Run& run, const char* failure, Json patch, Json& done) {

@@ -17,6 +17,7 @@ struct Run {
     llm::AiEndpoint endpoint;
     std::string model;
     bool think = false;  // the model may reason aloud
+    const base::Clock* clock = &base::steady_clock();
     base::CancelFlag cancel;
 
     bool cancelled() const { return cancel.is_set(); }
@@ -41,9 +42,16 @@ void report(const Run& run, const Progress& progress);
 // Starts the local model server on this computer when it doesn't answer.
 llm::LlmResult<void> wake_server(const Run& run);
 
+// Asks until the service no longer says that it's too early.
+llm::LlmResult<llm::ChatReply> patiently(const Run& run,
+                                         const std::function<llm::LlmResult<llm::ChatReply>()>& ask);
+
 // Streams the answer to the pages as it comes.
-llm::LlmResult<llm::ChatReply> stream_chat(const Run& run, std::vector<llm::ChatMessage> messages,
+llm::LlmResult<llm::ChatReply> stream_chat(const Run& run, const std::vector<llm::ChatMessage>& messages,
                                            bool keep_loaded);
+
+// The answer's text, which says at its end when it broke off.
+std::string text_to_keep(const llm::ChatReply& reply);
 
 // Merges what a run made into the record; a failure is logged and told to the page by "saved": false.
 void store(const Run& run, const char* failure, Json patch, Json& done);

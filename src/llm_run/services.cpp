@@ -6,6 +6,7 @@
 #include "base/numbers.h"
 #include "base/text.h"
 #include "config/config.h"
+#include "llm_run/server.h"
 #include "ollama/ollama.h"
 
 namespace llm_run {
@@ -46,7 +47,8 @@ Json key_state(const Json& settings, std::string_view provider) {
 
 Json local_server(const Json& settings) {
     const std::string address = ollama::base_url(settings),
-                      model = config::get_str(settings, "ai.ollama.model");
+                      chosen = config::get_str(settings, "ai.ollama.model"),
+                      model(ollama::plain_name(chosen));
     const auto models = ollama::installed_names(address);
     return {{"base_url", config::get_str(settings, "ai.ollama.base_url", address)},
             {"reachable", models.has_value()},
@@ -132,15 +134,16 @@ llm::LlmResult<std::vector<std::string>> list_models(const llm::AiEndpoint& endp
     const bool local = endpoint.local_server;
     auto answer = base::http_send(llm::prepare(endpoint, local ? "/api/tags" : "/models", kAskLimit));
     if (!answer) return std::unexpected(llm::connect_error(endpoint, answer.error()));
-    if (answer->status / 100 != 2)
-        return std::unexpected(llm::classify_http_error(answer->status, answer->body));
+    if (answer->status / 100 != 2) return std::unexpected(llm::refusal(endpoint, *answer));
     auto body = base::parse_json(answer->body);
     if (!body) return std::unexpected(llm::unreadable_reply());
 
     std::set<std::string> names;
     for (const Json& model : base::json_member(*body, local ? "models" : "data")) {
         const Json& name = base::json_member(model, local ? "name" : "id");
-        if (name.is_string() && (local || can_chat(model))) names.insert(name);
+        if (!name.is_string() || (!local && !can_chat(model))) continue;
+        const std::string& full = name.get_ref<const std::string&>();
+        names.emplace(local ? ollama::plain_name(full) : full);
     }
     return std::vector(names.begin(), names.end());
 }
@@ -149,6 +152,7 @@ Result<std::vector<std::string>> ai_list_models(const std::string& provider,
                                                 const std::optional<std::string>& address) {
     auto endpoint = resolve_endpoint(config::load(), provider, address.value_or(""));
     if (!endpoint) return base::pass(endpoint);
+    find_manners(*endpoint, {}, true);
     auto models = list_models(*endpoint);
     if (!models) return base::fail_text(models.error().text);
     return std::move(*models);
@@ -158,6 +162,7 @@ Result<std::string> test_provider(const std::string& provider, const std::option
     const Json settings = config::load();
     auto endpoint = resolve_endpoint(settings, provider, address.value_or(""));
     if (!endpoint) return base::pass(endpoint);
+    find_manners(*endpoint, {}, true);
     const std::string& base_url = endpoint->base_url;
     if (endpoint->local_server && llm::is_local_url(base_url) && !ollama::is_up(base_url))
         if (auto running = ollama::ensure_running(base_url); !running) return base::pass(running);
@@ -169,6 +174,7 @@ Result<std::string> test_provider(const std::string& provider, const std::option
     if (!model)
         return fmt::format("Адрес отвечает, моделей: {}. Выберите модель — тогда проверим и ключ",
                            models->size());
+    if (endpoint->local_server) model = std::string(ollama::plain_name(*model));
     if (!std::ranges::binary_search(*models, *model))
         return base::fail("Модели «{}» на этом сервере нет — выберите другую", *model);
 
@@ -178,7 +184,9 @@ Result<std::string> test_provider(const std::string& provider, const std::option
                                     .answer_limit = 1,
                                     .think = may_think(settings)});
     // A model that says nothing within one word still answers.
-    if (!reply && !reply.error().text.contains("пустой ответ")) return base::fail_text(reply.error().text);
+    if (!reply && reply.error().text != llm::empty_answer().text &&
+        reply.error().text != llm::only_thoughts().text)
+        return base::fail_text(reply.error().text);
     return fmt::format("{} «{}» отвечает", endpoint->key ? "Ключ работает, модель" : "Модель", *model);
 }
 
@@ -190,8 +198,7 @@ Result<Json> ai_balance(const std::string& provider) {
 
     const Json unknown{{"ok", true}, {"amount", nullptr}};
     if (answer->status == 404 || answer->status == 405) return unknown;  // the service doesn't tell
-    if (answer->status / 100 != 2)
-        return base::fail_text(llm::classify_http_error(answer->status, answer->body).text);
+    if (answer->status / 100 != 2) return base::fail_text(llm::refusal(*endpoint, *answer).text);
     auto body = base::parse_json(answer->body);
     if (!body) return base::fail_text(llm::unreadable_reply().text);
     Json amount = amount_of(*body, "amount");

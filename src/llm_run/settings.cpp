@@ -4,6 +4,7 @@
 #include "base/text.h"
 #include "config/config.h"
 #include "llm_run/llm_run.h"
+#include "ollama/ollama.h"
 
 namespace llm_run {
 
@@ -68,6 +69,7 @@ Result<std::string> resolve_model(const Json& settings, std::string_view provide
     if (chosen.empty())
         chosen = config::get_str(settings, provider == "ollama" ? "ai.ollama.model" : "ai.model");
     if (chosen.empty()) return base::fail("Не выбрана модель — задайте её в настройках AI");
+    if (provider == "ollama") return std::string(ollama::plain_name(chosen));
     return chosen;
 }
 

@@ -1,4 +1,5 @@
 #include "base/log.h"
+#include "base/numbers.h"
 #include "base/text.h"
 #include "llm_run/run.h"
 
@@ -18,9 +19,11 @@ constexpr size_t kBodyLimit = 8 << 20;
 constexpr size_t kLineLimit = 1 << 20;
 constexpr size_t kEndlessReasoning = 10'000;  // bytes without a word of the answer
 
+constexpr seconds kLastWords{2};  // for what a server tells after the answer's end
+
 // What one line tells.
 struct Chunk {
-    std::optional<std::string> error;
+    std::optional<LlmError> error;
     std::vector<std::string> reasoning;
     std::string text;
     std::optional<uint64_t> prompt_tokens;
@@ -32,17 +35,26 @@ void take_text(const Json& object, const char* key, std::vector<std::string>& ou
     if (std::string text = base::json_string(object, key); !text.empty()) out.push_back(std::move(text));
 }
 
-std::string told_error(const Json& error) {
+// Some servers begin the answer before they know that they can't give it.
+LlmError told_error(const Json& answer) {
+    const Json& error = base::json_member(answer, "error");
+    const Json& code = base::json_member(error, "code");
+    const auto status = code.is_number_integer()
+                            ? code.get<int>()
+                            : base::parse_int<int>(base::json_string(error, "code")).value_or(400);
+    LlmError known = llm::classify_http_error(status, base::json_text(answer));
+    if (known.kind == LlmErrorKind::too_long || known.kind == LlmErrorKind::rate_limit) return known;
     const std::string text = llm::provider_message(error).value_or("");
-    return base::is_blank(text) ? "ошибка провайдера" : text;
+    return {.text = base::is_blank(text) ? "ошибка провайдера" : text};
 }
 
-Chunk event_chunk(const Json& event) {
+Chunk event_chunk(const llm::AiEndpoint& endpoint, const Json& event) {
     Chunk chunk;
-    if (const Json& error = base::json_member(event, "error"); !error.is_null()) {
-        chunk.error = told_error(error);
+    if (!base::json_member(event, "error").is_null()) {
+        chunk.error = told_error(event);
         return chunk;
     }
+    chunk.prompt_tokens = llm::prompt_tokens(endpoint, event);
     const Json& choice = llm::first_choice(event);
     const Json& delta = base::json_member(choice, "delta");
     const std::string finish = base::json_string(choice, "finish_reason");
@@ -54,13 +66,11 @@ Chunk event_chunk(const Json& event) {
     return chunk;
 }
 
-Chunk local_chunk(const Json& line) {
+Chunk local_chunk(const llm::AiEndpoint& endpoint, const Json& line) {
     Chunk chunk;
     const Json& message = base::json_member(line, "message");
-    if (const Json& error = base::json_member(line, "error"); error.is_string())
-        chunk.error = told_error(error);
-    if (const Json& tokens = base::json_member(line, "prompt_eval_count"); tokens.is_number_unsigned())
-        chunk.prompt_tokens = tokens.get<uint64_t>();
+    if (base::json_member(line, "error").is_string()) chunk.error = told_error(line);
+    chunk.prompt_tokens = llm::prompt_tokens(endpoint, line);
     chunk.finished = base::json_bool(line, "done");
     chunk.cut_off = base::json_string(line, "done_reason") == "length";
     take_text(message, "thinking", chunk.reasoning);
@@ -70,7 +80,8 @@ Chunk local_chunk(const Json& line) {
 
 class Answer {
 public:
-    explicit Answer(const Run& run) : run_(run) {}
+    Answer(const Run& run, base::HttpRequest& request, bool awaits_usage)
+        : run_(run), request_(request), awaits_usage_(awaits_usage) {}
 
     // A piece of the body; false when no more is wanted.
     bool take(std::string_view piece) {
@@ -83,49 +94,47 @@ public:
             take_line();
             piece.remove_prefix(line_end + 1);
         }
-        if (end_ == End::none && taken_ >= kBodyLimit) end_ = End::capped;
+        if (end_ == End::none && taken_ >= kBodyLimit) break_off("сервер прислал слишком много данных");
         return end_ == End::none;
     }
 
-    // The body came to its end, or broke off.
-    LlmResult<ChatReply> result(bool whole) {
+    // The body came to its end, or broke off. Nothing when the server didn't say a word.
+    std::optional<LlmResult<ChatReply>> result(bool whole) {
         if (end_ == End::none && whole && !line_.empty()) take_line();
         if (error_) return std::unexpected(*error_);
+        reply_.text = llm::without_thoughts(std::move(reply_.text));
         if (!base::is_blank(reply_.text)) {
-            reply_.text += note();
-            reply_.cut_off |= end_ == End::capped;
+            if (end_ == End::none && !finished_) break_off("связь с моделью прервалась");
             return std::move(reply_);
         }
-        if (!whole) return std::unexpected(fell_silent());
-        if (reasoned_ > 0)
-            return fail_with(
-                "Модель всё обдумывала и не успела ответить. Возьмите модель без размышлений "
-                "или задайте вопрос короче");
+        if (!whole && !finished_) return std::unexpected(fell_silent());
+        if (reasoned_ > 0) return std::unexpected(llm::only_thoughts());
         return whole_body();
     }
 
 private:
-    enum class End { none, finished, interrupted, capped, failed };
+    enum class End { none, reached, failed };
 
     static LlmError fell_silent() {
         return {LlmErrorKind::network, "Модель перестала отвечать посреди ответа"};
-    }
-    static std::unexpected<LlmError> fail_with(std::string text) {
-        return std::unexpected(LlmError{.text = std::move(text)});
     }
     bool fail(LlmError error) {
         error_ = std::move(error);
         end_ = End::failed;
         return false;
     }
+    void break_off(std::string reason) {
+        reply_.broken = std::move(reason);
+        end_ = End::reached;
+    }
 
     void take_line() {
         std::string line = std::exchange(line_, {});
         if (line.ends_with('\r')) line.pop_back();
         if (run_.cancelled())
-            end_ = End::interrupted;
+            end_ = End::reached;
         else if (!base::is_utf8(line))
-            break_off(fell_silent());
+            stumble(fell_silent(), "связь с моделью прервалась");
         else if (run_.endpoint.local_server)
             take_payload(line);
         else
@@ -144,43 +153,73 @@ private:
         text = base::trim(text);
         if (text.empty()) return;
         if (events_ && text == "[DONE]") {
-            end_ = End::finished;
+            end_ = End::reached;
             return;
         }
         if (auto value = base::parse_json(text))
-            take_chunk(events_ ? event_chunk(*value) : local_chunk(*value));
+            take_chunk((events_ ? event_chunk : local_chunk)(run_.endpoint, *value));
     }
 
     void take_chunk(Chunk chunk) {
-        if (chunk.error) return break_off({.text = *chunk.error});
         if (chunk.prompt_tokens) reply_.prompt_tokens = chunk.prompt_tokens;
-        for (std::string& piece : chunk.reasoning) {
-            reasoned_ += piece.size();
-            tell("reasoning", std::move(piece));
+        if (finished_) {
+            if (chunk.prompt_tokens) end_ = End::reached;
+            return;
+        }
+        if (chunk.error) {
+            const std::string reason = "сервер сообщил: " + chunk.error->text;
+            return stumble(std::move(*chunk.error), reason);
+        }
+        for (std::string& piece : chunk.reasoning) reason(std::move(piece));
+        if (std::string text = answer_in(std::move(chunk.text)); !text.empty()) {
+            reply_.text += text;
+            tell("text", std::move(text));
         }
         if (reply_.text.empty() && reasoned_ > kEndlessReasoning) {
             base::log_warn("нейронка: размышления пошли по кругу — прерываю");
-            fail({.text = "Модель зациклилась в размышлениях и не дошла до ответа. Выключите «размышления "
-                          "вслух» в настройках или возьмите модель без них"});
+            fail({.text = "Модель зациклилась в размышлениях и не дошла до ответа. Выключите «Размышляющая "
+                          "модель» в настройках или возьмите модель без размышлений"});
             return;
         }
-        if (!chunk.text.empty()) {
-            reply_.text += chunk.text;
-            tell("text", std::move(chunk.text));
-        }
-        if (!chunk.finished) return;
-        end_ = End::finished;
-        reply_.cut_off = chunk.cut_off;
+        if (chunk.finished) finish(chunk.cut_off);
+    }
+
+    void finish(bool cut_off) {
+        finished_ = true;
+        reply_.cut_off = cut_off;
+        if (cut_off) reply_.broken = llm::kLengthReached;
+        if (!awaits_usage_ || reply_.prompt_tokens) end_ = End::reached;
+        request_.stall_limit = request_.connect_limit = kLastWords;
     }
 
     // What came so far counts; without any it is an error.
-    void break_off(LlmError error) {
+    void stumble(LlmError error, const std::string& reason) {
         if (base::is_blank(reply_.text)) {
             fail(std::move(error));
         } else {
             base::log_warn("нейронка: ошибка в потоке — {}", error.text);
-            end_ = End::interrupted;
+            break_off(reason);
         }
+    }
+
+    // Some models think within their answer, and a mark may come in pieces.
+    std::string answer_in(std::string piece) {
+        if (answers_ || piece.empty()) return piece;
+        said_ += piece;
+        const std::string_view said = base::trim(std::string_view(said_));
+        if (llm::kThinkStart.starts_with(said)) return {};
+        const size_t end = said_.find(llm::kThinkEnd);
+        if (said.starts_with(llm::kThinkStart) && end == std::string::npos) {
+            reason(base::replace_all(std::move(piece), std::string(llm::kThinkStart), ""));
+            return {};
+        }
+        answers_ = true;
+        return llm::without_thoughts(std::move(said_));
+    }
+
+    void reason(std::string piece) {
+        reasoned_ += piece.size();
+        if (!piece.empty()) tell("reasoning", std::move(piece));
     }
 
     void tell(const char* member, std::string piece) const {
@@ -188,31 +227,27 @@ private:
                   {{"key", run_.key}, {"gen", run_.gen}, {"kind", run_.kind}, {member, std::move(piece)}});
     }
 
-    std::string_view note() const {
-        if (end_ == End::capped) return "\n\n— ответ оборван: сервер прислал слишком много данных —";
-        if (reply_.cut_off) return "\n\n— ответ оборван: модель упёрлась в потолок длины —";
-        if (end_ == End::finished) return "";
-        return "\n\n— ответ оборван: связь с моделью прервалась —";
-    }
-
     // A server that knows no streams sends one document.
-    LlmResult<ChatReply> whole_body() {
-        auto body = events_ ? Json() : base::parse_json(base::trim(raw_)).value_or(Json());
+    std::optional<LlmResult<ChatReply>> whole_body() {
+        const auto body = events_ ? Json() : base::parse_json(base::trim(raw_)).value_or(Json());
+        if (!base::json_member(body, "error").is_null()) return std::unexpected(told_error(body));
+        if (body.is_null()) return std::nullopt;
         auto reply = llm::read_reply(run_.endpoint, body);
-        const Json& error = base::json_member(body, "error");
-        if (reply)
-            tell("text", reply->text);
-        else if (!error.is_null())
-            return fail_with(told_error(error));
+        if (reply) tell("text", reply->text);
         return reply;
     }
 
     const Run& run_;
+    base::HttpRequest& request_;
+    const bool awaits_usage_;
     std::string line_;  // its end is still to come
     std::string raw_;   // what came before the first event
+    std::string said_;  // while it may be thoughts
     size_t taken_ = 0;
     size_t reasoned_ = 0;  // bytes
     bool events_ = false;
+    bool answers_ = false;
+    bool finished_ = false;  // only the server's count may still come
     End end_ = End::none;
     std::optional<LlmError> error_;
     ChatReply reply_;
@@ -227,13 +262,21 @@ seconds patience(const llm::ChatRequest& chat) {
     return seconds(120 + std::min<size_t>(bytes / kStep * 60, 480));
 }
 
+// Asked without a stream, a server that ended it without a word tells why.
+LlmResult<ChatReply> ask_plainly(const Run& run, llm::ChatRequest chat) {
+    auto reply = llm::chat_request(std::move(chat));
+    if (reply)
+        run.emit("ai:delta", {{"key", run.key}, {"gen", run.gen}, {"kind", run.kind}, {"text", reply->text}});
+    return reply;
+}
+
 LlmResult<ChatReply> stream(const Run& run, llm::ChatRequest chat) {
     base::HttpRequest request = llm::prepare_chat(chat, true, patience(chat));
     request.total_limit = {};
 
     int status = 0;
     std::string refusal;
-    Answer answer(run);
+    Answer answer(run, request, llm::request_body(chat, true).contains("stream_options"));
     request.on_headers = [&](const base::HttpResponse& response) {
         status = response.status;
         return true;
@@ -246,23 +289,35 @@ LlmResult<ChatReply> stream(const Run& run, llm::ChatRequest chat) {
     auto sent = llm::send_with_retry(run.endpoint, request);
     if (run.cancelled()) return std::unexpected(llm::cancelled_error());
     if (!sent && status == 0) return std::unexpected(sent.error());
-    if (status / 100 == 2) return answer.result(sent.has_value());
+    if (status / 100 == 2) {
+        if (auto reply = answer.result(sent.has_value())) return std::move(*reply);
+        return ask_plainly(run, std::move(chat));
+    }
     if (llm::give_way(chat, status, refusal)) return stream(run, std::move(chat));
     base::log_warn("llm stream {} -> {}", llm::url_host(run.endpoint.base_url), status);
-    return std::unexpected(llm::classify_http_error(status, refusal));
+    base::HttpResponse response = sent.value_or(base::HttpResponse{});
+    response.status = status;
+    response.body = std::move(refusal);
+    return std::unexpected(llm::refusal(run.endpoint, response));
 }
 
 }  // namespace
 
-LlmResult<ChatReply> stream_chat(const Run& run, std::vector<llm::ChatMessage> messages, bool keep_loaded) {
-    const bool local = run.endpoint.local_server;
-    return stream(run, {.endpoint = run.endpoint,
-                        .model = run.model,
-                        .messages = std::move(messages),
-                        .answer_limit = local ? 2048 : 2000,
-                        .think = run.think,
-                        .keep_loaded = keep_loaded,
-                        .cancel = run.cancel});
+std::string text_to_keep(const ChatReply& reply) {
+    if (reply.broken.empty()) return reply.text;
+    return fmt::format("{}\n\n— ответ оборван: {} —", reply.text, reply.broken);
+}
+
+LlmResult<ChatReply> stream_chat(const Run& run, const std::vector<llm::ChatMessage>& messages,
+                                 bool keep_loaded) {
+    const llm::ChatRequest chat{.endpoint = run.endpoint,
+                                .model = run.model,
+                                .messages = messages,
+                                .answer_limit = run.endpoint.local_server ? 2048 : 2000,
+                                .think = run.think,
+                                .keep_loaded = keep_loaded,
+                                .cancel = run.cancel};
+    return patiently(run, [&] { return stream(run, chat); });
 }
 
 }  // namespace llm_run

@@ -1,3 +1,4 @@
+#include "base/log.h"
 #include "base/text.h"
 #include "base/time.h"
 #include "config/config.h"
@@ -25,16 +26,38 @@ size_t count_characters(const Transcript& transcript) {
     return count;
 }
 
+bool has_summary(std::string_view key) {
+    const Json record = record_files::load_transcript(key).value_or(Json());
+    return !base::is_blank(
+        base::json_string(base::json_member(base::json_member(record, "ai"), "summary"), "text"));
+}
+
 Outcome summarize(const Run& run, const Transcript& transcript, const Prompt& prompt,
                   const SummaryOpts& options) {
     auto text = summary_passes(run, transcript_lines(transcript, options), prompt.body, options);
-    if (!text) return std::unexpected(text.error());
+    // A piece is better than nothing, but never than a whole summary.
+    const bool is_piece = !text && !text.error().piece.empty();
+    if (!text && !is_piece) return std::unexpected(text.error());
+    const std::string& written = is_piece ? text.error().piece : *text;
     const int64_t now = base::unix_seconds();
     const size_t source = count_characters(transcript);  // tells later whether the text has changed since
-    Json done{{"text", *text}, {"createdAt", now}, {"promptId", prompt.id}, {"sourceChars", source}};
+    Json done{{"text", written}, {"createdAt", now}, {"promptId", prompt.id}, {"sourceChars", source}};
+    if (is_piece) {
+        base::log_warn("{}", text.error().text);
+        done["broken"] = text.error().text;
+        if (has_summary(run.key)) {
+            done.update({{"stored", false}, {"provider", run.endpoint.provider}, {"model", run.model}});
+            return done;
+        }
+    }
     store(run, "конспект не сохранён",
           {{"summary",
-            {{"text", *text}, {"created_at", now}, {"prompt_id", prompt.id}, {"source_chars", source}}}},
+            {{"text", written},
+             {"created_at", now},
+             {"prompt_id", prompt.id},
+             {"source_chars", source},
+             {"provider", run.endpoint.provider},
+             {"model", run.model}}}},
           done);
     return done;
 }

@@ -78,7 +78,7 @@ base::Result<> delete_model(const std::string& repo) {
     std::string active = active_asr_repo();
     fs::path folder = model_dir_for_repo(repo);
     if (repo == active || folder == model_dir_for_repo(active))
-        return base::fail("модель активна — сначала выбери другую");
+        return base::fail("модель активна — сначала выберите другую");
     if (!is_present(folder)) return base::fail("модель не скачана");
     std::error_code problem;
     fs::remove_all(folder, problem);

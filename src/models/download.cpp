@@ -1,5 +1,9 @@
 #include "models/download.h"
 
+#include <algorithm>
+#include <map>
+#include <mutex>
+
 #include "base/disk.h"
 #include "base/hash.h"
 #include "base/http.h"
@@ -15,7 +19,9 @@ namespace models {
 
 namespace {
 
-constexpr int kTries = 3;
+constexpr int kTries = 3,
+              kPatientTries = 8;  // the latter where nothing that has come is lost, for some minutes
+constexpr base::milliseconds kLongestPause{30'000};
 constexpr int64_t kTellEveryMs = 50;  // a fast download comes in thousands of pieces a second
 
 bool is_sha256(std::string_view text) {
@@ -26,76 +32,138 @@ DownloadError status_error(int status) {
     return {fmt::format("сервер ответил ошибкой {}", status), status, status == 429 || status >= 500};
 }
 
-DownloadError transport_error(const base::HttpError& error, uint64_t received, uint64_t total) {
+// resumable: what has come stays, and another try goes on from there.
+DownloadError transport_error(const base::HttpError& error, uint64_t received, uint64_t total,
+                              bool resumable) {
     using enum base::HttpProblem;
     // The body ended too early without a torn connection: the server has no more to give.
-    if (error.problem == partial && !error.reset && total > 0)
+    if (error.problem == partial && !error.reset && total > 0 && !resumable)
         return {fmt::format("загрузка оборвалась: получено {} из {} байт", received, total)};
     if (error.problem == connect || error.problem == timeout)
         return {.text = "нет интернета или сервер недоступен — проверьте подключение",
                 .transient = true,
                 .offline = true};
-    bool final = error.problem == stalled || error.problem == refused || error.problem == address ||
-                 error.problem == cancelled;
+    bool final = (error.problem == stalled && !resumable) || error.problem == refused ||
+                 error.problem == address || error.problem == cancelled;
     return {error.text, 0, !final};
 }
 
-Fetched<base::FileStamp> try_download(const std::string& url, const fs::path& destination,
-                                      std::string_view sha256, const PieceCallback& on_piece, int mode,
-                                      const base::CancelFlag& cancel) {
-    std::optional<base::NewFile> file;
-    base::Sha256 digest;
-    uint64_t received = 0, total = 0;
-    std::optional<DownloadError> problem;
+// What a server says of a file's state. One that may differ in details doesn't count.
+std::string state_named_by(const base::HttpResponse& response) {
+    const std::string tag = response.header("etag");
+    return tag.empty() || tag.starts_with("W/") ? response.header("last-modified") : tag;
+}
 
-    base::HttpRequest request;
-    request.url = url;
-    request.redirects = 10;
-    request.cancel = &cancel;
-    request.connect_limit = base::milliseconds(20'000);
-    request.stall_limit = base::milliseconds(600'000);
-    request.on_headers = [&](const base::HttpResponse& response) {
-        if (response.status >= 300) {
-            problem = status_error(response.status);
-            return false;
-        }
-        total = base::parse_int<uint64_t>(response.header("content-length")).value_or(0);
-        auto created = base::NewFile::beside(destination, mode);
-        if (created)
-            file.emplace(std::move(*created));
-        else
-            problem = DownloadError{created.error().text};
-        return created.has_value();
-    };
-    uint64_t told = 0;
-    int64_t told_at = 0;
-    auto tell = [&] {
-        if (!on_piece || told == received) return;
-        told = received;
-        told_at = base::steady_millis();
-        on_piece(received, total);
-    };
-    request.on_body = [&](std::string_view piece) {
-        if (auto written = file->write(piece); !written) {
-            problem = DownloadError{written.error().text};
-            return false;
-        }
-        if (!sha256.empty()) digest.add(piece);
-        received += piece.size();
-        if (base::steady_millis() - told_at >= kTellEveryMs) tell();
-        return true;
-    };
+// One file on its way here, over several connections if need be.
+class Download {
+public:
+    Download(std::string url, fs::path destination, std::string_view sha256, int mode)
+        : url_(std::move(url)), destination_(std::move(destination)), sha256_(sha256), mode_(mode) {}
 
-    auto response = base::http_send(request);
-    tell();
-    if (problem) return std::unexpected(*problem);
-    if (!response) return std::unexpected(transport_error(response.error(), received, total));
-    if (!file) return std::unexpected(status_error(response->status));
-    if (!sha256.empty() && !same_digest(digest.hex(), sha256))
-        return final_error("контрольная сумма не совпала — компонент не установлен; повторите загрузку");
-    auto stamp = file->commit();
-    if (!stamp) return final_error(stamp.error().text);
-    return *stamp;
+    const std::string& url() const { return url_; }
+    const fs::path& destination() const { return destination_; }
+    uint64_t received() const { return received_; }
+    bool can_go_on() const { return file_ && received_ > 0 && !state_.empty(); }
+
+    Fetched<base::FileStamp> go_on(const PieceCallback& on_piece, const base::CancelFlag& cancel) {
+        std::optional<DownloadError> problem;
+        base::HttpRequest request;
+        request.url = url_;
+        request.redirects = 10;
+        request.cancel = &cancel;
+        request.connect_limit = base::milliseconds(20'000);
+        request.stall_limit = base::milliseconds(can_go_on() ? 60'000 : 600'000);
+        if (can_go_on())
+            request.headers = {{"Range", fmt::format("bytes={}-", received_)}, {"If-Range", state_}};
+        request.on_headers = [&](const base::HttpResponse& response) {
+            const std::string rest = fmt::format("bytes {}-", received_);
+            if (response.status == 206 && can_go_on() && response.header("content-range").starts_with(rest))
+                return true;
+            if (auto begun = begin(response); !begun) problem = begun.error();
+            return !problem;
+        };
+        uint64_t told = 0;
+        int64_t told_at = 0;
+        auto tell = [&] {
+            if (!on_piece || told == received_) return;
+            told = received_;
+            told_at = base::steady_millis();
+            on_piece(received_, total_);
+        };
+        request.on_body = [&](std::string_view piece) {
+            if (auto written = file_->write(piece); !written) {
+                problem = DownloadError{written.error().text};
+                return false;
+            }
+            if (!sha256_.empty()) digest_.add(piece);
+            received_ += piece.size();
+            if (base::steady_millis() - told_at >= kTellEveryMs) tell();
+            return true;
+        };
+
+        auto response = base::http_send(request);
+        tell();
+        if (problem) return std::unexpected(*problem);
+        if (!response)
+            return std::unexpected(transport_error(response.error(), received_, total_, can_go_on()));
+        if (!file_) return std::unexpected(status_error(response->status));
+        return finish();
+    }
+
+private:
+    // From its first byte: also when the server has another state of the file by now.
+    Fetched<> begin(const base::HttpResponse& response) {
+        constexpr int kNoSuchRange = 416;
+        if (response.status >= 300 && response.status != kNoSuchRange)
+            return std::unexpected(status_error(response.status));
+        // It was asked to go on with the very same file.
+        const std::string refused = can_go_on() ? state_ : "";
+        file_.reset();
+        received_ = total_ = 0;
+        digest_ = {};
+        if (response.status != 200)
+            return std::unexpected(DownloadError{"сервер не продолжил загрузку", response.status, true});
+        state_ = state_named_by(response);
+        if (state_ == refused) state_.clear();
+        total_ = base::parse_int<uint64_t>(response.header("content-length")).value_or(0);
+        auto created = base::NewFile::beside(destination_, mode_);
+        if (!created) return std::unexpected(DownloadError{created.error().text});
+        file_.emplace(std::move(*created));
+        return {};
+    }
+
+    Fetched<base::FileStamp> finish() {
+        if (!sha256_.empty() && !same_digest(digest_.hex(), sha256_))
+            return final_error("контрольная сумма не совпала — компонент не установлен; повторите загрузку");
+        auto stamp = file_->commit();
+        if (!stamp) return final_error(stamp.error().text);
+        return *stamp;
+    }
+
+    std::string url_;
+    fs::path destination_;
+    std::string sha256_;
+    int mode_;
+    std::optional<base::NewFile> file_;
+    base::Sha256 digest_;
+    uint64_t received_ = 0, total_ = 0;
+    std::string state_;  // of the file; "" when the server can't go on where it broke off
+};
+
+// Downloads that were given up half-way, by their address: the next try goes on with them.
+std::mutex broken_off_mutex;
+std::map<std::string, Download> broken_off;
+
+Download take_up(const std::string& url, const fs::path& destination, std::string_view sha256, int mode) {
+    std::lock_guard lock(broken_off_mutex);
+    auto known = broken_off.extract(url);
+    if (known && known.mapped().destination() == destination) return std::move(known.mapped());
+    return {url, destination, sha256, mode};
+}
+
+void keep_for_later(Download download) {
+    std::lock_guard lock(broken_off_mutex);
+    broken_off.emplace(download.url(), std::move(download));
 }
 
 struct HubFile {
@@ -121,8 +189,10 @@ Fetched<> download_verified(const std::string& url, const fs::path& destination,
                             const PieceCallback& on_piece, int mode, const base::CancelFlag& cancel) {
     if (!sha256.empty() && !is_sha256(sha256))
         return final_error("некорректная контрольная сумма компонента");
+    Download download = take_up(url, destination, sha256, mode);
     for (int attempt = 1;; ++attempt) {
-        auto stamp = try_download(url, destination, sha256, on_piece, mode, cancel);
+        const uint64_t before = download.received();
+        auto stamp = download.go_on(on_piece, cancel);
         if (stamp) {
             if (!sha256.empty() && base::lies_in(destination, models_dir()))
                 write_hash_sidecar(destination, *stamp, sha256);
@@ -130,10 +200,18 @@ Fetched<> download_verified(const std::string& url, const fs::path& destination,
             fs::remove(corrupt_path(destination), ignored);
             return {};
         }
-        if (attempt == kTries || !stamp.error().transient) return std::unexpected(stamp.error());
-        base::log_warn("загрузка {}: {} — пробую ещё раз ({} из {})", url.substr(url.rfind('/') + 1),
-                       stamp.error().text, attempt + 1, kTries);
-        if (cancel.wait_for(base::milliseconds(1000 << attempt))) return std::unexpected(stamp.error());
+        const bool goes_on = download.can_go_on();
+        if (goes_on && download.received() > before) attempt = 1;
+        const int tries = goes_on ? kPatientTries : kTries;
+        bool gives_up = attempt >= tries || !stamp.error().transient;
+        if (!gives_up) {
+            base::log_warn("загрузка {}: {} — пробую ещё раз ({} из {})", url.substr(url.rfind('/') + 1),
+                           stamp.error().text, attempt + 1, tries);
+            gives_up = cancel.wait_for(std::min(base::milliseconds(1000 << attempt), kLongestPause));
+        }
+        if (!gives_up) continue;
+        if (goes_on && stamp.error().transient) keep_for_later(std::move(download));
+        return std::unexpected(stamp.error());
     }
 }
 
@@ -148,6 +226,13 @@ Fetched<> fetch_model_file(std::string_view repo, std::string_view file, const f
     if (!fetched && (fetched.error().http_status == 401 || is_http_404(fetched.error())))
         fetched.error().text = "на сервере нет такой модели";
     return fetched;
+}
+
+uint64_t model_file_size(std::string_view repo, std::string_view file) {
+    if (model_place(repo).empty()) return 0;
+    auto response = base::http_send({.method = "HEAD", .url = hub_file_url(repo, file).url, .redirects = 10});
+    if (!response || response->status != 200) return 0;
+    return base::parse_int<uint64_t>(response->header("content-length")).value_or(0);
 }
 
 bool is_http_404(const DownloadError& error) {

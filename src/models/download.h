@@ -11,6 +11,9 @@ namespace models {
 Fetched<> fetch_model_file(std::string_view repo, std::string_view file, const fs::path& destination,
                            const PieceCallback& on_piece);
 
+uint64_t model_file_size(std::string_view repo,
+                         std::string_view file);  // asks the host; 0 when it doesn't tell
+
 bool is_http_404(const DownloadError& error);
 
 // A failure on the way of a download that isn't the network's.

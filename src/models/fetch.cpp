@@ -88,12 +88,22 @@ Fetched<> download_gigaam(std::string_view repo, const FileProgress& progress) {
 }
 
 Fetched<> download_whisper(std::string_view repo, const FileProgress& progress) {
-    std::string full_repo = qualify_whisper_repo(repo);
-    EvenFetch files{full_repo, whisper_dir(repo), std::size(kWhisperFiles), progress};
-    int position = 0;
+    const std::string full_repo = qualify_whisper_repo(repo);
+    const fs::path folder = whisper_dir(repo);
+    std::vector<std::pair<std::string_view, uint64_t>> missing;
+    uint64_t total = 0, before = 0;
     for (std::string_view name : kWhisperFiles) {
-        auto fetched = files.fetch_missing(name, position++);
+        if (is_present(folder / name)) continue;
+        missing.emplace_back(name, model_file_size(full_repo, name));
+        total += missing.back().second;
+    }
+    for (const auto& [name, size] : missing) {
+        auto tell = [&](uint64_t received, uint64_t) {
+            progress(name, before + std::min(received, size), total);
+        };
+        auto fetched = fetch_model_file(full_repo, name, folder / name, tell);
         if (!fetched && !(name == "added_tokens.json" && is_http_404(fetched.error()))) return fetched;
+        before += size;
     }
     if (!whisper_files(repo))
         return final_error(

@@ -68,7 +68,7 @@ bool is_recent_runtime(const fs::path& program) {
 
 // The code host may be out of reach for good: a downloader that still works doesn't wait for it at every
 // link.
-constexpr int64_t kRestMs = 3'600'000;
+constexpr int64_t kRestMs = 600'000;
 std::atomic<int64_t> rests_until = 0;  // steady_millis
 
 }  // namespace

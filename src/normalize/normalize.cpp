@@ -53,16 +53,15 @@ constexpr std::u32string_view kBeforeSentence = U"(\"«";  // may stand before a
 bool in(std::u32string_view set, char32_t character) {
     return set.find(character) != set.npos;
 }
-bool is_digit(char32_t character) {
-    return character >= U'0' && character <= U'9';
+bool is_letter(char32_t character) {
+    return base::is_alphabetic(character) || base::is_numeric(character);
 }
 
 // The word as it is compared: in lower case, without marks around it.
 std::string bare(std::string_view piece) {
     auto characters = base::to_utf32(piece);
-    auto counts = [](char32_t c) { return base::is_alphabetic(c) || base::is_numeric(c); };
-    auto first = std::ranges::find_if(characters, counts);
-    auto last = std::find_if(characters.rbegin(), characters.rend(), counts).base();
+    auto first = std::ranges::find_if(characters, is_letter);
+    auto last = std::find_if(characters.rbegin(), characters.rend(), is_letter).base();
     return first < last ? base::lower(base::to_utf8({first, last})) : std::string();
 }
 
@@ -102,8 +101,11 @@ void append_mark(std::u32string& text, const Command& command) {
 void append_words(std::u32string& text, std::string_view piece, bool joined) {
     const std::u32string characters = base::to_utf32(base::trim(piece));
     if (characters.empty()) return;
-    if (!joined && !in(kClosing, characters.front())) separate(text);
-    text += characters;
+    const size_t marks = std::min(characters.find_first_not_of(kClosing), characters.size());
+    if (!joined && marks == 0) separate(text);
+    text += characters.substr(0, marks);
+    if (marks > 0 && marks < characters.size() && base::is_alphabetic(characters[marks])) separate(text);
+    text += characters.substr(marks);
 }
 
 std::u32string join(const std::vector<std::string>& pieces, bool commands) {
@@ -132,10 +134,10 @@ std::u32string space(std::u32string_view text) {
             separate(spaced);
         } else if (in(kClosing, character)) {
             drop_spaces(spaced);
-            // "3.5", "10:30"
-            const bool in_number = !spaced.empty() && is_digit(spaced.back()) && is_digit(next);
+            // "3.5", "10:30", "mail@korvel.app"
+            const bool in_word = !spaced.empty() && is_letter(spaced.back()) && is_letter(next);
             spaced += character;
-            if (!base::is_white_space(next) && !in(kClosing, next) && !in_number) spaced += U' ';
+            if (!base::is_white_space(next) && !in(kClosing, next) && !in_word) spaced += U' ';
         } else if (in(kOpening, character)) {
             separate(spaced);
             spaced += character;
@@ -149,15 +151,17 @@ std::u32string space(std::u32string_view text) {
 
 std::string capitalise_sentences(std::u32string_view text, bool starts_sentence) {
     std::string written;
-    for (char32_t character : text) {
+    for (size_t i = 0; i < text.size(); ++i) {
+        const char32_t character = text[i];
         if (starts_sentence && base::is_alphabetic(character)) {
             written += base::upper(base::to_utf8({&character, 1}));
             starts_sentence = false;
             continue;
         }
         base::append_utf8(written, character);
+        const bool in_word = character != U'\n' && i + 1 < text.size() && is_letter(text[i + 1]);
         if (in(kSentenceEnds, character))
-            starts_sentence = true;
+            starts_sentence = starts_sentence || !in_word;
         else if (!base::is_white_space(character) && !in(kBeforeSentence, character))
             starts_sentence = false;
     }

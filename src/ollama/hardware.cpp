@@ -66,20 +66,25 @@ Judgement judge_card(const HwInfo& machine) {
                         gb_label(as_sold(machine.vram)), row.advice)};
 }
 
+// 1 ядро, 4 ядра, 8 ядер
+std::string cores_label(uint64_t count) {
+    const uint64_t last = count / 10 % 10 == 1 ? 0 : count % 10;
+    return fmt::format("{} {}", count, last == 1 ? "ядро" : last >= 2 && last <= 4 ? "ядра" : "ядер");
+}
+
 Judgement judge_processor(const HwInfo& machine) {
     const std::string ram = gb_label(as_sold(machine.ram));
     if (!machine.local_ok())
-        return {
-            "Для локальной нейронки железа не хватит",
-            fmt::format(
-                "{} ядер, {} оперативки, отдельной видеокарты нет. Локальная модель будет считать конспект "
-                "десятками минут — лучше подключить облако.",
-                machine.cores, ram)};
-    return {"Видеокарты нет — считать будет процессор",
-            fmt::format(
-                "{} ядер и {} оперативки. Маленькая модель заработает, но конспект часового созвона займёт "
-                "минуты, а не секунды.",
-                machine.cores, ram)};
+        return {"Для локальной нейронки железа не хватит",
+                fmt::format(
+                    "{}, {} оперативки, отдельной видеокарты нет. Локальная модель будет считать конспект "
+                    "десятками минут — лучше подключить облако.",
+                    cores_label(machine.cores), ram)};
+    return {
+        "Видеокарты нет — считать будет процессор",
+        fmt::format("{} и {} оперативки. Маленькая модель заработает, но конспект часового созвона займёт "
+                    "минуты, а не секунды.",
+                    cores_label(machine.cores), ram)};
 }
 
 }  // namespace

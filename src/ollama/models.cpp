@@ -39,12 +39,6 @@ constexpr size_t kLongestLine = 1 << 20;
 constexpr int64_t kEventPause = 400;
 constexpr seconds kPullSilence{600};  // a big model is checked without a word
 
-std::string_view plain_name(std::string_view name) {
-    constexpr std::string_view suffix = ":latest";
-    while (name.ends_with(suffix)) name.remove_suffix(suffix.size());
-    return name;
-}
-
 const Recommended* recommended(std::string_view name) {
     auto row = std::ranges::find(RECOMMENDED, plain_name(name), &Recommended::id);
     return row == std::end(RECOMMENDED) ? nullptr : row;
@@ -66,9 +60,12 @@ std::string verdict(const Recommended& row, const HwInfo& machine) {
             fmt::runtime(machine.vram == 0 ? "Займёт {} оперативной памяти, считать будет процессор"
                                            : "Займёт {} — поместится в видеопамять целиком"),
             size);
-    if (machine.vram == 0) return fmt::format("Нужно {} — на этой машине не потянет", size);
+    const std::string room = gb_label(machine.budget());
+    const std::string needed = size == room ? "чуть больше" : size;
+    if (machine.vram == 0)
+        return fmt::format("Нужно {}, а свободно около {} — памяти не хватит", needed, room);
     return fmt::format("Нужно {}, а свободно около {} — часть уедет на процессор, и это в разы медленнее",
-                       size, gb_label(machine.budget()));
+                       needed, room);
 }
 
 // The models of "/api/tags": name without ":latest" → size, in the server's order.
@@ -188,6 +185,12 @@ private:
 };
 
 }  // namespace
+
+std::string_view plain_name(std::string_view name) {
+    constexpr std::string_view suffix = ":latest";
+    while (name.ends_with(suffix)) name.remove_suffix(suffix.size());
+    return name;
+}
 
 std::optional<std::vector<std::string>> installed_names(std::string_view address) {
     const auto tags = get_json(address, "/api/tags", seconds(2));

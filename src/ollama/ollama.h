@@ -25,7 +25,8 @@ std::string base_url();  // of the settings on the disk
 
 bool is_up(std::string_view address, const base::CancelFlag& cancel = {});
 bool is_installed();
-// The models that it has; nothing when it's down.
+std::string_view plain_name(std::string_view model);  // "small" and "small:latest" are one model
+// The models that it has, by their plain names; nothing when it's down.
 std::optional<std::vector<std::string>> installed_names(std::string_view address);
 
 // Starts a server on this computer that doesn't answer and waits until it does; one start serves all who ask.

@@ -91,6 +91,7 @@ struct AppState {
     explicit AppState(Emit emit);
 
     Emit emit;
+    std::function<void()> installation_ended;  // of models; set at start, called on any thread
     JobQueue queue;
     std::once_flag worker_started;
     HeldFiles held;
@@ -110,8 +111,8 @@ struct AppState {
 // ---- The queue
 
 // Files that came from elsewhere than the main page; a file that isn't there, isn't media or is in work
-// already is left out. Sources: "ctx", "open", "resume", "watch", "watch-catchup", "оборванный созвон"; the
-// watched folder and resumed work don't open the window.
+// already is left out. Sources: "ctx", "open", "resume", "watch", "watch-catchup", "оборванный созвон"; only
+// what the user opens himself shows the window.
 // All but resumed work is held ("job:held") when it can't be used or would replace a record that the user
 // corrected; the page answers with cancel_job, or with regenerate and `replace`.
 void enqueue_job(AppState& state, const fs::path& file, const std::optional<std::string>& action,

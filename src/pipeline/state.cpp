@@ -92,7 +92,10 @@ void hold(AppState& state, const std::string& key, HeldFiles::File file) {
 }
 
 AppState::AppState(Emit emit_event) : emit(std::move(emit_event)), links(link_hooks(*this)) {
-    models::on_installation_end([this] { queue.wake(); });
+    models::on_installation_end([this] {
+        queue.wake();
+        if (installation_ended) installation_ended();
+    });
 }
 
 diar::VoiceBase& SavedVoices::base() {
@@ -118,7 +121,7 @@ void enqueue_job(AppState& state, const fs::path& given, const std::optional<std
         if (!is_media(file) || !queue_file(state, file, action, source)) return;
         base::log_info("задача: в очередь {} ({})", base::path_text(file), source);
     }
-    if (!source.starts_with("watch") && source != "resume")
+    if (source == "open" || source == "ctx")
         shell::show_main_window("файл из контекст-меню или перетаскиванием");
 }
 

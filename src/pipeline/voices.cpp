@@ -68,10 +68,10 @@ base::Result<diar::Embedding> voice_of(const AppState& state, const std::string&
     auto centroids = state.speaker_centroids.get(file);
     if (!centroids)
         return base::fail(
-            "не удалось запомнить голос: отпечатки этой записи не сохранены. "
-            "Нажмите «Разделить заново» — они появятся");
+            "не удалось запомнить голос: у этой записи он не сохранён. "
+            "Нажмите «Разделить заново» и назовите ещё раз");
     if (speaker >= centroids->size() || (*centroids)[speaker].empty())
-        return base::fail("голос этого спикера не посчитан — запомнить его нечем");
+        return base::fail("не удалось запомнить голос: этот человек говорит слишком мало");
     return (*centroids)[speaker];
 }
 

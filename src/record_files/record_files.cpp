@@ -27,7 +27,7 @@ constexpr const char* kKeptMembers[] = {
     "video_pending", "video_planned",    "video_lead_ms",   "video_segments",
     "video_tries",   "video_one_file",   "mic_live",        "camera_device",
     "camera_size",   "camera_offset_ms", "camera_segments", "video_error",
-};
+    "link"};
 
 struct Cache {
     std::string key;
@@ -212,6 +212,10 @@ bool same_file_path(std::string_view a, std::string_view b) {
 fs::path words_path(std::string_view key) {
     return config::data_dir() / "words" /
            fmt::format("{:016x}.json", base::siphash13(std::string(key) + '\xFF'));
+}
+
+fs::path answers_path(std::string_view key) {
+    return words_path(key).replace_extension("answers");
 }
 
 std::string display_stem(const fs::path& path, const std::string& otherwise) {

@@ -77,6 +77,7 @@ void follow_data_folder();
 
 bool same_file_path(std::string_view a, std::string_view b);  // of record keys
 fs::path words_path(std::string_view key);                    // of the record's word times
+fs::path answers_path(std::string_view key);                  // of what language models made of its parts
 
 Result<> write_history_file(const HistoryLock&, const fs::path& file, const Json& record);
 void forget_record(const HistoryLock&, const fs::path& file);  // after a record file was removed

@@ -54,10 +54,13 @@ Json low_disk_view(const std::string& phase, Volume volume, const Disk& disk, st
         {"need_gb", screenrec::kRoomToStart / kGigabyte}};
 }
 
-void show_low_disk(const std::string& phase, Volume volume, std::optional<double> minutes) {
+void show_low_disk(const std::string& phase, Volume volume, std::optional<double> minutes,
+                   std::optional<uint64_t> recording) {
     const fs::path folder =
         volume == Volume::app ? config::data_dir() : screenrec::recordings_dir(config::load());
-    show_view(low_disk_view(phase, volume, disk_of(folder), minutes));
+    Json view = low_disk_view(phase, volume, disk_of(folder), minutes);
+    if (recording) view["recording"] = *recording;
+    show_view(std::move(view));
 }
 
 Json time_left(const Disk& recordings, const Disk& app, const screenrec::QualityPreset& preset) {

@@ -24,8 +24,10 @@ Json current_view();  // the list when there is none
 void fit(double height);
 void open_settings();
 
-// phase: "start", "running" or "call"
-void show_low_disk(const std::string& phase, screenrec::Volume volume, std::optional<double> minutes);
+// phase: "start", "running" or "call". The button of a running recording stops only the one with that number.
+void show_low_disk(const std::string& phase, screenrec::Volume volume, std::optional<double> minutes,
+                   std::optional<uint64_t> recording = {});
+void hide_when_about_recording();  // a view of a recording goes with it
 
 // For the settings: the switches, the folders and how long their disks will last.
 Json recording_info(const Json& settings);

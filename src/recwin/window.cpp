@@ -36,6 +36,11 @@ bool is_list(const Json& view) {
     return base::json_member(view, "view") == "pick";
 }
 
+bool is_about_recording(const Json& view) {
+    const Json& phase = base::json_member(view, "phase");
+    return phase == "running" || phase == "call";
+}
+
 // ---- Main thread: by then the view may be another one, or gone.
 
 overlay::Panel panel_of(platform::Size size) {
@@ -57,8 +62,7 @@ void present(platform::Size size) {
     if (is_list(view)) size = kList;
     platform::set_outline(kWindow, {{{1, 1, size.width - 2, size.height - 2}, kRadius}});
     overlay::show_panel(panel_of(size), centred(size));
-    const Json& phase = base::json_member(view, "phase");
-    if (phase != "running" && phase != "call") platform::focus_window(kWindow);
+    if (!is_about_recording(view)) platform::focus_window(kWindow);
 }
 
 void send_view() {
@@ -81,6 +85,10 @@ void show_view(Json view) {
 void hide_window() {
     store({});
     platform::post([] { platform::hide_window(kWindow); });
+}
+
+void hide_when_about_recording() {
+    if (is_about_recording(stored())) hide_window();
 }
 
 Json current_view() {

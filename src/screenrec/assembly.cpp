@@ -283,6 +283,16 @@ private:
 
 }  // namespace
 
+Result<fs::path> target_within_reach(const fs::path& target) {
+    const fs::path planned = target.parent_path();
+    if (base::is_folder(planned)) return target;
+    auto present = ensure_recordings_dir(config::load());
+    if (!present) return base::fail("нет папки «{}»", base::path_text(planned));
+    base::log_warn("запись экрана: папки {} нет — ролик идёт в {}", base::path_text(planned),
+                   base::path_text(*present));
+    return *present / target.filename();
+}
+
 Result<fs::path> assemble_recording(const RecordingAssembly& recording) {
     return Assembly(recording).run();
 }

@@ -40,6 +40,10 @@ struct RecordingAssembly {
     bool one_file = false;        // the camera goes into the picture, and there are no companions
 };
 
+// The target, or a file of that name in the present recordings folder when the target's own has gone. The
+// error names the missing one.
+Result<fs::path> target_within_reach(const fs::path& target);
+
 // The answer is the video. A working file is deleted only when what was made of it has proved whole.
 Result<fs::path> assemble_recording(const RecordingAssembly& recording);
 

@@ -19,13 +19,15 @@ struct Encoder {
     const char* filter = "";
 };
 
-// None of them reorders frames: segments are cut and joined without being encoded again.
+// None of them reorders frames: segments are cut and joined without being encoded again. Several whole frames
+// are encoded at once: the slices of one would wait for the slowest, and on a busy machine there always is
+// one.
 constexpr const char* kGraphics = "/dev/dri/renderD128";
 constexpr Encoder kEncoders[] = {
     {"h264_nvenc", "/dev/nvidiactl", "-preset p4 -tune hq -rc vbr -cq:v {0} -b:v 0 -bf 0"},
     {"h264_qsv", kGraphics, "-preset medium -global_quality {0} -bf 0"},
     {"h264_vaapi", kGraphics, "-vaapi_device {1} -qp {0} -bf 0", ",hwupload"},
-    {"libx264", "", "-preset ultrafast -tune zerolatency -crf {0}"}};
+    {"libx264", "", "-preset ultrafast -tune zerolatency -x264-params sliced-threads=0:threads=4 -crf {0}"}};
 
 struct EncoderMemory {
     std::mutex mutex;
@@ -82,11 +84,10 @@ void remember_failed_encoder(const std::string& name) {
 std::vector<std::string> encoder_arguments(const std::string& name, int quality, const fs::path& output) {
     const Encoder& encoder = *std::ranges::find(kEncoders, std::end(kEncoders) - 1, name, &Encoder::name);
     const std::string words = fmt::format(
-        "-an -vf fps={},setsar=1,setparams=color_primaries=bt709:color_trc=bt709:colorspace=bt709:range=tv{} "
-        "-c:v {} {} -g 60 -movflags +frag_keyframe+empty_moov+default_base_moof -frag_duration 500000 "
-        "-flush_packets 1 -f mp4",
-        kFrameRate, encoder.filter, encoder.name,
-        fmt::format(fmt::runtime(encoder.options), quality, encoder.device));
+        "-an -vf setsar=1,setparams=color_primaries=bt709:color_trc=bt709:colorspace=bt709:range=tv{} "
+        "-fps_mode passthrough -c:v {} {} -g 60 -movflags +frag_keyframe+empty_moov+default_base_moof "
+        "-frag_duration 500000 -flush_packets 1 -f mp4",
+        encoder.filter, encoder.name, fmt::format(fmt::runtime(encoder.options), quality, encoder.device));
     std::vector<std::string> arguments;
     for (std::string_view word : base::split(words, " ")) arguments.emplace_back(word);
     arguments.push_back(ffmpeg::file_url(output));

@@ -180,7 +180,8 @@ int64_t FrameConverter::tick_at(Instant instant) const {
     return std::chrono::round<Ticks>(instant - started_).count();
 }
 
-// Ticks that get no frame are filled by the converter, with the frame before.
+// A tick without a frame shows the one before it. Copies would have to be encoded, too: on a busy machine
+// they take the time of the frames that are still to come, which makes for more copies.
 void FrameConverter::write_frames(const base::CancelFlag& stop) {
     base::ScopeGuard end([&] {
         process_.close_input();

@@ -18,6 +18,7 @@
 #include "ffmpeg/work_files.h"
 #include "models/models.h"
 #include "record_files/side_files.h"
+#include "screenrec/frames.h"
 
 namespace screenrec {
 
@@ -106,9 +107,9 @@ std::string camera_graph(const Json& webcam, uint32_t height) {
                   size)
             : fmt::format("scale=-2:{},format=yuva420p", size);
     return fmt::format(
-        "[1:v]{0}[c];[0:v][c]overlay=x='{1}+(main_w-overlay_w-{2})*{3:.4f}':"
+        "[1:v]{0}[c];[0:v]fps={5}[s];[s][c]overlay=x='{1}+(main_w-overlay_w-{2})*{3:.4f}':"
         "y='{1}+(main_h-overlay_h-{2})*{4:.4f}':eof_action=pass[out]",
-        shape, margin, 2 * margin, place(0), place(1));
+        shape, margin, 2 * margin, place(0), place(1), kFrameRate);
 }
 
 }  // namespace

@@ -150,26 +150,30 @@ Json failed_assembly_fields(const Json& record, const fs::path& target, const ba
     return fields;
 }
 
-Json recover_video(const Json& record, const fs::path& base, const fs::path& target) {
-    auto left = assembly_request_from_entry(record, base, target);
-    if (!left) return failed_assembly_fields(record, target, left.error());
+Json recover_video(const Json& record, const fs::path& base, const fs::path& planned) {
+    auto left = assembly_request_from_entry(record, base, planned);
+    if (!left) return failed_assembly_fields(record, planned, left.error());
     std::optional<RecordingAssembly>& recording = *left;
+    const auto reachable = target_within_reach(planned);
+    const fs::path& target = reachable ? *reachable : planned;
     // The screen's segments are the last to go, so without them there is nothing to finish.
     if (!recording && base::is_regular_file(target)) return assembled_fields(target);
     if (!recording) {
         if (auto camera = camera_from_entry(record, base); camera && !*camera) remove_recording_files(base);
         return {{"video", nullptr}, {"video_error", kWorkingFilesGone}};
     }
+    if (!reachable) return failed_assembly_fields(record, planned, reachable.error());
+    recording->target = target;
     auto assembled = is_assembled(*recording);
-    if (!assembled) return failed_assembly_fields(record, target, assembled.error());
+    if (!assembled) return failed_assembly_fields(record, planned, assembled.error());
     if (*assembled) {
         recording->one_file = base::json_bool(record, "video_one_file");
         if (auto video = complete_assembly(*recording); !video)
-            return failed_assembly_fields(record, target, video.error());
+            return failed_assembly_fields(record, planned, video.error());
         return assembled_fields(target);
     }
     auto video = assemble_recording(*recording);
-    if (!video) return failed_assembly_fields(record, target, video.error());
+    if (!video) return failed_assembly_fields(record, planned, video.error());
     Json fields = assembled_fields(*video);
     fields["video_one_file"] = nullptr;  // the camera lies beside it now
     return fields;

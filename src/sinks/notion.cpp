@@ -2,6 +2,7 @@
 #include <cctype>
 #include <chrono>
 
+#include "base/log.h"
 #include "base/numbers.h"
 #include "base/text.h"
 #include "base/time.h"
@@ -147,8 +148,9 @@ private:
         auto answer = base::parse_json(response.body);
         if (response.status >= 200 && response.status < 300) return answer;
         std::string reason = answer ? logs::mask_secrets(base::json_string(*answer, "message")) : "";
-        if (reason.empty()) return base::fail("код ответа {}", response.status);
-        return base::fail_text(std::string(base::first_chars(reason, kLongestReason)));
+        if (!reason.empty()) base::log_warn("notion: {}", base::first_chars(reason, kLongestReason));
+        if (response.status == 403) return base::fail("у интеграции нет прав на эту страницу");
+        return base::fail("код ответа {}", response.status);
     }
 
     const std::string& token_;

@@ -76,6 +76,7 @@ Result<bool> delete_history_entry(const std::string& key, When created_at, bool 
     record_files::forget_record(lock, file);
 
     base::remove_quietly(record_files::words_path(entry->key));
+    base::remove_quietly(record_files::answers_path(entry->key));
     remove_own_copy(record_files::own_copy(record, "app_md"));
     if (std::ranges::any_of(*records, [&](const record_files::Entry& other) {
             return &other != entry && record_files::same_file_path(other.key, key);

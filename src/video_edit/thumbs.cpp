@@ -65,8 +65,8 @@ struct StripMaker {
         for (double time : std::span(times).subspan(first, count)) {
             // The key frame before that time will do, and costs no decoding of others.
             size_t input =
-                graph.add_media(source.record.source, {"-ss", fmt::format("{:.3f}", time), "-noaccurate_seek",
-                                                       "-threads", "1", "-an", "-sn", "-dn"});
+                graph.add_media(source.record.source, ffmpeg::Part::picture,
+                                {"-ss", fmt::format("{:.3f}", time), "-noaccurate_seek", "-threads", "1"});
             graph.add(
                 "[{0}:v]trim=end_frame=1,scale=w={1}:h={2}:flags=bilinear,setsar=1,setpts=PTS-STARTPTS[t{0}]"
                 ";",

@@ -200,6 +200,8 @@ private:
         }
     }
 
+#pragma GCC diagnostic push
+#pragma GCC diagnostic ignored "-Wmaybe-uninitialized"  // g++ 14 is wrong about the optional ripples
     void check_sprites() {
         check_sprite(job_.highlight, "ореол");
         if (job_.ripples && job_.ripples->slots.empty()) job_.ripples.reset();
@@ -211,6 +213,7 @@ private:
         }
         check_sprite(job_.cursor, "курсор");
     }
+#pragma GCC diagnostic pop
 
     void check_sprite(std::optional<Sprite>& sprite, std::string_view name) const {
         if (!sprite) return;

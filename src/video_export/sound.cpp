@@ -28,7 +28,7 @@ constexpr const char* kAsFloats = "aformat=sample_fmts=fltp:sample_rates=48000:c
 constexpr size_t kMixStream = 0, kSysStream = 1, kMicStream = 2;
 
 ffmpeg::Arguments stretch_options(int64_t from_ms, int64_t length_ms) {
-    return {"-ss", seconds_text(from_ms), "-t", seconds_text(length_ms + kRunOutMs), "-vn", "-sn", "-dn"};
+    return {"-ss", seconds_text(from_ms), "-t", seconds_text(length_ms + kRunOutMs)};
 }
 
 std::string cut_to(int64_t samples) {
@@ -81,7 +81,7 @@ void add_segment(ffmpeg::Graph& graph, const Segment& segment, size_t number,
     std::string mixed;
     for (const SoundTrack& track : tracks) {
         if (track.rendered.empty()) {
-            if (!video) video = graph.add_media(track.source.file, stretch);
+            if (!video) video = graph.add_media(track.source.file, ffmpeg::Part::sound, stretch);
             // Samples are counted from here on, so silence stands in where the file has none.
             graph.add("[{}:a:{}]{}aresample=async=1:first_pts=0,", *video, track.source.stream,
                       track.source.mono ? "pan=stereo|c0=c0|c1=c0," : "");
@@ -146,9 +146,10 @@ void add_music_block(ffmpeg::Graph& graph, const Music& block) {
     const int64_t samples = block.len_ms * kSamplesPerMs;
     const int64_t fade_in = std::min(samples, block.fade_in_ms * kSamplesPerMs);
     const int64_t fade_out = std::min(samples, block.fade_out_ms * kSamplesPerMs);
-    graph.add("[{}:a:0]{},atrim=end_sample={},asetpts=N/SR/TB,{},volume={:.2f}",
-              graph.add_media(block.file, stretch_options(block.offset_ms, block.len_ms)), kAsFloats, samples,
-              cut_to(samples), block.volume / 100.0);
+    graph.add(
+        "[{}:a:0]{},atrim=end_sample={},asetpts=N/SR/TB,{},volume={:.2f}",
+        graph.add_media(block.file, ffmpeg::Part::sound, stretch_options(block.offset_ms, block.len_ms)),
+        kAsFloats, samples, cut_to(samples), block.volume / 100.0);
     if (fade_in > 0) graph.add(",afade=t=in:start_sample=0:nb_samples={}", fade_in);
     if (fade_out > 0) graph.add(",afade=t=out:start_sample={}:nb_samples={}", samples - fade_out, fade_out);
     graph.add(",adelay=delays={}:all=1", block.at_ms);

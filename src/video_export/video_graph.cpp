@@ -14,6 +14,7 @@ namespace {
 constexpr double kEndMarginSec = 0.3;   // a seek nearer to the end may find no frame
 constexpr double kRoundingSec = 0.002;  // the page and some containers round times to milliseconds
 constexpr double kWebcamLingersSec = 0.5;
+constexpr int64_t kLeastBlurred = 6;  // pixels; the colours of a smaller area have no neighbours to blur with
 
 std::string spot_mask_file(size_t index) {
     return fmt::format("spot-{}.png", index);
@@ -116,10 +117,9 @@ private:
         const double needed = std::max(skip, 0.0) + stretch.speed * stretch.frames / job_.fps + 1;
         ffmpeg::Arguments options = footage.options;
         if (seek > 0) ffmpeg::append(options, {"-ss", fmt::format("{:.6f}", seek), "-noaccurate_seek"});
-        ffmpeg::append(options, {"-an", "-sn", "-dn"});
         graph_.add(
             "[{}:v:0]tpad=stop_mode=clone:stop_duration={:.3f},settb=AVTB,setpts=(PTS-({:.6f})/TB)/{:.9f}",
-            graph_.add_media(footage.file, options), needed, skip, stretch.speed);
+            graph_.add_media(footage.file, ffmpeg::Part::picture, options), needed, skip, stretch.speed);
         graph_.add(",fps={}:start_time=0:round=up,trim=end_frame={}", job_.fps, stretch.frames);
     }
 
@@ -136,7 +136,14 @@ private:
 
     void read_source() {
         const ffmpeg::MediaProbe& probe = work_.probe;
-        read({work_.video, {}, 0, probe.video_duration_ms.value_or(probe.duration_ms) / 1000.0});
+        // In broadcast and disc streams the sound is some ms ahead. The editor's frames are counted from the
+        // first one, and a cut between them would show one that it has removed.
+        constexpr double kUsualLead = 0.1;
+        const bool leads = ffmpeg::run_up_sec(work_.video) > 0 && probe.picture_late_sec < kUsualLead;
+        read({work_.video,
+              {},
+              leads ? -probe.picture_late_sec : 0,
+              probe.video_duration_ms.value_or(probe.duration_ms) / 1000.0});
         if (probe.width != probe.raw_width)
             graph_.add(",scale=w={}:h={}:flags=bicubic,setsar=1", probe.width, probe.height);
     }
@@ -162,16 +169,18 @@ private:
     void blur(const BlurRun& run) {
         const auto& [frames, area, kind, size] = run;
         const std::string whole = lift(area);
-        if (kind == 0) {
-            // The colour planes are half as large, and a radius may be at most half of its plane.
-            const int64_t quarter = std::min(area.w, area.h) / 4;
-            const int64_t chroma = std::min(std::max<int64_t>(std::min(size / 2, quarter - 1), 1), quarter);
-            graph_.add(",boxblur=luma_radius={}:luma_power=2:chroma_radius={}:chroma_power=2:{}", size,
+        const int64_t side = std::min(area.w, area.h);
+        if (kind == 0 && side >= kLeastBlurred) {
+            // The colour planes are half as large, and a radius must be less than half of its plane.
+            const int64_t luma = std::min(size, (side - 1) / 2);
+            const int64_t chroma = std::max<int64_t>(std::min(size / 2, side / 4 - 1), 1);
+            graph_.add(",boxblur=luma_radius={}:luma_power=2:chroma_radius={}:chroma_power=2:{}", luma,
                        chroma, during(frames));
         } else {
+            const int64_t square = kind == 0 ? side : size;
             // In 4:2:0 four squares would share one colour.
             graph_.add(",format=yuv444p,scale={}:{}:flags=area,scale={}:{}:flags=neighbor",
-                       (area.w + size - 1) / size, (area.h + size - 1) / size, area.w, area.h);
+                       (area.w + square - 1) / square, (area.h + square - 1) / square, area.w, area.h);
         }
         const std::string hidden = hold();
         graph_.add("{}{}overlay=x={}:y={}:{}", whole, hidden, area.x, area.y, during(frames));

@@ -53,6 +53,15 @@ Paths both_forms(Paths folders) {
     return folders;
 }
 
+// A folder may be called like a bundle, but hold a whole collection.
+bool is_bundle(const fs::path& folder) {
+    if (!base::is_folder(folder)) return false;
+    if (base::is_regular_file(folder / folder.stem().concat(".so"))) return true;
+    std::error_code error;
+    return std::ranges::count_if(fs::directory_iterator(folder, error),
+                                 [](const fs::path& file) { return base::extension(file) == "so"; }) < 2;
+}
+
 }  // namespace
 
 bool is_vst2(const fs::path& plugin) {
@@ -62,7 +71,7 @@ bool is_vst2(const fs::path& plugin) {
 
 bool looks_like_plugin(const fs::path& path) {
     const std::string extension = base::extension(path);
-    return extension == "vst3" || (extension == "vst" && base::is_folder(path)) ||
+    return extension == "vst3" || (extension == "vst" && is_bundle(path)) ||
            (extension == "so" && base::is_regular_file(path));
 }
 

@@ -2,8 +2,6 @@
 
 #include <algorithm>
 #include <cmath>
-#include <functional>
-#include <map>
 
 #include "asr/graphs.h"
 #include "asr/pieces.h"
@@ -11,68 +9,102 @@
 #include "base/files.h"
 #include "base/sound.h"
 #include "base/text.h"
+#include "whisper_onnx/model.h"
 #include "whisper_onnx/tokens.h"
 
 namespace whisper_onnx {
 
 namespace {
 
+using asr::RunStopper;
 using asr::Segments;
-using asr::Session;
 using asr::Tensor;
-using Samples = std::span<const float>;
+using asr::Window;
 
-constexpr size_t kWindow = 480000;    // samples
-constexpr size_t kWindowsAtOnce = 4;  // in one run
-constexpr size_t kPromptLength = 4;   // tokens
-constexpr size_t kLongestList = 448;  // tokens, with the prompt
-
-struct Graphs {
-    Session preprocessor, encoder, decoder, decoder_with_past;
-};
+constexpr size_t kWindowsAtOnce = 4;      // their texts are written side by side
+constexpr size_t kLongestText = 444;      // tokens
+constexpr float kSecondsOfState = 0.02f;  // and from one time token to the next
 
 struct Special {
-    int64_t start, end, transcribe, no_timestamps;
+    int64_t start, end, transcribe, no_timestamps;  // the next one is the time 0.00
+    std::optional<int64_t> silence;
     std::vector<int64_t> languages;  // to choose from; one when the user named it
 };
 
-// What one decoder run leaves for the next.
-struct Step {
-    std::map<std::string, Tensor> cache;  // keys and values of all positions so far, by the input's name
-    std::vector<int64_t> best;            // next token of each window
-    int64_t position = 0;                 // how many tokens of each window the cache holds
-    std::span<const int64_t> choice{};    // the only tokens that may follow; empty: any
+// What is said in a window.
+struct Text {
+    int64_t language = 0;
+    std::vector<int64_t> tokens{};
+    float silence = 0;  // the chance that nobody speaks
+    float doubt = 0;    // of all tokens together; followed only where there may be silence
+    bool finished = false;
 };
-base::Result<> read_step_outputs(const std::vector<std::string>& names, std::vector<Tensor>& outputs,
-                                 size_t windows, Step& step);
 
 class WhisperEngine final : public asr::AsrEngine {
 public:
-    WhisperEngine(Graphs graphs, Tokens tokens, Special special)
-        : graphs_(std::move(graphs)),
-          tokens_(std::move(tokens)),
-          special_(special),
-          past_takes_encoder_states_(graphs_.decoder_with_past.input("encoder_hidden_states") != nullptr) {}
+    WhisperEngine(Model::Graphs graphs, Tokens tokens, Special special);
 
-    base::Result<Segments> transcribe_with_progress(Samples samples, const asr::AsrProgress& progress,
+    base::Result<Segments> transcribe_with_progress(std::span<const float> samples,
+                                                    const asr::AsrProgress& progress,
                                                     const base::CancelFlag& cancel) override;
 
 private:
-    base::Result<std::vector<std::string>> decode_batch(const std::vector<Samples>& windows,
-                                                        const asr::RunStopper& stopper) const;
-    base::Result<std::vector<int64_t>> languages_of(const Tensor& states, size_t windows,
-                                                    const asr::RunStopper& stopper) const;
-    base::Result<Tensor> encode(const std::vector<Samples>& windows, const asr::RunStopper& stopper) const;
-    base::Result<std::vector<Tensor>> features(Samples window, const asr::RunStopper& stopper) const;
-    base::Result<> run_decoder(const Session& decoder, std::span<const int64_t> ids,
-                               const Tensor* encoder_states, size_t windows, Step& step,
-                               const asr::RunStopper& stopper) const;
+    // A window, or a part of it in which one language is spoken.
+    struct Share {
+        Window window;
+        int64_t language;
+    };
 
-    const Graphs graphs_;
+    // Words of each window. Without a language the model names that of each.
+    base::Result<std::vector<Segments>> hear(std::span<const Window> windows, std::optional<int64_t> language,
+                                             const RunStopper& stopper) const;
+    base::Result<std::vector<Share>> shares_of(const Window& window, const Tensor& states, size_t likeliest,
+                                               const RunStopper& stopper) const;
+    base::Result<> write_down(std::vector<Text>& texts, const Tensor& states, Memory& memory,
+                              const RunStopper& stopper) const;
+    int64_t next_token(std::span<const float> scores, std::span<const int64_t> said) const;
+    std::vector<float> language_chances(std::span<const float> scores) const;  // in the order of special_
+
+    base::Result<Segments> timed_words(const Text& text, const Window& window, const Tensor& states,
+                                       const RunStopper& stopper) const;
+    base::Result<std::vector<float>> times_after(const Text& text, std::span<const size_t> places,
+                                                 const Tensor& states, const RunStopper& stopper) const;
+    std::vector<size_t> sentence_ends(std::span<const int64_t> tokens) const;
+
+    const Model model_;
     const Tokens tokens_;
     const Special special_;
-    const bool past_takes_encoder_states_;
+    const asr::VoiceDetector voices_;
+    std::vector<char> barred_;  // by token: stands for a sound
 };
+
+// Whether the token would say the same sequence once more than anybody does.
+bool goes_in_circles(std::span<const int64_t> said, int64_t token) {
+    constexpr size_t kTimes = 4, kLongest = 40;
+    for (size_t length = 1; length <= kLongest && length * kTimes <= said.size(); ++length) {
+        auto tail = said.last(length * kTimes);
+        if (tail.front() == token &&
+            std::ranges::equal(tail.subspan(length), tail.first(tail.size() - length)))
+            return true;
+    }
+    return false;
+}
+
+// "[BLANK_AUDIO]", "(laughter)", "*coughs*", "♪": what is in such marks was not said.
+bool marks_sound(std::string_view text) {
+    return text.find_first_of("[](){}<>*") != text.npos || text.contains("♪") || text.contains("♫");
+}
+
+bool has_words(std::string_view text) {
+    return std::ranges::any_of(base::to_utf32(text),
+                               [](char32_t c) { return base::is_alphabetic(c) || base::is_numeric(c); });
+}
+
+float chance_of(std::span<const float> scores, size_t token) {
+    double sum = 0;
+    for (float score : scores) sum += std::exp(score - scores[token]);
+    return static_cast<float>(1 / sum);
+}
 
 std::vector<std::string> split_words(std::string_view text) {
     std::vector<std::string> words(1);
@@ -86,179 +118,256 @@ std::vector<std::string> split_words(std::string_view text) {
     return words;
 }
 
-// The model doesn't tell times: the words share the window evenly.
-void add_words(Segments& segments, std::string_view text, size_t begin, size_t length) {
+// The words share the time of their sentence by their letters.
+void add_words(Segments& segments, std::string_view text, float start, float end) {
     const std::vector<std::string> words = split_words(text);
-    const float start = static_cast<float>(begin) / base::kSpeechRate;
-    const float duration = static_cast<float>(length) / base::kSpeechRate;
-    const float count = static_cast<float>(words.size());
-    for (size_t i = 0; i < words.size(); ++i) {
-        const float from = static_cast<float>(i), to = static_cast<float>(i + 1);
-        segments.push_back({words[i], start + duration * from / count, start + duration * to / count});
-    }
+    std::vector<float> until = {0};
+    for (const std::string& word : words)
+        until.push_back(until.back() + static_cast<float>(base::to_utf32(word).size()) + 1);
+    for (size_t i = 0; i < words.size(); ++i)
+        segments.push_back({words[i], start + (end - start) * until[i] / until.back(),
+                            start + (end - start) * until[i + 1] / until.back()});
 }
 
-// The model makes words up for a window without any sound.
-bool is_silent(Samples window) {
-    constexpr float kLastBit = 1.0f / 32768;
-    return std::ranges::all_of(window, [](float sample) { return std::abs(sample) <= kLastBit; });
+float seconds_of(size_t samples) {
+    return static_cast<float>(samples) / base::kSpeechRate;
 }
 
-base::Result<Segments> WhisperEngine::transcribe_with_progress(Samples samples,
+// Sentences end where the speech pauses: a time close to a seam of the window is the seam's.
+float at_seam(const Window& window, float seconds) {
+    constexpr float kClose = 0.5f;
+    for (const Window::Part& part : window.parts)
+        if (std::abs(seconds_of(part.at) - seconds) < kClose) return seconds_of(part.at);
+    return seconds;
+}
+
+// One window's row of what the model heard in several.
+Tensor row_of(const Tensor& states, size_t row) {
+    const int64_t length = states.shape()[1], width = states.shape()[2];
+    return states.part(static_cast<int64_t>(row) * length * width, {1, length, width});
+}
+
+WhisperEngine::WhisperEngine(Model::Graphs graphs, Tokens tokens, Special special)
+    : model_(std::move(graphs)), tokens_(std::move(tokens)), special_(std::move(special)) {
+    pieces_at_once = 2;  // the next one is heard while this one is written down
+    for (int64_t token = 0; token < special_.end; ++token)
+        barred_.push_back(marks_sound(tokens_.text({&token, 1})));
+}
+
+base::Result<Segments> WhisperEngine::transcribe_with_progress(std::span<const float> samples,
                                                                const asr::AsrProgress& progress,
                                                                const base::CancelFlag& cancel) {
-    auto recognise = [this](Samples piece, size_t begin,
-                            const asr::RunStopper& stopper) -> base::Result<Segments> {
-        std::vector<Samples> windows;
-        for (size_t at = 0; at < piece.size(); at += kWindow)
-            windows.push_back(piece.subspan(at, std::min(kWindow, piece.size() - at)));
-        std::erase_if(windows, is_silent);
-        if (windows.empty()) return Segments();
-        auto texts = decode_batch(windows, stopper);
-        if (!texts) return base::pass(texts);
-        Segments segments;
-        for (size_t i = 0; i < windows.size(); ++i)
-            add_words(segments, (*texts)[i], begin + static_cast<size_t>(windows[i].data() - piece.data()),
-                      windows[i].size());
-        return segments;
+    std::optional<int64_t> language;
+    if (special_.languages.empty()) language = special_.start;
+    if (special_.languages.size() == 1) language = special_.languages.front();
+    auto recognise = [&](std::span<const Window> windows, const RunStopper& stopper) {
+        return hear(windows, language, stopper);
     };
-    return asr::recognise_pieces(samples, kWindow * kWindowsAtOnce, pieces_at_once, recognise, progress,
-                                 cancel);
+    return asr::recognise_speech(samples, voices_,
+                                 {.longest = kWindow, .together = kWindowsAtOnce, .at_once = pieces_at_once},
+                                 recognise, progress, cancel);
 }
 
-// What is spoken in each window: the model names it itself, after the token that begins every text.
-base::Result<std::vector<int64_t>> WhisperEngine::languages_of(const Tensor& states, size_t windows,
-                                                               const asr::RunStopper& stopper) const {
-    if (special_.languages.empty()) return std::vector(windows, special_.start);
-    if (special_.languages.size() == 1) return std::vector(windows, special_.languages.front());
-    const std::vector<int64_t> ids(windows, special_.start);
-    Step step{.choice = special_.languages};
-    if (auto done = run_decoder(graphs_.decoder, ids, &states, windows, step, stopper); !done)
-        return base::pass(done);
-    return std::move(step.best);
-}
+base::Result<std::vector<Segments>> WhisperEngine::hear(std::span<const Window> windows,
+                                                        std::optional<int64_t> language,
+                                                        const RunStopper& stopper) const {
+    std::vector<Tensor> heard;
+    for (const Window& window : windows) {
+        auto states = model_.encode(window.samples, stopper);
+        if (!states) return base::pass(states);
+        heard.push_back(std::move(*states));
+    }
+    const Tensor states = heard.size() == 1 ? std::move(heard.front()) : Tensor::joined(heard);
+    heard.clear();
 
-base::Result<std::vector<std::string>> WhisperEngine::decode_batch(const std::vector<Samples>& windows,
-                                                                   const asr::RunStopper& stopper) const {
-    auto states = encode(windows, stopper);
-    if (!states) return base::pass(states);
-    auto languages = languages_of(*states, windows.size(), stopper);
-    if (!languages) return base::pass(languages);
-
-    std::vector<std::vector<int64_t>> lists;
-    for (int64_t language : *languages)
-        lists.push_back({special_.start, language, special_.transcribe, special_.no_timestamps});
-    std::vector<int64_t> ids;
-    for (const auto& list : lists) ids.insert(ids.end(), list.begin(), list.end());
-    Step step;
-    if (auto done = run_decoder(graphs_.decoder, ids, &*states, windows.size(), step, stopper); !done)
-        return base::pass(done);
-
-    std::vector<bool> finished(windows.size());
-    const Tensor* again = past_takes_encoder_states_ ? &*states : nullptr;
-    for (size_t length = kPromptLength; length < kLongestList; ++length) {
-        ids.assign(windows.size(), special_.end);
-        for (size_t i = 0; i < windows.size(); ++i) {
-            if (step.best[i] == special_.end) finished[i] = true;
-            if (!finished[i]) lists[i].push_back(ids[i] = step.best[i]);
+    Memory memory;
+    auto scores = model_.read(std::vector(windows.size(), special_.start), states, memory, stopper);
+    if (!scores) return base::pass(scores);
+    std::vector<Text> texts(windows.size());
+    std::vector<std::vector<Share>> shares(windows.size());
+    for (size_t i = 0; i < windows.size(); ++i) {
+        constexpr float kClear = 0.93f;
+        if (special_.silence) texts[i].silence = chance_of(scores->last(i), *special_.silence);
+        if (language) {
+            texts[i].language = *language;
+            continue;
         }
-        if (std::ranges::all_of(finished, std::identity())) break;
-        if (length + 1 == kLongestList) break;  // the next tokens would not be used
-        if (auto done = run_decoder(graphs_.decoder_with_past, ids, again, windows.size(), step, stopper);
-            !done)
-            return base::pass(done);
+        const std::vector<float> chances = language_chances(scores->last(i));
+        const auto likeliest = static_cast<size_t>(asr::best_of(chances));
+        texts[i].language = special_.languages[likeliest];
+        if (chances[likeliest] > kClear || windows[i].parts.size() == 1) continue;
+        auto found = shares_of(windows[i], row_of(states, i), likeliest, stopper);
+        if (!found) return base::pass(found);
+        texts[i].language = found->front().language;
+        texts[i].finished = found->size() > 1;
+        shares[i] = std::move(*found);
     }
+    if (auto done = write_down(texts, states, memory, stopper); !done) return base::pass(done);
+    memory = {};
 
-    std::vector<std::string> texts;
-    for (const auto& list : lists) texts.push_back(tokens_.text(list));
-    return texts;
-}
-
-base::Result<std::vector<Tensor>> WhisperEngine::features(Samples window,
-                                                          const asr::RunStopper& stopper) const {
-    std::vector<float> padded(window.begin(), window.end());
-    padded.resize(kWindow);
-    const int64_t length[] = {kWindow};
-    const Tensor waves = Tensor::view(padded, {1, kWindow}), lengths = Tensor::view(length, {1});
-    const std::vector<asr::Port>& ports = graphs_.preprocessor.inputs();
-    std::vector<Session::Input> inputs = {{ports.empty() ? "waveforms" : ports[0].name, &waves}};
-    if (ports.size() > 1) inputs.push_back({ports[1].name, &lengths});
-    if (graphs_.preprocessor.outputs().empty()) return base::fail("препроцессор не вернул выход");
-    return graphs_.preprocessor.run(inputs, {graphs_.preprocessor.outputs()[0].name}, &stopper);
-}
-
-base::Result<Tensor> WhisperEngine::encode(const std::vector<Samples>& windows,
-                                           const asr::RunStopper& stopper) const {
-    std::vector<float> all;
-    std::vector<int64_t> shape;
-    for (Samples window : windows) {
-        auto made = features(window, stopper);
-        if (!made) return base::pass(made);
-        auto values = made->front().floats();
-        if (!values) return base::pass(values);
-        shape = made->front().shape();
-        if (shape.size() != 3) return base::fail("препроцессор вернул не три измерения");
-        all.insert(all.end(), values->begin(), values->end());
+    std::vector<Segments> words;
+    for (size_t i = 0; i < windows.size(); ++i) {
+        if (shares[i].size() < 2) {
+            auto timed = timed_words(texts[i], windows[i], row_of(states, i), stopper);
+            if (!timed) return base::pass(timed);
+            words.push_back(std::move(*timed));
+            continue;
+        }
+        Segments& all = words.emplace_back();
+        for (const Share& share : shares[i]) {
+            auto part = hear({&share.window, 1}, share.language, stopper);
+            if (!part) return base::pass(part);
+            std::ranges::move(share.window.in_recording(std::move(part->front())), std::back_inserter(all));
+        }
     }
-    shape[0] = static_cast<int64_t>(windows.size());
-    const Tensor input = Tensor::view(all, shape);
-    if (graphs_.encoder.outputs().empty()) return base::fail("энкодер не вернул выход");
-    auto outputs =
-        graphs_.encoder.run({{"input_features", &input}}, {graphs_.encoder.outputs()[0].name}, &stopper);
-    if (!outputs) return base::pass(outputs);
-    return std::move(outputs->front());
+    return words;
 }
 
-base::Result<> WhisperEngine::run_decoder(const Session& decoder, std::span<const int64_t> ids,
-                                          const Tensor* encoder_states, size_t windows, Step& step,
-                                          const asr::RunStopper& stopper) const {
-    const int64_t rows = static_cast<int64_t>(windows);
-    const Tensor id_tensor = Tensor::view(ids, {rows, std::ssize(ids) / rows});
-    std::vector<Session::Input> inputs = {{"input_ids", &id_tensor}};
-    if (encoder_states) inputs.push_back({"encoder_hidden_states", encoder_states});
-    std::vector<int64_t> positions(ids.size() / windows);
-    for (int64_t& position : positions) position = step.position++;
-    const Tensor position_tensor = Tensor::view(std::span<const int64_t>(positions), {std::ssize(positions)});
-    if (decoder.input("cache_position")) inputs.push_back({"cache_position", &position_tensor});
-    for (const auto& [name, tensor] : step.cache) inputs.push_back({name, &tensor});
-    std::vector<std::string> names;
-    for (const asr::Port& port : decoder.outputs()) names.push_back(port.name);
-    auto outputs = decoder.run(inputs, names, &stopper);
-    if (!outputs) return base::pass(outputs);
-    return read_step_outputs(names, *outputs, windows, step);
+// ---- Languages
+
+std::vector<float> WhisperEngine::language_chances(std::span<const float> scores) const {
+    std::vector<float> chances;
+    for (int64_t token : special_.languages)
+        chances.push_back(token < std::ssize(scores) ? scores[static_cast<size_t>(token)] : -INFINITY);
+    const float top = chances.empty() ? 0 : std::ranges::max(chances);
+    float sum = 0;
+    for (float& chance : chances) sum += chance = std::exp(chance - top);
+    for (float& chance : chances) chance /= sum;
+    return chances;
 }
 
-int64_t next_token(std::span<const float> scores, std::span<const int64_t> choice) {
-    if (choice.empty()) return asr::best_of(scores);
-    return std::ranges::max(choice, {}, [&](int64_t token) {
-        return token >= 0 && token < std::ssize(scores) ? scores[static_cast<size_t>(token)] : -INFINITY;
-    });
-}
-
-base::Result<> read_step_outputs(const std::vector<std::string>& names, std::vector<Tensor>& outputs,
-                                 size_t windows, Step& step) {
-    constexpr std::string_view kPresent = "present.", kPast = "past_key_values.";
-    for (size_t i = 0; i < names.size(); ++i) {
-        if (names[i] == "logits") {
-            std::vector<float> widened;
-            auto scores = outputs[i].floats(widened);
+// Asks for the language of each stretch of speech in a window that may hold several. One that isn't sure
+// follows the one before. Times of the shares are those of the window.
+base::Result<std::vector<WhisperEngine::Share>> WhisperEngine::shares_of(const Window& window,
+                                                                         const Tensor& states,
+                                                                         size_t likeliest,
+                                                                         const RunStopper& stopper) const {
+    constexpr float kSure = 0.7f, kRuledOut = 0.05f;  // related languages are never ruled out
+    const int64_t length = states.shape()[1], width = states.shape()[2];
+    const int64_t samples_of_state = static_cast<int64_t>(kWindow) / length;
+    std::vector<Share> shares;
+    size_t language = likeliest;
+    for (size_t i = 0; i < window.parts.size(); ++i) {
+        const size_t end = i + 1 < window.parts.size() ? window.parts[i + 1].at : window.samples.size();
+        const asr::Stretch stretch{window.parts[i].at, end};
+        const int64_t first = static_cast<int64_t>(stretch.begin) / samples_of_state;
+        const int64_t last = std::min(static_cast<int64_t>(end) / samples_of_state, length);
+        if (stretch.size() >= base::kSpeechRate && last > first) {
+            Memory memory;
+            auto scores = model_.read({&special_.start, 1},
+                                      states.part(first * width, {1, last - first, width}), memory, stopper);
             if (!scores) return base::pass(scores);
-            const std::vector<int64_t>& shape = outputs[i].shape();
-            const size_t row = scores->size() / windows;
-            const size_t width = shape.size() < 2 ? 0 : static_cast<size_t>(shape.back());
-            if (width == 0 || row < width || scores->size() % windows != 0)
-                return base::fail("неожиданная форма выхода logits");
-            step.best.clear();
-            for (size_t window = 0; window < windows; ++window)  // only the last position counts
-                step.best.push_back(
-                    next_token(scores->subspan((window + 1) * row - width, width), step.choice));
-        } else if (names[i].starts_with(kPresent)) {
-            std::string key = std::string(kPast) + names[i].substr(kPresent.size());
-            step.cache.insert_or_assign(std::move(key), std::move(outputs[i]));
+            const std::vector<float> chances = language_chances(scores->last(0));
+            const auto best = static_cast<size_t>(asr::best_of(chances));
+            if (chances[best] > kSure) language = chances[likeliest] < kRuledOut ? best : likeliest;
         }
+        const int64_t token = special_.languages[language];
+        if (shares.empty() || shares.back().language != token) shares.push_back({{}, token});
+        shares.back().window.add(window.samples, stretch);
     }
-    if (step.best.size() != windows) return base::fail("модель не вернула logits");
-    return {};
+    return shares;
+}
+
+// ---- Texts
+
+base::Result<> WhisperEngine::write_down(std::vector<Text>& texts, const Tensor& states, Memory& memory,
+                                         const RunStopper& stopper) const {
+    constexpr float kMayBeSilent = 0.3f;
+    std::vector<int64_t> next;
+    for (const Text& text : texts) next.push_back(text.language);
+    auto scores = model_.read_on(next, states, memory, stopper);
+    for (int64_t token : {special_.transcribe, special_.no_timestamps})
+        if (scores) scores = model_.read_on(std::vector(texts.size(), token), states, memory, stopper);
+
+    for (size_t length = 0; scores; ++length) {
+        for (size_t i = 0; i < texts.size(); ++i) {
+            Text& text = texts[i];
+            next[i] = text.finished ? special_.end : next_token(scores->last(i), text.tokens);
+            if (text.finished) continue;
+            if (text.silence > kMayBeSilent)
+                text.doubt -= std::log(chance_of(scores->last(i), static_cast<size_t>(next[i])));
+            text.finished = next[i] == special_.end || length == kLongestText;
+            if (!text.finished) text.tokens.push_back(next[i]);
+        }
+        if (std::ranges::all_of(texts, &Text::finished)) return {};
+        scores = model_.read_on(next, states, memory, stopper);
+    }
+    return base::pass(scores);
+}
+
+int64_t WhisperEngine::next_token(std::span<const float> scores, std::span<const int64_t> said) const {
+    std::vector<size_t> passed_over;
+    auto passed = [&](size_t token) { return std::ranges::find(passed_over, token) != passed_over.end(); };
+    while (true) {
+        int64_t best = special_.end;
+        float top = scores[special_.end];
+        for (size_t token = 0; token < barred_.size(); ++token) {
+            if (scores[token] <= top || barred_[token] || passed(token)) continue;
+            top = scores[token];
+            best = static_cast<int64_t>(token);
+        }
+        if (best == special_.end || !goes_in_circles(said, best)) return best;
+        passed_over.push_back(static_cast<size_t>(best));
+    }
+}
+
+// ---- Times
+
+base::Result<Segments> WhisperEngine::timed_words(const Text& text, const Window& window,
+                                                  const Tensor& states, const RunStopper& stopper) const {
+    Segments words;
+    const std::span<const int64_t> tokens = text.tokens;
+    const bool made_up = text.silence > 0.6f && text.doubt > static_cast<float>(tokens.size() + 1);
+    if (made_up || !has_words(tokens_.text(tokens))) return words;
+    std::vector<size_t> ends = sentence_ends(tokens);
+    auto times = times_after(text, ends, states, stopper);
+    if (!times) return base::pass(times);
+    const float length = seconds_of(window.samples.size());
+    ends.push_back(tokens.size());
+    times->push_back(length);
+    size_t begin = 0;
+    float start = 0;
+    for (size_t i = 0; i < ends.size(); ++i) {
+        const float end = std::clamp(at_seam(window, (*times)[i]), start, length);
+        add_words(words, tokens_.text(tokens.subspan(begin, ends[i] - begin)), start, end);
+        begin = ends[i];
+        start = end;
+    }
+    return words;
+}
+
+// Shows the model its own text once more, with the prompt for times, and asks what time it is at these
+// places.
+base::Result<std::vector<float>> WhisperEngine::times_after(const Text& text, std::span<const size_t> places,
+                                                            const Tensor& states,
+                                                            const RunStopper& stopper) const {
+    std::vector<float> times;
+    if (places.empty()) return times;
+    const int64_t zero = special_.no_timestamps + 1;
+    std::vector<int64_t> all = {special_.start, text.language, special_.transcribe, zero};
+    const size_t prompt = all.size();
+    all.insert(all.end(), text.tokens.begin(), text.tokens.end());
+    Memory memory;
+    auto scores = model_.read(all, states, memory, stopper);
+    if (!scores) return base::pass(scores);
+    int64_t time = zero;
+    for (size_t place : places) {
+        auto row = scores->after(0, prompt + place - 1);
+        if (time + 1 < std::ssize(row)) time += 1 + asr::best_of(row.subspan(static_cast<size_t>(time) + 1));
+        times.push_back(kSecondsOfState * static_cast<float>(time - zero));
+    }
+    return times;
+}
+
+// How many tokens there are up to the end of each sentence or clause but the last.
+std::vector<size_t> WhisperEngine::sentence_ends(std::span<const int64_t> tokens) const {
+    std::vector<size_t> ends;
+    for (size_t i = 0; i + 1 < tokens.size(); ++i) {
+        const std::string text = tokens_.text(tokens.subspan(i, 1));
+        if (text.empty() || !std::string_view(".,!?;:").contains(text.back())) continue;
+        if (tokens_.text(tokens.subspan(i + 1, 1)).starts_with(' ')) ends.push_back(i + 1);
+    }
+    return ends;
 }
 
 // ---- Loading
@@ -297,6 +406,8 @@ base::Result<Special> find_special(const Tokens& tokens, std::string_view langua
         if (!found) return base::fail("нет токена {}", text);
         *id = *found;
     }
+    for (const char* name : {"<|nospeech|>", "<|nocaptions|>"})
+        if (!special.silence) special.silence = tokens.find(name);
     if (auto named = tokens.find(fmt::format("<|{}|>", language)))
         special.languages = {*named};
     else
@@ -314,14 +425,14 @@ base::Result<std::unique_ptr<asr::AsrEngine>> load(const fs::path& folder, std::
     files.insert(files.begin(), *preprocessor);
     auto opened = asr::open_graphs(files, accelerate);
     if (!opened) return base::pass(opened);
-    std::vector<Session>& graphs = *opened;
+    std::vector<asr::Session>& graphs = *opened;
     auto tokens = Tokens::read(folder);
     if (!tokens) return base::pass(tokens);
     auto special = find_special(*tokens, language);
     if (!special) return base::pass(special);
     return std::make_unique<WhisperEngine>(
-        Graphs{std::move(graphs[0]), std::move(graphs[1]), std::move(graphs[2]), std::move(graphs[3])},
-        std::move(*tokens), *special);
+        Model::Graphs{std::move(graphs[0]), std::move(graphs[1]), std::move(graphs[2]), std::move(graphs[3])},
+        std::move(*tokens), std::move(*special));
 }
 
 }  // namespace whisper_onnx

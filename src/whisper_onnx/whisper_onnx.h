@@ -8,8 +8,8 @@
 
 namespace whisper_onnx {
 
-// The Whisper engine from the files of one model folder. It recognises windows of 30 s without timestamps and
-// spreads the words of a window evenly over it.
+// The Whisper engine from the files of one model folder. It writes down windows of 30 s, asks the model when
+// each sentence ended, and spreads the words over their sentence.
 base::Result<std::unique_ptr<asr::AsrEngine>> load(const std::filesystem::path& folder,
                                                    std::string_view language, bool accelerate);
 

@@ -1,5 +1,7 @@
 #include "youtube/download.h"
 
+#include <algorithm>
+
 #include "base/disk.h"
 #include "base/files.h"
 #include "base/http.h"
@@ -30,9 +32,8 @@ constexpr size_t kLongestTitle = 300, kLongestName = 180;  // bytes; copies add 
 
 // Scripts and pages deliver media, too, but the downloader refuses to write a file of such a name.
 constexpr const char* kNoMediaName =
-    "^(?!(?:ts|mts|m2ts|mp4|m4v|mov|mkv|avi|wmv|flv|mpg|mpeg|webm|3gp|ogv|vob|mxf|asf|f4v|wav|mp3|m4a|aac|"
-    "flac|"
-    "ogg|opus|wma|aiff)$).*$";
+    "^(?!(?:ts|mts|m2ts|mp4|m4v|mov|mkv|avi|wmv|flv|mpg|mpeg|webm|3gp|ogv|vob|mxf|asf|f4v|"
+    "wav|mp3|m4a|aac|flac|ogg|opus|wma|aiff)$).*$";
 
 constexpr const char* kNothingThere = "по этой ссылке нет видео или звука";
 constexpr const char* kNoEnd =
@@ -52,6 +53,7 @@ public:
     explicit Teller(const std::function<void(const Progress&)>& tell) : tell_(tell) {}
 
     void set(Progress progress) {
+        progress.title = title_;
         newest_ = std::move(progress);
         look();
     }
@@ -59,6 +61,10 @@ public:
         if (!newest_ || base::steady_millis() - told_at_ < kTellEveryMs) return;
         told_at_ = base::steady_millis();
         tell_(*std::exchange(newest_, std::nullopt));
+    }
+    void name(std::string title) {
+        title_ = std::move(title);
+        set({});
     }
     // Of a helper that is fetched first.
     models::PieceCallback pieces(const char* note) {
@@ -72,6 +78,7 @@ public:
 private:
     const std::function<void(const Progress&)>& tell_;
     std::optional<Progress> newest_;
+    std::string title_;
     int64_t told_at_ = base::steady_millis();
 };
 
@@ -145,6 +152,26 @@ bool is_radio(const std::string& address, const base::CancelFlag& cancel) {
     return found;
 }
 
+// At most so many bytes, and no half word where that can be helped.
+std::string_view whole_words(std::string_view text, size_t most) {
+    if (text.size() <= most) return text;
+    std::string_view cut = base::first_bytes(text, most);
+    size_t space = text[cut.size()] == ' ' ? cut.size() : cut.rfind(' ');
+    return space == std::string_view::npos || space < most / 2 ? cut : cut.substr(0, space);
+}
+
+std::string in_one_line(std::string_view title) {
+    std::string line;
+    for (char32_t c : base::to_utf32(title)) {
+        const bool blank = base::is_white_space(c) || base::is_control(c);
+        if (!blank)
+            base::append_utf8(line, c);
+        else if (!line.empty() && !line.ends_with(' '))
+            line += ' ';
+    }
+    return std::string(base::trim(whole_words(line, kLongestTitle)));
+}
+
 // The downloader's lines: what it found, its progress, and the path of the finished file.
 class Lines {
 public:
@@ -175,9 +202,11 @@ private:
         is_live_ = facts[2] == "True";
         if (facts.size() < 5) return;
         auto title = base::parse_json(line.substr(static_cast<size_t>(facts[4].data() - line.data())));
-        if (title && title->is_string()) title_ = title->get<std::string>();
+        if (!title || !title->is_string()) return;
+        title_ = in_one_line(title->get<std::string>());
         constexpr std::string_view kNumber = " (1)";  // it counts what a page plays, also where that is one
         if (facts[3] == "html5" && title_.ends_with(kNumber)) title_.resize(title_.size() - kNumber.size());
+        teller_.name(title_);
     }
     void take_progress(std::string_view line) {
         auto parts = base::split(line, " ");
@@ -208,6 +237,7 @@ struct Ended {
 
 base::Result<Ended> run(const fs::path& program, std::vector<std::string> arguments, const fs::path& folder,
                         Lines& lines, Teller& teller, const base::CancelFlag& cancel) {
+    using Line = base::LineReader::Line::Kind;
     const fs::path errors = folder / "errors.txt";
     // The released program unpacks itself into the temporary folder and, when killed, leaves 50 MB there.
     auto child = base::Process::start({.program = program,
@@ -219,30 +249,31 @@ base::Result<Ended> run(const fs::path& program, std::vector<std::string> argume
     if (!child) return base::pass(child);
     base::LineReader reader(child->output_fd(), 64 << 10);
     std::optional<base::ExitStatus> status;
-    for (bool talks = true; !status;) {
-        if (talks) {
+    for (auto last = Line::text; !status;) {
+        if (last != Line::end) {
             auto line = reader.next({.time = 100ms, .cancel = &cancel});
-            talks = line.kind != base::LineReader::Line::Kind::end;
-            if (line.kind == base::LineReader::Line::Kind::text) {
-                lines.take(line.text);
-                if (!lines.is_endless()) continue;
-            }
+            last = line.kind;
+            if (last == Line::text) lines.take(line.text);
         }
         if (cancel.is_set()) return base::fail_cancelled();
         if (lines.is_endless()) return base::fail(kNoEnd);
         if (!lines.is_length_known() && platform::free_bytes(folder) < kLeastRoom)
             return base::fail("на диске кончается место, а конца у этой записи не видно");
         teller.look();
-        status = child->wait_for(talks ? 0ms : 100ms);  // a grandchild may keep the pipe
+        if (last == Line::end) status = child->wait_for(100ms);
+        if (last == Line::timed_out) status = child->wait_for(0ms);  // a grandchild may keep the pipe
     }
     return Ended{*status, base::repair_utf8(base::read_file(errors).value_or(""))};
 }
 
-// A private video may have been shared with the user or be his own. A sign-in also replaces damaged cookies.
+// A private video may have been shared with the user or be his own, and he may be a member of the channel. A
+// sign-in also replaces damaged cookies.
 bool wants_sign_in(const std::string& link, std::string_view errors) {
-    return errors.contains("sign in to confirm") || errors.contains("not a bot") ||
-           errors.contains("format cookies file") ||
-           (errors.contains("sign in if") && is_video_site(link) && !base::is_regular_file(cookies_path()));
+    if (errors.contains("sign in to confirm") || errors.contains("not a bot") ||
+        errors.contains("format cookies file"))
+        return true;
+    return is_video_site(link) && !base::is_regular_file(cookies_path()) &&
+           (errors.contains("sign in") || errors.contains("join this channel"));
 }
 
 bool is_file_in(const fs::path& file, const fs::path& folder) {
@@ -251,29 +282,9 @@ bool is_file_in(const fs::path& file, const fs::path& folder) {
            fs::canonical(file, problem).parent_path() == fs::canonical(folder, problem);
 }
 
-// At most so many bytes, and no half word where that can be helped.
-std::string_view whole_words(std::string_view text, size_t most) {
-    if (text.size() <= most) return text;
-    std::string_view cut = base::first_bytes(text, most);
-    size_t space = text[cut.size()] == ' ' ? cut.size() : cut.rfind(' ');
-    return space == std::string_view::npos || space < most / 2 ? cut : cut.substr(0, space);
-}
-
-std::string in_one_line(std::string_view title) {
-    std::string line;
-    for (char32_t c : base::to_utf32(title)) {
-        const bool blank = base::is_white_space(c) || base::is_control(c);
-        if (!blank)
-            base::append_utf8(line, c);
-        else if (!line.empty() && !line.ends_with(' '))
-            line += ' ';
-    }
-    return std::string(base::trim(whole_words(line, kLongestTitle)));
-}
-
 std::string name_for(const std::string& title) {
-    std::string name = base::replace_all(title, "/", "-");
-    name = whole_words(name, kLongestName);
+    std::string name(whole_words(title, kLongestName));
+    std::ranges::replace(name, '/', '-');
     name.erase(0, std::min(name.find_first_not_of(". "), name.size()));
     return name.empty() ? "Запись по ссылке" : name;
 }
@@ -317,12 +328,12 @@ base::Result<Sound> download_sound(const std::string& link, const fs::path& fold
     if (!ended) return base::pass(ended);
     if (ended->status.ok() && is_file_in(lines.file(), work)) {
         if (auto usable = check_sound(lines.file()); !usable) return base::pass(usable);
-        const std::string title = in_one_line(lines.title());
-        const fs::path file = folder / (name_for(title) + fs::path(lines.file()).extension().native());
+        const fs::path file =
+            folder / (name_for(lines.title()) + fs::path(lines.file()).extension().native());
         std::error_code problem;
         fs::rename(lines.file(), file, problem);
         if (problem) return base::system_failure(problem.value());
-        return Sound{file, title, lines.is_first_of_many()};
+        return Sound{file, lines.title(), lines.is_first_of_many()};
     }
     if (ended->status.ok() && lines.is_live())
         return base::fail("это прямой эфир — его можно расшифровать, когда он закончится");

@@ -20,6 +20,7 @@ inline constexpr const char* kWorkFolder = "work";
 struct Progress {
     std::optional<double> part = {};  // nothing: it can't be told
     std::string note = {};            // for the user, in place of the usual words
+    std::string title = {};           // once it is known
 };
 
 struct Sound {

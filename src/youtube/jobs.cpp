@@ -86,6 +86,7 @@ struct LinkJobs::State {
         auto tell = [&](const Progress& progress) {
             base::Json payload = progress_json(progress);
             payload["stage"] = "download";
+            if (!progress.title.empty()) payload["name"] = progress.title;
             send("job:stage", link, std::move(payload));
         };
         send("job:start", link, {{"name", link}});

@@ -15,9 +15,12 @@ constexpr const char* kLogin =
 constexpr const char* kRefused =
     "сайт отказал в доступе — если в браузере запись открывается, скачайте файл там и добавьте его сюда";
 constexpr const char* kGone = "этой записи на сайте больше нет";
-constexpr const char* kCountry = "сайт не показывает эту запись в вашей стране";
+constexpr const char* kCountry =
+    "сайт не показывает эту запись в вашей стране — если у вас есть сам файл, добавьте его сюда";
 constexpr const char* kNotYet = "эфир ещё не начался — добавьте ссылку, когда он закончится";
-constexpr const char* kMembers = "эта запись только для платных подписчиков";
+constexpr const char* kMembers =
+    "эту запись отдают только платным подписчикам — если у вас есть сам файл, добавьте его сюда";
+constexpr const char* kEmpty = "файл по этой ссылке пустой — проверьте адрес";
 constexpr const char* kCut =
     "сайт оборвал связь — проверьте, открывается ли он в браузере, и попробуйте ещё раз";
 constexpr const char* kUnreachable = "нет связи с сайтом — проверьте интернет и адрес";
@@ -51,12 +54,12 @@ constexpr Reason kReasons[] = {
     {"members on level", kMembers},
     {"join this channel", kMembers},
     {"requires payment", kMembers},
-    {"subscribers", kMembers},
+    {"subscribe", kMembers},
     {"will begin", kNotYet},
     {"premieres in", kNotYet},
     {"not yet available", kNotYet},
     {"has not started", kNotYet},
-    {"private video", "автор закрыл доступ к этому видео"},
+    {"private video", "автор закрыл доступ к этому видео — попросите у него сам файл"},
     {"been removed", kGone},
     {"been deleted", kGone},
     {"been terminated", kGone},
@@ -68,10 +71,11 @@ constexpr Reason kReasons[] = {
     {"logged in", kLogin},
     {"logged-in", kLogin},
     {"sign in", kLogin},
+    {"captcha", kRefused},
     {"drm prot", "эта запись защищена от скачивания"},
     {"video unavailable", "это видео недоступно", true},
-    {"did not get any data", "файл по этой ссылке пустой"},
-    {"file is empty", "файл по этой ссылке пустой"},
+    {"did not get any data", kEmpty},
+    {"file is empty", kEmpty},
     {"no video formats", kNothing, true},
     {"requested format is not available", kNothing, true},
     {"file:// urls", kNothing},
@@ -94,7 +98,11 @@ std::string reason_for(std::string_view errors, bool outdated) {
     const std::string said = base::lower(last);
     for (const Reason& reason : kReasons)
         if (said.contains(reason.words)) return outdated && reason.may_be_age ? kTooOld : reason.meaning;
-    return outdated ? kTooOld : kUnknown;
+    if (outdated) return kTooOld;
+    // Some sites say themselves what is wrong: "[site] id: Видео удалено".
+    const std::string_view words = base::split(std::string_view(last), ": ").back();
+    const bool is_russian = words.starts_with('\xD0') || words.starts_with('\xD1');
+    return is_russian ? fmt::format("сайт ответил: {}", base::first_chars(words, 200)) : kUnknown;
 }
 
 }  // namespace youtube

@@ -57,52 +57,57 @@ TEST_F(Engines, LevelsBecomeTimedWords) {
          {{1, 1280}, {3, 1280}, {2, 1280}, {4, 1280}, {5, 1280}},
          "привет 0.00-0.08, это 0.08-0.16, мир 0.16-0.24, один 0.32-0.40"},
         {kRnnt, {{1, 399}}, ""},  // too short for words
-        {kRnnt, {{1, 400}}, "привет 0.00-0.04"},
+        {kRnnt, {{1, 400}}, "привет 0.00-0.03"},
+        // Words share the time of their sentence by their letters, and the pauses between them are left out.
         {kWhisper,
          {{1, 16000}, {2, 16000}, {3, 16000}, {0, 16000}, {5, 16000}},
-         "привет 0.00-1.67, мир 1.67-3.33, это 3.33-5.00"},
+         "привет 0.00-1.51, мир 1.51-2.38, это 2.38-3.17, один 3.92-5.00"},
+        {kWhisper,
+         {{1, 14400}, {27, 14400}, {0, 64000}, {2, 16000}, {3, 16000}},
+         "привет. 0.00-1.98, мир 5.60-6.70, это 6.70-7.80"},
         {kWhisper,
          {{1, 16000}, {2, 16000}, {3, 16000}},
-         "hello 0.00-1.00, world 1.00-2.00, this 2.00-3.00",
+         "hello 0.00-1.06, world 1.06-2.12, this 2.12-3.00",
          "en"},
-        // Each window in its own language, as far as nobody named one.
+        // Two languages in one window, as far as nobody named one.
         {kWhisper,
-         {{1, 16000}, {0, 464000}, {9, 16000}, {1, 16000}},
-         "привет 0.00-30.00, hello 30.00-31.00, hello 31.00-32.00"},
-        {kWhisper, {{9, 16000}, {1, 16000}}, "hello 0.00-1.00, привет 1.00-2.00", "ru"},
-        {kWhisper, {{0, 16000}}, ""},  // the model would say "again"
-        {kWhisper, {{0, 480000}, {1, 16000}}, "привет 30.00-31.00"},
+         {{1, 16000}, {0, 64000}, {9, 16000}, {1, 16000}},
+         "привет 0.00-1.18, hello 4.80-5.90, hello 5.90-7.00"},
+        {kWhisper, {{9, 16000}, {1, 16000}}, "hello 0.00-0.92, привет 0.92-2.00", "ru"},
+        {kWhisper, {{0, 480000}, {1, 16000}}, "привет 29.76-31.00"},
+        {kWhisper, {{0, 16000}}, ""},
+        {kWhisper, {{29, 16000}, {1, 16000}}, ""},  // the model itself takes it for noise
         {kCtc, {}, ""},
     };
     for (const Case& c : cases) EXPECT_EQ(recognise(c.repo, sound(c.levels), c.language), c.words) << c.repo;
 }
 
-TEST_F(Engines, WhisperStopsATextThatNeverEnds) {
+TEST_F(Engines, WhisperEndsATextThatTurnsInCircles) {
     auto engine = asr_load::load_engine(kWhisper, "auto", false);
     ASSERT_TRUE(engine) << engine.error().text;
     auto words = (*engine)->transcribe(sound({{2, 480000}}));
     ASSERT_TRUE(words);
-    EXPECT_EQ(words->size(), 444u);  // 448 tokens with the prompt
+    EXPECT_EQ(words->size(), 4u);
 }
 
 TEST_F(Engines, LongRecordingsKeepTheirOrder) {
+    // Each sentence fills a window: a word, and then a room without words for the rest of 20 s.
     struct Case {
         const char* repo;
-        size_t samples;
+        int sentences;
         std::vector<float> done;
-        float last_word;
     };
-    const Case cases[] = {
-        {kCtc, 448001, {448000.0f / 448001.0f, 1}, 28.0f},
-        {kTdt, 448000 * 3 + 16000, {448.0f / 1360, 896.0f / 1360, 1344.0f / 1360, 1}, 84.0f},
-        {kWhisper, 480000 * 5, {0.8f, 1}, 120.0f},  // four windows in one run, then one
-    };
+    const Case cases[] = {{kCtc, 2, {0.5f, 1}},
+                          {kTdt, 4, {0.25f, 0.5f, 0.75f, 1}},
+                          {kWhisper, 5, {0.8f, 1}}};  // four windows in one run, then one
     for (const Case& c : cases) {
-        // One word at the beginning of each window.
-        std::vector<float> samples(c.samples);
-        const size_t window = c.repo == kWhisper ? 480000 : 448000;
-        for (size_t at = 0, k = 1; at < samples.size(); at += window, ++k)
-            std::fill_n(samples.begin() + at, std::min<size_t>(16000, samples.size() - at), k / 32.0f);
+        std::vector<float> samples;
+        for (int i = 1; i <= c.sentences; ++i) {
+            const std::vector<float> word = sound({{i, 16000}});
+            samples.insert(samples.end(), word.begin(), word.end());
+            samples.insert(samples.end(), 19 * 16000, 0.01f);
+            samples.insert(samples.end(), 16000, 0.0f);
+        }
         auto engine = asr_load::load_engine(c.repo, "auto", false);
         ASSERT_TRUE(engine) << engine.error().text;
         for (int at_once : {1, 3}) {
@@ -117,10 +122,11 @@ TEST_F(Engines, LongRecordingsKeepTheirOrder) {
                     return true;
                 });
             ASSERT_TRUE(words) << words.error().text;
-            EXPECT_EQ(done, c.done);
-            ASSERT_EQ(words->size(), (c.samples + window - 1) / window) << say(*words);
+            EXPECT_THAT(done, testing::Pointwise(testing::FloatNear(0.03f), c.done));
+            EXPECT_EQ(done.back(), 1);
+            ASSERT_EQ(words->size(), static_cast<size_t>(c.sentences)) << say(*words);
             EXPECT_EQ(words->at(1).text, "мир");
-            EXPECT_EQ(words->back().start, c.last_word);
+            EXPECT_NEAR(words->back().start, 21 * (c.sentences - 1), 0.25);
         }
     }
 }
@@ -151,10 +157,10 @@ TEST_F(Engines, CallbackAndFlagCancel) {
 TEST_F(Engines, MissingPiecesAreNamed) {
     const auto whisper = data / "models/whisper-onnx/onnx-community_whisper-base";
     const std::pair<std::string, std::string> missing_models[] = {
-        {"whisper-tiny", "Whisper-модель не скачана — скачай её в настройках"},
-        {"me/GIGAAM-RNNT", "GigaAM-модель не скачана — скачай её в настройках"},
-        {"me/gigaam", "GigaAM-модель не скачана — скачай её в настройках"},
-        {"me/other", "ASR-модель не найдена — скачай её в настройках"},
+        {"whisper-tiny", "модель Whisper не скачана — скачайте её в настройках"},
+        {"me/GIGAAM-RNNT", "модель GigaAM не скачана — скачайте её в настройках"},
+        {"me/gigaam", "модель GigaAM не скачана — скачайте её в настройках"},
+        {"me/other", "модель распознавания не найдена — скачайте её в настройках"},
     };
     for (const auto& [repo, error] : missing_models) EXPECT_EQ(recognise(repo.c_str(), {}), error);
 

@@ -70,7 +70,7 @@ TEST_F(Bench, MeasuresEachModelAndKeepsTheResults) {
     EXPECT_EQ(events[3].second,
               base::Json::parse(
                   R"({"repo":"me/missing","label":"me/missing","seconds":0.0,"x":0.0,"device":"процессор",
-                                    "error":"ASR-модель не найдена — скачай её в настройках"})"));
+                                    "error":"модель распознавания не найдена — скачайте её в настройках"})"));
     EXPECT_EQ(events[4].first, "bench:done");
     EXPECT_EQ(events[4].second["cancelled"], false);
 

@@ -74,6 +74,27 @@ TEST_F(Detection, ARuleRecordsTheCallAndNothingAfterIt) {
     EXPECT_EQ(recorded(), "nothing");
 }
 
+// Unplugged, or let go by a page that mutes itself.
+TEST_F(Detection, WithoutItsMicrophoneARecordedCallGoesOnForAsLongAsItIsHeard) {
+    rule(kBrowser, "audio");
+    hold(kBrowser);
+    run(14);
+    const uint64_t number = calls.recording()->number;
+    holders[kBrowser].mic = false;
+    run(120);
+    hold(kBrowser);
+    run(20);
+    holders[kBrowser].mic = false;
+    run(30);
+    ASSERT_TRUE(calls.recording());
+    EXPECT_EQ(calls.recording()->number, number);
+    holders.clear();
+    run(10);
+    holders[kBrowser] = {"Chromium", true, false, true};  // the call is over, and music plays
+    run(10);
+    EXPECT_EQ(recorded(), "nothing");
+}
+
 TEST_F(Detection, ARecordingEndsWithItsCallAlsoWhenAnotherCallCameFirst) {
     rule(kZoom, "audio");
     rule(kTeams, "ask");

@@ -150,7 +150,7 @@ TEST_F(Recordings, WithoutAMicrophoneNothingStartsAndNothingIsLeft) {
     EXPECT_THAT(files(), IsEmpty());
 }
 
-TEST_F(Recordings, WithoutASpeechModelTheQueueTranscribes) {
+TEST_F(Recordings, WithoutASpeechModelTheQueueTranscribesOnceThereIsOne) {
     no_model = true;
     std::string key = start();
     hear(4, 0.2f);
@@ -158,6 +158,15 @@ TEST_F(Recordings, WithoutASpeechModelTheQueueTranscribes) {
     ASSERT_THAT(sent("job:queued"), SizeIs(1));
     EXPECT_EQ(sent("job:queued")[0]["key"], key);
     EXPECT_EQ(sent("call:saved").at(0)["queued"], true);
+    EXPECT_THAT(sent("call:text_saved"), IsEmpty());
+    EXPECT_EQ(record(key)[calls::kTextPending], true);
+
+    jobs.queue.drop_waiting(key);  // the download failed
+    calls.transcribe_waiting();
+    EXPECT_THAT(sent("job:queued"), SizeIs(1));
+    install_model();
+    calls.transcribe_waiting();
+    EXPECT_THAT(sent("job:queued"), SizeIs(2));
 }
 
 TEST_F(Recordings, AFullDiskEndsItAndKeepsWhatWasWritten) {
@@ -235,8 +244,10 @@ TEST_F(Recordings, RecoveryRebuildsAStubAndLeavesTheRunningOneAlone) {
     EXPECT_EQ(record(running)["in_progress"], true);
     finish();
 
-    // Their transcription never ends: one more start tries it.
-    for (size_t queued : {4, 4}) {
+    // They wait for a model as long as it takes. With one, a transcription that never ends, as when the
+    // program dies of it, is tried at three starts.
+    for (size_t queued : {4, 6, 8, 10, 10}) {
+        if (queued == 6) install_model();
         pipeline::AppState next_jobs{jobs.emit};
         std::call_once(next_jobs.worker_started, [] {});
         calls::Calls(next_jobs, calls.services).recover_recordings();

@@ -9,6 +9,7 @@
 #include "base/log.h"
 #include "calls/calls.h"
 #include "config/config.h"
+#include "models/models.h"
 #include "pipeline/pipeline.h"
 #include "record_files/record_files.h"
 #include "support/eventually.h"
@@ -33,6 +34,11 @@ protected:
 
     static void set(const char* key, Json value) {
         ASSERT_TRUE(config::change([&](Json& settings) { config::set(settings, key, value); }));
+    }
+
+    static void install_model() {
+        for (const char* file : {"v3_e2e_ctc.onnx", "v3_e2e_ctc_vocab.txt"})
+            write(models::asr_dir(models::kGigaamV3Id) / file, "there");
     }
 
     // So many seconds go by in which the two sides are so loud.

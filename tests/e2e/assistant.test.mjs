@@ -86,6 +86,30 @@ test('the local server is started where it is expected; models come and go', asy
   await assert.rejects(app.call('ai_test', { provider: 'ollama', baseUrl: null }), /Модели «small» на этом сервере нет/);
 });
 
+test('a long record is read by small servers, whatever they do with what is too long', async (t) => {
+  const app = await Korvel.start(t, { page: false, settings: { ai: { provider: 'custom', model: 'small' } } });
+  const utterances = Array.from({ length: 300 }, (_, i) => ({ start: i, end: i + 1, text: `${i} слово и ещё несколько слов о том о сём` }));
+  app.write('transcripts/a.json', JSON.stringify({ key: '/m/a.wav', file: '/m/a.wav', title: 'Планёрка', created_at: 1766700000, utterances }));
+  const says = (messages) => (/^Ты правишь/.test(messages[0].content) ? messages[1].content.replaceAll('слово', 'Слово') : 'Ответ.');
+  let gen = 0;
+  const run = async (command, args) => {
+    gen += 1;
+    await app.call(command, { key: '/m/a.wav', gen, model: null, ...args });
+    const { payload } = await app.event('ai:done');
+    assert.equal(payload.ok, true, payload.error);
+    return payload;
+  };
+  for (const manner of ['refuses', 'is silent', 'cuts']) {
+    const cloud = Object.assign(await startModels(t), { context: 2000, manner, says });
+    await app.call('set_config_value', { key: 'ai.base_url', value: cloud.address });
+    const busy = { status: 429, headers: { 'retry-after': '1' } };
+    cloud.answer(busy, { pieces: ['Начало.'] }, busy);
+    assert.equal((await run('ai_summarize', { promptId: null, options: null, body: null })).text, 'Ответ.');
+    assert.equal((await run('ai_chat', { question: 'О чём говорили?', promptId: null, options: null })).text, 'Ответ.');
+    assert.equal((await run('ai_edit_transcript', { instruction: 'Поправь' })).changed, 300);
+  }
+});
+
 test('an answer streams into the record, also into a window opened meanwhile', async (t) => {
   const cloud = await startModels(t);
   const app = await Korvel.start(t, {

@@ -1,6 +1,6 @@
 // From the hot key to a running screen recording, with a real mouse and keys.
 import assert from 'node:assert/strict';
-import { spawn } from 'node:child_process';
+import { execFileSync, spawn } from 'node:child_process';
 import { test } from 'node:test';
 import { Korvel, until } from './korvel.mjs';
 import { speak } from './microphone.mjs';
@@ -170,4 +170,14 @@ test('two monitors under a compositor: a screen is picked, a region is adjusted,
   await gone('rec');
   await app.call('rec_open_settings');
   await says(app, 'main', 'Записать область…');
+});
+
+test('large text enlarges the main page and leaves the panels whole', async (t) => {
+  execFileSync('xrdb', ['-merge'], { input: 'Xft.dpi: 144\n' });
+  t.after(() => run('xrdb', '-remove'));
+  const app = await start(t);
+  await app.call('capture_open');
+  await shown('capture');
+  assert.ok(await app.evaluate('innerWidth') < 1000);
+  assert.equal(await app.evaluate('innerWidth', 'capture'), placeOf('capture')[2]);
 });

@@ -33,7 +33,7 @@ before(() => {
     [join(ROOT, 'tests/tools/make_tiny_speaker_models.py'), 'wav', join(sounds, name), ...scene.split(' ')]);
   speak('A.wav', '~0.5 2:1,2 ~0.5 1:3,4,5 ~0.5 2:6,7,8 ~3.5 1:9,10 ~1 2:11,12 ~1 3:13,14,15 ~0.5');
   speak('B.wav', '~0.3 1:5,6,7 ~0.5 2:3,4');
-  speak('other.wav', `1:${'23,24,25,26,27,'.repeat(12).slice(0, -1)}`);
+  speak('other.wav', `1:${'23,24,25,26,'.repeat(15).slice(0, -1)}`);
   execFileSync('ffmpeg', ['-v', 'error', '-f', 'lavfi', '-i', 'testsrc2=size=642x482:rate=25:duration=15', '-i', join(sounds, 'A.wav'),
     '-vf', 'format=yuv420p,crop=642:481:exact=1', '-map', '0:v', '-map', '1:a', '-map', '1:a', '-c:v', 'ffv1', '-c:a', 'pcm_s16le',
     join(sounds, 'V.mkv')]);

@@ -35,9 +35,11 @@ process.on('exit', () => trayHost?.kill());
 async function setTray(wanted) {
   if (wanted === Boolean(trayHost)) return;
   if (!wanted) {
-    const gone = new Promise((done) => { trayHost.on('exit', done); });
-    trayHost.kill();
+    const host = trayHost;
     trayHost = null;
+    host.ref();  // nothing else may keep this process waiting
+    const gone = new Promise((done) => { host.on('exit', done); });
+    host.kill();
     return gone;
   }
   trayHost = spawn('/usr/bin/python3', [join(ROOT, 'tests/support/tray_host.py')], { stdio: ['ignore', 'pipe', 'inherit'] });

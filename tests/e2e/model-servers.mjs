@@ -8,6 +8,9 @@
 // An answer may hold: status and body instead of a stream; reasoning, pieces (texts) and pause (ms between them); wait
 // (ms before anything is sent); finish ("stop", "length"); then one of cut (the connection breaks), stall (it stays open
 // in silence) or error (the service's own message); hold (a promise that the end waits for).
+//
+// With a context (tokens of three bytes) texts may be too long. Then the server, as its manner is, "refuses", "is silent"
+// (ends a stream without a word, and refuses only plain requests) or "cuts" the text, which only its count of tokens shows.
 import { chmodSync, mkdtempSync, rmSync, writeFileSync } from 'node:fs';
 import { createServer } from 'node:http';
 import { tmpdir } from 'node:os';
@@ -36,15 +39,30 @@ const CLOUD = {
   list: (models) => ({ data: models.map((id) => ({ id })) }),
   chat: '/v1/chat/completions',
   type: 'text/event-stream',
-  whole: (text, finish) => ({ choices: [{ message: { content: text }, finish_reason: finish }], usage: { prompt_tokens: 7 } }),
+  whole: (text, finish, tokens = 7) => ({
+    choices: [{ message: { content: text }, finish_reason: finish }], usage: { prompt_tokens: tokens },
+  }),
   thought: (text) => toEvent({ choices: [{ delta: { reasoning: text } }] }),
   piece: (text) => toEvent({ choices: [{ delta: { content: text } }] }),
   error: (text) => toEvent({ error: { message: text } }),
-  end: (finish) => `${toEvent({ choices: [{ delta: {}, finish_reason: finish }] })}data: [DONE]\n\n`,
+  end: (finish, tokens = 7) => `${toEvent({ choices: [{ delta: {}, finish_reason: finish }] })}${
+    toEvent({ choices: [], usage: { prompt_tokens: tokens } })}data: [DONE]\n\n`,
 };
 
-async function stream(reply, talk, { reasoning = [], pieces = [], pause = 0, hold, finish = 'stop', cut, stall, error }) {
+const TOO_LONG = { status: 400, body: { error: { code: 'context_length_exceeded', message: 'Please reduce the length' } } };
+
+function answerTo(server, { messages, stream: streams }) {
+  const tokens = Math.ceil(Buffer.byteLength(messages.map(({ content }) => content).join('')) / 3);
+  if (tokens > server.context && server.manner !== 'cuts') {
+    return streams && server.manner === 'is silent' ? { silent: true } : TOO_LONG;
+  }
+  const said = server.says && { pieces: [server.says(messages)] };
+  return { tokens: server.context && Math.min(tokens, server.context), ...server.answers.shift() || said || READY };
+}
+
+async function stream(reply, talk, { reasoning = [], pieces = [], pause = 0, hold, finish = 'stop', cut, stall, error, silent, tokens }) {
   reply.writeHead(200, { 'content-type': talk.type }).flushHeaders();
+  if (silent) return void reply.end();
   const start = Date.now();
   const parts = [...reasoning.map(talk.thought), ...pieces.map(talk.piece)];
   for (let i = 0; i < parts.length && !reply.destroyed; i += 1) {
@@ -59,14 +77,14 @@ async function stream(reply, talk, { reasoning = [], pieces = [], pause = 0, hol
     reply.destroy();
     return;
   }
-  reply.end(error ? talk.error(error) : talk.end(finish));
+  reply.end(error ? talk.error(error) : talk.end(finish, tokens));
 }
 
 async function chat(reply, talk, request, answer) {
   if (answer.wait) await sleep(answer.wait);
   if (answer.status) reply.writeHead(answer.status, answer.headers).end(toJson(answer.body ?? {}));
   else if (request.body.stream) await stream(reply, talk, answer);
-  else if (!answer.stall) reply.end(toJson(talk.whole((answer.pieces || []).join(''), answer.finish || 'stop')));
+  else if (!answer.stall) reply.end(toJson(talk.whole((answer.pieces || []).join(''), answer.finish || 'stop', answer.tokens)));
 }
 
 /** A download in ten steps; `models` gets its name at the end. */
@@ -97,7 +115,7 @@ async function serve(server, talk, request, reply) {
     return reply.writeHead(401).end(toJson({ error: { message: 'Incorrect API key provided' } }));
   }
   if (path === talk.listing) return reply.end(toJson(talk.list(server.models)));
-  if (path === talk.chat) return chat(reply, talk, seen, server.answers.shift() || READY);
+  if (path === talk.chat) return chat(reply, talk, seen, answerTo(server, seen.body));
   if (path === '/v1/balance' && server.balance) return reply.end(toJson(server.balance));
   if (path === '/api/pull') return pull(reply, seen.body, server);
   if (path === '/api/delete') {
@@ -116,7 +134,8 @@ function ownFolder(t) {
 
 /**
  * key: the only one that is let in; balance: what the service tells of it; pulls: name → ms for each tenth of its
- * download; port: 0 takes a free one. `env` makes the program take this server for both gateways.
+ * download; port: 0 takes a free one. `env` makes the program take this server for both gateways. `says` may be set: it
+ * makes the answers to messages that none was given for.
  */
 export async function startModels(t, { local = false, models = ['small', 'large'], key, balance, pulls = {}, port = 0 } = {}) {
   const server = { models: [...models], key, balance, pulls, requests: [], answers: [] };

@@ -27,6 +27,6 @@ test('a model chosen on the page arrives, becomes the active one and stays', asy
   assert.equal((await app.call('models_status')).asr, true);
   const active = (await app.call('list_models')).filter((row) => row.active);
   assert.deepEqual(active.map(({ repo, downloaded }) => [repo, downloaded]), [[REPO, true]]);
-  await assert.rejects(app.call('delete_model', { repo: REPO }), { message: 'модель активна — сначала выбери другую' });
+  await assert.rejects(app.call('delete_model', { repo: REPO }), { message: 'модель активна — сначала выберите другую' });
   assert.equal(app.read('models/asr/dornvik_gigaam-v3-onnx/v3_e2e_ctc.onnx'), 'model');
 });

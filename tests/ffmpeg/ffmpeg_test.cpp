@@ -81,6 +81,19 @@ TEST_F(FfmpegTest, AnyMediaBecomesSamples) {
     EXPECT_NEAR(*ffmpeg::ffprobe_duration(film), 0.5, 0.05);
     EXPECT_FALSE(ffmpeg::ffprobe_duration(home / "none"));
 
+    // No sound in the seconds 0 and 2: silence stands in.
+    for (const char* name : {"gaps.mkv", "gaps.ts"}) {
+        auto gaps = make(name, {"-i", "testsrc=duration=4:size=64x64", "-f", "lavfi", "-i", "sine=duration=4",
+                                "-af", "aselect='mod(floor(t),2)'", "-c:v", "libx264", "-c:a", "ac3"});
+        samples = ffmpeg::decode_f32_16k(gaps, cancel);
+        ASSERT_TRUE(samples) << samples.error().text;
+        auto loudest = [&](double from) {
+            return std::ranges::max(std::span(*samples).subspan(static_cast<size_t>(from * 16'000), 8'000));
+        };
+        for (int second = 0; second < 4; ++second)
+            EXPECT_EQ(loudest(second + 0.25) > 0.05, second % 2 == 1) << name;
+    }
+
     auto silent = make("silent.mkv", {"-i", "testsrc=duration=0.1:size=64x64"});
     write(home / "text.mp3", "no media at all");
     for (const auto& file : {silent, home / "text.mp3", home / "none"})
@@ -221,9 +234,15 @@ TEST_F(FfmpegTest, ProbeTellsAVideoAsItIsShown) {
     EXPECT_THAT(probe->audio_channels, ElementsAre(1, 2));
     EXPECT_EQ(ffmpeg::count_frames(wide), 25u);
 
-    ASSERT_TRUE(ffmpeg::run_ffmpeg_timed(
-        "ffmpeg", home,
-        {"-i", ffmpeg::file_url(wide), "-c", "copy", "-metadata:s:v", "rotate=90", "turned.mp4"}));
+    // Versions before 6 know only the mark, later ones only the matrix.
+    const bool old = ffmpeg::major_version(*ffmpeg::ffmpeg_path()) < 6;
+    std::vector<std::string> turn = {"-i", ffmpeg::file_url(wide), "-c", "copy"};
+    if (old)
+        turn.insert(turn.end(), {"-metadata:s:v", "rotate=90"});
+    else
+        turn.insert(turn.begin(), {"-display_rotation", "-90"});
+    turn.push_back("turned.mp4");
+    ASSERT_TRUE(ffmpeg::run_ffmpeg_timed("ffmpeg", home, turn));
     probe = ffmpeg::probe_media(home / "turned.mp4");
     ASSERT_TRUE(probe) << probe.error().text;
     EXPECT_EQ(std::tuple(probe->width, probe->raw_width, probe->height), std::tuple(540u, 576u, 720u));

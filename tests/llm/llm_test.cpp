@@ -46,7 +46,7 @@ TEST(Requests, SayWhatEachKindOfServerUnderstands) {
     chat.think = true;
     EXPECT_EQ(llm::request_body(chat, true),
               Json::parse(R"({"max_tokens":9,"messages":[{"content":"1","role":"user"}],"model":"m",
-                              "stream":true,"temperature":0.2})"));
+                              "stream":true,"stream_options":{"include_usage":true},"temperature":0.2})"));
     request = llm::prepare_chat(chat, false, std::chrono::seconds(5));
     EXPECT_EQ(request.url, "https://h/v1/chat/completions");
     EXPECT_THAT(request.headers, testing::Contains(testing::Pair("Authorization", "Bearer key")));
@@ -71,11 +71,13 @@ TEST(Refusals, AreToldByTheirStatus) {
         {400, overflow, LlmErrorKind::too_long, "Текст не помещается"},
         {413, R"({"error":{"code":"context_length_exceeded"}})", LlmErrorKind::too_long,
          "Текст не помещается"},
+        {400, R"({"error":{"message":"Requested tokens exceed context window of 4096"}})",
+         LlmErrorKind::too_long, "Текст не помещается"},
         {500, overflow, LlmErrorKind::upstream, "Сервер провайдера отвечает ошибкой 500"},
         {422, overflow, LlmErrorKind::other, "Ошибка 422: This model's"},
         {422, "\xFF", LlmErrorKind::other, "Ошибка 422: \uFFFD"},
         {400, "", LlmErrorKind::other, "Ошибка 400"},
-        {403, "{}", LlmErrorKind::auth, "Ключ не принят (403). Проверьте его в «Облачные модели»."},
+        {403, "{}", LlmErrorKind::auth, "Ключ не принят (403). Проверьте"},
         {404, R"({"error":"no such model"})", LlmErrorKind::other,
          "Сервер не знает такого адреса или модели (404). no"},
         {418, R"({"message":"token=abcdefgh12345678"})", LlmErrorKind::other, "Ошибка 418: token=***"},
@@ -90,6 +92,14 @@ TEST(Refusals, AreToldByTheirStatus) {
     EXPECT_EQ(llm::classify_http_error(429, R"({"error":{"retry_after":0}})").wait_seconds, 1);
     EXPECT_EQ(llm::classify_http_error(429, R"({"retry_after":120})").wait_seconds, 30);
     EXPECT_EQ(llm::classify_http_error(429, R"({"retry_after":-1})").wait_seconds, 5);
+}
+
+TEST(Refusals, TellWhatTheEndpointAndTheHeadersKnow) {
+    const llm::AiEndpoint open{.base_url = "http://h/v1", .provider = "custom"};
+    EXPECT_THAT(llm::refusal(open, {.status = 401}).text, StartsWith("Сервер просит ключ (401)"));
+    EXPECT_EQ(llm::refusal(open, {.status = 429, .headers = {{"retry-after", "45"}}}).wait_seconds, 45);
+    EXPECT_EQ(llm::refusal(open, {.status = 429, .headers = {{"retry-after", "Fri, 1 Jan"}}}).wait_seconds,
+              5);
 }
 
 TEST(Chat, ReadsWholeAnswers) {
@@ -111,6 +121,8 @@ TEST(Chat, ReadsWholeAnswers) {
               "Сервер ответил не тем, что мы умеем читать");
     EXPECT_EQ(say(FileServer::answer(200, std::string(9 << 20, ' '))).error().text,
               "Сервер ответил не тем, что мы умеем читать");
+
+    EXPECT_THAT(say("").error().text, HasSubstr("на этом компьютере оборвал связь"));
 
     server.requests();
     auto moved = say(FileServer::answer(302, "", "Location: " + server.host + "/elsewhere\r\n"));

@@ -6,6 +6,7 @@
 #include "base/time.h"
 #include "llm_run/llm_run.h"
 #include "support/file_server.h"
+#include "support/manual_clock.h"
 #include "support/temp_home.h"
 
 using base::Json;
@@ -14,12 +15,12 @@ using base::Json;
 class Assistant : public TempHome {
 protected:
     Assistant() {
-        server.put("/api/tags", R"({"models":[]})");
         use("custom");
         save_record({{"utterances", {line(0, "Привет")}}});
     }
 
     void use(const std::string& provider, const Json& more = Json::object()) {
+        if (provider == "ollama") server.put("/api/tags", R"({"models":[]})");
         Json ai{{"provider", provider},
                 {"model", "m"},
                 {"base_url", server.host + "/v1"},
@@ -73,12 +74,16 @@ protected:
         return nullptr;
     }
     Json chat(const std::string& question = "Что?", const llm_run::SummaryOpts& options = {}) {
-        return done(llm_run::start_chat(emit, {.key = "/a.wav", .gen = 7, .options = options}, question));
+        return done(llm_run::start_chat(
+            emit, {.key = "/a.wav", .gen = 7, .options = options, .clock = &clock}, question));
     }
     Json summary(const std::string& own = "Кратко", const llm_run::SummaryOpts& options = {}) {
-        return done(llm_run::start_summary(emit, {.key = "/a.wav", .gen = 7, .options = options}, own));
+        return done(llm_run::start_summary(
+            emit, {.key = "/a.wav", .gen = 7, .options = options, .clock = &clock}, own));
     }
-    Json edit() { return done(llm_run::start_edit(emit, {.key = "/a.wav", .gen = 7}, "Поправь")); }
+    Json edit() {
+        return done(llm_run::start_edit(emit, {.key = "/a.wav", .gen = 7, .clock = &clock}, "Поправь"));
+    }
 
     std::vector<std::string> notes() {  // of the progress since the last call
         std::vector<std::string> notes;
@@ -88,9 +93,12 @@ protected:
     }
 
     FileServer server;
+    ManualClock clock;  // goes on when a run says that it waits
     std::string deltas;
     std::vector<Json> progress;
     llm_run::Emit emit = [this](const std::string& name, const Json& payload) {
+        if (payload.value("note", "").starts_with("Сервис просит подождать"))
+            clock.advance(std::chrono::minutes(1));
         std::lock_guard lock(mutex_);
         events_.emplace_back(name, payload);
         changed_.notify_all();

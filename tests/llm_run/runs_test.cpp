@@ -1,9 +1,13 @@
-#include <numeric>
+#include <deque>
+#include <set>
 
 #include "assistant.h"
+#include "base/text.h"
 #include "config/config.h"
 #include "llm_run/edit.h"
+#include "llm_run/excerpts.h"
 #include "llm_run/passes.h"
+#include "llm_run/services.h"
 #include "support/eventually.h"
 
 using testing::ElementsAre;
@@ -38,7 +42,9 @@ TEST_F(Assistant, SummarisesWithTheLocalServer) {
                                {{"text", "Поздоровались."},
                                 {"created_at", end["createdAt"]},
                                 {"prompt_id", "own"},
-                                {"source_chars", 6}}}}));
+                                {"source_chars", 6},
+                                {"provider", "ollama"},
+                                {"model", "m"}}}}));
     EXPECT_EQ(end, (Json{{"key", "/a.wav"},
                          {"gen", 7},
                          {"kind", "summary"},
@@ -50,6 +56,24 @@ TEST_F(Assistant, SummarisesWithTheLocalServer) {
                          {"promptId", "own"},
                          {"sourceChars", 6}}));
     EXPECT_THAT(notes(), ElementsAre("plan: ", "final: "));
+}
+
+TEST_F(Assistant, APieceNeverReplacesAWholeSummary) {
+    const std::string half = piece("Полови");
+    stream(half);
+    Json end = summary();
+    EXPECT_EQ(end["broken"], "Конспект не дописан: связь с моделью прервалась");
+    EXPECT_EQ(stored()["summary"]["text"], end["text"]);  // better than nothing
+    stream(piece("Целый") + "data: [DONE]\n");
+    EXPECT_FALSE(summary().contains("broken"));
+    for (const std::string& stop : {std::string(), std::string("data: {\"error\":\"busy\"}\n")}) {
+        stream(half + stop);
+        end = summary();
+        EXPECT_EQ(end["stored"], false);
+        EXPECT_THAT(end["text"].get<std::string>(), StartsWith("Полови\n\n— ответ оборван: "));
+        EXPECT_EQ(stored()["summary"]["text"], "Целый");
+    }
+    EXPECT_EQ(end["broken"], "Конспект не дописан: сервер сообщил: busy");
 }
 
 TEST_F(Assistant, ReadsALongRecordInParts) {
@@ -71,7 +95,7 @@ TEST_F(Assistant, ReadsALongRecordInParts) {
     EXPECT_EQ(bodies[2]["messages"][1]["content"], std::string("Первая.\n\nВторая.") + kRussian);
 
     // The server read 900 tokens of a text that has more: it cut it.
-    save_record({{"utterances", {line(0, std::string(12'000, 'a'))}}});
+    save_record({{"utterances", {line(0, std::string(6'000, 'a') + std::string(6'000, 'b'))}}});
     for (uint64_t tokens : {900, 2000, 2000, 9}) server.once("/api/chat", local_answer("Да.", tokens));
     EXPECT_EQ(summary()["text"], "Да.");
     EXPECT_THAT(notes(), testing::Contains("map: текст не влез целиком — дроблю на части"));
@@ -80,7 +104,7 @@ TEST_F(Assistant, ReadsALongRecordInParts) {
 
 TEST_F(Assistant, MakesPartsSmallerUntilTheyFit) {
     Json lines = Json::array();
-    for (int i = 0; i < 40; ++i) lines.push_back(line(i, std::string(1000, 'a')));
+    for (int i = 0; i < 40; ++i) lines.push_back(line(i, std::to_string(i) + std::string(998, 'a')));
     save_record({{"utterances", lines}});
     const std::string kChat = "/v1/chat/completions";
     const std::string too_long = FileServer::answer(400, R"({"error":{"code":"context_length_exceeded"}})");
@@ -89,31 +113,127 @@ TEST_F(Assistant, MakesPartsSmallerUntilTheyFit) {
             200,
             Json{{"choices", {{{"message", {{"content", "Часть."}}}, {"finish_reason", finish}}}}}.dump());
     };
-    // Two parts; the first is too long, then one of four is cut off and halved, one meets a busy server.
+    // Two parts; the first is too long, then one of four is cut off, which is enough, and one is too early.
     server.once(kChat, too_long);
     server.once(kChat, whole("length"));
-    server.once(kChat, FileServer::answer(429, R"({"retry_after":1})"));
-    for (int i = 0; i < 5; ++i) server.once(kChat, whole("stop"));
+    server.once(kChat, FileServer::answer(429, "", "Retry-After: 30\r\n"));
+    for (int i = 0; i < 3; ++i) server.once(kChat, whole("stop"));
+    server.once(kChat, FileServer::answer(500, ""));
+    EXPECT_EQ(summary()["code"], "upstream");
+    auto bodies = chat_bodies();
+    ASSERT_EQ(bodies.size(), 7);
+    EXPECT_EQ(bodies[2], bodies[3]);
+    EXPECT_THAT(notes(), testing::Contains("map: Сервис просит подождать 30 с — потом продолжу"));
+
+    // What was read stays for the next try.
     stream(piece("Итог.") + "data: [DONE]\n");
     EXPECT_EQ(summary()["text"], "Итог.");
-    const auto bodies = chat_bodies();
-    ASSERT_EQ(bodies.size(), 9);
-    EXPECT_EQ(bodies[2], bodies[3]);
-    EXPECT_EQ(bodies[8]["messages"][1]["content"],
-              "Часть.\n\nЧасть.\n\nЧасть.\n\nЧасть.\n\nЧасть." + std::string(kRussian));
+    bodies = chat_bodies();
+    ASSERT_EQ(bodies.size(), 1);
+    EXPECT_EQ(bodies[0]["messages"][1]["content"],
+              "Часть.\n\nЧасть.\n\nЧасть.\n\nЧасть." + std::string(kRussian));
 
-    for (int i = 0; i < 3; ++i) server.once(kChat, too_long);
+    server.otherwise([&](const std::string&) { return too_long; });
+    use("custom", {{"model", "tiny"}});
     EXPECT_THAT(summary()["error"].get<std::string>(),
                 StartsWith("Текст не помещается даже мелкими кусками"));
 }
 
+TEST_F(Assistant, FindsOutWhatStandsAtAnOwnAddress) {
+    const std::string list = R"({"object":"list","data":[]})";
+    stream(piece("Да") + "data: [DONE]\n");
+    server.put("/v1/models", list);
+    server.put("/api/tags", R"({"models":[],"data":[]})");  // only imitates it
+    use("custom", {{"base_url", server.host}});
+    EXPECT_EQ(chat()["text"], "Да");
+    EXPECT_THAT(server.requests(), ElementsAre("/api/tags", "/models", "/v1/models", "/v1/chat/completions"));
+
+    FileServer ollama;
+    ollama.put("/api/tags", R"({"models":[{"name":"m:latest"}]})");
+    ollama.put("/api/chat", R"({"message":{"content":"Да."},"done":true})");
+    use("custom", {{"base_url", ollama.host + "/v1"}, {"model", "m:latest"}});
+    EXPECT_EQ(llm_run::test_provider("custom", std::nullopt).value(), "Модель «m» отвечает");
+    ollama.whole_requests();
+    EXPECT_EQ(chat()["text"], "Да.");
+    EXPECT_THAT(ollama.whole_requests().back(), HasSubstr(R"("num_ctx":8192)"));
+}
+
+// Reads 4096 tokens of three bytes, twice a minute, and refuses longer texts in its own manner.
+class SmallModel {
+public:
+    SmallModel(FileServer& server, const ManualClock& clock, std::string manner)
+        : clock_(clock), manner_(std::move(manner)) {
+        server.otherwise([this](const std::string& request) {
+            return request.starts_with("POST")
+                       ? answer(Json::parse(request.substr(request.find("\r\n\r\n") + 4)))
+                       : FileServer::answer(404, "");
+        });
+    }
+    std::multiset<std::string> read;  // texts that it took in whole
+
+private:
+    std::string answer(const Json& body) {
+        while (!answered_.empty() && clock_.millis() - answered_.front() >= 60'000) answered_.pop_front();
+        if (answered_.size() == 2) return FileServer::answer(429, "", "Retry-After: 60\r\n");
+        std::string text;
+        for (const Json& message : body["messages"]) text += message["content"].get<std::string>();
+        const size_t tokens = text.size() / 3;
+        if (tokens > 4096 && manner_ != "cuts") {
+            if (manner_ == "is silent" && body["stream"] == true)
+                return FileServer::answer(200, "data: [DONE]\n");
+            return FileServer::answer(400, R"({"error":{"code":"context_length_exceeded","message":"x"}})");
+        }
+        answered_.push_back(clock_.millis());
+        if (tokens <= 4096) read.insert(text);
+        const std::string said = say(text, body["messages"].back()["content"]);
+        const Json usage{{"prompt_tokens", std::min<size_t>(tokens, 4096)}};
+        if (body["stream"] == false)
+            return FileServer::answer(
+                200, Json{{"choices", {{{"message", {{"content", said}}}}}}, {"usage", usage}}.dump());
+        const Json piece{{"choices", {{{"delta", {{"content", said}}}, {"finish_reason", "stop"}}}}};
+        const Json last{{"choices", Json::array()}, {"usage", usage}};
+        return FileServer::answer(200, "data: " + piece.dump() + "\n\ndata: " + last.dump() + "\n\n");
+    }
+    static std::string say(const std::string& text, std::string asked) {
+        if (text.contains("Ты правишь")) return base::replace_all(std::move(asked), "слово", "Слово");
+        if (text.contains("Сожми") || text.contains("Объедини"))
+            return "Пересказ: " + base::to_utf8(base::to_utf32(asked).substr(0, 200));
+        return text.contains("лицензия стоит") ? "Сорок две." : "Итог.";
+    }
+
+    const ManualClock& clock_;
+    const std::string manner_;
+    std::deque<int64_t> answered_;
+};
+
+TEST_F(Assistant, ReadsThreeHoursWithASmallBusyModel) {
+    Json lines = Json::array();
+    for (int i = 0; i < 3600; ++i)
+        lines.push_back(line(i * 3, fmt::format("a{} слово и ещё несколько слов о том о сём", i)));
+    lines[2000]["text"] = "лицензия стоит сорок две тысячи";
+    for (const char* manner : {"refuses", "is silent", "cuts"}) {
+        SCOPED_TRACE(manner);
+        save_record({{"utterances", lines}});
+        use("custom", {{"model", manner}});
+        SmallModel model(server, clock, manner);
+        EXPECT_EQ(summary()["text"], "Итог.");
+        EXPECT_EQ(chat("Сколько стоит лицензия?")["text"], "Сорок две.");
+        EXPECT_EQ(chat("О чём говорили?")["text"], "Итог.");  // as the summary read it
+        const Json edited = edit();
+        EXPECT_EQ(edited["changed"], 3599) << edited["skipped"];
+        EXPECT_EQ(std::set(model.read.begin(), model.read.end()).size(), model.read.size());
+        EXPECT_LT(model.read.size(), 200);
+        server.otherwise({});
+    }
+}
+
 TEST(Chunks, EndAfterSentencesOrWords) {
     const std::string a(200, 'a'), b(250, 'b');
-    EXPECT_THAT(llm_run::split_into_chunks({a + ". " + b, "c"}, 1), ElementsAre(a + ".", b + "\nc"));
-    EXPECT_THAT(llm_run::split_into_chunks({a + " " + b}, 400), ElementsAre(a, b));
-    EXPECT_THAT(llm_run::split_into_chunks({std::string(399, 'a') + "я"}, 400),
+    EXPECT_THAT(llm_run::split_into_chunks(a + ". " + b + "\nc", 1), ElementsAre(a + ".", b + "\nc"));
+    EXPECT_THAT(llm_run::split_into_chunks(a + " " + b, 400), ElementsAre(a, b));
+    EXPECT_THAT(llm_run::split_into_chunks(std::string(399, 'a') + "я", 400),
                 ElementsAre(std::string(399, 'a'), "я"));
-    EXPECT_THAT(llm_run::split_into_chunks({a, a, a}, 401), ElementsAre(a + "\n" + a, a));
+    EXPECT_THAT(llm_run::split_into_chunks(a + "\n" + a + "\n" + a, 401), ElementsAre(a + "\n" + a, a));
 }
 
 TEST_F(Assistant, AnswersWithTheTalkSoFar) {
@@ -144,18 +264,30 @@ TEST_F(Assistant, AnswersWithTheTalkSoFar) {
     EXPECT_THAT(texts(chat_bodies().at(0)["messages"]).back(), StartsWith("Выпиши все числа"));
 }
 
-TEST_F(Assistant, KeepsFortyEntriesAndCutsLongTexts) {
+TEST_F(Assistant, KeepsFortyEntries) {
     Json talk = Json::array();
     for (int i = 0; i < 40; ++i) talk.push_back({{"role", "user"}, {"content", std::to_string(i)}});
-    save_record({{"utterances", {line(0, std::string(99'999, 'a') + "я")}}, {"ai", {{"chat", talk}}}});
+    save_record({{"utterances", {line(0, "a")}}, {"ai", {{"chat", talk}}}});
     stream(piece("Ответ") + "data: [DONE]\n");
     chat();
     EXPECT_EQ(stored()["chat"].size(), 40);
     EXPECT_EQ(stored()["chat"][0]["content"], "2");
-    const std::string system = chat_bodies().at(0)["messages"][0]["content"];
-    EXPECT_THAT(system, HasSubstr("Текст приведён не целиком — это его начало."));
-    EXPECT_THAT(progress[0]["detail"],
-                HasSubstr("94 КБ текста — целиком не влезает, беру начало. m прочитает"));
+}
+
+TEST(Excerpts, AreWhatTheQuestionIsAbout) {
+    std::vector<std::string> lines;
+    for (int i = 0; i < 100; ++i) lines.push_back("Обычная строка " + std::to_string(i));
+    lines[10] = "Иванов обещал бюджет к пятнице";
+    lines[50] = "бюджета не хватает";
+    auto find = [&](const char* question, size_t limit = 150) {
+        return llm_run::find_excerpts(lines, question, limit);
+    };
+    EXPECT_EQ(find("Что Иванову сказали о бюджетах?"),
+              "…\nОбычная строка 9\nИванов обещал бюджет к пятнице\n…\nбюджета не хватает\n…");
+    EXPECT_THAT(*find("Когда говорил Иванов?"),
+                testing::AllOf(HasSubstr("строка 9\nИванов"), HasSubstr("пятнице\nОбычная строка 11")));
+    for (const char* broad : {"О чём говорили?", "Какие строки?", "", "Расскажи про слонов"})
+        EXPECT_EQ(find(broad), std::nullopt) << broad;
 }
 
 TEST_F(Assistant, EditsLinesOrLeavesThem) {

@@ -7,7 +7,10 @@ using testing::StartsWith;
 namespace {
 
 const std::string kDone = "data: [DONE]\n\n";
-const std::string kBroken = "\n\n— ответ оборван: связь с моделью прервалась —";
+std::string broken(const std::string& reason) {
+    return "\n\n— ответ оборван: " + reason + " —";
+}
+const std::string kBroken = broken("связь с моделью прервалась");
 
 std::string event(const Json& choice) {
     return "data: " + Json{{"choices", {choice}}}.dump() + "\r\n\r\n";
@@ -24,7 +27,8 @@ TEST_F(Assistant, SaysHowAStreamEnded) {
         {piece("Да") + kDone, "Да", ""},
         {": ping\n\nevent: x\ndata:{broken\n\n" + piece("Да") + "data:[DONE]", "Да", ""},
         {piece("Да"), "Да" + kBroken, ""},
-        {piece("Да") + "data: {\"error\":{\"message\":\"busy\"}}\n\n" + piece("!"), "Да" + kBroken, ""},
+        {piece("Да") + "data: {\"error\":{\"message\":\"busy\"}}\n\n" + piece("!"),
+         "Да" + broken("сервер сообщил: busy"), ""},
         {piece("Да") + "data: \xFF\n", "Да" + kBroken, ""},
         {piece("Да") + event({{"finish_reason", "length"}}) + piece("!"),
          "Да\n\n— ответ оборван: модель упёрлась в потолок длины —", ""},
@@ -32,7 +36,9 @@ TEST_F(Assistant, SaysHowAStreamEnded) {
         {thought(10'000) + piece("Да") + thought(20'000) + kDone, "Да", ""},
         {thought(10'001), "", "Модель зациклилась в размышлениях"},
         {thought(5) + kDone, "", "Модель всё обдумывала и не успела ответить."},
-        {"", "", "Модель вернула пустой ответ"},
+        {piece("\n<th") + piece("ink>Так.") + piece(" Вот.</think>\n\n# Д") + piece("а") + kDone, "# Да", ""},
+        {piece("Так.</think>Да") + kDone, "Да", ""},  // the first mark was left out
+        {piece("<think>Так."), "", "Модель всё обдумывала и не успела ответить."},
         {std::string((1 << 20) + 1, 'x'), "", "Сервер прислал не поток, а сплошной текст"},
         {"{\"choices\":[{\"message\":\n{\"content\":\"Да\"}}]}", "Да", ""},  // a server without streams
         {"{\"error\":{}}", "", "ошибка провайдера"},
@@ -46,6 +52,19 @@ TEST_F(Assistant, SaysHowAStreamEnded) {
         EXPECT_THAT(end.value("error", ""), StartsWith(expected.error));
         EXPECT_EQ(deltas.contains("Да"), !expected.text.empty());
         EXPECT_THAT(deltas, testing::Not(HasSubstr("оборван")));
+    }
+}
+
+// Where a plain request is refused with a reason, some servers end a stream without a word.
+TEST_F(Assistant, AsksForTheReasonOfAnEmptyStream) {
+    for (const auto& [status, body, text] :
+         {std::tuple{200, R"({"choices":[{"message":{"content":"Да"}}]})", "Да"},
+          {200, "{}", "Модель вернула пустой ответ"},
+          {402, R"({"error":"no money"})", "Ошибка 402: no money"}}) {
+        stream(kDone);
+        server.once("/v1/chat/completions", FileServer::answer(status, body));
+        const Json end = chat();
+        EXPECT_EQ(end.value("text", end.value("error", "")), text);
     }
 }
 

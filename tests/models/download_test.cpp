@@ -53,6 +53,51 @@ TEST_F(ModelsTest, BusyServerIsAskedAgain) {
     EXPECT_EQ(read(folder / "g.bin"), "new");
 }
 
+TEST_F(ModelsTest, ATornDownloadGoesOnWhereItBroke) {
+    const std::string body = "0123456789", page = "/m.bin";
+    auto piece = [&](int status, size_t from, size_t to, const char* tag = "\"a\"") {
+        const std::string range =
+            status == 206 ? fmt::format("Content-Range: bytes {}-9/10\r\n", from) : std::string();
+        return fmt::format("HTTP/1.1 {} X\r\nContent-Length: {}\r\nETag: {}\r\n{}\r\n{}", status,
+                           body.size() - from, tag, range, body.substr(from, to - from));
+    };
+    server.once(page, piece(200, 0, 4));
+    server.once(page, piece(206, 4, 10));
+    std::vector<uint64_t> told;
+    ASSERT_TRUE(models::download_verified(server.host + page, folder / "m.bin", base::sha256_hex(body),
+                                          [&](uint64_t now, uint64_t all) {
+                                              told.push_back(now);
+                                              EXPECT_EQ(all, 10u);
+                                          }));
+    EXPECT_EQ(read(folder / "m.bin"), body);
+    EXPECT_TRUE(std::ranges::is_sorted(told));
+    const auto requests = server.whole_requests();
+    ASSERT_EQ(requests.size(), 2u);
+    EXPECT_THAT(requests[1], testing::AllOf(HasSubstr("Range: bytes=4-"), HasSubstr("If-Range: \"a\"")));
+
+    // A server that can only begin anew is soon given up.
+    for (size_t got : {2, 4}) server.once(page, piece(200, 0, got));
+    EXPECT_FALSE(models::download_verified(server.host + page, folder / "m.bin", ""));
+    EXPECT_EQ(server.requests().size(), 2u);
+
+    // The server has another file by now and sends it from its beginning.
+    server.once(page, piece(200, 0, 4));
+    server.put(page, "another");
+    ASSERT_TRUE(models::download_verified(server.host + page, folder / "m.bin", ""));
+    EXPECT_EQ(read(folder / "m.bin"), "another");
+    EXPECT_THAT(files_in(folder), ElementsAre("m.bin", "m.bin.sha256"));
+
+    // Given up half-way, and taken up by the next try.
+    base::CancelFlag cancel;
+    base::set_log_sink([&](base::LogLevel, std::string_view) { cancel.set(); });
+    server.once(page, piece(200, 0, 4));
+    EXPECT_FALSE(models::download_verified(server.host + page, folder / "m.bin", "", {}, 0666, cancel));
+    EXPECT_EQ(read(folder / "m.bin"), "another");
+    server.once(page, piece(206, 4, 10));
+    ASSERT_TRUE(models::download_verified(server.host + page, folder / "m.bin", ""));
+    EXPECT_EQ(read(folder / "m.bin"), body);
+}
+
 TEST_F(ModelsTest, GoodDownloadTidiesUp) {
     std::string body(200'000, 'm');
     write(folder / "m.onnx.corrupt", "damaged");

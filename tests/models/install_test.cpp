@@ -25,8 +25,7 @@ TEST_F(ModelsTest, InstalledModelIsOnlyChosen) {
     config::set_hooks({});
     EXPECT_EQ(dropped, 2);
     EXPECT_THAT(server.requests(), IsEmpty());
-    EXPECT_THAT(progress(),
-                ElementsAre(1666, 3333, 5000, 6666, 8333, 10000, 1666, 3333, 5000, 6666, 8333, 10000));
+    EXPECT_THAT(progress(), IsEmpty());
     EXPECT_EQ(events.back().second, base::Json({{"ok", true}, {"repo", "onnx-community/whisper-base"}}));
     EXPECT_EQ(base::parse_json(read(data / "config.json"))->at("model"),
               base::Json({{"asr_model", "onnx-community/whisper-base"},
@@ -72,7 +71,11 @@ TEST_F(ModelsTest, WhisperCountsOnlyWhenItIsWhole) {
     for (const char* file : {"onnx/encoder_model_int8.onnx", "onnx/decoder_model_int8.onnx",
                              "onnx/decoder_with_past_model_int8.onnx", "vocab.json"})
         serve(repo, file, file);
+    events.clear();
     EXPECT_EQ(error(), "на сервере нет такой модели");  // its settings
+    const int64_t whole = 28 + 28 + 38 + 10;            // bytes
+    EXPECT_THAT(progress(), ElementsAre(28, 56, 94, whole));
+    EXPECT_EQ(base::json_int(events[0].second, "total"), whole);
     serve(repo, "config.json", "{}");
     server.once("/" + repo + "/resolve/main/added_tokens.json", FileServer::answer(403, ""));
     EXPECT_EQ(error(), "сервер ответил ошибкой 403");
@@ -153,8 +156,8 @@ TEST_F(ModelsTest, OnlyAnInactiveModelMayGo) {
     write(data / "config.json", R"({"model": {"asr_model": "a/b_c"}})");
     place(models::asr_dir("a/b_c"), {"vocab.txt"});
     place(models::asr_dir("a/other"), {"vocab.txt"});
-    EXPECT_EQ(models::delete_model("a/b_c").error().text, "модель активна — сначала выбери другую");
-    EXPECT_EQ(models::delete_model("a_b/c").error().text, "модель активна — сначала выбери другую");
+    EXPECT_EQ(models::delete_model("a/b_c").error().text, "модель активна — сначала выберите другую");
+    EXPECT_EQ(models::delete_model("a_b/c").error().text, "модель активна — сначала выберите другую");
     EXPECT_EQ(models::delete_model("a/none").error().text, "модель не скачана");
     EXPECT_EQ(models::delete_model("a/../b").error().text, *models::valid_repo_id("a/../b"));
     EXPECT_TRUE(models::delete_model("a/other"));

@@ -29,8 +29,10 @@ TEST(Normalize, SpokenWordsBecomeWrittenText) {
         {"привет|,|мир", "Привет, мир"},
         {"так . вот|(  он )|« дом »", "Так. Вот (он) «дом»"},
         {"раз.|два!|«три»", "раз. Два! «Три»", true, false},
-        // numbers and times stay whole
+        // numbers, times and names stay whole
         {"в|10:30|и|3.5", "В 10:30 и 3.5"},
+        {"node.js|и|support@korvel.app.|ждём", "Node.js и support@korvel.app. Ждём"},
+        {"раз|,два|3|.5", "Раз, два 3.5"},
         {"раздел|3.|5|шагов", "Раздел 3. 5 шагов"},
         // a spoken mark takes the place of marks only, never of a bracket or a quotation mark
         {"(пример)|точка", "(пример).", true, false},

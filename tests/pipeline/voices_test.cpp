@@ -143,7 +143,8 @@ TEST_F(VoicesTest, ACallIsSeparatedAnewWithoutItsSound) {
 }
 
 TEST_F(VoicesTest, ACallThatWasTranscribedAnewKeepsItsNewText) {
-    const std::string call = record("call.wav", {"Спикер 1"}, {kVera}, {{"source_stamp", "5:1"}});
+    const std::string call =
+        record("call.wav", {"Спикер 1"}, {kVera}, {{"kind", "call"}, {"source_stamp", "5:1"}});
     call_voices(call, {kAnna, kOleg});
     diar::FileVoices voices{.voices = {{kAnna, kAnna, 0, 5}, {kOleg, kOleg, 10, 15}},
                             .turns = {{0, 5, 0}, {10, 15, 1}}};

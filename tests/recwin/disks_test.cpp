@@ -41,6 +41,16 @@ TEST(LowDiskView, RoundsForTheReader) {
 
 using RecordingInfo = TempHome;
 
+TEST_F(RecordingInfo, AWarningGoesWithItsRecordingAndOthersStay) {
+    show_low_disk("running", screenrec::Volume::app, 6, 7);
+    EXPECT_EQ(current_view()["recording"], 7);
+    hide_when_about_recording();
+    EXPECT_EQ(current_view()["view"], "pick");
+    show_low_disk("start", screenrec::Volume::app, 6);
+    hide_when_about_recording();
+    EXPECT_EQ(current_view()["view"], "low_disk");
+}
+
 TEST_F(RecordingInfo, MissesOnlyAFolderThatTheUserChose) {
     Json fresh = recording_info(Json::object());
     EXPECT_EQ(fresh["exists"], true);

@@ -5,6 +5,7 @@
 #include "audio_in/audio_in.h"
 #include "base/disk.h"
 #include "base/threads.h"
+#include "config/config.h"
 #include "live_filters/live_filters.h"
 #include "screenrec/joining.h"
 #include "screenrec/media.h"
@@ -66,6 +67,11 @@ protected:
                             "Камера",
                             {1000, 64, 48}};
         for (const VideoSegment& segment : recording.camera->segments) film(segment.file, 250, "64x48");
+    }
+
+    static void choose_folder(const fs::path& folder) {
+        ASSERT_TRUE(
+            config::change([&](Json& settings) { config::set(settings, "recording.dir", folder.native()); }));
     }
 
     // A script in place of a tool, which it knows as $real.
@@ -289,7 +295,20 @@ TEST_F(Assembling, AProbeThatGivesNoAnswerCostsNothingHoweverOften) {
     EXPECT_EQ(media::names_in(work).size(), 4u);
 }
 
+TEST_F(Assembling, AVideoWhoseFolderHasGoneTakesThePresentOne) {
+    const fs::path planned = home / "unplugged/r.mp4";
+    choose_folder(planned.parent_path());
+    Json stored = record();
+    stored.update(recover_video(stored, recording.base, planned));
+    EXPECT_EQ(stored["video_error"], fmt::format("нет папки «{}»", planned.parent_path().native()));
+    EXPECT_EQ(stored["video_planned"], planned.native());
+    choose_folder(videos);
+    EXPECT_EQ(recover_video(stored, recording.base, planned)["video"], recording.target.native());
+    expect_greys(recording.target, {{1, 50}, {10, 150}});
+}
+
 TEST_F(Assembling, AFailureIsTriedThreeTimesAndDeletesNothing) {
+    choose_folder(home / "unplugged");
     Json stored = record();
     stored.update(recover_video(stored, recording.base, home / "unplugged/r.mp4"));  // doesn't count
     write(videos / ".r.mp4.part/in the way", "");

@@ -44,6 +44,11 @@ public:
         std::lock_guard lock(mutex_);
         once_[path].push_back(raw);
     }
+    // Answers whatever nothing was put for.
+    void otherwise(std::function<std::string(const std::string& request)> handler) {
+        std::lock_guard lock(mutex_);
+        otherwise_ = std::move(handler);
+    }
     // From now on answers go out line by line, and this hears of each line that has gone.
     void after_each_line(std::function<void(std::string_view)> listener) {
         std::lock_guard lock(mutex_);
@@ -106,13 +111,16 @@ private:
     std::string answer_to(const std::string& request) {
         std::string path = path_of(request);
         std::lock_guard lock(mutex_);
+        if (request.starts_with("HEAD "))  // only looks
+            return files_.contains(path) ? files_[path] : answer(404, "");
         requests_.push_back(request);
         if (auto& queue = once_[path]; !queue.empty()) {
             std::string raw = queue.front();
             queue.pop_front();
             return raw;
         }
-        return files_.contains(path) ? files_[path] : answer(404, "");
+        if (files_.contains(path)) return files_[path];
+        return otherwise_ ? otherwise_(request) : answer(404, "");
     }
 
     base::Fd socket_;
@@ -122,4 +130,5 @@ private:
     std::map<std::string, std::deque<std::string>> once_;
     std::vector<std::string> requests_;
     std::function<void(std::string_view)> after_line_;
+    std::function<std::string(const std::string&)> otherwise_;
 };

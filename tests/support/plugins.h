@@ -42,6 +42,16 @@ inline std::string state_with(const std::vector<float>& parameters) {
            bytes_of(parameters);
 }
 
+// A library of Debian's lsp-plugins-vst, whose folder has another name in each release.
+inline std::filesystem::path lsp_library(std::string_view part_of_name) {
+    for (const char* folder : {"/usr/lib/vst/lsp-plugins", "/usr/lib/vst/lsp-plugins.vst"}) {
+        std::error_code missing;
+        for (const auto& file : std::filesystem::directory_iterator(folder, missing))
+            if (file.path().filename().native().contains(part_of_name)) return file.path();
+    }
+    return part_of_name;
+}
+
 // A home folder whose only plug-in is the tests' own.
 class PluginHome : public TempHome {
 protected:

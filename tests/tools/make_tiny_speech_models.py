@@ -5,7 +5,7 @@ make_tiny_speech_models.py [FOLDER]   default: tests/data/tiny-speech of this pr
 feature graphs, FOLDER/models the models folder of the data directory.
 
 A sample level of k/32 (k * 1024 in 16 bits), held for a while, is token k; silence is the blank. So a plain WAV has a
-known transcript. Token 28 continues a word, 29 is unknown, 30 ("stutter") never stops. The two transducers remember
+known transcript. Token 27 is a full stop, 28 continues a word, 29 is unknown, 30 ("stutter") never stops. The two transducers remember
 what they said: the same token a second time in a row is said as 31 ("again"), which proves that the last token and
 the states are fed back."""
 import json
@@ -20,9 +20,9 @@ TO_THE_END = 1 << 40
 WORDS = ('привет мир это проверка один два три четыре hello world this check one two three four '
          'запятая точка новая строка вопросительный знак').split()
 COUNT = 32
-CONTINUES, UNKNOWN, STUTTER, AGAIN = 28, 29, 30, 31
-TOKENS = (['<blk>'] + [f'▁{word}' for word in WORDS] + [f'▁w{i}' for i in range(len(WORDS) + 1, CONTINUES)]
-          + ['ка', '<unk>', '▁stutter', '▁again'])
+FULL_STOP, CONTINUES, UNKNOWN, STUTTER, AGAIN = 27, 28, 29, 30, 31
+TOKENS = (['<blk>'] + [f'▁{word}' for word in WORDS] + [f'▁w{i}' for i in range(len(WORDS) + 1, FULL_STOP)]
+          + ['.', 'ка', '<unk>', '▁stutter', '▁again'])
 
 
 class Graph:
@@ -176,13 +176,24 @@ def write_nemo_tdt(folder):
     write_vocabulary(f'{folder}/vocab.txt')
 
 
-SPECIAL = ['<|endoftext|>', '<|startoftranscript|>', '<|ru|>', '<|en|>', '<|transcribe|>', '<|notimestamps|>',
-           '<|0.00|>']
-END, START, RUSSIAN, ENGLISH, TRANSCRIBE, NO_TIMESTAMPS, _ = range(COUNT, COUNT + len(SPECIAL))
+def write_voice_detector(path):
+    """Any sound is speech."""
+    g = Graph()
+    loudest = g('ReduceMax', g('Abs', g.cut('input', 1, 64)), axes=[1], keepdims=1)
+    g.cast(g('Greater', loudest, g.constant(0.001, F32)), F32, out='output')
+    g('Identity', 'state', out='stateN')
+    g.save(path, [('input', F32, ['rows', 576]), ('state', F32, [2, 'rows', 128]), ('sr', I64, [])],
+           [('output', F32, ['rows', 1]), ('stateN', F32, [2, 'rows', 128])])
+
+
+SPECIAL = ['<|endoftext|>', '<|startoftranscript|>', '<|ru|>', '<|en|>', '<|transcribe|>', '<|nospeech|>',
+           '<|notimestamps|>']
+TIMES = 1501  # tokens without a name: 0.00, 0.02, …
+END, START, RUSSIAN, ENGLISH, TRANSCRIBE, NO_SPEECH, NO_TIMESTAMPS, ZERO = range(COUNT, COUNT + len(SPECIAL) + 1)
 
 
 def spoken_at(g, states, second, language):
-    """Token of a second, from states [w, 1, 30, 1]. English shifts tokens 1 to 8 by 8; silence ends the text."""
+    """Token of a second, from states [w, 1, n, 1]. English shifts tokens 1 to 8 by 8; silence ends the text."""
     level = g('Gather', states, g('Min', second, g.constant(29)), axis=2)
     token = g.reshape(g.cast(level, I64), -1)
     translated = g('And', g.equals(language, ENGLISH),
@@ -198,43 +209,51 @@ def write_whisper(folder):
     g.save(f'{folder}/onnx/encoder_model_int8.onnx', [('input_features', F32, ['w', 2, 30])],
            [('last_hidden_state', F32, ['w', 30, 1])])
 
-    scores = COUNT + len(SPECIAL)
+    scores = COUNT + len(SPECIAL) + TIMES
     own, others = '.0.decoder.key', '.0.encoder.key'
-    own_kind, others_kind = (F32, ['w', 1, 'p', 1]), (F32, ['w', 1, 30, 1])
+    own_kind, others_kind = (F32, ['w', 1, 'p', 1]), (F32, ['w', 1, 'n', 1])
+    between = lambda g, x, low, high: g('And', g('Greater', x, g.constant(low)), g('Less', x, g.constant(high)))
+
+    # Reads the start of a text, or all of it.
     g = Graph()
-    states = g.reshape('encoder_hidden_states', -1, 1, 30, 1, out='present' + others)
+    states = g('Unsqueeze', 'encoder_hidden_states', g.constant(1), out='present' + others)
     g('Unsqueeze', g.cast('input_ids', F32), g.constant([1, 3]), out='present' + own)
-    prompt = g('Pad', 'input_ids', g.constant([0, 0, 0, 3]))
-    at = lambda i: g.reshape(g.cut(prompt, 1, i, i + 1), -1)
-    between = lambda x, low, high: g('And', g('Greater', x, g.constant(low)), g('Less', x, g.constant(high)))
-    right_prompt = g('And', g('And', g.equals(at(0), START), between(at(1), START, TRANSCRIBE)),
-                     g('And', g.equals(at(2), TRANSCRIBE), g.equals(at(3), NO_TIMESTAMPS)))
-    token = g('Where', right_prompt, spoken_at(g, states, g.constant(0), at(1)), g.constant(AGAIN))
-    # Like the real model, it makes a word up for a window without any sound.
-    loudest = g.cast(g('ReduceMax', states, axes=[1, 2, 3], keepdims=0), I64)
-    token = g('Where', g.equals(loudest, 0), g.constant(AGAIN), token)
-    # After the start alone it names the language of the first word, though it would rather end the text.
-    first = g.reshape(g.cast(g.cut(states, 2, 0, 1), I64), -1)
-    language = g('Where', between(first, 8, 17), g.constant(ENGLISH), g.constant(RUSSIAN))
-    only_start = g('And', g.equals(at(0), START), g.equals(at(1), 0))
-    token = g('Where', only_start, language, token)
-    earlier = g('Mul', g.cut('input_ids', 1, 0, -1), g.constant(0))
-    likely = g.one_hot(g('Concat', earlier, g.reshape(token, -1, 1), axis=1), scores)
+    # After the start it names the language of the first word, though it would rather end the text. It is sure of that
+    # only for a part of a window, and that an unknown word is none.
+    first = g.reshape(g.cast(g.cut(states, 2, 0, 1), I64), -1, 1)
+    language = g('Where', between(g, first, 8, 17), g.constant(ENGLISH), g.constant(RUSSIAN))
+    noise = g('Mul', g.one_hot(g.constant(NO_SPEECH), scores),
+              g('Unsqueeze', g.cast(g('Mul', g.cast(g.equals(first, UNKNOWN), I64), g.constant(20)), F32), g.constant(2)))
     ending = g('Mul', g.one_hot(g.constant(END), scores), g.constant(2.0, F32))
-    g('Add', likely, g('Mul', ending, g.reshape(g.cast(only_start, F32), -1, 1, 1)), out='logits')
+    length = g.cut(g('Shape', 'encoder_hidden_states'), 0, 1, 2)
+    sureness = g('Where', g.equals(length, 30), g.constant(1.0, F32), g.constant(10.0, F32))
+    after_start = g('Add', g('Add', g('Mul', g.one_hot(language, scores), sureness), ending), noise)
+    # With the prompt for times it knows that each word takes a second.
+    place = g('Sub', g('CumSum', g('Add', g('Mul', 'input_ids', g.constant(0)), g.constant(1)), g.constant(1, I64, [])),
+              g.constant(4))
+    timed = g('Equal', g.cut(g('Pad', 'input_ids', g.constant([0, 0, 0, 4])), 1, 3, 4), g.constant(ZERO))
+    time = g('Where', timed, g('Add', g('Mul', place, g.constant(50)), g.constant(ZERO)), g.constant(AGAIN))
+    only_start = g('Equal', g.cut(g('Shape', 'input_ids'), 0, 1), g.constant(1))
+    g('Where', only_start, after_start, g.one_hot(time, scores), out='logits')
     g.save(f'{folder}/onnx/decoder_model_int8.onnx',
-           [('input_ids', I64, ['w', 'p']), ('encoder_hidden_states', F32, ['w', 30, 1])],
+           [('input_ids', I64, ['w', 'p']), ('encoder_hidden_states', F32, ['w', 'n', 1])],
            [('logits', F32, ['w', 'p', scores]), ('present' + own, *own_kind), ('present' + others, *others_kind)])
 
+    # Says the word of each second, as long as it is fed the right prompt and then its own words.
     g = Graph()
     past_own, past_others = 'past_key_values' + own, 'past_key_values' + others
-    language = g.reshape(g.cast(g.cut(past_own, 2, 1, 2), I64), -1)
+    read = g('Concat', g.cut(past_own, 1, 0, 1), g.reshape(g.cast('input_ids', F32), -1, 1, 1, 1), axis=2,
+             out='present' + own)
+    ids = g('Pad', g.cast(g('Squeeze', read, g.constant([1, 3])), I64), g.constant([0, 0, 0, 3]))
+    at = lambda i: g.reshape(g.cut(ids, 1, i, i + 1), -1)
+    right_prompt = g('And', g('And', g.equals(at(0), START), between(g, at(1), START, TRANSCRIBE)),
+                     g('And', g.equals(at(2), TRANSCRIBE), g.equals(at(3), NO_TIMESTAMPS)))
     second = g('Sub', 'cache_position', g.constant(3))
-    before = spoken_at(g, past_others, g('Sub', second, g.constant(1)), language)
-    expected = g('Equal', g.reshape('input_ids', -1), before)
-    token = g('Where', expected, spoken_at(g, past_others, second, language), g.constant(AGAIN))
+    before = spoken_at(g, past_others, g('Max', g('Sub', second, g.constant(1)), g.constant(0)), at(1))
+    expected = g('Or', g.equals(second, 0), g('Equal', g.reshape('input_ids', -1), before))
+    now = spoken_at(g, past_others, g('Max', second, g.constant(0)), at(1))
+    token = g('Where', g('And', right_prompt, expected), now, g.constant(AGAIN))
     g.one_hot(g.reshape(token, -1, 1), scores, out='logits')
-    g('Concat', past_own, g.reshape(g.cast('input_ids', F32), -1, 1, 1, 1), axis=2, out='present' + own)
     g.save(f'{folder}/onnx/decoder_with_past_model_int8.onnx',
            [('input_ids', I64, ['w', 1]), (past_own, *own_kind), (past_others, *others_kind),
             ('cache_position', I64, [1])],
@@ -259,6 +278,7 @@ if __name__ == '__main__':
     here = os.path.dirname(os.path.abspath(__file__))
     target = sys.argv[1] if len(sys.argv) > 1 else os.path.join(here, '..', 'data', 'tiny-speech')
     write_preprocessors(f'{target}/resources')
+    write_voice_detector(f'{target}/resources/silero/vad.onnx')
     write_gigaam_ctc(f'{target}/models/asr/dornvik_gigaam-v3-onnx')
     write_gigaam_rnnt(f'{target}/models/asr/velmora_gigaam-v4-rnnt-onnx')
     write_nemo_tdt(f'{target}/models/asr/dornvik_parakeet-tdt-0.6b-v3-onnx')

@@ -71,6 +71,54 @@ test('an answer belongs to the run that asked for it', async () => {
   await page.waitForFunction(() => fake.named('ai_summarize').length === 2);
   await page.evaluate((record) => fake.emit('ai:done', { gen: app._aiGen, key: record, kind: 'summary', ok: true, text: 'готово', createdAt: 5 }), key);
   assert.deepEqual(await page.evaluate(() => [app.activeJob().ai.summary.text, app.state.aiRunning]), ['готово', false]);
+
+  // One that broke off leaves the old one until the user decides.
+  await page.evaluate(() => app.startAi('summary'));
+  await page.waitForFunction(() => fake.named('ai_summarize').length === 3);
+  await page.evaluate((record) => fake.emit('ai:done', {
+    gen: app._aiGen, key: record, kind: 'summary', ok: true, text: 'гот', stored: false, broken: 'Конспект не дописан: связь прервалась',
+  }), key);
+  await page.getByText('Конспект не дописан: связь прервалась').waitFor();
+  assert.equal(await page.evaluate(() => app.activeJob().ai.summary.text), 'готово');
+  await page.getByRole('button', { name: 'Заменить прежний' }).click();
+  await page.waitForFunction(() => app.activeJob().ai.summary.text === 'гот' && !app.state.aiPiece);
+  assert.equal((await commands('ai_summary_set'))[0].summary.text, 'гот');
+});
+
+test('summaries that start by themselves wait for each other', async () => {
+  const before = (await commands('ai_summarize')).length;
+  const asked = async (count) => {
+    await page.waitForFunction((wanted) => fake.named('ai_summarize').length === wanted, before + count);
+    return (await commands('ai_summarize')).at(-1).key;
+  };
+  await page.evaluate(async () => {
+    app.changeAi({ enabled: false });  // the service was connected in the settings
+    app.setState({ aiOptAutostart: true });
+    await app.stateApplied();
+    for (const name of ['b', 'c']) {
+      fake.emit('job:done', { key: `/m/${name}.mp4`, name, created_at: 1766700001, names: [], utterances: [{ start: 0, end: 1, text: name }] });
+    }
+  });
+  assert.equal(await asked(1), '/m/b.mp4');
+  await page.evaluate(() => fake.emit('ai:done', { gen: app._aiGen, key: '/m/b.mp4', kind: 'summary', ok: true, text: 'б' }));
+  assert.equal(await asked(2), '/m/c.mp4');
+  await page.evaluate(() => fake.emit('ai:done', { gen: app._aiGen, key: '/m/c.mp4', kind: 'summary', ok: false, error: 'сбой' }));
+  await page.evaluate(() => app.setState({ aiOptAutostart: false, aiError: '' }));
+});
+
+test("a service's first marked model is the one that answers", async () => {
+  const written = () => page.evaluate(() => fake.named('set_config_value').filter(({ key }) => key.startsWith('ai.'))
+    .map(({ key, value }) => [key, value]));
+  const before = (await written()).length;
+  await page.evaluate(async () => {
+    for (const act of [() => app.pickCloudProvider('custom'), () => app.toggleAiPicked('own'), () => app.toggleAiPicked('second'),
+      () => app.setAiModel('a/b', 'polza')]) {
+      act();
+      await app.stateApplied();
+    }
+  });
+  assert.deepEqual((await written()).slice(before, -2),
+    [['ai.picked.custom', ['own']], ['ai.model', 'own'], ['ai.provider', 'custom'], ['ai.picked.custom', ['own', 'second']]]);
 });
 
 test('a question that got no answer goes back into its field', async () => {

@@ -161,7 +161,7 @@ test('a new run first writes what was typed into the old text', () => withPage(
 test('downloads, updates and measurements show where they are', () => withPage({}, async ({ page, emit, state, toasts }) => {
   await emit(['models:progress', { part: 'asr', file: 'model.onnx', done: 1, total: 0 }]);
   assert.deepEqual(await state('toolDownload', 'onbDlParts'),
-    [{ name: 'model.onnx', pct: 0, determinate: false }, { asr: { pct: 0, determinate: false } }]);
+    [{ name: 'GigaAM v4', pct: 0, determinate: false }, { asr: { pct: 0, determinate: false } }]);
   await emit(['models:done', { ok: false, error: 'нет сети' }]);
   assert.deepEqual(await state('toolDownload', 'componentError'), [null, 'нет сети']);
 

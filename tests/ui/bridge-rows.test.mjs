@@ -92,6 +92,16 @@ test('a record that is run again survives the run', () => {
   assert.deepEqual([failed.status, failed.error, failed.saveState, failed.transcript], ['error', 'нет места', '', saved.transcript]);
 });
 
+test('a recording that waits for a speech model has not failed, whichever comes first, its record or its job', () => {
+  const saved = historyRow({ ...RECORD, kind: 'call', utterances: [], names: [], text_pending: true });
+  const [running] = upsertJobPatch({ jobs: [saved], backendModels: [] }, '/m/a.mp4', '', { status: 'queued' }, 'queued').jobs;
+  const fail = (row) => failedRow(row, 'нет интернета', 'components');
+  const unknown = { id: '/m/a.mp4', file: '/m/a.mp4', status: 'queued' };
+  for (const row of [fail(running), fail(refreshedRow(unknown, saved)), refreshedRow(fail(unknown), saved)]) {
+    assert.deepEqual([row.status, row.textPending, row.histTs], ['done', true, 100]);
+  }
+});
+
 test('a finished job keeps what the user changed and what it does not mention', () => {
   const row = { ...historyRow(RECORD), savedMd: '/m/a.md', mode: 'both' };
   const payload = { created_at: 300, utterances: [{ start: 0, text: 'новый' }], names: ['Пётр'], duration_sec: 9 };

@@ -110,12 +110,12 @@ test('the recording window: titles are text, a choice that is gone is cleared, a
   await page.evaluate(() => window.dispatchEvent(new Event('focus')));
   await page.waitForFunction(() => document.querySelectorAll('.win').length === 1 && document.querySelector('.primary').disabled);
 
-  await emit('rec:view', { view: 'low_disk', phase: 'running', minutes: 21, disk: '«Данные»', free_gb: 3.4, need_gb: 5 });
+  await emit('rec:view', { view: 'low_disk', phase: 'running', minutes: 21, disk: '«Данные»', free_gb: 3.4, need_gb: 5, recording: 7 });
   await page.waitForFunction(() => window.fake.named('rec_fit').length);
   assert.match(await page.textContent('#text'), /осталось\s3,4\sГБ.*около\s21\sминуты/);
   await page.keyboard.press('Escape');
   await page.click('text=Остановить запись');
-  assert.deepEqual([await asked('rec_close'), await asked('rec_stop')], [[], [{}]]);
+  assert.deepEqual([await asked('rec_close'), await asked('rec_stop')], [[], [{ recording: 7 }]]);
 });
 
 test('an error offers what mends it', () => {

@@ -19,7 +19,7 @@ function trailOf(rows) {
 
 test('a damaged project is mended member by member, and reading it again changes nothing', () => {
   const p = project({
-    trim: { start: 5000, end: 5020.4 }, crop: { x: 1900, y: -4, w: 11, h: 'x' }, export: { format: 'gif', height: 9999 },
+    trim: { start: 5000, end: 5020.4 }, crop: { x: 1900, y: -4, w: 11, h: 'x' }, export: { format: 'gif', height: 9999, fps: 60 },
     frame: { pad: 1e9, shadow: 0.456, chrome: 'macos', aspect: 'wide' }, background: { color: '#ABCDEF', from: 'red', wallpaper: '../x' },
     webcam: { at: [7] }, sound: null, shown: ['blur', 'zoom', 'blur', 1],
     lanes: {
@@ -29,7 +29,7 @@ test('a damaged project is mended member by member, and reading it again changes
     },
   });
   assert.deepEqual([p.trim, p.crop], [{ start: 5000, end: 5100 }, { x: 1856, y: 0, w: 64, h: 1080 }]);
-  assert.deepEqual(p.export, { format: 'gif', height: 2160, fps: 15, audio: 'mix' });
+  assert.deepEqual(p.export, { format: 'gif', height: 2160, fps: 50, audio: 'mix' });
   assert.deepEqual([p.frame.pad, p.frame.shadow, p.frame.chrome, p.frame.aspect], [400, 0.46, 'none', 'source']);
   assert.deepEqual([p.background.color, p.background.from, p.background.wallpaper], ['#abcdef', '#2b5cff', 'beautiful-blue-001']);
   assert.deepEqual([p.webcam.at, p.sound.mic, p.shown], [[1, 1], 100, ['blur']]);
@@ -120,6 +120,23 @@ test('no frame that was cut reaches the file, and a blur begins with its frame, 
     assert.deepEqual(shown, kept.flatMap((frame) => Array(fps / 30).fill(frame)));
     assert.deepEqual([first, end], [shown.indexOf(23), shown.indexOf(44)]);
   }
+});
+
+test('what is selected after a fast piece is seen at once, and music ends with its song', () => {
+  const p = project({
+    speed: [{ from: 1000, to: 2100, speed: 4 }],
+    lanes: { music: [{ from: 1000, to: 60000, file: SONG, dur: 10000, offset: 1000, fade_out: 2000 }] },
+  }, {});
+  const block = { from: 2133, to: 3000 };
+  const seen = (t) => !!V.blockOnFrame([block], V.exportMoment(V.snapTime(t, p), p));
+  assert.deepEqual([seen(block.from), seen(V.firstShown(block, p))], [false, true]);
+  const segments = V.outSegments(p);
+  const [song] = p.lanes.music;
+  assert.deepEqual(V.musicSpan(song, p), { at: 1000, len: 9000, offset: 1000 });
+  const end = V.songEnd(1000, song, p);
+  assert.deepEqual([Math.round(end), V.songEnd(270000, song, p)], [10825, Infinity]);
+  assert.equal(musicAt(end + 100, p, segments), null);
+  assert.ok(musicAt(end - 200, p, segments).gain < 0.1);
 });
 
 test('a block never lies over another of its kind', () => {

@@ -51,9 +51,14 @@ test('keys split, cut and undo in any layout, and leave fields and sliders alone
   assert.deepEqual(await member(page, 'splits'), []);
   await page.keyboard.press('Control+y');
 
+  const pad = async () => [await member(page, 'frame.pad'), Math.round(await page.evaluate(() => ed.playback.time))];
   await page.focus('[aria-label="Отступ"]');
+  await page.keyboard.press('ArrowRight');  // as after a drag
+  assert.deepEqual(await pad(), [64, 11000]);
+  await page.keyboard.press('Tab');
+  await page.keyboard.press('Shift+Tab');
   await page.keyboard.press('ArrowRight');
-  assert.deepEqual([await member(page, 'frame.pad'), await page.evaluate(() => ed.playback.time)], [65, 10967]);
+  assert.deepEqual(await pad(), [65, 11000]);
   await page.evaluate(() => ed.playback.seek(20000));
   await page.click('[aria-label="Переименовать"]');
   await page.fill('.modal input', '');

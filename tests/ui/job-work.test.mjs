@@ -99,7 +99,9 @@ test('the first line of nobody is found and its list opened', () => withRecord({
   assert.equal(await page.evaluate(() => app.activeJob().transcript[70].speakerIdx), 0);
 }));
 
-test('any place of a long text is reached at once', () => withRecord({ utterances: utterances(3000), duration_sec: 10800 }, async (page) => {
+test('any place of a long text is reached at once', () => withRecord({
+  utterances: utterances(3000), duration_sec: 10800, key: '/media/Лекция.mp3', file: '/media/Лекция.mp3',
+}, async (page) => {
   const seen = (index) => page.waitForFunction((at) => {
     const row = document.querySelector(`[data-idx="${at}"]`)?.getBoundingClientRect();
     const box = app.transcriptScrollRef.current.getBoundingClientRect();

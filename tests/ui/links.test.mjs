@@ -37,14 +37,15 @@ test('the screen of a link goes on with its file, whose deleted sound can be fet
   try {
     await page.waitForFunction(() => window.fake.named('onboarding_status').length);
     await emit('job:start', { key: link, name: link });
-    await emit('job:stage', { key: link, stage: 'download', pct: null, note: 'Скачано 12 МБ' });
+    await emit('job:stage', { key: link, stage: 'download', pct: null, note: 'Скачано 12 МБ', name: 'Доклад' });
+    assert.equal(await page.locator('.jhead h1').textContent(), 'Доклад');
     const foot = page.locator('footer.work');
     assert.match(await foot.textContent(), /^\s*Скачано 12 МБ/);
     assert.doesNotMatch(await page.locator('.job').textContent(), /\d ?%/);
 
     await emit('job:queued', { key: file, name: 'Доклад' });
     await emit('job:gone', { key: link, file });
-    assert.equal(await page.locator('.jhead h1').textContent(), 'Доклад');
+    assert.equal(await page.evaluate(() => window.app.activeJob()?.file), file);
     await emit('job:start', { key: file, name: 'Доклад' });
     await emit('job:done', { key: file, file, link, created_at: 5, names: [], utterances: [{ start: 0, end: 1, text: 'Добрый день', speaker: null }] });
 

@@ -54,8 +54,8 @@ test('downloads: what is missing, how far it is, what went wrong', () => {
     onbStep: 'done', onbDlStarted: true, componentsStatus: { ...NOTHING, ffmpeg: true }, onbDlParts: { asr: { pct: 53.6 } },
   });
   assert.deepEqual(running.onbParts.map(({ status }) => status), ['54%', 'в очереди', '', 'в очереди']);
-  assert.equal(running.onbTotalPct, 39);  // 54 and 100 of four parts
-  assert.equal(running.onbDlBadge.label, 'Модели · 39%');
+  assert.equal(running.onbTotalPct, 40);  // 149 of 375 MB; the converter was there
+  assert.equal(running.onbDlBadge.label, 'Модели · 40%');
 
   const failed = show({ onbStep: 'done', onbDlStarted: true, componentsStatus: { ...ALL, diar: false }, componentError: 'нет связи' });
   assert.deepEqual(failed.onbParts.map((part) => part.failed), [false, true, false, false]);

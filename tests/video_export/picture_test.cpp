@@ -50,9 +50,17 @@ TEST_F(PictureTest, EveryFrameIsTheOneThatTheEditorShowed) {
 }
 
 TEST_F(PictureTest, OtherContainersAreCutAsExactly) {
-    for (const char* name : {"a.mkv", "a.ts", "a.avi"}) {
+    const Arguments silent = {"-c:v", "libx264", "-bf", "0"};
+    Arguments with_sound = {"-f", "lavfi", "-i",
+                            "sine=duration=4"};  // which begins a little before the picture
+    ffmpeg::append(with_sound, silent);
+    for (const auto& [name, how] : {std::pair("a.mkv", silent),
+                                    {"a.avi", silent},
+                                    {"a.ts", silent},
+                                    {"b.ts", with_sound},
+                                    {"b.mpg", with_sound}}) {
         Json sent = job(R"({"segments": [[1000, 1500], [3200, 4500]]})");
-        sent["key"] = import(make_numbered(home / name, 4, {"-c:v", "libx264", "-bf", "0"}));
+        sent["key"] = import(make_numbered(home / name, 4, how));
         EXPECT_EQ(Frames(exported(sent)).numbers(), shown_in_editor(sent, 119)) << name;
     }
 }

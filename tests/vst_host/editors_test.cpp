@@ -93,7 +93,7 @@ TEST_F(EditorWindows, AKnobTurnedInARealEditorChangesTheSound) {
 
 TEST_F(EditorWindows, SettingsKeptAsAChunkComeBack) {
     ::unsetenv("KORVEL_PLUGIN_LIBRARY");
-    const fs::path plugin = "/usr/lib/vst/lsp-plugins/limiter-stereo.so";
+    const fs::path plugin = lsp_library("limiter-stereo.so");
     const EditedFilter limiter = filter(plugin, read_classes(plugin).value().at(0).cid);
     write(state, state_with({0, 0.5}));  // its input gain
     const double level = level_through(limiter);

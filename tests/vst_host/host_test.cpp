@@ -69,8 +69,7 @@ protected:
 
 TEST_F(Host, RealPluginsComeOutInStepWithWhatWentIn) {
     const Samples input = noise(30'000);
-    for (const fs::path& plugin :
-         {kMaximiser2, kMaximiser3, fs::path("/usr/lib/vst/lsp-plugins/limiter-stereo.so")}) {
+    for (const fs::path& plugin : {kMaximiser2, kMaximiser3, lsp_library("limiter-stereo.so")}) {
         const std::string cid = first_cid(plugin);
         const Samples output = rendered(plugin, cid, input);
         EXPECT_LT(difference(output, input), 1e-3) << plugin;

@@ -46,7 +46,7 @@ TEST_F(Plugins, TheListHoldsEachEffectOnceAndNamesWhatFailed) {
     fs::remove(own);
     copy_real("/usr/lib/vst3/ZamEQ2.vst3", ".vst3/a/b/c/d/Renamed.vst3");
     copy_real("/usr/lib/vst/ZamComp-vst.so", "lib/lxvst/Comp.vst/Comp.so");
-    copy_real("/usr/lib/vst/lsp-plugins/lsp-plugins-vst2-1.2.5.so", ".vst/support.so");
+    copy_real(lsp_library("lsp-plugins-vst2"), ".vst/support.so");
     fs::create_directory_symlink(home / "lib/lxvst", home / ".vst/again");
     install(".vst/crash.so");
     install(".vst/a/b/c/d/e/too-deep.so");

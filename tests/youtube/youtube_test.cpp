@@ -139,10 +139,11 @@ TEST_F(LinksTest, DownloadBecomesAJob) {
 
     ASSERT_TRUE(jobs.transcribe_url(" HTTPS://Example.org/talk"));
     EXPECT_EQ(jobs.transcribe_url(kLink).error().text, "эта ссылка уже скачивается");
-    EXPECT_THAT(wait_for("0.8"),
-                AllOf(testing::StartsWith("job:start {\"name\":\"https://example.org/talk\"}\n"
-                                          "job:stage {\"pct\":null,\"stage\":\"download\"}\n"),
-                      HasSubstr("job:stage {\"pct\":0.8,\"stage\":\"download\"}\n")));
+    EXPECT_THAT(
+        wait_for("0.8"),
+        AllOf(testing::StartsWith("job:start {\"name\":\"https://example.org/talk\"}\n"
+                                  "job:stage {\"pct\":null,\"stage\":\"download\"}\n"),
+              HasSubstr("job:stage {\"name\":\"24/7: ё лка\",\"pct\":0.8,\"stage\":\"download\"}\n")));
     jobs.remove_old_downloads();
     write(home / "go", "");
     ASSERT_THAT(wait_for_end(), HasSubstr("job:gone {\"file\":"));
@@ -191,6 +192,7 @@ TEST_F(LinksTest, FailuresAreToldAndTidiedUp) {
               "нет связи с сайтом — проверьте интернет и адрес"},
              {error("x (\"Connection aborted.\", ConnectionResetError(104, \"Connection reset by peer\"))"),
               "сайт оборвал связь — проверьте, открывается ли он в браузере, и попробуйте ещё раз"},
+             {error("[site] 5: Видео удалено автором"), "сайт ответил: Видео удалено автором"},
              {"echo 'WARNING: a' >&2;" + error("Something new; please report this issue on"),
               "с этой ссылкой не вышло — если в браузере запись открывается, скачайте файл там и добавьте "
               "его "

@@ -69,7 +69,7 @@ class App extends Component {
       // levels
       _micOn: false, _audioMicOn: false, _micListAsked: false, _micPriming: 0,
       // AI runs
-      _aiGen: 0, _questions: new Map(),
+      _aiGen: 0, _questions: new Map(), _summariesDue: [], _summariesGoOn: false,
     });
     this.listeners = [
       [window, 'keydown', this.onGlobalKey],
@@ -113,7 +113,7 @@ class App extends Component {
 
   componentDidMount() {
     this.listeners.forEach(([target, event, handler, capture]) => target.addEventListener(event, handler, capture));
-    setTimecodeHandler(this.seekToSeconds);
+    setTimecodeHandler(this.seekToSeconds, () => this.activeJob()?.durationSec);
     this.watchPlayer();
     this.backend.attach();
     if (NATIVE_TITLEBAR) this.watchFullscreen();

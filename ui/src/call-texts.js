@@ -1,5 +1,5 @@
 // What the call badge says in each of its states.
-import { fmtBytes } from './backend/format.js';
+import { basename, fmtBytes } from './backend/format.js';
 import { plural } from './vals-format.js';
 
 const STICKY_WARNINGS = ['audio_fallback', 'video_failed', 'video_lost', 'camera_failed', 'disk_full', 'mic_lost'];
@@ -12,10 +12,14 @@ const joined = (...parts) => parts.filter(Boolean).join(' · ');
 export const sizeText = (bytes) => (bytes ? `· ${fmtBytes(Math.max(bytes, 1e6))}` : '');
 export const voicesText = (count) => (count > 2 ? `· ${plural(count, 'голос', 'голоса', 'голосов')}` : '');
 
-function summaryLine({ video, video_waits: videoWaits, minutes, lines, queued }) {
+function summaryLine({ video, video_waits: videoWaits, missing_folder: missing, minutes, lines, queued }) {
   const length = minutes && `${minutes} мин`;
+  if (missing) {
+    return `Папки «${basename(missing)}» нет. ${video ? 'Видео — в папке, которая выбрана сейчас.'
+      : 'Выберите в настройках другую, и видео соберётся.'}`;
+  }
   if (videoWaits) return 'Для видео не хватило места. Освободите диск и перезапустите Korvel — оно соберётся.';
-  if (video === false) return 'Видео не собралось. Звук и расшифровка в Истории.';
+  if (video === false) return `Видео не собралось. Звук${queued ? '' : ' и расшифровка'} в Истории.`;
   if (queued) return `${joined('Запись сохранена, расшифровка появится в Истории', length)}.`;
   if (video) return `${joined('Видео в папке записей, расшифровка в Истории', length)}.`;
   return `${joined('Расшифровка сохранена', length, lines && plural(lines, 'реплика', 'реплики', 'реплик'))}.`;
@@ -32,7 +36,7 @@ const CARDS = {
   saving({ video, textSaved }) {
     if (textSaved) return ['Собираю ролик…', 'Расшифровка уже в Истории, ролик появится там же.', ['open']];
     if (video) return ['Собираю видео и расшифровку…', 'Складываю звук и картинку в ролик.', []];
-    return ['Собираю расшифровку…', 'Складываю реплики в транскрипт.', []];
+    return ['Собираю расшифровку…', 'Складываю реплики по порядку.', []];
   },
   saved({ summary }) {
     if (summary.error) return ['Запись остановлена', summary.error, ['open', 'hide']];

@@ -3,10 +3,12 @@ import { html, hov } from './util.js';
 import { C, FONT, nbsp } from './ds.js';
 
 let onTimecode = null;
+let lengthOf = null;
 
-/** `handler` takes seconds; without one, time codes stay plain text. */
-export function setTimecodeHandler(handler) {
+/** `handler` takes seconds; without one, time codes stay plain text, as do those beyond the recording's length. */
+export function setTimecodeHandler(handler, recordingLength = () => 0) {
   onTimecode = handler;
+  lengthOf = recordingLength;
 }
 
 // ---- inline --------------------------------------------------------------------------------
@@ -43,7 +45,7 @@ function timecodeSeconds([, first, second, third]) {
 function timecodeAt(text, at) {
   const match = matchAt(TIMECODE, text, at);
   const seconds = match && timecodeSeconds(match);
-  if (seconds === null) return null;
+  if (seconds === null || seconds > (lengthOf() || Infinity)) return null;
   const label = match[0].replace(/^\[|\]$/g, '');
   return {
     length: match[0].length,

@@ -1,6 +1,7 @@
 // The player of the open record. It owns the page's one media element, the place in the record and what is known
 // about the file. Time never passes through the App's state: what shows it subscribes here (player/views.js).
 import { recordKey } from './backend/rows.js';
+import { pictureClock } from './player/clock.js';
 import { Converted } from './player/converted.js';
 import { watchFrames } from './player/frames.js';
 import { warmUp, watchClock } from './player/warm-up.js';
@@ -18,8 +19,8 @@ const NOTHING_LOADED = {
   pictureMissing: false,
   isCopy: false, // a stream or a preview copy plays, whose frame may be smaller than the file's
   previewPct: null, // of the preview copy being made
+  gone: false, // none of the record's files is there
   floating: false, // shown in the small window over the screens
-  missing: false, // the sound of a link's record, which isn't kept for long
 };
 
 /** The files that may play for a record, best first. */
@@ -51,6 +52,7 @@ export class Player {
   #slots = [];
   #dock = document.createElement('div');
   #loading = null;
+  #clock;
   #seekWaits = false;
   /** "loadedmetadata" has come. A seek before that, which the element would take, gets lost in the warm-up. */
   #isLoaded = false;
@@ -81,6 +83,7 @@ export class Player {
     for (const [event, handler] of Object.entries(handlers)) this.element.addEventListener(event, handler);
     this.element.audioTracks?.addEventListener('addtrack', () => this.#inspectPicture());
     watchFrames(this.element);
+    this.#clock = pictureClock(this.element);
     // An element outside the document stops playing, so it waits here while no screen shows it.
     this.#dock.hidden = true;
     this.#dock.append(this.element);
@@ -119,16 +122,16 @@ export class Player {
     this.lookForSound();
   }
 
-  /** Of a link's record, so that a missing one is told before somebody wants to listen. */
+  /** Of a link's record, which isn't kept for long: that it is gone is told before somebody wants to listen. */
   async lookForSound() {
     const row = this.#app.activeJob();
     if (!row?.link || row.id !== this.#recordId) return;
     const file = await this.#firstAllowed(mediaCandidates(row));
-    if (row.id === this.#recordId) this.update({ missing: !file });
+    if (row.id === this.#recordId) this.update({ gone: !file });
   }
 
   /** Loads the best file of the open record, or `only` that one. Resolves with its address; empty when there is none. */
-  load(row, only) {
+  load(row, only, { quiet = false } = {}) {
     if (!row || row.id !== this.#recordId) return Promise.resolve('');
     const files = mediaCandidates(row, only);
     const loading = this.#firstAllowed(files).then((file) => {
@@ -136,8 +139,8 @@ export class Player {
       if (file) return this.#take(file);
       this.#loading = null;
       this.#setPlaying(false);
-      if (row.link) this.update({ missing: true });
-      else this.#app.addInfo(`Плеер: ${files.some(({ path }) => isVideoPath(path)) ? 'видеофайл' : 'звуковой файл'} больше не найден`);
+      this.update({ gone: true });
+      if (!quiet && !row.link) this.#app.addInfo(`Плеер: ${files.some(({ path }) => isVideoPath(path)) ? 'видеофайл' : 'звуковой файл'} больше не найден`);
       return '';
     });
     this.#loading = loading;
@@ -145,7 +148,7 @@ export class Player {
   }
 
   /** The load that was made or is under way, else a new one. */
-  ensureLoaded() { return this.#loading || this.load(this.#app.activeJob()); }
+  ensureLoaded(options) { return this.#loading || this.load(this.#app.activeJob(), null, options); }
 
   async #firstAllowed(candidates) {
     const tried = new Set();
@@ -162,7 +165,7 @@ export class Player {
     const streamFirst = STREAM_FIRST.test(path);
     this.converted.cancel({ keepCopyOf: path });
     this.#inspected = '';
-    this.update({ path, offset, showsSource, pictureMissing: false, isCopy: false });
+    this.update({ path, offset, showsSource, pictureMissing: false, isCopy: false, gone: false });
     this.setSource(streamFirst ? '' : address);
     if (streamFirst) this.converted.startStream({ noNative: true });
     return address;
@@ -225,7 +228,7 @@ export class Player {
   }
 
   /** Seconds of the file; exact at any moment, where `time` follows some times a second. */
-  get mediaTime() { return this.#isPlaced() ? this.element.currentTime : Math.max(0, this.time - this.state.offset); }
+  get mediaTime() { return this.#isPlaced() ? this.#clock() : Math.max(0, this.time - this.state.offset); }
 
   /** One seek is under way at a time and the newest target waits, so that a drag never piles them up. */
   seek(seconds) {
@@ -250,7 +253,7 @@ export class Player {
 
   #readTime() {
     if (!this.#isPlaced() || this.element.seeking) return;
-    this.time = this.element.currentTime + this.state.offset;
+    this.time = this.#clock() + this.state.offset;
     this.#tell();
   }
 
@@ -312,7 +315,7 @@ export class Player {
     if (this.#inspected === src) return;
     this.#inspected = src;
     if (pictureMissing) this.converted.standIn();
-    else if (showsSource) this.#app.addInfo('H.265 сохранён; для предпросмотра используем совместимый исходник');
+    else if (showsSource) this.#app.addInfo('Сжатое видео здесь не проигрывается — показан исходник');
   }
 
   #onError() {

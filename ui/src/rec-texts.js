@@ -7,13 +7,13 @@ const closing = (label) => button(label, 'rec_close', 'primary');
 const gigabytes = (amount) => `${String(amount ?? 0).replace('.', ',')}\u00a0ГБ`;
 const minutesText = (count) => plural(count, 'минуты', 'минут', 'минут').replace(' ', '\u00a0');
 
-function lowDisk({ phase, volume, disk, minutes, free_gb: freeGb, need_gb: needGb }) {
+function lowDisk({ phase, volume, disk, minutes, free_gb: freeGb, need_gb: needGb, recording }) {
   const [free, need] = [gigabytes(freeGb), gigabytes(needGb)];
   if (phase === 'running') {
     return {
       text: `На диске ${disk} осталось ${free} — запись продлится ещё около ${minutesText(minutes ?? 1)}. `
         + 'Потом она остановится сама, видео сохранится.',
-      buttons: [button('Остановить запись', 'rec_stop', 'danger'), closing('Продолжить')],
+      buttons: [button('Остановить запись', 'rec_stop', 'danger', { recording }), closing('Продолжить')],
     };
   }
   if (phase === 'call') {

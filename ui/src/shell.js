@@ -32,8 +32,8 @@ const windowButtons = (app) => [
 ].map(([label, icon, size, onClick, cls]) => html`<button type="button" class=${`hbtn ${cls}`} key=${icon}
   aria-label=${label} onClick=${onClick}>${Icon(icon, size, 2.2)}</button>`);
 
-const recordingPill = (app, v) => html`<span class="recpill">
-  <button type="button" title="Открыть запись" onClick=${app.openCallRecord}>
+const recordingPill = (app, v) => html`<span class=${app.state.callsPaused ? 'recpill paused' : 'recpill'}>
+  <button type="button" title=${app.state.callsPaused ? 'Запись на паузе. Открыть её' : 'Открыть запись'} onClick=${app.openCallRecord}>
     <i class="dot"></i><span class="cut">${v.callsHeaderApp}</span><span>${v.callsHeaderApp && '· '}${v.callsHeaderTime}</span></button>
   <button type="button" class="stop" onClick=${app.stopCallRecording}>Стоп</button></span>`;
 

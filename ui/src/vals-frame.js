@@ -173,7 +173,7 @@ export function frameVals(app) {
     activeJobsCount: state.jobs.filter(isRunning).length,
     appVersionLabel: state.appVersion ? `v${state.appVersion}` : IS_NATIVE ? '' : 'v0.9.1',
     showUpdateBtn: state.updateStage === 'ready',
-    callsHeaderApp: state.callsApp === 'Созвон' ? '' : state.callsApp,
+    callsHeaderApp: [state.callsPaused && 'Пауза', state.callsApp !== 'Созвон' && state.callsApp].filter(Boolean).join(' · '),
     callsHeaderTime: clockLabel((state.callsElapsed || 0) * 1000),
     bugTipText: state.bugHint ? 'Что-то не работает — сообщите здесь' : 'Сообщить о проблеме',
     toolStrip: state.toolDownload && screen !== 'home' && screen !== 'job'

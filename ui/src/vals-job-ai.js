@@ -87,7 +87,7 @@ function summaryVals(app, job, lines) {
   if (!summary?.text?.trim()) return null;
   return {
     text: summary.text,
-    meta: [shortModel(summary.model), madeAt(app, summary.created_at)].filter(Boolean).join(' · '),
+    meta: [shortModel(summary.model || (!job.ai.chat?.length && job.ai.model)), madeAt(app, summary.created_at)].filter(Boolean).join(' · '),
     stale: isStale(summary, lines),
   };
 }
@@ -173,7 +173,7 @@ export function jobAiVals(app, state, job, lines) {
   const values = { jobAi: { ...readyVals(state), run, error: state.aiErrorKey === key ? state.aiError : '' } };
   if (mode === 'summary') {
     Object.assign(values.jobAi, {
-      summary: summaryVals(app, job, lines), choice: choiceVals(app, state), last: lastRunVals(state, key, 'summary'),
+      summary: summaryVals(app, job, lines), piece: state.aiPiece?.key === key && state.aiPiece.summary.text, choice: choiceVals(app, state), last: lastRunVals(state, key, 'summary'),
     });
   }
   if (mode === 'chat') {

@@ -84,11 +84,12 @@ function situation(job) {
 
 // ---- header ----------------------------------------------------------------------------------
 
+const recordingWords = ({ callsPaused }) => (callsPaused ? 'Запись на паузе' : 'Идёт запись');
 const RUNNING_FACT = { download: 'Идёт скачивание', compress: 'Идёт сжатие' };
 
 function headFacts(app, job, { busy, live, failed, hasText, onlyVideo, editable }) {
   const length = fmtDuration(job.durationSec, job.audioDuration);
-  if (live) return ['Идёт запись', job.callApp];
+  if (live) return [recordingWords(app.state), job.callApp];
   if (failed && !hasText) return [isLink(job) ? 'Ссылка' : 'Файл', isLink(job) ? 'Не скачалось' : 'Не обработано'];
   if (busy && !editable) {
     const state = { queued: 'В очереди', cancelling: 'Отмена…' }[job.status]
@@ -162,7 +163,7 @@ function workVals(app, job, kind, v) {
   if (kind.live) {
     return {
       recording: true,
-      title: `Идёт запись · ${v.callsHeaderTime}`,
+      title: `${recordingWords(app.state)} · ${v.callsHeaderTime}`,
       note: 'Черновик. После звонка текст станет точнее, появятся имена.',
       onStop: app.stopCallRecording,
     };
@@ -189,7 +190,7 @@ function soundVals(app, job) {
       onStop: () => app.backend.cancelJob(key),
     };
   }
-  return app.player.state.missing && job.link ? { onFetch: () => app.backend.fetchSound(key) } : null;
+  return app.player.state.gone && job.link ? { onFetch: () => app.backend.fetchSound(key) } : null;
 }
 
 // The stages of the back end that belong to each step.
@@ -356,8 +357,8 @@ export function buildJobVals(app, state, job, v) {
     jobSave: showsVideo ? SAVE_STATES[app.videoEd.vEd.save] : saveOf(job, kind),
     jobFind: findVals(app, state, kind),
     jobVideoTab: hasVideo ? showsVideo : null,
-    jobPlaysHere: (job.mode === 'compress' && job.status === 'done' && !app.player.state.floating)
-      || (!!job.videoPath && !kind.busy && !kind.live),
+    jobPlaysHere: !app.player.state.gone
+      && ((job.mode === 'compress' && job.status === 'done' && !app.player.state.floating) || hasVideo),
     jobPlayer: kind.busy || kind.live || kind.failed ? null : playerVals(app, job, kind),
     jobWork: workVals(app, job, kind, v),
     jobSound: kind.busy ? null : soundVals(app, job),

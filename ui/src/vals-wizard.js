@@ -11,7 +11,7 @@ const FEATURES = [
   { key: 'calls', icon: 'i-users', title: 'Ассистент звонков', text: 'пишет и расшифровывает созвоны' },
   {
     key: 'ai', icon: 'i-chat-text', title: 'AI-обработка текста',
-    text: 'Локальная или облачная нейросеть для встроенной саммаризации и обработки текста',
+    text: 'конспекты, ответы на вопросы и правка текста',
   },
 ];
 
@@ -115,8 +115,12 @@ function partRow(part, { state, ready, started, entry }) {
   };
 }
 
-/** By parts and not by bytes: the exact sizes come only with the downloads, and it would run backwards. */
-const totalPct = (parts) => Math.round(parts.reduce((sum, { pct }) => sum + pct, 0) / parts.length);
+/** Of what had to be fetched, by the sizes that were told before: the exact ones come only with the downloads. */
+function totalPct(parts, begun) {
+  const fetched = parts.filter(({ key, done }) => !done || begun[key]);
+  const size = fetched.reduce((sum, { mb }) => sum + mb, 0);
+  return size ? Math.round(fetched.reduce((sum, { pct, mb }) => sum + pct * mb, 0) / size) : 100;
+}
 
 /** Every part that is needed, and how far they are together. */
 function downloadVals(app) {
@@ -133,7 +137,7 @@ function downloadVals(app) {
     onbReady: !!(ready.asr && ready.diar && ready.ffmpeg),
     onbParts: parts,
     onbAsr: { canChange: (!started || (failed && !running)) && state.backendModels.length > 0, options: () => asrOptions(app, chosenModel(app.state)) },
-    onbTotalPct: totalPct(parts),
+    onbTotalPct: totalPct(parts, state.onbDlParts),
     onbFeaturesNeedDl: !started && !complete,
     onbDl: {
       started, complete, failed, running,

@@ -6,7 +6,7 @@ import { FilterChains, cloneFilter } from './filter-chains.js';
 import { IS_MAC } from './util.js';
 import { DEFAULTS_KEY } from './video-defaults.js';
 import {
-  STEP_FPS, findBlock, freeBlockId, isOfAnotherVideo, lookOf, parseTrail, piecesOf, projectFor, roomFor, sameValue, splitAt, withBlock,
+  MIN_BLOCK_MS, STEP_FPS, findBlock, firstShown, freeBlockId, isOfAnotherVideo, lookOf, parseTrail, piecesOf, projectFor, roomFor, sameValue, songEnd, splitAt, withBlock,
   withMembers, withNewBlock, withPart, withSpeed, withinLimits, withoutBlock, withoutPiece,
 } from './video-timeline.js';
 import { Exports } from './video/exports.js';
@@ -279,10 +279,11 @@ export class VideoEditor {
   select(kind, id, { seeks = true } = {}) {
     this.set({ sel: { kind, id }, tab: kind === 'music' ? 'sound' : 'fx' });
     const block = this.selected?.block;
-    const { time } = this.playback;
-    if (!seeks || !block || (time > block.from && time < block.to)) return;
+    const { time, segments } = this.playback;
+    const first = block && firstShown(block, this.p, segments);
+    if (!seeks || !block || (time > block.from && time >= first && time < block.to)) return;
     // A zoom is seen only once it has come in.
-    this.playback.seek(block.from + Math.min(block.ease ?? 0, (block.to - block.from) / 2));
+    this.playback.seek(block.ease ? block.from + Math.min(block.ease, (block.to - block.from) / 2) : first);
     this.timeline.reveal(this.playback.time);
   }
 
@@ -374,12 +375,17 @@ export class VideoEditor {
   /** Without an end the music fills the free time from there on. */
   async addMusic(time, end) {
     const music = await this.#pickMusic();
-    if (music) this.addBlock('music', time, end ?? (time < this.p.trim.end ? this.p.trim.end : Infinity), music);
+    if (!music) return;
+    const free = end ?? (time < this.p.trim.end ? this.p.trim.end : Infinity);
+    this.addBlock('music', time, Math.min(free, songEnd(time, music, this.p)), music);
   }
 
   async replaceMusic(id) {
     const music = await this.#pickMusic();
-    if (music) this.edit((p) => withBlock(p, 'music', id, music));
+    const block = this.p && findBlock(this.p, 'music', id);
+    if (!music || !block) return;
+    const end = Math.max(block.from + MIN_BLOCK_MS, Math.round(songEnd(block.from, music, this.p)));
+    this.edit((p) => withBlock(p, 'music', id, { ...music, to: Math.min(block.to, end) }));
   }
 
   /** The clean copy lacks the filters that worked during the recording, so they move into the chain, and out again. */
@@ -419,7 +425,9 @@ export class VideoEditor {
       return crop ? () => this.endCrop(false) : this.selected && (() => this.set({ sel: null }));
     }
     const direction = { ArrowLeft: -1, ArrowRight: 1 }[code];
-    if (direction) return !target.closest('[type="range"], [role="slider"]') && (() => this.#step(direction * (shiftKey ? STEP_FPS : 1)));
+    // A slider that was only dragged keeps the focus.
+    const isSliders = this.#tabbed && target.closest('[type="range"], [role="slider"]');
+    if (direction) return !isSliders && (() => this.#step(direction * (shiftKey ? STEP_FPS : 1)));
     if (crop) return null;
     if (code === 'KeyS') return () => this.split();
     if (code === 'Space') return !openSel && !this.#tabbed && (() => repeat || this.togglePlay());

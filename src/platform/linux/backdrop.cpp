@@ -4,6 +4,8 @@
 #include <chrono>
 #include <utility>
 
+#include "platform/linux/seen_windows.h"
+
 namespace platform::native {
 
 namespace {
@@ -14,34 +16,22 @@ constexpr auto kFades = std::chrono::milliseconds(500);
 std::atomic<Backdrop> remembered;
 Clock::time_point panel_hidden;
 
-// Asks all windows at once: each question of its own would wait for a busy display.
 xcb_xfixes_region_t free_part(XServer& server, const Box& desktop) {
     xcb_connection_t* x = server.get();
-    const auto windows = server.top_windows();
-    std::vector<xcb_get_window_attributes_cookie_t> attributes;
-    std::vector<xcb_get_geometry_cookie_t> boxes;
-    for (xcb_window_t window : windows) {
-        attributes.push_back(xcb_get_window_attributes(x, window));
-        boxes.push_back(xcb_get_geometry(x, window));
-    }
-    const xcb_rectangle_t all{0, 0, static_cast<uint16_t>(desktop.width),
-                              static_cast<uint16_t>(desktop.height)};
     const xcb_xfixes_region_t free = xcb_generate_id(x), taken = xcb_generate_id(x);
-    xcb_xfixes_create_region(x, free, 1, &all);
+    auto set = [&](xcb_xfixes_region_t region, const Box& box) {
+        const xcb_rectangle_t place{static_cast<int16_t>(box.x), static_cast<int16_t>(box.y),
+                                    static_cast<uint16_t>(box.width), static_cast<uint16_t>(box.height)};
+        xcb_xfixes_set_region(x, region, box.is_empty() ? 0 : 1, &place);
+    };
+    xcb_xfixes_create_region(x, free, 0, nullptr);
     xcb_xfixes_create_region(x, taken, 0, nullptr);
-    for (size_t i = 0; i < windows.size(); ++i) {
-        const Answer<xcb_get_window_attributes_reply_t> about(
-            xcb_get_window_attributes_reply(x, attributes[i], nullptr));
-        const Answer<xcb_get_geometry_reply_t> box(xcb_get_geometry_reply(x, boxes[i], nullptr));
-        if (!about || !box || about->map_state != XCB_MAP_STATE_VIEWABLE) continue;
-        const xcb_rectangle_t place{box->x, box->y, static_cast<uint16_t>(box->width + 2 * box->border_width),
-                                    static_cast<uint16_t>(box->height + 2 * box->border_width)};
-        if (about->_class == XCB_WINDOW_CLASS_INPUT_OUTPUT) {
-            xcb_xfixes_set_region(x, taken, 1, &place);
-            xcb_xfixes_subtract_region(x, free, taken, free);
-        } else if (place.width >= all.width && place.height >= all.height) {
-            xcb_xfixes_set_region(x, free, 1, &all);  // below this guard lie windows that are minimised
-        }
+    set(free, desktop);
+    for (const SeenWindow& seen : seen_windows(server)) {
+        const auto window = whole_window(server, seen.window);
+        if (!window) continue;
+        set(taken, common(window->place, desktop));
+        xcb_xfixes_subtract_region(x, free, taken, free);
     }
     xcb_xfixes_destroy_region(x, taken);
     return free;

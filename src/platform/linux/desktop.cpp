@@ -166,7 +166,7 @@ base::Result<> write_menu_entry() {
                              "Icon=" + resource("icons/korvel-256.png").native());
     text += "TryExec=" + base::replace_all(program, "\\", "\\\\") + "\n";  // unseen once the program is gone
     const auto folder = std::filesystem::path(g_get_user_data_dir()) / "applications";
-    if (base::read_file(folder / name) == text) return {};
+    if (auto present = base::read_file(folder / name); present && *present == text) return {};
     if (auto written = base::write_atomic(folder / name, text); !written) return written;
     base::run_on_pool([folder] {  // "Open with" comes from an index, which not every system has
         (void)base::run_process({.program = "update-desktop-database", .arguments = {folder.native()}});

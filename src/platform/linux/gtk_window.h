@@ -4,6 +4,7 @@
 
 #include <functional>
 #include <optional>
+#include <source_location>
 #include <string>
 #include <vector>
 
@@ -50,7 +51,9 @@ struct Window {
     }
 };
 
-Window* find_window(const std::string& label);
+// Windows belong to the main thread. A wrong caller is named in the log, and ends a test build at once.
+Window* find_window(const std::string& label,
+                    const std::source_location& caller = std::source_location::current());
 std::vector<Window*> all_windows();
 void follow_scale();  // once, before the first window
 

@@ -10,6 +10,7 @@
 #include "base/text.h"
 #include "base/threads.h"
 #include "platform/identity.h"
+#include "platform/linux/bus.h"
 #include "platform/linux/portals.h"
 #include "platform/main_loop.h"
 #include "platform/secrets.h"
@@ -83,25 +84,16 @@ void open(const std::string& token) {
 class AccessibilityBus {
 public:
     AccessibilityBus() {
-        GDBusConnection* session = g_bus_get_sync(G_BUS_TYPE_SESSION, nullptr, nullptr);
+        auto session = session_bus();
         if (!session) return;
-        Variant address(g_dbus_connection_call_sync(session, "org.a11y.Bus", "/org/a11y/bus", "org.a11y.Bus",
-                                                    "GetAddress", nullptr, G_VARIANT_TYPE("(s)"),
-                                                    G_DBUS_CALL_FLAGS_NONE, kPatience, nullptr, nullptr));
-        g_object_unref(session);
+        Variant address(g_dbus_connection_call_sync(
+            session.get(), "org.a11y.Bus", "/org/a11y/bus", "org.a11y.Bus", "GetAddress", nullptr,
+            G_VARIANT_TYPE("(s)"), G_DBUS_CALL_FLAGS_NONE, kPatience, nullptr, nullptr));
         if (!address) return;
         const char* text = "";
         g_variant_get(address.get(), "(&s)", &text);
-        bus_ = g_dbus_connection_new_for_address_sync(
-            text,
-            static_cast<GDBusConnectionFlags>(G_DBUS_CONNECTION_FLAGS_AUTHENTICATION_CLIENT |
-                                              G_DBUS_CONNECTION_FLAGS_MESSAGE_BUS_CONNECTION),
-            nullptr, nullptr, nullptr);
+        bus_ = connect_to_bus(text);
     }
-    ~AccessibilityBus() {
-        if (bus_) g_object_unref(bus_);
-    }
-    AccessibilityBus(const AccessibilityBus&) = delete;
 
     std::optional<FrontWindow> active_window() {
         for (const Node& program : children({"org.a11y.atspi.Registry", "/org/a11y/atspi/accessible/root"}))
@@ -119,8 +111,8 @@ private:
     Variant call(const Node& node, const char* interface, const char* method, GVariant* arguments,
                  const char* answer) {
         if (!bus_) return nullptr;
-        return Variant(g_dbus_connection_call_sync(bus_, node.owner.c_str(), node.path.c_str(), interface,
-                                                   method, arguments, G_VARIANT_TYPE(answer),
+        return Variant(g_dbus_connection_call_sync(bus_.get(), node.owner.c_str(), node.path.c_str(),
+                                                   interface, method, arguments, G_VARIANT_TYPE(answer),
                                                    G_DBUS_CALL_FLAGS_NONE, kPatience, nullptr, nullptr));
     }
     std::vector<Node> children(const Node& node) {
@@ -161,7 +153,7 @@ private:
         return front;
     }
 
-    GDBusConnection* bus_ = nullptr;
+    Object<GDBusConnection> bus_;
 };
 
 }  // namespace

@@ -8,6 +8,7 @@
 #include "base/log.h"
 #include "base/text.h"
 #include "platform/linux/portals.h"
+#include "platform/typing.h"
 
 namespace platform::native {
 
@@ -157,16 +158,19 @@ gboolean open_session(gpointer) {
 
 }  // namespace
 
-base::Result<> hold_by_portal(const Shortcut& shortcut, const std::string& title,
-                              std::function<void(const Shortcut&, bool)> report) {
+bool portal_holds_shortcuts() {
+    if (!is_wayland_session()) return false;
     static const bool offered = Portals::get().offer(kPortal) && (listen(), true);
-    if (!offered) return base::fail("этот рабочий стол не даёт программам горячих клавиш в сеансе Wayland");
+    return offered;
+}
+
+void hold_by_portal(const Shortcut& shortcut, const std::string& title,
+                    std::function<void(const Shortcut&, bool)> report) {
     shortcuts.report = std::move(report);
     // An id keeps the keys that it got first, so each combination has its own.
     const std::string trigger = trigger_of(shortcut);
     shortcuts.keys.push_back({shortcut, fmt::format("{}-{}", title, trigger), trigger, title});
     if (!shortcuts.gathering) shortcuts.gathering = g_timeout_add(kGather, open_session, nullptr);
-    return {};
 }
 
 void release_portal_shortcuts() {

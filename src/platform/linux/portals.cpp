@@ -3,6 +3,7 @@
 #include "base/log.h"
 #include "base/text.h"
 #include "platform/identity.h"
+#include "platform/linux/bus.h"
 
 namespace platform::native {
 
@@ -49,12 +50,7 @@ Portals& Portals::get() {
 // On a connection of its own: the desktop must learn the program's name before anything else is asked there.
 Portals::Portals() {
     char* address = g_dbus_address_get_for_bus_sync(G_BUS_TYPE_SESSION, nullptr, nullptr);
-    if (address)
-        bus_ = g_dbus_connection_new_for_address_sync(
-            address,
-            static_cast<GDBusConnectionFlags>(G_DBUS_CONNECTION_FLAGS_AUTHENTICATION_CLIENT |
-                                              G_DBUS_CONNECTION_FLAGS_MESSAGE_BUS_CONNECTION),
-            nullptr, nullptr, nullptr);
+    if (address) bus_ = connect_to_bus(address).release();
     g_free(address);
     if (!bus_) return;
     GError* error = nullptr;

@@ -10,7 +10,7 @@
 #include "base/threads.h"
 #include "base/time.h"
 #include "platform/identity.h"
-#include "platform/linux/object.h"
+#include "platform/linux/bus.h"
 
 namespace platform {
 
@@ -33,32 +33,16 @@ bool is_missing(const GError* service) {
                               service->code) > 0;
 }
 
-GVariant* ask_bus(GDBusConnection* bus, const char* method, GVariant* arguments) {
-    return g_dbus_connection_call_sync(bus, "org.freedesktop.DBus", "/org/freedesktop/DBus",
-                                       "org.freedesktop.DBus", method, arguments, nullptr,
-                                       G_DBUS_CALL_FLAGS_NONE, -1, nullptr, nullptr);
-}
-
-bool has_service(GDBusConnection* bus) {
-    gboolean owned = FALSE;
-    GVariant* answer = ask_bus(bus, "NameHasOwner", g_variant_new("(s)", "org.freedesktop.secrets"));
-    if (answer) g_variant_get(answer, "(b)", &owned);
-    g_clear_pointer(&answer, g_variant_unref);
-    return owned;
-}
-
 // KDE's wallet offers itself as the service for passwords only once it runs, and a moment after its own name.
 bool start_wallet() {
     constexpr int64_t kOfferTime = 5000;  // ms
-    native::Object<GDBusConnection> bus(g_bus_get_sync(G_BUS_TYPE_SESSION, nullptr, nullptr));
-    if (!bus) return false;
     for (const char* wallet : {"org.kde.kwalletd6", "org.kde.kwalletd5"}) {
-        GVariant* started = ask_bus(bus.get(), "StartServiceByName", g_variant_new("(su)", wallet, 0));
+        GVariant* started = native::ask_bus("StartServiceByName", g_variant_new("(su)", wallet, 0));
         if (!started) continue;
         g_variant_unref(started);
         for (int64_t end = base::steady_millis() + kOfferTime; base::steady_millis() < end;
              base::sleep_ms(20))
-            if (has_service(bus.get())) return true;
+            if (native::is_on_bus("org.freedesktop.secrets")) return true;
     }
     return false;
 }
@@ -77,7 +61,7 @@ public:
     // Nothing when the library stays silent: it doesn't understand how KDE's wallet ends the question for a
     // new wallet. `closed` tells then that the user has refused.
     GAsyncResult* ask(const std::function<void(GAsyncReadyCallback, gpointer)>& start, bool& closed) {
-        native::Object<GDBusConnection> bus(g_bus_get_sync(G_BUS_TYPE_SESSION, nullptr, nullptr));
+        auto bus = native::session_bus();
         guint listening = bus ? g_dbus_connection_signal_subscribe(
                                     bus.get(), nullptr, "org.freedesktop.Secret.Prompt", "Completed", nullptr,
                                     nullptr, G_DBUS_SIGNAL_FLAGS_NONE, on_completed, this, nullptr)

@@ -24,7 +24,6 @@
 #include "platform/linux/portal_shortcuts.h"
 #include "platform/linux/x11.h"
 #include "platform/main_loop.h"
-#include "platform/typing.h"
 
 namespace platform {
 
@@ -327,7 +326,10 @@ void set_shortcut_handler(std::function<void(const Shortcut&, bool)> handler) {
 }
 
 base::Result<> register_shortcut(const Shortcut& shortcut, const std::string& title) {
-    if (is_wayland_session()) return native::hold_by_portal(shortcut, title, keyboard().handler);
+    if (native::portal_holds_shortcuts()) {
+        native::hold_by_portal(shortcut, title, keyboard().handler);
+        return {};
+    }
     if (!connect()) return base::fail("нет доступа к клавиатуре: нужен сеанс X11 или XWayland");
     auto key = key_code(shortcut.key);
     if (!key) return base::fail("на этой клавиатуре нет клавиши {}", shortcut.key);
@@ -339,7 +341,7 @@ base::Result<> register_shortcut(const Shortcut& shortcut, const std::string& ti
 }
 
 void unregister_all_shortcuts() {
-    if (is_wayland_session()) return native::release_portal_shortcuts();
+    if (native::portal_holds_shortcuts()) return native::release_portal_shortcuts();
     for (const Grab& grab : std::exchange(keyboard().grabs, {})) {
         release(grab.key, grab.modifiers);
         if (grab.reported) release(grab.key, *grab.reported);

@@ -7,7 +7,7 @@
 #include <map>
 
 #include "platform/identity.h"
-#include "platform/linux/object.h"
+#include "platform/linux/bus.h"
 #include "platform/linux/x11.h"
 #include "platform/web_view.h"
 
@@ -33,19 +33,6 @@ void on_chosen(GtkMenuItem* item, gpointer) {
 
 void on_connection(AppIndicator*, gboolean, gpointer) {
     emit("tray:changed", {{"tray", tray_shows()}});
-}
-
-bool has_host() {
-    native::Object<GDBusConnection> bus(g_bus_get_sync(G_BUS_TYPE_SESSION, nullptr, nullptr));
-    if (!bus) return false;
-    gboolean owned = FALSE;
-    GVariant* answer = g_dbus_connection_call_sync(bus.get(), "org.freedesktop.DBus", "/org/freedesktop/DBus",
-                                                   "org.freedesktop.DBus", "NameHasOwner",
-                                                   g_variant_new("(s)", "org.kde.StatusNotifierWatcher"),
-                                                   nullptr, G_DBUS_CALL_FLAGS_NONE, -1, nullptr, nullptr);
-    if (answer) g_variant_get(answer, "(b)", &owned);
-    g_clear_pointer(&answer, g_variant_unref);
-    return owned;
 }
 
 // Where no host listens on the message bus, the library puts the icon there.
@@ -78,7 +65,10 @@ void create_tray(const std::string& icon_file, const std::string& title, const M
     // missing.
     gtk_icon_theme_append_search_path(gtk_icon_theme_get_default(),
                                       std::filesystem::path(icon_file).parent_path().c_str());
+#pragma GCC diagnostic push
+#pragma GCC diagnostic ignored "-Wdeprecated-declarations"  // its successor is no part of Debian 12
     tray().indicator = app_indicator_new(kApplicationId, "", APP_INDICATOR_CATEGORY_APPLICATION_STATUS);
+#pragma GCC diagnostic pop
     g_signal_connect(tray().indicator, APP_INDICATOR_SIGNAL_CONNECTION_CHANGED, G_CALLBACK(on_connection),
                      nullptr);
     set_tray_icon(icon_file);
@@ -88,7 +78,7 @@ void create_tray(const std::string& icon_file, const std::string& title, const M
 }
 
 bool tray_shows() {
-    return has_host() || has_old_tray();
+    return native::is_on_bus("org.kde.StatusNotifierWatcher") || has_old_tray();
 }
 
 bool tray_exists() {

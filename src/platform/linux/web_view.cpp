@@ -459,6 +459,14 @@ WebKitSettings* page_settings(const WindowOptions& options) {
     return settings;
 }
 
+// The web view enlarges a page with the desktop's text. A panel has a fixed size, and half of its buttons
+// would lie outside; the covers name places of the screen.
+void keep_size(WebKitWebView* view) {
+    int dpi = 0;  // 1024ths
+    g_object_get(gtk_widget_get_settings(GTK_WIDGET(view)), "gtk-xft-dpi", &dpi, nullptr);
+    webkit_web_view_set_zoom_level(view, dpi > 0 ? 96.0 * 1024 / dpi : 1);
+}
+
 }  // namespace
 
 namespace native {
@@ -482,6 +490,11 @@ WebKitWebView* make_web_view(Window& window) {
     g_signal_connect(view, "web-process-terminated", G_CALLBACK(on_crash), &window);
     g_signal_connect(view, "query-tooltip", G_CALLBACK(on_tool_tip), &window);
     if (!foreign) g_signal_connect(view, "context-menu", G_CALLBACK(on_context_menu), nullptr);
+    if (window.options.kind != WindowKind::normal) {
+        keep_size(view);
+        g_signal_connect_object(gtk_widget_get_settings(GTK_WIDGET(view)), "notify::gtk-xft-dpi",
+                                G_CALLBACK(keep_size), view, G_CONNECT_SWAPPED);
+    }
     return view;
 }
 

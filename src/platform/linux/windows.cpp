@@ -1,15 +1,18 @@
 #include "platform/windows.h"
 
 #include <gdk/gdkx.h>
+#include <pthread.h>
 
 #include <algorithm>
 #include <atomic>
 #include <cmath>
+#include <cstdlib>
 #include <map>
 #include <memory>
 #include <mutex>
 #include <utility>
 
+#include "base/log.h"
 #include "platform/linux/backdrop.h"
 #include "platform/linux/gtk_window.h"
 #include "platform/linux/webkit.h"
@@ -223,7 +226,15 @@ void add_parts_of_screens(std::vector<Monitor>& list) {
 
 namespace native {
 
-Window* find_window(const std::string& label) {
+Window* find_window(const std::string& label, const std::source_location& caller) {
+    if (!is_main_thread()) {
+        char thread[16] = "";
+        ::pthread_getname_np(::pthread_self(), thread, sizeof thread);
+        base::log_error("окно «{}» ищет не главный поток, а {}: {}", label, thread, caller.function_name());
+#ifdef KORVEL_TEST_BUILD
+        std::abort();
+#endif
+    }
     auto found = windows().find(label);
     return found == windows().end() ? nullptr : found->second.get();
 }

@@ -175,7 +175,6 @@ export const aiServices = {
       return false;
     }
     this.setState(NO_DRAFTS);
-    this.addToast('Ключ сохранён');
     return true;
   },
 
@@ -326,6 +325,7 @@ export const aiServices = {
     if (provider === 'ollama') return;
     let refused = false;
     let next = null;
+    let isFirst = false;
     // Inside the update, so that quick clicks never start from an old list.
     this.setState(({ ai }) => {
       const picked = this.aiPickedOf(ai, provider);
@@ -333,10 +333,16 @@ export const aiServices = {
       refused = !isMarked && picked.length >= PICKED_MAX;
       if (refused) return null;
       next = isMarked ? picked.filter((id) => id !== model) : [...picked, model];
+      isFirst = !picked.length && !(provider === (ai?.provider || 'polza') && ai?.model);
       return { ai: this.withPicked(ai, provider, next) };
     });
-    if (refused) this.addWarn(`Больше ${PICKED_MAX} не поместится в выпадашку чата`);
-    else this.backend.setConfig(`ai.picked.${provider}`, next);
+    if (refused) {
+      this.addWarn(`Больше ${PICKED_MAX} не поместится в выпадашку чата`);
+      return;
+    }
+    this.backend.setConfig(`ai.picked.${provider}`, next);
+    // Who marks a service's first model means to use it.
+    if (isFirst) this.setAiModel(model, provider);
   },
 
   toggleAiThink() {

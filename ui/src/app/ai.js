@@ -110,7 +110,7 @@ export const ai = {
     this._aiGen += 1;
     this.setState({
       aiRunning: true, aiKind: kind, aiKey: key, aiPhase: kind === 'edit' ? 'edit' : 'start', aiPct: 0, aiNote: '',
-      aiError: '', ...(kind === 'chat' ? { aiChatInput: '' } : {}),
+      aiError: '', ...(kind === 'chat' ? { aiChatInput: '' } : {}), ...(kind === 'summary' ? { aiPiece: null } : {}),
     });
     if (kind !== 'edit') this.aiBeginSteps(request);
     return this._aiGen;
@@ -121,6 +121,7 @@ export const ai = {
     this.aiEndSteps('error');
     this._aiStream = null;
     this.setState({ ...IDLE, aiError: errorText(error, 300), aiErrorKey: key });
+    this.summarizeNext();
   },
 
   async startAi(kind) {
@@ -152,10 +153,27 @@ export const ai = {
     }
   },
 
-  /** After a transcription, when summaries start by themselves. Failures stay on the record: nobody pressed anything. */
-  async summarizeJob(id) {
-    const row = this.findJob(id);
-    if (this.state.aiRunning || !row) return;
+  /** After a transcription. Summaries that start by themselves wait for each other and for what the user asks. */
+  summarizeSoon(key) {
+    if (!this.state.aiOptAutostart || !aiReady(this.state)) return;
+    this._summariesDue.push(key);
+    this.summarizeNext();
+  },
+
+  async summarizeNext() {
+    if (this._summariesGoOn) return;
+    this._summariesGoOn = true;
+    await this.stateApplied();
+    while (!this.state.aiRunning && this._summariesDue.length) {
+      const row = this.findJob(this._summariesDue.shift());
+      if (row && !row.ai?.summary?.text) this.summarizeJob(row);
+      await this.stateApplied();
+    }
+    this._summariesGoOn = false;
+  },
+
+  /** Failures stay on the record: nobody pressed anything. */
+  async summarizeJob(row) {
     const key = recordKey(row);
     const gen = this.beginAiRun(key, 'summary', 'Конспект по готовности расшифровки');
     try {
@@ -317,22 +335,44 @@ export const ai = {
   finishAi(payload) {
     const { key, kind, ok, code, error } = payload;
     const content = payload.text || this._aiStream?.text || '';
-    this.aiEndSteps(ok ? 'ok' : code === 'cancelled' ? 'cancelled' : 'error');
+    const failure = ok ? payload.broken || '' : errorText(error, 300);
+    this.aiEndSteps(!failure ? 'ok' : code === 'cancelled' ? 'cancelled' : 'error');
     this._aiStream = null;
-    this.setState({ ...IDLE, aiError: ok ? '' : errorText(error, 300), aiErrorKey: ok ? '' : key });
+    this.setState({ ...IDLE, aiError: failure, aiErrorKey: failure && key });
+    this.summarizeNext();
     if (!ok) return;
     if (payload.saved === false) this.addWarn('Ответ готов, но не сохранился в записи. Скопируйте его, пока он на экране.');
-    const answered = kind === 'chat'
-      ? (stored) => ({ ...stored, chat: [...(stored?.chat || []), ...this.chatTurn(payload, content)] })
-      : (stored) => ({
-        ...stored,
-        summary: {
-          text: content, created_at: payload.createdAt || nowSec(), model: payload.model, provider: payload.provider,
-          prompt_id: payload.promptId, source_chars: payload.sourceChars,
-        },
-      });
-    this.updateJob(key, (row) => ({ ...row, ai: answered(row.ai) }));
+    if (kind === 'chat') {
+      this.updateJob(key, (row) => ({
+        ...row, ai: { ...row.ai, chat: [...(row.ai?.chat || []), ...this.chatTurn(payload, content)] },
+      }));
+      return;
+    }
+    const summary = {
+      text: content, created_at: payload.createdAt || nowSec(), model: payload.model, provider: payload.provider,
+      prompt_id: payload.promptId, source_chars: payload.sourceChars,
+    };
+    if (payload.stored === false) this.setState({ aiPiece: { key, summary } });
+    else this.showSummary(key, summary);
   },
+
+  showSummary(key, summary) {
+    this.updateJob(key, (row) => ({ ...row, ai: { ...row.ai, summary } }));
+  },
+
+  /** A new summary that broke off stands beside the old one until the user decides. */
+  async takeAiPiece() {
+    const { key, summary } = this.state.aiPiece;
+    try {
+      await this.backend.aiSetSummary(key, summary);
+    } catch (error) {
+      this.addError(errorText(error));
+      return;
+    }
+    this.showSummary(key, summary);
+    this.dismissAiPiece();
+  },
+  dismissAiPiece() { this.setState({ aiPiece: null, aiError: '' }); },
 
   chatTurn({ asked }, content) {
     const at = nowSec();
@@ -346,6 +386,7 @@ export const ai = {
     this._aiGen += 1;
     this._aiStream = null;
     this.setState(IDLE);
+    this.summarizeNext();
   },
 
   async clearAi(kind) {
@@ -395,6 +436,7 @@ export const ai = {
     const source = this._aiEditSource?.key === key ? this._aiEditSource.source : null;
     this._aiStream = null;
     this.setState({ ...IDLE, aiEditResult: { key, source, changed, skipped, total, utterances } });
+    this.summarizeNext();
   },
 
   applyAiEdit() {

@@ -1,6 +1,6 @@
 // The record list: what a line shows, its menu, and everything one can do with a record or send from
 // the home screen.
-import { errorText, mmss0 } from '../backend/format.js';
+import { basename, errorText, mmss0 } from '../backend/format.js';
 import { isRunning, matchesJobKey, recordKey, waitsForModels } from '../backend/rows.js';
 import { serviceColor } from '../styles.js';
 import { fmtTime, plural } from '../vals-format.js';
@@ -57,12 +57,13 @@ export const history = {
     const isVideoPending = isCall && !isRecording && !isProcessing && !!row.videoPending;
     const { phase, pct } = jobPhase(row);
     const status = [
-      [isRecording, () => `Запись · ${mmss0(this.state.callsElapsed)}`],
+      [isRecording, () => `${this.state.callsPaused ? 'Пауза' : 'Запись'} · ${mmss0(this.state.callsElapsed)}`],
       [isError, () => (waitsForModels(row) ? 'Ждёт модели' : 'Ошибка')],
       [row.status === 'cancelling', () => 'Отмена…'],
       [row.status === 'queued', () => 'В очереди'],
       [isProcessing, () => (row.unmeasured ? row.stageLabel : `${phase} · ${Math.round(pct)}%`)],
       [isVideoPending, () => 'Собираю ролик…'],
+      [row.textPending, () => 'Ждёт расшифровки'],
       [row.interrupted, () => 'Оборвана'],
       [true, () => 'Готово'],
     ];
@@ -86,6 +87,7 @@ export const history = {
       isNotProcessing: !isProcessing,
       isError,
       isRecording,
+      isTextPending: !!row.textPending,
       isInterrupted: !!row.interrupted,
       isVideoPending,
       onClick: this.openHistoryJob(row.id),
@@ -96,10 +98,13 @@ export const history = {
   },
 
   callModeLabel(row) {
-    if (row.status === 'recording') return bits('Идёт запись', row.callApp);
-    if (row.videoTrouble === 'waits') return 'Видео не собралось — попробую при следующем запуске';
+    if (row.status === 'recording') return bits(this.state.callsPaused ? 'Запись на паузе' : 'Идёт запись', row.callApp);
+    const [, folder] = /^нет папки «(.+)»$/.exec(row.videoError) || [];
+    if (row.videoTrouble === 'waits') {
+      return folder ? `Видео ждёт папку «${basename(folder)}»` : 'Видео не собралось — попробую при следующем запуске';
+    }
     if (row.videoTrouble) return 'Видео не собралось — звук сохранён';
-    if (row.interrupted) return 'Запись прервалась — звук сохранён';
+    if (row.interrupted) return `Запись прервалась — ${row.hasVideo ? 'видео и звук сохранены' : 'звук сохранён'}`;
     const video = (row.hasVideo || row.videoPending) && 'Видео';
     return row.speakerCount ? bits(video, voices(row.speakerCount)) : video || 'Запись созвона';
   },

@@ -43,8 +43,8 @@ export const media = {
 
   /** A record with its picture on the screen shows the first frame at once instead of a black box. */
   loadOwnVideo(row) {
-    const due = this.state.screen === 'job' && row?.status === 'done' && (row.videoPath || row.mode === 'compress');
-    if (due && this._videoAutoFor !== row.id) this.player.ensureLoaded();
+    const due = this.state.screen === 'job' && row?.status === 'done' && this.vals.jobPlaysHere;
+    if (due && this._videoAutoFor !== row.id) this.player.ensureLoaded({ quiet: true });
     this._videoAutoFor = due ? row.id : null;
   },
 
@@ -123,7 +123,7 @@ export const media = {
       return;
     }
     if (state.pictureMissing || !element.readyState || !element.videoWidth) {
-      this.addInfo('Картинка в картинке недоступна: видеодорожка не декодируется');
+      this.addInfo('«Картинка в картинке» недоступна: это видео здесь не показывается');
       return;
     }
     if (document.pictureInPictureElement) {
@@ -137,7 +137,7 @@ export const media = {
     try {
       await element.requestPictureInPicture();
     } catch (error) {
-      const reason = error.name === 'InvalidStateError' ? ': у файла нет доступной видеодорожки' : '';
+      const reason = error.name === 'InvalidStateError' ? ': в файле нет видео' : '';
       this.openInsteadOfPip(`«Картинка в картинке» недоступна${reason}`);
     }
   },
@@ -148,7 +148,7 @@ export const media = {
       return;
     }
     this.player.update({ floating: true });
-    this.addInfo('Системный PiP недоступен — открыли мини-плеер внутри приложения');
+    this.addInfo('Вынести видео из окна не получилось — оно в мини-плеере');
   },
 
   closeVideoPlayer(e) {

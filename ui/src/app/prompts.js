@@ -24,6 +24,24 @@ export const prompts = {
     });
   },
 
+  /** Back to the list; what was written there goes only when the user says so. */
+  leavePrompt() {
+    const { aiPromptDraft: draft, ai } = this.state;
+    const stored = ai.prompts.find((item) => item.id === draft.id) || { title: '', body: '' };
+    if (draft.title === stored.title && draft.body === stored.body) {
+      this.closePrompt();
+      return;
+    }
+    this.askConfirm({
+      title: 'Закрыть без сохранения?',
+      text: 'То, что вы написали в промпте, пропадёт.',
+      danger: true,
+      confirmLabel: 'Не сохранять',
+      cancelLabel: 'Вернуться',
+      onConfirm: this.closePrompt,
+    });
+  },
+
   closePrompt() { this.setState({ aiPromptEditId: null, aiPromptDraft: null, aiPromptErrors: {} }); },
 
   onPromptField(field) {

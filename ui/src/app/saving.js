@@ -6,6 +6,7 @@ import { plural } from '../vals-format.js';
 
 const CLOSE_SAVE_TIMEOUT_MS = 30000;
 const HEARTBEAT_MS = 1500;
+const KEY_PAUSE_MS = 150;
 const DRAFT = 'draft:';
 
 /** The journal lives in the web view's local storage; without it the write to disk still runs. */
@@ -50,6 +51,20 @@ export function draftTranscript(row, draft) {
   });
   return changed ? transcript : null;
 }
+
+/** Resolves once no key has come for a moment: those pressed right before the window closes are still on their way. */
+const lastKeys = () => new Promise((resolve) => {
+  const end = new AbortController();
+  const finish = () => {
+    end.abort();
+    resolve();
+  };
+  let timer = setTimeout(finish, KEY_PAUSE_MS);
+  window.addEventListener('keydown', () => {
+    clearTimeout(timer);
+    timer = setTimeout(finish, KEY_PAUSE_MS);
+  }, { capture: true, signal: end.signal });
+});
 
 const within = (promise, ms, message) => {
   let timer;
@@ -213,6 +228,7 @@ export const saving = {
       this._closingRequest = null;
       this.setState({ closing: false });
     };
+    if (document.activeElement?.matches('input, textarea, [contenteditable]')) await lastKeys();
     // Leaving the field commits what is being typed in it.
     document.activeElement?.blur?.();
     this.setState({ closing: true });

@@ -236,10 +236,15 @@ export const settings = {
   pickExportDir() {
     this.backend.pickFolder((folder) => {
       this.videoEd.clearExportFail();
-      return this.setRecConfig('video.export_dir', folder);
+      return this.setExportDir(folder);
     });
   },
-  resetExportDir() { return this.setRecConfig('video.export_dir', ''); },
+  resetExportDir() { return this.setExportDir(''); },
+  /** Also for the next question where to save, which else begins in the last file's folder. */
+  async setExportDir(folder) {
+    await this.backend.setConfig('video.last_export_dir', '');
+    await this.setRecConfig('video.export_dir', folder);
+  },
   openRecDir() { this.backend.recordingOpenDir(); },
   startScreenRec() { this.backend.recStartScreen(); },
   startWindowRec() { this.backend.recShowPick(); },

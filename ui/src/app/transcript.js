@@ -333,7 +333,7 @@ export const transcript = {
       const name = speakers?.[line.speakerIdx]?.name;
       return `${name ? `${name} ` : ''}(${line.time}): ${line.text}`;
     });
-    await this.toClipboard(text.join('\n'), 'Транскрипт скопирован');
+    await this.toClipboard(text.join('\n'), 'Расшифровка скопирована');
   },
 
   async copyText(text, message = 'Скопировано') {

@@ -62,6 +62,7 @@ export const assistantMethods = {
   aiEditTranscript(key, gen, instruction, model) {
     return this.invoke('ai_edit_transcript', { key, gen, instruction, model: model || null });
   },
+  aiSetSummary(key, summary) { return this.invoke('ai_summary_set', { key, summary }); },
   aiClear(key, kind) { return this.invoke(kind === 'chat' ? 'ai_chat_clear' : 'ai_summary_clear', { key }); },
   aiCancel() { return this.quietly('ai_cancel'); },
 };

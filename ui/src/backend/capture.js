@@ -49,6 +49,7 @@ export const captureMethods = {
       callsTrigger: status.trigger || 'ask',
       callsKnownApps: Array.isArray(status.known_apps) ? status.known_apps : [],
       callsRecording: !!status.recording,
+      callsPaused: !!status.paused,
       callsVideo: !!status.recording && status.mode !== 'audio',
       callsApp: status.app || '',
       callsElapsed: status.elapsed_sec || 0,

@@ -1,6 +1,6 @@
 // What the back end reports by itself, event by event. A handler reads the payload and changes the state
 // in one update, computed from the state of that moment.
-import { failedRow, liveLinePatch, chunkWords, matchesJobKey } from './rows.js';
+import { activeModelShortLabel, failedRow, liveLinePatch, chunkWords, matchesJobKey } from './rows.js';
 import { errorText } from './format.js';
 
 const STAGE_LABELS = {
@@ -29,8 +29,9 @@ const jobEvents = {
       mode, progress: 0, backendStage: null, stageLabel: '', compressPct: 0, compressDone: false, compressCancelled: false,
     });
   },
-  'job:stage'({ key, stage, pct, note }) {
+  'job:stage'({ key, stage, pct, note, name }) {
     this.app.updateJob(key, {
+      ...(name ? { name } : {}),
       backendStage: stage,
       stageLabel: note || (Object.hasOwn(STAGE_LABELS, stage) ? STAGE_LABELS[stage] : ''),
       progress: percent(pct),
@@ -116,7 +117,13 @@ const recordEvents = {
     this.app.addError(errorText(message) || 'История не сохранилась');
   },
   'call:started'({ app, video }) {
-    this.app.setState({ callsRecording: true, callsVideo: !!video, callsApp: app || '', callsElapsed: 0 });
+    this.app.setState({ callsRecording: true, callsPaused: false, callsVideo: !!video, callsApp: app || '', callsElapsed: 0 });
+  },
+  'call:paused'({ paused, elapsed_sec: elapsed }) {
+    this.app.setState({ callsPaused: !!paused, callsElapsed: elapsed || 0 });
+  },
+  'call:settings'(status) {
+    this.applyCallsStatus(status);
   },
   'call:state'({ elapsed_sec: elapsed }) {
     this.app.setState({ callsElapsed: elapsed || 0 });
@@ -129,7 +136,7 @@ const recordEvents = {
   },
   'call:stopping'() {
     // Its row goes on showing the length until the record is complete.
-    this.app.setState({ callsRecording: false, callsVideo: false });
+    this.app.setState({ callsRecording: false, callsPaused: false, callsVideo: false });
   },
   'call:finished'() {
     this.loadCalls(); // the next recording may have begun meanwhile
@@ -184,6 +191,9 @@ const previewEvents = {
 const showsComponents = (app) => app.state.onboardingOpen || app.state.screen === 'home'
   || (app.state.screen === 'job' && app.activeJob()?.status === 'queued');
 
+/** Models have names; their files' ones say nothing to the user. */
+const partName = (state, part) => ({ asr: activeModelShortLabel(state), diar: 'модель голосов' }[part]);
+
 const systemEvents = {
   'update:checking'() {
     this.app.setState({ updateStage: 'checking' });
@@ -214,7 +224,7 @@ const systemEvents = {
     this.app.setState((state) => ({
       ...(this._pendingModelRepo
         ? { modelDownloading: this._pendingModelRepo, modelDownloadProgress: pct }
-        : { toolDownload: { name: file || 'компоненты', pct, determinate }, componentError: '' }),
+        : { toolDownload: { name: partName(state, part) || file || 'компоненты', pct, determinate }, componentError: '' }),
       ...(part
         ? { onbDlParts: { ...state.onbDlParts, [part]: failed ? { failed: true, pct: 0 } : { pct, determinate } } }
         : {}),

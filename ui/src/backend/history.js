@@ -32,7 +32,7 @@ export const historyMethods = {
     this.app.updateJob(key, (row) => ({ ...doneRow(row, payload), countWaits: false }));
     this.app.onHistorySaved(key, createdAt);
     if (before.countWaits) this.app.takeNumSpeakers(key, isCorrected(before));
-    this.autoSummarize(key, (utterances || []).length);
+    if ((utterances || []).length) this.app.summarizeSoon(key);
   },
 
   /** Says which file failed, unless its own screen stands open and says why. */
@@ -51,13 +51,6 @@ export const historyMethods = {
     });
   },
 
-  autoSummarize(key, lineCount) {
-    const { state } = this.app;
-    if (!state.aiOptAutostart || !lineCount || state.aiRunning) return;
-    if (!state.ai || !state.ai.enabled || !state.ai.provider) return;
-    const row = state.jobs.find((job) => matchesJobKey(job, key));
-    if (row && !(row.ai && row.ai.summary && row.ai.summary.text)) this.app.summarizeJob(key);
-  },
 
   // ---- reading the history -----------------------------------------------------------------
 

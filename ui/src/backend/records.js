@@ -155,7 +155,7 @@ export const recordMethods = {
 
   regenerate(row, action) {
     return this.loudly('regenerate', { file: mediaFile(row), action }, {
-      done: (queued) => queued !== false && this.app.addToast('Перегенерация запущена'),
+      done: (queued) => queued !== false && this.app.addToast('Расшифровываю заново'),
     });
   },
 
@@ -190,8 +190,8 @@ export const recordMethods = {
   rediarize(row) {
     return this.loudly('rediarize', { file: mediaFile(row), numSpeakers: row.numSpeakers || 0 }, {
       done: (fullRun) => this.app.addToast(fullRun
-        ? 'Данные распознавания не сохранились — запускаю полную переобработку'
-        : 'Переопределяю спикеров…'),
+        ? 'Слова записи не сохранились — расшифровываю её заново'
+        : 'Разделяю спикеров заново…'),
     });
   },
   async regenerateWithModel(row, repo) {
@@ -225,7 +225,7 @@ export const recordMethods = {
     return this.loudly('history_reveal', { key, what });
   },
   showInFolder(row) {
-    const path = row && (row.videoPath || row.compressedPath || row.savedMd || row.file);
+    const path = row && (row.videoPath || row.compressedPath || row.savedMd || (row.link && row.appMd) || row.file);
     if (path) this.reveal(path);
   },
   async reveal(path) {

@@ -115,9 +115,10 @@ function beginAgain(row, patch) {
   return { ...row, ...(starts ? { savedRow: savedRecordOf(row) } : {}), ...patch };
 }
 
-// Files found by the folder watch collect in the history; the user's own ones are followed.
+// Files found by the folder watch, and recordings whose text had to wait, collect in the history; what the user
+// opens himself is followed.
 const staysPut = (state, prior, source) => source === 'watch' || source === 'queued'
-  || String((prior && prior.queuedFrom) || '').startsWith('watch')
+  || /^(watch|оборванный созвон)/.test(prior?.queuedFrom || '')
   || (state.screen === 'job' && state.jobBackTo === 'history');
 
 /** The user left the file that was shown to him, or works on it: the next one of its run must not take him away. */
@@ -182,7 +183,7 @@ function compressionOf(payload, row) {
   };
 }
 
-const speedLabel = (factor) => (typeof factor === 'number' ? `${factor.toFixed(1)}x реального времени` : factor);
+const speedLabel = (factor) => (typeof factor === 'number' ? `в ${factor.toFixed(1).replace('.', ',')} раза быстрее записи` : factor);
 
 /** The user changed the text or the names that the running job brought. */
 export const isCorrected = ({ heard, transcript, speakers }) => !!heard
@@ -209,8 +210,13 @@ export function doneRow(row, payload) {
   };
 }
 
-/** A failed job: its record's saved text comes back, so half-recognised words never replace it. */
+/**
+ * A failed job: its record's saved text comes back, so half-recognised words never replace it. A recording that
+ * waits for a model hasn't failed.
+ */
 export function failedRow(row, message, code) {
+  const saved = savedRecordOf(row);
+  if (saved?.textPending && code === 'components') return saved;
   const { savedRow, ...rest } = row;
   return {
     ...rest, ...savedRow, status: 'error', error: message, errorCode: code || '', updatedAt: Date.now(),
@@ -306,7 +312,7 @@ export function historyRow(stored, state = {}) {
     numSpeakers: record.num_speakers >= 1 ? record.num_speakers : 0,
     ...videoOf(record),
     link: record.link || '', kind: record.kind || 'file', callApp: record.call_app || '', callExe: record.call_exe || '',
-    recording: !!record.in_progress, interrupted: !!record.interrupted,
+    recording: !!record.in_progress, interrupted: !!record.interrupted, textPending: !!record.text_pending,
     status: record.in_progress ? 'recording' : 'done', progress: 100, mode: recordMode(record),
     model: record.model ? basename(record.model) : activeModelShortLabel(state),
     lang: Object.hasOwn(LANGUAGES, record.lang) ? LANGUAGES[record.lang] : LANGUAGES.auto,
@@ -324,6 +330,7 @@ function videoOf(record) {
     videoOffsetSec: record.video_offset_ms > 0 ? record.video_offset_ms / 1000 : 0,
     hasVideo: !!record.video, videoPending: !record.video && !!record.video_pending && !record.video_error,
     videoTrouble: !record.video && record.video_error ? (record.video_pending ? 'waits' : 'failed') : null,
+    videoError: record.video_error || '',
   };
 }
 
@@ -344,6 +351,7 @@ const viewOf = ({ viewMode, recognitionQuality, aiMode }) => ({ viewMode, recogn
  */
 export function refreshedRow(row, fresh, seen) {
   if (isRunning(row)) return row.histTs || row.savedRow ? row : { ...row, savedRow: fresh };
+  if (fresh.textPending && waitsForModels(row)) return fresh;
   const untouched = seen && seen.transcript === row.transcript && seen.speakers === row.speakers
     && seen.name === row.name && seen.ai === row.ai;
   if (!untouched || hasUnsavedEdit(row) || row.status === 'error' || (row.histTs || 0) > (fresh.histTs || 0)) return row;

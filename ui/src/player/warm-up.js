@@ -1,3 +1,5 @@
+import { frameTime } from './frames.js';
+
 // The sound library of Debian 12 (libpulse 16.1) lets the clock of a stream run that was opened paused: an element that
 // is first played a minute after it was loaded stands still for a minute. One that has played once is safe.
 
@@ -46,10 +48,14 @@ export function warmUp(element, done) {
  */
 export function watchClock(element, renew) {
   let time = NaN;
+  let frame = NaN;
   let since = 0;
   const look = () => {
     const { currentTime, readyState, seeking, paused, ended } = element;
-    const stands = currentTime === time && readyState === element.HAVE_ENOUGH_DATA && !seeking && !paused && !ended;
+    // Before a late sound only the picture moves.
+    const before = frame;
+    frame = currentTime === time ? frameTime(element) : NaN;
+    const stands = currentTime === time && (frame === before || Number.isNaN(before + frame)) && readyState === element.HAVE_ENOUGH_DATA && !seeking && !paused && !ended;
     const now = performance.now();
     if (stands && now - since < STANDS_MS) return;
     [time, since] = [currentTime, now];

@@ -80,11 +80,15 @@ const startButton = ({ onStart }) => btn('Сделать конспект', onSt
 
 const isSummarising = ({ run }) => run?.kind === 'summary';
 
+const pieceCard = (app, piece) => piece && html`<section class="result" aria-label="Новый конспект"><h3>Новый конспект не дописан</h3>
+  <p class="small t3">${nbsp('Прежний на месте, ниже.')}</p><div class="row">${btn('Заменить прежний', app.takeAiPiece, { kind: 'xs' })}${
+  btn('Убрать', app.dismissAiPiece, { kind: 'xs' })}</div><${Answer} text=${piece} /></section>`;
+
 export function summaryBody(app, { jobAi: ai }) {
   if (isSummarising(ai)) return html`${thinking(app, ai.run)}${ai.run.answers && stream(app)}`;
   if (ai.summary) {
     const { text, meta } = ai.summary;
-    return html`<div class="made"><span class="tiny muted grow cut" title=${meta}>${meta}</span>
+    return html`${pieceCard(app, ai.piece)}<div class="made"><span class="tiny muted grow cut" title=${meta}>${meta}</span>
         ${iconButton('Скопировать', 'i-copy', () => app.copyText(text, 'Конспект скопирован'))}
         ${iconButton('Сохранить конспект', 'i-download', () => app.exportTranscript('summary-md'))}
         ${iconButton('Удалить конспект', 'i-trash', () => app.clearAi('summary'))}</div>

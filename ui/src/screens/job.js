@@ -21,6 +21,12 @@ const shimmer = html`<div class="text waiting" aria-hidden="true">${LINES_TO_COM
 const say = (icon, title, text) => html`<div class="say">${iconBox(icon, { size: 24 })}<h2 class="say-h">${title}</h2><p
   class="lead">${nbsp(text)}</p></div>`;
 
+/** A recording that was made before there was a speech model, or that broke off. */
+const waiting = ({ state, backend }, job) => html`<div class="say">${iconBox('i-clock', { size: 24 })}<h2 class="say-h">Расшифровки ещё нет</h2>
+  <p class="lead">${nbsp(state.componentsStatus?.asr === false
+    ? 'Она ждёт модель распознавания и начнётся сама, когда модель скачается.' : 'Звук записан. Расшифровать его можно сейчас.')}</p>
+  <div class="ways">${btn('Расшифровать', () => backend.regenerate(job), { kind: 'primary' })}</div></div>`;
+
 function menuLine({ anchorPop }) {
   const line = /^line:(\d+)$/.exec(anchorPop?.kind || '');
   return line ? Number(line[1]) : -1;
@@ -30,7 +36,8 @@ function text(app, v, job) {
   const { speakerDrag, flashLineIdx, followTail } = app.state;
   const { editable, live, hasText, busy } = v.jobKind;
   const writes = live || (busy && !editable);
-  if (!hasText) return writes ? html`<div class="scroll">${shimmer}</div>` : say('i-text', 'Слов не нашлось', 'В этой записи никто не говорит или звук слишком тихий.');
+  if (!hasText && writes) return html`<div class="scroll">${shimmer}</div>`;
+  if (!hasText) return job.textPending ? waiting(app, job) : say('i-text', 'Слов не нашлось', 'В этой записи никто не говорит или звук слишком тихий.');
   const recordText = (now) => {
     // Typing changes the row without a drawing, so the row of the last drawing may be behind.
     const { transcript, visibleCount } = app.state.jobs.find(({ id, transcript: lines }) => id === job.id && lines) || job;

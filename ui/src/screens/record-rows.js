@@ -21,7 +21,7 @@ const timeOrBin = (row, label = row.dateLabel, tone = '') => html`<span class=${
   iconButton('Удалить', 'i-trash', row.onIconClick)}</span>`;
 
 const STATUS_TONES = [['isRecording', 'rec'], ['isError', 'bad'], ['isQueued', ''], ['isProcessing', 'live'],
-  ['isVideoPending', 'live'], ['isInterrupted', 'warn']];
+  ['isVideoPending', 'live'], ['isTextPending', ''], ['isInterrupted', 'warn']];
 
 function rowStatus(row) {
   const tone = STATUS_TONES.find(([flag]) => row[flag]);

@@ -1,6 +1,6 @@
 // The export's foot, and its button in the header of a narrow window.
 import { homePath } from '../vals-format.js';
-import { defaultFps, outDuration, ownHeight, restoredAll, withPart } from '../video-timeline.js';
+import { defaultFps, mostFps, outDuration, ownHeight, restoredAll, withPart } from '../video-timeline.js';
 import { footerState } from '../video/export-states.js';
 import { isUnderWay } from '../video/exports.js';
 import { TRACK_TITLES, isPlugin } from '../video/filter-types.js';
@@ -29,7 +29,7 @@ function formatVals(app, editor) {
     choices: [
       ['Размер', sortedSet([720, 1080, 2160, ownHeight(p.source), height])
         .map((value) => ({ label: value === 2160 ? '4K' : `${value}p`, on: value === height, onClick: choose({ height: value }) }))],
-      ['Кадров в секунду', sortedSet([15, 30, 60, fps]).map((value) => ({ label: String(value), on: value === fps, onClick: choose({ fps: value }) }))],
+      ['Кадров в секунду', sortedSet([15, 30, Math.min(60, mostFps(format)), fps]).map((value) => ({ label: String(value), on: value === fps, onClick: choose({ fps: value }) }))],
     ],
     folder: { label: folder ? homePath(folder) : 'Рабочий стол', path: folder, onPick: app.pickExportDir },
   };

@@ -13,6 +13,8 @@ export const MIN_CROP = 64;
 export const SPEEDS = [1, 1.5, 2, 3, 4, 8];
 
 export const defaultFps = (format) => (format === 'mp4' ? 30 : 15);
+/** Browsers show a GIF's frame that lasts less than 20 ms for 100 ms. */
+export const mostFps = (format) => (format === 'gif' ? 50 : 60);
 
 const share = number(0, 1, 1, 3);
 const shape = choice(['circle', 'square', 'rect', 'tall']);
@@ -215,7 +217,7 @@ function readExport(stored, source) {
   return {
     format,
     height: even(number(144, 2160, ownHeight(source))(stored.height)),
-    fps: number(5, 60, defaultFps(format))(stored.fps),
+    fps: number(5, mostFps(format), defaultFps(format))(stored.fps),
     audio: choice(['mix', 'mic', 'sys', 'none'])(stored.audio),
   };
 }

@@ -22,6 +22,7 @@ export function musicAt(t, p, segments) {
   if (!block) return null;
   const { at, len, offset } = musicSpan(block, p, segments);
   const since = toOut(t, p, segments) - at;
+  if (since > len) return null;
   const fade = (ms, length) => (length > 0 && len > 0 ? clamp(ms / Math.min(length, len), 0, 1) : 1);
   return { file: block.file, ms: offset + since, gain: (block.volume / 100) * fade(since, block.fade_in) * fade(len - since, block.fade_out) };
 }

@@ -83,10 +83,19 @@ export function toOut(t, p, segments = outSegments(p)) {
   return start;
 }
 
-/** Music plays on through cuts and fast pieces: only its ends move. */
+const songLeft = ({ dur, offset = 0 }) => (dur > 0 ? Math.max(0, dur - offset) : Infinity);
+
+/** Music plays on through cuts and fast pieces: only its ends move. It fades out with the song where that is shorter. */
 export function musicSpan(block, p, segments = outSegments(p)) {
   const at = Math.round(toOut(block.from, p, segments));
-  return { at, len: Math.round(toOut(block.to, p, segments)) - at, offset: block.offset || 0 };
+  return { at, len: Math.min(Math.round(toOut(block.to, p, segments)) - at, songLeft(block)), offset: block.offset || 0 };
+}
+
+/** The time of the recording at which a song that begins at `from` is over. */
+export function songEnd(from, song, p) {
+  const segments = outSegments(p);
+  const end = toOut(from, p, segments) + songLeft(song);
+  return end < outDuration(p) ? toSrc(end, p, segments) : Infinity;
 }
 
 export const frameCount = (p) => Math.max(0, Math.ceil((outDuration(p) * p.export.fps) / 1000 - 1e-9));
@@ -98,6 +107,12 @@ export function exportMoment(t, p, segments = outSegments(p)) {
   const length = segments.reduce((sum, { out }) => sum + out, 0);
   const frame = Math.min(Math.round((toOut(t, p, segments) * fps) / 1000), Math.ceil((length * fps) / 1000 - 1e-9) - 1);
   return toSrc((frame * 1000) / fps, p, segments);
+}
+
+/** The first time inside a block whose picture is the block's own: after a fast piece its first may be that of a moment before. */
+export function firstShown(block, p, segments = outSegments(p)) {
+  for (let t = block.from; t < block.to; t += 1000 / STEP_FPS) if (blockOnFrame([block], exportMoment(t, p, segments))) return t;
+  return block.from;
 }
 
 /** The kept part, divided wherever the user split it, cut it or changed its speed. */

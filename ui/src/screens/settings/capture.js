@@ -150,9 +150,9 @@ export function audioPage(app) {
 
 // ---- Созвоны -------------------------------------------------------------------------------
 
-function callStatus({ callsRecording, callsDetected, callsApp, callsElapsed }) {
+function callStatus({ callsRecording, callsPaused, callsDetected, callsApp, callsElapsed }) {
   if (callsRecording) {
-    return html`Записываю${callsApp && ` · ${callsApp}`} · <span class="time-slot">${fmtDuration(callsElapsed) || '0:00'}</span>`;
+    return html`${callsPaused ? 'Запись на паузе' : 'Записываю'}${callsApp && ` · ${callsApp}`} · <span class="time-slot">${fmtDuration(callsElapsed) || '0:00'}</span>`;
   }
   return callsDetected ? `Созвон идёт${callsApp ? ` в ${callsApp}` : ''} — запись не ведётся` : 'Созвон не обнаружен';
 }

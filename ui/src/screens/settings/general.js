@@ -60,7 +60,7 @@ export function generalPage(app) {
       autostart && switchRow(app, 'toggleAutostartMinimized', { title: 'Запускать свёрнутым' }),
       platform.contextMenu && switchRow(app, 'toggleExplorer', {
         title: 'Быстрые действия в Проводнике',
-        text: 'ПКМ по видео/аудио → «Корвел»: транскрибировать или сжать в 480/720/1080p.',
+        text: 'Правой кнопкой по видео или аудио → «Korvel»: расшифровать или сжать в 480, 720 или 1080p.',
       }),
       platform.os === 'macos' && row({
         title: 'Файл из Finder',

@@ -115,7 +115,7 @@ export function modelField(app, scope) {
       linkBtn('Выбрать из списка', () => app.setState({ aiModelManual: false }))}</div>`}`;
   }
   const marked = scope === 'cloud' ? app.aiPickedOf(ai, app.cloudProvider()).length : 0;
-  const label = scope === 'ollama' ? chosen || 'Не выбрана' : marked ? `Выбрано ${marked}` : 'Ничего не выбрано';
+  const label = scope === 'ollama' ? chosen || 'Не выбрана' : marked ? `Выбрано ${marked}` : chosen || 'Ничего не выбрано';
   const toggle = (e) => {
     if (!open) app.loadAiModels(scope);
     // The list hangs on the whole field, not on the button inside it.

@@ -1,6 +1,6 @@
 // Words of the settings that differ by system, side by side.
 
-const WORKS_ALWAYS = ' Работают, пока Корвел запущен, — даже когда окно закрыто.';
+const WORKS_ALWAYS = ' Работают, пока Korvel запущен, — даже когда окно закрыто.';
 const ANY_KEY = 'Комбинация или одна клавиша — хоть Pause, хоть Insert.';
 const GPU_CODERS = 'Пробуем NVIDIA, AMD или Intel; если не выйдет — посчитаем на процессоре.';
 export const WARN_PEOPLE = 'Предупредить собеседников о записи — ваша задача.';

@@ -106,7 +106,7 @@ function editorButtons(app, draft) {
 function editor(app) {
   const { aiPromptDraft: draft, aiPromptErrors: errors } = app.state;
   return html`<section class="sec"><div class="row" style=${{ gap: 10, margin: '0 16px 12px' }}>
-    ${iconButton('Назад к списку', 'i-arrowleft', app.closePrompt, { size: 15, cls: 'fill' })}
+    ${iconButton('Назад к списку', 'i-arrowleft', app.leavePrompt, { size: 15, cls: 'fill' })}
     <h2 class="ttl" style=${{ fontSize: 15, fontWeight: 500 }}>${draft.builtin ? 'Встроенный промпт' : 'Свой промпт'}</h2></div>
     ${card(
       field({ title: 'Название' }, input({

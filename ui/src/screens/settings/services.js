@@ -134,12 +134,12 @@ const ollamaSteps = (app) => [
   'Скачайте и установите Ollama. Настраивать в ней ничего не нужно.',
   html`Откройте терминал и выполните команду — она скачает модель для пересказа:<div class="code"><code class="grow cut">${
     FIRST_MODEL}</code>${linkBtn('Скопировать', copyCommand(app), { style: { fontFamily: 'var(--sans)' } })}</div>
-    <p class="note" style=${{ marginTop: 6 }}>Скачается 4.7 ГБ. Нужно примерно 8 ГБ видеопамяти или 16 ГБ оперативной.</p>`,
+    <p class="note" style=${{ marginTop: 6 }}>Скачается 4,7 ГБ. Нужно примерно 8 ГБ видеопамяти или 16 ГБ оперативной.</p>`,
   'Вернитесь сюда и нажмите «Найти Ollama».',
 ];
 
 const WHAT_IS_OLLAMA = 'Ollama — отдельная бесплатная программа. Она держит нейронку на вашем компьютере: интернет не нужен, '
-  + 'разговор никуда не уходит. Приложение её не качает и в свой вес не тащит.';
+  + 'разговор никуда не уходит. Вместе с приложением она не ставится.';
 
 function missingOllama(app) {
   const { aiOllamaDraft } = app.state;
@@ -158,7 +158,7 @@ function ollamaBlock(app) {
   const { reachable, installed, placement } = app.state.ai.ollama || {};
   if (!reachable && !installed) return missingOllama(app);
   if (!reachable) {
-    return card(ollamaHead(app, note('Ollama установлена, но сейчас не запущена. Корвел запустит её сам, когда понадобится локальная '
+    return card(ollamaHead(app, note('Ollama установлена, но сейчас не запущена. Korvel запустит её сам, когда понадобится локальная '
       + 'модель. Можно и сразу — кнопкой «Запустить Ollama».')), ollamaAddress(app));
   }
   const place = placementNote(placement);
@@ -252,7 +252,7 @@ function balanceNote({ aiBalance, aiBalanceSpent, aiBalanceError, aiBalanceFor }
   if (aiBalanceFor !== provider) return null;
   if (aiBalanceError) return note(aiBalanceError, { tone: 'bad', under: true, role: 'alert' });
   const spent = aiBalanceSpent ? ` · всего потрачено ${money(aiBalanceSpent)}` : '';
-  const text = `На счету ${money(aiBalance)}${spent}. Лимит ключа сервис не отдаёт — он может закончиться раньше.`;
+  const text = `На счету ${money(aiBalance)}${spent}. Лимит ключа сервис не сообщает — он может закончиться раньше.`;
   return aiBalance && note(text, { under: true });
 }
 

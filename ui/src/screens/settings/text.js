@@ -1,9 +1,10 @@
 // Pages "Расшифровка" and "Спикеры".
-import { badge, rangeRow } from '../../ds.js';
+import { badge, linkBtn, rangeRow } from '../../ds.js';
 import { shortLabelFromEntry } from '../../backend/rows.js';
+import { html } from '../../util.js';
 import { modelRemark } from '../../vals-format.js';
 import { LANGUAGES } from '../../vals-home.js';
-import { button, card, choices, footnote, listField, percentRing, pills, row, section, switchRow } from './parts.js';
+import { button, card, choices, listField, percentRing, pills, row, section, switchRow } from './parts.js';
 
 // ---- Расшифровка ---------------------------------------------------------------------------
 
@@ -67,16 +68,16 @@ export function speakersPage(app) {
     )),
     section({ title: 'Узнавание голосов' }, card(
       switchRow(app, 'toggleSaved', {
-        title: 'Узнавать знакомые голоса', text: 'Имена из списка ниже будут подставляться в новых записях автоматически.',
+        title: 'Узнавать знакомые голоса', text: 'Имена тех, чей голос уже известен, подставятся в новых записях сами.',
       }),
       savedOn && row({
         title: 'Порог узнавания голоса', wide: true,
-        text: 'Путает людей — поднимите, заводит новые имена вместо знакомых — опустите.',
+        text: 'Если путает людей — поднимите, если заводит новые имена вместо знакомых — опустите.',
         slider: rangeRow({
           label: 'Порог узнавания голоса', value: voiceThreshold, min: 50, max: 100,
           onInput: app.onVoiceThresholdChange, onCommit: app.commitVoiceThreshold,
         }),
       }),
-    ), footnote('Список узнанных голосов живёт в разделе «Спикеры».')),
+    ), html`<p class="note" style=${{ margin: '12px 16px 0' }}>${linkBtn('Чьи голоса уже известны', app.goPeople)}</p>`),
   ];
 }

@@ -1,0 +1,114 @@
+#include "llm_run/excerpts.h"
+
+#include <algorithm>
+#include <array>
+#include <cmath>
+#include <set>
+
+#include "base/text.h"
+
+namespace llm_run {
+
+namespace {
+
+constexpr size_t kShortestWord = 4;  // characters; numbers may be shorter
+constexpr double kEverywhere = 0.2;  // the share of lines from which on a word leads nowhere
+constexpr std::string_view kGap = "…";
+
+// Beginnings of words that ask, or that speak of the talk as a whole.
+constexpr std::array kAsking = std::to_array<std::string_view>(
+    {"какой", "какая",   "какое",  "какие",   "каких",    "каким", "когда",  "почему", "зачем",  "откуда",
+     "куда",  "сколько", "этот",   "этом",    "этого",    "была",  "было",   "были",   "быть",   "есть",
+     "если",  "чтобы",   "можно",  "нужно",   "говор",    "сказа", "расска", "обсуд",  "обсужд", "разгов",
+     "запис", "созвон",  "встреч", "расшифр", "конспект", "итог",  "кратк",  "главн",  "тема",   "темы",
+     "суть",  "what",    "when",   "where",   "which",    "about", "talk",   "said",   "summar"});
+
+std::vector<std::string> words_of(std::string_view text) {
+    std::vector<std::string> words(1);
+    for (const char32_t c : base::to_utf32(base::lower(text))) {
+        if (base::is_alphabetic(c) || base::is_numeric(c))
+            base::append_utf8(words.back(), c);
+        else if (!words.back().empty())
+            words.emplace_back();
+    }
+    if (words.back().empty()) words.pop_back();
+    return words;
+}
+
+// Russian words change at their end: what is left stands in all their forms.
+std::string stem_of(const std::string& word) {
+    const size_t length = base::char_count(word);
+    const size_t ending = length > 6 ? 3 : length > 4 ? 1 : 0;
+    return std::string(base::first_chars(std::string_view(word), length - ending));
+}
+
+std::set<std::string> wanted_stems(std::string_view question) {
+    std::set<std::string> stems;
+    for (const std::string& word : words_of(question)) {
+        const bool is_number = word.find_first_of("0123456789") != std::string::npos;
+        const bool asks =
+            std::ranges::any_of(kAsking, [&](std::string_view start) { return word.starts_with(start); });
+        if (is_number || (!asks && base::char_count(word) >= kShortestWord)) stems.insert(stem_of(word));
+    }
+    return stems;
+}
+
+// How much each line has to do with the question: rare words count more.
+std::vector<double> weigh(const std::vector<std::string>& lines, const std::set<std::string>& stems) {
+    std::vector<std::vector<std::string>> words;
+    for (const std::string& line : lines) words.push_back(words_of(line));
+    std::vector<double> weights(lines.size());
+    for (const std::string& stem : stems) {
+        std::vector<size_t> found;
+        for (size_t i = 0; i < lines.size(); ++i)
+            if (std::ranges::any_of(words[i],
+                                    [&](const std::string& word) { return word.starts_with(stem); }))
+                found.push_back(i);
+        const double share = static_cast<double>(found.size()) / static_cast<double>(lines.size());
+        if (found.empty() || share > kEverywhere) continue;
+        for (const size_t i : found) weights[i] -= std::log(share);
+    }
+    return weights;
+}
+
+}  // namespace
+
+std::optional<std::string> find_excerpts(const std::vector<std::string>& lines, std::string_view question,
+                                         size_t limit) {
+    const std::vector<double> weights = weigh(lines, wanted_stems(question));
+    std::vector<size_t> best;
+    for (size_t i = 0; i < lines.size(); ++i)
+        if (weights[i] > 0) best.push_back(i);
+    if (best.empty()) return std::nullopt;
+    std::ranges::stable_sort(best, std::greater(), [&](size_t i) { return weights[i]; });
+
+    std::set<size_t> taken;
+    size_t size = 0;
+    auto take = [&](size_t i) {
+        const size_t more = lines[i].size() + 2 * kGap.size();
+        if (taken.contains(i) || size + more > limit) return;
+        taken.insert(i);
+        size += more;
+    };
+    // First the lines themselves, then more and more of what stands around them.
+    for (size_t reach = 0; reach < lines.size(); reach = reach * 2 + 1) {
+        const size_t before = size;
+        for (const size_t i : best)
+            for (size_t near = i - std::min(i, reach); near <= std::min(i + reach, lines.size() - 1); ++near)
+                take(near);
+        if (reach > 0 && size == before) break;
+    }
+    if (taken.empty()) return std::nullopt;
+
+    std::string text;
+    size_t next = 0;
+    for (const size_t i : taken) {
+        if (i > next) text.append(kGap).append("\n");
+        text.append(lines[i]).append("\n");
+        next = i + 1;
+    }
+    if (next < lines.size()) text.append(kGap);
+    return text;
+}
+
+}  // namespace llm_run

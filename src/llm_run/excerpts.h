@@ -1,0 +1,15 @@
+#pragma once
+
+#include <optional>
+#include <string>
+#include <string_view>
+#include <vector>
+
+namespace llm_run {
+
+// The places of a long talk that a question is about, with what was said around them, in at most so many
+// bytes. Nothing when its words lead nowhere, as those of "what did they talk about" do.
+std::optional<std::string> find_excerpts(const std::vector<std::string>& lines, std::string_view question,
+                                         size_t limit);
+
+}  // namespace llm_run

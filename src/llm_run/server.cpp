@@ -1,0 +1,139 @@
+#include "llm_run/server.h"
+
+#include <map>
+#include <mutex>
+
+#include "base/log.h"
+#include "base/text.h"
+
+namespace llm_run {
+
+using std::chrono::seconds;
+
+namespace {
+
+constexpr seconds kProbeLimit{3};
+constexpr int64_t kMemory = 3600 * 1000;  // ms: the user may give his server more room
+constexpr size_t kBytesPerToken = 8;      // more than any text has: fewer tokens mean that the server cut it
+constexpr uint64_t kSmallestWindow = 1800;  // tokens; no server cuts less
+constexpr double kDenseText = 3;            // bytes a token; texts that are as dense have surely been read
+constexpr size_t kSampleBytes = 1500;
+constexpr double kFarBelow = 0.7;
+
+struct Model {
+    size_t limit = SIZE_MAX;
+    int64_t at = 0;
+    std::optional<double> bytes_per_token;  // 0: can't be told
+};
+
+std::mutex known_lock;
+std::map<std::string, Model> known_models;
+std::map<std::string, llm::AiEndpoint> known_addresses;  // as the settings name them
+
+std::string name_of(const Run& run) {
+    return run.endpoint.base_url + "\n" + run.model;
+}
+
+// The answer of a server that is up, null when it isn't JSON; nothing when nobody answers.
+std::optional<Json> look(llm::AiEndpoint endpoint, const char* path, const base::CancelFlag& cancel) {
+    base::HttpRequest request = llm::prepare(endpoint, path, kProbeLimit);
+    request.cancel = &cancel;
+    auto answer = base::http_send(request);
+    if (!answer) return std::nullopt;
+    return answer->status / 100 == 2 ? base::parse_json(answer->body).value_or(Json()) : Json();
+}
+
+// A few lines from all over the text.
+std::string sample_of(std::string_view text) {
+    const auto lines = base::split_lines(text);
+    const size_t step = std::max<size_t>(1, lines.size() * kSampleBytes / text.size() / 8);
+    std::string sample;
+    for (size_t part = 0; part < 8; ++part)
+        for (size_t i = 0; i < step; ++i)
+            if (const size_t at = lines.size() * part / 8 + i; at < lines.size())
+                sample.append(base::first_bytes(lines[at], kSampleBytes / 8)).append("\n");
+    return sample;
+}
+
+double measure(const Run& run, std::string_view text) {
+    const std::string sample = sample_of(text);
+    auto reply = patiently(run, [&] {
+        return llm::chat_request({.endpoint = run.endpoint,
+                                  .model = run.model,
+                                  .messages = {{"user", sample}},
+                                  .answer_limit = 8,
+                                  .keep_loaded = true,
+                                  .cancel = run.cancel});
+    });
+    if (!reply || reply->prompt_tokens.value_or(0) == 0) return 0;
+    return static_cast<double>(sample.size()) / static_cast<double>(*reply->prompt_tokens);
+}
+
+}  // namespace
+
+void find_manners(llm::AiEndpoint& endpoint, const base::CancelFlag& cancel, bool anew) {
+    const llm::AiProvider& row = llm::provider(endpoint.provider);
+    if (endpoint.local_server || !row.fixed_base.empty()) return;
+    const std::string address = endpoint.base_url;
+    if (!anew) {
+        std::lock_guard lock(known_lock);
+        if (auto known = known_addresses.find(address); known != known_addresses.end()) {
+            endpoint.base_url = known->second.base_url;
+            endpoint.local_server = known->second.local_server;
+            return;
+        }
+    }
+    const std::string root = llm::server_root(address);
+    llm::AiEndpoint local = endpoint, below = endpoint;
+    local.local_server = true;
+    local.base_url = below.base_url = root + "/v1";
+    const auto tags = look(local, "/api/tags", cancel);
+    if (!tags) return;  // it may be started later
+    // Others imitate this list, but add the common one to it.
+    if (base::json_member(*tags, "models").is_array() && !tags->contains("data")) {
+        base::log_info("нейронка: по адресу {} отвечает Ollama", llm::url_host(address));
+        endpoint = local;
+    } else if (root == address && !look(endpoint, "/models", cancel).value_or(Json()).contains("data") &&
+               look(below, "/models", cancel).value_or(Json()).contains("data")) {
+        endpoint = below;
+    }
+    if (cancel.is_set()) return;
+    std::lock_guard lock(known_lock);
+    known_addresses[address] = {.base_url = endpoint.base_url, .local_server = endpoint.local_server};
+}
+
+size_t text_limit(const Run& run, size_t usual) {
+    std::lock_guard lock(known_lock);
+    const Model& model = known_models[name_of(run)];
+    return run.clock->millis() - model.at < kMemory ? std::min(usual, model.limit) : usual;
+}
+
+void lower_text_limit(const Run& run, size_t limit) {
+    std::lock_guard lock(known_lock);
+    Model& model = known_models[name_of(run)];
+    model.limit = limit;
+    model.at = run.clock->millis();
+}
+
+bool was_cut(const Run& run, const llm::ChatReply& reply, std::string_view sent) {
+    const uint64_t tokens = reply.prompt_tokens.value_or(0);
+    if (tokens == 0) return false;
+    if (tokens < sent.size() / kBytesPerToken) return true;
+    // The local model server has the window that we ask for, and gateways refuse what they can't read.
+    if (run.endpoint.local_server || !llm::provider(run.endpoint.provider).fixed_base.empty()) return false;
+    const double density = static_cast<double>(sent.size()) / static_cast<double>(tokens);
+    if (tokens < kSmallestWindow || density < kDenseText) return false;
+
+    auto measured = [&] {
+        std::lock_guard lock(known_lock);
+        return known_models[name_of(run)].bytes_per_token;
+    }();
+    if (!measured) {
+        measured = measure(run, sent);
+        std::lock_guard lock(known_lock);
+        known_models[name_of(run)].bytes_per_token = measured;
+    }
+    return *measured > 0 && *measured < density * kFarBelow;
+}
+
+}  // namespace llm_run

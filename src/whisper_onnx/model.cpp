@@ -1,0 +1,88 @@
+#include "whisper_onnx/model.h"
+
+namespace whisper_onnx {
+
+using asr::Session;
+using asr::Tensor;
+
+base::Result<Scores> Scores::of(Tensor logits) {
+    Scores scores;
+    const std::vector<int64_t>& shape = logits.shape();
+    if (shape.size() != 3 || shape[0] < 1 || shape[1] < 1 || shape[2] < 1)
+        return base::fail("неожиданная форма выхода logits");
+    scores.length_ = static_cast<size_t>(shape[1]);
+    scores.width_ = static_cast<size_t>(shape[2]);
+    if (auto values = logits.floats(scores.widened_); !values) return base::pass(values);
+    scores.logits_ = std::move(logits);
+    return scores;
+}
+
+std::span<const float> Scores::all() const {
+    return widened_.empty() ? *logits_.floats() : std::span<const float>(widened_);
+}
+
+base::Result<Tensor> Model::encode(std::span<const float> window, const asr::RunStopper& stopper) const {
+    const Session &preprocessor = graphs_.preprocessor, &encoder = graphs_.encoder;
+    if (preprocessor.outputs().empty()) return base::fail("препроцессор не вернул выход");
+    if (encoder.outputs().empty()) return base::fail("энкодер не вернул выход");
+    std::vector<float> padded(window.begin(), window.end());
+    padded.resize(kWindow);
+    const int64_t length[] = {kWindow};
+    const Tensor waves = Tensor::view(padded, {1, kWindow}), lengths = Tensor::view(length, {1});
+    const std::vector<asr::Port>& ports = preprocessor.inputs();
+    std::vector<Session::Input> inputs = {{ports.empty() ? "waveforms" : ports[0].name, &waves}};
+    if (ports.size() > 1) inputs.push_back({ports[1].name, &lengths});
+
+    std::lock_guard lock(encoding_);
+    auto features = preprocessor.run(inputs, {preprocessor.outputs()[0].name}, &stopper);
+    if (!features) return base::pass(features);
+    if (features->front().shape().size() != 3) return base::fail("препроцессор вернул не три измерения");
+    auto states =
+        encoder.run({{"input_features", &features->front()}}, {encoder.outputs()[0].name}, &stopper);
+    if (!states) return base::pass(states);
+    Tensor& heard = states->front();
+    if (heard.shape().size() != 3 || heard.shape()[0] != 1 || heard.element() == asr::Element::other)
+        return base::fail("неожиданная форма выхода энкодера");
+    return std::move(heard);
+}
+
+base::Result<Scores> Model::read(std::span<const int64_t> texts, const Tensor& states, Memory& memory,
+                                 const asr::RunStopper& stopper) const {
+    return run(graphs_.decoder, texts, states.shape().front(), &states, memory, stopper);
+}
+
+base::Result<Scores> Model::read_on(std::span<const int64_t> tokens, const Tensor& states, Memory& memory,
+                                    const asr::RunStopper& stopper) const {
+    return run(graphs_.decoder_with_past, tokens, std::ssize(tokens), past_takes_states_ ? &states : nullptr,
+               memory, stopper);
+}
+
+base::Result<Scores> Model::run(const Session& decoder, std::span<const int64_t> texts, int64_t rows,
+                                const Tensor* states, Memory& memory, const asr::RunStopper& stopper) const {
+    constexpr std::string_view kPresent = "present.", kPast = "past_key_values.";
+    const int64_t length = std::ssize(texts) / rows;
+    const Tensor ids = Tensor::view(texts, {rows, length});
+    std::vector<int64_t> positions;
+    for (int64_t i = 0; i < length; ++i) positions.push_back(memory.position++);
+    const Tensor position_tensor = Tensor::view(positions, {length});
+    std::vector<Session::Input> inputs = {{"input_ids", &ids}};
+    if (states) inputs.push_back({"encoder_hidden_states", states});
+    if (decoder.input("cache_position")) inputs.push_back({"cache_position", &position_tensor});
+    for (const auto& [name, tensor] : memory.cache) inputs.push_back({name, &tensor});
+    std::vector<std::string> names;
+    for (const asr::Port& port : decoder.outputs()) names.push_back(port.name);
+    auto outputs = decoder.run(inputs, names, &stopper);
+    if (!outputs) return base::pass(outputs);
+
+    base::Result<Scores> scores = base::fail("модель не вернула logits");
+    for (size_t i = 0; i < names.size(); ++i) {
+        if (names[i] == "logits")
+            scores = Scores::of(std::move((*outputs)[i]));
+        else if (names[i].starts_with(kPresent))
+            memory.cache.insert_or_assign(std::string(kPast) + names[i].substr(kPresent.size()),
+                                          std::move((*outputs)[i]));
+    }
+    return scores;
+}
+
+}  // namespace whisper_onnx

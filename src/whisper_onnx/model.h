@@ -1,0 +1,66 @@
+#pragma once
+
+#include <map>
+#include <mutex>
+#include <span>
+#include <string>
+#include <vector>
+
+#include "asr/session.h"
+
+namespace whisper_onnx {
+
+constexpr size_t kWindow = 480000;  // samples
+
+// The scores of all tokens to come next, for each row of texts after each of its tokens.
+class Scores {
+public:
+    static base::Result<Scores> of(asr::Tensor logits);
+    std::span<const float> after(size_t row, size_t position) const {
+        return all().subspan((row * length_ + position) * width_, width_);
+    }
+    std::span<const float> last(size_t row) const { return after(row, length_ - 1); }
+
+private:
+    std::span<const float> all() const;
+    asr::Tensor logits_;
+    std::vector<float> widened_;  // when the model calculates in half precision
+    size_t length_ = 0, width_ = 0;
+};
+
+// What the decoder remembers of the texts it has read: keys and values by the input's name.
+struct Memory {
+    std::map<std::string, asr::Tensor> cache{};
+    int64_t position = 0;  // tokens of each row
+};
+
+// The graphs of a model. Several threads may use them at once.
+class Model {
+public:
+    struct Graphs {
+        asr::Session preprocessor, encoder, decoder, decoder_with_past;
+    };
+    explicit Model(Graphs graphs)
+        : graphs_(std::move(graphs)),
+          past_takes_states_(graphs_.decoder_with_past.input("encoder_hidden_states") != nullptr) {}
+
+    // What the model hears in at most 30 s: [1, states, width].
+    base::Result<asr::Tensor> encode(std::span<const float> window, const asr::RunStopper& stopper) const;
+
+    // Rows of equally long texts, each over its own row of states.
+    base::Result<Scores> read(std::span<const int64_t> texts, const asr::Tensor& states, Memory& memory,
+                              const asr::RunStopper& stopper) const;
+    // The next token of each row.
+    base::Result<Scores> read_on(std::span<const int64_t> tokens, const asr::Tensor& states, Memory& memory,
+                                 const asr::RunStopper& stopper) const;
+
+private:
+    base::Result<Scores> run(const asr::Session& decoder, std::span<const int64_t> texts, int64_t rows,
+                             const asr::Tensor* states, Memory& memory, const asr::RunStopper& stopper) const;
+
+    const Graphs graphs_;
+    const bool past_takes_states_;
+    mutable std::mutex encoding_;  // one at a time: it keeps all cores busy and takes the most memory
+};
+
+}  // namespace whisper_onnx
