@@ -4,14 +4,18 @@
 
 #include <algorithm>
 #include <cstdlib>
+#include <ctime>
 
 #include "asr/asr.h"
 #include "asr/session.h"
+#include "asr/windows.h"
 #include "asr_load/asr_load.h"
 #include "base/files.h"
 #include "base/hash.h"
 #include "base/numbers.h"
 #include "base/process.h"
+#include "base/sound.h"
+#include "bench/bench.h"
 #include "measure.h"
 #include "models/models.h"
 
@@ -54,6 +58,46 @@ void measure_check(const fs::path& model) {
     }
 }
 
+std::vector<float> repeated_clip(size_t times) {
+    const std::vector<float>& clip = bench::test_clip();
+    if (clip.empty()) std::exit(1);
+    std::vector<float> samples;
+    for (size_t i = 0; i < times; ++i) samples.insert(samples.end(), clip.begin(), clip.end());
+    return samples;
+}
+
+// Speech without pauses, so that ours hears all that the bare runs hear.
+std::vector<float> plain_speech(size_t length) {
+    const std::vector<float> clips = repeated_clip(length / bench::test_clip().size() * 2 + 1);
+    asr::WindowCutter cutter(clips, kWindow, asr::VoiceDetector(), {});
+    std::vector<float> speech;
+    while (auto window = cutter.next())
+        speech.insert(speech.end(), window->samples.begin(), window->samples.end());
+    if (speech.size() < length) std::exit(1);
+    speech.resize(length);
+    return speech;
+}
+
+double processor_seconds(const std::function<void()>& work) {
+    const std::clock_t start = std::clock();
+    work();
+    return static_cast<double>(std::clock() - start) / CLOCKS_PER_SEC;
+}
+
+// People pause: what the search for speech costs, and what comes of it.
+void measure_pauses(asr::AsrEngine& engine) {
+    constexpr size_t kClips = 12;  // six minutes
+    const std::vector<float> samples = repeated_clip(kClips);
+    double wall = 0;
+    const double all = processor_seconds([&] { wall = seconds([&] { need(engine.transcribe(samples)); }); });
+    const asr::VoiceDetector detector;
+    const double finding =
+        processor_seconds([&] { detector.chances(samples, 0, samples.size() / asr::VoiceDetector::kBlock); });
+    const double hours = static_cast<double>(samples.size()) / base::kSpeechRate / 3600;
+    measure::value("an hour of speech with pauses", wall / hours, "s");
+    measure::value("the search for speech, of its processor time", 100 * finding / all, "%", 5);
+}
+
 }  // namespace
 
 int main(int count, char** arguments) {
@@ -61,15 +105,14 @@ int main(int count, char** arguments) {
     const fs::path model = prepare_model();
     measure_check(model);
 
-    std::vector<float> samples(kWindow * kWindows);
-    uint32_t noise = 1;
-    for (float& sample : samples)
-        sample = static_cast<float>((noise = noise * 1664525 + 1013904223) >> 8) / (1 << 26);
+    const std::vector<float> samples = plain_speech(kWindow * kWindows);
     const std::span<const float> all = samples;
 
     const asr::Session preprocessor = need(asr::make_session(*asr::find_preprocessor("gigaam_v3.onnx")));
     const asr::Session graph = need(asr::make_session(model));
+    const asr::VoiceDetector detector;
     auto bare = [&](std::span<const float> window) {
+        detector.chances(window, 0, window.size() / asr::VoiceDetector::kBlock);
         const int64_t length[] = {std::ssize(window)};
         const auto waves = asr::Tensor::view(window, {1, length[0]}),
                    lengths = asr::Tensor::view(length, {1});
@@ -109,5 +152,6 @@ int main(int count, char** arguments) {
     measure::value("memory with one window", static_cast<double>(peak_of_one) / 1000, "MB");
     measure::value(fmt::format("memory with {} windows", usual),
                    static_cast<double>(own_figure("status", "VmHWM:")) / 1000, "MB");
+    measure_pauses(*engine);
     return measure::all_met ? 0 : 1;
 }

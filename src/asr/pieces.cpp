@@ -71,7 +71,7 @@ base::Result<Segments> recognise_speech(std::span<const float> samples, const Vo
 
     Segments words;
     WindowCutter cutter(samples, portions.longest, detector, cancel);
-    Windows next = next_piece(cutter, portions.together);
+    Windows next = next_piece(cutter, 1);  // the first words come soon
     while (!next.empty() || !running.empty()) {
         while (!next.empty() && running.size() < at_once) {
             auto piece = std::make_shared<const Windows>(std::move(next));

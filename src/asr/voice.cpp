@@ -21,8 +21,8 @@ constexpr size_t kShortestRow = 128;  // blocks
 constexpr size_t kSection = 4096;     // blocks, 131 s
 
 constexpr float kBegins = 0.5f, kGoesOn = 0.35f;  // chances
-constexpr size_t kPause = 13;                     // blocks, 0.42 s; shorter ones belong to the speech
-constexpr size_t kMargin = 5;                     // of the sound after it
+constexpr size_t kPause = 15;                     // blocks, 0.48 s; shorter ones belong to the speech
+constexpr size_t kMargin = 6;                     // of the sound after it
 constexpr size_t kGrid = 5;  // blocks: speech begins on a frame of every model, 4 to 8 blocks early
 
 // The model is sure of speech at usual levels only: how much louder this sound has to be.

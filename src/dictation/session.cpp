@@ -200,6 +200,8 @@ bool Session::recognise_whole() {
     auto whole = recognise(std::move(all_speech_), 120s, true);
     if (!whole) base::log_warn("финальный прогон не удался: {}", whole.error().text);
     if (!whole || base::is_blank(*whole)) return false;
+    // What stood on the screen isn't taken back: a model may lose sentences that it had heard one by one.
+    if (count_words(*whole) * 5 < count_words(text_) * 4) return false;
     text_ = *whole;
     return true;
 }

@@ -113,8 +113,10 @@ public:
                 continue;
             }
             if (!reply) return std::unexpected(reply.error());
-            answers_.keep(order, rest, part.size(), *reply);
-            if (!reply->empty()) told.push_back(std::move(*reply));
+            if (!reply->empty()) {
+                answers_.keep(order, rest, part.size(), *reply);
+                told.push_back(std::move(*reply));
+            }
             rest = base::trim(rest.substr(part.size()));
             ++done;
         }

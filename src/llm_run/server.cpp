@@ -17,7 +17,7 @@ constexpr int64_t kMemory = 3600 * 1000;  // ms: the user may give his server mo
 constexpr size_t kBytesPerToken = 8;      // more than any text has: fewer tokens mean that the server cut it
 constexpr uint64_t kSmallestWindow = 1800;  // tokens; no server cuts less
 constexpr double kDenseText = 3;            // bytes a token; texts that are as dense have surely been read
-constexpr size_t kSampleBytes = 1500;
+constexpr size_t kSampleBytes = 3000;       // so many that what a server adds hardly counts
 constexpr double kFarBelow = 0.7;
 
 struct Model {
@@ -43,15 +43,14 @@ std::optional<Json> look(llm::AiEndpoint endpoint, const char* path, const base:
     return answer->status / 100 == 2 ? base::parse_json(answer->body).value_or(Json()) : Json();
 }
 
-// A few lines from all over the text.
+// Pieces from all over the text.
 std::string sample_of(std::string_view text) {
-    const auto lines = base::split_lines(text);
-    const size_t step = std::max<size_t>(1, lines.size() * kSampleBytes / text.size() / 8);
+    constexpr size_t kPieces = 8;
     std::string sample;
-    for (size_t part = 0; part < 8; ++part)
-        for (size_t i = 0; i < step; ++i)
-            if (const size_t at = lines.size() * part / 8 + i; at < lines.size())
-                sample.append(base::first_bytes(lines[at], kSampleBytes / 8)).append("\n");
+    for (size_t i = 0; i < kPieces; ++i) {
+        const std::string_view rest = base::last_bytes(text, text.size() - text.size() * i / kPieces);
+        sample.append(base::first_bytes(rest, kSampleBytes / kPieces)).append("\n");
+    }
     return sample;
 }
 

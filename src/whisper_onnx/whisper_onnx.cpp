@@ -319,10 +319,13 @@ base::Result<Segments> WhisperEngine::timed_words(const Text& text, const Window
     const std::span<const int64_t> tokens = text.tokens;
     const bool made_up = text.silence > 0.6f && text.doubt > static_cast<float>(tokens.size() + 1);
     if (made_up || !has_words(tokens_.text(tokens))) return words;
-    std::vector<size_t> ends = sentence_ends(tokens);
+    constexpr float kShort =
+        10;  // seconds; in such a phrase without a pause the letters tell the time well enough
+    const float length = seconds_of(window.samples.size());
+    std::vector<size_t> ends;
+    if (window.parts.size() > 1 || length > kShort) ends = sentence_ends(tokens);
     auto times = times_after(text, ends, states, stopper);
     if (!times) return base::pass(times);
-    const float length = seconds_of(window.samples.size());
     ends.push_back(tokens.size());
     times->push_back(length);
     size_t begin = 0;
@@ -378,6 +381,7 @@ std::string preprocessor_name(const fs::path& folder) {
     return bins.is_number_integer() && bins.get<int64_t>() > 127 ? "whisper128.onnx" : "whisper80.onnx";
 }
 
+constexpr int kStepThreads = 2;
 constexpr const char* kGraphNames[] = {"encoder_model", "decoder_model", "decoder_with_past_model"};
 
 // Half precision only when all three graphs have it; else each graph's 8-bit file before the full one.
@@ -423,16 +427,20 @@ base::Result<std::unique_ptr<asr::AsrEngine>> load(const fs::path& folder, std::
     if (!preprocessor) return base::fail("препроцессор whisper (whisper80/128.onnx) не найден");
     std::vector<fs::path> files = graph_files(folder);
     files.insert(files.begin(), *preprocessor);
+    const fs::path steps = files.back();  // one token a run: more threads only wait for each other
+    files.pop_back();
     auto opened = asr::open_graphs(files, accelerate);
     if (!opened) return base::pass(opened);
+    auto decoder_with_past = asr::open_graph(steps, accelerate, kStepThreads);
+    if (!decoder_with_past) return base::pass(decoder_with_past);
     std::vector<asr::Session>& graphs = *opened;
     auto tokens = Tokens::read(folder);
     if (!tokens) return base::pass(tokens);
     auto special = find_special(*tokens, language);
     if (!special) return base::pass(special);
-    return std::make_unique<WhisperEngine>(
-        Model::Graphs{std::move(graphs[0]), std::move(graphs[1]), std::move(graphs[2]), std::move(graphs[3])},
-        std::move(*tokens), std::move(*special));
+    return std::make_unique<WhisperEngine>(Model::Graphs{std::move(graphs[0]), std::move(graphs[1]),
+                                                         std::move(graphs[2]), std::move(*decoder_with_past)},
+                                           std::move(*tokens), std::move(*special));
 }
 
 }  // namespace whisper_onnx

@@ -61,10 +61,10 @@ TEST_F(Engines, LevelsBecomeTimedWords) {
         // Words share the time of their sentence by their letters, and the pauses between them are left out.
         {kWhisper,
          {{1, 16000}, {2, 16000}, {3, 16000}, {0, 16000}, {5, 16000}},
-         "привет 0.00-1.51, мир 1.51-2.38, это 2.38-3.17, один 3.92-5.00"},
+         "привет 0.00-1.53, мир 1.53-2.40, это 2.40-3.20, один 3.91-5.00"},
         {kWhisper,
          {{1, 14400}, {27, 14400}, {0, 64000}, {2, 16000}, {3, 16000}},
-         "привет. 0.00-1.98, мир 5.60-6.70, это 6.70-7.80"},
+         "привет. 0.00-2.02, мир 5.60-6.70, это 6.70-7.80"},
         {kWhisper,
          {{1, 16000}, {2, 16000}, {3, 16000}},
          "hello 0.00-1.06, world 1.06-2.12, this 2.12-3.00",
@@ -72,7 +72,7 @@ TEST_F(Engines, LevelsBecomeTimedWords) {
         // Two languages in one window, as far as nobody named one.
         {kWhisper,
          {{1, 16000}, {0, 64000}, {9, 16000}, {1, 16000}},
-         "привет 0.00-1.18, hello 4.80-5.90, hello 5.90-7.00"},
+         "привет 0.00-1.22, hello 4.80-5.90, hello 5.90-7.00"},
         {kWhisper, {{9, 16000}, {1, 16000}}, "hello 0.00-0.92, привет 0.92-2.00", "ru"},
         {kWhisper, {{0, 480000}, {1, 16000}}, "привет 29.76-31.00"},
         {kWhisper, {{0, 16000}}, ""},
@@ -97,9 +97,10 @@ TEST_F(Engines, LongRecordingsKeepTheirOrder) {
         int sentences;
         std::vector<float> done;
     };
-    const Case cases[] = {{kCtc, 2, {0.5f, 1}},
-                          {kTdt, 4, {0.25f, 0.5f, 0.75f, 1}},
-                          {kWhisper, 5, {0.8f, 1}}};  // four windows in one run, then one
+    const Case cases[] = {
+        {kCtc, 2, {0.5f, 1}},
+        {kTdt, 4, {0.25f, 0.5f, 0.75f, 1}},
+        {kWhisper, 6, {0.167f, 0.833f, 1}}};  // one for the first words, then four in one run
     for (const Case& c : cases) {
         std::vector<float> samples;
         for (int i = 1; i <= c.sentences; ++i) {

@@ -94,6 +94,7 @@ protected:
             for (const auto& [word, loudness] : kWords)
                 if (std::abs(samples[i]) == loudness && (i == 0 || std::abs(samples[i - 1]) != loudness))
                     words.emplace_back().text = word;
+        if (words.size() > most_words) words.resize(1);
         return words;
     }
 
@@ -139,6 +140,7 @@ protected:
     ManualClock clock;
     std::atomic<bool> recogniser_waits = false, no_microphone = false, focus_gone = false;
     std::atomic<int> requests = 0, failures = 0;
+    std::atomic<size_t> most_words = 100;  // of more it forgets all but the first
     std::atomic<float> factor = 0.1f;
     base::Result<inject::Target> target = inject::Target{.pid = 7, .name = "Редактор", .id = "editor"};
     std::recursive_mutex mutex;
@@ -207,6 +209,15 @@ TEST_F(Dictating, DeliversFromTheFirstSoftSoundToTheLastWordThatWaited) {
     EXPECT_NEAR(record["duration_sec"].get<double>(), 5 * 0.512 + 4 * 0.576, 0.2);
     EXPECT_EQ(record["wpm"], std::lround(240 / record["duration_sec"].get<double>()));
     EXPECT_EQ(record["inserted"], true);
+}
+
+TEST_F(Dictating, TheLastPassTakesNoSentenceBack) {
+    most_words = 2;
+    press();
+    for (const char* word : {"раз", "два"}) say(word);
+    ASSERT_TRUE(eventually([&] { return states().back()["text"] == "Раз два"; }));
+    say("три", 0);  // not heard yet when the key goes up
+    EXPECT_EQ(finish()["text"], "Раз два три");
 }
 
 TEST_F(Dictating, TheNextOneRecordsAtOnceAndComesSecond) {

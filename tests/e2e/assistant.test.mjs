@@ -113,7 +113,7 @@ test('a long record is read by small servers, whatever they do with what is too 
 test('an answer streams into the record, also into a window opened meanwhile', async (t) => {
   const cloud = await startModels(t);
   const app = await Korvel.start(t, {
-    page: false, env: cloud.env,
+    env: cloud.env,
     settings: { dictation: { enabled: true }, ai: { provider: 'custom', base_url: cloud.address, model: 'small' } },
   });
   app.write('transcripts/a.json', JSON.stringify({

@@ -54,3 +54,24 @@ test('play, pressed while the video still warms up, is not forgotten', async (t)
   await openRecord(app);
   await until(() => app.evaluate(`document.querySelector('video').currentTime > 1`), 'the video to play');
 });
+
+test('where the sound begins late, the time goes with the picture, and the video plays on', async (t) => {
+  const home = newHome(t);
+  seedRecording(home, {
+    video: (file) => ffmpeg('-f', 'lavfi', '-i', 'color=gray:64x64:10:d=20', '-itsoffset', 5, '-f', 'lavfi', '-i', 'sine=d=15', ...H264, file),
+  });
+  const app = await Korvel.start(t, { home });
+  await openRecord(app);
+  await until(() => app.evaluate('app.player.state.src && document.querySelector("video").readyState > 2'), 'the video');
+  await app.evaluate(`(() => {
+    window.times = [];
+    window.anew = 0;
+    document.querySelector('video').addEventListener('emptied', () => { anew += 1; });
+    setInterval(() => app.player.playing && times.push(app.player.mediaTime), 50);
+    app.player.play();
+  })()`);
+  await until(() => app.evaluate('times.at(-1) > 6'), 'the sound to begin');
+  const [times, anew] = await app.evaluate('[times, anew]');
+  assert.equal(anew, 0);
+  assert.ok(times.filter((time) => time > 0.5 && time < 4.5).length > 10, times.join(' '));
+});

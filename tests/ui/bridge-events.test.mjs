@@ -32,7 +32,7 @@ async function withPage(replies, work) {
 }
 
 test('from the drop to the finished record', () => withPage({}, async ({ page, emit, state, named, toasts }) => {
-  const key = '/home/u/Интервью.mp4';
+  const key = '/home/u/Интервью.mp3';
   await page.evaluate((path) => {
     window.fake.drop({ type: 'enter', paths: [path], position: { x: 1, y: 1 } });
     window.fake.drop({ type: 'over', position: { x: 2, y: 2 } });
@@ -41,9 +41,9 @@ test('from the drop to the finished record', () => withPage({}, async ({ page, e
   await page.evaluate((path) => window.fake.drop({ type: 'drop', paths: [path], position: { x: 2, y: 2 } }), key);
   assert.deepEqual(await named('enqueue_paths'), [{ paths: [key] }]);
 
-  await emit(['job:queued', { key, name: 'Интервью.mp4' }]);
+  await emit(['job:queued', { key, name: 'Интервью.mp3' }]);
   assert.deepEqual(await state('screen', 'dragOver'), ['home', false]);
-  await emit(['job:start', { key, name: 'Интервью.mp4' }], ['job:mode', { key, mode: 'transcribe' }], ['job:stage', { key, stage: 'asr', pct: 0.1 }]);
+  await emit(['job:start', { key, name: 'Интервью.mp3' }], ['job:mode', { key, mode: 'transcribe' }], ['job:stage', { key, stage: 'asr', pct: 0.1 }]);
   assert.deepEqual(await state('screen', 'activeJobId'), ['job', key]);
   const row = () => page.evaluate(() => window.app.state.jobs[0]);
   assert.equal((await row()).stageLabel, 'Распознаём речь…');
@@ -57,7 +57,7 @@ test('from the drop to the finished record', () => withPage({}, async ({ page, e
     names: ['Анна', 'Спикер 2'], duration_sec: 3725,
   };
   await emit(['job:speakers', { key, ...text }], ['job:saved', { key, created_at: 500 }],
-    ['job:done', { key, name: 'Интервью.mp4', file: key, created_at: 500, elapsed_sec: 100, ...text }]);
+    ['job:done', { key, name: 'Интервью.mp3', file: key, created_at: 500, elapsed_sec: 100, ...text }]);
   const done = await row();
   assert.deepEqual([done.status, done.histTs, done.audioDuration, done.speedFactor, done.speakers.map((one) => one.name)],
     ['done', 500, '1:02:05', '37.3x', ['Анна', 'Спикер 2']]);

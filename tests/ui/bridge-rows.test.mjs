@@ -1,12 +1,12 @@
 // How payloads of jobs and records of the history become rows, without a browser.
 import assert from 'node:assert/strict';
 import test from 'node:test';
+import { readSetting, stateFromConfig } from '../../ui/src/backend/config.js';
 import { fmtBytes, mmss, mmss0, pct200, timing } from '../../ui/src/backend/format.js';
 import {
   carryEdits, chunkWords, doneRow, exportStem, failedRow, historyRow, liveLinePatch, matchesJobKey, newestPerSource, refreshedRow,
   upsertJobPatch, utterancesOf, withoutJob,
 } from '../../ui/src/backend/rows.js';
-import { readSetting, stateFromConfig } from '../../ui/src/backend/start.js';
 
 const RECORD = {
   key: '/m/a.mp4', file: '/m/a.mp4', created_at: 100, names: ['Анна'], duration_sec: 9,

@@ -1,10 +1,15 @@
 // The one starting state of the main page. null means "not known yet", an empty text "none"; what
 // belongs to a record lives in its row of `jobs`. A flag ending in "Pop" is an open pop-up.
+import { stateFromConfig } from './backend/config.js';
 import { HOST_OS, IS_NATIVE } from './util.js';
 
 const windowWidth = typeof window === 'undefined' ? 1280 : window.innerWidth;
 
 export const INITIAL_STATE = {
+  // Settings, as they are when nothing is stored
+  ...stateFromConfig({}),
+  destMode: 'near', // only until the settings are read: without the key they mean "app"
+
   // Icon picker and prompts
   lucide: null,
   lucideNames: [],
@@ -16,10 +21,6 @@ export const INITIAL_STATE = {
 
   // Home screen
   linkText: '',
-  transcribeOn: true,
-  compressOn: false,
-  qualityMode: '720',
-  langMode: 'auto',
   sent: false,
   soundsFetched: {}, // by the key of the link's record: {pct, note}
 
@@ -43,52 +44,26 @@ export const INITIAL_STATE = {
 
   // General settings
   autostart: false,
-  autostartMinimized: true,
-  bgAnimated: true,
-  soundsOn: true,
   explorerMenu: false,
   // Every capability on, so that the pages draw their full form until the back end answers.
   platform: {
     os: HOST_OS, calls: true, contextMenu: HOST_OS === 'windows', dictation: true, gpuChoice: true,
     needsPermissionHints: false,
   },
-  destMode: 'near',
-  destFolder: '',
-  namingTemplate: '{date} · {name}',
-  deleteSourceAfterSuccess: false,
-  device: 'auto',
-  codec: 'h265',
-  qualityDef: '720',
-  nvenc: true,
-  suffixTemplate: '_compressed',
   watchOn: false,
   watchFolder: '',
-  watchAction: 'transcribe',
   badFolder: '', // the folder field whose last text was refused
-  obsidianOn: false,
-  obsidianPath: '',
-  notionOn: false,
-  notionSecret: '', // only what is being typed, never a stored key
-  notionUrl: '',
-  webhookOn: false,
-  webhookUrl: '',
   webhookTesting: false,
   webhookTestResult: '',
-  diarizeOn: true,
-  savedOn: true,
   clusterThreshold: 70,
   voiceThreshold: 90,
   numSpeakers: 0,
-  telemetry: true,
-  autoInstall: true,
   updateStage: 'idle',
   appVersion: '',
   updateNotes: '',
 
   // Recording, audio and devices
   recInfo: null,
-  mixerMic: 100,
-  mixerSys: 100,
   sysLevel: 0,
   recCameras: null,
   videoSize: null,
@@ -107,10 +82,6 @@ export const INITIAL_STATE = {
 
   // Dictation and hot keys
   dictationOn: false,
-  dictationLiveInsert: false,
-  dictationCommands: true,
-  dictationClipboard: true,
-  dictationMode: 'hybrid',
   dictationHotkey: 'ctrl+shift+space',
   dictationCapture: null,
   dictationFailures: {},
@@ -125,8 +96,6 @@ export const INITIAL_STATE = {
   callsTrigger: 'ask',
   callsVideoRules: true,
   callsVideo: false,
-  callsCleanMic: true,
-  callsIndicator: 'float',
   onbCallRule: '',
   callsKnownApps: [],
   callsRecording: false,
@@ -214,9 +183,6 @@ export const INITIAL_STATE = {
   aiPromptEditId: null,
   aiPromptDraft: null,
   aiChatInput: '',
-  aiOptTimestamps: true,
-  aiOptSpeakers: true,
-  aiOptAutostart: false,
   aiPromptPick: '',
   aiOwnSummary: '',
   aiCloudProvider: '',
@@ -234,7 +200,6 @@ export const INITIAL_STATE = {
   onbMicPicked: '',
   micMonitorSince: 0,
   micLastHeard: 0,
-  onbPermsRestarted: false,
   onbPermsSkipped: false,
   onbModel: '',
   onbAiWhere: '',

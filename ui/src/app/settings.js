@@ -1,5 +1,6 @@
 // Settings are written through at once: a handler changes the field the page shows and writes the key in
 // the same step. There is no "Save" and no local copy to reconcile.
+import { settingOf } from '../backend/config.js';
 import { errorText } from '../backend/format.js';
 import { clamp } from './common.js';
 
@@ -8,24 +9,22 @@ const WEBHOOK_DELAY_MS = 500;
 const HIGHLIGHT_MS = 2600;
 const PERMISSION_OF = { dictation: 'accessibility', calls: 'screen' };
 
-/** A switch that flips a state field and writes a settings key. */
-const configToggle = (field, key) => function toggle() {
-  return this.flipSwitch(field, (on) => this.backend.setConfig(key, on));
-};
+/** A switch that flips a state field and writes its setting. */
+const configToggle = (field) => function toggle() { return this.flipSwitch(field); };
 
 /** One of several values. */
-const configChoice = (field, key) => function choose(value) {
+const configChoice = (field) => function choose(value) {
   this.setState({ [field]: value });
-  this.backend.setConfig(key, value);
+  this.backend.setConfig(settingOf(field), value);
 };
 
-/** A switch of the screen recording; a missing key of the recording information counts as its default. */
-const recordingToggle = (name, onByDefault) => function toggle() { this.toggleRecPref(name, onByDefault); };
+/** A switch of the screen recording. */
+const recordingToggle = (name) => function toggle() { this.toggleRecPref(name); };
 
 /** A text field that writes every input. */
-const configField = (field, key) => function change(e) {
+const configField = (field) => function change(e) {
   this.setState({ [field]: e.target.value });
-  this.backend.setConfig(key, e.target.value);
+  this.backend.setConfig(settingOf(field), e.target.value);
 };
 
 /** A folder field: half a typed path is a folder too, so it is written when the user leaves the field. */
@@ -44,28 +43,28 @@ const thresholdInput = (field) => function input(e) { this.setState({ [field]: N
 const thresholdCommit = (field, key) => function commit() { this.backend.setSetting(key, this.state[field]); };
 
 export const settings = {
-  toggleAutostartMinimized: configToggle('autostartMinimized', 'ui.start_minimized'),
-  toggleBgAnimated: configToggle('bgAnimated', 'ui.background_animation'),
-  toggleDeleteSource: configToggle('deleteSourceAfterSuccess', 'output.delete_source_after_success'),
-  toggleNvenc: configToggle('nvenc', 'compression.hardware'),
-  toggleDiarize: configToggle('diarizeOn', 'switches.diarization'),
-  toggleSaved: configToggle('savedOn', 'speakers.recognize_saved'),
-  toggleTelemetry: configToggle('telemetry', 'telemetry.enabled'),
-  toggleDictationClipboard: configToggle('dictationClipboard', 'dictation.clipboard'),
-  toggleDictationLiveInsert: configToggle('dictationLiveInsert', 'dictation.live_insert'),
-  toggleDictationCommands: configToggle('dictationCommands', 'dictation.commands'),
-  toggleCallsAppAudioOnly: configToggle('callsAppAudioOnly', 'calls.app_audio_only'),
-  toggleLiveFilters: configToggle('liveFilters', 'audio.live_filters'),
-  toggleCallsCleanMic: configToggle('callsCleanMic', 'calls.clean_mic'),
-  toggleObsidian: configToggle('obsidianOn', 'integrations.obsidian.enabled'),
-  toggleWebhook: configToggle('webhookOn', 'integrations.webhook.enabled'),
-  toggleNotion: configToggle('notionOn', 'integrations.notion.enabled'),
+  toggleAutostartMinimized: configToggle('autostartMinimized'),
+  toggleBgAnimated: configToggle('bgAnimated'),
+  toggleDeleteSource: configToggle('deleteSourceAfterSuccess'),
+  toggleNvenc: configToggle('nvenc'),
+  toggleDiarize: configToggle('diarizeOn'),
+  toggleSaved: configToggle('savedOn'),
+  toggleTelemetry: configToggle('telemetry'),
+  toggleDictationClipboard: configToggle('dictationClipboard'),
+  toggleDictationLiveInsert: configToggle('dictationLiveInsert'),
+  toggleDictationCommands: configToggle('dictationCommands'),
+  toggleCallsAppAudioOnly: configToggle('callsAppAudioOnly'),
+  toggleLiveFilters: configToggle('liveFilters'),
+  toggleCallsCleanMic: configToggle('callsCleanMic'),
+  toggleObsidian: configToggle('obsidianOn'),
+  toggleWebhook: configToggle('webhookOn'),
+  toggleNotion: configToggle('notionOn'),
 
   toggleAutostart() { this.flipSwitch('autostart', (on) => this.backend.setAutostart(on)); },
   toggleExplorer() { this.flipSwitch('explorerMenu', (on) => this.backend.setContextMenu(on)); },
   toggleWatch() { this.flipSwitch('watchOn', (on) => this.backend.setWatchEnabled(on)); },
 
-  flipSwitch(field, write) {
+  flipSwitch(field, write = (on) => this.backend.setConfig(settingOf(field), on)) {
     const on = !this.state[field];
     this.setState({ [field]: on });
     write(on);
@@ -73,12 +72,12 @@ export const settings = {
   },
 
   toggleSounds() {
-    const on = this.flipSwitch('soundsOn', (value) => this.backend.setConfig('sounds.enabled', value));
+    const on = this.flipSwitch('soundsOn');
     if (on) this.backend.invoke('play_sound', { name: 'start' }).catch(() => {});
   },
 
   toggleAutoInstall() {
-    const on = this.flipSwitch('autoInstall', (value) => this.backend.setConfig('update.auto', value));
+    const on = this.flipSwitch('autoInstall');
     if (on) this.checkUpdate();
   },
 
@@ -89,16 +88,16 @@ export const settings = {
 
   // ---- text fields and choices -------------------------------------------------------------
 
-  setLanguage: configChoice('langMode', 'language'),
-  setDevice: configChoice('device', 'model.device'),
-  setCodec: configChoice('codec', 'compression.codec'),
-  setWatchAction: configChoice('watchAction', 'watch.action'),
-  setDictationMode: configChoice('dictationMode', 'dictation.mode'),
-  setCallsIndicator: configChoice('callsIndicator', 'calls.indicator'),
+  setLanguage: configChoice('langMode'),
+  setDevice: configChoice('device'),
+  setCodec: configChoice('codec'),
+  setWatchAction: configChoice('watchAction'),
+  setDictationMode: configChoice('dictationMode'),
+  setCallsIndicator: configChoice('callsIndicator'),
 
-  onNamingChange: configField('namingTemplate', 'output.naming'),
-  onSuffixChange: configField('suffixTemplate', 'compression.suffix'),
-  onNotionUrlChange: configField('notionUrl', 'integrations.notion.parent_page'),
+  onNamingChange: configField('namingTemplate'),
+  onSuffixChange: configField('suffixTemplate'),
+  onNotionUrlChange: configField('notionUrl'),
 
   onDestFolderChange: folderField('destFolder', (backend, folder) => backend.setConfig('output.kb_folder', folder)),
   onObsidianPathChange: folderField('obsidianPath',
@@ -221,15 +220,15 @@ export const settings = {
     return this.setRecConfig('recording.quality', quality);
   },
 
-  toggleRecPref(name, onByDefault) {
-    const on = !(this.state.recInfo?.[name] ?? onByDefault);
+  toggleRecPref(name) {
+    const on = !this.state.recInfo[name];
     this.setState(({ recInfo }) => ({ recInfo: { ...recInfo, [name]: on } }));
     return this.setRecConfig(`recording.${name}`, on);
   },
-  toggleRecCountdown: recordingToggle('countdown', true),
-  toggleRecRegionInstant: recordingToggle('region_instant', true),
-  toggleRecOpenEditor: recordingToggle('open_editor', true),
-  toggleRecOneFile: recordingToggle('one_file', false),
+  toggleRecCountdown: recordingToggle('countdown'),
+  toggleRecRegionInstant: recordingToggle('region_instant'),
+  toggleRecOpenEditor: recordingToggle('open_editor'),
+  toggleRecOneFile: recordingToggle('one_file'),
 
   pickRecDir() { this.backend.pickFolder((folder) => this.setRecConfig('recording.dir', folder)); },
   resetRecDir() { return this.setRecConfig('recording.dir', ''); },

@@ -3,6 +3,8 @@ import { hotkeyFailureText } from '../util.js';
 import { errorText } from './format.js';
 
 const NO_CAMERAS = { devices: [], picked: '' };
+// What holds when the recording information doesn't say.
+const REC_SWITCHES = { countdown: true, region_instant: true, open_editor: true, one_file: false };
 const PERMISSION_RELOAD_MS = 1500;
 const INTEGRATION_ICONS = ['obsidian.exe', 'notion.exe', 'polza', 'proxyapi'];
 const MODEL_MISSING = 'Модель распознавания не скачана — загрузите её в разделе «Расшифровка»';
@@ -13,7 +15,7 @@ export const captureMethods = {
   async loadRecording() {
     this.invoke('camera_devices').catch(() => null)
       .then((recCameras) => this.app.setState({ recCameras: recCameras || NO_CAMERAS }));
-    return this.quietly('recording_info', {}, (reply) => ({ recInfo: reply || null }));
+    return this.quietly('recording_info', {}, (reply) => ({ recInfo: reply && { ...REC_SWITCHES, ...reply } }));
   },
   async setRecCamera(on) {
     this.app.setState(({ recInfo }) => ({ recInfo: { ...recInfo, camera: on } }));

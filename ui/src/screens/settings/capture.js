@@ -114,7 +114,9 @@ function filterTestRow(app) {
 const INDICATOR_NOTE = 'Пока пишется видео, плашка видна всё равно. В ролик она не попадает.';
 
 export function audioPage(app) {
-  const { mixerMic, mixerSys, onbMicLevel, sysLevel, callsRecording, callsIndicator, platform, recInfo } = app.state;
+  const {
+    mixerMic, mixerSys, onbMicLevel, sysLevel, callsRecording, callsIndicator, callsCleanMic, liveFilters, soundsOn, platform, recInfo,
+  } = app.state;
   const words = osWords(platform);
   const onMac = platform.os === 'macos';
   return [
@@ -122,9 +124,12 @@ export function audioPage(app) {
       permissionBox(app, 'accessibility'),
       micRow(app),
       channelRow(app, 'mic', { name: 'микрофон', value: mixerMic, level: (onbMicLevel * mixerMic) / 100, meter: !callsRecording }),
-      switchRow(app, 'toggleCallsCleanMic', { title: 'Убирать шум', text: words.cleanMic }),
-      switchRow(app, 'toggleLiveFilters', {
-        title: 'Применять фильтры при записи',
+      switchRow({
+        title: 'Убирать шум', label: 'Убирать шум микрофона', text: words.cleanMic,
+        on: callsCleanMic, onClick: app.toggleCallsCleanMic,
+      }),
+      switchRow({
+        title: 'Применять фильтры при записи', on: liveFilters, onClick: app.toggleLiveFilters,
         text: recInfo?.one_file ? 'В быстрой записи фильтры применяются всегда.'
           : 'В ролик идёт уже обработанный звук, чистая копия остаётся.',
       }),
@@ -141,8 +146,9 @@ export function audioPage(app) {
         control: pills('Индикатор записи', choices([['float', 'Плашка на экране'], ['tray', words.trayOnly]],
           callsIndicator, app.setCallsIndicator)),
       }),
-      switchRow(app, 'toggleSounds', {
-        title: 'Звуковые сигналы', text: 'Короткий сигнал в начале и в конце записи и диктовки и ещё один, когда готова расшифровка.',
+      switchRow({
+        title: 'Звуковые сигналы', label: 'Звуки', on: soundsOn, onClick: app.toggleSounds,
+        text: 'Короткий сигнал в начале и в конце записи и диктовки и ещё один, когда готова расшифровка.',
       }),
     )),
   ];
@@ -200,15 +206,15 @@ function programRow(app, program) {
 }
 
 export function callsPage(app) {
-  const { callsOn, callsVideoRules, platform } = app.state;
+  const { callsOn, callsVideoRules, callsAppAudioOnly, platform } = app.state;
   const programs = watchedPrograms(app.state);
   return [
     section({}, card(statusRow(app))),
     section({}, card(
-      switchRow(app, 'toggleCalls', { title: 'Записывать звонки', text: osWords(platform).calls }),
+      switchRow({ title: 'Записывать звонки', text: osWords(platform).calls, on: callsOn, onClick: app.toggleCalls }),
       permissionBox(app, 'screen'),
-      callsOn && !platform.callsCaptureAllAudio && switchRow(app, 'toggleCallsAppAudioOnly', {
-        title: 'Только звук программы созвона',
+      callsOn && !platform.callsCaptureAllAudio && switchRow({
+        title: 'Только звук программы созвона', on: callsAppAudioOnly, onClick: app.toggleCallsAppAudioOnly,
         text: 'Музыка и уведомления в запись не попадут. Если созвон в браузере и собеседника не слышно, выключите.',
       }),
     )),
@@ -286,20 +292,21 @@ export function recordingPage(app) {
     section({}, card(
       field({ title: 'Качество' }, html`<div style=${locked ? { opacity: 0.5, pointerEvents: 'none' } : {}}>${
         pills('Качество', qualities, 'full two')}</div>`),
-      switchRow(app, 'toggleRecCountdown', {
-        title: 'Отсчёт 3 секунды перед записью', text: 'Отсчёт идёт на плашке записи. Esc или «Отмена» — записи не будет.',
+      switchRow({
+        title: 'Отсчёт 3 секунды перед записью', on: info.countdown, onClick: app.toggleRecCountdown,
+        text: 'Отсчёт идёт на плашке записи. Esc или «Отмена» — записи не будет.',
       }),
-      switchRow(app, 'toggleRecRegionInstant', {
-        title: 'Начинать запись сразу после выделения области',
+      switchRow({
+        title: 'Начинать запись сразу после выделения области', on: info.region_instant, onClick: app.toggleRecRegionInstant,
         text: 'Выключите, если рамку нужно поправить перед записью.',
       }),
-      switchRow(app, 'toggleRecOneFile', {
-        title: 'Быстрая запись',
+      switchRow({
+        title: 'Быстрая запись', on: info.one_file, onClick: app.toggleRecOneFile,
         text: 'Сразу после «Стоп» — один готовый файл: курсор в кадре, звук с фильтрами, камера вшита. Редактор не открывается, '
           + 'курсор и звук потом не поменять.',
       }),
-      switchRow(app, 'toggleRecOpenEditor', {
-        title: 'Открывать редактор после записи',
+      switchRow({
+        title: 'Открывать редактор после записи', on: info.open_editor, onClick: app.toggleRecOpenEditor,
         text: info.one_file ? 'В быстрой записи редактор не открывается.'
           : 'Ролик готов — сразу вкладка «Видео» с ним. Записи созвонов только со звуком не касается.',
       }),
@@ -331,7 +338,7 @@ export function keyDemo({ dictationMode, dictationHotkey, dictationCapture }) {
 
 function dictationSwitch(app) {
   const { dictationOn, dictationModelReady, autostart } = app.state;
-  return switchRow(app, 'toggleDictation', { title: 'Голосовой ввод' },
+  return switchRow({ title: 'Голосовой ввод', on: dictationOn, onClick: app.toggleDictation },
     dictationOn && !dictationModelReady && html`<p class="note bad">${
       nbsp('Модель распознавания не скачана — загрузите её в разделе «Расшифровка».')}</p>`,
     dictationOn && !autostart && html`<p class="note" style=${{ maxWidth: 640 }}>Клавиша работает, только когда приложение запущено.
@@ -339,7 +346,9 @@ function dictationSwitch(app) {
 }
 
 export function dictationPage(app) {
-  const { dictationOn, dictationMode, dictationHotkey, platform } = app.state;
+  const {
+    dictationOn, dictationMode, dictationHotkey, dictationClipboard, dictationLiveInsert, dictationCommands, platform,
+  } = app.state;
   const modes = Object.entries(DICTATION_MODES).map(([key, [label]]) => [key, label]);
   return [
     section({}, card(dictationSwitch(app), permissionBox(app, 'accessibility'))),
@@ -353,12 +362,17 @@ export function dictationPage(app) {
       ${pills('Клавиша работает', choices(modes, dictationMode, app.setDictationMode), 'full')}
       <p class="note" style=${{ marginTop: 10 }}>${nbsp(DICTATION_MODES[dictationMode][1])}</p></div>${keyDemo(app.state)}</div>`)),
     section({}, card(
-      switchRow(app, 'toggleDictationClipboard', { title: 'Копировать в буфер обмена', text: 'Можно вставить ещё раз куда угодно.' }),
-      switchRow(app, 'toggleDictationLiveInsert', {
-        title: 'Печатать по ходу речи', text: 'Фразы появляются в поле по мере того, как вы их договариваете.',
+      switchRow({
+        title: 'Копировать в буфер обмена', on: dictationClipboard, onClick: app.toggleDictationClipboard,
+        text: 'Можно вставить ещё раз куда угодно.',
       }),
-      switchRow(app, 'toggleDictationCommands', {
-        title: 'Знаки препинания голосом', text: 'Слова «запятая», «точка», «с новой строки» превращаются в знаки.',
+      switchRow({
+        title: 'Печатать по ходу речи', on: dictationLiveInsert, onClick: app.toggleDictationLiveInsert,
+        text: 'Фразы появляются в поле по мере того, как вы их договариваете.',
+      }),
+      switchRow({
+        title: 'Знаки препинания голосом', on: dictationCommands, onClick: app.toggleDictationCommands,
+        text: 'Слова «запятая», «точка», «с новой строки» превращаются в знаки.',
       }),
     )),
   ];

@@ -43,7 +43,10 @@ function versionRow(app) {
 const intoView = (element) => element?.scrollIntoView({ block: 'center' });
 
 export function generalPage(app) {
-  const { destMode, namingTemplate, autostart, platform, highlight } = app.state;
+  const {
+    destMode, namingTemplate, deleteSourceAfterSuccess, autostart, autostartMinimized, explorerMenu, bgAnimated, autoInstall,
+    platform, highlight,
+  } = app.state;
   const flashed = highlight === 'autostart';
   return [
     section({}, card(
@@ -51,15 +54,19 @@ export function generalPage(app) {
       destMode !== 'app' && field({ title: 'Имя файла' },
         input({ label: 'Имя файла', value: namingTemplate, onInput: app.onNamingChange }),
         note('Шаблон: {date} дата, {time} время, {name} имя исходника.', { under: true })),
-      switchRow(app, 'toggleDeleteSource', { title: 'Перемещать исходник в корзину после обработки' }),
+      switchRow({
+        title: 'Перемещать исходник в корзину после обработки', label: 'Удалять исходник после обработки',
+        on: deleteSourceAfterSuccess, onClick: app.toggleDeleteSource,
+      }),
     )),
     section({}, card(
-      switchRow(app, 'toggleAutostart', {
-        title: osWords(platform).autostart, flash: flashed, rowRef: flashed ? intoView : undefined,
+      switchRow({
+        title: osWords(platform).autostart, label: 'Автозапуск', on: autostart, onClick: app.toggleAutostart,
+        flash: flashed, rowRef: flashed ? intoView : undefined,
       }),
-      autostart && switchRow(app, 'toggleAutostartMinimized', { title: 'Запускать свёрнутым' }),
-      platform.contextMenu && switchRow(app, 'toggleExplorer', {
-        title: 'Быстрые действия в Проводнике',
+      autostart && switchRow({ title: 'Запускать свёрнутым', on: autostartMinimized, onClick: app.toggleAutostartMinimized }),
+      platform.contextMenu && switchRow({
+        title: 'Быстрые действия в Проводнике', on: explorerMenu, onClick: app.toggleExplorer,
         text: 'Правой кнопкой по видео или аудио → «Korvel»: расшифровать или сжать в 480, 720 или 1080p.',
       }),
       platform.os === 'macos' && row({
@@ -68,12 +75,13 @@ export function generalPage(app) {
           + 'он уйдёт на расшифровку. Включать ничего не нужно.',
       }),
     )),
-    section({}, card(switchRow(app, 'toggleBgAnimated', {
-      title: 'Анимация фона', text: 'Живое северное сияние за окном. Выключите — останется спокойный неподвижный градиент.',
+    section({}, card(switchRow({
+      title: 'Анимация фона', on: bgAnimated, onClick: app.toggleBgAnimated,
+      text: 'Живое северное сияние за окном. Выключите — останется спокойный неподвижный градиент.',
     }))),
     section({}, card(
       versionRow(app),
-      switchRow(app, 'toggleAutoInstall', { title: 'Обновляться автоматически' }),
+      switchRow({ title: 'Обновляться автоматически', on: autoInstall, onClick: app.toggleAutoInstall }),
     )),
   ];
 }
@@ -168,7 +176,7 @@ export const advancedPage = (app) => [
       title: 'Папка данных', text: 'Здесь лежат config.json, speakers.json, история и файлы журнала.',
       control: button('Открыть папку', () => app.backend.openDataDir()),
     }),
-    switchRow(app, 'toggleTelemetry', { title: 'Отправлять анонимную статистику' }),
+    switchRow({ title: 'Отправлять анонимную статистику', on: app.state.telemetry, onClick: app.toggleTelemetry }),
   )),
   section({}, card(
     row({

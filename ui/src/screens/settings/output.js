@@ -46,7 +46,7 @@ export function compressionPage(app) {
       title: 'Кодек', text: CODEC_TEXTS[codec](nvenc), wide: true,
       control: pills('Кодек', choices(CODECS, codec, app.setCodec)),
     }),
-    switchRow(app, 'toggleNvenc', { title: 'Аппаратное ускорение', text: osWords(platform).hardware }),
+    switchRow({ title: 'Аппаратное ускорение', text: osWords(platform).hardware, on: nvenc, onClick: app.toggleNvenc }),
   ))];
 }
 
@@ -94,16 +94,19 @@ function webhookBlock(app) {
 export function integrationsPage(app) {
   const { obsidianOn, notionOn, webhookOn } = app.state;
   return [section({},
-    card(switchRow(app, 'toggleObsidian', {
+    card(switchRow({
       title: 'Obsidian', text: 'Класть .md в папку хранилища.', mark: mark(app, 'obsidian.exe'),
+      on: obsidianOn, onClick: app.toggleObsidian,
     }, obsidianOn && folderField(app, {
       field: 'obsidianPath', label: 'Папка хранилища', placeholder: 'Папка хранилища не выбрана', onChange: app.onObsidianPathChange,
     }))),
-    card(switchRow(app, 'toggleNotion', {
+    card(switchRow({
       title: 'Notion', text: 'Создавать страницу с расшифровкой.', mark: mark(app, 'notion.exe'),
+      on: notionOn, onClick: app.toggleNotion,
     }, ...(notionOn ? notionBlock(app) : []))),
-    card(switchRow(app, 'toggleWebhook', {
+    card(switchRow({
       title: 'n8n', text: 'Отдавать расшифровку в сценарий.', mark: mark(app, 'n8n'),
+      on: webhookOn, onClick: app.toggleWebhook,
     }, webhookOn && webhookBlock(app))),
   )];
 }
@@ -115,8 +118,9 @@ const WATCH_ACTIONS = [['transcribe', 'Только текст'], ['both', 'Те
 export function watchPage(app) {
   const { watchOn, watchAction } = app.state;
   return [section({}, card(
-    switchRow(app, 'toggleWatch', {
-      title: 'Следить за папкой', text: 'Новые видео и аудио в папке будут обрабатываться автоматически.',
+    switchRow({
+      title: 'Следить за папкой', on: watchOn, onClick: app.toggleWatch,
+      text: 'Новые видео и аудио в папке будут обрабатываться автоматически.',
     }, watchOn && folderField(app, {
       field: 'watchFolder', label: 'Папка для слежения', placeholder: 'Папка не выбрана', onChange: app.onWatchFolderChange,
     })),

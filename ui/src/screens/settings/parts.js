@@ -70,47 +70,10 @@ export function listField(app, { kind, minWidth, ...shown }, options) {
 
 // ---- switches ------------------------------------------------------------------------------
 
-const on = (field) => (state) => !!state[field];
-const recording = (field, byDefault) => ({ recInfo }) => recInfo?.[field] ?? byDefault;
-
-// App action that flips it: [when it is on, accessible name, what the action is called with].
-const SWITCHES = {
-  toggleAutostart: [on('autostart'), 'Автозапуск'],
-  toggleAutostartMinimized: [on('autostartMinimized'), 'Запускать свёрнутым'],
-  toggleExplorer: [on('explorerMenu'), 'Быстрые действия в Проводнике'],
-  toggleBgAnimated: [on('bgAnimated'), 'Анимация фона'],
-  toggleSounds: [on('soundsOn'), 'Звуки'],
-  toggleAutoInstall: [on('autoInstall'), 'Обновляться автоматически'],
-  toggleDictation: [on('dictationOn'), 'Голосовой ввод'],
-  toggleDictationClipboard: [on('dictationClipboard'), 'Копировать в буфер обмена'],
-  toggleDictationLiveInsert: [on('dictationLiveInsert'), 'Печатать по ходу речи'],
-  toggleDictationCommands: [on('dictationCommands'), 'Знаки препинания голосом'],
-  toggleCalls: [on('callsOn'), 'Записывать звонки'],
-  toggleCallsAppAudioOnly: [on('callsAppAudioOnly'), 'Только звук программы созвона'],
-  toggleRecCountdown: [recording('countdown', true), 'Отсчёт 3 секунды перед записью'],
-  toggleRecRegionInstant: [recording('region_instant', true), 'Начинать запись сразу после выделения области'],
-  toggleRecOpenEditor: [recording('open_editor', true), 'Открывать редактор после записи'],
-  toggleRecOneFile: [recording('one_file', false), 'Быстрая запись'],
-  toggleCallsCleanMic: [on('callsCleanMic'), 'Убирать шум микрофона'],
-  toggleLiveFilters: [on('liveFilters'), 'Применять фильтры при записи'],
-  toggleNvenc: [on('nvenc'), 'Аппаратное ускорение'],
-  toggleWatch: [on('watchOn'), 'Следить за папкой'],
-  toggleObsidian: [on('obsidianOn'), 'Obsidian'],
-  toggleNotion: [on('notionOn'), 'Notion'],
-  toggleWebhook: [on('webhookOn'), 'n8n'],
-  toggleDiarize: [on('diarizeOn'), 'Разделять по спикерам'],
-  toggleSaved: [on('savedOn'), 'Узнавать знакомые голоса'],
-  toggleTelemetry: [on('telemetry'), 'Отправлять анонимную статистику'],
-  toggleDeleteSource: [on('deleteSourceAfterSuccess'), 'Удалять исходник после обработки'],
-  toggleAiThink: [({ ai }) => !!ai?.think, 'Режим рассуждений'],
-  toggleAiOpt: [on('aiOptAutostart'), 'Автоматический конспект', 'aiOptAutostart'],
-};
-
-export function switchRow(app, action, options, ...under) {
-  const [isOn, label, argument] = SWITCHES[action];
-  const onClick = argument ? () => app[action](argument) : app[action];
-  return row({ ...options, control: toggle({ on: isOn(app.state), label, onClick }) }, ...under);
-}
+/** `label` is for a switch whose accessible name differs from its title. */
+export const switchRow = ({ on, onClick, label, ...options }, ...under) => row({
+  ...options, control: toggle({ on, label: label || options.title, onClick }),
+}, ...under);
 
 // ---- text and folders ----------------------------------------------------------------------
 

@@ -61,15 +61,20 @@ function hiddenPrompts(app) {
 function promptsOf(pageKey) {
   const page = PAGES[pageKey];
   return function promptsPage(app) {
-    const { ai, aiPromptDraft } = app.state;
+    const { ai, aiPromptDraft, aiOptAutostart } = app.state;
     if (!ai) return [waitLine()];
     if (aiPromptDraft) return [editor(app)];
     const prompts = (ai.prompts || []).filter((prompt) => page.holds(prompt.kind || 'both'));
     return [
       page.starred && section({}, card(
-        switchRow(app, 'toggleAiThink', { title: 'Размышляющая модель', text: 'Думает перед ответом: точнее, но дольше и дороже.' }),
-        switchRow(app, 'toggleAiOpt', {
-          title: 'Собирать сразу', text: 'Как только готова расшифровка, конспект соберётся по избранному промпту.',
+        switchRow({
+          title: 'Размышляющая модель', label: 'Режим рассуждений', on: ai.think, onClick: app.toggleAiThink,
+          text: 'Думает перед ответом: точнее, но дольше и дороже.',
+        }),
+        switchRow({
+          title: 'Собирать сразу', label: 'Автоматический конспект',
+          on: aiOptAutostart, onClick: () => app.toggleAiOpt('aiOptAutostart'),
+          text: 'Как только готова расшифровка, конспект соберётся по избранному промпту.',
         }),
       )),
       section({ title: page.title },

@@ -57,7 +57,7 @@ export function speakersPage(app) {
   const { diarizeOn, savedOn, clusterThreshold, voiceThreshold } = app.state;
   return [
     section({}, card(
-      switchRow(app, 'toggleDiarize', { title: 'Разделять по спикерам' }),
+      switchRow({ title: 'Разделять по спикерам', on: diarizeOn, onClick: app.toggleDiarize }),
       diarizeOn && row({
         title: 'Чёткость разделения', text: 'Выше — жёстче делит (спикеров больше), ниже — склеивает похожие.', wide: true,
         slider: rangeRow({
@@ -67,8 +67,9 @@ export function speakersPage(app) {
       }),
     )),
     section({ title: 'Узнавание голосов' }, card(
-      switchRow(app, 'toggleSaved', {
-        title: 'Узнавать знакомые голоса', text: 'Имена тех, чей голос уже известен, подставятся в новых записях сами.',
+      switchRow({
+        title: 'Узнавать знакомые голоса', on: savedOn, onClick: app.toggleSaved,
+        text: 'Имена тех, чей голос уже известен, подставятся в новых записях сами.',
       }),
       savedOn && row({
         title: 'Порог узнавания голоса', wide: true,
