@@ -137,6 +137,7 @@ void Dictation::hide_orb() {
 }
 
 void Dictation::follow_settings() {
+    if (is_enabled()) platform::prepare_typing();
     if (is_enabled()) return services_.on_main(prepare_orb);
     keys_.post([this] {
         end_current();

@@ -84,10 +84,11 @@ std::string listing(const ActionTexts& texts) {
 Registrar system_registrar() {
     return {
         .release_all = [] { platform::run_on_main_sync(platform::unregister_all_shortcuts); },
-        .hold = [](const platform::Shortcut& shortcut) -> base::Result<> {
+        .hold = [](const platform::Shortcut& shortcut, const std::string& title) -> base::Result<> {
             auto answer = std::make_shared<base::Result<>>();
             // A busy main thread takes the keys later, so they are ours all the same.
-            bool asked = platform::run_on_main_sync([=] { *answer = platform::register_shortcut(shortcut); });
+            bool asked =
+                platform::run_on_main_sync([=] { *answer = platform::register_shortcut(shortcut, title); });
             return asked ? *answer : base::Result<>{};
         },
     };
@@ -112,7 +113,7 @@ ActionTexts HotkeyState::register_all() {
         if (auto earlier = registered.find(shortcut); earlier != registered.end()) {
             failures[row.name] =
                 fmt::format("«{}» уже стоит на «{}»", combination, row_of(earlier->second).title);
-        } else if (auto held = registrar_.hold(shortcut); !held) {
+        } else if (auto held = registrar_.hold(shortcut, row.title); !held) {
             failures[row.name] =
                 fmt::format("«{}» занята другой программой ({})", combination, held.error().text);
         } else {

@@ -20,7 +20,7 @@ using ActionTexts = std::map<std::string, std::string>;  // by the action's name
 // How the system holds keys; tests put their own here.
 struct Registrar {
     std::function<void()> release_all;
-    std::function<base::Result<>(const platform::Shortcut&)> hold;
+    std::function<base::Result<>(const platform::Shortcut&, const std::string& title)> hold;
 };
 Registrar system_registrar();
 

@@ -17,6 +17,7 @@ namespace {
 constexpr int kModifierWait = 600;
 constexpr int kReadWait = 10'000;  // for a busy program to come for the pasted text
 constexpr int kTurn = 40;
+constexpr int kDesktopReads = 150;
 constexpr int kQuietTurns = 10;
 
 constexpr const char* kFocusGone = "фокус ушёл в другое окно";
@@ -49,6 +50,11 @@ bool is_in_front(const Target& target) {
     return window && window->pid == target.pid;
 }
 
+bool front_takes_keys() {
+    auto window = platform::front_window();
+    return !window || window->takes_keys;
+}
+
 // A Return may bring up another window of the same program: the rest isn't meant for that one either.
 base::Result<> type(std::string_view text, const Target& target) {
     auto first = platform::front_window();
@@ -70,11 +76,18 @@ bool was_taken_by(const Target& target) {
 
 base::Result<> paste(const Target& target) {
     if (!is_in_front(target)) return base::fail_text(kFocusGone);
-    if (auto pressed = platform::press_paste(); !pressed) return pressed;
+    // For a Wayland program the desktop reads, which does so for itself as soon as something is copied.
+    const bool takes_keys = front_takes_keys();
+    if (!takes_keys) base::sleep_ms(kDesktopReads);
+    const size_t readers = platform::clipboard_readers().size();
+    auto was_taken = [&] {
+        return takes_keys ? was_taken_by(target) : platform::clipboard_readers().size() > readers;
+    };
+    if (auto pressed = platform::press_paste(target.terminal); !pressed) return pressed;
     for (int64_t end = base::steady_millis() + kReadWait;
-         !was_taken_by(target) && platform::clipboard_is_ours() && base::steady_millis() < end;)
+         !was_taken() && platform::clipboard_is_ours() && base::steady_millis() < end;)
         let_reader_go_on();
-    if (!was_taken_by(target)) return base::fail("программа не приняла текст");
+    if (!was_taken()) return base::fail("программа не приняла текст");
     return {};
 }
 
@@ -92,8 +105,6 @@ base::Result<> lend_clipboard_and_paste(std::string_view text, const std::option
 
 base::Result<Target> front_target() {
     auto window = platform::front_window();
-    if (!window && platform::is_wayland_session())
-        return base::fail("Не вставилось: в окна Wayland текст не вводится");
     if (!window) return base::fail("Не нашёл активное окно");
     auto program = platform::program_of(window->pid)
                        .value_or(platform::Program{.id = base::lower(window->kind), .name = window->kind});
@@ -107,15 +118,19 @@ base::Result<> insert_text(std::string_view text, const Target& target) {
     if (text.empty()) return base::fail("пустой текст");
     if (!is_in_front(target)) return base::fail_text(kFocusGone);
     wait_until([] { return !platform::modifiers_held(); }, kModifierWait);
-    if (target.terminal) return type(text, target);
+    const bool takes_keys = front_takes_keys();
+    if (target.terminal && takes_keys) return type(text, target);
     platform::Clipboard clipboard = platform::read_clipboard();
-    return clipboard.only_text ? lend_clipboard_and_paste(text, clipboard.text, target) : type(text, target);
+    return clipboard.only_text || !takes_keys ? lend_clipboard_and_paste(text, clipboard.text, target)
+                                              : type(text, target);
 }
 
 base::Result<> insert_dictation(std::string_view text, const Target& target) {
     static struct { uint64_t window = 0, actions = 0; } last;  // without a window: nothing can follow
     auto window = platform::front_window();
-    const bool goes_on = window && window->id == last.window && last.actions == platform::user_actions();
+    // Nobody sees what the user does in a Wayland window.
+    const bool goes_on =
+        window && window->takes_keys && window->id == last.window && last.actions == platform::user_actions();
     const bool is_apart =
         text.empty() || text.starts_with("…") || std::string_view(" \n.,!?:;)").contains(text.front());
     auto inserted = insert_text(goes_on && !is_apart ? fmt::format(" {}", text) : std::string(text), target);

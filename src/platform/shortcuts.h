@@ -19,8 +19,9 @@ struct Shortcut {
 
 // Called on the main thread for press (true) and release (false); a held key sends one of each.
 void set_shortcut_handler(std::function<void(const Shortcut&, bool pressed)> handler);
-// Main thread. The error says that another program holds the keys.
-base::Result<> register_shortcut(const Shortcut& shortcut);
+// Main thread. The error says that another program holds the keys. A Wayland desktop shows the title to the
+// user and may ask whether the program shall have them.
+base::Result<> register_shortcut(const Shortcut& shortcut, const std::string& title = "Korvel");
 void unregister_all_shortcuts();
 
 // How often the user has pressed a key or a mouse button that can have moved the cursor of the program in

@@ -16,11 +16,13 @@ namespace platform {
 struct FrontWindow {
     uint64_t id = 0;
     int pid = 0;
-    std::string kind;       // what the window calls its program: "XTerm"
-    bool terminal = false;  // by that name; see also Program::terminal
+    std::string kind;        // what the window calls its program: "XTerm"
+    bool terminal = false;   // by that name; see also Program::terminal
+    bool takes_keys = true;  // false: a Wayland window, which takes pasted text only
 };
 std::optional<FrontWindow> front_window();  // the one that has the keyboard
-bool is_wayland_session();                  // its own windows can be neither seen nor typed into
+bool is_wayland_session();                  // its own windows take pasted text only, and once the user agrees
+void prepare_typing();                      // lets the desktop ask the user, where it has to
 bool modifiers_held();                      // Shift, Ctrl, Alt or Super are down
 
 struct Clipboard {
@@ -38,7 +40,7 @@ std::vector<int> clipboard_readers();  // the processes that have fetched the te
 
 // Both reach whatever has the keyboard, as if the user pressed keys. Held modifiers are let go first; any
 // other key that the user holds stays down.
-base::Result<> press_paste();  // terminals take it for something else
+base::Result<> press_paste(bool into_terminal = false);  // which only Wayland's terminals take
 // Sends the program in front a message without a meaning and waits until it is through with it.
 void wake_front_program();
 // Any characters, whatever the keyboard layout; "\n" is Return. Before every few of them and around every

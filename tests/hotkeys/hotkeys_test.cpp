@@ -39,7 +39,7 @@ class HotkeysTest : public TempHome {
 protected:
     HotkeysTest()
         : state({.release_all = [this] { held.clear(); },
-                 .hold = [this](const platform::Shortcut& shortcut) -> base::Result<> {
+                 .hold = [this](const platform::Shortcut& shortcut, const std::string&) -> base::Result<> {
                      if (shortcut.key == "F9") return base::fail("занято");
                      held.push_back(shortcut.key);
                      return {};

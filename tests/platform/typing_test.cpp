@@ -170,7 +170,7 @@ TEST(Typing, PastesAndKnowsWhoseTheClipboardIs) {
     Target entry("entry");
     EXPECT_TRUE(off_main([] { return write_clipboard("Надиктовано"); }));
     EXPECT_TRUE(clipboard_is_ours());
-    EXPECT_TRUE(off_main(press_paste));
+    EXPECT_TRUE(off_main([] { return press_paste(); }));
     EXPECT_TRUE(entry.gets("Надиктовано"));
 
     auto other = base::Process::start({.program = "xclip",

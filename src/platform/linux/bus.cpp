@@ -2,6 +2,13 @@
 
 namespace platform::native {
 
+Object<GDBusConnection> connect_to_bus(const char* address) {
+    constexpr auto kFlags = static_cast<GDBusConnectionFlags>(G_DBUS_CONNECTION_FLAGS_AUTHENTICATION_CLIENT |
+                                                              G_DBUS_CONNECTION_FLAGS_MESSAGE_BUS_CONNECTION);
+    return Object<GDBusConnection>(
+        g_dbus_connection_new_for_address_sync(address, kFlags, nullptr, nullptr, nullptr));
+}
+
 GVariant* ask_bus(const char* method, GVariant* arguments) {
     auto bus = session_bus();
     if (!bus) return nullptr;

@@ -16,6 +16,7 @@
 #include "base/text.h"
 #include "base/threads.h"
 #include "base/time.h"
+#include "platform/linux/portal_keys.h"
 #include "platform/linux/x11.h"
 #include "platform/typing.h"
 
@@ -36,7 +37,7 @@ public:
     // Waits until it has got through all that was sent to it so far. False: it hangs.
     bool catch_up() {
         auto window = front_window();
-        if (!window) return true;
+        if (!window || !window->takes_keys) return true;
         auto id = static_cast<xcb_window_t>(window->id);
         if (!knows_pings(id)) return falls_asleep(window->pid);
         // Twice: a program may hear of a new keyboard map over a second connection, a turn later.
@@ -44,8 +45,9 @@ public:
     }
     void wake() {
         auto window = front_window();
-        auto id = static_cast<xcb_window_t>(window ? window->id : 0);
-        if (window && knows_pings(id)) answers_ping(id);
+        if (!window || !window->takes_keys) return;
+        auto id = static_cast<xcb_window_t>(window->id);
+        if (knows_pings(id)) answers_ping(id);
     }
 
 private:
@@ -318,7 +320,9 @@ bool modifiers_held() {
     return keyboard.works() && keyboard.modifiers_held();
 }
 
-base::Result<> press_paste() {
+base::Result<> press_paste(bool into_terminal) {
+    if (auto window = front_window(); window && !window->takes_keys)
+        return native::paste_by_portal(into_terminal);
     Keyboard keyboard;
     if (!keyboard.works()) return base::fail_text(kNoKeys);
     keyboard.prepare(U"v");

@@ -21,6 +21,7 @@
 #include <vector>
 
 #include "base/text.h"
+#include "platform/linux/portal_shortcuts.h"
 #include "platform/linux/x11.h"
 #include "platform/main_loop.h"
 
@@ -324,7 +325,11 @@ void set_shortcut_handler(std::function<void(const Shortcut&, bool)> handler) {
     keyboard().handler = std::move(handler);
 }
 
-base::Result<> register_shortcut(const Shortcut& shortcut) {
+base::Result<> register_shortcut(const Shortcut& shortcut, const std::string& title) {
+    if (native::portal_holds_shortcuts()) {
+        native::hold_by_portal(shortcut, title, keyboard().handler);
+        return {};
+    }
     if (!connect()) return base::fail("нет доступа к клавиатуре: нужен сеанс X11 или XWayland");
     auto key = key_code(shortcut.key);
     if (!key) return base::fail("на этой клавиатуре нет клавиши {}", shortcut.key);
@@ -336,6 +341,7 @@ base::Result<> register_shortcut(const Shortcut& shortcut) {
 }
 
 void unregister_all_shortcuts() {
+    if (native::portal_holds_shortcuts()) return native::release_portal_shortcuts();
     for (const Grab& grab : std::exchange(keyboard().grabs, {})) {
         release(grab.key, grab.modifiers);
         if (grab.reported) release(grab.key, *grab.reported);

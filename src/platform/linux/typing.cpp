@@ -13,6 +13,7 @@
 #include <optional>
 
 #include "base/text.h"
+#include "platform/linux/portal_keys.h"
 #include "platform/linux/x11.h"
 #include "platform/main_loop.h"
 
@@ -58,11 +59,16 @@ std::optional<FrontWindow> front_window() {
     }
     if (!server->works()) return std::nullopt;
     auto active = server->numbers(server->root(), "_NET_ACTIVE_WINDOW");
-    if (active.empty() || active[0] == 0) return std::nullopt;
+    const bool has_x11_window = !active.empty() && active[0] != 0;
     // For a window of its own kind a Wayland desktop may name a helper of itself.
     if (is_wayland_session() &&
-        std::ranges::count(server->numbers(server->root(), "_NET_CLIENT_LIST"), active[0]) == 0)
-        return std::nullopt;
+        (!has_x11_window ||
+         std::ranges::count(server->numbers(server->root(), "_NET_CLIENT_LIST"), active[0]) == 0)) {
+        FrontWindow front = native::front_wayland_window();
+        front.terminal = names_a_terminal(front.kind);
+        return front;
+    }
+    if (!has_x11_window) return std::nullopt;
     int pid = server->process_of(active[0]);
     if (pid <= 0) return std::nullopt;
     std::string names = server->text(active[0], "WM_CLASS");  // of the instance and of the class
@@ -73,6 +79,10 @@ std::optional<FrontWindow> front_window() {
 
 bool is_wayland_session() {
     return std::getenv("WAYLAND_DISPLAY") != nullptr;
+}
+
+void prepare_typing() {
+    if (is_wayland_session()) native::prepare_portal_keys();
 }
 
 // The clipboard

@@ -1,0 +1,183 @@
+#include "platform/linux/portal_shortcuts.h"
+
+#include <algorithm>
+#include <cstdlib>
+#include <string_view>
+#include <utility>
+
+#include "base/log.h"
+#include "base/text.h"
+#include "platform/linux/portals.h"
+#include "platform/typing.h"
+
+namespace platform::native {
+
+namespace {
+
+constexpr const char* kPortal = "GlobalShortcuts";
+constexpr guint kGather = 200;       // ms; the desktop takes all keys at once
+constexpr guint kRepeatGap = 400;    // ms without a repeat: the key is up
+constexpr guint kDelayMargin = 400;  // ms that the first repeat may be late
+
+// The names that the portals use where the browser's differ.
+constexpr std::string_view kNames =
+    "Space space Enter Return Backspace BackSpace PageUp Page_Up PageDown Page_Down ArrowUp Up ArrowDown "
+    "Down "
+    "ArrowLeft Left ArrowRight Right PrintScreen Print ScrollLock Scroll_Lock CapsLock Caps_Lock "
+    "NumLock Num_Lock Backquote grave Minus minus Equal equal BracketLeft bracketleft "
+    "BracketRight bracketright Backslash backslash Semicolon semicolon Quote apostrophe Comma comma "
+    "Period period Slash slash NumpadAdd KP_Add NumpadSubtract KP_Subtract NumpadMultiply KP_Multiply "
+    "NumpadDivide KP_Divide NumpadDecimal KP_Decimal NumpadEnter KP_Enter NumpadEqual KP_Equal";
+
+std::string key_name(const std::string& key) {
+    if (key.starts_with("Key")) return base::lower_ascii(key.substr(3));
+    if (key.starts_with("Digit")) return key.substr(5);
+    auto names = base::split(kNames, " ");
+    for (size_t i = 0; i + 1 < names.size(); i += 2)
+        if (names[i] == key) return std::string(names[i + 1]);
+    return key.starts_with("Numpad") ? "KP_" + key.substr(6) : key;
+}
+
+std::string trigger_of(const Shortcut& shortcut) {
+    std::string text;
+    for (auto [modifier, name] :
+         {std::pair{kControl, "CTRL+"}, {kAlt, "ALT+"}, {kShift, "SHIFT+"}, {kSuper, "LOGO+"}})
+        if (shortcut.modifiers & modifier) text += name;
+    return text + key_name(shortcut.key);
+}
+
+struct Held {
+    Shortcut shortcut;
+    std::string id, trigger, title;
+    bool down = false;
+    guint release_check = 0;
+};
+
+struct {
+    std::vector<Held> keys;
+    std::function<void(const Shortcut&, bool)> report;
+    std::string session;
+    int round = 0;  // answers to an earlier one come too late
+    guint gathering = 0;
+} shortcuts;
+
+void set_down(Held& key, bool down) {
+    if (key.release_check) g_source_remove(std::exchange(key.release_check, 0));
+    if (std::exchange(key.down, down) != down) shortcuts.report(Shortcut(key.shortcut), down);
+}
+
+Held* find(const char* id) {
+    auto key = std::ranges::find(shortcuts.keys, id, &Held::id);
+    return key == shortcuts.keys.end() ? nullptr : &*key;
+}
+
+// How long after the press a held key repeats on this desktop; 0: it doesn't.
+guint repeat_delay() {
+    constexpr const char* kSettings = "org.gnome.desktop.peripherals.keyboard";
+    const char* desktop = std::getenv("XDG_CURRENT_DESKTOP");
+    if (!desktop || !std::string_view(desktop).contains("GNOME")) return 0;
+    GSettingsSchema* known =
+        g_settings_schema_source_lookup(g_settings_schema_source_get_default(), kSettings, TRUE);
+    if (!known) return 500;
+    g_settings_schema_unref(known);
+    GSettings* settings = g_settings_new(kSettings);
+    guint delay = g_settings_get_boolean(settings, "repeat") ? g_settings_get_uint(settings, "delay") : 0;
+    g_object_unref(settings);
+    return delay;
+}
+
+// GNOME tells nothing when Ctrl is let go before the key. It repeats the press of a held one, though.
+void on_activated(const char* id) {
+    Held* key = find(id);
+    if (!key) return;
+    const bool repeats = key->down;
+    set_down(*key, true);
+    const guint delay = repeats ? kRepeatGap : repeat_delay();
+    if (delay == 0) return;
+    key = find(id);  // who heard of the press may have changed the keys
+    if (!key) return;
+    key->release_check = g_timeout_add_full(
+        G_PRIORITY_DEFAULT, repeats ? delay : delay + kDelayMargin,
+        [](gpointer name) -> gboolean {
+            if (Held* held = find(static_cast<const char*>(name))) {
+                held->release_check = 0;
+                set_down(*held, false);
+            }
+            return G_SOURCE_REMOVE;
+        },
+        g_strdup(id), g_free);
+}
+
+void listen() {
+    static const auto heard = [](bool pressed) {
+        return [pressed](GVariant* arguments) {
+            const char *session = "", *id = "";
+            g_variant_get_child(arguments, 0, "&o", &session);
+            g_variant_get_child(arguments, 1, "&s", &id);
+            if (session != shortcuts.session) return;
+            if (pressed) return on_activated(id);
+            if (Held* key = find(id)) set_down(*key, false);
+        };
+    };
+    Portals::get().listen(kPortal, "Activated", heard(true));
+    Portals::get().listen(kPortal, "Deactivated", heard(false));
+}
+
+void bind_keys(const std::string& session) {
+    shortcuts.session = session;
+    GVariantBuilder list;
+    g_variant_builder_init(&list, G_VARIANT_TYPE("a(sa{sv})"));
+    for (const Held& key : shortcuts.keys) {
+        g_variant_builder_open(&list, G_VARIANT_TYPE("(sa{sv})"));
+        g_variant_builder_add(&list, "s", key.id.c_str());
+        g_variant_builder_open(&list, G_VARIANT_TYPE_VARDICT);
+        g_variant_builder_add(&list, "{sv}", "description", g_variant_new_string(key.title.c_str()));
+        g_variant_builder_add(&list, "{sv}", "preferred_trigger", g_variant_new_string(key.trigger.c_str()));
+        g_variant_builder_close(&list);
+        g_variant_builder_close(&list);
+    }
+    Portals::get().ask(
+        kPortal, "BindShortcuts",
+        {g_variant_new_object_path(session.c_str()), g_variant_builder_end(&list), g_variant_new_string("")},
+        {}, [](base::Result<Variant> details) {
+            if (!details) base::log_warn("горячие клавиши: {}", details.error().text);
+        });
+}
+
+gboolean open_session(gpointer) {
+    shortcuts.gathering = 0;
+    Portals::get().open_session(kPortal, {}, [round = ++shortcuts.round](base::Result<std::string> session) {
+        if (!session) return base::log_warn("горячие клавиши: {}", session.error().text);
+        if (round == shortcuts.round)
+            bind_keys(*session);
+        else
+            Portals::get().close_session(*session);
+    });
+    return G_SOURCE_REMOVE;
+}
+
+}  // namespace
+
+bool portal_holds_shortcuts() {
+    if (!is_wayland_session()) return false;
+    static const bool offered = Portals::get().offer(kPortal) && (listen(), true);
+    return offered;
+}
+
+void hold_by_portal(const Shortcut& shortcut, const std::string& title,
+                    std::function<void(const Shortcut&, bool)> report) {
+    shortcuts.report = std::move(report);
+    // An id keeps the keys that it got first, so each combination has its own.
+    const std::string trigger = trigger_of(shortcut);
+    shortcuts.keys.push_back({shortcut, fmt::format("{}-{}", title, trigger), trigger, title});
+    if (!shortcuts.gathering) shortcuts.gathering = g_timeout_add(kGather, open_session, nullptr);
+}
+
+void release_portal_shortcuts() {
+    if (shortcuts.gathering) g_source_remove(std::exchange(shortcuts.gathering, 0));
+    ++shortcuts.round;
+    if (!shortcuts.session.empty()) Portals::get().close_session(std::exchange(shortcuts.session, ""));
+    for (Held& key : std::exchange(shortcuts.keys, {})) set_down(key, false);
+}
+
+}  // namespace platform::native

@@ -1,0 +1,156 @@
+#include "platform/linux/portals.h"
+
+#include "base/log.h"
+#include "base/text.h"
+#include "platform/identity.h"
+#include "platform/linux/bus.h"
+
+namespace platform::native {
+
+namespace {
+
+constexpr const char* kService = "org.freedesktop.portal.Desktop";
+constexpr const char* kPath = "/org/freedesktop/portal/desktop";
+constexpr int kPatience = 5000;  // ms, for answers without a dialog
+
+std::string portal(const std::string& interface) {
+    return "org.freedesktop.portal." + interface;
+}
+
+GVariant* tuple(const std::vector<GVariant*>& values) {
+    return g_variant_new_tuple(values.data(), values.size());
+}
+
+GVariant* dictionary(const Options& options) {
+    GVariantBuilder builder;
+    g_variant_builder_init(&builder, G_VARIANT_TYPE_VARDICT);
+    for (const auto& [name, value] : options) g_variant_builder_add(&builder, "{sv}", name.c_str(), value);
+    return g_variant_builder_end(&builder);
+}
+
+struct Request {
+    Portals::Answer answer;
+    GDBusConnection* bus;
+    guint listening = 0;
+};
+
+void end(Request* request, base::Result<Variant> details) {
+    if (!request->listening) return;  // answered
+    g_dbus_connection_signal_unsubscribe(request->bus, std::exchange(request->listening, 0));
+    request->answer(std::move(details));
+}
+
+}  // namespace
+
+Portals& Portals::get() {
+    static auto* portals = new Portals;
+    return *portals;
+}
+
+// On a connection of its own: the desktop must learn the program's name before anything else is asked there.
+Portals::Portals() {
+    char* address = g_dbus_address_get_for_bus_sync(G_BUS_TYPE_SESSION, nullptr, nullptr);
+    if (address) bus_ = connect_to_bus(address).release();
+    g_free(address);
+    if (!bus_) return;
+    GError* error = nullptr;
+    Variant registered(
+        g_dbus_connection_call_sync(bus_, kService, kPath, "org.freedesktop.host.portal.Registry", "Register",
+                                    tuple({g_variant_new_string(kApplicationId), dictionary({})}), nullptr,
+                                    G_DBUS_CALL_FLAGS_NONE, kPatience, nullptr, &error));
+    if (error) base::log_warn("порталы рабочего стола не знают программу: {}", error->message);
+    g_clear_error(&error);
+}
+
+bool Portals::offer(const std::string& interface) {
+    if (!bus_) return false;
+    return Variant(g_dbus_connection_call_sync(
+               bus_, kService, kPath, "org.freedesktop.DBus.Properties", "Get",
+               g_variant_new("(ss)", portal(interface).c_str(), "version"), G_VARIANT_TYPE("(v)"),
+               G_DBUS_CALL_FLAGS_NONE, kPatience, nullptr, nullptr)) != nullptr;
+}
+
+void Portals::ask(const std::string& interface, const std::string& method,
+                  const std::vector<GVariant*>& arguments, Options options, Answer answer) {
+    // The answer is a signal of an object whose name follows from ours: listen before asking.
+    const std::string token = new_token();
+    const std::string sender =
+        base::replace_all(std::string(g_dbus_connection_get_unique_name(bus_)).substr(1), ".", "_");
+    const std::string path = fmt::format("{}/request/{}/{}", kPath, sender, token);
+    auto* request = new std::shared_ptr<Request>(new Request{std::move(answer), bus_});
+    (*request)->listening = g_dbus_connection_signal_subscribe(
+        bus_, kService, portal("Request").c_str(), "Response", path.c_str(), nullptr,
+        G_DBUS_SIGNAL_FLAGS_NONE,
+        [](GDBusConnection*, const char*, const char*, const char*, const char*, GVariant* response,
+           gpointer data) {
+            auto self = *static_cast<std::shared_ptr<Request>*>(data);
+            guint32 code = 0;
+            GVariant* details = nullptr;
+            g_variant_get(response, "(u@a{sv})", &code, &details);
+            Variant kept(details);
+            // GNOME answers some that it grants with a refusal's number, and the details all the same.
+            if (code == 0 || g_variant_n_children(details) > 0)
+                end(self.get(), std::move(kept));
+            else
+                end(self.get(), base::fail("рабочий стол не разрешил"));
+        },
+        request, [](gpointer data) { delete static_cast<std::shared_ptr<Request>*>(data); });
+
+    options["handle_token"] = g_variant_new_string(token.c_str());
+    std::vector<GVariant*> all = arguments;
+    all.push_back(dictionary(options));
+    g_dbus_connection_call(
+        bus_, kService, kPath, portal(interface).c_str(), method.c_str(), tuple(all), nullptr,
+        G_DBUS_CALL_FLAGS_NONE, -1, nullptr,
+        [](GObject* bus, GAsyncResult* result, gpointer data) {
+            std::unique_ptr<std::shared_ptr<Request>> self(static_cast<std::shared_ptr<Request>*>(data));
+            GError* error = nullptr;
+            Variant accepted(g_dbus_connection_call_finish(G_DBUS_CONNECTION(bus), result, &error));
+            if (error) end(self->get(), base::fail_text(error->message));
+            g_clear_error(&error);
+        },
+        new std::shared_ptr<Request>(*request));
+}
+
+void Portals::open_session(const std::string& interface, Options options,
+                           std::function<void(base::Result<std::string>)> answer) {
+    options["session_handle_token"] = g_variant_new_string(new_token().c_str());
+    ask(interface, "CreateSession", {}, std::move(options),
+        [answer = std::move(answer)](base::Result<Variant> details) {
+            if (!details) return answer(base::pass(details));
+            const char* session = "";
+            g_variant_lookup(details->get(), "session_handle", "&s", &session);
+            answer(std::string(session));
+        });
+}
+
+void Portals::close_session(const std::string& session) {
+    g_dbus_connection_call(bus_, kService, session.c_str(), portal("Session").c_str(), "Close", nullptr,
+                           nullptr, G_DBUS_CALL_FLAGS_NONE, -1, nullptr, nullptr, nullptr);
+}
+
+base::Result<> Portals::press(const std::string& session, int key, bool down) {
+    GError* error = nullptr;
+    Variant pressed(g_dbus_connection_call_sync(
+        bus_, kService, kPath, portal("RemoteDesktop").c_str(), "NotifyKeyboardKeycode",
+        tuple({g_variant_new_object_path(session.c_str()), dictionary({}), g_variant_new_int32(key),
+               g_variant_new_uint32(down)}),
+        nullptr, G_DBUS_CALL_FLAGS_NONE, kPatience, nullptr, &error));
+    if (!error) return {};
+    auto failure = base::fail_text(error->message);
+    g_error_free(error);
+    return failure;
+}
+
+void Portals::listen(const std::string& interface, const std::string& signal,
+                     std::function<void(GVariant*)> heard, const std::string& path) {
+    using Heard = std::function<void(GVariant*)>;
+    g_dbus_connection_signal_subscribe(
+        bus_, kService, portal(interface).c_str(), signal.c_str(), path.empty() ? kPath : path.c_str(),
+        nullptr, G_DBUS_SIGNAL_FLAGS_NONE,
+        [](GDBusConnection*, const char*, const char*, const char*, const char*, GVariant* arguments,
+           gpointer data) { (*static_cast<Heard*>(data))(arguments); },
+        new Heard(std::move(heard)), [](gpointer data) { delete static_cast<Heard*>(data); });
+}
+
+}  // namespace platform::native
