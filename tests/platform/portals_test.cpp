@@ -110,6 +110,7 @@ TEST(Portals, HoldTheShortcutsOfAWaylandSession) {
     DesktopSession::get();
     Desktop desktop;
     ::setenv("WAYLAND_DISPLAY", "wayland-test", 1);
+    ::setenv("KORVEL_PORTALS", "1", 1);
     std::vector<std::string> seen;
     platform::set_shortcut_handler([&](const platform::Shortcut& shortcut, bool pressed) {
         seen.push_back(shortcut.key + (pressed ? "+" : "-"));
@@ -134,6 +135,7 @@ TEST(Portals, HoldTheShortcutsOfAWaylandSession) {
     platform::unregister_all_shortcuts();
     platform::set_shortcut_handler(nullptr);
     ::unsetenv("WAYLAND_DISPLAY");
+    ::unsetenv("KORVEL_PORTALS");
 }
 
 }  // namespace

@@ -159,7 +159,7 @@ gboolean open_session(gpointer) {
 }  // namespace
 
 bool portal_holds_shortcuts() {
-    if (!is_wayland_session()) return false;
+    if (!uses_portals()) return false;
     static const bool offered = Portals::get().offer(kPortal) && (listen(), true);
     return offered;
 }

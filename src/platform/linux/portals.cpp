@@ -1,9 +1,12 @@
 #include "platform/linux/portals.h"
 
+#include <cstdlib>
+
 #include "base/log.h"
 #include "base/text.h"
 #include "platform/identity.h"
 #include "platform/linux/bus.h"
+#include "platform/typing.h"
 
 namespace platform::native {
 
@@ -41,6 +44,11 @@ void end(Request* request, base::Result<Variant> details) {
 }
 
 }  // namespace
+
+bool uses_portals() {
+    const char* switched_on = std::getenv("KORVEL_PORTALS");
+    return is_wayland_session() && switched_on && std::string_view(switched_on) == "1";
+}
 
 Portals& Portals::get() {
     static auto* portals = new Portals;

@@ -14,6 +14,7 @@
 
 #include "base/text.h"
 #include "platform/linux/portal_keys.h"
+#include "platform/linux/portals.h"
 #include "platform/linux/x11.h"
 #include "platform/main_loop.h"
 
@@ -64,6 +65,7 @@ std::optional<FrontWindow> front_window() {
     if (is_wayland_session() &&
         (!has_x11_window ||
          std::ranges::count(server->numbers(server->root(), "_NET_CLIENT_LIST"), active[0]) == 0)) {
+        if (!native::uses_portals()) return std::nullopt;
         FrontWindow front = native::front_wayland_window();
         front.terminal = names_a_terminal(front.kind);
         return front;
@@ -82,7 +84,7 @@ bool is_wayland_session() {
 }
 
 void prepare_typing() {
-    if (is_wayland_session()) native::prepare_portal_keys();
+    if (native::uses_portals()) native::prepare_portal_keys();
 }
 
 // The clipboard
