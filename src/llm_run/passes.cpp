@@ -112,7 +112,7 @@ public:
                 report(run_, {.phase = "map", .note = reply.error().text});
                 continue;
             }
-            if (!reply) return std::unexpected(reply.error());
+            if (!reply) return std::unexpected(done > 0 ? with_rest_kept(reply.error()) : reply.error());
             if (!reply->empty()) {
                 answers_.keep(order, rest, part.size(), *reply);
                 told.push_back(std::move(*reply));
