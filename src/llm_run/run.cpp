@@ -69,19 +69,19 @@ Json failure_of(const Run& run, const llm::LlmError& error) {
     return {{"ok", false}, {"error", text}, {"code", code}};
 }
 
-// Tells of the wait and returns at its end, or when the run is cancelled.
+// Tells of the wait and returns at its end, or when the run is cancelled. The work's own progress then shows
+// again: what comes may take minutes.
 void wait(const Run& run, uint64_t seconds, std::string note) {
     const int64_t end = run.clock->millis() + static_cast<int64_t>(seconds) * 1000;
-    Progress progress;
+    Progress work;
     {
         std::lock_guard lock(job_lock);
-        if (current) progress = {.phase = current->phase, .pct = current->pct};
+        if (current) work = {.phase = current->phase, .note = current->note, .pct = current->pct};
     }
-    progress.note = std::move(note);
-    progress.step = "Жду, пока сервис примет запрос";
-    report(run, progress);
+    report(run, {.phase = "wait", .note = std::move(note), .pct = work.pct});
     while (run.clock->millis() < end && !run.cancel.wait_for(kStep)) {
     }
+    report(run, work);
 }
 
 }  // namespace

@@ -123,9 +123,9 @@ TEST_F(Assistant, MakesPartsSmallerUntilTheyFit) {
     auto bodies = chat_bodies();
     ASSERT_EQ(bodies.size(), 9);
     EXPECT_EQ(bodies[2], bodies[3]);
-    EXPECT_THAT(notes(), testing::IsSupersetOf(
-                             {"map: Сервис просит подождать 30 с — потом продолжу",
-                              "final: Сервер провайдера отвечает ошибкой 500 — повторю через 20 с"}));
+    EXPECT_THAT(notes(),
+                testing::IsSupersetOf({"wait: Сервис просит подождать 30 с — потом продолжу",
+                                       "wait: Сервер провайдера отвечает ошибкой 500 — повторю через 20 с"}));
 
     // What was read stays for the next try.
     stream(piece("Итог.") + "data: [DONE]\n");
