@@ -1,6 +1,5 @@
 #pragma once
 
-#include <atomic>
 #include <cstdint>
 #include <filesystem>
 #include <functional>
@@ -59,10 +58,9 @@ public:
 struct ModelChoice {
     std::string repo;
     std::string language;
-    bool accelerate = false;
+    bool accelerate = false;  // on Linux the runtime has no accelerator, so the processor computes anyway
 };
 ModelChoice current_model_choice();
-extern std::atomic<int32_t> selected_device;  // the accelerator's number, as the last measurement chose it
 
 // A feature graph that ships with the program: in "resources" beside the program or above it.
 std::optional<fs::path> find_preprocessor(std::string_view name);

@@ -10,6 +10,7 @@
 #include "base/files.h"
 #include "base/sound.h"
 #include "base/text.h"
+#include "models/file_names.h"
 #include "whisper_onnx/model.h"
 #include "whisper_onnx/tokens.h"
 
@@ -420,26 +421,23 @@ std::vector<size_t> WhisperEngine::sentence_ends(std::span<const int64_t> tokens
 // ---- Loading
 
 std::string preprocessor_name(const fs::path& folder) {
-    auto config = read_json(folder / "config.json");
+    auto config = read_json(folder / models::whisper::kConfig);
     const base::Json bins = config ? base::json_member(*config, "num_mel_bins") : base::Json();
     return bins.is_number_integer() && bins.get<int64_t>() > 127 ? "whisper128.onnx" : "whisper80.onnx";
 }
 
 constexpr int kStepThreads = 2;
-constexpr const char* kGraphNames[] = {"encoder_model", "decoder_model", "decoder_with_past_model"};
 
 // Half precision only when all three graphs have it; else each graph's 8-bit file before the full one.
 std::vector<fs::path> graph_files(const fs::path& folder) {
-    auto file = [&](const char* graph, const char* suffix) {
-        return folder / "onnx" / (std::string(graph) + suffix + ".onnx");
+    using namespace models::whisper;
+    auto exists = [&](const char* graph, const char* size) {
+        return base::is_regular_file(graph_file(folder, graph, size));
     };
-    auto exists = [&](const char* graph, const char* suffix) {
-        return base::is_regular_file(file(graph, suffix));
-    };
-    const bool half = std::ranges::all_of(kGraphNames, [&](auto graph) { return exists(graph, "_fp16"); });
+    const bool half = std::ranges::all_of(kGraphs, [&](auto graph) { return exists(graph, kHalf); });
     std::vector<fs::path> files;
-    for (const char* graph : kGraphNames)
-        files.push_back(file(graph, half ? "_fp16" : exists(graph, "_int8") ? "_int8" : ""));
+    for (const char* graph : kGraphs)
+        files.push_back(graph_file(folder, graph, half ? kHalf : exists(graph, kSmall) ? kSmall : ""));
     return files;
 }
 
