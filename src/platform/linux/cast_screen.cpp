@@ -6,6 +6,7 @@
 #include <ranges>
 
 #include "base/log.h"
+#include "base/threads.h"
 #include "platform/identity.h"
 #include "platform/linux/cast.h"
 #include "platform/linux/portals.h"
@@ -58,8 +59,11 @@ std::string read_token(const Rect& screen) {
 
 void keep_token(const Rect& screen, const std::string& token) {
     if (token.empty()) return;
-    if (auto kept = set_secret(kApplicationId, token_name(screen), token); !kept)
-        base::log_warn("разрешение на запись экрана придётся дать и в следующий раз: {}", kept.error().text);
+    base::run_on_pool([=] {  // the user may be asked for a password first
+        if (auto kept = set_secret(kApplicationId, token_name(screen), token); !kept)
+            base::log_warn("разрешение на запись экрана придётся дать и в следующий раз: {}",
+                           kept.error().text);
+    });
 }
 
 class CastScreen : public Screen {
