@@ -87,6 +87,7 @@ enum class JobEnd {
     lacks_models,  // until they are there
 };
 
+// The state of the jobs, and of the files and voices that they leave behind. The program has one.
 struct AppState {
     explicit AppState(Emit emit);
 
