@@ -30,6 +30,12 @@ using Segments = std::vector<AsrSegment>;
 // All words so far and the part that is done (0 to 1), on the caller's thread; false ends the work.
 using AsrProgress = std::function<bool(const Segments& so_far, float done)>;
 
+// Somebody whose phrases come one by one. A short phrase may not tell its language: then it is that of those
+// before.
+struct Speaker {
+    std::string language = "ru";  // at first that of the program's pages
+};
+
 // Samples are mono, 16,000 a second. One call at a time. Destroying the engine frees the model.
 class AsrEngine {
 public:
@@ -45,6 +51,7 @@ public:
 
     // How many pieces of a long recording are recognised together. Words and callbacks keep their order.
     int pieces_at_once = 1;
+    Speaker* speaker = nullptr;  // whose phrase comes next; null: a recording that stands for itself
 };
 
 // What the settings want for live recognition.

@@ -72,6 +72,11 @@ std::vector<int64_t> Tokens::languages() const {
     return found;
 }
 
+std::string Tokens::language(int64_t token) const {
+    const std::string& name = texts_.at(token);
+    return name.substr(2, name.size() - 4);
+}
+
 std::string Tokens::text(std::span<const int64_t> tokens) const {
     std::string bytes;
     for (int64_t token : tokens) {
