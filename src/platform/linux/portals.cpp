@@ -1,5 +1,7 @@
 #include "platform/linux/portals.h"
 
+#include <gio/gunixfdlist.h>
+
 #include <cstdlib>
 
 #include "base/log.h"
@@ -96,12 +98,15 @@ Portals::Portals() {
     }
 }
 
-bool Portals::offer(const std::string& interface) {
-    if (!bus_) return false;
-    return Variant(g_dbus_connection_call_sync(
-               bus_, kService, kPath, "org.freedesktop.DBus.Properties", "Get",
-               g_variant_new("(ss)", portal(interface).c_str(), "version"), G_VARIANT_TYPE("(v)"),
-               G_DBUS_CALL_FLAGS_NONE, kPatience, nullptr, nullptr)) != nullptr;
+uint32_t Portals::number(const std::string& interface, const std::string& property) {
+    if (!bus_) return 0;
+    Variant answer(g_dbus_connection_call_sync(
+        bus_, kService, kPath, "org.freedesktop.DBus.Properties", "Get",
+        g_variant_new("(ss)", portal(interface).c_str(), property.c_str()), G_VARIANT_TYPE("(v)"),
+        G_DBUS_CALL_FLAGS_NONE, kPatience, nullptr, nullptr));
+    if (!answer) return 0;
+    Variant boxed(g_variant_get_child_value(answer.get(), 0)), value(g_variant_get_variant(boxed.get()));
+    return g_variant_is_of_type(value.get(), G_VARIANT_TYPE_UINT32) ? g_variant_get_uint32(value.get()) : 0;
 }
 
 void Portals::ask(const std::string& interface, const std::string& method,
@@ -126,7 +131,8 @@ void Portals::ask(const std::string& interface, const std::string& method,
             if (code == 0 || g_variant_n_children(details) > 0)
                 end(self.get(), std::move(kept));
             else
-                end(self.get(), base::fail("рабочий стол не разрешил"));
+                end(self.get(), code == 1 ? base::fail_cancelled("рабочий стол не разрешил")
+                                          : base::fail("рабочий стол не разрешил"));
         },
         request, [](gpointer data) { delete static_cast<std::shared_ptr<Request>*>(data); });
 
@@ -174,6 +180,26 @@ base::Result<> Portals::press(const std::string& session, int key, bool down) {
     auto failure = base::fail_text(error->message);
     g_error_free(error);
     return failure;
+}
+
+base::Result<base::Fd> Portals::open_pipewire(const std::string& session) {
+    GError* error = nullptr;
+    GUnixFDList* files = nullptr;
+    Variant answer(g_dbus_connection_call_with_unix_fd_list_sync(
+        bus_, kService, kPath, portal("ScreenCast").c_str(), "OpenPipeWireRemote",
+        tuple({g_variant_new_object_path(session.c_str()), dictionary({})}), G_VARIANT_TYPE("(h)"),
+        G_DBUS_CALL_FLAGS_NONE, kPatience, nullptr, &files, nullptr, &error));
+    if (error) {
+        auto failure = base::fail_text(error->message);
+        g_error_free(error);
+        return failure;
+    }
+    const Object<GUnixFDList> list(files);
+    gint32 index = 0;
+    g_variant_get(answer.get(), "(h)", &index);
+    base::Fd file(files ? g_unix_fd_list_get(files, index, nullptr) : -1);
+    if (!file) return base::fail("рабочий стол не дал входа в PipeWire");
+    return file;
 }
 
 void Portals::listen(const std::string& interface, const std::string& signal,
