@@ -28,8 +28,9 @@ bool is_enabled() {
 Recogniser recogniser_of(live_asr::LiveAsr& engine) {
     return {
         .recognise =
-            [&](std::vector<float> samples, std::chrono::seconds limit) {
-                return engine.transcribe(std::move(samples), {}, limit);
+            [&, user = std::make_shared<asr::Speaker>()](std::vector<float> samples,
+                                                         std::chrono::seconds limit) {
+                return engine.transcribe(std::move(samples), {}, limit, user);
             },
         .busy = [&] { return engine.busy(); },
         .real_time_factor = [&] { return engine.real_time_factor(); },

@@ -189,7 +189,9 @@ App::App(Arguments command_line)
       monitors(emit_to_all),
       calls(jobs, {.emit = emit_to_all,
                    .recognise =
-                       [this](std::vector<float> phrase) { return live_asr.transcribe(std::move(phrase)); }}),
+                       [this](std::vector<float> phrase, const std::shared_ptr<asr::Speaker>& speaker) {
+                           return live_asr.transcribe(std::move(phrase), {}, {}, speaker);
+                       }}),
       detector(calls),
       exports({.emit = emit_to_all,
                .busy_reason = [this] { return what_goes_before_exports(*this); },

@@ -97,7 +97,8 @@ protected:
     std::string deltas;
     std::vector<Json> progress;
     llm_run::Emit emit = [this](const std::string& name, const Json& payload) {
-        if (payload.value("note", "").starts_with("Сервис просит подождать"))
+        const std::string note = payload.value("note", "");
+        if (note.starts_with("Сервис просит подождать") || note.contains("повторю через"))
             clock.advance(std::chrono::minutes(1));
         std::lock_guard lock(mutex_);
         events_.emplace_back(name, payload);

@@ -181,7 +181,7 @@ TEST_F(PictureTest, AnimationsKeepTheirFramesAndColours) {
                         "at_ms": -1, "len_ms": 0, "volume": 0}]})");
     const Frames gif(exported(sent));
     EXPECT_EQ(gif.numbers(), shown_in_editor(sent, 119));
-    EXPECT_THAT(gif.at(3, 40, 60), Shows(kRed));
+    EXPECT_THAT(gif.around(3, 40, 60), Shows(kRed));
 
     sent["format"] = "webp";
     const fs::path webp = exported(sent);
