@@ -45,8 +45,8 @@ std::vector<Word> words_of(const Utterance& line, const std::string& speaker,
     auto add = [&](const std::string& text, bool is_name) {
         for (std::string_view rest : base::split(text, " "))
             while (!rest.empty()) {
-                const std::string_view piece =
-                    base::first_chars(rest, kRow);  // some languages have no blanks
+                // Some languages have no blanks.
+                const std::string_view piece = base::first_chars(rest, kRow);
                 words.push_back({std::string(piece), line.start, line.start, is_name ? kNever : 0});
                 rest.remove_prefix(piece.size());
             }
@@ -173,10 +173,12 @@ std::string render_srt(const Transcript& transcript) {
     std::string text;
     for (size_t i = 0; i < subtitles.size(); ++i) {
         const auto& [start, spoken_until, rows] = subtitles[i];
-        // At least a second, but not into a later one. Those that begin together are shown together.
+        // At least a second, but not into a later one. Who speaks at the same time is shown together.
         float end = std::clamp(spoken_until, start + kShortest, start + kLongest);
-        auto next = std::find_if(subtitles.begin() + i, subtitles.end(),
-                                 [&](const Subtitle& other) { return other.start > start; });
+        const float least = std::min(spoken_until, start + kShortest);
+        auto next = std::find_if(subtitles.begin() + i, subtitles.end(), [&](const Subtitle& other) {
+            return other.start > start && other.start >= least;
+        });
         if (next != subtitles.end()) end = std::min(end, next->start);
         text += fmt::format("{}\n{} --> {}\n{}\n\n", i + 1, srt_time(start), srt_time(end), rows);
     }
