@@ -85,6 +85,7 @@ export const INITIAL_STATE = {
   dictationHotkey: 'ctrl+shift+space',
   dictationCapture: null,
   dictationFailures: {},
+  hotkeyRemarks: {},
   dictationModel: '',
   dictationDevice: '',
   dictationModelReady: true,

@@ -6,9 +6,28 @@
 
 #include "base/log.h"
 #include "base/text.h"
+#include "base/threads.h"
 #include "platform/identity.h"
 #include "platform/linux/bus.h"
+#include "platform/shortcuts.h"
 #include "platform/typing.h"
+
+namespace platform {
+
+namespace {
+
+std::function<void()>& decision_handler() {
+    static auto* handler = new std::function<void()>;
+    return *handler;
+}
+
+}  // namespace
+
+void set_decision_handler(std::function<void()> handler) {
+    decision_handler() = std::move(handler);
+}
+
+}  // namespace platform
 
 namespace platform::native {
 
@@ -47,11 +66,6 @@ void end(Request* request, base::Result<Variant> details) {
 
 }  // namespace
 
-bool uses_portals() {
-    const char* switched_on = std::getenv("KORVEL_PORTALS");
-    return is_wayland_session() && switched_on && std::string_view(switched_on) == "1";
-}
-
 Portals& Portals::get() {
     static auto* portals = new Portals;
     return *portals;
@@ -63,13 +77,25 @@ Portals::Portals() {
     if (address) bus_ = connect_to_bus(address).release();
     g_free(address);
     if (!bus_) return;
-    GError* error = nullptr;
-    Variant registered(
-        g_dbus_connection_call_sync(bus_, kService, kPath, "org.freedesktop.host.portal.Registry", "Register",
-                                    tuple({g_variant_new_string(kApplicationId), dictionary({})}), nullptr,
-                                    G_DBUS_CALL_FLAGS_NONE, kPatience, nullptr, &error));
-    if (error) base::log_warn("порталы рабочего стола не знают программу: {}", error->message);
-    g_clear_error(&error);
+    constexpr int kTries = 6,
+                  kPause = 200;  // ms; it finds a menu entry that has just been written a moment later
+    for (int tries = 1;; ++tries) {
+        GError* error = nullptr;
+        Variant registered(g_dbus_connection_call_sync(
+            bus_, kService, kPath, "org.freedesktop.host.portal.Registry", "Register",
+            tuple({g_variant_new_string(kApplicationId), dictionary({})}), nullptr, G_DBUS_CALL_FLAGS_NONE,
+            kPatience, nullptr, &error));
+        if (!error) return;
+        const std::string reason = error->message;
+        const bool unknown = reason.contains("App info not found");
+        g_error_free(error);
+        if (unknown && tries < kTries) {
+            base::sleep_ms(kPause);
+            continue;
+        }
+        base::log_warn("порталы рабочего стола не знают программу: {}", reason);
+        return;
+    }
 }
 
 uint32_t Portals::number(const std::string& interface, const std::string& property) {
@@ -185,6 +211,10 @@ void Portals::listen(const std::string& interface, const std::string& signal,
         [](GDBusConnection*, const char*, const char*, const char*, const char*, GVariant* arguments,
            gpointer data) { (*static_cast<Heard*>(data))(arguments); },
         new Heard(std::move(heard)), [](gpointer data) { delete static_cast<Heard*>(data); });
+}
+
+void tell_decision() {
+    if (auto handler = decision_handler()) handler();
 }
 
 }  // namespace platform::native

@@ -21,10 +21,6 @@ using Variant = std::unique_ptr<GVariant, UnrefVariant>;
 // Values for the desktop are new ones, which nobody owns yet.
 using Options = std::map<std::string, GVariant*>;
 
-// Whether keys and pasted text go through the desktop's portals: in a Wayland session, and for now only where
-// KORVEL_PORTALS is "1", as they haven't been tried with the whole program.
-bool uses_portals();
-
 // The desktop's portals: what programs may ask for in a Wayland session, where none sees the others. Main
 // thread.
 class Portals {
@@ -56,5 +52,7 @@ private:
     GDBusConnection* bus_ = nullptr;
     int tokens_ = 0;
 };
+
+void tell_decision();  // see set_decision_handler
 
 }  // namespace platform::native
