@@ -293,7 +293,7 @@ void activate_window(uint64_t number) {
 }
 
 Screen& screen() {
-    static Screen* system = native::uses_portals() ? native::new_cast_screen(*new System) : new System;
+    static Screen* system = is_wayland_session() ? native::new_cast_screen(*new System) : new System;
     return replacement ? *replacement : *system;
 }
 
