@@ -2,7 +2,6 @@
 
 #include <algorithm>
 #include <span>
-#include <string_view>
 
 #include "base/text.h"
 
@@ -174,6 +173,11 @@ std::string apply_voice_commands(const std::vector<std::string>& pieces, bool co
     std::u32string text = space(join(pieces, commands));
     drop_spaces(text);
     return capitalise_sentences(text, capitalise);
+}
+
+bool begins_sentence(std::string_view before) {
+    const std::u32string text = base::to_utf32(base::trim(before));
+    return text.empty() || in(kSentenceEnds, text.back());
 }
 
 }  // namespace normalize

@@ -2,6 +2,9 @@
 
 #include <algorithm>
 #include <cstdlib>
+#include <map>
+#include <mutex>
+#include <set>
 #include <string_view>
 #include <utility>
 
@@ -50,20 +53,21 @@ struct Held {
     Shortcut shortcut;
     std::string id, trigger, title;
     bool down = false;
-    guint release_check = 0;
+    guint release_check = 0;  // while its repeats may tell whether it is held
 };
 
 struct {
     std::vector<Held> keys;
-    std::function<void(const Shortcut&, bool)> report;
+    ShortcutHandler report;
     std::string session;
     int round = 0;  // answers to an earlier one come too late
     guint gathering = 0;
 } shortcuts;
 
-void set_down(Held& key, bool down) {
+void set_down(Held& key, bool down, guint ago = 0) {
     if (key.release_check) g_source_remove(std::exchange(key.release_check, 0));
-    if (std::exchange(key.down, down) != down) shortcuts.report(Shortcut(key.shortcut), down);
+    if (std::exchange(key.down, down) != down)
+        shortcuts.report(Shortcut(key.shortcut), down, static_cast<int>(ago));
 }
 
 Held* find(const char* id) {
@@ -86,26 +90,103 @@ guint repeat_delay() {
     return delay;
 }
 
-// GNOME tells nothing when Ctrl is let go before the key. It repeats the press of a held one, though.
-void on_activated(const char* id) {
-    Held* key = find(id);
-    if (!key) return;
-    const bool repeats = key->down;
-    set_down(*key, true);
-    const guint delay = repeats ? kRepeatGap : repeat_delay();
-    if (delay == 0) return;
-    key = find(id);  // who heard of the press may have changed the keys
-    if (!key) return;
-    key->release_check = g_timeout_add_full(
-        G_PRIORITY_DEFAULT, repeats ? delay : delay + kDelayMargin,
-        [](gpointer name) -> gboolean {
-            if (Held* held = find(static_cast<const char*>(name))) {
+// Its repeats have ended, or none came: then it was only tapped.
+void expect_repeat(Held& key, guint within) {
+    struct Check {
+        std::string id;
+        guint within;
+    };
+    key.release_check = g_timeout_add_full(
+        G_PRIORITY_DEFAULT, within,
+        [](gpointer data) -> gboolean {
+            const auto& check = *static_cast<Check*>(data);
+            if (Held* held = find(check.id.c_str())) {
                 held->release_check = 0;
-                set_down(*held, false);
+                set_down(*held, false, check.within);
             }
             return G_SOURCE_REMOVE;
         },
-        g_strdup(id), g_free);
+        new Check{key.id, within}, [](gpointer data) { delete static_cast<Check*>(data); });
+}
+
+// GNOME tells nothing when Ctrl is let go before the key. It repeats the press of a held one, though, unless
+// the user has switched that off: there the next press tells that the key was up.
+void on_activated(const char* id) {
+    Held* key = find(id);
+    if (!key) return;
+    const bool again = key->down;
+    const guint delay = repeat_delay();
+    if (again && delay == 0) set_down(*key, false);
+    if ((key = find(id))) set_down(*key, true);
+    if (delay == 0 || !(key = find(id))) return;  // who hears of it may change the keys
+    expect_repeat(*key, again ? kRepeatGap : delay + kDelayMargin);
+}
+
+std::mutex remarks_mutex;
+std::map<Shortcut, std::string> remarks;
+
+struct Trigger {
+    std::set<std::string> modifiers;
+    std::string key;
+    bool operator==(const Trigger&) const = default;
+};
+
+// From what a desktop shows its user: "Press <Shift><Control>space" or "Ctrl+Shift+Space".
+Trigger read_trigger(std::string text) {
+    static const std::map<std::string, std::string> kModifiers{
+        {"control", "ctrl"}, {"ctrl", "ctrl"},   {"primary", "ctrl"}, {"shift", "shift"},
+        {"alt", "alt"},      {"super", "super"}, {"meta", "super"},   {"logo", "super"}};
+    if (size_t start = text.find('<'); start != std::string::npos)
+        text = base::replace_all(base::replace_all(text.substr(start), "<", ""), ">", "+");
+    Trigger trigger;
+    for (std::string_view part : base::split(text, "+")) {
+        std::string word = base::lower_ascii(base::trim(part));
+        auto modifier = kModifiers.find(word);
+        if (modifier == kModifiers.end())
+            trigger.key = word;
+        else
+            trigger.modifiers.insert(modifier->second);
+    }
+    return trigger;
+}
+
+// A name in the user's language isn't known here, nor is a sign.
+bool is_the_same(const Trigger& bound, const Trigger& wanted) {
+    const bool plain = std::ranges::all_of(bound.key, [](char c) { return std::isalnum(c) || c == '_'; });
+    return bound.modifiers == wanted.modifiers && (!plain || bound.key == wanted.key);
+}
+
+std::string remark_on(const Held& key, const std::string* description) {
+    constexpr const char* kWhere = "сменить можно в настройках рабочего стола, у приложения Korvel";
+    if (!description) return "рабочий стол не дал этой клавиши — назначьте её ещё раз, и он спросит снова";
+    if (description->empty()) return fmt::format("на рабочем столе клавиша снята — {}", kWhere);
+    const Trigger bound = read_trigger(*description), wanted = read_trigger(key.trigger);
+    if (is_the_same(bound, wanted)) return "";
+    std::vector<std::string> parts(bound.modifiers.begin(), bound.modifiers.end());
+    parts.push_back(bound.key);
+    return fmt::format("на рабочем столе стоит «{}» — {}", base::join(parts, "+"), kWhere);
+}
+
+// What the desktop says that it has bound.
+void take_answer(GVariant* list) {
+    std::map<std::string, std::string> bound;
+    for (size_t i = 0; i < g_variant_n_children(list); ++i) {
+        const char *id = "", *trigger = "";
+        Variant one(g_variant_get_child_value(list, i));
+        Variant details(g_variant_get_child_value(one.get(), 1));
+        g_variant_get_child(one.get(), 0, "&s", &id);
+        g_variant_lookup(details.get(), "trigger_description", "&s", &trigger);
+        bound[id] = trigger;
+    }
+    {
+        std::lock_guard lock(remarks_mutex);
+        remarks.clear();
+        for (const Held& key : shortcuts.keys) {
+            auto found = bound.find(key.id);
+            remarks[key.shortcut] = remark_on(key, found == bound.end() ? nullptr : &found->second);
+        }
+    }
+    tell_decision();
 }
 
 void listen() {
@@ -121,6 +202,10 @@ void listen() {
     };
     Portals::get().listen(kPortal, "Activated", heard(true));
     Portals::get().listen(kPortal, "Deactivated", heard(false));
+    Portals::get().listen(kPortal, "ShortcutsChanged", [](GVariant* arguments) {
+        Variant list(g_variant_get_child_value(arguments, 1));
+        take_answer(list.get());
+    });
 }
 
 void bind_keys(const std::string& session) {
@@ -141,6 +226,9 @@ void bind_keys(const std::string& session) {
         {g_variant_new_object_path(session.c_str()), g_variant_builder_end(&list), g_variant_new_string("")},
         {}, [](base::Result<Variant> details) {
             if (!details) base::log_warn("горячие клавиши: {}", details.error().text);
+            Variant list(details ? g_variant_lookup_value(details->get(), "shortcuts", nullptr) : nullptr);
+            if (!list) list.reset(g_variant_ref_sink(g_variant_new("a(sa{sv})", nullptr)));
+            take_answer(list.get());
         });
 }
 
@@ -158,14 +246,19 @@ gboolean open_session(gpointer) {
 
 }  // namespace
 
+std::string portal_shortcut_remark(const Shortcut& shortcut) {
+    std::lock_guard lock(remarks_mutex);
+    auto found = remarks.find(shortcut);
+    return found == remarks.end() ? "" : found->second;
+}
+
 bool portal_holds_shortcuts() {
-    if (!uses_portals()) return false;
+    if (!is_wayland_session()) return false;
     static const bool offered = Portals::get().offer(kPortal) && (listen(), true);
     return offered;
 }
 
-void hold_by_portal(const Shortcut& shortcut, const std::string& title,
-                    std::function<void(const Shortcut&, bool)> report) {
+void hold_by_portal(const Shortcut& shortcut, const std::string& title, ShortcutHandler report) {
     shortcuts.report = std::move(report);
     // An id keeps the keys that it got first, so each combination has its own.
     const std::string trigger = trigger_of(shortcut);
