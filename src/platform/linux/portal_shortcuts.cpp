@@ -4,6 +4,7 @@
 #include <cstdlib>
 #include <map>
 #include <mutex>
+#include <optional>
 #include <set>
 #include <string_view>
 #include <utility>
@@ -75,11 +76,12 @@ Held* find(const char* id) {
     return key == shortcuts.keys.end() ? nullptr : &*key;
 }
 
-// How long after the press a held key repeats on this desktop; 0: it doesn't.
-guint repeat_delay() {
+// GNOME tells nothing when Ctrl is let go before the key. It repeats the press of a held one, though, this
+// long after it; 0: the user has switched that off. Nothing: a desktop that tells of every release.
+std::optional<guint> repeat_delay() {
     constexpr const char* kSettings = "org.gnome.desktop.peripherals.keyboard";
     const char* desktop = std::getenv("XDG_CURRENT_DESKTOP");
-    if (!desktop || !std::string_view(desktop).contains("GNOME")) return 0;
+    if (!desktop || !std::string_view(desktop).contains("GNOME")) return std::nullopt;
     GSettingsSchema* known =
         g_settings_schema_source_lookup(g_settings_schema_source_get_default(), kSettings, TRUE);
     if (!known) return 500;
@@ -109,17 +111,15 @@ void expect_repeat(Held& key, guint within) {
         new Check{key.id, within}, [](gpointer data) { delete static_cast<Check*>(data); });
 }
 
-// GNOME tells nothing when Ctrl is let go before the key. It repeats the press of a held one, though, unless
-// the user has switched that off: there the next press tells that the key was up.
 void on_activated(const char* id) {
     Held* key = find(id);
     if (!key) return;
     const bool again = key->down;
-    const guint delay = repeat_delay();
-    if (again && delay == 0) set_down(*key, false);
+    const auto delay = repeat_delay();
+    if (again && delay == 0u) set_down(*key, false);  // nobody has told that it was up
     if ((key = find(id))) set_down(*key, true);
-    if (delay == 0 || !(key = find(id))) return;  // who hears of it may change the keys
-    expect_repeat(*key, again ? kRepeatGap : delay + kDelayMargin);
+    if (!delay || delay == 0u || !(key = find(id))) return;  // who hears of it may change the keys
+    expect_repeat(*key, again ? kRepeatGap : *delay + kDelayMargin);
 }
 
 std::mutex remarks_mutex;
