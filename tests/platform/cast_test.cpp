@@ -30,7 +30,8 @@ int connect_to(const std::string& socket) {
 // 384 by 384 are offered.
 class Caster {
 public:
-    explicit Caster(const std::string& socket) {
+    explicit Caster(const std::string& socket, spa_video_format colours = SPA_VIDEO_FORMAT_BGRx) {
+        if (colours == SPA_VIDEO_FORMAT_BGRA) around_ = 0;
         context_ = pw_context_new(pw_thread_loop_get_loop(loop_), nullptr, 0);
         core_ = pw_context_connect_fd(context_, connect_to(socket), nullptr, 0);
         stream_ =
@@ -48,9 +49,9 @@ public:
         const auto* format = static_cast<const spa_pod*>(spa_pod_builder_add_object(
             &pod, SPA_TYPE_OBJECT_Format, SPA_PARAM_EnumFormat, SPA_FORMAT_mediaType,
             SPA_POD_Id(SPA_MEDIA_TYPE_video), SPA_FORMAT_mediaSubtype, SPA_POD_Id(SPA_MEDIA_SUBTYPE_raw),
-            SPA_FORMAT_VIDEO_format, SPA_POD_Id(SPA_VIDEO_FORMAT_BGRx), SPA_FORMAT_VIDEO_size,
-            SPA_POD_Rectangle(&size), SPA_FORMAT_VIDEO_framerate, SPA_POD_Fraction(&any),
-            SPA_FORMAT_VIDEO_maxFramerate, SPA_POD_Fraction(&most)));
+            SPA_FORMAT_VIDEO_format, SPA_POD_Id(colours), SPA_FORMAT_VIDEO_size, SPA_POD_Rectangle(&size),
+            SPA_FORMAT_VIDEO_framerate, SPA_POD_Fraction(&any), SPA_FORMAT_VIDEO_maxFramerate,
+            SPA_POD_Fraction(&most)));
         pw_stream_connect(stream_, PW_DIRECTION_OUTPUT, PW_ID_ANY,
                           static_cast<pw_stream_flags>(PW_STREAM_FLAG_DRIVER | PW_STREAM_FLAG_MAP_BUFFERS),
                           &format, 1);
@@ -74,7 +75,7 @@ public:
 
     struct View {
         std::optional<uint32_t> colour;  // 0xRRGGBB; without one only the pointer is told
-        Box part = kWhole;               // that has it; the rest is white
+        Box part = kWhole;               // that has it; the rest is white, or with BGRA clear
         std::optional<spa_point> pointer{};
         Box crop = kWhole;
     };
@@ -87,8 +88,9 @@ public:
         *data.chunk = {.size = view.colour ? data.maxsize : 0, .stride = kWidth * 4};
         auto* pixels = static_cast<uint32_t*>(data.data);
         for (int i = 0; view.colour && i < kWidth * kHeight; ++i)
-            pixels[i] =
-                common({i % kWidth, i / kWidth, 1, 1}, view.part).is_empty() ? 0xffffff : *view.colour;
+            pixels[i] = common({i % kWidth, i / kWidth, 1, 1}, view.part).is_empty()
+                            ? around_
+                            : *view.colour | 0xff000000;
         if (auto* crop = static_cast<spa_meta_region*>(spa_buffer_find_meta_data(all, SPA_META_VideoCrop, 1)))
             crop->region = SPA_REGION(view.crop.x, view.crop.y, static_cast<uint32_t>(view.crop.width),
                                       static_cast<uint32_t>(view.crop.height));
@@ -124,6 +126,7 @@ private:
     pw_core* core_;
     pw_stream* stream_;
     spa_hook listener_{};
+    uint32_t around_ = 0xffffff;
     std::atomic<pw_stream_state> state_ = PW_STREAM_STATE_UNCONNECTED;
 };
 
@@ -164,7 +167,6 @@ public:
 
     std::atomic<uint32_t> node = 0;
     std::atomic<bool> closed = false;
-    std::string token;  // that the last request came with
 
 private:
     static constexpr const char* kPath = "/org/freedesktop/portal/desktop";
@@ -208,10 +210,8 @@ private:
                                                                            files.get());
         }
         GVariant* options = g_variant_get_child_value(arguments, g_variant_n_children(arguments) - 1);
-        const char *mark = "", *token = "";
+        const char* mark = "";
         g_variant_lookup(options, "handle_token", "&s", &mark);
-        if (method == "SelectSources")
-            self.token = (g_variant_lookup(options, "restore_token", "&s", &token), token);
         const std::string request = fmt::format(
             "{}/request/{}/{}", kPath, base::replace_all(std::string(sender).substr(1), ".", "_"), mark);
         GVariant* details = nullptr;
@@ -331,6 +331,27 @@ TEST(Cast, RecordsTheScreenAndAWindowOfAWaylandSession) {
         EXPECT_TRUE(DesktopSession::wait([&] { return corner.lost.load(); }));
     }
     EXPECT_FALSE(screen.record(whole, {}));  // the user doesn't want it any more
+    permit->held.reset();
+    EXPECT_TRUE(DesktopSession::wait([&] { return desktop.closed.load(); }));
+
+    Caster window(socket, SPA_VIDEO_FORMAT_BGRA);
+    desktop.node = window.node();
+    first = *base::spawn("first", [&] {
+        EXPECT_TRUE(eventually([&] { return window.is_watched(); }));
+        window.show({kGreen, {40, 20, 200, 200}, {}, {0, 0, 300, 240}});  // within its shadow
+    });
+    desktop.closed = false;
+    permit = ask(screen, {.window = kPickedWindow});
+    ASSERT_TRUE(permit) << permit.error().text;
+    EXPECT_EQ(permit->area, Rect(0, 0, 200, 200));
+    {
+        Viewer viewer(screen, {.window = permit->window, .width = 100, .height = 100});
+        EXPECT_TRUE(viewer.shows(1, 1, kGreenIs));
+        window.show({kRed, {40, 20, 200, 100}, {}, {0, 0, 300, 140}});  // it has changed its size
+        EXPECT_TRUE(viewer.shows(1, 50, kRedIs) && viewer.shows(1, 1, kBlackIs));
+    }
+    desktop.stop_showing();
+    EXPECT_TRUE(DesktopSession::wait([&] { return !screen.window(permit->window); }));
     permit->held.reset();
     EXPECT_TRUE(DesktopSession::wait([&] { return desktop.closed.load(); }));
 }

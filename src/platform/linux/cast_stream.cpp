@@ -162,7 +162,7 @@ private:
             SPA_TYPE_OBJECT_Format, SPA_PARAM_EnumFormat, SPA_FORMAT_mediaType,
             SPA_POD_Id(SPA_MEDIA_TYPE_video), SPA_FORMAT_mediaSubtype, SPA_POD_Id(SPA_MEDIA_SUBTYPE_raw),
             SPA_FORMAT_VIDEO_format,
-            SPA_POD_CHOICE_ENUM_Id(3, SPA_VIDEO_FORMAT_BGRx, SPA_VIDEO_FORMAT_BGRx, SPA_VIDEO_FORMAT_BGRA),
+            SPA_POD_CHOICE_ENUM_Id(3, SPA_VIDEO_FORMAT_BGRA, SPA_VIDEO_FORMAT_BGRA, SPA_VIDEO_FORMAT_BGRx),
             SPA_FORMAT_VIDEO_size, SPA_POD_CHOICE_RANGE_Rectangle(&usual, &smallest, &largest),
             SPA_FORMAT_VIDEO_framerate, SPA_POD_Fraction(&when_it_changes), SPA_FORMAT_VIDEO_maxFramerate,
             SPA_POD_CHOICE_RANGE_Fraction(&wanted, &slowest, &fastest));
@@ -241,7 +241,7 @@ private:
                    data.maxsize;
     }
 
-    // A window comes in a picture that is as large as the screen.
+    // A window comes in a picture that is as large as the screen, with its shadow around it.
     Box shown_part(const spa_buffer& buffer) const {
         const Box whole{0, 0, static_cast<int>(format_.size.width), static_cast<int>(format_.size.height)};
         const auto* crop = meta_of<spa_meta_region>(buffer, SPA_META_VideoCrop);
@@ -249,7 +249,25 @@ private:
         const Box part = common(
             whole, {crop->region.position.x, crop->region.position.y,
                     static_cast<int>(crop->region.size.width), static_cast<int>(crop->region.size.height)});
-        return part.is_empty() ? whole : part;
+        if (part.is_empty()) return whole;
+        return format_.format == SPA_VIDEO_FORMAT_BGRA ? without_shadow(buffer.datas[0], part) : part;
+    }
+
+    // What lets nothing shine through along the two lines in the middle.
+    static Box without_shadow(const spa_data& data, const Box& part) {
+        const auto solid = [&](int x, int y) {
+            return static_cast<const uint8_t*>(
+                       data.data)[data.chunk->offset + static_cast<ptrdiff_t>(y) * data.chunk->stride +
+                                  x * 4 + 3] == 255;
+        };
+        int left = part.x, right = part.x + part.width - 1, top = part.y, bottom = part.y + part.height - 1;
+        const int x = (left + right) / 2, y = (top + bottom) / 2;
+        while (left < right && !solid(left, y)) ++left;
+        while (right > left && !solid(right, y)) --right;
+        while (top < bottom && !solid(x, top)) ++top;
+        while (bottom > top && !solid(x, bottom)) --bottom;
+        const Box inside{left, top, right - left + 1, bottom - top + 1};
+        return inside.width > 1 && inside.height > 1 ? inside : part;
     }
 
     static Clock::time_point time_of(const spa_buffer& buffer) {
