@@ -33,7 +33,8 @@ using AsrProgress = std::function<bool(const Segments& so_far, float done)>;
 // Somebody whose phrases come one by one. A short phrase may not tell its language: then it is that of those
 // before.
 struct Speaker {
-    std::string language = "ru";  // at first that of the program's pages
+    std::string language = "ru";      // at first that of the program's pages
+    std::atomic<bool> hurry = false;  // the phrase comes late: time counts more than the last word
 };
 
 // Samples are mono, 16,000 a second. One call at a time. Destroying the engine frees the model.

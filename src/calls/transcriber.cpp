@@ -81,6 +81,7 @@ base::Result<> Transcriber::start() {
 }
 
 void Transcriber::add(Phrase phrase) {
+    phrase.heard = services_.now();
     ++phrases_;
     waiting_.send(phrase);
 }
@@ -113,6 +114,10 @@ Transcriber::Transcript Transcriber::finish() {
 void Transcriber::work() {
     base::run_guarded("kv-call-lines", [this] { start_voices(); });
     while (auto phrase = waiting_.receive()) {
+        // After the stop nobody follows the lines any more.
+        constexpr auto kLate = std::chrono::seconds(2);
+        const bool late = services_.now() - phrase->heard > kLate && !recording_.stopped_at();
+        (is_mine(*phrase) ? me_ : them_)->hurry = late;
         auto transcribe = [&] {
             const auto parts = own_parts(*phrase);
             if (parts.empty()) ++echoes_;

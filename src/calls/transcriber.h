@@ -27,6 +27,7 @@ public:
         Side side;
         uint64_t first = 0;  // sample of the side's track
         size_t samples = 0;
+        audio_in::Instant heard{};  // its end; add notes it
     };
     struct Progress {
         size_t phrases = 0;  // heard, recognised or not

@@ -21,17 +21,17 @@ std::span<const float> Scores::all() const {
     return widened_.empty() ? *logits_.floats() : std::span<const float>(widened_);
 }
 
-base::Result<Tensor> Model::encode(std::span<const float> window, bool live,
+base::Result<Tensor> Model::encode(std::span<const float> window, bool hurry,
                                    const asr::RunStopper& stopper) const {
     constexpr size_t kSecond = kWindow / 30, kFading = 4 * kSecond;  // until the silence is like any other
     constexpr size_t kWorthIt = 5 * kSecond;
     std::lock_guard lock(encoding_);
     const size_t end = (window.size() + kFading + kSecond - 1) / kSecond * kSecond;
-    if (!live || !graphs_.encoder.takes_any_length() || end >= kWindow) return hear(window, kWindow, stopper);
+    if (!hurry || !graphs_.encoder.takes_any_length() || end >= kWindow)
+        return hear(window, kWindow, stopper);
     if (end + kWorthIt < quiet_from_) {
-        const auto start = std::chrono::steady_clock::now();
         auto states = hear(window, kWindow, stopper);
-        if (!states || std::chrono::steady_clock::now() - start < patience_) return states;
+        if (!states) return states;
         quiet_ = Tensor::joined({&*states, 1});
         quiet_from_ = end;
         return states;

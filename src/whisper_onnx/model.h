@@ -1,6 +1,5 @@
 #pragma once
 
-#include <chrono>
 #include <map>
 #include <mutex>
 #include <span>
@@ -44,14 +43,13 @@ public:
         Encoder encoder;
         asr::Session decoder, decoder_with_past;
     };
-    explicit Model(Graphs graphs, std::chrono::milliseconds patience = std::chrono::milliseconds(500))
+    explicit Model(Graphs graphs)
         : graphs_(std::move(graphs)),
-          patience_(patience),
           past_takes_states_(graphs_.decoder_with_past.input("encoder_hidden_states") != nullptr) {}
 
-    // What the model hears in at most 30 s: [1, states, width], always those of 30 s. A computer that takes
-    // long for that hears the silence after live phrases only once, and keeps its states.
-    base::Result<asr::Tensor> encode(std::span<const float> window, bool live,
+    // What the model hears in at most 30 s: [1, states, width], always those of 30 s. In a hurry it hears the
+    // silence after a short phrase only once, and keeps its states; a few more words are wrong then.
+    base::Result<asr::Tensor> encode(std::span<const float> window, bool hurry,
                                      const asr::RunStopper& stopper) const;
 
     // Rows of equally long texts, each over its own row of states.
@@ -68,7 +66,6 @@ private:
                              const asr::Tensor* states, Memory& memory, const asr::RunStopper& stopper) const;
 
     const Graphs graphs_;
-    const std::chrono::milliseconds patience_;
     const bool past_takes_states_;
     mutable std::mutex encoding_;  // one at a time: it keeps all cores busy and takes the most memory
     mutable asr::Tensor quiet_;    // states of a window that was silent from there on

@@ -184,7 +184,7 @@ base::Result<std::vector<Segments>> WhisperEngine::hear(std::span<const Window> 
                                                         const RunStopper& stopper) {
     std::vector<Tensor> heard;
     for (const Window& window : windows) {
-        auto states = model_.encode(window.samples, speaker != nullptr, stopper);
+        auto states = model_.encode(window.samples, speaker && speaker->hurry, stopper);
         if (!states) return base::pass(states);
         heard.push_back(std::move(*states));
     }

@@ -17,8 +17,7 @@ TEST(Encoder, HearsAShortPhraseWithoutTheRestOfHalfAMinute) {
         false);
     ASSERT_TRUE(encoder) << encoder.error().text;
     ASSERT_TRUE(encoder->takes_any_length());
-    const whisper_onnx::Model model({preprocessor(), std::move(*encoder), preprocessor(), preprocessor()},
-                                    std::chrono::milliseconds(0));
+    const whisper_onnx::Model model({preprocessor(), std::move(*encoder), preprocessor(), preprocessor()});
 
     auto states_of = [&](float loudness) {
         std::vector<float> phrase(2 * 16000);

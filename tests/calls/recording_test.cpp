@@ -91,6 +91,27 @@ TEST_F(Recordings, ASlowRecogniserCostsNoSoundAndNoWord) {
     EXPECT_THAT(texts(key), ElementsAre("10", "40"));
 }
 
+TEST_F(Recordings, APhraseThatHasWaitedIsHeardInAHurry) {
+    recogniser_free = {};
+    start();
+    auto asked = [&](size_t times) {
+        return eventually([&] {
+            std::lock_guard lock(events_mutex);
+            return hurried.size() == times;
+        });
+    };
+    hear(2, 0.1f);
+    hear(2, 0);
+    ASSERT_TRUE(asked(1));
+    hear(2, 0.4f);
+    hear(2, 0);
+    clock.advance(3s);
+    recogniser_free.set();
+    ASSERT_TRUE(asked(2));
+    finish();
+    EXPECT_THAT(hurried, ElementsAre(false, true));
+}
+
 TEST_F(Recordings, WhoSpeaksWithoutAPauseIsCutWhereItIsQuietest) {
     said_before = "И ";
     std::string key = start();

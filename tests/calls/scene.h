@@ -134,7 +134,8 @@ protected:
     ManualClock clock;
     base::CancelFlag recogniser_free;
     std::atomic<bool> no_model = false;
-    std::string said_before;  // the loudness
+    std::string said_before;    // the loudness
+    std::vector<bool> hurried;  // by phrase
     std::optional<Source::Kind> broken_source;
     std::atomic<int> opened[3] = {};
     std::mutex sources_mutex, events_mutex;
@@ -147,7 +148,14 @@ protected:
     calls::Calls calls{
         jobs,
         {.emit = jobs.emit,
-         .recognise = [this](std::vector<float> phrase, auto&) { return recognise(phrase); },
+         .recognise =
+             [this](std::vector<float> phrase, auto& speaker) {
+                 {
+                     std::lock_guard lock(events_mutex);
+                     hurried.push_back(speaker->hurry);
+                 }
+                 return recognise(phrase);
+             },
          .open_sound = [this](const auto& config, auto sink) { return open(config, std::move(sink)); },
          .clock = &clock}};
 };
