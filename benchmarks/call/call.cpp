@@ -197,7 +197,7 @@ void detector_cost() {
 void memory_growth(const std::vector<float>& dialogue) {
     auto megabytes = [] { return static_cast<double>(measure::own_figure("status", "VmRSS:")) / 1000; };
     base::CancelFlag done;
-    Rig rig(true, [&](auto) {  // the worst case: not one phrase gets through
+    Rig rig(true, [&](auto, auto&) {  // the worst case: not one phrase gets through
         done.wait_for(std::chrono::hours(1));
         return asr::Segments{};
     });

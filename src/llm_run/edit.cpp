@@ -109,7 +109,9 @@ public:
             next += goes_on ? made.size() : count;
         }
         if (failed == parts) return std::unexpected(last_error_);
-        if (failed == 0) answers_.forget(order_);
+        // Nobody may have seen the result, as the window can be closed: the same edit gives it once more at
+        // once, and tries what was left. After that it begins anew.
+        answers_.forget(order_, asked_ ? Answers::Which::empty : Answers::Which::all);
         return summed_up(skipped);
     }
 
@@ -138,6 +140,7 @@ private:
             .answer_limit = static_cast<uint32_t>(std::clamp<size_t>(part.size() / 2, 512, 8000)),
             .keep_loaded = true,
             .cancel = run_.cancel};
+        asked_ = true;
         auto reply = patiently(run_, [&] { return llm::chat_request(request); });
         if (!reply) return std::unexpected(reply.error());
         if (was_cut(run_, *reply, part)) return std::unexpected(llm::LlmError{llm::LlmErrorKind::too_long});
@@ -176,6 +179,7 @@ private:
     const std::string order_;
     Answers answers_;
     size_t limit_;  // bytes of a part
+    bool asked_ = false;
     const std::vector<Utterance>& before_;
     std::vector<Utterance> lines_;
     std::vector<Utterance*> filled_;

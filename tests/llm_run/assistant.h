@@ -81,8 +81,8 @@ protected:
         return done(llm_run::start_summary(
             emit, {.key = "/a.wav", .gen = 7, .options = options, .clock = &clock}, own));
     }
-    Json edit() {
-        return done(llm_run::start_edit(emit, {.key = "/a.wav", .gen = 7, .clock = &clock}, "Поправь"));
+    Json edit(const std::string& instruction = "Поправь") {
+        return done(llm_run::start_edit(emit, {.key = "/a.wav", .gen = 7, .clock = &clock}, instruction));
     }
 
     std::vector<std::string> notes() {  // of the progress since the last call

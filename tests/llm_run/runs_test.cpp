@@ -314,6 +314,13 @@ TEST_F(Assistant, EditsLinesOrLeavesThem) {
     EXPECT_EQ(bodies[1]["max_tokens"], 5501);
     EXPECT_EQ(stored(), Json());
 
+    // The same edit tries what was left; then it gives the result once more before it begins anew.
+    answer("1. b");
+    for (size_t asked : {1, 0}) {
+        EXPECT_EQ(edit()["changed"], 2);
+        EXPECT_EQ(chat_bodies().size(), asked);
+    }
+
     // A run that goes on where another one ended leaves what that has left.
     answer("Не буду");
     server.once("/v1/chat/completions", FileServer::answer(401, ""));
@@ -325,14 +332,7 @@ TEST_F(Assistant, EditsLinesOrLeavesThem) {
 
     for (int part = 0; part < 2; ++part)
         server.once("/v1/chat/completions", FileServer::answer(402, R"({"error":"no money"})"));
-    EXPECT_EQ(edit()["error"], "Ошибка 402: no money");
-
-    // Only what failed is asked for again.
-    server.once("/v1/chat/completions", FileServer::answer(402, ""));
-    answer("1. b");
-    EXPECT_EQ(edit()["skipped"], 1);
-    answer("Не буду");
-    EXPECT_EQ(edit()["skipped"], 1);
+    EXPECT_EQ(edit("Сократи")["error"], "Ошибка 402: no money");
 }
 
 TEST_F(Assistant, GivesWayToAStrictServer) {
