@@ -121,9 +121,10 @@ Encoder::Positions Encoder::untie(std::span<char> file) {
     for (const Field& input : graph) {
         if (input.number != kInput || field(input.content, {1}) != "input_features") continue;
         const std::vector<Field> shape = fields_of(field(input.content, {2, 1, 2}));
-        if (shape.size() != 3 || shape[2].content != k3000Frames) continue;
-        std::ranges::copy(kAnyFrames, file.begin() + (shape[2].content.data() - file.data()));
-        free = true;
+        if (shape.size() != 3) continue;
+        if (shape[2].content == k3000Frames)
+            std::ranges::copy(kAnyFrames, file.begin() + (shape[2].content.data() - file.data()));
+        free = shape[2].content.starts_with(kAnyFrames.front());
     }
     for (const Field& constant : graph) {
         if (!free || constant.number != kConstant) continue;

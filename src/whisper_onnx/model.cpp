@@ -38,6 +38,7 @@ base::Result<Tensor> Model::encode(std::span<const float> window, bool hurry,
     }
     const size_t length = std::max(end, quiet_from_);
     auto states = hear(window, length, stopper);
+    if (!states && !states.error().cancelled()) return hear(window, kWindow, stopper);
     if (!states || length == kWindow) return states;
     const int64_t count = quiet_.shape()[1], width = quiet_.shape()[2], heard = states->shape()[1];
     Tensor parts[] = {std::move(*states), quiet_.part(heard * width, {1, count - heard, width})};
