@@ -69,6 +69,11 @@ struct MediaProbe {
     std::string color_space;     // "bt709"; empty when the file doesn't say
     std::string color_transfer;  // "bt709"; "smpte2084" and "arib-std-b67" are those of HDR
 };
+bool is_hdr(const MediaProbe& video);
+// Filters with a comma before them that give it the colours and the brightness of other videos; "" if it
+// isn't HDR.
+std::string usual_brightness(const MediaProbe& video);
+
 // Fails for a file without a picture or a duration; when the probe can't be started or takes too long, with
 // the kind "no answer". An empty format is guessed.
 base::Result<MediaProbe> probe_media(const fs::path& video, std::string_view format = {});

@@ -206,6 +206,19 @@ base::Result<MediaProbe> probe_media(const fs::path& video, std::string_view for
     return *probe;
 }
 
+bool is_hdr(const MediaProbe& video) {
+    return video.color_transfer == "smpte2084" || video.color_transfer == "arib-std-b67";
+}
+
+// Up to white, which is 203 cd/m², the brightness stays; what is brighter, up to 1000, shares the rest.
+std::string usual_brightness(const MediaProbe& video) {
+    if (!is_hdr(video)) return "";
+    return fmt::format(
+        ",zscale=tin={}:pin=bt2020:min=bt2020nc:t=linear:npl=203,format=gbrpf32le,zscale=p=bt709,"
+        "tonemap=mobius:param=0.6:peak=5:desat=0,zscale=t=bt709:m=bt709:r=tv,format=yuv420p",
+        video.color_transfer);
+}
+
 std::optional<uint64_t> count_frames(const fs::path& video, const base::CancelFlag& cancel) {
     // Packets are counted without decoding, but the whole file is read.
     auto result = run_probe(video,

@@ -68,9 +68,10 @@ struct StripMaker {
                 graph.add_media(source.record.source, ffmpeg::Part::picture,
                                 {"-ss", fmt::format("{:.3f}", time), "-noaccurate_seek", "-threads", "1"});
             graph.add(
-                "[{0}:v]trim=end_frame=1,scale=w={1}:h={2}:flags=bilinear,setsar=1,setpts=PTS-STARTPTS[t{0}]"
+                "[{0}:v]trim=end_frame=1,scale=w={1}:h={2}:flags=bilinear{3},setsar=1,setpts=PTS-STARTPTS[t{"
+                "0}]"
                 ";",
-                input, tile_width(source.probe), kTileHeight);
+                input, tile_width(source.probe), kTileHeight, ffmpeg::usual_brightness(source.probe));
         }
         // After its last key frame a broadcast stream has nothing to show: the still before stands in.
         graph.add("{0}concat=n={1}:v=1:a=0,tpad=stop_mode=clone:stop=-1,tile={1}x1[s]",

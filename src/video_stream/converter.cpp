@@ -25,8 +25,7 @@ ffmpeg::Arguments stream_arguments(const StreamSession& session, uint32_t first,
     ffmpeg::Arguments arguments = {"-hwaccel", "auto"};
     if (start_sec > run_up) ffmpeg::append(arguments, {"-ss", std::to_string(start_sec - run_up)});
     ffmpeg::append(arguments, ffmpeg::media_input(session.source));
-    ffmpeg::append(arguments, {"-map", "0:v:0", "-map", "0:a:0?", "-vf",
-                               after_run_up + playable_picture(session.height)});
+    ffmpeg::append(arguments, {"-map", "0:v:0", "-map", "0:a:0?", "-vf", after_run_up + session.picture});
     ffmpeg::append(arguments, encoder.arguments);
     ffmpeg::append(arguments,
                    {"-g", "60", "-force_key_frames", fmt::format("expr:gte(t,n_forced*{})", kSegmentSec)});

@@ -21,7 +21,7 @@ namespace {
 ffmpeg::Arguments copy_arguments(const fs::path& source, const ffmpeg::Encoder& encoder,
                                  const fs::path& part) {
     ffmpeg::Arguments arguments = ffmpeg::media_input(source);
-    ffmpeg::append(arguments, {"-sn", "-dn", "-vf", playable_picture(720)});
+    ffmpeg::append(arguments, {"-sn", "-dn", "-vf", playable_picture(source, 720)});
     ffmpeg::append(arguments, encoder.arguments);
     // Key frames close together make seeking quick.
     ffmpeg::append(arguments, {"-g", "60", "-c:a", "aac", "-b:a", "128k", ffmpeg::file_url(part)});

@@ -4,6 +4,8 @@
 
 #include <algorithm>
 
+#include "ffmpeg/ffmpeg.h"
+
 namespace video_stream {
 
 // A rest of less than half a second may hold no frame, so it is no segment.
@@ -27,8 +29,10 @@ std::string StreamSession::playlist() const {
     return text + "#EXT-X-ENDLIST\n";
 }
 
-std::string playable_picture(int most_height) {
-    return fmt::format("fps=30:start_time=0,scale=-2:'2*trunc(min({},ih)/2)',format=yuv420p", most_height);
+std::string playable_picture(const fs::path& video, int most_height) {
+    const auto probe = ffmpeg::probe_media(video);
+    return fmt::format("fps=30:start_time=0,scale=-2:'2*trunc(min({},ih)/2)'{},format=yuv420p", most_height,
+                       probe ? ffmpeg::usual_brightness(*probe) : "");
 }
 
 }  // namespace video_stream

@@ -45,7 +45,8 @@ base::Result<StreamSession> Streams::open(const fs::path& file, const std::strin
     if (!duration || *duration > kLongestSec) return base::fail("ролик не читается");
     const int height = converter_.uses_video_card() ? 1080 : 720;
     const StreamSession session{name.substr(name.rfind('-') + 1), file,
-                                copies_dir() / fmt::format("{}.{}p.hls", name, height), *duration, height};
+                                copies_dir() / fmt::format("{}.{}p.hls", name, height), *duration,
+                                playable_picture(file, height)};
     if (auto made = base::make_private_folder(session.folder); !made)
         return base::fail("папка копий недоступна: {}", made.error().text);
     (void)base::write_atomic(session.folder / kPlaylist,

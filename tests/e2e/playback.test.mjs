@@ -75,3 +75,23 @@ test('where the sound begins late, the time goes with the picture, and the video
   assert.equal(anew, 0);
   assert.ok(times.filter((time) => time > 0.5 && time < 4.5).length > 10, times.join(' '));
 });
+
+test("a phone's HDR video has its colours, and plays on when its stream takes over", async (t) => {
+  const home = newHome(t);
+  const toHdr = 'format=gbrpf32le,zscale=pin=bt709:tin=bt709:min=gbr:rin=pc:p=bt2020:t=arib-std-b67:m=bt2020nc:r=tv:npl=203,format=yuv420p10le';
+  seedRecording(home, {
+    video: (file) => ffmpeg('-f', 'lavfi', '-i', `color=0xc82828:320x180:30:d=30,${toHdr}`, '-f', 'lavfi', '-i', 'sine=d=30', '-c:v', 'libx264',
+      '-preset', 'ultrafast', '-color_primaries', 'bt2020', '-color_trc', 'arib-std-b67', '-colorspace', 'bt2020nc', file),
+  });
+  const app = await Korvel.start(t, { home });
+  await openRecord(app);
+  await app.evaluate('app.player.play()');
+  await until(() => app.evaluate(`(() => {
+    const video = document.querySelector('video');
+    if (!(video.currentTime > 1)) return false;
+    const pen = Object.assign(document.createElement('canvas'), { width: 2, height: 2 }).getContext('2d');
+    pen.drawImage(video, 0, 0, 2, 2);
+    const [r, g, b] = pen.getImageData(0, 0, 1, 1).data;
+    return Math.max(Math.abs(r - 200), Math.abs(g - 40), Math.abs(b - 40)) < 12;
+  })()`), 'the usual red');
+});

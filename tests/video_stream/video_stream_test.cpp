@@ -149,7 +149,7 @@ TEST_F(PlaybackTest, ProcessorStandsInForAVideoCardThatFails) {
                                             StreamConverter::usual_encoders().back()};
     });
     Streams streams(converter, clock);
-    EXPECT_EQ(streams.open(make_awkward(), "a-1f").value().height, 1080);
+    EXPECT_THAT(streams.open(make_awkward(), "a-1f").value().picture, testing::HasSubstr("1080"));
     EXPECT_EQ(streams.serve("1f/seg0.ts").status, 200);
     EXPECT_FALSE(converter.uses_video_card());
 }

@@ -3,7 +3,7 @@
 import { recordKey } from './backend/rows.js';
 import { pictureClock } from './player/clock.js';
 import { Converted } from './player/converted.js';
-import { watchFrames } from './player/frames.js';
+import { isHdr, watchFrames } from './player/frames.js';
 import { warmUp, watchClock } from './player/warm-up.js';
 import { IS_WEBKIT_GTK, isVideoPath } from './util.js';
 
@@ -304,7 +304,7 @@ export class Player {
     return videoWidth > 0 || !!error || !audioTracks || (audioTracks.length > 0 && !videoTracks.length);
   }
 
-  /** A video of which only the sound plays is in a format that the web view lacks. */
+  /** A video of which only the sound plays is in a format that the web view lacks. For that and for HDR a stream stands in. */
   #inspectPicture() {
     const { path, src, showsSource } = this.state;
     if (!this.#knowsPicture()) return;
@@ -314,7 +314,7 @@ export class Player {
     this.update({ pictureMissing });
     if (this.#inspected === src) return;
     this.#inspected = src;
-    if (pictureMissing) this.converted.standIn();
+    if (pictureMissing || isHdr(this.element)) this.converted.standIn();
     else if (showsSource) this.#app.addInfo('Сжатое видео здесь не проигрывается — показан исходник');
   }
 

@@ -93,6 +93,9 @@ export class Converted {
       fallBack();
       return;
     }
+    // A picture that is only pale stays until there is something to take its place.
+    if (player.element.videoWidth) await fetch(new URL('seg0.ts', playlist)).catch(() => {});
+    if (!isCurrent()) return;
     const hls = new Hls(HLS_OPTIONS);
     hls.on(Hls.Events.ERROR, (_, { fatal }) => {
       if (!fatal || this.#stream?.hls !== hls) return;

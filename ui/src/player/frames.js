@@ -19,6 +19,18 @@ export function frameTime(element) {
   }
 }
 
+/** The web view shows such a video pale. */
+export function isHdr(element) {
+  try {
+    const frame = new VideoFrame(element);
+    const { transfer } = frame.colorSpace;
+    frame.close();
+    return transfer === 'pq' || transfer === 'hlg';
+  } catch {
+    return false;
+  }
+}
+
 /** Sends "frameshown" when a frame has come after a seek, and repeats a seek that was lost. */
 export function watchFrames(element) {
   if (!IS_WEBKIT_GTK) return;
