@@ -86,7 +86,7 @@ class Rig : base::Clock {
 public:
     using Recognise = decltype(calls::Services::recognise);
     explicit Rig(
-        bool simulated, Recognise recognise = [](auto) { return asr::Segments{}; })
+        bool simulated, Recognise recognise = [](auto, auto&) { return asr::Segments{}; })
         : calls(jobs, services(simulated, std::move(recognise))) {}
 
     void feed(std::span<const float> block, bool both) {
@@ -139,7 +139,7 @@ private:
 
 void line_delay(const std::vector<float>& dialogue) {
     live_asr::LiveAsr engine;
-    Rig rig(true, [&](std::vector<float> phrase) { return engine.transcribe(std::move(phrase)); });
+    Rig rig(true, [&](std::vector<float> phrase, auto&) { return engine.transcribe(std::move(phrase)); });
     need(engine.transcribe(dialogue));  // loads the model
     rig.start();
     base::sleep_ms(kWarmUp);
@@ -197,7 +197,7 @@ void detector_cost() {
 void memory_growth(const std::vector<float>& dialogue) {
     auto megabytes = [] { return static_cast<double>(measure::own_figure("status", "VmRSS:")) / 1000; };
     base::CancelFlag done;
-    Rig rig(true, [&](auto) {  // the worst case: not one phrase gets through
+    Rig rig(true, [&](auto, auto&) {  // the worst case: not one phrase gets through
         done.wait_for(std::chrono::hours(1));
         return asr::Segments{};
     });

@@ -1,6 +1,5 @@
 #pragma once
 
-#include <atomic>
 #include <cstdint>
 #include <filesystem>
 #include <functional>
@@ -31,6 +30,12 @@ using Segments = std::vector<AsrSegment>;
 // All words so far and the part that is done (0 to 1), on the caller's thread; false ends the work.
 using AsrProgress = std::function<bool(const Segments& so_far, float done)>;
 
+// Somebody whose phrases come one by one. A short phrase may not tell its language: then it is that of those
+// before.
+struct Speaker {
+    std::string language = "ru";  // at first that of the program's pages
+};
+
 // Samples are mono, 16,000 a second. One call at a time. Destroying the engine frees the model.
 class AsrEngine {
 public:
@@ -46,16 +51,16 @@ public:
 
     // How many pieces of a long recording are recognised together. Words and callbacks keep their order.
     int pieces_at_once = 1;
+    Speaker* speaker = nullptr;  // whose phrase comes next; null: a recording that stands for itself
 };
 
 // What the settings want for live recognition.
 struct ModelChoice {
     std::string repo;
     std::string language;
-    bool accelerate = false;
+    bool accelerate = false;  // on Linux the runtime has no accelerator, so the processor computes anyway
 };
 ModelChoice current_model_choice();
-extern std::atomic<int32_t> selected_device;  // the accelerator's number, as the last measurement chose it
 
 // A feature graph that ships with the program: in "resources" beside the program or above it.
 std::optional<fs::path> find_preprocessor(std::string_view name);

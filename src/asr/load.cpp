@@ -73,10 +73,7 @@ Loaded load_gigaam_ctc(std::string_view repo, bool accelerate) {
 Loaded load_nemo_tdt(std::string_view repo, bool accelerate) {
     auto files = models::nemo_files(repo);
     if (!files) return base::fail("модель распознавания не найдена — скачайте её в настройках");
-    const fs::path vocabulary = files->folder / "vocab.txt";
-    fs::path weights = files->encoder;
-    weights.replace_extension("onnx.data");
-    if (auto whole = verify({files->encoder, files->decoder_joint, vocabulary, weights}); !whole)
+    if (auto whole = verify({files->encoder, files->decoder_joint, files->vocab, files->weights}); !whole)
         return base::pass(whole);
     auto preprocessor = find_preprocessor("nemo128.onnx");
     if (!preprocessor) return base::fail("nemo128.onnx не найден рядом с приложением");
@@ -85,7 +82,7 @@ Loaded load_nemo_tdt(std::string_view repo, bool accelerate) {
     auto steps = open_graphs({files->decoder_joint}, accelerate, kStepThreads);
     if (!steps) return base::pass(steps);
     const Session& decoder_joint = steps->front();
-    auto vocab = read_vocab(vocabulary);
+    auto vocab = read_vocab(files->vocab);
     if (!vocab) return base::pass(vocab);
     auto first = state_dims(decoder_joint, "input_states_1"),
          second = state_dims(decoder_joint, "input_states_2");
@@ -95,8 +92,6 @@ Loaded load_nemo_tdt(std::string_view repo, bool accelerate) {
                                            std::move(steps->front()), std::move(*vocab),
                                            std::array{*first, *second});
 }
-
-std::atomic<int32_t> selected_device = 0;
 
 ModelChoice current_model_choice() {
     const base::Json settings = config::load();
@@ -113,12 +108,6 @@ ModelChoice current_model_choice() {
         choice.accelerate = fastest != "cpu";
     else
         choice.accelerate = accelerator_allowed();
-
-    const base::Json& number = base::json_member(measured, "gpu_device_id");
-    if (choice.accelerate && number.is_number_integer()) {
-        auto id = number.get<int64_t>();
-        if (id >= 0 && id <= INT32_MAX) selected_device = static_cast<int32_t>(id);
-    }
     return choice;
 }
 

@@ -1,30 +1,10 @@
 #include "asr/windows.h"
 
 #include <algorithm>
-#include <limits>
 
 #include "base/sound.h"
 
 namespace asr {
-
-namespace {
-
-// The middle of the quietest 0.1 s in the last third.
-size_t quietest_place(std::span<const float> samples) {
-    constexpr size_t kMoment = base::kSpeechRate / 10, kStep = kMoment / 4;
-    size_t best = samples.size();
-    float least = std::numeric_limits<float>::infinity();
-    for (size_t at = samples.size() * 2 / 3; at + kMoment <= samples.size(); at += kStep) {
-        float sum = 0;
-        for (float sample : samples.subspan(at, kMoment)) sum += sample * sample;
-        if (sum >= least) continue;
-        least = sum;
-        best = at + kMoment / 2;
-    }
-    return best;
-}
-
-}  // namespace
 
 void Window::add(std::span<const float> recording, Stretch stretch) {
     parts.push_back({samples.size(), stretch.begin});
@@ -34,7 +14,7 @@ void Window::add(std::span<const float> recording, Stretch stretch) {
 
 std::vector<Window> Window::halves() const {
     const size_t length = samples.size();
-    size_t cut = quietest_place(std::span(samples).first(length * 3 / 4));  // in its last third
+    size_t cut = base::quietest_place(std::span(samples).first(length * 3 / 4));  // in its last third
     for (const Part& part : parts)
         if (part.at > length / 4 && part.at < length * 3 / 4) cut = part.at;
     std::vector<Window> halves(2);
@@ -73,7 +53,7 @@ std::optional<Window> WindowCutter::next() {
     }
     if (!window.parts.empty()) return window;
     if (!ahead_) return std::nullopt;
-    const size_t length = quietest_place(samples_.subspan(ahead_->begin, longest_));
+    const size_t length = base::quietest_place(samples_.subspan(ahead_->begin, longest_));
     window.add(samples_, {ahead_->begin, ahead_->begin + length});
     ahead_->begin += length;
     return window;

@@ -4,6 +4,8 @@
 #include <cmath>
 #include <utility>
 
+#include "base/sound.h"
+
 namespace audio_in {
 
 namespace {
@@ -37,12 +39,18 @@ std::optional<PhraseCutter::Phrase> PhraseCutter::split_phrase(std::span<const f
         led_in_ = phrase_.size();
     }
     append(phrase_, block);
-    bool ends_quietly = quiet_blocks_ >= kQuietBlocks;
-    if (!ends_quietly && phrase_.size() < kLongest) return std::nullopt;
-    Phrase end = ends_quietly ? end_of(phrase_) : Phrase();  // the next word may begin in it
-    auto phrase = flush();
-    lead_in_ = std::move(end);
-    return phrase;
+    if (quiet_blocks_ >= kQuietBlocks) {
+        Phrase end = end_of(phrase_);  // the next word may begin in it
+        auto phrase = flush();
+        lead_in_ = std::move(end);
+        return phrase;
+    }
+    if (phrase_.size() < kLongest) return std::nullopt;
+    const auto cut = phrase_.begin() + static_cast<ptrdiff_t>(base::quietest_place(phrase_));
+    Phrase rest(cut, phrase_.end());
+    phrase_.erase(cut, phrase_.end());
+    led_in_ = 0;
+    return std::exchange(phrase_, std::move(rest));
 }
 
 std::optional<PhraseCutter::Phrase> PhraseCutter::flush() {

@@ -8,14 +8,15 @@
 
 namespace audio_in {
 
-// Finds phrases in live sound: stretches of speech that end with a short silence, or after 20 s. Its levels
-// follow the noise of the room. Takes blocks of 512 samples, mono, 16,000 a second. Words begin softer than
-// it notices, so a phrase has what came just before, even if that was the silence at the end of the last one.
+// Finds phrases in live sound: stretches of speech that end with a short silence. Who speaks for 20 s without
+// one is cut at the quietest place of the last seconds. Its levels follow the noise of the room. Takes blocks
+// of 512 samples, mono, 16,000 a second. Words begin softer than it notices, so a phrase has what came just
+// before, even if that was the silence at the end of the last one.
 class PhraseCutter {
 public:
     using Phrase = std::vector<float>;
 
-    // The phrase that this block ends, the block included.
+    // The phrase that this block ends. It goes up to what is collected then: nothing after a silence.
     std::optional<Phrase> split_phrase(std::span<const float> block);
     // Ends the phrase in work, at a pause or at the end. Nothing when there is none or it is under 0.35 s.
     std::optional<Phrase> flush();

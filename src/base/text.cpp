@@ -172,6 +172,17 @@ bool is_control(char32_t character) {
     return u_charType(static_cast<UChar32>(character)) == U_CONTROL_CHAR;
 }
 
+Ending ending_of(std::string_view word, std::string_view next) {
+    constexpr std::u32string_view kClosing = U"»”“\"')]", kEnds = U".!?…", kPauses = U",;:!?…—–-";
+    const std::u32string characters = to_utf32(word);
+    const size_t last = characters.find_last_not_of(kClosing);
+    if (last == std::u32string::npos) return Ending::word;
+    size_t at = 0;
+    const bool goes_on = u_islower(next_character(next, at));  // "т. е."
+    if (kEnds.contains(characters[last]) && !goes_on) return Ending::sentence;
+    return kPauses.contains(characters[last]) ? Ending::clause : Ending::word;
+}
+
 std::vector<std::string_view> split(std::string_view text, std::string_view separator) {
     std::vector<std::string_view> parts;
     for (size_t start = 0;;) {

@@ -34,6 +34,10 @@ bool is_numeric(char32_t character);
 bool is_white_space(char32_t character);
 bool is_control(char32_t character);
 
+// What a word ends, by its marks and the word after it.
+enum class Ending { word, clause, sentence };
+Ending ending_of(std::string_view word, std::string_view next);
+
 std::vector<std::string_view> split(std::string_view text, std::string_view separator);
 std::vector<std::string_view> split_lines(std::string_view text);  // "\n", a "\r" before it is dropped
 

@@ -106,7 +106,9 @@ base::Result<> Recorder::make_track(std::optional<Track>& track, Side side) {
 void Recorder::open_far_side(Instant origin, bool again) {
     if (!recording_.has_video()) note_whole_system(recording_.app, again);
     if (recording_.target.kind == CaptureTarget::window) {
-        auto opened = listen_to({CaptureSource::application, recording_.target.pid}, origin);
+        auto opened = recording_.target.pid > 0
+                          ? listen_to({CaptureSource::application, recording_.target.pid}, origin)
+                          : base::fail("неизвестно, чьё это окно");
         if (opened) return;
         base::log_warn("созвон: звук программы не открылся ({}) — пишем весь звук системы",
                        opened.error().text);

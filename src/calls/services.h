@@ -13,7 +13,9 @@ namespace calls {
 // What a recording takes from the rest of the program, and tests replace.
 struct Services {
     platform::Emit emit;
-    std::function<base::Result<asr::Segments>(std::vector<float> phrase)> recognise;
+    std::function<base::Result<asr::Segments>(std::vector<float> phrase,
+                                              const std::shared_ptr<asr::Speaker>& speaker)>
+        recognise;
     std::function<base::Result<audio_in::CaptureHandle>(const audio_in::CaptureConfig&,
                                                         audio_in::CaptureSink)>
         open_sound = audio_in::start_capture;

@@ -78,7 +78,8 @@ void Track::write(std::span<const float> samples) {
 void Track::hand_on(std::optional<audio_in::PhraseCutter::Phrase> phrase) {
     if (!phrase) return;
     note(writer_.flush());
-    transcriber_.add({side_, writer_.samples() - phrase->size(), phrase->size()});
+    const uint64_t end = writer_.samples() - cutter_.collected().size();
+    transcriber_.add({side_, end - phrase->size(), phrase->size()});
 }
 
 void Track::note(base::Result<> result) {

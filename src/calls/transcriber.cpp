@@ -21,6 +21,10 @@ constexpr size_t kVoiceSamples = 5 * base::kSpeechRate;  // plenty to know a voi
 constexpr size_t kRoomSamples = 12 * base::kSpeechRate;  // and to know how a room echoes
 constexpr float kAudible = 0.003f;
 
+bool is_mine(const Transcriber::Phrase& phrase) {
+    return std::string_view(phrase.side.name) == kMySide.name;
+}
+
 std::vector<float> middle_of(std::vector<float> samples) {
     if (samples.size() <= kVoiceSamples) return samples;
     const float* first = samples.data() + samples.size() / 2 - kVoiceSamples / 2;
@@ -131,7 +135,7 @@ void Transcriber::start_voices() {
 
 // An own phrase without what is only the other side, heard through the loudspeakers.
 std::vector<Transcriber::Phrase> Transcriber::own_parts(const Phrase& phrase) const {
-    if (recording_.only_my_side || std::string_view(phrase.side.name) != kMySide.name) return {phrase};
+    if (recording_.only_my_side || !is_mine(phrase)) return {phrase};
     const uint64_t end = phrase.first + phrase.samples;
     const uint64_t known = std::min(end, await_far_side(recording_.audio_path, end));
     if (known <= phrase.first) return {phrase};
@@ -152,7 +156,7 @@ std::vector<Transcriber::Phrase> Transcriber::own_parts(const Phrase& phrase) co
 
 void Transcriber::transcribe_phrase(const Phrase& phrase) {
     auto samples = read_side(recording_.audio_path, phrase.side, phrase.first, phrase.samples);
-    auto text = samples ? recognise(*samples) : base::Result<std::string>(base::pass(samples));
+    auto text = samples ? recognise(*samples, phrase) : base::Result<std::string>(base::pass(samples));
     if (!text) {
         base::log_warn("созвон: фраза не распозналась даже повторно: {}", text.error().text);
         lost_phrases_ = true;
@@ -168,16 +172,28 @@ void Transcriber::transcribe_phrase(const Phrase& phrase) {
     }
 }
 
-base::Result<std::string> Transcriber::recognise(const std::vector<float>& samples) const {
-    auto words = services_.recognise(samples);
+base::Result<std::string> Transcriber::recognise(const std::vector<float>& samples,
+                                                 const Phrase& phrase) const {
+    const auto& speaker = is_mine(phrase) ? me_ : them_;
+    auto words = services_.recognise(samples, speaker);
     if (!words) {
         base::log_warn("созвон: фраза не распозналась, пробую ещё раз: {}", words.error().text);
-        words = services_.recognise(samples);
+        words = services_.recognise(samples, speaker);
     }
     if (!words) return base::pass(words);
     std::vector<std::string> pieces;
     for (auto& word : *words) pieces.push_back(std::move(word.text));
-    return normalize::apply_voice_commands(pieces, false, true);
+    const bool begins = begins_sentence(phrase);
+    std::string text = normalize::apply_voice_commands(pieces, false, begins);
+    return begins ? text : normalize::in_mid_sentence(text);
+}
+
+// A phrase that was cut off the one before goes on with its sentence.
+bool Transcriber::begins_sentence(const Phrase& phrase) const {
+    auto before =
+        std::ranges::find(lines_.rbegin(), lines_.rend(), phrase.side.name, &diar::CallPhrase::side);
+    return before == lines_.rend() || before->end != seconds_of(phrase.first) ||
+           normalize::begins_sentence(before->text);
 }
 
 void Transcriber::keep_line(diar::CallPhrase line, std::vector<float> samples) {

@@ -51,7 +51,8 @@ private:
     void start_voices();
     std::vector<Phrase> own_parts(const Phrase& phrase) const;
     void transcribe_phrase(const Phrase& phrase);
-    base::Result<std::string> recognise(const std::vector<float>& samples) const;
+    base::Result<std::string> recognise(const std::vector<float>& samples, const Phrase& phrase) const;
+    bool begins_sentence(const Phrase& phrase) const;
     void keep_line(diar::CallPhrase line, std::vector<float> samples);
 
     const Recording& recording_;
@@ -60,6 +61,8 @@ private:
     std::atomic<size_t> phrases_ = 0;
     bool lost_phrases_ = false, model_missing_ = false;  // these three are read after the join
     size_t echoes_ = 0;
+    const std::shared_ptr<asr::Speaker> me_ = std::make_shared<asr::Speaker>(),
+                                        them_ = std::make_shared<asr::Speaker>();
 
     mutable std::mutex mutex_;
     std::vector<diar::CallPhrase> lines_;

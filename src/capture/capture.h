@@ -62,12 +62,13 @@ public:
 
 private:
     std::expected<void, Refusal> count_down_and_start(const ScreenSource& target);
-    std::expected<void, Refusal> start_now(const ScreenSource& target);
-    std::expected<void, Refusal> hand_over(const ScreenSource& target, const calls::CallApp& app,
+    std::expected<screenrec::Permitted, Refusal> ask_desktop(const ScreenSource& target, bool pointer);
+    std::expected<void, Refusal> start_now(const screenrec::Permitted& target);
+    std::expected<void, Refusal> hand_over(const screenrec::Permitted& target, const calls::CallApp& app,
                                            bool is_call);
     void send(screenrec::AreaMove move);
 
-    std::atomic<bool> counting_down_ = false, main_minimised_ = false;
+    std::atomic<bool> asking_desktop_ = false, counting_down_ = false, main_minimised_ = false;
     std::atomic<int> starts_ = 0;
     std::mutex handing_over_;
     std::atomic<bool> with_camera_ = false;  // the recording that is being handed over

@@ -75,6 +75,8 @@ Result<> Controls::pick(const std::string& kind) {
     if (capture_.starting()) return {};  // the second half of a double click
     if (kind == "region")
         select_region(true);
+    else if (kind == "window" && screenrec::desktop_asks_user())
+        base::run_on_pool([this] { (void)capture_.start_recording(screenrec::kPickedWindow); });
     else if (kind == "window")
         show_picker(PickKind::window);
     else if (screenrec::display_labels().size() < 2)

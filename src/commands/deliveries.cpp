@@ -11,15 +11,18 @@ namespace {
 struct PageOptions {
     std::string title;
     float duration_sec = 0;
+    std::string key;  // of the record
     sinks::ExportOptions shape;
 };
 
-base::Result<std::string> export_transcript(const std::string& format, const std::string& path,
+base::Result<std::string> export_transcript(const pipeline::AppState& jobs, const std::string& format,
+                                            const std::string& path,
                                             const std::vector<record_files::Utterance>& lines,
                                             const std::vector<std::string>& names,
                                             const PageOptions& options) {
-    const sinks::Transcript transcript{
+    sinks::Transcript transcript{
         .title = options.title, .lines = lines, .names = names, .duration_sec = options.duration_sec};
+    if (format == "srt" && !options.key.empty()) transcript.words = pipeline::heard_words(jobs, options.key);
     auto written = sinks::export_transcript(format, path, transcript, options.shape);
     if (!written) return base::pass(written);
     return base::path_text(*written);
@@ -37,7 +40,8 @@ struct Read<PageOptions> {
         if (!title) return base::pass(title);
         if (!duration) return base::pass(duration);
         if (!with_times) return base::pass(with_times);
-        PageOptions options{std::move(*title), *duration, {.with_times = *with_times}};
+        PageOptions options{
+            std::move(*title), *duration, base::json_string(value, "key"), {.with_times = *with_times}};
         if (const base::Json& summary = base::json_member(value, "summary"); !summary.is_null()) {
             auto text = Read<std::string>::from(summary);
             if (!text) return base::pass(text);
@@ -47,8 +51,12 @@ struct Read<PageOptions> {
     }
 };
 
-void bind_deliveries(Binder& bind, State&) {
-    bind("export_transcript", export_transcript);
+void bind_deliveries(Binder& bind, State& state) {
+    bind("export_transcript", [&](const std::string& format, const std::string& path,
+                                  const std::vector<record_files::Utterance>& lines,
+                                  const std::vector<std::string>& names, const PageOptions& options) {
+        return export_transcript(state.jobs, format, path, lines, names, options);
+    });
     bind("notion_test", sinks::notion_test);
     bind("webhook_test", sinks::webhook_test);
 }

@@ -5,6 +5,7 @@
 #include "base/threads.h"
 #include "commands/areas.h"
 #include "config/config.h"
+#include "permissions/permissions.h"
 #include "platform/main_loop.h"
 
 namespace commands {
@@ -17,6 +18,7 @@ base::Json dictation_status(State& state) {
     status["hotkeys"] = hotkeys::current_map(settings);
     status["hotkey_defaults"] = hotkeys::default_map();
     status["failures"] = state.hotkeys.failures();
+    status["remarks"] = state.hotkeys.remarks();
     return status;
 }
 
@@ -48,6 +50,7 @@ base::Result<base::Json> set_dictation_enabled(State& state, bool enabled) {
         config::change([&](base::Json& document) { config::set(document, "dictation.enabled", enabled); });
     if (!stored) return base::pass(stored);
     state.dictation.follow_settings();
+    if (enabled) (void)permissions::request_permission("accessibility");
     state.hotkeys.register_all();
     return dictation_status(state);
 }

@@ -35,6 +35,8 @@ void bind_wizard(Binder& bind, State& state) {
         pipeline::watch_restart(state.jobs);
         state.hotkeys.register_all();
         state.dictation.follow_settings();
+        if (config::is_on(config::load(), "dictation.enabled"))
+            (void)permissions::request_permission("accessibility");
     };
     bind("onboarding_status", onboarding::status);
     bind("onboarding_skip", [=] { return onboarding::skip(apply_settings); });

@@ -28,8 +28,9 @@ bool is_enabled() {
 Recogniser recogniser_of(live_asr::LiveAsr& engine) {
     return {
         .recognise =
-            [&](std::vector<float> samples, std::chrono::seconds limit) {
-                return engine.transcribe(std::move(samples), {}, limit);
+            [&, user = std::make_shared<asr::Speaker>()](std::vector<float> samples,
+                                                         std::chrono::seconds limit) {
+                return engine.transcribe(std::move(samples), {}, limit, user);
             },
         .busy = [&] { return engine.busy(); },
         .real_time_factor = [&] { return engine.real_time_factor(); },
@@ -42,8 +43,9 @@ Dictation::~Dictation() {
     stop();
 }
 
-void Dictation::on_hotkey(bool pressed) {
-    keys_.post([this, pressed, time = services_.clock->millis()] { pressed ? press() : release(time); });
+void Dictation::on_hotkey(bool pressed, int ago) {
+    keys_.post(
+        [this, pressed, time = services_.clock->millis() - ago] { pressed ? press() : release(time); });
 }
 
 void Dictation::press() {
@@ -137,7 +139,7 @@ void Dictation::hide_orb() {
 }
 
 void Dictation::follow_settings() {
-    if (is_enabled()) platform::prepare_typing();
+    if (is_enabled()) platform::prepare_typing(false);
     if (is_enabled()) return services_.on_main(prepare_orb);
     keys_.post([this] {
         end_current();

@@ -21,7 +21,7 @@ public:
     explicit Dictation(Services services) : services_(std::move(services)) {}
     ~Dictation();
 
-    void on_hotkey(bool pressed);
+    void on_hotkey(bool pressed, int ago = 0);  // in milliseconds, when it is told late
     // For a field of our own page, which takes the text from "dictation:state". Waits for the microphone.
     base::Result<> start_in_app();
     void stop();  // what was said so far is still delivered

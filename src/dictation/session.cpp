@@ -24,12 +24,6 @@ constexpr size_t kGuessEvery = 11'200, kShortestGuess = 8'000, kLongestGuess = 1
 constexpr double kLongestWholePass = 8;  // seconds that the user is asked to wait for it
 constexpr const char* kNothingHeard = "Ничего не услышал";
 
-bool begins_sentence(std::string_view before) {
-    before = base::trim(before);
-    return before.empty() || std::ranges::any_of(std::array{".", "!", "?", "…"},
-                                                 [&](const char* end) { return before.ends_with(end); });
-}
-
 // A mark or a new line may be said after a pause, and so come as a phrase of its own.
 bool needs_space(std::string_view before, std::string_view piece) {
     return !before.empty() && !before.ends_with('\n') && !piece.starts_with("…") &&
@@ -122,7 +116,7 @@ void Session::take(const Samples& block) {
     auto phrase = cutter_.split_phrase(block);
     if (!was_speech && !cutter_.collecting()) return;
     speech_ += block.size();
-    keep_speech(phrase ? *phrase : cutter_.collected());
+    keep_speech(phrase && !cutter_.collecting() ? *phrase : cutter_.collected());
     last_speech_ = now_;
     if (phrase) phrases_.push_back(std::move(*phrase));
 }
@@ -139,8 +133,8 @@ void Session::keep_speech(const Samples& phrase) {
 
 void Session::recognise_phrases() {
     for (; !phrases_.empty(); phrases_.pop_front()) {
-        auto piece = recognise(phrases_.front(), 60s, begins_sentence(text_));
-        if (!piece) piece = recognise(phrases_.front(), 60s, begins_sentence(text_));
+        auto piece = recognise(phrases_.front(), 60s, normalize::begins_sentence(text_));
+        if (!piece) piece = recognise(phrases_.front(), 60s, normalize::begins_sentence(text_));
         interim_.clear();
         if (!piece) {
             base::log_warn("фраза не распозналась даже повторно: {}", piece.error().text);
@@ -174,7 +168,13 @@ void Session::add(const std::string& piece) {
     std::string addition = needs_space(text_, piece) ? " " + piece : piece;
     text_ += addition;
     if (!options_.live_insert) return;
-    auto inserted = insert(addition);
+    waiting_ += addition;
+    if (stopped_ || !services_.must_wait()) insert_waiting();
+}
+
+void Session::insert_waiting() {
+    if (waiting_.empty()) return;
+    auto inserted = insert(std::exchange(waiting_, {}));
     if (!inserted) base::log_warn("живой ввод не удался: {}", inserted.error().text);
     if (inserted_) inserted_ = inserted;
 }
@@ -213,6 +213,7 @@ void Session::deliver() {
             base::log_warn("буфер обмена: {}", copied.error().text);
     };
     if (options_.clipboard) copy();
+    insert_waiting();
     if (!options_.live_insert) {
         inserted_ = insert(text_);
         if (!inserted_) base::log_warn("вставка не удалась: {}", inserted_.error().text);

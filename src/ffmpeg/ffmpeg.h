@@ -66,7 +66,8 @@ struct MediaProbe {
     double picture_late_sec = 0;                // by which it begins after the file: where the sound is first
     std::vector<uint32_t> audio_channels;       // of each audio stream
     uint64_t file_size = 0;
-    std::string color_space;  // "bt709"; empty when the file doesn't say
+    std::string color_space;     // "bt709"; empty when the file doesn't say
+    std::string color_transfer;  // "bt709"; "smpte2084" and "arib-std-b67" are those of HDR
 };
 // Fails for a file without a picture or a duration; when the probe can't be started or takes too long, with
 // the kind "no answer". An empty format is guessed.

@@ -118,6 +118,7 @@ std::optional<MediaProbe> read_probe(const Json& answer) {
     if (!video || !take_size(*video, probe)) return std::nullopt;
     if (std::string space = base::json_string(*video, "color_space"); space != "unknown")
         probe.color_space = space;
+    probe.color_transfer = base::json_string(*video, "color_transfer");
     probe.video_duration_ms = duration_ms_of(*video);
     const Json& format = base::json_member(answer, "format");
     auto start = [](const Json& of) { return number_in(base::json_member(of, "start_time")).value_or(0); };
@@ -185,6 +186,7 @@ base::Result<MediaProbe> probe_media(const fs::path& video, std::string_view for
     std::vector<std::string> arguments = {
         "-show_entries",
         "stream=codec_type,width,height,sample_aspect_ratio,start_time,duration,channels,color_space"
+        ",color_transfer"
         ":stream_side_data=rotation:stream_tags=rotate:format=start_time,duration",
         "-of", "json"};
     if (!format.empty()) arguments.insert(arguments.begin(), {"-f", std::string(format)});

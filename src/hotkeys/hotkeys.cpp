@@ -83,7 +83,11 @@ std::string listing(const ActionTexts& texts) {
 
 Registrar system_registrar() {
     return {
-        .release_all = [] { platform::run_on_main_sync(platform::unregister_all_shortcuts); },
+        .release_all =
+            [] {
+                platform::prepare_shortcuts();
+                platform::run_on_main_sync(platform::unregister_all_shortcuts);
+            },
         .hold = [](const platform::Shortcut& shortcut, const std::string& title) -> base::Result<> {
             auto answer = std::make_shared<base::Result<>>();
             // A busy main thread takes the keys later, so they are ours all the same.
@@ -91,6 +95,7 @@ Registrar system_registrar() {
                 platform::run_on_main_sync([=] { *answer = platform::register_shortcut(shortcut, title); });
             return asked ? *answer : base::Result<>{};
         },
+        .remark = platform::shortcut_remark,
     };
 }
 
@@ -139,7 +144,16 @@ ActionTexts HotkeyState::failures() const {
     return failures_;
 }
 
-void HotkeyState::on_shortcut(const platform::Shortcut& shortcut, bool pressed) const {
+ActionTexts HotkeyState::remarks() const {
+    std::lock_guard lock(mutex_);
+    ActionTexts remarks;
+    for (const auto& [shortcut, action] : registered_)
+        if (std::string remark = registrar_.remark ? registrar_.remark(shortcut) : ""; !remark.empty())
+            remarks[row_of(action).name] = std::move(remark);
+    return remarks;
+}
+
+void HotkeyState::on_shortcut(const platform::Shortcut& shortcut, bool pressed, int ago) const {
     Action action;
     {
         std::lock_guard lock(mutex_);
@@ -147,7 +161,7 @@ void HotkeyState::on_shortcut(const platform::Shortcut& shortcut, bool pressed) 
         if (found == registered_.end()) return;
         action = found->second;
     }
-    if (handler_ && (pressed || action == Action::dictate)) handler_(action, pressed);
+    if (handler_ && (pressed || action == Action::dictate)) handler_(action, pressed, ago);
 }
 
 ActionTexts current_map(const base::Json& settings) {

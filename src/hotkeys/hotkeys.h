@@ -21,6 +21,7 @@ using ActionTexts = std::map<std::string, std::string>;  // by the action's name
 struct Registrar {
     std::function<void()> release_all;
     std::function<base::Result<>(const platform::Shortcut&, const std::string& title)> hold;
+    std::function<std::string(const platform::Shortcut&)> remark{};  // "": held as it was asked for
 };
 Registrar system_registrar();
 
@@ -29,20 +30,22 @@ public:
     explicit HotkeyState(Registrar registrar = system_registrar()) : registrar_(std::move(registrar)) {}
 
     // What the keys do, called on the main thread: dictation for press and release, the others for the press.
-    void set_handler(std::function<void(Action, bool pressed)> handler) { handler_ = std::move(handler); }
+    using Handler = std::function<void(Action, bool pressed, int ago)>;
+    void set_handler(Handler handler) { handler_ = std::move(handler); }
 
     // Holds exactly the combinations of the current settings. From any thread. The answer: what failed and
     // why.
     ActionTexts register_all();
     ActionTexts failures() const;  // of the last run
+    ActionTexts remarks() const;   // what a desktop has made of the others
     // Lets all keys go, so that a page can catch a combination that is in use. From any thread.
     void release_all();
 
-    void on_shortcut(const platform::Shortcut& shortcut, bool pressed) const;
+    void on_shortcut(const platform::Shortcut& shortcut, bool pressed, int ago = 0) const;
 
 private:
     Registrar registrar_;
-    std::function<void(Action, bool)> handler_;
+    Handler handler_;
     std::mutex run_mutex_;  // two runs at once would report our own keys as taken
     mutable std::mutex mutex_;
     std::map<platform::Shortcut, Action> registered_;

@@ -74,7 +74,18 @@ bool was_taken_by(const Target& target) {
                                [&](int reader) { return platform::are_one_program(reader, target.pid); });
 }
 
-base::Result<> paste(const Target& target) {
+constexpr int kEndLength = 16;  // characters; enough to know a text by
+
+std::string end_of(std::string_view text) {
+    const std::u32string characters = base::to_utf32(text);
+    std::string end;
+    for (size_t i = characters.size() - std::min<size_t>(characters.size(), kEndLength);
+         i < characters.size(); ++i)
+        base::append_utf8(end, characters[i]);
+    return end;
+}
+
+base::Result<> paste(const Target& target, bool of_selection = false) {
     if (!is_in_front(target)) return base::fail_text(kFocusGone);
     // For a Wayland program the desktop reads, which does so for itself as soon as something is copied.
     const bool takes_keys = front_takes_keys();
@@ -83,7 +94,7 @@ base::Result<> paste(const Target& target) {
     auto was_taken = [&] {
         return takes_keys ? was_taken_by(target) : platform::clipboard_readers().size() > readers;
     };
-    if (auto pressed = platform::press_paste(target.terminal); !pressed) return pressed;
+    if (auto pressed = platform::press_paste(of_selection); !pressed) return pressed;
     for (int64_t end = base::steady_millis() + kReadWait;
          !was_taken() && platform::clipboard_is_ours() && base::steady_millis() < end;)
         let_reader_go_on();
@@ -94,7 +105,17 @@ base::Result<> paste(const Target& target) {
 base::Result<> lend_clipboard_and_paste(std::string_view text, const std::optional<std::string>& saved,
                                         const Target& target) {
     if (auto written = platform::write_clipboard(text); !written) return written;
-    auto pasted = paste(target);
+    // Wayland's terminals have keys of their own for the clipboard, but all paste what is selected by the
+    // same ones. So do programs that nobody knows. The others would forget what the user has selected for the
+    // text to replace.
+    const bool of_selection = !front_takes_keys() && (target.terminal || target.pid == 0);
+    std::optional<std::string> selected;
+    if (of_selection) selected = platform::lend_selection(text);
+    auto pasted = paste(target, of_selection);
+    if (of_selection) {
+        if (pasted) wait_until_nobody_asks();
+        platform::restore_selection(std::move(selected));
+    }
     if (!saved || *saved == text) return pasted;
     if (pasted) wait_until_nobody_asks();
     platform::restore_clipboard(*saved);
@@ -128,17 +149,24 @@ base::Result<> insert_text(std::string_view text, const Target& target) {
 }
 
 base::Result<> insert_dictation(std::string_view text, const Target& target) {
-    static struct { uint64_t window = 0, actions = 0; } last;  // without a window: nothing can follow
+    static struct {
+        uint64_t window = 0, actions = 0;  // without a window nothing can follow
+        std::string end;
+    } last;
     auto window = platform::front_window();
-    // Nobody sees what the user does in a Wayland window.
-    const bool goes_on =
-        window && window->takes_keys && window->id == last.window && last.actions == platform::user_actions();
+    // Nobody sees what the user does in a Wayland window, but many programs tell what stands before the
+    // cursor.
+    auto cursor_is_there = [&] {
+        if (window->takes_keys) return last.actions == platform::user_actions();
+        return platform::text_before_cursor(kEndLength).value_or("").ends_with(last.end);
+    };
+    const bool goes_on = window && window->id == last.window && cursor_is_there();
     const bool is_apart =
         text.empty() || text.starts_with("…") || std::string_view(" \n.,!?:;)").contains(text.front());
     auto inserted = insert_text(goes_on && !is_apart ? fmt::format(" {}", text) : std::string(text), target);
     last = {};
     if (inserted && window && !text.ends_with(' ') && !text.ends_with('\n'))
-        last = {window->id, platform::user_actions()};
+        last = {window->id, platform::user_actions(), end_of(text)};
     return inserted;
 }
 

@@ -110,10 +110,10 @@ std::optional<std::string> what_goes_before_exports(App& app) {
     return std::nullopt;
 }
 
-void press_hotkey(App& app, hotkeys::Action action, bool pressed) {
+void press_hotkey(App& app, hotkeys::Action action, bool pressed, int ago) {
     switch (action) {
         case hotkeys::Action::dictate:
-            return app.dictation.on_hotkey(pressed);
+            return app.dictation.on_hotkey(pressed, ago);
         case hotkeys::Action::capture:
             return base::run_on_pool([&app] { stop_or_capture(app); });
         case hotkeys::Action::record_sound:
@@ -189,7 +189,9 @@ App::App(Arguments command_line)
       monitors(emit_to_all),
       calls(jobs, {.emit = emit_to_all,
                    .recognise =
-                       [this](std::vector<float> phrase) { return live_asr.transcribe(std::move(phrase)); }}),
+                       [this](std::vector<float> phrase, const std::shared_ptr<asr::Speaker>& speaker) {
+                           return live_asr.transcribe(std::move(phrase), {}, {}, speaker);
+                       }}),
       detector(calls),
       exports({.emit = emit_to_all,
                .busy_reason = [this] { return what_goes_before_exports(*this); },
@@ -218,7 +220,7 @@ App::App(Arguments command_line)
       dispatcher(commands::bind_all(state)) {
     join_features(*this);
     hotkeys.set_handler(
-        [this](hotkeys::Action action, bool pressed) { press_hotkey(*this, action, pressed); });
+        [this](hotkeys::Action action, bool pressed, int ago) { press_hotkey(*this, action, pressed, ago); });
 }
 
 int run(Arguments arguments) {
@@ -250,9 +252,10 @@ int run(Arguments arguments) {
     if (!platform::prepare_main_loop())
         return complain("Нет графического сеанса: программе нужен экран (переменная DISPLAY).");
     connect_windows(app);
-    platform::set_shortcut_handler([&app](const platform::Shortcut& shortcut, bool pressed) {
-        app.hotkeys.on_shortcut(shortcut, pressed);
+    platform::set_shortcut_handler([&app](const platform::Shortcut& shortcut, bool pressed, int ago) {
+        app.hotkeys.on_shortcut(shortcut, pressed, ago);
     });
+    platform::set_decision_handler([] { platform::emit("access:changed", {}); });
 #ifdef KORVEL_TEST_BUILD
     serve_test_socket(app.dispatcher);
 #endif

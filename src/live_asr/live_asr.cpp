@@ -29,6 +29,7 @@ using Reply = base::Channel<Answer>;
 struct Request {
     std::vector<float> samples;
     std::shared_ptr<Reply> reply;
+    std::shared_ptr<asr::Speaker> speaker;  // only the worker reads and writes him
 };
 
 double seconds_since(Clock::time_point start) {
@@ -130,6 +131,7 @@ void LiveAsr::State::serve(Request& request, std::unique_ptr<asr::AsrEngine>& en
         answer = base::pass(loading);
         return;
     }
+    engine->speaker = request.speaker.get();
     answer = engine->transcribe(request.samples);
     if (!*answer) {
         release(engine);
@@ -162,10 +164,11 @@ LiveAsr::~LiveAsr() {
 }
 
 base::Result<Segments> LiveAsr::transcribe(std::vector<float> samples, const std::function<void()>& tick,
-                                           std::optional<std::chrono::milliseconds> limit) {
+                                           std::optional<std::chrono::milliseconds> limit,
+                                           std::shared_ptr<asr::Speaker> speaker) {
     if (samples.empty()) return Segments{};
     auto reply = std::make_shared<Reply>();
-    if (!state_->requests.send({std::move(samples), reply}))
+    if (!state_->requests.send({std::move(samples), reply, std::move(speaker)}))
         return base::fail("поток распознавания не отвечает");
 
     const auto time = limit.value_or(kAnswerLimit);

@@ -37,7 +37,8 @@ public:
 
     // Waits for the words, at most a minute or the given time; meanwhile the caller's tick runs every 50 ms.
     base::Result<asr::Segments> transcribe(std::vector<float> samples, const std::function<void()>& tick = {},
-                                           std::optional<std::chrono::milliseconds> limit = {});
+                                           std::optional<std::chrono::milliseconds> limit = {},
+                                           std::shared_ptr<asr::Speaker> speaker = {});
     void unload();  // frees the model after the requests before it; doesn't wait
 
     bool busy() const;

@@ -39,6 +39,8 @@ struct AiEndpoint {
     std::optional<std::string> key;
     bool local_server = false;  // the local model server, spoken to in its own way
 };
+// Whether the answer may be computed by this computer's processor, which takes minutes for a long text.
+bool is_slow(const AiEndpoint& endpoint);
 
 enum class LlmErrorKind { too_long, auth, rate_limit, upstream, network, other };
 struct LlmError {

@@ -52,6 +52,10 @@ bool is_local_url(std::string_view address) {
     return url && base::is_loopback(*url);
 }
 
+bool is_slow(const AiEndpoint& endpoint) {
+    return endpoint.local_server || is_local_url(endpoint.base_url);
+}
+
 std::string url_host(std::string_view address) {
     size_t start = address.find("://");
     if (start == std::string_view::npos) return "?";

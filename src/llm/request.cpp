@@ -140,8 +140,7 @@ LlmResult<ChatReply> read_reply(const AiEndpoint& endpoint, const Json& body) {
 
 LlmResult<ChatReply> chat_request(ChatRequest chat) {
     const AiEndpoint& endpoint = chat.endpoint;
-    const bool is_slow = endpoint.local_server || is_local_url(endpoint.base_url);  // a processor may compute
-    auto response = send_with_retry(endpoint, prepare_chat(chat, false, is_slow ? 600s : 300s));
+    auto response = send_with_retry(endpoint, prepare_chat(chat, false, is_slow(endpoint) ? 600s : 300s));
     if (!response) return std::unexpected(response.error());
     if (give_way(chat, response->status, response->body)) return chat_request(std::move(chat));
     if (response->status / 100 != 2) {

@@ -71,10 +71,13 @@ void Answers::keep(std::string_view order, std::string_view text, size_t size, c
     if (!kept) base::log_warn("ответ нейронки не сохранён: {}", kept.error().text);
 }
 
-void Answers::forget(std::string_view order) {
+void Answers::forget(std::string_view order, Which which) {
     const std::string id = order_id(order);
-    if (std::erase_if(list_, [&](const Json& entry) { return base::json_string(entry, "order") == id; }) > 0)
-        rewrite();
+    auto goes = [&](const Json& entry) {
+        return base::json_string(entry, "order") == id &&
+               (which == Which::all || base::json_string(entry, "answer").empty());
+    };
+    if (std::erase_if(list_, goes) > 0) rewrite();
 }
 
 void Answers::rewrite() const {

@@ -23,7 +23,8 @@ public:
     // The longest beginning of the text that was sent with this order.
     std::optional<Known> find_start(std::string_view order, std::string_view text) const;
     void keep(std::string_view order, std::string_view text, size_t size, const std::string& answer);
-    void forget(std::string_view order);  // the user has got what it was for
+    enum class Which { all, empty };
+    void forget(std::string_view order, Which which = Which::all);
 
 private:
     std::string order_id(std::string_view order) const;

@@ -73,6 +73,7 @@ public:
     Outcome result() {
         if (auto awake = wake_server(run_); !awake) return std::unexpected(awake.error());
         size_t parts = 0, skipped = 0, failed = 0;
+        bool stumbled = false;  // the server, over the part before
         for (size_t next = 0; next < filled_.size();) {
             Texts texts;
             for (const Utterance* line : Lines(filled_).subspan(next))
@@ -90,11 +91,15 @@ public:
                 continue;
             }
             ++parts;
+            // One part may make a server stumble; over two in a row only a broken one does.
+            const bool stumbles = !edited && edited.error().kind == llm::LlmErrorKind::upstream;
             if (!edited) {
-                if (ends_all_parts(edited.error())) return std::unexpected(edited.error());
+                if (ends_all_parts(edited.error()) || (stumbles && stumbled))
+                    return std::unexpected(parts > 1 ? with_rest_kept(edited.error()) : edited.error());
                 ++failed;
                 last_error_ = edited.error();
             }
+            stumbled = stumbles;
             const Texts made = edited.value_or(Texts());
             for (size_t i = 0; i < made.size(); ++i)
                 if (made[i] != texts[i]) filled_[next + i]->text = made[i];
@@ -104,7 +109,9 @@ public:
             next += goes_on ? made.size() : count;
         }
         if (failed == parts) return std::unexpected(last_error_);
-        answers_.forget(order_);
+        // Nobody may have seen the result, as the window can be closed: the same edit gives it once more at
+        // once, and tries what was left. After that it begins anew.
+        answers_.forget(order_, asked_ ? Answers::Which::empty : Answers::Which::all);
         return summed_up(skipped);
     }
 
@@ -133,13 +140,13 @@ private:
             .answer_limit = static_cast<uint32_t>(std::clamp<size_t>(part.size() / 2, 512, 8000)),
             .keep_loaded = true,
             .cancel = run_.cancel};
+        asked_ = true;
         auto reply = patiently(run_, [&] { return llm::chat_request(request); });
         if (!reply) return std::unexpected(reply.error());
         if (was_cut(run_, *reply, part)) return std::unexpected(llm::LlmError{llm::LlmErrorKind::too_long});
         Texts texts = reply->cut_off ? finished_lines(reply->text, count)
                                      : read_numbered(reply->text, count).value_or(Texts());
-        if (texts.empty()) return texts;
-        if (texts.size() < count) {
+        if (!texts.empty() && texts.size() < count) {
             part = first_lines_of(part, texts.size());
             limit_ = std::max(part.size(), kSmallestPass);
         }
@@ -172,6 +179,7 @@ private:
     const std::string order_;
     Answers answers_;
     size_t limit_;  // bytes of a part
+    bool asked_ = false;
     const std::vector<Utterance>& before_;
     std::vector<Utterance> lines_;
     std::vector<Utterance*> filled_;

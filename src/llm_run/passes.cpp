@@ -79,8 +79,13 @@ std::string_view first_chunk(std::string_view text, size_t budget) {
 
 class Reader {
 public:
-    Reader(const Run& run, const SummaryOpts& options)
-        : run_(run), answers_(run), keep_order_(keep_order(options)), language_(language_order(options)) {}
+    // plan tells the user how the talk is read: anew when the parts have to be smaller.
+    Reader(const Run& run, const SummaryOpts& options, std::function<std::string()> plan = {})
+        : run_(run),
+          answers_(run),
+          keep_order_(keep_order(options)),
+          language_(language_order(options)),
+          plan_(std::move(plan)) {}
 
     size_t pass() const { return text_limit(run_, usual_pass(run_.endpoint)); }
 
@@ -109,10 +114,12 @@ public:
             auto reply = shorten(order, part);
             if (!reply && reply.error().kind == LlmErrorKind::too_long) {
                 if (auto smaller = give_way(part.size()); !smaller) return std::unexpected(smaller.error());
-                report(run_, {.phase = "map", .note = reply.error().text});
+                report(
+                    run_,
+                    {.phase = "map", .note = reply.error().text, .detail = is_talk && plan_ ? plan_() : ""});
                 continue;
             }
-            if (!reply) return std::unexpected(reply.error());
+            if (!reply) return std::unexpected(done > 0 ? with_rest_kept(reply.error()) : reply.error());
             if (!reply->empty()) {
                 answers_.keep(order, rest, part.size(), *reply);
                 told.push_back(std::move(*reply));
@@ -168,6 +175,7 @@ private:
     Answers answers_;
     const std::string keep_order_;
     const std::string_view language_;
+    const std::function<std::string()> plan_;
 };
 
 class Summary {
@@ -175,7 +183,7 @@ public:
     Summary(const Run& run, const std::vector<std::string>& lines, std::string_view prompt,
             const SummaryOpts& options)
         : run_(run),
-          reader_(run, options),
+          reader_(run, options, [this] { return plan(); }),
           text_(base::join(lines, "\n")),
           order_(fmt::format("{}\n\n{}", prompt, option_orders(options))),
           language_(language_order(options)) {}

@@ -89,7 +89,7 @@ Json with_changes(const Prompt& prompt, const Json& entry) {
              {"edited", false},     {"hidden", false}};
     for (const char* member : {"title", "icon", "color", "body", "kind"}) {
         std::string changed = base::json_string(entry, member);
-        if (base::is_blank(changed) || changed == out[member]) continue;
+        if (base::is_blank(changed) || out[member] == changed) continue;
         out[member] = changed;
         out["edited"] = true;
     }

@@ -19,8 +19,9 @@ namespace {
 
 constexpr auto kPatience = 2500ms;  // for a cancelled run to end
 constexpr auto kStep = 100ms;
-constexpr int kRateLimits = 20;         // in a row, before the quota counts as used up
-constexpr uint64_t kLongestWait = 600;  // seconds
+constexpr int kRateLimits = 20;           // in a row, before the quota counts as used up
+constexpr uint64_t kLongestWait = 600;    // seconds
+constexpr uint64_t kHiccups[] = {5, 20};  // seconds until a request that a server stumbled over is repeated
 
 struct Job {
     std::string key, kind, phase = "start", note;
@@ -68,19 +69,19 @@ Json failure_of(const Run& run, const llm::LlmError& error) {
     return {{"ok", false}, {"error", text}, {"code", code}};
 }
 
-// Tells of the wait and returns at its end, or when the run is cancelled.
-void wait(const Run& run, std::chrono::seconds time) {
-    const int64_t end = run.clock->millis() + std::chrono::milliseconds(time).count();
-    Progress progress;
+// Tells of the wait and returns at its end, or when the run is cancelled. The work's own progress then shows
+// again: what comes may take minutes.
+void wait(const Run& run, uint64_t seconds, std::string note) {
+    const int64_t end = run.clock->millis() + static_cast<int64_t>(seconds) * 1000;
+    Progress work;
     {
         std::lock_guard lock(job_lock);
-        if (current) progress = {.phase = current->phase, .pct = current->pct};
+        if (current) work = {.phase = current->phase, .note = current->note, .pct = current->pct};
     }
-    progress.note = fmt::format("Сервис просит подождать {} с — потом продолжу", time.count());
-    progress.step = "Жду, пока сервис примет запрос";
-    report(run, progress);
+    report(run, {.phase = "wait", .note = std::move(note), .pct = work.pct});
     while (run.clock->millis() < end && !run.cancel.wait_for(kStep)) {
     }
+    report(run, work);
 }
 
 }  // namespace
@@ -153,11 +154,17 @@ llm::LlmResult<void> wake_server(const Run& run) {
 
 llm::LlmResult<llm::ChatReply> patiently(const Run& run,
                                          const std::function<llm::LlmResult<llm::ChatReply>()>& ask) {
+    size_t hiccups = 0;
     for (int refusals = 0;; ++refusals) {
         auto reply = ask();
         if (run.cancelled()) return std::unexpected(llm::cancelled_error());
-        if (reply || reply.error().kind != llm::LlmErrorKind::rate_limit || refusals == kRateLimits)
-            return reply;
+        if (reply) return reply;
+        if (reply.error().kind == llm::LlmErrorKind::upstream && hiccups < std::size(kHiccups)) {
+            const uint64_t pause = kHiccups[hiccups++];
+            wait(run, pause, fmt::format("{} — повторю через {} с", reply.error().text, pause));
+            continue;
+        }
+        if (reply.error().kind != llm::LlmErrorKind::rate_limit || refusals >= kRateLimits) return reply;
         // Some services count refused requests, too.
         const uint64_t pause = std::max<uint64_t>(reply.error().wait_seconds, 1 << std::min(refusals, 6));
         if (pause > kLongestWait) {
@@ -167,8 +174,14 @@ llm::LlmResult<llm::ChatReply> patiently(const Run& run,
                 (pause + 59) / 60);
             return reply;
         }
-        wait(run, std::chrono::seconds(pause));
+        wait(run, pause, fmt::format("Сервис просит подождать {} с — потом продолжу", pause));
     }
+}
+
+llm::LlmError with_rest_kept(llm::LlmError error) {
+    if (error.kind == llm::LlmErrorKind::upstream || error.kind == llm::LlmErrorKind::network)
+        error.text += ". Прочитанное сохранено: запустите ещё раз — и продолжу с этого места";
+    return error;
 }
 
 void store(const Run& run, const char* failure, Json patch, Json& done) {

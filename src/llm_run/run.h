@@ -42,9 +42,12 @@ void report(const Run& run, const Progress& progress);
 // Starts the local model server on this computer when it doesn't answer.
 llm::LlmResult<void> wake_server(const Run& run);
 
-// Asks until the service no longer says that it's too early.
+// Asks until the service no longer says that it's too early; twice more when it stumbles.
 llm::LlmResult<llm::ChatReply> patiently(const Run& run,
                                          const std::function<llm::LlmResult<llm::ChatReply>()>& ask);
+
+// What ends the reading of a long text tells that the next run goes on from there.
+llm::LlmError with_rest_kept(llm::LlmError error);
 
 // Streams the answer to the pages as it comes.
 llm::LlmResult<llm::ChatReply> stream_chat(const Run& run, const std::vector<llm::ChatMessage>& messages,

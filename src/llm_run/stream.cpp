@@ -256,7 +256,7 @@ private:
 // How long the server may be silent: it reads everything before it says a word.
 seconds patience(const llm::ChatRequest& chat) {
     constexpr size_t kStep = 122'880;
-    if (chat.endpoint.local_server) return seconds(600);
+    if (llm::is_slow(chat.endpoint)) return seconds(600);
     size_t bytes = 0;
     for (const llm::ChatMessage& message : chat.messages) bytes += message.content.size();
     return seconds(120 + std::min<size_t>(bytes / kStep * 60, 480));

@@ -27,8 +27,8 @@ std::vector<fs::path> parakeet_cache_folders() {
 
 // Some exports keep the special tokens in the vocabulary, most in a file of their own.
 bool has_start_token(const fs::path& whisper_folder) {
-    return is_present(whisper_folder / "added_tokens.json") ||
-           base::read_file(whisper_folder / "vocab.json").value_or("").contains("<|startoftranscript|>");
+    return is_present(whisper_folder / whisper::kAddedTokens) ||
+           base::read_file(whisper_folder / whisper::kVocab).value_or("").contains("<|startoftranscript|>");
 }
 
 }  // namespace
@@ -82,14 +82,15 @@ fs::path model_dir_for_repo(std::string_view repo) {
 
 bool whisper_files(std::string_view repo) {
     fs::path folder = whisper_dir(repo);
-    for (const char* graph : {"encoder_model", "decoder_model", "decoder_with_past_model"})
+    for (const char* graph : whisper::kGraphs)
         if (!whisper_onnx_present(folder, graph)) return false;
-    return is_present(folder / "vocab.json") && is_present(folder / "config.json") && has_start_token(folder);
+    return is_present(folder / whisper::kVocab) && is_present(folder / whisper::kConfig) &&
+           has_start_token(folder);
 }
 
 bool whisper_onnx_present(const fs::path& whisper_folder, std::string_view graph) {
-    fs::path stem = whisper_folder / "onnx" / graph;
-    return is_present(stem.native() + "_int8.onnx") || is_present(stem.native() + ".onnx");
+    return is_present(whisper::graph_file(whisper_folder, graph, whisper::kSmall)) ||
+           is_present(whisper::graph_file(whisper_folder, graph, ""));
 }
 
 std::optional<GigaamV4Files> gigaam_v4_files(const fs::path& folder) {
@@ -109,9 +110,11 @@ std::optional<GigaamV3Files> gigaam_v3_files(const fs::path& folder) {
 }
 
 std::optional<NemoFiles> nemo_files_in(const fs::path& folder) {
-    if (!is_present(folder / nemo::kVocab)) return std::nullopt;
-    const NemoFiles small{folder, folder / nemo::kSmallEncoder, folder / nemo::kSmallDecoder};
-    const NemoFiles full{folder, folder / nemo::kEncoder, folder / nemo::kDecoder};
+    const fs::path vocab = folder / nemo::kVocab;
+    if (!is_present(vocab)) return std::nullopt;
+    const NemoFiles small{folder, folder / nemo::kSmallEncoder, folder / nemo::kSmallDecoder, vocab};
+    const NemoFiles full{folder, folder / nemo::kEncoder, folder / nemo::kDecoder, vocab,
+                         folder / nemo::kEncoderWeights};
     for (const NemoFiles& files : {small, full})  // never mixed
         if (is_present(files.encoder) && is_present(files.decoder_joint)) return files;
     return std::nullopt;

@@ -98,7 +98,7 @@ Fetched<> download_whisper(std::string_view repo, const FileProgress& progress) 
             progress(name, before + std::min(received, size), total);
         };
         auto fetched = fetch_model_file(full_repo, name, folder / name, tell);
-        if (!fetched && !(name == "added_tokens.json" && is_http_404(fetched.error()))) return fetched;
+        if (!fetched && !(name == whisper::kAddedTokens && is_http_404(fetched.error()))) return fetched;
         before += size;
     }
     if (!whisper_files(repo))

@@ -1,16 +1,30 @@
 #pragma once
 
 #include <filesystem>
+#include <string>
+#include <string_view>
 
-// Files of models that the manifest, the downloads and the search for installed models must call the same.
+// Files of models: the manifest, the downloads, the search for installed models and the engines must call
+// them the same.
 namespace models {
 
+namespace whisper {
+inline constexpr const char* kGraphs[] = {"encoder_model", "decoder_model", "decoder_with_past_model"};
+inline constexpr const char *kSmall = "_int8", *kHalf = "_fp16";  // "": the full graph
+inline std::filesystem::path graph_file(const std::filesystem::path& folder, std::string_view graph,
+                                        std::string_view size) {
+    return folder / "onnx" / (std::string(graph).append(size) + ".onnx");
+}
+inline constexpr const char* kVocab = "vocab.json";
+inline constexpr const char* kAddedTokens = "added_tokens.json";  // may be missing
+inline constexpr const char* kConfig = "config.json";
+}  // namespace whisper
 inline constexpr const char* kWhisperFiles[] = {"onnx/encoder_model_int8.onnx",
                                                 "onnx/decoder_model_int8.onnx",
                                                 "onnx/decoder_with_past_model_int8.onnx",
-                                                "vocab.json",
-                                                "added_tokens.json",
-                                                "config.json"};
+                                                whisper::kVocab,
+                                                whisper::kAddedTokens,
+                                                whisper::kConfig};
 
 namespace gigaam_v4 {
 inline constexpr const char* kEncoder = "v4_rnnt_encoder.int8.onnx";

@@ -99,7 +99,8 @@ struct GigaamV3Files {
     fs::path model, vocab;
 };
 struct NemoFiles {
-    fs::path folder, encoder, decoder_joint;  // "vocab.txt" lies in the folder
+    fs::path folder, encoder, decoder_joint, vocab;
+    fs::path weights{};  // of an encoder that keeps them in a file of their own; may be missing
 };
 struct DiarizationFiles {
     fs::path segmentation, embedder_3dspeaker, embedder_wespeaker;

@@ -6,7 +6,8 @@
 #include "base/result.h"
 
 // What this system offers the pages and what it asks the user before a program may listen, look or type.
-// Linux desktops ask nothing of an ordinary program, so there is nothing to list and nothing to request.
+// Linux desktops ask nothing of an ordinary program, but for a Wayland one before text is put into other
+// windows.
 namespace permissions {
 
 base::OrderedJson platform_info();

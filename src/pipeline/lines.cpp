@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <set>
+#include <span>
 
 #include "base/text.h"
 
@@ -48,6 +49,24 @@ private:
     std::vector<size_t> last_to_end_;  // of the turns up to this one
 };
 
+// How many words a line keeps that the last one would make too long: up to the end of a sentence in it, else
+// of a clause. Some models write no marks: then up to the longest pause.
+size_t whole_part(std::span<const asr::AsrSegment> words) {
+    size_t clause = 0, pause = words.size() - 1;
+    float longest = kTouching;
+    for (size_t count = words.size() - 1; count > 0; --count) {
+        const asr::AsrSegment &word = words[count - 1], &next = words[count];
+        const base::Ending ending = base::ending_of(word.text, next.text);
+        if (ending == base::Ending::sentence) return count;
+        if (ending == base::Ending::clause && clause == 0) clause = count;
+        if (next.start - word.end > longest) {
+            longest = next.start - word.end;
+            pause = count;
+        }
+    }
+    return clause > 0 ? clause : pause;
+}
+
 std::set<std::string, std::less<>> words_in(std::string_view list) {
     std::set<std::string, std::less<>> words;
     for (std::string_view word : base::split(list, " ")) words.emplace(word);
@@ -67,22 +86,27 @@ Lines lines_of(const asr::Segments& words, const std::vector<SpeakerTurn>& turns
     TurnIndex index(turns);
     Lines lines;
     std::optional<uint32_t> speaker;
-    float previous_start = 0, previous_end = 0;
-    for (const asr::AsrSegment& word : words) {
-        speaker = index.speaker_at((word.start + word.end) / 2, speaker);
-        // Whisper stretches few words over a whole window: words that touch have no pause between them.
-        bool pause = word.start - previous_start > kPause && word.start - previous_end > kTouching;
-        bool goes_on = !lines.empty() && lines.back().speaker == speaker && !pause &&
-                       word.start - lines.back().start <= kLongestLine;
-        if (goes_on) {
-            lines.back().text += ' ' + word.text;
-            lines.back().end = std::max(lines.back().end, word.end);
-        } else {
-            lines.push_back({word.start, word.end, word.text, speaker});
+    size_t first = 0;  // word of the line
+    auto end_line = [&](size_t end) {
+        record_files::Utterance line{words[first].start, 0, "", speaker};
+        for (; first < end; ++first) {
+            if (!line.text.empty()) line.text += ' ';
+            line.text += words[first].text;
+            line.end = std::max(line.end, words[first].end);
         }
-        previous_start = word.start;
-        previous_end = word.end;
+        lines.push_back(std::move(line));
+    };
+    for (size_t i = 0; i < words.size(); ++i) {
+        const asr::AsrSegment &word = words[i], &previous = words[i > 0 ? i - 1 : 0];
+        const auto speaks = index.speaker_at((word.start + word.end) / 2, speaker);
+        // Whisper stretches few words over a whole window: words that touch have no pause between them.
+        const bool pause = word.start - previous.start > kPause && word.start - previous.end > kTouching;
+        if (i > first && (speaks != speaker || pause)) end_line(i);
+        speaker = speaks;
+        while (i > first && word.start - words[first].start > kLongestLine)
+            end_line(first + whole_part(std::span(words).subspan(first, i - first + 1)));
     }
+    if (!words.empty()) end_line(words.size());
     return lines;
 }
 

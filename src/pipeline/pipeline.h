@@ -87,6 +87,7 @@ enum class JobEnd {
     lacks_models,  // until they are there
 };
 
+// The state of the jobs, and of the files and voices that they leave behind. The program has one.
 struct AppState {
     explicit AppState(Emit emit);
 
@@ -143,6 +144,8 @@ void remember_speaker_embeddings(AppState& state, const std::string& file,
 base::Result<> save_speakers(AppState& state, const std::string& file, const std::vector<std::string>& names,
                              const std::function<base::Result<>()>& save);
 void remember_call_file(AppState& state, CallFile file);
+Lines heard_words(const AppState& state,
+                  const std::string& file);  // one by one; none once they are forgotten
 
 base::Json list_speakers(AppState& state);
 // In all records, too; answers in how many. Nothing, and nothing has changed, when somebody has the new name

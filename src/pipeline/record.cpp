@@ -294,6 +294,19 @@ std::optional<Recognised> read_words(const std::string& key) {
     return recognised;
 }
 
+Lines heard_words(const AppState& state, const std::string& file) {
+    auto recognised = state.recognised.get(file);
+    if (!recognised)
+        if (auto stored = read_words(file))
+            recognised = std::make_shared<const Recognised>(std::move(*stored));
+    Lines words;
+    if (recognised)
+        for (const asr::AsrSegment& word : recognised->words)
+            words.push_back({word.start, word.end, word.text, std::nullopt});
+    std::ranges::stable_sort(words, {}, &record_files::Utterance::start);
+    return words;
+}
+
 base::Json done_payload(const base::Json& record) {
     base::Json payload = base::Json::object();
     for (const char* name : {"file", "link", "duration_sec", "elapsed_sec", "created_at", "utterances",

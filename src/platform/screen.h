@@ -44,8 +44,18 @@ struct ScreenRequest {
     uint64_t own_window = 0;
 };
 
-// From any thread. Without an X11 display lists are empty and recording is an error. A Wayland session shows
-// only the windows of X11 programs: areas are an error there.
+inline constexpr uint64_t kPickedWindow = UINT64_MAX;  // the one that the user picks when the desktop asks
+
+// What may be recorded, for as long as somebody holds it.
+struct Permit {
+    uint64_t window = 0;  // as in the request
+    Rect area;
+    std::shared_ptr<const void> held;
+};
+
+// From any thread. Without an X11 display lists are empty and recording is an error. In a Wayland session
+// only the windows of X11 programs are listed; of all else the desktop's portal gives a cast, where it has
+// one.
 class Screen {
 public:
     virtual ~Screen() = default;
@@ -54,6 +64,19 @@ public:
     virtual std::optional<ScreenWindow> window(
         uint64_t number) = 0;  // also hidden; nothing when it was closed
     virtual std::optional<Pointer> pointer() = 0;
+
+    virtual bool records_areas() { return true; }
+    // The desktop asks its user before anything is recorded. It lists no windows: he picks one in its dialog.
+    virtual bool asks_user() { return false; }
+    // Waits for that; cancelled when he says no. The answer's area is the screen that he picked. Never on the
+    // main thread.
+    virtual base::Result<Permit> permit(const ScreenRequest& wish) {
+        return Permit{wish.window, wish.area, {}};
+    }
+    // How large the sharpest recording of it is: a desktop may count in larger pixels than its screens have.
+    virtual Size pixels(const ScreenRequest& request) {
+        return Size(request.area.width, request.area.height);
+    }
 
     // At most 30 pictures a second, the first at once; none while a window is minimised. Lost when the window
     // is closed or the area is no longer on the desktop.

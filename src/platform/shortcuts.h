@@ -17,12 +17,20 @@ struct Shortcut {
     auto operator<=>(const Shortcut&) const = default;
 };
 
-// Called on the main thread for press (true) and release (false); a held key sends one of each.
-void set_shortcut_handler(std::function<void(const Shortcut&, bool pressed)> handler);
+// Called on the main thread for press (true) and release (false); a held key sends one of each. `ago` is how
+// many milliseconds passed before anybody told of it.
+using ShortcutHandler = std::function<void(const Shortcut&, bool pressed, int ago)>;
+void set_shortcut_handler(ShortcutHandler handler);
+// Never on the main thread: waits until a Wayland desktop has told whether it holds keys for programs.
+void prepare_shortcuts();
 // Main thread. The error says that another program holds the keys. A Wayland desktop shows the title to the
 // user and may ask whether the program shall have them.
 base::Result<> register_shortcut(const Shortcut& shortcut, const std::string& title = "Korvel");
 void unregister_all_shortcuts();
+// What a Wayland desktop has made of these keys, if not what was asked: for the user. From any thread.
+std::string shortcut_remark(const Shortcut& shortcut);
+// Called on the main thread when such a desktop, or its user, has decided about shortcuts or about typing.
+void set_decision_handler(std::function<void()> handler);
 
 // How often the user has pressed a key or a mouse button that can have moved the cursor of the program in
 // front. Keys that are pressed for the user count, too; shortcuts and clicks on our own windows don't.

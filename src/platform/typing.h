@@ -22,8 +22,14 @@ struct FrontWindow {
 };
 std::optional<FrontWindow> front_window();  // the one that has the keyboard
 bool is_wayland_session();                  // its own windows take pasted text only, and once the user agrees
-void prepare_typing();                      // lets the desktop ask the user, where it has to
 bool modifiers_held();                      // Shift, Ctrl, Alt or Super are down
+bool must_wait_for_keys();                  // a Wayland desktop can't paste while the user holds a shortcut
+
+// Whether text may be put into other programs. Only Wayland desktops have a say in that; they ask the user.
+enum class TypingRight { unneeded, given, unasked, refused, impossible };
+TypingRight typing_right();
+// Takes up again what the user has allowed earlier; else the desktop asks him, but only when it may.
+void prepare_typing(bool may_ask);
 
 struct Clipboard {
     std::optional<std::string> text;
@@ -38,9 +44,17 @@ uint64_t clipboard_questions();            // so far, for the text or for its ki
 bool clipboard_is_ours();              // nobody has copied anything
 std::vector<int> clipboard_readers();  // the processes that have fetched the text, 0 for an unknown one
 
+// What the user has selected last, which terminals paste by keys that mean the clipboard elsewhere. While it
+// is lent, it holds this text; the answer is for restore_selection.
+std::optional<std::string> lend_selection(std::string_view text);
+void restore_selection(std::optional<std::string> text);
+
+// The last characters before the cursor in a Wayland window, where its program tells them.
+std::optional<std::string> text_before_cursor(int characters);
+
 // Both reach whatever has the keyboard, as if the user pressed keys. Held modifiers are let go first; any
 // other key that the user holds stays down.
-base::Result<> press_paste(bool into_terminal = false);  // which only Wayland's terminals take
+base::Result<> press_paste(bool of_selection = false);  // the keys for it work in Wayland windows only
 // Sends the program in front a message without a meaning and waits until it is through with it.
 void wake_front_program();
 // Any characters, whatever the keyboard layout; "\n" is Return. Before every few of them and around every

@@ -185,13 +185,42 @@ Result<platform::ScreenRequest> screen_request(const ScreenSource& source) {
     return std::visit([](const auto& kind) { return request_for(kind); }, source);
 }
 
+const WindowSource kPickedWindow{0, platform::kPickedWindow};
+
+bool desktop_asks_user() {
+    return platform::screen().asks_user();
+}
+
+Result<Permitted> ask_desktop(const ScreenSource& source, bool pointer) {
+    if (!desktop_asks_user()) return Permitted{source, {}};
+    const bool picks = source == ScreenSource(kPickedWindow);
+    auto request =
+        picks ? platform::ScreenRequest{.window = platform::kPickedWindow} : screen_request(source);
+    if (!request) return base::pass(request);
+    request->pointer = pointer;
+    auto permit = platform::screen().permit(*request);
+    if (!permit) return base::pass(permit);
+    const auto& [x, y, width, height] = permit->area;
+    const platform::Rect& area = request->area;
+    if (std::holds_alternative<Area>(source) &&
+        (area.x < x || area.y < y || area.x + area.width > x + width || area.y + area.height > y + height))
+        return base::fail("Область лежит на другом экране. Разрешите рабочему столу показать тот, где она.");
+    Permitted permitted{source, permit->held};
+    if (picks) permitted.source = WindowSource{0, permit->window};
+    if (std::holds_alternative<DisplaySource>(source))
+        for (const platform::Display& display : platform::screen().displays())
+            if (display.area == permit->area) permitted.source = DisplaySource{display.id};
+    return permitted;
+}
+
 FilmingStart start_screen_video(const ScreenJob& job) {
     const Instant begun = now();
     auto converter = wait_own_converter(job.cancel);
     if (!converter) return base::pass(converter);
     auto request = screen_request(job.source);
     if (!request) return base::pass(request);
-    const FrameSize source{static_cast<int>(request->area.width), static_cast<int>(request->area.height)};
+    const platform::Size pixels = platform::screen().pixels(*request);
+    const FrameSize source{static_cast<int>(pixels.width), static_cast<int>(pixels.height)};
     const FrameSize size = job.format ? job.format->size : video_size(source, job.preset.max_height);
     auto encoders =
         ordered_encoders(*converter, job.format ? std::optional(job.format->encoder) : std::nullopt);

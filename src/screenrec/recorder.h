@@ -25,8 +25,9 @@ struct VideoPlan {
     bool mic = true, system_sound = true;
     std::optional<live_filters::LiveChain> mic_chain{}, sys_chain{};
     bool separate = true, one_file = false;
-    bool is_call = false;     // goes on when its window closes
-    uint64_t own_window = 0;  // the one of ours that is filmed like any other
+    bool is_call = false;                  // goes on when its window closes
+    uint64_t own_window = 0;               // the one of ours that is filmed like any other
+    std::shared_ptr<const void> permit{};  // see ask_desktop
 };
 
 // The user drags the recorded area: first without a corner, then with the one where it was dropped.

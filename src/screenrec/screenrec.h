@@ -2,6 +2,7 @@
 
 #include <cstdint>
 #include <filesystem>
+#include <memory>
 #include <optional>
 #include <string>
 #include <string_view>
@@ -74,6 +75,16 @@ inline constexpr const char* kAreaTooSmall = "Область слишком ма
 
 // Whether this desktop gives frames of the source at all; the error is a sentence for the user.
 Result<> check_screen_access(const ScreenSource& source);
+
+// Some desktops ask their user before anything is recorded, and let him pick the window there.
+bool desktop_asks_user();
+extern const WindowSource kPickedWindow;
+struct Permitted {
+    ScreenSource source;               // what he picked
+    std::shared_ptr<const void> held;  // the desktop shows it until nobody holds this
+};
+// Waits for the user; cancelled when he says no. pointer: it will be drawn into the frames.
+Result<Permitted> ask_desktop(const ScreenSource& source, bool pointer);
 
 // ---- Cameras, known by their names. Asking them takes time: never on the main thread.
 

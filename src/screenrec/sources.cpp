@@ -4,7 +4,6 @@
 
 #include "base/numbers.h"
 #include "platform/screen.h"
-#include "platform/typing.h"
 #include "screenrec/screenrec.h"
 
 namespace screenrec {
@@ -109,9 +108,8 @@ std::optional<WindowRecord> window_by_id(uint64_t number) {
     return window ? std::optional(record_of(*window)) : std::nullopt;
 }
 
-// Under Wayland the X server holds the windows of X11 programs, and black where the desktop would be.
 Result<> check_screen_access(const ScreenSource& source) {
-    if (platform::is_wayland_session() && !std::holds_alternative<WindowSource>(source))
+    if (!std::holds_alternative<WindowSource>(source) && !platform::screen().records_areas())
         return base::fail(
             "В сеансе Wayland экран не записывается — только отдельные окна программ X11. Чтобы записать "
             "экран "

@@ -1,10 +1,8 @@
 #include "sinks/formats.h"
 
 #include <algorithm>
-#include <functional>
 
 #include "base/files.h"
-#include "base/numbers.h"
 #include "base/text.h"
 #include "base/time.h"
 
@@ -15,32 +13,6 @@ namespace {
 using record_files::Utterance;
 
 constexpr float kMarkEvery = 60;  // seconds between the times of lines without a speaker
-
-// Without the lines that the user has emptied: of them the speaker's name would be left.
-std::vector<std::reference_wrapper<const Utterance>> by_start(const Transcript& transcript) {
-    std::vector<std::reference_wrapper<const Utterance>> lines;
-    for (const Utterance& line : transcript.lines)
-        if (!base::is_blank(line.text)) lines.emplace_back(line);
-    std::ranges::stable_sort(lines, {}, [](const Utterance& line) { return line.start; });
-    return lines;
-}
-
-// A control character would end a heading or a subtitle.
-std::string one_line(std::string_view text) {
-    std::string line;
-    for (char32_t c : base::to_utf32(text)) base::append_utf8(line, base::is_control(c) ? U' ' : c);
-    return line;
-}
-
-std::string srt_time(float seconds) {
-    const auto ms = base::saturate<int64_t>(std::max(0.0f, 1000 * seconds));
-    return fmt::format("{:02}:{:02}:{:02},{:03}", ms / 3'600'000, ms / 60'000 % 60, ms / 1000 % 60,
-                       ms % 1000);
-}
-
-std::string named(const Transcript& transcript, const Utterance& line) {
-    return line.speaker ? speaker_name(transcript, *line.speaker) + ": " : "";
-}
 
 // A summary stands between its heading and the text; formats without a heading have no place for it.
 struct Format {
@@ -64,9 +36,27 @@ const Format kFormats[] = {
 
 }  // namespace
 
+std::vector<std::reference_wrapper<const Utterance>> by_start(const Transcript& transcript) {
+    std::vector<std::reference_wrapper<const Utterance>> lines;
+    for (const Utterance& line : transcript.lines)
+        if (!base::is_blank(line.text)) lines.emplace_back(line);
+    std::ranges::stable_sort(lines, {}, [](const Utterance& line) { return line.start; });
+    return lines;
+}
+
+std::string one_line(std::string_view text) {
+    std::string line;
+    for (char32_t c : base::to_utf32(text)) base::append_utf8(line, base::is_control(c) ? U' ' : c);
+    return line;
+}
+
 std::string speaker_name(const Transcript& transcript, uint32_t speaker) {
     if (speaker < transcript.names.size()) return one_line(transcript.names[speaker]);
     return fmt::format("Спикер {}", uint64_t{speaker} + 1);
+}
+
+std::string name_before(const Transcript& transcript, const Utterance& line) {
+    return line.speaker ? speaker_name(transcript, *line.speaker) + ": " : "";
 }
 
 std::vector<Turn> turns_of(const Transcript& transcript) {
@@ -104,27 +94,11 @@ std::string render_markdown(const Transcript& transcript) {
     return text;
 }
 
-std::string render_srt(const Transcript& transcript) {
-    std::string text;
-    const auto lines = by_start(transcript);
-    for (size_t i = 0; i < lines.size(); ++i) {
-        const Utterance& line = lines[i];
-        // At least a second, but not into a later line. Lines that begin together are shown together.
-        float end = std::max(line.end, line.start + 1);
-        auto next = std::find_if(lines.begin() + i, lines.end(),
-                                 [&](const Utterance& other) { return other.start > line.start; });
-        if (next != lines.end()) end = std::min(end, next->get().start);
-        text += fmt::format("{}\n{} --> {}\n{}{}\n\n", i + 1, srt_time(line.start), srt_time(end),
-                            named(transcript, line), line.text);
-    }
-    return text;
-}
-
 std::string render_text(const Transcript& transcript, bool with_times) {
     std::string text;
     for (const Utterance& line : by_start(transcript)) {
         if (with_times) text += fmt::format("[{}] ", base::clock_text(line.start));
-        text += named(transcript, line) + line.text + '\n';
+        text += name_before(transcript, line) + line.text + '\n';
     }
     return text;
 }

@@ -24,6 +24,7 @@ struct Transcript {
     std::vector<record_files::Utterance> lines;  // in any order
     std::vector<std::string> names;              // by speaker; a missing one reads "Спикер 3"
     float duration_sec = 0;
+    std::vector<record_files::Utterance> words = {};  // as they were heard, by start; subtitles follow them
 };
 Transcript transcript_of(const fs::path& source, std::vector<record_files::Utterance> lines,
                          std::vector<std::string> names, float duration_sec);
@@ -31,7 +32,7 @@ Transcript transcript_of(const fs::path& source, std::vector<record_files::Utter
 // ---- Formats
 
 std::string render_markdown(const Transcript& transcript);
-std::string render_srt(const Transcript& transcript);
+std::string render_srt(const Transcript& transcript);  // two rows of 42 letters for 7 s at most
 std::string render_text(const Transcript& transcript, bool with_times);
 
 struct ExportOptions {

@@ -25,12 +25,17 @@ std::string webcam_file(const char* kind, std::optional<size_t> layout) {
     return layout ? fmt::format("webcam-{}-{}.png", kind, *layout) : fmt::format("webcam-{}.png", kind);
 }
 
-// How colours are coded. The source's are left alone: our pictures are coded like them and the result says
-// so.
+bool is_hdr(const ffmpeg::MediaProbe& source) {
+    return source.color_transfer == "smpte2084" || source.color_transfer == "arib-std-b67";
+}
+
+// How colours are coded. The source's are left alone, but for HDR: our pictures are coded like them and the
+// result says so.
 struct Matrix {
     const char *for_scale, *tag;
 };
 Matrix matrix_of(const ffmpeg::MediaProbe& source) {
+    if (is_hdr(source)) return {"bt709", "bt709:color_primaries=bt709:color_trc=bt709"};
     const bool guessed_by_players = source.color_space.empty() && source.height > 576;
     if (source.color_space == "bt709" || guessed_by_players) return {"bt709", "bt709"};
     if (source.color_space == "bt2020nc") return {"bt2020", "bt2020nc"};
@@ -146,6 +151,16 @@ private:
               probe.video_duration_ms.value_or(probe.duration_ms) / 1000.0});
         if (probe.width != probe.raw_width)
             graph_.add(",scale=w={}:h={}:flags=bicubic,setsar=1", probe.width, probe.height);
+        if (is_hdr(probe)) to_usual_brightness(probe.color_transfer);
+    }
+
+    // The pictures around it are no HDR, nor are the encoders' 8 bits. Up to white, which is 203 cd/m², the
+    // brightness stays; what is brighter, up to 1000, shares the rest.
+    void to_usual_brightness(const std::string& transfer) {
+        graph_.add(
+            ",zscale=tin={}:pin=bt2020:min=bt2020nc:t=linear:npl=203,format=gbrpf32le,zscale=p=bt709,"
+            "tonemap=mobius:param=0.6:peak=5:desat=0,zscale=t=bt709:m=bt709:r=tv,format=yuv420p",
+            transfer);
     }
 
     // ---- Areas of the source

@@ -5,6 +5,7 @@
 
 #include "base/files.h"
 #include "base/text.h"
+#include "models/file_names.h"
 #include "models/models.h"
 
 namespace whisper_onnx {
@@ -39,12 +40,12 @@ base::Result<base::Json> read_json(const fs::path& file) {
 }
 
 base::Result<Tokens> Tokens::read(const fs::path& folder) {
-    const fs::path file = folder / "vocab.json";
+    const fs::path file = folder / models::whisper::kVocab;
     auto text = base::read_file(file);
     if (!text) return base::pass(text);
     auto vocabulary = base::parse_json(*text);
     if (!vocabulary) return std::unexpected(models::reject_model_file(file, vocabulary.error().text));
-    const fs::path extra = folder / "added_tokens.json";  // may be missing
+    const fs::path extra = folder / models::whisper::kAddedTokens;
     auto added = read_json(extra);
     if (!added && base::is_regular_file(extra))
         return std::unexpected(models::reject_model_file(extra, added.error().text));
@@ -69,6 +70,11 @@ std::vector<int64_t> Tokens::languages() const {
     for (const auto& [text, id] : ids_)
         if (names_language(text)) found.push_back(id);
     return found;
+}
+
+std::string Tokens::language(int64_t token) const {
+    const std::string& name = texts_.at(token);
+    return name.substr(2, name.size() - 4);
 }
 
 std::string Tokens::text(std::span<const int64_t> tokens) const {

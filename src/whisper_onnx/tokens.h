@@ -24,7 +24,8 @@ public:
     static base::Result<Tokens> read(const fs::path& folder);
 
     std::optional<int64_t> find(std::string_view text) const;
-    std::vector<int64_t> languages() const;  // tokens like "<|ru|>"
+    std::vector<int64_t> languages() const;     // tokens like "<|ru|>"
+    std::string language(int64_t token) const;  // "ru"
     // Text of a token list. Special tokens ("<|…|>") and unknown ones leave no trace.
     std::string text(std::span<const int64_t> tokens) const;
 

@@ -1,6 +1,7 @@
 #include "whisper_onnx/whisper_onnx.h"
 
 #include <algorithm>
+#include <atomic>
 #include <cmath>
 
 #include "asr/graphs.h"
@@ -9,6 +10,7 @@
 #include "base/files.h"
 #include "base/sound.h"
 #include "base/text.h"
+#include "models/file_names.h"
 #include "whisper_onnx/model.h"
 #include "whisper_onnx/tokens.h"
 
@@ -23,6 +25,7 @@ using asr::Window;
 
 constexpr size_t kWindowsAtOnce = 4;      // their texts are written side by side
 constexpr size_t kLongestText = 444;      // tokens
+constexpr float kSure = 0.8f;             // of a language
 constexpr int kLost = 3;                  // circles after which a text doesn't come back to what is said
 constexpr float kSecondsOfState = 0.02f;  // and from one time token to the next
 
@@ -59,7 +62,7 @@ private:
 
     // Words of each window. Without a language the model names that of each.
     base::Result<std::vector<Segments>> hear(std::span<const Window> windows, std::optional<int64_t> language,
-                                             const RunStopper& stopper) const;
+                                             const RunStopper& stopper);
     base::Result<std::vector<Share>> shares_of(const Window& window, const Tensor& states, size_t likeliest,
                                                const RunStopper& stopper) const;
     base::Result<> write_down(std::vector<Text>& texts, const Tensor& states, Memory& memory,
@@ -78,7 +81,8 @@ private:
     const Tokens tokens_;
     const Special special_;
     const asr::VoiceDetector voices_;
-    std::vector<char> barred_;  // by token: stands for a sound
+    std::vector<char> barred_;         // by token: stands for a sound
+    std::atomic<int64_t> spoken_ = 0;  // the speaker's language so far; 0: nobody asks for it
 };
 
 // Whether the token would say the same sequence once more than anybody does.
@@ -163,20 +167,24 @@ base::Result<Segments> WhisperEngine::transcribe_with_progress(std::span<const f
     std::optional<int64_t> language;
     if (special_.languages.empty()) language = special_.start;
     if (special_.languages.size() == 1) language = special_.languages.front();
+    spoken_ = 0;
+    if (speaker && !language) spoken_ = tokens_.find(fmt::format("<|{}|>", speaker->language)).value_or(0);
     auto recognise = [&](std::span<const Window> windows, const RunStopper& stopper) {
         return hear(windows, language, stopper);
     };
-    return asr::recognise_speech(samples, voices_,
-                                 {.longest = kWindow, .together = kWindowsAtOnce, .at_once = pieces_at_once},
-                                 recognise, progress, cancel);
+    auto words = asr::recognise_speech(
+        samples, voices_, {.longest = kWindow, .together = kWindowsAtOnce, .at_once = pieces_at_once},
+        recognise, progress, cancel);
+    if (spoken_ != 0) speaker->language = tokens_.language(spoken_);
+    return words;
 }
 
 base::Result<std::vector<Segments>> WhisperEngine::hear(std::span<const Window> windows,
                                                         std::optional<int64_t> language,
-                                                        const RunStopper& stopper) const {
+                                                        const RunStopper& stopper) {
     std::vector<Tensor> heard;
     for (const Window& window : windows) {
-        auto states = model_.encode(window.samples, stopper);
+        auto states = model_.encode(window.samples, speaker != nullptr, stopper);
         if (!states) return base::pass(states);
         heard.push_back(std::move(*states));
     }
@@ -196,7 +204,18 @@ base::Result<std::vector<Segments>> WhisperEngine::hear(std::span<const Window> 
             continue;
         }
         const std::vector<float> chances = language_chances(scores->last(i));
-        const auto likeliest = static_cast<size_t>(asr::best_of(chances));
+        auto likeliest = static_cast<size_t>(asr::best_of(chances));
+        auto index_of = [&](int64_t language) {
+            return static_cast<size_t>(std::ranges::find(special_.languages, language) -
+                                       special_.languages.begin());
+        };
+        if (const int64_t before = spoken_; before != 0) {
+            constexpr size_t kTelling = 2 * base::kSpeechRate;  // a shorter sound may be no word at all
+            if (chances[likeliest] <= kSure)
+                likeliest = index_of(before);
+            else if (windows[i].samples.size() >= kTelling)
+                spoken_ = special_.languages[likeliest];
+        }
         texts[i].language = special_.languages[likeliest];
         if (chances[likeliest] > kClear || windows[i].parts.size() == 1) continue;
         auto found = shares_of(windows[i], row_of(states, i), likeliest, stopper);
@@ -251,7 +270,7 @@ base::Result<std::vector<WhisperEngine::Share>> WhisperEngine::shares_of(const W
                                                                          const Tensor& states,
                                                                          size_t likeliest,
                                                                          const RunStopper& stopper) const {
-    constexpr float kSure = 0.7f, kRuledOut = 0.05f;  // related languages are never ruled out
+    constexpr float kRuledOut = 0.05f;  // related languages are never ruled out
     const int64_t length = states.shape()[1], width = states.shape()[2];
     const int64_t samples_of_state = static_cast<int64_t>(kWindow) / length;
     std::vector<Share> shares;
@@ -403,26 +422,23 @@ std::vector<size_t> WhisperEngine::sentence_ends(std::span<const int64_t> tokens
 // ---- Loading
 
 std::string preprocessor_name(const fs::path& folder) {
-    auto config = read_json(folder / "config.json");
+    auto config = read_json(folder / models::whisper::kConfig);
     const base::Json bins = config ? base::json_member(*config, "num_mel_bins") : base::Json();
     return bins.is_number_integer() && bins.get<int64_t>() > 127 ? "whisper128.onnx" : "whisper80.onnx";
 }
 
 constexpr int kStepThreads = 2;
-constexpr const char* kGraphNames[] = {"encoder_model", "decoder_model", "decoder_with_past_model"};
 
 // Half precision only when all three graphs have it; else each graph's 8-bit file before the full one.
 std::vector<fs::path> graph_files(const fs::path& folder) {
-    auto file = [&](const char* graph, const char* suffix) {
-        return folder / "onnx" / (std::string(graph) + suffix + ".onnx");
+    using namespace models::whisper;
+    auto exists = [&](const char* graph, const char* size) {
+        return base::is_regular_file(graph_file(folder, graph, size));
     };
-    auto exists = [&](const char* graph, const char* suffix) {
-        return base::is_regular_file(file(graph, suffix));
-    };
-    const bool half = std::ranges::all_of(kGraphNames, [&](auto graph) { return exists(graph, "_fp16"); });
+    const bool half = std::ranges::all_of(kGraphs, [&](auto graph) { return exists(graph, kHalf); });
     std::vector<fs::path> files;
-    for (const char* graph : kGraphNames)
-        files.push_back(file(graph, half ? "_fp16" : exists(graph, "_int8") ? "_int8" : ""));
+    for (const char* graph : kGraphs)
+        files.push_back(graph_file(folder, graph, half ? kHalf : exists(graph, kSmall) ? kSmall : ""));
     return files;
 }
 
@@ -452,22 +468,22 @@ base::Result<std::unique_ptr<asr::AsrEngine>> load(const fs::path& folder, std::
                                                    bool accelerate) {
     auto preprocessor = asr::find_preprocessor(preprocessor_name(folder));
     if (!preprocessor) return base::fail("препроцессор whisper (whisper80/128.onnx) не найден");
-    std::vector<fs::path> files = graph_files(folder);
-    files.insert(files.begin(), *preprocessor);
-    const fs::path steps = files.back();  // one token a run: more threads only wait for each other
-    files.pop_back();
-    auto opened = asr::open_graphs(files, accelerate);
+    const std::vector<fs::path> files = graph_files(folder);
+    auto encoder = Encoder::open(files[0], accelerate);
+    if (!encoder) return base::pass(encoder);
+    auto opened = asr::open_graphs({*preprocessor, files[1]}, accelerate);
     if (!opened) return base::pass(opened);
-    auto decoder_with_past = asr::open_graph(steps, accelerate, kStepThreads);
+    // One token a run: more threads only wait for each other.
+    auto decoder_with_past = asr::open_graph(files[2], accelerate, kStepThreads);
     if (!decoder_with_past) return base::pass(decoder_with_past);
-    std::vector<asr::Session>& graphs = *opened;
     auto tokens = Tokens::read(folder);
     if (!tokens) return base::pass(tokens);
     auto special = find_special(*tokens, language);
     if (!special) return base::pass(special);
-    return std::make_unique<WhisperEngine>(Model::Graphs{std::move(graphs[0]), std::move(graphs[1]),
-                                                         std::move(graphs[2]), std::move(*decoder_with_past)},
-                                           std::move(*tokens), std::move(*special));
+    return std::make_unique<WhisperEngine>(
+        Model::Graphs{std::move((*opened)[0]), std::move(*encoder), std::move((*opened)[1]),
+                      std::move(*decoder_with_past)},
+        std::move(*tokens), std::move(*special));
 }
 
 }  // namespace whisper_onnx

@@ -61,30 +61,21 @@ TEST_F(Choice, SettingsAndMeasurementsDecideTheDevice) {
         const char* environment;
         const char* settings;
         bool accelerate;
-        int device;
     };
-    const std::string measured =
-        R"("auto_benchmarks":{"velmora/gigaam-v4-rnnt-onnx":{"choice":"gpu","gpu_device_id":)";
-    const std::string whole = "{" + measured + "1}}}", fraction = "{" + measured + "1.0}}}",
-                      negative = "{" + measured + "-1}}}";
     const Case cases[] = {
-        {"1", R"({"device":"cpu"})", false, 7},
-        {"0", R"({"device":"gpu"})", true, 7},
-        {"1", "{}", true, 7},
-        {"11", "{}", false, 7},
-        {"0", whole.c_str(), true, 1},
-        {"0", fraction.c_str(), true, 7},
-        {"0", negative.c_str(), true, 7},
+        {"1", R"({"device":"cpu"})", false},
+        {"0", R"({"device":"gpu"})", true},
+        {"1", "{}", true},
+        {"11", "{}", false},
+        {"0", R"({"auto_benchmarks":{"velmora/gigaam-v4-rnnt-onnx":{"choice":"gpu"}}})", true},
     };
     for (const Case& c : cases) {
         ::setenv("KORVEL_ENABLE_COREML", c.environment, 1);
-        asr::selected_device = 7;
         ASSERT_TRUE(config::change([&](base::Json& document) {
             document = {{"model", base::Json::parse(c.settings)}, {"language", ""}};
         }));
         const asr::ModelChoice choice = asr::current_model_choice();
         EXPECT_EQ(choice.accelerate, c.accelerate) << c.settings;
-        EXPECT_EQ(asr::selected_device, c.device) << c.settings;
         EXPECT_EQ(choice.language, "");
     }
 }

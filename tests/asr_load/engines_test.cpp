@@ -82,6 +82,23 @@ TEST_F(Engines, LevelsBecomeTimedWords) {
     for (const Case& c : cases) EXPECT_EQ(recognise(c.repo, sound(c.levels), c.language), c.words) << c.repo;
 }
 
+TEST_F(Engines, AShortPhraseIsTakenForTheLanguageOfThoseBefore) {
+    auto engine = asr_load::load_engine(kWhisper, "auto", false);
+    ASSERT_TRUE(engine) << engine.error().text;
+    asr::Speaker speaker;
+    (*engine)->speaker = &speaker;
+    auto hear = [&](const Levels& phrase) {
+        auto words = (*engine)->transcribe(sound(phrase));
+        return words && !words->empty() ? words->front().text : "";
+    };
+    EXPECT_EQ(hear({{1, 16000}}), "привет") << "at first the program's own";
+    hear({{9, 16000}, {10, 16000}});  // long enough to be sure
+    EXPECT_EQ(speaker.language, "en");
+    EXPECT_EQ(hear({{1, 16000}}), "hello");
+    EXPECT_EQ(hear({{1, 16000}, {2, 16000}}), "привет");
+    EXPECT_EQ(speaker.language, "ru");
+}
+
 TEST_F(Engines, WhisperEndsATextThatTurnsInCircles) {
     auto engine = asr_load::load_engine(kWhisper, "auto", false);
     ASSERT_TRUE(engine) << engine.error().text;

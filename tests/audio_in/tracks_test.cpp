@@ -23,7 +23,7 @@ TEST(PhraseCutter, FindsPhrasesAboveTheNoiseOfTheRoom) {
     } cases[] = {
         {"silence", {{0, 400}}, {}},
         {"18 quiet blocks end a phrase, 17 don't", {{.1f, 5}, {0, 17}, {.1f, 5}, {0, 30}}, {45}},
-        {"speech without a break is cut at 20 s",
+        {"speech without a break is cut after 20 s, at the quietest of the last third",
          {{.1f, 100},
           {0, 1},
           {.1f, 100},
@@ -34,7 +34,7 @@ TEST(PhraseCutter, FindsPhrasesAboveTheNoiseOfTheRoom) {
           {0, 1},
           {.1f, 126},
           {0, 18}},
-         {625, 23}},
+         {502, 145}},
         {"a murmur counts in a quiet room", {{0, 156}, {.016f, 10}, {0, 18}}, {34}},
         {"and not in a loud one", {{.01f, 156}, {.03f, 10}, {.01f, 18}}, {}},
         {"a sample that is no number", {{NAN, 1}, {.1f, 5}, {0, 18}}, {24}},

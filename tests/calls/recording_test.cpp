@@ -91,6 +91,25 @@ TEST_F(Recordings, ASlowRecogniserCostsNoSoundAndNoWord) {
     EXPECT_THAT(texts(key), ElementsAre("10", "40"));
 }
 
+TEST_F(Recordings, WhoSpeaksWithoutAPauseIsCutWhereItIsQuietest) {
+    said_before = "И ";
+    std::string key = start();
+    auto speak = [&](int times, float loudness) {  // what never lets up would be noise
+        for (int i = 0; i < times; ++i) {
+            hear(3.4, loudness);
+            hear(0.032, 0);
+        }
+    };
+    speak(5, 0.2f);
+    hear(0.1, 0);
+    speak(2, 0.3f);
+    hear(2, 0);
+    speak(1, 0.4f);
+    finish();
+    EXPECT_THAT(texts(key), ElementsAre("И 20", "и 30", "И 40")) << "only what was cut off goes on";
+    EXPECT_NEAR(record(key)["utterances"][1]["start"], 17.2, 0.1);
+}
+
 TEST_F(Recordings, UnderThreeSecondsLeaveNothing) {
     std::string key = start();
     hear(2.95, 0.2f);

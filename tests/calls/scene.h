@@ -113,7 +113,7 @@ protected:
         recogniser_free.wait_for(std::chrono::minutes(2));
         if (no_model) return base::fail("модель не скачана");
         asr::Segments words(1);
-        words[0].text = std::to_string(std::lround(audio_in::peak(phrase) * 100));
+        words[0].text = said_before + std::to_string(std::lround(audio_in::peak(phrase) * 100));
         return words;
     }
 
@@ -134,6 +134,7 @@ protected:
     ManualClock clock;
     base::CancelFlag recogniser_free;
     std::atomic<bool> no_model = false;
+    std::string said_before;  // the loudness
     std::optional<Source::Kind> broken_source;
     std::atomic<int> opened[3] = {};
     std::mutex sources_mutex, events_mutex;
@@ -146,7 +147,7 @@ protected:
     calls::Calls calls{
         jobs,
         {.emit = jobs.emit,
-         .recognise = [this](std::vector<float> phrase) { return recognise(phrase); },
+         .recognise = [this](std::vector<float> phrase, auto&) { return recognise(phrase); },
          .open_sound = [this](const auto& config, auto sink) { return open(config, std::move(sink)); },
          .clock = &clock}};
 };

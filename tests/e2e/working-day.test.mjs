@@ -54,7 +54,7 @@ async function firstRun(app, models) {
   await click(app, 'Модель:', 'small', 'Дальше');
   await says(app, 'main', 'Всё готово');
   await click(app, 'Завершить настройку', 'Настройки', 'Анимация фона', 'Запись экрана', '480p', 'Микрофон и звук', 'Применять фильтры при записи');
-  await click(app, 'Фильтры: микрофон', 'Добавить фильтр', 'ZamEQ2', 'Готово', 'Главная');
+  await click(app, 'Фильтры: микрофон', 'Добавить фильтр', 'ZamGEQ31', 'Готово', 'Главная');
 }
 
 /** Meanwhile a file is given for compression and a sentence is dictated; gives that sentence. */
@@ -99,7 +99,7 @@ async function recordRegion(t, app) {
   await press(app, 'call', 'Остановить запись');
   await stripe.close();
   const record = await event(app, 'history:added', (one) => one.key === key && !one.in_progress && !one.video_pending);
-  assert.deepEqual(record.mic_live.chain.map(({ name }) => name), ['ZamEQ2']);
+  assert.deepEqual(record.mic_live.chain.map(({ name }) => name), ['ZamGEQ31']);
   assert.match(spoken(record), /коллег|готов|отчет/i);
   await holds(app, 'main', `ed.key === ${JSON.stringify(key)} && !!ed.p && !!ed.cam`);
 }
@@ -159,7 +159,7 @@ test('a working day', async (t) => {
   ffmpeg('-f', 'lavfi', '-i', 'testsrc2=320x180:10', '-i', VOICE, '-shortest', '-crf', 1, '-pix_fmt', 'yuv420p', file);
   ffmpeg('-f', 'lavfi', '-i', `sine=${MUSIC}:d=20`, song);
   mkdirSync(join(home, '.vst'));
-  copyFileSync('/usr/lib/vst/ZamEQ2-vst.so', join(home, '.vst/ZamEQ2-vst.so'));
+  copyFileSync('/usr/lib/vst/ZamGEQ31-vst.so', join(home, '.vst/ZamGEQ31-vst.so'));
   const env = {
     ...await offerModels(t),
     KORVEL_RESOURCES: join(SPEECH, 'resources'), KORVEL_PLUGIN_LIBRARY: '/nonexistent', KORVEL_TEST_CAMERA: makeCamera(join(home, 'camera.mp4')),

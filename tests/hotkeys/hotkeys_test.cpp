@@ -88,7 +88,7 @@ TEST_F(HotkeysTest, KeysReachTheirActions) {
     settings(
         R"({"onboarding": {"completed": true}, "dictation": {"enabled": true}, "hotkeys": {"rec_stop": "F13"}})");
     std::vector<std::pair<Action, bool>> done;
-    state.set_handler([&](Action action, bool pressed) { done.emplace_back(action, pressed); });
+    state.set_handler([&](Action action, bool pressed, int) { done.emplace_back(action, pressed); });
     state.register_all();
     platform::Shortcut dictate{platform::kControl | platform::kShift, "Space"}, stop{0, "F13"};
     for (const auto& key : {dictate, stop, platform::Shortcut{0, "F14"}})

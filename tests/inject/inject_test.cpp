@@ -152,7 +152,7 @@ TEST_P(Inject, TheTextArrivesExactlyInEveryLayout) {
 TEST_P(Inject, TheDictationKeyStaysDownAndItsModifiersMakeNoCommands) {
     Field field(GetParam());
     std::vector<bool> reports;
-    platform::set_shortcut_handler([&](const auto&, bool pressed) { reports.push_back(pressed); });
+    platform::set_shortcut_handler([&](const auto&, bool pressed, int) { reports.push_back(pressed); });
     struct Case {
         const char *key, *code, *type;
     };

@@ -81,8 +81,8 @@ protected:
         return done(llm_run::start_summary(
             emit, {.key = "/a.wav", .gen = 7, .options = options, .clock = &clock}, own));
     }
-    Json edit() {
-        return done(llm_run::start_edit(emit, {.key = "/a.wav", .gen = 7, .clock = &clock}, "Поправь"));
+    Json edit(const std::string& instruction = "Поправь") {
+        return done(llm_run::start_edit(emit, {.key = "/a.wav", .gen = 7, .clock = &clock}, instruction));
     }
 
     std::vector<std::string> notes() {  // of the progress since the last call
@@ -97,7 +97,8 @@ protected:
     std::string deltas;
     std::vector<Json> progress;
     llm_run::Emit emit = [this](const std::string& name, const Json& payload) {
-        if (payload.value("note", "").starts_with("Сервис просит подождать"))
+        const std::string note = payload.value("note", "");
+        if (note.starts_with("Сервис просит подождать") || note.contains("повторю через"))
             clock.advance(std::chrono::minutes(1));
         std::lock_guard lock(mutex_);
         events_.emplace_back(name, payload);

@@ -118,12 +118,14 @@ TEST_F(Assistant, MakesPartsSmallerUntilTheyFit) {
     server.once(kChat, whole("length"));
     server.once(kChat, FileServer::answer(429, "", "Retry-After: 30\r\n"));
     for (int i = 0; i < 3; ++i) server.once(kChat, whole("stop"));
-    server.once(kChat, FileServer::answer(500, ""));
+    for (int i = 0; i < 3; ++i) server.once(kChat, FileServer::answer(500, ""));
     EXPECT_EQ(summary()["code"], "upstream");
     auto bodies = chat_bodies();
-    ASSERT_EQ(bodies.size(), 7);
+    ASSERT_EQ(bodies.size(), 9);
     EXPECT_EQ(bodies[2], bodies[3]);
-    EXPECT_THAT(notes(), testing::Contains("map: Сервис просит подождать 30 с — потом продолжу"));
+    EXPECT_THAT(notes(),
+                testing::IsSupersetOf({"wait: Сервис просит подождать 30 с — потом продолжу",
+                                       "wait: Сервер провайдера отвечает ошибкой 500 — повторю через 20 с"}));
 
     // What was read stays for the next try.
     stream(piece("Итог.") + "data: [DONE]\n");
@@ -312,12 +314,25 @@ TEST_F(Assistant, EditsLinesOrLeavesThem) {
     EXPECT_EQ(bodies[1]["max_tokens"], 5501);
     EXPECT_EQ(stored(), Json());
 
+    // The same edit tries what was left; then it gives the result once more before it begins anew.
+    answer("1. b");
+    for (size_t asked : {1, 0}) {
+        EXPECT_EQ(edit()["changed"], 2);
+        EXPECT_EQ(chat_bodies().size(), asked);
+    }
+
+    // A run that goes on where another one ended leaves what that has left.
+    answer("Не буду");
     server.once("/v1/chat/completions", FileServer::answer(401, ""));
     EXPECT_EQ(edit()["code"], "auth");
+    EXPECT_EQ(chat_bodies().size(), 2);
+    answer("1. b");
+    EXPECT_EQ(edit()["skipped"], 1);
+    EXPECT_EQ(chat_bodies().size(), 1);
 
     for (int part = 0; part < 2; ++part)
         server.once("/v1/chat/completions", FileServer::answer(402, R"({"error":"no money"})"));
-    EXPECT_EQ(edit()["error"], "Ошибка 402: no money");
+    EXPECT_EQ(edit("Сократи")["error"], "Ошибка 402: no money");
 }
 
 TEST_F(Assistant, GivesWayToAStrictServer) {

@@ -36,6 +36,20 @@ TEST(Lines, BreakAtPausesAndSpeakers) {
     for (int i = 0; i < 15; ++i) steady.push_back({"w", static_cast<float>(i), static_cast<float>(i) + 0.5f});
     EXPECT_EQ(lines_of(steady, {}).size(), 2u);
     EXPECT_EQ(lines_of(steady, {})[1].start, 13);
+    // A line that has grown too long ends with a sentence, else with a clause.
+    auto begins = [](std::string_view text) {
+        asr::Segments words;
+        for (std::string_view word : base::split(text, " "))
+            words.push_back({std::string(word), static_cast<float>(words.size()), 0});
+        std::string firsts;
+        for (const auto& line : lines_of(words, {})) firsts += line.text.substr(0, line.text.find(' ')) + '|';
+        return firsts;
+    };
+    EXPECT_EQ(begins("Что ж, я, т. е. мы, в этом году не поедем. Вы тогда где?"), "Что|Вы|");
+    EXPECT_EQ(begins("что ж, я, т. е. мы, в этом году не поедем никуда до зимы"), "что|в|");
+    // Without marks the longest pause counts.
+    steady[5].end = 5.1f;
+    EXPECT_EQ(lines_of(steady, {})[1].start, 6);
 
     const std::vector<SpeakerTurn> turns = {{0, 10, 0}, {2, 3, 1}, {3.5f, 5, 2}, {12, 13, 1}};
     struct Case {

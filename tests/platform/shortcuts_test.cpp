@@ -20,7 +20,7 @@ class Shortcuts : public testing::Test {
 protected:
     Shortcuts() {
         DesktopSession::get();
-        set_shortcut_handler([this](const Shortcut& shortcut, bool pressed) {
+        set_shortcut_handler([this](const Shortcut& shortcut, bool pressed, int) {
             seen.push_back(shortcut.key + (pressed ? "+" : "-"));
         });
     }

@@ -74,7 +74,10 @@ public:
         std::unique_lock lock(mutex_);
         size_t from = samples_.size(), to = from + kRate / 5;
         lock.unlock();
-        EXPECT_TRUE(eventually([&] { return std::lock_guard(mutex_), samples_.size() >= to; }));
+        EXPECT_TRUE(eventually([&] {
+            std::lock_guard held(mutex_);
+            return samples_.size() >= to;
+        }));
         lock.lock();
         return {samples_.begin() + static_cast<ptrdiff_t>(from), samples_.end()};
     }

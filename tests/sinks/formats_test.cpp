@@ -25,6 +25,53 @@ TEST_F(FormatsTest, Subtitles) {
     EXPECT_EQ(exported("srt", "a.txt"), "a.txt.srt|" + text);
 }
 
+TEST_F(FormatsTest, LongLinesBecomeSubtitlesThatCanBeRead) {
+    transcript.lines = {{0, 12,
+                         "Доброе утро! Мы собрались, чтобы решить, где будет новая библиотека и сколько "
+                         "денег на неё даст город. Старая, к сожалению, не дожила до этой зимы.",
+                         0},
+                        {20, 40, "Да.", {}},
+                        {50, 52, std::string(50, 'x'), {}}};
+    EXPECT_EQ(sinks::render_srt(transcript), R"(1
+00:00:00,000 --> 00:00:03,414
+Анна: Доброе утро!
+Мы собрались, чтобы решить,
+
+2
+00:00:03,414 --> 00:00:08,390
+где будет новая библиотека
+и сколько денег на неё даст город.
+
+3
+00:00:08,390 --> 00:00:12,000
+Старая, к сожалению,
+не дожила до этой зимы.
+
+4
+00:00:20,000 --> 00:00:27,000
+Да.
+
+5
+00:00:50,000 --> 00:00:52,000
+xxxxxxxxxxxxxxxxxxxxxxxxxxxxxxxxxxxxxxxxxx
+xxxxxxxx
+
+)");
+    // A moment at which a word was heard is better than one that was worked out.
+    transcript.lines = {{0, 8, "раз два, три", {}}, {9, 12, "раз другой", {}}};
+    transcript.words = {{0, 1, "раз"}, {1, 2, "два,"}, {7.5f, 8, "три"}, {9, 12, "другой"}};
+    EXPECT_EQ(sinks::render_srt(transcript),
+              "1\n00:00:00,000 --> 00:00:02,000\nраз два,\n\n2\n00:00:07,500 --> 00:00:08,500\nтри\n\n"
+              "3\n00:00:09,000 --> 00:00:12,000\nраз другой\n\n");
+}
+
+TEST_F(FormatsTest, WhoInterruptsTakesNoSubtitleAway) {
+    transcript.lines = {{0, 5, "раз два", 0}, {0.25f, 1, "да", {}}, {2, 3, "три", {}}};
+    EXPECT_EQ(sinks::render_srt(transcript),
+              "1\n00:00:00,000 --> 00:00:02,000\nАнна: раз два\n\n2\n00:00:00,250 --> 00:00:01,250\nда\n\n"
+              "3\n00:00:02,000 --> 00:00:03,000\nтри\n\n");
+}
+
 TEST_F(FormatsTest, PlainText) {
     EXPECT_EQ(exported("txt", "a", {.with_times = true}),
               "a.txt|[00:00] a\n[00:00] Анна: c\n[59:59] Спикер 5: b\n");

@@ -93,6 +93,16 @@ public:
         auto byte = [&](size_t i) { return static_cast<uint8_t>(bytes_.at(offset + i)); };
         return {byte(0), byte(1), byte(2)};
     }
+    // What the eye sees there: the few colours of an animation are mixed pixel by pixel.
+    Colour around(int frame, int x, int y) const {
+        constexpr int kSide = 8;
+        Colour sum{0, 0, 0};
+        for (int i = 0; i < kSide * kSide; ++i) {
+            const Colour one = at(frame, x + i % kSide, y + i / kSide);
+            sum = {sum.r + one.r, sum.g + one.g, sum.b + one.b};
+        }
+        return {sum.r / (kSide * kSide), sum.g / (kSide * kSide), sum.b / (kSide * kSide)};
+    }
     // Of a numbered video that lies at this place, at its own size.
     int number(int frame, int x = 0, int y = 0) const {
         int number = 0;

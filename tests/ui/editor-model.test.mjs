@@ -135,6 +135,7 @@ test('what is selected after a fast piece is seen at once, and music ends with i
   assert.deepEqual(V.musicSpan(song, p), { at: 1000, len: 9000, offset: 1000 });
   const end = V.songEnd(1000, song, p);
   assert.deepEqual([Math.round(end), V.songEnd(270000, song, p)], [10825, Infinity]);
+  assert.equal(V.draggedBlock(p, 'music', song.id, 'end', 1e6).lanes.music[0].to, Math.round(end));
   assert.equal(musicAt(end + 100, p, segments), null);
   assert.ok(musicAt(end - 200, p, segments).gain < 0.1);
 });

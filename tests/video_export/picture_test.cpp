@@ -174,6 +174,22 @@ TEST_F(PictureTest, WebcamKeepsInStepAndChangesItsView) {
         EXPECT_NEAR(base::parse_number(time).value_or(-1), frame++ / 30.0, 0.0002);
 }
 
+TEST_F(PictureTest, HdrOfAPhoneGetsUsualColours) {
+    for (const std::string transfer : {"smpte2084", "arib-std-b67"}) {
+        make_numbered(video, 1,
+                      {"-vf",
+                       "zscale=pin=bt709:tin=bt709:min=bt709:p=bt2020:m=bt2020nc:npl=203:t=" + transfer +
+                           ",format=yuv420p10le",
+                       "-color_primaries", "bt2020", "-color_trc", transfer});
+        const fs::path clip = exported(job());
+        const Frames frames(clip);
+        EXPECT_EQ(frames.number(20), 20);
+        EXPECT_THAT(frames.at(20, 40, 60), Shows(kRed)) << transfer;
+        EXPECT_THAT(frames.at(20, 140, 60), Shows(kBlue)) << transfer;
+        EXPECT_EQ(ffmpeg::probe_media(clip)->color_transfer, "bt709");
+    }
+}
+
 TEST_F(PictureTest, AnimationsKeepTheirFramesAndColours) {
     make_numbered(video, 4, three_tracks(4));
     Json sent =
@@ -181,7 +197,7 @@ TEST_F(PictureTest, AnimationsKeepTheirFramesAndColours) {
                         "at_ms": -1, "len_ms": 0, "volume": 0}]})");
     const Frames gif(exported(sent));
     EXPECT_EQ(gif.numbers(), shown_in_editor(sent, 119));
-    EXPECT_THAT(gif.at(3, 40, 60), Shows(kRed));
+    EXPECT_THAT(gif.around(3, 40, 60), Shows(kRed));
 
     sent["format"] = "webp";
     const fs::path webp = exported(sent);

@@ -22,16 +22,19 @@ fs::path make_tone(const fs::path& file, const std::string& expression, double s
 TEST_F(SoundTest, TracksAreChosenLevelledAndFiltered) {
     make_numbered(video, 1, three_tracks(1));
     make_tone(screenrec::clean_mic_path(video), "0.25*sin(2*PI*5000*t)", 1);
+    // What was mixed or levelled goes through the limiter, which brings its limit to full scale.
+    constexpr double kLimited = 1 / 0.95;
     struct Case {
         const char* changes;
         double mix, sys, mic, clean;
     };
     for (const Case& wanted : {
              Case{"{}", 0.25, 0, 0, 0},
-             Case{R"({"audio": "mic", "volume": {"mic": 200}})", 0, 0, 0.5, 0},
-             Case{R"({"volume": {"sys": 50}})", 0, 0.125, 0.177, 0},
-             Case{R"({"filters": {"sys": [{"id": "g", "type": "gain", "db": -6}]}})", 0, 0.125, 0.177, 0},
-             Case{R"({"mic_clean": true})", 0, 0.25, 0, 0.177},
+             Case{R"({"audio": "mic", "volume": {"mic": 200}})", 0, 0, 0.5 * kLimited, 0},
+             Case{R"({"volume": {"sys": 50}})", 0, 0.125 * kLimited, 0.177 * kLimited, 0},
+             Case{R"({"filters": {"sys": [{"id": "g", "type": "gain", "db": -6}]}})", 0, 0.125 * kLimited,
+                  0.177 * kLimited, 0},
+             Case{R"({"mic_clean": true})", 0, 0.25 * kLimited, 0, 0.177 * kLimited},
          }) {
         SCOPED_TRACE(wanted.changes);
         const Sound sound(exported(job(wanted.changes)));

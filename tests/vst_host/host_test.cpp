@@ -82,7 +82,7 @@ TEST_F(Host, MonoPluginsGetTheMixAndSideChainsSilence) {
     Samples mix = input;
     for (size_t i = 0; i < mix.size(); i += 2) mix[i] = mix[i + 1] = (input[i] + input[i + 1]) / 2;
     for (const char* pattern : {"/usr/lib/vst/{}-vst.so", "/usr/lib/vst3/{}.vst3"}) {
-        const fs::path mono = fmt::format(fmt::runtime(pattern), "ZamEQ2"),
+        const fs::path mono = fmt::format(fmt::runtime(pattern), "ZamGEQ31"),
                        keyed = fmt::format(fmt::runtime(pattern), "ZamCompX2");
         EXPECT_LT(difference(rendered(mono, first_cid(mono), input), mix), 1e-3) << mono;
         EXPECT_LT(difference(rendered(keyed, first_cid(keyed), input), input), 1e-3) << keyed;

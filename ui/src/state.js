@@ -85,6 +85,7 @@ export const INITIAL_STATE = {
   dictationHotkey: 'ctrl+shift+space',
   dictationCapture: null,
   dictationFailures: {},
+  hotkeyRemarks: {},
   dictationModel: '',
   dictationDevice: '',
   dictationModelReady: true,
@@ -193,7 +194,7 @@ export const INITIAL_STATE = {
   onboardingOpen: false,
   onbStep: 'features',
   onbFeatures: { dict: false, calls: false, ai: true },
-  onbMicLevel: 0,
+  onbMicLevel: 0, // the microphones are those of the settings, too
   onbMicHeard: false,
   onbMicError: '',
   onbMicDevices: null,

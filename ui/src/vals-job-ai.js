@@ -40,7 +40,7 @@ function runVals(app, state, key) {
     open: state.aiThoughtOpen,
     thinks: !!stream?.think && !stream.text,
     answers: !!stream?.text,
-    pct: ['map', 'edit'].includes(state.aiPhase) ? state.aiPct : null,
+    pct: ['map', 'edit', 'wait'].includes(state.aiPhase) ? state.aiPct : null,
     asked: state.aiKind === 'chat' ? app._aiLastAsk || '' : '',
   };
 }

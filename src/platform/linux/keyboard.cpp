@@ -125,6 +125,7 @@ public:
     Keyboard() : display_(XOpenDisplay(nullptr)) {
         int event, error, major, minor;
         if (!display_ || !XTestQueryExtension(display_, &event, &error, &major, &minor)) return;
+        if (is_wayland_session()) take_over();
         XkbGetState(display_, XkbUseCoreKbd, &before_);
         group_ = before_.group;
         map_ = XkbGetMap(display_, XkbAllClientInfoMask, XkbUseCoreKbd);
@@ -247,6 +248,12 @@ private:
         XFlush(display_);
     }
     void press(KeyCode key, bool down) { XTestFakeKeyEvent(display_, key, down, CurrentTime); }
+    // XWayland gives our keys a keyboard of their own, whose layouts aren't the user's. They hold from its
+    // first key to the user's next one.
+    void take_over() {
+        for (bool down : {true, false}) press(native::kNoKey, down);
+        XSync(display_, False);
+    }
     void tap(KeyCode key, KeySym modifier) {
         KeyCode held = modifier == NoSymbol ? 0 : XKeysymToKeycode(display_, modifier);
         if (held) press(held, true);
@@ -320,9 +327,9 @@ bool modifiers_held() {
     return keyboard.works() && keyboard.modifiers_held();
 }
 
-base::Result<> press_paste(bool into_terminal) {
+base::Result<> press_paste(bool of_selection) {
     if (auto window = front_window(); window && !window->takes_keys)
-        return native::paste_by_portal(into_terminal);
+        return native::paste_by_portal(of_selection);
     Keyboard keyboard;
     if (!keyboard.works()) return base::fail_text(kNoKeys);
     keyboard.prepare(U"v");

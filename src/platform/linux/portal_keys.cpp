@@ -2,15 +2,18 @@
 
 #include <linux/input-event-codes.h>
 
+#include <array>
 #include <atomic>
+#include <chrono>
+#include <functional>
+#include <future>
+#include <memory>
 #include <mutex>
 #include <ranges>
 
 #include "base/log.h"
-#include "base/text.h"
 #include "base/threads.h"
 #include "platform/identity.h"
-#include "platform/linux/bus.h"
 #include "platform/linux/portals.h"
 #include "platform/main_loop.h"
 #include "platform/secrets.h"
@@ -21,177 +24,166 @@ namespace {
 
 constexpr const char* kPortal = "RemoteDesktop";
 constexpr const char* kTokenName = "remote-desktop";
-constexpr int kModifiersUp = 250;  // ms; nobody tells when the fingers have left the shortcut
+constexpr int kModifiersUp = 250;                  // ms; nobody tells when the fingers have left the shortcut
+constexpr auto kAnswer = std::chrono::seconds(5);  // of a desktop that needn't ask
 
-std::mutex mutex;
-std::string ready_session;  // of the portal; once the user has agreed
-std::atomic<bool> asked = false;
+struct {
+    std::mutex mutex;
+    TypingRight right = TypingRight::unasked;
+    std::string token;    // spares the question, also after a restart
+    std::string session;  // open, where the desktop gives no tokens
+    bool preparing = false, may_ask = false;
+} state;
 
-void keep_token(GVariant* details) {
-    const char* token = nullptr;
-    if (!g_variant_lookup(details, "restore_token", "&s", &token)) return;
-    base::run_on_pool([token = std::string(token)] {
+// Main thread.
+void decide(TypingRight right) {
+    {
+        std::lock_guard lock(state.mutex);
+        state.preparing = state.may_ask = false;
+        if (std::exchange(state.right, right) == right) return;
+    }
+    tell_decision();
+}
+
+void keep_token(const std::string& token) {
+    {
+        std::lock_guard lock(state.mutex);
+        if (std::exchange(state.token, token) == token) return;
+    }
+    base::run_on_pool([token] {
         if (auto kept = set_secret(kApplicationId, kTokenName, token); !kept)
             base::log_warn("разрешение на ввод текста придётся дать и в следующий раз: {}",
                            kept.error().text);
     });
 }
 
-void give_up(const base::Error& error) {
-    asked = false;
-    base::log_warn("рабочий стол не дал вводить текст: {}", error.text);
-}
+// The answer comes on the main thread; a cancelled one means that the user has refused.
+using Opened = std::function<void(base::Result<std::string> session)>;
 
-// Main thread.
-void start(const std::string& session) {
+void start(const std::string& session, const Opened& answer) {
     Portals::get().ask(kPortal, "Start",
                        {g_variant_new_object_path(session.c_str()), g_variant_new_string("")}, {},
-                       [session](base::Result<Variant> details) {
-                           if (!details) return give_up(details.error());
-                           keep_token(details->get());
-                           std::lock_guard lock(mutex);
-                           ready_session = session;
+                       [session, answer](base::Result<Variant> details) {
+                           if (!details) {
+                               Portals::get().close_session(session);
+                               return answer(base::fail_cancelled(details.error().text));
+                           }
+                           const char* token = "";
+                           g_variant_lookup(details->get(), "restore_token", "&s", &token);
+                           keep_token(token);
+                           answer(session);
                        });
-    // The desktop shows the user that somebody may press keys, with a button that ends it.
-    Portals::get().listen(
-        "Session", "Closed",
-        [session](GVariant*) {
-            std::lock_guard lock(mutex);
-            if (ready_session == session) ready_session.clear();
-            asked = false;
-        },
-        session);
 }
 
-void open(const std::string& token) {
-    if (!Portals::get().offer(kPortal)) return give_up({"портала RemoteDesktop здесь нет"});
-    Portals::get().open_session(kPortal, {}, [token](base::Result<std::string> session) {
-        if (!session) return give_up(session.error());
+// While a session is open, the desktop shows its user that somebody may press keys.
+void open(const std::string& token, const Opened& answer) {
+    Portals::get().open_session(kPortal, {}, [token, answer](base::Result<std::string> session) {
+        if (!session) return answer(base::pass(session));
         constexpr guint32 kKeyboard = 1, kUntilRevoked = 2;
         Options options{{"types", g_variant_new_uint32(kKeyboard)},
                         {"persist_mode", g_variant_new_uint32(kUntilRevoked)}};
         if (!token.empty()) options["restore_token"] = g_variant_new_string(token.c_str());
         Portals::get().ask(kPortal, "SelectDevices", {g_variant_new_object_path(session->c_str())},
-                           std::move(options), [session = *session](base::Result<Variant> chosen) {
-                               if (!chosen) return give_up(chosen.error());
-                               start(session);
+                           std::move(options), [session = *session, answer](base::Result<Variant> chosen) {
+                               if (!chosen) return answer(base::fail_text(chosen.error().text));
+                               start(session, answer);
                            });
     });
 }
 
-// ---- The program in front
+void close(const std::string& session) {
+    std::lock_guard lock(state.mutex);
+    if (state.token.empty())
+        state.session = session;
+    else
+        Portals::get().close_session(session);
+}
 
-class AccessibilityBus {
-public:
-    AccessibilityBus() {
-        auto session = session_bus();
-        if (!session) return;
-        Variant address(g_dbus_connection_call_sync(
-            session.get(), "org.a11y.Bus", "/org/a11y/bus", "org.a11y.Bus", "GetAddress", nullptr,
-            G_VARIANT_TYPE("(s)"), G_DBUS_CALL_FLAGS_NONE, kPatience, nullptr, nullptr));
-        if (!address) return;
-        const char* text = "";
-        g_variant_get(address.get(), "(&s)", &text);
-        bus_ = connect_to_bus(text);
-    }
-
-    std::optional<FrontWindow> active_window() {
-        for (const Node& program : children({"org.a11y.atspi.Registry", "/org/a11y/atspi/accessible/root"}))
-            for (const Node& window : children(program))
-                if (is_active(window)) return describe(program, window);
-        return std::nullopt;
-    }
-
-private:
-    static constexpr int kPatience = 300;  // ms; a program may hang
-    struct Node {
-        std::string owner, path;
-    };
-
-    Variant call(const Node& node, const char* interface, const char* method, GVariant* arguments,
-                 const char* answer) {
-        if (!bus_) return nullptr;
-        return Variant(g_dbus_connection_call_sync(bus_.get(), node.owner.c_str(), node.path.c_str(),
-                                                   interface, method, arguments, G_VARIANT_TYPE(answer),
-                                                   G_DBUS_CALL_FLAGS_NONE, kPatience, nullptr, nullptr));
-    }
-    std::vector<Node> children(const Node& node) {
-        std::vector<Node> list;
-        Variant answer = call(node, "org.a11y.atspi.Accessible", "GetChildren", nullptr, "(a(so))");
-        if (!answer) return list;
-        GVariantIter* items = nullptr;
-        const char *owner = "", *path = "";
-        g_variant_get(answer.get(), "(a(so))", &items);
-        while (g_variant_iter_next(items, "(&s&o)", &owner, &path)) list.push_back({owner, path});
-        g_variant_iter_free(items);
-        return list;
-    }
-    bool is_active(const Node& window) {
-        constexpr guint32 kActive = 1 << 1;
-        Variant answer = call(window, "org.a11y.atspi.Accessible", "GetState", nullptr, "(au)");
-        if (!answer) return false;
-        Variant states(g_variant_get_child_value(answer.get(), 0));
-        guint32 first = 0;
-        if (g_variant_n_children(states.get()) > 0) g_variant_get_child(states.get(), 0, "u", &first);
-        return first & kActive;
-    }
-    FrontWindow describe(const Node& program, const Node& window) {
-        FrontWindow front{.id = std::hash<std::string>()(window.owner + window.path)};
-        guint32 process = 0;
-        if (Variant answer =
-                call({"org.freedesktop.DBus", "/"}, "org.freedesktop.DBus", "GetConnectionUnixProcessID",
-                     g_variant_new("(s)", program.owner.c_str()), "(u)"))
-            g_variant_get(answer.get(), "(u)", &process);
-        front.pid = static_cast<int>(process);
-        if (Variant answer = call(program, "org.freedesktop.DBus.Properties", "Get",
-                                  g_variant_new("(ss)", "org.a11y.atspi.Accessible", "Name"), "(v)")) {
-            Variant boxed(g_variant_get_child_value(answer.get(), 0)),
-                name(g_variant_get_variant(boxed.get()));
-            if (g_variant_is_of_type(name.get(), G_VARIANT_TYPE_STRING))
-                front.kind = g_variant_get_string(name.get(), nullptr);
+void ask_user() {
+    open("", [](const base::Result<std::string>& session) {
+        if (session) {
+            close(*session);
+            return decide(TypingRight::given);
         }
-        return front;
-    }
+        base::log_warn("рабочий стол не дал вводить текст: {}", session.error().text);
+        decide(session.error().cancelled() ? TypingRight::refused : TypingRight::impossible);
+    });
+}
 
-    Object<GDBusConnection> bus_;
-};
+// Who has taken back his word is asked again; nobody waits for that here.
+base::Result<std::string> open_again() {
+    std::string token;
+    {
+        std::lock_guard lock(state.mutex);
+        if (!state.session.empty()) return state.session;
+        if (state.right == TypingRight::impossible)
+            return base::fail("этот рабочий стол не даёт вставлять текст в окна Wayland");
+        token = state.token;
+    }
+    if (token.empty()) return base::fail("разрешите вставку текста в настройках диктовки");
+    struct Waiting {
+        std::promise<base::Result<std::string>> session;
+        std::atomic<bool> over = false;
+    };
+    auto waiting = std::make_shared<Waiting>();
+    auto answer = waiting->session.get_future();
+    post([waiting, token] {
+        open(token, [waiting](base::Result<std::string> session) {
+            if (!waiting->over.exchange(true)) return waiting->session.set_value(std::move(session));
+            if (session) close(*session);
+        });
+    });
+    if (answer.wait_for(kAnswer) != std::future_status::ready && !waiting->over.exchange(true))
+        return base::fail("рабочий стол спрашивает снова");
+    return answer.get();
+}
 
 }  // namespace
 
-void prepare_portal_keys() {
-    if (asked.exchange(true)) return;
+TypingRight right_to_portal_keys() {
+    std::lock_guard lock(state.mutex);
+    return state.right;
+}
+
+void prepare_portal_keys(bool may_ask) {
+    {
+        std::lock_guard lock(state.mutex);
+        if (state.right == TypingRight::given) return;
+        state.may_ask |= may_ask;
+        if (std::exchange(state.preparing, true)) return;
+    }
     base::run_on_pool([] {
-        auto token = read_secret(kApplicationId, kTokenName);
-        post([token = token ? token->value_or("") : ""] { open(token); });
+        if (!Portals::get().offer(kPortal)) return post([] { decide(TypingRight::impossible); });
+        auto kept = read_secret(kApplicationId, kTokenName);
+        if (kept && kept->has_value()) {
+            std::lock_guard lock(state.mutex);
+            state.token = **kept;
+        }
+        post([has_token = kept && kept->has_value()] {
+            if (has_token) return decide(TypingRight::given);
+            {
+                std::lock_guard lock(state.mutex);
+                if (!state.may_ask) state.preparing = false;
+                if (!state.may_ask) return;
+            }
+            ask_user();
+        });
     });
 }
 
 // Real keys and not characters: a layout may lack them, and "V" is the same key in all.
-base::Result<> paste_by_portal(bool into_terminal) {
-    std::string session;
-    {
-        std::lock_guard lock(mutex);
-        session = ready_session;
-    }
-    if (session.empty())
-        return base::fail(
-            "рабочий стол не разрешил вводить текст; выключите диктовку и включите снова, он спросит");
+base::Result<> paste_by_portal(bool of_selection) {
     base::sleep_ms(kModifiersUp);
-    std::vector<int> keys{KEY_LEFTCTRL, KEY_V};
-    if (into_terminal) keys = {KEY_LEFTCTRL, KEY_LEFTSHIFT, KEY_INSERT};
+    auto session = open_again();
+    if (!session) return base::pass(session);
+    const std::array keys =
+        of_selection ? std::array{KEY_LEFTSHIFT, KEY_INSERT} : std::array{KEY_LEFTCTRL, KEY_V};
+    base::Result<> pressed;
     for (int key : keys)
-        if (auto pressed = Portals::get().press(session, key, true); !pressed) return pressed;
-    for (int key : std::views::reverse(keys)) (void)Portals::get().press(session, key, false);
-    return {};
-}
-
-FrontWindow front_wayland_window() {
-    static std::mutex one_at_a_time;
-    static auto* bus = new AccessibilityBus;
-    std::lock_guard lock(one_at_a_time);
-    FrontWindow front = bus->active_window().value_or(FrontWindow{});
-    front.takes_keys = false;
-    return front;
+        if (pressed) pressed = Portals::get().press(*session, key, true);
+    for (int key : std::views::reverse(keys)) (void)Portals::get().press(*session, key, false);
+    close(*session);
+    return pressed;
 }
 
 }  // namespace platform::native

@@ -1,18 +1,13 @@
 #pragma once
 
-#include <optional>
-
 #include "base/result.h"
 #include "platform/typing.h"
 
-// Programs of a Wayland session: the desktop presses keys for us, and the accessibility bus knows which
-// program has the keyboard. From any thread.
+// Keys that a Wayland desktop presses for us, once the user has agreed. From any thread.
 namespace platform::native {
 
-void prepare_portal_keys();  // asks the user once; later a kept token does
-base::Result<> paste_by_portal(bool into_terminal);
-
-// Without a process when the program keeps away from the accessibility bus.
-FrontWindow front_wayland_window();
+TypingRight right_to_portal_keys();
+void prepare_portal_keys(bool may_ask);  // see prepare_typing
+base::Result<> paste_by_portal(bool of_selection);
 
 }  // namespace platform::native

@@ -1,12 +1,18 @@
 #include "platform/linux/portal_shortcuts.h"
 
 #include <algorithm>
+#include <atomic>
 #include <cstdlib>
+#include <map>
+#include <mutex>
+#include <optional>
+#include <set>
 #include <string_view>
 #include <utility>
 
 #include "base/log.h"
 #include "base/text.h"
+#include "platform/identity.h"
 #include "platform/linux/portals.h"
 #include "platform/typing.h"
 
@@ -50,20 +56,26 @@ struct Held {
     Shortcut shortcut;
     std::string id, trigger, title;
     bool down = false;
-    guint release_check = 0;
+    guint release_check = 0;  // while its repeats may tell whether it is held
 };
 
 struct {
     std::vector<Held> keys;
-    std::function<void(const Shortcut&, bool)> report;
+    ShortcutHandler report;
     std::string session;
     int round = 0;  // answers to an earlier one come too late
     guint gathering = 0;
+    bool started = false;
+    std::set<std::string> given;  // ids that the desktop has bound once
 } shortcuts;
 
-void set_down(Held& key, bool down) {
+std::atomic<int> keys_down = 0;
+
+void set_down(Held& key, bool down, guint ago = 0) {
     if (key.release_check) g_source_remove(std::exchange(key.release_check, 0));
-    if (std::exchange(key.down, down) != down) shortcuts.report(Shortcut(key.shortcut), down);
+    if (std::exchange(key.down, down) == down) return;
+    keys_down += down ? 1 : -1;
+    shortcuts.report(Shortcut(key.shortcut), down, static_cast<int>(ago));
 }
 
 Held* find(const char* id) {
@@ -71,11 +83,12 @@ Held* find(const char* id) {
     return key == shortcuts.keys.end() ? nullptr : &*key;
 }
 
-// How long after the press a held key repeats on this desktop; 0: it doesn't.
-guint repeat_delay() {
+// GNOME tells nothing when Ctrl is let go before the key. It repeats the press of a held one, though, this
+// long after it; 0: the user has switched that off. Nothing: a desktop that tells of every release.
+std::optional<guint> repeat_delay() {
     constexpr const char* kSettings = "org.gnome.desktop.peripherals.keyboard";
     const char* desktop = std::getenv("XDG_CURRENT_DESKTOP");
-    if (!desktop || !std::string_view(desktop).contains("GNOME")) return 0;
+    if (!desktop || !std::string_view(desktop).contains("GNOME")) return std::nullopt;
     GSettingsSchema* known =
         g_settings_schema_source_lookup(g_settings_schema_source_get_default(), kSettings, TRUE);
     if (!known) return 500;
@@ -86,26 +99,108 @@ guint repeat_delay() {
     return delay;
 }
 
-// GNOME tells nothing when Ctrl is let go before the key. It repeats the press of a held one, though.
-void on_activated(const char* id) {
-    Held* key = find(id);
-    if (!key) return;
-    const bool repeats = key->down;
-    set_down(*key, true);
-    const guint delay = repeats ? kRepeatGap : repeat_delay();
-    if (delay == 0) return;
-    key = find(id);  // who heard of the press may have changed the keys
-    if (!key) return;
-    key->release_check = g_timeout_add_full(
-        G_PRIORITY_DEFAULT, repeats ? delay : delay + kDelayMargin,
-        [](gpointer name) -> gboolean {
-            if (Held* held = find(static_cast<const char*>(name))) {
+// Its repeats have ended, or none came: then it was only tapped.
+void expect_repeat(Held& key, guint within) {
+    struct Check {
+        std::string id;
+        guint within;
+    };
+    key.release_check = g_timeout_add_full(
+        G_PRIORITY_DEFAULT, within,
+        [](gpointer data) -> gboolean {
+            const auto& check = *static_cast<Check*>(data);
+            if (Held* held = find(check.id.c_str())) {
                 held->release_check = 0;
-                set_down(*held, false);
+                set_down(*held, false, check.within);
             }
             return G_SOURCE_REMOVE;
         },
-        g_strdup(id), g_free);
+        new Check{key.id, within}, [](gpointer data) { delete static_cast<Check*>(data); });
+}
+
+void on_activated(const char* id) {
+    Held* key = find(id);
+    if (!key) return;
+    const bool again = key->down;
+    const auto delay = repeat_delay();
+    if (again && delay == 0u) set_down(*key, false);  // nobody has told that it was up
+    if ((key = find(id))) set_down(*key, true);
+    if (!delay || delay == 0u || !(key = find(id))) return;  // who hears of it may change the keys
+    expect_repeat(*key, again ? kRepeatGap : *delay + kDelayMargin);
+}
+
+std::mutex remarks_mutex;
+std::map<Shortcut, std::string> remarks;
+
+struct Trigger {
+    std::set<std::string> modifiers;
+    std::string key;
+    bool operator==(const Trigger&) const = default;
+};
+
+// From what a desktop shows its user: "Press <Shift><Control>space" or "Ctrl+Shift+Space".
+Trigger read_trigger(std::string text) {
+    static const std::map<std::string, std::string> kModifiers{
+        {"control", "ctrl"}, {"ctrl", "ctrl"},   {"primary", "ctrl"}, {"shift", "shift"},
+        {"alt", "alt"},      {"super", "super"}, {"meta", "super"},   {"logo", "super"}};
+    if (size_t start = text.find('<'); start != std::string::npos)
+        text = base::replace_all(base::replace_all(text.substr(start), "<", ""), ">", "+");
+    Trigger trigger;
+    for (std::string_view part : base::split(text, "+")) {
+        std::string word = base::lower_ascii(base::trim(part));
+        auto modifier = kModifiers.find(word);
+        if (modifier == kModifiers.end())
+            trigger.key = word;
+        else
+            trigger.modifiers.insert(modifier->second);
+    }
+    return trigger;
+}
+
+// A name in the user's language isn't known here, nor is a sign.
+bool is_the_same(const Trigger& bound, const Trigger& wanted) {
+    const bool plain = std::ranges::all_of(bound.key, [](char c) { return std::isalnum(c) || c == '_'; });
+    return bound.modifiers == wanted.modifiers && (!plain || bound.key == wanted.key);
+}
+
+std::string remark_on(const Held& key, const std::string* description) {
+    constexpr const char* kWhere = "Сменить: в настройках рабочего стола, у приложения Korvel.";
+    if (!description) return "Рабочий стол не дал этой клавиши. Назначьте её ещё раз — он спросит снова.";
+    if (description->empty()) return fmt::format("На рабочем столе клавиша снята. {}", kWhere);
+    const Trigger bound = read_trigger(*description);
+    if (is_the_same(bound, read_trigger(key.trigger))) return "";
+    std::string keys;
+    for (const char* modifier : {"ctrl", "alt", "shift", "super"})
+        if (bound.modifiers.contains(modifier)) keys += fmt::format("{}+", modifier);
+    return fmt::format("На рабочем столе здесь стоит «{}{}». {}", keys, bound.key, kWhere);
+}
+
+// What the desktop says that it has bound.
+void take_answer(GVariant* list) {
+    std::map<std::string, std::string> bound;
+    for (size_t i = 0; i < g_variant_n_children(list); ++i) {
+        const char *id = "", *trigger = "";
+        Variant one(g_variant_get_child_value(list, i));
+        Variant details(g_variant_get_child_value(one.get(), 1));
+        g_variant_get_child(one.get(), 0, "&s", &id);
+        g_variant_lookup(details.get(), "trigger_description", "&s", &trigger);
+        bound[id] = trigger;
+        shortcuts.given.insert(id);
+    }
+    {
+        std::lock_guard lock(remarks_mutex);
+        remarks.clear();
+        for (const Held& key : shortcuts.keys) {
+            auto found = bound.find(key.id);
+            remarks[key.shortcut] = remark_on(key, found == bound.end() ? nullptr : &found->second);
+        }
+    }
+    tell_decision();
+}
+
+bool has_given_keys() {
+    return std::ranges::any_of(shortcuts.keys,
+                               [](const Held& key) { return shortcuts.given.contains(key.id); });
 }
 
 void listen() {
@@ -121,13 +216,23 @@ void listen() {
     };
     Portals::get().listen(kPortal, "Activated", heard(true));
     Portals::get().listen(kPortal, "Deactivated", heard(false));
+    Portals::get().listen(kPortal, "ShortcutsChanged", [](GVariant* arguments) {
+        Variant list(g_variant_get_child_value(arguments, 1));
+        take_answer(list.get());
+    });
 }
 
-void bind_keys(const std::string& session) {
+void open_session(bool only_given);
+
+void bind_keys(const std::string& session, bool only_given) {
     shortcuts.session = session;
+    bool leaves_out = false;
     GVariantBuilder list;
     g_variant_builder_init(&list, G_VARIANT_TYPE("a(sa{sv})"));
     for (const Held& key : shortcuts.keys) {
+        const bool given = shortcuts.given.contains(key.id);
+        leaves_out |= !given;
+        if (only_given && !given) continue;
         g_variant_builder_open(&list, G_VARIANT_TYPE("(sa{sv})"));
         g_variant_builder_add(&list, "s", key.id.c_str());
         g_variant_builder_open(&list, G_VARIANT_TYPE_VARDICT);
@@ -139,38 +244,83 @@ void bind_keys(const std::string& session) {
     Portals::get().ask(
         kPortal, "BindShortcuts",
         {g_variant_new_object_path(session.c_str()), g_variant_builder_end(&list), g_variant_new_string("")},
-        {}, [](base::Result<Variant> details) {
+        {}, [session, asks = leaves_out && !only_given](base::Result<Variant> details) {
+            if (session != shortcuts.session) return;
             if (!details) base::log_warn("горячие клавиши: {}", details.error().text);
+            // Who refuses a new key has refused all of them; the others need no question.
+            if (!details && asks && has_given_keys()) return open_session(true);
+            Variant list(details ? g_variant_lookup_value(details->get(), "shortcuts", nullptr) : nullptr);
+            if (!list) list.reset(g_variant_ref_sink(g_variant_new("a(sa{sv})", nullptr)));
+            take_answer(list.get());
         });
 }
 
-gboolean open_session(gpointer) {
+void open_session(bool only_given) {
+    if (!shortcuts.session.empty()) Portals::get().close_session(std::exchange(shortcuts.session, ""));
+    Portals::get().open_session(kPortal, {},
+                                [round = ++shortcuts.round, only_given](base::Result<std::string> session) {
+                                    if (!session)
+                                        return base::log_warn("горячие клавиши: {}", session.error().text);
+                                    if (round == shortcuts.round)
+                                        bind_keys(*session, only_given);
+                                    else
+                                        Portals::get().close_session(*session);
+                                });
+}
+
+// What GNOME has bound in earlier runs. As soon as one key is new it asks about all, and none works until
+// then.
+void read_given_keys() {
+    constexpr const char* kSettings = "org.gnome.settings-daemon.global-shortcuts.application";
+    GSettingsSchema* known =
+        g_settings_schema_source_lookup(g_settings_schema_source_get_default(), kSettings, TRUE);
+    if (!known) return;
+    g_settings_schema_unref(known);
+    GSettings* settings = g_settings_new_with_path(
+        kSettings, fmt::format("/org/gnome/settings-daemon/global-shortcuts/{}/", kApplicationId).c_str());
+    Variant list(g_settings_get_value(settings, "shortcuts"));
+    g_object_unref(settings);
+    for (size_t i = 0; i < g_variant_n_children(list.get()); ++i) {
+        const char* id = "";
+        Variant one(g_variant_get_child_value(list.get(), i));
+        g_variant_get_child(one.get(), 0, "&s", &id);
+        shortcuts.given.insert(id);
+    }
+}
+
+// At the start nobody is asked about keys that were refused before: only when they are set anew.
+gboolean on_gathered(gpointer) {
     shortcuts.gathering = 0;
-    Portals::get().open_session(kPortal, {}, [round = ++shortcuts.round](base::Result<std::string> session) {
-        if (!session) return base::log_warn("горячие клавиши: {}", session.error().text);
-        if (round == shortcuts.round)
-            bind_keys(*session);
-        else
-            Portals::get().close_session(*session);
-    });
+    const bool starts = !std::exchange(shortcuts.started, true);
+    if (starts) read_given_keys();
+    open_session(starts && has_given_keys());
     return G_SOURCE_REMOVE;
 }
 
 }  // namespace
 
+bool portal_shortcut_is_down() {
+    return keys_down > 0;
+}
+
+std::string portal_shortcut_remark(const Shortcut& shortcut) {
+    std::lock_guard lock(remarks_mutex);
+    auto found = remarks.find(shortcut);
+    return found == remarks.end() ? "" : found->second;
+}
+
 bool portal_holds_shortcuts() {
-    if (!uses_portals()) return false;
+    if (!is_wayland_session()) return false;
     static const bool offered = Portals::get().offer(kPortal) && (listen(), true);
     return offered;
 }
 
-void hold_by_portal(const Shortcut& shortcut, const std::string& title,
-                    std::function<void(const Shortcut&, bool)> report) {
+void hold_by_portal(const Shortcut& shortcut, const std::string& title, ShortcutHandler report) {
     shortcuts.report = std::move(report);
     // An id keeps the keys that it got first, so each combination has its own.
     const std::string trigger = trigger_of(shortcut);
     shortcuts.keys.push_back({shortcut, fmt::format("{}-{}", title, trigger), trigger, title});
-    if (!shortcuts.gathering) shortcuts.gathering = g_timeout_add(kGather, open_session, nullptr);
+    if (!shortcuts.gathering) shortcuts.gathering = g_timeout_add(kGather, on_gathered, nullptr);
 }
 
 void release_portal_shortcuts() {

@@ -1,12 +1,33 @@
 #include "platform/linux/portals.h"
 
+#include <gio/gunixfdlist.h>
+
 #include <cstdlib>
 
 #include "base/log.h"
 #include "base/text.h"
+#include "base/threads.h"
 #include "platform/identity.h"
 #include "platform/linux/bus.h"
+#include "platform/shortcuts.h"
 #include "platform/typing.h"
+
+namespace platform {
+
+namespace {
+
+std::function<void()>& decision_handler() {
+    static auto* handler = new std::function<void()>;
+    return *handler;
+}
+
+}  // namespace
+
+void set_decision_handler(std::function<void()> handler) {
+    decision_handler() = std::move(handler);
+}
+
+}  // namespace platform
 
 namespace platform::native {
 
@@ -61,21 +82,36 @@ Portals::Portals() {
     if (address) bus_ = connect_to_bus(address).release();
     g_free(address);
     if (!bus_) return;
-    GError* error = nullptr;
-    Variant registered(
-        g_dbus_connection_call_sync(bus_, kService, kPath, "org.freedesktop.host.portal.Registry", "Register",
-                                    tuple({g_variant_new_string(kApplicationId), dictionary({})}), nullptr,
-                                    G_DBUS_CALL_FLAGS_NONE, kPatience, nullptr, &error));
-    if (error) base::log_warn("порталы рабочего стола не знают программу: {}", error->message);
-    g_clear_error(&error);
+    constexpr int kTries = 6,
+                  kPause = 200;  // ms; it finds a menu entry that has just been written a moment later
+    for (int tries = 1;; ++tries) {
+        GError* error = nullptr;
+        Variant registered(g_dbus_connection_call_sync(
+            bus_, kService, kPath, "org.freedesktop.host.portal.Registry", "Register",
+            tuple({g_variant_new_string(kApplicationId), dictionary({})}), nullptr, G_DBUS_CALL_FLAGS_NONE,
+            kPatience, nullptr, &error));
+        if (!error) return;
+        const std::string reason = error->message;
+        const bool unknown = reason.contains("App info not found");
+        g_error_free(error);
+        if (unknown && tries < kTries) {
+            base::sleep_ms(kPause);
+            continue;
+        }
+        base::log_warn("порталы рабочего стола не знают программу: {}", reason);
+        return;
+    }
 }
 
-bool Portals::offer(const std::string& interface) {
-    if (!bus_) return false;
-    return Variant(g_dbus_connection_call_sync(
-               bus_, kService, kPath, "org.freedesktop.DBus.Properties", "Get",
-               g_variant_new("(ss)", portal(interface).c_str(), "version"), G_VARIANT_TYPE("(v)"),
-               G_DBUS_CALL_FLAGS_NONE, kPatience, nullptr, nullptr)) != nullptr;
+uint32_t Portals::number(const std::string& interface, const std::string& property) {
+    if (!bus_) return 0;
+    Variant answer(g_dbus_connection_call_sync(
+        bus_, kService, kPath, "org.freedesktop.DBus.Properties", "Get",
+        g_variant_new("(ss)", portal(interface).c_str(), property.c_str()), G_VARIANT_TYPE("(v)"),
+        G_DBUS_CALL_FLAGS_NONE, kPatience, nullptr, nullptr));
+    if (!answer) return 0;
+    Variant boxed(g_variant_get_child_value(answer.get(), 0)), value(g_variant_get_variant(boxed.get()));
+    return g_variant_is_of_type(value.get(), G_VARIANT_TYPE_UINT32) ? g_variant_get_uint32(value.get()) : 0;
 }
 
 void Portals::ask(const std::string& interface, const std::string& method,
@@ -100,7 +136,8 @@ void Portals::ask(const std::string& interface, const std::string& method,
             if (code == 0 || g_variant_n_children(details) > 0)
                 end(self.get(), std::move(kept));
             else
-                end(self.get(), base::fail("рабочий стол не разрешил"));
+                end(self.get(), code == 1 ? base::fail_cancelled("рабочий стол не разрешил")
+                                          : base::fail("рабочий стол не разрешил"));
         },
         request, [](gpointer data) { delete static_cast<std::shared_ptr<Request>*>(data); });
 
@@ -150,6 +187,26 @@ base::Result<> Portals::press(const std::string& session, int key, bool down) {
     return failure;
 }
 
+base::Result<base::Fd> Portals::open_pipewire(const std::string& session) {
+    GError* error = nullptr;
+    GUnixFDList* files = nullptr;
+    Variant answer(g_dbus_connection_call_with_unix_fd_list_sync(
+        bus_, kService, kPath, portal("ScreenCast").c_str(), "OpenPipeWireRemote",
+        tuple({g_variant_new_object_path(session.c_str()), dictionary({})}), G_VARIANT_TYPE("(h)"),
+        G_DBUS_CALL_FLAGS_NONE, kPatience, nullptr, &files, nullptr, &error));
+    if (error) {
+        auto failure = base::fail_text(error->message);
+        g_error_free(error);
+        return failure;
+    }
+    const Object<GUnixFDList> list(files);
+    gint32 index = 0;
+    g_variant_get(answer.get(), "(h)", &index);
+    base::Fd file(files ? g_unix_fd_list_get(files, index, nullptr) : -1);
+    if (!file) return base::fail("рабочий стол не дал входа в PipeWire");
+    return file;
+}
+
 void Portals::listen(const std::string& interface, const std::string& signal,
                      std::function<void(GVariant*)> heard, const std::string& path) {
     using Heard = std::function<void(GVariant*)>;
@@ -159,6 +216,10 @@ void Portals::listen(const std::string& interface, const std::string& signal,
         [](GDBusConnection*, const char*, const char*, const char*, const char*, GVariant* arguments,
            gpointer data) { (*static_cast<Heard*>(data))(arguments); },
         new Heard(std::move(heard)), [](gpointer data) { delete static_cast<Heard*>(data); });
+}
+
+void tell_decision() {
+    if (auto handler = decision_handler()) handler();
 }
 
 }  // namespace platform::native

@@ -8,6 +8,7 @@
 #include <string>
 #include <vector>
 
+#include "base/files.h"
 #include "base/result.h"
 
 namespace platform::native {
@@ -20,8 +21,8 @@ using Variant = std::unique_ptr<GVariant, UnrefVariant>;
 // Values for the desktop are new ones, which nobody owns yet.
 using Options = std::map<std::string, GVariant*>;
 
-// Whether keys and pasted text go through the desktop's portals: in a Wayland session, and for now only where
-// KORVEL_PORTALS is "1", as they haven't been tried with the whole program.
+// Whether the screen is recorded through the desktop's portal: in a Wayland session, and for now only where
+// KORVEL_PORTALS is "1".
 bool uses_portals();
 
 // The desktop's portals: what programs may ask for in a Wayland session, where none sees the others. Main
@@ -30,7 +31,10 @@ class Portals {
 public:
     static Portals& get();
 
-    bool offer(const std::string& interface);  // "GlobalShortcuts"; waits for the desktop the first time
+    bool offer(const std::string& interface) {
+        return number(interface, "version") > 0;
+    }                                                                            // "GlobalShortcuts"
+    uint32_t number(const std::string& interface, const std::string& property);  // 0: it has no such
     // The answer comes once the user has decided, where it takes a dialog.
     using Answer = std::function<void(base::Result<Variant> details)>;
     void ask(const std::string& interface, const std::string& method, const std::vector<GVariant*>& arguments,
@@ -40,6 +44,7 @@ public:
     void close_session(const std::string& session);
     // A physical key by its number in the kernel. From any thread, in a session of RemoteDesktop.
     base::Result<> press(const std::string& session, int key, bool down);
+    base::Result<base::Fd> open_pipewire(const std::string& session);  // of ScreenCast; from any thread
     // For the rest of the program's life; without a path to the desktop itself.
     void listen(const std::string& interface, const std::string& signal,
                 std::function<void(GVariant* arguments)> heard, const std::string& path = "");
@@ -51,5 +56,7 @@ private:
     GDBusConnection* bus_ = nullptr;
     int tokens_ = 0;
 };
+
+void tell_decision();  // see set_decision_handler
 
 }  // namespace platform::native

@@ -8,12 +8,15 @@
 #include <chrono>
 #include <mutex>
 
+#include "platform/linux/cast_screen.h"
 #include "platform/linux/own_windows.h"
 #include "platform/linux/picture_maker.h"
+#include "platform/linux/portals.h"
 #include "platform/linux/seen_windows.h"
 #include "platform/linux/shared_pixels.h"
 #include "platform/linux/stream_thread.h"
 #include "platform/linux/x11.h"
+#include "platform/typing.h"
 
 namespace platform {
 
@@ -106,7 +109,7 @@ private:
         xcb_composite_query_version(server_.get(), 0, 4);
         xcb_xfixes_query_version(server_.get(), 5, 0);
         if (!request_.window) {
-            if (std::getenv("WAYLAND_DISPLAY")) return base::fail_text(kWayland);
+            if (is_wayland_session()) return base::fail_text(kWayland);
             own_windows_.emplace(server_, static_cast<xcb_window_t>(request_.own_window));
             if (take_area() == Step::lost) return base::fail("этой части экрана нет");
             return {};
@@ -249,6 +252,9 @@ public:
                        pressed(XCB_BUTTON_MASK_2)};
     }
 
+    // A Wayland session has black there.
+    bool records_areas() override { return !is_wayland_session(); }
+
     base::Result<std::unique_ptr<PictureStream>> record(const ScreenRequest& request,
                                                         PictureHandler handler) override {
         auto recording = std::make_unique<Recording>(request, std::move(handler));
@@ -287,7 +293,7 @@ void activate_window(uint64_t number) {
 }
 
 Screen& screen() {
-    static auto* system = new System;
+    static Screen* system = is_wayland_session() ? native::new_cast_screen(*new System) : new System;
     return replacement ? *replacement : *system;
 }
 

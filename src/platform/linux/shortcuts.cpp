@@ -24,6 +24,7 @@
 #include "platform/linux/portal_shortcuts.h"
 #include "platform/linux/x11.h"
 #include "platform/main_loop.h"
+#include "platform/typing.h"
 
 namespace platform {
 
@@ -82,7 +83,7 @@ struct Keyboard {
     int input_events = 0;                       // the number of the extension that tells of all keys
     std::array<unsigned, 256> modifier_keys{};  // what each key is on the keyboard, whatever it does
     std::vector<Grab> grabs;
-    std::function<void(const Shortcut&, bool)> handler;
+    ShortcutHandler handler;
     guint held_check = 0;
 };
 
@@ -92,7 +93,7 @@ Keyboard& keyboard() {
 }
 
 void report(const Grab& grab, bool pressed) {
-    if (auto handler = keyboard().handler) handler(Shortcut(grab.shortcut), pressed);
+    if (auto handler = keyboard().handler) handler(Shortcut(grab.shortcut), pressed, 0);
 }
 
 void take_events();  // also after each question to the server: its answer may bring events along
@@ -321,7 +322,7 @@ void follow_modifiers() {
 
 }  // namespace
 
-void set_shortcut_handler(std::function<void(const Shortcut&, bool)> handler) {
+void set_shortcut_handler(ShortcutHandler handler) {
     keyboard().handler = std::move(handler);
 }
 
@@ -338,6 +339,18 @@ base::Result<> register_shortcut(const Shortcut& shortcut, const std::string& ti
     keyboard().grabs.push_back(grab);
     post(take_events);
     return {};
+}
+
+void prepare_shortcuts() {
+    (void)native::portal_holds_shortcuts();
+}
+
+std::string shortcut_remark(const Shortcut& shortcut) {
+    if (!is_wayland_session()) return {};
+    if (native::portal_holds_shortcuts()) return native::portal_shortcut_remark(shortcut);
+    return "Слышна только в окнах X11: у рабочего стола нет портала GlobalShortcuts. Он есть в GNOME 48 и "
+           "KDE "
+           "Plasma 6.";
 }
 
 void unregister_all_shortcuts() {

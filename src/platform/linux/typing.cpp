@@ -13,8 +13,9 @@
 #include <optional>
 
 #include "base/text.h"
+#include "platform/linux/accessibility.h"
 #include "platform/linux/portal_keys.h"
-#include "platform/linux/portals.h"
+#include "platform/linux/portal_shortcuts.h"
 #include "platform/linux/x11.h"
 #include "platform/main_loop.h"
 
@@ -65,7 +66,6 @@ std::optional<FrontWindow> front_window() {
     if (is_wayland_session() &&
         (!has_x11_window ||
          std::ranges::count(server->numbers(server->root(), "_NET_CLIENT_LIST"), active[0]) == 0)) {
-        if (!native::uses_portals()) return std::nullopt;
         FrontWindow front = native::front_wayland_window();
         front.terminal = names_a_terminal(front.kind);
         return front;
@@ -83,8 +83,16 @@ bool is_wayland_session() {
     return std::getenv("WAYLAND_DISPLAY") != nullptr;
 }
 
-void prepare_typing() {
-    if (native::uses_portals()) native::prepare_portal_keys();
+bool must_wait_for_keys() {
+    return native::portal_shortcut_is_down();
+}
+
+TypingRight typing_right() {
+    return is_wayland_session() ? native::right_to_portal_keys() : TypingRight::unneeded;
+}
+
+void prepare_typing(bool may_ask) {
+    if (is_wayland_session()) native::prepare_portal_keys(may_ask);
 }
 
 // The clipboard
@@ -159,27 +167,48 @@ void on_replaced(GtkClipboard*, gpointer text) {
     delete static_cast<std::string*>(text);
 }
 
-bool take_clipboard(std::string text) {
+// Fails without a call of `replaced`.
+bool offer_text(GtkClipboard* place, std::string* text, GtkClipboardClearFunc replaced) {
     [[maybe_unused]] static const bool listening =
         (gdk_window_add_filter(nullptr, on_server_event, nullptr), true);
     GtkTargetList* list = gtk_target_list_new(nullptr, 0);
     gtk_target_list_add_text_targets(list, 0);
     int count = 0;
     GtkTargetEntry* types = gtk_target_table_new_from_list(list, &count);
+    bool taken =
+        gtk_clipboard_set_with_data(place, types, static_cast<guint>(count), on_asked, replaced, text);
+    gtk_target_table_free(types, count);
+    gtk_target_list_unref(list);
+    return taken;
+}
+
+bool take_clipboard(std::string text) {
     auto* ours = new std::string(std::move(text));
     {
         std::lock_guard lock(readers_mutex);
         readers.clear();
     }
-    bool taken = gtk_clipboard_set_with_data(clipboard(), types, static_cast<guint>(count), on_asked,
-                                             on_replaced, ours);
+    const bool taken = offer_text(clipboard(), ours, on_replaced);
     if (taken)
         our_text = ours;
     else
         delete ours;
-    gtk_target_table_free(types, count);
-    gtk_target_list_unref(list);
     return taken;
+}
+
+GtkClipboard* selection() {
+    return gtk_clipboard_get(GDK_SELECTION_PRIMARY);
+}
+
+bool selection_is_ours = false;  // main thread
+
+void take_selection(std::string text) {
+    auto* ours = new std::string(std::move(text));
+    selection_is_ours = offer_text(selection(), ours, [](GtkClipboard*, gpointer lent) {
+        selection_is_ours = false;
+        delete static_cast<std::string*>(lent);
+    });
+    if (!selection_is_ours) delete ours;
 }
 
 }  // namespace
@@ -206,6 +235,38 @@ void restore_clipboard(std::string text) {
     run_on_main_sync([text = std::move(text)] {
         if (clipboard_is_ours()) take_clipboard(text);
     });
+}
+
+std::optional<std::string> lend_selection(std::string_view text) {
+    using Answer = std::shared_ptr<std::promise<std::optional<std::string>>>;
+    auto before = std::make_shared<std::promise<std::optional<std::string>>>();
+    auto answer = before->get_future();
+    post([before] {
+        gtk_clipboard_request_text(
+            selection(),
+            [](GtkClipboard*, const char* selected, gpointer data) {
+                std::unique_ptr<Answer> asked(static_cast<Answer*>(data));
+                (*asked)->set_value(selected ? std::optional<std::string>(selected) : std::nullopt);
+            },
+            new Answer(before));
+    });
+    const bool told = answer.wait_for(kClipboardLimit) == std::future_status::ready;
+    run_on_main_sync([text = std::string(text)] { take_selection(text); });
+    return told ? answer.get() : std::nullopt;
+}
+
+void restore_selection(std::optional<std::string> text) {
+    run_on_main_sync([text = std::move(text)] {
+        if (!selection_is_ours) return;
+        if (text)
+            take_selection(*text);
+        else
+            gtk_clipboard_clear(selection());
+    });
+}
+
+std::optional<std::string> text_before_cursor(int characters) {
+    return native::text_before_cursor(characters);
 }
 
 bool clipboard_is_ours() {

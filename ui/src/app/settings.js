@@ -278,8 +278,9 @@ export const settings = {
 
   // ---- permissions -------------------------------------------------------------------------
 
-  /** Asked when the user switches a feature on, not earlier. */
+  /** Asked when the user switches a feature on, not earlier. Linux desktops ask by themselves. */
   askPermissionFor(feature) {
+    if (this.state.platform.os === 'linux') return;
     const permission = this.state.permissions.find(({ id }) => id === PERMISSION_OF[feature]);
     if (permission?.granted === false) this.openPermissions(feature);
   },

@@ -110,6 +110,7 @@ export const captureMethods = {
       hotkeyBindings: status.hotkeys || {},
       ...(status.hotkey_defaults ? { hotkeyDefaults: status.hotkey_defaults } : {}),
       dictationFailures: failures,
+      hotkeyRemarks: status.remarks || {},
       dictationModel: status.model || '',
       dictationDevice: status.device || '',
       dictationModelReady: status.model_ready !== false,

@@ -325,6 +325,11 @@ const liveEvents = {
   'tray:changed'({ tray }) {
     this.app.setState(({ platform }) => ({ platform: { ...platform, tray } }));
   },
+  /** A Wayland desktop, or its user, has decided about keys or about typing. */
+  'access:changed'() {
+    this.loadPermissions();
+    this.loadDictation();
+  },
   navigate(payload) {
     this.navigate(payload);
   },

@@ -210,7 +210,7 @@ export const historyMethods = {
       const written = await this.invoke('export_transcript', {
         fmt: format, path, utterances: utterancesOf(row), names: (row.speakers || []).map((speaker) => speaker.name),
         options: {
-          title: row.name, durationSec: row.durationSec || 0, withTimecodes: true,
+          key: recordKey(row), title: row.name, durationSec: row.durationSec || 0, withTimecodes: true,
           summary: (row.ai && row.ai.summary && row.ai.summary.text) || null,
         },
       });

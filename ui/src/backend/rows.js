@@ -50,20 +50,36 @@ const LINE_GAP_SEC = 1.2;
 const TOUCHING_SEC = 0.01;
 const LINE_MAX_SEC = 12;
 
-/** The words so far as lines; the words of an event are all words since the start. */
-export function chunkWords(words) {
-  const lines = [];
-  let previous = { start: 0 };
-  for (const { text, start, end } of words || []) {
-    const line = lines.at(-1);
-    const pause = start - previous.start > LINE_GAP_SEC && !(start - previous.end <= TOUCHING_SEC);
-    if (!line || pause || start - line.start > LINE_MAX_SEC) {
-      lines.push({ speakerIdx: -1, time: mmss0(start), text, start });
-    } else {
-      line.text += ` ${text}`;
-    }
-    previous = { start, end };
+const SENTENCE_END = /[.!?…][»”“"')\]]*$/;
+const CLAUSE_END = /[,;:!?…—–-][»”“"')\]]*$/;
+
+/** How many words a line keeps that its last one would make too long: whole sentences, else clauses, else up to the longest pause. */
+function wholePart(words) {
+  let [clause, pause, longest] = [0, words.length - 1, TOUCHING_SEC];
+  for (let count = words.length - 1; count > 0; count -= 1) {
+    const [word, next] = [words[count - 1], words[count]];
+    if (SENTENCE_END.test(word.text) && !/^\p{Ll}/u.test(next.text)) return count;
+    if (CLAUSE_END.test(word.text)) clause ||= count;
+    if (next.start - word.end > longest) [longest, pause] = [next.start - word.end, count];
   }
+  return clause || pause;
+}
+
+/** The words so far as lines, by the back end's rules; the words of an event are all words since the start. */
+export function chunkWords(words = []) {
+  const lines = [];
+  let first = 0;
+  const endLine = (end) => {
+    const { start } = words[first];
+    lines.push({ speakerIdx: -1, time: mmss0(start), text: words.slice(first, end).map(({ text }) => text).join(' '), start });
+    first = end;
+  };
+  for (let i = 1; i < words.length; i += 1) {
+    const [previous, { start }] = [words[i - 1], words[i]];
+    if (start - previous.start > LINE_GAP_SEC && !(start - previous.end <= TOUCHING_SEC)) endLine(i);
+    while (first < i && start - words[first].start > LINE_MAX_SEC) endLine(first + wholePart(words.slice(first, i + 1)));
+  }
+  if (words.length) endLine(words.length);
   return lines;
 }
 

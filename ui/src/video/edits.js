@@ -4,7 +4,7 @@ import { blockAt, clamp, even } from './numbers.js';
 import {
   LANES, LIMITS, LOOK, MIN_BLOCK_MS, MIN_KEPT_MS, readBlock, readCuts, readSpeeds, readSplits,
 } from './project.js';
-import { onFrame, outSegments, pieceAt, speedAt } from './time.js';
+import { onFrame, outSegments, pieceAt, songEnd, speedAt } from './time.js';
 import { aimOf } from './zoom.js';
 
 export const NEW_BLOCK_MS = 3000;
@@ -119,10 +119,12 @@ export function draggedBlock(p, lane, id, part, shift) {
     return withBlock(p, lane, id, { from, to: from + length });
   }
   const gap = gaps.find(({ from, to }) => from <= block.from && block.to <= to);
-  if (part === 'end') return withBlock(p, lane, id, { to: clamp(onFrame(block.to + shift), block.from + MIN_BLOCK_MS, gap.to) });
+  // Music ends with its song, that of old projects may not.
+  const latest = (from) => Math.min(gap.to, Math.max(from + MIN_BLOCK_MS, Math.round(songEnd(from, block, p))));
+  if (part === 'end') return withBlock(p, lane, id, { to: clamp(onFrame(block.to + shift), block.from + MIN_BLOCK_MS, latest(block.from)) });
   const from = clamp(onFrame(block.from + shift), gap.from, block.to - MIN_BLOCK_MS);
   // A zoom's points count from its start, and stay with their moments.
-  return withBlock(p, lane, id, { from, pts: block.pts?.map(([ms, x, y]) => [ms + block.from - from, x, y]) });
+  return withBlock(p, lane, id, { from, to: Math.min(block.to, latest(from)), pts: block.pts?.map(([ms, x, y]) => [ms + block.from - from, x, y]) });
 }
 
 // ---- on the stage ----------------------------------------------------------------------------

@@ -17,15 +17,18 @@ const PERMISSION_TEXTS = {
 };
 
 /** What to say under a switch whose permission the system refused; null when there is nothing to say. */
-function permissionNotice({ permissions, permissionsAsked }, app, id) {
-  if (permissions.find((permission) => permission.id === id)?.granted !== false) return null;
-  return { text: PERMISSION_TEXTS[id], asked: !!permissionsAsked[id], onRequest: () => app.requestPermission(id) };
+function permissionNotice({ permissions, permissionsAsked, platform }, app, id) {
+  const permission = permissions.find((each) => each.id === id);
+  if (permission?.granted !== false) return null;
+  const notice = { text: PERMISSION_TEXTS[id], label: 'Открыть настройки', onRequest: () => app.requestPermission(id) };
+  if (platform.os === 'macos') return { ...notice, asked: !!permissionsAsked[id] };
+  return { ...notice, text: permission.how, label: permission.can_ask && 'Разрешить' };
 }
 
 const permissionBox = (app, id) => {
   const notice = permissionNotice(app.state, app, id);
   return notice && html`<div class="srow">${note(notice.text)}<div class="ctl">${notice.asked
-    ? html`<span class="small muted">Перезапустите приложение</span>` : button('Открыть настройки', notice.onRequest)}</div></div>`;
+    ? html`<span class="small muted">Перезапустите приложение</span>` : notice.label && button(notice.label, notice.onRequest)}</div></div>`;
 };
 
 const SILENT_AFTER_MS = 5000;
@@ -121,7 +124,7 @@ export function audioPage(app) {
   const onMac = platform.os === 'macos';
   return [
     section({ title: 'Микрофон' }, card(
-      permissionBox(app, 'accessibility'),
+      onMac && permissionBox(app, 'accessibility'),
       micRow(app),
       channelRow(app, 'mic', { name: 'микрофон', value: mixerMic, level: (onbMicLevel * mixerMic) / 100, meter: !callsRecording }),
       switchRow({
@@ -351,7 +354,7 @@ export function dictationPage(app) {
   } = app.state;
   const modes = Object.entries(DICTATION_MODES).map(([key, [label]]) => [key, label]);
   return [
-    section({}, card(dictationSwitch(app), permissionBox(app, 'accessibility'))),
+    section({}, card(dictationSwitch(app), (dictationOn || platform.os === 'macos') && permissionBox(app, 'accessibility'))),
     dictationOn && section({}, card(html`<div class="dict2"><div>
       <div class="ttl">Клавиша диктовки</div><p class="dsc">${nbsp(osWords(platform).dictationKey)}</p>
       <div class="row" style=${{ gap: 8 }}>${comboButton(app, 'dictate', dictationHotkey, { minWidth: 208 })}${platform.os === 'macos'

@@ -105,7 +105,8 @@ export function comboButton(app, action, combo, style) {
     onClick=${app.startHotkeyCapture(action)}>${label}</button>`;
 }
 
-export const comboFailure = (app, action) => note(hotkeyFailureText(app.state.dictationFailures[action]), { tone: 'warn' });
+export const comboFailure = ({ state: { dictationFailures, hotkeyRemarks } }, action) => (
+  note(hotkeyFailureText(dictationFailures[action] || hotkeyRemarks[action]), { tone: 'warn' }));
 
 function sideButton(app, action, combo) {
   const factory = app.state.hotkeyDefaults[action];

@@ -1,0 +1,15 @@
+#pragma once
+
+#include <optional>
+#include <string>
+
+#include "platform/typing.h"
+
+// What the accessibility bus knows of the program in front of a Wayland session, where the display tells
+// nothing. From any thread.
+namespace platform::native {
+
+FrontWindow front_wayland_window();  // without a process when the program keeps away from that bus
+std::optional<std::string> text_before_cursor(int characters);
+
+}  // namespace platform::native

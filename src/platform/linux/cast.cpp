@@ -1,0 +1,124 @@
+#include "platform/linux/cast.h"
+
+#include <future>
+
+#include "platform/linux/portals.h"
+#include "platform/main_loop.h"
+
+namespace platform::native {
+
+namespace {
+
+constexpr const char* kPortal = "ScreenCast";
+constexpr const char* kClosed = "рабочий стол закончил показ";
+constexpr guint32 kScreen = 1, kWindow = 2;
+constexpr guint32 kDrawn = 2, kApart = 4;  // what becomes of the pointer
+constexpr guint32 kUntilRevoked = 2;
+
+}  // namespace
+
+// From the question to the answer, on the main thread. Whoever waited may have left meanwhile: what was made
+// for him then ends with this.
+struct Asking : std::enable_shared_from_this<Asking> {
+    Cast::Wish wish;
+    std::shared_ptr<Cast> cast{new Cast};
+    std::promise<base::Result<std::shared_ptr<Cast>>> answer;
+
+    void give_up(const base::Error& error) { answer.set_value(std::unexpected(error)); }
+
+    // The next step takes the answer of this one, unless that is an error.
+    void ask(const char* method, std::vector<GVariant*> arguments, Options options,
+             void (Asking::*next)(GVariant*)) {
+        arguments.insert(arguments.begin(), g_variant_new_object_path(cast->session_.c_str()));
+        Portals::get().ask(kPortal, method, arguments, std::move(options),
+                           [self = shared_from_this(), next](base::Result<Variant> details) {
+                               if (!details) return self->give_up(details.error());
+                               (self.get()->*next)(details->get());
+                           });
+    }
+
+    void start() {
+        const guint32 pointers = Portals::get().number(kPortal, "AvailableCursorModes");
+        if (pointers == 0) return give_up({"этот рабочий стол не показывает экран программам"});
+        cast->pointer_is_drawn_ = wish.draws_pointer || !(pointers & kApart);
+        Portals::get().open_session(kPortal, {},
+                                    [self = shared_from_this()](base::Result<std::string> session) {
+                                        if (!session) return self->give_up(session.error());
+                                        self->cast->session_ = *session;
+                                        self->select();
+                                    });
+    }
+
+    void select() {
+        Options options{{"types", g_variant_new_uint32(wish.window ? kWindow : kScreen)},
+                        {"cursor_mode", g_variant_new_uint32(cast->pointer_is_drawn_ ? kDrawn : kApart)},
+                        {"persist_mode", g_variant_new_uint32(kUntilRevoked)}};
+        if (!wish.token.empty()) options["restore_token"] = g_variant_new_string(wish.token.c_str());
+        ask("SelectSources", {}, std::move(options), &Asking::begin);
+    }
+
+    void begin(GVariant*) { ask("Start", {g_variant_new_string("")}, {}, &Asking::finish); }
+
+    void finish(GVariant* details) {
+        const char* token = "";
+        g_variant_lookup(details, "restore_token", "&s", &token);
+        cast->token_ = token;
+        const Variant streams(g_variant_lookup_value(details, "streams", G_VARIANT_TYPE("a(ua{sv})")));
+        if (!streams || g_variant_n_children(streams.get()) == 0)
+            return give_up({"рабочий стол ничего не показал"});
+        GVariant* facts = nullptr;
+        g_variant_get_child(streams.get(), 0, "(u@a{sv})", &cast->node_, &facts);
+        const Variant kept(facts);
+        gint32 x = 0, y = 0;
+        g_variant_lookup(facts, "position", "(ii)", &x, &y);
+        cast->corner_ = Point(x, y);
+        Portals::get().listen(
+            "Session", "Closed",
+            [cast = std::weak_ptr(cast)](GVariant*) {
+                if (auto ended = cast.lock()) ended->on_closed();
+            },
+            cast->session_);
+        answer.set_value(cast);
+    }
+
+    static base::Result<std::shared_ptr<Cast>> wait(const Cast::Wish& wish) {
+        auto asking = std::make_shared<Asking>();
+        asking->wish = wish;
+        auto answer = asking->answer.get_future();
+        post([asking = std::move(asking)] { asking->start(); });
+        if (answer.wait_for(wish.patience) != std::future_status::ready)
+            return base::fail_cancelled("рабочему столу никто не ответил");
+        return answer.get();
+    }
+};
+
+base::Result<std::shared_ptr<Cast>> Cast::open(const Wish& wish) {
+    auto cast = Asking::wait(wish);
+    if (!cast) return cast;
+    auto remote = Portals::get().open_pipewire((*cast)->session_);
+    if (!remote) return base::pass(remote);
+    auto stream = CastStream::open(std::move(*remote), (*cast)->node_);
+    if (!stream) return base::pass(stream);
+    std::lock_guard lock((*cast)->closing_);
+    if ((*cast)->closed_) return base::fail_text(kClosed);
+    (*cast)->stream_ = std::move(*stream);
+    return cast;
+}
+
+bool Cast::was_closed() {
+    std::lock_guard lock(closing_);
+    return closed_;
+}
+
+void Cast::on_closed() {
+    std::lock_guard lock(closing_);
+    closed_ = true;
+    if (stream_) stream_->end(kClosed);
+}
+
+Cast::~Cast() {
+    stream_.reset();
+    if (!session_.empty()) post([session = session_] { Portals::get().close_session(session); });
+}
+
+}  // namespace platform::native

@@ -1,0 +1,47 @@
+#pragma once
+
+#include <chrono>
+#include <memory>
+#include <mutex>
+#include <string>
+
+#include "platform/linux/cast_stream.h"
+
+namespace platform::native {
+
+// A screen or a window that the desktop lets us see, until this goes or the user ends it there.
+class Cast {
+public:
+    struct Wish {
+        bool window = false;         // else a screen
+        bool draws_pointer = false;  // into the pictures; else it is told apart from them
+        std::string token{};         // of the same source's last cast: spares the user the question
+        std::chrono::seconds patience{};
+    };
+    // Waits for the user. Never on the main thread.
+    static base::Result<std::shared_ptr<Cast>> open(const Wish& wish);
+    ~Cast();
+    Cast(const Cast&) = delete;
+
+    CastStream& stream() const { return *stream_; }
+    bool was_closed();                                   // by the desktop or its user
+    const std::string& token() const { return token_; }  // for the next time; "" when there is none
+    Point corner() const { return corner_; }             // of a screen, as the desktop counts
+    bool pointer_is_drawn() const { return pointer_is_drawn_; }
+
+private:
+    Cast() = default;
+    void on_closed();
+
+    std::string session_, token_;
+    Point corner_;
+    uint32_t node_ = 0;
+    bool pointer_is_drawn_ = false;
+    std::mutex closing_;
+    bool closed_ = false;
+    std::unique_ptr<CastStream> stream_;
+
+    friend struct Asking;
+};
+
+}  // namespace platform::native

@@ -1,0 +1,361 @@
+#include <dlfcn.h>
+#include <gio/gunixfdlist.h>
+#include <gmock/gmock.h>
+#include <spa/param/video/format-utils.h>
+#include <sys/socket.h>
+#include <sys/un.h>
+
+#include "base/disk.h"
+#include "desktop_session.h"
+#include "platform/linux/bus.h"
+#include "platform/linux/cast_library.h"
+#include "platform/linux/cast_screen.h"
+
+namespace platform::native {
+
+namespace {
+
+constexpr int kWidth = 400, kHeight = 250;  // a quarter of the test's desktop
+constexpr Box kWhole{0, 0, kWidth, kHeight};
+
+int connect_to(const std::string& socket) {
+    const int fd = ::socket(AF_UNIX, SOCK_STREAM | SOCK_CLOEXEC, 0);
+    sockaddr_un address{.sun_family = AF_UNIX};
+    socket.copy(address.sun_path, sizeof address.sun_path - 1);
+    EXPECT_EQ(::connect(fd, reinterpret_cast<sockaddr*>(&address), sizeof address), 0) << socket;
+    return fd;
+}
+
+// Casts as GNOME does: a picture only when somebody wants to show one, and room for the pointer only where
+// 384 by 384 are offered.
+class Caster {
+public:
+    explicit Caster(const std::string& socket, spa_video_format colours = SPA_VIDEO_FORMAT_BGRx) {
+        if (colours == SPA_VIDEO_FORMAT_BGRA) around_ = 0;
+        context_ = pw_context_new(pw_thread_loop_get_loop(loop_), nullptr, 0);
+        core_ = pw_context_connect_fd(context_, connect_to(socket), nullptr, 0);
+        stream_ =
+            pw_stream_new(core_, "desktop", pw_properties_new(PW_KEY_MEDIA_CLASS, "Video/Source", nullptr));
+        static const pw_stream_events events{
+            .version = PW_VERSION_STREAM_EVENTS,
+            .state_changed = [](void* self, pw_stream_state, pw_stream_state now,
+                                const char*) { static_cast<Caster*>(self)->state_ = now; },
+            .param_changed = on_param};
+        pw_stream_add_listener(stream_, &listener_, &events, this);
+        const spa_rectangle size{kWidth, kHeight};
+        const spa_fraction any{0, 1}, most{60, 1};
+        uint8_t room[512];
+        spa_pod_builder pod{room, sizeof room, 0, {}, {}};
+        const auto* format = static_cast<const spa_pod*>(spa_pod_builder_add_object(
+            &pod, SPA_TYPE_OBJECT_Format, SPA_PARAM_EnumFormat, SPA_FORMAT_mediaType,
+            SPA_POD_Id(SPA_MEDIA_TYPE_video), SPA_FORMAT_mediaSubtype, SPA_POD_Id(SPA_MEDIA_SUBTYPE_raw),
+            SPA_FORMAT_VIDEO_format, SPA_POD_Id(colours), SPA_FORMAT_VIDEO_size, SPA_POD_Rectangle(&size),
+            SPA_FORMAT_VIDEO_framerate, SPA_POD_Fraction(&any), SPA_FORMAT_VIDEO_maxFramerate,
+            SPA_POD_Fraction(&most)));
+        pw_stream_connect(stream_, PW_DIRECTION_OUTPUT, PW_ID_ANY,
+                          static_cast<pw_stream_flags>(PW_STREAM_FLAG_DRIVER | PW_STREAM_FLAG_MAP_BUFFERS),
+                          &format, 1);
+        pw_thread_loop_start(loop_);
+        EXPECT_TRUE(eventually([&] { return state_ == PW_STREAM_STATE_PAUSED; }));
+    }
+    ~Caster() {
+        pw_thread_loop_stop(loop_);
+        pw_stream_destroy(stream_);
+        pw_core_disconnect(core_);
+        pw_context_destroy(context_);
+        pw_thread_loop_destroy(loop_);
+    }
+
+    uint32_t node() {
+        auto* ask = reinterpret_cast<uint32_t (*)(pw_stream*)>(
+            ::dlsym(::dlopen("libpipewire-0.3.so.0", RTLD_NOW), "pw_stream_get_node_id"));
+        return ask(stream_);
+    }
+    bool is_watched() const { return state_ == PW_STREAM_STATE_STREAMING; }
+
+    struct View {
+        std::optional<uint32_t> colour;  // 0xRRGGBB; without one only the pointer is told
+        Box part = kWhole;               // that has it; the rest is white, or with BGRA clear
+        std::optional<spa_point> pointer{};
+        Box crop = kWhole;
+    };
+    void show(const View& view) {
+        pw_thread_loop_lock(loop_);
+        pw_buffer* buffer = pw_stream_dequeue_buffer(stream_);
+        ASSERT_TRUE(buffer);
+        spa_buffer* all = buffer->buffer;
+        spa_data& data = all->datas[0];
+        *data.chunk = {.size = view.colour ? data.maxsize : 0, .stride = kWidth * 4};
+        auto* pixels = static_cast<uint32_t*>(data.data);
+        for (int i = 0; view.colour && i < kWidth * kHeight; ++i)
+            pixels[i] = common({i % kWidth, i / kWidth, 1, 1}, view.part).is_empty()
+                            ? around_
+                            : *view.colour | 0xff000000;
+        if (auto* crop = static_cast<spa_meta_region*>(spa_buffer_find_meta_data(all, SPA_META_VideoCrop, 1)))
+            crop->region = SPA_REGION(view.crop.x, view.crop.y, static_cast<uint32_t>(view.crop.width),
+                                      static_cast<uint32_t>(view.crop.height));
+        if (auto* cursor = static_cast<spa_meta_cursor*>(spa_buffer_find_meta_data(all, SPA_META_Cursor, 1)))
+            *cursor = {.id = view.pointer.has_value(), .position = view.pointer.value_or(spa_point{})};
+        pw_stream_queue_buffer(stream_, buffer);
+        pw_thread_loop_unlock(loop_);
+    }
+
+private:
+    static void on_param(void* data, uint32_t id, const spa_pod* param) {
+        if (!param || id != SPA_PARAM_Format) return;
+        uint8_t room[1024];
+        spa_pod_builder pod{room, sizeof room, 0, {}, {}};
+        auto meta = [&](spa_meta_type type, size_t size) {
+            return static_cast<const spa_pod*>(spa_pod_builder_add_object(
+                &pod, SPA_TYPE_OBJECT_ParamMeta, SPA_PARAM_Meta, SPA_PARAM_META_type, SPA_POD_Id(type),
+                SPA_PARAM_META_size, SPA_POD_Int(static_cast<int>(size))));
+        };
+        const spa_pod* params[] = {
+            static_cast<const spa_pod*>(spa_pod_builder_add_object(
+                &pod, SPA_TYPE_OBJECT_ParamBuffers, SPA_PARAM_Buffers, SPA_PARAM_BUFFERS_buffers,
+                SPA_POD_CHOICE_RANGE_Int(16, 2, 16), SPA_PARAM_BUFFERS_blocks, SPA_POD_Int(1),
+                SPA_PARAM_BUFFERS_size, SPA_POD_Int(kWidth * kHeight * 4), SPA_PARAM_BUFFERS_stride,
+                SPA_POD_Int(kWidth * 4))),
+            meta(SPA_META_VideoCrop, sizeof(spa_meta_region)),
+            meta(SPA_META_Cursor, sizeof(spa_meta_cursor) + sizeof(spa_meta_bitmap) + 384 * 384 * 4)};
+        pw_stream_update_params(static_cast<Caster*>(data)->stream_, params, std::size(params));
+    }
+
+    pw_thread_loop* loop_ = load_pipewire() ? pw_thread_loop_new("desktop", nullptr) : nullptr;
+    pw_context* context_;
+    pw_core* core_;
+    pw_stream* stream_;
+    spa_hook listener_{};
+    uint32_t around_ = 0xffffff;
+    std::atomic<pw_stream_state> state_ = PW_STREAM_STATE_UNCONNECTED;
+};
+
+// The portal, whose user says yes at once.
+class Desktop {
+public:
+    explicit Desktop(std::string socket) : socket_(std::move(socket)) {
+        char* address = g_dbus_address_get_for_bus_sync(G_BUS_TYPE_SESSION, nullptr, nullptr);
+        thread_ = std::thread([this, address] {
+            g_main_context_push_thread_default(context_);
+            bus_ = connect_to_bus(address);
+            offer(kPath, kPortal);
+            offer(kSession,
+                  "<node><interface name='org.freedesktop.portal.Session'><method name='Close'/>"
+                  "</interface></node>");
+            g_bus_own_name_on_connection(
+                bus_.get(), "org.freedesktop.portal.Desktop", G_BUS_NAME_OWNER_FLAGS_REPLACE,
+                [](GDBusConnection*, const char*, gpointer self) {
+                    static_cast<Desktop*>(self)->ready_ = true;
+                },
+                nullptr, this, nullptr);
+            g_main_loop_run(loop_);
+            g_dbus_connection_close_sync(bus_.get(), nullptr, nullptr);  // and the name is free
+            g_main_context_pop_thread_default(context_);
+        });
+        EXPECT_TRUE(DesktopSession::wait([&] { return ready_.load(); }));
+        g_free(address);
+    }
+    ~Desktop() {
+        g_main_loop_quit(loop_);
+        thread_.join();
+    }
+
+    void stop_showing() {
+        g_dbus_connection_emit_signal(bus_.get(), nullptr, kSession, "org.freedesktop.portal.Session",
+                                      "Closed", nullptr, nullptr);
+    }
+
+    std::atomic<uint32_t> node = 0;
+    std::atomic<bool> closed = false;
+
+private:
+    static constexpr const char* kPath = "/org/freedesktop/portal/desktop";
+    static constexpr const char* kSession = "/org/freedesktop/portal/desktop/session/1";
+    static constexpr const char* kPortal = R"(<node><interface name='org.freedesktop.portal.ScreenCast'>
+<method name='CreateSession'><arg type='a{sv}' direction='in'/><arg type='o' direction='out'/></method>
+<method name='SelectSources'><arg type='o' direction='in'/><arg type='a{sv}' direction='in'/>
+<arg type='o' direction='out'/></method>
+<method name='Start'><arg type='o' direction='in'/><arg type='s' direction='in'/><arg type='a{sv}' direction='in'/>
+<arg type='o' direction='out'/></method>
+<method name='OpenPipeWireRemote'><arg type='o' direction='in'/><arg type='a{sv}' direction='in'/>
+<arg type='h' direction='out'/></method>
+<property name='version' type='u' access='read'/><property name='AvailableCursorModes' type='u' access='read'/>
+</interface></node>)";
+
+    void offer(const char* path, const char* interface) {
+        static const GDBusInterfaceVTable table{
+            on_call,
+            [](GDBusConnection*, const char*, const char*, const char*, const char*, GError**, gpointer) {
+                return g_variant_new_uint32(7);
+            },
+            nullptr,
+            {}};
+        g_dbus_connection_register_object(bus_.get(), path,
+                                          g_dbus_node_info_new_for_xml(interface, nullptr)->interfaces[0],
+                                          &table, this, nullptr, nullptr);
+    }
+
+    static void on_call(GDBusConnection* bus, const char* sender, const char*, const char*, const char* name,
+                        GVariant* arguments, GDBusMethodInvocation* call, gpointer data) {
+        auto& self = *static_cast<Desktop*>(data);
+        const std::string_view method = name;
+        if (method == "Close") {
+            self.closed = true;
+            return g_dbus_method_invocation_return_value(call, nullptr);
+        }
+        if (method == "OpenPipeWireRemote") {
+            const int fd = connect_to(self.socket_);
+            const Object<GUnixFDList> files(g_unix_fd_list_new_from_array(&fd, 1));
+            return g_dbus_method_invocation_return_value_with_unix_fd_list(call, g_variant_new("(h)", 0),
+                                                                           files.get());
+        }
+        GVariant* options = g_variant_get_child_value(arguments, g_variant_n_children(arguments) - 1);
+        const char* mark = "";
+        g_variant_lookup(options, "handle_token", "&s", &mark);
+        const std::string request = fmt::format(
+            "{}/request/{}/{}", kPath, base::replace_all(std::string(sender).substr(1), ".", "_"), mark);
+        GVariant* details = nullptr;
+        if (method == "CreateSession")
+            details = g_variant_new_parsed("{'session_handle': <%s>}", kSession);
+        else if (method == "Start")
+            details = g_variant_new_parsed(
+                "{'restore_token': <'again'>, 'streams': <[(%u, {'position': <(0, 0)>})]>}",
+                self.node.load());
+        else
+            details = g_variant_new_parsed("@a{sv} {}");
+        g_dbus_connection_emit_signal(bus, sender, request.c_str(), "org.freedesktop.portal.Request",
+                                      "Response", g_variant_new("(u@a{sv})", 0, details), nullptr);
+        g_dbus_method_invocation_return_value(call, g_variant_new("(o)", request.c_str()));
+    }
+
+    const std::string socket_;
+    GMainContext* context_ = g_main_context_new();
+    GMainLoop* loop_ = g_main_loop_new(context_, FALSE);
+    Object<GDBusConnection> bus_;
+    std::atomic<bool> ready_ = false;
+    std::thread thread_;
+};
+
+struct Seen {
+    std::vector<uint8_t> bytes;
+    std::chrono::steady_clock::time_point time;
+};
+
+// What a recording gets.
+class Viewer {
+public:
+    Viewer(Screen& screen, const ScreenRequest& request) : width_(request.width) {
+        auto started =
+            screen.record(request, {[this](const Picture& picture) {
+                                        std::lock_guard lock(mutex_);
+                                        EXPECT_GE(picture.time - time_, std::chrono::milliseconds(33));
+                                        time_ = picture.time;
+                                        bytes_.assign(picture.bytes.begin(), picture.bytes.end());
+                                    },
+                                    [this](std::string) { lost = true; }});
+        EXPECT_TRUE(started) << started.error().text;
+        if (started) stream_ = std::move(*started);
+    }
+    testing::AssertionResult shows(int x, int y, int brightness) {
+        auto at = [&] {
+            std::lock_guard lock(mutex_);
+            return bytes_.empty() ? -1 : bytes_[static_cast<size_t>(y * width_ + x)];
+        };
+        return testing::AssertionResult(DesktopSession::wait([&] { return at() == brightness; })) << at();
+    }
+    std::atomic<bool> lost = false;
+
+private:
+    const int width_;
+    std::mutex mutex_;
+    std::vector<uint8_t> bytes_;
+    std::chrono::steady_clock::time_point time_;
+    std::unique_ptr<PictureStream> stream_;
+};
+
+constexpr uint32_t kGreen = 0x00ff00, kRed = 0xff0000, kBlue = 0x0000ff;
+constexpr int kGreenIs = 172, kRedIs = 63, kBlueIs = 32, kBlackIs = 16, kWhiteIs = 235;  // bright
+
+base::Result<Permit> ask(Screen& screen, const ScreenRequest& wish) {
+    auto worker = base::Worker<base::Result<Permit>>::start("ask", [&] { return screen.permit(wish); });
+    EXPECT_TRUE(DesktopSession::wait([&] { return worker->ended(); }));
+    return *worker->take();
+}
+
+TEST(Cast, RecordsTheScreenAndAWindowOfAWaylandSession) {
+    DesktopSession::get();
+    const std::string folder = *base::user_temp_dir() / "pipewire-cast";
+    ASSERT_TRUE(base::write_atomic(folder + "/wireplumber/bluetooth.lua.d/90-enable-all.lua", ""));
+    auto start = [&](const char* program) {
+        return base::Process::start(
+            {.program = program, .variables = {{"XDG_RUNTIME_DIR", folder}, {"XDG_CONFIG_HOME", folder}}});
+    };
+    auto core = start("pipewire");
+    const std::string socket = folder + "/pipewire-0";
+    ASSERT_TRUE(DesktopSession::wait([&] { return base::fs::exists(socket); }));
+    auto manager = start("wireplumber");
+    Caster caster(socket);
+    Desktop desktop(socket);
+    desktop.node = caster.node();
+    Screen& screen = *new_cast_screen(platform::screen());
+
+    base::Thread first = *base::spawn("first", [&] {
+        EXPECT_TRUE(eventually([&] { return caster.is_watched(); }));
+        caster.show({kGreen});
+    });
+    const ScreenRequest whole{.area = {0, 0, 1600, 1000}, .width = kWidth, .height = kHeight};
+    auto permit = ask(screen, whole);
+    ASSERT_TRUE(permit) << permit.error().text;
+    EXPECT_EQ(permit->area, whole.area);
+    EXPECT_EQ(screen.pixels(whole), Size(kWidth, kHeight));
+    {
+        Viewer viewer(screen, whole);
+        EXPECT_TRUE(viewer.shows(200, 125, kGreenIs));  // though nothing has changed since
+        // Of a burst the last one counts: nothing may come after it.
+        for (uint32_t colour : {kRed, kGreen, kRed, kBlue}) caster.show({colour});
+        EXPECT_TRUE(viewer.shows(200, 125, kBlueIs));
+        caster.show({.pointer = spa_point{100, 50}});
+        EXPECT_TRUE(DesktopSession::wait([&] {
+            const auto pointer = screen.pointer();
+            return pointer && pointer->place.x == 400 && pointer->place.y == 200;
+        }));
+        EXPECT_TRUE(viewer.shows(200, 125, kBlueIs));
+        caster.show({});
+        EXPECT_TRUE(DesktopSession::wait([&] { return screen.pointer()->place.x < 0; }));
+    }
+    {
+        Viewer corner(screen, {.area = {1200, 600, 400, 400}, .width = 100, .height = 100});
+        caster.show({kGreen, {300, 150, 50, 100}});
+        EXPECT_TRUE(corner.shows(49, 50, kGreenIs) && corner.shows(51, 50, kWhiteIs));
+        desktop.stop_showing();
+        EXPECT_TRUE(DesktopSession::wait([&] { return corner.lost.load(); }));
+    }
+    EXPECT_FALSE(screen.record(whole, {}));  // the user doesn't want it any more
+    permit->held.reset();
+    EXPECT_TRUE(DesktopSession::wait([&] { return desktop.closed.load(); }));
+
+    Caster window(socket, SPA_VIDEO_FORMAT_BGRA);
+    desktop.node = window.node();
+    first = *base::spawn("first", [&] {
+        EXPECT_TRUE(eventually([&] { return window.is_watched(); }));
+        window.show({kGreen, {40, 20, 200, 200}, {}, {0, 0, 300, 240}});  // within its shadow
+    });
+    desktop.closed = false;
+    permit = ask(screen, {.window = kPickedWindow});
+    ASSERT_TRUE(permit) << permit.error().text;
+    EXPECT_EQ(permit->area, Rect(0, 0, 200, 200));
+    {
+        Viewer viewer(screen, {.window = permit->window, .width = 100, .height = 100});
+        EXPECT_TRUE(viewer.shows(1, 1, kGreenIs));
+        window.show({kRed, {40, 20, 200, 100}, {}, {0, 0, 300, 140}});  // it has changed its size
+        EXPECT_TRUE(viewer.shows(1, 50, kRedIs) && viewer.shows(1, 1, kBlackIs));
+    }
+    desktop.stop_showing();
+    EXPECT_TRUE(DesktopSession::wait([&] { return !screen.window(permit->window); }));
+    permit->held.reset();
+    EXPECT_TRUE(DesktopSession::wait([&] { return desktop.closed.load(); }));
+}
+
+}  // namespace
+
+}  // namespace platform::native
