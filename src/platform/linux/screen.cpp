@@ -11,7 +11,6 @@
 #include "platform/linux/cast_screen.h"
 #include "platform/linux/own_windows.h"
 #include "platform/linux/picture_maker.h"
-#include "platform/linux/portals.h"
 #include "platform/linux/seen_windows.h"
 #include "platform/linux/shared_pixels.h"
 #include "platform/linux/stream_thread.h"
