@@ -241,6 +241,23 @@ TEST_F(Windows, PanelsStayInFrontAndLeaveTheFocusAlone) {
         << "the panel is behind a full screen";
 }
 
+TEST_F(Windows, APanelComesBackToWhereItIsPut) {
+    WindowOptions panel = options("call");
+    panel.kind = WindowKind::panel;
+    panel.size = {200, 100};
+    panel.position = Point{300, 400};
+    open(panel);
+    auto put = [](const Rect& place) {
+        move_window("call", {place.x, place.y});
+        resize_window("call", {place.width, place.height});
+        show_window("call");
+        EXPECT_TRUE(DesktopSession::wait([&] { return window_place("call") == place; }));
+    };
+    put({250, 200, 250, 300});
+    hide_window("call");
+    put({300, 400, 200, 100});
+}
+
 TEST_F(Windows, TheMouseReachesOnlyTheInputShape) {
     open(options("main"));
     WindowOptions panel = options("capture");

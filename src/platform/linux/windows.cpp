@@ -394,8 +394,12 @@ std::optional<Rect> window_place(const std::string& label) {
 }
 
 void move_window(const std::string& label, Point position) {
-    if (Window* window = native::find_window(label))
-        gtk_window_move(window->window, static_cast<int>(position.x), static_cast<int>(position.y));
+    Window* window = native::find_window(label);
+    if (!window) return;
+    const int x = static_cast<int>(position.x), y = static_cast<int>(position.y);
+    gtk_window_move(window->window, x, y);
+    // GTK takes a hidden window that goes to where it first appeared for one that is still there.
+    if (GdkWindow* gdk = surface(*window); gdk && !gdk_window_is_visible(gdk)) gdk_window_move(gdk, x, y);
 }
 
 void resize_window(const std::string& label, Size size) {
