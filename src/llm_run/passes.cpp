@@ -200,7 +200,9 @@ public:
         for (;;) {
             if (text_.size() <= reader_.pass()) {
                 auto reply = write_at_once();
-                if (reply || reply.error().kind != LlmErrorKind::too_long) return reply;
+                if (reply) return reply;
+                if (reply.error().kind != LlmErrorKind::too_long)
+                    return std::unexpected(is_talk_ ? reply.error() : with_rest_kept(reply.error()));
                 if (auto smaller = reader_.give_way(text_.size()); !smaller)
                     return std::unexpected(smaller.error());
                 report(run_, {.phase = "map",
