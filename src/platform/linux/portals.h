@@ -21,15 +21,18 @@ using Variant = std::unique_ptr<GVariant, UnrefVariant>;
 // Values for the desktop are new ones, which nobody owns yet.
 using Options = std::map<std::string, GVariant*>;
 
+// Whether the screen is recorded through the desktop's portal: in a Wayland session, and for now only where
+// KORVEL_PORTALS is "1".
+bool uses_portals();
+
 // The desktop's portals: what programs may ask for in a Wayland session, where none sees the others. Main
 // thread.
 class Portals {
 public:
     static Portals& get();
 
-    bool offer(const std::string& interface) {
-        return number(interface, "version") > 0;
-    }                                                                            // "GlobalShortcuts"
+    // "GlobalShortcuts"
+    bool offer(const std::string& interface) { return number(interface, "version") > 0; }
     uint32_t number(const std::string& interface, const std::string& property);  // 0: it has no such
     // The answer comes once the user has decided, where it takes a dialog.
     using Answer = std::function<void(base::Result<Variant> details)>;
