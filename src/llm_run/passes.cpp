@@ -133,11 +133,12 @@ public:
 
 private:
     void tell_place(bool is_talk, size_t done, size_t all) const {
-        if (!is_talk)
-            return report(
-                run_,
-                {.phase = "reduce", .note = "свожу части", .pct = 0.8, .step = "Свожу пересказы частей"});
         const std::string place = fmt::format("{} из {}", done + 1, all);
+        if (!is_talk)
+            return report(run_, {.phase = "reduce",
+                                 .note = "свожу части: " + place,
+                                 .pct = 0.8,
+                                 .step = "Свожу пересказы частей"});
         report(run_, {.phase = "map",
                       .note = fmt::format("Длинная запись, читаю по частям: {}", place),
                       .pct = static_cast<double>(done) / static_cast<double>(all + 1),
