@@ -133,11 +133,12 @@ public:
 
 private:
     void tell_place(bool is_talk, size_t done, size_t all) const {
-        if (!is_talk)
-            return report(
-                run_,
-                {.phase = "reduce", .note = "свожу части", .pct = 0.8, .step = "Свожу пересказы частей"});
         const std::string place = fmt::format("{} из {}", done + 1, all);
+        if (!is_talk)
+            return report(run_, {.phase = "reduce",
+                                 .note = "свожу части: " + place,
+                                 .pct = 0.8,
+                                 .step = "Свожу пересказы частей"});
         report(run_, {.phase = "map",
                       .note = fmt::format("Длинная запись, читаю по частям: {}", place),
                       .pct = static_cast<double>(done) / static_cast<double>(all + 1),
@@ -200,7 +201,9 @@ public:
         for (;;) {
             if (text_.size() <= reader_.pass()) {
                 auto reply = write_at_once();
-                if (reply || reply.error().kind != LlmErrorKind::too_long) return reply;
+                if (reply) return reply;
+                if (reply.error().kind != LlmErrorKind::too_long)
+                    return std::unexpected(is_talk_ ? reply.error() : with_rest_kept(reply.error()));
                 if (auto smaller = reader_.give_way(text_.size()); !smaller)
                     return std::unexpected(smaller.error());
                 report(run_, {.phase = "map",

@@ -119,7 +119,9 @@ TEST_F(Assistant, MakesPartsSmallerUntilTheyFit) {
     server.once(kChat, FileServer::answer(429, "", "Retry-After: 30\r\n"));
     for (int i = 0; i < 3; ++i) server.once(kChat, whole("stop"));
     for (int i = 0; i < 3; ++i) server.once(kChat, FileServer::answer(500, ""));
-    EXPECT_EQ(summary()["code"], "upstream");
+    const Json failed = summary();
+    EXPECT_EQ(failed["code"], "upstream");
+    EXPECT_THAT(failed["error"].get<std::string>(), HasSubstr("500. Прочитанное сохранено"));
     auto bodies = chat_bodies();
     ASSERT_EQ(bodies.size(), 9);
     EXPECT_EQ(bodies[2], bodies[3]);

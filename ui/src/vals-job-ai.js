@@ -2,7 +2,7 @@
 import { aiReady } from './app/ai.js';
 import { recordKey } from './backend/rows.js';
 import { clockLabel, spanLabel } from './util.js';
-import { fmtTime } from './vals-format.js';
+import { capFirst, fmtTime } from './vals-format.js';
 
 const STALE_SHARE = 0.15;
 
@@ -25,6 +25,9 @@ const stepRows = (steps) => steps.map((step, i) => ({
 
 const RUN_TITLES = { summary: 'Думаю', chat: 'Думаю', edit: 'Правлю расшифровку' };
 
+/** In the others the steps say enough. */
+const TOLD_PHASES = ['map', 'reduce', 'edit', 'wait'];
+
 /** The run that is going on this very record. */
 function runVals(app, state, key) {
   if (!state.aiRunning || state.aiKey !== key) return null;
@@ -35,12 +38,12 @@ function runVals(app, state, key) {
     clock: state.aiStartedAt ? clockLabel(Date.now() - state.aiStartedAt) : '',
     request: state.aiRequest || '',
     plan: state.aiPlan,
-    note: state.aiNote,
+    note: TOLD_PHASES.includes(state.aiPhase) ? capFirst(state.aiNote) : '',
     steps: stepRows(state.aiSteps),
     open: state.aiThoughtOpen,
     thinks: !!stream?.think && !stream.text,
     answers: !!stream?.text,
-    pct: ['map', 'edit', 'wait'].includes(state.aiPhase) ? state.aiPct : null,
+    pct: state.aiPhase !== 'reduce' && TOLD_PHASES.includes(state.aiPhase) ? state.aiPct : null,
     asked: state.aiKind === 'chat' ? app._aiLastAsk || '' : '',
   };
 }

@@ -46,7 +46,7 @@ function thinking(app, run) {
       ${run.thinks && html`<div class="thoughts" tabIndex="0" ref=${app.thinkRef}></div>`}`}
     ${run.pct !== null && html`${progressBar(run.pct, {
     role: 'progressbar', 'aria-label': 'Ход работы', 'aria-valuemin': 0, 'aria-valuemax': 100, 'aria-valuenow': run.pct,
-  })}${run.note && html`<p class="tiny muted">${nbsp(run.note)}</p>`}`}</div>`;
+  })}`}${run.note && html`<p class="tiny muted">${nbsp(run.note)}</p>`}</div>`;
 }
 
 const stream = (app) => html`<div class="md stream" key="stream" ref=${app.aiStreamRef}></div>`;
