@@ -26,7 +26,8 @@ const event = (app, name, fits = () => true) => app.event(name, fits)
   .then(({ payload }) => payload, (error) => assert.fail(`${error.message}\n${app.log()}`));
 const savedVideo = (app) => event(app, 'history:added', (record) => record.video && !record.in_progress && !record.video_pending);
 const spoken = ({ utterances }) => utterances.map(({ text }) => text).join(' ');
-const filesIn = (home) => readdirSync(home, { recursive: true }).filter((name) => statSync(join(home, name), { throwIfNoEntry: false })?.isFile());
+const filesIn = (home) => readdirSync(home, { recursive: true, withFileTypes: true }).filter((entry) => entry.isFile())
+  .map(({ parentPath, name }) => relative(home, join(parentPath, name)));
 
 async function click(app, ...names) {
   for (const name of names) await press(app, 'main', name);
