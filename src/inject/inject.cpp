@@ -144,8 +144,13 @@ base::Result<> insert_text(std::string_view text, const Target& target) {
     const bool takes_keys = front_takes_keys();
     if (target.terminal && takes_keys) return type(text, target);
     platform::Clipboard clipboard = platform::read_clipboard();
-    return clipboard.only_text || !takes_keys ? lend_clipboard_and_paste(text, clipboard.text, target)
-                                              : type(text, target);
+    if (clipboard.only_text) return lend_clipboard_and_paste(text, clipboard.text, target);
+    if (takes_keys) return type(text, target);
+    platform::ClipboardContents contents = platform::read_whole_clipboard();
+    auto pasted = lend_clipboard_and_paste(text, std::nullopt, target);
+    if (pasted) wait_until_nobody_asks();
+    platform::restore_clipboard(std::move(contents));
+    return pasted;
 }
 
 base::Result<> insert_dictation(std::string_view text, const Target& target) {
