@@ -111,9 +111,9 @@ std::optional<WindowRecord> window_by_id(uint64_t number) {
 Result<> check_screen_access(const ScreenSource& source) {
     if (!std::holds_alternative<WindowSource>(source) && !platform::screen().records_areas())
         return base::fail(
-            "В сеансе Wayland экран не записывается — только отдельные окна программ X11. Чтобы записать "
-            "экран "
-            "или область, войдите в сеанс X11.");
+            "В сеансе Wayland экран не записывается: этот рабочий стол не показывает его программам. "
+            "Записать "
+            "можно окна программ X11, а экран и область — в сеансе X11.");
     return {};
 }
 

@@ -9,6 +9,7 @@
 #include "base/threads.h"
 #include "platform/identity.h"
 #include "platform/linux/cast.h"
+#include "platform/linux/cast_library.h"
 #include "platform/linux/portals.h"
 #include "platform/main_loop.h"
 #include "platform/secrets.h"
@@ -99,10 +100,16 @@ public:
     }
 
     bool records_areas() override {
-        if (!offered_) run_on_main_sync([this] { offered_ = Portals::get().offer("ScreenCast"); });
+        if (looked_) return offered_;
+        auto loaded = load_pipewire();
+        if (loaded)
+            run_on_main_sync([this] { offered_ = Portals::get().offer("ScreenCast"); });
+        else
+            base::log_warn("в сеансе Wayland экран не записывается: {}", loaded.error().text);
+        looked_ = true;
         return offered_;
     }
-    bool asks_user() override { return true; }
+    bool asks_user() override { return records_areas(); }
 
     base::Result<Permit> permit(const ScreenRequest& wish) override {
         if (wish.window && wish.window != kPickedWindow) return x11_.permit(wish);
@@ -196,7 +203,7 @@ private:
     std::vector<std::weak_ptr<const Shown>> all_;
     std::weak_ptr<const Shown> recorded_;
     std::atomic<uint64_t> count_ = 0;
-    std::atomic<bool> offered_ = false;
+    std::atomic<bool> looked_ = false, offered_ = false;  // the desktop's portal
 };
 
 }  // namespace

@@ -31,9 +31,8 @@ class Portals {
 public:
     static Portals& get();
 
-    bool offer(const std::string& interface) {
-        return number(interface, "version") > 0;
-    }                                                                            // "GlobalShortcuts"
+    // "GlobalShortcuts"
+    bool offer(const std::string& interface) { return number(interface, "version") > 0; }
     uint32_t number(const std::string& interface, const std::string& property);  // 0: it has no such
     // The answer comes once the user has decided, where it takes a dialog.
     using Answer = std::function<void(base::Result<Variant> details)>;

@@ -11,7 +11,6 @@
 #include "platform/linux/cast_screen.h"
 #include "platform/linux/own_windows.h"
 #include "platform/linux/picture_maker.h"
-#include "platform/linux/portals.h"
 #include "platform/linux/seen_windows.h"
 #include "platform/linux/shared_pixels.h"
 #include "platform/linux/stream_thread.h"
@@ -293,7 +292,7 @@ void activate_window(uint64_t number) {
 }
 
 Screen& screen() {
-    static Screen* system = native::uses_portals() ? native::new_cast_screen(*new System) : new System;
+    static Screen* system = is_wayland_session() ? native::new_cast_screen(*new System) : new System;
     return replacement ? *replacement : *system;
 }
 
