@@ -126,8 +126,6 @@ base::Result<> lend_clipboard_and_paste(std::string_view text, const std::option
 
 base::Result<Target> front_target() {
     auto window = platform::front_window();
-    if (!window && platform::is_wayland_session())
-        return base::fail("Не вставилось: в окна Wayland текст не вводится");
     if (!window) return base::fail("Не нашёл активное окно");
     auto program = platform::program_of(window->pid)
                        .value_or(platform::Program{.id = base::lower(window->kind), .name = window->kind});

@@ -30,6 +30,8 @@ constexpr const char* kInterfaces = R"(<node><interface name='org.freedesktop.po
 <method name='NotifyKeyboardKeycode'><arg type='o' direction='in'/><arg type='a{sv}' direction='in'/>
 <arg type='i' direction='in'/><arg type='u' direction='in'/></method>
 <property name='version' type='u' access='read'/></interface>
+<interface name='org.freedesktop.host.portal.Registry'><method name='Register'><arg type='s' direction='in'/>
+<arg type='a{sv}' direction='in'/></method></interface>
 <interface name='org.freedesktop.portal.Session'><method name='Close'/></interface></node>)";
 constexpr const char* kPath = "/org/freedesktop/portal/desktop";
 constexpr const char* kSession = "/org/freedesktop/portal/desktop/session/1";  // that may press keys
@@ -51,8 +53,8 @@ public:
             g_free(address);
             static const GDBusInterfaceVTable table{on_call, on_property, nullptr, {}};
             static GDBusNodeInfo* const node = g_dbus_node_info_new_for_xml(kInterfaces, nullptr);
-            for (int i = 0; i < 3; ++i)
-                g_dbus_connection_register_object(bus_, i < 2 ? kPath : kSession, node->interfaces[i], &table,
+            for (int i = 0; i < 4; ++i)
+                g_dbus_connection_register_object(bus_, i < 3 ? kPath : kSession, node->interfaces[i], &table,
                                                   this, nullptr, nullptr);
             g_bus_own_name_on_connection(
                 bus_, "org.freedesktop.portal.Desktop", G_BUS_NAME_OWNER_FLAGS_REPLACE,
@@ -73,8 +75,9 @@ public:
             nullptr);
     }
 
-    std::atomic<bool> bound = false;
-    std::vector<std::string> ids, triggers;  // once it is bound
+    // Once the shortcuts are bound.
+    std::string first_call;
+    std::vector<std::string> ids, triggers;
     // What it tells of the keys: the third it doesn't give.
     const std::vector<const char*> descriptions{"Press <Shift><Control>space", "Press <Alt>d"};
 
@@ -100,6 +103,8 @@ private:
                         const char* method, GVariant* arguments, GDBusMethodInvocation* call, gpointer data) {
         auto& self = *static_cast<Desktop*>(data);
         const std::string_view name = method;
+        if (self.first_call.empty()) self.first_call = name;
+        if (name == "Register") return g_dbus_method_invocation_return_value(call, nullptr);
         if (name == "Close" || name == "NotifyKeyboardKeycode") {
             if (name == "Close") {
                 std::lock_guard lock(self.mutex);
@@ -157,7 +162,6 @@ private:
         g_dbus_connection_emit_signal(bus, sender, request.c_str(), "org.freedesktop.portal.Request",
                                       "Response", g_variant_new("(ua{sv})", code, &details), nullptr);
         g_dbus_method_invocation_return_value(call, g_variant_new("(o)", request.c_str()));
-        if (binds) self.bound = true;
     }
 
     GMainContext* context_ = g_main_context_new();
@@ -203,6 +207,7 @@ TEST_F(Portals, HoldTheShortcutsAndTellWhatTheDesktopMadeOfThem) {
     for (const auto& shortcut : {dictate, record, stop})
         EXPECT_TRUE(platform::register_shortcut(shortcut, "Действие"));
     ASSERT_TRUE(DesktopSession::wait([&] { return decided; }));
+    EXPECT_EQ(desktop.first_call, "Register") << "GNOME gives nothing to a program that it doesn't know";
     EXPECT_THAT(desktop.triggers, ElementsAre("CTRL+SHIFT+space", "LOGO+r", "CTRL+F13"));
     EXPECT_EQ(platform::shortcut_remark(dictate), "");
     EXPECT_THAT(platform::shortcut_remark(record), HasSubstr("«alt+d»"));
