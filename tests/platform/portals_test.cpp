@@ -1,3 +1,5 @@
+#include "platform/linux/portals.h"
+
 #include <gio/gio.h>
 #include <gmock/gmock.h>
 
@@ -7,7 +9,6 @@
 #include "desktop_session.h"
 #include "platform/identity.h"
 #include "platform/linux/portal_keys.h"
-#include "platform/secrets.h"
 #include "platform/shortcuts.h"
 #include "platform/typing.h"
 
@@ -68,6 +69,13 @@ public:
         EXPECT_TRUE(DesktopSession::wait([&] { return ready.load(); }));
     }
 
+    ~Desktop() {
+        g_main_loop_quit(loop_);
+        thread_.join();
+        g_dbus_connection_close_sync(bus_, nullptr, nullptr);
+        g_object_unref(bus_);
+    }
+
     void key(const char* signal, const std::string& id) {
         g_dbus_connection_emit_signal(
             bus_, nullptr, kPath, "org.freedesktop.portal.GlobalShortcuts", signal,
@@ -75,9 +83,8 @@ public:
             nullptr);
     }
 
-    // Once the shortcuts are bound.
-    std::string first_call;
-    std::vector<std::string> ids, triggers;
+    std::string knows;                       // the program that asks
+    std::vector<std::string> ids, triggers;  // once the shortcuts are bound
     // What it tells of the keys: the third it doesn't give.
     const std::vector<const char*> descriptions{"Press <Shift><Control>space", "Press <Alt>d"};
 
@@ -103,8 +110,12 @@ private:
                         const char* method, GVariant* arguments, GDBusMethodInvocation* call, gpointer data) {
         auto& self = *static_cast<Desktop*>(data);
         const std::string_view name = method;
-        if (self.first_call.empty()) self.first_call = name;
-        if (name == "Register") return g_dbus_method_invocation_return_value(call, nullptr);
+        if (name == "Register") {
+            const char* program = "";
+            g_variant_get_child(arguments, 0, "&s", &program);
+            self.knows = program;
+            return g_dbus_method_invocation_return_value(call, nullptr);
+        }
         if (name == "Close" || name == "NotifyKeyboardKeycode") {
             if (name == "Close") {
                 std::lock_guard lock(self.mutex);
@@ -182,12 +193,20 @@ protected:
         ::unsetenv("XDG_CURRENT_DESKTOP");
     }
 
-    DesktopSession& session = DesktopSession::get();
-    Desktop& desktop = *[] {
-        static auto* desktop = new Desktop;
-        return desktop;
-    }();
+    static void SetUpTestSuite() {
+        DesktopSession::get();
+        made = new Desktop;
+    }
+    static void TearDownTestSuite() { delete made; }
+
+    static inline Desktop* made = nullptr;
+    Desktop& desktop = *made;
 };
+
+TEST_F(Portals, LearnTheProgramsName) {
+    platform::native::Portals fresh;
+    EXPECT_EQ(desktop.knows, platform::kApplicationId);
+}
 
 TEST_F(Portals, HoldTheShortcutsAndTellWhatTheDesktopMadeOfThem) {
     const platform::Shortcut dictate{platform::kControl | platform::kShift, "Space"},
@@ -207,7 +226,6 @@ TEST_F(Portals, HoldTheShortcutsAndTellWhatTheDesktopMadeOfThem) {
     for (const auto& shortcut : {dictate, record, stop})
         EXPECT_TRUE(platform::register_shortcut(shortcut, "Действие"));
     ASSERT_TRUE(DesktopSession::wait([&] { return decided; }));
-    EXPECT_EQ(desktop.first_call, "Register") << "GNOME gives nothing to a program that it doesn't know";
     EXPECT_THAT(desktop.triggers, ElementsAre("CTRL+SHIFT+space", "LOGO+r", "CTRL+F13"));
     EXPECT_EQ(platform::shortcut_remark(dictate), "");
     EXPECT_THAT(platform::shortcut_remark(record), HasSubstr("«alt+d»"));
