@@ -50,8 +50,8 @@ base::Result<base::Json> set_dictation_enabled(State& state, bool enabled) {
         config::change([&](base::Json& document) { config::set(document, "dictation.enabled", enabled); });
     if (!stored) return base::pass(stored);
     state.dictation.follow_settings();
-    if (enabled) (void)permissions::request_permission("accessibility");
     state.hotkeys.register_all();
+    if (enabled) (void)permissions::request_permission("accessibility");
     return dictation_status(state);
 }
 

@@ -126,8 +126,6 @@ base::Result<> lend_clipboard_and_paste(std::string_view text, const std::option
 
 base::Result<Target> front_target() {
     auto window = platform::front_window();
-    if (!window && platform::is_wayland_session())
-        return base::fail("Не вставилось: в окна Wayland текст не вводится");
     if (!window) return base::fail("Не нашёл активное окно");
     auto program = platform::program_of(window->pid)
                        .value_or(platform::Program{.id = base::lower(window->kind), .name = window->kind});
@@ -144,8 +142,13 @@ base::Result<> insert_text(std::string_view text, const Target& target) {
     const bool takes_keys = front_takes_keys();
     if (target.terminal && takes_keys) return type(text, target);
     platform::Clipboard clipboard = platform::read_clipboard();
-    return clipboard.only_text || !takes_keys ? lend_clipboard_and_paste(text, clipboard.text, target)
-                                              : type(text, target);
+    if (clipboard.only_text) return lend_clipboard_and_paste(text, clipboard.text, target);
+    if (takes_keys) return type(text, target);
+    platform::ClipboardContents contents = platform::read_whole_clipboard();
+    auto pasted = lend_clipboard_and_paste(text, std::nullopt, target);
+    if (pasted) wait_until_nobody_asks();
+    platform::restore_clipboard(std::move(contents));
+    return pasted;
 }
 
 base::Result<> insert_dictation(std::string_view text, const Target& target) {

@@ -18,8 +18,9 @@ struct Target {
 // The program that has the keyboard now, or why there is none that could take text.
 base::Result<Target> front_target();
 
-// Pastes, and gives the clipboard its text back. Types where that would lose a picture or files, and into
-// terminals. An error when the target hasn't got the keyboard, loses it on the way or doesn't take the text.
+// Pastes, and gives the clipboard back what it held. Types instead where that was more than text, and into
+// terminals; but a Wayland window takes only what is pasted. An error when the target hasn't got the
+// keyboard, loses it on the way or doesn't take the text.
 base::Result<> insert_text(std::string_view text, const Target& target);
 
 // The same, with a space before the text when the cursor still stands behind the one inserted last. For one

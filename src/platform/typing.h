@@ -2,6 +2,7 @@
 
 #include <cstdint>
 #include <functional>
+#include <map>
 #include <optional>
 #include <string>
 #include <string_view>
@@ -39,7 +40,12 @@ struct Clipboard {
 Clipboard read_clipboard();
 base::Result<> write_clipboard(std::string_view text);
 void restore_clipboard(std::string text);  // writes only while it is still ours
-uint64_t clipboard_questions();            // so far, for the text or for its kinds
+// The same for all that it holds, by type, where it is lent although it has more than text. Waits up to three
+// seconds.
+using ClipboardContents = std::map<std::string, std::string>;
+ClipboardContents read_whole_clipboard();
+void restore_clipboard(ClipboardContents contents);
+uint64_t clipboard_questions();  // so far, for the text or for its kinds
 // Since the last write_clipboard:
 bool clipboard_is_ours();              // nobody has copied anything
 std::vector<int> clipboard_readers();  // the processes that have fetched the text, 0 for an unknown one

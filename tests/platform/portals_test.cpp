@@ -1,3 +1,5 @@
+#include "platform/linux/portals.h"
+
 #include <gio/gio.h>
 #include <gmock/gmock.h>
 
@@ -7,7 +9,6 @@
 #include "desktop_session.h"
 #include "platform/identity.h"
 #include "platform/linux/portal_keys.h"
-#include "platform/secrets.h"
 #include "platform/shortcuts.h"
 #include "platform/typing.h"
 
@@ -30,6 +31,8 @@ constexpr const char* kInterfaces = R"(<node><interface name='org.freedesktop.po
 <method name='NotifyKeyboardKeycode'><arg type='o' direction='in'/><arg type='a{sv}' direction='in'/>
 <arg type='i' direction='in'/><arg type='u' direction='in'/></method>
 <property name='version' type='u' access='read'/></interface>
+<interface name='org.freedesktop.host.portal.Registry'><method name='Register'><arg type='s' direction='in'/>
+<arg type='a{sv}' direction='in'/></method></interface>
 <interface name='org.freedesktop.portal.Session'><method name='Close'/></interface></node>)";
 constexpr const char* kPath = "/org/freedesktop/portal/desktop";
 constexpr const char* kSession = "/org/freedesktop/portal/desktop/session/1";  // that may press keys
@@ -51,8 +54,8 @@ public:
             g_free(address);
             static const GDBusInterfaceVTable table{on_call, on_property, nullptr, {}};
             static GDBusNodeInfo* const node = g_dbus_node_info_new_for_xml(kInterfaces, nullptr);
-            for (int i = 0; i < 3; ++i)
-                g_dbus_connection_register_object(bus_, i < 2 ? kPath : kSession, node->interfaces[i], &table,
+            for (int i = 0; i < 4; ++i)
+                g_dbus_connection_register_object(bus_, i < 3 ? kPath : kSession, node->interfaces[i], &table,
                                                   this, nullptr, nullptr);
             g_bus_own_name_on_connection(
                 bus_, "org.freedesktop.portal.Desktop", G_BUS_NAME_OWNER_FLAGS_REPLACE,
@@ -66,6 +69,13 @@ public:
         EXPECT_TRUE(DesktopSession::wait([&] { return ready.load(); }));
     }
 
+    ~Desktop() {
+        g_main_loop_quit(loop_);
+        thread_.join();
+        g_dbus_connection_close_sync(bus_, nullptr, nullptr);
+        g_object_unref(bus_);
+    }
+
     void key(const char* signal, const std::string& id) {
         g_dbus_connection_emit_signal(
             bus_, nullptr, kPath, "org.freedesktop.portal.GlobalShortcuts", signal,
@@ -73,8 +83,8 @@ public:
             nullptr);
     }
 
-    std::atomic<bool> bound = false;
-    std::vector<std::string> ids, triggers;  // once it is bound
+    std::string knows;                       // the program that asks
+    std::vector<std::string> ids, triggers;  // once the shortcuts are bound
     // What it tells of the keys: the third it doesn't give.
     const std::vector<const char*> descriptions{"Press <Shift><Control>space", "Press <Alt>d"};
 
@@ -100,6 +110,12 @@ private:
                         const char* method, GVariant* arguments, GDBusMethodInvocation* call, gpointer data) {
         auto& self = *static_cast<Desktop*>(data);
         const std::string_view name = method;
+        if (name == "Register") {
+            const char* program = "";
+            g_variant_get_child(arguments, 0, "&s", &program);
+            self.knows = program;
+            return g_dbus_method_invocation_return_value(call, nullptr);
+        }
         if (name == "Close" || name == "NotifyKeyboardKeycode") {
             if (name == "Close") {
                 std::lock_guard lock(self.mutex);
@@ -157,7 +173,6 @@ private:
         g_dbus_connection_emit_signal(bus, sender, request.c_str(), "org.freedesktop.portal.Request",
                                       "Response", g_variant_new("(ua{sv})", code, &details), nullptr);
         g_dbus_method_invocation_return_value(call, g_variant_new("(o)", request.c_str()));
-        if (binds) self.bound = true;
     }
 
     GMainContext* context_ = g_main_context_new();
@@ -178,12 +193,20 @@ protected:
         ::unsetenv("XDG_CURRENT_DESKTOP");
     }
 
-    DesktopSession& session = DesktopSession::get();
-    Desktop& desktop = *[] {
-        static auto* desktop = new Desktop;
-        return desktop;
-    }();
+    static void SetUpTestSuite() {
+        DesktopSession::get();
+        made = new Desktop;
+    }
+    static void TearDownTestSuite() { delete made; }
+
+    static inline Desktop* made = nullptr;
+    Desktop& desktop = *made;
 };
+
+TEST_F(Portals, LearnTheProgramsName) {
+    platform::native::Portals fresh;
+    EXPECT_EQ(desktop.knows, platform::kApplicationId);
+}
 
 TEST_F(Portals, HoldTheShortcutsAndTellWhatTheDesktopMadeOfThem) {
     const platform::Shortcut dictate{platform::kControl | platform::kShift, "Space"},

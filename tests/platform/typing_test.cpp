@@ -105,6 +105,27 @@ TEST(Typing, ReachesAnEntryInEveryKeyboardState) {
     DesktopSession::run("setxkbmap", "us");
 }
 
+TEST(Typing, ThePictureThatTheClipboardHeldComesBack) {
+    DesktopSession::get();
+    const std::string picture("\x89PNG\0\xff bytes", 12);
+    auto owner = base::Process::start({.program = "xclip",
+                                       .arguments = {"-quiet", "-selection", "clipboard", "-t", "image/png"},
+                                       .input = base::Stream::pipe});
+    ASSERT_TRUE(owner && owner->write(picture));
+    owner->close_input();
+    ClipboardContents held;
+    ASSERT_TRUE(DesktopSession::wait([&] {
+        held = off_main(read_whole_clipboard);
+        return held.contains("image/png");
+    }));
+    EXPECT_TRUE(off_main([] { return write_clipboard("текст"); }));
+    off_main([&] {
+        restore_clipboard(held);
+        return true;
+    });
+    EXPECT_EQ(DesktopSession::run("xclip", "-o -selection clipboard -t image/png"), picture);
+}
+
 TEST(Typing, ReachesATerminal) {
     Target terminal("terminal");
     type(fmt::format("{}\r\nвторая строка\n", kText));

@@ -69,7 +69,12 @@ export const SETTINGS_REPLIES = {
     enabled: true, live_insert: false, clipboard: true, mode: 'hybrid', commands: true, hotkey: 'ctrl+shift+alt+super+ScrollLock',
     hotkeys: { capture: '', rec_pause: 'ctrl+alt+KeyP', rec_stop: 'Pause' }, hotkey_defaults: { dictate: 'ctrl+shift+Space' },
     failures: { rec_pause: '«ctrl+alt+KeyP» занята другой программой (уже зарегистрирована)' }, model_ready: true,
+    remarks: { dictate: 'На рабочем столе здесь стоит «ctrl+alt+k». Сменить: в настройках рабочего стола, у приложения Korvel.' },
   },
+  list_permissions: [{
+    id: 'accessibility', granted: false, can_ask: true,
+    how: 'Рабочий стол ещё не разрешил вставлять текст в другие программы. Он спросит об удалённом доступе — включите его.',
+  }],
   calls_status: {
     enabled: true, video_rules: true, trigger: 'ask', known_apps: PROGRAMS, recording: false, detected: false, indicator: 'tray',
     app_audio_only: true, clean_mic: true, live_filters: false,

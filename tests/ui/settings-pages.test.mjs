@@ -114,7 +114,9 @@ const CLICKS = {
     [toggle('Начинать запись сразу после выделения области'), set('recording.region_instant', false)],
     ['text=Записать область…', ['rec_show_region', {}]],
   ],
-  dictation: [[radio('Удержанием'), set('dictation.mode', 'hold')], [toggle('Голосовой ввод'), ['set_dictation_enabled', { enabled: false }]]],
+  dictation: [
+    [radio('Удержанием'), set('dictation.mode', 'hold')], ['text=Разрешить', ['request_permission', { id: 'accessibility' }]], [toggle('Голосовой ввод'), ['set_dictation_enabled', { enabled: false }]],
+  ],
   transcription: [
     ['[title="GigaAM v3: сделать активной"]', set('model.asr_model', 'gigaam-v3')], [radio('CPU'), set('model.device', 'cpu')],
     ['[title="Удалить Whisper base"]', ['delete_model', { repo: 'whisper-base' }]],

@@ -14,6 +14,7 @@
 #include "base/log.h"
 #include "base/threads.h"
 #include "platform/identity.h"
+#include "platform/linux/portal_shortcuts.h"
 #include "platform/linux/portals.h"
 #include "platform/main_loop.h"
 #include "platform/secrets.h"
@@ -166,7 +167,7 @@ void prepare_portal_keys(bool may_ask) {
                 if (!state.may_ask) state.preparing = false;
                 if (!state.may_ask) return;
             }
-            ask_user();
+            after_portal_shortcuts(ask_user);
         });
     });
 }

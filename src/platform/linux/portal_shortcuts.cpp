@@ -14,6 +14,7 @@
 #include "base/text.h"
 #include "platform/identity.h"
 #include "platform/linux/portals.h"
+#include "platform/main_loop.h"
 #include "platform/typing.h"
 
 namespace platform::native {
@@ -22,6 +23,7 @@ namespace {
 
 constexpr const char* kPortal = "GlobalShortcuts";
 constexpr guint kGather = 200;       // ms; the desktop takes all keys at once
+constexpr int kReleased = 1000;      // ms
 constexpr guint kRepeatGap = 400;    // ms without a repeat: the key is up
 constexpr guint kDelayMargin = 400;  // ms that the first repeat may be late
 
@@ -66,6 +68,8 @@ struct {
     int round = 0;  // answers to an earlier one come too late
     guint gathering = 0;
     bool started = false;
+    bool asked_for = false;  // and not yet answered
+    std::function<void()> next;
     std::set<std::string> given;  // ids that the desktop has bound once
 } shortcuts;
 
@@ -175,6 +179,11 @@ std::string remark_on(const Held& key, const std::string* description) {
     return fmt::format("На рабочем столе здесь стоит «{}{}». {}", keys, bound.key, kWhere);
 }
 
+void settle() {
+    shortcuts.asked_for = false;
+    if (auto next = std::exchange(shortcuts.next, nullptr)) next();
+}
+
 // What the desktop says that it has bound.
 void take_answer(GVariant* list) {
     std::map<std::string, std::string> bound;
@@ -196,6 +205,7 @@ void take_answer(GVariant* list) {
         }
     }
     tell_decision();
+    settle();
 }
 
 bool has_given_keys() {
@@ -259,8 +269,10 @@ void open_session(bool only_given) {
     if (!shortcuts.session.empty()) Portals::get().close_session(std::exchange(shortcuts.session, ""));
     Portals::get().open_session(kPortal, {},
                                 [round = ++shortcuts.round, only_given](base::Result<std::string> session) {
-                                    if (!session)
-                                        return base::log_warn("горячие клавиши: {}", session.error().text);
+                                    if (!session) {
+                                        base::log_warn("горячие клавиши: {}", session.error().text);
+                                        return settle();
+                                    }
                                     if (round == shortcuts.round)
                                         bind_keys(*session, only_given);
                                     else
@@ -299,6 +311,11 @@ gboolean on_gathered(gpointer) {
 
 }  // namespace
 
+void after_portal_shortcuts(std::function<void()> next) {
+    if (!shortcuts.asked_for) return next();
+    shortcuts.next = std::move(next);
+}
+
 bool portal_shortcut_is_down() {
     return keys_down > 0;
 }
@@ -320,6 +337,7 @@ void hold_by_portal(const Shortcut& shortcut, const std::string& title, Shortcut
     // An id keeps the keys that it got first, so each combination has its own.
     const std::string trigger = trigger_of(shortcut);
     shortcuts.keys.push_back({shortcut, fmt::format("{}-{}", title, trigger), trigger, title});
+    shortcuts.asked_for = true;
     if (!shortcuts.gathering) shortcuts.gathering = g_timeout_add(kGather, on_gathered, nullptr);
 }
 
@@ -328,6 +346,10 @@ void release_portal_shortcuts() {
     ++shortcuts.round;
     if (!shortcuts.session.empty()) Portals::get().close_session(std::exchange(shortcuts.session, ""));
     for (Held& key : std::exchange(shortcuts.keys, {})) set_down(key, false);
+    if (std::exchange(shortcuts.asked_for, false))  // mostly they are asked for again at once
+        post_after(kReleased, [] {
+            if (!shortcuts.asked_for) settle();
+        });
 }
 
 }  // namespace platform::native

@@ -1,5 +1,8 @@
 #pragma once
 
+#include <functional>
+#include <string>
+
 #include "platform/shortcuts.h"
 
 // Keys that the desktop holds for a program of a Wayland session. Main thread.
@@ -9,6 +12,9 @@ bool portal_holds_shortcuts();  // in this session; waits for the desktop the fi
 // The desktop may ask the user first; the keys work from then on.
 void hold_by_portal(const Shortcut& shortcut, const std::string& title, ShortcutHandler report);
 void release_portal_shortcuts();
+// Runs once the desktop needn't ask about shortcuts any more: two of its questions at once would cover each
+// other.
+void after_portal_shortcuts(std::function<void()> next);
 bool portal_shortcut_is_down();                                // from any thread
 std::string portal_shortcut_remark(const Shortcut& shortcut);  // from any thread
 

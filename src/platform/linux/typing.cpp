@@ -99,7 +99,7 @@ void prepare_typing(bool may_ask) {
 
 namespace {
 
-constexpr auto kClipboardLimit = std::chrono::seconds(1);
+constexpr auto kClipboardLimit = std::chrono::seconds(1), kWholeClipboardLimit = std::chrono::seconds(3);
 constexpr auto kMainLoopLimit = std::chrono::seconds(10);  // it may be busy; a given-up text would still come
 
 struct Reading {
@@ -234,6 +234,100 @@ base::Result<> write_clipboard(std::string_view text) {
 void restore_clipboard(std::string text) {
     run_on_main_sync([text = std::move(text)] {
         if (clipboard_is_ours()) take_clipboard(text);
+    });
+}
+
+namespace {
+
+struct Keeping {
+    std::promise<ClipboardContents> result;
+    ClipboardContents contents;
+    std::vector<GdkAtom> left;
+};
+using SharedKeeping = std::shared_ptr<Keeping>;
+
+std::string name_of(GdkAtom type) {
+    char* name = gdk_atom_name(type);
+    std::string text = name ? name : "";
+    g_free(name);
+    return text;
+}
+
+// A program makes a picture anew in each format that it offers: one is enough.
+std::vector<GdkAtom> types_to_keep(GdkAtom* types, int count) {
+    constexpr std::string_view kQuestions[] = {"TARGETS", "MULTIPLE", "TIMESTAMP", "SAVE_TARGETS", "DELETE"};
+    std::vector<GdkAtom> kept;
+    std::optional<GdkAtom> picture;
+    for (int i = 0; types && i < count; ++i) {
+        const std::string name = name_of(types[i]);
+        if (name.starts_with("image/")) {
+            if (!picture || name == "image/png") picture = types[i];
+        } else if (std::ranges::count(kQuestions, name) == 0) {
+            kept.push_back(types[i]);
+        }
+    }
+    if (picture) kept.push_back(*picture);
+    return kept;
+}
+
+void keep_next(const SharedKeeping& keeping) {
+    if (keeping->left.empty()) return keeping->result.set_value(std::move(keeping->contents));
+    gtk_clipboard_request_contents(
+        clipboard(), keeping->left.back(),
+        [](GtkClipboard*, GtkSelectionData* answer, gpointer data) {
+            std::unique_ptr<SharedKeeping> own(static_cast<SharedKeeping*>(data));
+            Keeping& keeping = **own;
+            int length = 0;
+            const guchar* bytes = gtk_selection_data_get_data_with_length(answer, &length);
+            if (bytes && length > 0)
+                keeping.contents[name_of(keeping.left.back())].assign(reinterpret_cast<const char*>(bytes),
+                                                                      static_cast<size_t>(length));
+            keeping.left.pop_back();
+            keep_next(*own);
+        },
+        new SharedKeeping(keeping));
+}
+
+void put_back(ClipboardContents contents) {
+    if (contents.empty()) return;
+    auto* kept = new ClipboardContents(std::move(contents));
+    std::vector<GtkTargetEntry> types;
+    for (const auto& [type, bytes] : *kept) types.push_back({const_cast<char*>(type.c_str()), 0, 0});
+    const bool taken = gtk_clipboard_set_with_data(
+        clipboard(), types.data(), static_cast<guint>(types.size()),
+        [](GtkClipboard*, GtkSelectionData* answer, guint, gpointer data) {
+            const auto& held = *static_cast<ClipboardContents*>(data);
+            GdkAtom type = gtk_selection_data_get_target(answer);
+            if (auto found = held.find(name_of(type)); found != held.end())
+                gtk_selection_data_set(answer, type, 8, reinterpret_cast<const guchar*>(found->second.data()),
+                                       static_cast<int>(found->second.size()));
+        },
+        [](GtkClipboard*, gpointer data) { delete static_cast<ClipboardContents*>(data); }, kept);
+    if (!taken) delete kept;
+}
+
+}  // namespace
+
+ClipboardContents read_whole_clipboard() {
+    auto keeping = std::make_shared<Keeping>();
+    auto answer = keeping->result.get_future();
+    post([keeping] {
+        gtk_clipboard_request_targets(
+            clipboard(),
+            [](GtkClipboard*, GdkAtom* types, int count, gpointer data) {
+                std::unique_ptr<SharedKeeping> own(static_cast<SharedKeeping*>(data));
+                (*own)->left = types_to_keep(types, count);
+                keep_next(*own);
+            },
+            new SharedKeeping(keeping));
+    });
+    if (answer.wait_for(kWholeClipboardLimit) != std::future_status::ready) return {};
+    return answer.get();
+}
+
+void restore_clipboard(ClipboardContents contents) {
+    run_on_main_sync([contents = std::move(contents)] {
+        if (clipboard_is_ours()) put_back(contents);
     });
 }
 
