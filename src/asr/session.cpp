@@ -175,11 +175,11 @@ Tensor Tensor::part(int64_t first, std::vector<int64_t> shape) const {
                    std::move(shape));
 }
 
-Tensor Tensor::joined(std::span<const Tensor> tensors) {
+Tensor Tensor::joined(std::span<const Tensor> tensors, size_t dimension) {
     Tensor all;
     all.element_ = tensors.front().element_;
     all.shape_ = tensors.front().shape_;
-    all.shape_.front() *= std::ssize(tensors);
+    for (const Tensor& tensor : tensors.subspan(1)) all.shape_[dimension] += tensor.shape_[dimension];
     OrtAllocator* allocator = nullptr;
     must(api().GetAllocatorWithDefaultOptions(&allocator));
     OrtValue* value = nullptr;
@@ -341,7 +341,12 @@ base::Result<std::vector<Tensor>> Session::run(const std::vector<Input>& inputs,
     return tensors;
 }
 
-base::Result<Session> make_session(const fs::path& model, bool use_coreml, int threads, Scratch scratch) {
+namespace {
+
+using Create = std::function<OrtStatus*(const OrtEnv*, const OrtSessionOptions*, OrtSession**)>;
+
+base::Result<OrtSession*> create_session(bool use_coreml, int threads, Scratch scratch,
+                                         const Create& create) {
     auto ready = runtime();
     if (!ready) return base::pass(ready);
     OrtSessionOptions* options = nullptr;
@@ -350,14 +355,31 @@ base::Result<Session> make_session(const fs::path& model, bool use_coreml, int t
     if (auto set = set_options(options, use_coreml, threads); !set) return base::pass(set);
     if (scratch == Scratch::freed)
         if (auto set = checked(api().DisableCpuMemArena(options)); !set) return base::pass(set);
+    OrtSession* session = nullptr;
+    if (auto made = checked(create((*ready)->environment, options, &session)); !made) return base::pass(made);
+    return session;
+}
 
+}  // namespace
+
+base::Result<Session> make_session(const fs::path& model, bool use_coreml, int threads, Scratch scratch) {
     if (!base::is_regular_file(model))
         return base::fail("File at `{}` does not exist", base::path_text(model));
-    OrtSession* session = nullptr;
-    if (auto made = checked(api().CreateSession((*ready)->environment, model.c_str(), options, &session));
-        !made)
-        return base::pass(made);
-    return Session(session);
+    auto session =
+        create_session(use_coreml, threads, scratch, [&](auto environment, auto options, auto made) {
+            return api().CreateSession(environment, model.c_str(), options, made);
+        });
+    if (!session) return base::pass(session);
+    return Session(*session);
+}
+
+base::Result<Session> make_session(std::string_view graph, int threads) {
+    auto session =
+        create_session(false, threads, Scratch::kept, [&](auto environment, auto options, auto made) {
+            return api().CreateSessionFromArray(environment, graph.data(), graph.size(), options, made);
+        });
+    if (!session) return base::pass(session);
+    return Session(*session);
 }
 
 bool accelerator_allowed() {

@@ -40,8 +40,8 @@ public:
     static Tensor view(std::span<const int64_t> values, std::vector<int64_t> shape);
     // So many of the values from the given one on, whatever their kind; this tensor must outlive the part.
     Tensor part(int64_t first, std::vector<int64_t> shape) const;
-    // One after another in the first dimension. They are of one kind and shape.
-    static Tensor joined(std::span<const Tensor> tensors);
+    // One after another in a dimension, before which all are 1. They are of one kind.
+    static Tensor joined(std::span<const Tensor> tensors, size_t dimension = 0);
 
     const std::vector<int64_t>& shape() const { return shape_; }
     Element element() const { return element_; }
@@ -111,6 +111,7 @@ public:
 private:
     friend base::Result<Session> make_session(const fs::path& model, bool use_coreml, int threads,
                                               Scratch scratch);
+    friend base::Result<Session> make_session(std::string_view graph, int threads);
     struct Release {
         void operator()(OrtSession* session) const;
     };
@@ -129,6 +130,7 @@ constexpr int kStepThreads = 1;
 
 base::Result<Session> make_session(const fs::path& model, bool use_coreml = false,
                                    int threads = cpu_threads(), Scratch scratch = Scratch::kept);
+base::Result<Session> make_session(std::string_view graph, int threads = cpu_threads());  // a file's content
 
 // On the accelerator if it is allowed (KORVEL_ENABLE_COREML is "1") and takes the model, else without it.
 base::Result<Session> make_session_accel(const fs::path& model, bool accelerate, int threads = cpu_threads(),

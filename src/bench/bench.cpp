@@ -71,6 +71,8 @@ base::Result<Times> measure(const std::string& repo, bool accelerate, const base
     if (test_clip().empty()) return base::fail("вшитый отрезок для теста повреждён");
     auto engine = asr_load::load_engine(repo, kClipLanguage, accelerate);
     if (!engine) return base::pass(engine);
+    asr::Speaker speaker;  // who speaks live waits for each phrase
+    (*engine)->speaker = &speaker;
     const std::span<const float> clip = test_clip();
     auto time_of = [&](size_t samples) -> base::Result<double> {
         const auto start = std::chrono::steady_clock::now();

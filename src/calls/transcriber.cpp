@@ -183,7 +183,9 @@ base::Result<std::string> Transcriber::recognise(const std::vector<float>& sampl
     if (!words) return base::pass(words);
     std::vector<std::string> pieces;
     for (auto& word : *words) pieces.push_back(std::move(word.text));
-    return normalize::apply_voice_commands(pieces, false, begins_sentence(phrase));
+    const bool begins = begins_sentence(phrase);
+    std::string text = normalize::apply_voice_commands(pieces, false, begins);
+    return begins ? text : normalize::in_mid_sentence(text);
 }
 
 // A phrase that was cut off the one before goes on with its sentence.

@@ -42,6 +42,8 @@ struct Services {
         open_sound = audio_in::start_capture;
     std::function<base::Result<inject::Target>()> front_target = inject::front_target;
     std::function<base::Result<>(std::string_view, const inject::Target&)> insert = inject::insert_dictation;
+    std::function<bool()> must_wait =
+        platform::must_wait_for_keys;  // with the insertion, until the keys are up
     std::function<base::Result<>(std::string_view)> copy = platform::write_clipboard;
     std::function<void(const std::string& title, const std::string& text)> notify = platform::notify;
     std::function<void(std::function<void()>)> on_main = platform::post;

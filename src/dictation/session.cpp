@@ -168,7 +168,13 @@ void Session::add(const std::string& piece) {
     std::string addition = needs_space(text_, piece) ? " " + piece : piece;
     text_ += addition;
     if (!options_.live_insert) return;
-    auto inserted = insert(addition);
+    waiting_ += addition;
+    if (stopped_ || !services_.must_wait()) insert_waiting();
+}
+
+void Session::insert_waiting() {
+    if (waiting_.empty()) return;
+    auto inserted = insert(std::exchange(waiting_, {}));
     if (!inserted) base::log_warn("живой ввод не удался: {}", inserted.error().text);
     if (inserted_) inserted_ = inserted;
 }
@@ -207,6 +213,7 @@ void Session::deliver() {
             base::log_warn("буфер обмена: {}", copied.error().text);
     };
     if (options_.clipboard) copy();
+    insert_waiting();
     if (!options_.live_insert) {
         inserted_ = insert(text_);
         if (!inserted_) base::log_warn("вставка не удалась: {}", inserted_.error().text);

@@ -58,6 +58,7 @@ private:
     void recognise_phrases();
     void guess();
     void add(const std::string& piece);
+    void insert_waiting();
 
     void finish();
     bool recognise_whole();
@@ -86,6 +87,7 @@ private:
     bool keeps_all_ = !options_.live_insert;
     Samples all_speech_;
     std::string text_, interim_;
+    std::string waiting_;            // of the text, while the keys are in the way
     std::string recognition_error_;  // the last one
     base::Result<> inserted_;        // the first failure
 };

@@ -180,4 +180,15 @@ bool begins_sentence(std::string_view before) {
     return text.empty() || in(kSentenceEnds, text.back());
 }
 
+std::string in_mid_sentence(std::string_view text) {
+    const std::u32string characters = base::to_utf32(text);
+    const char32_t next = characters.size() > 1 ? characters[1] : U' ';
+    const std::string second = base::to_utf8({&next, 1});
+    const bool capital = base::is_alphabetic(next) && base::lower(second) != second;
+    if (characters.empty() || capital || (characters[0] == U'I' && !base::is_alphabetic(next)))
+        return std::string(text);
+    return base::lower(base::to_utf8({characters.data(), 1})) +
+           base::to_utf8(std::u32string_view(characters).substr(1));
+}
+
 }  // namespace normalize

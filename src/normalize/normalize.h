@@ -14,4 +14,8 @@ std::string apply_voice_commands(const std::vector<std::string>& pieces, bool co
 // Whether what follows this text does.
 bool begins_sentence(std::string_view before);
 
+// Written text that goes on with a sentence: a model begins every piece of speech with a capital. An
+// abbreviation and the English "I" keep it.
+std::string in_mid_sentence(std::string_view text);
+
 }  // namespace normalize

@@ -29,13 +29,15 @@ base::Json list_permissions() {
     using enum platform::TypingRight;
     const platform::TypingRight right = platform::typing_right();
     if (right == unneeded) return base::Json::array();
-    const char* how = "Рабочий стол ещё не разрешил вставлять текст в другие программы.";
-    if (right == refused)
-        how = "Рабочий стол не разрешил вставлять текст — надиктованное остаётся в истории.";
+    const char* how =
+        "Рабочий стол ещё не разрешил вставлять текст в другие программы. Он спросит об удалённом "
+        "доступе — включите его.";
+    if (right == refused) how = "Рабочий стол не разрешил вставлять текст: надиктованное остаётся в истории.";
     if (right == impossible)
         how =
-            "Этот рабочий стол не даёт вставлять текст в окна Wayland (портал RemoteDesktop) — надиктованное "
-            "остаётся в истории.";
+            "Этот рабочий стол не даёт вставлять текст в окна Wayland: у него не работает портал "
+            "RemoteDesktop. "
+            "Берите надиктованное из истории.";
     return {{{"id", "accessibility"},
              {"granted", right == given},
              {"purpose", "Диктовка вставляет текст в окно, где стоит курсор."},

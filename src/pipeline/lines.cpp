@@ -50,15 +50,21 @@ private:
 };
 
 // How many words a line keeps that the last one would make too long: up to the end of a sentence in it, else
-// of a clause.
+// of a clause. Some models write no marks: then up to the longest pause.
 size_t whole_part(std::span<const asr::AsrSegment> words) {
-    size_t clause = 0;
+    size_t clause = 0, pause = words.size() - 1;
+    float longest = kTouching;
     for (size_t count = words.size() - 1; count > 0; --count) {
-        const base::Ending ending = base::ending_of(words[count - 1].text, words[count].text);
+        const asr::AsrSegment &word = words[count - 1], &next = words[count];
+        const base::Ending ending = base::ending_of(word.text, next.text);
         if (ending == base::Ending::sentence) return count;
         if (ending == base::Ending::clause && clause == 0) clause = count;
+        if (next.start - word.end > longest) {
+            longest = next.start - word.end;
+            pause = count;
+        }
     }
-    return clause > 0 ? clause : words.size() - 1;
+    return clause > 0 ? clause : pause;
 }
 
 std::set<std::string, std::less<>> words_in(std::string_view list) {

@@ -24,20 +24,32 @@ struct Word {
 };
 using Words = std::span<const Word>;
 
-double cost_of_cut(const Word& word, std::string_view next) {
+double cost_of_cut(const Word& word, const Word& next) {
     constexpr size_t kSmallWord = 3;  // belongs to what follows: "в", "не", "the"
-    switch (base::ending_of(word.text, next)) {
-        case base::Ending::sentence:
-            return 0;
-        case base::Ending::clause:
-            return 1;
-        default:
-            return word.letters > kSmallWord ? 3 : 5;
+    constexpr float kPause = 0.2f;    // tells as much as a comma, which some models don't write
+    const base::Ending ending = base::ending_of(word.text, next.text);
+    if (ending == base::Ending::sentence) return 0;
+    if (ending == base::Ending::clause || next.start - word.end > kPause) return 1;
+    return word.letters > kSmallWord ? 3 : 5;
+}
+
+// By the letters of the words.
+void share_time(std::span<Word> words, const Utterance& line) {
+    size_t letters = 0, before = 0;
+    for (const Word& word : words) letters += word.letters;
+    auto moment = [&] {
+        return line.start + std::max(line.end - line.start, 0.0f) * static_cast<float>(before) /
+                                static_cast<float>(letters);
+    };
+    for (Word& word : words) {
+        word.start = moment();
+        before += word.letters;
+        word.end = moment();
     }
 }
 
 // The times are those at which the words were heard, if the text is still theirs. Else the words share the
-// line's time by their letters.
+// line's time.
 std::vector<Word> words_of(const Utterance& line, const std::string& speaker,
                            std::span<const Utterance> heard) {
     constexpr double kNever = 100;  // between a name and what is said
@@ -45,8 +57,8 @@ std::vector<Word> words_of(const Utterance& line, const std::string& speaker,
     auto add = [&](const std::string& text, bool is_name) {
         for (std::string_view rest : base::split(text, " "))
             while (!rest.empty()) {
-                const std::string_view piece =
-                    base::first_chars(rest, kRow);  // some languages have no blanks
+                // Some languages have no blanks.
+                const std::string_view piece = base::first_chars(rest, kRow);
                 words.push_back({std::string(piece), line.start, line.start, is_name ? kNever : 0});
                 rest.remove_prefix(piece.size());
             }
@@ -55,29 +67,17 @@ std::vector<Word> words_of(const Utterance& line, const std::string& speaker,
     const size_t names = words.size();
     add(one_line(line.text), false);
     const std::span spoken = std::span(words).subspan(names);
-    for (size_t i = 0; i + 1 < spoken.size(); ++i) spoken[i].cut = cost_of_cut(spoken[i], spoken[i + 1].text);
-
     if (heard.size() == spoken.size()) {
         for (size_t i = 0; i < spoken.size(); ++i) {
             spoken[i].start = heard[i].start;
             spoken[i].end = std::max(heard[i].start, heard[i].end);
         }
-        return words;
+    } else {
+        share_time(spoken, line);
     }
-    size_t letters = 0, before = 0;
-    for (const Word& word : spoken) letters += word.letters;
-    auto moment = [&] {
-        return line.start + std::max(line.end - line.start, 0.0f) * static_cast<float>(before) /
-                                static_cast<float>(letters);
-    };
-    for (Word& word : spoken) {
-        word.start = moment();
-        before += word.letters;
-        word.end = moment();
-    }
+    for (size_t i = 0; i + 1 < spoken.size(); ++i) spoken[i].cut = cost_of_cut(spoken[i], spoken[i + 1]);
     return words;
 }
-
 // How many words stand in the first row, all of them where they fit; 0 when two rows are too short for them.
 size_t first_row(Words words) {
     size_t letters = words.size() - 1;  // the blanks
@@ -173,10 +173,12 @@ std::string render_srt(const Transcript& transcript) {
     std::string text;
     for (size_t i = 0; i < subtitles.size(); ++i) {
         const auto& [start, spoken_until, rows] = subtitles[i];
-        // At least a second, but not into a later one. Those that begin together are shown together.
+        // At least a second, but not into a later one. Who speaks at the same time is shown together.
         float end = std::clamp(spoken_until, start + kShortest, start + kLongest);
-        auto next = std::find_if(subtitles.begin() + i, subtitles.end(),
-                                 [&](const Subtitle& other) { return other.start > start; });
+        const float least = std::min(spoken_until, start + kShortest);
+        auto next = std::find_if(subtitles.begin() + i, subtitles.end(), [&](const Subtitle& other) {
+            return other.start > start && other.start >= least;
+        });
         if (next != subtitles.end()) end = std::min(end, next->start);
         text += fmt::format("{}\n{} --> {}\n{}\n\n", i + 1, srt_time(start), srt_time(end), rows);
     }

@@ -21,29 +21,43 @@ std::span<const float> Scores::all() const {
     return widened_.empty() ? *logits_.floats() : std::span<const float>(widened_);
 }
 
-base::Result<Tensor> Model::encode(std::span<const float> window, const asr::RunStopper& stopper) const {
-    const Session &preprocessor = graphs_.preprocessor, &encoder = graphs_.encoder;
+base::Result<Tensor> Model::encode(std::span<const float> window, bool live,
+                                   const asr::RunStopper& stopper) const {
+    constexpr size_t kSecond = kWindow / 30, kFading = 4 * kSecond;  // until the silence is like any other
+    constexpr size_t kWorthIt = 5 * kSecond;
+    std::lock_guard lock(encoding_);
+    const size_t end = (window.size() + kFading + kSecond - 1) / kSecond * kSecond;
+    if (!live || !graphs_.encoder.takes_any_length() || end >= kWindow) return hear(window, kWindow, stopper);
+    if (end + kWorthIt < quiet_from_) {
+        const auto start = std::chrono::steady_clock::now();
+        auto states = hear(window, kWindow, stopper);
+        if (!states || std::chrono::steady_clock::now() - start < patience_) return states;
+        quiet_ = Tensor::joined({&*states, 1});
+        quiet_from_ = end;
+        return states;
+    }
+    const size_t length = std::max(end, quiet_from_);
+    auto states = hear(window, length, stopper);
+    if (!states || length == kWindow) return states;
+    const int64_t count = quiet_.shape()[1], width = quiet_.shape()[2], heard = states->shape()[1];
+    Tensor parts[] = {std::move(*states), quiet_.part(heard * width, {1, count - heard, width})};
+    return Tensor::joined(parts, 1);
+}
+
+base::Result<Tensor> Model::hear(std::span<const float> window, size_t length,
+                                 const asr::RunStopper& stopper) const {
+    const Session& preprocessor = graphs_.preprocessor;
     if (preprocessor.outputs().empty()) return base::fail("препроцессор не вернул выход");
-    if (encoder.outputs().empty()) return base::fail("энкодер не вернул выход");
     std::vector<float> padded(window.begin(), window.end());
-    padded.resize(kWindow);
-    const int64_t length[] = {kWindow};
-    const Tensor waves = Tensor::view(padded, {1, kWindow}), lengths = Tensor::view(length, {1});
+    padded.resize(length);
+    const auto samples = static_cast<int64_t>(length);
+    const Tensor waves = Tensor::view(padded, {1, samples}), lengths = Tensor::view({&samples, 1}, {1});
     const std::vector<asr::Port>& ports = preprocessor.inputs();
     std::vector<Session::Input> inputs = {{ports.empty() ? "waveforms" : ports[0].name, &waves}};
     if (ports.size() > 1) inputs.push_back({ports[1].name, &lengths});
-
-    std::lock_guard lock(encoding_);
     auto features = preprocessor.run(inputs, {preprocessor.outputs()[0].name}, &stopper);
     if (!features) return base::pass(features);
-    if (features->front().shape().size() != 3) return base::fail("препроцессор вернул не три измерения");
-    auto states =
-        encoder.run({{"input_features", &features->front()}}, {encoder.outputs()[0].name}, &stopper);
-    if (!states) return base::pass(states);
-    Tensor& heard = states->front();
-    if (heard.shape().size() != 3 || heard.shape()[0] != 1 || heard.element() == asr::Element::other)
-        return base::fail("неожиданная форма выхода энкодера");
-    return std::move(heard);
+    return graphs_.encoder.run(features->front(), stopper);
 }
 
 base::Result<Scores> Model::read(std::span<const int64_t> texts, const Tensor& states, Memory& memory,

@@ -1,5 +1,6 @@
 #pragma once
 
+#include <chrono>
 #include <map>
 #include <mutex>
 #include <span>
@@ -7,6 +8,7 @@
 #include <vector>
 
 #include "asr/session.h"
+#include "whisper_onnx/encoder.h"
 
 namespace whisper_onnx {
 
@@ -38,14 +40,19 @@ struct Memory {
 class Model {
 public:
     struct Graphs {
-        asr::Session preprocessor, encoder, decoder, decoder_with_past;
+        asr::Session preprocessor;
+        Encoder encoder;
+        asr::Session decoder, decoder_with_past;
     };
-    explicit Model(Graphs graphs)
+    explicit Model(Graphs graphs, std::chrono::milliseconds patience = std::chrono::milliseconds(500))
         : graphs_(std::move(graphs)),
+          patience_(patience),
           past_takes_states_(graphs_.decoder_with_past.input("encoder_hidden_states") != nullptr) {}
 
-    // What the model hears in at most 30 s: [1, states, width].
-    base::Result<asr::Tensor> encode(std::span<const float> window, const asr::RunStopper& stopper) const;
+    // What the model hears in at most 30 s: [1, states, width], always those of 30 s. A computer that takes
+    // long for that hears the silence after live phrases only once, and keeps its states.
+    base::Result<asr::Tensor> encode(std::span<const float> window, bool live,
+                                     const asr::RunStopper& stopper) const;
 
     // Rows of equally long texts, each over its own row of states.
     base::Result<Scores> read(std::span<const int64_t> texts, const asr::Tensor& states, Memory& memory,
@@ -55,12 +62,17 @@ public:
                                  const asr::RunStopper& stopper) const;
 
 private:
+    base::Result<asr::Tensor> hear(std::span<const float> window, size_t length,
+                                   const asr::RunStopper& stopper) const;
     base::Result<Scores> run(const asr::Session& decoder, std::span<const int64_t> texts, int64_t rows,
                              const asr::Tensor* states, Memory& memory, const asr::RunStopper& stopper) const;
 
     const Graphs graphs_;
+    const std::chrono::milliseconds patience_;
     const bool past_takes_states_;
     mutable std::mutex encoding_;  // one at a time: it keeps all cores busy and takes the most memory
+    mutable asr::Tensor quiet_;    // states of a window that was silent from there on
+    mutable size_t quiet_from_ = kWindow;
 };
 
 }  // namespace whisper_onnx

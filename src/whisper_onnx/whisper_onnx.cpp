@@ -25,7 +25,7 @@ using asr::Window;
 
 constexpr size_t kWindowsAtOnce = 4;      // their texts are written side by side
 constexpr size_t kLongestText = 444;      // tokens
-constexpr float kSure = 0.7f;             // of a language
+constexpr float kSure = 0.8f;             // of a language
 constexpr int kLost = 3;                  // circles after which a text doesn't come back to what is said
 constexpr float kSecondsOfState = 0.02f;  // and from one time token to the next
 
@@ -184,7 +184,7 @@ base::Result<std::vector<Segments>> WhisperEngine::hear(std::span<const Window> 
                                                         const RunStopper& stopper) {
     std::vector<Tensor> heard;
     for (const Window& window : windows) {
-        auto states = model_.encode(window.samples, stopper);
+        auto states = model_.encode(window.samples, speaker != nullptr, stopper);
         if (!states) return base::pass(states);
         heard.push_back(std::move(*states));
     }
@@ -210,10 +210,11 @@ base::Result<std::vector<Segments>> WhisperEngine::hear(std::span<const Window> 
                                        special_.languages.begin());
         };
         if (const int64_t before = spoken_; before != 0) {
-            if (chances[likeliest] > kSure)
-                spoken_ = special_.languages[likeliest];
-            else
+            constexpr size_t kTelling = 2 * base::kSpeechRate;  // a shorter sound may be no word at all
+            if (chances[likeliest] <= kSure)
                 likeliest = index_of(before);
+            else if (windows[i].samples.size() >= kTelling)
+                spoken_ = special_.languages[likeliest];
         }
         texts[i].language = special_.languages[likeliest];
         if (chances[likeliest] > kClear || windows[i].parts.size() == 1) continue;
@@ -467,22 +468,22 @@ base::Result<std::unique_ptr<asr::AsrEngine>> load(const fs::path& folder, std::
                                                    bool accelerate) {
     auto preprocessor = asr::find_preprocessor(preprocessor_name(folder));
     if (!preprocessor) return base::fail("препроцессор whisper (whisper80/128.onnx) не найден");
-    std::vector<fs::path> files = graph_files(folder);
-    files.insert(files.begin(), *preprocessor);
-    const fs::path steps = files.back();  // one token a run: more threads only wait for each other
-    files.pop_back();
-    auto opened = asr::open_graphs(files, accelerate);
+    const std::vector<fs::path> files = graph_files(folder);
+    auto encoder = Encoder::open(files[0], accelerate);
+    if (!encoder) return base::pass(encoder);
+    auto opened = asr::open_graphs({*preprocessor, files[1]}, accelerate);
     if (!opened) return base::pass(opened);
-    auto decoder_with_past = asr::open_graph(steps, accelerate, kStepThreads);
+    // One token a run: more threads only wait for each other.
+    auto decoder_with_past = asr::open_graph(files[2], accelerate, kStepThreads);
     if (!decoder_with_past) return base::pass(decoder_with_past);
-    std::vector<asr::Session>& graphs = *opened;
     auto tokens = Tokens::read(folder);
     if (!tokens) return base::pass(tokens);
     auto special = find_special(*tokens, language);
     if (!special) return base::pass(special);
-    return std::make_unique<WhisperEngine>(Model::Graphs{std::move(graphs[0]), std::move(graphs[1]),
-                                                         std::move(graphs[2]), std::move(*decoder_with_past)},
-                                           std::move(*tokens), std::move(*special));
+    return std::make_unique<WhisperEngine>(
+        Model::Graphs{std::move((*opened)[0]), std::move(*encoder), std::move((*opened)[1]),
+                      std::move(*decoder_with_past)},
+        std::move(*tokens), std::move(*special));
 }
 
 }  // namespace whisper_onnx

@@ -92,7 +92,7 @@ TEST_F(Recordings, ASlowRecogniserCostsNoSoundAndNoWord) {
 }
 
 TEST_F(Recordings, WhoSpeaksWithoutAPauseIsCutWhereItIsQuietest) {
-    said_before = "и ";
+    said_before = "И ";
     std::string key = start();
     auto speak = [&](int times, float loudness) {  // what never lets up would be noise
         for (int i = 0; i < times; ++i) {

@@ -127,6 +127,7 @@ protected:
                 note(inserted, text);
                 return {};
             },
+            .must_wait = [this] { return keys_in_the_way.load(); },
             .copy = [=, this](std::string_view text) -> base::Result<> {
                 note(copied, text);
                 return {};
@@ -138,7 +139,8 @@ protected:
     }
 
     ManualClock clock;
-    std::atomic<bool> recogniser_waits = false, no_microphone = false, focus_gone = false;
+    std::atomic<bool> recogniser_waits = false, no_microphone = false, focus_gone = false,
+                      keys_in_the_way = false;
     std::atomic<int> requests = 0, failures = 0;
     std::atomic<size_t> most_words = 100;  // of more it forgets all but the first
     std::atomic<float> factor = 0.1f;
@@ -245,6 +247,18 @@ TEST_F(Dictating, LiveInsertionTypesEachPhraseOnce) {
     EXPECT_EQ(finish()["phase"], "done");
     EXPECT_THAT(inserted, ElementsAre("Раз", ",", " два"));
     EXPECT_THAT(copied, ElementsAre("Раз, два"));
+}
+
+TEST_F(Dictating, LiveInsertionWaitsUntilTheKeysAreOutOfItsWay) {
+    set("dictation.live_insert", true);
+    keys_in_the_way = true;
+    press();
+    say("раз");
+    ASSERT_TRUE(eventually([&] { return states().back()["text"] == "Раз"; }));
+    EXPECT_THAT(read(inserted), IsEmpty());
+    say("два", 0);
+    EXPECT_EQ(finish()["phase"], "done");
+    EXPECT_THAT(inserted, ElementsAre("Раз два"));
 }
 
 TEST_F(Dictating, TextThatDidNotArriveIsSaidSoAndKept) {

@@ -1,9 +1,10 @@
 import assert from 'node:assert/strict';
 import { readFileSync, writeFileSync } from 'node:fs';
 import { test } from 'node:test';
+import { setTimeout as sleep } from 'node:timers/promises';
 
 import { Korvel, VERSION, click, until } from './korvel.mjs';
-import { windowNamed } from './programs.mjs';
+import { windowNamed, xdotool } from './programs.mjs';
 import { trayMenu } from './tray.mjs';
 
 test('a fresh start shows the page, leaves settings and log, and ends on SIGTERM', async (t) => {
@@ -81,6 +82,20 @@ test('a page that hangs does not hold the program', async (t) => {
   await app.pressClose();
   assert.equal(await app.ended(), 0);
   assert.match(app.log(), /закрытие: интерфейс не ответил за 5 с — закрываю без него \(Window\)/);
+});
+
+test('a page that hangs comes back after a click', async (t) => {
+  const app = await Korvel.start(t);
+  await app.logged('интерфейс загрузился');
+  const [window] = windowNamed('Korvel').split('\n');
+  app.evaluate('for (;;);').catch(() => {});
+  await until(async () => {
+    xdotool('mousemove', '--window', window, 5, 300, 'click', 1); // the first one may come before the loop
+    await sleep(500);
+    return app.log().includes('страница окна «main» не отвечает');
+  }, 'the page to be ended');
+  await until(() => app.log().split('интерфейс загрузился').length === 3, 'the new page');
+  assert.equal(await app.evaluate('document.title'), 'Korvel');
 });
 
 test('login starts stay in the tray; restarts begin anew', async (t) => {

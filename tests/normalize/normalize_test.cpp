@@ -48,4 +48,14 @@ TEST(Normalize, SpokenWordsBecomeWrittenText) {
     }
 }
 
+TEST(Normalize, APieceGoesOnWithTheSentence) {
+    for (auto [text, written] : {std::pair("Потом. Он", "потом. Он"),
+                                 {"Я тут", "я тут"},
+                                 {"США", "США"},
+                                 {"I'm here", "I'm here"},
+                                 {"It is", "it is"},
+                                 {"", ""}})
+        EXPECT_EQ(normalize::in_mid_sentence(text), written);
+}
+
 }  // namespace

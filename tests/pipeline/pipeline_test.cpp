@@ -47,6 +47,9 @@ TEST(Lines, BreakAtPausesAndSpeakers) {
     };
     EXPECT_EQ(begins("Что ж, я, т. е. мы, в этом году не поедем. Вы тогда где?"), "Что|Вы|");
     EXPECT_EQ(begins("что ж, я, т. е. мы, в этом году не поедем никуда до зимы"), "что|в|");
+    // Without marks the longest pause counts.
+    steady[5].end = 5.1f;
+    EXPECT_EQ(lines_of(steady, {})[1].start, 6);
 
     const std::vector<SpeakerTurn> turns = {{0, 10, 0}, {2, 3, 1}, {3.5f, 5, 2}, {12, 13, 1}};
     struct Case {

@@ -246,9 +246,9 @@ TEST(Screen, AFrameThatOnlyACompositorPaintsIsLeftOut) {
     Viewer viewer({.window = green.window.number,
                    .width = static_cast<int>(filmed.width),
                    .height = static_cast<int>(filmed.height)});
-    EXPECT_TRUE(viewer.shows(4, 4, kGreen));
+    EXPECT_TRUE(viewer.shows(20, 4, kGreen));  // beside the text cursor
     call_it(name);
-    EXPECT_TRUE(DesktopSession::wait([&] { return viewer.at(4, 4) != kGreen; }));
+    EXPECT_TRUE(DesktopSession::wait([&] { return viewer.at(20, 4) != kGreen; }));
 }
 
 // As desktops do that paint it in their compositor.

@@ -18,6 +18,7 @@ constexpr const char* kWatcher = R"(<node><interface name='org.kde.StatusNotifie
 // The desktop's side of the tray; keeps "<bus name><object path>" of the item that registers.
 struct TrayHost {
     std::string item;
+    bool has_panel = true;
 
     TrayHost() {
         bus = g_bus_get_sync(G_BUS_TYPE_SESSION, nullptr, nullptr);
@@ -38,16 +39,22 @@ struct TrayHost {
         g_dbus_method_invocation_return_value(call, nullptr);
     }
     static GVariant* on_property(GDBusConnection*, const char*, const char*, const char*,
-                                 const char* property, GError**, gpointer) {
+                                 const char* property, GError**, gpointer self) {
         if (std::string_view(property) == "ProtocolVersion") return g_variant_new_int32(0);
         if (std::string_view(property) == "IsStatusNotifierHostRegistered")
-            return g_variant_new_boolean(TRUE);
+            return g_variant_new_boolean(static_cast<TrayHost*>(self)->has_panel);
         return g_variant_new_strv(nullptr, 0);
     }
 
     GDBusConnection* bus;
     guint name;
 };
+
+bool shows() {
+    auto answer = base::Worker<bool>::start("ask", platform::tray_shows);
+    EXPECT_TRUE(DesktopSession::wait([&] { return answer->ended(); }));
+    return *answer->take();
+}
 
 TEST(Tray, ShowsOnceAHostComesAndItsMenuActs) {
     DesktopSession::get();
@@ -88,6 +95,10 @@ TEST(Tray, ShowsOnceAHostComesAndItsMenuActs) {
         return (layout = call_menu("GetLayout -- 0 -1 []")).contains("'Выход'");
     })) << layout;
     EXPECT_EQ(layout.find("'Открыть'"), std::string::npos) << layout;
+
+    EXPECT_TRUE(shows());
+    host.has_panel = false;  // icons are still taken, and nobody sees them
+    EXPECT_FALSE(shows());
 }
 
 }  // namespace

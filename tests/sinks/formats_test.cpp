@@ -65,6 +65,13 @@ xxxxxxxx
               "3\n00:00:09,000 --> 00:00:12,000\nраз другой\n\n");
 }
 
+TEST_F(FormatsTest, WhoInterruptsTakesNoSubtitleAway) {
+    transcript.lines = {{0, 5, "раз два", 0}, {0.25f, 1, "да", {}}, {2, 3, "три", {}}};
+    EXPECT_EQ(sinks::render_srt(transcript),
+              "1\n00:00:00,000 --> 00:00:02,000\nАнна: раз два\n\n2\n00:00:00,250 --> 00:00:01,250\nда\n\n"
+              "3\n00:00:02,000 --> 00:00:03,000\nтри\n\n");
+}
+
 TEST_F(FormatsTest, PlainText) {
     EXPECT_EQ(exported("txt", "a", {.with_times = true}),
               "a.txt|[00:00] a\n[00:00] Анна: c\n[59:59] Спикер 5: b\n");

@@ -10,6 +10,7 @@ what they said: the same token a second time in a row is said as 31 ("again"), w
 the states are fed back."""
 import json
 import os
+import struct
 import sys
 
 from onnx import TensorProto, checker, helper, save
@@ -228,7 +229,7 @@ def write_whisper(folder):
     length = g.cut(g('Shape', 'encoder_hidden_states'), 0, 1, 2)
     second = g('Gather', states, g('Min', g.constant(1), g('Sub', length, g.constant(1))), axis=2)
     single = g.equals(g.reshape(g.cast(second, I64), -1, 1, 1), 0)
-    sureness = g('Where', g.equals(length, 30), g('Where', single, g.constant(0.5, F32), g.constant(1.0, F32)),
+    sureness = g('Where', g.equals(length, 30), g('Where', single, g.constant(1.0, F32), g.constant(2.0, F32)),
                  g.constant(10.0, F32))
     after_start = g('Add', g('Add', g('Mul', g.one_hot(language, scores), sureness), ending), noise)
     # With the prompt for times it knows that each word takes a second.
@@ -261,6 +262,15 @@ def write_whisper(folder):
            [('input_ids', I64, ['w', 1]), (past_own, *own_kind), (past_others, *others_kind),
             ('cache_position', I64, [1])],
            [('logits', F32, ['w', 1, scores]), ('present' + own, F32, ['w', 1, 'q', 1])])
+
+    # Tied to 30 s as the real ones are, by the table of its positions: a state is a band of two frames plus its place.
+    g = Graph()
+    places = struct.pack('<1500f', *range(1500))
+    g.constants.append(helper.make_tensor('embed_positions.weight', F32, [1500, 1], places, raw=True))
+    band = g.cut(g.cut('input_features', 1, 10, 11), 2, 0, step=2)
+    g('Add', g('Transpose', band, perm=[0, 2, 1]), 'embed_positions.weight', out='last_hidden_state')
+    g.save(f'{folder}/onnx/tied_encoder.onnx', [('input_features', F32, ['w', 80, 3000])],
+           [('last_hidden_state', F32, ['w', 1500, 1])])
 
     # The vocabulary writes each byte of UTF-8 as one visible character.
     visible = [*range(33, 127), *range(161, 173), *range(174, 256)]

@@ -3,6 +3,7 @@
 #include <gtk/gtk.h>
 
 #include <functional>
+#include <memory>
 #include <optional>
 #include <source_location>
 #include <string>
@@ -33,6 +34,7 @@ struct Window {
     std::vector<std::string> call_slices;  // of a long call that is still arriving
     std::vector<std::string> waiting_events;
     std::vector<int64_t> page_crashes;
+    std::shared_ptr<bool> page_answered;  // since the last click
 
     cairo_region_t* shape = nullptr;  // of a transparent window without a compositor
     bool shape_asked = false;

@@ -116,9 +116,11 @@ base::Result<std::string> open_again() {
     {
         std::lock_guard lock(state.mutex);
         if (!state.session.empty()) return state.session;
+        if (state.right == TypingRight::impossible)
+            return base::fail("этот рабочий стол не даёт вставлять текст в окна Wayland");
         token = state.token;
     }
-    if (token.empty()) return base::fail("рабочий стол ещё не разрешил — это в настройках диктовки");
+    if (token.empty()) return base::fail("разрешите вставку текста в настройках диктовки");
     struct Waiting {
         std::promise<base::Result<std::string>> session;
         std::atomic<bool> over = false;

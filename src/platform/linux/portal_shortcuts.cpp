@@ -1,15 +1,18 @@
 #include "platform/linux/portal_shortcuts.h"
 
 #include <algorithm>
+#include <atomic>
 #include <cstdlib>
 #include <map>
 #include <mutex>
+#include <optional>
 #include <set>
 #include <string_view>
 #include <utility>
 
 #include "base/log.h"
 #include "base/text.h"
+#include "platform/identity.h"
 #include "platform/linux/portals.h"
 #include "platform/typing.h"
 
@@ -62,12 +65,17 @@ struct {
     std::string session;
     int round = 0;  // answers to an earlier one come too late
     guint gathering = 0;
+    bool started = false;
+    std::set<std::string> given;  // ids that the desktop has bound once
 } shortcuts;
+
+std::atomic<int> keys_down = 0;
 
 void set_down(Held& key, bool down, guint ago = 0) {
     if (key.release_check) g_source_remove(std::exchange(key.release_check, 0));
-    if (std::exchange(key.down, down) != down)
-        shortcuts.report(Shortcut(key.shortcut), down, static_cast<int>(ago));
+    if (std::exchange(key.down, down) == down) return;
+    keys_down += down ? 1 : -1;
+    shortcuts.report(Shortcut(key.shortcut), down, static_cast<int>(ago));
 }
 
 Held* find(const char* id) {
@@ -75,11 +83,12 @@ Held* find(const char* id) {
     return key == shortcuts.keys.end() ? nullptr : &*key;
 }
 
-// How long after the press a held key repeats on this desktop; 0: it doesn't.
-guint repeat_delay() {
+// GNOME tells nothing when Ctrl is let go before the key. It repeats the press of a held one, though, this
+// long after it; 0: the user has switched that off. Nothing: a desktop that tells of every release.
+std::optional<guint> repeat_delay() {
     constexpr const char* kSettings = "org.gnome.desktop.peripherals.keyboard";
     const char* desktop = std::getenv("XDG_CURRENT_DESKTOP");
-    if (!desktop || !std::string_view(desktop).contains("GNOME")) return 0;
+    if (!desktop || !std::string_view(desktop).contains("GNOME")) return std::nullopt;
     GSettingsSchema* known =
         g_settings_schema_source_lookup(g_settings_schema_source_get_default(), kSettings, TRUE);
     if (!known) return 500;
@@ -109,17 +118,15 @@ void expect_repeat(Held& key, guint within) {
         new Check{key.id, within}, [](gpointer data) { delete static_cast<Check*>(data); });
 }
 
-// GNOME tells nothing when Ctrl is let go before the key. It repeats the press of a held one, though, unless
-// the user has switched that off: there the next press tells that the key was up.
 void on_activated(const char* id) {
     Held* key = find(id);
     if (!key) return;
     const bool again = key->down;
-    const guint delay = repeat_delay();
-    if (again && delay == 0) set_down(*key, false);
+    const auto delay = repeat_delay();
+    if (again && delay == 0u) set_down(*key, false);  // nobody has told that it was up
     if ((key = find(id))) set_down(*key, true);
-    if (delay == 0 || !(key = find(id))) return;  // who hears of it may change the keys
-    expect_repeat(*key, again ? kRepeatGap : delay + kDelayMargin);
+    if (!delay || delay == 0u || !(key = find(id))) return;  // who hears of it may change the keys
+    expect_repeat(*key, again ? kRepeatGap : *delay + kDelayMargin);
 }
 
 std::mutex remarks_mutex;
@@ -157,14 +164,15 @@ bool is_the_same(const Trigger& bound, const Trigger& wanted) {
 }
 
 std::string remark_on(const Held& key, const std::string* description) {
-    constexpr const char* kWhere = "сменить можно в настройках рабочего стола, у приложения Korvel";
-    if (!description) return "рабочий стол не дал этой клавиши — назначьте её ещё раз, и он спросит снова";
-    if (description->empty()) return fmt::format("на рабочем столе клавиша снята — {}", kWhere);
-    const Trigger bound = read_trigger(*description), wanted = read_trigger(key.trigger);
-    if (is_the_same(bound, wanted)) return "";
-    std::vector<std::string> parts(bound.modifiers.begin(), bound.modifiers.end());
-    parts.push_back(bound.key);
-    return fmt::format("на рабочем столе стоит «{}» — {}", base::join(parts, "+"), kWhere);
+    constexpr const char* kWhere = "Сменить: в настройках рабочего стола, у приложения Korvel.";
+    if (!description) return "Рабочий стол не дал этой клавиши. Назначьте её ещё раз — он спросит снова.";
+    if (description->empty()) return fmt::format("На рабочем столе клавиша снята. {}", kWhere);
+    const Trigger bound = read_trigger(*description);
+    if (is_the_same(bound, read_trigger(key.trigger))) return "";
+    std::string keys;
+    for (const char* modifier : {"ctrl", "alt", "shift", "super"})
+        if (bound.modifiers.contains(modifier)) keys += fmt::format("{}+", modifier);
+    return fmt::format("На рабочем столе здесь стоит «{}{}». {}", keys, bound.key, kWhere);
 }
 
 // What the desktop says that it has bound.
@@ -177,6 +185,7 @@ void take_answer(GVariant* list) {
         g_variant_get_child(one.get(), 0, "&s", &id);
         g_variant_lookup(details.get(), "trigger_description", "&s", &trigger);
         bound[id] = trigger;
+        shortcuts.given.insert(id);
     }
     {
         std::lock_guard lock(remarks_mutex);
@@ -187,6 +196,11 @@ void take_answer(GVariant* list) {
         }
     }
     tell_decision();
+}
+
+bool has_given_keys() {
+    return std::ranges::any_of(shortcuts.keys,
+                               [](const Held& key) { return shortcuts.given.contains(key.id); });
 }
 
 void listen() {
@@ -208,11 +222,17 @@ void listen() {
     });
 }
 
-void bind_keys(const std::string& session) {
+void open_session(bool only_given);
+
+void bind_keys(const std::string& session, bool only_given) {
     shortcuts.session = session;
+    bool leaves_out = false;
     GVariantBuilder list;
     g_variant_builder_init(&list, G_VARIANT_TYPE("a(sa{sv})"));
     for (const Held& key : shortcuts.keys) {
+        const bool given = shortcuts.given.contains(key.id);
+        leaves_out |= !given;
+        if (only_given && !given) continue;
         g_variant_builder_open(&list, G_VARIANT_TYPE("(sa{sv})"));
         g_variant_builder_add(&list, "s", key.id.c_str());
         g_variant_builder_open(&list, G_VARIANT_TYPE_VARDICT);
@@ -224,27 +244,64 @@ void bind_keys(const std::string& session) {
     Portals::get().ask(
         kPortal, "BindShortcuts",
         {g_variant_new_object_path(session.c_str()), g_variant_builder_end(&list), g_variant_new_string("")},
-        {}, [](base::Result<Variant> details) {
+        {}, [session, asks = leaves_out && !only_given](base::Result<Variant> details) {
+            if (session != shortcuts.session) return;
             if (!details) base::log_warn("горячие клавиши: {}", details.error().text);
+            // Who refuses a new key has refused all of them; the others need no question.
+            if (!details && asks && has_given_keys()) return open_session(true);
             Variant list(details ? g_variant_lookup_value(details->get(), "shortcuts", nullptr) : nullptr);
             if (!list) list.reset(g_variant_ref_sink(g_variant_new("a(sa{sv})", nullptr)));
             take_answer(list.get());
         });
 }
 
-gboolean open_session(gpointer) {
+void open_session(bool only_given) {
+    if (!shortcuts.session.empty()) Portals::get().close_session(std::exchange(shortcuts.session, ""));
+    Portals::get().open_session(kPortal, {},
+                                [round = ++shortcuts.round, only_given](base::Result<std::string> session) {
+                                    if (!session)
+                                        return base::log_warn("горячие клавиши: {}", session.error().text);
+                                    if (round == shortcuts.round)
+                                        bind_keys(*session, only_given);
+                                    else
+                                        Portals::get().close_session(*session);
+                                });
+}
+
+// What GNOME has bound in earlier runs. As soon as one key is new it asks about all, and none works until
+// then.
+void read_given_keys() {
+    constexpr const char* kSettings = "org.gnome.settings-daemon.global-shortcuts.application";
+    GSettingsSchema* known =
+        g_settings_schema_source_lookup(g_settings_schema_source_get_default(), kSettings, TRUE);
+    if (!known) return;
+    g_settings_schema_unref(known);
+    GSettings* settings = g_settings_new_with_path(
+        kSettings, fmt::format("/org/gnome/settings-daemon/global-shortcuts/{}/", kApplicationId).c_str());
+    Variant list(g_settings_get_value(settings, "shortcuts"));
+    g_object_unref(settings);
+    for (size_t i = 0; i < g_variant_n_children(list.get()); ++i) {
+        const char* id = "";
+        Variant one(g_variant_get_child_value(list.get(), i));
+        g_variant_get_child(one.get(), 0, "&s", &id);
+        shortcuts.given.insert(id);
+    }
+}
+
+// At the start nobody is asked about keys that were refused before: only when they are set anew.
+gboolean on_gathered(gpointer) {
     shortcuts.gathering = 0;
-    Portals::get().open_session(kPortal, {}, [round = ++shortcuts.round](base::Result<std::string> session) {
-        if (!session) return base::log_warn("горячие клавиши: {}", session.error().text);
-        if (round == shortcuts.round)
-            bind_keys(*session);
-        else
-            Portals::get().close_session(*session);
-    });
+    const bool starts = !std::exchange(shortcuts.started, true);
+    if (starts) read_given_keys();
+    open_session(starts && has_given_keys());
     return G_SOURCE_REMOVE;
 }
 
 }  // namespace
+
+bool portal_shortcut_is_down() {
+    return keys_down > 0;
+}
 
 std::string portal_shortcut_remark(const Shortcut& shortcut) {
     std::lock_guard lock(remarks_mutex);
@@ -263,7 +320,7 @@ void hold_by_portal(const Shortcut& shortcut, const std::string& title, Shortcut
     // An id keeps the keys that it got first, so each combination has its own.
     const std::string trigger = trigger_of(shortcut);
     shortcuts.keys.push_back({shortcut, fmt::format("{}-{}", title, trigger), trigger, title});
-    if (!shortcuts.gathering) shortcuts.gathering = g_timeout_add(kGather, open_session, nullptr);
+    if (!shortcuts.gathering) shortcuts.gathering = g_timeout_add(kGather, on_gathered, nullptr);
 }
 
 void release_portal_shortcuts() {

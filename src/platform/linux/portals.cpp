@@ -66,6 +66,11 @@ void end(Request* request, base::Result<Variant> details) {
 
 }  // namespace
 
+bool uses_portals() {
+    const char* switched_on = std::getenv("KORVEL_PORTALS");
+    return is_wayland_session() && switched_on && std::string_view(switched_on) == "1";
+}
+
 Portals& Portals::get() {
     static auto* portals = new Portals;
     return *portals;

@@ -348,9 +348,9 @@ void prepare_shortcuts() {
 std::string shortcut_remark(const Shortcut& shortcut) {
     if (!is_wayland_session()) return {};
     if (native::portal_holds_shortcuts()) return native::portal_shortcut_remark(shortcut);
-    return "слышна только в окнах X11: у рабочего стола нет портала GlobalShortcuts — он есть в GNOME 48 и "
+    return "Слышна только в окнах X11: у рабочего стола нет портала GlobalShortcuts. Он есть в GNOME 48 и "
            "KDE "
-           "Plasma 6";
+           "Plasma 6.";
 }
 
 void unregister_all_shortcuts() {

@@ -26,7 +26,8 @@ using std::chrono::milliseconds;
 
 namespace {
 
-constexpr milliseconds kAnswerLimit{5000}, kTurn{20};
+constexpr milliseconds kAnswerLimit{45'000};  // a busy machine's server takes many seconds
+constexpr milliseconds kTurn{20};
 constexpr milliseconds kRetry{500};
 constexpr milliseconds kLastSound{150};  // for what was captured before the stop to arrive
 
@@ -37,8 +38,10 @@ std::string text_of(const char* text) {
 // A connection to the sound server whose loop runs on the thread that uses it.
 class Server {
 public:
-    Server()
-        : loop_(pa_mainloop_new()), context_(pa_context_new(pa_mainloop_get_api(loop_), kApplicationName)) {
+    explicit Server(std::function<bool()> is_stopping = [] { return false; })
+        : is_stopping_(std::move(is_stopping)),
+          loop_(pa_mainloop_new()),
+          context_(pa_context_new(pa_mainloop_get_api(loop_), kApplicationName)) {
         pa_context_connect(context_, nullptr, PA_CONTEXT_NOFLAGS, nullptr);
         wait([this] { return pa_context_get_state(context_) == PA_CONTEXT_READY; });
     }
@@ -51,7 +54,13 @@ public:
 
     pa_context* context() const { return context_; }
     bool is_ready() const { return pa_context_get_state(context_) == PA_CONTEXT_READY; }
-    std::string error() const { return pa_strerror(pa_context_errno(context_)); }
+    std::string error() const {
+        int error = pa_context_errno(context_);
+        return pa_strerror(error ? error : PA_ERR_TIMEOUT);
+    }
+    std::unexpected<base::Error> failure() const {
+        return base::fail("звуковой сервер не отвечает ({})", error());
+    }
 
     // Handles what came; waits for it at most so long.
     bool turn(milliseconds limit) {
@@ -68,16 +77,18 @@ public:
     bool wait(F done) {
         auto end = Clock::now() + kAnswerLimit;
         while (!done())
-            if (!PA_CONTEXT_IS_GOOD(pa_context_get_state(context_)) || Clock::now() > end || !turn(kTurn))
+            if (is_stopping_() || !PA_CONTEXT_IS_GOOD(pa_context_get_state(context_)) || Clock::now() > end ||
+                !turn(kTurn))
                 return false;
         return true;
     }
     bool finish(pa_operation* operation) {
         if (!operation) return false;
-        bool ended = wait([=] { return pa_operation_get_state(operation) != PA_OPERATION_RUNNING; });
-        if (!ended) pa_operation_cancel(operation);
+        wait([=] { return pa_operation_get_state(operation) != PA_OPERATION_RUNNING; });
+        bool done = pa_operation_get_state(operation) == PA_OPERATION_DONE;
+        if (!done) pa_operation_cancel(operation);
         pa_operation_unref(operation);
-        return ended;
+        return done;
     }
     // server.list<pa_source_info>(pa_context_get_source_info_list, [](const pa_source_info& source) { … });
     template <class Info, class Each>
@@ -90,6 +101,7 @@ public:
     }
 
 private:
+    std::function<bool()> is_stopping_;  // nobody waits for the answers any more
     pa_mainloop* loop_;
     pa_context* context_;
 };
@@ -98,7 +110,7 @@ bool is_monitor(const pa_source_info& source) {
     return source.monitor_of_sink != PA_INVALID_INDEX;
 }
 
-std::vector<Microphone> microphones_of(Server& server) {
+base::Result<std::vector<Microphone>> microphones_of(Server& server) {
     std::string standard;
     server.finish(pa_context_get_server_info(
         server.context(),
@@ -107,11 +119,12 @@ std::vector<Microphone> microphones_of(Server& server) {
         },
         &standard));
     std::vector<Microphone> found;
-    server.list<pa_source_info>(pa_context_get_source_info_list, [&](const pa_source_info& source) {
+    auto add = [&](const pa_source_info& source) {
         if (is_monitor(source)) return;
         std::string name = text_of(source.description);
         found.push_back({source.name, name.empty() ? "Микрофон" : name, source.name == standard});
-    });
+    };
+    if (!server.list<pa_source_info>(pa_context_get_source_info_list, add)) return server.failure();
     std::ranges::stable_partition(found, &Microphone::is_default);
     return found;
 }
@@ -197,7 +210,7 @@ private:
     bool is_microphone() const { return request_.source == SoundSource::microphone; }
 
     void run(const native::StreamThread::Opened& opened) {
-        std::optional<Server> server(std::in_place);
+        std::optional<Server> server(std::in_place, is_stopping_);
         base::ScopeGuard before_the_server([this] { taps_.clear(); });
         base::Result<> result = open(*server);
         start_ = request_.start.value_or(Clock::now());
@@ -213,17 +226,18 @@ private:
     }
 
     base::Result<> open(Server& server) {
-        if (!server.is_ready()) return base::fail("звуковой сервер не отвечает ({})", server.error());
+        if (!server.is_ready()) return server.failure();
         subscribe(server);
         if (!is_microphone()) {
             follow(server);
             return {};
         }
         auto present = microphones_of(server);
-        if (present.empty()) return base::fail("микрофон не найден");
-        if (!request_.microphone.empty() && !has(present, request_.microphone))
+        if (!present) return base::pass(present);
+        if (present->empty()) return base::fail("микрофон не найден");
+        if (!request_.microphone.empty() && !has(*present, request_.microphone))
             return base::fail("выбранного микрофона нет");
-        follow_microphone(server, present);
+        follow_microphone(server, *present);
         if (taps_.empty()) return base::fail("микрофон не открылся ({})", server.error());
         return {};
     }
@@ -269,7 +283,7 @@ private:
             if (thread_.is_stopping()) return;
             deliver(&native::SoundTimeline::take, now());
         }
-        if (!server.emplace().is_ready()) return;
+        if (!server.emplace(is_stopping_).is_ready()) return;
         interrupted_ = false;
         subscribe(*server);
     }
@@ -287,10 +301,11 @@ private:
         bool broken = std::ranges::any_of(taps_, &Tap::has_ended) || (is_microphone() && taps_.empty());
         if (!std::exchange(changed_, false) && !(broken && Clock::now() > followed_ + kRetry)) return;
         followed_ = Clock::now();
-        if (is_microphone())
-            follow_microphone(server, microphones_of(server));
+        if (!is_microphone()) return follow_programs(server);
+        if (auto present = microphones_of(server))
+            follow_microphone(server, *present);
         else
-            follow_programs(server);
+            changed_ = true;
     }
 
     static bool has(const std::vector<Microphone>& microphones, const std::string& id) {
@@ -316,13 +331,16 @@ private:
     void follow_programs(Server& server) {
         Owners owners(server);
         std::set<uint32_t> wanted;
-        server.list<pa_sink_input_info>(
-            pa_context_get_sink_input_info_list, [&](const pa_sink_input_info& input) {
-                int pid = owners.pid_of(input);
-                bool fits = request_.source == SoundSource::program ? is_part_of(pid, request_.process)
-                                                                    : !is_part_of(pid, ::getpid());
-                if (fits && !is_passed_on(input)) wanted.insert(input.index);
-            });
+        auto add = [&](const pa_sink_input_info& input) {
+            int pid = owners.pid_of(input);
+            bool fits = request_.source == SoundSource::program ? is_part_of(pid, request_.process)
+                                                                : !is_part_of(pid, ::getpid());
+            if (fits && !is_passed_on(input)) wanted.insert(input.index);
+        };
+        if (!server.list<pa_sink_input_info>(pa_context_get_sink_input_info_list, add)) {
+            changed_ = true;  // no answer doesn't mean that nobody plays
+            return;
+        }
         collect(server);  // the last sound of those that ended
         remove_taps([&](const Tap& tap) { return tap.has_ended() || !wanted.contains(tap.input); });
         for (const Tap& tap : taps_) wanted.erase(tap.input);
@@ -375,6 +393,7 @@ private:
     uint64_t last_tap_ = 0;
     std::string choice_;  // the microphone that the server was asked for
     bool changed_ = false, interrupted_ = false;
+    const std::function<bool()> is_stopping_ = [this] { return thread_.is_stopping(); };
     native::StreamThread thread_;
 };
 
@@ -383,7 +402,7 @@ public:
     base::Result<std::vector<Microphone>> microphones() override {
         std::lock_guard lock(mutex_);
         Server& server = connection();
-        if (!server.is_ready()) return base::fail("звуковой сервер не отвечает ({})", server.error());
+        if (!server.is_ready()) return server.failure();
         return microphones_of(server);
     }
 

@@ -15,6 +15,9 @@ namespace platform {
 
 namespace {
 
+constexpr const char* kWatcher = "org.kde.StatusNotifierWatcher";
+constexpr int kAnswerLimit = 1000;  // ms
+
 struct Tray {
     AppIndicator* indicator = nullptr;
     std::function<void(const std::string&)> chosen;
@@ -31,11 +34,40 @@ void on_chosen(GtkMenuItem* item, gpointer) {
     if (tray().chosen) tray().chosen(id);
 }
 
-void on_connection(AppIndicator*, gboolean, gpointer) {
+void tell_change() {
     emit("tray:changed", {{"tray", tray_shows()}});
 }
 
-// Where no host listens on the message bus, the library puts the icon there.
+// The watcher takes icons also while no panel has a place for them. One that doesn't answer has the benefit
+// of the doubt.
+bool watcher_has_host() {
+    auto bus = native::session_bus();
+    GVariant* answer = g_dbus_connection_call_sync(
+        bus.get(), kWatcher, "/StatusNotifierWatcher", "org.freedesktop.DBus.Properties", "Get",
+        g_variant_new("(ss)", kWatcher, "IsStatusNotifierHostRegistered"), G_VARIANT_TYPE("(v)"),
+        G_DBUS_CALL_FLAGS_NO_AUTO_START, kAnswerLimit, nullptr, nullptr);
+    if (!answer) return true;
+    GVariant* value = nullptr;
+    g_variant_get(answer, "(v)", &value);
+    bool has = !g_variant_is_of_type(value, G_VARIANT_TYPE_BOOLEAN) || g_variant_get_boolean(value);
+    g_variant_unref(value);
+    g_variant_unref(answer);
+    return has;
+}
+
+void follow_hosts() {
+    auto bus = native::session_bus();
+    if (!bus) return;
+    for (const char* change : {"StatusNotifierHostRegistered", "StatusNotifierHostUnregistered"})
+        g_dbus_connection_signal_subscribe(
+            bus.get(), nullptr, kWatcher, change, nullptr, nullptr, G_DBUS_SIGNAL_FLAGS_NONE,
+            [](GDBusConnection*, const char*, const char*, const char*, const char*, GVariant*, gpointer) {
+                tell_change();
+            },
+            nullptr, nullptr);
+}
+
+// Where no watcher listens on the message bus, the library puts the icon there.
 bool has_old_tray() {
     native::XServer server;
     if (!server.works()) return false;
@@ -69,8 +101,9 @@ void create_tray(const std::string& icon_file, const std::string& title, const M
 #pragma GCC diagnostic ignored "-Wdeprecated-declarations"  // its successor is no part of Debian 12
     tray().indicator = app_indicator_new(kApplicationId, "", APP_INDICATOR_CATEGORY_APPLICATION_STATUS);
 #pragma GCC diagnostic pop
-    g_signal_connect(tray().indicator, APP_INDICATOR_SIGNAL_CONNECTION_CHANGED, G_CALLBACK(on_connection),
+    g_signal_connect(tray().indicator, APP_INDICATOR_SIGNAL_CONNECTION_CHANGED, G_CALLBACK(tell_change),
                      nullptr);
+    follow_hosts();
     set_tray_icon(icon_file);
     set_tray_title(title);
     set_tray_menu(menu);
@@ -78,7 +111,7 @@ void create_tray(const std::string& icon_file, const std::string& title, const M
 }
 
 bool tray_shows() {
-    return native::is_on_bus("org.kde.StatusNotifierWatcher") || has_old_tray();
+    return native::is_on_bus(kWatcher) ? watcher_has_host() : has_old_tray();
 }
 
 bool tray_exists() {

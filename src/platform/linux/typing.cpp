@@ -15,6 +15,7 @@
 #include "base/text.h"
 #include "platform/linux/accessibility.h"
 #include "platform/linux/portal_keys.h"
+#include "platform/linux/portal_shortcuts.h"
 #include "platform/linux/x11.h"
 #include "platform/main_loop.h"
 
@@ -80,6 +81,10 @@ std::optional<FrontWindow> front_window() {
 
 bool is_wayland_session() {
     return std::getenv("WAYLAND_DISPLAY") != nullptr;
+}
+
+bool must_wait_for_keys() {
+    return native::portal_shortcut_is_down();
 }
 
 TypingRight typing_right() {

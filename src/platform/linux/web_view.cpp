@@ -32,6 +32,7 @@ constexpr std::string_view kReplyPath = "/.reply/";
 // Of the pages, so that nothing flashes white.
 constexpr GdkRGBA kPageColour{2 / 255., 10 / 255., 13 / 255., 1};
 constexpr int kCrashes = 3, kCrashMinutes = 5;  // a page that dies more often stays dead
+constexpr int kLongestSilenceMs = 20'000;
 
 constexpr char kPageApi[] =
 #include "page_api.inc"
@@ -439,6 +440,28 @@ void on_crash(WebKitWebView*, WebKitWebProcessTerminationReason reason, gpointer
     });
 }
 
+// Without a graphics card the web view's video library can lock itself up when a video is paused while its
+// frames are late. Such a page never answers again: it is ended, and comes back like one that died. Only who
+// clicks into it needs that.
+gboolean on_click(WebKitWebView* view, GdkEvent*, gpointer data) {
+    auto& window = *static_cast<Window*>(data);
+    using Answered = std::shared_ptr<bool>;
+    if (window.page_answered && !*window.page_answered) return FALSE;
+    window.page_answered = std::make_shared<bool>(false);
+    auto on_answer = [](GObject*, GAsyncResult*, gpointer answered) {
+        **std::unique_ptr<Answered>(static_cast<Answered*>(answered)) = true;
+    };
+    webkit_web_view_evaluate_javascript(view, "0", -1, nullptr, nullptr, nullptr, on_answer,
+                                        new Answered(window.page_answered));
+    post_after(kLongestSilenceMs, [label = window.options.label, answered = window.page_answered] {
+        Window* window = *answered ? nullptr : native::find_window(label);
+        if (!window) return;
+        base::log_error("страница окна «{}» не отвечает", label);
+        webkit_web_view_terminate_web_process(window->view);
+    });
+    return FALSE;
+}
+
 WebKitSettings* page_settings(const WindowOptions& options) {
     WebKitSettings* settings = webkit_settings_new();
     webkit_settings_set_enable_back_forward_navigation_gestures(settings, FALSE);
@@ -487,6 +510,7 @@ WebKitWebView* make_web_view(Window& window) {
                                               "website-policies", policies.get(), nullptr));
     GdkRGBA colour = window.options.transparent ? GdkRGBA{0, 0, 0, 0} : kPageColour;
     if (!foreign) webkit_web_view_set_background_color(view, &colour);
+    if (!foreign) g_signal_connect(view, "button-press-event", G_CALLBACK(on_click), &window);
     g_signal_connect(view, "decide-policy", G_CALLBACK(on_navigation), &window);
     g_signal_connect(view, "load-changed", G_CALLBACK(on_load), &window);
     g_signal_connect(view, "web-process-terminated", G_CALLBACK(on_crash), &window);

@@ -53,11 +53,16 @@ const LINE_MAX_SEC = 12;
 const SENTENCE_END = /[.!?…][»”“"')\]]*$/;
 const CLAUSE_END = /[,;:!?…—–-][»”“"')\]]*$/;
 
-/** How many words a line keeps that its last one would make too long: whole sentences, else clauses. */
+/** How many words a line keeps that its last one would make too long: whole sentences, else clauses, else up to the longest pause. */
 function wholePart(words) {
-  const count = (ends) => words.findLastIndex(({ text }, i) => i < words.length - 1 && ends(text, words[i + 1].text)) + 1;
-  return count((text, next) => SENTENCE_END.test(text) && !/^\p{Ll}/u.test(next))
-    || count((text) => CLAUSE_END.test(text)) || words.length - 1;
+  let [clause, pause, longest] = [0, words.length - 1, TOUCHING_SEC];
+  for (let count = words.length - 1; count > 0; count -= 1) {
+    const [word, next] = [words[count - 1], words[count]];
+    if (SENTENCE_END.test(word.text) && !/^\p{Ll}/u.test(next.text)) return count;
+    if (CLAUSE_END.test(word.text)) clause ||= count;
+    if (next.start - word.end > longest) [longest, pause] = [next.start - word.end, count];
+  }
+  return clause || pause;
 }
 
 /** The words so far as lines, by the back end's rules; the words of an event are all words since the start. */

@@ -72,7 +72,7 @@ function exportTab(app, v) {
   row.label}<small>${nbsp(row.hint)}</small></span>${Icon('i-download', 15)}</button>`)}</section>`}
     <section class="sec">${groupHead('Файлы')}<div class="kv">${v.jobFiles.map((row) => fact(app, row))}</div>
       ${btn('Показать в папке', app.showInFolder, { kind: 'sm wide', icon: 'i-folder' })}</section>
-    <section class="sec">${groupHead('Обработать заново')}<div class="again">
+    <section class="sec">${groupHead('Обработать заново')}<div class="anew">
       <button type="button" class="field" aria-label=${`Модель распознавания: ${v.jobModel}`} aria-haspopup="true" aria-expanded=${open}
         onClick=${(e) => app.openAnchored('job:model', e, (now) => now.jobModelOptions.map(opt), { minWidth: 280 })}>${Icon('i-sparkle', 14)}<span
         class="grow cut">${v.jobModel}</span>${Icon('i-chevd', 12, 2.4)}</button>
