@@ -2,15 +2,12 @@
 
 #include <gio/gunixfdlist.h>
 
-#include <cstdlib>
-
 #include "base/log.h"
 #include "base/text.h"
 #include "base/threads.h"
 #include "platform/identity.h"
 #include "platform/linux/bus.h"
 #include "platform/shortcuts.h"
-#include "platform/typing.h"
 
 namespace platform {
 
@@ -65,11 +62,6 @@ void end(Request* request, base::Result<Variant> details) {
 }
 
 }  // namespace
-
-bool uses_portals() {
-    const char* switched_on = std::getenv("KORVEL_PORTALS");
-    return is_wayland_session() && switched_on && std::string_view(switched_on) == "1";
-}
 
 Portals& Portals::get() {
     static auto* portals = new Portals;

@@ -21,10 +21,6 @@ using Variant = std::unique_ptr<GVariant, UnrefVariant>;
 // Values for the desktop are new ones, which nobody owns yet.
 using Options = std::map<std::string, GVariant*>;
 
-// Whether the screen is recorded through the desktop's portal: in a Wayland session, and for now only where
-// KORVEL_PORTALS is "1".
-bool uses_portals();
-
 // The desktop's portals: what programs may ask for in a Wayland session, where none sees the others. Main
 // thread.
 class Portals {
