@@ -6,6 +6,7 @@
 #include "base/log.h"
 #include "models/models.h"
 #include "platform/machine.h"
+#include "platform/screen.h"
 #include "record_files/record_files.h"
 #include "screenrec/camera_track.h"
 #include "screenrec/encoders.h"
@@ -172,10 +173,12 @@ private:
 
     void give_up(const std::string& reason) {
         base::log_warn("запись экрана: видео не пошло: {}", reason);
-        links_.warn("video_failed",
-                    reason.starts_with(kConverterMissing)
-                        ? "Видео не записывается\u00a0— FFmpeg ещё скачивается. Звук и текст пишутся."
-                        : "Видео не записывается. Звук и текст пишутся.");
+        const char* text = "Видео не записывается. Звук и текст пишутся.";
+        if (reason.starts_with(kConverterMissing))
+            text = "Видео не записывается\u00a0— FFmpeg ещё скачивается. Звук и текст пишутся.";
+        if (reason.contains(platform::kNeverAsked))
+            text = "Видео не записывается: сначала запишите экран сами, и рабочий стол спросит разрешение.";
+        links_.warn("video_failed", text);
         given_up_ = true;
         mic_.track.reset();
         sys_.track.reset();

@@ -179,8 +179,7 @@ private:
         Cast::Wish asked{.window = wish.window != 0, .draws_pointer = wish.pointer, .patience = patience};
         Rect screen = asked.window ? Rect() : screen_around(wish.area);
         if (!asked.window) asked.token = read_token(screen);
-        if (asked.token.empty() && patience == kNobodyIsAsked)
-            return base::fail("рабочий стол ещё не разрешал записывать этот экран");
+        if (asked.token.empty() && patience == kNobodyIsAsked) return base::fail_text(kNeverAsked);
         auto cast = Cast::open(asked);
         if (!cast) return base::pass(cast);
         auto shown = std::make_shared<Shown>(Shown{*cast});

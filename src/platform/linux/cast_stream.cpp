@@ -22,7 +22,7 @@ constexpr auto kFrame = std::chrono::nanoseconds(1'000'000'000 / 30 + 1);
 constexpr auto kTremble = 3ms;     // of the desktop's own rhythm
 constexpr auto kLastChance = 8ms;  // for a newer picture to come instead
 constexpr auto kOldest = 250ms;    // a time before that can't be the picture's
-constexpr int kFirstPicture = 6;   // s
+constexpr int kFirstPicture = 15;  // s; a busy desktop takes its time
 constexpr int kPointerSide =
     1024;  // the largest there is room for; with less than 384 GNOME tells no pointer
 

@@ -470,8 +470,10 @@ WebKitSettings* page_settings(const WindowOptions& options) {
     webkit_settings_set_javascript_can_access_clipboard(settings, options.foreign_address.empty());
     webkit_settings_set_media_playback_requires_user_gesture(settings, FALSE);
     webkit_settings_set_enable_smooth_scrolling(settings, TRUE);
-    // A processor paints what has changed far faster than it composes whole pictures in a card's place.
-    if (!has_graphics_card() && !options.translucent) {
+    // A processor paints what has changed far faster than it composes whole pictures in a card's place. Newer
+    // web views then lose all the rest of a page that one can see through.
+    const bool loses_rest = options.transparent && webkit_get_minor_version() > 50;
+    if (!has_graphics_card() && !options.translucent && !loses_rest) {
         webkit_settings_set_hardware_acceleration_policy(settings, WEBKIT_HARDWARE_ACCELERATION_POLICY_NEVER);
         webkit_settings_set_enable_webgl(settings, options.needs_webgl);
     }
