@@ -63,7 +63,8 @@ public:
                              instruction)),
           answers_(run),
           // An answer is as long as its part, and both have to fit.
-          limit_(text_limit(run, run.endpoint.local_server ? 5200 : 22'000) / 2),
+          most_(text_limit(run, run.endpoint.local_server ? 5200 : 22'000) / 2),
+          limit_(most_),
           before_(before),
           lines_(before) {
         for (Utterance& line : lines_)  // an empty line would make the model lose count
@@ -86,7 +87,7 @@ public:
             auto edited =
                 known ? read_numbered(known->answer, count).value_or(Texts()) : edit_part(rest, part, count);
             if (!edited && edited.error().kind == llm::LlmErrorKind::too_long && count > 1) {
-                limit_ = part.size() / 2;
+                most_ = limit_ = part.size() / 2;
                 lower_text_limit(run_, std::max(part.size(), kSmallestPass));
                 continue;
             }
@@ -119,7 +120,7 @@ private:
     void tell_place(size_t done, std::string_view rest) const {
         size_t all = done;
         for (; !rest.empty(); ++all)
-            rest.remove_prefix(std::min(first_lines(rest, limit_).size() + 1, rest.size()));
+            rest.remove_prefix(std::min(first_lines(rest, most_).size() + 1, rest.size()));
         report(run_, {.phase = "edit",
                       .note = fmt::format("Правлю по частям: {} из {}", done + 1, all),
                       .pct = static_cast<double>(done) / static_cast<double>(all)});
@@ -146,9 +147,13 @@ private:
         if (was_cut(run_, *reply, part)) return std::unexpected(llm::LlmError{llm::LlmErrorKind::too_long});
         Texts texts = reply->cut_off ? finished_lines(reply->text, count)
                                      : read_numbered(reply->text, count).value_or(Texts());
-        if (!texts.empty() && texts.size() < count) {
+        if (texts.size() == count) {
+            limit_ = std::min(limit_ * 2, most_);
+        } else if (!texts.empty()) {
+            // A small model may lose itself after a line or two, which must not make all that follows tiny.
+            const size_t half = part.size() / 2;
             part = first_lines_of(part, texts.size());
-            limit_ = std::max(part.size(), kSmallestPass);
+            limit_ = std::max({part.size(), half, kSmallestPass});
         }
         answers_.keep(order_, rest, part.size(), numbered(texts));
         return texts;
@@ -178,7 +183,8 @@ private:
     const Run& run_;
     const std::string order_;
     Answers answers_;
-    size_t limit_;  // bytes of a part
+    size_t most_;   // bytes of a part, as far as the server takes it
+    size_t limit_;  // and as far as the last answers came whole
     bool asked_ = false;
     const std::vector<Utterance>& before_;
     std::vector<Utterance> lines_;

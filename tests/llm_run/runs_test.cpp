@@ -337,6 +337,27 @@ TEST_F(Assistant, EditsLinesOrLeavesThem) {
     EXPECT_EQ(edit("Сократи")["error"], "Ошибка 402: no money");
 }
 
+TEST_F(Assistant, EditsOnInLargePartsAfterAModelLostItself) {
+    Json lines = Json::array();
+    for (int i = 0; i < 1000; ++i) lines.push_back(line(i, fmt::format("слово {} и ещё несколько", i)));
+    save_record({{"utterances", lines}});
+    auto answer = [](const std::string& text, const char* finish) {
+        return FileServer::answer(
+            200, Json{{"choices", {{{"message", {{"content", text}}}, {"finish_reason", finish}}}}}.dump());
+    };
+    server.otherwise([&](const std::string& request) {
+        if (!request.starts_with("POST")) return FileServer::answer(404, "");
+        const Json body = Json::parse(request.substr(request.find("\r\n\r\n") + 4));
+        const std::string part = body["messages"][1]["content"];
+        return answer(base::replace_all(part, "слово", "Слово"), "stop");
+    });
+    server.once("/v1/chat/completions", answer("1. Слово 0\n2. слово слово слово", "length"));
+    const Json end = edit();
+    EXPECT_EQ(end["skipped"], 1);
+    EXPECT_GT(end["changed"], 700);
+    EXPECT_LE(chat_bodies().size(), 6);
+}
+
 TEST_F(Assistant, GivesWayToAStrictServer) {
     auto refuse = [&](const std::string& member) {
         server.once("/v1/chat/completions",
