@@ -40,7 +40,8 @@ public:
             .version = PW_VERSION_STREAM_EVENTS,
             .state_changed = [](void* self, pw_stream_state, pw_stream_state now,
                                 const char*) { static_cast<Caster*>(self)->state_ = now; },
-            .param_changed = on_param};
+            .param_changed = on_param,
+            .trigger_done = [](void* self) { static_cast<Caster*>(self)->on_its_way_ = false; }};
         pw_stream_add_listener(stream_, &listener_, &events, this);
         const spa_rectangle size{kWidth, kHeight};
         const spa_fraction any{0, 1}, most{60, 1};
@@ -55,6 +56,7 @@ public:
         pw_stream_connect(stream_, PW_DIRECTION_OUTPUT, PW_ID_ANY,
                           static_cast<pw_stream_flags>(PW_STREAM_FLAG_DRIVER | PW_STREAM_FLAG_MAP_BUFFERS),
                           &format, 1);
+        trigger_(stream_);  // from now on only that shows something
         pw_thread_loop_start(loop_);
         EXPECT_TRUE(eventually([&] { return state_ == PW_STREAM_STATE_PAUSED; }));
     }
@@ -66,11 +68,7 @@ public:
         pw_thread_loop_destroy(loop_);
     }
 
-    uint32_t node() {
-        auto* ask = reinterpret_cast<uint32_t (*)(pw_stream*)>(
-            ::dlsym(::dlopen("libpipewire-0.3.so.0", RTLD_NOW), "pw_stream_get_node_id"));
-        return ask(stream_);
-    }
+    uint32_t node() { return function<uint32_t (*)(pw_stream*)>("pw_stream_get_node_id")(stream_); }
     bool is_watched() const { return state_ == PW_STREAM_STATE_STREAMING; }
 
     struct View {
@@ -80,6 +78,8 @@ public:
         Box crop = kWhole;
     };
     void show(const View& view) {
+        // The server drops what comes before the last picture has arrived.
+        ASSERT_TRUE(eventually([&] { return !on_its_way_; }));
         pw_thread_loop_lock(loop_);
         base::ScopeGuard unlock([&] { pw_thread_loop_unlock(loop_); });
         pw_buffer* buffer = pw_stream_dequeue_buffer(stream_);
@@ -97,10 +97,17 @@ public:
                                       static_cast<uint32_t>(view.crop.height));
         if (auto* cursor = static_cast<spa_meta_cursor*>(spa_buffer_find_meta_data(all, SPA_META_Cursor, 1)))
             *cursor = {.id = view.pointer.has_value(), .position = view.pointer.value_or(spa_point{})};
+        on_its_way_ = true;
         pw_stream_queue_buffer(stream_, buffer);
+        trigger_(stream_);
     }
 
 private:
+    template <class Function>
+    static Function function(const char* name) {
+        return reinterpret_cast<Function>(::dlsym(::dlopen("libpipewire-0.3.so.0", RTLD_NOW), name));
+    }
+
     static void on_param(void* data, uint32_t id, const spa_pod* param) {
         if (!param || id != SPA_PARAM_Format) return;
         uint8_t room[1024];
@@ -128,6 +135,8 @@ private:
     spa_hook listener_{};
     uint32_t around_ = 0xffffff;
     std::atomic<pw_stream_state> state_ = PW_STREAM_STATE_UNCONNECTED;
+    std::atomic<bool> on_its_way_ = false;
+    int (*const trigger_)(pw_stream*) = function<int (*)(pw_stream*)>("pw_stream_trigger_process");
 };
 
 // The portal, whose user says yes at once.
