@@ -254,14 +254,12 @@ struct Seen {
 class Viewer {
 public:
     Viewer(Screen& screen, const ScreenRequest& request) : width_(request.width) {
-        auto started =
-            screen.record(request, {[this](const Picture& picture) {
-                                        std::lock_guard lock(mutex_);
-                                        EXPECT_GE(picture.time - time_, std::chrono::milliseconds(33));
-                                        time_ = picture.time;
-                                        bytes_.assign(picture.bytes.begin(), picture.bytes.end());
-                                    },
-                                    [this](std::string) { lost = true; }});
+        auto started = screen.record(request, {[this](const Picture& picture) {
+                                                   std::lock_guard lock(mutex_);
+                                                   expect_next_tick(picture.time);
+                                                   bytes_.assign(picture.bytes.begin(), picture.bytes.end());
+                                               },
+                                               [this](std::string) { lost = true; }});
         EXPECT_TRUE(started) << started.error().text;
         if (started) stream_ = std::move(*started);
     }
@@ -275,10 +273,20 @@ public:
     std::atomic<bool> lost = false;
 
 private:
+    // A time between two ticks of the video would put the picture up to one off its sound.
+    void expect_next_tick(std::chrono::steady_clock::time_point time) {
+        EXPECT_GT(time, time_);
+        time_ = time;
+        const double ticks = 30 * std::chrono::duration<double>(time - first_.value_or(time)).count();
+        EXPECT_NEAR(ticks, std::round(ticks), 0.001);
+        first_ = first_.value_or(time);
+    }
+
     const int width_;
     std::mutex mutex_;
     std::vector<uint8_t> bytes_;
     std::chrono::steady_clock::time_point time_;
+    std::optional<std::chrono::steady_clock::time_point> first_;
     std::unique_ptr<PictureStream> stream_;
 };
 
@@ -329,6 +337,9 @@ TEST(Cast, RecordsTheScreenAndAWindowOfAWaylandSession) {
             return pointer && pointer->place.x == 400 && pointer->place.y == 200;
         }));
         EXPECT_TRUE(viewer.shows(200, 125, kBlueIs));
+        base::sleep_ms(50);  // the next one comes between two ticks
+        caster.show({kRed});
+        EXPECT_TRUE(viewer.shows(200, 125, kRedIs));
         caster.show({});
         EXPECT_TRUE(DesktopSession::wait([&] { return screen.pointer()->place.x < 0; }));
     }

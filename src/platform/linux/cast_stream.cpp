@@ -18,9 +18,9 @@ namespace {
 using Clock = std::chrono::steady_clock;
 using namespace std::chrono_literals;
 
-constexpr auto kFrame = std::chrono::nanoseconds(1'000'000'000 / 30 + 1);
-constexpr auto kTremble = 3ms;     // of the desktop's own rhythm
-constexpr auto kLastChance = 8ms;  // for a newer picture to come instead
+using Ticks = std::chrono::duration<int64_t, std::ratio<1, 30>>;  // the video's rhythm
+
+constexpr auto kOnItsWay = 8ms;    // a picture of the desktop's, after the moment that it shows
 constexpr auto kOldest = 250ms;    // a time before that can't be the picture's
 constexpr int kFirstPicture = 15;  // s; a busy desktop takes its time
 constexpr int kPointerSide =
@@ -101,7 +101,7 @@ public:
         const Lock lock(*this);
         watcher_ = watcher.get();
         is_new_ = picture_ != nullptr;
-        taken_ = Clock::now();
+        taken_ = watcher_->since;
         wake_in(1ns);
         return watcher;
     }
@@ -129,7 +129,8 @@ private:
         const Rect part;
         PictureMaker maker;
         const PictureHandler handler;
-        Clock::time_point shown_at;  // of the last picture
+        const Clock::time_point since = Clock::now();
+        Ticks last{-1};  // that a picture was handed over for
         bool told = false;
     };
 
@@ -208,10 +209,12 @@ private:
                 pw_stream_queue_buffer(stream_, buffer);
                 continue;
             }
+            const auto taken = time_of(*buffer->buffer);
+            if (is_awaited() && taken > time_of_tick()) hand_over();
             if (picture_) pw_stream_queue_buffer(stream_, picture_);
             picture_ = buffer;
             shown_ = shown_part(*buffer->buffer);
-            taken_ = time_of(*buffer->buffer);
+            taken_ = taken;
             is_new_ = true;
             pw_thread_loop_signal(loop_, false);
         }
@@ -282,16 +285,29 @@ private:
         pw_loop_update_timer(pw_thread_loop_get_loop(loop_), due_, &value, nullptr, false);
     }
 
-    // Of two pictures within a frame the later one must go on: it may stay for minutes.
+    bool is_awaited() const { return watcher_ && !lost_ && picture_ && is_new_; }
+
+    // The desktop draws in a rhythm of its own. Each tick of the video gets what the screen showed then: the
+    // last picture before it.
+    Ticks tick() const {
+        return std::max(std::chrono::ceil<Ticks>(taken_ - watcher_->since), watcher_->last + Ticks(1));
+    }
+    Clock::time_point time_of_tick() const {
+        return watcher_->since + std::chrono::duration_cast<Clock::duration>(tick());
+    }
+
     void hand_over_if_due() {
-        if (!watcher_) return;
-        if (lost_) return tell_loss();
-        if (!picture_ || !is_new_) return;
-        const auto due = watcher_->shown_at + kFrame;
-        const auto last_chance = due + kLastChance - Clock::now();
-        if (taken_ < due - kTremble && last_chance > 0ns) return wake_in(last_chance);
+        if (watcher_ && lost_) return tell_loss();
+        if (!is_awaited()) return;
+        const auto left = time_of_tick() + kOnItsWay - Clock::now();
+        if (left > 0ns) return wake_in(left);
+        hand_over();
+    }
+
+    void hand_over() {
+        const auto time = time_of_tick();
+        watcher_->last = tick();
         is_new_ = false;
-        watcher_->shown_at = std::max(taken_, due);
         const spa_data& data = picture_->buffer->datas[0];
         const Rect& part = watcher_->part;
         const int x = static_cast<int>(std::lround(part.x * shown_.width)),
@@ -302,7 +318,7 @@ private:
             data.chunk->stride,
             std::clamp(static_cast<int>(std::lround(part.width * shown_.width)), 1, shown_.width - x),
             std::clamp(static_cast<int>(std::lround(part.height * shown_.height)), 1, shown_.height - y)};
-        watcher_->handler.picture(watcher_->maker.make(pixels, watcher_->shown_at));
+        watcher_->handler.picture(watcher_->maker.make(pixels, time));
     }
 
     void lose(std::string reason) {
