@@ -29,6 +29,7 @@ using screenrec::ScreenSource;
 struct Refusal {
     std::string text;
     std::optional<screenrec::Volume> short_volume{};
+    bool dialog_closed = false;  // the desktop's own, in which one picks
 };
 
 // From any thread but the main one: a start blocks through its countdown and while the microphone opens.
@@ -36,9 +37,9 @@ class Capture {
 public:
     explicit Capture(calls::Calls& calls);  // becomes its hooks for the picture, and a listener
 
-    // Failures are shown in the recording window, too.
+    // Failures are shown in the recording window, too. Cancelled: the user closed the desktop's dialog.
     Result<> start_recording(const ScreenSource& target);
-    void start_display_recording(std::optional<uint32_t> display);  // nothing: the main one
+    Result<> start_display_recording(std::optional<uint32_t> display);  // nothing: the main one
     void start_screen_soon(std::optional<uint32_t> display);  // gets the main window out of the way first
     Result<> start_region_soon(const screenrec::Area& area);  // waits until the selection's windows are gone
     void stop(std::optional<uint64_t> recording);             // nothing: whichever runs

@@ -76,11 +76,11 @@ Result<> Controls::pick(const std::string& kind) {
     if (kind == "region")
         select_region(true);
     else if (kind == "window" && screenrec::desktop_asks_user())
-        base::run_on_pool([this] { (void)capture_.start_recording(screenrec::kPickedWindow); });
+        base::run_on_pool([this] { back_if_cancelled(capture_.start_recording(screenrec::kPickedWindow)); });
     else if (kind == "window")
         show_picker(PickKind::window);
     else if (screenrec::display_labels().size() < 2)
-        base::run_on_pool([this] { capture_.start_display_recording(std::nullopt); });
+        base::run_on_pool([this] { back_if_cancelled(capture_.start_display_recording(std::nullopt)); });
     else if (screen_can_be_recorded())
         show_picker(PickKind::screen);
     return {};
@@ -116,7 +116,12 @@ void Controls::cancel_pick() {
 void Controls::start_picked(const ScreenSource& target) {
     if (const auto* window = std::get_if<screenrec::WindowSource>(&target))
         platform::activate_window(window->number);
-    (void)capture_.start_recording(target);  // it has shown its failure
+    back_if_cancelled(capture_.start_recording(target));  // it has shown its failure
+}
+
+// In the desktop's own dialog, which comes after our choice.
+void Controls::back_if_cancelled(const Result<>& started) {
+    if (!started && started.error().cancelled()) return_to_panel();
 }
 
 // ---- The region
@@ -154,7 +159,9 @@ void Controls::cancel_region() {
 
 Result<> Controls::start_region(const screenrec::Area& area) {
     selection_.hide();
-    return capture_.start_region_soon(area);
+    auto started = capture_.start_region_soon(area);
+    if (selection_from_panel_) back_if_cancelled(started);
+    return started;
 }
 
 }  // namespace capture

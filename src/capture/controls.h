@@ -35,6 +35,7 @@ public:
 private:
     void show_picker(PickKind kind);
     void start_picked(const ScreenSource& target);
+    void back_if_cancelled(const Result<>& started);
     void return_to_panel();
     void release_covers_later();
 
