@@ -19,7 +19,7 @@ cpSync(join(SPEECH, 'samples/6-dialogue-three.wav'), file);
 
 const ends = [];
 const app = await Korvel.start({ after: (end) => ends.push(end) }, {
-  home, env: { KORVEL_RESOURCES: join(SPEECH, 'resources') },
+  home, tray: false, env: { KORVEL_RESOURCES: join(SPEECH, 'resources') },
   settings: { onboarding: { completed: true }, model: { asr_model: 'dornvik/gigaam-v3-onnx' }, output: { dest: 'near' } },
 });
 const picture = async () => {
