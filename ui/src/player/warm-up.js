@@ -9,6 +9,11 @@ const LIMIT_MS = 15000;  // for what can't play at all; a busy machine needs som
 const POLL_MS = 10;
 const FALLING_SILENT_MS = 80;
 
+// Without a graphics card the video library waits for the page to paint a frame. A pause at that moment waits for the library,
+// and the page stands still for good. So it comes right after a frame that was in time: the next one isn't due yet.
+const IN_TIME_SEC = 0.015;
+const FRAME_LIMIT_MS = 500;
+
 const LOOK_EVERY_MS = 500;
 const STANDS_MS = 3000;
 
@@ -20,6 +25,8 @@ export function warmUp(element, done) {
   const [from, began] = [element.currentTime, performance.now()];
   let timer = 0;
   let movedAt = Infinity;  // the wrong clock leaps ahead at its start: what it shows isn't what was played
+  let playedAt = Infinity;
+  let shown = NaN;
   const stop = () => {
     clearTimeout(timer);
     element.muted = false;
@@ -28,11 +35,18 @@ export function warmUp(element, done) {
     stop();
     done();
   };
+  const mayPause = (now) => {
+    if (!element.videoWidth || now >= playedAt + FRAME_LIMIT_MS) return true;
+    const before = shown;
+    shown = frameTime(element);
+    return shown > before && Math.abs(element.currentTime - shown) < IN_TIME_SEC;
+  };
   const watch = () => {
     const now = performance.now();
     if (element.currentTime > from) movedAt = Math.min(movedAt, now);
     const hasPlayed = element.currentTime >= from + PLAYED_SEC && now >= movedAt + PLAYED_SEC * 1000;
-    const goesOn = !hasPlayed && element.readyState && !element.ended && now - began < LIMIT_MS;
+    if (hasPlayed) playedAt = Math.min(playedAt, now);
+    const goesOn = !(hasPlayed && mayPause(now)) && element.readyState && !element.ended && now - began < LIMIT_MS;
     if (!goesOn) element.pause();
     timer = goesOn ? setTimeout(watch, POLL_MS) : setTimeout(finish, FALLING_SILENT_MS);
   };
