@@ -80,10 +80,16 @@ public:
     void show(const View& view) {
         // The server drops what comes before the last picture has arrived.
         ASSERT_TRUE(eventually([&] { return !on_its_way_; }));
+        ASSERT_TRUE(draw(view));
+    }
+    // Whether anything arrives or not.
+    bool draw(const View& view) {
         pw_thread_loop_lock(loop_);
         base::ScopeGuard unlock([&] { pw_thread_loop_unlock(loop_); });
+        on_its_way_ = true;
+        base::ScopeGuard trigger([&] { trigger_(stream_); });
         pw_buffer* buffer = pw_stream_dequeue_buffer(stream_);
-        ASSERT_TRUE(buffer);
+        if (!buffer) return false;
         spa_buffer* all = buffer->buffer;
         spa_data& data = all->datas[0];
         *data.chunk = {.size = view.colour ? data.maxsize : 0, .stride = kWidth * 4};
@@ -97,9 +103,8 @@ public:
                                       static_cast<uint32_t>(view.crop.height));
         if (auto* cursor = static_cast<spa_meta_cursor*>(spa_buffer_find_meta_data(all, SPA_META_Cursor, 1)))
             *cursor = {.id = view.pointer.has_value(), .position = view.pointer.value_or(spa_point{})};
-        on_its_way_ = true;
         pw_stream_queue_buffer(stream_, buffer);
-        trigger_(stream_);
+        return true;
     }
 
 private:
@@ -293,9 +298,18 @@ private:
 constexpr uint32_t kGreen = 0x00ff00, kRed = 0xff0000, kBlue = 0x0000ff;
 constexpr int kGreenIs = 172, kRedIs = 63, kBlueIs = 32, kBlackIs = 16, kWhiteIs = 235;  // bright
 
-base::Result<Permit> ask(Screen& screen, const ScreenRequest& wish) {
+// A desktop draws on while its dialog goes. What it draws at the moment that the watcher joins may get lost.
+base::Result<Permit> ask(Screen& screen, const ScreenRequest& wish, Caster& caster,
+                         const Caster::View& shown) {
     auto worker = base::Worker<base::Result<Permit>>::start("ask", [&] { return screen.permit(wish); });
-    EXPECT_TRUE(DesktopSession::wait([&] { return worker->ended(); }));
+    int64_t drawn_at = 0;
+    EXPECT_TRUE(DesktopSession::wait([&] {
+        if (caster.is_watched() && base::steady_millis() - drawn_at > 100) {
+            caster.draw(shown);
+            drawn_at = base::steady_millis();
+        }
+        return worker->ended();
+    }));
     return *worker->take();
 }
 
@@ -316,12 +330,8 @@ TEST(Cast, RecordsTheScreenAndAWindowOfAWaylandSession) {
     desktop.node = caster.node();
     Screen& screen = *new_cast_screen(platform::screen());
 
-    base::Thread first = *base::spawn("first", [&] {
-        EXPECT_TRUE(eventually([&] { return caster.is_watched(); }));
-        caster.show({kGreen});
-    });
     const ScreenRequest whole{.area = {0, 0, 1600, 1000}, .width = kWidth, .height = kHeight};
-    auto permit = ask(screen, whole);
+    auto permit = ask(screen, whole, caster, {kGreen});
     ASSERT_TRUE(permit) << permit.error().text;
     EXPECT_EQ(permit->area, whole.area);
     EXPECT_EQ(screen.pixels(whole), Size(kWidth, kHeight));
@@ -356,12 +366,9 @@ TEST(Cast, RecordsTheScreenAndAWindowOfAWaylandSession) {
 
     Caster window(socket, SPA_VIDEO_FORMAT_BGRA);
     desktop.node = window.node();
-    first = *base::spawn("first", [&] {
-        EXPECT_TRUE(eventually([&] { return window.is_watched(); }));
-        window.show({kGreen, {40, 20, 200, 200}, {}, {0, 0, 300, 240}});  // within its shadow
-    });
     desktop.closed = false;
-    permit = ask(screen, {.window = kPickedWindow});
+    permit = ask(screen, {.window = kPickedWindow}, window,
+                 {kGreen, {40, 20, 200, 200}, {}, {0, 0, 300, 240}});  // within its shadow
     ASSERT_TRUE(permit) << permit.error().text;
     EXPECT_EQ(permit->area, Rect(0, 0, 200, 200));
     {
