@@ -1,8 +1,12 @@
 #include <sys/mman.h>
 
+#include <algorithm>
+#include <array>
 #include <bit>
 #include <cstring>
 #include <new>
+#include <numbers>
+#include <span>
 #include <utility>
 
 #include "base/files.h"
@@ -11,6 +15,7 @@
 #include "base/sound.h"
 #include "base/text.h"
 #include "ffmpeg/ffmpeg.h"
+#include "ffmpeg/graph.h"
 #include "ffmpeg/outputs.h"
 #include "platform/machine.h"
 
@@ -70,6 +75,72 @@ private:
     std::string carry_;  // the beginning of a sample
 };
 
+// Makes one channel of two, as loud as the converter does. Where one side is the other's inverse, their sum
+// is silence: there the louder side is taken alone.
+class Downmix {
+public:
+    explicit Downmix(SampleStream& samples) : samples_(samples) {}
+
+    void add(std::string_view bytes) {
+        carry_ += bytes;
+        size_t at = 0;
+        for (; carry_.size() - at >= kBlock * sizeof(Frame); at += kBlock * sizeof(Frame)) mix(at, kBlock);
+        carry_.erase(0, at);
+    }
+    void finish() {
+        const size_t frames = carry_.size() / sizeof(Frame);
+        mix(0, frames);
+        samples_.add(std::string_view(carry_).substr(frames * sizeof(Frame)));
+    }
+
+private:
+    struct Frame {
+        float left, right;
+    };
+    static constexpr float kBoth = std::numbers::sqrt2_v<float> / 2;
+    static constexpr size_t kBlock = base::kSpeechRate / 20;
+
+    void mix(size_t at, size_t count) {
+        constexpr float kStep = 1.0f / 80;  // from side to side in 5 ms, without a click
+        std::array<Frame, kBlock> frames;
+        std::memcpy(frames.data(), carry_.data() + at, count * sizeof(Frame));
+        float left = 0, right = 0, sum = 0;  // their power
+        for (const Frame& frame : std::span(frames).first(count)) {
+            left += frame.left * frame.left;
+            right += frame.right * frame.right;
+            sum += (frame.left + frame.right) * (frame.left + frame.right) / 2;
+        }
+        // Of two that are about as loud the one taken before stays.
+        if (std::max(left, right) > 2 * std::min(left, right)) takes_right_ = right > left;
+        Frame wanted = {kBoth, kBoth};
+        if (sum < (left + right) / 4) wanted = takes_right_ ? Frame{0, 1} : Frame{1, 0};
+        std::array<float, kBlock> mixed;
+        for (size_t i = 0; i < count; ++i) {
+            gains_.left += std::clamp(wanted.left - gains_.left, -kStep, kStep);
+            gains_.right += std::clamp(wanted.right - gains_.right, -kStep, kStep);
+            mixed[i] = frames[i].left * gains_.left + frames[i].right * gains_.right;
+        }
+        samples_.add({reinterpret_cast<const char*>(mixed.data()), count * sizeof(float)});
+    }
+
+    SampleStream& samples_;
+    std::string carry_;
+    Frame gains_ = {kBoth, kBoth};
+    bool takes_right_ = false;
+};
+
+// Where the file has no sound silence stands in, so that each word keeps its time.
+Arguments sound_filters(const SoundTracks& tracks) {
+    constexpr const char* kResample = "aresample=16000:async=1:first_pts=0";
+    if (tracks.heard.empty()) return {"-af", kResample};
+    if (tracks.heard.size() == 1)
+        return {"-map", fmt::format("0:a:{}", tracks.heard.front()), "-af", kResample};
+    std::string graph;
+    for (size_t track : tracks.heard) graph += fmt::format("[0:a:{}]{}[a{}];", track, kResample, track);
+    for (size_t track : tracks.heard) graph += fmt::format("[a{}]", track);
+    return {"-filter_complex", graph + fmt::format("amix=inputs={}", tracks.heard.size())};
+}
+
 }  // namespace
 
 base::Result<std::vector<float>> decode_f32_16k(const fs::path& media, const base::CancelFlag& cancel) {
@@ -79,27 +150,28 @@ base::Result<std::vector<float>> decode_f32_16k(const fs::path& media, const bas
     base::ProcessOptions options;
     options.program = *converter;
     options.arguments = only(Part::sound);
-    std::ranges::move(media_input(media), std::back_inserter(options.arguments));
-    // Where the file has no sound silence stands in, so that each word keeps its time.
-    options.arguments.insert(
-        options.arguments.end(),
-        {"-v", "error", "-vn", "-af", "aresample=16000:async=1:first_pts=0", "-ac", "1", "-ar", "16000",
-         // Written in blocks of 32 KB, not in crumbs.
-         "-flush_packets", "0", "-f", "f32le", "pipe:1"});
+    append(options.arguments, media_input(media));
+    const SoundTracks tracks = find_sound_tracks(media, cancel);
+    append(options.arguments, sound_filters(tracks));
+    append(options.arguments, {"-v", "error", "-vn", "-ac", tracks.mono ? "1" : "2", "-ar", "16000",
+                               // Written in blocks of 32 KB, not in crumbs.
+                               "-flush_packets", "0", "-f", "f32le", "pipe:1"});
     options.output = options.errors = base::Stream::pipe;
     options.niceness = kNiceness;
     auto child = base::Process::start(options);  // killed and reaped however this function ends
     if (!child) return base::pass(child);
 
     SampleStream samples;
+    Downmix downmix(samples);
     Head errors;
     Outputs outputs(
-        *child, [&](std::string_view bytes) { samples.add(bytes); },
+        *child, [&](std::string_view bytes) { tracks.mono ? samples.add(bytes) : downmix.add(bytes); },
         [&](std::string_view bytes) { errors.add(bytes); });
     std::optional<base::ExitStatus> status;
     try {
         while (!status && !cancel.is_set()) status = outputs.step();
         if (cancel.is_set()) return base::fail_cancelled();
+        downmix.finish();
         if (status->ok() && samples.complete()) return samples.take();
         base::log_warn("FFmpeg не прочитал {} ({}): {}", base::path_text(media), status->text(),
                        errors.text());
