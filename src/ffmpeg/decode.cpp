@@ -1,6 +1,5 @@
 #include <sys/mman.h>
 
-#include <algorithm>
 #include <array>
 #include <bit>
 #include <cstring>
@@ -75,16 +74,15 @@ private:
     std::string carry_;  // the beginning of a sample
 };
 
-// Makes one channel of two, as loud as the converter does. Where one side is the other's inverse, their sum
-// is silence: there the louder side is taken alone.
-class Downmix {
+// Makes one channel of the converter's two, as loud as its own would be.
+class StereoStream {
 public:
-    explicit Downmix(SampleStream& samples) : samples_(samples) {}
+    explicit StereoStream(SampleStream& samples) : samples_(samples) {}
 
     void add(std::string_view bytes) {
         carry_ += bytes;
         size_t at = 0;
-        for (; carry_.size() - at >= kBlock * sizeof(Frame); at += kBlock * sizeof(Frame)) mix(at, kBlock);
+        for (; carry_.size() - at >= kPiece * sizeof(Frame); at += kPiece * sizeof(Frame)) mix(at, kPiece);
         carry_.erase(0, at);
     }
     void finish() {
@@ -94,39 +92,21 @@ public:
     }
 
 private:
-    struct Frame {
-        float left, right;
-    };
-    static constexpr float kBoth = std::numbers::sqrt2_v<float> / 2;
-    static constexpr size_t kBlock = base::kSpeechRate / 20;
+    using Frame = base::Downmix::Frame;
+    static constexpr size_t kPiece = base::kSpeechRate / 20;
 
     void mix(size_t at, size_t count) {
-        constexpr float kStep = 1.0f / 80;  // from side to side in 5 ms, without a click
-        std::array<Frame, kBlock> frames;
+        std::array<Frame, kPiece> frames;
         std::memcpy(frames.data(), carry_.data() + at, count * sizeof(Frame));
-        float left = 0, right = 0, sum = 0;  // their power
-        for (const Frame& frame : std::span(frames).first(count)) {
-            left += frame.left * frame.left;
-            right += frame.right * frame.right;
-            sum += (frame.left + frame.right) * (frame.left + frame.right) / 2;
-        }
-        // Of two that are about as loud the one taken before stays.
-        if (std::max(left, right) > 2 * std::min(left, right)) takes_right_ = right > left;
-        Frame wanted = {kBoth, kBoth};
-        if (sum < (left + right) / 4) wanted = takes_right_ ? Frame{0, 1} : Frame{1, 0};
-        std::array<float, kBlock> mixed;
-        for (size_t i = 0; i < count; ++i) {
-            gains_.left += std::clamp(wanted.left - gains_.left, -kStep, kStep);
-            gains_.right += std::clamp(wanted.right - gains_.right, -kStep, kStep);
-            mixed[i] = frames[i].left * gains_.left + frames[i].right * gains_.right;
-        }
-        samples_.add({reinterpret_cast<const char*>(mixed.data()), count * sizeof(float)});
+        mono_.clear();
+        downmix_.add(std::span(frames).first(count), mono_);
+        samples_.add({reinterpret_cast<const char*>(mono_.data()), count * sizeof(float)});
     }
 
     SampleStream& samples_;
-    std::string carry_;
-    Frame gains_ = {kBoth, kBoth};
-    bool takes_right_ = false;
+    base::Downmix downmix_{std::numbers::sqrt2_v<float> / 2};
+    std::string carry_;  // frames that aren't a whole piece yet
+    std::vector<float> mono_;
 };
 
 // Where the file has no sound silence stands in, so that each word keeps its time.
@@ -162,16 +142,16 @@ base::Result<std::vector<float>> decode_f32_16k(const fs::path& media, const bas
     if (!child) return base::pass(child);
 
     SampleStream samples;
-    Downmix downmix(samples);
+    StereoStream stereo(samples);
     Head errors;
     Outputs outputs(
-        *child, [&](std::string_view bytes) { tracks.mono ? samples.add(bytes) : downmix.add(bytes); },
+        *child, [&](std::string_view bytes) { tracks.mono ? samples.add(bytes) : stereo.add(bytes); },
         [&](std::string_view bytes) { errors.add(bytes); });
     std::optional<base::ExitStatus> status;
     try {
         while (!status && !cancel.is_set()) status = outputs.step();
         if (cancel.is_set()) return base::fail_cancelled();
-        downmix.finish();
+        stereo.finish();
         if (status->ok() && samples.complete()) return samples.take();
         base::log_warn("FFmpeg не прочитал {} ({}): {}", base::path_text(media), status->text(),
                        errors.text());
