@@ -3,6 +3,7 @@
 #include <cstddef>
 #include <cstdint>
 #include <span>
+#include <vector>
 
 namespace base {
 
@@ -10,5 +11,21 @@ inline constexpr uint32_t kSpeechRate = 16'000;  // Hz; what recognition takes
 
 // Where speech without a pause is best cut: the middle of the quietest 0.1 s in its last third.
 size_t quietest_place(std::span<const float> samples);
+
+// Makes one channel of two, a piece at a time. Where one side is the other's inverse their sum is silence:
+// there the louder side is taken alone.
+class Downmix {
+public:
+    struct Frame {
+        float left, right;
+    };
+    explicit Downmix(float share) : both_{share, share}, gains_(both_) {}  // of each side in the sum
+
+    void add(std::span<const Frame> piece, std::vector<float>& mono);
+
+private:
+    Frame both_, gains_;
+    bool prefers_right_ = false;
+};
 
 }  // namespace base

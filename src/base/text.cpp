@@ -178,7 +178,9 @@ Ending ending_of(std::string_view word, std::string_view next) {
     const size_t last = characters.find_last_not_of(kClosing);
     if (last == std::u32string::npos) return Ending::word;
     size_t at = 0;
-    const bool goes_on = u_islower(next_character(next, at));  // "т. е."
+    const bool goes_on = (!next.empty() && u_islower(next_character(next, at))) ||  // "т. е."
+                         (last == 1 && characters[1] == U'.' &&
+                          u_isupper(static_cast<UChar32>(characters[0])));  // "А. С. Пушкин"
     if (kEnds.contains(characters[last]) && !goes_on) return Ending::sentence;
     return kPauses.contains(characters[last]) ? Ending::clause : Ending::word;
 }

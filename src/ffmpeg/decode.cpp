@@ -1,8 +1,11 @@
 #include <sys/mman.h>
 
+#include <array>
 #include <bit>
 #include <cstring>
 #include <new>
+#include <numbers>
+#include <span>
 #include <utility>
 
 #include "base/files.h"
@@ -11,6 +14,7 @@
 #include "base/sound.h"
 #include "base/text.h"
 #include "ffmpeg/ffmpeg.h"
+#include "ffmpeg/graph.h"
 #include "ffmpeg/outputs.h"
 #include "platform/machine.h"
 
@@ -70,6 +74,53 @@ private:
     std::string carry_;  // the beginning of a sample
 };
 
+// Makes one channel of the converter's two, as loud as its own would be.
+class StereoStream {
+public:
+    explicit StereoStream(SampleStream& samples) : samples_(samples) {}
+
+    void add(std::string_view bytes) {
+        carry_ += bytes;
+        size_t at = 0;
+        for (; carry_.size() - at >= kPiece * sizeof(Frame); at += kPiece * sizeof(Frame)) mix(at, kPiece);
+        carry_.erase(0, at);
+    }
+    void finish() {
+        const size_t frames = carry_.size() / sizeof(Frame);
+        mix(0, frames);
+        samples_.add(std::string_view(carry_).substr(frames * sizeof(Frame)));
+    }
+
+private:
+    using Frame = base::Downmix::Frame;
+    static constexpr size_t kPiece = base::kSpeechRate / 20;
+
+    void mix(size_t at, size_t count) {
+        std::array<Frame, kPiece> frames;
+        std::memcpy(frames.data(), carry_.data() + at, count * sizeof(Frame));
+        mono_.clear();
+        downmix_.add(std::span(frames).first(count), mono_);
+        samples_.add({reinterpret_cast<const char*>(mono_.data()), count * sizeof(float)});
+    }
+
+    SampleStream& samples_;
+    base::Downmix downmix_{std::numbers::sqrt2_v<float> / 2};
+    std::string carry_;  // frames that aren't a whole piece yet
+    std::vector<float> mono_;
+};
+
+// Where the file has no sound silence stands in, so that each word keeps its time.
+Arguments sound_filters(const SoundTracks& tracks) {
+    constexpr const char* kResample = "aresample=16000:async=1:first_pts=0";
+    if (tracks.heard.empty()) return {"-af", kResample};
+    if (tracks.heard.size() == 1)
+        return {"-map", fmt::format("0:a:{}", tracks.heard.front()), "-af", kResample};
+    std::string graph;
+    for (size_t track : tracks.heard) graph += fmt::format("[0:a:{}]{}[a{}];", track, kResample, track);
+    for (size_t track : tracks.heard) graph += fmt::format("[a{}]", track);
+    return {"-filter_complex", graph + fmt::format("amix=inputs={}", tracks.heard.size())};
+}
+
 }  // namespace
 
 base::Result<std::vector<float>> decode_f32_16k(const fs::path& media, const base::CancelFlag& cancel) {
@@ -79,27 +130,28 @@ base::Result<std::vector<float>> decode_f32_16k(const fs::path& media, const bas
     base::ProcessOptions options;
     options.program = *converter;
     options.arguments = only(Part::sound);
-    std::ranges::move(media_input(media), std::back_inserter(options.arguments));
-    // Where the file has no sound silence stands in, so that each word keeps its time.
-    options.arguments.insert(
-        options.arguments.end(),
-        {"-v", "error", "-vn", "-af", "aresample=16000:async=1:first_pts=0", "-ac", "1", "-ar", "16000",
-         // Written in blocks of 32 KB, not in crumbs.
-         "-flush_packets", "0", "-f", "f32le", "pipe:1"});
+    append(options.arguments, media_input(media));
+    const SoundTracks tracks = find_sound_tracks(media, cancel);
+    append(options.arguments, sound_filters(tracks));
+    append(options.arguments, {"-v", "error", "-vn", "-ac", tracks.mono ? "1" : "2", "-ar", "16000",
+                               // Written in blocks of 32 KB, not in crumbs.
+                               "-flush_packets", "0", "-f", "f32le", "pipe:1"});
     options.output = options.errors = base::Stream::pipe;
     options.niceness = kNiceness;
     auto child = base::Process::start(options);  // killed and reaped however this function ends
     if (!child) return base::pass(child);
 
     SampleStream samples;
+    StereoStream stereo(samples);
     Head errors;
     Outputs outputs(
-        *child, [&](std::string_view bytes) { samples.add(bytes); },
+        *child, [&](std::string_view bytes) { tracks.mono ? samples.add(bytes) : stereo.add(bytes); },
         [&](std::string_view bytes) { errors.add(bytes); });
     std::optional<base::ExitStatus> status;
     try {
         while (!status && !cancel.is_set()) status = outputs.step();
         if (cancel.is_set()) return base::fail_cancelled();
+        stereo.finish();
         if (status->ok() && samples.complete()) return samples.take();
         base::log_warn("FFmpeg не прочитал {} ({}): {}", base::path_text(media), status->text(),
                        errors.text());

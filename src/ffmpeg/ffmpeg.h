@@ -56,6 +56,18 @@ struct Streams {
 };
 std::optional<Streams> find_streams(const fs::path& media);
 
+// The title of the track of our own videos in which all their other sound is, too.
+inline constexpr const char* kWholeSound = "Общая";
+
+// The sound that is recognised. Recorders write the microphone, the game and so on as tracks of their own:
+// they are heard together. Films have one for each language: only the main one is heard.
+struct SoundTracks {
+    std::vector<size_t> heard;  // by their numbers among the sound tracks; empty when that can't be told
+    bool mono = true;
+    bool left_out = false;  // there are others, in which something else is said
+};
+SoundTracks find_sound_tracks(const fs::path& media, const base::CancelFlag& cancel);
+
 // A video as it is shown: turned, with square pixels.
 struct MediaProbe {
     uint32_t width = 0;

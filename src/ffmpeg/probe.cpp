@@ -30,10 +30,14 @@ std::optional<fs::path> ffprobe_path() {
     return base::is_regular_file(probe) ? std::optional(probe) : std::nullopt;
 }
 
+// A video in fragments, as recordings are at first, is walked over to its end to tell how long it is.
+std::chrono::seconds time_to_probe(const fs::path& media) {
+    return std::chrono::seconds(30) + reading_time(media);
+}
+
 base::Result<base::ProcessResult> run_probe(const fs::path& media, std::vector<std::string> arguments,
                                             std::optional<base::RunLimits> limits = std::nullopt) {
-    // A video in fragments, as recordings are at first, is walked over to its end to tell how long it is.
-    if (!limits) limits = {.time = std::chrono::seconds(30) + reading_time(media)};
+    if (!limits) limits = {.time = time_to_probe(media)};
     auto probe = ffprobe_path();
     if (!probe) return base::fail("ffprobe не найден");
     base::ProcessOptions options;
@@ -180,6 +184,39 @@ std::optional<Streams> find_streams(const fs::path& media) {
         streams.sound |= line.starts_with("audio");
     }
     return streams;
+}
+
+SoundTracks find_sound_tracks(const fs::path& media, const base::CancelFlag& cancel) {
+    auto result = run_probe(media,
+                            {"-select_streams", "a", "-show_entries",
+                             "format=format_name:stream=codec_name,channels:stream_tags=language,handler_name"
+                             ":stream_disposition=default",
+                             "-of", "json"},
+                            base::RunLimits{.time = time_to_probe(media), .cancel = &cancel});
+    const Json answer = result ? base::parse_json(result->output).value_or(Json()) : Json();
+    const std::string format = base::json_string(base::json_member(answer, "format"), "format_name");
+    // Films in these often don't name their languages, and no recorder writes them any more.
+    bool is_film = format == "avi" || format.starts_with("mpeg");
+    bool has_whole = false;
+    SoundTracks tracks;
+    std::optional<size_t> main;
+    const Json& streams = base::json_member(answer, "streams");
+    for (size_t i = 0; i < streams.size(); ++i) {
+        const Json& tags = base::json_member(streams[i], "tags");
+        // Phones add one that only their maker can read.
+        if (!streams[i].contains("codec_name")) continue;
+        tracks.heard.push_back(i);
+        tracks.mono &= base::json_int(streams[i], "channels") == 1;
+        if (!main && base::json_int(base::json_member(streams[i], "disposition"), "default") == 1) main = i;
+        has_whole |= base::json_string(tags, "handler_name") == kWholeSound;
+        const std::string language = base::json_string(tags, "language");
+        is_film |= !language.empty() && language != "und";
+    }
+    if (tracks.heard.size() < 2 || !(is_film || has_whole)) return tracks;
+    tracks.left_out = !has_whole;
+    tracks.heard = {main.value_or(tracks.heard.front())};
+    tracks.mono = base::json_int(streams[tracks.heard.front()], "channels") == 1;
+    return tracks;
 }
 
 base::Result<MediaProbe> probe_media(const fs::path& video, std::string_view format) {

@@ -46,7 +46,6 @@ constexpr std::string_view kAfterPoint[] = {"росы",   "входа",   "оп�
 constexpr std::u32string_view kReplaceable = U"!,.:;?…";  // marks that a spoken mark takes the place of
 constexpr std::u32string_view kClosing = U"!),.:;?»…";
 constexpr std::u32string_view kOpening = U"(«";
-constexpr std::u32string_view kSentenceEnds = U"\n!.?…";
 constexpr std::u32string_view kBeforeSentence = U"(\"«";  // may stand before a sentence's first letter
 
 bool in(std::u32string_view set, char32_t character) {
@@ -77,117 +76,98 @@ const Command* command_at(std::span<const std::string> words) {
     return nullptr;
 }
 
-void drop_spaces(std::u32string& text) {
-    while (text.ends_with(U' ')) text.pop_back();
+// ":)" and "))"
+bool is_smile(std::u32string_view word) {
+    return word == U":)" || word == U";)" || word.ends_with(U"))");
 }
 
-void separate(std::u32string& text) {
-    if (!text.empty() && text.back() != U' ' && text.back() != U'\n') text += U' ';
-}
-
-void append_mark(std::u32string& text, const Command& command) {
-    const bool breaks_line = command.mark.front() == U'\n';
-    if (command.place == Place::apart) {
-        separate(text);
-    } else {
-        drop_spaces(text);
-        if (!breaks_line && !text.empty() && in(kReplaceable, text.back())) text.pop_back();
+// "iPhone", "main.cpp", "http://a.b", "me@korvel.app": written so wherever it stands.
+bool has_own_spelling(std::u32string_view word) {
+    for (size_t i = 1; i < word.size(); ++i) {
+        const std::string character = base::to_utf8(word.substr(i, 1));
+        if (base::lower(character) != character) return true;
+        const std::u32string_view rest = word.substr(i + 1);
+        if (!rest.empty() && in(U"@:_", word[i])) return true;
+        if (word[i] == U'.' && rest.size() > 1 && is_letter(rest[0]) && is_letter(rest[1])) return true;
     }
-    text += command.mark;
-    if (!breaks_line && command.place != Place::between) text += U' ';
+    return false;
 }
 
-void append_words(std::u32string& text, std::string_view piece, bool joined) {
-    const std::u32string characters = base::to_utf32(base::trim(piece));
-    if (characters.empty()) return;
-    const size_t marks = std::min(characters.find_first_not_of(kClosing), characters.size());
-    if (!joined && marks == 0) separate(text);
-    text += characters.substr(0, marks);
-    if (marks > 0 && marks < characters.size() && base::is_alphabetic(characters[marks])) separate(text);
-    text += characters.substr(marks);
-}
+// Puts words and spoken marks one after another. What a model wrote within a word, and its small letters
+// after a full stop ("5 тыс. рублей"), are left as they are.
+class Text {
+public:
+    explicit Text(bool begins_sentence) : begins_sentence_(begins_sentence) {}
 
-std::u32string join(const std::vector<std::string>& pieces, bool commands) {
-    std::vector<std::string> words;
-    if (commands) std::ranges::transform(pieces, std::back_inserter(words), bare);
-    std::u32string text;
-    bool joined = false;  // the next word belongs to the one before
-    for (size_t i = 0; i < pieces.size();) {
-        const Command* command = commands ? command_at(std::span(words).subspan(i)) : nullptr;
-        if (command)
-            append_mark(text, *command);
-        else
-            append_words(text, pieces[i], joined);
-        joined = command && command->place == Place::between;
-        i += command ? command->words.size() : 1;
+    void add(const Command& command) {
+        const bool breaks_line = command.mark.front() == U'\n';
+        if (command.place == Place::apart)
+            separate();
+        else if (!breaks_line && !text_.empty() && in(kReplaceable, text_.back()))
+            text_.pop_back();
+        text_ += command.mark;
+        joined_ = command.place == Place::between;
+        begins_sentence_ = begins_sentence(base::to_utf8(command.mark));
     }
-    return text;
-}
 
-std::u32string space(std::u32string_view text) {
-    std::u32string spaced;
-    for (size_t i = 0; i < text.size(); ++i) {
-        const char32_t character = text[i];
-        const char32_t next = i + 1 < text.size() ? text[i + 1] : U' ';
-        if (character == U' ') {
-            separate(spaced);
-        } else if (in(kClosing, character)) {
-            drop_spaces(spaced);
-            // "3.5", "10:30", "mail@korvel.app"
-            const bool in_word = !spaced.empty() && is_letter(spaced.back()) && is_letter(next);
-            spaced += character;
-            if (!base::is_white_space(next) && !in(kClosing, next) && !in_word) spaced += U' ';
-        } else if (in(kOpening, character)) {
-            separate(spaced);
-            spaced += character;
-            while (i + 1 < text.size() && text[i + 1] == U' ') ++i;
-        } else {
-            spaced += character;
+    void add(std::u32string_view word) {
+        const bool only_marks = word.find_first_not_of(kClosing) == word.npos && !is_smile(word);
+        if (!joined_ && !only_marks) separate();
+        joined_ = word.find_first_not_of(kOpening) == word.npos;
+        const size_t first = word.find_first_not_of(kBeforeSentence);
+        if (begins_sentence_ && !only_marks && first != word.npos) {
+            begins_sentence_ = false;
+            if (base::is_alphabetic(word[first]) && !has_own_spelling(word.substr(first))) {
+                text_ += word.substr(0, first);
+                text_ += base::to_utf32(base::upper(base::to_utf8(word.substr(first, 1))));
+                word.remove_prefix(first + 1);
+            }
         }
+        text_ += word;
     }
-    return spaced;
-}
 
-std::string capitalise_sentences(std::u32string_view text, bool starts_sentence) {
-    std::string written;
-    for (size_t i = 0; i < text.size(); ++i) {
-        const char32_t character = text[i];
-        if (starts_sentence && base::is_alphabetic(character)) {
-            written += base::upper(base::to_utf8({&character, 1}));
-            starts_sentence = false;
-            continue;
-        }
-        base::append_utf8(written, character);
-        const bool in_word = character != U'\n' && i + 1 < text.size() && is_letter(text[i + 1]);
-        if (in(kSentenceEnds, character))
-            starts_sentence = starts_sentence || !in_word;
-        else if (!base::is_white_space(character) && !in(kBeforeSentence, character))
-            starts_sentence = false;
+    std::string written() const { return base::to_utf8(text_); }
+
+private:
+    void separate() {
+        if (!text_.empty() && text_.back() != U'\n') text_ += U' ';
     }
-    return written;
-}
+
+    std::u32string text_;
+    bool begins_sentence_;  // the next word does
+    bool joined_ = false;   // the next word belongs to the one before
+};
 
 }  // namespace
 
 std::string apply_voice_commands(const std::vector<std::string>& pieces, bool commands, bool capitalise) {
-    std::u32string text = space(join(pieces, commands));
-    drop_spaces(text);
-    return capitalise_sentences(text, capitalise);
+    std::vector<std::string> words;
+    if (commands) std::ranges::transform(pieces, std::back_inserter(words), bare);
+    Text text(capitalise);
+    for (size_t i = 0; i < pieces.size();) {
+        const Command* command = commands ? command_at(std::span(words).subspan(i)) : nullptr;
+        if (command)
+            text.add(*command);
+        else
+            for (std::string_view word : base::split(pieces[i], " "))
+                if (!word.empty()) text.add(base::to_utf32(word));
+        i += command ? command->words.size() : 1;
+    }
+    return text.written();
 }
 
 bool begins_sentence(std::string_view before) {
-    const std::u32string text = base::to_utf32(base::trim(before));
-    return text.empty() || in(kSentenceEnds, text.back());
+    return base::is_blank(before) || before.ends_with('\n') ||
+           base::ending_of(base::trim(before), "") == base::Ending::sentence;
 }
 
 std::string in_mid_sentence(std::string_view text) {
     const std::u32string characters = base::to_utf32(text);
-    const char32_t next = characters.size() > 1 ? characters[1] : U' ';
-    const std::string second = base::to_utf8({&next, 1});
-    const bool capital = base::is_alphabetic(next) && base::lower(second) != second;
-    if (characters.empty() || capital || (characters[0] == U'I' && !base::is_alphabetic(next)))
-        return std::string(text);
-    return base::lower(base::to_utf8({characters.data(), 1})) +
+    const std::u32string_view word = std::u32string_view(characters).substr(0, characters.find(U' '));
+    const char32_t next = word.size() > 1 ? word[1] : U' ';
+    const bool is_name = in(U".+#", next) || has_own_spelling(word);  // "А. С. Пушкин", "C++"
+    if (word.empty() || is_name || (word[0] == U'I' && !base::is_alphabetic(next))) return std::string(text);
+    return base::lower(base::to_utf8(word.substr(0, 1))) +
            base::to_utf8(std::u32string_view(characters).substr(1));
 }
 

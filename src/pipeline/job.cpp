@@ -147,6 +147,9 @@ private:
         if (promised)
             note_missing_sound(static_cast<double>(samples->size()) / base::kSpeechRate,
                                promised->take().value_or(0));
+        if (ffmpeg::find_sound_tracks(queued_.path, cancel_).left_out)
+            events_.log(fmt::format("В «{}» несколько звуковых дорожек: расшифрована только основная",
+                                    display_name(queued_.path)));
 
         // A speakers' re-run may hold them for minutes.
         std::unique_lock lock(state_.models.mutex, std::defer_lock);

@@ -238,7 +238,7 @@ std::vector<SoundStream> sound_streams(const RecordingAssembly& recording, const
     if (recording.mic)
         sides.push_back({*recording.mic, "Микрофон", audio_in::mixer_gain(settings, "mixer.mic")});
     if (sides.empty()) return {};
-    std::vector streams = {sound_stream("Общая", sides, true, recording.duration_ms)};
+    std::vector streams = {sound_stream(ffmpeg::kWholeSound, sides, true, recording.duration_ms)};
     if (sides.size() > 1 && recording.separate_tracks && !recording.one_file)
         for (const Side& side : sides)
             streams.push_back(sound_stream(side.title, {&side, 1}, false, recording.duration_ms));

@@ -503,6 +503,11 @@ test('files that are not what they seem', async (t) => {
     assert.match((await app.event('job:log', ({ key, warning }) => key === file && warning)).payload.message, /оборван.* из 0:15$/);
   }
 
+  const film = join(media, 'film.mkv');
+  ffmpeg('-i', a, '-i', a, '-map', '0', '-map', '1', '-metadata:s:a:0', 'language=rus', '-metadata:s:a:1', 'language=eng', film);
+  await app.process(film);
+  assert.match((await app.event('job:log', ({ key }) => key === film)).payload.message, /расшифрована только основная$/);
+
   await app.call('enqueue_paths', { paths: [`${media}/./A.wav`] });
   await app.event('job:done', ({ key }) => key === a);
   assert.ok(!app.events.some(({ payload }) => payload?.warning));

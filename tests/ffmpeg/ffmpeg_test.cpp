@@ -29,7 +29,7 @@ protected:
     // Media made by the converter itself: what to make, in its own words.
     std::filesystem::path make(const std::string& name, std::vector<std::string> arguments) {
         auto file = home / name;
-        arguments.insert(arguments.begin(), {"-v", "error", "-f", "lavfi"});
+        arguments.insert(arguments.begin(), {"-v", "error", "-y", "-f", "lavfi"});
         arguments.push_back(file.native());
         auto made = base::run_process({.program = "ffmpeg", .arguments = arguments});
         EXPECT_TRUE(made && made->status.ok()) << made->errors;
@@ -49,6 +49,12 @@ protected:
 private:
     std::string old_path_;
 };
+
+double level(std::span<const float> samples) {
+    double power = 0;
+    for (float sample : samples) power += sample * sample;
+    return std::sqrt(power / static_cast<double>(samples.size()));
+}
 
 // The log of a controlled run, as one list.
 struct Recorder {
@@ -71,9 +77,7 @@ TEST_F(FfmpegTest, AnyMediaBecomesSamples) {
     auto samples = ffmpeg::decode_f32_16k(sound, cancel);
     ASSERT_TRUE(samples) << samples.error().text;
     EXPECT_NEAR(samples->size(), 16'000, 20);
-    double power = 0;
-    for (float sample : *samples) power += sample * sample;
-    EXPECT_NEAR(std::sqrt(power / samples->size()), 0.125 / std::sqrt(2), 0.005);
+    EXPECT_NEAR(level(*samples), 0.125 / std::sqrt(2), 0.005);
 
     auto film = make("film — «ё».mkv",
                      {"-i", "testsrc=duration=0.5:size=64x64", "-f", "lavfi", "-i", "sine=duration=0.5"});
@@ -99,6 +103,73 @@ TEST_F(FfmpegTest, AnyMediaBecomesSamples) {
     for (const auto& file : {silent, home / "text.mp3", home / "none"})
         EXPECT_EQ(ffmpeg::decode_f32_16k(file, cancel).error().text,
                   "файл повреждён или это не аудио и не видео");
+}
+
+TEST_F(FfmpegTest, NoSideOfStereoIsLost) {
+    struct Case {
+        const char* right;  // beside "sin(440*2*PI*t)"
+        double amplitude;
+    };
+    const double half = std::sqrt(0.5);
+    for (const Case& c : {
+             Case{"sin(440*2*PI*t)", 2 * half},
+             {"0", half},
+             {"-sin(440*2*PI*t)", 1},
+             {"-0.7*sin(440*2*PI*t)", 1},
+             {"-2*sin(440*2*PI*t)", 2},
+             {"sin(440*2*PI*t)*if(between(t\\,1\\,2)\\,-1\\,0.4)", 1},
+         }) {
+        auto file = make("s.wav", {"-i", fmt::format("aevalsrc=sin(440*2*PI*t)|{}:d=3:s=16000", c.right),
+                                   "-c:a", "pcm_f32le"});
+        auto samples = ffmpeg::decode_f32_16k(file, cancel);
+        ASSERT_TRUE(samples) << samples.error().text;
+        ASSERT_EQ(samples->size(), 48'000u);
+        for (size_t second = 0; second < 3; ++second)
+            EXPECT_NEAR(level(std::span(*samples).subspan(second * 16'000, 16'000)), c.amplitude * half, 0.01)
+                << c.right << " in second " << second;
+    }
+}
+
+TEST_F(FfmpegTest, TracksAreHeardTogetherUnlessTheyAreLanguages) {
+    struct Case {
+        const char* name;
+        std::vector<std::string> options;
+        bool first, second, left_out;
+    };
+    for (const Case& c : {
+             Case{"game.mkv", {}, true, true, false},
+             {"game.mp4", {"-ac:a:1", "2"}, true, true, false},
+             {"own.mp4", {"-metadata:s:a:0", "handler_name=Общая"}, true, false, false},
+             {"film.mkv",
+              {"-metadata:s:a:0", "language=rus", "-disposition:a:0", "default"},
+              true,
+              false,
+              true},
+             {"dubbed.mkv",
+              {"-metadata:s:a:1", "language=rus", "-disposition:a:0", "0", "-disposition:a:1", "default"},
+              false,
+              true,
+              true},
+             {"old film.avi", {}, true, false, true},
+         }) {
+        std::vector<std::string> arguments = {"-i",   "testsrc=duration=2:size=64x64",
+                                              "-f",   "lavfi",
+                                              "-i",   "sine=duration=2,atrim=end=1,apad=whole_dur=2",
+                                              "-f",   "lavfi",
+                                              "-i",   "sine=duration=1,adelay=1000",
+                                              "-map", "0",
+                                              "-map", "1",
+                                              "-map", "2",
+                                              "-c:a", "ac3"};
+        std::ranges::copy(c.options, std::back_inserter(arguments));
+        auto file = make(c.name, arguments);
+        auto samples = ffmpeg::decode_f32_16k(file, cancel);
+        ASSERT_TRUE(samples) << samples.error().text;
+        const auto heard = std::span(*samples);
+        EXPECT_EQ(level(heard.subspan(4'000, 8'000)) > 0.02, c.first) << c.name;
+        EXPECT_EQ(level(heard.subspan(20'000, 8'000)) > 0.02, c.second) << c.name;
+        EXPECT_EQ(ffmpeg::find_sound_tracks(file, cancel).left_out, c.left_out) << c.name;
+    }
 }
 
 TEST_F(FfmpegTest, SamplesComeInAnyPieces) {

@@ -27,13 +27,8 @@ TEST(Normalize, SpokenWordsBecomeWrittenText) {
         {"что|дефис|то", "Что-то"},
         {"привет|запятая", "Привет запятая", false},
         {"привет|,|мир", "Привет, мир"},
-        {"так . вот|(  он )|« дом »", "Так. Вот (он) «дом»"},
-        {"раз.|два!|«три»", "раз. Два! «Три»", true, false},
-        // numbers, times and names stay whole
-        {"в|10:30|и|3.5", "В 10:30 и 3.5"},
-        {"node.js|и|support@korvel.app.|ждём", "Node.js и support@korvel.app. Ждём"},
-        {"раз|,два|3|.5", "Раз, два 3.5"},
-        {"раздел|3.|5|шагов", "Раздел 3. 5 шагов"},
+        {"так . Вот|(  он )|« дом »", "Так. Вот (он) «дом»"},
+        {"раз|точка|iPhone|и|два|точка|три", "раз. iPhone и два. Три", true, false},
         // a spoken mark takes the place of marks only, never of a bracket or a quotation mark
         {"(пример)|точка", "(пример).", true, false},
         {"«дом»|запятая|сад", "«дом», сад", true, false},
@@ -48,14 +43,48 @@ TEST(Normalize, SpokenWordsBecomeWrittenText) {
     }
 }
 
+// As a whole and word by word, as models give it.
+TEST(Normalize, WhatIsRightStaysAsItIs) {
+    for (const std::string text : {
+             "Перешли с Java на .NET и Node.js.",
+             "Это 5 тыс. рублей, т. е. 500 руб./мес., и т.д. и т.п.",
+             "Было в 2024 г. в Москве, см. рис. 5 на стр. 10.",
+             "А. С. Пушкин и Л.Н. Толстой, XIX в. до н.э.",
+             "Версия 3.5.1 в 10:30, счёт 2:1, 18:00–19:00.",
+             "Пиши на support@korvel.app, открой http://a.b/c?d=1&e=(f) или C:\\dir\\main.cpp.",
+             "http://a.b — это ссылка.",
+             "iPhone дороже.",
+             "Ну... не знаю… наверное. …И он ушёл?!",
+             "Привет :) Как дела ;) Хорошо )))",
+             "«Да!» — сказал он. Ушёл (совсем). «Дом»-музей, человек(а), -5 °C.",
+             "We met at 5 p.m. in St. Petersburg, e.g. at Yahoo! or so.",
+             "Если a != b, то f(x) = 0,5.",
+             "Раз.\nДва — «три».\n\n— Четыре?",
+         }) {
+        EXPECT_EQ(normalize::apply_voice_commands({text}, false, true), text);
+        std::vector<std::string> words;
+        for (std::string_view word : base::split(text, " ")) words.emplace_back(word);
+        EXPECT_EQ(normalize::apply_voice_commands(words, true, true), text);
+    }
+}
+
 TEST(Normalize, APieceGoesOnWithTheSentence) {
     for (auto [text, written] : {std::pair("Потом. Он", "потом. Он"),
                                  {"Я тут", "я тут"},
                                  {"США", "США"},
                                  {"I'm here", "I'm here"},
                                  {"It is", "it is"},
+                                 {"А. С. Пушкин", "А. С. Пушкин"},
+                                 {"JavaScript и", "JavaScript и"},
                                  {"", ""}})
         EXPECT_EQ(normalize::in_mid_sentence(text), written);
+}
+
+TEST(Normalize, APieceAfterASentenceBeginsOne) {
+    for (const char* before : {"", "Да. ", "Он крикнул: «Стой!»", "Список\n"})
+        EXPECT_TRUE(normalize::begins_sentence(before)) << before;
+    for (const char* before : {"Да,", "Это «Дом»"})
+        EXPECT_FALSE(normalize::begins_sentence(before)) << before;
 }
 
 }  // namespace

@@ -46,6 +46,7 @@ TEST(Lines, BreakAtPausesAndSpeakers) {
         return firsts;
     };
     EXPECT_EQ(begins("Что ж, я, т. е. мы, в этом году не поедем. Вы тогда где?"), "Что|Вы|");
+    EXPECT_EQ(begins("Нет, в этом году читать вслух нам будут не А. С. Пушкина, а кого тогда?"), "Нет,|а|");
     EXPECT_EQ(begins("что ж, я, т. е. мы, в этом году не поедем никуда до зимы"), "что|в|");
     // Without marks the longest pause counts.
     steady[5].end = 5.1f;

@@ -29,9 +29,11 @@ std::string run(std::string program, std::vector<std::string> arguments) {
     return result ? std::string(base::trim(result->output)) : "";
 }
 
-std::string tone_file(int hertz) {
-    auto file = *base::user_temp_dir() / fmt::format("{}.wav", hertz);
+// One of stereo has one side inverted.
+std::string tone_file(int hertz, bool stereo = false) {
+    auto file = *base::user_temp_dir() / fmt::format("{}{}.wav", hertz, stereo ? "s" : "");
     std::string tone = fmt::format("sine={}:r=8000:d=240,volume=2.4", hertz);  // the amplitude is 0.3
+    if (stereo) tone += ",pan=stereo|c0=c0|c1=-1*c0";
     if (!base::is_regular_file(file)) run("ffmpeg", {"-f", "lavfi", "-i", tone, file});
     return file;
 }
@@ -46,8 +48,8 @@ struct Foreign {
     int pid;
 };
 
-Foreign play(int hertz, const std::string& device = "speaker") {
-    return Foreign(fmt::format("paplay --latency-msec=500 --device={} {}", device, tone_file(hertz)));
+Foreign play(int hertz, const std::string& device = "speaker", bool stereo = false) {
+    return Foreign(fmt::format("paplay --latency-msec=500 --device={} {}", device, tone_file(hertz, stereo)));
 }
 
 class Listener {
@@ -162,6 +164,10 @@ TEST(SoundIn, HearsTheChosenMicrophoneAndFollowsTheDefaultOne) {
 TEST(SoundIn, HearsOtherProgramsButNotThisOneAndNeverStops) {
     Listener computer({.source = SoundSource::computer});
     EXPECT_TRUE(computer.hears_silence());
+    {
+        auto stereo = play(1200, "speaker", true);
+        EXPECT_TRUE(computer.hears({1200})) << "though its sides cancel each other out";
+    }
     {
         auto voice = speak(tone_file(700));
         auto own = base::Process::start({.program = "paplay", .arguments = {tone_file(1000)}});

@@ -31,6 +31,7 @@ test('words join lines until a pause or twelve seconds', () => {
   // A line that has grown too long ends with a sentence, else with a clause.
   const begins = (text) => chunkWords(text.split(' ').map((word, start) => ({ text: word, start }))).map((line) => line.text.split(' ')[0]);
   assert.deepEqual(begins('Что ж, я, т. е. мы, в этом году не поедем. Вы тогда где?'), ['Что', 'Вы']);
+  assert.deepEqual(begins('Нет, в этом году читать вслух нам будут не А. С. Пушкина, а кого тогда?'), ['Нет,', 'а']);
   assert.deepEqual(begins('что ж, я, т. е. мы, в этом году не поедем никуда до зимы'), ['что', 'в']);
   const unmarked = Array.from({ length: 14 }, (_, i) => ({ text: 'да', start: i, end: i + (i === 5 ? 0.1 : 0.5) }));
   assert.deepEqual(chunkWords(unmarked).map((line) => line.start), [0, 6]);

@@ -13,6 +13,7 @@
 
 #include "base/log.h"
 #include "base/numbers.h"
+#include "base/sound.h"
 #include "base/threads.h"
 #include "platform/identity.h"
 #include "platform/linux/sound_timeline.h"
@@ -170,6 +171,7 @@ struct Tap {
     pa_stream* stream = nullptr;
     bool is_mono = false;
     std::vector<float> waiting{};
+    base::Downmix downmix{0.5f};
 
     ~Tap() {
         pa_stream_set_read_callback(stream, nullptr, nullptr);
@@ -185,11 +187,13 @@ struct Tap {
         size_t size;
         while (pa_stream_peek(stream, &data, &size) >= 0 && size > 0) {
             auto* sample = static_cast<const float*>(data);  // none: a hole in the sound
-            for (size_t frame = 0; frame < size / (2 * sizeof(float)); ++frame) {
-                float left = sample ? sound(*sample++) : 0, right = sample ? sound(*sample++) : 0;
-                tap.waiting.push_back(tap.is_mono ? (left + right) / 2 : left);
-                if (!tap.is_mono) tap.waiting.push_back(right);
+            std::vector<base::Downmix::Frame> frames(size / sizeof(base::Downmix::Frame));
+            for (auto& [left, right] : frames) {
+                left = sample ? sound(*sample++) : 0;
+                right = sample ? sound(*sample++) : 0;
+                if (!tap.is_mono) tap.waiting.insert(tap.waiting.end(), {left, right});
             }
+            if (tap.is_mono) tap.downmix.add(frames, tap.waiting);
             pa_stream_drop(stream);
         }
     }

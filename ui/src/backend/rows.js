@@ -50,7 +50,7 @@ const LINE_GAP_SEC = 1.2;
 const TOUCHING_SEC = 0.01;
 const LINE_MAX_SEC = 12;
 
-const SENTENCE_END = /[.!?…][»”“"')\]]*$/;
+const SENTENCE_END = /^(?!\p{Lu}\.$).*[.!?…][»”“"')\]]*$/u; // no initials
 const CLAUSE_END = /[,;:!?…—–-][»”“"')\]]*$/;
 
 /** How many words a line keeps that its last one would make too long: whole sentences, else clauses, else up to the longest pause. */
