@@ -46,8 +46,9 @@ public:
     virtual base::Result<Segments> transcribe_with_progress(std::span<const float> samples,
                                                             const AsrProgress& progress,
                                                             const base::CancelFlag& cancel = {}) = 0;
-    base::Result<Segments> transcribe(std::span<const float> samples) {
-        return transcribe_with_progress(samples, [](const Segments&, float) { return true; });
+    base::Result<Segments> transcribe(std::span<const float> samples, const base::CancelFlag& cancel = {}) {
+        return transcribe_with_progress(
+            samples, [](const Segments&, float) { return true; }, cancel);
     }
 
     // How many pieces of a long recording are recognised together. Words and callbacks keep their order.

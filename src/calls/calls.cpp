@@ -6,6 +6,7 @@
 #include "base/text.h"
 #include "calls/finishing.h"
 #include "calls/history.h"
+#include "calls/lost_phrases.h"
 #include "calls/mix.h"
 #include "config/config.h"
 #include "platform/desktop.h"
@@ -64,7 +65,9 @@ RecordingPrefs recording_prefs(const Json& settings) {
             on("camera", false),   on("open_editor", true),    on("one_file", false)};
 }
 
-Calls::Calls(pipeline::AppState& jobs, Services services) : jobs(jobs), services(std::move(services)) {}
+Calls::Calls(pipeline::AppState& jobs, Services services) : jobs(jobs), services(std::move(services)) {
+    jobs.hear_lost_phrases = hear_lost_phrases;
+}
 
 Calls::~Calls() {
     if (is_recording()) stop();

@@ -85,26 +85,26 @@ private:
 
     void collect_lines() {
         auto transcript = recorder_.transcript();
-        lacks_model_ = transcript.lacks_model;
         voices_.phrases = std::move(transcript.lines);
+        voices_.lost = std::move(transcript.lost);
         // A long phrase ends after the short ones that the other side put in.
         std::ranges::stable_sort(voices_.phrases, {}, &diar::CallPhrase::start);
-        pipeline::drop_far_side_scraps(voices_.phrases);
+        if (voices_.lost.empty()) pipeline::drop_far_side_scraps(voices_.phrases);
         base::log_info("созвон: записано {:.0f}с, реплик {}, голосов посчитано {}", voices_.duration_sec,
                        voices_.phrases.size(), diar::phrase_voices(voices_).size());
-        if (lacks_model_)
-            base::log_info("созвон: модели речи нет — запись расшифрует очередь");
+        if (!voices_.lost.empty())
+            base::log_info("созвон: не распозналось фраз: {} — их расшифрует очередь", voices_.lost.size());
         else if (voices_.phrases.empty())
             base::log_info("созвон: речь не распознана — сохраняю запись без реплик");
     }
 
-    bool needs_transcription() const { return mixed_ && (lacks_model_ || interrupted_); }
+    bool needs_transcription() const { return mixed_ && (!voices_.lost.empty() || interrupted_); }
 
     std::optional<sinks::Transcript> save_text() {
         pipeline::remember_call_file(calls_.jobs,
                                      {recording_.key(), recording_.app.name, recording_.app.id, {}});
         // Speakers told apart anew by this file would bring back the lines that a transcription replaced.
-        if (!lacks_model_ && !interrupted_)
+        if (!interrupted_)
             if (auto written = diar::write_call_voices(recording_.audio_path, voices_); !written)
                 base::log_warn("созвон: разметка голосов не сохранена: {}", written.error().text);
 
@@ -170,7 +170,7 @@ private:
     diar::CallVoices voices_;
     std::optional<std::string> failure_;  // the sentence for the user
     std::string missing_folder_;
-    bool interrupted_ = false, mixed_ = false, lacks_model_ = false, video_lacks_room_ = false;
+    bool interrupted_ = false, mixed_ = false, video_lacks_room_ = false;
 };
 
 }  // namespace

@@ -65,9 +65,7 @@ base::Result<Json> write_unfinished_record(const Recording& recording) {
 base::Result<sinks::Transcript> write_outputs(Calls& calls, const Recording& recording,
                                               const diar::CallVoices& voices, const Json& extras) {
     Json settings = config::load();
-    pipeline::CallSpeakers speakers;
-    if (!voices.phrases.empty())
-        speakers = pipeline::label_speakers(calls.jobs, settings, voices.phrases, std::nullopt);
+    auto speakers = pipeline::label_speakers(calls.jobs, settings, voices.phrases, std::nullopt);
     pipeline::remember_speaker_embeddings(calls.jobs, recording.key(), std::move(speakers.centroids));
     auto text =
         sinks::transcript_of(recording.audio_path, pipeline::call_lines(voices.phrases, speakers.labels),

@@ -2,6 +2,7 @@
 
 #include "calls/calls.h"
 #include "diar/diar.h"
+#include "pipeline/pipeline.h"
 #include "sinks/sinks.h"
 
 // The record of a recording, from its start to its end.
@@ -12,8 +13,7 @@ inline constexpr float kShortestCall = 3;  // seconds
 // Marks a record whose tracks are still to be mixed: the next start tries again.
 inline constexpr const char* kMixPending = "mix_pending";
 
-// Marks a record whose sound is still to be transcribed, mostly for want of a speech model.
-inline constexpr const char* kTextPending = "text_pending";
+using pipeline::kTextPending;
 
 base::Result<base::Json> write_unfinished_record(const Recording& recording);
 

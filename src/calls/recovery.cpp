@@ -15,8 +15,8 @@ using base::Json;
 
 namespace {
 
+using pipeline::kTextTried;
 constexpr int64_t kTextTries = 3;
-constexpr const char* kTextTried = "text_tries";
 
 // Nothing: there are tracks, but they can't be mixed now.
 std::optional<float> rebuild_sound(const fs::path& file) {

@@ -25,6 +25,15 @@ bool is_mine(const Transcriber::Phrase& phrase) {
     return std::string_view(phrase.side.name) == kMySide.name;
 }
 
+diar::CallPhrase line_of(const Transcriber::Phrase& phrase, std::string text) {
+    return {phrase.side.name,
+            seconds_of(phrase.first),
+            seconds_of(phrase.first + phrase.samples),
+            std::move(text),
+            {},
+            {}};
+}
+
 std::vector<float> middle_of(std::vector<float> samples) {
     if (samples.size() <= kVoiceSamples) return samples;
     const float* first = samples.data() + samples.size() / 2 - kVoiceSamples / 2;
@@ -102,7 +111,7 @@ Transcriber::Transcript Transcriber::finish() {
     waiting_.close();
     thread_.join();
     if (echoes_ > 0) base::log_info("созвон: {} фраз микрофона — только эхо собеседника", echoes_);
-    Transcript transcript{lines_, model_missing_ || (lost_phrases_ && lines_.empty())};
+    Transcript transcript{lines_, std::move(lost_)};
     if (!voices_) return transcript;
     for (diar::PhraseVoice& voice : voices_->finish()) {
         transcript.lines[voice.line].cl = std::move(voice.cl);
@@ -123,7 +132,7 @@ void Transcriber::work() {
             if (parts.empty()) ++echoes_;
             for (const Phrase& part : parts) transcribe_phrase(part);
         };
-        if (!base::run_guarded("kv-call-lines", transcribe)) lost_phrases_ = true;
+        if (!base::run_guarded("kv-call-lines", transcribe)) lose(*phrase);
     }
 }
 
@@ -164,17 +173,15 @@ void Transcriber::transcribe_phrase(const Phrase& phrase) {
     auto text = samples ? recognise(*samples, phrase) : base::Result<std::string>(base::pass(samples));
     if (!text) {
         base::log_warn("созвон: фраза не распозналась даже повторно: {}", text.error().text);
-        lost_phrases_ = true;
-        model_missing_ = model_missing_ || !models::is_model_installed(models::active_asr_repo());
+        lose(phrase);
+        if (text.error().cancelled()) waiting_.drain();  // nobody wants the rest either
     } else if (!base::is_blank(*text)) {
-        keep_line({phrase.side.name,
-                   seconds_of(phrase.first),
-                   seconds_of(phrase.first + phrase.samples),
-                   *text,
-                   {},
-                   {}},
-                  std::move(*samples));
+        keep_line(line_of(phrase, *text), std::move(*samples));
     }
+}
+
+void Transcriber::lose(const Phrase& phrase) {
+    lost_.push_back(line_of(phrase, ""));
 }
 
 base::Result<std::string> Transcriber::recognise(const std::vector<float>& samples,

@@ -35,8 +35,7 @@ public:
         std::string last, last_side;
     };
     struct Transcript {
-        std::vector<diar::CallPhrase> lines;
-        bool lacks_model = false;  // phrases were lost for want of a working speech model
+        std::vector<diar::CallPhrase> lines, lost;  // the lost ones couldn't be recognised
     };
 
     Transcriber(const Recording& recording, const Services& services);
@@ -52,6 +51,7 @@ private:
     void start_voices();
     std::vector<Phrase> own_parts(const Phrase& phrase) const;
     void transcribe_phrase(const Phrase& phrase);
+    void lose(const Phrase& phrase);
     base::Result<std::string> recognise(const std::vector<float>& samples, const Phrase& phrase) const;
     bool begins_sentence(const Phrase& phrase) const;
     void keep_line(diar::CallPhrase line, std::vector<float> samples);
@@ -60,7 +60,7 @@ private:
     const Services& services_;
     base::Channel<Phrase> waiting_;
     std::atomic<size_t> phrases_ = 0;
-    bool lost_phrases_ = false, model_missing_ = false;  // these three are read after the join
+    std::vector<diar::CallPhrase> lost_;  // read after the join, as is the next
     size_t echoes_ = 0;
     const std::shared_ptr<asr::Speaker> me_ = std::make_shared<asr::Speaker>(),
                                         them_ = std::make_shared<asr::Speaker>();

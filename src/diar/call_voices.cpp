@@ -140,6 +140,9 @@ std::optional<CallVoices> read_call_voices(const std::filesystem::path& recordin
                                   number(phrase, "end"), base::json_string(phrase, "text"),
                                   read_vector(base::json_member(phrase, "cl")),
                                   read_vector(base::json_member(phrase, "xv"))});
+    for (const Json& place : base::json_member(*document, "lost"))
+        voices.lost.push_back(
+            {base::json_string(place, "side"), number(place, "start"), number(place, "end"), {}, {}, {}});
     return voices;
 }
 
@@ -154,9 +157,13 @@ base::Result<> write_call_voices(const std::filesystem::path& recording, const C
         if (!phrase.xv.empty()) entry["xv"] = rounded(phrase.xv);
         phrases.push_back(std::move(entry));
     }
-    const base::OrderedJson document{{"version", voices.version},
-                                     {"duration_sec", base::json_number(voices.duration_sec)},
-                                     {"phrases", std::move(phrases)}};
+    base::OrderedJson document{{"version", voices.version},
+                               {"duration_sec", base::json_number(voices.duration_sec)},
+                               {"phrases", std::move(phrases)}};
+    for (const CallPhrase& place : voices.lost)
+        document["lost"].push_back({{"side", place.side},
+                                    {"start", base::json_number(place.start)},
+                                    {"end", base::json_number(place.end)}});
     return base::write_atomic(call_voices_path(recording), base::json_text(document));
 }
 

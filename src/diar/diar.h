@@ -120,6 +120,7 @@ struct CallVoices {
     int version = 1;
     float duration_sec = 0;
     std::vector<CallPhrase> phrases;
+    std::vector<CallPhrase> lost;  // not recognised yet, so without a text
 };
 std::filesystem::path call_voices_path(const std::filesystem::path& recording);
 std::optional<CallVoices> read_call_voices(const std::filesystem::path& recording);

@@ -21,14 +21,14 @@ constexpr auto kTick = std::chrono::milliseconds(50);
 constexpr auto kAnswerLimit = std::chrono::seconds(60);
 constexpr float kShortestMeasured = 0.1f;  // seconds of sound
 
-// Where the client waits for its answer. Closed by the worker when it has none, by the client when it gives
-// up.
+// Where the client waits for its answer. The worker closes it in any case, after the answer if there is one.
 using Reply = base::Channel<Answer>;
 
 // Without a reply: free the model.
 struct Request {
     std::vector<float> samples;
     std::shared_ptr<Reply> reply;
+    base::CancelFlag given_up;              // by the client: the next phrase mustn't wait behind this one
     std::shared_ptr<asr::Speaker> speaker;  // only the worker reads and writes him
 };
 
@@ -123,7 +123,7 @@ void LiveAsr::State::serve(Request& request, std::unique_ptr<asr::AsrEngine>& en
         if (answer) request.reply->send(std::move(*answer));
         request.reply->close();
     });
-    if (request.reply->closed()) return;
+    if (request.given_up.is_set()) return;
     busy = true;
     const auto start = Clock::now();
     auto loading = provide_engine(engine);
@@ -132,9 +132,9 @@ void LiveAsr::State::serve(Request& request, std::unique_ptr<asr::AsrEngine>& en
         return;
     }
     engine->speaker = request.speaker.get();
-    answer = engine->transcribe(request.samples);
+    answer = engine->transcribe(request.samples, request.given_up);
     if (!*answer) {
-        release(engine);
+        if (!answer->error().cancelled()) release(engine);
         return;
     }
     const float sound = static_cast<float>(request.samples.size()) / base::kSpeechRate;
@@ -168,7 +168,8 @@ base::Result<Segments> LiveAsr::transcribe(std::vector<float> samples, const std
                                            std::shared_ptr<asr::Speaker> speaker) {
     if (samples.empty()) return Segments{};
     auto reply = std::make_shared<Reply>();
-    if (!state_->requests.send({std::move(samples), reply, std::move(speaker)}))
+    const base::CancelFlag given_up;
+    if (!state_->requests.send({std::move(samples), reply, given_up, std::move(speaker)}))
         return base::fail("поток распознавания не отвечает");
 
     const auto time = limit.value_or(kAnswerLimit);
@@ -180,7 +181,7 @@ base::Result<Segments> LiveAsr::transcribe(std::vector<float> samples, const std
         if (tick) tick();
         if (Clock::now() >= deadline) break;
     }
-    reply->close();
+    given_up.set();
     return base::fail("распознавание не уложилось в {} с", time.count() / 1000);
 }
 

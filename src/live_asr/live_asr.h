@@ -35,7 +35,8 @@ public:
     ~LiveAsr();
     LiveAsr(const LiveAsr&) = delete;
 
-    // Waits for the words, at most a minute or the given time; meanwhile the caller's tick runs every 50 ms.
+    // Waits for the words, at most a minute or the given time, and then calls the recognition off. Meanwhile
+    // the caller's tick runs every 50 ms.
     base::Result<asr::Segments> transcribe(std::vector<float> samples, const std::function<void()>& tick = {},
                                            std::optional<std::chrono::milliseconds> limit = {},
                                            std::shared_ptr<asr::Speaker> speaker = {});

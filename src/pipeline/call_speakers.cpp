@@ -100,8 +100,7 @@ diar::Embedding voice_of(const CallPhrases& phrases, const Indices& chosen) {
 Labelled one_for_each_side(const CallPhrases& phrases, const Indices& own, const Indices& far, bool has_me) {
     Labelled result{{}, {}, has_me};
     if (has_me) result.centroids.push_back(voice_of(phrases, own));
-    bool has_other = !std::ranges::all_of(phrases, is_own);
-    if (has_other || phrases.empty()) result.centroids.push_back(voice_of(phrases, far));
+    if (!std::ranges::all_of(phrases, is_own)) result.centroids.push_back(voice_of(phrases, far));
     for (const diar::CallPhrase& phrase : phrases) result.labels.push_back(has_me && !is_own(phrase));
     return result;
 }
@@ -119,6 +118,7 @@ Labelled label(const CallPhrases& phrases, std::optional<uint32_t> fixed_count, 
 
 CallSpeakers label_speakers(AppState& state, const base::Json& settings, const CallPhrases& phrases,
                             std::optional<uint32_t> fixed_count) {
+    if (phrases.empty()) return {};
     Labelled found = label(phrases, fixed_count, speaker_cut(settings));
     CallSpeakers speakers{std::move(found.labels), {}, std::move(found.centroids)};
     bool one_other = speakers.centroids.size() == (found.has_user ? 2 : 1);

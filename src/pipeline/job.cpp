@@ -12,6 +12,7 @@
 #include "base/time.h"
 #include "config/config.h"
 #include "ffmpeg/ffmpeg.h"
+#include "pipeline/call_speakers.h"
 #include "pipeline/compress.h"
 #include "pipeline/recognise.h"
 #include "pipeline/record.h"
@@ -81,12 +82,15 @@ private:
 
     base::Result<> transcribe() {
         NewTranscript transcript{.source = source_, .choice = asr::current_model_choice()};
+        const base::Json stored = record_files::load_transcript(queued_.path).value_or(base::Json());
         if (auto kept = state_.unsaved.take(queued_.path); kept && is_same_work(*kept, transcript))
             transcript = *kept;
-        else if (auto heard = listen(transcript); !heard)
+        else if (auto heard = listen(transcript, stored); !heard)
             return heard;
         if (cancel_.is_set()) return base::fail_cancelled();
-        transcript.created_at = static_cast<uint64_t>(base::unix_seconds());
+        // A call that is only completed stays on its day.
+        transcript.created_at = static_cast<uint64_t>(transcript.call ? base::json_int(stored, "created_at")
+                                                                      : base::unix_seconds());
         transcript.elapsed_sec = static_cast<float>(base::steady_millis() - started_) / 1000;
         transcript.batch = queued_.batch;
         if (transcript.lines.empty())
@@ -102,13 +106,46 @@ private:
             return base::pass(record);
         }
         remember_speaker_embeddings(state_, queued_.path, transcript.centroids);
-        if (transcript.lines.empty() || cancel_.is_set()) return {};
+        if (!transcript.lines.empty() && !cancel_.is_set()) deliver(transcript);
+        if (transcript.call && !transcript.call->lost.empty())
+            return base::fail("часть разговора не распозналась — попробуйте расшифровать её ещё раз");
+        return {};
+    }
+
+    void deliver(const NewTranscript& transcript) {
         auto text =
             sinks::transcript_of(queued_.path, transcript.lines, transcript.names, transcript.duration_sec);
         for (const std::string& message : sinks::deliver(settings_, text, cancel_)) {
             base::log_info("задача: {}", message);  // there may be no page to tell
             events_.log(message);
         }
+    }
+
+    // A call of which only some phrases weren't recognised keeps its lines.
+    base::Result<> fill_gaps(NewTranscript& transcript, diar::CallVoices call) {
+        std::unique_lock lock(state_.models.mutex, std::defer_lock);
+        auto pipeline = take_models(lock);
+        if (!pipeline) return base::pass(pipeline);
+        asr::AsrEngine& engine = *(*pipeline)->engine;
+        const float places = static_cast<float>(call.lost.size());
+        float heard = 0;
+        base::ScopeGuard end([&] { engine.speaker = nullptr; });
+        state_.hear_lost_phrases(queued_.path, call, [&](std::vector<float> phrase, const auto& speaker) {
+            events_.stage("asr", std::min(heard++ / places, 1.0f));
+            engine.speaker = speaker.get();
+            return engine.transcribe(phrase, cancel_);
+        });
+        if (cancel_.is_set()) return base::fail_cancelled();
+        if (call.phrases.empty() && !call.lost.empty())
+            return base::fail("речь не распозналась — попробуйте ещё раз");
+
+        CallSpeakers speakers = label_speakers(state_, settings_, call.phrases, std::nullopt);
+        transcript.lines = call_lines(call.phrases, speakers.labels);
+        transcript.names = std::move(speakers.names);
+        transcript.centroids = std::move(speakers.centroids);
+        transcript.duration_sec = call.duration_sec;
+        transcript.model = (*pipeline)->choice.repo;
+        transcript.call = std::move(call);
         return {};
     }
 
@@ -119,7 +156,10 @@ private:
         return base::fail_text(std::move(reason));
     }
 
-    base::Result<> listen(NewTranscript& transcript) {
+    base::Result<> listen(NewTranscript& transcript, const base::Json& stored) {
+        if (base::json_bool(stored, kTextPending))
+            if (auto call = diar::read_call_voices(queued_.path))
+                return fill_gaps(transcript, std::move(*call));
         auto recognised = hear(transcript);
         if (!recognised) return base::pass(recognised);
         Speakers speakers;
@@ -151,13 +191,9 @@ private:
             events_.log(fmt::format("В «{}» несколько звуковых дорожек: расшифрована только основная",
                                     display_name(queued_.path)));
 
-        // A speakers' re-run may hold them for minutes.
         std::unique_lock lock(state_.models.mutex, std::defer_lock);
-        while (!lock.try_lock())
-            if (cancel_.wait_for(std::chrono::milliseconds(50))) return base::fail_cancelled();
-        auto pipeline = loaded_pipeline(state_.models, events_);
+        auto pipeline = take_models(lock);
         if (!pipeline) return base::pass(pipeline);
-        if (cancel_.is_set()) return base::fail_cancelled();
         auto text = recognise(**pipeline, *samples, events_, cancel_);
         if (!text) return base::pass(text);
         transcript.model = std::move(text->model);
@@ -174,6 +210,15 @@ private:
         else
             note_lost_voices(voices.error().text);
         return recognised;
+    }
+
+    // They are the job's as long as it has the lock. A speakers' re-run may hold them for minutes.
+    base::Result<LoadedPipeline*> take_models(std::unique_lock<std::mutex>& lock) {
+        while (!lock.try_lock())
+            if (cancel_.wait_for(std::chrono::milliseconds(50))) return base::fail_cancelled();
+        auto pipeline = loaded_pipeline(state_.models, events_);
+        if (pipeline && cancel_.is_set()) return base::fail_cancelled();
+        return pipeline;
     }
 
     base::Result<diar::FileVoices> hear_voices(LoadedPipeline& pipeline, const std::vector<float>& samples) {

@@ -34,6 +34,10 @@ using platform::Emit;
 inline constexpr const char* kSourceGone = "исходный файл не найден — возможно, перемещён";
 const char* why_source_is_gone(const fs::path& file);  // that, or what became of a link's sound
 
+// Marks the record of a call whose sound, or some of it, is still to be transcribed. Beside it stands how
+// many starts of the program have tried that.
+inline constexpr const char *kTextPending = "text_pending", *kTextTried = "text_tries";
+
 // The models that stay loaded between jobs.
 struct LoadedPipeline {
     asr::ModelChoice choice;
@@ -65,7 +69,14 @@ struct NewTranscript {
     std::optional<int64_t> batch;
     base::FileStamp source;  // as it was before it was read
     asr::ModelChoice choice;
+    std::optional<diar::CallVoices> call;  // when the lines are those of a call's two sides
 };
+
+// Recognises a call's lost phrases and puts them where they belong. What fails again stays lost.
+using HearPhrase = std::function<base::Result<asr::Segments>(std::vector<float> phrase,
+                                                             const std::shared_ptr<asr::Speaker>& speaker)>;
+using HearLostPhrases =
+    std::function<void(const fs::path& recording, diar::CallVoices& call, const HearPhrase& hear)>;
 
 struct SavedVoices {
     std::mutex mutex;         // never held together with the history lock
@@ -93,6 +104,7 @@ struct AppState {
 
     Emit emit;
     std::function<void()> installation_ended;  // of models; set at start, called on any thread
+    HearLostPhrases hear_lost_phrases;         // set at start, too: the calls know their tracks
     JobQueue queue;
     std::once_flag worker_started;
     HeldFiles held;

@@ -73,6 +73,13 @@ void mark_call(AppState& state, base::Json& record, const std::string& key) {
     }
 }
 
+// What a call still lacks is tried again at the next start, but not at every one.
+void mark_gaps(base::Json& record, const base::Json& stored, const diar::CallVoices& call) {
+    if (call.lost.empty()) return;
+    record[kTextPending] = true;
+    record[kTextTried] = base::json_int(stored, kTextTried);
+}
+
 void keep_compressed_copy(base::Json& record, const base::Json& stored) {
     if (!base::is_regular_file(base::json_string(stored, "compressed"))) return;
     for (const char* name : kCopyMembers)
@@ -199,6 +206,9 @@ std::vector<std::string> names_in(const base::Json& record) {
 base::Result<base::Json> save_transcript(AppState& state, const Events& events, const base::Json& settings,
                                          const NewTranscript& transcript) {
     const std::string& key = events.key();
+    if (transcript.call)
+        if (auto written = diar::write_call_voices(key, *transcript.call); !written)
+            return base::pass(written);
     base::Json stored = record_files::load_transcript(key).value_or(base::Json());
     auto text = sinks::transcript_of(key, transcript.lines, transcript.names, transcript.duration_sec);
     sinks::Copies copies = sinks::save_copies(settings, text, stored, youtube::is_download(key));
@@ -212,7 +222,10 @@ base::Result<base::Json> save_transcript(AppState& state, const Events& events, 
                          {"elapsed_sec", base::json_number(transcript.elapsed_sec)},
                          {"model", transcript.model},
                          {"lang", base::json_string(settings, "language", "auto")}};
-    note_source(record, key, transcript.source);
+    if (transcript.call)
+        mark_gaps(record, stored, *transcript.call);
+    else
+        note_source(record, key, transcript.source);
     if (!transcript.language.empty()) record["language"] = transcript.language;
     if (transcript.batch) record["batch"] = *transcript.batch;
     set_if_any(record, "app_md", copies.app_md);

@@ -1,11 +1,9 @@
 #include "calls/echo.h"
 
-#include <gmock/gmock.h>
-
 #include <cmath>
 #include <random>
 
-#include "audio_in/wav.h"
+#include "calls/scene.h"
 
 using Sound = std::vector<float>;
 using testing::IsEmpty;
@@ -50,7 +48,7 @@ void mix_in(Sound& sound, const Sound& other, size_t at) {
 }
 
 // The other side talks for ten seconds. The phrase is all but the first two.
-class Echo : public testing::Test {
+class Echo : public CallScene {
 protected:
     Echo() : played(10 * kSecond) {
         for (size_t at = 0; at < played.size(); at += voice.size()) mix_in(played, voice, at);
@@ -66,6 +64,12 @@ protected:
 TEST_F(Echo, WhatOnlyTheLoudspeakersSaidIsNobodysPhrase) {
     for (float decibels : {10.0f, 18.0f})
         EXPECT_THAT(own_in(through_the_room(played, decibels), played), IsEmpty()) << decibels;
+
+    const std::string key = start();
+    hear(through_the_room(played, 10), played);
+    hear(2, 0);
+    finish();
+    EXPECT_EQ(record(key)["names"], Json({"Собеседник"}));
 }
 
 TEST_F(Echo, WhatTheUserSaysMeanwhileStaysAndLittleElse) {

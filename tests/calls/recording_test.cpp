@@ -209,6 +209,32 @@ TEST_F(Recordings, WithoutASpeechModelTheQueueTranscribesOnceThereIsOne) {
     EXPECT_THAT(sent("job:queued"), SizeIs(2));
 }
 
+TEST_F(Recordings, APhraseThatCouldNotBeRecognisedIsHeardAgainAfterTheCall) {
+    unheard = 20;
+    std::string key = start();
+    for (auto [mine, theirs] : {std::pair(0.1f, 0.0f), {0, 0.2f}, {0.4f, 0}}) {
+        hear(3, mine, theirs);
+        hear(2, 0);
+    }
+    finish();
+    EXPECT_THAT(sent("job:queued"), SizeIs(1));
+    EXPECT_EQ(sent("call:saved").at(0)["queued"], true);
+    ASSERT_TRUE(record_files::modify_history_entry(key, [](Json& stored) {
+        stored["created_at"] = 1000;
+        return true;
+    }));
+    EXPECT_THAT(transcribe(key).error().text, HasSubstr("не распозналась"));
+    EXPECT_THAT(texts(key), ElementsAre("10", "40"));
+    EXPECT_EQ(record(key)[calls::kTextPending], true) << "the next start tries again";
+
+    unheard = -1;
+    ASSERT_TRUE(transcribe(key));
+    EXPECT_THAT(texts(key), ElementsAre("10", "20", "40"));
+    EXPECT_EQ(record(key)["names"], Json({"Вы", "Собеседник"}));
+    EXPECT_EQ(record(key)["created_at"], 1000);
+    EXPECT_FALSE(record(key).contains(calls::kTextPending));
+}
+
 TEST_F(Recordings, AFullDiskEndsItAndKeepsWhatWasWritten) {
     std::string key = start();
     {

@@ -10,7 +10,7 @@
 #include "calls/calls.h"
 #include "config/config.h"
 #include "models/models.h"
-#include "pipeline/pipeline.h"
+#include "pipeline/job.h"
 #include "record_files/record_files.h"
 #include "support/eventually.h"
 #include "support/manual_clock.h"
@@ -43,15 +43,20 @@ protected:
 
     // So many seconds go by in which the two sides are so loud.
     void hear(double seconds, float mine, float theirs = 0) {
-        clock.advance(std::chrono::milliseconds(std::lround(seconds * 1000)));
-        std::lock_guard lock(sources_mutex);
-        for (Capture* capture : captures) {
-            std::vector<float> sound(static_cast<size_t>(std::lround(seconds * 16'000)),
-                                     capture->kind == Source::microphone ? mine : theirs);
+        auto wave = [&](float loudness) {
+            std::vector<float> sound(static_cast<size_t>(std::lround(seconds * 16'000)), loudness);
             for (size_t i = 0; i < sound.size(); i += 2) sound[i] = -sound[i];
-            for (size_t i = 0; i < sound.size(); i += 512)
-                capture->sink(std::span(sound).subspan(i, std::min<size_t>(512, sound.size() - i)));
-        }
+            return sound;
+        };
+        hear(wave(mine), wave(theirs));
+    }
+    void hear(const std::vector<float>& mine, const std::vector<float>& theirs) {
+        clock.advance(std::chrono::milliseconds(mine.size() / 16));
+        std::lock_guard lock(sources_mutex);
+        for (size_t i = 0; i < mine.size(); i += 512)
+            for (Capture* capture : captures)
+                capture->sink(std::span(capture->kind == Source::microphone ? mine : theirs)
+                                  .subspan(i, std::min<size_t>(512, mine.size() - i)));
     }
 
     std::string start(const calls::CallApp& app = {}, bool is_call = true,
@@ -109,12 +114,30 @@ protected:
         return audio_in::CaptureHandle(std::make_unique<Capture>(*this, config.source.kind, std::move(sink)));
     }
 
-    base::Result<asr::Segments> recognise(const std::vector<float>& phrase) {
+    base::Result<asr::Segments> recognise(std::span<const float> phrase) {
         recogniser_free.wait_for(std::chrono::minutes(2));
         if (no_model) return base::fail("модель не скачана");
+        const long loudness = std::lround(audio_in::peak(phrase) * 100);
+        if (loudness == unheard) return base::fail("не вышло");
         asr::Segments words(1);
-        words[0].text = said_before + std::to_string(std::lround(audio_in::peak(phrase) * 100));
+        words[0].text = said_before + std::to_string(loudness);
         return words;
+    }
+
+    // The queue's work on a recording, with the same recogniser.
+    base::Result<Json> transcribe(const std::string& key) {
+        struct Engine : asr::AsrEngine {
+            explicit Engine(CallScene& own) : scene(own) {}
+            base::Result<asr::Segments> transcribe_with_progress(std::span<const float> samples,
+                                                                 const asr::AsrProgress&,
+                                                                 const base::CancelFlag&) override {
+                return scene.recognise(samples);
+            }
+            CallScene& scene;
+        };
+        jobs.models.loaded = {asr::current_model_choice(), std::make_unique<Engine>(*this), std::nullopt};
+        const pipeline::QueuedJob job{.path = key, .action = "transcribe", .batch = {}};
+        return pipeline::run_job(jobs, job, pipeline::plan_of(job.action, config::load()), {});
     }
 
     struct Devices : platform::SoundIn {
@@ -134,8 +157,9 @@ protected:
     ManualClock clock;
     base::CancelFlag recogniser_free;
     std::atomic<bool> no_model = false;
-    std::string said_before;    // the loudness
-    std::vector<bool> hurried;  // by phrase
+    std::atomic<long> unheard = -1;  // what is so loud can't be recognised
+    std::string said_before;         // the loudness
+    std::vector<bool> hurried;       // by phrase
     std::optional<Source::Kind> broken_source;
     std::atomic<int> opened[3] = {};
     std::mutex sources_mutex, events_mutex;

@@ -13,15 +13,14 @@ namespace {
 
 using namespace std::chrono_literals;
 
-base::CancelFlag may_answer;
-
-// Says how many samples it got; -1 as the first sample fails, -2 waits for leave, -3 throws.
+// Says how many samples it got; -1 as the first sample fails, -2 goes on until it is called off, -3 throws.
 struct FakeEngine : asr::AsrEngine {
     base::Result<asr::Segments> transcribe_with_progress(std::span<const float> samples,
                                                          const asr::AsrProgress&,
-                                                         const base::CancelFlag&) override {
+                                                         const base::CancelFlag& cancel) override {
         if (samples[0] == -1) return base::fail("не вышло");
-        if (samples[0] == -2) may_answer.wait_for(60s);
+        if (samples[0] == -2)
+            return cancel.wait_for(2min) ? base::fail_cancelled() : base::fail("не отозвали");
         if (samples[0] == -3) throw std::runtime_error("broken");
         return asr::Segments{{std::to_string(samples.size()), 0, 1}};
     }
@@ -104,15 +103,14 @@ TEST_F(Live, UnusedModelGoes) {
     }
 }
 
-TEST_F(Live, ClientsDontWaitForEver) {
-    may_answer = {};
+TEST_F(Live, APhraseThatIsGivenUpHoldsNobodyUp) {
     live_asr::LiveAsr live(parts);
-    auto until_begun = [&] { eventually([&] { return live.busy(); }); };
-    EXPECT_EQ(text(live.transcribe({-2}, until_begun, 100ms)), "распознавание не уложилось в 0 с");
-    EXPECT_TRUE(live.busy());
-    // Given up before its turn came: never recognised, so the failing sample doesn't free the model.
-    EXPECT_EQ(text(live.transcribe({-1}, {}, 100ms)), "распознавание не уложилось в 0 с");
-    may_answer.set();
+    auto meanwhile = [&] {
+        ASSERT_TRUE(eventually([&] { return live.busy(); }));
+        // Given up before its turn came: never recognised, so the failing sample doesn't free the model.
+        EXPECT_EQ(text(live.transcribe({-1}, {}, 100ms)), "распознавание не уложилось в 0 с");
+    };
+    EXPECT_EQ(text(live.transcribe({-2}, meanwhile, 100ms)), "распознавание не уложилось в 0 с");
     EXPECT_EQ(text(live.transcribe({0})), "1");
     EXPECT_EQ(loads, 1);
 }

@@ -99,6 +99,7 @@ function headFacts(app, job, { busy, live, failed, hasText, onlyVideo, editable 
   const at = new Date(job.createdAt);
   return [
     `${app.historyDayLabel(at)}, ${fmtTime(at)}`,
+    job.textPending && hasText && 'Часть не распозналась',
     length,
     job.kind === 'call' && job.callApp,
     ...(onlyVideo ? ['Сжатие'] : [

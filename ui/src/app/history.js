@@ -63,7 +63,7 @@ export const history = {
       [row.status === 'queued', () => 'В очереди'],
       [isProcessing, () => (row.unmeasured ? row.stageLabel : `${phase} · ${Math.round(pct)}%`)],
       [isVideoPending, () => 'Собираю ролик…'],
-      [row.textPending, () => 'Ждёт расшифровки'],
+      [row.textPending, () => (row.speakerCount ? 'Расшифрована не вся' : 'Ждёт расшифровки')],
       [row.interrupted, () => 'Оборвана'],
       [true, () => 'Готово'],
     ];

@@ -218,7 +218,7 @@ export function doneRow(row, payload) {
   const { savedRow, heard, ...rest } = row;
   return {
     ...rest, ...text, ...compressionOf(payload, row), ...timing(payload, row),
-    status: 'done', updatedAt: Date.now(), histTs: payload.created_at ?? row.histTs ?? null,
+    status: 'done', updatedAt: row.kind === 'call' && payload.created_at ? payload.created_at * 1000 : Date.now(), histTs: payload.created_at ?? row.histTs ?? null,
     mode: payload.compress_only ? 'compress' : row.mode, backendStage: null, stageLabel: '',
     durationSec: payload.duration_sec || row.durationSec || 0,
     audioDuration: payload.duration_sec ? mmss(payload.duration_sec) : row.audioDuration,
