@@ -386,7 +386,7 @@ TEST_F(Turns, AMicrophoneThatHasGoneIsToldAboutAndSoIsItsReturn) {
 }
 
 TEST_F(Turns, OneSoundOfTheFarSideIsProofEnough) {
-    hear(0.001, 0, 0.0001f);
+    hear(0.001, 0, 0.00001f);
     say_twice();
     clock.advance(10min);
     ASSERT_TRUE(recorder->turn());
