@@ -46,7 +46,7 @@ private:
     audio_in::WavWriter writer_;
     audio_in::PhraseCutter cutter_;
     std::vector<float> unheard_;  // written, not yet in the cutter
-    uint64_t next_frame_ = 0;  // since the recording's origin, paused ones included
+    uint64_t next_frame_ = 0;     // since the recording's origin, paused ones included
     State state_;
 };
 
