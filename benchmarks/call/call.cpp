@@ -163,7 +163,6 @@ void line_delay(const std::vector<float>& dialogue) {
 
 void recording_cost() {
     double time = std::max(3.0, 30 * share), bare = 0;
-    Playing noise("anoisesrc=a=0.1");
     {
         auto listen = [](const char* device) {
             return need(base::Process::start(
@@ -177,8 +176,12 @@ void recording_cost() {
     Rig rig(false);
     rig.start();
     base::sleep_ms(kWarmUp);
-    measure::compare("both sides recorded, processor; parec at 20 ms", processor_ms_in(time, {0}), bare, "ms",
-                     2);
+    double silent = processor_ms_in(time, {0});
+    measure::compare("both sides recorded, processor; parec at 20 ms", silent, bare, "ms", 2);
+    Playing noise("anoisesrc=a=0.1");
+    base::sleep_ms(1000);
+    measure::value("telling that a side's noise is no speech, of one core",
+                   (processor_ms_in(time, {0}) - silent) / time / 10, "%", 1);
     rig.finish();
 }
 

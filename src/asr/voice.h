@@ -27,9 +27,29 @@ public:
     // The chance of speech in each of so many blocks of the recording, from the given one on.
     std::vector<float> chances(std::span<const float> samples, size_t first, size_t count) const;
 
+    // What it remembers of sounds that it hears side by side.
+    struct Past {
+        explicit Past(size_t rows = 1);
+        std::vector<float> sound, memory, loudest;
+    };
+    float chance(std::span<const float> block, Past& past);  // of live sound, in the next block
+
 private:
     base::Result<std::vector<float>> ask(std::span<const float> samples, size_t first, size_t count) const;
+    base::Result<std::vector<float>> hear(std::span<const std::span<const float>> blocks, Past& past) const;
     std::optional<Session> graph_;
+};
+
+// Tells speech in live sound as it comes. The first block waits for the model.
+class LiveVoice {
+public:
+    bool speaks(std::span<const float> block);  // at most VoiceDetector::kBlock samples
+
+private:
+    std::optional<VoiceDetector> detector_;
+    VoiceDetector::Past past_;
+    size_t silent_blocks_ = 0;
+    bool speaks_ = false;
 };
 
 // Finds the stretches of speech one after another, with a little of the sound around them. It looks no

@@ -4,13 +4,14 @@
 #include <cmath>
 #include <utility>
 
+#include "audio_in/audio_in.h"
 #include "base/sound.h"
 
 namespace audio_in {
 
 namespace {
 
-constexpr uint32_t kWindowBlocks = 156;                  // 5 s: the quietest block of them is the noise
+static_assert(kBlockFrames == asr::VoiceDetector::kBlock);
 constexpr uint32_t kQuietBlocks = 18;                    // 0.58 s end a phrase
 constexpr size_t kShortest = 5'600, kLongest = 320'000;  // samples: 0.35 s, 20 s
 constexpr size_t kLeadIn = 3'072;                        // 0.19 s
@@ -26,11 +27,10 @@ PhraseCutter::Phrase end_of(const PhraseCutter::Phrase& phrase) {
 }  // namespace
 
 std::optional<PhraseCutter::Phrase> PhraseCutter::split_phrase(std::span<const float> block) {
-    float level = level_of(block);
-    follow_noise(level);
+    const bool speaks = voice_.speaks(block);
     if (collecting()) {
-        quiet_blocks_ = level < std::max(2 * floor_, 0.005f) ? quiet_blocks_ + 1 : 0;
-    } else if (level < std::max(4 * floor_, 0.012f)) {
+        quiet_blocks_ = speaks ? 0 : quiet_blocks_ + 1;
+    } else if (!speaks) {
         append(lead_in_, block);
         lead_in_ = end_of(lead_in_);
         return std::nullopt;
@@ -59,27 +59,6 @@ std::optional<PhraseCutter::Phrase> PhraseCutter::flush() {
     Phrase phrase = std::exchange(phrase_, {});
     if (phrase.size() < kShortest + std::exchange(led_in_, 0)) return std::nullopt;
     return phrase;
-}
-
-float PhraseCutter::level_of(std::span<const float> block) {
-    double sum = 0;
-    for (float sample : block) {
-        if (!std::isfinite(sample)) sample = 0;  // it would stay in the filter for ever
-        prev_out_ = (prev_out_ + sample - prev_in_) * 0.955f;
-        prev_in_ = sample;
-        sum += prev_out_ * prev_out_;
-    }
-    // In digital silence it would settle on a subnormal number, which processors are slow with.
-    if (std::abs(prev_out_) < 1e-15f) prev_out_ = 0;
-    return static_cast<float>(std::sqrt(sum / static_cast<double>(std::max<size_t>(block.size(), 1))));
-}
-
-void PhraseCutter::follow_noise(float level) {
-    window_min_ = std::min(window_min_, level);
-    if (++blocks_in_window_ < kWindowBlocks) return;
-    floor_ = std::max(window_min_, 0.00001f);
-    window_min_ = std::numeric_limits<float>::max();
-    blocks_in_window_ = 0;
 }
 
 }  // namespace audio_in

@@ -1,17 +1,18 @@
 #pragma once
 
 #include <cstdint>
-#include <limits>
 #include <optional>
 #include <span>
 #include <vector>
 
+#include "asr/voice.h"
+
 namespace audio_in {
 
 // Finds phrases in live sound: stretches of speech that end with a short silence. Who speaks for 20 s without
-// one is cut at the quietest place of the last seconds. Its levels follow the noise of the room. Takes blocks
-// of 512 samples, mono, 16,000 a second. Words begin softer than it notices, so a phrase has what came just
-// before, even if that was the silence at the end of the last one.
+// one is cut at the quietest place of the last seconds. However soft, a voice counts; noise and music don't.
+// Takes blocks of 512 samples, mono, 16,000 a second. Words begin before it notices, so a phrase has what
+// came just before, even if that was the silence at the end of the last one.
 class PhraseCutter {
 public:
     using Phrase = std::vector<float>;
@@ -25,15 +26,10 @@ public:
     const Phrase& collected() const { return phrase_; }
 
 private:
-    float level_of(std::span<const float> block);
-    void follow_noise(float level);
-
+    asr::LiveVoice voice_;
     Phrase phrase_, lead_in_;  // of the next phrase
     size_t led_in_ = 0;        // samples of the present one that came before it
-    uint32_t blocks_in_window_ = 0, quiet_blocks_ = 0;
-    float floor_ = 0.005f;
-    float window_min_ = std::numeric_limits<float>::max();
-    float prev_in_ = 0, prev_out_ = 0;  // of the filter that takes the offset out
+    uint32_t quiet_blocks_ = 0;
 };
 
 }  // namespace audio_in

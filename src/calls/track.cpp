@@ -7,6 +7,10 @@ namespace calls {
 using audio_in::kBlockFrames;
 using base::kSpeechRate;
 
+// While nobody speaks, the voice detector gets half a second at once: woken for each block, it would take
+// three times as long. Shorter than the silence that ends a phrase, so none ends within.
+constexpr size_t kHeardAtOnce = 16 * kBlockFrames;
+
 Track::Track(Side side, audio_in::WavWriter writer, const Recording& recording, Transcriber& transcriber)
     : side_(side), recording_(recording), transcriber_(transcriber), writer_(std::move(writer)) {}
 
@@ -32,7 +36,7 @@ base::Result<> Track::checkpoint() {
 
 void Track::close() {
     std::lock_guard lock(mutex_);
-    hand_on(cutter_.flush());
+    end_phrase();
     note(writer_.finalize());
 }
 
@@ -58,11 +62,11 @@ void Track::take(std::span<const float> block) {
         block = block.first(std::clamp(frame_at(*stopped), first, next_frame_) - first);
     size_t written = 0;
     for (auto kept : recording_.pauses.kept_frames(recording_.origin, kSpeechRate, first, block.size())) {
-        if (kept.first > written) hand_on(cutter_.flush());
+        if (kept.first > written) end_phrase();
         write(block.subspan(kept.first, kept.last - kept.first));
         written = kept.last;
     }
-    if (written < block.size()) hand_on(cutter_.flush());
+    if (written < block.size()) end_phrase();
 }
 
 void Track::write(std::span<const float> samples) {
@@ -72,7 +76,22 @@ void Track::write(std::span<const float> samples) {
     state_.level = peak > 0 || state_.level > 1e-4f ? std::max(state_.level * 0.75f, peak) : 0;
     state_.heard = state_.heard || peak > 0;
     state_.samples = writer_.samples();
-    hand_on(cutter_.split_phrase(samples));
+    unheard_.insert(unheard_.end(), samples.begin(), samples.end());
+    if (cutter_.collecting() || unheard_.size() >= kHeardAtOnce) hear();
+}
+
+void Track::hear() {
+    for (std::span<const float> rest = unheard_; !rest.empty();) {
+        const auto block = rest.first(std::min(rest.size(), kBlockFrames));
+        rest = rest.subspan(block.size());
+        hand_on(cutter_.split_phrase(block));
+    }
+    unheard_.clear();
+}
+
+void Track::end_phrase() {
+    hear();
+    hand_on(cutter_.flush());
 }
 
 void Track::hand_on(std::optional<audio_in::PhraseCutter::Phrase> phrase) {

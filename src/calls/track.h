@@ -33,6 +33,8 @@ private:
     void fill(uint64_t up_to);
     void take(std::span<const float> block);
     void write(std::span<const float> samples);
+    void hear();
+    void end_phrase();
     void hand_on(std::optional<audio_in::PhraseCutter::Phrase> phrase);
     void note(base::Result<> result);
 
@@ -43,7 +45,8 @@ private:
     mutable std::mutex mutex_;
     audio_in::WavWriter writer_;
     audio_in::PhraseCutter cutter_;
-    uint64_t next_frame_ = 0;  // since the recording's origin, paused ones included
+    std::vector<float> unheard_;  // written, not yet in the cutter
+    uint64_t next_frame_ = 0;     // since the recording's origin, paused ones included
     State state_;
 };
 

@@ -67,6 +67,17 @@ TEST_F(Windows, CutSpeechWhereItIsQuietest) {
     EXPECT_NEAR(static_cast<double>(windows[0].samples.size()), 131500, 800);
 }
 
+// Neither makes the detector deaf.
+TEST_F(Windows, HoldWhoSpeaksSeldomAndWhoSpeaksSoftlyAfterALoudOne) {
+    std::vector<float> samples(130 * 16000);
+    std::fill_n(samples.begin() + 16000, 16000, 0.5f);
+    std::fill_n(samples.begin() + 60 * 16000, 16000, 0.0001f);
+    const auto windows = cut(samples);
+    ASSERT_EQ(windows.size(), 1u);
+    EXPECT_EQ(std::ranges::count(windows[0].samples, 0.5f), 16000);
+    EXPECT_EQ(std::ranges::count(windows[0].samples, 0.0001f), 16000);
+}
+
 TEST_F(Windows, LeadBackToTheRecording) {
     asr::Window window;
     const std::vector<float> samples(160000);

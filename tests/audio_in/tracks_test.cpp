@@ -1,8 +1,10 @@
 #include <cmath>
+#include <random>
 
 #include "audio_in/pauses.h"
 #include "audio_in/phrase_cutter.h"
 #include "audio_in/wav.h"
+#include "support/stand_in_voice.h"
 #include "support/temp_home.h"
 
 using namespace audio_in;
@@ -11,7 +13,8 @@ using testing::ElementsAre;
 
 namespace {
 
-TEST(PhraseCutter, FindsPhrasesAboveTheNoiseOfTheRoom) {
+TEST(PhraseCutter, FindsPhrasesHoweverSoft) {
+    const StandInVoice voice;
     struct Stretch {
         float loudness;
         int blocks;
@@ -35,8 +38,7 @@ TEST(PhraseCutter, FindsPhrasesAboveTheNoiseOfTheRoom) {
           {.1f, 126},
           {0, 18}},
          {502, 145}},
-        {"a murmur counts in a quiet room", {{0, 156}, {.016f, 10}, {0, 18}}, {34}},
-        {"and not in a loud one", {{.01f, 156}, {.03f, 10}, {.01f, 18}}, {}},
+        {"a murmur counts", {{0, 156}, {.001f, 10}, {0, 18}}, {34}},
         {"a sample that is no number", {{NAN, 1}, {.1f, 5}, {0, 18}}, {24}},
         {"a word may begin softly in the silence after the last",
          {{.1f, 5}, {0, 18}, {.1f, 5}, {0, 18}},
@@ -53,6 +55,28 @@ TEST(PhraseCutter, FindsPhrasesAboveTheNoiseOfTheRoom) {
         }
         EXPECT_EQ(phrases, test.phrases) << test.what;
     }
+}
+
+// The shipped detector, through the door that calls and dictation use.
+TEST(PhraseCutter, TellsAQuietVoiceFromLoudNoise) {
+    auto track = WavReader::open(KORVEL_SOURCE "/tests/data/espeak-speech/samples/1-sentence-male.wav");
+    ASSERT_TRUE(track);
+    std::vector<float> voice(track->samples()), noise(10 * 16'000);
+    ASSERT_TRUE(track->read(0, voice));
+    for (float& sample : voice) sample *= 0.01f;
+    std::minstd_rand random;
+    for (size_t i = 0; i < noise.size(); ++i)  // in gusts
+        noise[i] = i / 8000 % 2 ? std::uniform_real_distribution(-0.3f, 0.3f)(random) : 0;
+    auto phrases = [](std::vector<float> sound) {
+        PhraseCutter cutter;
+        size_t found = 0;
+        sound.resize(sound.size() + 16'000);
+        for (size_t i = 0; i + 512 <= sound.size(); i += 512)
+            found += cutter.split_phrase(std::span(sound).subspan(i, 512)).has_value();
+        return found;
+    };
+    EXPECT_GT(phrases(voice), 0u);
+    EXPECT_EQ(phrases(noise), 0u);
 }
 
 TEST(PauseList, LeavesPausedTimeAndFramesOut) {

@@ -91,6 +91,14 @@ TEST_F(Recordings, ASlowRecogniserCostsNoSoundAndNoWord) {
     EXPECT_THAT(texts(key), ElementsAre("10", "40"));
 }
 
+TEST_F(Recordings, AWordRightBeforeTheStopIsWritten) {
+    std::string key = start();
+    hear(3.072, 0);
+    hear(0.45, 0.4f);
+    finish();
+    EXPECT_THAT(texts(key), ElementsAre("40"));
+}
+
 TEST_F(Recordings, APhraseThatHasWaitedIsHeardInAHurry) {
     recogniser_free = {};
     start();
@@ -412,7 +420,7 @@ TEST_F(Turns, AMicrophoneThatHasGoneIsToldAboutAndSoIsItsReturn) {
 }
 
 TEST_F(Turns, OneSoundOfTheFarSideIsProofEnough) {
-    hear(0.001, 0, 0.0001f);
+    hear(0.001, 0, 0.00001f);
     say_twice();
     clock.advance(10min);
     ASSERT_TRUE(recorder->turn());

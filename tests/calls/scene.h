@@ -14,6 +14,7 @@
 #include "record_files/record_files.h"
 #include "support/eventually.h"
 #include "support/manual_clock.h"
+#include "support/stand_in_voice.h"
 #include "support/temp_home.h"
 
 // Recordings whose sound, time and recogniser the test makes itself. Speech is a square wave, and the
@@ -154,6 +155,7 @@ protected:
         std::atomic<bool> unplugged = false;
     } devices;
 
+    StandInVoice voice;
     ManualClock clock;
     base::CancelFlag recogniser_free;
     std::atomic<bool> no_model = false;

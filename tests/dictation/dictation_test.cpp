@@ -10,6 +10,7 @@
 #include "record_files/record_files.h"
 #include "support/eventually.h"
 #include "support/manual_clock.h"
+#include "support/stand_in_voice.h"
 #include "support/temp_home.h"
 
 namespace {
@@ -20,8 +21,8 @@ using testing::ElementsAre, testing::IsEmpty;
 using Texts = std::vector<std::string>;
 
 // A word is a square wave of its own loudness. The first is too soft to count as speech.
-const std::map<std::string, float> kWords{{"ну", 0.004f}, {"раз", 0.1f},     {"два", 0.2f},
-                                          {"три", 0.3f},  {"запятая", 0.4f}, {"точка", 0.5f}};
+const std::map<std::string, float> kWords{{"ну", 0.00002f}, {"раз", 0.1f},     {"два", 0.2f},
+                                          {"три", 0.3f},    {"запятая", 0.4f}, {"точка", 0.5f}};
 
 // Dictations whose sound, time, recogniser and desktop the test makes itself.
 class Dictating : public TempHome {
@@ -138,6 +139,7 @@ protected:
         };
     }
 
+    StandInVoice voice;
     ManualClock clock;
     std::atomic<bool> recogniser_waits = false, no_microphone = false, focus_gone = false,
                       keys_in_the_way = false;

@@ -178,10 +178,11 @@ def write_nemo_tdt(folder):
 
 
 def write_voice_detector(path):
-    """Any sound is speech."""
+    """Any sound is speech, unless it was made so loud that it is all clipped."""
     g = Graph()
-    loudest = g('ReduceMax', g('Abs', g.cut('input', 1, 64)), axes=[1], keepdims=1)
-    g.cast(g('Greater', loudest, g.constant(0.001, F32)), F32, out='output')
+    levels = g('Abs', g.cut('input', 1, 64))
+    loudest, mean = (g(kind, levels, axes=[1], keepdims=1) for kind in ('ReduceMax', 'ReduceMean'))
+    g.cast(g('And', g('Greater', loudest, g.constant(0.001, F32)), g('Less', mean, g.constant(0.99, F32))), F32, out='output')
     g('Identity', 'state', out='stateN')
     g.save(path, [('input', F32, ['rows', 576]), ('state', F32, [2, 'rows', 128]), ('sr', I64, [])],
            [('output', F32, ['rows', 1]), ('stateN', F32, [2, 'rows', 128])])
