@@ -62,11 +62,16 @@ private:
     base::Result<Tensor> encode(std::span<const Window> windows, const RunStopper& stopper) const;
     base::Result<Segments> hear_shares(std::span<const Share> shares, const RunStopper& stopper);
     base::Result<Segments> words_in(Heard& heard, const Window& window, const RunStopper& stopper);
+    base::Result<Segments> hear_left_out(const Window& window, float start, float end, int64_t language,
+                                         const RunStopper& stopper);
 
     std::vector<float> language_chances(std::span<const float> scores) const;  // in the order of special_
     size_t choose_language(std::span<const float> chances, const Window& window, const Known& known);
-    base::Result<std::vector<Share>> shares_of(const Window& window, const Tensor& states, size_t likeliest,
-                                               const RunStopper& stopper) const;
+    base::Result<std::vector<Share>> shares_of(const Window& window, const Known& known,
+                                               std::span<const float> scores, const Tensor& states,
+                                               const RunStopper& stopper);
+    base::Result<std::vector<float>> chances_in(asr::Stretch stretch, const Tensor& states,
+                                                const RunStopper& stopper) const;
 
     const Model model_;
     const Tokens tokens_;
@@ -108,6 +113,18 @@ bool breaks_off(std::span<const float> samples) {
                static_cast<float>(sound.size());
     };
     return samples.size() > kEnd && power(samples.last(kEnd)) > kQuiet * kQuiet * power(samples);
+}
+
+bool is_doubtful(const Text& text) {
+    float doubt = 0;
+    for (float chance : text.chances) doubt -= std::log(chance);
+    return doubt > static_cast<float>(text.chances.size());
+}
+
+// Credits that the sound gives no reason for: then the model began them against all odds.
+bool is_made_up(const Sentence& sentence, const Tokens& tokens) {
+    constexpr float kTold = 0.2f;
+    return sentence.chance < kTold && is_credit(tokens.text(sentence.tokens));
 }
 
 // One window's row of what the model heard in several.
@@ -177,7 +194,7 @@ base::Result<Tensor> WhisperEngine::encode(std::span<const Window> windows, cons
 base::Result<std::vector<WhisperEngine::Heard>> WhisperEngine::write_down(std::span<const Window> windows,
                                                                           const Known& known,
                                                                           const RunStopper& stopper) {
-    constexpr float kMayBeSilent = 0.6f, kClear = 0.93f;
+    constexpr float kMayBeSilent = 0.6f;
     auto states = encode(windows, stopper);
     if (!states) return base::pass(states);
     Memory memory;
@@ -190,19 +207,11 @@ base::Result<std::vector<WhisperEngine::Heard>> WhisperEngine::write_down(std::s
         texts[i].pauses = windows[i].parts.size();
         heard[i].unproven =
             known.left_out || (special_.silence && chance_of(first, *special_.silence) > kMayBeSilent);
-        if (known.language) {
-            texts[i].language = *known.language;
-            continue;
-        }
-        const std::vector<float> chances = language_chances(first);
-        const size_t language = choose_language(chances, windows[i], known);
-        texts[i].language = special_.languages[language];
-        if (chances[language] > kClear) continue;
-        auto shares = shares_of(windows[i], row_of(*states, i), language, stopper);
+        auto shares = shares_of(windows[i], known, first, row_of(*states, i), stopper);
         if (!shares) return base::pass(shares);
         texts[i].language = shares->front().language;
         texts[i].finished = shares->size() > 1;
-        if (shares->size() > 1) heard[i].shares = std::move(*shares);
+        if (texts[i].finished) heard[i].shares = std::move(*shares);
     }
     if (auto done = writer_.write_down(texts, *states, memory, stopper); !done) return base::pass(done);
     for (size_t i = 0; i < windows.size(); ++i) heard[i].text = std::move(texts[i]);
@@ -219,42 +228,42 @@ base::Result<Segments> WhisperEngine::hear_shares(std::span<const Share> shares,
     return words;
 }
 
-// Also hears the stretches that the text leaves out.
 base::Result<Segments> WhisperEngine::words_in(Heard& heard, const Window& window,
                                                const RunStopper& stopper) {
     constexpr float kLeftOut = 1;  // seconds
-    constexpr float kTold = 0.2f;  // by the sound, that a sentence begins so
     Text& text = heard.text;
     if (breaks_off(window.samples)) writer_.leave_out_guesses(text);
-    float doubt = 0;
-    for (float chance : text.chances) doubt -= std::log(chance);
-    const bool made_up = heard.unproven && doubt > static_cast<float>(text.chances.size());
-    if (made_up || !has_words(tokens_.text(text.tokens))) return Segments();
+    if (heard.unproven && is_doubtful(text)) return Segments();
+    if (!has_words(tokens_.text(text.tokens))) return Segments();
 
     Segments words;
     const float length = static_cast<float>(window.samples.size()) / base::kSpeechRate;
     std::vector<Sentence> sentences = sentences_of(text, special_, window);
-    std::erase_if(sentences, [&](const Sentence& sentence) {
-        return sentence.chance < kTold && is_credit(tokens_.text(sentence.tokens));
-    });
+    std::erase_if(sentences, [&](const Sentence& sentence) { return is_made_up(sentence, tokens_); });
     sentences.push_back({{}, length, length, 1});
     float until = 0;
     for (const Sentence& sentence : sentences) {
         const float left_out = sentence.start - until;
         if (left_out >= kLeftOut && left_out <= length - kLeftOut) {
-            Known rest = known();
-            rest.around = text.language;
-            rest.left_out = true;
-            auto place = [](float seconds) { return static_cast<size_t>(seconds * base::kSpeechRate); };
-            const Window part = window.part({place(until), place(sentence.start)});
-            auto more = hear({&part, 1}, rest, stopper);
+            auto more = hear_left_out(window, until, sentence.start, text.language, stopper);
             if (!more) return base::pass(more);
-            std::ranges::move(part.in_recording(std::move(more->front())), std::back_inserter(words));
+            std::ranges::move(*more, std::back_inserter(words));
         }
         std::ranges::move(words_of(sentence, tokens_, window), std::back_inserter(words));
         until = sentence.end;
     }
     return words;
+}
+
+// What the text passes over is heard once more by itself: it may be somebody else, in another language.
+base::Result<Segments> WhisperEngine::hear_left_out(const Window& window, float start, float end,
+                                                    int64_t language, const RunStopper& stopper) {
+    auto place = [](float seconds) { return static_cast<size_t>(seconds * base::kSpeechRate); };
+    const Window part = window.part({place(start), place(end)});
+    const Known rest = {.language = known().language, .around = language, .left_out = true};
+    auto words = hear({&part, 1}, rest, stopper);
+    if (!words) return base::pass(words);
+    return part.in_recording(std::move(words->front()));
 }
 
 // ---- Languages
@@ -285,42 +294,56 @@ size_t WhisperEngine::choose_language(std::span<const float> chances, const Wind
     return likeliest;
 }
 
-// Asks for the language of a few seconds after another in a window that may hold several. One that isn't
-// sure follows the one before.
+// The whole window, or its parts when several languages are spoken. One that isn't sure follows the one
+// before.
 base::Result<std::vector<WhisperEngine::Share>> WhisperEngine::shares_of(const Window& window,
+                                                                         const Known& known,
+                                                                         std::span<const float> scores,
                                                                          const Tensor& states,
-                                                                         size_t likeliest,
-                                                                         const RunStopper& stopper) const {
-    constexpr float kSure = 0.8f, kRuledOut = 0.05f;  // related languages are never ruled out
+                                                                         const RunStopper& stopper) {
+    constexpr float kClear = 0.93f, kSure = 0.8f, kRuledOut = 0.05f;  // related languages never are
+    if (known.language) return std::vector<Share>{{window, *known.language}};
+    const std::vector<float> all = language_chances(scores);
+    const size_t likeliest = choose_language(all, window, known);
+    const std::vector<asr::Stretch> sentences = sentences_in(window);
+    if (all[likeliest] > kClear || sentences.size() == 1)
+        return std::vector<Share>{{window, special_.languages[likeliest]}};
+
+    std::vector<Share> shares;
+    size_t language = likeliest, begin = 0;
+    auto end_share = [&](size_t end) {
+        if (end > begin) shares.push_back({window.part({begin, end}), special_.languages[language]});
+        begin = end;
+    };
+    for (const asr::Stretch& sentence : sentences) {
+        if (sentence.size() < base::kSpeechRate) continue;
+        auto chances = chances_in(sentence, states, stopper);
+        if (!chances) return base::pass(chances);
+        const auto best = static_cast<size_t>(asr::best_of(*chances));
+        if ((*chances)[best] <= kSure) continue;
+        const size_t spoken = (*chances)[likeliest] < kRuledOut ? best : likeliest;
+        if (spoken != language) end_share(sentence.begin);
+        language = spoken;
+    }
+    end_share(window.samples.size());
+    return shares;
+}
+
+// The chances of the languages in a part of what the model heard.
+base::Result<std::vector<float>> WhisperEngine::chances_in(asr::Stretch stretch, const Tensor& states,
+                                                           const RunStopper& stopper) const {
     const int64_t length = states.shape()[1], width = states.shape()[2];
     const size_t samples_of_state = kWindow / static_cast<size_t>(length);
     auto state_at = [&](size_t sample) {
         return std::min(static_cast<int64_t>((kLead + sample) / samples_of_state), length);
     };
-    const std::vector<asr::Stretch> sentences = sentences_in(window);
-    if (sentences.size() == 1) return std::vector<Share>{{window, special_.languages[likeliest]}};
-    std::vector<std::pair<size_t, size_t>> languages;  // where each begins
-    size_t language = likeliest;
-    for (const asr::Stretch& stretch : sentences) {
-        const int64_t first = state_at(stretch.begin), last = state_at(stretch.end);
-        if (stretch.size() >= base::kSpeechRate && last > first) {
-            Memory memory;
-            auto scores = model_.read({&special_.start, 1},
-                                      states.part(first * width, {1, last - first, width}), memory, stopper);
-            if (!scores) return base::pass(scores);
-            const std::vector<float> chances = language_chances(scores->last(0));
-            const auto best = static_cast<size_t>(asr::best_of(chances));
-            if (chances[best] > kSure) language = chances[likeliest] < kRuledOut ? best : likeliest;
-        }
-        if (languages.empty() || languages.back().second != language)
-            languages.emplace_back(stretch.begin, language);
-    }
-    std::vector<Share> shares;
-    for (size_t i = 0; i < languages.size(); ++i) {
-        const size_t end = i + 1 < languages.size() ? languages[i + 1].first : window.samples.size();
-        shares.push_back({window.part({languages[i].first, end}), special_.languages[languages[i].second]});
-    }
-    return shares;
+    const int64_t first = std::min(state_at(stretch.begin), length - 1);
+    const int64_t count = std::max<int64_t>(state_at(stretch.end) - first, 1);
+    Memory memory;
+    auto scores =
+        model_.read({&special_.start, 1}, states.part(first * width, {1, count, width}), memory, stopper);
+    if (!scores) return base::pass(scores);
+    return language_chances(scores->last(0));
 }
 
 // ---- Loading

@@ -83,8 +83,12 @@ void Writer::leave_out_guesses(Text& text) const {
         ++words;
         if (text.chances[i] < kGuess) keep = i;
     }
-    text.tokens.erase(text.tokens.begin() + static_cast<ptrdiff_t>(keep),
-                      text.tokens.begin() + static_cast<ptrdiff_t>(end));
+    auto erase = [&](auto& values) {
+        values.erase(values.begin() + static_cast<ptrdiff_t>(keep),
+                     values.begin() + static_cast<ptrdiff_t>(end));
+    };
+    erase(text.tokens);
+    erase(text.chances);
 }
 
 int64_t Writer::next_token(std::span<const float> scores, Text& text) const {
