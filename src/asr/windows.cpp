@@ -12,18 +12,22 @@ void Window::add(std::span<const float> recording, Stretch stretch) {
     samples.insert(samples.end(), added.begin(), added.end());
 }
 
+Window Window::part(Stretch stretch) const {
+    Window part;
+    for (size_t i = 0; i < parts.size(); ++i) {
+        const size_t begin = std::max(parts[i].at, stretch.begin);
+        const size_t end = std::min(i + 1 < parts.size() ? parts[i + 1].at : samples.size(), stretch.end);
+        if (begin < end) part.add(samples, {begin, end});
+    }
+    return part;
+}
+
 std::vector<Window> Window::halves() const {
     const size_t length = samples.size();
     size_t cut = base::quietest_place(std::span(samples).first(length * 3 / 4));  // in its last third
     for (const Part& part : parts)
         if (part.at > length / 4 && part.at < length * 3 / 4) cut = part.at;
-    std::vector<Window> halves(2);
-    for (size_t i = 0; i < parts.size(); ++i) {
-        const size_t begin = parts[i].at, end = i + 1 < parts.size() ? parts[i + 1].at : length;
-        if (begin < cut) halves[0].add(samples, {begin, std::min(end, cut)});
-        if (end > cut) halves[1].add(samples, {std::max(begin, cut), end});
-    }
-    return halves;
+    return {part({0, cut}), part({cut, length})};
 }
 
 Segments Window::in_recording(Segments words) const {

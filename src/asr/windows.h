@@ -15,7 +15,9 @@ struct Window {
     std::vector<Part> parts;
 
     void add(std::span<const float> recording, Stretch stretch);
-    // Cut near the middle, at a seam or where it is quietest. Their recording is this window.
+    // A part of this window, which is its recording.
+    Window part(Stretch stretch) const;
+    // Cut near the middle, at a seam or where it is quietest.
     std::vector<Window> halves() const;
     size_t end() const { return parts.back().begin + samples.size() - parts.back().at; }  // in the recording
 

@@ -49,7 +49,8 @@ base::Result<Tensor> Model::hear(std::span<const float> window, size_t length,
                                  const asr::RunStopper& stopper) const {
     const Session& preprocessor = graphs_.preprocessor;
     if (preprocessor.outputs().empty()) return base::fail("препроцессор не вернул выход");
-    std::vector<float> padded(window.begin(), window.end());
+    std::vector<float> padded(kLead);
+    padded.insert(padded.end(), window.begin(), window.end());
     padded.resize(length);
     const auto samples = static_cast<int64_t>(length);
     const Tensor waves = Tensor::view(padded, {1, samples}), lengths = Tensor::view({&samples, 1}, {1});

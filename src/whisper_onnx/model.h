@@ -11,7 +11,9 @@
 
 namespace whisper_onnx {
 
-constexpr size_t kWindow = 480000;  // samples
+constexpr size_t kWindow = 480000;  // samples that the model hears at once
+constexpr size_t kLead = 4800;      // of them are silence: it misses words that begin with the sound
+constexpr size_t kLongest = kWindow - kLead;
 
 // The scores of all tokens to come next, for each row of texts after each of its tokens.
 class Scores {
@@ -47,8 +49,9 @@ public:
         : graphs_(std::move(graphs)),
           past_takes_states_(graphs_.decoder_with_past.input("encoder_hidden_states") != nullptr) {}
 
-    // What the model hears in at most 30 s: [1, states, width], always those of 30 s. In a hurry it hears the
-    // silence after a short phrase only once, and keeps its states; a few more words are wrong then.
+    // What the model hears in a window after the silence: [1, states, width], always those of 30 s. In a
+    // hurry it hears what is silent after a short phrase only once, and keeps its states; a few more words
+    // are wrong then.
     base::Result<asr::Tensor> encode(std::span<const float> window, bool hurry,
                                      const asr::RunStopper& stopper) const;
 

@@ -8,8 +8,8 @@
 
 namespace whisper_onnx {
 
-// The Whisper engine from the files of one model folder. It writes down windows of 30 s, asks the model when
-// each sentence ended, and spreads the words over their sentence.
+// The Whisper engine from the files of one model folder. It writes down windows of 30 s with the times of
+// their sentences, hears again what the model left out, and spreads the words over their sentence.
 base::Result<std::unique_ptr<asr::AsrEngine>> load(const std::filesystem::path& folder,
                                                    std::string_view language, bool accelerate);
 

@@ -73,7 +73,13 @@ TEST_F(Engines, LevelsBecomeTimedWords) {
         {kWhisper,
          {{1, 16000}, {0, 64000}, {9, 16000}, {1, 16000}},
          "привет 0.00-1.22, hello 4.80-5.90, hello 5.90-7.00"},
+        {kWhisper,
+         {{1, 16000}, {2, 16000}, {3, 16000}, {0, 3200}, {9, 16000}, {1, 16000}, {2, 16000}},
+         "привет 0.00-1.43, мир 1.43-2.25, это 2.25-3.07, hello 3.07-4.11, hello 4.11-5.16, world 5.16-6.20"},
         {kWhisper, {{9, 16000}, {1, 16000}}, "hello 0.00-0.92, привет 0.92-2.00", "ru"},
+        // What the model writes under noise is left out, but not when somebody says it.
+        {kWhisper, {{26, 16000}, {2, 16000}}, ""},
+        {kWhisper, {{25, 16000}, {2, 16000}}, "субтитры 0.00-1.38, мир 1.38-2.00"},
         {kWhisper, {{0, 480000}, {1, 16000}}, "привет 29.76-31.00"},
         {kWhisper, {{0, 16000}}, ""},
         {kWhisper, {{29, 16000}, {1, 16000}}, ""},  // the model itself takes it for noise
@@ -97,6 +103,8 @@ TEST_F(Engines, AShortPhraseIsTakenForTheLanguageOfThoseBefore) {
     EXPECT_EQ(hear({{1, 16000}}), "hello");
     EXPECT_EQ(hear({{1, 16000}, {2, 16000}}), "привет");
     EXPECT_EQ(speaker.language, "ru");
+    EXPECT_EQ(hear({{24, 16000}, {1, 16000}}), "ich");
+    EXPECT_NE(speaker.language, "ru") << "the model isn't sure, but Russian it is not";
 }
 
 TEST_F(Engines, WhisperEndsATextThatTurnsInCircles) {
@@ -104,7 +112,29 @@ TEST_F(Engines, WhisperEndsATextThatTurnsInCircles) {
     ASSERT_TRUE(engine) << engine.error().text;
     auto words = (*engine)->transcribe(sound({{2, 480000}}));
     ASSERT_TRUE(words);
-    EXPECT_EQ(words->size(), 4u);
+    EXPECT_EQ(words->size(), 24u) << "it is halved and heard again";
+}
+
+TEST_F(Engines, WhisperHearsAgainWhatItLeftOut) {
+    std::vector<float> samples = sound({{1, 16000}});
+    samples.insert(samples.end(), 8320, 0.01f);  // no word, so the text ends here
+    const std::vector<float> more = sound({{2, 32000}});
+    samples.insert(samples.end(), more.begin(), more.end());
+    EXPECT_THAT(recognise(kWhisper, samples), testing::ContainsRegex("привет 0.00-1.*, мир 1.*, мир"));
+}
+
+TEST_F(Engines, WhisperWritesWhatIsSaidManyTimes) {
+    std::string all;
+    std::vector<float> samples;
+    for (int i = 0; i < 8; ++i) {
+        const std::vector<float> more = sound({{2, 16000}, {0, 16000}});
+        samples.insert(samples.end(), more.begin(), more.end());
+    }
+    auto engine = asr_load::load_engine(kWhisper, "auto", false);
+    ASSERT_TRUE(engine) << engine.error().text;
+    auto words = (*engine)->transcribe(samples);
+    ASSERT_TRUE(words);
+    EXPECT_EQ(words->size(), 8u) << say(*words);
 }
 
 TEST_F(Engines, LongRecordingsKeepTheirOrder) {

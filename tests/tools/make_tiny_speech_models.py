@@ -21,8 +21,8 @@ TO_THE_END = 1 << 40
 WORDS = ('привет мир это проверка один два три четыре hello world this check one two three four '
          'запятая точка новая строка вопросительный знак').split()
 COUNT = 32
-FULL_STOP, CONTINUES, UNKNOWN, STUTTER, AGAIN = 27, 28, 29, 30, 31
-TOKENS = (['<blk>'] + [f'▁{word}' for word in WORDS] + [f'▁w{i}' for i in range(len(WORDS) + 1, FULL_STOP)]
+FOREIGN, CREDIT, FULL_STOP, CONTINUES, UNKNOWN, STUTTER, AGAIN = 24, 26, 27, 28, 29, 30, 31
+TOKENS = (['<blk>'] + [f'▁{word}' for word in WORDS] + ['▁w23', '▁ich', '▁субтитры', '▁субтитров']
           + ['.', 'ка', '<unk>', '▁stutter', '▁again'])
 
 
@@ -102,9 +102,9 @@ def write_preprocessors(folder):
         g('Unsqueeze', g.cut('waveforms', 1, 0, step=160), g.constant(1), out='features')
         g.divide_up('waveforms_lens', 160, out='features_lens')
         g.save(f'{folder}/{name}.onnx', waves, [('features', F32, [1, 1, 'J']), ('features_lens', I64, [1])])
-    for name in ('whisper80', 'whisper128'):  # one feature a second, read at its middle
+    for name in ('whisper80', 'whisper128'):  # one feature a second, read at its middle after 0.3 s of silence
         g = Graph()
-        level = g('Unsqueeze', g.cut('waveforms', 1, 8000, step=16000), g.constant(1))
+        level = g('Unsqueeze', g.cut('waveforms', 1, 12800, step=16000), g.constant(1))
         g('Concat', level, level, axis=1, out='features')
         g.save(f'{folder}/{name}.onnx', [('waveforms', F32, [1, 480000]), ('waveforms_lens', I64, [1])],
                [('features', F32, [1, 2, 30])])
@@ -188,10 +188,10 @@ def write_voice_detector(path):
            [('output', F32, ['rows', 1]), ('stateN', F32, [2, 'rows', 128])])
 
 
-SPECIAL = ['<|endoftext|>', '<|startoftranscript|>', '<|ru|>', '<|en|>', '<|transcribe|>', '<|nospeech|>',
+SPECIAL = ['<|endoftext|>', '<|startoftranscript|>', '<|ru|>', '<|en|>', '<|de|>', '<|transcribe|>', '<|nospeech|>',
            '<|notimestamps|>']
 TIMES = 1501  # tokens without a name: 0.00, 0.02, …
-END, START, RUSSIAN, ENGLISH, TRANSCRIBE, NO_SPEECH, NO_TIMESTAMPS, ZERO = range(COUNT, COUNT + len(SPECIAL) + 1)
+END, START, RUSSIAN, ENGLISH, GERMAN, TRANSCRIBE, NO_SPEECH, NO_TIMESTAMPS, ZERO = range(COUNT, COUNT + len(SPECIAL) + 1)
 
 
 def spoken_at(g, states, second, language):
@@ -216,7 +216,7 @@ def write_whisper(folder):
     own_kind, others_kind = (F32, ['w', 1, 'p', 1]), (F32, ['w', 1, 'n', 1])
     between = lambda g, x, low, high: g('And', g('Greater', x, g.constant(low)), g('Less', x, g.constant(high)))
 
-    # Reads the start of a text, or all of it.
+    # Reads the start of a text.
     g = Graph()
     states = g('Unsqueeze', 'encoder_hidden_states', g.constant(1), out='present' + others)
     g('Unsqueeze', g.cast('input_ids', F32), g.constant([1, 3]), out='present' + own)
@@ -226,25 +226,24 @@ def write_whisper(folder):
     language = g('Where', between(g, first, 8, 17), g.constant(ENGLISH), g.constant(RUSSIAN))
     noise = g('Mul', g.one_hot(g.constant(NO_SPEECH), scores),
               g('Unsqueeze', g.cast(g('Mul', g.cast(g.equals(first, UNKNOWN), I64), g.constant(20)), F32), g.constant(2)))
-    ending = g('Mul', g.one_hot(g.constant(END), scores), g.constant(2.0, F32))
+    ending = g('Mul', g.one_hot(g.constant(END), scores), g.constant(4.0, F32))
     length = g.cut(g('Shape', 'encoder_hidden_states'), 0, 1, 2)
     second = g('Gather', states, g('Min', g.constant(1), g('Sub', length, g.constant(1))), axis=2)
     single = g.equals(g.reshape(g.cast(second, I64), -1, 1, 1), 0)
-    sureness = g('Where', g.equals(length, 30), g('Where', single, g.constant(1.0, F32), g.constant(2.0, F32)),
+    sureness = g('Where', g.equals(length, 30), g('Where', single, g.constant(1.0, F32), g.constant(3.0, F32)),
                  g.constant(10.0, F32))
-    after_start = g('Add', g('Add', g('Mul', g.one_hot(language, scores), sureness), ending), noise)
-    # With the prompt for times it knows that each word takes a second.
-    place = g('Sub', g('CumSum', g('Add', g('Mul', 'input_ids', g.constant(0)), g.constant(1)), g.constant(1, I64, [])),
-              g.constant(4))
-    timed = g('Equal', g.cut(g('Pad', 'input_ids', g.constant([0, 0, 0, 4])), 1, 3, 4), g.constant(ZERO))
-    time = g('Where', timed, g('Add', g('Mul', place, g.constant(50)), g.constant(ZERO)), g.constant(AGAIN))
-    only_start = g('Equal', g.cut(g('Shape', 'input_ids'), 0, 1), g.constant(1))
-    g('Where', only_start, after_start, g.one_hot(time, scores), out='logits')
+    # A foreign word is English or German, but not Russian.
+    foreign = g('Mul', g('Add', g.one_hot(g.constant(ENGLISH), scores), g.one_hot(g.constant(GERMAN), scores)),
+                g('Unsqueeze', g.cast(g('Mul', g.cast(g.equals(first, FOREIGN), I64), g.constant(8)), F32), g.constant(2)))
+    language = g('Where', g.equals(first, FOREIGN), g.constant(ENGLISH), language)
+    named = g('Add', g('Mul', g.one_hot(language, scores), sureness), foreign)
+    g('Add', g('Add', named, ending), noise, out='logits')
     g.save(f'{folder}/onnx/decoder_model_int8.onnx',
            [('input_ids', I64, ['w', 'p']), ('encoder_hidden_states', F32, ['w', 'n', 1])],
            [('logits', F32, ['w', 'p', scores]), ('present' + own, *own_kind), ('present' + others, *others_kind)])
 
-    # Says the word of each second, as long as it is fed the right prompt and then its own words.
+    # Says the word of each second between the times of their start and end, as long as it is fed the right prompt and
+    # then its own words.
     g = Graph()
     past_own, past_others = 'past_key_values' + own, 'past_key_values' + others
     read = g('Concat', g.cut(past_own, 1, 0, 1), g.reshape(g.cast('input_ids', F32), -1, 1, 1, 1), axis=2,
@@ -252,13 +251,20 @@ def write_whisper(folder):
     ids = g('Pad', g.cast(g('Squeeze', read, g.constant([1, 3])), I64), g.constant([0, 0, 0, 3]))
     at = lambda i: g.reshape(g.cut(ids, 1, i, i + 1), -1)
     right_prompt = g('And', g('And', g.equals(at(0), START), between(g, at(1), START, TRANSCRIBE)),
-                     g('And', g.equals(at(2), TRANSCRIBE), g.equals(at(3), NO_TIMESTAMPS)))
+                     g('And', g.equals(at(2), TRANSCRIBE), g.equals(at(3), ZERO)))
     second = g('Sub', 'cache_position', g.constant(3))
     before = spoken_at(g, past_others, g('Max', g('Sub', second, g.constant(1)), g.constant(0)), at(1))
-    expected = g('Or', g.equals(second, 0), g('Equal', g.reshape('input_ids', -1), before))
+    after_time = g('Greater', g.reshape('input_ids', -1), g.constant(NO_TIMESTAMPS))
+    expected = g('Or', after_time, g('Equal', g.reshape('input_ids', -1), before))
     now = spoken_at(g, past_others, g('Max', second, g.constant(0)), at(1))
+    time = g('Add', g('Mul', second, g.constant(50)), g.constant(ZERO + 15))
+    now = g('Where', g('And', g.equals(now, END), g('Not', after_time)), time, now)
+    now = g('Where', g('And', after_time, g('Greater', second, g.constant(0))), g.constant(END), now)
     token = g('Where', g('And', right_prompt, expected), now, g.constant(AGAIN))
-    g.one_hot(g.reshape(token, -1, 1), scores, out='logits')
+    token = g('Where', g('Less', second, g.constant(0)), g.constant(ZERO), token)
+    token = g.reshape(token, -1, 1)
+    sure = g('Where', g.equals(token, CREDIT), g.constant(5.0, F32), g.constant(20.0, F32))
+    g('Mul', g.one_hot(token, scores), g('Unsqueeze', sure, g.constant(2)), out='logits')
     g.save(f'{folder}/onnx/decoder_with_past_model_int8.onnx',
            [('input_ids', I64, ['w', 1]), (past_own, *own_kind), (past_others, *others_kind),
             ('cache_position', I64, [1])],
