@@ -163,6 +163,9 @@ test('the queue: a bad file stops nothing, waiting and running ones can be calle
   const note = join(app.home, 'media/note.txt');
   writeFileSync(note, '');
   await assert.rejects(app.call('enqueue_paths', { paths: [note] }), { message: 'не найдено поддерживаемых аудио- или видеофайлов' });
+  const amr = app.media('phone.amr', 'B.wav');
+  await assert.rejects(app.call('enqueue_paths', { paths: [note, amr] }), { message: 'не взято: «note.txt» — это не аудио и не видео' });
+  await app.event('job:done', ({ key }) => key === amr);
   await assert.rejects(app.call('enqueue_paths', { paths: [app.home] }), { message: /^папку целиком взять нельзя/ });
   await app.call('set_compression', { value: true, height: 1080 });
   const v = app.media('V.mkv');
