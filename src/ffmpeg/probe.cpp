@@ -1,6 +1,9 @@
 #include <algorithm>
+#include <array>
 #include <cmath>
 #include <csignal>
+#include <cstring>
+#include <fstream>
 
 #include "base/disk.h"
 #include "base/files.h"
@@ -146,6 +149,19 @@ std::optional<double> stream_duration(const Json& stream) {
                : std::nullopt;
 }
 
+// How much longer a WAV or AVI was to be than it is, by its head: the probe tells what there is. Who can't go
+// back to the head leaves a number near the highest there, or none.
+double missing_part(const fs::path& media) {
+    constexpr uint32_t kUnknown = 0x7FFFF000;
+    std::array<char, 8> head{};
+    std::ifstream(media, std::ios::binary).read(head.data(), head.size());
+    uint32_t promised;
+    std::memcpy(&promised, head.data() + 4, sizeof promised);
+    const uint64_t size = base::size_of(media);
+    if (!std::string_view(head.data(), 4).starts_with("RIFF") || promised >= kUnknown || size == 0) return 1;
+    return std::max(static_cast<double>(promised) / static_cast<double>(size), 1.0);
+}
+
 }  // namespace
 
 std::chrono::seconds reading_time(const fs::path& file) {
@@ -157,7 +173,8 @@ std::optional<double> promised_sound_duration(const fs::path& media) {
     auto result = run_probe(
         media, {"-v", "warning", "-select_streams", "a", "-show_entries",
                 "format=format_name:stream=duration,start_time:stream_tags=DURATION", "-of", "json"});
-    if (!result || result->errors.contains("Estimating duration")) return std::nullopt;
+    const double missing = missing_part(media);
+    if (!result || (missing == 1 && result->errors.contains("Estimating duration"))) return std::nullopt;
     const Json answer = base::parse_json(result->output).value_or(Json());
     // Broadcast streams have no header, only time stamps, and those may jump.
     if (base::json_string(base::json_member(answer, "format"), "format_name").starts_with("mpeg"))
@@ -165,7 +182,7 @@ std::optional<double> promised_sound_duration(const fs::path& media) {
     std::optional<double> shortest;
     for (const Json& stream : base::json_member(answer, "streams"))
         if (auto seconds = stream_duration(stream))
-            shortest = std::min(*seconds, shortest.value_or(*seconds));
+            shortest = std::min(*seconds * missing, shortest.value_or(*seconds * missing));
     return shortest;
 }
 

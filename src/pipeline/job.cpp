@@ -12,6 +12,7 @@
 #include "base/time.h"
 #include "config/config.h"
 #include "ffmpeg/ffmpeg.h"
+#include "pipeline/arriving.h"
 #include "pipeline/call_speakers.h"
 #include "pipeline/compress.h"
 #include "pipeline/recognise.h"
@@ -68,6 +69,11 @@ private:
     // Leaves of the plan what the file has sound and pictures for. One that is only transcribed isn't looked
     // into first: without sound the converter stops at once.
     base::Result<> look_at_file() {
+        wait_until_written(queued_.path, cancel_, [&] {
+            events_.log(fmt::format("«{}» ещё записывается — жду, пока файл будет целым",
+                                    display_name(queued_.path)));
+        });
+        if (cancel_.is_set()) return base::fail_cancelled();
         auto stamp = base::file_stamp(queued_.path);
         if (!stamp) return base::fail(kSourceGone);
         source_ = *stamp;

@@ -1,4 +1,5 @@
 #include <algorithm>
+#include <ranges>
 
 #include "base/files.h"
 #include "base/log.h"
@@ -77,6 +78,16 @@ bool hold_if_needed(AppState& state, const fs::path& path, const std::optional<s
     return true;
 }
 
+// Of files that came together with others.
+std::string refusal_of_some(const std::vector<fs::path>& files) {
+    constexpr size_t kNamed = 3;
+    std::string names;
+    for (const fs::path& file : files | std::views::take(kNamed))
+        names += (names.empty() ? "«" : ", «") + display_name(file) + "»";
+    if (files.size() > kNamed) names += fmt::format(" и ещё {}", files.size() - kNamed);
+    return fmt::format("не взято: {} — {}", names, refusal_of(files.front()));
+}
+
 youtube::Hooks link_hooks(AppState& state) {
     return {.emit = state.emit,
             .queue = [&state](const std::string& file) { queue_file(state, file, "transcribe"); },
@@ -127,11 +138,13 @@ void enqueue_job(AppState& state, const fs::path& given, const std::optional<std
 
 base::Result<> enqueue_paths(AppState& state, const std::vector<std::string>& paths) {
     std::vector<QueuedJob> jobs;
+    std::vector<fs::path> refused;
     bool any_held = false;
     for (const std::string& path : paths) {
         const fs::path file = plain_path(path);
-        if (!is_media(file) && !has_broken_name(file)) continue;
-        if (hold_if_needed(state, file, {}))
+        if (!is_media(file) && !has_broken_name(file))
+            refused.push_back(file);
+        else if (hold_if_needed(state, file, {}))
             any_held = true;
         else
             jobs.push_back({.path = file, .action = {}, .batch = {}});
@@ -142,7 +155,8 @@ base::Result<> enqueue_paths(AppState& state, const std::vector<std::string>& pa
     if (added > 0) ensure_job_worker(state);
     if (std::ranges::any_of(paths, [](const std::string& path) { return base::is_folder(plain_path(path)); }))
         return base::fail("папку целиком взять нельзя — откройте её и перетащите файлы, можно все сразу");
-    if (added > 0 || any_held) return {};
+    if (added > 0 || any_held)
+        return refused.empty() ? base::Result<>() : base::fail_text(refusal_of_some(refused));
     if (usable == 0) return base::fail("не найдено поддерживаемых аудио- или видеофайлов");
     if (usable == paths.size()) return base::fail("этот файл уже в работе");
     return base::fail("часть файлов уже в работе, остальные не поддерживаются");

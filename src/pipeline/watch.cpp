@@ -1,5 +1,3 @@
-#include <fcntl.h>
-#include <signal.h>
 #include <sys/stat.h>
 #include <sys/vfs.h>
 
@@ -15,6 +13,7 @@
 #include "base/time.h"
 #include "config/config.h"
 #include "models/models.h"
+#include "pipeline/arriving.h"
 #include "pipeline/compress.h"
 #include "pipeline/job.h"
 #include "pipeline/record.h"
@@ -58,17 +57,6 @@ std::string place_of(const fs::path& folder) {
     ::statfs(folder.c_str(), &system);
     return fmt::format("{:x}.{:x}.{}", static_cast<uint32_t>(system.f_fsid.__val[0]),
                        static_cast<uint32_t>(system.f_fsid.__val[1]), status.st_ino);
-}
-
-// The system refuses a read lease while somebody has the file open for writing. Where it knows no leases, or
-// the file is somebody else's, that can't be told.
-bool is_being_written(const fs::path& file) {
-    base::Fd opened(::open(file.c_str(), O_RDONLY | O_CLOEXEC | O_NONBLOCK));
-    if (!opened) return false;
-    ::fcntl(opened.get(), F_SETSIG, SIGURG);  // sent if somebody opens it for writing now; it does nothing
-    if (::fcntl(opened.get(), F_SETLEASE, F_RDLCK) != 0) return errno == EAGAIN;
-    ::fcntl(opened.get(), F_SETLEASE, F_UNLCK);
-    return false;
 }
 
 // "name" and "name (2)" end the same way.
@@ -260,7 +248,7 @@ private:
 
     static bool is_complete(const fs::path& file, const Work& work) {
         return work.seen.stamp.size > 0 && base::steady_millis() - work.still_since >= kStillForMs &&
-               !is_being_written(file);
+               !is_being_written(file).value_or(false);
     }
 
     static bool has_record(const fs::path& file, const Seen& seen) {

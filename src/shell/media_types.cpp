@@ -1,5 +1,4 @@
 #include <algorithm>
-#include <array>
 
 #include "base/files.h"
 #include "shell/shell.h"
@@ -7,11 +6,12 @@
 namespace shell {
 
 bool is_supported_media(const std::filesystem::path& file) {
-    static constexpr std::array<std::string_view, 28> kExtensions = {
-        "ts",  "mts",  "m2ts", "mp4",  "m4v", "mov",  "mkv", "avi", "wmv", "flv",
-        "mpg", "mpeg", "webm", "3gp",  "ogv", "vob",  "mxf", "asf", "f4v", "wav",
-        "mp3", "m4a",  "aac",  "flac", "ogg", "opus", "wma", "aiff"};
-    return std::ranges::find(kExtensions, base::extension(file)) != kExtensions.end();
+    // What the converter reads; the pages have the same in ui/src/util.js.
+    static constexpr std::string_view kExtensions[] = {
+        "ts",   "mts", "m2ts", "mp4", "m4v", "mov", "mkv", "avi", "wmv", "flv", "mpg",  "mpeg", "webm", "3gp",
+        "3g2",  "ogv", "vob",  "mxf", "asf", "f4v", "wav", "mp3", "m4a", "aac", "flac", "ogg",  "opus", "wma",
+        "aiff", "amr", "awb",  "3ga", "m4b", "mka", "oga", "aif", "caf", "mp2", "ac3",  "ape",  "wv"};
+    return std::ranges::find(kExtensions, base::extension(file)) != std::end(kExtensions);
 }
 
 }  // namespace shell

@@ -163,6 +163,9 @@ test('the queue: a bad file stops nothing, waiting and running ones can be calle
   const note = join(app.home, 'media/note.txt');
   writeFileSync(note, '');
   await assert.rejects(app.call('enqueue_paths', { paths: [note] }), { message: 'не найдено поддерживаемых аудио- или видеофайлов' });
+  const amr = app.media('phone.amr', 'B.wav');
+  await assert.rejects(app.call('enqueue_paths', { paths: [note, amr] }), { message: 'не взято: «note.txt» — это не аудио и не видео' });
+  await app.event('job:done', ({ key }) => key === amr);
   await assert.rejects(app.call('enqueue_paths', { paths: [app.home] }), { message: /^папку целиком взять нельзя/ });
   await app.call('set_compression', { value: true, height: 1080 });
   const v = app.media('V.mkv');
@@ -495,13 +498,22 @@ test('files that are not what they seem', async (t) => {
   await app.call('enqueue_paths', { paths: [join(media, 'list.mp4')] });
   assert.match((await app.event('job:error')).payload.message, /это не аудио и не видео/);
 
-  for (const [name, ...options] of [['cut.flac'], ['cut.mp3'], ['cut.m4a', '-movflags', '+faststart']]) {
+  for (const [name, ...options] of [['cut.flac'], ['cut.wav'], ['cut.avi'], ['cut.mp3'], ['cut.m4a', '-movflags', '+faststart']]) {
     const file = join(media, name);
     ffmpeg('-i', a, ...options, file);
     writeFileSync(file, readFileSync(file).subarray(0, statSync(file).size / 2));
     await app.process(file);
     assert.match((await app.event('job:log', ({ key, warning }) => key === file && warning)).payload.message, /оборван.* из 0:15$/);
   }
+
+  const whole = readFileSync(a), copy = join(media, 'copy.wav');
+  const copying = await open(copy, 'w');
+  await copying.write(whole, 0, whole.length / 2);
+  await app.call('enqueue_paths', { paths: [copy] });
+  await app.event('job:log', ({ key, message }) => key === copy && /ещё записывается/.test(message));
+  await copying.write(whole, whole.length / 2);
+  await copying.close();
+  assert.equal(Math.round((await app.event('job:done', ({ key }) => key === copy)).payload.duration_sec), 15);
 
   const film = join(media, 'film.mkv');
   ffmpeg('-i', a, '-i', a, '-map', '0', '-map', '1', '-metadata:s:a:0', 'language=rus', '-metadata:s:a:1', 'language=eng', film);

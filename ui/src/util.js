@@ -27,8 +27,9 @@ export const IS_WEBKIT_GTK = /Linux/.test(AGENT) && /AppleWebKit/.test(AGENT) &&
 // ---- media ---------------------------------------------------------------------------------
 
 export const VIDEO_EXTS = ['mp4', 'mov', 'mkv', 'avi', 'webm', 'm4v', 'wmv', 'flv', 'mpg', 'mpeg',
-  'ts', 'mts', 'm2ts', '3gp', 'ogv', 'vob', 'mxf', 'asf', 'f4v'];
-export const AUDIO_EXTS = ['wav', 'mp3', 'm4a', 'aac', 'flac', 'ogg', 'opus', 'wma', 'aiff'];
+  'ts', 'mts', 'm2ts', '3gp', '3g2', 'ogv', 'vob', 'mxf', 'asf', 'f4v'];
+export const AUDIO_EXTS = ['wav', 'mp3', 'm4a', 'aac', 'flac', 'ogg', 'opus', 'wma', 'aiff',
+  'amr', 'awb', '3ga', 'm4b', 'mka', 'oga', 'aif', 'caf', 'mp2', 'ac3', 'ape', 'wv'];
 
 export function isVideoPath(path) {
   const ext = /\.([^./\\]+)$/.exec(path || '');
