@@ -66,7 +66,7 @@ RecordingPrefs recording_prefs(const Json& settings) {
 }
 
 Calls::Calls(pipeline::AppState& jobs, Services services) : jobs(jobs), services(std::move(services)) {
-    jobs.hear_lost_phrases = hear_lost_phrases;
+    jobs.call_tracks = {find_phrases, hear_lost_phrases};
 }
 
 Calls::~Calls() {

@@ -4,8 +4,9 @@
 
 namespace calls {
 
-// For pipeline::AppState.
+// For pipeline::CallTracks.
+std::optional<diar::CallVoices> find_phrases(const std::filesystem::path& recording);
 void hear_lost_phrases(const std::filesystem::path& recording, diar::CallVoices& call,
-                       const pipeline::HearPhrase& hear);
+                       const pipeline::HearPhrase& hear, const pipeline::TellLine& tell);
 
 }  // namespace calls

@@ -35,6 +35,10 @@ std::optional<int> height_in(std::string_view action) {
     return base::parse_int<int>(number);
 }
 
+bool is_call(const base::Json& record) {
+    return base::json_string(record, "kind") == "call";
+}
+
 bool is_same_work(const NewTranscript& a, const NewTranscript& b) {
     return a.source == b.source && a.choice.repo == b.choice.repo && a.choice.language == b.choice.language;
 }
@@ -94,8 +98,8 @@ private:
         else if (auto heard = listen(transcript, stored); !heard)
             return heard;
         if (cancel_.is_set()) return base::fail_cancelled();
-        // A call that is only completed stays on its day.
-        transcript.created_at = static_cast<uint64_t>(transcript.call ? base::json_int(stored, "created_at")
+        // The record of a call stays on its day.
+        transcript.created_at = static_cast<uint64_t>(is_call(stored) ? base::json_int(stored, "created_at")
                                                                       : base::unix_seconds());
         transcript.elapsed_sec = static_cast<float>(base::steady_millis() - started_) / 1000;
         transcript.batch = queued_.batch;
@@ -127,25 +131,39 @@ private:
         }
     }
 
-    // A call of which only some phrases weren't recognised keeps its lines.
-    base::Result<> fill_gaps(NewTranscript& transcript, diar::CallVoices call) {
+    // One of which only some phrases weren't recognised keeps its lines.
+    std::optional<diar::CallVoices> call_to_hear(const base::Json& stored) const {
+        auto call =
+            base::json_bool(stored, kTextPending) ? diar::read_call_voices(queued_.path) : std::nullopt;
+        return call ? std::move(call) : state_.call_tracks.find_phrases(queued_.path);
+    }
+
+    base::Result<> hear_call(NewTranscript& transcript, diar::CallVoices call, const base::Json& stored) {
         std::unique_lock lock(state_.models.mutex, std::defer_lock);
         auto pipeline = take_models(lock);
         if (!pipeline) return base::pass(pipeline);
         asr::AsrEngine& engine = *(*pipeline)->engine;
-        const float places = static_cast<float>(call.lost.size());
-        float heard = 0;
         base::ScopeGuard end([&] { engine.speaker = nullptr; });
-        state_.hear_lost_phrases(queued_.path, call, [&](std::vector<float> phrase, const auto& speaker) {
-            events_.stage("asr", std::min(heard++ / places, 1.0f));
+        auto hear = [&](std::vector<float> phrase, const auto& speaker) {
             engine.speaker = speaker.get();
             return engine.transcribe(phrase, cancel_);
-        });
+        };
+        events_.stage("asr", 0);
+        WordReporter reporter(events_);
+        asr::Segments lines;
+        for (const diar::CallPhrase& phrase : call.phrases)
+            lines.push_back({phrase.text, phrase.start, phrase.end});
+        auto tell = [&](const base::Json& line) {
+            const asr::AsrSegment next{line["text"], line["at"], line["end"]};
+            lines.insert(std::ranges::upper_bound(lines, next.start, {}, &asr::AsrSegment::start), next);
+            reporter.report(lines, std::min(next.end / call.duration_sec, 1.0f));
+        };
+        state_.call_tracks.hear_lost(queued_.path, call, hear, tell);
         if (cancel_.is_set()) return base::fail_cancelled();
         if (call.phrases.empty() && !call.lost.empty())
             return base::fail("речь не распозналась — попробуйте ещё раз");
 
-        CallSpeakers speakers = label_speakers(state_, settings_, call.phrases, std::nullopt);
+        CallSpeakers speakers = label_speakers(state_, settings_, call.phrases, fixed_count(stored));
         transcript.lines = call_lines(call.phrases, speakers.labels);
         transcript.names = std::move(speakers.names);
         transcript.centroids = std::move(speakers.centroids);
@@ -163,14 +181,15 @@ private:
     }
 
     base::Result<> listen(NewTranscript& transcript, const base::Json& stored) {
-        if (base::json_bool(stored, kTextPending))
-            if (auto call = diar::read_call_voices(queued_.path))
-                return fill_gaps(transcript, std::move(*call));
+        if (is_call(stored))
+            if (auto call = call_to_hear(stored)) return hear_call(transcript, std::move(*call), stored);
         auto recognised = hear(transcript);
         if (!recognised) return base::pass(recognised);
         Speakers speakers;
         if (recognised->voices)
-            speakers = tell_speakers_apart(state_, settings_, *recognised->voices, fixed_count());
+            speakers = tell_speakers_apart(
+                state_, settings_, *recognised->voices,
+                fixed_count(stored, config::get_num(settings_, "diarization.num_speakers")));
         transcript.lines = lines_of(recognised->words, speakers.turns);
         transcript.names = std::move(speakers.names);
         transcript.centroids = std::move(speakers.centroids);
@@ -254,12 +273,10 @@ private:
         events_.log(fmt::format("Голоса не разделены: {}", reason));
     }
 
-    // What the user asked for this file, else for all.
-    std::optional<uint32_t> fixed_count() const {
-        auto record = record_files::load_transcript(queued_.path);
-        int64_t count = record ? base::json_int(*record, "num_speakers") : 0;
-        if (count < 1)
-            count = base::saturate<int64_t>(config::get_num(settings_, "diarization.num_speakers"));
+    // What the user asked for this record, else the given number.
+    static std::optional<uint32_t> fixed_count(const base::Json& stored, double otherwise = 0) {
+        int64_t count = base::json_int(stored, "num_speakers");
+        if (count < 1) count = base::saturate<int64_t>(otherwise);
         return count >= 1 ? std::optional(static_cast<uint32_t>(std::min<int64_t>(count, 32))) : std::nullopt;
     }
 

@@ -72,11 +72,18 @@ struct NewTranscript {
     std::optional<diar::CallVoices> call;  // when the lines are those of a call's two sides
 };
 
-// Recognises a call's lost phrases and puts them where they belong. What fails again stays lost.
+// What the calls know of their tracks.
 using HearPhrase = std::function<base::Result<asr::Segments>(std::vector<float> phrase,
                                                              const std::shared_ptr<asr::Speaker>& speaker)>;
-using HearLostPhrases =
-    std::function<void(const fs::path& recording, diar::CallVoices& call, const HearPhrase& hear)>;
+using TellLine = std::function<void(const base::Json& line)>;  // as "call:line" has it
+struct CallTracks {
+    // All phrases of both sides, as lost ones; nothing when only their mix is left.
+    std::function<std::optional<diar::CallVoices>(const fs::path& recording)> find_phrases;
+    // Recognises the lost phrases and puts them where they belong. What fails again stays lost.
+    std::function<void(const fs::path& recording, diar::CallVoices& call, const HearPhrase& hear,
+                       const TellLine& tell)>
+        hear_lost;
+};
 
 struct SavedVoices {
     std::mutex mutex;         // never held together with the history lock
@@ -104,7 +111,7 @@ struct AppState {
 
     Emit emit;
     std::function<void()> installation_ended;  // of models; set at start, called on any thread
-    HearLostPhrases hear_lost_phrases;         // set at start, too: the calls know their tracks
+    CallTracks call_tracks;                    // set at start, too
     JobQueue queue;
     std::once_flag worker_started;
     HeldFiles held;

@@ -12,25 +12,6 @@ namespace pipeline {
 
 namespace {
 
-// Sends all words so far, the longer the list the more seldom.
-class WordReporter {
-public:
-    explicit WordReporter(const Events& events) : events_(events) {}
-
-    void report(const asr::Segments& words, float done) {
-        int64_t pause = std::max<int64_t>(500, static_cast<int64_t>(words.size() / 10));
-        if (base::steady_millis() - sent_at_ >= pause) send(words, done);
-    }
-    void send(const asr::Segments& words, float done) {
-        events_.send("job:words", {{"pct", base::json_number(done)}, {"words", words_json(words)}});
-        sent_at_ = base::steady_millis();
-    }
-
-private:
-    const Events& events_;
-    int64_t sent_at_ = base::steady_millis();
-};
-
 base::Result<asr::Segments> recognise_with(asr::AsrEngine& engine, std::span<const float> samples,
                                            const Events& events, const base::CancelFlag& cancel,
                                            const std::string& note = {}) {
@@ -75,6 +56,16 @@ base::Result<std::optional<Recognition>> second_pass(const asr::ModelChoice& cho
 }
 
 }  // namespace
+
+void WordReporter::report(const asr::Segments& words, float done) {
+    const int64_t pause = std::max<int64_t>(500, static_cast<int64_t>(words.size() / 10));
+    if (base::steady_millis() - sent_at_ >= pause) send(words, done);
+}
+
+void WordReporter::send(const asr::Segments& words, float done) {
+    events_.send("job:words", {{"pct", base::json_number(done)}, {"words", words_json(words)}});
+    sent_at_ = base::steady_millis();
+}
 
 base::Result<LoadedPipeline*> loaded_pipeline(PipelineSlot& slot, const Events& events) {
     asr::ModelChoice choice = asr::current_model_choice();

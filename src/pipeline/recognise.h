@@ -3,9 +3,22 @@
 #include <span>
 #include <string>
 
+#include "base/time.h"
 #include "pipeline/events.h"
 
 namespace pipeline {
+
+// Sends all words so far, the longer the list the more seldom.
+class WordReporter {
+public:
+    explicit WordReporter(const Events& events) : events_(events) {}
+    void report(const asr::Segments& words, float done);
+    void send(const asr::Segments& words, float done);
+
+private:
+    const Events& events_;
+    int64_t sent_at_ = base::steady_millis();
+};
 
 // The chosen speech model, loaded unless it is. The caller holds the slot's lock.
 base::Result<LoadedPipeline*> loaded_pipeline(PipelineSlot& slot, const Events& events);

@@ -206,9 +206,12 @@ std::vector<std::string> names_in(const base::Json& record) {
 base::Result<base::Json> save_transcript(AppState& state, const Events& events, const base::Json& settings,
                                          const NewTranscript& transcript) {
     const std::string& key = events.key();
-    if (transcript.call)
+    if (transcript.call) {
         if (auto written = diar::write_call_voices(key, *transcript.call); !written)
             return base::pass(written);
+        state.recognised.take(key);  // the words of an earlier text
+        base::remove_quietly(record_files::words_path(key));
+    }
     base::Json stored = record_files::load_transcript(key).value_or(base::Json());
     auto text = sinks::transcript_of(key, transcript.lines, transcript.names, transcript.duration_sec);
     sinks::Copies copies = sinks::save_copies(settings, text, stored, youtube::is_download(key));

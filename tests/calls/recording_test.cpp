@@ -243,6 +243,34 @@ TEST_F(Recordings, APhraseThatCouldNotBeRecognisedIsHeardAgainAfterTheCall) {
     EXPECT_FALSE(record(key).contains(calls::kTextPending));
 }
 
+TEST_F(Recordings, TranscribedAnewACallKeepsItsSidesAndItsDay) {
+    std::string key = start();
+    for (auto [mine, theirs] : {std::pair(0.1f, 0.0f), {0, 0.2f}, {0.4f, 0}}) {
+        hear(3, mine, theirs);
+        hear(2, 0);
+    }
+    finish();
+    ASSERT_TRUE(record_files::modify_history_entry(key, [](Json& stored) {
+        stored["created_at"] = 1000;
+        return true;
+    }));
+    const Json before = record(key);
+    no_model = true;
+    EXPECT_FALSE(transcribe(key));
+    EXPECT_EQ(record(key), before);
+    no_model = false;
+    said_before = "Снова ";
+    ASSERT_TRUE(transcribe(key));
+    EXPECT_THAT(texts(key), ElementsAre("Снова 10", "Снова 20", "Снова 40"));
+    for (const char* same : {"names", "created_at", "duration_sec", "kind"})
+        EXPECT_EQ(record(key)[same], before[same]) << same;
+    for (size_t i = 0; i < 3; ++i) {
+        const Json now = record(key)["utterances"][i], then = before["utterances"][i];
+        EXPECT_EQ(now["speaker"], then["speaker"]);
+        EXPECT_NEAR(now["start"], then["start"], 0.1);
+    }
+}
+
 TEST_F(Recordings, AFullDiskEndsItAndKeepsWhatWasWritten) {
     std::string key = start();
     {
