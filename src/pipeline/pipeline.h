@@ -141,7 +141,7 @@ base::Result<uint32_t> rename_speaker(AppState& state, const std::string& file, 
 void remember_speaker_embeddings(AppState& state, const std::string& file,
                                  std::vector<diar::Embedding> centroids);
 // An edit of a record that may take a speaker out: the others keep the voices that are remembered for them.
-base::Result<> save_speakers(AppState& state, const std::string& file, const std::vector<std::string>& names,
+base::Result<> save_speakers(AppState& state, const std::string& key, const std::vector<std::string>& names,
                              const std::function<base::Result<>()>& save);
 void remember_call_file(AppState& state, CallFile file);
 Lines heard_words(const AppState& state,

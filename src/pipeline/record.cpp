@@ -223,7 +223,8 @@ base::Result<base::Json> save_transcript(AppState& state, const Events& events, 
     keep_unsettled_video(record, stored);
     auto written = record_files::upsert_history_entry(std::move(record));
     if (!written) return written;
-    events.send("job:saved", {{"created_at", transcript.created_at}});
+    events.send("job:saved", {{"created_at", transcript.created_at},
+                              {record_files::kRecordId, (*written)[record_files::kRecordId]}});
     if (base::json_string(*written, "kind") == "call") state.emit("history:added", *written);
     for (const std::string& message : copies.messages) events.log(message);
     return written;
@@ -309,9 +310,10 @@ Lines heard_words(const AppState& state, const std::string& file) {
 
 base::Json done_payload(const base::Json& record) {
     base::Json payload = base::Json::object();
-    for (const char* name : {"file", "link", "duration_sec", "elapsed_sec", "created_at", "utterances",
-                             "names", "saved_md", "app_md", "compressed", "compressed_bytes",
-                             "compressed_source_bytes", "compress_tech", "compress_speed", "compress_only"})
+    for (const char* name :
+         {record_files::kRecordId, "file", "link", "duration_sec", "elapsed_sec", "created_at", "utterances",
+          "names", "saved_md", "app_md", "compressed", "compressed_bytes", "compressed_source_bytes",
+          "compress_tech", "compress_speed", "compress_only"})
         if (const base::Json& value = base::json_member(record, name); !value.is_null())
             payload[name] = value;
     return payload;

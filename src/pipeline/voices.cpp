@@ -171,15 +171,16 @@ void remember_speaker_embeddings(AppState& state, const std::string& file,
         state.speaker_centroids.put(file, std::move(centroids));
 }
 
-base::Result<> save_speakers(AppState& state, const std::string& file, const std::vector<std::string>& names,
+base::Result<> save_speakers(AppState& state, const std::string& key, const std::vector<std::string>& names,
                              const std::function<base::Result<>()>& save) {
+    const base::Json record = record_files::read_entry_cached(key).value_or(base::Json());
+    const std::string file = base::json_string(record, "key");
     auto known = state.speaker_centroids.get(file);
-    auto record = known ? record_files::read_entry_cached(file) : std::nullopt;
-    const std::vector<std::string> before = record ? names_in(*record) : names;
+    const std::vector<std::string> before = known ? names_in(record) : names;
     auto saved = save();
     if (names.size() >= before.size()) return saved;
     // It fails also when the record was written and only one of its copies wasn't.
-    if (!saved && names_in(record_files::read_entry_cached(file).value_or(base::Json())) != names)
+    if (!saved && names_in(record_files::read_entry_cached(key).value_or(base::Json())) != names)
         return saved;
 
     std::vector<diar::Embedding> centroids = *known;

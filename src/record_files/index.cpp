@@ -120,6 +120,16 @@ std::optional<Entry> summarise(const fs::path& folder, const RecordFile& file) {
                  search_text(*header)};
 }
 
+// Parsing it would take most of the time of a page.
+std::string with_id(std::string record, const std::string& id) {
+    const size_t end = record.find_last_not_of(" \t\r\n");
+    if (end == std::string::npos || end == 0 || record[end] != '}') return record;
+    const bool is_empty = record[record.find_last_not_of(" \t\r\n", end - 1)] == '{';
+    return record.replace(
+        end, std::string::npos,
+        fmt::format("{}\"{}\":{}}}", is_empty ? "" : ",", kRecordId, base::json_text(Json(id))));
+}
+
 std::vector<RecordFile> list_records(DIR* folder) {
     std::vector<RecordFile> files;
     while (const dirent* item = ::readdir(folder)) {
@@ -191,6 +201,7 @@ void read_again(const fs::path& file) {
 const Entry* find_entry(const Entries& entries, std::string_view key, std::optional<uint64_t> created_at) {
     const Entry* equal_path = nullptr;
     for (const Entry& entry : *entries) {
+        if (entry.file == key) return &entry;
         if (created_at && entry.created_at != *created_at) continue;
         if (entry.key == key) return &entry;
         if (!equal_path && same_file_path(entry.key, key)) equal_path = &entry;
@@ -209,7 +220,7 @@ std::optional<std::string> record_text(const HistoryLock&, const Entry& entry) {
     // A power cut can leave zeros at the end. Our parser stops at them, the pages' would refuse the whole
     // list.
     text->resize(std::min(text->size(), text->find('\0')));
-    return std::move(*text);
+    return with_id(std::move(*text), entry.file);
 }
 
 }  // namespace record_files

@@ -96,6 +96,12 @@ void keep_members(const Json& stored, Json& entry) {
     entry["key"] = base::json_member(stored, "key");
 }
 
+std::optional<Json> read_record(const Entry* known) {
+    auto record = known ? read_json_or_none(history_dir() / known->file) : std::nullopt;
+    if (record && record->is_object()) (*record)[kRecordId] = known->file;
+    return record;
+}
+
 std::mutex HISTORY_LOCK;
 
 }  // namespace
@@ -122,7 +128,8 @@ Json utterances_json(const std::vector<Utterance>& utterances) {
     return list;
 }
 
-Result<> write_history_file(const HistoryLock&, const fs::path& file, const Json& record) {
+Result<> write_history_file(const HistoryLock&, const fs::path& file, Json record) {
+    if (record.is_object()) record.erase(kRecordId);
     auto written = base::write_atomic(file, base::json_text(record));
     if (!written) return base::fail_to_write("не удалось сохранить историю", file, written.error());
     changed(file);
@@ -156,6 +163,7 @@ Result<Json> upsert_history_entry(Json entry) {
     if (known)
         if (auto stored = read_json_or_none(file)) keep_members(*stored, entry);
     if (auto written = write_history_file(lock, file, entry); !written) return base::pass(written);
+    entry[kRecordId] = base::file_name(file);
     return entry;
 }
 
@@ -170,7 +178,7 @@ Result<std::optional<Json>> modify_history_entry(const HistoryLock& lock, std::s
                                                  std::optional<uint64_t> created_at) {
     Entries records = known_records(lock);
     const Entry* known = find_entry(records, key, created_at);
-    auto record = known ? read_json_or_none(history_dir() / known->file) : std::nullopt;
+    auto record = read_record(known);
     if (!record || !record->is_object()) return std::nullopt;
     if (edit(*record))
         if (auto written = write_history_file(lock, history_dir() / known->file, *record); !written)
@@ -180,9 +188,7 @@ Result<std::optional<Json>> modify_history_entry(const HistoryLock& lock, std::s
 
 std::optional<Json> load_transcript(std::string_view key) {
     HistoryLock lock;
-    Entries records = known_records(lock);
-    const Entry* known = find_entry(records, key);
-    return known ? read_json_or_none(history_dir() / known->file) : std::nullopt;
+    return read_record(find_entry(known_records(lock), key));
 }
 
 void forget_cached_entry() {
@@ -214,8 +220,8 @@ fs::path words_path(std::string_view key) {
            fmt::format("{:016x}.json", base::siphash13(std::string(key) + '\xFF'));
 }
 
-fs::path answers_path(std::string_view key) {
-    return words_path(key).replace_extension("answers");
+fs::path answers_path(std::string_view id) {
+    return words_path(id).replace_extension("answers");
 }
 
 std::string display_stem(const fs::path& path, const std::string& otherwise) {

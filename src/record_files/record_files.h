@@ -15,6 +15,10 @@
 
 // The history: one JSON file for each record in "transcripts", found by its key (a media path or
 // "dict:<time>"). Events about changed records ("history:added" …) are sent by whoever changes them.
+//
+// A record's id is the name of that file, which stays when its key, its time and its text change. It serves
+// wherever a key is asked for, and whoever works on a record for longer than a moment goes by it: another
+// recording may come under the path meanwhile.
 namespace record_files {
 
 using base::Json;
@@ -24,6 +28,9 @@ namespace fs = std::filesystem;
 fs::path history_dir();            // data folder/transcripts
 fs::path calls_dir();              // data folder/Созвоны: sound of calls and screen recordings
 fs::path transcript_copies_dir();  // data folder/Расшифровки: the program's own Markdown copies
+
+// Records have their id as this member when they are read. It isn't stored, the file's name tells it.
+inline constexpr const char* kRecordId = "record_id";
 
 // One line of a transcript.
 struct Utterance {
@@ -77,9 +84,9 @@ void follow_data_folder();
 
 bool same_file_path(std::string_view a, std::string_view b);  // of record keys
 fs::path words_path(std::string_view key);                    // of the record's word times
-fs::path answers_path(std::string_view key);                  // of what language models made of its parts
+fs::path answers_path(std::string_view id);                   // of what language models made of its parts
 
-Result<> write_history_file(const HistoryLock&, const fs::path& file, const Json& record);
+Result<> write_history_file(const HistoryLock&, const fs::path& file, Json record);
 void forget_record(const HistoryLock&, const fs::path& file);  // after a record file was removed
 std::optional<Json> read_json_or_none(const fs::path& file);
 Result<> move_to_trash(const fs::path& file);
@@ -100,7 +107,7 @@ Entries build_history_index(const HistoryLock&, const fs::path& folder);
 Entries known_records(const HistoryLock&);
 fs::path index_path(const fs::path& folder);
 
-// The record with the key, or null: an exact match wins over an equal path, then the newest wins.
+// The record with the key or id, or null: an exact match wins over an equal path, then the newest wins.
 const Entry* find_entry(const Entries& entries, std::string_view key,
                         std::optional<uint64_t> created_at = std::nullopt);
 // The record as it is stored, checked to be JSON; nothing when it can't be read any more.

@@ -64,8 +64,6 @@ Result<std::optional<Json>> set_apart(const std::string& key,
     hand_over_copies(key, apart);
     move_notes(imported_anchor(key), imported_anchor(apart));
     base::remove_quietly(words_path(key));  // of no use without their sound
-    std::error_code none;
-    fs::rename(answers_path(key), answers_path(base::path_text(apart)), none);
     base::log_info("история: под именем {} другая запись, прежняя теперь {}", key, base::path_text(apart));
     return record;
 }

@@ -76,10 +76,11 @@ Result<bool> delete_history_entry(const std::string& key, When created_at, bool 
     record_files::forget_record(lock, file);
 
     base::remove_quietly(record_files::words_path(entry->key));
-    base::remove_quietly(record_files::answers_path(entry->key));
+    base::remove_quietly(record_files::answers_path(entry->file));
+    base::remove_quietly(record_files::answers_path(entry->key));  // as earlier versions named it
     remove_own_copy(record_files::own_copy(record, "app_md"));
     if (std::ranges::any_of(*records, [&](const record_files::Entry& other) {
-            return &other != entry && record_files::same_file_path(other.key, key);
+            return &other != entry && record_files::same_file_path(other.key, entry->key);
         }))
         return true;  // the rest is its, too
     const record_files::Remains remains = record_files::remains_of(record);

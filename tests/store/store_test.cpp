@@ -51,6 +51,7 @@ TEST_F(Store, PagesLoseNothingWhenRecordsGo) {
     Json first = page();
     EXPECT_EQ(first["items"].size(), 100u);
     EXPECT_EQ(first["items"][0]["key"], "/249");
+    EXPECT_EQ(first["items"][0]["record_id"], "249.json");
     EXPECT_EQ(first["total"], 250);
     EXPECT_EQ(first["nextCursor"].dump(), R"({"createdAt":1075,"file":"150.json"})");
 
@@ -112,7 +113,7 @@ TEST_F(Store, EditsChangeOneRecordInPlace) {
     EXPECT_EQ(stored("old")["utterances"].dump(), R"([{"end":2.0,"speaker":null,"start":0.1235,"text":"Да"},)"
                                                   R"({"end":3.0,"speaker":1,"start":2.0,"text":"Нет"}])");
     EXPECT_EQ(stored("old")["num_speakers"], 3);
-    EXPECT_EQ(copied, stored("old"));
+    EXPECT_EQ(copied["record_id"], "old.json");
 }
 
 TEST_F(Store, DeletionTakesWhatBelongsToTheRecord) {

@@ -2,13 +2,13 @@
 import { AUDIO_EXTS, VIDEO_EXTS } from '../util.js';
 import { plural } from '../vals-format.js';
 import { basename, errorText } from './format.js';
-import { isRunning, jobMode, recordKey, waitsForModels } from './rows.js';
+import { isRunning, jobMode, recordId, recordKey, waitsForModels } from './rows.js';
 
 const MEDIA_EXTS = [...VIDEO_EXTS, ...AUDIO_EXTS];
 const SENT_MS = 1400;
 
 const inRecords = (n) => `в ${plural(n, 'записи', 'записях', 'записях')}`;
-const address = (row) => ({ key: recordKey(row), createdAt: row.histTs || null });
+const address = (row) => ({ key: recordId(row), createdAt: row.histTs || null });
 const mediaFile = (row) => row.file || row.id;
 const sameName = (a, b) => String(a || '').trim().toLowerCase() === String(b || '').trim().toLowerCase();
 
