@@ -15,6 +15,7 @@
 #include "pipeline/compress.h"
 #include "pipeline/recognise.h"
 #include "pipeline/record.h"
+#include "pipeline/recordings.h"
 #include "pipeline/speakers.h"
 #include "record_files/record_files.h"
 #include "sinks/sinks.h"
@@ -148,6 +149,7 @@ private:
             note_missing_sound(static_cast<double>(samples->size()) / base::kSpeechRate,
                                promised->take().value_or(0));
 
+        transcript.levels = levels_of(*samples);
         // A speakers' re-run may hold them for minutes.
         std::unique_lock lock(state_.models.mutex, std::defer_lock);
         while (!lock.try_lock())

@@ -2,7 +2,12 @@
 
 #include <algorithm>
 
+#include "base/files.h"
+#include "base/sound.h"
 #include "config/config.h"
+#include "ffmpeg/ffmpeg.h"
+#include "pipeline/recognise.h"
+#include "pipeline/record.h"
 
 namespace pipeline {
 
@@ -32,7 +37,65 @@ diar::Embedding common_voice(const std::vector<diar::Embedding>& centroids,
     return voices.empty() ? diar::Embedding() : diar::sum_vectors(voices);
 }
 
+// The longest lines of a speaker tell enough of his voice.
+std::vector<float> sound_of(const Lines& lines, uint32_t speaker, const std::vector<float>& samples) {
+    constexpr size_t kEnough = 30 * base::kSpeechRate;
+    Lines own;
+    std::ranges::copy_if(lines, std::back_inserter(own),
+                         [&](const auto& line) { return line.speaker == speaker; });
+    std::ranges::sort(own, std::greater(), [](const auto& line) { return line.end - line.start; });
+    std::vector<float> sound;
+    for (const record_files::Utterance& line : own) {
+        if (sound.size() >= kEnough) break;
+        auto at = [&](float second) {
+            return samples.begin() +
+                   static_cast<ptrdiff_t>(std::min<double>(std::max(second, 0.f) * double{base::kSpeechRate},
+                                                           static_cast<double>(samples.size())));
+        };
+        if (line.end > line.start) sound.insert(sound.end(), at(line.start), at(line.end));
+    }
+    return sound;
+}
+
+std::optional<uint32_t> speaker_at(const Lines& lines, float second) {
+    auto line = std::ranges::find_if(
+        lines, [&](const auto& one) { return one.start <= second && second <= one.end; });
+    return line == lines.end() ? std::nullopt : line->speaker;
+}
+
+diar::Embedding sum_of(const std::vector<diar::Embedding>& voices) {
+    std::vector<const diar::Embedding*> heard;
+    for (const diar::Embedding& voice : voices)
+        if (!voice.empty()) heard.push_back(&voice);
+    return heard.empty() ? diar::Embedding() : diar::sum_vectors(heard);
+}
+
 }  // namespace
+
+base::Result<std::vector<diar::Embedding>> hear_speakers(AppState& state, const base::Json& record) {
+    const std::string file = base::json_string(record, "file");
+    const Lines lines = lines_in(record).value_or(Lines());
+    std::vector<std::vector<diar::Embedding>> heard(names_in(record).size());
+    if (auto call = diar::read_call_voices(file)) {
+        for (const diar::CallPhrase& phrase : call->phrases)
+            if (auto speaker = speaker_at(lines, (phrase.start + phrase.end) / 2);
+                speaker && *speaker < heard.size())
+                heard[*speaker].push_back(phrase.xv);
+    } else {
+        auto samples = ffmpeg::decode_f32_16k(file, {});
+        if (!samples)
+            return base::fail("{}",
+                              base::is_regular_file(file) ? samples.error().text : why_source_is_gone(file));
+        for (uint32_t speaker = 0; speaker < heard.size(); ++speaker) {
+            auto found = find_voices_beside_jobs(state.models, sound_of(lines, speaker, *samples));
+            if (!found) return base::pass(found);
+            for (diar::DiarPhrase& voice : found->voices) heard[speaker].push_back(std::move(voice.xv));
+        }
+    }
+    std::vector<diar::Embedding> voices;
+    std::ranges::transform(heard, std::back_inserter(voices), sum_of);
+    return voices;
+}
 
 float speaker_cut(const base::Json& settings) {
     return static_cast<float>(config::get_num(settings, "diarization.fast_threshold", kCut));

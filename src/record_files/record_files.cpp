@@ -96,9 +96,18 @@ void keep_members(const Json& stored, Json& entry) {
     entry["key"] = base::json_member(stored, "key");
 }
 
-std::optional<Json> read_record(const Entry* known) {
-    auto record = known ? read_json_or_none(history_dir() / known->file) : std::nullopt;
-    if (record && record->is_object()) (*record)[kRecordId] = known->file;
+// The name of the record's file, or "". An id needs no look at the index, which may be long.
+std::string find_id(const HistoryLock& lock, std::string_view key, std::optional<uint64_t> created_at) {
+    if (key.ends_with(".json") && !key.contains('/') && base::is_regular_file(history_dir() / key))
+        return std::string(key);
+    const Entries records = known_records(lock);
+    const Entry* known = find_entry(records, key, created_at);
+    return known ? known->file : "";
+}
+
+std::optional<Json> read_record(const std::string& id) {
+    auto record = id.empty() ? std::nullopt : read_json_or_none(history_dir() / id);
+    if (record && record->is_object()) (*record)[kRecordId] = id;
     return record;
 }
 
@@ -170,25 +179,18 @@ Result<Json> upsert_history_entry(Json entry) {
 Result<std::optional<Json>> modify_history_entry(std::string_view key, const std::function<bool(Json&)>& edit,
                                                  std::optional<uint64_t> created_at) {
     HistoryLock lock;
-    return modify_history_entry(lock, key, edit, created_at);
-}
-
-Result<std::optional<Json>> modify_history_entry(const HistoryLock& lock, std::string_view key,
-                                                 const std::function<bool(Json&)>& edit,
-                                                 std::optional<uint64_t> created_at) {
-    Entries records = known_records(lock);
-    const Entry* known = find_entry(records, key, created_at);
-    auto record = read_record(known);
+    const std::string id = find_id(lock, key, created_at);
+    auto record = read_record(id);
     if (!record || !record->is_object()) return std::nullopt;
     if (edit(*record))
-        if (auto written = write_history_file(lock, history_dir() / known->file, *record); !written)
+        if (auto written = write_history_file(lock, history_dir() / id, *record); !written)
             return base::pass(written);
     return record;
 }
 
 std::optional<Json> load_transcript(std::string_view key) {
     HistoryLock lock;
-    return read_record(find_entry(known_records(lock), key));
+    return read_record(find_id(lock, key, std::nullopt));
 }
 
 void forget_cached_entry() {

@@ -63,10 +63,6 @@ Result<Json> upsert_history_entry(Json entry);
 Result<std::optional<Json>> modify_history_entry(std::string_view key,
                                                  const std::function<bool(Json& record)>& edit,
                                                  std::optional<uint64_t> created_at = std::nullopt);
-// The same for those who hold the lock already and have more to do under it.
-Result<std::optional<Json>> modify_history_entry(const HistoryLock&, std::string_view key,
-                                                 const std::function<bool(Json& record)>& edit,
-                                                 std::optional<uint64_t> created_at = std::nullopt);
 
 std::optional<Json> load_transcript(std::string_view key);  // the record with the key
 // The same; sees changes that other programs make up to a minute late.
@@ -74,9 +70,10 @@ std::optional<Json> read_entry_cached(std::string_view key);
 void forget_cached_entry();
 
 // Another recording has come under the path of an earlier one, whose record goes on under a path that no file
-// has, with its copies and its edit. The answer is that record; nothing when is_other says no.
-Result<std::optional<Json>> set_apart(const std::string& key,
-                                      const std::function<bool(const Json& record)>& is_other);
+// has, with its copies, its edit and its words. The answers are the record as it is now.
+Result<std::optional<Json>> set_apart(const Json& record);
+// Its recording was found under another path, which no record has.
+Result<std::optional<Json>> follow_recording(const Json& record, const std::string& path);
 
 // At start, before anybody reads records: on another computer, or under another user name, the data folder
 // lies elsewhere than they say.
@@ -99,6 +96,7 @@ struct Entry {
     uint64_t created_at = 0;
     std::string key;
     std::string search;  // lower case
+    std::string source;  // what its file held: "<size>:<digest>", "" when unknown
 };
 using Entries = std::shared_ptr<const std::vector<Entry>>;  // newest first, never null
 // Keeps the index file up to date.
@@ -115,6 +113,8 @@ std::optional<std::string> record_text(const HistoryLock&, const Entry& entry);
 
 // The name of a Markdown copy that the user moved away is free again and may go to another record.
 void claim_copy(const fs::path& copy, const fs::path& source, std::string_view text);  // before it is written
+// The same for a copy that gets a new text: whoever has taken its record over meanwhile keeps it.
+void renew_claim(const fs::path& copy, const fs::path& source, std::string_view text);
 bool is_untouched_copy_of(const fs::path& source, const fs::path& copy);
 // member: "app_md" or "saved_md".
 std::string own_copy(const Json& record, const char* member);        // "" once it is another's

@@ -496,9 +496,8 @@ TEST_F(Assistant, AnswersLandInTheirRecordWhateverComesUnderItsPath) {
     stream(piece("Да") + "data: [DONE]\n");
     auto started = llm_run::start_chat(
         [&](const std::string& name, const Json& payload) {
-            if (name == "ai:progress" && *record_files::set_apart("/a.wav", [](const Json& record) {
-                    return record["created_at"] == 1;
-                }))
+            const Json record = record_files::load_transcript("/a.wav").value_or(Json());
+            if (name == "ai:progress" && record["created_at"] == 1 && *record_files::set_apart(record))
                 (void)record_files::upsert_history_entry({{"key", "/a.wav"}, {"created_at", 2}});
             emit(name, payload);
         },

@@ -105,7 +105,7 @@ TEST_F(Records, EditsAtOnceLoseNothing) {
 
 TEST_F(Records, TheirIdLeadsToThemWhateverTheirPath) {
     const std::string id = upsert({{"key", "/REC.wav"}, {"created_at", 5}})["record_id"];
-    ASSERT_TRUE(*record_files::set_apart("/REC.wav", [](const Json&) { return true; }));
+    ASSERT_TRUE(*record_files::set_apart(*record_files::load_transcript("/REC.wav")));
     upsert({{"key", "/REC.wav"}, {"created_at", 6}});
     auto title = [](Json& record) { return (record["title"] = "Первая").is_string(); };
     ASSERT_TRUE(*record_files::modify_history_entry(id, title, 4));  // it may have had another time before
@@ -128,7 +128,7 @@ TEST_F(Records, IndexReadsOnlyWhatChanged) {
     EXPECT_EQ(entries->at(1).created_at, 0u);
     std::string stored = read(index_file);
     EXPECT_THAT(stored, testing::StartsWith(R"([{"file":"1-a.json","size":)"));
-    EXPECT_THAT(stored, testing::HasSubstr(R"(,"created_at":0,"key":"/b","search":"b"}])"));
+    EXPECT_THAT(stored, testing::HasSubstr(R"(,"created_at":0,"key":"/b","search":"b","source":""}])"));
 
     // A lasting invalid file doesn't make the index file be written again.
     fs::remove(index_file);
