@@ -66,7 +66,6 @@ bool looks_unchanged(const base::Json& record, const base::FileStamp& now) {
 enum class Content { same, grown, other };
 
 Content content_of(const base::Json& record, const fs::path& file, const base::FileStamp& now) {
-    if (looks_unchanged(record, now)) return Content::same;
     const std::string stamp = base::json_string(record, "source_stamp");
     const auto size = base::parse_int<uint64_t>(std::string_view(stamp).substr(0, stamp.find(':')));
     const std::string digest = base::json_string(record, "source_digest");
@@ -75,13 +74,13 @@ Content content_of(const base::Json& record, const fs::path& file, const base::F
     return begins_so ? Content::grown : Content::other;
 }
 
-// A record that has lost the file with these bytes.
-std::optional<base::Json> find_lost_record(const fs::path& file, uint64_t size) {
+// A record that has lost the file with these bytes. Nobody works on it.
+std::optional<base::Json> find_lost_record(const AppState& state, const fs::path& file, uint64_t size) {
     const std::string digest = digest_of(file, size), source = fmt::format("{}:{}", size, digest);
     if (digest.empty()) return std::nullopt;
     const record_files::Entries records = record_files::known_records(record_files::HistoryLock());
     for (const record_files::Entry& entry : *records)
-        if (entry.source == source && digest_of(entry.key, size) != digest)
+        if (entry.source == source && !state.queue.holds(entry.key) && digest_of(entry.key, size) != digest)
             if (auto record = record_files::load_transcript(entry.file);
                 record && base::json_string(*record, "kind", "file") == "file")
                 return record;
@@ -105,7 +104,6 @@ base::Result<> report(AppState& state, const std::string& from,
 
 // So that its next look at the file is a short one.
 void note_state(const base::Json& record, const fs::path& file, const base::FileStamp& now) {
-    if (looks_unchanged(record, now)) return;
     const base::Json members = source_members(file, now);
     auto noted = record_files::modify_history_entry(base::json_string(record, record_files::kRecordId),
                                                     [&](base::Json& stored) {
@@ -122,13 +120,14 @@ base::Result<bool> find_own_record(AppState& state, const std::string& path) {
     if (!now || youtube::is_download(path)) return false;
     if (auto record = record_files::load_transcript(path)) {
         if (base::json_string(*record, "kind", "file") != "file") return false;
+        if (looks_unchanged(*record, *now)) return is_made_from(*record, *now).has_value();
         const Content content = content_of(*record, path, *now);
         if (content == Content::same) note_state(*record, path, *now);
         if (content != Content::other) return content == Content::same;
         if (auto apart = report(state, path, record_files::set_apart(*record)); !apart)
             return base::pass(apart);
     }
-    auto lost = find_lost_record(path, now->size);
+    auto lost = find_lost_record(state, path, now->size);
     if (!lost) return false;
     const std::string from = base::json_string(*lost, "key");
     if (auto moved = report(state, from, record_files::follow_recording(*lost, path)); !moved)

@@ -12,7 +12,7 @@ namespace pipeline {
 
 // Brings the record of what the file holds under its path: from another path that has lost the file, or that
 // it got when another recording came under its own. The record of such another one makes room in turn. Before
-// the file's job is announced, and before it starts; waits for the file's disk. True: there is a record of
+// the file's job is announced, and before it starts; waits for the file's disk. True: the record is surely of
 // all that the file holds now.
 base::Result<bool> find_own_record(AppState& state, const std::string& path);
 

@@ -37,24 +37,50 @@ diar::Embedding common_voice(const std::vector<diar::Embedding>& centroids,
     return voices.empty() ? diar::Embedding() : diar::sum_vectors(voices);
 }
 
-// The longest lines of a speaker tell enough of his voice.
-std::vector<float> sound_of(const Lines& lines, uint32_t speaker, const std::vector<float>& samples) {
-    constexpr size_t kEnough = 30 * base::kSpeechRate;
-    Lines own;
-    std::ranges::copy_if(lines, std::back_inserter(own),
-                         [&](const auto& line) { return line.speaker == speaker; });
-    std::ranges::sort(own, std::greater(), [](const auto& line) { return line.end - line.start; });
-    std::vector<float> sound;
-    for (const record_files::Utterance& line : own) {
-        if (sound.size() >= kEnough) break;
-        auto at = [&](float second) {
-            return samples.begin() +
-                   static_cast<ptrdiff_t>(std::min<double>(std::max(second, 0.f) * double{base::kSpeechRate},
-                                                           static_cast<double>(samples.size())));
-        };
-        if (line.end > line.start) sound.insert(sound.end(), at(line.start), at(line.end));
+// A line of the recording, with what is around it, in a stretch of its own.
+struct Excerpt {
+    uint32_t speaker = 0;
+    float start = 0, end = 0;  // of the line, among the excerpts
+};
+struct Excerpts {
+    std::vector<Excerpt> list;
+    std::vector<float> samples;
+};
+
+// The longest lines of each speaker tell enough of his voice.
+Excerpts excerpts_of(const Lines& lines, size_t speakers, const std::vector<float>& samples) {
+    constexpr float kStretch = 10, kAround = 0.5f;  // seconds
+    constexpr size_t kEnough = 4;
+    const auto at = [&](float second) {
+        return std::min(static_cast<size_t>(std::max(second, 0.f) * double{base::kSpeechRate}),
+                        samples.size());
+    };
+    Lines sorted = lines;
+    std::ranges::stable_sort(sorted, std::greater(), [](const auto& line) { return line.end - line.start; });
+    std::vector<size_t> taken(speakers);
+    Excerpts found;
+    for (const record_files::Utterance& line : sorted) {
+        if (!line.speaker || *line.speaker >= speakers || taken[*line.speaker]++ >= kEnough) continue;
+        const float from = std::max(line.start - kAround, 0.f),
+                    to = std::min(line.end + kAround, from + kStretch);
+        const float place = static_cast<float>(found.list.size()) * kStretch;
+        found.list.push_back(
+            {*line.speaker, place + line.start - from, place + std::min(line.end, to) - from});
+        found.samples.insert(found.samples.end(), samples.begin() + static_cast<ptrdiff_t>(at(from)),
+                             samples.begin() + static_cast<ptrdiff_t>(std::max(at(from), at(to))));
+        found.samples.resize(found.list.size() * static_cast<size_t>(kStretch) * base::kSpeechRate);
     }
-    return sound;
+    return found;
+}
+
+// The voice that is heard most while the line is spoken; nothing when there is none.
+const diar::DiarPhrase* voice_in(const Excerpt& line, const diar::FileVoices& found) {
+    std::vector<float> heard(found.voices.size());
+    for (const diar::VoiceTurn& turn : found.turns)
+        heard[turn.voice] += std::max(std::min(turn.end, line.end) - std::max(turn.start, line.start), 0.f);
+    const auto most = std::ranges::max_element(heard);
+    return most == heard.end() || *most <= 0 ? nullptr
+                                             : &found.voices[static_cast<size_t>(most - heard.begin())];
 }
 
 std::optional<uint32_t> speaker_at(const Lines& lines, float second) {
@@ -86,11 +112,12 @@ base::Result<std::vector<diar::Embedding>> hear_speakers(AppState& state, const 
         if (!samples)
             return base::fail("{}",
                               base::is_regular_file(file) ? samples.error().text : why_source_is_gone(file));
-        for (uint32_t speaker = 0; speaker < heard.size(); ++speaker) {
-            auto found = find_voices_beside_jobs(state.models, sound_of(lines, speaker, *samples));
-            if (!found) return base::pass(found);
-            for (diar::DiarPhrase& voice : found->voices) heard[speaker].push_back(std::move(voice.xv));
-        }
+        const Excerpts excerpts = excerpts_of(lines, heard.size(), *samples);
+        auto found = find_voices_beside_jobs(state.models, excerpts.samples);
+        if (!found) return base::pass(found);
+        for (const Excerpt& line : excerpts.list)
+            if (const diar::DiarPhrase* voice = voice_in(line, *found))
+                heard[line.speaker].push_back(voice->xv);
     }
     std::vector<diar::Embedding> voices;
     std::ranges::transform(heard, std::back_inserter(voices), sum_of);

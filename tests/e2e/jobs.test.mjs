@@ -87,7 +87,7 @@ function grow(file) {
 
 async function correct(app, key) {
   const { names, utterances } = await app.record(key);
-  await app.call('update_history', { key, names, utterances: [{ ...utterances[0], text: 'исправлено' }] });
+  await app.call('update_history', { key, names, utterances: [{ ...utterances[0], text: 'исправлено' }, ...utterances.slice(1)] });
 }
 
 const withoutRepeats = (list) => list.filter((item, i) => item !== list[i - 1]);
@@ -336,6 +336,21 @@ test('a voice is learnt from the right speaker after another one was taken out',
   assert.deepEqual((await app.record(b)).names, ['Анна', 'Спикер 2']);
 });
 
+test('a voice named after a restart is learnt from the recording, whose text stays', async (t) => {
+  const app = await start(t);
+  const [a, b] = [app.media('A.wav'), app.media('B.wav')];
+  await app.process(a);
+  await correct(app, a);
+  const { utterances } = await app.record(a);
+  await app.stop();
+
+  const next = await start(t, { home: app.home });
+  await next.call('rename_speaker', { file: a, speaker: 1, name: 'Анна' });
+  assert.deepEqual((await next.record(a)).utterances, utterances);
+  await next.process(b);
+  assert.deepEqual((await next.record(b)).names, ['Анна', 'Спикер 2']);
+});
+
 test('without the speaker models the text comes all the same, and the speakers as soon as they can be had', async (t) => {
   const speakers = speakerModels(join(TINY, 'models'));
   const hosted = {};
@@ -556,13 +571,16 @@ test('a kill while a record makes room leaves its notes to it', async (t) => {
   await correct(app, file);
   const { app_md: note } = await app.record(file);
   cpSync(join(sounds, 'A.wav'), file);
-  const pause = app.path('copy-owners/0');
-  hang(pause);
+  const [owner] = readdirSync(app.path('copy-owners'));
+  const pause = app.path(`copy-owners/${owner}`);
+  const text = app.read(`copy-owners/${owner}`);
+  hang(pause);  // where the note is about to be given to the record's new path
   app.call('enqueue_paths', { paths: [file] }).catch(() => {});
   await waitsFor(pause);
   app.child.kill('SIGKILL');
   await app.ended();
   rmSync(pause);
+  writeFileSync(pause, text);
 
   const next = await start(t, { home: app.home });
   await next.process(file);
