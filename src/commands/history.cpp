@@ -45,8 +45,7 @@ void bind_history(Binder& bind, State& state) {
                                const std::vector<record_files::Utterance>& lines,
                                const std::vector<std::string>& names, std::optional<int64_t> speakers) {
         return pipeline::save_speakers(state.jobs, key, names, [&] {
-            return store::update_saved_transcript(key, created_at, lines, names, speakers,
-                                                  pipeline::refresh_copies);
+            return store::update_saved_transcript(key, created_at, lines, names, speakers);
         });
     });
     bind("delete_history",

@@ -64,7 +64,7 @@ constexpr Row kTable[] = {
     {"list_speakers", records},
     {"rediarize", records, {"file", "numSpeakers"}},
     {"rename_saved_speaker", voices, {"oldName", "newName", "samePerson"}},
-    {"rename_speaker", records, {"file", "speaker", "name"}},
+    {"rename_speaker", pool, {"file", "speaker", "name"}},
 
     // jobs
     {"allow_asset", jobs, {"path"}},

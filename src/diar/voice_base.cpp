@@ -35,6 +35,8 @@ base::Result<SpeakerRec> read_speaker(const Json& record) {
         speaker.count = count.get<uint32_t>();
     else if (!count.is_null())
         return base::fail("у голоса «{}» непонятный счёт записей", speaker.name);
+    for (const Json& id : member(record, "records", 3))
+        if (id.is_string()) speaker.records.push_back(id);
     return speaker;
 }
 
@@ -124,6 +126,7 @@ base::Result<> save_voice_base(const VoiceBase& base) {
         for (float value : speaker.centroid) centroid.push_back(base::json_number(value));
         speakers.push_back(
             {{"name", speaker.name}, {"centroid", std::move(centroid)}, {"count", speaker.count}});
+        if (!speaker.records.empty()) speakers.back()["records"] = speaker.records;
     }
     Json document = {{"embedder", kVoiceEmbedder}, {"speakers", std::move(speakers)}};
     auto written = base::write_atomic(base.file, base::json_text(document, 2));
@@ -142,17 +145,28 @@ std::optional<KnownVoice> match_saved_voice(const Db& db, const std::vector<floa
     return best && best->similarity >= threshold ? best : std::nullopt;
 }
 
-void add_voice(Db& db, std::string_view name, const std::vector<float>& centroid) {
+void add_voice(Db& db, std::string_view name, const std::vector<float>& centroid, const std::string& record) {
+    if (comes_from(db, name, record)) return;
     auto known = find_trimmed(db, name);
     if (known == db.speakers.end())
-        db.speakers.push_back({std::string(base::trim(name)), centroid, 1});
+        known = db.speakers.insert(known, {std::string(base::trim(name)), centroid, 1});
     else if (merge(*known, centroid, 1))
         ++known->count;
     else
         *known = {known->name, centroid, 1};
+    if (!record.empty()) known->records.push_back(record);
 }
 
-void take_back_voice(Db& db, std::string_view name, const std::vector<float>& centroid) {
+bool comes_from(const Db& db, std::string_view name, const std::string& record) {
+    const std::string wanted = base::lower(base::trim(name));
+    return std::ranges::any_of(db.speakers, [&](const SpeakerRec& voice) {
+        return base::lower(base::trim(voice.name)) == wanted &&
+               std::ranges::find(voice.records, record) != voice.records.end();
+    });
+}
+
+void take_back_voice(Db& db, std::string_view name, const std::vector<float>& centroid,
+                     const std::string& record) {
     auto known = find_trimmed(db, name);
     if (known == db.speakers.end()) return;
     if (known->count <= 1) {
@@ -161,6 +175,7 @@ void take_back_voice(Db& db, std::string_view name, const std::vector<float>& ce
     }
     merge(*known, centroid, -1);
     --known->count;
+    std::erase(known->records, record);
 }
 
 bool rename_voice(Db& db, std::string_view old_name, const std::string& new_name) {
@@ -172,6 +187,7 @@ bool rename_voice(Db& db, std::string_view old_name, const std::string& new_name
     if (target == renamed) return true;
     merge(*target, renamed->centroid, static_cast<float>(renamed->count));
     target->count += renamed->count;
+    target->records.insert(target->records.end(), renamed->records.begin(), renamed->records.end());
     db.speakers.erase(renamed);
     return true;
 }

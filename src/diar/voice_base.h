@@ -18,7 +18,8 @@ inline constexpr const char* kVoiceEmbedder = "3dspeaker_speech_eres2netv2_sv_zh
 struct SpeakerRec {
     std::string name;
     std::vector<float> centroid;
-    uint32_t count = 1;  // how many recordings it comes from
+    uint32_t count = 1;                  // how many recordings it comes from
+    std::vector<std::string> records{};  // their ids, as far as they are known
 };
 
 struct Db {
@@ -44,10 +45,13 @@ struct KnownVoice {
 std::optional<KnownVoice> match_saved_voice(const Db& db, const std::vector<float>& centroid,
                                             float threshold);
 
-// Another recording of a voice: known names get the mean of all their recordings.
-void add_voice(Db& db, std::string_view name, const std::vector<float>& centroid);
+// Another recording of a voice: known names get the mean of all their recordings, each of which counts once.
+void add_voice(Db& db, std::string_view name, const std::vector<float>& centroid,
+               const std::string& record = {});
+bool comes_from(const Db& db, std::string_view name, const std::string& record);
 // The recording was another person's after all. A voice that no other one is known of goes.
-void take_back_voice(Db& db, std::string_view name, const std::vector<float>& centroid);
+void take_back_voice(Db& db, std::string_view name, const std::vector<float>& centroid,
+                     const std::string& record = {});
 
 // A voice that takes the name of another is merged into it. Letters may be in either case. False: not found.
 bool rename_voice(Db& db, std::string_view old_name, const std::string& new_name);

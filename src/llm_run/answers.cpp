@@ -32,7 +32,7 @@ size_t size_of(const Json& entry) {
 
 }  // namespace
 
-Answers::Answers(const Run& run) : run_(run), file_(record_files::answers_path(run.key)) {
+Answers::Answers(const Run& run) : run_(run), file_(record_files::answers_path(run.record)) {
     const std::string text = base::read_file(file_).value_or("");
     for (const std::string_view line : base::split_lines(text))
         if (auto entry = base::parse_json(line); entry && entry->is_object())

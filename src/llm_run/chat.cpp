@@ -146,6 +146,7 @@ Result<> start_chat(const Emit& emit, const Ask& ask, std::string_view question)
     if (!run) return base::pass(run);
     auto transcript = load_transcript(ask.key);
     if (!transcript) return base::pass(transcript);
+    run->record = transcript->record;
     return start(std::move(*run), [transcript = std::move(*transcript), options = ask.options,
                                    question = question_of(settings, ask.prompt_id, question)](
                                       const Run& run) { return answer(run, transcript, question, options); });

@@ -220,6 +220,7 @@ Result<> start_edit(const Emit& emit, const Ask& ask, std::string_view instructi
     if (!record) return base::fail("Расшифровки этой записи больше нет на диске");
     auto transcript = read_transcript(*record);
     if (!transcript) return base::pass(transcript);
+    run->record = transcript->record;
     if (transcript_lines(*transcript, {}).empty()) return base::fail("В этой записи нечего править");
     std::ranges::stable_sort(transcript->lines, {}, &Utterance::start);
     return start(std::move(*run),

@@ -187,7 +187,7 @@ llm::LlmError with_rest_kept(llm::LlmError error) {
 void store(const Run& run, const char* failure, Json patch, Json& done) {
     patch.update({{"provider", run.endpoint.provider}, {"model", run.model}});
     done.update({{"provider", run.endpoint.provider}, {"model", run.model}});
-    auto stored = merge_record_ai(run.key, patch);
+    auto stored = merge_record_ai(run.record, patch);
     if (stored) return;
     base::log_warn("{}: {}", failure, stored.error().text);
     done["saved"] = false;

@@ -11,8 +11,9 @@ namespace llm_run {
 
 struct Run {
     Emit emit;
-    std::string kind;  // "summary", "chat" or "edit"
-    std::string key;   // of the record
+    std::string kind;    // "summary", "chat" or "edit"
+    std::string key;     // of the record, as the page that asked knows it
+    std::string record;  // its id
     uint64_t gen = 0;
     llm::AiEndpoint endpoint;
     std::string model;

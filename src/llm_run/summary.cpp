@@ -26,8 +26,8 @@ size_t count_characters(const Transcript& transcript) {
     return count;
 }
 
-bool has_summary(std::string_view key) {
-    const Json record = record_files::load_transcript(key).value_or(Json());
+bool has_summary(std::string_view id) {
+    const Json record = record_files::load_transcript(id).value_or(Json());
     return !base::is_blank(
         base::json_string(base::json_member(base::json_member(record, "ai"), "summary"), "text"));
 }
@@ -45,7 +45,7 @@ Outcome summarize(const Run& run, const Transcript& transcript, const Prompt& pr
     if (is_piece) {
         base::log_warn("{}", text.error().text);
         done["broken"] = text.error().text;
-        if (has_summary(run.key)) {
+        if (has_summary(run.record)) {
             done.update({{"stored", false}, {"provider", run.endpoint.provider}, {"model", run.model}});
             return done;
         }
@@ -70,6 +70,7 @@ Result<> start_summary(const Emit& emit, const Ask& ask, std::string_view own_pr
     if (!run) return base::pass(run);
     auto transcript = load_transcript(ask.key);
     if (!transcript) return base::pass(transcript);
+    run->record = transcript->record;
     if (count_characters(*transcript) == 0) return base::fail("В записи нет текста — суммаризировать нечего");
     return start(std::move(*run), [transcript = std::move(*transcript), options = ask.options,
                                    prompt = chosen_prompt(settings, ask, own_prompt)](const Run& run) {

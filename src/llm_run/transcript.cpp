@@ -29,7 +29,7 @@ Utterance line_of(const Json& value) {
 }  // namespace
 
 Result<Transcript> read_transcript(const Json& record) {
-    Transcript transcript;
+    Transcript transcript{.record = base::json_string(record, record_files::kRecordId)};
     if (record.contains("utterances")) {
         const Json& lines = record["utterances"];
         if (!lines.is_array() || !std::ranges::all_of(lines, is_line))

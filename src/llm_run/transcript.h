@@ -11,6 +11,7 @@
 namespace llm_run {
 
 struct Transcript {
+    std::string record;  // its id
     std::vector<record_files::Utterance> lines;
     std::vector<std::string> names;  // by speaker number
     Json chat = Json::array();       // what was asked and answered so far

@@ -15,6 +15,7 @@
 #include "ffmpeg/ffmpeg.h"
 #include "pipeline/journal.h"
 #include "pipeline/record.h"
+#include "pipeline/recordings.h"
 #include "shell/shell.h"
 #include "sinks/sinks.h"
 

@@ -17,6 +17,7 @@
 #include "pipeline/compress.h"
 #include "pipeline/recognise.h"
 #include "pipeline/record.h"
+#include "pipeline/recordings.h"
 #include "pipeline/speakers.h"
 #include "record_files/record_files.h"
 #include "sinks/sinks.h"
@@ -216,6 +217,7 @@ private:
             events_.log(fmt::format("В «{}» несколько звуковых дорожек: расшифрована только основная",
                                     display_name(queued_.path)));
 
+        transcript.levels = levels_of(*samples);
         std::unique_lock lock(state_.models.mutex, std::defer_lock);
         auto pipeline = take_models(lock);
         if (!pipeline) return base::pass(pipeline);

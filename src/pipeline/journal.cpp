@@ -11,6 +11,7 @@
 #include "config/config.h"
 #include "pipeline/compress.h"
 #include "pipeline/record.h"
+#include "pipeline/recordings.h"
 #include "record_files/record_files.h"
 #include "shell/shell.h"
 

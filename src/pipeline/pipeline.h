@@ -68,6 +68,7 @@ struct NewTranscript {
     std::string model, language;
     std::optional<int64_t> batch;
     base::FileStamp source;  // as it was before it was read
+    std::string levels;      // of its sound
     asr::ModelChoice choice;
     std::optional<diar::CallVoices> call;  // when the lines are those of a call's two sides
 };
@@ -89,7 +90,6 @@ struct SavedVoices {
     std::mutex mutex;         // never held together with the history lock
     diar::VoiceBase& base();  // read from the disk when first needed
     std::optional<diar::VoiceBase> loaded;
-    std::map<diar::Embedding, std::string> given;  // what the user called a record's speakers since the start
 };
 
 // A recording of a call or the screen whose sound may be transcribed like any other file.
@@ -152,16 +152,18 @@ std::string display_name(const std::string& path);
 
 // Tells the speakers of a transcribed file apart anew. True when all of it had to be queued again.
 base::Result<bool> rediarize(AppState& state, const std::string& file, std::optional<int64_t> count);
-// Names a speaker and remembers his voice. A number in place of a name ("Спикер 2") makes the program forget
-// it. Answers in how many other records he was recognised.
-base::Result<uint32_t> rename_speaker(AppState& state, const std::string& file, uint32_t speaker,
+// Names a speaker and remembers his voice, which may first have to be heard in the recording. A number in
+// place of a name ("Спикер 2") makes the program forget it. Answers in how many other records he was
+// recognised.
+base::Result<uint32_t> rename_speaker(AppState& state, const std::string& key, uint32_t speaker,
                                       const std::string& name);
 // Those of the speakers that the file's record has now.
 void remember_speaker_embeddings(AppState& state, const std::string& file,
                                  std::vector<diar::Embedding> centroids);
 // An edit of a record that may take a speaker out: the others keep the voices that are remembered for them.
-base::Result<> save_speakers(AppState& state, const std::string& file, const std::vector<std::string>& names,
-                             const std::function<base::Result<>()>& save);
+// save answers the record as written.
+base::Result<> save_speakers(AppState& state, const std::string& key, const std::vector<std::string>& names,
+                             const std::function<base::Result<base::Json>()>& save);
 void remember_call_file(AppState& state, CallFile file);
 Lines heard_words(const AppState& state,
                   const std::string& file);  // one by one; none once they are forgotten
@@ -173,8 +175,10 @@ base::Result<std::optional<uint32_t>> rename_saved_speaker(AppState& state, cons
                                                            const std::string& new_name, bool same_person);
 base::Result<> delete_saved_speaker(AppState& state, const std::string& name);
 
-// Renders the Markdown copies of a record anew. Under the history lock or not.
+// Renders the Markdown copies of a record anew. Doesn't wait long for a folder that doesn't answer: its
+// copies are written when it does. Not under a lock.
 base::Result<> refresh_copies(const base::Json& record);
+void refresh_copies(const AppState& state, const base::Json& record);  // and tells the page what went wrong
 
 // ---- Compression
 

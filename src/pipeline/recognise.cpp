@@ -91,6 +91,22 @@ base::Result<const diar::SpeakerModels*> loaded_speaker_models(LoadedPipeline& p
     return &*pipeline.speakers;
 }
 
+base::Result<diar::FileVoices> find_voices_beside_jobs(PipelineSlot& slot, std::span<const float> samples,
+                                                       const base::CancelFlag& cancel,
+                                                       const std::function<void(float)>& on_progress) {
+    std::unique_lock lock(slot.mutex, std::try_to_lock);
+    if (lock && slot.loaded)
+        if (auto models = loaded_speaker_models(*slot.loaded))
+            return diar::find_voices(**models, samples, cancel, on_progress);
+    if (lock) lock.unlock();
+    auto files = models::diarization_files();
+    if (!files) return base::fail("модели голосов не установлены");
+    auto models = diar::load_models(*files, asr::current_model_choice().accelerate);
+    if (models) return diar::find_voices(*models, samples, cancel, on_progress);
+    base::log_warn("модели голосов не загрузились: {}", models.error().text);
+    return base::fail("пайплайн не загружен");
+}
+
 base::Result<Recognition> recognise(LoadedPipeline& pipeline, std::span<const float> samples,
                                     const Events& events, const base::CancelFlag& cancel) {
     auto words = recognise_with(*pipeline.engine, samples, events, cancel);

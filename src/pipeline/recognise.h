@@ -24,6 +24,11 @@ private:
 base::Result<LoadedPipeline*> loaded_pipeline(PipelineSlot& slot, const Events& events);
 base::Result<const diar::SpeakerModels*> loaded_speaker_models(LoadedPipeline& pipeline);
 
+// Who speaks in the sound: with the loaded models when no job uses them, else with some of its own.
+base::Result<diar::FileVoices> find_voices_beside_jobs(PipelineSlot& slot, std::span<const float> samples,
+                                                       const base::CancelFlag& cancel = {},
+                                                       const std::function<void(float)>& on_progress = {});
+
 struct Recognition {
     asr::Segments words;
     std::string model;     // that made the text

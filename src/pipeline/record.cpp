@@ -2,17 +2,16 @@
 
 #include <algorithm>
 #include <chrono>
-#include <fstream>
 #include <set>
 
 #include "base/disk.h"
 #include "base/files.h"
-#include "base/hash.h"
 #include "base/log.h"
 #include "base/numbers.h"
 #include "base/text.h"
 #include "base/time.h"
 #include "config/config.h"
+#include "pipeline/recordings.h"
 #include "record_files/record_files.h"
 #include "sinks/sinks.h"
 
@@ -25,38 +24,6 @@ constexpr const char* kCopyMembers[] = {"compressed",    "compressed_bytes", "co
 
 void set_if_any(base::Json& record, const char* name, const std::optional<fs::path>& path) {
     if (path) record[name] = base::path_text(*path);
-}
-
-// Of pieces from all over the file's first bytes: one that has grown since still begins with them. The head
-// is left out, it tells lengths and tags.
-std::string digest_of(const fs::path& file, uint64_t size) {
-    constexpr uint64_t kPiece = 4096, kPieces = 16;
-    std::ifstream stream(file, std::ios::binary);
-    std::string pieces, piece(std::min(size, kPiece), '\0');
-    for (uint64_t i = 1; i <= kPieces; ++i) {
-        stream.seekg(static_cast<std::streamoff>((size - piece.size()) * i / kPieces));
-        if (!stream.read(piece.data(), static_cast<std::streamsize>(piece.size()))) return "";
-        pieces += piece;
-    }
-    return fmt::format("{:016x}", base::siphash13(pieces));
-}
-
-// So that another recording under the same path is known for one.
-void note_source(base::Json& record, const fs::path& file, const base::FileStamp& source) {
-    record["source_stamp"] = stamp_text(source);
-    record["source_digest"] = base::file_stamp(file) == source ? digest_of(file, source.size) : "";
-}
-
-bool is_of_other_content(const base::Json& record, const fs::path& file) {
-    const auto now = base::file_stamp(file);
-    if (!now || base::json_string(record, "kind", "file") != "file" || youtube::is_download(file))
-        return false;
-    const auto same = is_made_from(record, *now);
-    if (!same) return now->modified_ns / 1'000'000'000 > base::json_int(record, "created_at");
-    const std::string stamp = base::json_string(record, "source_stamp");
-    const auto size = base::parse_int<uint64_t>(std::string_view(stamp).substr(0, stamp.find(':')));
-    const std::string digest = base::json_string(record, "source_digest");
-    return !*same && (digest.empty() || !size || *size > now->size || digest_of(file, *size) != digest);
 }
 
 // A recording that is transcribed once more stays a recording.
@@ -119,7 +86,21 @@ void add_copy(base::Json& record, const Compressed& copy) {
     if (copy.speed > 0) record["compress_speed"] = base::json_number(copy.speed);
 }
 
-// Nothing when they can't be read.
+}  // namespace
+
+bool is_corrected(const std::string& key) {
+    auto record = record_files::load_transcript(key);
+    return record && base::json_bool(*record, "corrected");
+}
+
+std::vector<std::string> names_in(const base::Json& record) {
+    std::vector<std::string> names;
+    const base::Json& stored = base::json_member(record, "names");
+    if (!stored.is_array()) return names;
+    for (const base::Json& name : stored) names.push_back(name.is_string() ? name.get<std::string>() : "");
+    return names;
+}
+
 std::optional<Lines> lines_in(const base::Json& record) {
     const base::Json& stored = base::json_member(record, "utterances");
     if (!stored.is_array()) return std::nullopt;
@@ -134,73 +115,6 @@ std::optional<Lines> lines_in(const base::Json& record) {
              speaker.is_number_unsigned() ? std::optional(speaker.get<uint32_t>()) : std::nullopt});
     }
     return lines;
-}
-
-}  // namespace
-
-base::Result<> refresh_copies(const base::Json& record) {
-    std::set<std::string> copies;
-    for (const char* name : {"app_md", "saved_md"})
-        if (std::string copy = record_files::untouched_copy(record, name); base::is_regular_file(copy))
-            copies.insert(copy);
-    if (copies.empty()) return {};
-    auto lines = lines_in(record);
-    if (!lines) {  // the copies may hold all that is left of the text
-        base::log_warn("копии расшифровки не обновлены: в записи нет читаемых реплик");
-        return {};
-    }
-    auto transcript =
-        sinks::transcript_of(base::json_string(record, "file"), std::move(*lines), names_in(record),
-                             static_cast<float>(base::json_double(record, "duration_sec")));
-    std::string text = sinks::render_markdown(transcript);
-    std::vector<std::string> problems;
-    for (const std::string& copy : copies) {
-        record_files::claim_copy(copy, transcript.source, text);
-        auto written = base::write_atomic(copy, text, 0666);
-        if (written) {
-            base::log_info("расшифровка обновлена: {}", copy);
-        } else {
-            problems.push_back(written.error().text);
-            base::log_warn("не удалось обновить {}: {}", copy, written.error().text);
-        }
-    }
-    if (problems.empty()) return {};
-    return base::fail("История сохранена, но файлы расшифровки обновлены не полностью: {}",
-                      base::join(problems, "; "));
-}
-
-base::Result<> set_apart_earlier(AppState& state, const std::string& path) {
-    auto earlier = record_files::set_apart(
-        path, [&](const base::Json& record) { return is_of_other_content(record, path); });
-    if (!earlier) return base::pass(earlier);
-    if (!*earlier) return {};
-    const std::string key = base::json_string(**earlier, "key");
-    if (auto voices = state.speaker_centroids.take(path)) state.speaker_centroids.put(key, *voices);
-    state.recognised.take(path);
-    state.emit("history:moved", {{"from", path}, {"record", std::move(**earlier)}});
-    return {};
-}
-
-bool is_corrected(const std::string& key) {
-    auto record = record_files::load_transcript(key);
-    return record && base::json_bool(*record, "corrected");
-}
-
-std::string stamp_text(const base::FileStamp& stamp) {
-    return fmt::format("{}:{}", stamp.size, stamp.modified_ns);
-}
-
-std::optional<bool> is_made_from(const base::Json& record, const base::FileStamp& source) {
-    const base::Json& stored = base::json_member(record, "source_stamp");
-    return stored.is_string() ? std::optional(stored == stamp_text(source)) : std::nullopt;
-}
-
-std::vector<std::string> names_in(const base::Json& record) {
-    std::vector<std::string> names;
-    const base::Json& stored = base::json_member(record, "names");
-    if (!stored.is_array()) return names;
-    for (const base::Json& name : stored) names.push_back(name.is_string() ? name.get<std::string>() : "");
-    return names;
 }
 
 base::Result<base::Json> save_transcript(AppState& state, const Events& events, const base::Json& settings,
@@ -225,10 +139,12 @@ base::Result<base::Json> save_transcript(AppState& state, const Events& events, 
                          {"elapsed_sec", base::json_number(transcript.elapsed_sec)},
                          {"model", transcript.model},
                          {"lang", base::json_string(settings, "language", "auto")}};
-    if (transcript.call)
+    if (transcript.call) {
         mark_gaps(record, stored, *transcript.call);
-    else
-        note_source(record, key, transcript.source);
+    } else {
+        record.update(source_members(key, transcript.source));
+        record["source_levels"] = transcript.levels;
+    }
     if (!transcript.language.empty()) record["language"] = transcript.language;
     if (transcript.batch) record["batch"] = *transcript.batch;
     set_if_any(record, "app_md", copies.app_md);
@@ -239,7 +155,8 @@ base::Result<base::Json> save_transcript(AppState& state, const Events& events, 
     keep_unsettled_video(record, stored);
     auto written = record_files::upsert_history_entry(std::move(record));
     if (!written) return written;
-    events.send("job:saved", {{"created_at", transcript.created_at}});
+    events.send("job:saved", {{"created_at", transcript.created_at},
+                              {record_files::kRecordId, (*written)[record_files::kRecordId]}});
     if (base::json_string(*written, "kind") == "call") state.emit("history:added", *written);
     for (const std::string& message : copies.messages) events.log(message);
     return written;
@@ -247,9 +164,10 @@ base::Result<base::Json> save_transcript(AppState& state, const Events& events, 
 
 base::Result<std::optional<base::Json>> note_compression(const Events& events, const base::Json& settings,
                                                          const Compressed& copy, bool was_all) {
+    const base::Json source = was_all ? source_members(events.key(), copy.source) : base::Json::object();
     auto record = record_files::modify_history_entry(events.key(), [&](base::Json& stored) {
         add_copy(stored, copy);
-        if (was_all) note_source(stored, events.key(), copy.source);
+        stored.update(source);
         return true;
     });
     if (record && !*record && was_all) {
@@ -258,7 +176,7 @@ base::Result<std::optional<base::Json>> note_compression(const Events& events, c
                             {"utterances", base::Json::array()},
                             {"names", base::Json::array()},
                             {"compress_only", true}};
-        note_source(fresh, events.key(), copy.source);
+        fresh.update(source);
         add_copy(fresh, copy);
         auto written = record_files::upsert_history_entry(std::move(fresh));
         record = written ? decltype(record)(std::optional(std::move(*written))) : base::pass(written);
@@ -325,9 +243,10 @@ Lines heard_words(const AppState& state, const std::string& file) {
 
 base::Json done_payload(const base::Json& record) {
     base::Json payload = base::Json::object();
-    for (const char* name : {"file", "link", "duration_sec", "elapsed_sec", "created_at", "utterances",
-                             "names", "saved_md", "app_md", "compressed", "compressed_bytes",
-                             "compressed_source_bytes", "compress_tech", "compress_speed", "compress_only"})
+    for (const char* name :
+         {record_files::kRecordId, "file", "link", "duration_sec", "elapsed_sec", "created_at", "utterances",
+          "names", "saved_md", "app_md", "compressed", "compressed_bytes", "compressed_source_bytes",
+          "compress_tech", "compress_speed", "compress_only"})
         if (const base::Json& value = base::json_member(record, name); !value.is_null())
             payload[name] = value;
     return payload;

@@ -10,6 +10,7 @@
 #include "pipeline/events.h"
 #include "pipeline/recognise.h"
 #include "pipeline/record.h"
+#include "pipeline/recordings.h"
 #include "pipeline/speakers.h"
 #include "pipeline/worker.h"
 #include "store/store.h"
@@ -29,17 +30,11 @@ struct Relabelled {
 
 // Stores the new lines in the newest record of the file; answers the payload of "job:done".
 base::Result<base::Json> save(AppState& state, const std::string& file, Relabelled found, Count count) {
-    base::Result<> copied;  // the record is right without them, and the page has to show it
-    auto stored = store::update_saved_transcript(
-        file, std::nullopt, found.lines, found.names, count.value_or(0),
-        [&](const base::Json& record) -> base::Result<> {
-            copied = refresh_copies(record);
-            return {};
-        },
-        store::Author::program);
+    auto stored = store::update_saved_transcript(file, std::nullopt, found.lines, found.names,
+                                                 count.value_or(0), store::Author::program);
     if (!stored) return base::pass(stored);
     remember_speaker_embeddings(state, file, std::move(found.centroids));
-    if (!copied) Events(state, file).send("job:log", {{"message", copied.error().text}, {"warning", true}});
+    refresh_copies(state, *stored);
     return base::Json{{"duration_sec", base::json_number(found.duration_sec)},
                       {"utterances", record_files::utterances_json(found.lines)},
                       {"speakers", found.names.size()},
@@ -73,31 +68,17 @@ base::Result<base::Json> relabel_call(AppState& state, const std::string& file, 
     return done;
 }
 
-base::Result<diar::FileVoices> find_voices_with(const diar::SpeakerModels& models, const Events& events,
-                                                const base::CancelFlag& cancel) {
-    auto samples = ffmpeg::decode_f32_16k(events.key(), cancel);
-    if (!samples) return base::pass(samples);
-    return diar::find_voices(models, *samples, cancel, [&](float done) { events.stage("speakers", done); });
-}
-
-// With the loaded models when no job uses them, else with some of its own.
 base::Result<diar::FileVoices> hear_voices(AppState& state, const Events& events,
                                            const base::CancelFlag& cancel) {
-    std::unique_lock lock(state.models.mutex, std::try_to_lock);
-    if (lock && state.models.loaded)
-        if (auto models = loaded_speaker_models(*state.models.loaded))
-            return find_voices_with(**models, events, cancel);
-    if (lock) lock.unlock();
-    std::optional<models::DiarizationFiles> files;
-    while (!(files = models::diarization_files())) {  // the record was made without them
+    auto samples = ffmpeg::decode_f32_16k(events.key(), cancel);
+    if (!samples) return base::pass(samples);
+    while (!models::diarization_files()) {  // the record was made without them
         events.stage("models", 0);
         if (auto installed = install_components(state, models::kSpeakerModels); installed && !*installed)
             return base::pass(*installed);
     }
-    auto models = diar::load_models(*files, asr::current_model_choice().accelerate);
-    if (models) return find_voices_with(*models, events, cancel);
-    base::log_warn("модели голосов не загрузились: {}", models.error().text);
-    return base::fail("пайплайн не загружен");
+    return find_voices_beside_jobs(state.models, *samples, cancel,
+                                   [&](float done) { events.stage("speakers", done); });
 }
 
 base::Result<base::Json> relabel_file(AppState& state, const std::string& file, const Events& events,
@@ -159,7 +140,7 @@ base::Result<bool> rediarize(AppState& state, const std::string& file, std::opti
         return false;
     }
     // The words would get the voices of another recording.
-    if (auto apart = set_apart_earlier(state, file); !apart) return base::pass(apart);
+    if (auto apart = find_own_record(state, file); !apart) return base::pass(apart);
     if (!state.recognised.get(file))
         if (auto words = read_words(file)) state.recognised.put(file, std::move(*words));
     if (!state.recognised.get(file)) {

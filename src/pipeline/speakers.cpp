@@ -2,7 +2,12 @@
 
 #include <algorithm>
 
+#include "base/files.h"
+#include "base/sound.h"
 #include "config/config.h"
+#include "ffmpeg/ffmpeg.h"
+#include "pipeline/recognise.h"
+#include "pipeline/record.h"
 
 namespace pipeline {
 
@@ -32,7 +37,92 @@ diar::Embedding common_voice(const std::vector<diar::Embedding>& centroids,
     return voices.empty() ? diar::Embedding() : diar::sum_vectors(voices);
 }
 
+// A line of the recording, with what is around it, in a stretch of its own.
+struct Excerpt {
+    uint32_t speaker = 0;
+    float start = 0, end = 0;  // of the line, among the excerpts
+};
+struct Excerpts {
+    std::vector<Excerpt> list;
+    std::vector<float> samples;
+};
+
+// The longest lines of each speaker tell enough of his voice.
+Excerpts excerpts_of(const Lines& lines, size_t speakers, const std::vector<float>& samples) {
+    constexpr float kStretch = 10, kAround = 0.5f;  // seconds
+    constexpr size_t kEnough = 4;
+    const auto at = [&](float second) {
+        return std::min(static_cast<size_t>(std::max(second, 0.f) * double{base::kSpeechRate}),
+                        samples.size());
+    };
+    Lines sorted = lines;
+    std::ranges::stable_sort(sorted, std::greater(), [](const auto& line) { return line.end - line.start; });
+    std::vector<size_t> taken(speakers);
+    Excerpts found;
+    for (const record_files::Utterance& line : sorted) {
+        if (!line.speaker || *line.speaker >= speakers || taken[*line.speaker]++ >= kEnough) continue;
+        const float from = std::max(line.start - kAround, 0.f),
+                    to = std::min(line.end + kAround, from + kStretch);
+        const float place = static_cast<float>(found.list.size()) * kStretch;
+        found.list.push_back(
+            {*line.speaker, place + line.start - from, place + std::min(line.end, to) - from});
+        found.samples.insert(found.samples.end(), samples.begin() + static_cast<ptrdiff_t>(at(from)),
+                             samples.begin() + static_cast<ptrdiff_t>(std::max(at(from), at(to))));
+        found.samples.resize(found.list.size() * static_cast<size_t>(kStretch) * base::kSpeechRate);
+    }
+    return found;
+}
+
+// The voice that is heard most while the line is spoken; nothing when there is none.
+const diar::DiarPhrase* voice_in(const Excerpt& line, const diar::FileVoices& found) {
+    std::vector<float> heard(found.voices.size());
+    for (const diar::VoiceTurn& turn : found.turns)
+        heard[turn.voice] += std::max(std::min(turn.end, line.end) - std::max(turn.start, line.start), 0.f);
+    const auto most = std::ranges::max_element(heard);
+    return most == heard.end() || *most <= 0 ? nullptr
+                                             : &found.voices[static_cast<size_t>(most - heard.begin())];
+}
+
+std::optional<uint32_t> speaker_at(const Lines& lines, float second) {
+    auto line = std::ranges::find_if(
+        lines, [&](const auto& one) { return one.start <= second && second <= one.end; });
+    return line == lines.end() ? std::nullopt : line->speaker;
+}
+
+diar::Embedding sum_of(const std::vector<diar::Embedding>& voices) {
+    std::vector<const diar::Embedding*> heard;
+    for (const diar::Embedding& voice : voices)
+        if (!voice.empty()) heard.push_back(&voice);
+    return heard.empty() ? diar::Embedding() : diar::sum_vectors(heard);
+}
+
 }  // namespace
+
+base::Result<std::vector<diar::Embedding>> hear_speakers(AppState& state, const base::Json& record) {
+    const std::string file = base::json_string(record, "file");
+    const Lines lines = lines_in(record).value_or(Lines());
+    std::vector<std::vector<diar::Embedding>> heard(names_in(record).size());
+    if (auto call = diar::read_call_voices(file)) {
+        for (const diar::CallPhrase& phrase : call->phrases)
+            if (auto speaker = speaker_at(lines, (phrase.start + phrase.end) / 2);
+                speaker && *speaker < heard.size())
+                heard[*speaker].push_back(phrase.xv);
+    } else {
+        auto samples = ffmpeg::decode_f32_16k(file, {});
+        if (!samples)
+            return base::fail("{}",
+                              base::is_regular_file(file) ? samples.error().text : why_source_is_gone(file));
+        const Excerpts excerpts = excerpts_of(lines, heard.size(), *samples);
+        auto found = find_voices_beside_jobs(state.models, excerpts.samples);
+        if (!found) return base::pass(found);
+        for (const Excerpt& line : excerpts.list)
+            if (const diar::DiarPhrase* voice = voice_in(line, *found))
+                heard[line.speaker].push_back(voice->xv);
+    }
+    std::vector<diar::Embedding> voices;
+    std::ranges::transform(heard, std::back_inserter(voices), sum_of);
+    return voices;
+}
 
 float speaker_cut(const base::Json& settings) {
     return static_cast<float>(config::get_num(settings, "diarization.fast_threshold", kCut));

@@ -20,6 +20,10 @@ Speakers tell_speakers_apart(AppState& state, const base::Json& settings, const 
                              std::optional<uint32_t> fixed_count);
 
 float speaker_cut(const base::Json& settings);  // how far apart one person's voices may be
+// The voices of a record's speakers when the program doesn't remember them any more: the record tells whose
+// lines are whose, its call or its sound how they sound.
+base::Result<std::vector<diar::Embedding>> hear_speakers(AppState& state, const base::Json& record);
+
 std::string default_speaker_name(size_t index);
 std::optional<std::string> saved_name(AppState& state, const base::Json& settings,
                                       const diar::Embedding& centroid);

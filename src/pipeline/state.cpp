@@ -11,6 +11,7 @@
 #include "pipeline/job.h"
 #include "pipeline/journal.h"
 #include "pipeline/record.h"
+#include "pipeline/recordings.h"
 #include "pipeline/worker.h"
 #include "record_files/record_files.h"
 #include "shell/shell.h"
@@ -72,7 +73,7 @@ base::Json held_json(const std::string& key, const HeldFiles::File& file) {
 bool hold_if_needed(AppState& state, const fs::path& path, const std::optional<std::string>& action) {
     HeldFiles::File file{action, refusal_of(path)};
     if (file.refusal.empty() && !state.queue.holds(path))
-        (void)set_apart_earlier(state, path);  // the job tries again, and fails with it
+        (void)find_own_record(state, path);  // the job tries again, and fails with it
     if (file.refusal.empty() && !would_replace_corrections(state, path, action)) return false;
     hold(state, base::path_text(path), std::move(file));
     return true;

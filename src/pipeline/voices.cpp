@@ -47,32 +47,37 @@ base::Result<> change_voices(SavedVoices& voices, const std::function<base::Resu
     return done;
 }
 
-// Takes back what the user called the voice before: a corrected mistake must not go on being recognised, nor
-// blur the voice of whoever has that name. By a number no voice is known.
-base::Result<> save_voice(SavedVoices& voices, const diar::Embedding& voice, const std::string& name) {
-    if (std::lock_guard lock(voices.mutex); is_number(name) && !voices.given.contains(voice)) return {};
-    auto saved = change_voices(voices, [&](diar::Db& db) -> base::Result<> {
-        if (auto before = voices.given.find(voice); before != voices.given.end())
-            diar::take_back_voice(db, before->second, voice);
-        if (!is_number(name)) diar::add_voice(db, name, voice);
-        return {};
-    });
-    if (!saved) return saved;
+// The user called one of the record's speakers so.
+bool was_given(SavedVoices& voices, const std::string& record, std::string_view name) {
     std::lock_guard lock(voices.mutex);
-    voices.given.erase(voice);
-    if (!is_number(name)) voices.given.emplace(voice, name);
-    return {};
+    return diar::comes_from(voices.base().db, name, record);
 }
 
-base::Result<diar::Embedding> voice_of(const AppState& state, const std::string& file, uint32_t speaker) {
-    auto centroids = state.speaker_centroids.get(file);
-    if (!centroids)
-        return base::fail(
-            "не удалось запомнить голос: у этой записи он не сохранён. "
-            "Нажмите «Разделить заново» и назовите ещё раз");
-    if (speaker >= centroids->size() || (*centroids)[speaker].empty())
+// Takes back what the user called the voice before: a corrected mistake must not go on being recognised, nor
+// blur the voice of whoever has that name. By a number no voice is known.
+base::Result<> save_voice(SavedVoices& voices, const std::string& record, const diar::Embedding& voice,
+                          const std::string& before, const std::string& name) {
+    const bool was_mistaken = !same_name(before, name) && was_given(voices, record, before);
+    if (is_number(name) && !was_mistaken) return {};
+    return change_voices(voices, [&](diar::Db& db) -> base::Result<> {
+        if (was_mistaken) diar::take_back_voice(db, before, voice, record);
+        if (!is_number(name)) diar::add_voice(db, name, voice, record);
+        return {};
+    });
+}
+
+base::Result<diar::Embedding> voice_of(AppState& state, const base::Json& record, uint32_t speaker) {
+    const std::string file = base::json_string(record, "key");
+    auto known = state.speaker_centroids.get(file);
+    if (!known) {
+        auto heard = hear_speakers(state, record);
+        if (!heard) return base::fail("не удалось запомнить голос: {}", heard.error().text);
+        remember_speaker_embeddings(state, file, *heard);
+        known = std::make_shared<const std::vector<diar::Embedding>>(std::move(*heard));
+    }
+    if (speaker >= known->size() || (*known)[speaker].empty())
         return base::fail("не удалось запомнить голос: этот человек говорит слишком мало");
-    return (*centroids)[speaker];
+    return (*known)[speaker];
 }
 
 using EditNames = std::function<bool(std::vector<std::string>&)>;  // false: nothing to change
@@ -84,31 +89,42 @@ bool edit_names(base::Json& record, const EditNames& edit) {
     return changed;
 }
 
-// The names of a record after the edit, in the record and in its copies. False when nothing changed.
-base::Result<bool> change_names(const std::string& key, const EditNames& edit) {
-    bool changed = false;
-    auto record = record_files::modify_history_entry(
-        key, [&](base::Json& stored) { return changed = edit_names(stored, edit); });
-    if (!record) return base::pass(record);
-    if (!*record) return base::fail("запись не найдена в истории");
-    if (changed) (void)refresh_copies(**record);  // a copy that can't be written is in the log
-    return changed;
+enum class Namesakes { stay, join };
+
+// One name is one person: his lines come together under his first number. False when there are no namesakes.
+bool join_namesakes(base::Json& record) {
+    std::vector<std::string> names;
+    std::vector<size_t> place;
+    for (const std::string& name : names_in(record)) {
+        auto same = std::ranges::find_if(names, [&](const auto& other) { return same_name(name, other); });
+        place.push_back(static_cast<size_t>(same - names.begin()));
+        if (same == names.end()) names.push_back(name);
+    }
+    if (names.size() == place.size()) return false;
+    record["names"] = names;
+    for (base::Json& line : record["utterances"])
+        if (const base::Json& speaker = base::json_member(line, "speaker");
+            speaker.is_number_unsigned() && speaker.get<size_t>() < place.size())
+            line["speaker"] = place[speaker.get<size_t>()];
+    return true;
 }
 
-// The same for one of many records: finding it by its key after each change would look through all of them.
-base::Result<bool> change_names(const record_files::Entry& entry, const EditNames& edit) {
-    std::optional<base::Json> record;
-    {
-        record_files::HistoryLock lock;
-        const fs::path file = record_files::history_dir() / entry.file;
-        record = record_files::read_json_or_none(file);
-        if (!record || base::json_string(*record, "key") != entry.key || !edit_names(*record, edit))
-            return false;
-        if (auto written = record_files::write_history_file(lock, file, *record); !written)
-            return base::pass(written);
-    }
-    (void)refresh_copies(*record);
-    return true;
+// In the record and in its copies. False when nothing changed. Of many records each is found at once by its
+// id.
+base::Result<bool> change_names(AppState& state, const std::string& key, const EditNames& edit,
+                                Namesakes namesakes = Namesakes::stay) {
+    bool changed = false, joined = false;
+    auto record = record_files::modify_history_entry(key, [&](base::Json& stored) {
+        changed = edit_names(stored, edit);
+        joined = changed && namesakes == Namesakes::join && join_namesakes(stored);
+        return changed;
+    });
+    if (!record) return base::pass(record);
+    if (!*record) return base::fail("запись не найдена в истории");
+    if (joined)
+        state.speaker_centroids.take(base::json_string(**record, "key"));  // the numbers are others now
+    if (changed) (void)refresh_copies(**record);  // a copy that can't be written is in the log
+    return changed;
 }
 
 // Records that may name this speaker: what is searched holds the names.
@@ -135,19 +151,30 @@ bool is_taken(SavedVoices& voices, const std::string& name) {
 }
 
 // Names the voice in the other files that the program remembers, where the user has named nobody himself.
-uint32_t name_elsewhere(AppState& state, const std::string& file, const std::string& name) {
+// There a mistaken name goes, too.
+uint32_t name_elsewhere(AppState& state, const std::string& file, const std::string& mistaken,
+                        const std::string& name) {
     base::Json settings = config::load();
     uint32_t count = 0;
     for (const auto& [other, centroids] : state.speaker_centroids.all()) {
         if (other == file) continue;
+        const auto record = record_files::load_transcript(other);
+        const bool mistook =
+            record && !is_given_by_program(mistaken) && !same_name(mistaken, name) &&
+            !was_given(state.voices, base::json_string(*record, record_files::kRecordId), mistaken);
         std::vector<std::optional<std::string>> known;
         for (const diar::Embedding& centroid : *centroids)
             known.push_back(saved_name(state, settings, centroid));
-        auto changed = change_names(other, [&](std::vector<std::string>& names) {
+        auto changed = change_names(state, other, [&](std::vector<std::string>& names) {
             bool any = false;
             for (size_t k = 0; k < std::min(names.size(), known.size()); ++k) {
-                if (!known[k] || !same_name(*known[k], name) || !is_given_by_program(names[k])) continue;
-                names[k] = *known[k];
+                const bool is_mistaken = mistook && same_name(names[k], mistaken) && !(*centroids)[k].empty();
+                const bool is_known = known[k] && same_name(*known[k], name);
+                if (!is_mistaken && !(is_known && is_given_by_program(names[k]))) continue;
+                std::string now = known[k].value_or(default_speaker_name(k));
+                if (std::ranges::any_of(names, [&](const auto& one) { return same_name(one, now); }))
+                    continue;
+                names[k] = std::move(now);
                 any = true;
             }
             return any;
@@ -171,16 +198,16 @@ void remember_speaker_embeddings(AppState& state, const std::string& file,
         state.speaker_centroids.put(file, std::move(centroids));
 }
 
-base::Result<> save_speakers(AppState& state, const std::string& file, const std::vector<std::string>& names,
-                             const std::function<base::Result<>()>& save) {
+base::Result<> save_speakers(AppState& state, const std::string& key, const std::vector<std::string>& names,
+                             const std::function<base::Result<base::Json>()>& save) {
+    const base::Json record = record_files::read_entry_cached(key).value_or(base::Json());
+    const std::string file = base::json_string(record, "key");
     auto known = state.speaker_centroids.get(file);
-    auto record = known ? record_files::read_entry_cached(file) : std::nullopt;
-    const std::vector<std::string> before = record ? names_in(*record) : names;
+    const std::vector<std::string> before = known ? names_in(record) : names;
     auto saved = save();
-    if (names.size() >= before.size()) return saved;
-    // It fails also when the record was written and only one of its copies wasn't.
-    if (!saved && names_in(record_files::read_entry_cached(file).value_or(base::Json())) != names)
-        return saved;
+    if (!saved) return base::pass(saved);
+    refresh_copies(state, *saved);
+    if (names.size() >= before.size()) return {};
 
     std::vector<diar::Embedding> centroids = *known;
     auto [gone, next] = std::ranges::mismatch(before, names);
@@ -191,25 +218,37 @@ base::Result<> save_speakers(AppState& state, const std::string& file, const std
         centroids.assign(names.size(), {});  // nobody can tell whose voice is whose
     }
     remember_speaker_embeddings(state, file, std::move(centroids));
-    return saved;
+    return {};
 }
 
-base::Result<uint32_t> rename_speaker(AppState& state, const std::string& file, uint32_t speaker,
+base::Result<uint32_t> rename_speaker(AppState& state, const std::string& key, uint32_t speaker,
                                       const std::string& new_name) {
     auto name = checked_name(new_name);
     if (!name) return base::pass(name);
-    auto voice = voice_of(state, file, speaker);
-    if (!voice && !is_number(*name)) return base::pass(voice);
-    if (voice)
-        if (auto saved = save_voice(state.voices, *voice, *name); !saved) return base::pass(saved);
+    const auto record = record_files::load_transcript(key);  // at once: the page saves the new name, too
+    if (!record) return base::fail("запись не найдена в истории");
+    const std::string id = base::json_string(*record, record_files::kRecordId);
+    const std::vector<std::string> names = names_in(*record);
+    const std::string before = speaker < names.size() ? names[speaker] : default_speaker_name(speaker);
 
-    auto changed = change_names(file, [&](std::vector<std::string>& names) {
-        while (names.size() <= speaker) names.push_back(default_speaker_name(names.size()));
-        names[speaker] = *name;
+    if (!is_number(*name) || was_given(state.voices, id, before)) {
+        auto voice = voice_of(state, *record, speaker);
+        if (!voice) return base::pass(voice);
+        const auto now = names_in(record_files::load_transcript(id).value_or(base::Json()));
+        const std::string called = speaker < now.size() ? now[speaker] : before;
+        if (called != before && called != *name)
+            return 0;  // he has got another name while his voice was looked for
+        if (auto saved = save_voice(state.voices, id, *voice, before, *name); !saved)
+            return base::pass(saved);
+    }
+    auto changed = change_names(state, id, [&](std::vector<std::string>& now) {
+        while (now.size() <= speaker) now.push_back(default_speaker_name(now.size()));
+        if (now[speaker] != before) return false;  // the page has, or has taken somebody out
+        now[speaker] = *name;
         return true;
     });
     if (!changed) return base::pass(changed);
-    return name_elsewhere(state, file, *name);
+    return name_elsewhere(state, base::json_string(*record, "key"), before, *name);
 }
 
 base::Json list_speakers(AppState& state) {
@@ -230,23 +269,20 @@ base::Result<std::optional<uint32_t>> rename_saved_speaker(AppState& state, cons
         return {};
     });
     if (!renamed) return base::pass(renamed);
-    {
-        std::lock_guard lock(state.voices.mutex);
-        for (auto& [voice, given] : state.voices.given)
-            if (same_name(given, old_name)) given = *name;
-    }
-
     uint32_t count = 0;
     for (const record_files::Entry& record : records_naming(old_name)) {
-        auto changed = change_names(record, [&](std::vector<std::string>& names) {
-            bool any = false;
-            for (std::string& known : names) {
-                if (!same_name(known, old_name)) continue;
-                known = *name;
-                any = true;
-            }
-            return any;
-        });
+        auto changed = change_names(
+            state, record.file,
+            [&](std::vector<std::string>& names) {
+                bool any = false;
+                for (std::string& known : names) {
+                    if (!same_name(known, old_name)) continue;
+                    known = *name;
+                    any = true;
+                }
+                return any;
+            },
+            Namesakes::join);
         if (!changed)
             base::log_warn("имя голоса не заменено в {}: {}", record.key, changed.error().text);
         else
@@ -261,10 +297,7 @@ base::Result<> delete_saved_speaker(AppState& state, const std::string& name) {
         if (!diar::remove_voice(db, name)) return base::fail("голос «{}» не найден", name);
         return {};
     });
-    if (!removed) return removed;
-    std::lock_guard lock(state.voices.mutex);
-    std::erase_if(state.voices.given, [&](const auto& given) { return same_name(given.second, name); });
-    return {};
+    return removed;
 }
 
 }  // namespace pipeline

@@ -16,7 +16,7 @@
 #include "pipeline/arriving.h"
 #include "pipeline/compress.h"
 #include "pipeline/job.h"
-#include "pipeline/record.h"
+#include "pipeline/recordings.h"
 #include "record_files/exports.h"
 #include "record_files/record_files.h"
 #include "shell/shell.h"
@@ -240,6 +240,7 @@ private:
         if (work.end == JobEnd::settled || has_record(file, work.seen)) return false;
         if (work.queued && !may_try_again(work, settings)) return true;
         if (is_own_output(file) || products_.contains(file)) return false;
+        if (find_own_record(state_, file).value_or(false)) return false;  // it was renamed, say, or touched
         work.queued = true;
         work.end.reset();
         enqueue_job(state_, file, action_for(settings), work.source);

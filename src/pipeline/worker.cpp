@@ -10,6 +10,7 @@
 #include "pipeline/job.h"
 #include "pipeline/journal.h"
 #include "pipeline/record.h"
+#include "pipeline/recordings.h"
 #include "shell/shell.h"
 
 namespace pipeline {
@@ -91,7 +92,7 @@ void work_off_next(AppState& state) {
     QueuedJob job = next_job(state);
     Plan plan = plan_of(job.action, config::load());
     if (!has_components(state, job, plan)) return;
-    if (auto apart = set_apart_earlier(state, job.path); !apart) {
+    if (auto apart = find_own_record(state, job.path); !apart) {
         if (state.queue.drop(job)) report_end(state, job, base::pass(apart), false);
         return;
     }

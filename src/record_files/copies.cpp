@@ -42,6 +42,14 @@ bool is_untouched(const fs::path& copy, const Claim& claim) {
     return !text || claim.digests.contains(digest_of(*text));
 }
 
+// Until the new text is there, and after a kill for good, it holds the old one.
+std::string digests_for(const fs::path& copy, std::string_view text) {
+    auto present = base::read_file(copy);
+    return digest_of(text) + (present ? ' ' + digest_of(*present) : "");
+}
+
+std::mutex claims_mutex;  // nothing waits for the copies themselves under it
+
 fs::path claims_folder() {
     return config::data_dir() / "copy-owners";
 }
@@ -53,10 +61,16 @@ fs::path copy_owner_path(const fs::path& copy) {
 }
 
 void claim_copy(const fs::path& copy, const fs::path& source, std::string_view text) {
-    Claim claim{source.native(), digest_of(text)};
-    // Until the new text is there, and after a kill for good, it holds the old one.
-    if (auto present = base::read_file(copy)) claim.digests += ' ' + digest_of(*present);
-    write_claim(copy_owner_path(copy), claim);
+    const std::string digests = digests_for(copy, text);
+    std::lock_guard lock(claims_mutex);
+    write_claim(copy_owner_path(copy), {source.native(), digests});
+}
+
+void renew_claim(const fs::path& copy, const fs::path& source, std::string_view text) {
+    const std::string digests = digests_for(copy, text);
+    std::lock_guard lock(claims_mutex);
+    auto claim = claim_of(copy);
+    write_claim(copy_owner_path(copy), {claim ? claim->source : source.native(), digests});
 }
 
 bool is_untouched_copy_of(const fs::path& source, const fs::path& copy) {
@@ -65,6 +79,7 @@ bool is_untouched_copy_of(const fs::path& source, const fs::path& copy) {
 }
 
 void hand_over_copies(const fs::path& source, const fs::path& heir) {
+    std::lock_guard lock(claims_mutex);
     for (const fs::path& file : base::entries_of(claims_folder()))
         if (auto claim = read_claim(file); claim && base::lies_in(claim->source, source))
             write_claim(file, {heir.native() + claim->source.substr(source.native().size()), claim->digests});

@@ -20,6 +20,8 @@ const std::unordered_map<std::string_view, std::optional<std::string> Header::*>
     {"text", &Header::text},
     {"call_app", &Header::call_app},
     {"target_app", &Header::target_app},
+    {"source_stamp", &Header::source_stamp},
+    {"source_digest", &Header::source_digest},
 };
 
 constexpr int kDepthLimit = base::kJsonDepthLimit - 2;  // replies hold records two levels down
@@ -99,6 +101,11 @@ std::string search_text(const Header& header) {
         if (*part) parts.push_back(**part);
     parts.insert(parts.end(), header.names.begin(), header.names.end());
     return base::lower(base::join(parts, " "));
+}
+
+std::string source_text(const Header& header) {
+    const std::string stamp = header.source_stamp.value_or(""), digest = header.source_digest.value_or("");
+    return digest.empty() ? "" : fmt::format("{}:{}", stamp.substr(0, stamp.find(':')), digest);
 }
 
 }  // namespace record_files

@@ -11,7 +11,8 @@ namespace record_files {
 // The members of a record that the index needs. Members of another kind count as missing.
 struct Header {
     std::optional<uint64_t> created_at;
-    std::optional<std::string> key, file, kind, title, call_app, text, target_app;
+    std::optional<std::string> key, file, kind, title, call_app, text, target_app, source_stamp,
+        source_digest;
     std::vector<std::string> names;
 };
 
@@ -19,5 +20,6 @@ struct Header {
 std::optional<Header> read_header(std::string_view text);
 
 std::string search_text(const Header& header);  // lower case
+std::string source_text(const Header& header);  // see Entry::source
 
 }  // namespace record_files

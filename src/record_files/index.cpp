@@ -57,8 +57,10 @@ void Index::replace(std::vector<Entry> fresh) {
 
 std::optional<Entry> stored_entry(const Json& value) {
     Entry entry;
-    for (auto [name, text] :
-         {std::pair{"file", &entry.file}, {"key", &entry.key}, {"search", &entry.search}}) {
+    for (auto [name, text] : {std::pair{"file", &entry.file},
+                              {"key", &entry.key},
+                              {"search", &entry.search},
+                              {"source", &entry.source}}) {
         const Json& member = base::json_member(value, name);
         if (!member.is_string()) return std::nullopt;
         *text = member.get_ref<const std::string&>();
@@ -97,11 +99,12 @@ void save_index(Index& index) {
     std::ranges::sort(sorted, {}, [](const Entry* entry) -> std::string_view { return entry->file; });
     std::string text = "[";
     for (const Entry* entry : sorted)
-        fmt::format_to(std::back_inserter(text),
-                       R"({}{{"file":{},"size":{},"modified_ns":{},"created_at":{},"key":{},"search":{}}})",
-                       text.size() > 1 ? "," : "", base::json_text(Json(entry->file)), entry->size,
-                       entry->modified_ns, entry->created_at, base::json_text(Json(entry->key)),
-                       base::json_text(Json(entry->search)));
+        fmt::format_to(
+            std::back_inserter(text),
+            R"({}{{"file":{},"size":{},"modified_ns":{},"created_at":{},"key":{},"search":{},"source":{}}})",
+            text.size() > 1 ? "," : "", base::json_text(Json(entry->file)), entry->size, entry->modified_ns,
+            entry->created_at, base::json_text(Json(entry->key)), base::json_text(Json(entry->search)),
+            base::json_text(Json(entry->source)));
     text += "]";
     auto saved = base::write_atomic(index_path(index.folder), text);
     if (!saved) base::log_warn("индекс истории не сохранился: {}", saved.error().text);
@@ -117,7 +120,18 @@ std::optional<Entry> summarise(const fs::path& folder, const RecordFile& file) {
                  file.modified_ns,
                  header->created_at.value_or(0),
                  header->key.value_or(""),
-                 search_text(*header)};
+                 search_text(*header),
+                 source_text(*header)};
+}
+
+// Parsing it would take most of the time of a page.
+std::string with_id(std::string record, const std::string& id) {
+    const size_t end = record.find_last_not_of(" \t\r\n");
+    if (end == std::string::npos || end == 0 || record[end] != '}') return record;
+    const bool is_empty = record[record.find_last_not_of(" \t\r\n", end - 1)] == '{';
+    return record.replace(
+        end, std::string::npos,
+        fmt::format("{}\"{}\":{}}}", is_empty ? "" : ",", kRecordId, base::json_text(Json(id))));
 }
 
 std::vector<RecordFile> list_records(DIR* folder) {
@@ -191,6 +205,7 @@ void read_again(const fs::path& file) {
 const Entry* find_entry(const Entries& entries, std::string_view key, std::optional<uint64_t> created_at) {
     const Entry* equal_path = nullptr;
     for (const Entry& entry : *entries) {
+        if (entry.file == key) return &entry;
         if (created_at && entry.created_at != *created_at) continue;
         if (entry.key == key) return &entry;
         if (!equal_path && same_file_path(entry.key, key)) equal_path = &entry;
@@ -209,7 +224,7 @@ std::optional<std::string> record_text(const HistoryLock&, const Entry& entry) {
     // A power cut can leave zeros at the end. Our parser stops at them, the pages' would refuse the whole
     // list.
     text->resize(std::min(text->size(), text->find('\0')));
-    return std::move(*text);
+    return with_id(std::move(*text), entry.file);
 }
 
 }  // namespace record_files

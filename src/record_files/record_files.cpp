@@ -96,6 +96,21 @@ void keep_members(const Json& stored, Json& entry) {
     entry["key"] = base::json_member(stored, "key");
 }
 
+// The name of the record's file, or "". An id needs no look at the index, which may be long.
+std::string find_id(const HistoryLock& lock, std::string_view key, std::optional<uint64_t> created_at) {
+    if (key.ends_with(".json") && !key.contains('/') && base::is_regular_file(history_dir() / key))
+        return std::string(key);
+    const Entries records = known_records(lock);
+    const Entry* known = find_entry(records, key, created_at);
+    return known ? known->file : "";
+}
+
+std::optional<Json> read_record(const std::string& id) {
+    auto record = id.empty() ? std::nullopt : read_json_or_none(history_dir() / id);
+    if (record && record->is_object()) (*record)[kRecordId] = id;
+    return record;
+}
+
 std::mutex HISTORY_LOCK;
 
 }  // namespace
@@ -122,7 +137,8 @@ Json utterances_json(const std::vector<Utterance>& utterances) {
     return list;
 }
 
-Result<> write_history_file(const HistoryLock&, const fs::path& file, const Json& record) {
+Result<> write_history_file(const HistoryLock&, const fs::path& file, Json record) {
+    if (record.is_object()) record.erase(kRecordId);
     auto written = base::write_atomic(file, base::json_text(record));
     if (!written) return base::fail_to_write("не удалось сохранить историю", file, written.error());
     changed(file);
@@ -156,33 +172,25 @@ Result<Json> upsert_history_entry(Json entry) {
     if (known)
         if (auto stored = read_json_or_none(file)) keep_members(*stored, entry);
     if (auto written = write_history_file(lock, file, entry); !written) return base::pass(written);
+    entry[kRecordId] = base::file_name(file);
     return entry;
 }
 
 Result<std::optional<Json>> modify_history_entry(std::string_view key, const std::function<bool(Json&)>& edit,
                                                  std::optional<uint64_t> created_at) {
     HistoryLock lock;
-    return modify_history_entry(lock, key, edit, created_at);
-}
-
-Result<std::optional<Json>> modify_history_entry(const HistoryLock& lock, std::string_view key,
-                                                 const std::function<bool(Json&)>& edit,
-                                                 std::optional<uint64_t> created_at) {
-    Entries records = known_records(lock);
-    const Entry* known = find_entry(records, key, created_at);
-    auto record = known ? read_json_or_none(history_dir() / known->file) : std::nullopt;
+    const std::string id = find_id(lock, key, created_at);
+    auto record = read_record(id);
     if (!record || !record->is_object()) return std::nullopt;
     if (edit(*record))
-        if (auto written = write_history_file(lock, history_dir() / known->file, *record); !written)
+        if (auto written = write_history_file(lock, history_dir() / id, *record); !written)
             return base::pass(written);
     return record;
 }
 
 std::optional<Json> load_transcript(std::string_view key) {
     HistoryLock lock;
-    Entries records = known_records(lock);
-    const Entry* known = find_entry(records, key);
-    return known ? read_json_or_none(history_dir() / known->file) : std::nullopt;
+    return read_record(find_id(lock, key, std::nullopt));
 }
 
 void forget_cached_entry() {
@@ -214,8 +222,8 @@ fs::path words_path(std::string_view key) {
            fmt::format("{:016x}.json", base::siphash13(std::string(key) + '\xFF'));
 }
 
-fs::path answers_path(std::string_view key) {
-    return words_path(key).replace_extension("answers");
+fs::path answers_path(std::string_view id) {
+    return words_path(id).replace_extension("answers");
 }
 
 std::string display_stem(const fs::path& path, const std::string& otherwise) {

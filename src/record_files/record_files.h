@@ -15,6 +15,10 @@
 
 // The history: one JSON file for each record in "transcripts", found by its key (a media path or
 // "dict:<time>"). Events about changed records ("history:added" …) are sent by whoever changes them.
+//
+// A record's id is the name of that file, which stays when its key, its time and its text change. It serves
+// wherever a key is asked for, and whoever works on a record for longer than a moment goes by it: another
+// recording may come under the path meanwhile.
 namespace record_files {
 
 using base::Json;
@@ -24,6 +28,9 @@ namespace fs = std::filesystem;
 fs::path history_dir();            // data folder/transcripts
 fs::path calls_dir();              // data folder/Созвоны: sound of calls and screen recordings
 fs::path transcript_copies_dir();  // data folder/Расшифровки: the program's own Markdown copies
+
+// Records have their id as this member when they are read. It isn't stored, the file's name tells it.
+inline constexpr const char* kRecordId = "record_id";
 
 // One line of a transcript.
 struct Utterance {
@@ -56,10 +63,6 @@ Result<Json> upsert_history_entry(Json entry);
 Result<std::optional<Json>> modify_history_entry(std::string_view key,
                                                  const std::function<bool(Json& record)>& edit,
                                                  std::optional<uint64_t> created_at = std::nullopt);
-// The same for those who hold the lock already and have more to do under it.
-Result<std::optional<Json>> modify_history_entry(const HistoryLock&, std::string_view key,
-                                                 const std::function<bool(Json& record)>& edit,
-                                                 std::optional<uint64_t> created_at = std::nullopt);
 
 std::optional<Json> load_transcript(std::string_view key);  // the record with the key
 // The same; sees changes that other programs make up to a minute late.
@@ -67,9 +70,10 @@ std::optional<Json> read_entry_cached(std::string_view key);
 void forget_cached_entry();
 
 // Another recording has come under the path of an earlier one, whose record goes on under a path that no file
-// has, with its copies and its edit. The answer is that record; nothing when is_other says no.
-Result<std::optional<Json>> set_apart(const std::string& key,
-                                      const std::function<bool(const Json& record)>& is_other);
+// has, with its copies, its edit and its words. The answers are the record as it is now.
+Result<std::optional<Json>> set_apart(const Json& record);
+// Its recording was found under another path, which no record has.
+Result<std::optional<Json>> follow_recording(const Json& record, const std::string& path);
 
 // At start, before anybody reads records: on another computer, or under another user name, the data folder
 // lies elsewhere than they say.
@@ -77,9 +81,9 @@ void follow_data_folder();
 
 bool same_file_path(std::string_view a, std::string_view b);  // of record keys
 fs::path words_path(std::string_view key);                    // of the record's word times
-fs::path answers_path(std::string_view key);                  // of what language models made of its parts
+fs::path answers_path(std::string_view id);                   // of what language models made of its parts
 
-Result<> write_history_file(const HistoryLock&, const fs::path& file, const Json& record);
+Result<> write_history_file(const HistoryLock&, const fs::path& file, Json record);
 void forget_record(const HistoryLock&, const fs::path& file);  // after a record file was removed
 std::optional<Json> read_json_or_none(const fs::path& file);
 Result<> move_to_trash(const fs::path& file);
@@ -92,6 +96,7 @@ struct Entry {
     uint64_t created_at = 0;
     std::string key;
     std::string search;  // lower case
+    std::string source;  // what its file held: "<size>:<digest>", "" when unknown
 };
 using Entries = std::shared_ptr<const std::vector<Entry>>;  // newest first, never null
 // Keeps the index file up to date.
@@ -100,7 +105,7 @@ Entries build_history_index(const HistoryLock&, const fs::path& folder);
 Entries known_records(const HistoryLock&);
 fs::path index_path(const fs::path& folder);
 
-// The record with the key, or null: an exact match wins over an equal path, then the newest wins.
+// The record with the key or id, or null: an exact match wins over an equal path, then the newest wins.
 const Entry* find_entry(const Entries& entries, std::string_view key,
                         std::optional<uint64_t> created_at = std::nullopt);
 // The record as it is stored, checked to be JSON; nothing when it can't be read any more.
@@ -108,6 +113,8 @@ std::optional<std::string> record_text(const HistoryLock&, const Entry& entry);
 
 // The name of a Markdown copy that the user moved away is free again and may go to another record.
 void claim_copy(const fs::path& copy, const fs::path& source, std::string_view text);  // before it is written
+// The same for a copy that gets a new text: whoever has taken its record over meanwhile keeps it.
+void renew_claim(const fs::path& copy, const fs::path& source, std::string_view text);
 bool is_untouched_copy_of(const fs::path& source, const fs::path& copy);
 // member: "app_md" or "saved_md".
 std::string own_copy(const Json& record, const char* member);        // "" once it is another's

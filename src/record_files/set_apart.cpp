@@ -13,8 +13,10 @@ namespace record_files {
 
 namespace {
 
-// The name that the record had, with the day of its transcript: "REC001 (2026-05-04).wav".
-fs::path path_apart(const Entries& records, const fs::path& file, int64_t created_at) {
+// The name that the record had, with the day of its transcript: "REC001 (2026-05-04).wav". Not under the
+// lock, the disk may take its time.
+fs::path path_apart(const fs::path& file, int64_t created_at) {
+    const Entries records = known_records(HistoryLock());
     const std::string day = base::format_time(base::local_time(created_at), "%Y-%m-%d");
     fs::path apart;
     std::error_code unknown;
@@ -47,27 +49,44 @@ void move_notes(const fs::path& from, const fs::path& to) {
             project, base::replace_all(std::move(*text), json_inside(old_stem), json_inside(new_stem)));
 }
 
+void move_words(const std::string& from, const std::string& to) {
+    auto words = read_json_or_none(words_path(from));
+    if (!words || !words->is_object()) return;
+    (*words)["key"] = to;
+    if (base::write_atomic(words_path(to), base::json_text(*words))) base::remove_quietly(words_path(from));
+}
+
+enum class Copies { first, last };
+
+Result<std::optional<Json>> move_to(const Json& record, const std::string& path, Copies copies) {
+    const std::string id = base::json_string(record, kRecordId), before = base::json_string(record, "key");
+    auto moved = modify_history_entry(id, [&](Json& stored) {
+        if (base::json_string(stored, "key") != before) return false;
+        if (copies == Copies::first) hand_over_copies(before, path);
+        stored["key"] = stored["file"] = path;
+        return true;
+    });
+    if (!moved || !*moved || base::json_string(**moved, "key") != path) return moved;
+    if (copies == Copies::last) hand_over_copies(before, path);
+    move_notes(imported_anchor(before), imported_anchor(path));
+    move_words(before, path);
+    return moved;
+}
+
 }  // namespace
 
-Result<std::optional<Json>> set_apart(const std::string& key,
-                                      const std::function<bool(const Json& record)>& is_other) {
-    HistoryLock lock;
-    const Entries records = known_records(lock);
-    const Entry* known = find_entry(records, key);
-    auto record = known ? read_json_or_none(history_dir() / known->file) : std::nullopt;
-    if (!record || !record->is_object() || !is_other(*record)) return std::nullopt;
+// A kill between the steps must not leave copies to whoever has the path next: they go before the record
+// leaves it, and follow once the record has come.
+Result<std::optional<Json>> set_apart(const Json& record) {
+    const std::string key = base::json_string(record, "key");
+    const std::string apart = base::path_text(path_apart(key, base::json_int(record, "created_at")));
+    base::log_info("история: под именем {} другая запись, прежняя теперь {}", key, apart);
+    return move_to(record, apart, Copies::first);
+}
 
-    const fs::path apart = path_apart(records, key, static_cast<int64_t>(known->created_at));
-    (*record)["key"] = (*record)["file"] = base::path_text(apart);
-    if (auto written = write_history_file(lock, history_dir() / known->file, *record); !written)
-        return base::pass(written);
-    hand_over_copies(key, apart);
-    move_notes(imported_anchor(key), imported_anchor(apart));
-    base::remove_quietly(words_path(key));  // of no use without their sound
-    std::error_code none;
-    fs::rename(answers_path(key), answers_path(base::path_text(apart)), none);
-    base::log_info("история: под именем {} другая запись, прежняя теперь {}", key, base::path_text(apart));
-    return record;
+Result<std::optional<Json>> follow_recording(const Json& record, const std::string& path) {
+    base::log_info("история: запись {} нашлась под именем {}", base::json_string(record, "key"), path);
+    return move_to(record, path, Copies::last);
 }
 
 }  // namespace record_files

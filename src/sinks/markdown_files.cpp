@@ -1,8 +1,11 @@
 #include <algorithm>
+#include <chrono>
+#include <map>
 #include <mutex>
 
 #include "base/files.h"
 #include "base/text.h"
+#include "base/threads.h"
 #include "base/time.h"
 #include "config/config.h"
 #include "sinks/sinks.h"
@@ -51,10 +54,18 @@ bool is_file_in(const fs::path& file, const fs::path& folder) {
     return !file.empty() && base::is_regular_file(file) && fs::equivalent(file.parent_path(), folder, error);
 }
 
+// Two that end together must not take the same free name. A folder that doesn't answer holds up only itself.
+std::mutex& lock_of(const fs::path& folder) {
+    static std::mutex mutex;
+    static auto& folders =
+        *new std::map<fs::path, std::mutex>;  // the program may end while one is waited for
+    std::lock_guard lock(mutex);
+    return folders[folder];
+}
+
 base::Result<fs::path> save(const fs::path& folder, const std::string& name, const Transcript& transcript,
                             const fs::path& previous) {
-    static std::mutex one_at_a_time;  // two that end together must not take the same free name
-    std::lock_guard lock(one_at_a_time);
+    std::lock_guard lock(lock_of(folder));
     auto is_ours = [&](const fs::path& copy) {
         return record_files::is_untouched_copy_of(transcript.source, copy);
     };
@@ -71,6 +82,21 @@ base::Result<> check_folder(const fs::path& folder) {
     // Never made here: the drive may be unplugged.
     if (!base::is_folder(folder)) return base::fail("папки нет: {}", base::path_text(folder));
     return {};
+}
+
+// Nobody waits long for a folder of the user's: it may lie on the network. What comes too late is an odd
+// copy.
+base::Result<fs::path> save_to_users(const fs::path& folder, const std::string& name,
+                                     const Transcript& transcript,
+                                     const std::function<fs::path()>& previous) {
+    constexpr std::chrono::seconds kPatience{20};
+    auto saving = base::Worker<base::Result<fs::path>>::start("kv-copy", [=]() -> base::Result<fs::path> {
+        if (auto there = check_folder(folder); !there) return base::pass(there);
+        return save(folder, name, transcript, previous());
+    });
+    if (!saving) return base::pass(saving);
+    if (!saving->wait_for(kPatience)) return base::fail("папка {} не отвечает", base::path_text(folder));
+    return saving->take().value_or(base::fail_text(base::kInternalError));
 }
 
 // The user's folder for a further copy, if he wants one.
@@ -112,8 +138,7 @@ base::Result<fs::path> save_transcript_md_default(const Transcript& transcript, 
 
 base::Result<fs::path> save_transcript_md_to_folder(const fs::path& folder, const Transcript& transcript,
                                                     const fs::path& previous) {
-    if (auto there = check_folder(folder); !there) return base::pass(there);
-    return save(folder, file_name_of(transcript, "{name}"), transcript, previous);
+    return save_to_users(folder, file_name_of(transcript, "{name}"), transcript, [=] { return previous; });
 }
 
 Copies save_copies(const base::Json& settings, const Transcript& transcript, const base::Json& record,
@@ -128,12 +153,10 @@ Copies save_copies(const base::Json& settings, const Transcript& transcript, con
     };
     keep(copies.app_md,
          save_transcript_md_default(transcript, naming, record_files::untouched_copy(record, "app_md")));
-    if (auto folder = extra_folder(settings, transcript, temporary)) {
-        auto there = check_folder(*folder);
-        keep(copies.saved_md, there ? save(*folder, file_name_of(transcript, naming), transcript,
-                                           record_files::untouched_copy(record, "saved_md"))
-                                    : base::pass(there));
-    }
+    if (auto folder = extra_folder(settings, transcript, temporary))
+        keep(copies.saved_md, save_to_users(*folder, file_name_of(transcript, naming), transcript, [=] {
+                 return record_files::untouched_copy(record, "saved_md");
+             }));
     if (const auto& shown = copies.saved_md ? copies.saved_md : copies.app_md)
         copies.messages.push_back("Markdown: " + base::path_text(*shown));
     return copies;

@@ -58,8 +58,7 @@ void remove_own_copy(const std::string& copy) {
 
 Result<bool> delete_history_entry(const std::string& key, When created_at, bool with_video,
                                   const std::function<void(const Json&)>& before) {
-    record_files::HistoryLock lock;
-    auto records = record_files::known_records(lock);
+    const auto records = record_files::known_records(record_files::HistoryLock());
     const record_files::Entry* entry = record_files::find_entry(records, key, created_at);
     if (!entry) return false;
     fs::path file = record_files::history_dir() / entry->file;
@@ -70,16 +69,20 @@ Result<bool> delete_history_entry(const std::string& key, When created_at, bool 
     if (with_video && !video.empty())
         if (auto gone = trash_video(video); !gone) return base::pass(gone);
 
-    std::error_code failure;
-    fs::remove(file, failure);
-    if (failure) return base::fail_text(failure.message());
-    record_files::forget_record(lock, file);
+    {
+        record_files::HistoryLock lock;  // only now: the trash may take its time
+        std::error_code failure;
+        fs::remove(file, failure);
+        if (failure) return base::fail_text(failure.message());
+        record_files::forget_record(lock, file);
+    }
 
     base::remove_quietly(record_files::words_path(entry->key));
-    base::remove_quietly(record_files::answers_path(entry->key));
+    base::remove_quietly(record_files::answers_path(entry->file));
+    base::remove_quietly(record_files::answers_path(entry->key));  // as earlier versions named it
     remove_own_copy(record_files::own_copy(record, "app_md"));
     if (std::ranges::any_of(*records, [&](const record_files::Entry& other) {
-            return &other != entry && record_files::same_file_path(other.key, key);
+            return &other != entry && record_files::same_file_path(other.key, entry->key);
         }))
         return true;  // the rest is its, too
     const record_files::Remains remains = record_files::remains_of(record);

@@ -55,10 +55,9 @@ uint64_t now() {
 }
 
 // Edits the addressed record, or tells that there is none.
-Result<Json> edit_record(const HistoryLock& lock, const std::string& key, When created_at,
-                         const std::function<void(Json&)>& edit) {
+Result<Json> edit_record(const std::string& key, When created_at, const std::function<void(Json&)>& edit) {
     auto record = record_files::modify_history_entry(
-        lock, key,
+        key,
         [&](Json& stored) {
             edit(stored);
             stored["updated_at"] = now();
@@ -137,12 +136,11 @@ uint64_t history_total() {
     return history_index(lock)->size();
 }
 
-Result<> update_saved_transcript(const std::string& key, When created_at,
-                                 const std::vector<record_files::Utterance>& utterances,
-                                 const std::vector<std::string>& names, std::optional<int64_t> num_speakers,
-                                 const CopyWriter& write_copies, Author author) {
-    HistoryLock lock;  // until the copies are written: two edits never mix in them
-    auto record = edit_record(lock, key, created_at, [&](Json& stored) {
+Result<Json> update_saved_transcript(const std::string& key, When created_at,
+                                     const std::vector<record_files::Utterance>& utterances,
+                                     const std::vector<std::string>& names,
+                                     std::optional<int64_t> num_speakers, Author author) {
+    return edit_record(key, created_at, [&](Json& stored) {
         stored["utterances"] = record_files::utterances_json(utterances);
         stored["names"] = names;
         if (num_speakers) stored["num_speakers"] = *num_speakers;
@@ -151,14 +149,11 @@ Result<> update_saved_transcript(const std::string& key, When created_at,
         else
             stored.erase("corrected");
     });
-    if (!record) return base::pass(record);
-    return write_copies(*record);
 }
 
 Result<std::string> rename_history(const std::string& key, When created_at, const std::string& title) {
     std::string tidy = tidy_title(title);
-    HistoryLock lock;
-    auto record = edit_record(lock, key, created_at, [&](Json& stored) {
+    auto record = edit_record(key, created_at, [&](Json& stored) {
         if (tidy.empty())
             stored.erase("title");
         else

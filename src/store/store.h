@@ -31,20 +31,18 @@ uint64_t history_total();
 // A record is addressed by key and, when given, created_at. Without it the newest one is meant.
 using When = std::optional<uint64_t>;
 
-// Renders the Markdown copies of a changed record anew (sinks); its error is the text for the user. It runs
-// under the history lock and must not take it.
-using CopyWriter = std::function<Result<>(const Json& record)>;
-// The user's changes mark the record as "corrected": no run replaces it without asking him.
+// The user's changes mark the record as "corrected": no run replaces it without asking him. The answer is the
+// record, whose copies are to be written anew.
 enum class Author { user, program };
-Result<> update_saved_transcript(const std::string& key, When created_at,
-                                 const std::vector<record_files::Utterance>& utterances,
-                                 const std::vector<std::string>& names, std::optional<int64_t> num_speakers,
-                                 const CopyWriter& write_copies, Author author = Author::user);
+Result<Json> update_saved_transcript(const std::string& key, When created_at,
+                                     const std::vector<record_files::Utterance>& utterances,
+                                     const std::vector<std::string>& names,
+                                     std::optional<int64_t> num_speakers, Author author = Author::user);
 Result<std::string> rename_history(const std::string& key, When created_at, const std::string& title);
 
 // With its word times, its edit and our own Markdown copy. What was recorded (the video and its companions,
 // the sound, raw pieces) goes to the trash when asked. False when no record matched. before is told the
-// record while its files are still there; it runs under the history lock and must not take it.
+// record while its files are still there.
 Result<bool> delete_history_entry(const std::string& key, When created_at, bool with_video,
                                   const std::function<void(const Json& record)>& before = {});
 

@@ -1,7 +1,7 @@
 import assert from 'node:assert/strict';
 import { execFileSync, spawnSync } from 'node:child_process';
-import { cpSync, existsSync, mkdirSync, mkdtempSync, readdirSync, readFileSync, renameSync, rmSync, statSync, symlinkSync, utimesSync,
-  writeFileSync } from 'node:fs';
+import { closeSync, constants, cpSync, existsSync, mkdirSync, mkdtempSync, openSync, readdirSync, readFileSync, renameSync, rmSync,
+  statSync, symlinkSync, utimesSync, writeFileSync } from 'node:fs';
 import { open } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
@@ -76,6 +76,20 @@ function assertLines(actual, expected) {
   });
 }
 
+/** As much sound again at the end of a WAV. */
+function grow(file) {
+  const bytes = readFileSync(file);
+  const grown = Buffer.concat([bytes, bytes.subarray(44)]);
+  grown.writeUInt32LE(grown.length - 8, 4);
+  grown.writeUInt32LE(grown.length - 44, 40);
+  writeFileSync(file, grown);
+}
+
+async function correct(app, key) {
+  const { names, utterances } = await app.record(key);
+  await app.call('update_history', { key, names, utterances: [{ ...utterances[0], text: 'исправлено' }, ...utterances.slice(1)] });
+}
+
 const withoutRepeats = (list) => list.filter((item, i) => item !== list[i - 1]);
 
 test('a file becomes a record with its speakers; they are told apart anew and named', async (t) => {
@@ -126,10 +140,10 @@ test('a file becomes a record with its speakers; they are told apart anew and na
   assert.ok(Math.abs(Math.hypot(...speakers[0].centroid) - 1) < 0.001);
   assert.deepEqual(speakers[0].centroid.flatMap((value, i) => (value > 0.01 ? [i + 1] : [])), [9, 10]);
 
-  // A corrected name replaces the mistaken one; a renamed voice changes its records; a known one is recognised.
-  assert.equal(await app.call('rename_speaker', { file: a, speaker: 0, name: 'Анна Петрова' }), 0);
+  // A corrected name replaces the mistaken one wherever the program has put it; a renamed voice changes its records; a known one is recognised.
+  assert.equal(await app.call('rename_speaker', { file: a, speaker: 0, name: 'Анна Петрова' }), 1);
   assert.deepEqual(await app.call('list_speakers'), [{ name: 'Анна Петрова', count: 1 }]);
-  assert.equal(await app.call('rename_saved_speaker', { oldName: 'анна петрова', newName: 'Аня' }), 1);
+  assert.equal(await app.call('rename_saved_speaker', { oldName: 'анна петрова', newName: 'Аня' }), 2);
   assert.equal((await app.record(a)).names[0], 'Аня');
   assert.deepEqual((await app.process(b))[0].names, ['Спикер 1', 'Аня']);
   await app.call('delete_saved_speaker', { name: 'Аня' });
@@ -325,6 +339,21 @@ test('a voice is learnt from the right speaker after another one was taken out',
   assert.deepEqual((await app.record(b)).names, ['Анна', 'Спикер 2']);
 });
 
+test('a voice named after a restart is learnt from the recording, whose text stays', async (t) => {
+  const app = await start(t);
+  const [a, b] = [app.media('A.wav'), app.media('B.wav')];
+  await app.process(a);
+  await correct(app, a);
+  const { utterances } = await app.record(a);
+  await app.stop();
+
+  const next = await start(t, { home: app.home });
+  await next.call('rename_speaker', { file: a, speaker: 1, name: 'Анна' });
+  assert.deepEqual((await next.record(a)).utterances, utterances);
+  await next.process(b);
+  assert.deepEqual((await next.record(b)).names, ['Анна', 'Спикер 2']);
+});
+
 test('without the speaker models the text comes all the same, and the speakers as soon as they can be had', async (t) => {
   const speakers = speakerModels(join(TINY, 'models'));
   const hosted = {};
@@ -348,7 +377,7 @@ test('the watched folder: a file that grew is read again, one that was moved in 
   const app = await start(t);
   const folder = join(app.home, 'media');
   const moved = join(app.home, 'moved.wav');
-  cpSync(join(sounds, 'B.wav'), moved);
+  cpSync(join(sounds, 'other.wav'), moved);
   const future = app.media('future.wav', 'B.wav');
   utimesSync(future, new Date('2099-01-01'), new Date('2099-01-01'));
   const grown = app.media('grown.wav', 'B.wav');
@@ -380,16 +409,15 @@ test('the watched folder replaces no corrections unasked, and another folder und
   await until(() => app.exists('watched.json'), 'the first look at the folder');
   const file = app.media('B.wav');
   await app.event('job:done');
-  const { names, utterances } = await app.record(file);
-  await app.call('update_history', { key: file, names, utterances: [{ ...utterances[0], text: 'исправлено' }] });
-  utimesSync(file, new Date(), new Date());  // as when its tags are edited
+  await correct(app, file);
+  grow(file);
   assert.equal((await app.event('job:held')).payload.key, file);
   assert.equal((await app.record(file)).utterances[0].text, 'исправлено');
 
   app.events.length = 0;
   renameSync(folder, join(app.home, 'moved'));
   renameSync(join(app.home, 'other'), folder);
-  app.media('new.wav', 'B.wav');
+  app.media('new.wav', 'A.wav');
   assert.equal((await app.event('job:queued')).payload.name, 'new.wav');
   await app.event('job:done');
   assert.deepEqual(app.events.filter(({ event }) => event === 'job:queued'), []);
@@ -400,11 +428,10 @@ test('the watched folder tries again what it could not finish, and asks again wh
   const folder = join(app.home, 'media');
   const corrected = app.media('corrected.wav', 'B.wav');
   await app.process(corrected);
-  const { names, utterances } = await app.record(corrected);
-  await app.call('update_history', { key: corrected, names, utterances: [{ ...utterances[0], text: 'исправлено' }] });
+  await correct(app, corrected);
   await app.call('set_watch_folder', { folder });
   await until(() => app.exists('watched.json'), 'the first look at the folder');
-  utimesSync(corrected, new Date(), new Date());
+  grow(corrected);
   await app.event('job:held');
 
   renameSync(app.path('transcripts'), app.path('away'));
@@ -461,6 +488,107 @@ test('another recording under the same path gets a record of its own; the earlie
   utimesSync(file, new Date(), new Date());
   await app.process(file);
   assert.equal(await app.call('history_total'), 2);
+});
+
+test('a corrected record keeps its recording whatever becomes of the file', async (t) => {
+  const app = await start(t);
+  const folder = join(app.home, 'media');
+  const tagged = join(folder, 'talk.mp3');
+  const tag = (title, ...more) => ffmpeg('-i', join(sounds, 'B.wav'), ...more, '-metadata', `title=${title}`, tagged);
+  const asks = async (file) => {
+    app.events.length = 0;
+    await app.call('enqueue_paths', { paths: [file] });
+    assert.equal((await app.event('job:held')).payload.key, file);
+    await app.call('cancel_job', { file });
+  };
+  const card = app.media('REC001.wav', 'B.wav');
+  const old = app.media('old.wav', 'B.wav');
+  tag('one');
+  await app.process(card, old, tagged);
+  for (const file of [card, old, tagged]) await correct(app, file);
+
+  // Another title and a picture's worth of tags; a backup's touch of what an earlier version made a record of.
+  tag('two', '-metadata', `comment=${'x'.repeat(5000)}`);
+  await asks(tagged);
+  const name = readdirSync(app.path('transcripts')).find((file) => file.includes('old'));
+  const { source_stamp: stamp, source_digest: digest, source_levels: levels, ...earlier } = JSON.parse(app.read(`transcripts/${name}`));
+  assert.ok(stamp && digest && levels);
+  app.write(`transcripts/${name}`, JSON.stringify(earlier));
+  utimesSync(old, new Date('2099-01-01'), new Date('2099-01-01'));
+  await asks(old);
+
+  // Two memory cards in turn.
+  cpSync(join(sounds, 'A.wav'), card);
+  await app.process(card);
+  cpSync(join(sounds, 'B.wav'), card);
+  await asks(card);
+  cpSync(join(sounds, 'A.wav'), card);
+  await app.process(card);
+  assert.equal(await app.call('history_total'), 4);
+
+  await app.call('set_watch_folder', { folder });
+  await until(() => app.exists('watched.json'), 'the first look at the folder');
+  app.events.length = 0;
+  const renamed = join(folder, 'Интервью.mp3');
+  renameSync(tagged, renamed);
+  await app.event('history:moved');
+  assert.equal((await app.record(renamed)).utterances[0].text, 'исправлено');
+  await until(() => app.read('watched.json').includes('Интервью'), 'the file to be settled');
+  assert.deepEqual(app.events.filter(({ event }) => event === 'job:queued'), []);
+});
+
+/** A pipe that nobody writes into stands for a file on a disk that doesn't answer. */
+function hang(path) {
+  rmSync(path, { force: true });
+  execFileSync('mkfifo', [path]);
+}
+
+/** Resolves once the program waits for it; it does until what this answers is closed. */
+const waitsFor = (path) => until(() => {
+  try {
+    return openSync(path, constants.O_WRONLY | constants.O_NONBLOCK);
+  } catch {
+    return null;
+  }
+}, 'somebody to wait for the disk');
+
+test('a folder that does not answer costs only its copies', async (t) => {
+  const app = await start(t, { settings: { output: { dest: 'near' } } });
+  const file = app.media('B.wav');
+  const [{ saved_md: copy, app_md: own }] = await app.process(file);
+  hang(copy);
+  const edit = correct(app, file);
+  const disk = await waitsFor(copy);
+  assert.equal((await app.call('history_list'))[0].utterances[0].text, 'исправлено');
+  await app.process(app.media('A.wav'));
+  await edit;
+  assert.match((await app.event('job:log', ({ warning }) => warning)).payload.message, /^История сохранена, но .* не отвечает/);
+  assert.match(readFileSync(own, 'utf8'), /исправлено/);
+  closeSync(disk);
+});
+
+test('a kill while a record makes room leaves its notes to it', async (t) => {
+  const app = await start(t);
+  const file = app.media('REC001.wav', 'B.wav');
+  await app.process(file);
+  await correct(app, file);
+  const { app_md: note } = await app.record(file);
+  cpSync(join(sounds, 'A.wav'), file);
+  const [owner] = readdirSync(app.path('copy-owners'));
+  const pause = app.path(`copy-owners/${owner}`);
+  const text = app.read(`copy-owners/${owner}`);
+  hang(pause);  // where the note is about to be given to the record's new path
+  app.call('enqueue_paths', { paths: [file] }).catch(() => {});
+  await waitsFor(pause);
+  app.child.kill('SIGKILL');
+  await app.ended();
+  rmSync(pause);
+  writeFileSync(pause, text);
+
+  const next = await start(t, { home: app.home });
+  await next.process(file);
+  assert.match(readFileSync(note, 'utf8'), /исправлено/);
+  assert.equal(await next.call('history_total'), 2);
 });
 
 test('a copy that was moved away leaves its name to another record, which keeps it', async (t) => {

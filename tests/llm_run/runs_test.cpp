@@ -8,6 +8,7 @@
 #include "llm_run/excerpts.h"
 #include "llm_run/passes.h"
 #include "llm_run/services.h"
+#include "record_files/record_files.h"
 #include "support/eventually.h"
 
 using testing::ElementsAre;
@@ -489,6 +490,21 @@ TEST_F(Assistant, TellsWhatCantBeStartedOrSaved) {
     const Json end = done(started);
     EXPECT_EQ(end["text"], "Да");
     EXPECT_EQ(end["saved"], false);
+}
+
+TEST_F(Assistant, AnswersLandInTheirRecordWhateverComesUnderItsPath) {
+    stream(piece("Да") + "data: [DONE]\n");
+    auto started = llm_run::start_chat(
+        [&](const std::string& name, const Json& payload) {
+            const Json record = record_files::load_transcript("/a.wav").value_or(Json());
+            if (name == "ai:progress" && record["created_at"] == 1 && *record_files::set_apart(record))
+                (void)record_files::upsert_history_entry({{"key", "/a.wav"}, {"created_at", 2}});
+            emit(name, payload);
+        },
+        {.key = "/a.wav"}, "?");
+    EXPECT_FALSE(done(started).contains("saved"));
+    EXPECT_EQ(stored()["chat"][1]["content"], "Да");
+    EXPECT_FALSE(record_files::load_transcript("/a.wav")->contains("ai"));
 }
 
 TEST_F(Assistant, PromptsAreThoseOfTheProgramAsTheUserChangedThem) {

@@ -237,17 +237,19 @@ TEST_F(Copies, FollowTheRecordUntilTheUserWritesIntoThem) {
     EXPECT_EQ(read(own), "с пометками");
 }
 
-TEST_F(CallSpeakersTest, VoicesFollowTheRecordAlsoWhenSavingFails) {
+TEST_F(CallSpeakersTest, VoicesFollowTheRecordOnceItIsSaved) {
     auto store = [](const std::vector<std::string>& names) {
         EXPECT_TRUE(record_files::upsert_history_entry({{"key", "/a.wav"}, {"names", names}}));
     };
     store({"Анна", "Олег"});
     remember_speaker_embeddings(state, "/a.wav", {{1, 0}, {0, 1}});
-    for (bool record_is_written : {false, true}) {
-        EXPECT_FALSE(save_speakers(state, "/a.wav", {"Олег"}, [&]() -> base::Result<> {
-            if (record_is_written) store({"Олег"});
-            return base::fail("нет места");
-        }));
-        EXPECT_EQ(state.speaker_centroids.get("/a.wav")->front()[1], record_is_written ? 1.f : 0.f);
+    for (bool is_written : {false, true}) {
+        auto saved = save_speakers(state, "/a.wav", {"Олег"}, [&]() -> base::Result<base::Json> {
+            if (!is_written) return base::fail("нет места");
+            store({"Олег"});
+            return base::Json{{"saved_md", "/proc/version"}};  // a copy that can't be written changes nothing
+        });
+        EXPECT_EQ(saved.has_value(), is_written);
+        EXPECT_EQ(state.speaker_centroids.get("/a.wav")->front()[1], is_written ? 1.f : 0.f);
     }
 }

@@ -93,7 +93,8 @@ TEST_F(VoicesTest, ARenamedVoiceLeavesItsRecordsWhereTheyStandInTheHistory) {
 }
 
 TEST_F(VoicesTest, TwoPeopleBecomeOneOnlyWhenTheUserSaysSo) {
-    const std::string a = record("a.wav", {"Анна", "Олег", "Вера"}, {});
+    const Json lines = {{{"speaker", 0}}, {{"speaker", 1}}, {{"speaker", 2}}};
+    const std::string a = record("a.wav", {"Анна", "Олег", "Вера"}, {}, {{"utterances", lines}});
     state.voices.base().db.speakers = {{"Анна", kAnna, 1}, {"Олег", kOleg, 1}};
     for (const char* taken : {"олег", "Вера"}) {
         EXPECT_EQ(*rename_saved_speaker(state, "Анна", taken, false), std::nullopt) << taken;
@@ -102,7 +103,9 @@ TEST_F(VoicesTest, TwoPeopleBecomeOneOnlyWhenTheUserSaysSo) {
     }
     EXPECT_EQ(*rename_saved_speaker(state, "Анна", "Олег", true), 1u);
     EXPECT_EQ(saved(), "Олег 2");
-    EXPECT_EQ(names_of(a), (Names{"Олег", "Олег", "Вера"}));
+    EXPECT_EQ(names_of(a), (Names{"Олег", "Вера"}));
+    EXPECT_EQ(record_files::load_transcript(a)->at("utterances"),
+              Json({{{"speaker", 0}}, {{"speaker", 0}}, {{"speaker", 1}}}));
 }
 
 TEST_F(VoicesTest, AVoiceIsNamedInOtherRecordsWhereOnlyTheProgramNamedIt) {
@@ -110,6 +113,34 @@ TEST_F(VoicesTest, AVoiceIsNamedInOtherRecordsWhereOnlyTheProgramNamedIt) {
     const std::string b = record("b.wav", {"Вы", "Собеседник", "Хозяин"}, {kAnna, kOleg, kAnna});
     EXPECT_EQ(*rename_speaker(state, a, 0, "Анна"), 1u);
     EXPECT_EQ(names_of(b), (Names{"Анна", "Собеседник", "Хозяин"}));
+}
+
+TEST_F(VoicesTest, AMistakenNameIsTakenBackEverywhereAlsoAfterARestart) {
+    const std::string a = record("a.wav", {"Спикер 1"}, {kAnna});
+    const std::string b = record("b.wav", {"Спикер 1", "Спикер 2"}, {kOleg, kAnna});
+    EXPECT_EQ(*rename_speaker(state, a, 0, "Олег"), 1u);  // it is Anna
+    EXPECT_EQ(names_of(b), (Names{"Спикер 1", "Олег"}));
+    EXPECT_EQ(*rename_speaker(state, a, 0, "Анна"), 1u);
+    EXPECT_EQ(names_of(b), (Names{"Спикер 1", "Анна"}));
+    EXPECT_EQ(saved(), "Анна 1");
+
+    name(b, 0, "Вера");
+    AppState& restarted = *new AppState([](const std::string&, const Json&) {});
+    remember_speaker_embeddings(restarted, b, {kOleg, kAnna});
+    ASSERT_TRUE(rename_speaker(restarted, b, 0, "Олег"));
+    Names left;
+    for (const Json& voice : list_speakers(restarted)) left.push_back(voice["name"]);
+    EXPECT_EQ(left, (Names{"Анна", "Олег"}));
+}
+
+TEST_F(VoicesTest, ACallsVoiceIsLearntFromItsPhrasesAfterARestart) {
+    const Json lines = {{{"start", 0}, {"end", 5}, {"speaker", 1}, {"text", "раз"}},
+                        {{"start", 10}, {"end", 15}, {"speaker", 0}, {"text", "исправлено"}}};
+    const std::string call = record("call.wav", {"Вы", "Собеседник"}, {}, {{"utterances", lines}});
+    call_voices(call, {kAnna, kOleg});
+    name(call, 1, "Анна");
+    EXPECT_EQ(state.voices.base().db.speakers[0].centroid, kAnna);
+    EXPECT_EQ(record_files::load_transcript(call)->at("utterances"), lines);
 }
 
 TEST_F(VoicesTest, VoicesOfAnEarlierRunAreForgottenWhenTheNewOneHasNone) {

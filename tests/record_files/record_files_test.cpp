@@ -64,9 +64,11 @@ TEST_F(Records, UpdatesKeepWhatTheUserAndTheRecorderStored) {
             {"text", "старый"}});
     Json second =
         upsert({{"key", "c:/видео/a.MP4"}, {"created_at", 6}, {"kind", "dictation"}, {"title", nullptr}});
-    EXPECT_EQ(
-        second,
-        Json({{"key", "C:\\Видео\\A.mp4"}, {"created_at", 6}, {"kind", "call"}, {"title", "Планёрка"}}));
+    EXPECT_EQ(second, Json({{"key", "C:\\Видео\\A.mp4"},
+                            {"created_at", 6},
+                            {"kind", "call"},
+                            {"title", "Планёрка"},
+                            {"record_id", "5-созвон.json"}}));
     EXPECT_EQ(files().size(), 1u);
     upsert({{"key", "C:\\Видео\\A.mp4"}, {"video", "/w.mp4"}});
     Json fourth = upsert({{"key", "C:\\Видео\\A.mp4"}, {"title", ""}});
@@ -94,11 +96,22 @@ TEST_F(Records, EditsAtOnceLoseNothing) {
     editors.clear();
     Json record = *record_files::load_transcript("/a.mp4");
     EXPECT_EQ(record["count"], 40);
-    EXPECT_EQ(record.size(), 7u);
+    EXPECT_EQ(record.size(), 8u);
     EXPECT_EQ(record["created_at"], 5);
     auto missing = record_files::modify_history_entry("/b.mp4", [](Json&) { return true; });
     ASSERT_TRUE(missing);
     EXPECT_FALSE(*missing);
+}
+
+TEST_F(Records, TheirIdLeadsToThemWhateverTheirPath) {
+    const std::string id = upsert({{"key", "/REC.wav"}, {"created_at", 5}})["record_id"];
+    ASSERT_TRUE(*record_files::set_apart(*record_files::load_transcript("/REC.wav")));
+    upsert({{"key", "/REC.wav"}, {"created_at", 6}});
+    auto title = [](Json& record) { return (record["title"] = "Первая").is_string(); };
+    ASSERT_TRUE(*record_files::modify_history_entry(id, title, 4));  // it may have had another time before
+    EXPECT_EQ(record_files::load_transcript(id)->at("title"), "Первая");
+    EXPECT_FALSE(record_files::load_transcript("/REC.wav")->contains("title"));
+    EXPECT_FALSE(read(history / id).contains("record_id"));  // a copied file would bring another's
 }
 
 TEST_F(Records, IndexReadsOnlyWhatChanged) {
@@ -115,7 +128,7 @@ TEST_F(Records, IndexReadsOnlyWhatChanged) {
     EXPECT_EQ(entries->at(1).created_at, 0u);
     std::string stored = read(index_file);
     EXPECT_THAT(stored, testing::StartsWith(R"([{"file":"1-a.json","size":)"));
-    EXPECT_THAT(stored, testing::HasSubstr(R"(,"created_at":0,"key":"/b","search":"b"}])"));
+    EXPECT_THAT(stored, testing::HasSubstr(R"(,"created_at":0,"key":"/b","search":"b","source":""}])"));
 
     // A lasting invalid file doesn't make the index file be written again.
     fs::remove(index_file);

@@ -51,6 +51,7 @@ TEST_F(Store, PagesLoseNothingWhenRecordsGo) {
     Json first = page();
     EXPECT_EQ(first["items"].size(), 100u);
     EXPECT_EQ(first["items"][0]["key"], "/249");
+    EXPECT_EQ(first["items"][0]["record_id"], "249.json");
     EXPECT_EQ(first["total"], 250);
     EXPECT_EQ(first["nextCursor"].dump(), R"({"createdAt":1075,"file":"150.json"})");
 
@@ -101,18 +102,12 @@ TEST_F(Store, EditsChangeOneRecordInPlace) {
     EXPECT_EQ(store::rename_history("/a", 1, letters).value(), letters.substr(0, 400));
     EXPECT_EQ(store::rename_history("/a", 3, "x").error().text, "запись не найдена в истории");
 
-    Json copied;
-    auto copies = [&](const Json& changed) -> base::Result<> {
-        copied = changed;
-        return base::fail("копии не вышли");
-    };
-    auto saved = store::update_saved_transcript("/a", 1, {{0.1235f, 2, "Да", {}}, {2, 3, "Нет", 1}}, {"Анна"},
-                                                {}, copies);
-    EXPECT_EQ(saved.error().text, "копии не вышли");
+    auto saved =
+        store::update_saved_transcript("/a", 1, {{0.1235f, 2, "Да", {}}, {2, 3, "Нет", 1}}, {"Анна"}, {});
+    EXPECT_EQ(saved.value()["record_id"], "old.json");
     EXPECT_EQ(stored("old")["utterances"].dump(), R"([{"end":2.0,"speaker":null,"start":0.1235,"text":"Да"},)"
                                                   R"({"end":3.0,"speaker":1,"start":2.0,"text":"Нет"}])");
     EXPECT_EQ(stored("old")["num_speakers"], 3);
-    EXPECT_EQ(copied, stored("old"));
 }
 
 TEST_F(Store, DeletionTakesWhatBelongsToTheRecord) {

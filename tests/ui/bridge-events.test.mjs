@@ -105,17 +105,22 @@ test('a voice recognised elsewhere reaches every loaded record, but not one bein
   });
 });
 
-test('a record whose path another recording took stays open under its new one', () => withPage(
-  { history_page: { items: [record('REC001.wav', 100, { title: 'Понедельник' })], total: 1 } },
-  async ({ page, emit, state }) => {
+test('a record whose path another recording took stays open under its new one, with what was on its way to it', () => withPage(
+  { history_page: { items: [record('REC001.wav', 100, { title: 'Понедельник', record_id: 'one.json' })], total: 1 } },
+  async ({ page, emit, state, named }) => {
     await page.waitForFunction(() => window.app.state.jobs.length === 1);
     await page.evaluate(() => window.app.openHistoryJob(window.app.state.jobs[0].id)());
+    await page.evaluate(() => window.app.updateLineText(window.app.state.jobs[0].id, 0, 'правка', 350));
     const key = '/m/REC001.wav';
-    const moved = record('REC001 (2026-05-04).wav', 100, { title: 'Понедельник' });
+    const moved = record('REC001 (2026-05-04).wav', 100, { title: 'Понедельник', record_id: 'one.json' });
     await emit(['history:moved', { from: key, record: moved }], ['job:queued', { key, name: 'REC001.wav', source: 'watch' }],
-      ['job:done', { key, file: key, created_at: 200, utterances: [{ start: 0, end: 1, text: 'вторник' }], names: [] }]);
+      ['job:done', { key, record_id: 'two.json', file: key, created_at: 200, utterances: [{ start: 0, end: 1, text: 'вторник' }], names: [] }],
+      ['ai:done', { key: 'one.json', gen: 0, kind: 'chat', ok: true, text: 'Ответ' }]);
     const [jobs, active] = await state('jobs', 'activeJobId');
-    assert.deepEqual(jobs.map(({ name, transcript }) => [name, transcript[0].text]), [['Понедельник', 'REC001 (2026-05-04).wav'], ['REC001.wav', 'вторник']]);
+    assert.deepEqual(jobs.map(({ name, transcript, ai }) => [name, transcript[0].text, ai?.chat.at(-1).content]),
+      [['Понедельник', 'правка', 'Ответ'], ['REC001.wav', 'вторник', undefined]]);
+    await page.waitForFunction(() => window.app.state.jobs[0].saveState === 'saved');
+    assert.deepEqual([...new Set((await named('update_history')).map((write) => write.key))], ['one.json']);
     assert.equal(active, jobs[0].id);
   },
 ));

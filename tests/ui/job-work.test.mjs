@@ -74,6 +74,24 @@ test('a voice is named once, from the known ones', () => withRecord({ names: [..
   assert.equal(await page.getByText('Голос «Спикер 1»').count(), 0);
 }));
 
+test('one name is one speaker, or the user says who is who', () => withRecord({ utterances: utterances(6) }, async (page) => {
+  const nameSecond = async (answer) => {
+    await page.locator('.who', { hasText: NAMES[1] }).first().click();
+    await page.keyboard.type(NAMES[0].toUpperCase());
+    await page.keyboard.press('Enter');
+    await page.getByRole('button', { name: answer }).click();
+  };
+  const speakers = () => page.evaluate(() => app.activeJob().speakers.map((speaker) => speaker.name));
+  await nameSecond('Разные люди');
+  assert.deepEqual(await speakers(), [NAMES[0], `${NAMES[0].toUpperCase()} (2)`, NAMES[2]]);
+  await page.evaluate((name) => app.pickSpeakerName(app.activeJob().id, 1, name), NAMES[1]);
+  const before = await page.evaluate(() => app.activeJob().transcript.map((line) => line.speakerIdx));
+  await nameSecond('Один человек');
+  await page.waitForFunction(() => app.activeJob().speakers.length === 2);
+  assert.deepEqual(await speakers(), [NAMES[0], NAMES[2]]);
+  assert.deepEqual(await page.evaluate(() => app.activeJob().transcript.map((line) => line.speakerIdx)), before.map((one) => [0, 0, 1][one]));
+}));
+
 test('a name is given to one line by its list, to many by dragging', () => withRecord({ utterances: utterances(9) }, async (page) => {
   const speakers = () => page.evaluate(() => app.activeJob().transcript.map((line) => line.speakerIdx).join(''));
   await page.locator('.who').first().click();

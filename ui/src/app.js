@@ -18,7 +18,6 @@ import { video } from './app/video.js';
 import { wizard } from './app/wizard.js';
 import { renderFilters } from './audio-filters.js';
 import { Backend } from './backend.js';
-import { recordKey } from './backend/rows.js';
 import { setTimecodeHandler } from './md.js';
 import { addMethods } from './methods.js';
 import { Player } from './player.js';
@@ -141,7 +140,7 @@ class App extends Component {
     }
     const row = this.activeJob();
     if (!row) return;
-    this.swapQuestion(recordKey(row));
+    this.swapQuestion(row);
     this.followRecognition(row);
     this.centreSpokenLine(row);
     this.repaintAnswer();

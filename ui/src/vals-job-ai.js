@@ -1,6 +1,6 @@
 // Values of the record's summary and chat.
 import { aiReady } from './app/ai.js';
-import { recordKey } from './backend/rows.js';
+import { recordId } from './backend/rows.js';
 import { clockLabel, spanLabel } from './util.js';
 import { capFirst, fmtTime } from './vals-format.js';
 
@@ -170,7 +170,7 @@ function modelVals(app, { ai }) {
 }
 
 export function jobAiVals(app, state, job, lines) {
-  const key = recordKey(job);
+  const key = recordId(job);
   const run = runVals(app, state, key);
   const mode = job.aiMode;
   const values = { jobAi: { ...readyVals(state), run, error: state.aiErrorKey === key ? state.aiError : '' } };

@@ -2,7 +2,7 @@
 // its generation number travels to the back end and back, so late events of an old run are dropped.
 import { settingOf } from '../backend/config.js';
 import { errorText } from '../backend/format.js';
-import { matchesJobKey, recordKey } from '../backend/rows.js';
+import { matchesJobKey, recordId } from '../backend/rows.js';
 import { growingMarkdown } from '../md.js';
 import { clockLabel, render } from '../util.js';
 
@@ -126,7 +126,7 @@ export const ai = {
     }
     const row = this.activeJob();
     if (!row) return;
-    const key = recordKey(row);
+    const key = recordId(row);
     const isChat = kind === 'chat';
     const question = isChat ? this.state.aiChatInput.trim() : '';
     const prompt = isChat ? this._aiChatPrompt : this.state.aiPromptPick;
@@ -168,7 +168,7 @@ export const ai = {
 
   /** Failures stay on the record: nobody pressed anything. */
   async summarizeJob(row) {
-    const key = recordKey(row);
+    const key = recordId(row);
     const gen = this.beginAiRun(key, 'summary', 'Конспект по готовности расшифровки');
     try {
       await this.backend.aiSummarize(key, gen, this.state.aiPromptPick, this.aiOptions(), '', null);
@@ -232,7 +232,7 @@ export const ai = {
   paintStream() {
     const stream = this._aiStream;
     const row = this.activeJob();
-    if (!stream || !row || recordKey(row) !== stream.key) return;
+    if (!stream || !row || recordId(row) !== stream.key) return;
     const thoughts = this.thinkRef.current;
     if (thoughts && !stream.text) {
       thoughts.textContent = stream.think;
@@ -392,7 +392,7 @@ export const ai = {
     const row = this.activeJob();
     if (!row) return;
     try {
-      await this.backend.aiClear(recordKey(row), kind);
+      await this.backend.aiClear(recordId(row), kind);
     } catch (error) {
       this.addError(errorText(error));
       return;
@@ -412,7 +412,7 @@ export const ai = {
     }
     const wanted = String(instruction || '').trim();
     if (!wanted) return;
-    const key = recordKey(row);
+    const key = recordId(row);
     const gen = this.beginAiRun(key, 'edit');
     this.setState({ aiEditResult: null });
     try {
@@ -475,11 +475,12 @@ export const ai = {
   // ---- the chat field ----------------------------------------------------------------------
 
   /** A question that wasn't sent waits with its record. */
-  swapQuestion(key) {
-    this._questionKey ??= key;
-    if (key === this._questionKey) return;
-    this._questions.set(this._questionKey, this.state.aiChatInput);
+  swapQuestion(row) {
+    const key = recordId(row);
+    const before = this._questionKey ?? key;
     this._questionKey = key;
+    if (matchesJobKey(row, before)) return;  // its record may have come just now
+    this._questions.set(before, this.state.aiChatInput);
     const aiChatInput = this._questions.get(key) || '';
     if (aiChatInput !== this.state.aiChatInput) this.setState({ aiChatInput });
   },

@@ -1,7 +1,7 @@
 // The record list: what a line shows, its menu, and everything one can do with a record or send from
 // the home screen.
 import { basename, errorText, mmss0 } from '../backend/format.js';
-import { isRunning, matchesJobKey, recordKey, waitsForModels } from '../backend/rows.js';
+import { isRunning, matchesJobKey, recordId, recordKey, waitsForModels } from '../backend/rows.js';
 import { serviceColor } from '../styles.js';
 import { fmtTime, plural } from '../vals-format.js';
 import { MIN_SEARCH } from '../vals-history.js';
@@ -321,7 +321,7 @@ export const history = {
   },
 
   forgetRow(row) {
-    const key = recordKey(row);
+    const key = recordId(row);
     clearTimeout(this._textPersistTimers.get(key));
     this._textPersistTimers.delete(key);
     this.clearDraft(row);

@@ -1,7 +1,7 @@
 // Writing the edits of open records to disk, the journal that keeps typed text through a crash, and
 // the answer to the back end when the window is about to close.
 import { errorText } from '../backend/format.js';
-import { hasUnsavedEdit, isRunning, matchesJobKey, recordKey } from '../backend/rows.js';
+import { hasUnsavedEdit, isRunning, matchesJobKey, recordId } from '../backend/rows.js';
 import { plural } from '../vals-format.js';
 
 const CLOSE_SAVE_TIMEOUT_MS = 30000;
@@ -77,12 +77,12 @@ export const saving = {
   persistJobHistory(id, delay = 0) {
     const row = this.findJob(id);
     if (!row) return;
-    const key = recordKey(row);
+    const key = recordId(row);
     this._historyVersions.set(key, (this._historyVersions.get(key) || 0) + 1);
     this.updateJob(id, { edited: true, saveState: 'saving' }, delay > 0);
     clearTimeout(this._textPersistTimers.get(key));
     if (delay > 0 && row.saveState !== 'saving') this.drawSoon();
-    // By key and not by id: a record that is sent again by the back end comes back under a new id.
+    // Not by the row's id: a record that is sent again by the back end comes back in a new row.
     this._textPersistTimers.set(key, setTimeout(() => {
       this._textPersistTimers.delete(key);
       this.saveHistoryJob(key).catch(() => {});
@@ -92,7 +92,7 @@ export const saving = {
   async saveHistoryJob(id) {
     const row = this.findJob(id);
     if (!row) return;
-    const key = recordKey(row);
+    const key = recordId(row);
     const version = this._historyVersions.get(key);
     const isCurrent = () => this._historyVersions.get(key) === version;
     const mark = (saveState) => { if (isCurrent()) this.updateJob(key, { saveState }); };
@@ -131,7 +131,7 @@ export const saving = {
   // ---- drafts ------------------------------------------------------------------------------
 
   draftKey(row) {
-    return DRAFT + recordKey(row);
+    return DRAFT + recordId(row);
   },
 
   noteDraft(row, index, text) {
@@ -150,7 +150,7 @@ export const saving = {
   restoreDrafts() {
     let restored = 0;
     for (const key of journal.keys()) {
-      const row = this.state.jobs.find((job) => this.draftKey(job) === key);
+      const row = this.state.jobs.find((job) => matchesJobKey(job, key.slice(DRAFT.length)));
       // Rows of later pages keep their drafts, and so does a line that is being typed right now.
       if (!row || hasUnsavedEdit(row)) continue;
       const transcript = draftTranscript(row, journal.read(key));
@@ -175,7 +175,7 @@ export const saving = {
     const rows = id === undefined ? this.state.jobs.filter((row) => row.edited) : [this.findJob(id)].filter(Boolean);
     const writes = [];
     for (const row of rows) {
-      const key = recordKey(row);
+      const key = recordId(row);
       clearTimeout(this._textPersistTimers.get(key));
       this._textPersistTimers.delete(key);
       if (hasUnsavedEdit(row)) writes.push(this.saveHistoryJob(row.id));

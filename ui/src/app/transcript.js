@@ -61,6 +61,21 @@ export function withoutSpeaker(row, index) {
   return { ...row, speakers, transcript, speakerCount: speakers.length };
 }
 
+const isNumbered = (name) => /^Спикер \d+$/.test(name);
+const sameName = (a, b) => a.trim().toLowerCase() === b.trim().toLowerCase();
+
+/** The row with all speakers of this name as one, who keeps the first place. */
+export function withoutNamesakes(row, name) {
+  const first = (row.speakers || []).findIndex((speaker) => sameName(speaker.name, name));
+  let joined = row;
+  for (let index = (row.speakers || []).length - 1; index > first && first >= 0; index -= 1) {
+    if (!sameName(row.speakers[index].name, name)) continue;
+    const transcript = joined.transcript?.map((line) => (line.speakerIdx === index ? { ...line, speakerIdx: first } : line));
+    joined = withoutSpeaker({ ...joined, transcript }, index);
+  }
+  return joined;
+}
+
 const calm = () => matchMedia('(prefers-reduced-motion: reduce)').matches;
 
 /** Elements stand from top to bottom, so halving finds the first whose box the test accepts. */
@@ -106,8 +121,35 @@ export const transcript = {
   commitSpeakerName(id, index, name) {
     const given = name.trim() || `Спикер ${index + 1}`;
     if (!name.trim()) this.renameSpeaker(id, index, given);
-    this.backend.renameSpeakerCommit(this.findJob(id), index, given);
+    const row = this.findJob(id);
+    const isTaken = !isNumbered(given) && row.speakers.some((speaker, i) => i !== index && sameName(speaker.name, given));
+    if (isTaken) {
+      this.askIfSameSpeaker(row, index, given);
+      return;
+    }
+    this.backend.renameSpeakerCommit(row, index, given);
     this.persistJobHistory(id);
+  },
+
+  /** One name in a record is one person. */
+  askIfSameSpeaker(row, index, name) {
+    let number = 2;
+    while (row.speakers.some((speaker) => sameName(speaker.name, `${name} (${number})`))) number += 1;
+    const another = `${name} (${number})`;
+    this.askConfirm({
+      title: `«${name}» в этой записи уже есть`,
+      text: 'Если это один и тот же человек, его реплики объединятся под этим именем. Если разные люди, второй будет '
+        + `называться «${another}», и его можно переименовать.`,
+      confirmLabel: 'Один человек',
+      cancelLabel: 'Разные люди',
+      onConfirm: async () => {
+        // His voice first: it is known by his number.
+        await this.backend.renameSpeakerCommit(row, index, name);
+        this.updateJob(row.id, (now) => withoutNamesakes(now, name));
+        this.persistJobHistory(row.id);
+      },
+      onCancel: () => this.pickSpeakerName(row.id, index, another),
+    });
   },
 
   /** None of the names is chosen until an arrow key has done so. */

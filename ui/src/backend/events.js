@@ -46,9 +46,9 @@ const jobEvents = {
   'job:speakers'(payload) {
     this.onSpeakers(payload);
   },
-  'job:saved'({ key, created_at: createdAt }) {
+  'job:saved'({ key, created_at: createdAt, record_id: recordId = '' }) {
     // From here on the new record is the saved one.
-    this.app.updateJob(key, { savedRow: null });
+    this.app.updateJob(key, { savedRow: null, recordId });
     this.app.onHistorySaved(key, createdAt);
     this.countHistory();
   },

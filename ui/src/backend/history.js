@@ -1,7 +1,7 @@
 // The bridge's side of the list `jobs`: job results, pages of the history, edits on their way to disk.
 import { basename, errorText } from './format.js';
 import {
-  carryEdits, doneRow, exportFolder, exportStem, historyRow, historyRows, isCorrected, matchesJobKey, recordKey,
+  carryEdits, doneRow, exportFolder, exportStem, historyRow, historyRows, isCorrected, matchesJobKey, recordId, recordKey,
   refreshedRow, sameSource, savedRecordOf, speakersPatch, upsertJobPatch, utterancesOf, withoutJob,
 } from './rows.js';
 
@@ -182,7 +182,7 @@ export const historyMethods = {
   /** One write per record at a time: an older snapshot must never land after a newer one. */
   updateHistoryFromJob(row) {
     if (!row || !row.transcript) return Promise.resolve();
-    const key = recordKey(row);
+    const key = recordId(row);
     const send = () => this.invoke('update_history', {
       key, createdAt: row.histTs || null, utterances: utterancesOf(row),
       names: (row.speakers || []).map((speaker) => speaker.name), numSpeakers: Number(row.numSpeakers) || 0,

@@ -1,14 +1,15 @@
 // What the user asks for files, links, records and saved voices.
+import { withoutNamesakes } from '../app/transcript.js';
 import { AUDIO_EXTS, VIDEO_EXTS } from '../util.js';
 import { plural } from '../vals-format.js';
 import { basename, errorText } from './format.js';
-import { isRunning, jobMode, recordKey, waitsForModels } from './rows.js';
+import { isRunning, jobMode, recordId, recordKey, waitsForModels } from './rows.js';
 
 const MEDIA_EXTS = [...VIDEO_EXTS, ...AUDIO_EXTS];
 const SENT_MS = 1400;
 
 const inRecords = (n) => `в ${plural(n, 'записи', 'записях', 'записях')}`;
-const address = (row) => ({ key: recordKey(row), createdAt: row.histTs || null });
+const address = (row) => ({ key: recordId(row), createdAt: row.histTs || null });
 const mediaFile = (row) => row.file || row.id;
 const sameName = (a, b) => String(a || '').trim().toLowerCase() === String(b || '').trim().toLowerCase();
 
@@ -87,7 +88,7 @@ export const recordMethods = {
     if (!row || !voice) return;
     let count;
     try {
-      count = await this.invoke('rename_speaker', { file: recordKey(row), speaker: index, name: voice });
+      count = await this.invoke('rename_speaker', { file: recordId(row), speaker: index, name: voice });
     } catch (error) {
       // The name goes to the disk with the record's edits, whatever becomes of the voice.
       this.app.addInfo(`Имя «${voice}» остаётся в этой записи, но ${errorText(error)}`);
@@ -116,10 +117,9 @@ export const recordMethods = {
     this.app.addToast(`Голос переименован${count ? `, имя заменено ${inRecords(count)}` : ''}`);
     const isNamed = (row) => (row.speakers || []).some((speaker) => sameName(speaker.name, oldName));
     const edited = this.app.state.jobs.filter((row) => row.edited && isNamed(row));
+    const renamed = (row) => ({ ...row, speakers: row.speakers.map((one) => (sameName(one.name, oldName) ? { ...one, name } : one)) });
     this.app.setState((state) => ({
-      jobs: state.jobs.map((row) => (isNamed(row)
-        ? { ...row, speakers: row.speakers.map((one) => (sameName(one.name, oldName) ? { ...one, name } : one)) }
-        : row)),
+      jobs: state.jobs.map((row) => (isNamed(row) ? withoutNamesakes(renamed(row), name) : row)),
       speakerOpenNames: (state.speakerOpenNames || []).map((open) => (sameName(open, oldName) ? name : open)),
     }));
     // An edit that was written meanwhile brought the old name back.

@@ -21,11 +21,14 @@ const NO_COMPRESSION = { compressPct: 0, compressDone: false, compressCancelled:
 /** The key a record is addressed by: its media path or link, else the row's own id. */
 export const recordKey = (row) => String(row?.baseKey || row?.file || row?.id || '');
 
+/** What a record goes by: it stays when another recording comes under its path. A running job may have no record yet. */
+export const recordId = (row) => row?.recordId || recordKey(row);
+
 export const sameSource = (a, b) => recordKey(a) !== '' && recordKey(a) === recordKey(b);
 
 export function matchesJobKey(row, key) {
   if (!row || !key) return false;
-  return row.id === key || row.baseKey === key || sameSource(row, { file: key });
+  return row.id === key || row.recordId === key || row.baseKey === key || sameSource(row, { file: key });
 }
 
 export const isRunning = (row) => RUNNING.has(row.status);
@@ -219,6 +222,7 @@ export function doneRow(row, payload) {
   return {
     ...rest, ...text, ...compressionOf(payload, row), ...timing(payload, row),
     status: 'done', updatedAt: row.kind === 'call' && payload.created_at ? payload.created_at * 1000 : Date.now(), histTs: payload.created_at ?? row.histTs ?? null,
+    recordId: payload.record_id || row.recordId || '',
     mode: payload.compress_only ? 'compress' : row.mode, backendStage: null, stageLabel: '',
     durationSec: payload.duration_sec || row.durationSec || 0,
     audioDuration: payload.duration_sec ? mmss(payload.duration_sec) : row.audioDuration,
@@ -251,7 +255,7 @@ export function liveLinePatch(row, { side, text, at, end }) {
 // ---- rows of the history -------------------------------------------------------------------
 
 const MEMBERS = {
-  string: ['key', 'file', 'kind', 'title', 'text', 'model', 'lang', 'video', 'video_mode', 'call_app', 'call_exe', 'target_app',
+  string: ['key', 'record_id', 'file', 'kind', 'title', 'text', 'model', 'lang', 'video', 'video_mode', 'call_app', 'call_exe', 'target_app',
     'target_exe', 'saved_md', 'app_md', 'compressed', 'compress_tech', 'link'],
   number: ['created_at', 'updated_at', 'duration_sec', 'elapsed_sec', 'num_speakers', 'words', 'wpm', 'video_offset_ms',
     'compressed_bytes', 'compressed_source_bytes'],
@@ -306,7 +310,7 @@ const durationOf = ({ duration_sec: seconds }) => ({ durationSec: seconds || 0, 
 export function dictationRow(record) {
   const defaultName = record.target_app || 'Диктовка';
   return {
-    id: `${record.key}#${record.created_at || 0}`, baseKey: record.key, kind: 'dictation', batchId: record.batch || null,
+    id: `${record.key}#${record.created_at || 0}`, baseKey: record.key, recordId: record.record_id || '', kind: 'dictation', batchId: record.batch || null,
     name: (record.title || '').trim() || defaultName, defaultName, customTitle: record.title || '',
     dictationText: String(record.text || ''), targetApp: record.target_app || '', targetExe: record.target_exe || '',
     words: record.words || 0, wpm: record.wpm || 0, inserted: record.inserted !== false,
@@ -323,7 +327,7 @@ export function historyRow(stored, state = {}) {
   const transcript = linesFrom(record.utterances);
   const speakers = speakersFrom(record.names);
   return {
-    id: `${key}#${record.created_at || 0}`, baseKey: key, file: record.file || record.key, batchId: record.batch || null,
+    id: `${key}#${record.created_at || 0}`, baseKey: key, recordId: record.record_id || '', file: record.file || record.key, batchId: record.batch || null,
     ...timesOf(record), name: (record.title || '').trim() || defaultName, defaultName, customTitle: record.title || '',
     numSpeakers: record.num_speakers >= 1 ? record.num_speakers : 0,
     ...videoOf(record),

@@ -1,0 +1,27 @@
+#pragma once
+
+#include <optional>
+#include <string>
+#include <vector>
+
+#include "pipeline/pipeline.h"
+
+// Which record belongs to a file. Files are renamed, copied, tagged and touched, and voice recorders and
+// phones use names again; the recording in them tells.
+namespace pipeline {
+
+// Brings the record of what the file holds under its path: from another path that has lost the file, or that
+// it got when another recording came under its own. The record of such another one makes room in turn. Before
+// the file's job is announced, and before it starts; waits for the file's disk. True: the record is surely of
+// all that the file holds now.
+base::Result<bool> find_own_record(AppState& state, const std::string& path);
+
+std::string stamp_text(const base::FileStamp& stamp);  // as records keep it
+// Whether the record's job read the source in this state; nothing when the record doesn't tell.
+std::optional<bool> is_made_from(const base::Json& record, const base::FileStamp& source);
+
+// Of its record: what the recording will be known by.
+base::Json source_members(const fs::path& file, const base::FileStamp& source);
+std::string levels_of(const std::vector<float>& samples);  // how loud it is, section by section
+
+}  // namespace pipeline
