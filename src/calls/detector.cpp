@@ -24,7 +24,8 @@ Detector::Detector(Calls& calls, std::function<SoundUse()> sound) : calls_(calls
 
 void Detector::start() {
     auto thread = base::spawn("kv-call-detect", [this](const base::CancelFlag& stop) {
-        while (!stop.wait_for(pause())) base::run_guarded("kv-call-detect", [this] { check(); });
+        auto pause = kPeriod;
+        while (!stop.wait_for(pause)) base::run_guarded("kv-call-detect", [&] { pause = check(); });
     });
     if (thread)
         thread_ = std::move(*thread);
@@ -32,13 +33,9 @@ void Detector::start() {
         base::log_error("детектор: {}", thread.error().text);
 }
 
-std::chrono::milliseconds Detector::pause() const {
-    return std::ranges::any_of(seen_, &ProgramCall::uses_microphone) ? kCallPeriod : kPeriod;
-}
-
-void Detector::check() {
+std::chrono::milliseconds Detector::check() {
     base::Json settings = config::load();
-    if (!config::is_on(settings, "calls.enabled") || config::is_first_run(settings)) return;
+    if (!config::is_on(settings, "calls.enabled") || config::is_first_run(settings)) return kPeriod;
     observe(settings);
     hear_answers(settings);
     follow_recording();
@@ -47,6 +44,7 @@ void Detector::check() {
     for (ProgramCall* call : undecided()) decide(*call, settings);
     stop_ended();
     publish();
+    return std::ranges::any_of(seen_, &ProgramCall::uses_microphone) ? kCallPeriod : kPeriod;
 }
 
 void Detector::observe(const base::Json& settings) {

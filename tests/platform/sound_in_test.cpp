@@ -183,6 +183,22 @@ TEST(SoundIn, HearsOtherProgramsButNotThisOneAndNeverStops) {
     EXPECT_TRUE(computer.hears_silence());
 }
 
+TEST(SoundIn, TellsWhoHoldsAMicrophoneAndWhoIsMuted) {
+    Foreign call("parec --device=microphone");
+    auto holds_it = [&](bool muted) {
+        return eventually([&] {
+            const auto users = sound_in().users();
+            return users.size() == 1 && users[0].process == call.pid && users[0].microphone == "microphone" &&
+                   users[0].muted == muted;
+        });
+    };
+    ASSERT_TRUE(holds_it(false));
+    run("sh", {"-c",
+               "pactl set-source-output-mute "
+               "$(pactl list short source-outputs | grep protocol-native | cut -f1) 1"});
+    EXPECT_TRUE(holds_it(true));
+}
+
 TEST(SoundIn, HearsProgramsOfPipeWireAlsoAfterARestartOfTheServer) {
     std::string folder = *base::user_temp_dir() / "pipewire";
     // The package that brings this file would also replace the sound server of the developer's desktop.
