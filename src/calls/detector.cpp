@@ -44,7 +44,9 @@ std::chrono::milliseconds Detector::check() {
     for (ProgramCall* call : undecided()) decide(*call, settings);
     stop_ended();
     publish();
-    return std::ranges::any_of(seen_, &ProgramCall::uses_microphone) ? kCallPeriod : kPeriod;
+    const bool may_call = std::ranges::any_of(
+        seen_, [](const ProgramCall& call) { return call.selected && call.uses_microphone(); });
+    return may_call ? kCallPeriod : kPeriod;
 }
 
 void Detector::observe(const base::Json& settings) {

@@ -12,7 +12,7 @@ using testing::SizeIs;
 namespace {
 
 const std::string kZoom = "us.zoom.xos", kTeams = "com.microsoft.teams2", kTelegram = "ru.keepcoder.telegram",
-                  kBrowser = "chromium";
+                  kSlack = "com.tinyspeck.slackmacgap", kBrowser = "chromium";
 constexpr auto kStep = 250ms;
 
 class Detection : public CallScene {
@@ -124,13 +124,21 @@ void PrintTo(const Story& story, std::ostream* out) {
     *out << story.name;
 }
 
-// Zoom, Telegram and the browser are always recorded, Teams is asked about.
+// Zoom, Telegram and the browser are always recorded, Teams and Slack are asked about.
 const Story kStories[] = {
     {"InAnotherProgram",
      {{kZoom, 0, 20}, {kTelegram, 22, 40}},
      {},
      {"us.zoom.xos 6-20", "ru.keepcoder.telegram 22-40"}},
     {"InTheSameProgram", {{kZoom, 0, 20}, {kZoom, 22, 40}}, {}, {"us.zoom.xos 6-20", "us.zoom.xos 22-40"}},
+    {"AlsoWhenTheProgramClosesItsOutputLate",
+     {{kZoom, 0, 26, 20, 26}, {kZoom, 22, 40}},
+     {},
+     {"us.zoom.xos 6-20", "us.zoom.xos 22-40"}},
+    {"WhenTheLastIsAboutToBeGivenUp",
+     {{kZoom, 0, 20}, {kTelegram, 34, 60}},
+     {},
+     {"us.zoom.xos 6-20", "ru.keepcoder.telegram 34-60"}},
     {"TakenBeforeTheLastIsLeft",
      {{kZoom, 0, 20}, {kTelegram, 14, 40}},
      {},
@@ -149,6 +157,7 @@ const Story kStories[] = {
      {},
      {"ru.keepcoder.telegram 16-30"},
      2},
+    {"AndAfterTheOfferOfANewerCall", {{kTeams, 0, 90}, {kSlack, 10, 40}, {kZoom, 85, 90}}, {}, {}, 3},
     {"ButNotWhenItsCallIsOver",
      {{kTeams, 0, 14}, {kTelegram, 10, 26}},
      {},
@@ -185,8 +194,13 @@ protected:
             if (time < held.from || time >= held.to) continue;
             const bool away = time >= held.away_from && time < held.away_to;
             calls::AudioHolder& holder = use.programs[held.program];
-            holder = {held.program, held.program == kBrowser, !away, true, "microphone", away, {stream}};
-            if (away && !held.keeps_microphone) holder.microphone.clear();
+            holder.name = held.program;
+            holder.browser = held.program == kBrowser;
+            holder.output = true;
+            holder.playing.push_back(stream);
+            holder.mic = holder.mic || !away;
+            holder.muted = away && held.keeps_microphone;
+            if (holder.mic || holder.muted) holder.microphone = "microphone";
         }
     }
     void act(Act act) {
@@ -216,7 +230,7 @@ protected:
 
 TEST_P(CallsInARow, GiveTheRecordsThatTheUserWants) {
     for (const std::string& id : {kZoom, kTelegram, kBrowser}) rule(id, "audio");
-    rule(kTeams, "ask");
+    for (const std::string& id : {kTeams, kSlack}) rule(id, "ask");
     std::vector<std::shared_ptr<calls::Recording>> recordings;
     for (double time = 0; time < GetParam().held.back().to + 20; time += 0.25) {
         hold_what_is_held_at(time);
