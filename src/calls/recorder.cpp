@@ -103,26 +103,26 @@ base::Result<> Recorder::make_track(std::optional<Track>& track, Side side) {
 }
 
 base::Result<> Recorder::open_microphone() {
-    auto ear = recording_.ears().mine;
-    if (!ear) {
+    microphone_ = recording_.ears().mine;
+    if (!microphone_) {
         auto opened = Ear::open(services_, {CaptureSource::microphone}, recording_.origin);
         if (!opened) return base::pass(opened);
-        ear = std::move(*opened);
+        microphone_ = std::move(*opened);
     }
-    microphone_ = std::move(ear);
+    microphone_->add(recording_, recording_.origin, without_mutes(mine_->sink_from(recording_.origin)));
     recording_.set_ears({microphone_, recording_.ears().theirs});
-    microphone_->add(recording_, recording_.origin,
-                     [this, sink = mine_->sink_from(recording_.origin),
-                      first = uint64_t{0}](std::span<const float> block) mutable {
-                         std::vector<float> heard(block.size());
-                         for (auto part : recording_.mutes.kept_frames(recording_.origin, base::kSpeechRate,
-                                                                       first, block.size()))
-                             std::ranges::copy(block.subspan(part.first, part.last - part.first),
-                                               heard.begin() + static_cast<ptrdiff_t>(part.first));
-                         first += block.size();
-                         sink(heard);
-                     });
     return {};
+}
+
+audio_in::CaptureSink Recorder::without_mutes(audio_in::CaptureSink sink) const {
+    return [this, sink = std::move(sink), first = uint64_t{0}](std::span<const float> block) mutable {
+        std::vector<float> heard(block.size());
+        for (auto part :
+             recording_.mutes.kept_frames(recording_.origin, base::kSpeechRate, first, block.size()))
+            std::copy(block.begin() + part.first, block.begin() + part.last, heard.begin() + part.first);
+        first += block.size();
+        sink(heard);
+    };
 }
 
 // After the stop: once they have given all that was heard until then.

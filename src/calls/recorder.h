@@ -26,6 +26,7 @@ public:
 
 private:
     base::Result<> open_microphone();
+    audio_in::CaptureSink without_mutes(audio_in::CaptureSink sink) const;
     void let_go();
     base::Result<> make_track(std::optional<Track>& track, Side side);
     void open_far_side(Instant origin, bool again);
