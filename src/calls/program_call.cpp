@@ -105,6 +105,7 @@ bool ProgramCall::plays_on(const AudioHolder& holder) const {
 
 bool ProgramCall::is_followed_by(const AudioHolder& holder, Instant now) const {
     if (!noticed_ || !holder.mic || !let_go_ || lost_ || !lasts(away_since_, now, kReopening)) return false;
+    if (holder.microphone != microphone_) return false;  // a headset takes seconds to connect
     const bool has_new_output = std::ranges::any_of(
         holder.playing, [this](uint32_t stream) { return std::ranges::count(playing_, stream) == 0; });
     return !plays_on(holder) || has_new_output;

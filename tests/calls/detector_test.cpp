@@ -251,7 +251,7 @@ TEST_P(CallsInARow, GiveTheRecordsThatTheUserWants) {
 INSTANTIATE_TEST_SUITE_P(Detection, CallsInARow, testing::ValuesIn(kStories),
                          [](const auto& story) { return story.param.name; });
 
-TEST_F(Detection, ARestartOfTheSoundServerEndsNoCall) {
+TEST_F(Detection, ARestartOfTheSoundServerAndAnotherHeadsetEndNoCall) {
     rule(kZoom, "audio");
     hold(kZoom);
     run(8);
@@ -262,6 +262,13 @@ TEST_F(Detection, ARestartOfTheSoundServerEndsNoCall) {
     hold(kZoom);
     run(20);
     ASSERT_TRUE(calls.recording());
+    EXPECT_EQ(calls.recording()->number, number);
+    use.programs.clear();
+    run(4);
+    hold(kZoom);
+    use.programs[kZoom].microphone = "headset";
+    use.microphones.push_back("headset");
+    run(20);
     EXPECT_EQ(calls.recording()->number, number);
 }
 

@@ -120,7 +120,8 @@ private:
 
 auto user(int pid, bool plays, bool listens) {
     return testing::AllOf(Field(&SoundUser::process, pid), Field(&SoundUser::plays, plays),
-                          Field(&SoundUser::listens, listens));
+                          Field(&SoundUser::listens, listens),
+                          Field(&SoundUser::playing, testing::SizeIs(plays ? 1 : 0)));
 }
 
 TEST(SoundIn, HearsTheChosenMicrophoneAndFollowsTheDefaultOne) {
