@@ -82,7 +82,7 @@ base::Result<> Calls::start_after(std::optional<uint64_t> last, const CallApp& a
     std::lock_guard change(change_mutex_);
     auto running = recording();
     if (!last || !running || running->number != *last) return begin(app, true, {}, {});
-    Beginning beginning{first_word, running->ears()};
+    Beginning beginning{std::max(first_word, running->origin), running->ears()};
     end(running);
     // Calls that went on side by side for longer can't be told apart.
     if (services.now() - first_word > Ear::kMemory) beginning.instant = running->stopped_at();

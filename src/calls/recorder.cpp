@@ -193,6 +193,7 @@ void Recorder::watch_far_side(Instant now, const Transcriber::Progress& progress
     if (!is_due(far_side_since_, now, kFarSidePatience)) return;
     if (reopened_ < kMostReopenings) {
         if (far_side_) far_side_->remove(recording_);
+        recording_.set_ears({microphone_, nullptr});
         open_far_side(now, true);
         base::log_info("созвон: с вывода тишина — переоткрыл захват (попытка {})", ++reopened_);
         return;
