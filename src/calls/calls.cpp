@@ -4,6 +4,7 @@
 #include "base/log.h"
 #include "base/process.h"
 #include "base/text.h"
+#include "calls/ear.h"
 #include "calls/finishing.h"
 #include "calls/history.h"
 #include "calls/lost_phrases.h"
@@ -77,6 +78,22 @@ Calls::~Calls() {
 
 base::Result<> Calls::start(const CallApp& app, bool is_call, std::optional<VideoOptions> video) {
     std::lock_guard change(change_mutex_);
+    return begin(app, is_call, std::move(video), {});
+}
+
+base::Result<> Calls::start_after(std::optional<uint64_t> last, const CallApp& app, Instant first_word) {
+    std::lock_guard change(change_mutex_);
+    auto running = recording();
+    if (!last || !running || running->number != *last) return begin(app, true, {}, {});
+    Beginning beginning{std::max(first_word, running->origin), running->ears()};
+    end(running);
+    // Calls that went on side by side for longer can't be told apart.
+    if (services.now() - first_word > Ear::kMemory) beginning.instant = running->stopped_at();
+    return begin(app, true, {}, beginning);
+}
+
+base::Result<> Calls::begin(const CallApp& app, bool is_call, std::optional<VideoOptions> video,
+                            const Beginning& beginning) {
     {
         std::lock_guard lock(mutex_);
         if (recording_) return base::fail("запись уже идёт");
@@ -88,14 +105,14 @@ base::Result<> Calls::start(const CallApp& app, bool is_call, std::optional<Vide
         starting_ = false;
     });
     if (auto made = base::make_private_folder(record_files::calls_dir()); !made) return made;
-    auto recording = plan(app, is_call, video);
+    auto recording = plan(app, is_call, video, beginning);
     auto launched = launch(recording, std::move(video));
     if (!launched) remove_sound_files(recording->audio_path);
     return launched;
 }
 
 std::shared_ptr<Recording> Calls::plan(const CallApp& app, bool is_call,
-                                       const std::optional<VideoOptions>& video) {
+                                       const std::optional<VideoOptions>& video, const Beginning& beginning) {
     auto recording = std::make_shared<Recording>();
     recording->app = app;
     recording->is_call = is_call;
@@ -113,7 +130,10 @@ std::shared_ptr<Recording> Calls::plan(const CallApp& app, bool is_call,
         platform::notify("Запись созвона", warning.text);
     };
 
-    std::string date = base::format_time(base::local_time(base::unix_seconds()), "%Y-%m-%d %H-%M-%S");
+    const Instant now = services.now();
+    recording->begun = base::unix_seconds() - (now - beginning.instant.value_or(now)) / 1s;
+    recording->set_ears(beginning.ears);
+    std::string date = base::format_time(base::local_time(recording->begun), "%Y-%m-%d %H-%M-%S");
     std::string name = sanitize_app_name(app.name), stem = fmt::format("{} · {}", date, name);
     for (int n = 1; n == 1 || is_ours(recording->key()) || is_taken(*recording); ++n) {
         std::string count = n == 1 ? "" : fmt::format(" ({})", n);
@@ -124,7 +144,7 @@ std::shared_ptr<Recording> Calls::plan(const CallApp& app, bool is_call,
     std::lock_guard lock(mutex_);
     keys_.insert(recording->key());
     recording->number = keys_.size();
-    recording->origin = services.now();
+    recording->origin = beginning.instant.value_or(services.now());
     return recording;
 }
 
@@ -223,10 +243,15 @@ bool Calls::stop(std::optional<uint64_t> number) {
     std::lock_guard change(change_mutex_);
     auto running = recording();
     if (number && (!running || running->number != *number)) return false;
+    end(running);
+    return running != nullptr;
+}
+
+void Calls::end(const std::shared_ptr<Recording>& running) {
     if (running) {
-        Instant now = services.now();
-        running->stop_at(now);
-        std::chrono::duration<double> active = running->pauses.active_between(running->origin, now);
+        Instant end = running->doubted_since().value_or(services.now());
+        running->stop_at(end);
+        std::chrono::duration<double> active = running->pauses.active_between(running->origin, end);
         base::log_info("созвон: запись остановлена ({}, {:.0f}с)", running->app.name, active.count());
         std::lock_guard lock(mutex_);
         recording_.reset();
@@ -236,11 +261,10 @@ bool Calls::stop(std::optional<uint64_t> number) {
     badge.set_region(std::nullopt);
     for (const Listener& listener : listeners)
         if (listener.stopped) listener.stopped();
-    if (!running) return false;
+    if (!running) return;
     services.emit("call:stopping", Json::object());
     badge.show_saving();
     shell::play_ui_sound_if_on(shell::UiSound::stop);
-    return true;
 }
 
 base::Result<> Calls::set_paused(bool paused) {
@@ -308,12 +332,12 @@ void Calls::set_detected(std::optional<CallApp> app) {
     detected_ = std::move(app);
 }
 
-std::optional<std::string> Calls::declined() const {
+std::optional<std::string> Calls::take_declined() {
     std::lock_guard lock(mutex_);
-    return declined_;
+    return std::exchange(declined_, std::nullopt);
 }
 
-void Calls::set_declined(std::optional<std::string> id) {
+void Calls::set_declined(std::string id) {
     std::lock_guard lock(mutex_);
     declined_ = std::move(id);
 }

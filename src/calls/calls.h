@@ -59,6 +59,9 @@ public:
     ~Calls();  // stops, and waits until all is on the disk
 
     base::Result<> start(const CallApp& app, bool is_call = true, std::optional<VideoOptions> video = {});
+    // The next call in a row. The recording of the last one ends where that call did, and this one begins
+    // with what was said since its first word. Without a number nothing runs.
+    base::Result<> start_after(std::optional<uint64_t> last, const CallApp& app, Instant first_word);
     // Doesn't wait for the files. With a number only that recording is meant. False: it wasn't running.
     bool stop(std::optional<uint64_t> number = std::nullopt);
     base::Result<> set_paused(bool paused);
@@ -76,8 +79,8 @@ public:
     // The call that the detector sees, and the program whose call the user doesn't want recorded.
     std::optional<CallApp> detected() const;
     void set_detected(std::optional<CallApp> app);
-    std::optional<std::string> declined() const;
-    void set_declined(std::optional<std::string> id);
+    std::optional<std::string> take_declined();
+    void set_declined(std::string id);
 
     // Asks on the badge. The summary of a recording that is still being saved won't cover the question.
     void offer(const CallApp& app);
@@ -106,8 +109,16 @@ public:
 
 private:
     struct Job;
+    // Where the sound of a recording begins.
+    struct Beginning {
+        std::optional<Instant> instant{};  // missing: when all is ready
+        Ears ears{};                       // which have heard it
+    };
+    base::Result<> begin(const CallApp& app, bool is_call, std::optional<VideoOptions> video,
+                         const Beginning& beginning);
+    void end(const std::shared_ptr<Recording>& running);
     std::shared_ptr<Recording> plan(const CallApp& app, bool is_call,
-                                    const std::optional<VideoOptions>& video);
+                                    const std::optional<VideoOptions>& video, const Beginning& beginning);
     base::Result<> launch(std::shared_ptr<Recording> recording, std::optional<VideoOptions> video);
     void announce(const Recording& recording, base::Json record);
     void run(Job& job);

@@ -1,5 +1,7 @@
 #include "calls/detector.h"
 
+#include <algorithm>
+
 #include "base/log.h"
 #include "base/text.h"
 #include "calls/finishing.h"
@@ -12,28 +14,18 @@ using namespace std::chrono_literals;
 
 namespace {
 
-constexpr auto kPeriod = 2s;
-constexpr auto kMicRecency = 5s, kOutputRecency = 20s;
-constexpr auto kHold = 6s, kJointHold = 20s;  // twice that in a browser, whose pages try the microphone out
-constexpr auto kGoneGrace = 12s;
+// Calls may follow each other within two seconds, so whoever has a microphone is looked at more often.
+constexpr std::chrono::milliseconds kPeriod = 2s, kCallPeriod = 250ms;
 constexpr auto kStartWindow = 20s;
-
-bool within(const std::optional<Instant>& seen, Instant now, Instant::duration time) {
-    return seen && now - *seen <= time;
-}
-
-void keep_since(std::optional<Instant>& since, bool holds, Instant now) {
-    since = holds ? std::optional(since.value_or(now)) : std::nullopt;
-}
 
 }  // namespace
 
-Detector::Detector(Calls& calls, std::function<AudioHolders()> holders)
-    : calls_(calls), holders_(std::move(holders)) {}
+Detector::Detector(Calls& calls, std::function<SoundUse()> sound) : calls_(calls), sound_(std::move(sound)) {}
 
 void Detector::start() {
     auto thread = base::spawn("kv-call-detect", [this](const base::CancelFlag& stop) {
-        while (!stop.wait_for(kPeriod)) base::run_guarded("kv-call-detect", [this] { check(); });
+        auto pause = kPeriod;
+        while (!stop.wait_for(pause)) base::run_guarded("kv-call-detect", [&] { pause = check(); });
     });
     if (thread)
         thread_ = std::move(*thread);
@@ -41,176 +33,200 @@ void Detector::start() {
         base::log_error("детектор: {}", thread.error().text);
 }
 
-void Detector::check() {
+std::chrono::milliseconds Detector::check() {
     base::Json settings = config::load();
-    if (!config::is_on(settings, "calls.enabled") || config::is_first_run(settings)) return;
+    if (!config::is_on(settings, "calls.enabled") || config::is_first_run(settings)) return kPeriod;
     observe(settings);
-    std::optional<Call> before = current_;
-    Step step = advance();
-    calls_.set_detected(current_ ? std::optional(current_->app) : std::nullopt);
-    watch();
-    if (step == Step::decide) decide(settings);
-    if (step == Step::end) end_call(before->app);
+    hear_answers(settings);
+    follow_recording();
+    end_recording();
+    forget_ended();
+    for (ProgramCall* call : undecided()) decide(*call, settings);
+    stop_ended();
+    publish();
+    const bool may_call = std::ranges::any_of(
+        seen_, [](const ProgramCall& call) { return call.selected && call.uses_microphone(); });
+    return may_call ? kCallPeriod : kPeriod;
 }
 
 void Detector::observe(const base::Json& settings) {
-    AudioHolders holders = holders_();
-    now_ = calls_.services.now();
+    const SoundUse use = sound_();
+    const Instant last_check = std::exchange(now_, calls_.services.now());
     if (!first_check_) first_check_ = now_;
-    for (const auto& [id, holder] : holders) {
-        Activity& seen = activity_[id];
-        seen.name = holder.name;
-        seen.browser = holder.browser;
-        if (holder.mic) seen.mic_seen = now_;
-        if (holder.output) seen.output_seen = now_;
-        if (holder.output && (holder.mic || within(seen.plays_on, now_, kMicRecency))) seen.plays_on = now_;
+    for (const auto& [id, holder] : use.programs) {
+        ProgramCall* last = call_of(id);
+        if (last && !last->is_followed_by(holder, now_)) continue;
+        if (last) last->replaced = true;
+        seen_.emplace_back(id, holder, std::max(last_check, *first_check_));
     }
-    for (auto& [id, seen] : activity_) {
-        seen.candidate = rule_for_app(settings, id) != CallRule::off;
-        keep_since(seen.both_since, seen.mic_seen == now_ && seen.output_seen == now_, now_);
-        keep_since(seen.active_since, seen.candidate && holds_sound(id), now_);
-        if (!seen.both_since) offered_silent_.erase(id);
-    }
-    std::erase_if(activity_, [this](const auto& entry) {
-        return !within(entry.second.mic_seen, now_, kMicRecency) &&
-               !within(entry.second.output_seen, now_, kOutputRecency);
+    std::erase_if(refused_, [&](const std::string& id) {
+        auto holder = use.programs.find(id);
+        return holder == use.programs.end() || !holder->second.output;
     });
+    for (ProgramCall& call : seen_) {
+        if (call.replaced) continue;
+        auto holder = use.programs.find(call.app.id);
+        call.selected = rule_for_app(settings, call.app.id) != CallRule::off;
+        call.see(holder == use.programs.end() ? AudioHolder{} : holder->second, use, now_);
+    }
 }
 
-bool Detector::holds_sound(const std::string& id) const {
-    auto seen = activity_.find(id);
-    return seen != activity_.end() && within(seen->second.mic_seen, now_, kMicRecency) &&
-           within(seen->second.output_seen, now_, kOutputRecency);
+void Detector::hear_answers(const base::Json& settings) {
+    const auto declined = calls_.take_declined();
+    for (ProgramCall& call : seen_) {
+        if (call.replaced) continue;
+        call.declined = call.declined || call.app.id == declined;
+        call.answered = call.answered || call.declined || snoozed_until(settings, call.app.id);
+    }
 }
 
-// A microphone that was unplugged, or let go by a page that mutes itself, doesn't end a call. What is played
-// after a silence is no longer the call.
-bool Detector::plays_on(const std::string& id) const {
-    auto seen = activity_.find(id);
-    return seen != activity_.end() && within(seen->second.plays_on, now_, kMicRecency);
+ProgramCall* Detector::call_of(const std::string& id) {
+    auto call = std::ranges::find_if(
+        seen_, [&](const ProgramCall& other) { return other.app.id == id && !other.replaced; });
+    return call == seen_.end() ? nullptr : &*call;
 }
 
-bool Detector::is_active_call(const std::string& id) const {
-    const Activity& seen = activity_.at(id);
-    return seen.active_since && now_ - *seen.active_since >= kHold * (seen.browser ? 2 : 1);
+// The recording stays with its call; what was started by hand belongs to the call that its program is in.
+void Detector::follow_recording() {
+    recorded_ = nullptr;
+    auto running = calls_.recording();
+    if (!running || !running->is_call) return;
+    auto call = std::ranges::find(seen_, running->number, &ProgramCall::recording);
+    recorded_ = call == seen_.end() ? call_of(base::lower_ascii(running->app.id)) : &*call;
+    if (!recorded_) return;
+    recorded_->recording = running->number;
+    recorded_->decided = recorded_->answered = true;
+    if (const auto& mute = recorded_->mute()) {
+        running->mutes.set_paused(true, mute->start);
+        if (mute->end) running->mutes.set_paused(false, *mute->end);
+    }
+    running->doubt(recorded_->let_go());
 }
 
-bool Detector::is_silent_call(const std::string& id) const {
-    auto seen = activity_.find(id);
-    if (seen == activity_.end() || !seen->second.candidate || offered_silent_.contains(id)) return false;
-    const auto& since = seen->second.both_since;
-    return since && now_ - *since >= kJointHold * (seen->second.browser ? 2 : 1);
+// What is heard since the program let go waits: it may be the beginning of the next call.
+void Detector::end_recording() {
+    if (!recorded_) return;
+    const ProgramCall& call = *recorded_;
+    const bool next_waits = call.has_hung_up() && !undecided().empty();
+    if (!call.replaced && !call.is_over(now_) && !next_waits) return;
+    if (call.let_go() && !next_waits && std::ranges::any_of(seen_, &ProgramCall::may_become_one)) return;
+    base::log_info("созвон {} кончился — останавливаю запись", call.app.id);
+    ended_ = call.recording;
+    recorded_ = nullptr;
+}
+
+void Detector::stop_ended() {
+    if (ended_) calls_.stop(*ended_);
+    ended_.reset();
+}
+
+void Detector::forget_ended() {
+    for (auto call = seen_.begin(); call != seen_.end();) {
+        const bool goes = call->is_noticed() ? call->replaced || call->is_over(now_) : !call->uses_sound();
+        if (!goes || &*call == recorded_) {
+            ++call;
+            continue;
+        }
+        const ProgramCall ended = *call;
+        call = seen_.erase(call);
+        if (!ended.is_noticed() || ended_ == ended.recording) continue;
+        if (ended.browser && (ended.declined || ended.recording > 0)) refused_.insert(ended.app.id);
+        tell_end(ended);
+    }
+}
+
+void Detector::tell_end(const ProgramCall& call) {
+    if (calls_.is_recording())
+        return base::log_info("созвон {} кончился — идущую запись не трогаю, она не про него", call.app.id);
+    if (std::ranges::any_of(seen_, &ProgramCall::is_offered)) return;  // the badge is about that one
+    // The call's recording may have been stopped by hand a moment ago: its cards stay.
+    if (!calls_.is_saving() && calls_.last_saved().is_null()) calls_.badge.hide();
+    calls_.services.emit("call:gone", base::Json::object());
 }
 
 // Call programs come before all others.
-std::optional<std::string> Detector::first_that(bool (Detector::*fits)(const std::string&) const) const {
-    for (bool known : {true, false})
-        for (const auto& [id, seen] : activity_)
-            if (is_call_app(id) == known && (this->*fits)(id)) return id;
-    return std::nullopt;
+std::vector<ProgramCall*> Detector::undecided() {
+    std::vector<ProgramCall*> found;
+    for (ProgramCall& call : seen_)
+        if (call.is_noticed() && call.selected && !call.decided && !call.replaced && !call.let_go())
+            found.push_back(&call);
+    std::ranges::sort(found, {}, [](const ProgramCall* call) {
+        return std::pair(!is_call_app(call->app.id), call->app.id);
+    });
+    return found;
 }
 
-Detector::Step Detector::advance() {
-    if (auto chosen = first_that(&Detector::is_active_call)) {
-        bool same = current_ && current_->app.id == *chosen;
-        if (same) current_->gone_since.reset();
-        if (same && !current_->silent) return Step::none;
-        if (current_ && !same && recording_of(current_->app.id)) watched_ = current_->app.id;
-        bool was_at_start = same && current_->at_start;
-        take_up(*chosen, false);
-        current_->at_start = current_->at_start || was_at_start;
-        return Step::decide;
+void Detector::decide(ProgramCall& call, const base::Json& settings) {
+    if (recorded_) return;  // its turn comes when that call has ended
+    if (!ended_ && calls_.is_recording()) {
+        call.decided = calls_.recording() != nullptr;  // by hand, and not as a call of this program
+        return;
     }
-    if (current_) return miss_current();
-    auto silent = first_that(&Detector::is_silent_call);
-    if (!silent) return Step::none;
-    base::log_info("детектор: {} держит микрофон и вывод {}+ с, собеседник молчит — спрошу", *silent,
-                   kJointHold.count());
-    take_up(*silent, true);
-    return Step::decide;
-}
+    const CallApp& app = call.app;
+    const CallRule rule = rule_for_app(settings, app.id);
+    const bool at_start = call.begun() - *first_check_ < kStartWindow;
+    const bool unsure = refused_.contains(app.id);
+    const bool asks = rule == CallRule::ask || at_start || call.is_tentative() || unsure;
+    if (asks && is_newer_offered(call)) return;
 
-Detector::Step Detector::miss_current() {
-    const std::string& id = current_->app.id;
-    const bool goes_on = (current_->silent && is_silent_call(id)) || (recording_of(id) && plays_on(id));
-    keep_since(current_->gone_since, !goes_on, now_);
-    if (!current_->gone_since || now_ - *current_->gone_since < kGoneGrace) return Step::none;
-    if (auto seen = activity_.find(id); seen != activity_.end() && seen->second.both_since)
-        offered_silent_.insert(id);
-    current_.reset();
-    return Step::end;
-}
-
-void Detector::take_up(const std::string& id, bool silent) {
-    const Activity& seen = activity_.at(id);
-    Instant since = silent ? *seen.both_since : *seen.active_since;
-    current_ = Call{{seen.name, id}, since - *first_check_ < kStartWindow, silent};
-}
-
-std::shared_ptr<Recording> Detector::recording_of(const std::string& id) const {
-    auto running = calls_.recording();
-    return running && running->is_call && base::lower_ascii(running->app.id) == base::lower_ascii(id)
-               ? running
-               : nullptr;
-}
-
-void Detector::watch() {
-    if (watched_.empty()) return;
-    auto running = recording_of(watched_);
-    bool ours = running && !(current_ && current_->app.id == watched_);
-    if (ours && (holds_sound(watched_) || plays_on(watched_))) return;
-    if (ours) {
-        base::log_info("созвон: {} отпустил микрофон и замолчал — останавливаю запись", watched_);
-        calls_.stop(running->number);
-    }
-    watched_.clear();
-}
-
-void Detector::decide(const base::Json& settings) {
-    if (calls_.is_recording()) return;
-    const CallApp& app = current_->app;
-    CallRule rule = rule_for_app(settings, app.id);
+    call.decided = true;
+    refused_.erase(app.id);
     base::log_info("созвон обнаружен: {} ({}), правило «{}»", app.name, app.id, rule_name(rule));
     if (auto until = snoozed_until(settings, app.id))
         return base::log_info("созвон {}: пауза до {} — не спрашиваю и не пишу", app.name,
                               base::format_time(base::local_time(*until), "%H:%M"));
-    if (rule != CallRule::ask && current_->at_start)
+    if (rule != CallRule::ask && at_start)
         base::log_info("созвон {} шёл уже при запуске программы — спрашиваю, а не пишу молча", app.name);
-    else if (rule != CallRule::ask && current_->silent)
+    else if (rule != CallRule::ask && call.is_tentative())
         base::log_info("созвон {} пока молчит — спрашиваю; зазвучит — начну по правилу", app.name);
+    else if (rule != CallRule::ask && unsure)
+        base::log_info("созвон {}: возможно, это тот, что писать не надо, — спрашиваю", app.name);
 
-    bool asks = rule == CallRule::ask || current_->at_start || current_->silent;
-    if (calls_.declined() == app.id || (asks && asked_ == app.id))
+    if (call.declined || (asks && call.asked))
         return base::log_info("созвон {}: уже спросили или ответили «Не писать» — не пишу", app.name);
-    if (asks) return ask();
-    if (rule == CallRule::video) return calls_.start_with_video(app);
-    if (auto started = calls_.start(app); !started)
+    if (asks) return ask(call);
+    record(call, rule);
+}
+
+bool Detector::is_newer_offered(const ProgramCall& call) const {
+    return std::ranges::any_of(seen_, [&](const ProgramCall& other) {
+        return &other != &call && other.is_offered() && other.begun() > call.begun();
+    });
+}
+
+// An offer that nobody has answered comes again when its place is free.
+void Detector::withdraw_other_offers(const ProgramCall& shown) {
+    for (ProgramCall& call : seen_)
+        if (&call != &shown && call.is_offered()) call.asked = call.decided = false;
+}
+
+void Detector::ask(ProgramCall& call) {
+    stop_ended();
+    withdraw_other_offers(call);
+    call.asked = true;
+    calls_.set_detected(call.app);
+    calls_.offer(call.app);
+}
+
+void Detector::record(ProgramCall& call, CallRule rule) {
+    withdraw_other_offers(call);
+    if (rule == CallRule::video) {
+        stop_ended();
+        calls_.start_with_video(call.app);
+    } else if (auto started = calls_.start_after(std::exchange(ended_, {}), call.app, call.first_word());
+               !started) {
         report_failed_start(calls_, "автозапись", started.error());
+    }
+    follow_recording();
 }
 
-void Detector::ask() {
-    asked_ = current_->app.id;
-    calls_.offer(current_->app);
-}
-
-void Detector::end_call(const CallApp& app) {
-    asked_.clear();
-    calls_.set_declined(std::nullopt);
-    if (!calls_.is_recording()) {
-        // The call's recording may have been stopped by hand a moment ago: its cards stay.
-        if (!calls_.is_saving() && calls_.last_saved().is_null()) calls_.badge.hide();
-        return calls_.services.emit("call:gone", base::Json::object());
+void Detector::publish() {
+    const ProgramCall* shown = nullptr;
+    for (const ProgramCall& call : seen_) {
+        if (!call.is_noticed() || !call.selected || call.replaced) continue;
+        if (!shown || call.is_offered() || (!shown->is_offered() && &call != recorded_)) shown = &call;
     }
-    auto running = recording_of(app.id);
-    if (!running)
-        return base::log_info("созвон {} кончился — идущую запись не трогаю, она не про него", app.id);
-    if (holds_sound(app.id)) {
-        base::log_info("созвон {}: собеседник молчит 2+ мин, но программа держит звук — пишу дальше", app.id);
-        watched_ = app.id;
-        return;
-    }
-    base::log_info("созвон {} кончился — останавливаю запись", app.id);
-    calls_.stop(running->number);
+    calls_.set_detected(shown ? std::optional(shown->app) : std::nullopt);
 }
 
 }  // namespace calls

@@ -18,7 +18,7 @@ Json empty_record(const Recording& recording) {
     return {{"kind", "call"},         {"call_app", recording.app.name}, {"call_exe", recording.app.id},
             {"key", recording.key()}, {"file", recording.key()},        {"duration_sec", 0.0},
             {"speakers", 0},          {"utterances", Json::array()},    {"names", Json::array()},
-            {"in_progress", true}};
+            {"in_progress", true},    {"created_at", recording.begun}};
 }
 
 Json markdown_copy(const Json& settings, const sinks::Transcript& text) {

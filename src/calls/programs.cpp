@@ -69,10 +69,23 @@ AudioHolders audio_holders() {
             known != before.end() ? known->second : platform::program_of(user.process);
         if (!program || program->id.empty() || std::ranges::count(kUtilities, program->id) > 0) continue;
         AudioHolder& holder = holders[program->id];
-        holder = {name_of(*program), program->browser, holder.mic || user.listens,
-                  holder.output || user.plays};
+        holder.name = name_of(*program);
+        holder.browser = program->browser;
+        holder.mic = holder.mic || user.listens;
+        holder.output = holder.output || user.plays;
+        holder.playing.insert(holder.playing.end(), user.playing.begin(), user.playing.end());
+        if (user.microphone.empty()) continue;
+        holder.muted = user.muted && (holder.muted || holder.microphone.empty());
+        holder.microphone = user.microphone;
     }
     return holders;
+}
+
+SoundUse sound_use() {
+    SoundUse use{audio_holders(), {}, platform::sound_in().restarts()};
+    if (auto plugged = platform::sound_in().microphones())
+        for (const platform::Microphone& microphone : *plugged) use.microphones.push_back(microphone.id);
+    return use;
 }
 
 }  // namespace calls

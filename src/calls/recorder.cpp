@@ -41,18 +41,18 @@ Recorder::Recorder(Recording& recording, const Services& services)
     last_tick_ = last_checkpoint_ = last_phrase_ = far_side_since_ = mic_seen_ = recording.origin;
 }
 
+Recorder::~Recorder() {
+    let_go();
+}
+
 base::Result<> Recorder::open() {
     if (auto made = make_track(mine_, kMySide); !made) return made;
     if (!recording_.only_my_side)
         if (auto made = make_track(theirs_, kFarSide); !made) return made;
-    if (recording_.mic) {
-        auto opened =
-            services_.open_sound({.origin = recording_.origin}, mine_->sink_from(recording_.origin));
-        if (!opened) return base::pass(opened);
-        microphone_ = std::move(*opened);
-    } else {
+    if (!recording_.mic)
         base::log_info("запись: микрофон выключен — пишу тишину вместо него");
-    }
+    else if (auto opened = open_microphone(); !opened)
+        return opened;
     if (theirs_) open_far_side(recording_.origin, false);
     return transcriber_.start();
 }
@@ -78,8 +78,7 @@ bool Recorder::turn() {
 
 Recorder::Sound Recorder::close() {
     if (!microphone_) mine_->fill_up_to(recording_.stopped_at().value_or(services_.now()));
-    microphone_.reset();
-    far_side_.reset();
+    let_go();
     mine_->close();
     if (theirs_) theirs_->close();
     if (theirs_ && !theirs_->state().heard)
@@ -103,6 +102,38 @@ base::Result<> Recorder::make_track(std::optional<Track>& track, Side side) {
     return {};
 }
 
+base::Result<> Recorder::open_microphone() {
+    microphone_ = recording_.ears().mine;
+    if (!microphone_) {
+        auto opened = Ear::open(services_, {CaptureSource::microphone}, recording_.origin);
+        if (!opened) return base::pass(opened);
+        microphone_ = std::move(*opened);
+    }
+    microphone_->add(recording_, recording_.origin, without_mutes(mine_->sink_from(recording_.origin)));
+    recording_.set_ears({microphone_, recording_.ears().theirs});
+    return {};
+}
+
+audio_in::CaptureSink Recorder::without_mutes(audio_in::CaptureSink sink) const {
+    return [this, sink = std::move(sink), first = uint64_t{0}](std::span<const float> block) mutable {
+        std::vector<float> heard(block.size());
+        for (auto part :
+             recording_.mutes.kept_frames(recording_.origin, base::kSpeechRate, first, block.size()))
+            std::copy(block.begin() + part.first, block.begin() + part.last, heard.begin() + part.first);
+        first += block.size();
+        sink(heard);
+    };
+}
+
+// After the stop: once they have given all that was heard until then.
+void Recorder::let_go() {
+    if (microphone_) microphone_->remove(recording_);
+    if (far_side_) far_side_->remove(recording_);
+    recording_.set_ears({});
+    microphone_.reset();
+    far_side_.reset();
+}
+
 void Recorder::open_far_side(Instant origin, bool again) {
     if (!recording_.has_video()) note_whole_system(recording_.app, again);
     if (recording_.target.kind == CaptureTarget::window) {
@@ -114,14 +145,20 @@ void Recorder::open_far_side(Instant origin, bool again) {
                        opened.error().text);
         recording_.audio_fallback = true;
     }
+    if (auto heard = recording_.ears().theirs; heard && !again) {
+        far_side_ = std::move(heard);
+        return far_side_->add(recording_, origin, theirs_->sink_from(origin));
+    }
     if (auto opened = listen_to({CaptureSource::system}, origin); !opened)
         base::log_warn("созвон: системный звук недоступен: {}", opened.error().text);
 }
 
 base::Result<> Recorder::listen_to(CaptureSource source, Instant origin) {
-    auto opened = services_.open_sound({.source = source, .origin = origin}, theirs_->sink_from(origin));
+    auto opened = Ear::open(services_, source, origin);
     if (!opened) return base::pass(opened);
     far_side_ = std::move(*opened);
+    far_side_->add(recording_, origin, theirs_->sink_from(origin));
+    if (source.kind == CaptureSource::system) recording_.set_ears({microphone_, far_side_});
     return {};
 }
 
@@ -155,7 +192,8 @@ void Recorder::watch_far_side(Instant now, const Transcriber::Progress& progress
     if (!theirs_ || theirs_->state().heard || progress.own_lines < 2 || told_far_silent_) return;
     if (!is_due(far_side_since_, now, kFarSidePatience)) return;
     if (reopened_ < kMostReopenings) {
-        far_side_.reset();
+        if (far_side_) far_side_->remove(recording_);
+        recording_.set_ears({microphone_, nullptr});
         open_far_side(now, true);
         base::log_info("созвон: с вывода тишина — переоткрыл захват (попытка {})", ++reopened_);
         return;

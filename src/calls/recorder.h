@@ -2,6 +2,7 @@
 
 #include <optional>
 
+#include "calls/ear.h"
 #include "calls/track.h"
 
 namespace calls {
@@ -11,6 +12,7 @@ namespace calls {
 class Recorder {
 public:
     Recorder(Recording& recording, const Services& services);
+    ~Recorder();
 
     base::Result<> open();  // the tracks and both sources; a missing microphone is an error
     bool turn();            // ten times a second. False: the recording has to end
@@ -23,6 +25,9 @@ public:
     Transcriber::Transcript transcript();  // after close: waits for the last line
 
 private:
+    base::Result<> open_microphone();
+    audio_in::CaptureSink without_mutes(audio_in::CaptureSink sink) const;
+    void let_go();
     base::Result<> make_track(std::optional<Track>& track, Side side);
     void open_far_side(Instant origin, bool again);
     base::Result<> listen_to(audio_in::CaptureSource source, Instant origin);
@@ -39,7 +44,7 @@ private:
     const Services& services_;
     Transcriber transcriber_;
     std::optional<Track> mine_, theirs_;
-    audio_in::CaptureHandle microphone_, far_side_;
+    std::shared_ptr<Ear> microphone_, far_side_;
 
     Instant last_tick_, last_checkpoint_, last_phrase_, far_side_since_, mic_seen_;
     size_t phrases_ = 0;

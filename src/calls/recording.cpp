@@ -31,6 +31,26 @@ std::optional<Warning> Recording::warning() const {
     return warning_;
 }
 
+void Recording::doubt(std::optional<Instant> since) {
+    std::lock_guard lock(mutex_);
+    doubted_since_ = since;
+}
+
+std::optional<Instant> Recording::doubted_since() const {
+    std::lock_guard lock(mutex_);
+    return doubted_since_;
+}
+
+void Recording::set_ears(Ears ears) {
+    std::lock_guard lock(mutex_);
+    std::swap(ears_, ears);  // the old ones end outside of the lock
+}
+
+Ears Recording::ears() const {
+    std::lock_guard lock(mutex_);
+    return ears_;
+}
+
 void Recording::stop_at(Instant instant) {
     std::lock_guard lock(mutex_);
     if (!stopped_at_) stopped_at_ = instant;

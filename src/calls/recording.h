@@ -37,6 +37,13 @@ struct Warning {
     std::string kind, text;
 };
 
+class Ear;
+
+// The live sound of a recording. The next call's recording may take it over.
+struct Ears {
+    std::shared_ptr<Ear> mine, theirs;
+};
+
 // What the threads of a recording share. It lives until the recording is on the disk. From any thread.
 class Recording {
 public:
@@ -50,8 +57,10 @@ public:
     fs::path audio_path;  // the final WAV; its text is the record's key, the working files lie beside it
     fs::path video_path;  // where the finished video shall go; empty without one
     Instant origin;       // when the first sample of both sides was heard
+    int64_t begun = 0;    // the same in Unix seconds
 
     audio_in::PauseList pauses;
+    audio_in::PauseList mutes;  // the call's program didn't listen to the user: silence is written for him
     std::atomic<uint64_t> video_bytes = 0;
     std::atomic<bool> audio_fallback =
         false;  // all the computer's sound instead of the program's: the user is told
@@ -66,6 +75,13 @@ public:
     std::optional<Warning> warning() const;
     std::function<void(const Warning&)> on_warning = [](const Warning&) {};
 
+    // Its call may have ended then. What is heard since waits for the answer: nothing when it goes on.
+    void doubt(std::optional<Instant> since);
+    std::optional<Instant> doubted_since() const;
+
+    void set_ears(Ears ears);
+    Ears ears() const;
+
     void stop_at(Instant instant);  // Calls::stop does this
     std::optional<Instant> stopped_at() const;
     bool wait_for_stop(std::chrono::milliseconds time) const { return stop_.wait_for(time); }
@@ -73,7 +89,8 @@ public:
 private:
     mutable std::mutex mutex_;
     std::optional<Warning> warning_;
-    std::optional<Instant> stopped_at_;
+    std::optional<Instant> doubted_since_, stopped_at_;
+    Ears ears_;
     base::CancelFlag stop_;
 };
 

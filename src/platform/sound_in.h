@@ -63,6 +63,9 @@ struct SoundUser {
     std::string name;
     bool listens = false;  // to a microphone
     bool plays = false;
+    std::string microphone{};         // the id of the one that it holds, listening or not
+    bool muted = false;               // it holds one and takes no sound from it
+    std::vector<uint32_t> playing{};  // its streams, each with a number of its own for as long as it lasts
 };
 
 // From any thread; calls wait for the sound server, up to 5 seconds.
@@ -74,6 +77,8 @@ public:
     virtual base::Result<std::unique_ptr<SoundStream>> open(const SoundRequest& request,
                                                             SoundHandler handler) = 0;
     virtual std::vector<SoundUser> users() = 0;  // empty when the server doesn't answer
+    // How often the sound server has been lost. All streams end with it; programs open theirs again.
+    virtual int restarts() { return 0; }
 };
 
 SoundIn& sound_in();

@@ -11,7 +11,9 @@ using testing::SizeIs;
 
 namespace {
 
-const std::string kZoom = "us.zoom.xos", kTeams = "com.microsoft.teams2", kBrowser = "chromium";
+const std::string kZoom = "us.zoom.xos", kTeams = "com.microsoft.teams2", kTelegram = "ru.keepcoder.telegram",
+                  kSlack = "com.tinyspeck.slackmacgap", kBrowser = "chromium";
+constexpr auto kStep = 250ms;
 
 class Detection : public CallScene {
 protected:
@@ -23,18 +25,25 @@ protected:
         ASSERT_TRUE(calls::set_call_rule(calls, {id}, name));
     }
     void hold(const std::string& id, bool output = true) {
-        holders[id] = {calls::call_app_name(id), id == kBrowser, true, output};
+        calls::AudioHolder& holder = use.programs[id];
+        holder = {calls::call_app_name(id), id == kBrowser, true, output, "microphone"};
+        if (output) holder.playing = {++streams};
     }
-    void run(int seconds) {
-        for (int i = 0; i < seconds; i += 2) {
-            clock.advance(2s);
+    void let_go(const std::string& id) {
+        use.programs[id].mic = false;
+        use.programs[id].microphone.clear();
+    }
+    void run(double seconds) {
+        for (auto end = clock.millis() + std::lround(seconds * 1000); clock.millis() < end;) {
+            clock.advance(kStep);
             detector.check();
         }
     }
     std::string recorded() { return calls.recording() ? calls.recording()->app.id : "nothing"; }
 
-    calls::AudioHolders holders;
-    calls::Detector detector{calls, [this] { return holders; }};
+    calls::SoundUse use{{}, {"microphone"}};
+    uint32_t streams = 0;
+    calls::Detector detector{calls, [this] { return use; }};
 };
 
 TEST_F(Detection, ACallIsOfferedOnceAndGoesOnce) {
@@ -49,7 +58,7 @@ TEST_F(Detection, ACallIsOfferedOnceAndGoesOnce) {
         run(2);
         EXPECT_THAT(sent("call:detected"), SizeIs(1)) << id;
         run(100);
-        holders.clear();
+        use.programs.clear();
         run(16);
         EXPECT_THAT(sent("call:gone"), IsEmpty()) << id;
         run(100);
@@ -64,12 +73,12 @@ TEST_F(Detection, ARuleRecordsTheCallAndNothingAfterIt) {
     hold(kZoom);
     run(8);
     EXPECT_EQ(recorded(), kZoom);
-    holders.erase(kZoom);
+    use.programs.erase(kZoom);
     run(10);
     hold(kZoom);  // the line dropped for a moment
     run(60);
     EXPECT_EQ(recorded(), kZoom);
-    holders.erase(kZoom);
+    use.programs.erase(kZoom);
     run(18);
     EXPECT_EQ(recorded(), "nothing");
 }
@@ -80,19 +89,187 @@ TEST_F(Detection, WithoutItsMicrophoneARecordedCallGoesOnForAsLongAsItIsHeard) {
     hold(kBrowser);
     run(14);
     const uint64_t number = calls.recording()->number;
-    holders[kBrowser].mic = false;
+    use.microphones.clear();
+    let_go(kBrowser);
     run(120);
+    use.microphones = {"microphone"};
     hold(kBrowser);
     run(20);
-    holders[kBrowser].mic = false;
-    run(30);
     ASSERT_TRUE(calls.recording());
     EXPECT_EQ(calls.recording()->number, number);
-    holders.clear();
+    use.programs.clear();
     run(10);
-    holders[kBrowser] = {"Chromium", true, false, true};  // the call is over, and music plays
+    use.programs[kBrowser] = {"Chromium", true, false, true};  // the call is over, and music plays
     run(10);
     EXPECT_EQ(recorded(), "nothing");
+}
+
+struct Held {
+    std::string program;
+    double from, to;  // seconds
+    // Meanwhile it lets go of its microphone, or only mutes it, and plays on.
+    double away_from = 0, away_to = 0;
+    bool keeps_microphone = false;
+};
+enum Act { accept, decline, stop, pause_it };
+struct Story {
+    const char* name;
+    std::vector<Held> held;
+    std::vector<std::pair<double, Act>> acts;  // of the user
+    std::vector<std::string> records;          // and the seconds in which the user is heard there
+    size_t offers = 0;
+};
+
+void PrintTo(const Story& story, std::ostream* out) {
+    *out << story.name;
+}
+
+// Zoom, Telegram and the browser are always recorded, Teams and Slack are asked about.
+const Story kStories[] = {
+    {"InAnotherProgram",
+     {{kZoom, 0, 20}, {kTelegram, 22, 40}},
+     {},
+     {"us.zoom.xos 6-20", "ru.keepcoder.telegram 22-40"}},
+    {"InTheSameProgram", {{kZoom, 0, 20}, {kZoom, 22, 40}}, {}, {"us.zoom.xos 6-20", "us.zoom.xos 22-40"}},
+    {"AlsoWhenTheProgramClosesItsOutputLate",
+     {{kZoom, 0, 26, 20, 26}, {kZoom, 22, 40}},
+     {},
+     {"us.zoom.xos 6-20", "us.zoom.xos 22-40"}},
+    {"WhenTheLastIsAboutToBeGivenUp",
+     {{kZoom, 0, 20}, {kTelegram, 34, 60}},
+     {},
+     {"us.zoom.xos 6-20", "ru.keepcoder.telegram 34-60"}},
+    {"TakenBeforeTheLastIsLeft",
+     {{kZoom, 0, 20}, {kTelegram, 14, 40}},
+     {},
+     {"us.zoom.xos 6-20", "ru.keepcoder.telegram 14-40"}},
+    {"TakenLongBefore",
+     {{kZoom, 0, 100}, {kTelegram, 14, 120}},
+     {},
+     {"us.zoom.xos 6-100", "ru.keepcoder.telegram 100-120"}},
+    {"EachIsAskedAbout",
+     {{kTeams, 0, 12}, {kTeams, 14, 26}, {kZoom, 28, 40}, {kTeams, 42, 60}},
+     {{8, accept}, {22, decline}},
+     {"com.microsoft.teams2 8-12", "us.zoom.xos 34-40"},
+     3},
+    {"AnOfferComesAgainAfterACallThatCoveredIt",
+     {{kTeams, 0, 60}, {kTelegram, 10, 30}},
+     {},
+     {"ru.keepcoder.telegram 16-30"},
+     2},
+    {"AndAfterTheOfferOfANewerCall", {{kTeams, 0, 90}, {kSlack, 10, 40}, {kZoom, 85, 90}}, {}, {}, 3},
+    {"ButNotWhenItsCallIsOver",
+     {{kTeams, 0, 14}, {kTelegram, 10, 26}},
+     {},
+     {"ru.keepcoder.telegram 16-26"},
+     1},
+    {"FiveInARow",
+     {{kZoom, 0, 20}, {kTeams, 22, 40}, {kTeams, 42, 54}, {kZoom, 56, 76}, {kTeams, 70, 96}},
+     {{30, accept}, {50, decline}, {80, accept}},
+     {"us.zoom.xos 6-20", "com.microsoft.teams2 30-40", "us.zoom.xos 62-76", "com.microsoft.teams2 80-96"},
+     3},
+    {"AStopIsForOneCall",
+     {{kZoom, 0, 20}, {kZoom, 22, 40}},
+     {{10, stop}},
+     {"us.zoom.xos 6-10", "us.zoom.xos 28-40"}},
+    {"APauseIsForOneCall",
+     {{kZoom, 0, 20}, {kZoom, 22, 40}},
+     {{10, pause_it}},
+     {"us.zoom.xos 6-10", "us.zoom.xos 22-40"}},
+    {"AStopHoldsWhileTheUserIsMuted", {{kZoom, 0, 60, 14, 38}}, {{10, stop}}, {"us.zoom.xos 6-10"}},
+    {"InABrowserThatMayBeTheNextCall", {{kBrowser, 0, 80, 24, 48}}, {{18, stop}}, {"chromium 12-18"}, 1},
+    {"AMutedUserIsLeftOut", {{kZoom, 0, 60, 14, 38}}, {}, {"us.zoom.xos 6-14 38-60"}},
+    {"AlsoWhenHeIsMutedForAMoment", {{kZoom, 0, 40, 14, 18}}, {}, {"us.zoom.xos 6-14 18-40"}},
+    {"AlsoWhenTheMicrophoneIsKept", {{kZoom, 0, 60, 14, 38, true}}, {}, {"us.zoom.xos 6-14 38-60"}},
+    {"AChangedDeviceIsNoEnd", {{kZoom, 0, 20}, {kZoom, 21, 40}}, {}, {"us.zoom.xos 6-40"}},
+    {"MusicInTheBrowserIsNoCall", {{kBrowser, 0, 90, 30, 90}}, {}, {"chromium 12-30"}},
+};
+
+class CallsInARow : public Detection, public testing::WithParamInterface<Story> {
+protected:
+    void hold_what_is_held_at(double time) {
+        use.programs.clear();
+        for (uint32_t stream = 0; const Held& held : GetParam().held) {
+            ++stream;
+            if (time < held.from || time >= held.to) continue;
+            const bool away = time >= held.away_from && time < held.away_to;
+            calls::AudioHolder& holder = use.programs[held.program];
+            holder.name = held.program;
+            holder.browser = held.program == kBrowser;
+            holder.output = true;
+            holder.playing.push_back(stream);
+            holder.mic = holder.mic || !away;
+            holder.muted = away && held.keeps_microphone;
+            if (holder.mic || holder.muted) holder.microphone = "microphone";
+        }
+    }
+    void act(Act act) {
+        if (act == accept) (void)calls::start_named(calls, {});
+        if (act == decline) calls::dismiss(calls);
+        if (act == stop) calls.stop();
+        if (act == pause_it) calls.toggle_pause();
+    }
+    // The loudness of what is said tells the second.
+    static float loudness(double time) { return static_cast<float>(time + 1) / 1000; }
+    static std::string seconds_in(const calls::Recording& recording) {
+        auto track = audio_in::WavReader::open(audio_in::wav_track_path(recording.audio_path, "mic"));
+        std::vector<float> sound(track ? track->samples() : 0);
+        EXPECT_TRUE(track && track->read(0, sound));
+        std::string seconds;
+        double last = -1;
+        for (size_t i = 0; i + 4000 <= sound.size(); i += 4000) {
+            const double time = audio_in::peak(std::span(sound).subspan(i, 4000)) * 1000 - 1;
+            if (time < -0.5) continue;
+            if (last < 0 || time > last + 1)
+                seconds += fmt::format("{} {:.0f}", last < 0 ? "" : fmt::format("-{:.0f}", last), time);
+            last = time;
+        }
+        return fmt::format("{}-{:.0f}", seconds, last);
+    }
+};
+
+TEST_P(CallsInARow, GiveTheRecordsThatTheUserWants) {
+    for (const std::string& id : {kZoom, kTelegram, kBrowser}) rule(id, "audio");
+    for (const std::string& id : {kTeams, kSlack}) rule(id, "ask");
+    std::vector<std::shared_ptr<calls::Recording>> recordings;
+    for (double time = 0; time < GetParam().held.back().to + 20; time += 0.25) {
+        hold_what_is_held_at(time);
+        for (auto [when, what] : GetParam().acts)
+            if (when == time) act(what);
+        hear(0.25, loudness(time), 0.1f);
+        detector.check();
+        auto running = calls.recording();
+        if (running && (recordings.empty() || running != recordings.back())) recordings.push_back(running);
+    }
+    ASSERT_TRUE(eventually([&] { return !calls.is_active(); }));
+    std::vector<std::string> records;
+    for (const auto& recording : recordings) records.push_back(recording->app.id + seconds_in(*recording));
+    EXPECT_EQ(records, GetParam().records);
+    EXPECT_THAT(sent("call:detected"), SizeIs(GetParam().offers));
+}
+
+INSTANTIATE_TEST_SUITE_P(Detection, CallsInARow, testing::ValuesIn(kStories),
+                         [](const auto& story) { return story.param.name; });
+
+TEST_F(Detection, ARestartOfTheSoundServerAndAnotherHeadsetEndNoCall) {
+    rule(kZoom, "audio");
+    hold(kZoom);
+    run(8);
+    const uint64_t number = calls.recording()->number;
+    use.programs.clear();
+    use.restarts = 1;
+    run(8);
+    hold(kZoom);
+    run(20);
+    ASSERT_TRUE(calls.recording());
+    EXPECT_EQ(calls.recording()->number, number);
+    use.programs.clear();
+    run(4);
+    hold(kZoom);
+    use.programs[kZoom].microphone = "headset";
+    use.microphones.push_back("headset");
+    run(20);
+    EXPECT_EQ(calls.recording()->number, number);
 }
 
 TEST_F(Detection, ARecordingEndsWithItsCallAlsoWhenAnotherCallCameFirst) {
@@ -104,7 +281,7 @@ TEST_F(Detection, ARecordingEndsWithItsCallAlsoWhenAnotherCallCameFirst) {
     run(60);
     EXPECT_EQ(calls.detected()->id, kTeams);
     EXPECT_EQ(recorded(), kZoom);
-    holders.erase(kZoom);
+    use.programs.erase(kZoom);
     run(6);
     EXPECT_EQ(recorded(), "nothing");
 }
@@ -117,7 +294,7 @@ TEST_F(Detection, TheOfferOfTheNextCallIsNotCoveredByTheSummaryOfTheLast) {
     run(8);
     recogniser_free = {};
     hear(4, 0.25f);
-    holders.clear();
+    use.programs.clear();
     hold(kTeams);
     run(8);
     EXPECT_THAT(sent("call:detected"), SizeIs(1));
@@ -133,7 +310,7 @@ TEST_F(Detection, TheEndOfACallLeavesOtherRecordingsAlone) {
     start({"Лекция"});
     hold(kZoom);
     run(20);
-    holders.clear();
+    use.programs.clear();
     run(60);
     EXPECT_EQ(recorded(), "");
 }
@@ -152,7 +329,7 @@ TEST_F(Detection, SwitchedOffItForgetsTheCallThatItSaw) {
 TEST_F(Detection, ACallThatWasGoingOnAlreadyIsNotRecordedUnasked) {
     rule(kZoom, "audio");
     hold(kZoom);
-    calls::Detector fresh(calls, [this] { return holders; });
+    calls::Detector fresh(calls, [this] { return use; });
     for (int i = 0; i < 30; ++i, clock.advance(2s)) fresh.check();
     EXPECT_THAT(sent("call:detected"), SizeIs(1));
     EXPECT_EQ(recorded(), "nothing");
@@ -171,7 +348,7 @@ TEST_F(Detection, ANoHoldsForTheCallAndASnoozeForItsTime) {
     ASSERT_TRUE(calls::snooze(calls, "hour"));
     EXPECT_TRUE(calls::snoozed_until(config::load(), "com.microsoft.teams"));
     for (const std::string& expected : {std::string("nothing"), kTeams}) {
-        holders.clear();
+        use.programs.clear();
         run(30);
         hold(kTeams);
         run(8);

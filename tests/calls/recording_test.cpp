@@ -191,6 +191,24 @@ TEST_F(Recordings, TheNextOneMayStartWhileTheLastIsFinished) {
     EXPECT_THAT(texts(second), ElementsAre("30"));
 }
 
+TEST_F(Recordings, TheNextCallHasItsFirstWordsAndTheTimeAtWhichTheyWereSaid) {
+    std::string first = start();
+    const uint64_t number = calls.recording()->number;
+    hear(10, 0.2f);
+    calls.recording()->doubt(calls.services.now());
+    hear(30, 0.3f, 0.1f);
+    const int64_t begun = base::unix_seconds() - 29;
+    ASSERT_TRUE(calls.start_after(number, {"Zoom"}, calls.services.now() - 29s));
+    std::string second = calls.recording()->key();
+    hear(5, 0.3f);
+    finish();
+    EXPECT_EQ(wav_seconds(first), 10.0f);
+    EXPECT_EQ(wav_seconds(second), 34.0f);
+    for (const char* side : {"mic", "sys"})
+        EXPECT_NE(samples_of(wav_track_path(second, side)).at(0), 0) << side;
+    EXPECT_NEAR(record(second)["created_at"].get<double>(), static_cast<double>(begun), 10);
+}
+
 TEST_F(Recordings, WithoutAMicrophoneNothingStartsAndNothingIsLeft) {
     broken_source = Source::microphone;
     EXPECT_EQ(calls.start({}).error().text, "микрофон не открылся");

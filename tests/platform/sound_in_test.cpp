@@ -122,7 +122,8 @@ private:
 
 auto user(int pid, bool plays, bool listens) {
     return testing::AllOf(Field(&SoundUser::process, pid), Field(&SoundUser::plays, plays),
-                          Field(&SoundUser::listens, listens));
+                          Field(&SoundUser::listens, listens),
+                          Field(&SoundUser::playing, testing::SizeIs(plays ? 1 : 0)));
 }
 
 TEST(SoundIn, HearsTheChosenMicrophoneAndFollowsTheDefaultOne) {
@@ -187,6 +188,22 @@ TEST(SoundIn, HearsOtherProgramsButNotThisOneAndNeverStops) {
                     testing::UnorderedElementsAre(user(call.pid, true, false), user(music.pid, true, false)));
     }
     EXPECT_TRUE(computer.hears_silence());
+}
+
+TEST(SoundIn, TellsWhoHoldsAMicrophoneAndWhoIsMuted) {
+    Foreign call("parec --device=microphone");
+    auto holds_it = [&](bool muted) {
+        return eventually([&] {
+            const auto users = sound_in().users();
+            return users.size() == 1 && users[0].process == call.pid && users[0].microphone == "microphone" &&
+                   users[0].muted == muted;
+        });
+    };
+    ASSERT_TRUE(holds_it(false));
+    run("sh", {"-c",
+               "pactl set-source-output-mute "
+               "$(pactl list short source-outputs | grep protocol-native | cut -f1) 1"});
+    EXPECT_TRUE(holds_it(true));
 }
 
 TEST(SoundIn, HearsProgramsOfPipeWireAlsoAfterARestartOfTheServer) {

@@ -165,7 +165,7 @@ function workVals(app, job, kind, v) {
     return {
       recording: true,
       title: `${recordingWords(app.state)} · ${v.callsHeaderTime}`,
-      note: 'Черновик. После звонка текст станет точнее, появятся имена.',
+      note: 'Черновик. Имена появятся после звонка.',
       onStop: app.stopCallRecording,
     };
   }

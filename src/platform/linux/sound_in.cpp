@@ -423,44 +423,60 @@ public:
         std::vector<SoundUser> found;
         const auto foreign = std::exchange(foreign_, {});
         Owners owners(server);
-        auto add = [&](const auto& stream, bool SoundUser::*use) {
+        // The user behind a stream; null for this program.
+        auto user_of = [&](const auto& stream) -> SoundUser* {
             SoundUser user{owners.pid_of(stream),
                            text_of(pa_proplist_gets(stream.proplist, PA_PROP_APPLICATION_NAME))};
-            if (!foreign.contains(user.process) && is_part_of(user.process, ::getpid())) return;
+            if (!foreign.contains(user.process) && is_part_of(user.process, ::getpid())) return nullptr;
             foreign_.insert(user.process);
             auto known = std::ranges::find_if(found, [&](const SoundUser& other) {
                 return other.process == user.process && other.name == user.name;
             });
-            if (known == found.end()) known = found.insert(known, user);
-            (*known).*use = true;
+            return &*(known == found.end() ? found.insert(known, user) : known);
         };
-        std::set<uint32_t> microphones;
+        std::map<uint32_t, std::string> microphones;
         server.list<pa_source_info>(pa_context_get_source_info_list, [&](const pa_source_info& source) {
-            if (!is_monitor(source)) microphones.insert(source.index);
+            if (!is_monitor(source)) microphones[source.index] = source.name;
         });
         server.list<pa_source_output_info>(
             pa_context_get_source_output_info_list, [&](const pa_source_output_info& output) {
-                if (!output.corked && microphones.contains(output.source) && !is_passed_on(output))
-                    add(output, &SoundUser::listens);
+                auto microphone = microphones.find(output.source);
+                if (microphone == microphones.end() || is_passed_on(output)) return;
+                if (SoundUser* user = user_of(output)) {
+                    const bool is_silent = output.corked || output.mute;
+                    user->muted = is_silent && (user->muted || user->microphone.empty());
+                    user->microphone = microphone->second;
+                    user->listens = user->listens || !output.corked;
+                }
             });
         server.list<pa_sink_input_info>(pa_context_get_sink_input_info_list,
                                         [&](const pa_sink_input_info& input) {
-                                            if (!input.corked && !is_passed_on(input))
-                                                add(input, &SoundUser::plays);
+                                            if (input.corked || is_passed_on(input)) return;
+                                            if (SoundUser* user = user_of(input)) {
+                                                user->plays = true;
+                                                user->playing.push_back(input.index);
+                                            }
                                         });
         return found;
+    }
+
+    int restarts() override {
+        std::lock_guard lock(mutex_);
+        return restarts_;
     }
 
 private:
     // Kept, since call detection asks all the time.
     Server& connection() {
         if (server_) server_->turn(milliseconds(0));  // learns that the server has gone
+        if (server_ && !server_->is_ready()) ++restarts_;
         if (!server_ || !server_->is_ready()) server_.emplace();
         return *server_;
     }
 
     std::mutex mutex_;
     std::optional<Server> server_;
+    int restarts_ = 0;
     std::set<int> foreign_;  // the last users: their ancestors needn't be walked again
 };
 
