@@ -76,7 +76,7 @@ private:
         }, 50)</script>)";
 
     base::ProcessOptions options() const {
-        if (kind_ == "gtk" || kind_ == "busy" || kind_ == "deaf")
+        if (kind_ == "gtk" || kind_ == "busy" || kind_ == "deaf" || kind_ == "two")
             return {.program = "/usr/bin/python3",
                     .arguments = {KORVEL_SOURCE "/tests/support/text_field.py", file(), kind_}};
         base::ProcessOptions made{.program = "xterm",
@@ -236,6 +236,35 @@ TEST(InjectTrouble, WhatTheUserCopiesMeanwhileStays) {
     EXPECT_EQ(clipboard(), "моё");
 }
 
+TEST(InjectTrouble, NothingGoesToWhoeverHasGrabbedTheKeyboard) {
+    for (const char* kind : {"gtk", "xterm"}) {  // pasted, typed
+        SCOPED_TRACE(kind);
+        Field field(kind);
+        auto owner = copy("прежнее");
+        platform::native::XServer lock_screen;
+        xcb_connection_t* x = lock_screen.get();
+        auto grab = [&] {
+            platform::native::Answer<xcb_grab_keyboard_reply_t> answer(
+                xcb_grab_keyboard_reply(x,
+                                        xcb_grab_keyboard(x, false, lock_screen.root(), XCB_CURRENT_TIME,
+                                                          XCB_GRAB_MODE_ASYNC, XCB_GRAB_MODE_ASYNC),
+                                        nullptr));
+            return answer && answer->status == XCB_GRAB_STATUS_SUCCESS;
+        };
+        ASSERT_TRUE(grab());
+        EXPECT_EQ(field.insert("тайна\n"), "клавиатура занята: экран заблокирован или открыто меню");
+        lock_screen.is_shown(lock_screen.root());  // all events have come
+        while (platform::native::Answer<xcb_generic_event_t> event{xcb_poll_for_event(x)})
+            EXPECT_NE(event->response_type, XCB_KEY_PRESS);
+        EXPECT_EQ(clipboard(), "прежнее");
+
+        xcb_ungrab_keyboard(x, XCB_CURRENT_TIME);
+        lock_screen.is_shown(lock_screen.root());
+        EXPECT_EQ(field.insert("открыто"), "");
+        field.expect("открыто");
+    }
+}
+
 TEST(InjectTrouble, NothingGoesIntoAnotherWindow) {
     Field first("gtk"), second("gtk");
     auto owner = copy("прежнее");
@@ -250,6 +279,16 @@ TEST(InjectTrouble, NothingGoesIntoAnotherWindow) {
     EXPECT_FALSE(typed);
     EXPECT_EQ(second.insert("."), "");
     second.expect("one\ntwo.");
+
+    Field two("two");
+    two.go_on();
+    EXPECT_TRUE(Desktop::wait(
+        [&] {
+            auto front = off_main(inject::front_target);
+            return front && front->pid == two.target.pid && front->window != two.target.window;
+        },
+        kLong));
+    EXPECT_EQ(two.insert("чужое"), "фокус ушёл в другое окно");
 }
 
 }  // namespace
