@@ -70,6 +70,8 @@ class App extends Component {
       _micOn: false, _audioMicOn: false, _micListAsked: false, _micPriming: 0,
       // AI runs
       _aiGen: 0, _questions: new Map(), _summariesDue: [], _summariesGoOn: false,
+      // drawing
+      _shownPrograms: new Set(),
     });
     this.listeners = [
       [window, 'keydown', this.onGlobalKey],
@@ -120,6 +122,7 @@ class App extends Component {
   }
 
   componentDidUpdate() {
+    this.backend.ensureIcons([...this._shownPrograms]);
     this.syncAudioMic();
     this.syncChatMic();
     this.syncPlayer();
