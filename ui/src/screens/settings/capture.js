@@ -210,7 +210,7 @@ function programRow(app, program) {
 
 export function callsPage(app) {
   const { callsOn, callsVideoRules, callsAppAudioOnly, platform } = app.state;
-  const programs = watchedPrograms(app);
+  const programs = callsOn ? watchedPrograms(app) : [];
   return [
     section({}, card(statusRow(app))),
     section({}, card(
