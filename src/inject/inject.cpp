@@ -21,7 +21,7 @@ constexpr int kDesktopReads = 150;
 constexpr int kQuietTurns = 10;
 
 constexpr const char* kFocusGone = "фокус ушёл в другое окно";
-constexpr const char* kKeyboardTaken = "клавиатура занята: экран заблокирован или открыто меню";
+constexpr const char* kKeyboardTaken = "экран заблокирован или открыто меню";
 
 template <class Condition>
 bool wait_until(Condition holds, int limit) {

@@ -19,15 +19,27 @@ bool starts_with_any(std::string_view text, auto& beginnings) {
     return std::ranges::any_of(beginnings, [&](auto beginning) { return text.starts_with(beginning); });
 }
 
-// A name may hold blanks and marks of all kinds: only the last extension in the line tells where it ends.
+// "24/7" is no path, and nor are the strokes of "https://".
+bool begins_path(std::string_view before, std::string_view rest) {
+    const bool apart = before.empty() || std::string_view(" \"'(=:").contains(before.back()) ||
+                       before.ends_with("«") || before.ends_with("//");
+    return apart && rest.size() > 1 && rest[1] != ' ' && rest[1] != '/';
+}
+
+// A name may hold blanks and marks of all kinds: only the last extension before the next path, or in the
+// line, tells where it ends.
 std::string_view path_at_start(std::string_view line) {
+    for (size_t slash = line.find('/', 1); slash != std::string_view::npos; slash = line.find('/', slash + 1))
+        if (begins_path(line.substr(0, slash), line.substr(slash))) line = line.substr(0, slash);
     for (size_t dot = line.rfind('.'); dot != std::string_view::npos; dot = line.rfind('.', dot - 1)) {
         const std::string_view extension = line.substr(dot + 1);
         size_t length = 0;
         while (length < extension.size() &&
                (is_letter(extension[length]) || (extension[length] >= '0' && extension[length] <= '9')))
             ++length;
-        if (length >= 2 && length <= 5 && is_letter(extension[0])) return line.substr(0, dot + 1 + length);
+        const bool is_folder = extension.substr(length).starts_with('/');
+        if (length >= 2 && length <= 5 && is_letter(extension[0]) && !is_folder)
+            return line.substr(0, dot + 1 + length);
     }
     return line;
 }
@@ -40,17 +52,14 @@ std::string hide_in_line(std::string_view line, const std::string& data_folder) 
     };
     for (size_t slash; (slash = line.find('/')) != std::string_view::npos;) {
         show(slash);
-        const bool after_colon = shown.ends_with(':');
-        const bool begins = shown.empty() || after_colon || shown.ends_with("«") || shown.ends_with("//") ||
-                            std::string_view(" \"'(=").contains(shown.back());
-        if (after_colon && line.starts_with("//") && !shown.ends_with("file:")) {
+        if (line.starts_with("//") && shown.ends_with(':') && !shown.ends_with("file:")) {
             const size_t end = std::min(line.find_first_of(" \"')"), line.size());
             const size_t host = std::min(line.find('/', 2), end);
             show(host);
             if (host < end) shown += "/…";
             line.remove_prefix(end - host);
-        } else if (!begins || line.size() < 2 || line[1] == ' ' || line[1] == '/') {
-            show(1);  // "24/7"
+        } else if (!begins_path(shown, line)) {
+            show(1);
         } else if (starts_with_any(line, kSystemFolders)) {
             show(std::min(line.find(' '), line.size()));
         } else if (line.starts_with(data_folder) &&

@@ -252,7 +252,7 @@ TEST(InjectTrouble, NothingGoesToWhoeverHasGrabbedTheKeyboard) {
             return answer && answer->status == XCB_GRAB_STATUS_SUCCESS;
         };
         ASSERT_TRUE(grab());
-        EXPECT_EQ(field.insert("тайна\n"), "клавиатура занята: экран заблокирован или открыто меню");
+        EXPECT_EQ(field.insert("тайна\n"), "экран заблокирован или открыто меню");
         lock_screen.is_shown(lock_screen.root());  // all events have come
         while (platform::native::Answer<xcb_generic_event_t> event{xcb_poll_for_event(x)})
             EXPECT_NE(event->response_type, XCB_KEY_PRESS);

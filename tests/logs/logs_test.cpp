@@ -30,7 +30,8 @@ TEST(HideFiles, LeavesNeitherNamesNorLinks) {
     const std::pair<std::string, std::string> cases[] = {
         {"в очередь " + call + " (watch)\n«" + call + "» 24/7",
          "в очередь " + tag + " (watch)\n«" + tag + "» 24/7"},
-        {"file://" + call + ": Invalid data", "file://" + tag + ": Invalid data"},
+        {call + " (exit status: 1): file://" + call + ": Invalid",
+         tag + " (exit status: 1): file://" + tag + ": Invalid"},
         {data + "/models/asr/v3.onnx (/usr/bin/ffmpeg -i)", "models/asr/v3.onnx (/usr/bin/ffmpeg -i)"},
         {"Notion: https://notion.so/Анна-12 и http://a.b", "Notion: https://notion.so/… и http://a.b"},
     };
@@ -38,7 +39,7 @@ TEST(HideFiles, LeavesNeitherNamesNorLinks) {
         EXPECT_EQ(logs::hide_files(text, data), hidden);
         EXPECT_EQ(logs::hide_files(hidden, data), hidden);
     }
-    EXPECT_EQ(logs::hide_files("папка недоступна: /home/anna/Звонки с Анной", data).find("нн"),
+    EXPECT_EQ(logs::hide_files("папка недоступна: /home/anna/v.one/Звонки с Анной", data).find("нн"),
               std::string::npos);
 }
 
