@@ -64,14 +64,14 @@ class App extends Component {
       // saving
       _historyVersions: new Map(), _textPersistTimers: new Map(), _fieldWrites: new Map(),
       _runningWrites: new Set(), _closingRequest: null,
+      // drawing
+      _shownPrograms: new Set(),
       // reading
       _autoScrollTop: -1, _stickBottom: true,
       // levels
       _micOn: false, _audioMicOn: false, _micListAsked: false, _micPriming: 0,
       // AI runs
       _aiGen: 0, _questions: new Map(), _summariesDue: [], _summariesGoOn: false,
-      // drawing
-      _shownPrograms: new Set(),
     });
     this.listeners = [
       [window, 'keydown', this.onGlobalKey],
