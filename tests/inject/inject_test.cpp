@@ -37,9 +37,12 @@ public:
         program_.push_back(base::Process::start(options()).value());
         bool ready = Desktop::wait(
             [&] {
+                if (!read()) return false;
+                // Until the manager has seen the window and then its focus, it names one that has gone.
+                for (int i = 0; i < 2; ++i) Desktop::settle();
                 auto front = off_main(inject::front_target);
                 if (front) target = *front;
-                return front && front->pid == program_[0].id() && read();
+                return front && front->pid == program_[0].id();
             },
             kLong);
         EXPECT_TRUE(ready) << kind;
@@ -76,7 +79,7 @@ private:
         }, 50)</script>)";
 
     base::ProcessOptions options() const {
-        if (kind_ == "gtk" || kind_ == "busy" || kind_ == "deaf" || kind_ == "two")
+        if (kind_ != "xterm" && kind_ != "chromium")
             return {.program = "/usr/bin/python3",
                     .arguments = {KORVEL_SOURCE "/tests/support/text_field.py", file(), kind_}};
         base::ProcessOptions made{.program = "xterm",
@@ -177,7 +180,7 @@ TEST_P(Inject, TheDictationKeyStaysDownAndItsModifiersMakeNoCommands) {
 }
 
 TEST(InjectDictation, OneAfterTheOtherIsSetOffByASpace) {
-    Field field("gtk");
+    Field field("shy");
     auto dictate = [&](const std::string& text) {
         EXPECT_TRUE(off_main([&] { return inject::insert_dictation(text, field.target); }));
     };

@@ -70,8 +70,7 @@ std::optional<FrontWindow> front_window() {
         front.terminal = names_a_terminal(front.kind);
         return front;
     }
-    // The manager may still name a window that has gone, whose number would lead to another program by now.
-    if (!has_x11_window || !server->box_of(active[0])) return std::nullopt;
+    if (!has_x11_window) return std::nullopt;
     int pid = server->process_of(active[0]);
     if (pid <= 0) return std::nullopt;
     std::string names = server->text(active[0], "WM_CLASS");  // of the instance and of the class
