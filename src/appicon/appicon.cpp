@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <map>
 #include <mutex>
+#include <set>
 
 #include "appicon/web_services.h"
 #include "base/files.h"
@@ -41,6 +42,7 @@ std::string fetch_icon(std::string_view domain) {  // "" when there is none
     for (const std::string& address : addresses) {
         auto answer = base::http_send({
             .url = address,
+            .headers = {{"User-Agent", ""}},  // who asks is none of their business
             .redirects = 5,
             .total_limit = std::chrono::seconds(6),
             .body_limit = kBiggestIcon,
@@ -52,10 +54,14 @@ std::string fetch_icon(std::string_view domain) {  // "" when there is none
 }
 
 std::optional<std::string> web_service_icon(const std::string& program) {
+    static std::mutex one_at_a_time;
+    static auto* asked = new std::set<std::string>;  // several programs belong to one site
     std::string domain(domain_of(program));
     if (domain.empty()) return std::nullopt;
+    std::lock_guard lock(one_at_a_time);
     base::fs::path file = config::data_dir() / "icons" / (domain + ".png");
     if (auto kept = base::read_file(file, kBiggestIcon); kept && !kept->empty()) return data_url(*kept);
+    if (!asked->insert(domain).second) return std::nullopt;
     std::string fetched = fetch_icon(domain);
     if (fetched.empty()) return std::nullopt;
     (void)base::write_atomic(file, fetched);  // without it the next run asks again
@@ -94,7 +100,10 @@ std::optional<std::string> icon_data_url(const std::string& program) {
     }
     std::optional<std::string> icon;
     if (auto picture = installed_icon(program, key)) icon = data_url(*picture);
-    if (!icon) icon = web_service_icon(key);
+    if (!icon) {
+        if (!config::is_on(config::load(), "onboarding.completed")) return std::nullopt;
+        icon = web_service_icon(key);
+    }
     std::lock_guard lock(mutex);
     (*known)[key] = icon;
     return icon;

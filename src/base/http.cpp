@@ -59,7 +59,8 @@ size_t take_header(char* data, size_t, size_t size, void* user) {
     transfer.last_activity = steady_millis();
     std::string_view line(data, size);
     if (line.starts_with("HTTP/")) {
-        transfer.response.headers.clear();
+        std::ranges::move(std::exchange(transfer.response.headers, {}),
+                          std::back_inserter(transfer.response.earlier));
     } else if (size_t colon = line.find(':'); colon != std::string_view::npos) {
         transfer.response.headers.emplace_back(lower_ascii(line.substr(0, colon)),
                                                trim(line.substr(colon + 1)));

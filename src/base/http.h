@@ -18,6 +18,7 @@ using std::chrono::milliseconds;
 struct HttpResponse {
     int status = 0;
     std::vector<std::pair<std::string, std::string>> headers;  // names in lower case
+    std::vector<std::pair<std::string, std::string>> earlier;  // those of the redirects that led here
     std::string body;                                          // empty when on_body took it
     std::string header(std::string_view name) const;           // "" when missing
 };

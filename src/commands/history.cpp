@@ -50,9 +50,11 @@ void bind_history(Binder& bind, State& state) {
     });
     bind("delete_history",
          [&](const std::string& key, store::When created_at, std::optional<bool> with_video) {
-             return store::delete_history_entry(
+             auto deleted = store::delete_history_entry(
                  key, created_at, with_video.value_or(false),
                  [&](const base::Json& record) { remove_copies_of(record, state.playback); });
+             if (deleted && *deleted) state.jobs.links.forget(key);
+             return deleted;
          });
 }
 

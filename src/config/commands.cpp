@@ -109,6 +109,7 @@ Result<> reset_config() {
     const Json old = load();
     Json document;
     set(document, "onboarding.completed", is_on(old, "onboarding.completed"));
+    if (!is_on(old, "telemetry.enabled", true)) set(document, "telemetry.enabled", false);
     // The user's texts, and the mark that they aren't an older version's.
     if (const Json* prompts = find(old, "ai.prompts"); prompts && !prompts->empty())
         for (const char* name : {"ai.prompts", "ai.prompts_migrated"})

@@ -55,8 +55,25 @@ std::string_view reason_phrase(int status) {
     return phrase == phrases.end() ? "<unknown status code>" : phrase->second;
 }
 
+// Made on first need. The makers can't tell whose two of these are.
+base::Result<std::string> anonymous_id(const char* key) {
+    std::string id = config::get_str(config::load(), key);
+    if (!id.empty()) return id;
+    // An id alone must not take the place of settings that the user may still mend.
+    if (config::is_damaged()) return base::fail("не удалось создать идентификатор установки");
+    auto saved = config::change([&](base::Json& settings) {
+        id = config::get_str(settings, key);  // another thread may have been quicker
+        if (!id.empty()) return;
+        const std::chrono::nanoseconds now = std::chrono::system_clock::now().time_since_epoch();
+        id = fmt::format("{:x}-{:x}", std::max<int64_t>(now.count(), 0), ::getpid());
+        config::set(settings, key, id);
+    });
+    if (!saved) return base::pass(saved);
+    return id;
+}
+
 base::Result<> ping() {
-    auto id = device_id();
+    auto id = anonymous_id("telemetry.id");
     if (!id) return base::pass(id);
     return insert_row(
         "kv_app_pings",
@@ -103,23 +120,15 @@ base::Result<> insert_row(std::string_view table, const base::OrderedJson& row, 
 }
 
 base::Result<std::string> device_id() {
-    std::string id = base::json_string(config::load(), "device_id");
-    if (!id.empty()) return id;
-    // An id alone must not take the place of settings that the user may still mend.
-    if (config::is_damaged()) return base::fail("не удалось создать идентификатор установки");
-    auto saved = config::change([&](base::Json& settings) {
-        id = base::json_string(settings, "device_id");  // another thread may have been quicker
-        if (!id.empty()) return;
-        const std::chrono::nanoseconds now = std::chrono::system_clock::now().time_since_epoch();
-        id = fmt::format("{:x}-{:x}", std::max<int64_t>(now.count(), 0), ::getpid());
-        config::set(settings, "device_id", id);
-    });
-    if (!saved) return base::pass(saved);
-    return id;
+    return anonymous_id("device_id");
 }
 
 void send_usage_ping() {
-    if (!need_backend() || !config::is_on(config::load(), "telemetry.enabled", true)) return;
+    const base::Json settings = config::load();
+    // Nobody can have said no before the wizard has let him in.
+    const bool allowed =
+        config::is_on(settings, "onboarding.completed") && config::is_on(settings, "telemetry.enabled", true);
+    if (!need_backend() || !allowed) return;
     if (auto sent = ping())
         base::log_info("статистика: отметка отправлена");
     else

@@ -12,9 +12,9 @@ namespace feedback {
 
 std::string backend_base_url();  // "" when the build names none
 
-base::Result<std::string> device_id();  // of this installation, anonymous; made on first need
+base::Result<std::string> device_id();  // of this installation, for reports and votes; made on first need
 
-void send_usage_ping();                           // one, unless the settings forbid it
+void send_usage_ping();  // one, under an id of its own; none before the wizard's end or when the user said no
 void report_usage(const base::CancelFlag& stop);  // one now and every twelve hours
 
 base::Result<> check_screenshots(const std::vector<std::string>& paths);

@@ -14,13 +14,14 @@ namespace inject {
 namespace {
 
 // ms
-constexpr int kModifierWait = 600;
+constexpr int kKeysWait = 600;     // until the user lets go of a modifier, or another program of the keyboard
 constexpr int kReadWait = 10'000;  // for a busy program to come for the pasted text
 constexpr int kTurn = 40;
 constexpr int kDesktopReads = 150;
 constexpr int kQuietTurns = 10;
 
 constexpr const char* kFocusGone = "фокус ушёл в другое окно";
+constexpr const char* kKeyboardTaken = "экран заблокирован или открыто меню";
 
 template <class Condition>
 bool wait_until(Condition holds, int limit) {
@@ -45,9 +46,12 @@ void wait_until_nobody_asks() {
     }
 }
 
-bool is_in_front(const Target& target) {
+// A program's other windows aren't meant either: a Return may bring one up.
+base::Result<> check_keys_reach(const Target& target) {
+    if (!wait_until(platform::keyboard_is_free, kKeysWait)) return base::fail_text(kKeyboardTaken);
     auto window = platform::front_window();
-    return window && window->pid == target.pid;
+    if (window && window->pid == target.pid && window->id == target.window) return {};
+    return base::fail_text(kFocusGone);
 }
 
 bool front_takes_keys() {
@@ -55,14 +59,8 @@ bool front_takes_keys() {
     return !window || window->takes_keys;
 }
 
-// A Return may bring up another window of the same program: the rest isn't meant for that one either.
 base::Result<> type(std::string_view text, const Target& target) {
-    auto first = platform::front_window();
-    return platform::type_text(text, [&]() -> base::Result<> {
-        auto now = platform::front_window();
-        if (first && now && now->id == first->id && now->pid == target.pid) return {};
-        return base::fail_text(kFocusGone);
-    });
+    return platform::type_text(text, [&] { return check_keys_reach(target); });
 }
 
 // Managers of the clipboard read whatever is written to it. Some then hold it themselves, and nobody can tell
@@ -86,7 +84,7 @@ std::string end_of(std::string_view text) {
 }
 
 base::Result<> paste(const Target& target, bool of_selection = false) {
-    if (!is_in_front(target)) return base::fail_text(kFocusGone);
+    if (auto reached = check_keys_reach(target); !reached) return reached;
     // For a Wayland program the desktop reads, which does so for itself as soon as something is copied.
     const bool takes_keys = front_takes_keys();
     if (!takes_keys) base::sleep_ms(kDesktopReads);
@@ -130,6 +128,7 @@ base::Result<Target> front_target() {
     auto program = platform::program_of(window->pid)
                        .value_or(platform::Program{.id = base::lower(window->kind), .name = window->kind});
     return Target{.pid = window->pid,
+                  .window = window->id,
                   .name = program.name.empty() ? "активное окно" : program.name,
                   .id = program.id,
                   .terminal = program.terminal || window->terminal};
@@ -137,8 +136,8 @@ base::Result<Target> front_target() {
 
 base::Result<> insert_text(std::string_view text, const Target& target) {
     if (text.empty()) return base::fail("пустой текст");
-    if (!is_in_front(target)) return base::fail_text(kFocusGone);
-    wait_until([] { return !platform::modifiers_held(); }, kModifierWait);
+    if (auto reached = check_keys_reach(target); !reached) return reached;
+    wait_until([] { return !platform::modifiers_held(); }, kKeysWait);
     const bool takes_keys = front_takes_keys();
     if (target.terminal && takes_keys) return type(text, target);
     platform::Clipboard clipboard = platform::read_clipboard();

@@ -1,5 +1,6 @@
 #pragma once
 
+#include <cstdint>
 #include <string>
 #include <string_view>
 
@@ -10,12 +11,13 @@ namespace inject {
 
 struct Target {
     int pid = 0;
+    uint64_t window = 0;
     std::string name;  // for the user
     std::string id;    // for its icon
     bool terminal = false;
 };
 
-// The program that has the keyboard now, or why there is none that could take text.
+// The window that has the keyboard now, or why there is none that could take text.
 base::Result<Target> front_target();
 
 // Pastes, and gives the clipboard back what it held. Types instead where that was more than text, and into

@@ -41,6 +41,7 @@ std::string text_of(const fs::path& file) {
 void write_line(base::LogLevel level, std::string_view message) {
     std::string text = mask_secrets(base::repair_utf8(message));
     std::lock_guard lock(log_mutex);
+    text = hide_files(text, log_folder.parent_path());
     fs::path file = log_folder / "app.log";
     if (!base::make_private_folder(log_folder)) return;
     rotate(file);
@@ -74,7 +75,7 @@ std::string read_tail() {
         text = std::string(base::last_bytes(text, kTailLimit));
         text.erase(0, text.find('\n') + 1);  // a text without a line end stays whole
     }
-    return mask_secrets(text);
+    return hide_files(mask_secrets(text), file.parent_path().parent_path());
 }
 
 }  // namespace logs

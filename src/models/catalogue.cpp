@@ -147,10 +147,9 @@ std::optional<DiarizationFiles> diarization_files() {
 }
 
 std::vector<fs::path> exe_model_roots() {
-    std::vector<fs::path> roots;
-    for (const auto& folder : folders_above_program())
-        if (base::is_folder(folder / "models")) roots.push_back(folder / "models");
-    return roots;
+    fs::path folder = base::own_program().parent_path() / "models";
+    if (!base::is_folder(folder)) return {};
+    return {folder};
 }
 
 std::string sanitize_repo_dir(std::string_view text) {

@@ -54,11 +54,24 @@ std::string state_named_by(const base::HttpResponse& response) {
     return tag.empty() || tag.starts_with("W/") ? response.header("last-modified") : tag;
 }
 
+// The model host names the digest of a large file in the redirect to where it lies. "" for the others.
+std::string digest_named_by(const base::HttpResponse& response) {
+    auto tag =
+        std::ranges::find(response.earlier, "x-linked-etag", [](auto& header) { return header.first; });
+    std::string digest = tag == response.earlier.end() ? "" : base::replace_all(tag->second, "\"", "");
+    if (!is_sha256(digest)) digest.clear();
+    return digest;
+}
+
 // One file on its way here, over several connections if need be.
 class Download {
 public:
     Download(std::string url, fs::path destination, std::string_view sha256, int mode)
-        : url_(std::move(url)), destination_(std::move(destination)), sha256_(sha256), mode_(mode) {}
+        : url_(std::move(url)),
+          destination_(std::move(destination)),
+          pinned_(!sha256.empty()),
+          sha256_(sha256),
+          mode_(mode) {}
 
     const std::string& url() const { return url_; }
     const fs::path& destination() const { return destination_; }
@@ -124,6 +137,7 @@ private:
         if (response.status != 200)
             return std::unexpected(DownloadError{"сервер не продолжил загрузку", response.status, true});
         state_ = state_named_by(response);
+        if (!pinned_) sha256_ = digest_named_by(response);
         if (state_ == refused) state_.clear();
         total_ = base::parse_int<uint64_t>(response.header("content-length")).value_or(0);
         auto created = base::NewFile::beside(destination_, mode_);
@@ -142,7 +156,8 @@ private:
 
     std::string url_;
     fs::path destination_;
-    std::string sha256_;
+    bool pinned_;
+    std::string sha256_;  // "" when nobody knows it
     int mode_;
     std::optional<base::NewFile> file_;
     base::Sha256 digest_;

@@ -121,7 +121,7 @@ std::optional<GigaamV3Files> gigaam_v3_files(const fs::path& folder);
 std::optional<NemoFiles> nemo_files_in(const fs::path& folder);
 std::optional<NemoFiles> nemo_files(std::string_view repo);
 std::optional<DiarizationFiles> diarization_files();
-std::vector<fs::path> exe_model_roots();  // "models" folders beside and above the program
+std::vector<fs::path> exe_model_roots();  // "models" beside the program; above it may lie another user's
 std::string sanitize_repo_dir(std::string_view text);
 std::string qualify_whisper_repo(std::string_view repo);
 std::optional<std::string> valid_repo_id(std::string_view repo);  // nothing, or why not
@@ -152,7 +152,7 @@ base::Error reject_model_file(const fs::path& file, std::string_view why);
 // The tool to run: the pinned copy in "bin" after its check, or the packaged one where the build has no pin.
 base::Result<fs::path> resolve_tool(std::string_view name);
 std::optional<fs::path> packaged_tool(std::string_view name);  // of the system, on the search path
-std::optional<fs::path> portable_ffmpeg();  // in tools/ffmpeg/bin beside or above the program
+std::optional<fs::path> portable_ffmpeg();                     // in tools/ffmpeg/bin beside the program
 bool ffmpeg_installed();
 std::optional<fs::path> ytdlp_path();  // our own copy, else the packaged one
 

@@ -121,16 +121,6 @@ fs::path tools_dir() {
     return config::data_dir() / "bin";
 }
 
-std::vector<fs::path> folders_above_program() {
-    std::vector<fs::path> folders;
-    for (fs::path folder = base::own_program().parent_path(); !folder.empty();
-         folder = folder.parent_path()) {
-        folders.push_back(folder);
-        if (folder == folder.root_path()) break;
-    }
-    return folders;
-}
-
 std::optional<fs::path> packaged_tool(std::string_view name) {
     if (auto found = base::find_program(name)) return found;
     for (const char* folder : {"/opt/homebrew/bin", "/usr/local/bin", "/opt/local/bin"})
@@ -139,9 +129,8 @@ std::optional<fs::path> packaged_tool(std::string_view name) {
 }
 
 std::optional<fs::path> portable_ffmpeg() {
-    for (const auto& folder : folders_above_program())
-        if (fs::path candidate = folder / "tools/ffmpeg/bin/ffmpeg"; is_program(candidate)) return candidate;
-    return std::nullopt;
+    fs::path candidate = base::own_program().parent_path() / "tools/ffmpeg/bin/ffmpeg";
+    return is_program(candidate) ? std::optional(std::move(candidate)) : std::nullopt;
 }
 
 base::Result<fs::path> resolve_tool(std::string_view name) {

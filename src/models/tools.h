@@ -4,14 +4,12 @@
 #include <optional>
 #include <span>
 #include <string_view>
-#include <vector>
 
 #include "models/models.h"
 
 namespace models {
 
-fs::path tools_dir();                           // "bin" in the data folder
-std::vector<fs::path> folders_above_program();  // its own first, the root last
+fs::path tools_dir();  // "bin" in the data folder
 
 inline constexpr int kExecutable = 0755;
 bool is_program(const fs::path& path);

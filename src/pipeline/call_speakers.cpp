@@ -128,7 +128,7 @@ CallSpeakers label_speakers(AppState& state, const base::Json& settings, const C
                                                     : default_speaker_name(k);
         speakers.names.push_back(saved_name(state, settings, speakers.centroids[k]).value_or(name));
     }
-    base::log_info("созвон: спикеров {} ({})", speakers.names.size(), base::join(speakers.names, ", "));
+    base::log_info("созвон: спикеров {}", speakers.names.size());
     return speakers;
 }
 

@@ -263,10 +263,11 @@ private:
             const auto whole = base::saturate<int64_t>(std::round(time));
             return fmt::format("{}:{:02}", whole / 60, whole % 60);
         };
-        const std::string message = fmt::format("«{}» оборван или повреждён: расшифровано только {} из {}",
-                                                display_name(queued_.path), clock(seconds), clock(promised));
-        base::log_warn("задача: {}", message);
-        events_.send("job:log", {{"message", message}, {"warning", true}});
+        const std::string trouble = fmt::format("оборван или повреждён: расшифровано только {} из {}",
+                                                clock(seconds), clock(promised));
+        base::log_warn("задача: {} {}", queued_.path, trouble);
+        events_.send("job:log", {{"message", fmt::format("«{}» {}", display_name(queued_.path), trouble)},
+                                 {"warning", true}});
     }
 
     // They cost the speakers, not the transcript.

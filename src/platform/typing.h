@@ -58,6 +58,9 @@ void restore_selection(std::optional<std::string> text);
 // The last characters before the cursor in a Wayland window, where its program tells them.
 std::optional<std::string> text_before_cursor(int characters);
 
+// False while somebody has grabbed the keyboard, as lock screens, launchers and open menus do: keys would go
+// there, whatever window is in front.
+bool keyboard_is_free();
 // Both reach whatever has the keyboard, as if the user pressed keys. Held modifiers are let go first; any
 // other key that the user holds stays down.
 base::Result<> press_paste(bool of_selection = false);  // the keys for it work in Wayland windows only

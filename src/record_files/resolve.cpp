@@ -147,7 +147,7 @@ Result<> history_open(const std::string& key, const std::string& what) {
     if (!file) return base::fail_text(kGone);
     if (std::ranges::find(kOpened, base::extension(*file)) == std::end(kOpened))
         return base::fail("Этот файл отсюда не открыть.");
-    base::log_info("история: открываю {}", base::file_name(*file));
+    base::log_info("история: открываю {}", base::path_text(*file));
     auto opened = platform::open_path(*file);
     if (!opened) return base::fail("Не открылось: {}", opened.error().text);
     return {};
@@ -158,7 +158,7 @@ Result<> history_reveal(const std::string& key, const std::string& what) {
     if (!file) return base::fail_text(kGone);
     auto shown = platform::show_in_folder(*file);
     if (!shown) return base::fail("Не открылось: {}", shown.error().text);
-    base::log_info("история: показываю в папке {}", base::file_name(*file));
+    base::log_info("история: показываю в папке {}", base::path_text(*file));
     return {};
 }
 

@@ -42,12 +42,9 @@ fs::path companion_dir(const fs::path& video) {
 }
 
 Result<fs::path> ensure_companion_dir(const fs::path& video) {
-    std::error_code failure;
-    fs::create_directories(companion_dir(video), failure);
-    if (failure) {
-        const base::Error cause = base::system_failure(failure.value()).error();
-        return base::fail_because(cause, "служебная папка ролика не создалась: {}", cause.text);
-    }
+    auto made = base::make_private_folder(companion_dir(video));
+    if (!made)
+        return base::fail_because(made.error(), "служебная папка ролика не создалась: {}", made.error().text);
     return companion_dir(video);
 }
 

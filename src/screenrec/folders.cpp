@@ -61,9 +61,9 @@ Result<fs::path> ensure_recordings_dir(const Json& settings) {
     if (!is_plain_local_path(folder))
         return base::fail(
             "Папка для записей задана неверно. Выберите её заново в настройках «Запись экрана».");
-    std::error_code failure;
-    if (folder / "" == default_recordings_dir() / "") fs::create_directories(folder, failure);
-    if (failure) return base::fail("Не удалось создать папку для записей: {}", failure.message());
+    if (folder / "" == default_recordings_dir() / "")
+        if (auto made = base::make_private_folder(folder); !made)
+            return base::fail("Не удалось создать папку для записей: {}", made.error().text);
     if (!base::is_folder(folder))
         return base::fail(
             "Папки для записей нет — её переименовали или отключили диск. Выберите папку в настройках "

@@ -148,6 +148,7 @@ private:
         auto answer = base::parse_json(response.body);
         if (response.status >= 200 && response.status < 300) return answer;
         std::string reason = answer ? logs::mask_secrets(base::json_string(*answer, "message")) : "";
+        reason.resize(std::min(reason.find(", instead was"), reason.size()));  // the user's text follows
         if (!reason.empty()) base::log_warn("notion: {}", base::first_chars(reason, kLongestReason));
         if (response.status == 403) return base::fail("у интеграции нет прав на эту страницу");
         return base::fail("код ответа {}", response.status);

@@ -10,6 +10,9 @@
 
 #include "base/disk.h"
 #include "base/files.h"
+#include "base/text.h"
+#include "platform/identity.h"
+#include "updater/release.h"
 #include "updater/updater.h"
 
 namespace updater {
@@ -21,6 +24,7 @@ namespace fs = std::filesystem;
 constexpr const char* kTopFolder = "korvel";
 constexpr const char* kProgram = "korvel";
 constexpr const char* kPackageMark = "package.txt";  // only a folder that was a package holds it
+constexpr const char* kVersion = "version.txt";
 
 std::unexpected<base::Error> refused(const fs::path& name) {
     return base::fail("в пакете недопустимый файл {}", base::path_text(name));
@@ -95,6 +99,10 @@ base::Result<> unpack(const std::string& package, const fs::path& folder) {
     }
     if (!base::is_regular_file(folder / kProgram) || ::access((folder / kProgram).c_str(), X_OK) != 0)
         return base::fail("в пакете нет программы");
+    // The signature covers only what is in the package: the host could offer an old one as the newest.
+    auto version = base::read_file(folder / kVersion, 100);
+    if (!version || !is_newer(base::trim(*version), platform::kVersion))
+        return base::fail("в пакете не новая версия программы");
     return check_links(folder);
 }
 

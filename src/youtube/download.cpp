@@ -115,7 +115,9 @@ std::vector<std::string> arguments_for(const models::Downloader& downloader, con
                                           "-o",
                                           "sound.%(ext)s",
                                           "--match-filter",
-                                          "!is_live"};
+                                          "!is_live",
+                                          "--batch-file",
+                                          "-"};
     if (auto converter = ffmpeg::ffmpeg_path())
         arguments.insert(arguments.end(), {"--ffmpeg-location", converter->parent_path()});
     if (is_video_site(link)) {
@@ -130,7 +132,6 @@ std::vector<std::string> arguments_for(const models::Downloader& downloader, con
         if (base::is_regular_file(cookies_path()))
             arguments.insert(arguments.end(), {"--cookies", cookies_path()});
     }
-    arguments.insert(arguments.end(), {"--", link});
     return arguments;
 }
 
@@ -235,18 +236,23 @@ struct Ended {
     std::string errors;
 };
 
-base::Result<Ended> run(const fs::path& program, std::vector<std::string> arguments, const fs::path& folder,
-                        Lines& lines, Teller& teller, const base::CancelFlag& cancel) {
+// The link goes through a pipe: every user of the computer can read the arguments, and links hold passwords.
+base::Result<Ended> run(const fs::path& program, std::vector<std::string> arguments, const std::string& link,
+                        const fs::path& folder, Lines& lines, Teller& teller,
+                        const base::CancelFlag& cancel) {
     using Line = base::LineReader::Line::Kind;
     const fs::path errors = folder / "errors.txt";
     // The released program unpacks itself into the temporary folder and, when killed, leaves 50 MB there.
     auto child = base::Process::start({.program = program,
                                        .arguments = std::move(arguments),
                                        .variables = {{"TMPDIR", folder}, {"YTDLP_NO_PLUGINS", "1"}},
+                                       .input = base::Stream::pipe,
                                        .output = base::Stream::pipe,
                                        .errors_file = errors,
                                        .lifetime = base::Lifetime::asked_to_end});
     if (!child) return base::pass(child);
+    (void)child->write(link + "\n");  // one that has ended already says why
+    child->close_input();
     base::LineReader reader(child->output_fd(), 64 << 10);
     std::optional<base::ExitStatus> status;
     for (auto last = Line::text; !status;) {
@@ -324,7 +330,7 @@ base::Result<Sound> download_sound(const std::string& link, const fs::path& fold
     teller.set({});
 
     Lines lines(teller, cancel);
-    auto ended = run(downloader->program, std::move(arguments), work, lines, teller, cancel);
+    auto ended = run(downloader->program, std::move(arguments), link, work, lines, teller, cancel);
     if (!ended) return base::pass(ended);
     if (ended->status.ok() && is_file_in(lines.file(), work)) {
         if (auto usable = check_sound(lines.file()); !usable) return base::pass(usable);

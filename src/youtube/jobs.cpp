@@ -134,6 +134,13 @@ void LinkJobs::remove_old_downloads() const {
     }
 }
 
+void LinkJobs::forget(const std::string& file) const {
+    const fs::path folder = fs::path(file).parent_path();
+    if (folder.parent_path() != downloads_folder() || state_->works_in(folder) || state_->hooks.in_use(file))
+        return;
+    base::remove_with_contents(folder);
+}
+
 LinkJobs::LinkJobs(Hooks hooks) : state_(std::make_shared<State>()) {
     state_->hooks = std::move(hooks);
 }

@@ -94,7 +94,11 @@ std::string reason_for(std::string_view errors, bool outdated) {
     std::string last;
     for (std::string_view line : base::split_lines(errors))
         if (line.starts_with("ERROR:")) last = base::trim(line.substr(6));
-    base::log_warn("ссылка не скачалась: {}", last);
+    // "[site] id: what is wrong": the id would lead to the recording.
+    const size_t id = last.find("] "), words_begin = last.find(": ", id);
+    base::log_warn("ссылка не скачалась: {}", last.starts_with('[') && words_begin != std::string::npos
+                                                  ? last.substr(0, id + 1) + last.substr(words_begin + 1)
+                                                  : last);
     const std::string said = base::lower(last);
     for (const Reason& reason : kReasons)
         if (said.contains(reason.words)) return outdated && reason.may_be_age ? kTooOld : reason.meaning;

@@ -32,7 +32,8 @@ public:
     // The sound of a link's record, which is gone by now, into its old place. The page hears "sound:progress"
     // {key, pct, note} and "sound:done" {key, error}.
     base::Result<> fetch_sound(const std::string& file, const std::string& link);
-    bool cancel(const std::string& key);  // the link or that file; false: no such download runs
+    bool cancel(const std::string& key);         // the link or that file; false: no such download runs
+    void forget(const std::string& file) const;  // the sound of a deleted record, with its link
     // Sounds of yesterday's links, unless a job still waits for one, and what was cut off.
     void remove_old_downloads() const;
 

@@ -1,5 +1,6 @@
 #include "appicon/appicon.h"
 
+#include "base/http.h"
 #include "base/text.h"
 #include "support/file_server.h"
 #include "support/temp_home.h"
@@ -9,6 +10,8 @@ protected:
     AppIcons() {
         write(home / "endpoints.json",
               base::json_text(base::Json{{"icons", server.host}, {"other_icons", server.host}}));
+        write(data / "config.json", R"({"onboarding": {"completed": true}})");
+        base::set_user_agent("Korvel");
         ::setenv("KORVEL_ENDPOINTS", (home / "endpoints.json").c_str(), 1);
     }
     ~AppIcons() override { ::unsetenv("KORVEL_ENDPOINTS"); }
@@ -17,14 +20,19 @@ protected:
     FileServer server;
 };
 
-TEST_F(AppIcons, ServicesGiveTheirSiteIconOnce) {
+TEST_F(AppIcons, ServicesGiveTheirSiteIconOnceAndAfterTheWizard) {
+    write(data / "config.json", "{}");
+    EXPECT_EQ(appicon::icon_data_url("zoom.exe"), std::nullopt);
+    EXPECT_TRUE(server.requests().empty());
+    write(data / "config.json", R"({"onboarding": {"completed": true}})");
     server.put("/s2/favicons?domain=zoom.us&sz=128", png(399));  // a placeholder
     server.put("/ip3/zoom.us.ico", png(400));
     auto icons = appicon::icons_of({"Zoom.EXE", "no such program", "zoom.exe", "Zoom.EXE"});
     std::string icon = "data:image/png;base64," + base::base64_encode(png(400));
     EXPECT_EQ(icons, (base::Json{{"Zoom.EXE", icon}, {"zoom.exe", icon}}));
-    EXPECT_EQ(server.requests(),
-              (std::vector<std::string>{"/s2/favicons?domain=zoom.us&sz=128", "/ip3/zoom.us.ico"}));
+    const auto requests = server.whole_requests();
+    ASSERT_EQ(requests.size(), 2u);
+    EXPECT_THAT(requests, testing::Each(testing::Not(testing::HasSubstr("User-Agent"))));
 
     EXPECT_EQ(appicon::icon_data_url("us.zoom.xos"), icon) << "kept in the data folder";
     EXPECT_TRUE(server.requests().empty());
@@ -37,6 +45,6 @@ TEST_F(AppIcons, WhatIsNoPictureIsRefused) {
     EXPECT_EQ(appicon::icon_data_url("slack.exe"), std::nullopt);
     EXPECT_FALSE(std::filesystem::exists(data / "icons/slack.com.png"));
     server.requests();
-    EXPECT_EQ(appicon::icon_data_url("SLACK.exe"), std::nullopt);
+    EXPECT_EQ(appicon::icon_data_url("com.tinyspeck.slackmacgap"), std::nullopt);
     EXPECT_TRUE(server.requests().empty()) << "a failure is remembered too";
 }

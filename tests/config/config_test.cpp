@@ -117,7 +117,7 @@ TEST_F(Config, ModelSettingsReachTheLoadedPipeline) {
                        .restart_watcher = [&] { ++restarted; }});
     settings(
         R"({"model": {"auto_benchmarks": {"me/model.v3": 1, "other": 2}}, "onboarding": {"completed": 1},
-            "ai": {"enabled": true, "prompts": [{"id": "p1", "body": "Кратко"}]}})");
+            "ai": {"enabled": true, "prompts": [{"id": "p1", "body": "Кратко"}]}, "telemetry": {"enabled": 0, "id": "a"}})");
     EXPECT_EQ(error("model.device", "gpu"), "");
     EXPECT_EQ(stored()["model"]["auto_benchmarks"].size(), 2u);
     EXPECT_EQ(error("model.device", "auto"), "");
@@ -149,8 +149,8 @@ TEST_F(Config, ModelSettingsReachTheLoadedPipeline) {
     EXPECT_EQ(config::set_setting("x", 1).error().text, "неизвестная настройка x");
 
     ASSERT_TRUE(config::reset_config());
-    EXPECT_EQ(stored().dump(),
-              R"({"ai":{"prompts":[{"body":"Кратко","id":"p1"}]},"onboarding":{"completed":true}})");
+    EXPECT_EQ(stored().dump(), R"({"ai":{"prompts":[{"body":"Кратко","id":"p1"}]},)"
+                               R"("onboarding":{"completed":true},"telemetry":{"enabled":false}})");
     EXPECT_EQ(restarted, 1);
 }
 

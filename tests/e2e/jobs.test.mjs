@@ -1,10 +1,11 @@
 import assert from 'node:assert/strict';
 import { execFileSync, spawnSync } from 'node:child_process';
+import { createHash } from 'node:crypto';
 import { closeSync, constants, cpSync, existsSync, mkdirSync, mkdtempSync, openSync, readdirSync, readFileSync, renameSync, rmSync,
   statSync, symlinkSync, utimesSync, writeFileSync } from 'node:fs';
 import { open } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
-import { join } from 'node:path';
+import { extname, join } from 'node:path';
 import { after, before, test } from 'node:test';
 import { setTimeout as sleep } from 'node:timers/promises';
 
@@ -25,6 +26,9 @@ const A_LINES = [
   [11, 11.56, 0, 'this check'],
   [13, 14.04, 2, 'one two three'],
 ];
+
+/** What the log says in place of a file's path. */
+const inLog = (file) => `‹${createHash('sha256').update(file).digest('hex').slice(0, 4)}›${extname(file)}`;
 
 let sounds;  // A.wav: fifteen seconds, three voices; B.wav: two of them; V.mkv: A.wav with a picture of odd height
 before(() => {
@@ -280,7 +284,7 @@ test('a compression that a crash ended goes on at the next start', async (t) => 
   await third.event('job:error', ({ key }) => key === sound);
   await third.event('job:done');
   assert.deepEqual(await third.windows(), []);
-  assert.match(third.log(), /задача: в очередь .*V\.mkv \(resume\)/);
+  assert.match(third.log(), /задача: в очередь ‹....›\.mkv \(resume\)/);
   const record = await third.record(file);
   assert.deepEqual([record.utterances, record.names, record.created_at], [before.utterances, before.names, before.created_at]);
   assert.equal(record.compressed, join(first.home, 'media/V_compressed.mp4'));
@@ -397,7 +401,7 @@ test('the watched folder: a file that grew is read again, one that was moved in 
   const next = await start(t, { home: app.home });
   await next.event('job:done', ({ key }) => key === join(folder, 'moved.wav'));
   assert.equal((await next.event('job:done', ({ key }) => key === grown)).payload.duration_sec, 15);
-  assert.doesNotMatch(next.log(), /future.wav \(watch/);
+  assert.deepEqual([grown, future].map((each) => next.log().includes(`${inLog(each)} (watch`)), [true, false]);
 });
 
 test('the watched folder replaces no corrections unasked, and another folder under its name brings nothing old', async (t) => {
@@ -453,7 +457,7 @@ test('the watched folder tries again what it could not finish, and asks again wh
   const next = await start(t, { home: app.home });
   for (const key of [file, later]) await next.event('job:done', (payload) => payload.key === key);
   assert.equal((await next.event('job:held')).payload.key, corrected);
-  assert.doesNotMatch(next.log().split('старт Korvel').at(-1), /broken\.mp3/);
+  assert.ok(!next.log().split('старт Korvel').at(-1).includes(inLog(broken)));
 });
 
 test('another recording under the same path gets a record of its own; the earlier one keeps what it had', async (t) => {

@@ -39,7 +39,7 @@ function placeDownloader(home) {
   writeFileSync(file, `#!/bin/sh
 [ "$1" != --version ] || exec echo 2099.01.01
 [ "$2" != --verbose ] || exec echo yt_dlp_ejs >&2
-while [ "$1" != -- ]; do
+while [ $# != 0 ]; do
   case $1 in -P) folder=$2 ;; --cookies) cookies=$2 ;; esac
   shift
 done

@@ -95,6 +95,7 @@ test('an installed copy updates itself from the tray and comes back there with i
     run('tar', '-C', folder, '-xf', host.path('old.tar.gz'));
   }
   appendFileSync(join(next, 'korvel/korvel.bin'), 'newer');
+  writeFileSync(join(next, 'korvel/version.txt'), NEXT);
   run('tar', '-C', next, '-I', 'gzip -1', '-cf', host.path('new.tar.gz'), 'korvel');
   const newSize = statSync(join(next, 'korvel/korvel.bin')).size;
   host.offer(NEXT, host.path('new.tar.gz'));

@@ -50,12 +50,14 @@ TEST_F(FeedbackTest, ThePingSaysLittleAndOnlyWhenAllowed) {
     write(data / "config.json", "{broken");
     feedback::send_usage_ping();
     EXPECT_EQ(read(data / "config.json"), "{broken");
-    write(data / "config.json", R"({"language": "ru"})");
+    write(data / "config.json", R"({"onboarding": {"completed": false}})");
+    feedback::send_usage_ping();
+    write(data / "config.json", R"({"onboarding": {"completed": true}})");
     name_backend("");
     feedback::send_usage_ping();
     EXPECT_FALSE(feedback::fetch_my_plan_votes());
     EXPECT_TRUE(server.requests().empty());
-    EXPECT_FALSE(config::load().contains("device_id"));
+    EXPECT_FALSE(config::load().contains("device_id") || config::load().contains("telemetry"));
 
     name_backend(server.host);
     feedback::send_usage_ping();
@@ -63,10 +65,11 @@ TEST_F(FeedbackTest, ThePingSaysLittleAndOnlyWhenAllowed) {
     EXPECT_THAT(request, testing::AllOf(HasSubstr("POST /rest/v1/kv_app_pings "), HasSubstr("apikey: anon"),
                                         HasSubstr("Authorization: Bearer anon"),
                                         HasSubstr("Prefer: return=minimal"), Not(HasSubstr("User-Agent"))));
-    EXPECT_EQ(body_of(request), (Json{{"device_id", config::load()["device_id"]},
+    EXPECT_EQ(body_of(request), (Json{{"device_id", config::load()["telemetry"]["id"]},
                                       {"os", "linux " + platform::architecture()},
                                       {"version", platform::kVersion}}));
     EXPECT_THAT(logs::read_tail(), HasSubstr("статистика не отправлена: HTTP 404 Not Found"));
+    EXPECT_NE(*feedback::device_id(), config::load()["telemetry"]["id"]) << "reports say more";
 }
 
 TEST_F(FeedbackTest, AReportIsChecked) {

@@ -37,9 +37,12 @@ public:
         program_.push_back(base::Process::start(options()).value());
         bool ready = Desktop::wait(
             [&] {
+                if (!read()) return false;
+                // Until the manager has seen the window and then its focus, it names one that has gone.
+                for (int i = 0; i < 2; ++i) Desktop::settle();
                 auto front = off_main(inject::front_target);
                 if (front) target = *front;
-                return front && front->pid == program_[0].id() && read();
+                return front && front->pid == program_[0].id();
             },
             kLong);
         EXPECT_TRUE(ready) << kind;
@@ -76,7 +79,7 @@ private:
         }, 50)</script>)";
 
     base::ProcessOptions options() const {
-        if (kind_ == "gtk" || kind_ == "busy" || kind_ == "deaf")
+        if (kind_ != "xterm" && kind_ != "chromium")
             return {.program = "/usr/bin/python3",
                     .arguments = {KORVEL_SOURCE "/tests/support/text_field.py", file(), kind_}};
         base::ProcessOptions made{.program = "xterm",
@@ -177,7 +180,7 @@ TEST_P(Inject, TheDictationKeyStaysDownAndItsModifiersMakeNoCommands) {
 }
 
 TEST(InjectDictation, OneAfterTheOtherIsSetOffByASpace) {
-    Field field("gtk");
+    Field field("shy");
     auto dictate = [&](const std::string& text) {
         EXPECT_TRUE(off_main([&] { return inject::insert_dictation(text, field.target); }));
     };
@@ -236,6 +239,35 @@ TEST(InjectTrouble, WhatTheUserCopiesMeanwhileStays) {
     EXPECT_EQ(clipboard(), "моё");
 }
 
+TEST(InjectTrouble, NothingGoesToWhoeverHasGrabbedTheKeyboard) {
+    for (const char* kind : {"gtk", "xterm"}) {  // pasted, typed
+        SCOPED_TRACE(kind);
+        Field field(kind);
+        auto owner = copy("прежнее");
+        platform::native::XServer lock_screen;
+        xcb_connection_t* x = lock_screen.get();
+        auto grab = [&] {
+            platform::native::Answer<xcb_grab_keyboard_reply_t> answer(
+                xcb_grab_keyboard_reply(x,
+                                        xcb_grab_keyboard(x, false, lock_screen.root(), XCB_CURRENT_TIME,
+                                                          XCB_GRAB_MODE_ASYNC, XCB_GRAB_MODE_ASYNC),
+                                        nullptr));
+            return answer && answer->status == XCB_GRAB_STATUS_SUCCESS;
+        };
+        ASSERT_TRUE(grab());
+        EXPECT_EQ(field.insert("тайна\n"), "экран заблокирован или открыто меню");
+        lock_screen.is_shown(lock_screen.root());  // all events have come
+        while (platform::native::Answer<xcb_generic_event_t> event{xcb_poll_for_event(x)})
+            EXPECT_NE(event->response_type, XCB_KEY_PRESS);
+        EXPECT_EQ(clipboard(), "прежнее");
+
+        xcb_ungrab_keyboard(x, XCB_CURRENT_TIME);
+        lock_screen.is_shown(lock_screen.root());
+        EXPECT_EQ(field.insert("открыто"), "");
+        field.expect("открыто");
+    }
+}
+
 TEST(InjectTrouble, NothingGoesIntoAnotherWindow) {
     Field first("gtk"), second("gtk");
     auto owner = copy("прежнее");
@@ -250,6 +282,16 @@ TEST(InjectTrouble, NothingGoesIntoAnotherWindow) {
     EXPECT_FALSE(typed);
     EXPECT_EQ(second.insert("."), "");
     second.expect("one\ntwo.");
+
+    Field two("two");
+    two.go_on();
+    EXPECT_TRUE(Desktop::wait(
+        [&] {
+            auto front = off_main(inject::front_target);
+            return front && front->pid == two.target.pid && front->window != two.target.window;
+        },
+        kLong));
+    EXPECT_EQ(two.insert("чужое"), "фокус ушёл в другое окно");
 }
 
 }  // namespace

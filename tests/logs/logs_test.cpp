@@ -3,6 +3,7 @@
 #include <thread>
 #include <vector>
 
+#include "base/hash.h"
 #include "base/log.h"
 #include "support/temp_home.h"
 
@@ -21,6 +22,25 @@ TEST(MaskSecrets, ReplacesOnlyValuesAfterMarkers) {
         {"token=", "token="},
     };
     for (auto [text, masked] : cases) EXPECT_EQ(logs::mask_secrets(text), masked);
+}
+
+TEST(HideFiles, LeavesNeitherNamesNorLinks) {
+    const std::string call = "/home/anna/Видео/24-7: Анна, Пётр (v1.5).mp4", data = "/home/anna/.data/korvel";
+    const std::string tag = "‹" + base::sha256_hex(call).substr(0, 4) + "›.mp4";
+    const std::pair<std::string, std::string> cases[] = {
+        {"в очередь " + call + " (watch)\n«" + call + "» 24/7",
+         "в очередь " + tag + " (watch)\n«" + tag + "» 24/7"},
+        {call + " (exit status: 1): file://" + call + ": Invalid",
+         tag + " (exit status: 1): file://" + tag + ": Invalid"},
+        {data + "/models/asr/v3.onnx (/usr/bin/ffmpeg -i)", "models/asr/v3.onnx (/usr/bin/ffmpeg -i)"},
+        {"Notion: https://notion.so/Анна-12 и http://a.b", "Notion: https://notion.so/… и http://a.b"},
+    };
+    for (const auto& [text, hidden] : cases) {
+        EXPECT_EQ(logs::hide_files(text, data), hidden);
+        EXPECT_EQ(logs::hide_files(hidden, data), hidden);
+    }
+    EXPECT_EQ(logs::hide_files("папка недоступна: /home/anna/v.one/Звонки с Анной", data).find("нн"),
+              std::string::npos);
 }
 
 class Log : public TempHome {

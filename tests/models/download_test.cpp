@@ -98,6 +98,18 @@ TEST_F(ModelsTest, ATornDownloadGoesOnWhereItBroke) {
     EXPECT_EQ(read(folder / "m.bin"), body);
 }
 
+TEST_F(ModelsTest, ADigestThatTheHostNamesIsChecked) {
+    for (const std::string body : {"the model", "another"}) {
+        server.once("/m", FileServer::answer(302, "",
+                                             "Location: /moved\r\nX-Linked-ETag: \"" +
+                                                 base::sha256_hex("the model") + "\"\r\n"));
+        server.once("/moved", FileServer::answer(200, body));
+        EXPECT_EQ(models::download_verified(server.host + "/m", folder / "m.onnx", "").has_value(),
+                  body == "the model");
+    }
+    EXPECT_EQ(read(folder / "m.onnx"), "the model");
+}
+
 TEST_F(ModelsTest, GoodDownloadTidiesUp) {
     std::string body(200'000, 'm');
     write(folder / "m.onnx.corrupt", "damaged");

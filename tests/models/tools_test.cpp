@@ -2,6 +2,7 @@
 
 #include "base/process.h"
 #include "fixture.h"
+#include "models/file_names.h"
 
 using testing::ElementsAre;
 
@@ -65,6 +66,18 @@ TEST_F(ToolsTest, PackagedToolsAnswerWhereNoneArePinned) {
     program(packaged / "ffmpeg", "#!/bin/sh\n");
     EXPECT_EQ(models::resolve_tool("ffmpeg"), packaged / "ffmpeg");
     EXPECT_TRUE(models::ffmpeg_installed());
+}
+
+TEST_F(ToolsTest, NothingIsTakenFromAboveTheProgram) {
+    const auto above = base::own_program().parent_path().parent_path();  // may be another user's
+    base::ScopeGuard clean_up([&] {
+        for (const char* name : {"tools", "models"}) std::filesystem::remove_all(above / name);
+    });
+    program(above / "tools/ffmpeg/bin/ffmpeg", "#!/bin/sh\n");
+    place(above / "models/diarization",
+          {models::kSegmentation, models::kEmbedder3dspeaker, models::kEmbedderWespeaker});
+    EXPECT_FALSE(models::ffmpeg_installed());
+    EXPECT_FALSE(models::diarization_files());
 }
 
 TEST_F(ToolsTest, UncheckableDownloaderIsNotFetched) {

@@ -93,6 +93,8 @@ TEST_F(Files, OnlyTheDefaultFolderIsMade) {
     };
     EXPECT_EQ(with("  ").value_or(""), home / "Movies/Korvel");
     EXPECT_TRUE(fs::is_empty(home / "Movies/Korvel"));
+    EXPECT_EQ(fs::status(home / "Movies/Korvel").permissions(), fs::perms::owner_all)
+        << "recordings are private";
     EXPECT_THAT(with(home / "gone").error().text, testing::StartsWith("Папки для записей нет"));
     for (auto wrong : {"file:///tmp", "videos", "/tmp/a%20b"})
         EXPECT_THAT(with(wrong).error().text, testing::StartsWith("Папка для записей задана неверно"));

@@ -97,7 +97,7 @@ TEST_F(DeliveriesTest, NotionSaysWhatIsWrong) {
     for (auto [status, answer, message] : std::initializer_list<Case>{
              {401, "{}", "Notion не удалось: Notion не принял ключ"},
              {404, "{}", "Notion не удалось: страница не найдена — дайте интеграции доступ к ней"},
-             {400, R"({"message": "body failed"})", "Notion не удалось: код ответа 400"},
+             {400, R"({"message": "body failed, instead was `да`"})", "Notion не удалось: код ответа 400"},
              {403, "{}", "Notion не удалось: у интеграции нет прав на эту страницу"},
              {502, "<html>", "Notion не удалось: код ответа 502"}}) {
         server.once("/v1/pages", FileServer::answer(status, answer));
@@ -110,6 +110,7 @@ TEST_F(DeliveriesTest, NotionSaysWhatIsWrong) {
     server.once("/v1/blocks/new/children", FileServer::answer(400, R"({"message": "no"})"));
     EXPECT_THAT(sinks::deliver(notion(), transcript),
                 ElementsAre("Notion не удалось: страница создана не полностью: код ответа 400"));
+    EXPECT_THAT(log, testing::AllOf(HasSubstr("notion: body failed\n"), Not(HasSubstr("`да`"))));
 }
 
 TEST_F(DeliveriesTest, TheParentPageIsFoundByItsLink) {

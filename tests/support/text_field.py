@@ -1,7 +1,8 @@
 """Another program with a text field: keeps the file that is named up to date with the field's text.
 
 With "deaf" it takes no pasted text. With "busy" it looks at a pasted text first, hangs until the file's neighbour ".go"
-exists, and only then takes the text.
+exists, and only then takes the text. With "two" it opens a second window then. With "shy" it ends
+when its field loses the focus, as the fields for renaming do.
 """
 import os
 import sys
@@ -38,6 +39,17 @@ def look_and_hang(*_):
         time.sleep(0.01)
 
 
+def open_second():
+    if os.path.exists(path + '.go'):
+        Gtk.Window().show_all()
+        return False
+    return True
+
+
+if sys.argv[2:] == ['two']:
+    GLib.timeout_add(20, open_second)
+if sys.argv[2:] == ['shy']:
+    field.connect('focus-out-event', Gtk.main_quit)
 if sys.argv[2:] == ['busy']:
     field.connect('paste-clipboard', look_and_hang)
 if sys.argv[2:] == ['deaf']:

@@ -39,6 +39,14 @@ const crooked = () => {
   return found;
 };
 
+test('the icons of other programs are asked for with the first page that shows them', async () => {
+  const asked = () => page.evaluate(() => window.fake.named('app_icons').flatMap(({ exes }) => exes));
+  await tools.show('general');
+  assert.deepEqual(await asked(), []);
+  await tools.show('integrations');
+  assert.deepEqual(await asked(), ['obsidian.exe', 'notion.exe', 'n8n']);
+});
+
 test('no page is cut off or scrolls sideways from 680 to 1600 wide', async () => {
   for (const width of WIDTHS) {
     await resize(page, width, 700);

@@ -54,9 +54,9 @@ test('storage shows what takes room, and shares only of what the bar shows', () 
 test('programs of one title are one line', () => {
   const midnight = new Date(2026, 4, 6).getTime() / 1000;
   const rows = watchedPrograms({
-    appIcons: { cpthost: 'data:icon' },
-    callsKnownApps: [{ exe: 'zoom', title: 'Zoom', rule: 'audio', snoozed_until: midnight }, { exe: 'cpthost', title: 'Zoom', rule: 'ask' },
-      { exe: 'x', title: ' ', on: false, snoozed_until: midnight + 14 * 3600 + 300 }],
+    iconOf: (exe) => (exe === 'cpthost' ? 'data:icon' : ''),
+    state: { callsKnownApps: [{ exe: 'zoom', title: 'Zoom', rule: 'audio', snoozed_until: midnight }, { exe: 'cpthost', title: 'Zoom', rule: 'ask' },
+      { exe: 'x', title: ' ', on: false, snoozed_until: midnight + 14 * 3600 + 300 }] },
   });
   assert.deepEqual(rows.map(({ exes, icon, rule, snooze, initial }) => [exes.length, icon, rule, snooze, initial]), [
     [2, 'data:icon', 'audio', 'не пишу до конца дня', 'Z'], [1, '', 'off', 'не пишу до 14:05', '?'],

@@ -24,7 +24,8 @@ class InstallTest : public TempHome {
 protected:
     struct Entry {
         std::string name;
-        std::string link;  // "" for a file, which holds "new"
+        std::string link = {};  // "" for a file
+        std::string text = "new";
     };
 
     InstallTest() : folder(home / "apps/korvel") {
@@ -40,18 +41,23 @@ protected:
         archive_write_set_format_pax_restricted(writer);
         archive_write_set_bytes_in_last_block(writer, 1);
         archive_write_open_memory(writer, package.data(), package.size(), &size);
-        for (const auto& [name, link] : entries) {
+        for (const auto& [name, link, text] : entries) {
             archive_entry* entry = archive_entry_new();
             archive_entry_set_pathname(entry, name.c_str());
             archive_entry_set_mode(entry, (link.empty() ? AE_IFREG : AE_IFLNK) | 0755);
-            link.empty() ? archive_entry_set_size(entry, 3) : archive_entry_set_symlink(entry, link.c_str());
+            if (link.empty())
+                archive_entry_set_size(entry, std::ssize(text));
+            else
+                archive_entry_set_symlink(entry, link.c_str());
             archive_write_header(writer, entry);
-            if (link.empty()) archive_write_data(writer, "new", 3);
+            if (link.empty()) archive_write_data(writer, text.data(), text.size());
             archive_entry_free(entry);
         }
         archive_write_free(writer);
         return package.substr(0, size);
     }
+
+    static Entry version(const std::string& text) { return {"korvel/version.txt", "", text}; }
 
     std::vector<std::string> all_files() const {
         std::vector<std::string> files;
@@ -67,27 +73,32 @@ protected:
 
 TEST_F(InstallTest, TheFolderIsExchangedAndKeepsWhatTheUserPutThere) {
     write(home / "apps/.korvel.update/half", "of an installation that was killed");
-    auto done = updater::install(
-        pack(
-            {{"korvel/korvel"}, {"korvel/package.txt"}, {"korvel/resources/a"}, {"korvel/b", "resources/a"}}),
-        folder);
+    auto done = updater::install(pack({{"korvel/korvel"},
+                                       {"korvel/package.txt"},
+                                       version("99.0.0\n"),
+                                       {"korvel/resources/a"},
+                                       {"korvel/b", "resources/a"}}),
+                                 folder);
     ASSERT_TRUE(done) << done.error().text;
-    EXPECT_THAT(all_files(), testing::ElementsAre("b=new", "korvel=new", "notes of the user=old",
-                                                  "package.txt=new", "resources/a=new"));
+    EXPECT_THAT(all_files(),
+                testing::ElementsAre("b=new", "korvel=new", "notes of the user=old", "package.txt=new",
+                                     "resources/a=new", "version.txt=99.0.0\n"));
 }
 
 TEST_F(InstallTest, WhatIsRefusedChangesNothing) {
     const auto before = all_files();
-    const std::string good = pack({{"korvel/korvel"}});
+    const std::string good = pack({{"korvel/korvel"}, version("99.0.0")});
     for (const std::string& package : {
-             pack({{"korvel/korvel"}, {"korvel/../escaped"}}),
-             pack({{"korvel/korvel"}, {(home / "absolute").native()}}),
-             pack({{"korvel/korvel"}, {"other/file"}}),
-             pack({{"korvel/korvel"}, {"korvel/out", ".."}}),
-             pack({{"korvel/korvel"}, {"korvel/out", home.native()}}),
-             pack({{"korvel/korvel"}, {"korvel/out", ".."}, {"korvel/out/escaped"}}),
-             pack({{"korvel/korvel"}, {"korvel/out", "here/.."}, {"korvel/here", "."}}),
-             pack({{"korvel/readme"}}),
+             pack({{"korvel/korvel"}, {"korvel/../escaped"}, version("99.0.0")}),
+             pack({{"korvel/korvel"}, {(home / "absolute").native()}, version("99.0.0")}),
+             pack({{"korvel/korvel"}, {"other/file"}, version("99.0.0")}),
+             pack({{"korvel/korvel"}, {"korvel/out", ".."}, version("99.0.0")}),
+             pack({{"korvel/korvel"}, {"korvel/out", home.native()}, version("99.0.0")}),
+             pack({{"korvel/korvel"}, {"korvel/out", ".."}, {"korvel/out/escaped"}, version("99.0.0")}),
+             pack({{"korvel/korvel"}, {"korvel/out", "here/.."}, {"korvel/here", "."}, version("99.0.0")}),
+             pack({{"korvel/readme"}, version("99.0.0")}),
+             pack({{"korvel/korvel"}}),
+             pack({{"korvel/korvel"}, version("3.7.9")}),  // signed once, but no longer the newest
              good.substr(0, good.size() / 2),
          }) {
         EXPECT_FALSE(updater::install(package, folder));

@@ -45,8 +45,8 @@ protected:
         auto file = home / "bin/yt-dlp";
         write(file, "#!/bin/sh\n[ $1 != --version ] || exec echo " + version +
                         "\n[ \"$*\" != '--ignore-config --verbose' ] || exec echo " + libraries +
-                        " >&2\necho \"$@\" >" + (home / "arguments").string() +
-                        "\nsound=" + (home / "talk.wav").string() +
+                        " >&2\necho \"$@\" >" + (home / "arguments").string() + "\ncat >" +
+                        (home / "links").string() + "\nsound=" + (home / "talk.wav").string() +
                         "\nwhile [ \"$1\" != -P ]; do shift; done; folder=$2\n" + script);
         ::chmod(file.c_str(), 0755);
         ::setenv("PATH", ((home / "bin").string() + ":" + old_path_).c_str(), 1);
@@ -151,8 +151,9 @@ TEST_F(LinksTest, DownloadBecomesAJob) {
     EXPECT_THAT(queued[0], testing::EndsWith("/24-7: ё лка.m4a"));
     EXPECT_EQ(read(queued[0]), wave());
     EXPECT_FALSE(std::filesystem::exists(std::filesystem::path(queued[0]).parent_path() / "work"));
-    EXPECT_THAT(read(home / "arguments"),
-                AllOf(HasSubstr("--ignore-config"), testing::EndsWith("-- https://example.org/talk\n"),
+    EXPECT_EQ(read(home / "links"), "https://example.org/talk\n");
+    EXPECT_THAT(read(home / "arguments"),  // which every user of the computer can read
+                AllOf(HasSubstr("--ignore-config"), testing::Not(HasSubstr("example.org")),
                       testing::Not(HasSubstr("--cookies")), testing::Not(HasSubstr("--js-runtimes"))));
     EXPECT_FALSE(std::filesystem::exists(old));
     EXPECT_FALSE(std::filesystem::exists(cut_off));
@@ -164,7 +165,12 @@ TEST_F(LinksTest, DownloadBecomesAJob) {
     ASSERT_TRUE(origin);
     EXPECT_EQ(origin->link, kLink);
     EXPECT_EQ(origin->title, "24/7: ё лка");
-    std::filesystem::remove_all(std::filesystem::path(queued[0]).parent_path());
+    for (const auto& file : {home / "talk.wav", waiting / "waiting.m4a", waiting}) {
+        jobs.forget(file);
+        EXPECT_TRUE(std::filesystem::exists(file)) << "is no link's, or is in use";
+    }
+    jobs.forget(queued[0]);
+    EXPECT_FALSE(std::filesystem::exists(std::filesystem::path(queued[0]).parent_path()));
     ASSERT_TRUE(jobs.fetch_sound(queued[0], origin->link));
     EXPECT_THAT(wait_for_end(), testing::EndsWith("sound:done {}\n"));
     EXPECT_EQ(read(queued[0]), wave());

@@ -63,6 +63,8 @@ class App extends Component {
       // saving
       _historyVersions: new Map(), _textPersistTimers: new Map(), _fieldWrites: new Map(),
       _runningWrites: new Set(), _closingRequest: null,
+      // drawing
+      _shownPrograms: new Set(),
       // reading
       _autoScrollTop: -1, _stickBottom: true,
       // levels
@@ -119,6 +121,7 @@ class App extends Component {
   }
 
   componentDidUpdate() {
+    this.backend.ensureIcons([...this._shownPrograms]);
     this.syncAudioMic();
     this.syncChatMic();
     this.syncPlayer();

@@ -119,7 +119,7 @@ const FILE_CHOICE = {
 
 /** "Добавить программу": the programs that hold the microphone now, or a program's file. */
 function callsPickerVals(app, state) {
-  const { callsPickerOpen, callsPickerTab, callsMicProcesses, callsKnownApps, appIcons, onboardingOpen, platform } = state;
+  const { callsPickerOpen, callsPickerTab, callsMicProcesses, callsKnownApps, onboardingOpen, platform } = state;
   if (!callsPickerOpen) return { callsPickerOpen };
   const choice = FILE_CHOICE[platform.os] || FILE_CHOICE.linux;
   const known = new Set(callsKnownApps.map((program) => program.exe));
@@ -136,7 +136,7 @@ function callsPickerVals(app, state) {
       exe,
       title: title || exe,
       known: known.has(exe),
-      icon: appIcons[exe] || '',
+      icon: app.iconOf(exe),
       color: serviceColor(exe, title),
       initial: (title || exe).charAt(0).toUpperCase(),
       onClick: () => app.addCallsApp(exe),

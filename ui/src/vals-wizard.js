@@ -231,7 +231,7 @@ const CALL_RULES = [['ask', 'Спрашивать'], ['audio', 'Только з�
 function callVals(app) {
   const { state } = app;
   const rule = onbRuleOf(state);
-  const programs = watchedPrograms(state).map((program) => {
+  const programs = watchedPrograms(app).map((program) => {
     const on = state.callsKnownApps.some((known) => program.exes.includes(known.exe) && known.on);
     return { ...program, on, onClick: () => app.onbToggleCallApp(program.exes, on, rule || 'ask') };
   });

@@ -123,9 +123,15 @@ export const history = {
     return { screenIcon: '', badge: this.programBadge(exe, row.callApp, 'С') };
   },
 
+  /** The icon of a program that is being drawn. Those not known yet are asked for once the page stands. */
+  iconOf(exe) {
+    this._shownPrograms.add(exe);
+    return this.state.appIcons[exe] || '';
+  },
+
   programBadge(exe, title, emptyLetter) {
     return {
-      icon: this.state.appIcons[exe] || '',
+      icon: this.iconOf(exe),
       exe,
       color: serviceColor(exe, title || ''),
       letter: (title || '').trim().charAt(0).toUpperCase() || emptyLetter,

@@ -6,7 +6,6 @@ const NO_CAMERAS = { devices: [], picked: '' };
 // What holds when the recording information doesn't say.
 const REC_SWITCHES = { countdown: true, region_instant: true, open_editor: true, one_file: false };
 const PERMISSION_RELOAD_MS = 1500;
-const INTEGRATION_ICONS = ['obsidian.exe', 'notion.exe', 'polza', 'proxyapi'];
 const MODEL_MISSING = 'Модель распознавания не скачана — загрузите её в разделе «Расшифровка»';
 
 export const captureMethods = {
@@ -61,7 +60,6 @@ export const captureMethods = {
       callsCleanMic: status.clean_mic !== false,
       liveFilters: !!status.live_filters,
     });
-    this.ensureIcons((status.known_apps || []).map((app) => app.exe));
   },
   setCallsEnabled(enabled) {
     return this.loudly('set_calls_enabled', { enabled }, {
@@ -81,7 +79,6 @@ export const captureMethods = {
   async loadMicProcesses() {
     const reply = await this.quietly('calls_mic_processes');
     const rows = Array.isArray(reply) ? reply : [];
-    this.ensureIcons(rows.map((row) => row.exe));
     this.app.setState({ callsMicProcesses: rows });
   },
   async pickExe(assign) {
@@ -194,5 +191,4 @@ export const captureMethods = {
     const none = Object.fromEntries(wanted.map((exe) => [exe, '']));
     this.app.setState(({ appIcons }) => ({ appIcons: { ...appIcons, ...none, ...found } }));
   },
-  ensureIntegrationIcons() { return this.ensureIcons(INTEGRATION_ICONS); },
 };

@@ -9,7 +9,6 @@ const HEAD_SYNC_MIN_MS = 1500;
 
 const FILTER_NAMES = { md: 'Markdown', txt: 'Текст', srt: 'Субтитры SRT' };
 
-const iconNames = (rows) => rows.map((row) => row.callExe || row.targetExe);
 
 const isOlder = (cursor, time) => !cursor || cursor.createdAt < time;
 
@@ -93,7 +92,6 @@ export const historyMethods = {
   /** Unknown records join the list; known ones are brought up to date unless the user is ahead of the disk. */
   mergeRecords(records, seen, patch, addsUnknown = true) {
     const fresh = historyRows(records, this.app.state);
-    this.ensureIcons(iconNames(fresh));
     this.app.setState((state) => {
       const jobs = state.jobs.map((row) => {
         const record = fresh.find((candidate) => sameSource(candidate, row));
@@ -132,7 +130,6 @@ export const historyMethods = {
     try {
       const page = await this.invoke('history_page', { before: null });
       const fresh = historyRows(page.items, this.app.state);
-      this.ensureIcons(iconNames(fresh));
       this.app.setState((state) => headPatch(state, fresh, page.total));
     } catch {
       // The next event or start repairs the list.
@@ -145,7 +142,6 @@ export const historyMethods = {
 
   onHistoryAdded(record) {
     const row = historyRow(record, this.app.state);
-    this.ensureIcons(iconNames([row]));
     let carried = false;
     this.app.setState((state) => {
       const old = state.jobs.filter((job) => sameSource(job, row));

@@ -64,7 +64,6 @@ export const startMethods = {
     this.loadPermissions();
     this.loadAi();
     this.resumeAi();
-    this.ensureIntegrationIcons();
   },
 
   applyPlatform(platform) {

@@ -182,15 +182,15 @@ function snoozeText(until) {
 }
 
 /** One row per program: several process names may belong to one title. */
-export function watchedPrograms({ callsKnownApps, appIcons }) {
+export function watchedPrograms(app) {
   const rows = new Map();
-  for (const known of callsKnownApps) {
+  for (const known of app.state.callsKnownApps) {
     const program = rows.get(known.title) || {
       title: known.title, exe: known.exe, exes: [], icon: '', rule: ruleOf(known), snooze: snoozeText(known.snoozed_until),
       color: serviceColor(known.exe, known.title), initial: (known.title || '').trim().charAt(0).toUpperCase() || '?',
     };
     program.exes.push(known.exe);
-    program.icon ||= appIcons[known.exe] || '';
+    program.icon ||= app.iconOf(known.exe);
     rows.set(known.title, program);
   }
   return [...rows.values()];
@@ -210,7 +210,7 @@ function programRow(app, program) {
 
 export function callsPage(app) {
   const { callsOn, callsVideoRules, callsAppAudioOnly, platform } = app.state;
-  const programs = watchedPrograms(app.state);
+  const programs = callsOn ? watchedPrograms(app) : [];
   return [
     section({}, card(statusRow(app))),
     section({}, card(

@@ -57,7 +57,7 @@ const MARKS = { 'obsidian.exe': ['#9C49FF', 'O'], 'notion.exe': ['#5b6b75', 'N']
 
 function mark(app, exe) {
   const [color, initial] = MARKS[exe];
-  return AppMark({ icon: app.state.appIcons[exe], exe, color, initial });
+  return AppMark({ icon: app.iconOf(exe), exe, color, initial });
 }
 
 const NOTION_ACCESS = 'Интеграция создаётся на странице notion.so/my-integrations. Дайте ей доступ к странице: ⋯ → Connections.';

@@ -25,14 +25,14 @@ function isConfigured(ai, preset) {
 const WORKS_NOW = 'Сейчас считает этот сервис';
 
 function serviceChips(app, presets, edited, choose) {
-  const { ai, appIcons } = app.state;
+  const { ai } = app.state;
   return section({ title: 'Провайдеры' }, html`<div class="svc">${presets.map((preset) => {
     // A service without its key is only the one that is tried first.
     const active = preset.id === app.aiProvider() && (preset.local || isConfigured(ai, preset));
     return html`<button type="button" class=${preset.id === edited ? 'chip on' : 'chip'} key=${preset.id}
       aria-pressed=${preset.id === edited} title=${active ? WORKS_NOW : undefined}
       aria-label=${active ? `${preset.label}. ${WORKS_NOW}` : preset.label} onClick=${() => choose(preset.id)}>
-      ${AppMark({ icon: appIcons[preset.id], exe: preset.id, size: logoFor(preset.id) ? 18 : 20, initial: preset.label.charAt(0),
+      ${AppMark({ icon: app.iconOf(preset.id), exe: preset.id, size: logoFor(preset.id) ? 18 : 20, initial: preset.label.charAt(0),
         color: CHIP_COLORS[preset.id] || '#5b6b75' })}${preset.label}
       ${active ? html`<b class="act"></b>` : isConfigured(ai, preset) && html`<b></b>`}</button>`;
   })}</div>`);
