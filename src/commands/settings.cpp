@@ -1,3 +1,4 @@
+#include "base/disk.h"
 #include "base/threads.h"
 #include "calls/calls.h"
 #include "commands/areas.h"
@@ -11,10 +12,11 @@ namespace commands {
 namespace {
 
 base::Result<> reset_config(State& state) {
-    if (auto reset = config::reset_config(); !reset) return reset;
+    base::remove_quietly(youtube::cookies_path());
+    auto reset = config::reset_config();
     state.hotkeys.register_all();  // the factory keys are back
     state.dictation.follow_settings();
-    return {};
+    return reset;
 }
 
 base::Result<> set_config_value(State& state, const std::string& key, const base::Json& value) {
