@@ -138,9 +138,9 @@ private:
             .endpoint = run_.endpoint,
             .model = run_.model,
             .messages = {{"system", order_}, {"user", std::string(part)}},
+            .leave = run_.permit.leave(),
             .answer_limit = static_cast<uint32_t>(std::clamp<size_t>(part.size() / 2, 512, 8000)),
-            .keep_loaded = true,
-            .cancel = run_.cancel};
+            .keep_loaded = true};
         asked_ = true;
         auto reply = patiently(run_, [&] { return llm::chat_request(request); });
         if (!reply) return std::unexpected(reply.error());

@@ -26,12 +26,6 @@ size_t count_characters(const Transcript& transcript) {
     return count;
 }
 
-bool has_summary(std::string_view key) {
-    const Json record = record_files::load_transcript(key).value_or(Json());
-    return !base::is_blank(
-        base::json_string(base::json_member(base::json_member(record, "ai"), "summary"), "text"));
-}
-
 Outcome summarize(const Run& run, const Transcript& transcript, const Prompt& prompt,
                   const SummaryOpts& options) {
     auto text = summary_passes(run, transcript_lines(transcript, options), prompt.body, options);

@@ -52,6 +52,12 @@ Result<Transcript> load_transcript(std::string_view key) {
         "истории");
 }
 
+bool has_summary(std::string_view key) {
+    const Json record = record_files::load_transcript(key).value_or(Json());
+    return !base::is_blank(
+        base::json_string(base::json_member(base::json_member(record, "ai"), "summary"), "text"));
+}
+
 std::vector<std::string> transcript_lines(const Transcript& transcript, const SummaryOpts& options) {
     std::vector<std::string> lines;
     for (const Utterance& line : transcript.lines) {

@@ -105,7 +105,7 @@ private:
         if (transcript.lines.empty() || cancel_.is_set()) return {};
         auto text =
             sinks::transcript_of(queued_.path, transcript.lines, transcript.names, transcript.duration_sec);
-        for (const std::string& message : sinks::deliver(settings_, text, cancel_)) {
+        for (const std::string& message : sinks::deliver(text, cancel_)) {
             base::log_info("задача: {}", message);  // there may be no page to tell
             events_.log(message);
         }

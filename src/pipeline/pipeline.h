@@ -92,7 +92,10 @@ struct AppState {
     explicit AppState(Emit emit);
 
     Emit emit;
-    std::function<void()> installation_ended;  // of models; set at start, called on any thread
+    // Set at start, called on any thread.
+    std::function<void()> installation_ended;  // of models
+    std::function<void(const std::string& key)> text_ready = [](const std::string&) {
+    };  // a record's first or next
     JobQueue queue;
     std::once_flag worker_started;
     HeldFiles held;

@@ -185,6 +185,17 @@ std::optional<Json> load_transcript(std::string_view key) {
     return known ? read_json_or_none(history_dir() / known->file) : std::nullopt;
 }
 
+std::string record_id(std::string_view key) {
+    HistoryLock lock;
+    Entries records = known_records(lock);
+    const Entry* known = find_entry(records, key);
+    return known ? known->file : "";
+}
+
+bool is_there(std::string_view id) {
+    return !id.empty() && base::is_regular_file(history_dir() / id);
+}
+
 void forget_cached_entry() {
     std::lock_guard lock(cache_mutex);
     cache = {};

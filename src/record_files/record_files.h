@@ -75,6 +75,11 @@ Result<std::optional<Json>> set_apart(const std::string& key,
 // lies elsewhere than they say.
 void follow_data_folder();
 
+// A record's id is the name of its file. Who works on a record for long asks by it whether that one is still
+// there: another may have come under its key.
+std::string record_id(std::string_view key);  // "" without a record
+bool is_there(std::string_view id);           // stays true while the history lock is held
+
 bool same_file_path(std::string_view a, std::string_view b);  // of record keys
 fs::path words_path(std::string_view key);                    // of the record's word times
 fs::path answers_path(std::string_view key);                  // of what language models made of its parts

@@ -486,9 +486,8 @@ TEST_F(Assistant, TellsWhatCantBeStartedOrSaved) {
             emit(name, payload);
         },
         {.key = "/a.wav"}, "?");
-    const Json end = done(started);
-    EXPECT_EQ(end["text"], "Да");
-    EXPECT_EQ(end["saved"], false);
+    EXPECT_EQ(done(started)["code"], "cancelled");  // and the deleted text stays here
+    EXPECT_TRUE(chat_bodies().empty());
 }
 
 TEST_F(Assistant, PromptsAreThoseOfTheProgramAsTheUserChangedThem) {
