@@ -1,4 +1,3 @@
-#include "base/disk.h"
 #include "base/threads.h"
 #include "calls/calls.h"
 #include "commands/areas.h"
@@ -12,11 +11,11 @@ namespace commands {
 namespace {
 
 base::Result<> reset_config(State& state) {
-    base::remove_quietly(youtube::cookies_path());
+    auto signed_out = youtube::log_out();
     auto reset = config::reset_config();
     state.hotkeys.register_all();  // the factory keys are back
     state.dictation.follow_settings();
-    return reset;
+    return reset ? signed_out : reset;
 }
 
 base::Result<> set_config_value(State& state, const std::string& key, const base::Json& value) {
