@@ -25,14 +25,14 @@ base::Result<> allow_asset(const std::string& path) {
 base::OrderedJson get_integrations() {
     base::Json settings = config::load();
     auto watch = config::watch_settings(settings);
-    return {{"autostart", platform::login_entry_exists()},
-            {"context_menu", false},
-            {"watch_folder", watch.folder},
-            {"watch_enabled", watch.enabled},
-            {"compression", config::is_on(settings, "switches.compression")},
-            {"compression_height",
-             base::saturate<int32_t>(config::get_num(settings, "compression.height", 720))},
-            {"youtube", base::is_regular_file(youtube::cookies_path())}};
+    return {
+        {"autostart", platform::login_entry_exists()},
+        {"context_menu", false},
+        {"watch_folder", watch.folder},
+        {"watch_enabled", watch.enabled},
+        {"compression", config::is_on(settings, "switches.compression")},
+        {"compression_height", base::saturate<int32_t>(config::get_num(settings, "compression.height", 720))},
+        {"youtube", base::is_regular_file(youtube::cookies_path())}};
 }
 
 base::Result<> set_compression(bool on, std::optional<int32_t> height) {

@@ -63,7 +63,9 @@ Result<std::string> notion_token(const Json& document) {
 }
 
 Result<> store_notion_token(const NotionKeyLock&, std::string_view token) {
-    const std::string old_scope = get_str(load(), "integrations.notion.token_scope");
+    const Json old = load();
+    const bool has_old = !get_str(old, "integrations.notion.token_protected").empty();
+    const std::string old_scope = has_old ? get_str(old, "integrations.notion.token_scope", "notion") : "";
     std::string scope = token.empty() ? "" : new_notion_scope();
     if (token.empty() && !old_scope.empty()) {
         if (auto gone = keychain_delete(old_scope); !gone) return gone;

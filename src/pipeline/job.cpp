@@ -85,7 +85,7 @@ private:
             transcript = *kept;
         else if (auto heard = listen(transcript); !heard)
             return heard;
-        if (cancel_.is_set()) return base::fail_cancelled();
+        if (cancel_.is_set() || was_deleted()) return base::fail_cancelled();
         transcript.created_at = static_cast<uint64_t>(base::unix_seconds());
         transcript.elapsed_sec = static_cast<float>(base::steady_millis() - started_) / 1000;
         transcript.batch = queued_.batch;
@@ -112,6 +112,9 @@ private:
         return {};
     }
 
+    // Who deletes a record while its file is transcribed anew doesn't want it back.
+    bool was_deleted() const { return !record_.empty() && !record_files::is_there(record_); }
+
     std::unexpected<base::Error> unreadable(std::string reason) const {
         if (!base::is_regular_file(queued_.path)) return base::fail(kSourceGone);
         auto streams = ffmpeg::find_streams(queued_.path);
@@ -122,6 +125,7 @@ private:
     base::Result<> listen(NewTranscript& transcript) {
         auto recognised = hear(transcript);
         if (!recognised) return base::pass(recognised);
+        if (was_deleted()) return base::fail_cancelled();
         Speakers speakers;
         if (recognised->voices)
             speakers = tell_speakers_apart(state_, settings_, *recognised->voices, fixed_count());
@@ -233,6 +237,7 @@ private:
     base::CancelFlag cancel_;
     Events events_;
     base::Json settings_;
+    const std::string record_ = record_files::record_id(queued_.path);  // "" at the first time
     int64_t started_ = base::steady_millis();
     base::FileStamp source_;  // before it was read
 };

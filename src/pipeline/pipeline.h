@@ -92,10 +92,9 @@ struct AppState {
     explicit AppState(Emit emit);
 
     Emit emit;
-    // Set at start, called on any thread.
-    std::function<void()> installation_ended;  // of models
-    std::function<void(const std::string& key)> text_ready = [](const std::string&) {
-    };  // a record's first or next
+    // Set at start, called on any thread: models were installed, and a record has got its text.
+    std::function<void()> installation_ended;
+    std::function<void(const std::string& key)> text_ready = [](const auto&) {};
     JobQueue queue;
     std::once_flag worker_started;
     HeldFiles held;

@@ -90,6 +90,14 @@ test('a deleted record is read no further, and nothing that was made of it stays
   await app.call('delete_history', { key: '/m/a.wav', createdAt: 1, withVideo: false });
   assert.equal((await app.event('ai:done')).payload.code, 'cancelled');
   assert.deepEqual([cloud.chats().length, readdirSync(app.path('words')), readdirSync(app.path('transcripts'))], [sent, [], []]);
+
+  const [file] = app.talks;
+  await app.transcribe([file]);
+  await app.call('enqueue_paths', { paths: [file] });
+  await app.event('job:stage', ({ stage }) => stage === 'asr');
+  await app.call('delete_history', { key: file, createdAt: null, withVideo: false });
+  await until(async () => !(await app.call('queue_snapshot')).active, 'the end of its job');
+  assert.deepEqual([readdirSync(app.path('words')), readdirSync(app.path('transcripts'))], [[], []]);
 });
 
 test('a text goes to the services that are switched on when its turn comes, at their address of that moment', async (t) => {

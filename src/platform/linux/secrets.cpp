@@ -176,8 +176,7 @@ base::Result<> delete_secret(std::string_view service, std::string_view account)
         secret_password_clear_finish);
     if (!deleted) return base::pass(deleted);
     if (*deleted) return {};
-    // Nothing was removed: because there is nothing, or because the user didn't open the keyring that holds
-    // it.
+    // Either there is nothing, or the user didn't open the keyring that holds it.
     auto left = ask_service(
         [&](GAsyncReadyCallback answered, gpointer data) {
             secret_password_searchv(schema(), attributes.get(), SECRET_SEARCH_ALL, nullptr, answered, data);
