@@ -133,9 +133,10 @@ void set_method(CURL* handle, const HttpRequest& request) {
         curl_easy_setopt(handle, CURLOPT_NOBODY, 1L);
         return;
     }
-    if (request.method != "GET" || !request.body.empty()) {
-        curl_easy_setopt(handle, CURLOPT_POSTFIELDSIZE_LARGE, static_cast<curl_off_t>(request.body.size()));
-        curl_easy_setopt(handle, CURLOPT_POSTFIELDS, request.body.data());
+    const std::string_view body = request.body ? std::string_view(request.body->text) : "";
+    if (request.method != "GET" || !body.empty()) {
+        curl_easy_setopt(handle, CURLOPT_POSTFIELDSIZE_LARGE, static_cast<curl_off_t>(body.size()));
+        curl_easy_setopt(handle, CURLOPT_POSTFIELDS, body.data());
         curl_easy_setopt(handle, CURLOPT_CUSTOMREQUEST, request.method.c_str());
     }
 }
@@ -190,6 +191,11 @@ std::unexpected<HttpError> failure(HttpProblem problem, const char* text) {
     return std::unexpected(HttpError{problem, text});
 }
 
+bool is_cancelled(const HttpRequest& request) {
+    return (request.cancel && request.cancel->is_set()) ||
+           (request.body && request.body->leave.withdrawn().is_set());
+}
+
 // How the transfer ended by itself, unless we give it up.
 std::expected<CURLcode, HttpError> run_to_end(CURLM* multi, const Transfer& transfer) {
     const HttpRequest& request = transfer.request;
@@ -197,8 +203,7 @@ std::expected<CURLcode, HttpError> run_to_end(CURLM* multi, const Transfer& tran
         curl_multi_perform(multi, &running);
         if (running == 0) break;
         curl_multi_poll(multi, nullptr, 0, 100, nullptr);
-        if (request.cancel && request.cancel->is_set())
-            return failure(HttpProblem::cancelled, "запрос отменён");
+        if (is_cancelled(request)) return failure(HttpProblem::cancelled, "запрос отменён");
         const int64_t patience = std::max(request.stall_limit, request.connect_limit).count();
         if (steady_millis() - transfer.last_activity > patience)
             return failure(HttpProblem::stalled, "сервер замолчал");
@@ -240,6 +245,8 @@ std::expected<HttpResponse, HttpError> http_send(const HttpRequest& request) {
     set_options(transfer, *url, headers.get());
     curl_multi_add_handle(multi.get(), easy.get());
     ScopeGuard detach([&] { curl_multi_remove_handle(multi.get(), easy.get()); });
+    if (request.body && !request.body->leave.holds())
+        return failure(HttpProblem::cancelled, "отправка больше не разрешена");
     auto ended = run_to_end(multi.get(), transfer);
     if (!ended) return std::unexpected(std::move(ended.error()));
 

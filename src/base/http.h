@@ -4,6 +4,7 @@
 #include <cstdint>
 #include <expected>
 #include <functional>
+#include <optional>
 #include <string>
 #include <string_view>
 #include <utility>
@@ -23,11 +24,33 @@ struct HttpResponse {
     std::string header(std::string_view name) const;           // "" when missing
 };
 
+// Leave to send a body: http_send asks for it right before each sending.
+class Leave {
+public:
+    Leave(std::function<bool()> holds, CancelFlag withdrawn)
+        : holds_(std::move(holds)), withdrawn_(std::move(withdrawn)) {}
+    // Of what a press of the user's has just sent, or what holds none of his words.
+    static Leave given() {
+        return {[] { return true; }, {}};
+    }
+    bool holds() const { return holds_(); }
+    const CancelFlag& withdrawn() const { return withdrawn_; }  // ends a transfer that is on its way
+
+private:
+    std::function<bool()> holds_;
+    CancelFlag withdrawn_;
+};
+
+struct HttpBody {
+    std::string text;
+    Leave leave;  // for the words of a record only consent::Permit has it
+};
+
 struct HttpRequest {
     std::string method = "GET";
     std::string url;  // https; http only for loopback addresses unless allow_plain is set
     std::vector<std::pair<std::string, std::string>> headers;
-    std::string body;
+    std::optional<HttpBody> body;
     int redirects = 0;         // how many are followed; https never falls back to http
     bool allow_plain = false;  // for servers that the user named himself
     milliseconds connect_limit{10'000};

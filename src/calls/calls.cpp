@@ -10,6 +10,7 @@
 #include "calls/lost_phrases.h"
 #include "calls/mix.h"
 #include "config/config.h"
+#include "pipeline/pipeline.h"
 #include "platform/desktop.h"
 #include "record_files/record_files.h"
 #include "shell/shell.h"
@@ -40,10 +41,10 @@ bool is_taken(const Recording& recording) {
            base::is_regular_file(audio_in::wav_track_path(recording.audio_path, kMySide.track));
 }
 
-void deliver(const sinks::Transcript& text) {
+void hand_on(const pipeline::AppState& jobs, const sinks::Transcript& text) {
     if (text.lines.empty()) return;
-    for (const std::string& message : sinks::deliver(config::load(), text))
-        base::log_info("созвон: {}", message);
+    jobs.text_ready(base::path_text(text.source));
+    for (const std::string& message : sinks::deliver(text)) base::log_info("созвон: {}", message);
 }
 
 }  // namespace
@@ -195,7 +196,7 @@ void Calls::run(Job& job) {
     stop(recording.number);
     show_end(recording, std::move(ending.summary));
     job.recorder.reset();
-    if (ending.text) base::run_guarded("kv-call-record", [&] { deliver(*ending.text); });
+    if (ending.text) base::run_guarded("kv-call-record", [&] { hand_on(jobs, *ending.text); });
     services.emit("call:finished", Json::object());
 
     std::lock_guard lock(mutex_);

@@ -25,13 +25,14 @@ base::Result<> allow_asset(const std::string& path) {
 base::OrderedJson get_integrations() {
     base::Json settings = config::load();
     auto watch = config::watch_settings(settings);
-    return {{"autostart", platform::login_entry_exists()},
-            {"context_menu", false},
-            {"watch_folder", watch.folder},
-            {"watch_enabled", watch.enabled},
-            {"compression", config::is_on(settings, "switches.compression")},
-            {"compression_height",
-             base::saturate<int32_t>(config::get_num(settings, "compression.height", 720))}};
+    return {
+        {"autostart", platform::login_entry_exists()},
+        {"context_menu", false},
+        {"watch_folder", watch.folder},
+        {"watch_enabled", watch.enabled},
+        {"compression", config::is_on(settings, "switches.compression")},
+        {"compression_height", base::saturate<int32_t>(config::get_num(settings, "compression.height", 720))},
+        {"youtube", base::is_regular_file(youtube::cookies_path())}};
 }
 
 base::Result<> set_compression(bool on, std::optional<int32_t> height) {
@@ -77,6 +78,7 @@ void bind_jobs(Binder& bind, State& state) {
     bind("fetch_sound", [&](const std::string& file) { return pipeline::fetch_sound(jobs, file); });
     bind("transcribe_url", [&](const std::string& link) { return jobs.links.transcribe_url(link); });
     bind("youtube_login", [&] { youtube::login(jobs.emit); });
+    bind("youtube_logout", youtube::log_out);
     bind("allow_asset", allow_asset);
 
     bind("get_integrations", get_integrations);

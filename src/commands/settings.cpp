@@ -11,10 +11,11 @@ namespace commands {
 namespace {
 
 base::Result<> reset_config(State& state) {
-    if (auto reset = config::reset_config(); !reset) return reset;
+    auto signed_out = youtube::log_out();
+    auto reset = config::reset_config();
     state.hotkeys.register_all();  // the factory keys are back
     state.dictation.follow_settings();
-    return {};
+    return reset ? signed_out : reset;
 }
 
 base::Result<> set_config_value(State& state, const std::string& key, const base::Json& value) {

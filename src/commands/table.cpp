@@ -80,6 +80,7 @@ constexpr Row kTable[] = {
     {"set_watch_folder", jobs, {"folder"}},
     {"transcribe_url", jobs, {"url"}},
     {"youtube_login", pool},
+    {"youtube_logout", pool},
 
     // deliveries
     {"export_transcript", records, {"fmt", "path", "utterances", "names", "options"}},

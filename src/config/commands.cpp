@@ -42,16 +42,29 @@ Result<> set_clarity(double percent) {
     return store("diarization.fast_threshold", std::round(threshold * 100) / 100);
 }
 
-// The secrets that the settings name; without them nobody could find these any more.
-void delete_secrets(const Json& settings) {
-    if (!get_str(settings, "integrations.notion.token_protected").empty())
-        keychain_delete(get_str(settings, "integrations.notion.token_scope", "notion"));
+// The secrets that the old settings name. Without their names nobody could find them any more, so the new
+// settings take over those of secrets that are still there.
+Result<> delete_secrets(const Json& old, Json& document) {
+    Result<> all_gone;
+    auto remove = [&](const std::string& account, std::initializer_list<std::string> names) {
+        auto gone = keychain_delete(account);
+        if (gone) return;
+        all_gone = std::move(gone);
+        for (const std::string& name : names)
+            if (const Json* value = find(old, name)) set(document, name, *value);
+    };
+    const std::string notion = "integrations.notion.token_";
+    if (!get_str(old, notion + "protected").empty())
+        remove(get_str(old, notion + "scope", "notion"), {notion + "protected", notion + "scope"});
     constexpr std::string_view kSuffix = "_enc";
-    const Json* keys = find(settings, "ai.keys");
-    if (!keys || !keys->is_object()) return;
+    const Json* keys = find(old, "ai.keys");
+    if (!keys || !keys->is_object()) return all_gone;
     for (const auto& [name, marker] : keys->items())
-        if (name.ends_with(kSuffix))
-            keychain_delete(std::string_view(name).substr(0, name.size() - kSuffix.size()));
+        if (name.ends_with(kSuffix)) {
+            const std::string provider = name.substr(0, name.size() - kSuffix.size());
+            remove(provider, {"ai.keys." + name, fmt::format("ai.keys.{}_server", provider)});
+        }
+    return all_gone;
 }
 
 }  // namespace
@@ -114,10 +127,11 @@ Result<> reset_config() {
     if (const Json* prompts = find(old, "ai.prompts"); prompts && !prompts->empty())
         for (const char* name : {"ai.prompts", "ai.prompts_migrated"})
             if (const Json* kept = find(old, name)) set(document, name, *kept);
+    auto secrets = delete_secrets(old, document);
     if (auto saved = save(document); !saved) return saved;
-    delete_secrets(old);
     hooks().drop_pipeline();
     hooks().restart_watcher();
+    if (!secrets) return base::fail("Настройки сброшены, но не все ключи. {}", secrets.error().text);
     return {};
 }
 

@@ -4,6 +4,7 @@
 
 #include "base/log.h"
 #include "base/text.h"
+#include "base/threads.h"
 
 namespace config {
 
@@ -126,10 +127,13 @@ void set(Json& document, std::string_view key, Json value) {
 }
 
 Result<> save(const Json& document) {
-    return write_document(Lock(CONFIG_LOCK), document);
+    auto saved = write_document(Lock(CONFIG_LOCK), document);
+    joined.changed();
+    return saved;
 }
 
 Result<> change(const std::function<void(Json&)>& edit) {
+    const base::ScopeGuard tell(joined.changed);  // once the lock is free
     std::lock_guard lock(CONFIG_LOCK);
     auto document = read_json_file(lock, settings_file());
     if (!document) return base::pass(document);

@@ -52,7 +52,7 @@ bool ctx_launched();
 // Secrets lie in the desktop's secret service; the settings hold only this mark.
 inline constexpr const char* KEYCHAIN_MARKER = "keychain:v1";
 Result<> keychain_set(std::string_view account, std::string_view secret);
-void keychain_delete(std::string_view account);
+Result<> keychain_delete(std::string_view account);  // an error: it may still be there
 Result<std::string> read_protected_secret(std::string_view scope, std::string_view marker);
 const Json* notion_settings(const Json& document);       // the object integrations.notion, or null
 Result<std::string> notion_token(const Json& document);  // "" when there is none
@@ -60,8 +60,10 @@ Result<std::string> notion_token(const Json& document);  // "" when there is non
 // Commands of the settings pages. They may wait for the secret service or the disk: never on the main thread.
 Json get_config();  // the document without the Notion secret's members
 Result<> set_config_value(const std::string& key, const Json& value);
-Result<> reset_config();  // deletes the secrets that the settings named, too
-Json get_settings();      // {clarity, match_threshold, num_speakers}, and "damaged" while the file is
+// Deletes the secrets that the settings named, too. Those that can't be deleted now stay named for the next
+// time, and are told as an error.
+Result<> reset_config();
+Json get_settings();  // {clarity, match_threshold, num_speakers}, and "damaged" while the file is
 Result<> set_setting(const std::string& key, double value);
 Result<bool> set_notion_key(const std::string& key);  // true: a key is stored now
 Result<> check_folder(const std::string& folder);  // a folder setting: "" or an absolute folder that exists
@@ -72,6 +74,7 @@ struct Hooks {
     std::function<std::string()> active_asr_repo = [] { return ""; };  // id of the active speech model
     std::function<void()> drop_pipeline = [] {};    // the loaded models are stale: after a change of them
     std::function<void()> restart_watcher = [] {};  // of the watched folder
+    std::function<void()> changed = [] {};          // after every change of the settings
 };
 void set_hooks(Hooks hooks);
 const Hooks& hooks();

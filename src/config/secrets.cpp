@@ -36,10 +36,11 @@ Result<> keychain_set(std::string_view account, std::string_view secret) {
     return platform::set_secret(platform::kApplicationId, account, secret);
 }
 
-void keychain_delete(std::string_view account) {
-    // Nothing names it any more, but the user believes it gone.
-    if (auto gone = platform::delete_secret(platform::kApplicationId, account); !gone)
-        base::log_warn("связка ключей: ключ {} не удалился — {}", account, gone.error().text);
+Result<> keychain_delete(std::string_view account) {
+    auto gone = platform::delete_secret(platform::kApplicationId, account);
+    if (gone) return {};
+    base::log_warn("связка ключей: ключ {} не удалился — {}", account, gone.error().text);
+    return base::fail("Ключ не удалён: {}", gone.error().text);
 }
 
 Result<std::string> read_protected_secret(std::string_view scope, std::string_view marker) {
@@ -62,20 +63,23 @@ Result<std::string> notion_token(const Json& document) {
 }
 
 Result<> store_notion_token(const NotionKeyLock&, std::string_view token) {
+    const Json old = load();
+    const bool has_old = !get_str(old, "integrations.notion.token_protected").empty();
+    const std::string old_scope = has_old ? get_str(old, "integrations.notion.token_scope", "notion") : "";
     std::string scope = token.empty() ? "" : new_notion_scope();
-    if (!token.empty())
+    if (token.empty() && !old_scope.empty()) {
+        if (auto gone = keychain_delete(old_scope); !gone) return gone;
+    } else if (!token.empty()) {
         if (auto stored = keychain_set(scope, token); !stored)
             return base::fail("связка ключей не приняла ключ: {}", stored.error().text);
-
-    std::string old_scope;
+    }
     auto saved = change([&](Json& document) {
-        old_scope = get_str(document, "integrations.notion.token_scope");
         set(document, "integrations.notion.token_protected", token.empty() ? "" : KEYCHAIN_MARKER);
         set(document, "integrations.notion.token_scope", scope);
         document["integrations"]["notion"].erase("token");
     });
     const std::string& unused = saved ? old_scope : scope;
-    if (!unused.empty()) keychain_delete(unused);
+    if (!token.empty() && !unused.empty()) (void)keychain_delete(unused);
     return saved;
 }
 

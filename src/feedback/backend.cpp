@@ -99,7 +99,8 @@ base::Result<std::string> ask_backend(BackendRequest request) {
         .method = request.method,
         .url = backend_base_url() + request.path,
         .headers = {{"apikey", key}, {"Authorization", "Bearer " + key}, {"User-Agent", ""}},
-        .body = std::move(request.body)};  // a screenshot takes minutes on a slow line: only silence ends it
+        // A screenshot takes minutes on a slow line: only silence ends it.
+        .body = {{std::move(request.body), base::Leave::given()}}};
     if (!request.type.empty()) http.headers.emplace_back("Content-Type", request.type);
     if (request.type == "application/json" && !request.wants_answer)
         http.headers.emplace_back("Prefer", "return=minimal");

@@ -9,6 +9,7 @@
 #include "hotkeys/hotkeys.h"
 #include "lib/arguments.h"
 #include "live_asr/live_asr.h"
+#include "llm_run/llm_run.h"
 #include "pipeline/pipeline.h"
 #include "ui_close/ui_close.h"
 #include "video_export/video_export.h"
@@ -22,6 +23,7 @@ struct App {
 
     Arguments arguments;
     pipeline::AppState jobs;
+    llm_run::DueSummaries summaries;
     vst_host::Editors plugin_editors;
     live_filters::Previews filter_previews;
     live_asr::LiveAsr live_asr;  // calls and dictation take turns on it

@@ -1,5 +1,6 @@
 #include "base/threads.h"
 #include "config/config.h"
+#include "consent/consent.h"
 #include "lib/app.h"
 #include "models/models.h"
 
@@ -9,6 +10,7 @@ namespace lib {
 void join_features(App& app) {
     pipeline::AppState& jobs = app.jobs;
     jobs.installation_ended = [&] { base::run_on_pool([&] { app.calls.transcribe_waiting(); }); };
+    jobs.text_ready = [&](const std::string& key) { app.summaries.add(key); };
     config::set_hooks({
         .has_models =
             [] {
@@ -17,6 +19,7 @@ void join_features(App& app) {
         .active_asr_repo = models::active_asr_repo,
         .drop_pipeline = [&] { pipeline::drop_pipeline(jobs); },
         .restart_watcher = [&] { pipeline::watch_restart(jobs); },
+        .changed = consent::look_again,
     });
 }
 

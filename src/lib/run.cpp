@@ -185,6 +185,7 @@ void emit_to_all(std::string event, base::Json payload) {
 App::App(Arguments command_line)
     : arguments(std::move(command_line)),
       jobs(emit_to_all),
+      summaries(emit_to_all),
       plugin_editors(emit_to_all),
       monitors(emit_to_all),
       calls(jobs, {.emit = emit_to_all,

@@ -31,6 +31,7 @@ std::string normalize_base_url(std::string_view address);  // without white spac
 std::string server_root(std::string_view address);         // also without "/v1" at the end
 bool is_local_url(std::string_view address);               // names this computer
 std::string url_host(std::string_view address);            // with its port, without login; "?" without "://"
+std::string server_of(std::string_view address);           // "https://host:port"; "" when it can't be read
 
 // Where a request goes.
 struct AiEndpoint {
@@ -69,10 +70,10 @@ struct ChatRequest {
     AiEndpoint endpoint;
     std::string model;
     std::vector<ChatMessage> messages;
+    base::Leave leave;  // withdrawn, it ends the request within 200 ms, whatever the server does
     std::optional<uint32_t> answer_limit;  // tokens
     bool think = false;
     bool keep_loaded = false;
-    base::CancelFlag cancel;  // ends the request within 200 ms, whatever the server does
     // What a strict server has refused so far.
     bool refuses_effort = false;
     bool refuses_max_tokens = false;

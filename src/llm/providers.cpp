@@ -52,6 +52,12 @@ bool is_local_url(std::string_view address) {
     return url && base::is_loopback(*url);
 }
 
+std::string server_of(std::string_view address) {
+    auto url = base::parse_url(address);
+    if (!url || url->host.empty()) return {};
+    return base::Url{.scheme = url->scheme, .host = url->host, .port = url->port}.text();
+}
+
 bool is_slow(const AiEndpoint& endpoint) {
     return endpoint.local_server || is_local_url(endpoint.base_url);
 }

@@ -99,8 +99,8 @@ base::HttpRequest prepare_chat(const ChatRequest& chat, bool stream, std::chrono
     request.method = "POST";
     request.headers.emplace_back("Content-Type", "application/json");
     if (stream) request.headers.emplace_back("Accept", local ? "application/x-ndjson" : "text/event-stream");
-    request.body = base::json_text(request_body(chat, stream));
-    request.cancel = &chat.cancel;
+    request.body = {base::json_text(request_body(chat, stream)), chat.leave};
+    request.cancel = &chat.leave.withdrawn();
     return request;
 }
 

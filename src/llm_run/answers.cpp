@@ -64,6 +64,9 @@ std::optional<Answers::Known> Answers::find_start(std::string_view order, std::s
 void Answers::keep(std::string_view order, std::string_view text, size_t size, const std::string& answer) {
     list_.push_back(
         {{"order", order_id(order)}, {"size", size}, {"text", start_digest(text, size)}, {"answer", answer}});
+    // A record that is deleted takes them along, and nobody would delete what is written after that.
+    const record_files::HistoryLock lock;
+    if (!record_files::is_there(run_.record)) return;
     // A line that a crash has cut is left out when they are read.
     auto kept = base::make_private_folder(file_.parent_path());
     const base::Fd file(::open(file_.c_str(), O_WRONLY | O_CREAT | O_APPEND | O_CLOEXEC, 0600));
@@ -83,6 +86,8 @@ void Answers::forget(std::string_view order, Which which) {
 void Answers::rewrite() const {
     std::string text;
     for (const Json& entry : list_) text += base::json_text(entry) + "\n";
+    const record_files::HistoryLock lock;
+    if (!record_files::is_there(run_.record)) return;
     if (auto written = base::write_atomic(file_, text); !written)
         base::log_warn("ответы нейронки не сохранены: {}", written.error().text);
 }

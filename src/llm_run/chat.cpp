@@ -144,9 +144,8 @@ Result<> start_chat(const Emit& emit, const Ask& ask, std::string_view question)
     const Json settings = config::load();
     auto run = make_run(settings, emit, "chat", ask);
     if (!run) return base::pass(run);
-    auto transcript = load_transcript(ask.key);
+    auto transcript = load_transcript(run->record);
     if (!transcript) return base::pass(transcript);
-    run->record = transcript->record;
     return start(std::move(*run), [transcript = std::move(*transcript), options = ask.options,
                                    question = question_of(settings, ask.prompt_id, question)](
                                       const Run& run) { return answer(run, transcript, question, options); });

@@ -138,9 +138,9 @@ private:
             .endpoint = run_.endpoint,
             .model = run_.model,
             .messages = {{"system", order_}, {"user", std::string(part)}},
+            .leave = run_.permit.leave(),
             .answer_limit = static_cast<uint32_t>(std::clamp<size_t>(part.size() / 2, 512, 8000)),
-            .keep_loaded = true,
-            .cancel = run_.cancel};
+            .keep_loaded = true};
         asked_ = true;
         auto reply = patiently(run_, [&] { return llm::chat_request(request); });
         if (!reply) return std::unexpected(reply.error());
@@ -216,11 +216,10 @@ Result<> start_edit(const Emit& emit, const Ask& ask, std::string_view instructi
     if (instruction.empty()) return base::fail("Не сказано, что именно поправить");
     auto run = make_run(config::load(), emit, "edit", ask);
     if (!run) return base::pass(run);
-    auto record = record_files::load_transcript(ask.key);
+    auto record = record_files::load_transcript(run->record);
     if (!record) return base::fail("Расшифровки этой записи больше нет на диске");
     auto transcript = read_transcript(*record);
     if (!transcript) return base::pass(transcript);
-    run->record = transcript->record;
     if (transcript_lines(*transcript, {}).empty()) return base::fail("В этой записи нечего править");
     std::ranges::stable_sort(transcript->lines, {}, &Utterance::start);
     return start(std::move(*run),

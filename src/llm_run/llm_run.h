@@ -1,5 +1,6 @@
 #pragma once
 
+#include <atomic>
 #include <functional>
 #include <string>
 #include <string_view>
@@ -7,7 +8,9 @@
 
 #include "base/json.h"
 #include "base/result.h"
+#include "base/threads.h"
 #include "base/time.h"
+#include "consent/consent.h"
 #include "llm/llm.h"
 #include "platform/emit.h"
 
@@ -20,7 +23,11 @@ using base::Result;
 
 // How the settings name a provider, its address, key and model.
 bool is_known_provider(std::string_view id);
-std::optional<std::string> provider_key(const Json& settings, std::string_view provider);
+// The key that was stored for this address' server, or for the one of the settings. No other server gets it.
+std::optional<std::string> provider_key(const Json& settings, std::string_view provider,
+                                        std::string_view address = {});
+// A key that no server is noted for, as in earlier versions, belongs to the one that the settings name now.
+bool tie_keys(Json& settings);  // true: there were any
 Result<llm::AiEndpoint> resolve_endpoint(const Json& settings, std::string_view provider,
                                          std::string_view address = {});
 Result<std::string> resolve_model(const Json& settings, std::string_view provider,
@@ -53,18 +60,34 @@ struct Ask {
     std::string model;      // "": the one of the settings
     std::string prompt_id;  // "": none, or the default one of summaries
     SummaryOpts options;
+    bool automatic = false;                            // nobody has asked: it ends with the switch, too
     const base::Clock* clock = &base::steady_clock();  // of the waits that services ask for
 };
 
 // Each starts a run and returns at once; an error means that nothing was started. The run then tells how it
 // gets on ("ai:progress", "ai:delta") and, in exactly one "ai:done", how it ended. Events come from the run's
-// thread.
+// thread. One that started by itself tells that first ("ai:started").
 using platform::Emit;
 Result<> start_summary(const Emit& emit, const Ask& ask, std::string_view own_prompt);
 Result<> start_chat(const Emit& emit, const Ask& ask, std::string_view question);
 Result<> start_edit(const Emit& emit, const Ask& ask, std::string_view instruction);
 Json ai_status();  // the run that goes on: {running, gen, key, kind, phase, pct, note}
 void ai_cancel();
+
+// Summaries that start by themselves once a record has its text, where the user wants that. They wait for
+// each other and for what he asks.
+class DueSummaries {
+public:
+    explicit DueSummaries(Emit emit) : emit_(std::move(emit)) {}
+    void add(const std::string& key);
+
+private:
+    void summarize(const std::string& record, const consent::Permit& permit);
+
+    const Emit emit_;
+    std::atomic<uint64_t> count_ = 0;
+    base::SerialQueue queue_{"kv-summaries"};
+};
 
 // Changes members of the record's "ai" object; null removes one.
 Result<> merge_record_ai(std::string_view key, const Json& patch);

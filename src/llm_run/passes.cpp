@@ -152,9 +152,9 @@ private:
             .endpoint = run_.endpoint,
             .model = run_.model,
             .messages = {{"system", order}, {"user", fmt::format("{}\n\n{}", part, language_)}},
+            .leave = run_.permit.leave(),
             .answer_limit = static_cast<uint32_t>(std::clamp<size_t>(part.size() / 12, least, 3000)),
-            .keep_loaded = true,
-            .cancel = run_.cancel};
+            .keep_loaded = true};
         auto reply = patiently(run_, [&] { return llm::chat_request(request); });
         if (!reply && reply.error().text == llm::empty_answer().text) {
             base::log_warn("конспект: о части текста модель ничего не сказала");
@@ -239,7 +239,7 @@ private:
     // Only the window that we ask for lets us notice a text that the server cut.
     void check_window() const {
         const Json model =
-            ollama::loaded_model(run_.endpoint.base_url, run_.model, std::chrono::seconds(3), run_.cancel);
+            ollama::loaded_model(run_.endpoint.base_url, run_.model, std::chrono::seconds(3), run_.cancel());
         const Json& window = base::json_member(model, "context_length");
         if (window.is_number_unsigned() && window != llm::kWindow)
             base::log_warn("нейронка: окно Ollama {}, а просили {} — детектор обрезки слеп",

@@ -10,6 +10,7 @@
 #include "llm_run/server.h"
 #include "logs/logs.h"
 #include "ollama/ollama.h"
+#include "record_files/record_files.h"
 
 namespace llm_run {
 
@@ -25,6 +26,7 @@ constexpr uint64_t kHiccups[] = {5, 20};  // seconds until a request that a serv
 
 struct Job {
     std::string key, kind, phase = "start", note;
+    bool automatic = false;
     double pct = 0;
     uint64_t gen = 0;
     base::CancelFlag cancel;
@@ -33,12 +35,6 @@ struct Job {
 std::mutex job_lock;
 std::condition_variable job_ended;
 std::optional<Job> current;
-base::CancelFlag next_cancel;  // ends all runs that were made since the last one
-
-base::CancelFlag coming_cancel() {
-    std::lock_guard lock(job_lock);
-    return next_cancel;
-}
 
 Result<> begin_job(const Run& run) {
     std::unique_lock lock(job_lock);
@@ -46,8 +42,9 @@ Result<> begin_job(const Run& run) {
     if (run.cancelled()) return base::fail_cancelled("Отменено");
     if (current && current->cancel.is_set())
         return base::fail("Прошлый запрос ещё останавливается — попробуйте через секунду");
-    if (current) return base::fail("Уже идёт другой запрос к нейронке");
-    current = Job{.key = run.key, .kind = run.kind, .gen = run.gen, .cancel = run.cancel};
+    if (current) return base::fail_text(kBusy);
+    current = Job{
+        .key = run.key, .kind = run.kind, .automatic = run.automatic, .gen = run.gen, .cancel = run.cancel()};
     return {};
 }
 
@@ -79,7 +76,7 @@ void wait(const Run& run, uint64_t seconds, std::string note) {
         if (current) work = {.phase = current->phase, .note = current->note, .pct = current->pct};
     }
     report(run, {.phase = "wait", .note = std::move(note), .pct = work.pct});
-    while (run.clock->millis() < end && !run.cancel.wait_for(kStep)) {
+    while (run.clock->millis() < end && !run.cancel().wait_for(kStep)) {
     }
     report(run, work);
 }
@@ -87,7 +84,13 @@ void wait(const Run& run, uint64_t seconds, std::string note) {
 }  // namespace
 
 Result<Run> make_run(const Json& settings, const Emit& emit, std::string kind, const Ask& ask) {
-    base::CancelFlag cancel = coming_cancel();  // now, as the key may take its time
+    std::string record = record_files::record_id(ask.key);
+    // Now, as the key may take its time: meanwhile it can be withdrawn.
+    auto permit =
+        consent::ask(ask.automatic ? consent::Way::summaries : consent::Way::assistant, settings, record);
+    if (!permit)
+        return base::fail(
+            "AI-обработка текста выключена. Её включает кнопка «Подключить» в конспекте записи");
     auto endpoint = resolve_endpoint(settings, config::get_str(settings, "ai.provider"));
     if (!endpoint) return base::pass(endpoint);
     auto model = resolve_model(settings, endpoint->provider, ask.model);
@@ -95,21 +98,24 @@ Result<Run> make_run(const Json& settings, const Emit& emit, std::string kind, c
     return Run{.emit = emit,
                .kind = std::move(kind),
                .key = ask.key,
+               .record = std::move(record),
                .gen = ask.gen,
+               .permit = std::move(*permit),
                .endpoint = std::move(*endpoint),
                .model = std::move(*model),
                .think = may_think(settings),
                .clock = ask.clock,
-               .cancel = std::move(cancel)};
+               .automatic = ask.automatic};
 }
 
 Result<> start(Run run, std::function<Outcome(const Run&)> work) {
     if (auto begun = begin_job(run); !begun) return begun;
+    if (run.automatic) run.emit("ai:started", {{"key", run.key}, {"gen", run.gen}, {"kind", run.kind}});
     auto started = base::spawn_detached("kv-ai-" + run.kind, [run = std::move(run),
                                                               work = std::move(work)]() mutable {
         Outcome outcome = std::unexpected(llm::LlmError{.text = base::kInternalError});
         base::run_guarded("нейронка", [&] {
-            find_manners(run.endpoint, run.cancel);
+            find_manners(run.endpoint, run.cancel());
             outcome = work(run);
         });
         Json done = outcome ? std::move(*outcome) : failure_of(run, outcome.error());
@@ -120,6 +126,12 @@ Result<> start(Run run, std::function<Outcome(const Run&)> work) {
     if (started) return {};
     end_job();
     return base::pass(started);
+}
+
+void wait_for_turn(const consent::Permit& permit) {
+    std::unique_lock lock(job_lock);
+    while (!permit.withdrawn().is_set() && !job_ended.wait_for(lock, kStep, [] { return !current; })) {
+    }
 }
 
 void report(const Run& run, const Progress& progress) {
@@ -142,11 +154,11 @@ void report(const Run& run, const Progress& progress) {
 
 llm::LlmResult<void> wake_server(const Run& run) {
     const std::string& address = run.endpoint.base_url;
-    if (!run.endpoint.local_server || !llm::is_local_url(address) || ollama::is_up(address, run.cancel))
+    if (!run.endpoint.local_server || !llm::is_local_url(address) || ollama::is_up(address, run.cancel()))
         return {};
     if (run.cancelled()) return std::unexpected(llm::cancelled_error());
     report(run, {.phase = "wake", .note = "Запускаю Ollama…", .step = "Запускаю Ollama"});
-    auto running = ollama::ensure_running(address, run.cancel);
+    auto running = ollama::ensure_running(address, run.cancel());
     if (running) return {};
     if (running.error().cancelled()) return std::unexpected(llm::cancelled_error());
     return std::unexpected(llm::LlmError{.text = running.error().text});
@@ -202,9 +214,10 @@ Json ai_status() {
 }
 
 void ai_cancel() {
+    consent::withdraw(consent::Way::assistant);
+    // Who stops a summary that started by itself wants none of those that wait either.
     std::lock_guard lock(job_lock);
-    next_cancel.set();
-    next_cancel = {};
+    if (current && current->automatic) consent::withdraw(consent::Way::summaries);
 }
 
 }  // namespace llm_run

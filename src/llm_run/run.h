@@ -4,6 +4,7 @@
 #include <string>
 #include <string_view>
 
+#include "consent/consent.h"
 #include "llm_run/llm_run.h"
 
 // One run, from the command that starts it to its "ai:done". At most one goes on in the program.
@@ -15,13 +16,15 @@ struct Run {
     std::string key;     // of the record, as the page that asked knows it
     std::string record;  // its id
     uint64_t gen = 0;
+    consent::Permit permit;
     llm::AiEndpoint endpoint;
     std::string model;
     bool think = false;  // the model may reason aloud
     const base::Clock* clock = &base::steady_clock();
-    base::CancelFlag cancel;
+    bool automatic = false;  // started by itself
 
-    bool cancelled() const { return cancel.is_set(); }
+    const base::CancelFlag& cancel() const { return permit.withdrawn(); }
+    bool cancelled() const { return cancel().is_set(); }
 };
 
 // A run as the settings want it; nothing is started yet.
@@ -30,6 +33,10 @@ Result<Run> make_run(const Json& settings, const Emit& emit, std::string kind, c
 // What "ai:done" tells beside the run itself.
 using Outcome = llm::LlmResult<Json>;
 Result<> start(Run run, std::function<Outcome(const Run& run)> work);
+
+// Waits until no run goes on, or the permit is withdrawn.
+void wait_for_turn(const consent::Permit& permit);
+inline constexpr const char* kBusy = "Уже идёт другой запрос к нейронке";
 
 struct Progress {
     std::string phase;

@@ -60,9 +60,9 @@ double measure(const Run& run, std::string_view text) {
         return llm::chat_request({.endpoint = run.endpoint,
                                   .model = run.model,
                                   .messages = {{"user", sample}},
+                                  .leave = run.permit.leave(),
                                   .answer_limit = 8,
-                                  .keep_loaded = true,
-                                  .cancel = run.cancel});
+                                  .keep_loaded = true});
     });
     if (!reply || reply->prompt_tokens.value_or(0) == 0) return 0;
     return static_cast<double>(sample.size()) / static_cast<double>(*reply->prompt_tokens);

@@ -6,6 +6,7 @@
 #include "base/numbers.h"
 #include "base/text.h"
 #include "config/config.h"
+#include "consent/consent.h"
 #include "llm_run/server.h"
 #include "ollama/ollama.h"
 
@@ -78,7 +79,8 @@ Json amount_of(const Json& answer, const char* key) {
 }  // namespace
 
 Json ai_config() {
-    const Json settings = config::load();
+    Json settings = config::load();
+    if (tie_keys(settings)) (void)config::change([](Json& stored) { tie_keys(stored); });
     std::string provider = config::get_str(settings, "ai.provider");
     if (!is_known_provider(provider)) provider = llm::provider("").id;
     Json presets = Json::array(), keys = Json::array();
@@ -87,7 +89,7 @@ Json ai_config() {
         if (row.id != "ollama") keys.push_back(key_state(settings, row.id));
     }
     const Json picked = value_at(settings, "ai.picked", Json::object());
-    Json all{{"enabled", config::is_on(settings, "ai.enabled")},
+    Json all{{"enabled", consent::is_open(consent::Way::assistant, settings)},
              {"provider", provider},
              {"base_url", config::get_str(settings, "ai.base_url")},
              {"model", config::get_str(settings, "ai.model")},
@@ -108,14 +110,21 @@ Result<> set_llm_key(const std::string& provider, const std::string& text) {
     // The key becomes a part of a request's header.
     if (key.size() > kLongestKey || std::ranges::any_of(base::to_utf32(key), base::is_control))
         return base::fail("Это не похоже на ключ: в нём лишние символы");
-    if (!key.empty())
-        if (auto stored = config::keychain_set(provider, key); !stored)
-            return base::fail("связка ключей не приняла ключ: {}", stored.error().text);
+    const std::string member = fmt::format("ai.keys.{}_enc", provider);
+    if (key.empty()) {
+        if (!config::get_str(config::load(), member).empty())
+            if (auto gone = config::keychain_delete(provider); !gone) return gone;
+    } else if (auto stored = config::keychain_set(provider, key); !stored) {
+        return base::fail("связка ключей не приняла ключ: {}", stored.error().text);
+    }
     auto saved = config::change([&](Json& settings) {
-        config::set(settings, fmt::format("ai.keys.{}_enc", provider),
-                    key.empty() ? "" : config::KEYCHAIN_MARKER);
+        config::set(settings, member, key.empty() ? "" : config::KEYCHAIN_MARKER);
+        config::set(settings, fmt::format("ai.keys.{}_server", provider), "");
+        tie_keys(settings);
     });
-    if (saved && key.empty()) config::keychain_delete(provider);
+    // Runs hold the key that they began with.
+    if (llm::provider(config::get_str(config::load(), "ai.provider")).id == provider)
+        for (consent::Way way : {consent::Way::assistant, consent::Way::summaries}) consent::withdraw(way);
     return saved;
 }
 
@@ -181,6 +190,7 @@ Result<std::string> test_provider(const std::string& provider, const std::option
     auto reply = llm::chat_request({.endpoint = *endpoint,
                                     .model = *model,
                                     .messages = {{"user", "1"}},
+                                    .leave = base::Leave::given(),
                                     .answer_limit = 1,
                                     .think = may_think(settings)});
     // A model that says nothing within one word still answers.

@@ -3,6 +3,7 @@
 #include "base/log.h"
 #include "base/text.h"
 #include "config/config.h"
+#include "consent/consent.h"
 #include "llm_run/llm_run.h"
 #include "ollama/ollama.h"
 
@@ -13,13 +14,25 @@ namespace {
 // Of a service on this computer or at the user's own address.
 std::string chosen_address(const Json& settings, const llm::AiProvider& row, std::string_view address) {
     std::string chosen = llm::normalize_base_url(address);
-    std::string key = row.id == "custom" ? "ai.base_url" : fmt::format("ai.{}.base_url", row.id);
-    if (chosen.empty()) chosen = llm::normalize_base_url(config::get_str(settings, key));
+    if (chosen.empty())
+        chosen = llm::normalize_base_url(config::get_str(settings, consent::address_setting(row.id)));
     return chosen.empty() ? std::string(row.default_base) : chosen;
 }
 
-std::string key_marker(const Json& settings, std::string_view provider) {
-    return config::get_str(settings, fmt::format("ai.keys.{}_enc", provider));
+std::string key_member(const llm::AiProvider& row, const char* what) {
+    return fmt::format("ai.keys.{}_{}", row.id, what);
+}
+
+std::string server_named_now(const Json& settings, const llm::AiProvider& row) {
+    return llm::server_of(chosen_address(settings, row, {}));
+}
+
+// "" when no key is stored for the address' server.
+std::string key_marker(const Json& settings, const llm::AiProvider& row, std::string_view address) {
+    const std::string owner =
+        config::get_str(settings, key_member(row, "server"), server_named_now(settings, row));
+    if (!row.needs_key && owner != llm::server_of(chosen_address(settings, row, address))) return {};
+    return config::get_str(settings, key_member(row, "enc"));
 }
 
 }  // namespace
@@ -33,8 +46,22 @@ bool is_known_provider(std::string_view id) {
     return std::ranges::any_of(llm::providers(), [&](const auto& row) { return row.id == id; });
 }
 
-std::optional<std::string> provider_key(const Json& settings, std::string_view provider) {
-    std::string marker = key_marker(settings, provider);
+bool tie_keys(Json& settings) {
+    bool changed = false;
+    for (const llm::AiProvider& row : llm::providers()) {
+        const std::string owner = key_member(row, "server"), server = server_named_now(settings, row);
+        if (row.needs_key || server.empty() || !config::get_str(settings, owner).empty() ||
+            config::get_str(settings, key_member(row, "enc")).empty())
+            continue;
+        config::set(settings, owner, server);
+        changed = true;
+    }
+    return changed;
+}
+
+std::optional<std::string> provider_key(const Json& settings, std::string_view provider,
+                                        std::string_view address) {
+    const std::string marker = key_marker(settings, llm::provider(provider), address);
     if (marker.empty()) return std::nullopt;
     auto key = config::read_protected_secret(provider, marker);
     if (key) return std::move(*key);
@@ -55,8 +82,8 @@ Result<llm::AiEndpoint> resolve_endpoint(const Json& settings, std::string_view 
     if (!endpoint.base_url.starts_with("http://") && !endpoint.base_url.starts_with("https://"))
         return base::fail("Адрес должен начинаться с http:// или https://");
 
-    if (!endpoint.local_server) endpoint.key = provider_key(settings, row.id);
-    const bool is_stored = !key_marker(settings, row.id).empty();
+    if (!endpoint.local_server) endpoint.key = provider_key(settings, row.id, address);
+    const bool is_stored = !key_marker(settings, row, address).empty();
     if (is_stored && !endpoint.key && !row.local)
         return base::fail(
             "Ключ сохранён, но не читается: разблокируйте хранилище паролей или введите ключ заново");

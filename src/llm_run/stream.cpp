@@ -313,10 +313,10 @@ LlmResult<ChatReply> stream_chat(const Run& run, const std::vector<llm::ChatMess
     const llm::ChatRequest chat{.endpoint = run.endpoint,
                                 .model = run.model,
                                 .messages = messages,
+                                .leave = run.permit.leave(),
                                 .answer_limit = run.endpoint.local_server ? 2048 : 2000,
                                 .think = run.think,
-                                .keep_loaded = keep_loaded,
-                                .cancel = run.cancel};
+                                .keep_loaded = keep_loaded};
     return patiently(run, [&] { return stream(run, chat); });
 }
 

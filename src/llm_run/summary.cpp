@@ -26,12 +26,6 @@ size_t count_characters(const Transcript& transcript) {
     return count;
 }
 
-bool has_summary(std::string_view id) {
-    const Json record = record_files::load_transcript(id).value_or(Json());
-    return !base::is_blank(
-        base::json_string(base::json_member(base::json_member(record, "ai"), "summary"), "text"));
-}
-
 Outcome summarize(const Run& run, const Transcript& transcript, const Prompt& prompt,
                   const SummaryOpts& options) {
     auto text = summary_passes(run, transcript_lines(transcript, options), prompt.body, options);
@@ -68,9 +62,8 @@ Result<> start_summary(const Emit& emit, const Ask& ask, std::string_view own_pr
     const Json settings = config::load();
     auto run = make_run(settings, emit, "summary", ask);
     if (!run) return base::pass(run);
-    auto transcript = load_transcript(ask.key);
+    auto transcript = load_transcript(run->record);
     if (!transcript) return base::pass(transcript);
-    run->record = transcript->record;
     if (count_characters(*transcript) == 0) return base::fail("В записи нет текста — суммаризировать нечего");
     return start(std::move(*run), [transcript = std::move(*transcript), options = ask.options,
                                    prompt = chosen_prompt(settings, ask, own_prompt)](const Run& run) {

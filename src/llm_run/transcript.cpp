@@ -29,7 +29,7 @@ Utterance line_of(const Json& value) {
 }  // namespace
 
 Result<Transcript> read_transcript(const Json& record) {
-    Transcript transcript{.record = base::json_string(record, record_files::kRecordId)};
+    Transcript transcript;
     if (record.contains("utterances")) {
         const Json& lines = record["utterances"];
         if (!lines.is_array() || !std::ranges::all_of(lines, is_line))
@@ -46,10 +46,16 @@ Result<Transcript> read_transcript(const Json& record) {
 
 Result<Transcript> load_transcript(std::string_view key) {
     if (auto record = record_files::load_transcript(key)) return read_transcript(*record);
-    base::log_warn("нейронка: записи нет на диске: {}", key);
+    base::log_warn("нейронка: записи нет на диске");
     return base::fail(
         "Расшифровки этой записи больше нет на диске — похоже, запись удалили. Откройте её заново из "
         "истории");
+}
+
+bool has_summary(std::string_view key) {
+    const Json record = record_files::load_transcript(key).value_or(Json());
+    return !base::is_blank(
+        base::json_string(base::json_member(base::json_member(record, "ai"), "summary"), "text"));
 }
 
 std::vector<std::string> transcript_lines(const Transcript& transcript, const SummaryOpts& options) {

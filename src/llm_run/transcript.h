@@ -11,13 +11,13 @@
 namespace llm_run {
 
 struct Transcript {
-    std::string record;  // its id
     std::vector<record_files::Utterance> lines;
     std::vector<std::string> names;  // by speaker number
     Json chat = Json::array();       // what was asked and answered so far
 };
 Result<Transcript> read_transcript(const Json& record);
 Result<Transcript> load_transcript(std::string_view key);
+bool has_summary(std::string_view key);
 
 // Lines without text are left out.
 std::vector<std::string> transcript_lines(const Transcript& transcript, const SummaryOpts& options);

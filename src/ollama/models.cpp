@@ -49,7 +49,7 @@ base::HttpRequest json_request(const char* method, std::string_view address, std
     base::HttpRequest made = request(address, path, limit);
     made.method = method;
     made.headers = {{"Content-Type", "application/json"}};
-    made.body = base::json_text(body);
+    made.body = {base::json_text(body), base::Leave::given()};
     return made;
 }
 

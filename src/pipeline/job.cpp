@@ -98,7 +98,7 @@ private:
             transcript = *kept;
         else if (auto heard = listen(transcript, stored); !heard)
             return heard;
-        if (cancel_.is_set()) return base::fail_cancelled();
+        if (cancel_.is_set() || was_deleted()) return base::fail_cancelled();
         // The record of a call stays on its day.
         transcript.created_at = static_cast<uint64_t>(is_call(stored) ? base::json_int(stored, "created_at")
                                                                       : base::unix_seconds());
@@ -126,7 +126,7 @@ private:
     void deliver(const NewTranscript& transcript) {
         auto text =
             sinks::transcript_of(queued_.path, transcript.lines, transcript.names, transcript.duration_sec);
-        for (const std::string& message : sinks::deliver(settings_, text, cancel_)) {
+        for (const std::string& message : sinks::deliver(text, cancel_)) {
             base::log_info("задача: {}", message);  // there may be no page to tell
             events_.log(message);
         }
@@ -174,6 +174,9 @@ private:
         return {};
     }
 
+    // Who deletes a record while its file is transcribed anew doesn't want it back.
+    bool was_deleted() const { return !record_.empty() && !record_files::is_there(record_); }
+
     std::unexpected<base::Error> unreadable(std::string reason) const {
         if (!base::is_regular_file(queued_.path)) return base::fail(kSourceGone);
         auto streams = ffmpeg::find_streams(queued_.path);
@@ -186,6 +189,7 @@ private:
             if (auto call = call_to_hear(stored)) return hear_call(transcript, std::move(*call), stored);
         auto recognised = hear(transcript);
         if (!recognised) return base::pass(recognised);
+        if (was_deleted()) return base::fail_cancelled();
         Speakers speakers;
         if (recognised->voices)
             speakers = tell_speakers_apart(
@@ -307,6 +311,7 @@ private:
     base::CancelFlag cancel_;
     Events events_;
     base::Json settings_;
+    const std::string record_ = record_files::record_id(queued_.path);  // "" at the first time
     int64_t started_ = base::steady_millis();
     base::FileStamp source_;  // before it was read
 };

@@ -110,8 +110,10 @@ struct AppState {
     explicit AppState(Emit emit);
 
     Emit emit;
-    std::function<void()> installation_ended;  // of models; set at start, called on any thread
-    CallTracks call_tracks;                    // set at start, too
+    // Set at start, called on any thread: models were installed, and a record has got its text.
+    std::function<void()> installation_ended;
+    std::function<void(const std::string& key)> text_ready = [](const auto&) {};
+    CallTracks call_tracks;  // set at start, too
     JobQueue queue;
     std::once_flag worker_started;
     HeldFiles held;

@@ -98,6 +98,7 @@ void keep_members(const Json& stored, Json& entry) {
 
 // The name of the record's file, or "". An id needs no look at the index, which may be long.
 std::string find_id(const HistoryLock& lock, std::string_view key, std::optional<uint64_t> created_at) {
+    if (key.empty()) return "";
     if (key.ends_with(".json") && !key.contains('/') && base::is_regular_file(history_dir() / key))
         return std::string(key);
     const Entries records = known_records(lock);
@@ -191,6 +192,14 @@ Result<std::optional<Json>> modify_history_entry(std::string_view key, const std
 std::optional<Json> load_transcript(std::string_view key) {
     HistoryLock lock;
     return read_record(find_id(lock, key, std::nullopt));
+}
+
+std::string record_id(std::string_view key) {
+    return find_id(HistoryLock(), key, std::nullopt);
+}
+
+bool is_there(std::string_view id) {
+    return !id.empty() && base::is_regular_file(history_dir() / id);
 }
 
 void forget_cached_entry() {

@@ -79,6 +79,9 @@ Result<std::optional<Json>> follow_recording(const Json& record, const std::stri
 // lies elsewhere than they say.
 void follow_data_folder();
 
+std::string record_id(std::string_view key);  // "" without a record
+bool is_there(std::string_view id);           // stays true while the history lock is held
+
 bool same_file_path(std::string_view a, std::string_view b);  // of record keys
 fs::path words_path(std::string_view key);                    // of the record's word times
 fs::path answers_path(std::string_view id);                   // of what language models made of its parts

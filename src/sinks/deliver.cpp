@@ -1,5 +1,6 @@
 #include "base/files.h"
 #include "config/config.h"
+#include "consent/consent.h"
 #include "sinks/deliveries.h"
 
 namespace sinks {
@@ -9,11 +10,12 @@ using base::Json;
 namespace {
 
 // Answers the status, as sending the transcript does.
-base::Result<int> post_json(const std::string& url, const Json& body, const base::CancelFlag& cancel) {
+base::Result<int> post_json(const std::string& url, const Json& body, const base::Leave& leave,
+                            const base::CancelFlag& cancel) {
     auto response = base::http_send({.method = "POST",
                                      .url = url,
                                      .headers = {{"Content-Type", "application/json"}},
-                                     .body = base::json_text(body),
+                                     .body = {{base::json_text(body), leave}},
                                      .allow_plain = true,
                                      .stall_limit = kStallLimit,
                                      .cancel = &cancel});
@@ -23,7 +25,7 @@ base::Result<int> post_json(const std::string& url, const Json& body, const base
     return response->status;
 }
 
-base::Result<int> send_webhook(const std::string& url, const Transcript& transcript,
+base::Result<int> send_webhook(const std::string& url, const Transcript& transcript, const base::Leave& leave,
                                const base::CancelFlag& cancel) {
     return post_json(url,
                      {{"event", "transcript"},
@@ -33,18 +35,22 @@ base::Result<int> send_webhook(const std::string& url, const Transcript& transcr
                       {"speakers", transcript.names},
                       {"segments", record_files::utterances_json(transcript.lines)},
                       {"text", render_text(transcript, true)}},
-                     cancel);
+                     leave, cancel);
 }
 
 struct Delivery {
-    const Json& settings;
+    const Json settings = config::load();  // an earlier one may have taken minutes
     const Transcript& transcript;
     const base::CancelFlag& cancel;
 
     std::string setting(const char* key) const { return config::get_str(settings, key); }
+    std::optional<consent::Permit> ask(consent::Way way) const {
+        auto permit = consent::ask(way, settings, base::path_text(transcript.source));
+        return permit && permit->holds() ? permit : std::nullopt;
+    }
 };
 
-// Each answers its message; nothing when something it needs isn't set.
+// Each answers its message; nothing when it is switched off or something it needs isn't set.
 using Message = std::optional<std::string>;
 
 template <class T>
@@ -54,41 +60,36 @@ Message told(const char* name, const base::Result<T>& done) {
 }
 
 Message to_obsidian(const Delivery& delivery) {
+    const Json* on = config::find(delivery.settings, "integrations.obsidian.enabled");
     const std::string folder = delivery.setting("integrations.obsidian.folder");
-    if (folder.empty()) return std::nullopt;
+    if (!on || *on != true || folder.empty()) return std::nullopt;
     auto file = save_transcript_md_to_folder(folder, delivery.transcript);
     return told("Obsidian", file ? base::Result<std::string>(base::path_text(*file)) : base::pass(file));
 }
 
 Message to_notion(const Delivery& delivery) {
+    const auto permit = delivery.ask(consent::Way::notion);
+    if (!permit) return std::nullopt;
     const std::string page = delivery.setting("integrations.notion.parent_page");
     auto token = config::notion_token(delivery.settings);
     if (!token) return "Notion: не удалось прочитать ключ: " + token.error().text;
     if (token->empty() || page.empty()) return std::nullopt;
-    return told("Notion", export_notion(*token, page, delivery.transcript, delivery.cancel));
+    return told("Notion", export_notion(*token, page, delivery.transcript, permit->leave(), delivery.cancel));
 }
 
 Message to_webhook(const Delivery& delivery) {
+    const auto permit = delivery.ask(consent::Way::webhook);
     const std::string url = delivery.setting("integrations.webhook.url");
-    if (url.empty()) return std::nullopt;
-    return told("Вебхук", send_webhook(url, delivery.transcript, delivery.cancel));
+    if (!permit || url.empty()) return std::nullopt;
+    return told("Вебхук", send_webhook(url, delivery.transcript, permit->leave(), delivery.cancel));
 }
-
-constexpr std::pair<const char*, Message (*)(const Delivery&)> kDeliveries[] = {
-    {"integrations.obsidian.enabled", to_obsidian},
-    {"integrations.notion.enabled", to_notion},
-    {"integrations.webhook.enabled", to_webhook},
-};
 
 }  // namespace
 
-std::vector<std::string> deliver(const Json& settings, const Transcript& transcript,
-                                 const base::CancelFlag& cancel) {
+std::vector<std::string> deliver(const Transcript& transcript, const base::CancelFlag& cancel) {
     std::vector<std::string> messages;
-    for (auto [enabled, send] : kDeliveries) {
-        const Json* on = config::find(settings, enabled);
-        if (!on || *on != true) continue;
-        Message message = send({settings, transcript, cancel});
+    for (auto send : {to_obsidian, to_notion, to_webhook}) {
+        Message message = send({.transcript = transcript, .cancel = cancel});
         if (cancel.is_set()) break;
         if (message) messages.push_back(std::move(*message));
     }
@@ -103,7 +104,7 @@ base::Result<std::string> notion_test(const std::string& parent_page) {
 }
 
 base::Result<std::string> webhook_test(const std::string& url) {
-    auto status = post_json(url, {{"event", "test"}}, {});
+    auto status = post_json(url, {{"event", "test"}}, base::Leave::given(), {});
     if (!status) return base::pass(status);
     return fmt::format("Адрес ответил: {}", *status);
 }

@@ -120,17 +120,16 @@ public:
         logs::note_secret(token);
     }
 
-    base::Result<Json> ask(std::string_view method, const std::string& path, const Json& body = {}) const {
+    base::Result<Json> ask(std::string_view method, const std::string& path,
+                           std::optional<base::HttpBody> body = {}) const {
         base::HttpRequest request{
             .method = std::string(method),
             .url = config::service_address("notion", "https://api.notion.com") + path,
             .headers = {{"Authorization", "Bearer " + token_}, {"Notion-Version", "2022-06-28"}},
             .stall_limit = kStallLimit,
             .cancel = &cancel_};
-        if (!body.is_null()) {
-            request.headers.emplace_back("Content-Type", "application/json");
-            request.body = base::json_text(body);
-        }
+        if (body) request.headers.emplace_back("Content-Type", "application/json");
+        request.body = std::move(body);
         for (int retry = 0;; ++retry) {
             auto response = base::http_send(request);
             if (!response) return base::fail_text(response.error().text);
@@ -161,20 +160,22 @@ private:
 }  // namespace
 
 base::Result<std::string> export_notion(const std::string& token, std::string_view parent_page,
-                                        const Transcript& transcript, const base::CancelFlag& cancel) {
+                                        const Transcript& transcript, const base::Leave& leave,
+                                        const base::CancelFlag& cancel) {
     auto parent = page_id(parent_page);
     if (!parent) return base::pass(parent);
     const Notion notion(token, cancel);
+    auto body = [&](const Json& content) { return base::HttpBody{base::json_text(content), leave}; };
     Json::array_t blocks = blocks_of(transcript);
     const Json title = {{"title", {rich_text(first_piece(transcript.title))}}};
     auto page = notion.ask("POST", "/v1/pages",
-                           {{"parent", {{"page_id", *parent}}},
-                            {"properties", {{"title", title}}},
-                            {"children", take_batch(blocks)}});
+                           body({{"parent", {{"page_id", *parent}}},
+                                 {"properties", {{"title", title}}},
+                                 {"children", take_batch(blocks)}}));
     if (!page) return base::pass(page);
     const std::string children = fmt::format("/v1/blocks/{}/children", base::json_string(*page, "id"));
     while (!blocks.empty())
-        if (auto added = notion.ask("PATCH", children, {{"children", take_batch(blocks)}}); !added)
+        if (auto added = notion.ask("PATCH", children, body({{"children", take_batch(blocks)}})); !added)
             return base::fail("страница создана не полностью: {}", added.error().text);
     return base::json_string(*page, "url");
 }

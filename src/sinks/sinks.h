@@ -70,9 +70,9 @@ Copies save_copies(const base::Json& settings, const Transcript& transcript, con
 
 // ---- Deliveries: notes folder, Notion, webhook
 
-// Those that are switched on, one after another; a failure doesn't stop the next. Answers a message for each.
-std::vector<std::string> deliver(const base::Json& settings, const Transcript& transcript,
-                                 const base::CancelFlag& cancel = {});
+// Those that are switched on when their turn comes, one after another; a failure doesn't stop the next.
+// Answers a message for each. The transcript is that of its source's record.
+std::vector<std::string> deliver(const Transcript& transcript, const base::CancelFlag& cancel = {});
 
 base::Result<std::string> notion_test(const std::string& parent_page);  // the page's title
 base::Result<std::string> webhook_test(const std::string& url);         // that the address answered

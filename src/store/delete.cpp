@@ -3,6 +3,7 @@
 #include "base/disk.h"
 #include "base/files.h"
 #include "base/log.h"
+#include "consent/consent.h"
 #include "record_files/remains.h"
 #include "store/store.h"
 
@@ -76,6 +77,7 @@ Result<bool> delete_history_entry(const std::string& key, When created_at, bool 
         if (failure) return base::fail_text(failure.message());
         record_files::forget_record(lock, file);
     }
+    consent::look_again();
 
     base::remove_quietly(record_files::words_path(entry->key));
     base::remove_quietly(record_files::answers_path(entry->file));

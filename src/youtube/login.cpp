@@ -85,4 +85,11 @@ void login(Emit emit) {
     });
 }
 
+base::Result<> log_out() {
+    std::error_code failure;
+    std::filesystem::remove(cookies_path(), failure);
+    if (failure) return base::fail_text(failure.message());
+    return {};
+}
+
 }  // namespace youtube

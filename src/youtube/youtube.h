@@ -53,5 +53,6 @@ std::filesystem::path cookies_path();  // of the site's signed-in user
 
 // The site's sign-in window, or the one that is open. Ends with "youtube:login" {ok, error}.
 void login(platform::Emit emit);
+base::Result<> log_out();
 
 }  // namespace youtube

@@ -60,7 +60,8 @@ private:
 TEST(Http, AnswersAndWhatEndsThemEarly) {
     RawServer good("HTTP/1.1 404 No\r\nContent-Length: 2\r\nX-A: b\r\n\r\nда", false);
     set_user_agent("Agent/1");
-    auto answer = http_send({.method = "POST", .url = good.url(), .headers = {{"X-Key", "v"}}, .body = "{}"});
+    auto answer = http_send(
+        {.method = "POST", .url = good.url(), .headers = {{"X-Key", "v"}}, .body = {{"{}", Leave::given()}}});
     ASSERT_TRUE(answer) << answer.error().text;
     EXPECT_EQ(answer->status, 404);
     EXPECT_EQ(answer->header("x-a"), "b");

@@ -189,7 +189,7 @@ TEST_F(Config, ResetDeletesTheSecretsOfTheOldSettings) {
     EXPECT_FALSE(is_stored(notion));
     EXPECT_FALSE(is_stored("polza"));
     EXPECT_TRUE(is_stored("other"));
-    config::keychain_delete("other");
+    EXPECT_TRUE(config::keychain_delete("other"));
 }
 
 TEST_F(Config, FoldersAreAbsoluteAndExistOrAreEmpty) {
@@ -224,3 +224,26 @@ TEST_F(Config, FirstRunIsDecidedBySettingsThenByTraces) {
 }
 
 }  // namespace
+
+// The last one: nobody is there to type the password that opens the session's keyring again.
+TEST_F(Config, ALockedKeyringIsNoEmptyOne) {
+    ASSERT_TRUE(config::set_notion_key("ключ Notion"));
+    ASSERT_TRUE(config::keychain_set("polza", "ключ"));
+    ASSERT_TRUE(config::change([](Json& document) {
+        config::set(document, "ai.keys.polza_enc", config::KEYCHAIN_MARKER);
+        config::set(document, "language", "ru");
+    }));
+    const Json notion = stored()["integrations"]["notion"];
+    ASSERT_EQ(std::system("dbus-send --session --print-reply --dest=org.freedesktop.secrets "
+                          "/org/freedesktop/secrets org.freedesktop.Secret.Service.Lock "
+                          "array:objpath:/org/freedesktop/secrets/collection/login >/dev/null"),
+              0);
+    EXPECT_EQ(config::set_notion_key("").error().text, "Ключ не удалён: хранилище паролей не открыто");
+    EXPECT_EQ(stored()["integrations"]["notion"], notion);
+    EXPECT_EQ(config::reset_config().error().text,
+              "Настройки сброшены, но не все ключи. Ключ не удалён: хранилище паролей не открыто");
+    // The next try finds those that are still there.
+    EXPECT_EQ(stored(), (Json{{"ai", {{"keys", {{"polza_enc", config::KEYCHAIN_MARKER}}}}},
+                              {"integrations", {{"notion", notion}}},
+                              {"onboarding", {{"completed", false}}}}));
+}

@@ -50,6 +50,30 @@ test('a cloud service is connected with a key that only the secret service keeps
   assert.equal((await app.call('ai_config')).keys[1].present, false);  // the secret itself is gone, too
 });
 
+test('a key stays with the server that it was typed for', async (t) => {
+  const [ours, other] = [await startModels(t), await startModels(t)];
+  const app = await Korvel.start(t, { page: false, settings: { ai: { provider: 'custom', base_url: ours.address, model: 'small' } } });
+  const present = async () => (await app.call('ai_config')).keys.find(({ provider }) => provider === 'custom').present;
+  const turnTo = (server) => app.call('set_config_value', { key: 'ai.base_url', value: server.address });
+  const keysSeen = (server) => [...new Set(server.requests.splice(0).map(({ headers }) => headers.authorization))];
+  const test = (baseUrl = null) => app.call('ai_test', { provider: 'custom', baseUrl });
+
+  await app.call('set_llm_key', { provider: 'custom', key: 'ours' });
+  const settings = app.settings();
+  delete settings.ai.keys.custom_server;  // as earlier versions left it
+  app.write('config.json', JSON.stringify(settings));
+  assert.equal(await present(), true);
+  await test(other.address);  // still being typed
+  await turnTo(other);
+  assert.equal(await present(), false);
+  await test();
+  assert.deepEqual(keysSeen(other), [undefined]);
+  await turnTo(ours);
+  assert.equal(await present(), true);
+  await test();
+  assert.deepEqual(keysSeen(ours), ['Bearer ours']);
+});
+
 test('the local server is started where it is expected; models come and go', async (t) => {
   const bin = installServer(t);
   const first = await startModels(t, { local: true });

@@ -8,6 +8,7 @@ import { test } from 'node:test';
 import { Korvel, ROOT, newHome, until } from './korvel.mjs';
 import { joinMeeting } from './meeting.mjs';
 import { speak } from './microphone.mjs';
+import { startModels } from './model-servers.mjs';
 import { press } from './panels.mjs';
 import { windowNamed, xdotool } from './programs.mjs';
 import { chooseInTray } from './tray.mjs';
@@ -15,8 +16,8 @@ import { chooseInTray } from './tray.mjs';
 const SPEECH = join(ROOT, 'tests/data/espeak-speech');
 const [THEIR_VOICE, MY_VOICE] = ['1-sentence-male.wav', '3-dictation.wav'].map((name) => join(SPEECH, 'samples', name));
 
-function startKorvel(t, home, calls) {
-  const settings = { onboarding: { completed: true }, model: { asr_model: 'dornvik/gigaam-v3-onnx' }, calls };
+function startKorvel(t, home, calls, ai) {
+  const settings = { onboarding: { completed: true }, model: { asr_model: 'dornvik/gigaam-v3-onnx' }, calls, ai };
   return Korvel.start(t, { home, settings, env: { KORVEL_RESOURCES: join(SPEECH, 'resources') } });
 }
 
@@ -27,7 +28,9 @@ const badgeWindow = () => windowNamed('Созвон');
 
 test('a call in a browser is offered, recorded from the badge, shown while it is said and saved when it ends', async (t) => {
   const home = newHome(t, join(SPEECH, 'models'));
-  const app = await startKorvel(t, home, { enabled: true, rules: { chromium: 'ask' } });
+  const models = await startModels(t);
+  const app = await startKorvel(t, home, { enabled: true, rules: { chromium: 'ask' } },
+    { provider: 'custom', base_url: models.address, model: 'small', summary: { autostart: true } });
   const leave = await joinMeeting(t, THEIR_VOICE);
   const { payload: offer } = await app.event('call:detected');
   assert.equal(offer.exe, 'chromium');
@@ -56,6 +59,8 @@ test('a call in a browser is offered, recorded from the badge, shown while it is
   const stem = basename(record.key, '.wav');
   assert.deepEqual(readdirSync(app.path('Созвоны')).sort(), ['mic.wav', 'sys.wav', 'voices.json', 'wav'].map((end) => `${stem}.${end}`));
   assert.match(app.log(), /шум микрофона убран/);
+  const { payload: summary } = await app.event('ai:done');
+  assert.deepEqual([summary.key, summary.ok], [record.key, true]);
   await app.call('calls_dismiss');
   await until(() => !badgeWindow(), 'the badge to go');
 });

@@ -88,4 +88,10 @@ test('a link that wants a sign-in goes on by itself after it', async (t) => {
   const records = await app.call('history_list');
   assert.deepEqual(records.map(({ title, link }) => [title, link]), [['Доклад: начало', LINK]]);
   assert.ok(!(await app.windows()).includes('youtube-login'));
+
+  for (const command of ['youtube_logout', 'reset_config']) {
+    app.write('youtube-cookies.txt', 'LOGIN_INFO');
+    await app.call(command);
+    assert.ok(!app.exists('youtube-cookies.txt'), command);
+  }
 });

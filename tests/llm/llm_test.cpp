@@ -31,8 +31,10 @@ TEST(Addresses, AreCleanedAndRecognised) {
 }
 
 TEST(Requests, SayWhatEachKindOfServerUnderstands) {
-    llm::ChatRequest chat{
-        .endpoint = {"http://h/v1/v1", "ollama", "", true}, .model = "m", .messages = {{"user", "1"}}};
+    llm::ChatRequest chat{.endpoint = {"http://h/v1/v1", "ollama", "", true},
+                          .model = "m",
+                          .messages = {{"user", "1"}},
+                          .leave = base::Leave::given()};
     EXPECT_EQ(llm::request_body(chat, false),
               Json::parse(R"({"keep_alive":0,"messages":[{"content":"1","role":"user"}],"model":"m",
                         "options":{"num_ctx":8192,"temperature":0.2},"stream":false,"think":false})"));
@@ -55,7 +57,8 @@ TEST(Requests, SayWhatEachKindOfServerUnderstands) {
 TEST(Refusals, NeverRepeatTheKey) {
     FileServer server;
     server.once("/chat/completions", FileServer::answer(400, R"({"error":"who is Zq81plain?"})"));
-    auto reply = llm::chat_request({.endpoint = {server.host, "custom", "Zq81plain"}, .model = "m"});
+    auto reply = llm::chat_request(
+        {.endpoint = {server.host, "custom", "Zq81plain"}, .model = "m", .leave = base::Leave::given()});
     EXPECT_EQ(reply.error().text, "Ошибка 400: who is ***?");
 }
 
@@ -104,7 +107,8 @@ TEST(Refusals, TellWhatTheEndpointAndTheHeadersKnow) {
 
 TEST(Chat, ReadsWholeAnswers) {
     FileServer server;
-    llm::ChatRequest chat{.endpoint = {server.host + "/v1", "custom", {}, false}, .model = "m"};
+    llm::ChatRequest chat{
+        .endpoint = {server.host + "/v1", "custom", {}, false}, .model = "m", .leave = base::Leave::given()};
     auto say = [&](const std::string& raw) {
         server.once("/v1/chat/completions", raw);
         return llm::chat_request(chat);
@@ -133,8 +137,9 @@ TEST(Chat, ReadsWholeAnswers) {
 TEST(Connections, AreTriedAgainOnlyInTheCloud) {
     const std::string nobody = "http://127.0.0.1:1/v1";
     auto ask = [&](const char* provider, const base::CancelFlag& cancel) {
-        return llm::chat_request(
-            {.endpoint = {nobody, provider, "k", false}, .model = "m", .cancel = cancel});
+        return llm::chat_request({.endpoint = {nobody, provider, "k", false},
+                                  .model = "m",
+                                  .leave = {[] { return true; }, cancel}});
     };
     EXPECT_THAT(ask("lmstudio", {}).error().text, StartsWith("LM Studio не отвечает."));
 

@@ -163,6 +163,20 @@ TEST_F(Assistant, FindsOutWhatStandsAtAnOwnAddress) {
     EXPECT_THAT(ollama.whole_requests().back(), HasSubstr(R"("num_ctx":8192)"));
 }
 
+TEST_F(Assistant, KeepsNothingOfARecordThatIsDeletedMeanwhile) {
+    Json lines = Json::array();
+    for (int i = 0; i < 40; ++i) lines.push_back(line(i, std::string(1000, 'a')));
+    save_record({{"utterances", lines}});
+    server.otherwise([&](const std::string& request) {
+        if (!request.starts_with("POST")) return FileServer::answer(404, "");
+        std::filesystem::remove(data / "transcripts/a.json");
+        return FileServer::answer(200, R"({"choices":[{"message":{"content":"Часть."}}]})");
+    });
+    EXPECT_EQ(summary()["code"], "cancelled");
+    EXPECT_EQ(chat_bodies().size(), 1);
+    EXPECT_FALSE(std::filesystem::exists(data / "words"));
+}
+
 // Reads 4096 tokens of three bytes, twice a minute, and refuses longer texts in its own manner.
 class SmallModel {
 public:
@@ -487,9 +501,8 @@ TEST_F(Assistant, TellsWhatCantBeStartedOrSaved) {
             emit(name, payload);
         },
         {.key = "/a.wav"}, "?");
-    const Json end = done(started);
-    EXPECT_EQ(end["text"], "Да");
-    EXPECT_EQ(end["saved"], false);
+    EXPECT_EQ(done(started)["code"], "cancelled");  // and the deleted text stays here
+    EXPECT_TRUE(chat_bodies().empty());
 }
 
 TEST_F(Assistant, AnswersLandInTheirRecordWhateverComesUnderItsPath) {

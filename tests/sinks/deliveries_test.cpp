@@ -26,6 +26,7 @@ protected:
             [this](base::LogLevel, std::string_view line) { log += std::string(line) + '\n'; });
         server.put("/v1/pages", R"({"id": "new", "url": "https://www.notion.so/new"})");
         server.put("/v1/blocks/new/children", "{}");
+        write(data / "transcripts/a.json", R"({"key": "/media/A.wav"})");
     }
     ~DeliveriesTest() override {
         base::set_log_sink({});
@@ -38,6 +39,11 @@ protected:
     static Json notion(const char* page = kPage) {
         return {{"integrations",
                  {{"notion", {{"enabled", true}, {"parent_page", page}, {"token", "ntn_hidden"}}}}}};
+    }
+
+    std::vector<std::string> deliver(const Json& settings) {
+        EXPECT_TRUE(config::save(settings));
+        return sinks::deliver(transcript);
     }
 
     FileServer server;
@@ -56,7 +62,7 @@ TEST_F(DeliveriesTest, ALongTranscriptBecomesANotionPageInParts) {
     server.once("/v1/blocks/new/children", FileServer::answer(409, R"({"code": "conflict_error"})"));
 
     const int64_t start = base::steady_millis();
-    EXPECT_THAT(sinks::deliver(notion(), transcript), ElementsAre("Notion: https://www.notion.so/new"));
+    EXPECT_THAT(deliver(notion()), ElementsAre("Notion: https://www.notion.so/new"));
     EXPECT_GE(base::steady_millis() - start, 2000);
 
     auto requests = server.whole_requests();
@@ -101,14 +107,14 @@ TEST_F(DeliveriesTest, NotionSaysWhatIsWrong) {
              {403, "{}", "Notion не удалось: у интеграции нет прав на эту страницу"},
              {502, "<html>", "Notion не удалось: код ответа 502"}}) {
         server.once("/v1/pages", FileServer::answer(status, answer));
-        EXPECT_THAT(sinks::deliver(notion(), transcript), ElementsAre(message));
+        EXPECT_THAT(deliver(notion()), ElementsAre(message));
     }
-    EXPECT_THAT(sinks::deliver(notion("https://example.org/page"), transcript),
+    EXPECT_THAT(deliver(notion("https://example.org/page")),
                 ElementsAre("Notion не удалось: это не ссылка на страницу Notion"));
     transcript.lines.resize(300, {1, 2, "нет", {}});
     for (size_t i = 0; i < transcript.lines.size(); ++i) transcript.lines[i].speaker = i;
     server.once("/v1/blocks/new/children", FileServer::answer(400, R"({"message": "no"})"));
-    EXPECT_THAT(sinks::deliver(notion(), transcript),
+    EXPECT_THAT(deliver(notion()),
                 ElementsAre("Notion не удалось: страница создана не полностью: код ответа 400"));
     EXPECT_THAT(log, testing::AllOf(HasSubstr("notion: body failed\n"), Not(HasSubstr("`да`"))));
 }
@@ -135,7 +141,7 @@ TEST_F(DeliveriesTest, OneFailureDoesNotStopTheNextDelivery) {
     integrations["webhook"] = {{"enabled", true}, {"url", server.host + "/hook?key=hidden"}};
     server.put("/hook?key=hidden", "");
     server.once("/v1/pages", FileServer::answer(401, ""));
-    EXPECT_THAT(sinks::deliver(settings, transcript),
+    EXPECT_THAT(deliver(settings),
                 ElementsAre("Obsidian не удалось: папки нет: " + (home / "missing").string(),
                             "Notion не удалось: Notion не принял ключ", "Вебхук: 200"));
     EXPECT_EQ(
@@ -151,11 +157,11 @@ TEST_F(DeliveriesTest, OneFailureDoesNotStopTheNextDelivery) {
     integrations["obsidian"]["folder"] = home.string();
     integrations["notion"]["enabled"] = 1;  // only a JSON true counts
     server.once("/hook?key=hidden", FileServer::answer(302, "", "Location: /v1/pages\r\n"));
-    EXPECT_THAT(sinks::deliver(settings, transcript),
+    EXPECT_THAT(deliver(settings),
                 ElementsAre("Obsidian: " + (home / "A.md").string(), "Вебхук не удалось: код ответа 302"));
     integrations["webhook"]["url"] = " ";
     integrations["obsidian"]["enabled"] = false;
-    EXPECT_TRUE(sinks::deliver(settings, transcript).empty());
+    EXPECT_TRUE(deliver(settings).empty());
 
     EXPECT_EQ(*sinks::webhook_test(server.host + "/hook?key=hidden"), "Адрес ответил: 200");
     EXPECT_EQ(sinks::webhook_test(server.host + "/?key=hidden").error().text, "код ответа 404");

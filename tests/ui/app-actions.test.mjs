@@ -85,25 +85,20 @@ test('an answer belongs to the run that asked for it', async () => {
   assert.equal((await commands('ai_summary_set'))[0].summary.text, 'гот');
 });
 
-test('summaries that start by themselves wait for each other', async () => {
-  const before = (await commands('ai_summarize')).length;
-  const asked = async (count) => {
-    await page.waitForFunction((wanted) => fake.named('ai_summarize').length === wanted, before + count);
-    return (await commands('ai_summarize')).at(-1).key;
-  };
-  await page.evaluate(async () => {
-    app.changeAi({ enabled: false });  // the service was connected in the settings
-    app.setState({ aiOptAutostart: true });
+test('a summary that started by itself is followed like one that was asked for', async () => {
+  const run = { gen: 2 ** 32, key: '/m/b.mp4', kind: 'summary' };
+  const state = async (event, payload) => page.evaluate(async ([name, data]) => {
+    fake.emit(name, data);
     await app.stateApplied();
-    for (const name of ['b', 'c']) {
-      fake.emit('job:done', { key: `/m/${name}.mp4`, name, created_at: 1766700001, names: [], utterances: [{ start: 0, end: 1, text: name }] });
-    }
-  });
-  assert.equal(await asked(1), '/m/b.mp4');
-  await page.evaluate(() => fake.emit('ai:done', { gen: app._aiGen, key: '/m/b.mp4', kind: 'summary', ok: true, text: 'б' }));
-  assert.equal(await asked(2), '/m/c.mp4');
-  await page.evaluate(() => fake.emit('ai:done', { gen: app._aiGen, key: '/m/c.mp4', kind: 'summary', ok: false, error: 'сбой' }));
-  await page.evaluate(() => app.setState({ aiOptAutostart: false, aiError: '' }));
+    const { aiRunning, aiKey, aiRequest } = app.state;
+    return [aiRunning, aiKey, aiRequest, app.findJob(aiKey)?.ai?.summary?.text];
+  }, [event, { ...run, ...payload }]);
+  await page.evaluate(() => fake.emit('job:done', {
+    key: '/m/b.mp4', name: 'b', created_at: 1766700001, names: [], utterances: [{ start: 0, end: 1, text: 'б' }],
+  }));
+  assert.deepEqual(await state('ai:started'), [true, run.key, 'Конспект по готовности расшифровки', undefined]);
+  assert.deepEqual((await state('ai:done', { ok: true, text: 'итог' })).filter(Boolean), [run.key, 'Конспект по готовности расшифровки', 'итог']);
+  assert.equal((await commands('ai_summarize')).filter(({ key }) => key === run.key).length, 0);
 });
 
 test("a service's first marked model is the one that answers", async () => {

@@ -118,6 +118,7 @@ test('a model is ready with a key or where none is needed', () => {
   assert.equal(ready({ provider: 'polza', model: 'm' }), false);
   assert.equal(ready({ provider: 'polza', model: 'm', keys: [{ provider: 'polza', present: true }] }), true);
   assert.equal(ready({ provider: 'custom', model: 'm' }), true);
+  assert.equal(ready({ provider: 'custom', model: 'm', enabled: false }), false);
   assert.equal(ready({ provider: 'ollama', model: 'm', ollama: { model: '' } }), false);
   assert.equal(aiReady({ ai: null }), false);
 });

@@ -63,7 +63,7 @@ export const SETTINGS_REPLIES = {
     },
     calls: { indicator: 'tray' }, update: { auto: false },
   },
-  get_integrations: { autostart: true, context_menu: false, watch_enabled: true, watch_folder: '/home/marina/Загрузки/Диктофон' },
+  get_integrations: { autostart: true, youtube: true, context_menu: false, watch_enabled: true, watch_folder: '/home/marina/Загрузки/Диктофон' },
   list_models: MODELS,
   dictation_status: {
     enabled: true, live_insert: false, clipboard: true, mode: 'hybrid', commands: true, hotkey: 'ctrl+shift+alt+super+ScrollLock',

@@ -146,7 +146,10 @@ const CLICKS = {
     ['[aria-label="Журнал: убрать из полосы"]', set('storage.off', ['ollama', 'logs'])], ['[aria-label="Посчитать заново"]', ['storage_scan', {}]],
   ],
   bench: [['text=Замерить заново', ['bench_run', { repos: ['gigaam-v4-rnnt', 'gigaam-v3', 'whisper-base'] }]]],
-  advanced: [['text=Открыть папку', ['open_data_dir', {}]], [toggle('Отправлять анонимную статистику'), set('telemetry.enabled', false)]],
+  advanced: [
+    ['text=Открыть папку', ['open_data_dir', {}]], [toggle('Отправлять анонимную статистику'), set('telemetry.enabled', false)],
+    ['[title="Выйти из YouTube"]', ['youtube_logout', {}]],
+  ],
 };
 
 test('in an ordinary browser every page stands on sample data', async (t) => {

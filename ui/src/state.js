@@ -44,6 +44,7 @@ export const INITIAL_STATE = {
 
   // General settings
   autostart: false,
+  youtubeIn: false,
   explorerMenu: false,
   // Every capability on, so that the pages draw their full form until the back end answers.
   platform: {

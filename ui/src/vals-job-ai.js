@@ -10,7 +10,8 @@ const shortModel = (model) => String(model || '').split('/').pop();
 
 function readyVals(state) {
   const ready = aiReady(state);
-  const onlyKeyMissing = !ready && state.ai?.provider !== 'ollama' && !!state.ai?.model;
+  const { enabled, provider, model } = state.ai || {};
+  const onlyKeyMissing = !ready && enabled !== false && provider !== 'ollama' && !!model;
   return { ready, connectLabel: onlyKeyMissing ? 'Добавить ключ' : 'Подключить' };
 }
 

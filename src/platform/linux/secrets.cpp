@@ -175,7 +175,17 @@ base::Result<> delete_secret(std::string_view service, std::string_view account)
         },
         secret_password_clear_finish);
     if (!deleted) return base::pass(deleted);
-    return {};
+    if (*deleted) return {};
+    // Either there is nothing, or the user didn't open the keyring that holds it.
+    auto left = ask_service(
+        [&](GAsyncReadyCallback answered, gpointer data) {
+            secret_password_searchv(schema(), attributes.get(), SECRET_SEARCH_ALL, nullptr, answered, data);
+        },
+        secret_password_search_finish);
+    if (!left) return base::pass(left);
+    if (!*left) return {};
+    g_list_free_full(*left, g_object_unref);
+    return failure(nullptr);
 }
 
 }  // namespace platform

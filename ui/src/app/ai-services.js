@@ -87,6 +87,7 @@ export const aiServices = {
 
   /** Choosing a model chooses where to compute; it is written to the key of the side it was chosen on. */
   setAiModel(model, scope) {
+    this.switchAiOn();
     const active = this.aiProvider();
     const isLocal = scope === 'ollama' || (!scope && active === 'ollama');
     const provider = isLocal ? 'ollama' : !scope || scope === 'cloud' ? this.cloudProvider() : scope;
@@ -112,9 +113,7 @@ export const aiServices = {
 
   onAiOllamaInput: draftInput('aiOllamaDraft'),
   commitAiOllama() {
-    const written = this.commitAddress('aiOllamaDraft', 'ai.ollama.base_url',
-      (base, ai) => ({ ollama: { ...ai?.ollama, base_url: base } }));
-    if (written) this.backend.loadAi();
+    this.commitAddress('aiOllamaDraft', 'ai.ollama.base_url', (base, ai) => ({ ollama: { ...ai?.ollama, base_url: base } }));
   },
 
   onAiSvcBaseInput: draftInput('aiSvcDraft'),
@@ -124,11 +123,11 @@ export const aiServices = {
 
   commitAddress(field, key, toAi) {
     const draft = this.state[field];
-    if (typeof draft !== 'string') return false;
+    if (typeof draft !== 'string') return;
     const base = draft.trim();
     this.setState(({ ai }) => ({ [field]: null, ai: { ...ai, ...toAi(base, ai) } }));
     this.backend.setConfig(key, base);
-    return true;
+    this.backend.loadAi();  // the stored key may be another server's
   },
 
   pickCloudProvider(id) {
@@ -152,8 +151,14 @@ export const aiServices = {
       confirmLabel: 'Забыть',
       onConfirm: async () => {
         const isCustom = id === 'custom';
+        try {
+          await this.backend.setLlmKey(id, '');
+        } catch (error) {
+          this.addError(errorText(error));
+          return;
+        }
         await this.backend.setConfig(isCustom ? 'ai.base_url' : `ai.${id}.base_url`, '');
-        await this.backend.setLlmKey(id, '').catch(() => {});
+        await this.backend.loadAi();
         this.setState({ ...NO_DRAFTS, aiBaseDraft: null, aiSvcDraft: null });
         this.addToast('Настройки сервиса стёрты');
       },
@@ -174,6 +179,7 @@ export const aiServices = {
       this.addError(errorText(error));
       return false;
     }
+    this.switchAiOn();
     this.setState(NO_DRAFTS);
     return true;
   },
@@ -361,7 +367,7 @@ export const aiServices = {
     if (!found.length) return;
     this.setState((state) => ({ ai: this.withPicked(state.ai, provider, found) }));
     this.backend.setConfig(`ai.picked.${provider}`, found);
-    if (!names.includes(ai?.model)) this.setAiModel(found[0], provider);
+    if (ai?.enabled !== false && !names.includes(ai?.model)) this.setAiModel(found[0], provider);
     this.addToast(`Отмечено ${plural(found.length, 'модель', 'модели', 'моделей')} — поменять можно здесь же`);
   },
 
@@ -370,6 +376,11 @@ export const aiServices = {
   enableAi(enabled) {
     this.changeAi({ enabled });
     this.backend.setConfig('ai.enabled', enabled);
+  },
+
+  /** Who connects a service means to use it. */
+  switchAiOn() {
+    if (this.state.ai?.enabled === false) this.enableAi(true);
   },
 
   async useLocalAi() {

@@ -25,7 +25,7 @@ const nowSec = () => Math.floor(Date.now() / 1000);
 
 /** Whether a model is chosen and may be used: a local one, or one whose key is there or not needed. */
 export function aiReady({ ai }) {
-  if (!ai) return false;
+  if (!ai || ai.enabled === false) return false;
   const provider = ai.provider || 'polza';
   if (provider === 'ollama') return !!ai.ollama?.model;
   const preset = (ai.presets || []).find(({ id }) => id === provider);
@@ -97,11 +97,11 @@ export const ai = {
   },
 
   /** Everything a new run starts with; returns its generation. */
-  beginAiRun(key, kind, request) {
+  beginAiRun(key, kind, request, gen = this._aiGen + 1) {
     this._aiStream = newStream(key, kind);
     this._aiShown = '';
     this._stickAiBottom = true;
-    this._aiGen += 1;
+    this._aiGen = gen;
     this.setState({
       aiRunning: true, aiKind: kind, aiKey: key, aiPhase: kind === 'edit' ? 'edit' : 'start', aiPct: 0, aiNote: '',
       aiError: '', ...(kind === 'chat' ? { aiChatInput: '' } : {}), ...(kind === 'summary' ? { aiPiece: null } : {}),
@@ -115,7 +115,6 @@ export const ai = {
     this.aiEndSteps('error');
     this._aiStream = null;
     this.setState({ ...IDLE, aiError: errorText(error, 300), aiErrorKey: key });
-    this.summarizeNext();
   },
 
   async startAi(kind) {
@@ -147,34 +146,9 @@ export const ai = {
     }
   },
 
-  /** After a transcription. Summaries that start by themselves wait for each other and for what the user asks. */
-  summarizeSoon(key) {
-    if (!this.state.aiOptAutostart || !aiReady(this.state)) return;
-    this._summariesDue.push(key);
-    this.summarizeNext();
-  },
-
-  async summarizeNext() {
-    if (this._summariesGoOn) return;
-    this._summariesGoOn = true;
-    await this.stateApplied();
-    while (!this.state.aiRunning && this._summariesDue.length) {
-      const row = this.findJob(this._summariesDue.shift());
-      if (row && !row.ai?.summary?.text) this.summarizeJob(row);
-      await this.stateApplied();
-    }
-    this._summariesGoOn = false;
-  },
-
-  /** Failures stay on the record: nobody pressed anything. */
-  async summarizeJob(row) {
-    const key = recordId(row);
-    const gen = this.beginAiRun(key, 'summary', 'Конспект по готовности расшифровки');
-    try {
-      await this.backend.aiSummarize(key, gen, this.state.aiPromptPick, this.aiOptions(), '', null);
-    } catch (error) {
-      this.failAiRun(gen, key, error);
-    }
+  /** The program summarises by itself what has just been transcribed. */
+  followAi({ key, kind, gen }) {
+    this.beginAiRun(key, kind, 'Конспект по готовности расшифровки', gen);
   },
 
   runAiPrompt(id) {
@@ -333,7 +307,6 @@ export const ai = {
     this.aiEndSteps(!failure ? 'ok' : code === 'cancelled' ? 'cancelled' : 'error');
     this._aiStream = null;
     this.setState({ ...IDLE, aiError: failure, aiErrorKey: failure && key });
-    this.summarizeNext();
     if (!ok) return;
     if (payload.saved === false) this.addWarn('Ответ готов, но не сохранился в записи. Скопируйте его, пока он на экране.');
     if (kind === 'chat') {
@@ -380,7 +353,6 @@ export const ai = {
     this._aiGen += 1;
     this._aiStream = null;
     this.setState(IDLE);
-    this.summarizeNext();
   },
 
   async clearAi(kind) {
@@ -430,7 +402,6 @@ export const ai = {
     const source = this._aiEditSource?.key === key ? this._aiEditSource.source : null;
     this._aiStream = null;
     this.setState({ ...IDLE, aiEditResult: { key, source, changed, skipped, total, utterances } });
-    this.summarizeNext();
   },
 
   applyAiEdit() {

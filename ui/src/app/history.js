@@ -449,6 +449,7 @@ export const history = {
       if (error) this.addError(`Вход в YouTube: ${errorText(error)}`);
       return;
     }
+    this.setState({ youtubeIn: true });
     const blocked = this.state.jobs.filter((row) => row.status === 'error' && row.errorCode === 'youtube_bot');
     blocked.forEach((row) => this.backend.retryUrl(row.id));
     this.addToast(blocked.length ? 'Вы вошли в YouTube — скачиваю ещё раз' : 'Вы вошли в YouTube');

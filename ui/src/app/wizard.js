@@ -24,7 +24,7 @@ export const wizard = {
     if (step === onbStep) return;
     if (onbStep === 'features') {
       // A user who touched nothing gets what the screen showed.
-      for (const [feature, key] of Object.entries(OPTIONAL)) this.backend.setConfig(key, !!onbFeatures[feature]);
+      for (const feature of Object.keys(OPTIONAL)) this.writeFeature(feature, !!onbFeatures[feature]);
     }
     if (step === this.micStep()) this.startMicMonitor();
     else this.stopMicMonitor();
@@ -49,7 +49,7 @@ export const wizard = {
     const next = this.onbStepShift(1);
     if (Object.hasOwn(OPTIONAL, onbStep)) {
       this.setState(({ onbFeatures }) => ({ onbFeatures: { ...onbFeatures, [onbStep]: false } }));
-      this.backend.setConfig(OPTIONAL[onbStep], false);
+      this.writeFeature(onbStep, false);
     }
     this.onbGo(next);
   },
@@ -57,7 +57,12 @@ export const wizard = {
   onbToggleFeature(feature) {
     const on = !this.state.onbFeatures[feature];
     this.setState(({ onbFeatures }) => ({ onbFeatures: { ...onbFeatures, [feature]: on } }));
-    this.backend.setConfig(OPTIONAL[feature], on);
+    this.writeFeature(feature, on);
+  },
+
+  writeFeature(feature, on) {
+    if (feature === 'ai') this.enableAi(on);
+    else this.backend.setConfig(OPTIONAL[feature], on);
   },
 
   loadHardware() { return this.backend.loadHardware(); },

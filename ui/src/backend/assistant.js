@@ -39,8 +39,9 @@ export const assistantMethods = {
 
   aiListModels(provider, baseUrl) { return this.invoke('ai_list_models', { provider, baseUrl: baseUrl || null }); },
   aiTest(provider, baseUrl) { return this.afterWrites(() => this.invoke('ai_test', { provider, baseUrl: baseUrl || null })); },
+  /** The key is for the server whose address stands in the settings by then. */
   async setLlmKey(provider, key) {
-    await this.invoke('set_llm_key', { provider, key });
+    await this.afterWrites(() => this.invoke('set_llm_key', { provider, key }));
     await this.loadAi();
   },
   async savePrompts(prompts) {

@@ -33,6 +33,15 @@ export const recordMethods = {
   youtubeLogin() {
     return this.loudly('youtube_login', {}, { label: 'Вход в YouTube: ' });
   },
+  youtubeLogout() {
+    return this.loudly('youtube_logout', {}, {
+      label: 'Выход из YouTube: ',
+      done: () => {
+        this.app.setState({ youtubeIn: false });
+        this.app.addToast('Вы вышли из YouTube');
+      },
+    });
+  },
   /** Nothing when the link is refused. Its events may come before the answer and make its row. */
   retryUrl(url) {
     return this.loudly('transcribe_url', { url }, {

@@ -84,6 +84,7 @@ export const startMethods = {
       voiceThreshold: settings.match_threshold,
       numSpeakers: settings.num_speakers || 0,
       autostart: !!integrations.autostart,
+      youtubeIn: !!integrations.youtube,
       explorerMenu: !!integrations.context_menu,
       watchOn: !!integrations.watch_enabled,
       watchFolder: integrations.watch_folder || '',

@@ -35,11 +35,13 @@ export const systemMethods = {
   setWatchEnabled(enabled) { return this.loudly('set_watch_enabled', { enabled }); },
   setCompression(on, height) { return this.loudly('set_compression', { value: on, height: height || null }); },
   resetConfig() {
+    const reload = () => this.loadInitial({ afterReset: true });
     return this.loudly('reset_config', {}, {
       done: () => {
         this.app.addToast('Настройки сброшены');
-        this.loadInitial({ afterReset: true });
+        reload();
       },
+      failed: reload,  // some of them may be reset
     });
   },
 

@@ -178,6 +178,10 @@ export const advancedPage = (app) => [
       control: button('Открыть папку', () => app.backend.openDataDir()),
     }),
     switchRow({ title: 'Отправлять анонимную статистику', on: app.state.telemetry, onClick: app.toggleTelemetry }),
+    app.state.youtubeIn && row({
+      title: 'Вход в YouTube', text: 'Видео по ссылкам скачиваются от вашего имени.',
+      control: button('Выйти', () => app.backend.youtubeLogout(), { title: 'Выйти из YouTube' }),
+    }),
   )),
   section({}, card(
     row({

@@ -1,0 +1,142 @@
+// After a switch, a change or a deletion not one more word leaves the computer, whatever was running or waiting.
+import assert from 'node:assert/strict';
+import { execFileSync } from 'node:child_process';
+import { mkdtempSync, readdirSync, writeFileSync } from 'node:fs';
+import { createServer } from 'node:http';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import { test } from 'node:test';
+
+import { Korvel, ROOT, newHome, until } from './korvel.mjs';
+import { startModels } from './model-servers.mjs';
+
+const TINY = join(ROOT, 'tests/data/tiny-speech');
+const NAMES = ['one.wav', 'two.wav', 'three.wav'];
+
+/** The program without a window, and three talks for it. */
+async function start(t, settings, env = {}) {
+  const home = newHome(t, join(TINY, 'models'));
+  const app = await Korvel.start(t, {
+    home, page: false, args: ['--autostart'], env: { KORVEL_RESOURCES: join(TINY, 'resources'), ...env },
+    settings: { onboarding: { completed: true }, sounds: { enabled: false }, ui: { start_minimized: true }, ...settings },
+  });
+  app.talks = NAMES.map((name) => join(home, name));
+  for (const [i, file] of app.talks.entries()) {
+    execFileSync('python3', [join(ROOT, 'tests/tools/make_tiny_speaker_models.py'), 'wav', file, '~0.3', `1:${i + 1},2`, '~0.5', '2:3,4']);
+  }
+  app.set = (key, value) => app.call('set_config_value', { key, value });
+  app.transcribe = async (files) => {
+    await app.call('enqueue_paths', { paths: files });
+    for (const file of files) await app.event('job:done', ({ key }) => key === file);
+  };
+  return app;
+}
+
+test('summaries that start by themselves need no window, and end with whatever they rest on', async (t) => {
+  const [cloud, other] = [await startModels(t), await startModels(t)];
+  const ai = { provider: 'custom', base_url: cloud.address, model: 'small', summary: { autostart: true } };
+  const app = await start(t, { ai });
+  const [last, ...talks] = app.talks;
+  const summary = async (key) => (await app.call('history_list')).find((record) => record.key === key).ai?.summary?.text;
+  await app.transcribe(app.talks);
+  for (const file of app.talks) {
+    assert.equal((await app.event('ai:done')).payload.key, file);
+    assert.equal(await summary(file), 'Готовый ответ.');
+  }
+
+  // One is being written, the other waits.
+  const cases = {
+    'AI is switched off': () => app.set('ai.enabled', false),
+    'the switch for such summaries is switched off': () => app.set('ai.summary.autostart', false),
+    'it is off for a moment only': async () => {
+      await app.set('ai.summary.autostart', false);
+      await app.set('ai.summary.autostart', true);
+    },
+    'another service is chosen': () => app.set('ai.provider', 'ollama'),
+    'the address is another one': () => app.set('ai.base_url', other.address),
+    'the service gets another key': () => app.call('set_llm_key', { provider: 'custom', key: 'another' }),
+    'the running one is stopped': () => app.call('ai_cancel'),
+  };
+  for (const [name, act] of Object.entries(cases)) {
+    for (const key of app.talks) await app.call('ai_summary_clear', { key });
+    const before = cloud.chats().length;
+    cloud.answer({ pieces: ['Начало'], stall: true });
+    await app.transcribe(talks);
+    await until(() => cloud.chats().length > before, `${name}: the first request`);
+    await act();
+    assert.equal((await app.event('ai:done')).payload.code, 'cancelled', name);
+
+    // The next one comes behind all that still waits.
+    for (const [key, value] of Object.entries({ enabled: true, provider: 'custom', base_url: cloud.address, 'summary.autostart': true })) {
+      await app.set(`ai.${key}`, value);
+    }
+    await app.transcribe([last]);
+    assert.deepEqual((await app.event('ai:done')).payload.key, last, name);
+    assert.deepEqual([cloud.chats().length - before, other.requests.length], [2, 0], name);
+  }
+});
+
+test('a deleted record is read no further, and nothing that was made of it stays', async (t) => {
+  const cloud = Object.assign(await startModels(t), { context: 2000, manner: 'refuses' });
+  const app = await start(t, { ai: { provider: 'custom', base_url: cloud.address, model: 'small' } });
+  const utterances = Array.from({ length: 300 }, (_, i) => ({ start: i, end: i + 1, text: `${i} слово и ещё несколько слов о том о сём` }));
+  app.write('transcripts/a.json', JSON.stringify({ key: '/m/a.wav', created_at: 1, utterances }));
+  const part = { pieces: ['Пересказ.'] };
+  cloud.answer(part, part, { stall: true });
+  await app.call('ai_summarize', { key: '/m/a.wav', gen: 1, promptId: null, options: null, model: null, body: null });
+  await until(() => !cloud.answers.length, 'the third part');
+  const sent = cloud.chats().length;
+  assert.equal(readdirSync(app.path('words')).length, 1);
+  await app.call('delete_history', { key: '/m/a.wav', createdAt: 1, withVideo: false });
+  assert.equal((await app.event('ai:done')).payload.code, 'cancelled');
+  assert.deepEqual([cloud.chats().length, readdirSync(app.path('words')), readdirSync(app.path('transcripts'))], [sent, [], []]);
+
+  const [file] = app.talks;
+  await app.transcribe([file]);
+  await app.call('enqueue_paths', { paths: [file] });
+  await app.event('job:stage', ({ stage }) => stage === 'asr');
+  await app.call('delete_history', { key: file, createdAt: null, withVideo: false });
+  await until(async () => !(await app.call('queue_snapshot')).active, 'the end of its job');
+  assert.deepEqual([readdirSync(app.path('words')), readdirSync(app.path('transcripts'))], [[], []]);
+});
+
+test('a text goes to the services that are switched on when its turn comes, at their address of that moment', async (t) => {
+  const asked = [];
+  let answerNotion;
+  const server = createServer((request, reply) => {
+    asked.push(request.url);
+    if (request.url.startsWith('/v1/')) answerNotion = () => reply.end('{"id":"new","url":"there"}');
+    else reply.end();
+  });
+  await new Promise((done) => { server.listen(0, '127.0.0.1', done); });
+  t.after(() => server.close());
+  const host = `http://127.0.0.1:${server.address().port}`;
+  const services = {
+    notion: { enabled: true, parent_page: '0123456789abcdef0123456789abcdef', token: 'ntn_1' },
+    webhook: { enabled: true, url: `${host}/old` },
+  };
+  const endpoints = join(mkdtempSync(join(tmpdir(), 'korvel-sending-')), 'endpoints.json');  // goes with the session
+  writeFileSync(endpoints, JSON.stringify({ notion: host }));
+  const app = await start(t, {}, { KORVEL_ENDPOINTS: endpoints });
+  const [file] = app.talks;
+
+  // Each happens while the first service takes its time.
+  const cases = [
+    ['nothing', () => {}, ['/old']],
+    ['the next one is switched off', () => app.set('integrations.webhook.enabled', false), []],
+    ['its address changes', () => app.set('integrations.webhook.url', `${host}/new`), ['/new']],
+    ['the first one is switched off', () => app.set('integrations.notion.enabled', false), ['/old']],
+    ['the record is deleted', () => app.call('delete_history', { key: file, createdAt: null, withVideo: false }), []],
+  ];
+  for (const [name, act, expected] of cases) {
+    const settings = app.settings();
+    app.write('config.json', JSON.stringify({ ...settings, integrations: services }));
+    asked.length = 0;
+    await app.call('enqueue_paths', { paths: [file] });
+    await until(() => asked.length, `${name}: the first service`);
+    await act();
+    answerNotion();
+    await app.event(name === 'the record is deleted' ? 'job:gone' : 'job:done');
+    assert.deepEqual(asked, ['/v1/pages', ...expected], name);
+  }
+});
