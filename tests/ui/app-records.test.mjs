@@ -233,6 +233,34 @@ test('quitting during an export asks, and "go on" cancels the quit', () => withP
   await page.waitForFunction(() => fake.named('ui_close_ready')[0]?.requestId === 10);
 }));
 
+test('questions wait for each other, and what is typed in an open one stays', () => withPage({ rename_history: 'Планёрка' }, async (page) => {
+  const question = page.getByRole('dialog');
+  const held = (...names) => page.evaluate(async (all) => {
+    for (const name of all) fake.emit('job:held', { key: `/m/${name}`, name, refusal: '' });
+    await new Promise((done) => { setTimeout(done, 600); });
+  }, names);
+  await page.evaluate(() => app.renameHistoryJob(app.state.jobs[0].id));
+  await question.getByRole('textbox').fill('Планёрка');
+  await held('b.wav', 'c.wav');
+  assert.equal(await question.getByRole('textbox').inputValue(), 'Планёрка');
+
+  // The user closes the window past it, and changes his mind.
+  await page.evaluate(() => fake.emit('ui:close-requested', { requestId: 3, ask: 'export' }));
+  await question.getByRole('button', { name: 'Продолжить' }).click();
+  await question.getByRole('textbox').waitFor();
+  await question.getByRole('button', { name: 'Переименовать' }).click();
+  await question.getByText('Записи «b.wav», «c.wav»').waitFor();
+  assert.deepEqual(await page.evaluate(() => fake.named('rename_history').map(({ title }) => title)), ['Планёрка']);
+
+  await held('d.wav');
+  await question.getByRole('button', { name: 'Расшифровать заново' }).click();
+  await question.getByText('Запись «d.wav»').waitFor();
+  await question.getByRole('button', { name: 'Оставить правки' }).click();
+  await question.waitFor({ state: 'detached' });
+  assert.deepEqual(await page.evaluate(() => [fake.named('regenerate'), fake.named('cancel_job')].map((calls) => calls.map(({ file }) => file))),
+    [['/m/b.wav', '/m/c.wav'], ['/m/d.wav']]);
+}));
+
 test('a time code past an hour moves the player to its second', () => withPage({}, async (page) => {
   await openRecord(page);
   await page.evaluate(() => app.seekToSeconds(600));

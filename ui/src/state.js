@@ -139,7 +139,7 @@ export const INITIAL_STATE = {
   patchnotesTab: 'news',
   planVotes: {},
   planVoted: {},
-  confirm: null,
+  confirm: null, waitingConfirms: [],
   bugOpen: false,
   bugText: '',
   bugScreenCount: 0,

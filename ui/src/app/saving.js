@@ -282,7 +282,7 @@ export const saving = {
         answered();
         this.cancelClose(requestId);
       },
-    });
+    }, { atOnce: true });
   },
 
   askToCloseUnsaved(requestId, error, cleanUp) {
@@ -304,6 +304,6 @@ export const saving = {
         await this.cancelClose(requestId);
         cleanUp();
       },
-    });
+    }, { atOnce: true });
   },
 };

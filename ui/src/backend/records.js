@@ -6,6 +6,8 @@ import { isRunning, jobMode, recordKey, waitsForModels } from './rows.js';
 
 const MEDIA_EXTS = [...VIDEO_EXTS, ...AUDIO_EXTS];
 const SENT_MS = 1400;
+const HELD_TOGETHER_MS = 300;
+const VOICE_WORK_MS = 800;
 
 const inRecords = (n) => `в ${plural(n, 'записи', 'записях', 'записях')}`;
 const address = (row) => ({ key: recordKey(row), createdAt: row.histTs || null });
@@ -168,18 +170,27 @@ export const recordMethods = {
     }
     const row = this.app.findJob(key);
     if (row && isRunning(row)) this.dropJob(key);  // it was corrected while it waited
-    const files = new Map(this._heldFiles).set(key, name);
-    this._heldFiles = files;
+    if (this._askedFiles?.has(key)) return;
+    if (!this._heldFiles) {
+      this._heldFiles = new Map();
+      // Files that were dropped together come one after another.
+      setTimeout(() => this.app.askConfirm(() => this.heldQuestion()), HELD_TOGETHER_MS);
+    }
+    this._heldFiles.set(key, name);
+  },
+
+  heldQuestion() {
+    const files = this._heldFiles;
+    this._heldFiles = null;
+    this._askedFiles = files;
     const answer = (act) => () => {
-      if (this._heldFiles !== files) return;  // a question about more files has taken its place
-      this._heldFiles = null;
+      this._askedFiles = null;
       [...files.keys()].forEach(act);
     };
-    const one = files.size === 1;
-    this.app.askConfirm({
+    return {
       title: 'Расшифровать заново?',
-      text: `${one ? 'Запись' : 'Записи'} ${[...files.values()].map((each) => `«${each}»`).join(', ')} вы уже правили. `
-        + 'Новая расшифровка заменит текст и имена, правки пропадут.',
+      text: `${files.size === 1 ? 'Запись' : 'Записи'} ${[...files.values()].map((each) => `«${each}»`).join(', ')} вы уже `
+        + 'правили. Новая расшифровка заменит текст и имена, правки пропадут.',
       danger: true,
       confirmLabel: 'Расшифровать заново',
       cancelLabel: 'Оставить правки',
@@ -192,7 +203,7 @@ export const recordMethods = {
       done: (fullRun) => this.app.addToast(fullRun
         ? 'Слова записи не сохранились — расшифровываю её заново'
         : 'Разделяю спикеров заново…'),
-    });
+    };
   },
   async regenerateWithModel(row, repo) {
     try {
