@@ -156,7 +156,8 @@ void connect_windows(App& app) {
     });
 }
 
-void stop_children() {
+void stop_work(App& app) {
+    app.jobs.unfinished.save_before_quit(app.jobs.queue);
     shell::EXITING = true;
     if (size_t running = base::running_children())
         base::log_info("выход: сжатие остановлено, продолжится при следующем запуске ({} FFmpeg)", running);
@@ -172,7 +173,7 @@ int run_application(App& app) {
         .opened = [&app](const std::vector<std::string>& urls) { open_files(app, urls); },
         .exit_requested = [&app](std::optional<int> code) { return exit_requested(app, code); },
         .session_ending = [&app] { app.close.request_close(ui_close::CloseReason::SessionEnd); },
-        .exit = stop_children,
+        .exit = [&app] { stop_work(app); },
     });
 }
 

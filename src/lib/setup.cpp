@@ -64,7 +64,9 @@ void start_background_work(App& app, bool first_run) {
         [&app] { app.jobs.links.remove_old_downloads(); },
         [&app] { app.calls.recover_recordings(); },
         [&app, first_run] {
-            if (!first_run) pipeline::resume_compressions_at_start(app.jobs);
+            if (first_run) return;
+            pipeline::resume_jobs_at_start(app.jobs);
+            pipeline::resume_compressions_at_start(app.jobs);
         },
         video_export::remove_abandoned_work,
         live_filters::remove_old_previews,

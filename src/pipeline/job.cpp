@@ -110,6 +110,9 @@ private:
         remember_speaker_embeddings(state_, queued_.path, transcript.centroids);
         if (transcript.lines.empty() || cancel_.is_set()) return {};
         auto text =
+        state_.queue.set_rest(plan_.compress ? std::optional(fmt::format("compress_{}", plan_.height))
+                                             : std::nullopt);
+        state_.unfinished.save(state_.queue);
             sinks::transcript_of(queued_.path, transcript.lines, transcript.names, transcript.duration_sec);
         for (const std::string& message : sinks::deliver(settings_, text, cancel_)) {
             base::log_info("задача: {}", message);  // there may be no page to tell

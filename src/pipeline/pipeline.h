@@ -21,6 +21,7 @@
 #include "pipeline/lines.h"
 #include "pipeline/queue.h"
 #include "pipeline/recent_files.h"
+#include "pipeline/unfinished.h"
 #include "platform/emit.h"
 #include "youtube/youtube.h"
 
@@ -95,6 +96,7 @@ struct AppState {
     std::function<void()> installation_ended;  // of models; set at start, called on any thread
     JobQueue queue;
     std::once_flag worker_started;
+    UnfinishedJobs unfinished;
     HeldFiles held;
     RecentFiles<JobEnd> ends;
     PipelineSlot models;
@@ -120,6 +122,7 @@ void enqueue_job(AppState& state, const fs::path& file, const std::optional<std:
                  const std::string& source);
 base::Result<> enqueue_paths(AppState& state, const std::vector<std::string>& paths);
 base::Json queue_snapshot(const AppState& state);
+void resume_jobs_at_start(AppState& state);  // that the last run left behind, but for the two lists below
 std::string cancel_job(AppState& state, const std::string& key);  // "queued", "active" or ""
 // False: held.
 base::Result<bool> regenerate(AppState& state, const std::string& file, bool replace,

@@ -47,6 +47,7 @@ bool has_components(AppState& state, const QueuedJob& job, Plan& plan) {
         return true;
     }
     if (!installed && state.queue.drop(job)) {
+        if (job.is_kept) state.unfinished.add_outside(job);
         state.ends.put(job.path, JobEnd::lacks_models);
         events.send("job:error", {{"message", installed.error().text}, {"code", "components"}});
     }
@@ -92,6 +93,7 @@ void work_off_next(AppState& state) {
     Plan plan = plan_of(job.action, config::load());
     if (!has_components(state, job, plan)) return;
     if (auto apart = set_apart_earlier(state, job.path); !apart) {
+    base::ScopeGuard save([&] { state.unfinished.save(state.queue); });
         if (state.queue.drop(job)) report_end(state, job, base::pass(apart), false);
         return;
     }
@@ -101,6 +103,7 @@ void work_off_next(AppState& state) {
     state.held.drop_refusal(job.path);
     if (state.models.stale.exchange(false)) free_models(state.models);
 
+    state.unfinished.save(state.queue);
     Events(state, job.path).send("job:start", {{"name", display_name(job.path)}});
     base::Result<base::Json> result = base::fail_text(base::kInternalError);
     base::run_guarded("kv-jobs", [&] { result = run_job(state, job, plan, *cancel); });

@@ -185,6 +185,24 @@ test('the queue: a bad file stops nothing, waiting and running ones can be calle
 });
 
 const probe = (file) => JSON.parse(execFileSync('ffprobe',
+test('what was dropped goes on at the next start, whether the program was killed or quit', async (t) => {
+  let app = await start(t);
+  const [first, second, unwanted] = ['A.wav', 'B.wav', 'other.wav'].map((name) => app.media(name));
+  const copying = await open(first, 'r+');  // the queue waits for the end of that
+  await app.call('enqueue_paths', { paths: [first, second, unwanted] });
+  await app.call('cancel_job', { file: unwanted });
+  for (const signal of ['SIGKILL', 'SIGTERM']) {
+    await app.event('job:start', ({ key }) => key === first);
+    app.child.kill(signal);
+    await app.ended();
+    app = await start(t, { home: app.home });
+  }
+  await copying.close();
+  for (const file of [first, second]) await app.event('job:done', ({ key }) => key === file);
+  assert.ok(!app.seen().some(({ payload }) => payload.key === unwanted));
+  await until(() => app.read('queue.json') === '[]', 'an empty list');
+});
+
   ['-v', 'error', '-of', 'json', '-show_entries', 'stream=codec_type,codec_name,width,height:format=duration', file]));
 
 test('a video gets its transcript first and then a smaller copy', async (t) => {

@@ -322,6 +322,7 @@ export const history = {
 
   forgetRow(row) {
     const key = recordKey(row);
+    if (waitsForModels(row)) this.backend.cancelJob(key);  // it would be tried again at the next start
     clearTimeout(this._textPersistTimers.get(key));
     this._textPersistTimers.delete(key);
     this.clearDraft(row);

@@ -131,10 +131,10 @@ function beginAgain(row, patch) {
   return { ...row, ...(starts ? { savedRow: savedRecordOf(row) } : {}), ...patch };
 }
 
-// Files found by the folder watch, and recordings whose text had to wait, collect in the history; what the user
-// opens himself is followed.
+// Files found by the folder watch, recordings whose text had to wait and what goes on from the last time collect in the
+// history; what the user opens himself is followed.
 const staysPut = (state, prior, source) => source === 'watch' || source === 'queued'
-  || /^(watch|оборванный созвон)/.test(prior?.queuedFrom || '')
+  || /^(watch|resume|оборванный созвон)/.test(prior?.queuedFrom || '')
   || (state.screen === 'job' && state.jobBackTo === 'history');
 
 /** The user left the file that was shown to him, or works on it: the next one of its run must not take him away. */
