@@ -1,6 +1,7 @@
 #include "base/threads.h"
 #include "config/config.h"
 #include "lib/app.h"
+#include "llm_run/llm_run.h"
 #include "models/models.h"
 
 namespace lib {
@@ -9,6 +10,7 @@ namespace lib {
 void join_features(App& app) {
     pipeline::AppState& jobs = app.jobs;
     jobs.installation_ended = [&] { base::run_on_pool([&] { app.calls.transcribe_waiting(); }); };
+    jobs.transcribed = [&](const std::string& key) { llm_run::summarize_soon(jobs.emit, key); };
     config::set_hooks({
         .has_models =
             [] {

@@ -53,6 +53,7 @@ struct Ask {
     std::string model;      // "": the one of the settings
     std::string prompt_id;  // "": none, or the default one of summaries
     SummaryOpts options;
+    bool by_itself = false;  // the page didn't ask: it hears "ai:started" {key, gen}
     const base::Clock* clock = &base::steady_clock();  // of the waits that services ask for
 };
 
@@ -61,6 +62,9 @@ struct Ask {
 // thread.
 using platform::Emit;
 Result<> start_summary(const Emit& emit, const Ask& ask, std::string_view own_prompt);
+// After a transcription, where the settings want that. Summaries that start by themselves wait for each other
+// and for what the user asks. `emit` lives as long as the program.
+void summarize_soon(const Emit& emit, const std::string& key);
 Result<> start_chat(const Emit& emit, const Ask& ask, std::string_view question);
 Result<> start_edit(const Emit& emit, const Ask& ask, std::string_view instruction);
 Json ai_status();  // the run that goes on: {running, gen, key, kind, phase, pct, note}

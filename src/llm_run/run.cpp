@@ -33,6 +33,7 @@ struct Job {
 std::mutex job_lock;
 std::condition_variable job_ended;
 std::optional<Job> current;
+int untold_ends = 0;
 base::CancelFlag next_cancel;  // ends all runs that were made since the last one
 
 base::CancelFlag coming_cancel() {
@@ -54,6 +55,13 @@ Result<> begin_job(const Run& run) {
 void end_job() {
     std::lock_guard lock(job_lock);
     current.reset();
+    ++untold_ends;
+    job_ended.notify_all();
+}
+
+void end_is_told() {
+    std::lock_guard lock(job_lock);
+    --untold_ends;
     job_ended.notify_all();
 }
 
@@ -99,12 +107,19 @@ Result<Run> make_run(const Json& settings, const Emit& emit, std::string kind, c
                .endpoint = std::move(*endpoint),
                .model = std::move(*model),
                .think = may_think(settings),
+               .by_itself = ask.by_itself,
                .clock = ask.clock,
                .cancel = std::move(cancel)};
 }
 
+void wait_until_free() {
+    std::unique_lock lock(job_lock);
+    job_ended.wait(lock, [] { return !current && untold_ends == 0; });
+}
+
 Result<> start(Run run, std::function<Outcome(const Run&)> work) {
     if (auto begun = begin_job(run); !begun) return begun;
+    if (run.by_itself) run.emit("ai:started", {{"key", run.key}, {"gen", run.gen}});
     auto started = base::spawn_detached("kv-ai-" + run.kind, [run = std::move(run),
                                                               work = std::move(work)]() mutable {
         Outcome outcome = std::unexpected(llm::LlmError{.text = base::kInternalError});
@@ -116,9 +131,11 @@ Result<> start(Run run, std::function<Outcome(const Run&)> work) {
         done.update({{"key", run.key}, {"gen", run.gen}, {"kind", run.kind}, {"ok", outcome.has_value()}});
         end_job();  // first, so that the page may ask again at once
         run.emit("ai:done", std::move(done));
+        end_is_told();
     });
     if (started) return {};
     end_job();
+    end_is_told();
     return base::pass(started);
 }
 

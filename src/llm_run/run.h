@@ -17,6 +17,7 @@ struct Run {
     llm::AiEndpoint endpoint;
     std::string model;
     bool think = false;  // the model may reason aloud
+    bool by_itself = false;
     const base::Clock* clock = &base::steady_clock();
     base::CancelFlag cancel;
 
@@ -28,6 +29,7 @@ Result<Run> make_run(const Json& settings, const Emit& emit, std::string kind, c
 
 // What "ai:done" tells beside the run itself.
 using Outcome = llm::LlmResult<Json>;
+void wait_until_free();  // no run goes on, and the pages have heard of the last one's end
 Result<> start(Run run, std::function<Outcome(const Run& run)> work);
 
 struct Progress {

@@ -26,12 +26,6 @@ size_t count_characters(const Transcript& transcript) {
     return count;
 }
 
-bool has_summary(std::string_view key) {
-    const Json record = record_files::load_transcript(key).value_or(Json());
-    return !base::is_blank(
-        base::json_string(base::json_member(base::json_member(record, "ai"), "summary"), "text"));
-}
-
 Outcome summarize(const Run& run, const Transcript& transcript, const Prompt& prompt,
                   const SummaryOpts& options) {
     auto text = summary_passes(run, transcript_lines(transcript, options), prompt.body, options);
@@ -63,6 +57,12 @@ Outcome summarize(const Run& run, const Transcript& transcript, const Prompt& pr
 }
 
 }  // namespace
+
+bool has_summary(std::string_view key) {
+    const Json record = record_files::load_transcript(key).value_or(Json());
+    return !base::is_blank(
+        base::json_string(base::json_member(base::json_member(record, "ai"), "summary"), "text"));
+}
 
 Result<> start_summary(const Emit& emit, const Ask& ask, std::string_view own_prompt) {
     const Json settings = config::load();

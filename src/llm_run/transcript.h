@@ -17,6 +17,7 @@ struct Transcript {
 };
 Result<Transcript> read_transcript(const Json& record);
 Result<Transcript> load_transcript(std::string_view key);
+bool has_summary(std::string_view key);
 
 // Lines without text are left out.
 std::vector<std::string> transcript_lines(const Transcript& transcript, const SummaryOpts& options);

@@ -93,10 +93,11 @@ struct AppState {
     explicit AppState(Emit emit);
 
     Emit emit;
-    std::function<void()> installation_ended;  // of models; set at start, called on any thread
+    std::function<void()> installation_ended;                 // of models; set at start, called on any thread
+    std::function<void(const std::string& key)> transcribed;  // a file has a new text; likewise
     JobQueue queue;
-    std::once_flag worker_started;
     UnfinishedJobs unfinished;
+    std::once_flag worker_started;
     HeldFiles held;
     RecentFiles<JobEnd> ends;
     PipelineSlot models;
@@ -121,8 +122,8 @@ struct AppState {
 void enqueue_job(AppState& state, const fs::path& file, const std::optional<std::string>& action,
                  const std::string& source);
 base::Result<> enqueue_paths(AppState& state, const std::vector<std::string>& paths);
-base::Json queue_snapshot(const AppState& state);
 void resume_jobs_at_start(AppState& state);  // that the last run left behind, but for the two lists below
+base::Json queue_snapshot(const AppState& state);
 std::string cancel_job(AppState& state, const std::string& key);  // "queued", "active" or ""
 // False: held.
 base::Result<bool> regenerate(AppState& state, const std::string& file, bool replace,

@@ -66,7 +66,8 @@ bool may_pass(const AppState& state, const QueuedJob& job, const base::Error& er
            state.unsaved.get(job.path);
 }
 
-void report_end(AppState& state, const QueuedJob& job, base::Result<base::Json> result, bool called_off) {
+void report_end(AppState& state, const QueuedJob& job, const Plan& plan, base::Result<base::Json> result,
+                bool called_off) {
     if (shell::EXITING) return;
     Events events(state, job.path);
     const bool failed = !result && !called_off && !result.error().cancelled();
@@ -84,32 +85,34 @@ void report_end(AppState& state, const QueuedJob& job, base::Result<base::Json> 
     }
     if (result->is_null()) return events.send("job:gone");
     (*result)["name"] = display_name(job.path);
+    const bool has_text = plan.recognise && !base::json_member(*result, "utterances").empty();
     events.send("job:done", std::move(*result));
+    if (has_text && state.transcribed) state.transcribed(job.path);
     shell::play_ui_sound_if_on(shell::UiSound::done);
 }
 
 void work_off_next(AppState& state) {
     QueuedJob job = next_job(state);
+    base::ScopeGuard save([&] { state.unfinished.save(state.queue); });
     Plan plan = plan_of(job.action, config::load());
     if (!has_components(state, job, plan)) return;
     if (auto apart = set_apart_earlier(state, job.path); !apart) {
-    base::ScopeGuard save([&] { state.unfinished.save(state.queue); });
-        if (state.queue.drop(job)) report_end(state, job, base::pass(apart), false);
+        if (state.queue.drop(job)) report_end(state, job, plan, base::pass(apart), false);
         return;
     }
     if (waits_for_answer(state, job, plan)) return;
     auto cancel = state.queue.start(job);
     if (!cancel) return;
+    state.unfinished.save(state.queue);
     state.held.drop_refusal(job.path);
     if (state.models.stale.exchange(false)) free_models(state.models);
 
-    state.unfinished.save(state.queue);
     Events(state, job.path).send("job:start", {{"name", display_name(job.path)}});
     base::Result<base::Json> result = base::fail_text(base::kInternalError);
     base::run_guarded("kv-jobs", [&] { result = run_job(state, job, plan, *cancel); });
     if (plan.compress) remove_from_journal(job.path);
     state.queue.finish();  // before the report: the page may act on the record at once
-    report_end(state, job, std::move(result), cancel->is_set());
+    report_end(state, job, plan, std::move(result), cancel->is_set());
 }
 
 }  // namespace

@@ -10,6 +10,7 @@ import { setTimeout as sleep } from 'node:timers/promises';
 
 import { speakerModels, startHosts } from './hosts.mjs';
 import { Korvel, ROOT, removeHome, until } from './korvel.mjs';
+import { startModels } from './model-servers.mjs';
 import { ffmpeg } from './programs.mjs';
 
 const TINY = join(ROOT, 'tests/data/tiny-speech');
@@ -184,7 +185,6 @@ test('the queue: a bad file stops nothing, waiting and running ones can be calle
   assert.deepEqual(readdirSync(join(app.home, 'media')).filter((name) => name.includes('compressed')), []);
 });
 
-const probe = (file) => JSON.parse(execFileSync('ffprobe',
 test('what was dropped goes on at the next start, whether the program was killed or quit', async (t) => {
   let app = await start(t);
   const [first, second, unwanted] = ['A.wav', 'B.wav', 'other.wav'].map((name) => app.media(name));
@@ -203,6 +203,7 @@ test('what was dropped goes on at the next start, whether the program was killed
   await until(() => app.read('queue.json') === '[]', 'an empty list');
 });
 
+const probe = (file) => JSON.parse(execFileSync('ffprobe',
   ['-v', 'error', '-of', 'json', '-show_entries', 'stream=codec_type,codec_name,width,height:format=duration', file]));
 
 test('a video gets its transcript first and then a smaller copy', async (t) => {
@@ -557,4 +558,17 @@ test('files that are not what they seem', async (t) => {
   await app.call('set_compression', { value: true });
   const [{ compressed }] = await app.process(gaps);
   assert.equal(Number(execFileSync('ffprobe', ['-v', 'error', '-show_entries', 'stream=nb_frames', '-of', 'csv=p=0', compressed])), 50);
+});
+
+test('new texts get their summaries one after another, without a window, too', async (t) => {
+  const cloud = await startModels(t);
+  const ai = { provider: 'custom', base_url: cloud.address, model: 'small', summary: { autostart: true } };
+  const app = await start(t, { env: cloud.env, settings: { ai } });
+  const files = [app.media('A.wav'), app.media('B.wav')];
+  let letEnd;
+  cloud.answer({ pieces: ['Первый.'], hold: new Promise((done) => { letEnd = done; }) }, { pieces: ['Второй.'] });
+  await app.process(...files);
+  letEnd();
+  for (const file of files) assert.equal((await app.event('ai:done')).payload.key, file);
+  assert.deepEqual(await Promise.all(files.map(async (file) => (await app.record(file)).ai.summary.text)), ['Первый.', 'Второй.']);
 });

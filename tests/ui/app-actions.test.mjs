@@ -85,25 +85,21 @@ test('an answer belongs to the run that asked for it', async () => {
   assert.equal((await commands('ai_summary_set'))[0].summary.text, 'гот');
 });
 
-test('summaries that start by themselves wait for each other', async () => {
-  const before = (await commands('ai_summarize')).length;
-  const asked = async (count) => {
-    await page.waitForFunction((wanted) => fake.named('ai_summarize').length === wanted, before + count);
-    return (await commands('ai_summarize')).at(-1).key;
-  };
+test('a summary that started by itself is followed, and a question asked too late comes back', async () => {
   await page.evaluate(async () => {
-    app.changeAi({ enabled: false });  // the service was connected in the settings
-    app.setState({ aiOptAutostart: true });
+    app.setState({ aiChatInput: 'Что решили?' });
     await app.stateApplied();
-    for (const name of ['b', 'c']) {
-      fake.emit('job:done', { key: `/m/${name}.mp4`, name, created_at: 1766700001, names: [], utterances: [{ start: 0, end: 1, text: name }] });
-    }
+    app.startAi('chat');
+    fake.emit('ai:started', { key: '/m/a.mp4', gen: 1766700000000 });
+    await app.stateApplied();
   });
-  assert.equal(await asked(1), '/m/b.mp4');
-  await page.evaluate(() => fake.emit('ai:done', { gen: app._aiGen, key: '/m/b.mp4', kind: 'summary', ok: true, text: 'б' }));
-  assert.equal(await asked(2), '/m/c.mp4');
-  await page.evaluate(() => fake.emit('ai:done', { gen: app._aiGen, key: '/m/c.mp4', kind: 'summary', ok: false, error: 'сбой' }));
-  await page.evaluate(() => app.setState({ aiOptAutostart: false, aiError: '' }));
+  assert.deepEqual(await page.evaluate(() => [app.state.aiChatInput, app.state.aiRunning, app.state.aiKind]), ['Что решили?', true, 'summary']);
+  await page.evaluate((key) => fake.emit('ai:done', { gen: 1766700000000, key, kind: 'summary', ok: true, text: 'само' }), RECORD.key);
+  assert.deepEqual(await page.evaluate(async () => {
+    await app.stateApplied();
+    return [app.activeJob().ai.summary.text, app.state.aiRunning];
+  }), ['само', false]);
+  await page.evaluate(() => app.setState({ aiChatInput: '' }));
 });
 
 test("a service's first marked model is the one that answers", async () => {

@@ -69,7 +69,7 @@ class App extends Component {
       // levels
       _micOn: false, _audioMicOn: false, _micListAsked: false, _micPriming: 0,
       // AI runs
-      _aiGen: 0, _questions: new Map(), _summariesDue: [], _summariesGoOn: false,
+      _aiGen: 0, _questions: new Map(),
     });
     this.listeners = [
       [window, 'keydown', this.onGlobalKey],

@@ -115,7 +115,6 @@ export const ai = {
     this.aiEndSteps('error');
     this._aiStream = null;
     this.setState({ ...IDLE, aiError: errorText(error, 300), aiErrorKey: key });
-    this.summarizeNext();
   },
 
   async startAi(kind) {
@@ -147,34 +146,12 @@ export const ai = {
     }
   },
 
-  /** After a transcription. Summaries that start by themselves wait for each other and for what the user asks. */
-  summarizeSoon(key) {
-    if (!this.state.aiOptAutostart || !aiReady(this.state)) return;
-    this._summariesDue.push(key);
-    this.summarizeNext();
-  },
-
-  async summarizeNext() {
-    if (this._summariesGoOn) return;
-    this._summariesGoOn = true;
-    await this.stateApplied();
-    while (!this.state.aiRunning && this._summariesDue.length) {
-      const row = this.findJob(this._summariesDue.shift());
-      if (row && !row.ai?.summary?.text) this.summarizeJob(row);
-      await this.stateApplied();
-    }
-    this._summariesGoOn = false;
-  },
-
-  /** Failures stay on the record: nobody pressed anything. */
-  async summarizeJob(row) {
-    const key = recordKey(row);
-    const gen = this.beginAiRun(key, 'summary', 'Конспект по готовности расшифровки');
-    try {
-      await this.backend.aiSummarize(key, gen, this.state.aiPromptPick, this.aiOptions(), '', null);
-    } catch (error) {
-      this.failAiRun(gen, key, error);
-    }
+  /** A summary that started by itself. A question that came a moment too late goes back into its field. */
+  followSummary({ key, gen }) {
+    this.setState((state) => (state.aiRunning && state.aiKind === 'chat'
+      ? { aiChatInput: state.aiChatInput || this._aiTyped } : null));
+    this.beginAiRun(key, 'summary', 'Конспект по готовности расшифровки');
+    this._aiGen = gen;
   },
 
   runAiPrompt(id) {
@@ -333,7 +310,6 @@ export const ai = {
     this.aiEndSteps(!failure ? 'ok' : code === 'cancelled' ? 'cancelled' : 'error');
     this._aiStream = null;
     this.setState({ ...IDLE, aiError: failure, aiErrorKey: failure && key });
-    this.summarizeNext();
     if (!ok) return;
     if (payload.saved === false) this.addWarn('Ответ готов, но не сохранился в записи. Скопируйте его, пока он на экране.');
     if (kind === 'chat') {
@@ -380,7 +356,6 @@ export const ai = {
     this._aiGen += 1;
     this._aiStream = null;
     this.setState(IDLE);
-    this.summarizeNext();
   },
 
   async clearAi(kind) {
@@ -430,7 +405,6 @@ export const ai = {
     const source = this._aiEditSource?.key === key ? this._aiEditSource.source : null;
     this._aiStream = null;
     this.setState({ ...IDLE, aiEditResult: { key, source, changed, skipped, total, utterances } });
-    this.summarizeNext();
   },
 
   applyAiEdit() {

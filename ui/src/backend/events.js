@@ -292,6 +292,9 @@ const systemEvents = {
 const level = ({ level: value }) => Number(value) || 0;
 
 const liveEvents = {
+  'ai:started'(run) {
+    this.app.followSummary(run);
+  },
   'ai:progress'(payload) {
     if (payload.gen === this.app._aiGen) this.app.onAiProgress(payload);
   },

@@ -26,13 +26,12 @@ export const historyMethods = {
   },
 
   onDone(payload) {
-    const { key, created_at: createdAt, utterances } = payload;
+    const { key, created_at: createdAt } = payload;
     const before = this.app.findJob(key) || {};
     this.upsertJob(key, payload.name || basename(key), { status: 'processing' }, 'queued');
     this.app.updateJob(key, (row) => ({ ...doneRow(row, payload), countWaits: false }));
     this.app.onHistorySaved(key, createdAt);
     if (before.countWaits) this.app.takeNumSpeakers(key, isCorrected(before));
-    if ((utterances || []).length) this.app.summarizeSoon(key);
   },
 
   /** Says which file failed, unless its own screen stands open and says why. */
