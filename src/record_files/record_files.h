@@ -73,7 +73,8 @@ Result<std::optional<Json>> set_apart(const std::string& key,
 
 // At start, before anybody reads records: on another computer, or under another user name, the data folder
 // lies elsewhere than they say.
-void follow_data_folder();
+bool data_folder_moved();
+void follow_data_folder(const std::function<void(double part)>& progress = {});
 
 bool same_file_path(std::string_view a, std::string_view b);  // of record keys
 fs::path words_path(std::string_view key);                    // of the record's word times
