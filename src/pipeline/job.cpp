@@ -92,7 +92,10 @@ private:
         else if (auto heard = listen(transcript); !heard)
             return heard;
         if (cancel_.is_set()) return base::fail_cancelled();
-        transcript.created_at = static_cast<uint64_t>(base::unix_seconds());
+        // A recording stays on its day, however often it is transcribed.
+        const base::Json stored = record_files::load_transcript(queued_.path).value_or(base::Json());
+        transcript.created_at =
+            static_cast<uint64_t>(base::json_int(stored, "created_at", base::unix_seconds()));
         transcript.elapsed_sec = static_cast<float>(base::steady_millis() - started_) / 1000;
         transcript.batch = queued_.batch;
         if (transcript.lines.empty())
@@ -107,12 +110,12 @@ private:
             state_.unsaved.put(queued_.path, std::move(transcript));
             return base::pass(record);
         }
-        remember_speaker_embeddings(state_, queued_.path, transcript.centroids);
-        if (transcript.lines.empty() || cancel_.is_set()) return {};
-        auto text =
         state_.queue.set_rest(plan_.compress ? std::optional(fmt::format("compress_{}", plan_.height))
                                              : std::nullopt);
         state_.unfinished.save(state_.queue);
+        remember_speaker_embeddings(state_, queued_.path, transcript.centroids);
+        if (transcript.lines.empty() || cancel_.is_set()) return {};
+        auto text =
             sinks::transcript_of(queued_.path, transcript.lines, transcript.names, transcript.duration_sec);
         for (const std::string& message : sinks::deliver(settings_, text, cancel_)) {
             base::log_info("задача: {}", message);  // there may be no page to tell

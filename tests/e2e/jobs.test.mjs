@@ -226,14 +226,19 @@ test('a video gets its transcript first and then a smaller copy', async (t) => {
   assert.ok(Math.abs(format.duration - 15) <= 0.1);
   assert.deepEqual(JSON.parse(app.read('compressing.json')), []);
 
+  // The record stays on its day, however often its file is transcribed.
+  const [record] = readdirSync(app.path('transcripts'));
+  app.write(`transcripts/${record}`, app.read(`transcripts/${record}`).replace(/"created_at":\d+/, '"created_at":1700000000'));
   app.events.length = 0;
   const [again] = await app.process(file);
+  assert.equal(again.created_at, 1700000000);
   assert.equal(again.compressed, join(app.home, 'media/V_compressed (2).mp4'));
   assert.deepEqual(readdirSync(join(app.home, 'media')).sort(), ['V.mkv', 'V_compressed (2).mp4', 'V_compressed.mp4']);
 
   // A record that is deleted meanwhile doesn't come back.
+  app.events.length = 0;
   await app.call('enqueue_paths', { paths: [file] });
-  await app.event('job:saved', ({ created_at: at }) => at > again.created_at);
+  await app.event('job:saved');
   await app.call('delete_history', { key: file });
   await app.event('job:gone');
   assert.equal(await app.call('history_total'), 0);

@@ -218,7 +218,9 @@ export function doneRow(row, payload) {
   const { savedRow, heard, ...rest } = row;
   return {
     ...rest, ...text, ...compressionOf(payload, row), ...timing(payload, row),
-    status: 'done', updatedAt: Date.now(), histTs: payload.created_at ?? row.histTs ?? null,
+    // It stands where the next start will find it: a recording that is transcribed anew stays on its day.
+    status: 'done', updatedAt: (payload.updated_at || payload.created_at) * 1000 || Date.now(),
+    histTs: payload.created_at ?? row.histTs ?? null,
     mode: payload.compress_only ? 'compress' : row.mode, backendStage: null, stageLabel: '',
     durationSec: payload.duration_sec || row.durationSec || 0,
     audioDuration: payload.duration_sec ? mmss(payload.duration_sec) : row.audioDuration,
