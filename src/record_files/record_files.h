@@ -91,6 +91,7 @@ struct Entry {
     uint64_t size = 0;
     uint64_t modified_ns = 0;
     uint64_t created_at = 0;
+    uint64_t updated_at = 0;  // by the user; 0: never
     std::string key;
     std::string search;  // lower case
 };

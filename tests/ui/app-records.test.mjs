@@ -304,6 +304,21 @@ test('folders are written when the field is left; a refused one is marked', () =
   assert.equal(await page.evaluate(() => app.state.badFolder), 'watchFolder');
 }));
 
+test('a search tells how much it has found, and loads more of that', () => withPage({}, async (page) => {
+  const found = (name) => ({ ...RECORD, key: `/m/${name}.wav`, file: `/m/${name}.wav` });
+  await page.evaluate((first) => {
+    fake.replies.history_search = { items: [first], matches: 2, nextCursor: { createdAt: 5, file: 'f' } };
+    app.setState({ screen: 'history' });
+  }, found('планёрка 1'));
+  await page.getByRole('textbox', { name: 'Поиск по истории' }).fill('планёрка');
+  await page.getByText('Показано 1 из 2 найденных записей').waitFor();
+  await page.evaluate((second) => { fake.replies.history_search = { items: [second], matches: 2, nextCursor: null }; }, found('планёрка 2'));
+  await page.getByRole('button', { name: 'Загрузить ещё' }).click();
+  await page.getByText('планёрка 2').first().waitFor();
+  await page.getByRole('button', { name: 'Загрузить ещё' }).waitFor({ state: 'detached' });
+  assert.deepEqual((await page.evaluate(() => fake.named('history_search'))).map(({ before }) => before), [null, { createdAt: 5, file: 'f' }]);
+}));
+
 test('a number of voices chosen during a run rebuilds the text, a corrected one only after a question', () => withPage({}, async (page) => {
   const KEY = '/m/a.mp4';
   const heard = { key: KEY, names: ['Спикер 1', 'Спикер 2'], utterances: RECORD.utterances, duration_sec: 3725, created_at: CREATED + 1 };

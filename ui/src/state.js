@@ -114,6 +114,8 @@ export const INITIAL_STATE = {
   historySearch: '',
   historySearched: '', // the last words that the archive has answered
   historyKind: 'all',
+  historySearchMatches: 0,
+  historySearchNext: null,  // where its answer goes on
   historyOpenId: null,
   historyTotal: 0,
   jobs: [],
