@@ -353,6 +353,25 @@ test('a number of voices chosen during a run rebuilds the text, a corrected one 
   await page.waitForFunction(() => fake.named('rediarize').length === 3);
 }));
 
+test('a voice has its new name at once, and the page says that its records follow', () => withPage(
+  { list_speakers: [{ name: 'Анна' }] },
+  async (page) => {
+    await page.evaluate(() => {
+      fake.replies.rename_saved_speaker = new Promise((done) => { window.finish = done; });
+      app.setState({ screen: 'people' });
+      app.backend.renameSavedSpeaker('Анна', 'Аня');
+    });
+    await page.getByRole('button', { name: 'Аня', exact: true }).waitFor();
+    await page.getByText('Заменяю имя на «Аня» во всех записях').waitFor();
+    await page.evaluate(() => {
+      fake.replies.list_speakers = [{ name: 'Аня' }];
+      window.finish(5000);
+    });
+    await page.getByText('имя заменено в 5000 записях').waitFor();
+    await page.getByText('Эти голоса приложение узнаёт').waitFor();
+  },
+));
+
 test('a known voice gets a new name; two people become one only when the user says so', () => withPage(
   { list_speakers: [{ name: 'Анна' }, { name: 'Олег' }], rename_saved_speaker: null },
   async (page) => {

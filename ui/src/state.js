@@ -112,10 +112,11 @@ export const INITIAL_STATE = {
   historyMenuFor: null,
   openBatches: {},
   historySearch: '',
+  voiceAtWork: '',  // whose new name is on its way into all records
   historySearched: '', // the last words that the archive has answered
-  historyKind: 'all',
   historySearchMatches: 0,
   historySearchNext: null,  // where its answer goes on
+  historyKind: 'all',
   historyOpenId: null,
   historyTotal: 0,
   jobs: [],

@@ -14,6 +14,18 @@ const address = (row) => ({ key: recordKey(row), createdAt: row.histTs || null }
 const mediaFile = (row) => row.file || row.id;
 const sameName = (a, b) => String(a || '').trim().toLowerCase() === String(b || '').trim().toLowerCase();
 
+const isNamed = (row, name) => (row.speakers || []).some((speaker) => sameName(speaker.name, name));
+
+/** The patch that gives a known voice its new name wherever the page shows it. */
+function renamedVoice({ jobs, savedSpeakers, speakerOpenNames }, oldName, name) {
+  const renamed = (one) => (sameName(one.name, oldName) ? { ...one, name } : one);
+  return {
+    jobs: jobs.map((row) => (isNamed(row, oldName) ? { ...row, speakers: row.speakers.map(renamed) } : row)),
+    savedSpeakers: savedSpeakers.filter((one) => !sameName(one.name, name) || sameName(one.name, oldName)).map(renamed),
+    speakerOpenNames: (speakerOpenNames || []).map((open) => (sameName(open, oldName) ? name : open)),
+  };
+}
+
 /** A link's events carry its normalised address, so its row must be made under the same. */
 const linkKey = (text) => (URL.canParse(text) ? new URL(text).href : text);
 
@@ -108,25 +120,24 @@ export const recordMethods = {
   async renameSavedSpeaker(oldName, newName, samePerson = false) {
     const name = String(newName || '').trim();
     if (!name || name === oldName) return;
-    // A long history takes its time; half of it with the old name would stay so for good.
+    const isTaken = this.app.state.savedSpeakers.some((voice) => sameName(voice.name, name) && !sameName(voice.name, oldName));
+    const edited = this.app.state.jobs.filter((row) => row.edited && isNamed(row, oldName));
+    // A long history takes its time: the new name stands at once, and the page says that there is more to do.
+    if (!isTaken || samePerson) this.app.setState((state) => renamedVoice(state, oldName, name));
+    const tellWork = setTimeout(() => this.app.setState({ voiceAtWork: name }), VOICE_WORK_MS);
+    // Half of it with the old name would stay so for good.
     const count = await this.app.holdWindowFor(this.loudly('rename_saved_speaker', { oldName, newName: name, samePerson }));
-    if (count === undefined) return;
-    if (count === null) {
-      this.askIfSamePerson(oldName, name);
+    clearTimeout(tellWork);
+    this.app.setState({ voiceAtWork: '' });
+    this.refreshSpeakers();
+    if (count === undefined || count === null) {
+      this.restoreHistory();
+      if (count === null) this.askIfSamePerson(oldName, name);
       return;
     }
     this.app.addToast(`Голос переименован${count ? `, имя заменено ${inRecords(count)}` : ''}`);
-    const isNamed = (row) => (row.speakers || []).some((speaker) => sameName(speaker.name, oldName));
-    const edited = this.app.state.jobs.filter((row) => row.edited && isNamed(row));
-    this.app.setState((state) => ({
-      jobs: state.jobs.map((row) => (isNamed(row)
-        ? { ...row, speakers: row.speakers.map((one) => (sameName(one.name, oldName) ? { ...one, name } : one)) }
-        : row)),
-      speakerOpenNames: (state.speakerOpenNames || []).map((open) => (sameName(open, oldName) ? name : open)),
-    }));
     // An edit that was written meanwhile brought the old name back.
     edited.forEach((row) => this.app.persistJobHistory(row.id));
-    this.refreshSpeakers();
   },
   askIfSamePerson(oldName, name) {
     this.app.askConfirm({
@@ -196,14 +207,14 @@ export const recordMethods = {
       cancelLabel: 'Оставить правки',
       onConfirm: answer((file) => this.loudly('regenerate', { file, replace: true })),
       onCancel: answer((file) => this.cancelJob(file)),
-    });
+    };
   },
   rediarize(row) {
     return this.loudly('rediarize', { file: mediaFile(row), numSpeakers: row.numSpeakers || 0 }, {
       done: (fullRun) => this.app.addToast(fullRun
         ? 'Слова записи не сохранились — расшифровываю её заново'
         : 'Разделяю спикеров заново…'),
-    };
+    });
   },
   async regenerateWithModel(row, repo) {
     try {
