@@ -187,20 +187,29 @@ test('the queue: a bad file stops nothing, waiting and running ones can be calle
 
 test('what was dropped goes on at the next start, whether the program was killed or quit', async (t) => {
   let app = await start(t);
+  const endDuring = async (file, signal) => {
+    await app.event('job:start', ({ key }) => key === file);
+    app.child.kill(signal);
+    await app.ended();
+    app = await start(t, { home: app.home });
+  };
   const [first, second, unwanted] = ['A.wav', 'B.wav', 'other.wav'].map((name) => app.media(name));
   const copying = await open(first, 'r+');  // the queue waits for the end of that
   await app.call('enqueue_paths', { paths: [first, second, unwanted] });
   await app.call('cancel_job', { file: unwanted });
-  for (const signal of ['SIGKILL', 'SIGTERM']) {
-    await app.event('job:start', ({ key }) => key === first);
-    app.child.kill(signal);
-    await app.ended();
-    app = await start(t, { home: app.home });
-  }
+  for (const signal of ['SIGKILL', 'SIGTERM', 'SIGKILL']) await endDuring(first, signal);
   await copying.close();
   for (const file of [first, second]) await app.event('job:done', ({ key }) => key === file);
   assert.ok(!app.seen().some(({ payload }) => payload.key === unwanted));
   await until(() => app.read('queue.json') === '[]', 'an empty list');
+
+  // One that the program may die of isn't tried at every start.
+  const deadly = await open(second, 'r+');
+  t.after(() => deadly.close());
+  app.events.length = 0;
+  await app.call('enqueue_paths', { paths: [second] });
+  for (const signal of ['SIGKILL', 'SIGKILL']) await endDuring(second, signal);
+  assert.match((await app.event('job:held')).payload.refusal, /не раз закрывалась/);
 });
 
 const probe = (file) => JSON.parse(execFileSync('ffprobe',
