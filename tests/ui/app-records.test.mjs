@@ -119,6 +119,23 @@ test('what is corrected while the record waits for a new run outlives its cancel
   assert.equal(await page.evaluate(() => app.state.jobs[0].transcript[0].text), 'правка');
 }));
 
+test('what is corrected in a new text before its record is written goes into that, too', () => withPage({}, async (page) => {
+  await openRecord(page);
+  const corrected = (count) => page.waitForFunction((wanted) => fake.named('update_history').length === wanted, count);
+  await page.evaluate(async (record) => {
+    const anew = { ...record, utterances: [{ start: 0, end: 5, text: 'заново', speaker: 0 }] };
+    for (const [event, payload] of [['job:start', { name: 'a.mp4' }], ['job:mode', { mode: 'transcribe' }], ['job:speakers', anew]]) {
+      fake.emit(event, { key: record.key, ...payload });
+      await app.stateApplied();
+    }
+    app.updateLineText(app.activeJob().id, 0, 'Заново.', 0);
+  }, RECORD);
+  await corrected(1);
+  await page.evaluate((record) => fake.emit('job:saved', { key: record.key, created_at: record.created_at }), RECORD);
+  await corrected(2);
+  assert.equal((await writes(page))[1].utterances[0].text, 'Заново.');
+}));
+
 test('a record that is deleted does not come back with its next run', () => withPage({ cancel_job: 'queued' }, async (page) => {
   await page.evaluate(() => fake.emit('job:queued', { key: '/m/a.mp4', name: 'a.mp4' }));
   await page.waitForFunction(() => app.state.jobs[0].status === 'queued');
