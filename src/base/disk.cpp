@@ -52,9 +52,7 @@ void touch(const fs::path& file) {
 
 Result<> move_durably(const fs::path& part, const fs::path& target) {
     Fd file(::open(part.c_str(), O_RDONLY | O_CLOEXEC));
-    // Some network drives can't flush at all.
-    if (!file || (::fsync(file.get()) != 0 && errno != EINVAL) || ::rename(part.c_str(), target.c_str()) != 0)
-        return system_failure();
+    if (!file || !flush(file.get()) || ::rename(part.c_str(), target.c_str()) != 0) return system_failure();
     if (Fd folder(::open(target.parent_path().c_str(), O_RDONLY | O_DIRECTORY | O_CLOEXEC)); folder)
         ::fsync(folder.get());
     return {};

@@ -102,6 +102,10 @@ Result<> write_all(int fd, std::string_view bytes) {
     return {};
 }
 
+bool flush(int fd) {
+    return ::fsync(fd) == 0 || errno == EINVAL || errno == ENOTSUP;
+}
+
 Result<> write_atomic(const fs::path& target, std::string_view bytes, int mode) {
     auto file = NewFile::beside(target, mode);
     if (!file) return pass(file);

@@ -53,6 +53,7 @@ std::unexpected<Error> fail_to_write(std::string_view what, const fs::path& file
 
 Result<std::string> read_file(const fs::path& file, uint64_t limit = UINT64_MAX);
 Result<> write_all(int fd, std::string_view bytes);
+bool flush(int fd);  // to the disk; some network drives can't at all, and that is no failure
 std::optional<FileStamp> file_stamp(const fs::path& file);  // of regular files, links followed
 bool is_regular_file(const fs::path& path);                 // links followed, never throws
 bool is_folder(const fs::path& path);

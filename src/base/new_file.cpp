@@ -47,7 +47,7 @@ Result<> NewFile::write(std::string_view bytes) {
 
 Result<FileStamp> NewFile::commit() {
     struct stat status {};
-    if (::fsync(fd_.get()) != 0 || ::fstat(fd_.get(), &status) != 0) return system_failure();
+    if (!flush(fd_.get()) || ::fstat(fd_.get(), &status) != 0) return system_failure();
     fd_.reset();
     if (::rename(temporary_.c_str(), target_.c_str()) != 0) return system_failure();
     const fs::path folder = std::exchange(temporary_, {}).parent_path();

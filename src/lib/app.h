@@ -40,6 +40,7 @@ struct App {
     hotkeys::HotkeyState hotkeys;
     commands::State state;
     commands::Dispatcher dispatcher;
+    bool is_set_up = false;  // main thread
 };
 
 void join_features(App& app);
@@ -52,6 +53,8 @@ void wind_down_and_restart(App& app);
 std::optional<ui_close::HeldUpdate> take_update(App& app);
 bool relaunched_to_tray();  // by an update; true once
 
+// Before anybody reads records; `done` is called on the main thread, at once unless there is much to do.
+void mend_history(std::function<void()> done);
 // What start-up does once the event loop runs. False: there is no window to show.
 bool set_up(App& app);
 

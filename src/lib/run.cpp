@@ -76,6 +76,7 @@ void log_uncaught_exceptions() {
 }
 
 void launched_again(App& app, const platform::Launch& launch) {
+    if (!app.is_set_up) return platform::post_after(500, [&app, launch] { launched_again(app, launch); });
     if (auto action = context_action(launch.arguments, launch.folder))
         return pipeline::enqueue_job(app.jobs, action->file, action->action, "ctx");
     auto files = files_to_open(launch.arguments, launch.folder);
@@ -156,7 +157,8 @@ void connect_windows(App& app) {
     });
 }
 
-void stop_children() {
+void stop_work(App& app) {
+    app.jobs.unfinished.save_before_quit(app.jobs.queue);
     shell::EXITING = true;
     if (size_t running = base::running_children())
         base::log_info("выход: сжатие остановлено, продолжится при следующем запуске ({} FFmpeg)", running);
@@ -167,12 +169,15 @@ int run_application(App& app) {
     return platform::run_main_loop({
         .ready =
             [&app] {
-                if (!set_up(app)) platform::exit_now(1);
+                mend_history([&app] {
+                    app.is_set_up = set_up(app);
+                    if (!app.is_set_up) platform::exit_now(1);
+                });
             },
         .opened = [&app](const std::vector<std::string>& urls) { open_files(app, urls); },
         .exit_requested = [&app](std::optional<int> code) { return exit_requested(app, code); },
         .session_ending = [&app] { app.close.request_close(ui_close::CloseReason::SessionEnd); },
-        .exit = stop_children,
+        .exit = [&app] { stop_work(app); },
     });
 }
 

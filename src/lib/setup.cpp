@@ -1,5 +1,6 @@
 #include "base/log.h"
 #include "base/threads.h"
+#include "base/time.h"
 #include "config/config.h"
 #include "feedback/feedback.h"
 #include "lib/app.h"
@@ -64,7 +65,9 @@ void start_background_work(App& app, bool first_run) {
         [&app] { app.jobs.links.remove_old_downloads(); },
         [&app] { app.calls.recover_recordings(); },
         [&app, first_run] {
-            if (!first_run) pipeline::resume_compressions_at_start(app.jobs);
+            if (first_run) return;
+            pipeline::resume_jobs_at_start(app.jobs);
+            pipeline::resume_compressions_at_start(app.jobs);
         },
         video_export::remove_abandoned_work,
         live_filters::remove_old_previews,
@@ -84,10 +87,34 @@ void note_context_launch() {
     base::log_info("мастер: запуск из контекстного меню — в этот раз не показываем");
 }
 
+void mend_history(std::function<void()> done) {
+    if (!record_files::data_folder_moved()) return done();
+    constexpr int kShort = 1000;  // ms
+    constexpr const char* kText =
+        "Данные приложения лежат на новом месте.\nОбновляю историю — это займёт минуту-другую.";
+    auto part = std::make_shared<std::optional<double>>(0);  // nothing: it is done
+    platform::post_after(kShort, [part] {
+        if (*part) platform::show_work(kText, **part);
+    });
+    base::run_on_pool([part, done = std::move(done)] {
+        const int64_t begun = base::steady_millis();
+        record_files::follow_data_folder([&](double now) {
+            platform::post([part, now, shown = base::steady_millis() - begun >= kShort] {
+                *part = now;
+                if (shown) platform::show_work(kText, now);
+            });
+        });
+        platform::post([part, done] {
+            part->reset();
+            platform::end_work();
+            done();
+        });
+    });
+}
+
 bool set_up(App& app) {
     if (auto entry = platform::write_menu_entry(); !entry)
         base::log_warn("запись в меню программ не сделана: {}", entry.error().text);
-    record_files::follow_data_folder();
     if (stays_in_tray(app, config::load())) {
         base::log_info("автозапуск: окно не открываю, жду в трее");
         wait_for_tray();

@@ -35,6 +35,7 @@ struct Job {
 std::mutex job_lock;
 std::condition_variable job_ended;
 std::optional<Job> current;
+int untold_ends = 0;  // that the pages are hearing of right now
 
 Result<> begin_job(const Run& run) {
     std::unique_lock lock(job_lock);
@@ -51,6 +52,13 @@ Result<> begin_job(const Run& run) {
 void end_job() {
     std::lock_guard lock(job_lock);
     current.reset();
+    ++untold_ends;
+    job_ended.notify_all();
+}
+
+void end_is_told() {
+    std::lock_guard lock(job_lock);
+    --untold_ends;
     job_ended.notify_all();
 }
 
@@ -122,15 +130,18 @@ Result<> start(Run run, std::function<Outcome(const Run&)> work) {
         done.update({{"key", run.key}, {"gen", run.gen}, {"kind", run.kind}, {"ok", outcome.has_value()}});
         end_job();  // first, so that the page may ask again at once
         run.emit("ai:done", std::move(done));
+        end_is_told();
     });
     if (started) return {};
     end_job();
+    end_is_told();
     return base::pass(started);
 }
 
 void wait_for_turn(const consent::Permit& permit) {
     std::unique_lock lock(job_lock);
-    while (!permit.withdrawn().is_set() && !job_ended.wait_for(lock, kStep, [] { return !current; })) {
+    auto is_free = [] { return !current && untold_ends == 0; };
+    while (!permit.withdrawn().is_set() && !job_ended.wait_for(lock, kStep, is_free)) {
     }
 }
 

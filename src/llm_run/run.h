@@ -34,7 +34,7 @@ Result<Run> make_run(const Json& settings, const Emit& emit, std::string kind, c
 using Outcome = llm::LlmResult<Json>;
 Result<> start(Run run, std::function<Outcome(const Run& run)> work);
 
-// Waits until no run goes on, or the permit is withdrawn.
+// Waits until no run goes on and the pages have heard of the last one's end, or the permit is withdrawn.
 void wait_for_turn(const consent::Permit& permit);
 inline constexpr const char* kBusy = "Уже идёт другой запрос к нейронке";
 

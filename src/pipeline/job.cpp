@@ -99,9 +99,9 @@ private:
         else if (auto heard = listen(transcript, stored); !heard)
             return heard;
         if (cancel_.is_set() || was_deleted()) return base::fail_cancelled();
-        // The record of a call stays on its day.
-        transcript.created_at = static_cast<uint64_t>(is_call(stored) ? base::json_int(stored, "created_at")
-                                                                      : base::unix_seconds());
+        // A recording stays on its day, however often it is transcribed.
+        transcript.created_at =
+            static_cast<uint64_t>(base::json_int(stored, "created_at", base::unix_seconds()));
         transcript.elapsed_sec = static_cast<float>(base::steady_millis() - started_) / 1000;
         transcript.batch = queued_.batch;
         if (transcript.lines.empty())
@@ -116,6 +116,9 @@ private:
             state_.unsaved.put(queued_.path, std::move(transcript));
             return base::pass(record);
         }
+        state_.queue.set_rest(plan_.compress ? std::optional(fmt::format("compress_{}", plan_.height))
+                                             : std::nullopt);
+        state_.unfinished.save(state_.queue);
         remember_speaker_embeddings(state_, queued_.path, transcript.centroids);
         if (!transcript.lines.empty() && !cancel_.is_set()) deliver(transcript);
         if (transcript.call && !transcript.call->lost.empty())

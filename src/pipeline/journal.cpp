@@ -124,6 +124,11 @@ void remove_from_journal(const fs::path& source) {
     if (drop(entries, source) > 0) write_locked(entries);
 }
 
+bool is_in_journal(const fs::path& source) {
+    return std::ranges::any_of(read_journal(),
+                               [&](const JournalEntry& entry) { return entry.source == source; });
+}
+
 void resume_compressions_at_start(AppState& state) {
     base::Json settings = config::load();
     auto entries = read_journal();

@@ -14,5 +14,6 @@ struct JournalEntry {
 
 void add_to_journal(const JournalEntry& entry);                 // replaces that of the same source
 void remove_from_journal(const std::filesystem::path& source);  // not while the program is ending
+bool is_in_journal(const std::filesystem::path& source);
 
 }  // namespace pipeline

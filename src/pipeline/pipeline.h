@@ -21,6 +21,7 @@
 #include "pipeline/lines.h"
 #include "pipeline/queue.h"
 #include "pipeline/recent_files.h"
+#include "pipeline/unfinished.h"
 #include "platform/emit.h"
 #include "youtube/youtube.h"
 
@@ -115,6 +116,7 @@ struct AppState {
     std::function<void(const std::string& key)> text_ready = [](const auto&) {};
     CallTracks call_tracks;  // set at start, too
     JobQueue queue;
+    UnfinishedJobs unfinished;
     std::once_flag worker_started;
     HeldFiles held;
     RecentFiles<JobEnd> ends;
@@ -140,6 +142,7 @@ struct AppState {
 void enqueue_job(AppState& state, const fs::path& file, const std::optional<std::string>& action,
                  const std::string& source);
 base::Result<> enqueue_paths(AppState& state, const std::vector<std::string>& paths);
+void resume_jobs_at_start(AppState& state);  // that the last run left behind, but for the two lists below
 base::Json queue_snapshot(const AppState& state);
 std::string cancel_job(AppState& state, const std::string& key);  // "queued", "active" or ""
 // False: held.

@@ -33,21 +33,22 @@ size_t JobQueue::add(std::vector<QueuedJob> jobs, const std::function<void(const
 }
 
 bool JobQueue::holds_locked(const std::string& path) const {
-    return (running_ && same_file(running_->path, path)) ||
+    return (running_ && same_file(running_->job.path, path)) ||
            std::ranges::any_of(waiting_, [&](const QueuedJob& job) { return same_file(job.path, path); }) ||
-           std::ranges::any_of(reserved_, [&](const Running& work) { return same_file(work.path, path); });
+           std::ranges::any_of(reserved_,
+                               [&](const Running& work) { return same_file(work.job.path, path); });
 }
 
 std::optional<base::CancelFlag> JobQueue::reserve(const std::string& path) {
     std::lock_guard lock(mutex_);
     if (holds_locked(path)) return std::nullopt;
-    reserved_.push_back({path, {}});
+    reserved_.push_back({{.path = path, .action = {}, .batch = {}}, {}});
     return reserved_.back().cancel;
 }
 
 void JobQueue::release(const std::string& path) {
     std::lock_guard lock(mutex_);
-    std::erase_if(reserved_, [&](const Running& work) { return work.path == path; });
+    std::erase_if(reserved_, [&](const Running& work) { return work.job.path == path; });
 }
 
 bool JobQueue::holds(const std::string& path) const {
@@ -63,9 +64,16 @@ bool JobQueue::is_busy() const {
 JobQueue::Snapshot JobQueue::snapshot() const {
     std::lock_guard lock(mutex_);
     Snapshot now;
-    if (running_) now.running = running_->path;
+    if (running_) now.running = running_->job.path;
     for (const QueuedJob& job : waiting_) now.waiting.push_back(job.path);
     return now;
+}
+
+std::vector<QueuedJob> JobQueue::unfinished() const {
+    std::lock_guard lock(mutex_);
+    std::vector<QueuedJob> jobs(waiting_.begin(), waiting_.end());
+    if (running_) jobs.insert(jobs.begin(), running_->job);
+    return jobs;
 }
 
 bool JobQueue::drop_waiting(const std::string& path) {
@@ -75,10 +83,10 @@ bool JobQueue::drop_waiting(const std::string& path) {
 
 bool JobQueue::cancel_running(const std::string& path, const std::function<void()>& announce) {
     std::lock_guard lock(mutex_);
-    auto reserved = std::ranges::find(reserved_, path, &Running::path);
-    const Running* work = running_ && running_->path == path ? &*running_
-                          : reserved != reserved_.end()      ? &*reserved
-                                                             : nullptr;
+    auto reserved = std::ranges::find(reserved_, path, [](const Running& each) { return each.job.path; });
+    const Running* work = running_ && running_->job.path == path ? &*running_
+                          : reserved != reserved_.end()          ? &*reserved
+                                                                 : nullptr;
     if (!work) return false;
     announce();
     work->cancel.set();
@@ -98,9 +106,17 @@ std::optional<QueuedJob> JobQueue::wait_for_job(std::optional<std::chrono::secon
 std::optional<base::CancelFlag> JobQueue::start(const QueuedJob& job) {
     std::lock_guard lock(mutex_);
     if (waiting_.empty() || waiting_.front().number != job.number) return std::nullopt;
-    running_ = Running{job.path, {}};
+    running_ = Running{std::move(waiting_.front()), {}};
     waiting_.pop_front();
+    ++running_->job.begun;
     return running_->cancel;
+}
+
+void JobQueue::set_rest(const std::optional<std::string>& action) {
+    std::lock_guard lock(mutex_);
+    if (!running_) return;
+    running_->job.is_kept = action.has_value();
+    running_->job.action = action;
 }
 
 void JobQueue::finish() {

@@ -22,6 +22,8 @@ struct QueuedJob {
     std::optional<std::string> action;
     std::optional<int64_t> batch;  // common to files that came together
     bool may_replace = false;      // the user knows that his corrections go
+    int64_t begun = 0;             // how often, the program's earlier runs included
+    bool is_kept = true;           // for the next start; the watched folder has a list of its own
     uint64_t number = 0;           // given by the queue
 };
 
@@ -43,6 +45,7 @@ public:
         std::vector<std::string> waiting;
     };
     Snapshot snapshot() const;
+    std::vector<QueuedJob> unfinished() const;  // the running one first
 
     // False: none had exactly this path. The end of running or reserved work can't be reported before it is
     // announced.
@@ -53,6 +56,8 @@ public:
     std::optional<QueuedJob> wait_for_job(std::optional<std::chrono::seconds> limit);
     // Makes the job the running one; nothing when it isn't the first in the queue any more.
     std::optional<base::CancelFlag> start(const QueuedJob& job);
+    // What is left to do of the running job should the program end now; nothing: its result is saved.
+    void set_rest(const std::optional<std::string>& action);
     void finish();
     bool drop(const QueuedJob& job);
     void wait_until(const std::function<bool()>& done);  // asked again after every wake
@@ -60,7 +65,7 @@ public:
 
 private:
     struct Running {
-        std::string path;
+        QueuedJob job;
         base::CancelFlag cancel;
     };
     bool holds_locked(const std::string& path) const;

@@ -27,12 +27,18 @@ void announce(const AppState& state, const std::string& path, const std::string&
 }
 
 // False when the file is in work already. Without a source the page knows where the file comes from.
-bool queue_file(AppState& state, const std::string& path, const std::optional<std::string>& action,
-                const std::string& source = {}, bool may_replace = false) {
-    bool added = state.queue.add({{.path = path, .action = action, .batch = {}, .may_replace = may_replace}},
-                                 [&](const QueuedJob&) { announce(state, path, source); });
-    if (added) ensure_job_worker(state);
-    return added;
+bool queue_job(AppState& state, QueuedJob job, const std::string& source = {}) {
+    bool added = state.queue.add({std::move(job)},
+                                 [&](const QueuedJob& fresh) { announce(state, fresh.path, source); });
+    if (!added) return false;
+    state.unfinished.save(state.queue);
+    ensure_job_worker(state);
+    return true;
+}
+
+// What the user gave himself. The others' files are looked for anew at every start.
+bool is_from_user(const std::string& source) {
+    return source == "open" || source == "ctx";
 }
 
 bool is_media(const fs::path& file) {
@@ -91,8 +97,24 @@ std::string refusal_of_some(const std::vector<fs::path>& files) {
 
 youtube::Hooks link_hooks(AppState& state) {
     return {.emit = state.emit,
-            .queue = [&state](const std::string& file) { queue_file(state, file, "transcribe"); },
-            .in_use = [&state](const std::string& file) { return state.queue.holds(file); }};
+            .queue =
+                [&state](const std::string& file) {
+                    queue_job(state, {.path = file, .action = "transcribe", .batch = {}});
+                },
+            .in_use =
+                [&state](const std::string& file) {
+                    return state.queue.holds(file) || state.unfinished.has_outside(file);
+                },
+            .begun =
+                [&state](const std::string& link) {
+                    state.unfinished.add_outside({.path = link, .action = {}, .batch = {}});
+                    state.unfinished.save(state.queue);
+                },
+            .ended =
+                [&state](const std::string& link) {
+                    state.unfinished.drop_outside(link);
+                    state.unfinished.save(state.queue);
+                }};
 }
 
 }  // namespace
@@ -128,13 +150,13 @@ std::string display_name(const std::string& path) {
 void enqueue_job(AppState& state, const fs::path& given, const std::optional<std::string>& action,
                  const std::string& source) {
     const fs::path file = plain_path(given);
-    const bool may_ask = source == "open" || source == "ctx" || source.starts_with("watch");
+    const bool may_ask = is_from_user(source) || source.starts_with("watch");
     if (!(may_ask || has_broken_name(file)) || !hold_if_needed(state, file, action)) {
-        if (!is_media(file) || !queue_file(state, file, action, source)) return;
+        QueuedJob job{.path = file, .action = action, .batch = {}, .is_kept = is_from_user(source)};
+        if (!is_media(file) || !queue_job(state, std::move(job), source)) return;
         base::log_info("задача: в очередь {} ({})", base::path_text(file), source);
     }
-    if (source == "open" || source == "ctx")
-        shell::show_main_window("файл из контекст-меню или перетаскиванием");
+    if (is_from_user(source)) shell::show_main_window("файл из контекст-меню или перетаскиванием");
 }
 
 base::Result<> enqueue_paths(AppState& state, const std::vector<std::string>& paths) {
@@ -153,7 +175,10 @@ base::Result<> enqueue_paths(AppState& state, const std::vector<std::string>& pa
     size_t usable = jobs.size();
     size_t added = state.queue.add(
         std::move(jobs), [&](const QueuedJob& job) { announce(state, job.path, ""); }, base::unix_millis());
-    if (added > 0) ensure_job_worker(state);
+    if (added > 0) {
+        state.unfinished.save(state.queue);
+        ensure_job_worker(state);
+    }
     if (std::ranges::any_of(paths, [](const std::string& path) { return base::is_folder(plain_path(path)); }))
         return base::fail("папку целиком взять нельзя — откройте её и перетащите файлы, можно все сразу");
     if (added > 0 || any_held)
@@ -163,6 +188,27 @@ base::Result<> enqueue_paths(AppState& state, const std::vector<std::string>& pa
     return base::fail("часть файлов уже в работе, остальные не поддерживаются");
 }
 
+void resume_jobs_at_start(AppState& state) {
+    constexpr int kMostTries = 2;
+    for (const QueuedJob& job : state.unfinished.outside()) {
+        if (!job.path.starts_with('/')) {
+            (void)state.links.transcribe_url(job.path);
+            continue;
+        }
+        if (job.begun >= kMostTries)
+            hold(state, job.path,
+                 {job.action,
+                  "программа уже не раз закрывалась, пока работала с этим файлом. Чтобы попробовать ещё раз, "
+                  "добавьте его снова"});
+        // A compression that has begun is in a list of its own.
+        else if (!is_in_journal(job.path) &&
+                 (job.may_replace || !hold_if_needed(state, job.path, job.action)))
+            queue_job(state, job, "resume");
+        state.unfinished.drop_outside(job.path);
+    }
+    state.unfinished.save(state.queue);
+}
+
 base::Json queue_snapshot(const AppState& state) {
     auto row = [](const std::string& path) {
         return base::Json{{"key", path}, {"name", display_name(path)}};
@@ -170,6 +216,7 @@ base::Json queue_snapshot(const AppState& state) {
     JobQueue::Snapshot now = state.queue.snapshot();
     base::Json pending = base::Json::array();
     for (const std::string& path : now.waiting) pending.push_back(row(path));
+    for (const std::string& link : state.links.fetched()) pending.push_back({{"key", link}, {"name", link}});
     base::Json snapshot = {{"active", now.running ? row(*now.running) : base::Json()},
                            {"pending", std::move(pending)}};
     for (const auto& [key, file] : state.held.all()) snapshot["held"].push_back(held_json(key, file));
@@ -177,6 +224,8 @@ base::Json queue_snapshot(const AppState& state) {
 }
 
 std::string cancel_job(AppState& state, const std::string& key) {
+    base::ScopeGuard save([&] { state.unfinished.save(state.queue); });
+    state.unfinished.drop_outside(key);
     if (state.held.take(key)) {
         state.ends.put(key, JobEnd::settled);
         return "";
@@ -197,7 +246,8 @@ base::Result<bool> regenerate(AppState& state, const std::string& file, bool rep
     if (!is_media(file)) return base::fail_text(why_source_is_gone(file));
     const std::optional<std::string> action = held && replace ? held->action : usual_action;
     if (!replace && hold_if_needed(state, file, action)) return false;
-    if (!queue_file(state, file, action, {}, replace)) return base::fail("этот файл уже в работе");
+    QueuedJob job{.path = file, .action = action, .batch = {}, .may_replace = replace};
+    if (!queue_job(state, std::move(job))) return base::fail("этот файл уже в работе");
     return true;
 }
 

@@ -30,6 +30,7 @@ constexpr int64_t kStillForMs = 5000;
 constexpr int64_t kFirstPauseMs = 2 * 60'000,
                   kLongestPauseMs = 60 * 60'000;  // before a failed job is tried again
 
+std::mutex list_mutex;  // of "watched.json"
 std::mutex outputs_mutex;
 std::set<fs::path> own_outputs;
 
@@ -204,7 +205,10 @@ private:
         if (!found.empty() &&
             std::erase_if(settled_.files, [&](const auto& file) { return !names.contains(file.first); }) > 0)
             changed = true;
-        if (changed) settled_.write();
+        if (changed) {
+            std::lock_guard lock(list_mutex);
+            if (state_.watcher_generation == generation_) settled_.write();
+        }
         is_first_ = false;
     }
 
@@ -282,6 +286,7 @@ private:
 };
 
 void start_watcher(AppState& state, bool goes_on) {
+    std::lock_guard lock(list_mutex);  // an earlier watcher may be looking just now
     uint64_t generation = ++state.watcher_generation;
     base::Json settings = config::load();
     auto watch = config::watch_settings(settings);

@@ -48,6 +48,7 @@ bool has_components(AppState& state, const QueuedJob& job, Plan& plan) {
         return true;
     }
     if (!installed && state.queue.drop(job)) {
+        if (job.is_kept) state.unfinished.add_outside(job);
         state.ends.put(job.path, JobEnd::lacks_models);
         events.send("job:error", {{"message", installed.error().text}, {"code", "components"}});
     }
@@ -93,6 +94,7 @@ void report_end(AppState& state, const QueuedJob& job, const Plan& plan, base::R
 
 void work_off_next(AppState& state) {
     QueuedJob job = next_job(state);
+    base::ScopeGuard save([&] { state.unfinished.save(state.queue); });
     Plan plan = plan_of(job.action, config::load());
     if (!has_components(state, job, plan)) return;
     if (auto apart = find_own_record(state, job.path); !apart) {
@@ -102,6 +104,7 @@ void work_off_next(AppState& state) {
     if (waits_for_answer(state, job, plan)) return;
     auto cancel = state.queue.start(job);
     if (!cancel) return;
+    state.unfinished.save(state.queue);
     state.held.drop_refusal(job.path);
     if (state.models.stale.exchange(false)) free_models(state.models);
 

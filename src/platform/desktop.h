@@ -31,6 +31,11 @@ void choose_files(const FileDialog& dialog, std::function<void(std::vector<std::
 // For a program that can't go on: blocks until the user has read it. Before the main loop runs.
 void show_failure(const std::string& text);
 
+// A small window with what the program is doing before it can show one of its own; the part that is done
+// grows from 0 to 1. Main thread.
+void show_work(const std::string& text, double part);
+void end_work();
+
 // A short message in the desktop's corner, where it has such. From any thread, never waits.
 void notify(const std::string& title, const std::string& text);
 

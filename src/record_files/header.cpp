@@ -34,11 +34,13 @@ public:
         if (depth_ != 1) return true;
         auto text = kTexts.find(name);
         text_ = text == kTexts.end() ? nullptr : &(header.*text->second);
-        is_time_ = name == "created_at";
+        time_ = name == "created_at"   ? &header.created_at
+                : name == "updated_at" ? &header.updated_at
+                                       : nullptr;
         is_names_ = name == "names";
         // Of a repeated member the last one counts.
         if (text_) text_->reset();
-        if (is_time_) header.created_at.reset();
+        if (time_) time_->reset();
         if (is_names_) header.names.clear();
         return true;
     }
@@ -71,13 +73,13 @@ public:
 
 private:
     bool time(uint64_t value) {
-        if (depth_ == 1 && is_time_) header.created_at = value;
+        if (depth_ == 1 && time_) *time_ = value;
         return true;
     }
 
     int depth_ = 0;
     std::optional<std::string>* text_ = nullptr;  // of the member that is being read
-    bool is_time_ = false;
+    std::optional<uint64_t>* time_ = nullptr;
     bool is_names_ = false;
     bool in_names_ = false;
 };

@@ -10,7 +10,7 @@ namespace record_files {
 
 // The members of a record that the index needs. Members of another kind count as missing.
 struct Header {
-    std::optional<uint64_t> created_at;
+    std::optional<uint64_t> created_at, updated_at;
     std::optional<std::string> key, file, kind, title, call_app, text, target_app, source_stamp,
         source_digest;
     std::vector<std::string> names;

@@ -9,6 +9,7 @@
 #include <unordered_map>
 #include <unordered_set>
 
+#include "base/disk.h"
 #include "base/files.h"
 #include "base/log.h"
 #include "base/text.h"
@@ -27,7 +28,7 @@ struct Index {
     Entries entries = std::make_shared<const std::vector<Entry>>();
     ByFile by_file;  // into entries
     FolderWatch watch{folder};
-    bool unsaved = false;  // the index file is older than the entries
+    size_t unsaved = 0;  // entries that the index file doesn't have yet, or has too many
 
     void replace(std::vector<Entry> fresh);
 };
@@ -67,7 +68,8 @@ std::optional<Entry> stored_entry(const Json& value) {
     }
     for (auto [name, number] : {std::pair{"size", &entry.size},
                                 {"modified_ns", &entry.modified_ns},
-                                {"created_at", &entry.created_at}}) {
+                                {"created_at", &entry.created_at},
+                                {"updated_at", &entry.updated_at}}) {
         const Json& member = base::json_member(value, name);
         if (!member.is_number_unsigned()) return std::nullopt;
         *number = member.get<uint64_t>();
@@ -101,14 +103,14 @@ void save_index(Index& index) {
     for (const Entry* entry : sorted)
         fmt::format_to(
             std::back_inserter(text),
-            R"({}{{"file":{},"size":{},"modified_ns":{},"created_at":{},"key":{},"search":{},"source":{}}})",
+            R"({}{{"file":{},"size":{},"modified_ns":{},"created_at":{},"updated_at":{},"key":{},"search":{},"source":{}}})",
             text.size() > 1 ? "," : "", base::json_text(Json(entry->file)), entry->size, entry->modified_ns,
-            entry->created_at, base::json_text(Json(entry->key)), base::json_text(Json(entry->search)),
-            base::json_text(Json(entry->source)));
+            entry->created_at, entry->updated_at, base::json_text(Json(entry->key)),
+            base::json_text(Json(entry->search)), base::json_text(Json(entry->source)));
     text += "]";
     auto saved = base::write_atomic(index_path(index.folder), text);
     if (!saved) base::log_warn("индекс истории не сохранился: {}", saved.error().text);
-    index.unsaved = false;
+    index.unsaved = 0;
 }
 
 std::optional<Entry> summarise(const fs::path& folder, const RecordFile& file) {
@@ -119,6 +121,7 @@ std::optional<Entry> summarise(const fs::path& folder, const RecordFile& file) {
                  file.size,
                  file.modified_ns,
                  header->created_at.value_or(0),
+                 header->updated_at.value_or(0),
                  header->key.value_or(""),
                  search_text(*header),
                  source_text(*header)};
@@ -170,16 +173,19 @@ void refresh(Index& index) {
     }
     written.clear();
     if (fresh.empty() && kept.size() == index.entries->size()) return;
+    index.unsaved += std::max(fresh.size(), index.entries->size() - kept.size());
     for (const Entry* entry : kept) fresh.push_back(*entry);
     index.replace(std::move(fresh));
-    index.unsaved = true;
 }
 
 Entries current_entries(const fs::path& folder, bool save) {
     std::lock_guard lock(index_mutex);
     if (!last_index || last_index->folder != folder) last_index = load_index(folder);
     refresh(*last_index);
-    if (save && last_index->unsaved) save_index(*last_index);
+    // Of a long history the file may lack a few: the next start reads those again, which costs far less than
+    // a new file after every dictation.
+    constexpr size_t kOf = 200;
+    if (save && last_index->unsaved > last_index->entries->size() / kOf) save_index(*last_index);
     return last_index->entries;
 }
 
@@ -200,6 +206,12 @@ Entries known_records(const HistoryLock&) {
 void read_again(const fs::path& file) {
     std::lock_guard lock(index_mutex);
     written.insert(base::file_name(file));
+}
+
+void drop_index_file(const fs::path& folder) {
+    std::lock_guard lock(index_mutex);
+    base::remove_quietly(index_path(folder));
+    if (last_index) last_index->unsaved += last_index->entries->size();
 }
 
 const Entry* find_entry(const Entries& entries, std::string_view key, std::optional<uint64_t> created_at) {

@@ -53,15 +53,23 @@ bool follow_record(const HistoryLock& lock, const Entries& records, const Entry&
 
 }  // namespace
 
-void follow_data_folder() {
+bool data_folder_moved() {
+    return base::read_file(place_file()).value_or("") != base::path_text(config::data_dir());
+}
+
+void follow_data_folder(const std::function<void(double)>& progress) {
+    if (!data_folder_moved()) return;
     const std::string to = base::path_text(config::data_dir());
-    if (base::read_file(place_file()).value_or("") == to) return;
     HistoryLock lock;
     const Entries records = known_records(lock);
     if (auto place = earlier_place(records); place && *place != config::data_dir()) {
         const std::string from = base::path_text(*place);
-        const auto count = std::ranges::count_if(
-            *records, [&](const Entry& entry) { return follow_record(lock, records, entry, from, to); });
+        size_t seen = 0;
+        const auto count = std::ranges::count_if(*records, [&](const Entry& entry) {
+            if (progress && seen++ % 100 == 0)
+                progress(static_cast<double>(seen) / static_cast<double>(records->size()));
+            return follow_record(lock, records, entry, from, to);
+        });
         hand_over_copies(from, to);
         base::log_info("история: папка данных переехала из {}, записей исправлено: {}", from, count);
     }

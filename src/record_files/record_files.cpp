@@ -148,8 +148,7 @@ Result<> write_history_file(const HistoryLock&, const fs::path& file, Json recor
 
 void forget_record(const HistoryLock&, const fs::path& file) {
     changed(file);
-    // It holds the record's names, and a dictation's text. The next list writes it anew.
-    base::remove_quietly(index_path(file.parent_path()));
+    drop_index_file(file.parent_path());  // it holds the record's names, and a dictation's text
 }
 
 std::optional<Json> read_json_or_none(const fs::path& file) {

@@ -77,7 +77,8 @@ Result<std::optional<Json>> follow_recording(const Json& record, const std::stri
 
 // At start, before anybody reads records: on another computer, or under another user name, the data folder
 // lies elsewhere than they say.
-void follow_data_folder();
+bool data_folder_moved();
+void follow_data_folder(const std::function<void(double part)>& progress = {});
 
 std::string record_id(std::string_view key);  // "" without a record
 bool is_there(std::string_view id);           // stays true while the history lock is held
@@ -97,6 +98,7 @@ struct Entry {
     uint64_t size = 0;
     uint64_t modified_ns = 0;
     uint64_t created_at = 0;
+    uint64_t updated_at = 0;  // by the user; 0: never
     std::string key;
     std::string search;  // lower case
     std::string source;  // what its file held: "<size>:<digest>", "" when unknown

@@ -45,6 +45,27 @@ std::vector<const Entry*> entries_that(const record_files::Entries& index, Keep 
     return kept;
 }
 
+// "items" and "nextCursor": the first entries behind the cursor.
+std::string page_members(const HistoryLock& lock, std::vector<const Entry*> entries, const Before& before,
+                         size_t limit) {
+    auto place = [](const Entry* entry) {
+        return std::pair(std::max(entry->created_at, entry->updated_at), std::string_view(entry->file));
+    };
+    if (before)
+        std::erase_if(entries, [&](const Entry* entry) {
+            return place(entry) >= std::pair(before->created_at, std::string_view(before->file));
+        });
+    std::ranges::sort(entries, std::greater(), place);
+    size_t at = 0;
+    std::string items = records_json(lock, entries, limit, at);
+    Json next;
+    if (at < entries.size()) {
+        const auto [time, file] = place(entries[at - 1]);
+        next = {{"createdAt", time}, {"file", file}};
+    }
+    return fmt::format(R"("items":{},"nextCursor":{})", items, base::json_text(next));
+}
+
 // std::string::find stops at every first byte, which Cyrillic letters share.
 bool holds(const std::string& text, const std::string& part) {
     return ::memmem(text.data(), text.size(), part.data(), part.size()) != nullptr;
@@ -105,30 +126,24 @@ Result<HistoryCursor> read_cursor(const Json& value) {
     return HistoryCursor{created_at.get<uint64_t>(), file.get<std::string>()};
 }
 
-std::string history_page(const std::optional<HistoryCursor>& before) {
+std::string history_page(const Before& before) {
     HistoryLock lock;
     auto index = history_index(lock);
-    auto rows = entries_that(index, [&](const Entry& entry) {
-        return !before || entry.created_at < before->created_at ||
-               (entry.created_at == before->created_at && entry.file < before->file);
-    });
-    size_t at = 0;
-    std::string page = "{\"items\":" + records_json(lock, rows, kPageLimit, at);
-    Json next;
-    if (at < rows.size()) next = {{"createdAt", rows[at - 1]->created_at}, {"file", rows[at - 1]->file}};
-    return page += fmt::format(R"(,"nextCursor":{},"total":{}}})", base::json_text(next), index->size());
+    return fmt::format(
+        R"({{{},"total":{}}})",
+        page_members(lock, entries_that(index, [](const Entry&) { return true; }), before, kPageLimit),
+        index->size());
 }
 
-std::string history_search(const std::string& query) {
+std::string history_search(const std::string& query, const Before& before) {
     std::string wanted = base::lower(base::trim(query));
-    if (wanted.empty()) return R"({"items":[],"matches":0})";
+    if (wanted.empty()) return R"({"items":[],"nextCursor":null,"matches":0})";
     HistoryLock lock;
     auto index = history_index(lock);
     auto found = entries_that(index, [&](const Entry& entry) { return holds(entry.search, wanted); });
-    size_t matches = found.size(), at = 0;
-    found.resize(std::min(matches, kSearchLimit));
-    return "{\"items\":" + records_json(lock, found, kSearchLimit, at) +
-           fmt::format(",\"matches\":{}}}", matches);
+    const size_t matches = found.size();
+    return fmt::format(R"({{{},"matches":{}}})", page_members(lock, std::move(found), before, kSearchLimit),
+                       matches);
 }
 
 uint64_t history_total() {

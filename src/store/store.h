@@ -17,15 +17,18 @@ using base::Json;
 using base::Result;
 
 // Lists for the pages, as ready JSON text (Reply::json): records go out as they are stored, unparsed.
+// What the user changed last comes first in pages, as the main page sorts it.
 struct HistoryCursor {
-    uint64_t created_at = 0;
+    uint64_t created_at = 0;  // or the time of the last change
     std::string file;
 };
 // {"createdAt": 1, "file": "…"} or [1, "…"]; an error for anything else.
 Result<HistoryCursor> read_cursor(const Json& value);
-std::string history_list();                                            // [record, …], the newest 400
-std::string history_page(const std::optional<HistoryCursor>& before);  // {"items", "nextCursor", "total"}
-std::string history_search(const std::string& query);                  // {"items", "matches"}
+std::string history_list();  // [record, …], the newest 400
+using Before = std::optional<HistoryCursor>;
+std::string history_page(const Before& before);  // {"items", "nextCursor", "total"}
+std::string history_search(const std::string& query,
+                           const Before& before = {});  // {"items", "nextCursor", "matches"}
 uint64_t history_total();
 
 // A record is addressed by key and, when given, created_at. Without it the newest one is meant.

@@ -84,10 +84,9 @@ Result<> copy_in_blocks(const fs::path& from, const fs::path& to, const base::Ca
     return base::fail_cancelled();
 }
 
-// Some network drives can't flush at all.
 Result<> flush(const fs::path& path) {
     const base::Fd file(::open(path.c_str(), O_RDONLY | O_CLOEXEC));
-    if (!file || (::fsync(file.get()) != 0 && errno != EINVAL)) return base::system_failure();
+    if (!file || !base::flush(file.get())) return base::system_failure();
     return {};
 }
 

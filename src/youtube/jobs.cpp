@@ -83,6 +83,8 @@ struct LinkJobs::State {
     }
 
     void fetch_new(const std::string& link, const Job& job) const {
+        hooks.begun(link);
+        base::ScopeGuard end([&] { hooks.ended(link); });
         auto tell = [&](const Progress& progress) {
             base::Json payload = progress_json(progress);
             payload["stage"] = "download";
@@ -158,6 +160,14 @@ base::Result<> LinkJobs::fetch_sound(const std::string& file, const std::string&
     return State::start(
         state_, file, fs::path(file).parent_path(),
         [state = state_, file, link](const Job& job) { state->fetch_again(file, link, job); });
+}
+
+std::vector<std::string> LinkJobs::fetched() const {
+    std::lock_guard lock(state_->mutex);
+    std::vector<std::string> links;
+    for (const auto& [key, job] : state_->running)
+        if (!is_download(key)) links.push_back(key);
+    return links;
 }
 
 bool LinkJobs::cancel(const std::string& key) {

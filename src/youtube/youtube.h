@@ -6,6 +6,7 @@
 #include <optional>
 #include <string>
 #include <string_view>
+#include <vector>
 
 #include "base/json.h"
 #include "base/result.h"
@@ -19,8 +20,9 @@ base::Result<std::string> normal_link(std::string_view text);
 
 struct Hooks {
     platform::Emit emit;
-    std::function<void(const std::string& file)> queue;   // for transcription; announces the file itself
-    std::function<bool(const std::string& file)> in_use;  // waits in the queue or is worked on
+    std::function<void(const std::string& file)> queue;        // for transcription; announces the file itself
+    std::function<bool(const std::string& file)> in_use;       // waits in the queue or is worked on
+    std::function<void(const std::string&link)> begun, ended;  // the way from a link to its queued file
 };
 
 // Links that are being downloaded, each on a thread of its own. They report as "job:…" events under the link.
@@ -32,6 +34,7 @@ public:
     // The sound of a link's record, which is gone by now, into its old place. The page hears "sound:progress"
     // {key, pct, note} and "sound:done" {key, error}.
     base::Result<> fetch_sound(const std::string& file, const std::string& link);
+    std::vector<std::string> fetched() const;    // links on their way to become jobs
     bool cancel(const std::string& key);         // the link or that file; false: no such download runs
     void forget(const std::string& file) const;  // the sound of a deleted record, with its link
     // Sounds of yesterday's links, unless a job still waits for one, and what was cut off.

@@ -60,7 +60,7 @@ test('a call in a browser is offered, recorded from the badge, shown while it is
   assert.deepEqual(readdirSync(app.path('Созвоны')).sort(), ['mic.wav', 'sys.wav', 'voices.json', 'wav'].map((end) => `${stem}.${end}`));
   assert.match(app.log(), /шум микрофона убран/);
   const { payload: summary } = await app.event('ai:done');
-  assert.deepEqual([summary.key, summary.ok], [record.key, true]);
+  assert.deepEqual([summary.key, summary.ok], [record.record_id, true]);
   await app.call('calls_dismiss');
   await until(() => !badgeWindow(), 'the badge to go');
 });

@@ -11,6 +11,7 @@ import { setTimeout as sleep } from 'node:timers/promises';
 
 import { speakerModels, startHosts } from './hosts.mjs';
 import { Korvel, ROOT, removeHome, until } from './korvel.mjs';
+import { startModels } from './model-servers.mjs';
 import { ffmpeg } from './programs.mjs';
 
 const TINY = join(ROOT, 'tests/data/tiny-speech');
@@ -202,6 +203,33 @@ test('the queue: a bad file stops nothing, waiting and running ones can be calle
   assert.deepEqual(readdirSync(join(app.home, 'media')).filter((name) => name.includes('compressed')), []);
 });
 
+test('what was dropped goes on at the next start, whether the program was killed or quit', async (t) => {
+  let app = await start(t);
+  const endDuring = async (file, signal) => {
+    await app.event('job:start', ({ key }) => key === file);
+    app.child.kill(signal);
+    await app.ended();
+    app = await start(t, { home: app.home });
+  };
+  const [first, second, unwanted] = ['A.wav', 'B.wav', 'other.wav'].map((name) => app.media(name));
+  const copying = await open(first, 'r+');  // the queue waits for the end of that
+  await app.call('enqueue_paths', { paths: [first, second, unwanted] });
+  await app.call('cancel_job', { file: unwanted });
+  for (const signal of ['SIGKILL', 'SIGTERM', 'SIGKILL']) await endDuring(first, signal);
+  await copying.close();
+  for (const file of [first, second]) await app.event('job:done', ({ key }) => key === file);
+  assert.ok(!app.seen().some(({ payload }) => payload.key === unwanted));
+  await until(() => app.read('queue.json') === '[]', 'an empty list');
+
+  // One that the program may die of isn't tried at every start.
+  const deadly = await open(second, 'r+');
+  t.after(() => deadly.close());
+  app.events.length = 0;
+  await app.call('enqueue_paths', { paths: [second] });
+  for (const signal of ['SIGKILL', 'SIGKILL']) await endDuring(second, signal);
+  assert.match((await app.event('job:held')).payload.refusal, /не раз закрывалась/);
+});
+
 const probe = (file) => JSON.parse(execFileSync('ffprobe',
   ['-v', 'error', '-of', 'json', '-show_entries', 'stream=codec_type,codec_name,width,height:format=duration', file]));
 
@@ -225,14 +253,19 @@ test('a video gets its transcript first and then a smaller copy', async (t) => {
   assert.ok(Math.abs(format.duration - 15) <= 0.1);
   assert.deepEqual(JSON.parse(app.read('compressing.json')), []);
 
+  // The record stays on its day, however often its file is transcribed.
+  const [record] = readdirSync(app.path('transcripts'));
+  app.write(`transcripts/${record}`, app.read(`transcripts/${record}`).replace(/"created_at":\d+/, '"created_at":1700000000'));
   app.events.length = 0;
   const [again] = await app.process(file);
+  assert.equal(again.created_at, 1700000000);
   assert.equal(again.compressed, join(app.home, 'media/V_compressed (2).mp4'));
   assert.deepEqual(readdirSync(join(app.home, 'media')).sort(), ['V.mkv', 'V_compressed (2).mp4', 'V_compressed.mp4']);
 
   // A record that is deleted meanwhile doesn't come back.
+  app.events.length = 0;
   await app.call('enqueue_paths', { paths: [file] });
-  await app.event('job:saved', ({ created_at: at }) => at > again.created_at);
+  await app.event('job:saved');
   await app.call('delete_history', { key: file });
   await app.event('job:gone');
   assert.equal(await app.call('history_total'), 0);
@@ -671,4 +704,17 @@ test('files that are not what they seem', async (t) => {
   await app.call('set_compression', { value: true });
   const [{ compressed }] = await app.process(gaps);
   assert.equal(Number(execFileSync('ffprobe', ['-v', 'error', '-show_entries', 'stream=nb_frames', '-of', 'csv=p=0', compressed])), 50);
+});
+
+test('new texts get their summaries one after another, without a window, too', async (t) => {
+  const cloud = await startModels(t);
+  const ai = { provider: 'custom', base_url: cloud.address, model: 'small', summary: { autostart: true } };
+  const app = await start(t, { env: cloud.env, settings: { ai } });
+  const files = [app.media('A.wav'), app.media('B.wav')];
+  let letEnd;
+  cloud.answer({ pieces: ['Первый.'], hold: new Promise((done) => { letEnd = done; }) }, { pieces: ['Второй.'] });
+  await app.process(...files);
+  letEnd();
+  for (const file of files) assert.equal((await app.event('ai:done')).payload.key, (await app.record(file)).record_id);
+  assert.deepEqual(await Promise.all(files.map(async (file) => (await app.record(file)).ai.summary.text)), ['Первый.', 'Второй.']);
 });

@@ -37,11 +37,12 @@ test('summaries that start by themselves need no window, and end with whatever t
   const ai = { provider: 'custom', base_url: cloud.address, model: 'small', summary: { autostart: true } };
   const app = await start(t, { ai });
   const [last, ...talks] = app.talks;
-  const summary = async (key) => (await app.call('history_list')).find((record) => record.key === key).ai?.summary?.text;
+  const record = async (file) => (await app.call('history_list')).find(({ key }) => key === file);
   await app.transcribe(app.talks);
   for (const file of app.talks) {
-    assert.equal((await app.event('ai:done')).payload.key, file);
-    assert.equal(await summary(file), 'Готовый ответ.');
+    const { payload } = await app.event('ai:done');
+    const { record_id: id, ai: { summary } } = await record(file);
+    assert.deepEqual([payload.key, summary.text], [id, 'Готовый ответ.']);
   }
 
   // One is being written, the other waits.
@@ -71,7 +72,7 @@ test('summaries that start by themselves need no window, and end with whatever t
       await app.set(`ai.${key}`, value);
     }
     await app.transcribe([last]);
-    assert.deepEqual((await app.event('ai:done')).payload.key, last, name);
+    assert.equal((await app.event('ai:done')).payload.key, (await record(last)).record_id, name);
     assert.deepEqual([cloud.chats().length - before, other.requests.length], [2, 0], name);
   }
 });

@@ -70,6 +70,16 @@ TEST_F(Store, PagesLoseNothingWhenRecordsGo) {
         EXPECT_FALSE(store::read_cursor(bad)) << bad;
 }
 
+TEST_F(Store, PagesBeginWithWhatWasChangedLast) {
+    for (int i = 0; i < 150; ++i)
+        record(fmt::format("{:03}", i), {{"key", fmt::format("/{}", i)}, {"created_at", 1000 + i}});
+    ASSERT_TRUE(store::rename_history("/7", {}, "Планёрка"));
+    const Json first = page(), second = page(first["nextCursor"]);
+    EXPECT_EQ(first["items"][0]["key"], "/7");
+    EXPECT_EQ(first["items"][1]["key"], "/149");
+    EXPECT_EQ(first["items"].size() + second["items"].size(), 150u);  // none twice
+}
+
 TEST_F(Store, ListHoldsTheNewest400) {
     for (int i = 0; i < 401; ++i) record(std::to_string(i), {{"created_at", i}});
     Json rows = Json::parse(store::history_list());
@@ -86,7 +96,11 @@ TEST_F(Store, SearchIgnoresCaseAndCountsEverything) {
     Json found = Json::parse(store::history_search("  ЁЛКИНА\t"));
     EXPECT_EQ(found["items"].size(), 200u);
     EXPECT_EQ(found["matches"], 201);
-    EXPECT_EQ(store::history_search(" \n"), R"({"items":[],"matches":0})");
+    Json rest = Json::parse(store::history_search("ёлкина", *store::read_cursor(found["nextCursor"])));
+    ASSERT_EQ(rest["items"].size(), 1u);
+    EXPECT_EQ(rest["items"][0]["created_at"], 0);
+    EXPECT_EQ(rest["nextCursor"], nullptr);
+    EXPECT_EQ(store::history_search(" \n"), R"({"items":[],"nextCursor":null,"matches":0})");
 }
 
 TEST_F(Store, EditsChangeOneRecordInPlace) {

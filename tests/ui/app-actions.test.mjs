@@ -101,6 +101,23 @@ test('a summary that started by itself is followed like one that was asked for',
   assert.equal((await commands('ai_summarize')).filter(({ key }) => key === run.key).length, 0);
 });
 
+test('a question that came a moment after a summary started by itself comes back', async () => {
+  await page.evaluate(async () => {
+    app.setState({ aiChatInput: 'Что решили?' });
+    await app.stateApplied();
+    app.startAi('chat');
+    fake.emit('ai:started', { key: '/m/a.mp4', gen: 1766700000000, kind: 'summary' });
+    await app.stateApplied();
+  });
+  assert.deepEqual(await page.evaluate(() => [app.state.aiChatInput, app.state.aiRunning, app.state.aiKind]), ['Что решили?', true, 'summary']);
+  await page.evaluate((key) => fake.emit('ai:done', { gen: 1766700000000, key, kind: 'summary', ok: true, text: 'само' }), RECORD.key);
+  assert.deepEqual(await page.evaluate(async () => {
+    await app.stateApplied();
+    return [app.activeJob().ai.summary.text, app.state.aiRunning];
+  }), ['само', false]);
+  await page.evaluate(() => app.setState({ aiChatInput: '' }));
+});
+
 test("a service's first marked model is the one that answers", async () => {
   const written = () => page.evaluate(() => fake.named('set_config_value').filter(({ key }) => key.startsWith('ai.'))
     .map(({ key, value }) => [key, value]));

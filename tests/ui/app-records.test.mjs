@@ -119,6 +119,23 @@ test('what is corrected while the record waits for a new run outlives its cancel
   assert.equal(await page.evaluate(() => app.state.jobs[0].transcript[0].text), 'правка');
 }));
 
+test('what is corrected in a new text before its record is written goes into that, too', () => withPage({}, async (page) => {
+  await openRecord(page);
+  const corrected = (count) => page.waitForFunction((wanted) => fake.named('update_history').length === wanted, count);
+  await page.evaluate(async (record) => {
+    const anew = { ...record, utterances: [{ start: 0, end: 5, text: 'заново', speaker: 0 }] };
+    for (const [event, payload] of [['job:start', { name: 'a.mp4' }], ['job:mode', { mode: 'transcribe' }], ['job:speakers', anew]]) {
+      fake.emit(event, { key: record.key, ...payload });
+      await app.stateApplied();
+    }
+    app.updateLineText(app.activeJob().id, 0, 'Заново.', 0);
+  }, RECORD);
+  await corrected(1);
+  await page.evaluate((record) => fake.emit('job:saved', { key: record.key, created_at: record.created_at }), RECORD);
+  await corrected(2);
+  assert.equal((await writes(page))[1].utterances[0].text, 'Заново.');
+}));
+
 test('a record that is deleted does not come back with its next run', () => withPage({ cancel_job: 'queued' }, async (page) => {
   await page.evaluate(() => fake.emit('job:queued', { key: '/m/a.mp4', name: 'a.mp4' }));
   await page.waitForFunction(() => app.state.jobs[0].status === 'queued');
@@ -233,6 +250,34 @@ test('quitting during an export asks, and "go on" cancels the quit', () => withP
   await page.waitForFunction(() => fake.named('ui_close_ready')[0]?.requestId === 10);
 }));
 
+test('questions wait for each other, and what is typed in an open one stays', () => withPage({ rename_history: 'Планёрка' }, async (page) => {
+  const question = page.getByRole('dialog');
+  const held = (...names) => page.evaluate(async (all) => {
+    for (const name of all) fake.emit('job:held', { key: `/m/${name}`, name, refusal: '' });
+    await new Promise((done) => { setTimeout(done, 600); });
+  }, names);
+  await page.evaluate(() => app.renameHistoryJob(app.state.jobs[0].id));
+  await question.getByRole('textbox').fill('Планёрка');
+  await held('b.wav', 'c.wav');
+  assert.equal(await question.getByRole('textbox').inputValue(), 'Планёрка');
+
+  // The user closes the window past it, and changes his mind.
+  await page.evaluate(() => fake.emit('ui:close-requested', { requestId: 3, ask: 'export' }));
+  await question.getByRole('button', { name: 'Продолжить' }).click();
+  await question.getByRole('textbox').waitFor();
+  await question.getByRole('button', { name: 'Переименовать' }).click();
+  await question.getByText('Записи «b.wav», «c.wav»').waitFor();
+  assert.deepEqual(await page.evaluate(() => fake.named('rename_history').map(({ title }) => title)), ['Планёрка']);
+
+  await held('d.wav');
+  await question.getByRole('button', { name: 'Расшифровать заново' }).click();
+  await question.getByText('Запись «d.wav»').waitFor();
+  await question.getByRole('button', { name: 'Оставить правки' }).click();
+  await question.waitFor({ state: 'detached' });
+  assert.deepEqual(await page.evaluate(() => [fake.named('regenerate'), fake.named('cancel_job')].map((calls) => calls.map(({ file }) => file))),
+    [['/m/b.wav', '/m/c.wav'], ['/m/d.wav']]);
+}));
+
 test('a time code past an hour moves the player to its second', () => withPage({}, async (page) => {
   await openRecord(page);
   await page.evaluate(() => app.seekToSeconds(600));
@@ -276,6 +321,21 @@ test('folders are written when the field is left; a refused one is marked', () =
   assert.equal(await page.evaluate(() => app.state.badFolder), 'watchFolder');
 }));
 
+test('a search tells how much it has found, and loads more of that', () => withPage({}, async (page) => {
+  const found = (name) => ({ ...RECORD, key: `/m/${name}.wav`, file: `/m/${name}.wav` });
+  await page.evaluate((first) => {
+    fake.replies.history_search = { items: [first], matches: 2, nextCursor: { createdAt: 5, file: 'f' } };
+    app.setState({ screen: 'history' });
+  }, found('планёрка 1'));
+  await page.getByRole('textbox', { name: 'Поиск по истории' }).fill('планёрка');
+  await page.getByText('Показано 1 из 2 найденных записей').waitFor();
+  await page.evaluate((second) => { fake.replies.history_search = { items: [second], matches: 2, nextCursor: null }; }, found('планёрка 2'));
+  await page.getByRole('button', { name: 'Загрузить ещё' }).click();
+  await page.getByText('планёрка 2').first().waitFor();
+  await page.getByRole('button', { name: 'Загрузить ещё' }).waitFor({ state: 'detached' });
+  assert.deepEqual((await page.evaluate(() => fake.named('history_search'))).map(({ before }) => before), [null, { createdAt: 5, file: 'f' }]);
+}));
+
 test('a number of voices chosen during a run rebuilds the text, a corrected one only after a question', () => withPage({}, async (page) => {
   const KEY = '/m/a.mp4';
   const heard = { key: KEY, names: ['Спикер 1', 'Спикер 2'], utterances: RECORD.utterances, duration_sec: 3725, created_at: CREATED + 1 };
@@ -309,6 +369,25 @@ test('a number of voices chosen during a run rebuilds the text, a corrected one 
   assert.deepEqual(await page.evaluate(() => app.activeJob().speakers.map(({ name }) => name)), ['Кто-то']);
   await page.waitForFunction(() => fake.named('rediarize').length === 3);
 }));
+
+test('a voice has its new name at once, and the page says that its records follow', () => withPage(
+  { list_speakers: [{ name: 'Анна' }] },
+  async (page) => {
+    await page.evaluate(() => {
+      fake.replies.rename_saved_speaker = new Promise((done) => { window.finish = done; });
+      app.setState({ screen: 'people' });
+      app.backend.renameSavedSpeaker('Анна', 'Аня');
+    });
+    await page.getByRole('button', { name: 'Аня', exact: true }).waitFor();
+    await page.getByText('Заменяю имя на «Аня» во всех записях').waitFor();
+    await page.evaluate(() => {
+      fake.replies.list_speakers = [{ name: 'Аня' }];
+      window.finish(5000);
+    });
+    await page.getByText('имя заменено в 5000 записях').waitFor();
+    await page.getByText('Эти голоса приложение узнаёт').waitFor();
+  },
+));
 
 test('a known voice gets a new name; two people become one only when the user says so', () => withPage(
   { list_speakers: [{ name: 'Анна' }, { name: 'Олег' }], rename_saved_speaker: null },

@@ -85,7 +85,9 @@ protected:
                  changed_.notify_all();
              },
          .queue = [this](const std::string& file) { queued.push_back(file); },
-         .in_use = [this](const std::string& file) { return file.ends_with("waiting.m4a"); }}};
+         .in_use = [this](const std::string& file) { return file.ends_with("waiting.m4a"); },
+         .begun = [](const std::string&) {},
+         .ended = [](const std::string&) {}}};
 
 private:
     std::string old_path_;

@@ -28,7 +28,8 @@ export class Backend {
     this._configWrite = null;
     this._askedIcons = new Set();
     this._hlsLoad = null;
-    this._heldFiles = null;
+    this._heldFiles = null;  // that the next question is about
+    this._askedFiles = null;
     this._historyCursor = null;
     this._historyLoading = false;
     this._headSyncing = false;

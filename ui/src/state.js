@@ -113,7 +113,10 @@ export const INITIAL_STATE = {
   historyMenuFor: null,
   openBatches: {},
   historySearch: '',
+  voiceAtWork: '',  // whose new name is on its way into all records
   historySearched: '', // the last words that the archive has answered
+  historySearchMatches: 0,
+  historySearchNext: null,  // where its answer goes on
   historyKind: 'all',
   historyOpenId: null,
   historyTotal: 0,
@@ -140,7 +143,7 @@ export const INITIAL_STATE = {
   patchnotesTab: 'news',
   planVotes: {},
   planVoted: {},
-  confirm: null,
+  confirm: null, waitingConfirms: [],
   bugOpen: false,
   bugText: '',
   bugScreenCount: 0,

@@ -120,6 +120,26 @@ export const isFound = (job, query) => !query
   || [job.name, basename(job.file), job.kind === 'call' && 'созвон', job.callApp, job.dictationText, job.targetApp,
     ...(job.speakers || []).map(({ name }) => name)].some((text) => text && text.toLowerCase().includes(query));
 
+/** What the list lacks, and how it comes: of a search the next ones that fit. */
+function listEndVals({ state, backend }, query) {
+  const { jobs, historyTotal, historySearchMatches: matches } = state;
+  if (query.length < MIN_SEARCH) {
+    return {
+      historyHasMore: !!state.historyHasMore,
+      historyCutLabel: state.historyHasMore && jobs.length && jobs.length < historyTotal
+        ? `Загружено ${plural(jobs.length, 'запись', 'записи', 'записей')} из ${historyTotal}. Поиск идёт по всему архиву; `
+          + 'старые записи можно загрузить ниже.' : '',
+      loadMoreHistory: () => backend.loadHistoryPage(),
+    };
+  }
+  const shown = Math.min(matches, jobs.filter((job) => isFound(job, query)).length);
+  return {
+    historyHasMore: state.historySearched === query && !!state.historySearchNext,
+    historyCutLabel: `Показано ${shown} из ${plural(matches, 'найденной записи', 'найденных записей', 'найденных записей')}.`,
+    loadMoreHistory: () => backend.loadMoreFound(),
+  };
+}
+
 export function historyVals(app) {
   const { state } = app;
   const { jobs, historyKind, historySearch, historyTotal } = state;
@@ -140,12 +160,8 @@ export function historyVals(app) {
       .map((kind) => ({ ...kind, on: kind.key === historyKind, onClick: () => app.setState({ historyKind: kind.key }) })),
     clearHistoryFilters: () => app.setState({ historySearch: '', historyKind: 'all' }),
     clearHistorySearch: () => app.setState({ historySearch: '' }),
-    historyHasMore: !!state.historyHasMore && !emptySearch,
+    ...listEndVals(app, query),
     historyLoading: !!state.historyLoading || searching,
     historyLoadError: state.historyLoadError || '',
-    historyCutLabel: state.historyHasMore && jobs.length && jobs.length < historyTotal
-      ? `Загружено ${plural(jobs.length, 'запись', 'записи', 'записей')} из ${historyTotal}. Поиск идёт по всему архиву; `
-        + 'старые записи можно загрузить ниже.' : '',
-    loadMoreHistory: () => app.backend.loadHistoryPage(),
   };
 }

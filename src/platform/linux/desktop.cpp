@@ -59,6 +59,36 @@ void show_failure(const std::string& text) {
     gtk_widget_destroy(message);
 }
 
+namespace {
+
+GtkWidget* work_window = nullptr;
+GtkWidget* work_bar = nullptr;
+
+}  // namespace
+
+void show_work(const std::string& text, double part) {
+    if (!work_window) {
+        work_window = gtk_window_new(GTK_WINDOW_TOPLEVEL);
+        gtk_window_set_title(GTK_WINDOW(work_window), kApplicationName);
+        gtk_window_set_position(GTK_WINDOW(work_window), GTK_WIN_POS_CENTER);
+        gtk_window_set_resizable(GTK_WINDOW(work_window), FALSE);
+        gtk_container_set_border_width(GTK_CONTAINER(work_window), 24);
+        g_signal_connect(work_window, "delete-event", G_CALLBACK(gtk_true), nullptr);  // the work goes on
+        GtkWidget* box = gtk_box_new(GTK_ORIENTATION_VERTICAL, 16);
+        work_bar = gtk_progress_bar_new();
+        gtk_box_pack_start(GTK_BOX(box), gtk_label_new(text.c_str()), FALSE, FALSE, 0);
+        gtk_box_pack_start(GTK_BOX(box), work_bar, FALSE, FALSE, 0);
+        gtk_container_add(GTK_CONTAINER(work_window), box);
+        gtk_widget_show_all(work_window);
+    }
+    gtk_progress_bar_set_fraction(GTK_PROGRESS_BAR(work_bar), part);
+}
+
+void end_work() {
+    if (work_window) gtk_widget_destroy(work_window);
+    work_window = nullptr;
+}
+
 void notify(const std::string& title, const std::string& text) {
     Object<GDBusConnection> bus(g_bus_get_sync(G_BUS_TYPE_SESSION, nullptr, nullptr));
     if (!bus) return;

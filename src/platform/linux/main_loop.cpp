@@ -132,6 +132,8 @@ int run_main_loop(RunEvents events) {
     native::watch_session(on_session_end);
     if (loop.events.ready) base::run_guarded("main", loop.events.ready);
     if (!loop.ended) g_main_loop_run(loop.loop);
+    // What was copied here, or given back after a dictation, would go with the program: the desktop keeps it.
+    gtk_clipboard_store(gtk_clipboard_get(GDK_SELECTION_CLIPBOARD));
     if (loop.events.exit) base::run_guarded("main", loop.events.exit);
     native::let_session_end();
     if (loop.restart) start_anew(*loop.restart);

@@ -179,6 +179,7 @@ bool offer_text(GtkClipboard* place, std::string* text, GtkClipboardClearFunc re
         gtk_clipboard_set_with_data(place, types, static_cast<guint>(count), on_asked, replaced, text);
     gtk_target_table_free(types, count);
     gtk_target_list_unref(list);
+    if (taken) gtk_clipboard_set_can_store(place, nullptr, 0);
     return taken;
 }
 
@@ -303,7 +304,10 @@ void put_back(ClipboardContents contents) {
                                        static_cast<int>(found->second.size()));
         },
         [](GtkClipboard*, gpointer data) { delete static_cast<ClipboardContents*>(data); }, kept);
-    if (!taken) delete kept;
+    if (taken)
+        gtk_clipboard_set_can_store(clipboard(), nullptr, 0);
+    else
+        delete kept;
 }
 
 }  // namespace

@@ -146,8 +146,10 @@ export const ai = {
     }
   },
 
-  /** The program summarises by itself what has just been transcribed. */
+  /** The program summarises by itself what has just been transcribed. A question that came a moment too late goes back. */
   followAi({ key, kind, gen }) {
+    this.setState((state) => (state.aiRunning && state.aiKind === 'chat'
+      ? { aiChatInput: state.aiChatInput || this._aiTyped } : null));
     this.beginAiRun(key, kind, 'Конспект по готовности расшифровки', gen);
   },
 

@@ -328,6 +328,7 @@ export const history = {
 
   forgetRow(row) {
     const key = recordId(row);
+    if (waitsForModels(row)) this.backend.cancelJob(recordKey(row));  // it would be tried again at the next start
     clearTimeout(this._textPersistTimers.get(key));
     this._textPersistTimers.delete(key);
     this.clearDraft(row);

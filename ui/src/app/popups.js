@@ -4,8 +4,11 @@ import { errorText } from '../backend/format.js';
 const MAX_TOASTS = 3;
 const TOAST_LEAVE_MS = 260;
 const MAX_SCREENS = 5;
+const NEXT_QUESTION_MS = 500;  // longer than a double click
 
 const toastLife = (kind, action) => (kind === 'err' ? 8000 : action ? 6000 : 4000);
+
+const madeQuestion = (question) => ({ ...(typeof question === 'function' ? question() : question) });
 
 /** A patch that closes every open flag pop-up of the state. */
 const closedFlags = (state) => Object.fromEntries(
@@ -58,23 +61,37 @@ export const popups = {
 
   // ---- confirmation ------------------------------------------------------------------------
 
-  askConfirm(options) {
-    // A question that is pushed aside by another one counts as cancelled: somebody may wait for it.
-    const replaced = this.state.confirm;
-    this.setState({ confirm: { ...options } });
-    replaced?.onCancel?.();
+  /**
+   * A question waits until the open one is answered: a click or a key that is meant for that must not meet another. With
+   * `atOnce` the user asked past it, by closing the window say: then the open one comes back afterwards, as it was.
+   * A function makes its question when that is to be seen.
+   */
+  askConfirm(question, { atOnce = false } = {}) {
+    this.setState(({ confirm, waitingConfirms: waiting }) => ((confirm || waiting.length) && !atOnce
+      ? { waitingConfirms: [...waiting, question] }
+      : { confirm: madeQuestion(question), waitingConfirms: confirm ? [confirm, ...waiting] : waiting }));
+  },
+
+  showNextConfirm() {
+    this.setState(({ confirm, waitingConfirms: [next, ...waiting] }) => (confirm || !next ? null
+      : { confirm: madeQuestion(next), waitingConfirms: waiting }));
+  },
+
+  /** Closes the open question and gives it to whoever carries the answer out. */
+  takeConfirm() {
+    const { confirm } = this.state;
+    this.setState({ confirm: null });
+    setTimeout(this.showNextConfirm, NEXT_QUESTION_MS);
+    return confirm;
   },
 
   closeConfirm() {
-    const { confirm } = this.state;
-    this.setState({ confirm: null });
-    confirm?.onCancel?.();
+    this.takeConfirm()?.onCancel?.();
   },
 
   acceptConfirm() {
-    const { confirm } = this.state;
+    const confirm = this.takeConfirm();
     if (!confirm) return;
-    this.setState({ confirm: null });
     const text = confirm.input ? String(confirm.inputValue ?? confirm.input.value ?? '') : undefined;
     confirm.onConfirm?.(!!confirm.checked, text);
   },

@@ -120,10 +120,9 @@ export const saving = {
   },
 
   onHistorySaved(key, createdAt) {
-    // A new run writes a new record: what was edited before its address was known belongs there too.
-    const moved = (row) => row.edited && row.histTs && createdAt && createdAt !== row.histTs;
+    // A new run writes the record anew: what was edited in its text before that belongs there, too.
     const waiting = this.state.jobs
-      .filter((row) => matchesJobKey(row, key) && (row.saveState === 'pending' || moved(row)));
+      .filter((row) => matchesJobKey(row, key) && (row.saveState === 'pending' || (row.edited && isRunning(row))));
     this.updateJob(key, (row) => ({ ...row, histTs: createdAt || row.histTs || null, historySaved: true }));
     waiting.forEach((row) => this.persistJobHistory(row.id));
   },
@@ -282,7 +281,7 @@ export const saving = {
         answered();
         this.cancelClose(requestId);
       },
-    });
+    }, { atOnce: true });
   },
 
   askToCloseUnsaved(requestId, error, cleanUp) {
@@ -304,6 +303,6 @@ export const saving = {
         await this.cancelClose(requestId);
         cleanUp();
       },
-    });
+    }, { atOnce: true });
   },
 };

@@ -10,7 +10,9 @@ const HEAD_SYNC_MIN_MS = 1500;
 const FILTER_NAMES = { md: 'Markdown', txt: 'Текст', srt: 'Субтитры SRT' };
 
 
+/** Pages begin with what was changed last; the cursor tells that time. */
 const isOlder = (cursor, time) => !cursor || cursor.createdAt < time;
+const touchedAt = (row) => (row.histTs ? Math.floor((row.updatedAt || row.createdAt) / 1000) : Infinity);
 
 export const historyMethods = {
   // ---- jobs --------------------------------------------------------------------------------
@@ -80,7 +82,7 @@ export const historyMethods = {
 
   // A voice recognised in other records changes them on disk, however far down the list they stand.
   async refreshOlder(next, seen) {
-    const oldest = Math.min(...seen.map((row) => row.histTs || Infinity));
+    const oldest = Math.min(...seen.map(touchedAt));
     for (let cursor = next; cursor && !isOlder(cursor, oldest);) {
       const page = await this.invoke('history_page', { before: cursor });
       this.mergeRecords(page.items, seen, {}, false);
@@ -107,18 +109,26 @@ export const historyMethods = {
     return this.quietly('history_total', {}, (total) => Number.isInteger(total) && { historyTotal: total });
   },
 
-  async searchHistory(query) {
+  async searchHistory(query, before = null) {
     const text = String(query || '').trim();
     if (!text) return;
     try {
-      const found = await this.invoke('history_search', { query: text });
+      const found = await this.invoke('history_search', { query: text, before });
       this.mergeRecords(found.items, this.app.state.jobs, {
-        historySearchMatches: typeof found.matches === 'number' ? found.matches : 0,
+        historySearchMatches: found.matches || 0, historySearchNext: found.nextCursor || null,
       });
     } catch (error) {
       this.app.addError(`Поиск по истории: ${errorText(error)}`);
     }
     this.app.setState({ historySearched: text.toLowerCase() });
+  },
+
+  /** The next ones that the words of the search fit. */
+  async loadMoreFound() {
+    const { historySearched, historySearchNext } = this.app.state;
+    this.app.setState({ historyLoading: true });
+    await this.searchHistory(historySearched, historySearchNext);
+    this.app.setState({ historyLoading: false });
   },
 
   /** The window came back into view: records made meanwhile by calls and dictation join at the front. */

@@ -7,11 +7,26 @@ import { isRunning, jobMode, recordId, recordKey, waitsForModels } from './rows.
 
 const MEDIA_EXTS = [...VIDEO_EXTS, ...AUDIO_EXTS];
 const SENT_MS = 1400;
+const HELD_TOGETHER_MS = 300;
+const VOICE_WORK_MS = 800;
 
 const inRecords = (n) => `в ${plural(n, 'записи', 'записях', 'записях')}`;
 const address = (row) => ({ key: recordId(row), createdAt: row.histTs || null });
 const mediaFile = (row) => row.file || row.id;
 const sameName = (a, b) => String(a || '').trim().toLowerCase() === String(b || '').trim().toLowerCase();
+
+const isNamed = (row, name) => (row.speakers || []).some((speaker) => sameName(speaker.name, name));
+
+/** The patch that gives a known voice its new name wherever the page shows it. */
+function renamedVoice({ jobs, savedSpeakers, speakerOpenNames }, oldName, name) {
+  const renamed = (one) => (sameName(one.name, oldName) ? { ...one, name } : one);
+  const withName = (row) => withoutNamesakes({ ...row, speakers: row.speakers.map(renamed) }, name);
+  return {
+    jobs: jobs.map((row) => (isNamed(row, oldName) ? withName(row) : row)),
+    savedSpeakers: savedSpeakers.filter((one) => !sameName(one.name, name) || sameName(one.name, oldName)).map(renamed),
+    speakerOpenNames: (speakerOpenNames || []).map((open) => (sameName(open, oldName) ? name : open)),
+  };
+}
 
 /** A link's events carry its normalised address, so its row must be made under the same. */
 const linkKey = (text) => (URL.canParse(text) ? new URL(text).href : text);
@@ -116,24 +131,24 @@ export const recordMethods = {
   async renameSavedSpeaker(oldName, newName, samePerson = false) {
     const name = String(newName || '').trim();
     if (!name || name === oldName) return;
-    // A long history takes its time; half of it with the old name would stay so for good.
+    const isTaken = this.app.state.savedSpeakers.some((voice) => sameName(voice.name, name) && !sameName(voice.name, oldName));
+    const edited = this.app.state.jobs.filter((row) => row.edited && isNamed(row, oldName));
+    // A long history takes its time: the new name stands at once, and the page says that there is more to do.
+    if (!isTaken || samePerson) this.app.setState((state) => renamedVoice(state, oldName, name));
+    const tellWork = setTimeout(() => this.app.setState({ voiceAtWork: name }), VOICE_WORK_MS);
+    // Half of it with the old name would stay so for good.
     const count = await this.app.holdWindowFor(this.loudly('rename_saved_speaker', { oldName, newName: name, samePerson }));
-    if (count === undefined) return;
-    if (count === null) {
-      this.askIfSamePerson(oldName, name);
+    clearTimeout(tellWork);
+    this.app.setState({ voiceAtWork: '' });
+    this.refreshSpeakers();
+    if (count === undefined || count === null) {
+      this.restoreHistory();
+      if (count === null) this.askIfSamePerson(oldName, name);
       return;
     }
     this.app.addToast(`Голос переименован${count ? `, имя заменено ${inRecords(count)}` : ''}`);
-    const isNamed = (row) => (row.speakers || []).some((speaker) => sameName(speaker.name, oldName));
-    const edited = this.app.state.jobs.filter((row) => row.edited && isNamed(row));
-    const renamed = (row) => ({ ...row, speakers: row.speakers.map((one) => (sameName(one.name, oldName) ? { ...one, name } : one)) });
-    this.app.setState((state) => ({
-      jobs: state.jobs.map((row) => (isNamed(row) ? withoutNamesakes(renamed(row), name) : row)),
-      speakerOpenNames: (state.speakerOpenNames || []).map((open) => (sameName(open, oldName) ? name : open)),
-    }));
     // An edit that was written meanwhile brought the old name back.
     edited.forEach((row) => this.app.persistJobHistory(row.id));
-    this.refreshSpeakers();
   },
   askIfSamePerson(oldName, name) {
     this.app.askConfirm({
@@ -177,24 +192,33 @@ export const recordMethods = {
     }
     const row = this.app.findJob(key);
     if (row && isRunning(row)) this.dropJob(key);  // it was corrected while it waited
-    const files = new Map(this._heldFiles).set(key, name);
-    this._heldFiles = files;
+    if (this._askedFiles?.has(key)) return;
+    if (!this._heldFiles) {
+      this._heldFiles = new Map();
+      // Files that were dropped together come one after another.
+      setTimeout(() => this.app.askConfirm(() => this.heldQuestion()), HELD_TOGETHER_MS);
+    }
+    this._heldFiles.set(key, name);
+  },
+
+  heldQuestion() {
+    const files = this._heldFiles;
+    this._heldFiles = null;
+    this._askedFiles = files;
     const answer = (act) => () => {
-      if (this._heldFiles !== files) return;  // a question about more files has taken its place
-      this._heldFiles = null;
+      this._askedFiles = null;
       [...files.keys()].forEach(act);
     };
-    const one = files.size === 1;
-    this.app.askConfirm({
+    return {
       title: 'Расшифровать заново?',
-      text: `${one ? 'Запись' : 'Записи'} ${[...files.values()].map((each) => `«${each}»`).join(', ')} вы уже правили. `
-        + 'Новая расшифровка заменит текст и имена, правки пропадут.',
+      text: `${files.size === 1 ? 'Запись' : 'Записи'} ${[...files.values()].map((each) => `«${each}»`).join(', ')} вы уже `
+        + 'правили. Новая расшифровка заменит текст и имена, правки пропадут.',
       danger: true,
       confirmLabel: 'Расшифровать заново',
       cancelLabel: 'Оставить правки',
       onConfirm: answer((file) => this.loudly('regenerate', { file, replace: true })),
       onCancel: answer((file) => this.cancelJob(file)),
-    });
+    };
   },
   rediarize(row) {
     return this.loudly('rediarize', { file: mediaFile(row), numSpeakers: row.numSpeakers || 0 }, {

@@ -134,10 +134,10 @@ function beginAgain(row, patch) {
   return { ...row, ...(starts ? { savedRow: savedRecordOf(row) } : {}), ...patch };
 }
 
-// Files found by the folder watch, and recordings whose text had to wait, collect in the history; what the user
-// opens himself is followed.
+// Files found by the folder watch, recordings whose text had to wait and what goes on from the last time collect in the
+// history; what the user opens himself is followed.
 const staysPut = (state, prior, source) => source === 'watch' || source === 'queued'
-  || /^(watch|оборванный созвон)/.test(prior?.queuedFrom || '')
+  || /^(watch|resume|оборванный созвон)/.test(prior?.queuedFrom || '')
   || (state.screen === 'job' && state.jobBackTo === 'history');
 
 /** The user left the file that was shown to him, or works on it: the next one of its run must not take him away. */
@@ -221,7 +221,9 @@ export function doneRow(row, payload) {
   const { savedRow, heard, ...rest } = row;
   return {
     ...rest, ...text, ...compressionOf(payload, row), ...timing(payload, row),
-    status: 'done', updatedAt: row.kind === 'call' && payload.created_at ? payload.created_at * 1000 : Date.now(), histTs: payload.created_at ?? row.histTs ?? null,
+    // It stands where the next start will find it: a recording that is transcribed anew stays on its day.
+    status: 'done', updatedAt: (payload.updated_at || payload.created_at) * 1000 || Date.now(),
+    histTs: payload.created_at ?? row.histTs ?? null,
     recordId: payload.record_id || row.recordId || '',
     mode: payload.compress_only ? 'compress' : row.mode, backendStage: null, stageLabel: '',
     durationSec: payload.duration_sec || row.durationSec || 0,

@@ -38,7 +38,9 @@ export const renderPeople = (app, v) => keptScreen(app, 'people', () => {
   return html`<section class="glass list wide">
     <div class="top"><div class="hd"><h1 class="title">Спикеры</h1><button type="button" class="tlink" onClick=${app.goSettingsSpeakers}>${
       Icon('i-gear', 14)}Как узнаются голоса</button></div>
-      <p>${nbsp('Эти голоса приложение узнаёт в новых записях и подписывает само.')}</p>
+      <p role="status">${nbsp(app.state.voiceAtWork
+        ? `Заменяю имя на «${app.state.voiceAtWork}» во всех записях. Можно работать дальше, но не закрывайте приложение.`
+        : 'Эти голоса приложение узнаёт в новых записях и подписывает само.')}</p>
       ${v.speakerCountNote && html`<p>${v.speakerCountNote} ${linkBtn('Загрузить ещё', v.countMoreRecords)}</p>`}</div>
     <div class="phead"><div class="prow ph"><span></span>${name}${numbers}<span></span></div>${divider()}</div>
     <div class="rows">${v.savedSpeakerRows.map(person)}</div>
