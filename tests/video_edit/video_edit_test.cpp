@@ -114,8 +114,9 @@ TEST_F(EditTest, MusicTakesTheFirstFreeNumber) {
 
 TEST_F(EditTest, LookPassesToTheNextRecordingWithItsFiles) {
     write(beside_anchor("video-bg.jpg"), kJpeg);
-    write(beside_anchor("video-vst-f1.state"), "knobs");
+    write(beside_anchor("video-vst-f1.state"), "this clip's knobs");
     write(defaults / "bg.png", kPng);
+    write(defaults / "defaults.video-vst-f1.state", "knobs");
     write(defaults / "defaults.video-vst-old.state", "old knobs");
     Json sent = look_with_plugin("f1");
     sent.update({{"trim", {{"start", 5}}}, {"zoom", 2}});
