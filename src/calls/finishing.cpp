@@ -144,6 +144,7 @@ private:
         VideoSide::Assembled assembled = video_->assemble();
         Json& members = assembled.members;
         video_lacks_room_ = assembled.lacked_room;
+        video_too_large_ = assembled.too_large;
         missing_folder_ = std::move(assembled.missing_folder);
         video_.reset();
         if (!text_saved) members.update(broken_off_members(recording_.key(), true));
@@ -159,6 +160,7 @@ private:
                         {"call", recording_.is_call}};
         if (needs_transcription()) summary["queued"] = true;
         if (video_lacks_room_) summary["video_waits"] = true;
+        if (video_too_large_) summary["video_too_large"] = true;
         if (!missing_folder_.empty()) summary["missing_folder"] = missing_folder_;
         return summary;
     }
@@ -170,7 +172,8 @@ private:
     diar::CallVoices voices_;
     std::optional<std::string> failure_;  // the sentence for the user
     std::string missing_folder_;
-    bool interrupted_ = false, mixed_ = false, lacks_model_ = false, video_lacks_room_ = false;
+    bool interrupted_ = false, mixed_ = false, lacks_model_ = false, video_lacks_room_ = false,
+         video_too_large_ = false;
 };
 
 }  // namespace

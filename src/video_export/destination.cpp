@@ -205,6 +205,8 @@ Result<fs::path> place_result(const fs::path& result, const Destination& destina
     if (placed) (void)flush(destination.folder);
     if (placed || placed.error().cancelled()) return placed;
     base::log_warn("выгрузка: итог не перенёсся в папку выгрузок: {}", placed.error().text);
+    if (placed.error().too_large())
+        return base::fail("{} Выберите папку на другом диске.", ffmpeg::kFileTooLarge);
     return base::fail_text(placed.error().full_disk() ? ffmpeg::kDiskFull : kExportDirNotWritable);
 }
 

@@ -75,6 +75,8 @@ test('from the stop to the summary, under a countdown, and a failure that waits 
   await emit('call:stopping');
   await emit('call:saved', { app: 'Экран', video: false, video_waits: true });
   assert.match(await shows(), /Для видео не хватило места/);
+  await emit('call:saved', { app: 'Экран', video: false, video_too_large: true });
+  assert.match(await shows(), /не хранит файлы больше 4 ГБ/);
 });
 
 test('a double click starts one recording; a drag is remembered by the lower edge, and neither a click nor scrolling is one', async (t) => {
