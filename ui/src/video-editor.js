@@ -203,6 +203,7 @@ export class VideoEditor {
     this.background.renewPhoto();
     this.background.follow(this.p.background);
     this.playback.begin();
+    ours(optional(backend.videoFrameSteps(key))).then((steps) => steps && this.playback.knowFrames(steps));
     const newer = !!info.project?.newer;
     const isNew = !info.project || newer || isOfAnotherVideo(stored, facts);
     this.set({ status: 'ready', newer, save: unsaved ? 'error' : isNew ? null : 'saved' });
