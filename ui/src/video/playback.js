@@ -30,7 +30,11 @@ export class Playback {
   }
 
   get playing() { return this.#running; }
-  get time() { return this.#running ? this.#player.mediaTime * 1000 : this.#held; }
+  get time() {
+    if (!this.#running) return this.#held;
+    // The element tells the time before a seek for a moment longer.
+    return this.#player.element.seeking && this.#sought !== null ? this.#sought : this.#player.mediaTime * 1000;
+  }
   get atEnd() { return !this.#running && this.#held > (this.segments.at(-1)?.to ?? 0) - 2 * FRAME_MS; }
 
   /** The time whose picture the stage shows. */
@@ -106,12 +110,12 @@ export class Playback {
     if (this.#player.playing === this.#running) return;
     const { time } = this;
     this.#running = this.#player.playing;
-    this.#sought = null;
     this.#cancelTick?.();
     if (this.#running) {
       this.#tick();
     } else {
       this.#sound.pause();
+      this.#sought = null;
       this.seek(time);
     }
   }
@@ -135,6 +139,7 @@ export class Playback {
 
   #tick() {
     const { element } = this.#player;
+    if (!element.seeking) this.#sought = null;
     const segment = element.seeking ? blockAt(this.segments, this.time) : this.#advance(this.time);
     if (!this.#running) return;
     if (segment && element.playbackRate !== segment.speed) element.playbackRate = segment.speed;
