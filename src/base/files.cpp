@@ -30,15 +30,18 @@ std::string system_error_text(int error_number) {
             return "нет прав на запись или чтение";
         case EROFS:
             return "диск доступен только для чтения";
+        case EFBIG:
+            return "файл слишком большой";
     }
     char buffer[256];
     return strerror_r(error_number, buffer, sizeof buffer);
 }
 
 std::unexpected<Error> system_failure(int error_number) {
-    const bool full = error_number == ENOSPC || error_number == EDQUOT;
-    return std::unexpected(
-        Error{system_error_text(error_number), full ? ErrorKind::full_disk : ErrorKind::failed});
+    ErrorKind kind = ErrorKind::failed;
+    if (error_number == ENOSPC || error_number == EDQUOT) kind = ErrorKind::full_disk;
+    if (error_number == EFBIG) kind = ErrorKind::too_large;
+    return std::unexpected(Error{system_error_text(error_number), kind});
 }
 
 std::unexpected<Error> fail_to_write(std::string_view what, const fs::path& file, const Error& cause) {

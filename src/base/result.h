@@ -8,7 +8,7 @@
 
 namespace base {
 
-enum class ErrorKind { failed, cancelled, full_disk, no_answer };
+enum class ErrorKind { failed, cancelled, full_disk, too_large, no_answer };
 
 // What went wrong, as the sentence that the user reads.
 struct Error {
@@ -16,6 +16,7 @@ struct Error {
     ErrorKind kind = ErrorKind::failed;
 
     bool cancelled() const { return kind == ErrorKind::cancelled; }
+    bool too_large() const { return kind == ErrorKind::too_large; }  // a file, for its disk
     // These pass: worth another try.
     bool full_disk() const { return kind == ErrorKind::full_disk; }
     bool no_answer() const { return kind == ErrorKind::no_answer; }  // of a tool that was asked about a file

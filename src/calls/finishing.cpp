@@ -144,10 +144,12 @@ private:
         VideoSide::Assembled assembled = video_->assemble();
         Json& members = assembled.members;
         video_lacks_room_ = assembled.lacked_room;
+        video_too_large_ = assembled.too_large;
         missing_folder_ = std::move(assembled.missing_folder);
         video_.reset();
         if (!text_saved) members.update(broken_off_members(recording_.key(), true));
         finish_video_in_history(calls_, recording_.key(), members);
+        opens_editor_ = recording_prefs(config::load()).open_editor && !members.contains("video_one_file");
         return base::json_member(members, "video").is_string();
     }
 
@@ -159,7 +161,11 @@ private:
                         {"call", recording_.is_call}};
         if (needs_transcription()) summary["queued"] = true;
         if (video_lacks_room_) summary["video_waits"] = true;
-        if (!missing_folder_.empty()) summary["missing_folder"] = missing_folder_;
+        if (video_too_large_) summary["video_too_large"] = true;
+        if (!missing_folder_.empty())
+            summary["missing_folder"] = missing_folder_;
+        else if (video == true && opens_editor_)
+            summary["in_editor"] = true;
         return summary;
     }
 
@@ -170,7 +176,8 @@ private:
     diar::CallVoices voices_;
     std::optional<std::string> failure_;  // the sentence for the user
     std::string missing_folder_;
-    bool interrupted_ = false, mixed_ = false, video_lacks_room_ = false;
+    bool interrupted_ = false, mixed_ = false, video_lacks_room_ = false, video_too_large_ = false,
+         opens_editor_ = false;
 };
 
 }  // namespace

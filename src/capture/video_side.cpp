@@ -46,6 +46,7 @@ public:
         if (video && recording.one_file) members["video_one_file"] = true;
         return {.members = std::move(members),
                 .lacked_room = !video && video.error().full_disk(),
+                .too_large = !video && video.error().too_large(),
                 .missing_folder = folder_gone ? base::path_text(planned.parent_path()) : ""};
     }
 
@@ -60,10 +61,13 @@ Json recover(const Json& record, const char* target, const char* what) {
     const fs::path planned = base::json_string(record, target), video = base::json_string(members, "video");
     if (!video.empty()) {
         base::log_info("запись экрана: ролик {} собран", what);
-        if (video.parent_path() != planned.parent_path())
-            platform::notify("Видео собрано", fmt::format("Папки «{}» нет — ролик лежит в «{}».",
-                                                          base::path_text(planned.parent_path()),
-                                                          base::path_text(video.parent_path())));
+        const fs::path wanted = planned.parent_path(), folder = video.parent_path();
+        const char* text = base::is_folder(wanted)
+                               ? "Диск папки «{}» не хранит таких больших файлов — ролик лежит в «{}»."
+                               : "Папки «{}» нет — ролик лежит в «{}».";
+        if (folder != wanted)
+            platform::notify("Видео собрано", fmt::format(fmt::runtime(text), base::path_text(wanted),
+                                                          base::path_text(folder)));
     } else {
         base::log_warn("запись экрана: ролик {} не собрался: {}", what,
                        base::json_string(members, "video_error"));

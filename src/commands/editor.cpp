@@ -11,6 +11,7 @@ void bind_editor(Binder& bind, State&) {
     bind("video_bg_import", video_edit::video_bg_import);
     bind("video_music_import", video_edit::video_music_import);
     bind("video_source_meta", video_edit::video_source_meta);
+    bind("video_frame_steps", video_edit::video_frame_steps);
     bind("video_cursor_read", video_edit::video_cursor_read);
     bind("video_camera_info", video_edit::video_camera_info);
     bind("video_audio_tracks", video_edit::video_audio_tracks);

@@ -206,6 +206,7 @@ constexpr Row kTable[] = {
     {"video_cursor_read", editor, {"key"}},
     {"video_defaults_get", editor},
     {"video_defaults_save", editor, {"key", "defaults"}},
+    {"video_frame_steps", pool, {"key"}},
     {"video_music_import", editor, {"key", "from"}},
     {"video_project_get", editor, {"key"}},
     {"video_project_save", editor, {"key", "project"}},

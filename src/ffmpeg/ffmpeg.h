@@ -90,6 +90,9 @@ std::string usual_brightness(const MediaProbe& video);
 // the kind "no answer". An empty format is guessed.
 base::Result<MediaProbe> probe_media(const fs::path& video, std::string_view format = {});
 
+// When each frame of the first video stream begins, in order. Nothing when the probe gives no answer.
+std::optional<std::vector<int64_t>> frame_starts_ms(const fs::path& video);
+
 // The frames that the first video stream really holds: the converter can end well and write too few.
 std::optional<uint64_t> count_frames(const fs::path& video, const base::CancelFlag& cancel = {});
 

@@ -130,10 +130,7 @@ std::optional<MediaProbe> read_probe(const Json& answer) {
     const Json& format = base::json_member(answer, "format");
     auto start = [](const Json& of) { return number_in(base::json_member(of, "start_time")).value_or(0); };
     probe.picture_late_sec = std::max(start(*video) - start(format), 0.0);
-    auto duration = duration_ms_of(format);
-    if (!duration) duration = probe.video_duration_ms;
-    if (!duration) return std::nullopt;
-    probe.duration_ms = *duration;
+    probe.duration_ms = duration_ms_of(format).value_or(probe.video_duration_ms.value_or(0));
     return probe;
 }
 
@@ -256,6 +253,14 @@ base::Result<MediaProbe> probe_media(const fs::path& video, std::string_view for
                        base::first_chars(base::trim(result->errors), 300));
         return base::fail("ролик повреждён, или в нём нет картинки");
     }
+    if (probe->duration_ms == 0) {
+        // Browsers write their recordings as a stream, which states no length.
+        auto starts = frame_starts_ms(video);
+        if (!starts) return no_answer("ffprobe не ответил");
+        if (starts->size() < 2) return base::fail("ролик повреждён, или в нём нет картинки");
+        const int64_t last = starts->back(), step = last - (*starts)[starts->size() - 2];
+        probe->duration_ms = static_cast<uint64_t>(std::max<int64_t>(last + step, 1));
+    }
     probe->file_size = base::size_of(video);
     return *probe;
 }
@@ -271,6 +276,21 @@ std::string usual_brightness(const MediaProbe& video) {
         ",zscale=tin={}:pin=bt2020:min=bt2020nc:t=linear:npl=203,format=gbrpf32le,zscale=p=bt709,"
         "tonemap=mobius:param=0.6:peak=5:desat=0,zscale=t=bt709:m=bt709:r=tv,format=yuv420p",
         video.color_transfer);
+}
+
+std::optional<std::vector<int64_t>> frame_starts_ms(const fs::path& video) {
+    auto result = run_probe(
+        video, {"-select_streams", "v:0", "-show_entries", "packet=pts_time,flags", "-of", "csv=p=0"});
+    if (!result || !result->status.ok()) return std::nullopt;
+    std::vector<int64_t> starts;
+    for (std::string_view line : base::split_lines(result->output)) {
+        const auto fields = base::split(line, ",");
+        auto seconds = base::parse_number(fields[0]);
+        const bool is_shown = fields.size() > 1 && !fields[1].contains('D');
+        if (seconds && is_shown) starts.push_back(std::llround(*seconds * 1000));
+    }
+    std::ranges::sort(starts);  // packets come in the order of decoding
+    return starts;
 }
 
 std::optional<uint64_t> count_frames(const fs::path& video, const base::CancelFlag& cancel) {

@@ -13,6 +13,7 @@ std::string export_error_text(std::string_view error) {
         {"no space left", kDiskFull},
         {"not enough space", kDiskFull},
         {"disk full", kDiskFull},
+        {"file too large", kFileTooLarge},
         {"permission denied", kFolderNotWritable}};
     const std::string lowered = base::lower_ascii(error);
     for (auto [words, sentence] : kCauses)

@@ -180,11 +180,14 @@ private:
     // Who deletes a record while its file is transcribed anew doesn't want it back.
     bool was_deleted() const { return !record_.empty() && !record_files::is_there(record_); }
 
-    std::unexpected<base::Error> unreadable(std::string reason) const {
+    // A video without sound becomes a record all the same: it can be edited.
+    base::Result<Recognised> without_samples(std::string reason) const {
         if (!base::is_regular_file(queued_.path)) return base::fail(kSourceGone);
         auto streams = ffmpeg::find_streams(queued_.path);
-        if (streams && !streams->sound) return base::fail(kNoSound);
-        return base::fail_text(std::move(reason));
+        if (!streams || streams->sound) return base::fail_text(std::move(reason));
+        if (!streams->picture) return base::fail(kNoSound);
+        const auto seconds = ffmpeg::ffprobe_duration(queued_.path).value_or(0);
+        return Recognised{.words = {}, .duration_sec = static_cast<float>(seconds), .voices = {}};
     }
 
     base::Result<> listen(NewTranscript& transcript, const base::Json& stored) {
@@ -215,7 +218,7 @@ private:
         });
         auto samples = ffmpeg::decode_f32_16k(queued_.path, cancel_);
         if (!samples)
-            return samples.error().cancelled() ? base::pass(samples) : unreadable(samples.error().text);
+            return samples.error().cancelled() ? base::pass(samples) : without_samples(samples.error().text);
         events_.stage("audio", 1);
         if (promised)
             note_missing_sound(static_cast<double>(samples->size()) / base::kSpeechRate,

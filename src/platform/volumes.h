@@ -8,8 +8,10 @@
 // Disks and the folders that the desktop keeps on them. From any thread.
 namespace platform {
 
-// Both ask the volume that holds the path or, while it doesn't exist, its nearest ancestor.
+// All ask the volume that holds the path or, while it doesn't exist, its nearest ancestor.
 std::optional<uint64_t> free_bytes(const std::filesystem::path& path);  // that this user may take
+// How large a file may be there; nothing where no video reaches the limit.
+std::optional<uint64_t> largest_file(const std::filesystem::path& path);
 // Its label, else the name of the folder where it is mounted; nothing for a system volume without a label.
 std::optional<std::string> volume_name(const std::filesystem::path& path);
 

@@ -30,6 +30,11 @@ fs::path default_export_dir(const Json& settings) {
     return platform::desktop_folder().value_or(fs::path(home ? home : "/") / "Desktop");
 }
 
+fs::path next_export_dir(const Json& settings) {
+    const fs::path last = config::get_str(settings, kLastExportDir);
+    return base::is_folder(last) ? last : default_export_dir(settings);
+}
+
 std::vector<fs::path> record_exports(const std::string& key) {
     std::vector<fs::path> existing;
     if (!in_calls_folder(key)) return existing;

@@ -11,6 +11,9 @@ namespace record_files {
 
 std::filesystem::path editing_dir();  // for the side files of videos that the user brought
 std::filesystem::path default_export_dir(const base::Json& settings);  // the chosen folder, else the desktop
+// Where the next question where to save begins: in the last file's folder, else there.
+std::filesystem::path next_export_dir(const base::Json& settings);
+inline constexpr const char* kLastExportDir = "video.last_export_dir";
 
 // Only the program's own recordings keep such a list.
 std::vector<std::filesystem::path> record_exports(const std::string& key);  // those still there, newest first

@@ -30,25 +30,13 @@ std::optional<fs::path> video_path_of(const Json& record, const char* member) {
     return path;
 }
 
-// Newer codecs don't play everywhere, so the original goes first then.
-bool prefers_original(const Json& record) {
-    std::string tech;
-    for (char32_t c : base::to_utf32(base::lower(base::json_string(record, "compress_tech"))))
-        if (!base::is_white_space(c) && c != '.') base::append_utf8(tech, c);
-    return tech.find("h265") != std::string::npos || tech.find("hevc") != std::string::npos;
-}
-
+// The compressed copy stands in for an original that has gone.
 std::optional<fs::path> imported_source(const Json& record) {
     auto original = video_path_of(record, "file");
     if (!original) original = video_path_of(record, "key");
     auto compressed = video_path_of(record, "compressed");
-    std::vector<fs::path> candidates;
-    for (auto& candidate :
-         prefers_original(record) ? std::array{original, compressed} : std::array{compressed, original})
-        if (candidate) candidates.push_back(*candidate);
-    auto existing = std::ranges::find_if(candidates, base::is_regular_file);
-    if (existing != candidates.end()) return *existing;
-    return candidates.empty() ? std::nullopt : std::optional(candidates.front());
+    const bool stands_in = compressed && base::is_regular_file(*compressed);
+    return original && (base::is_regular_file(*original) || !stands_in) ? original : compressed;
 }
 
 // The name of an imported file's side files: readable, and made unique by the key's hash.

@@ -37,6 +37,7 @@ Json export_folder(const Json& settings) {
     const fs::path folder = record_files::default_export_dir(settings);
     const auto volume = screenrec::volume_label_of(folder);
     return {{"export_dir", base::path_text(folder)},
+            {"export_next_dir", base::path_text(record_files::next_export_dir(settings))},
             {"export_volume", volume ? Json(*volume) : Json()},
             {"export_is_default", folder / "" == record_files::default_export_dir(Json::object()) / ""}};
 }

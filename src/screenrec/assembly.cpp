@@ -10,6 +10,7 @@
 #include "config/config.h"
 #include "ffmpeg/ffmpeg.h"
 #include "live_filters/live_filters.h"
+#include "platform/volumes.h"
 #include "record_files/record_files.h"
 #include "record_files/side_files.h"
 #include "screenrec/joining.h"
@@ -50,7 +51,7 @@ public:
 
     Result<fs::path> run() {
         if (!recording_.target.has_parent_path()) return base::fail("нет папки для записи");
-        if (!has_room()) return base::system_failure(ENOSPC);
+        if (auto fits = check_disk(); !fits) return base::pass(fits);
         if (auto prepared = prepare(); !prepared) return base::pass(prepared);
         const fs::path video = free_name();
         remove_stage(video);
@@ -122,10 +123,13 @@ private:
     }
 
     // A try that can only fail would fill the disk for everybody else.
-    bool has_room() const {
+    Result<> check_disk() const {
         uint64_t bytes = 0;
         for (const VideoSegment& segment : recording_.segments) bytes += base::size_of(segment.file);
-        return free_disk_bytes(recording_.target.parent_path()).value_or(bytes) >= bytes;
+        const fs::path folder = recording_.target.parent_path();
+        if (platform::largest_file(folder).value_or(bytes) < bytes) return base::system_failure(EFBIG);
+        if (free_disk_bytes(folder).value_or(bytes) < bytes) return base::system_failure(ENOSPC);
+        return {};
     }
 
     fs::path free_name() const {
@@ -294,7 +298,20 @@ Result<fs::path> target_within_reach(const fs::path& target) {
 }
 
 Result<fs::path> assemble_recording(const RecordingAssembly& recording) {
-    return Assembly(recording).run();
+    auto is_too_large = [](const Result<fs::path>& video) { return !video && video.error().too_large(); };
+    auto video = Assembly(recording).run();
+    if (!is_too_large(video)) return video;
+    const fs::path planned = recording.target.parent_path();
+    auto present = ensure_recordings_dir(config::load());
+    if (std::error_code unknown; present && !fs::equivalent(*present, planned, unknown)) {
+        base::log_warn("запись экрана: диск папки {} не хранит таких больших файлов — ролик идёт в {}",
+                       base::path_text(planned), base::path_text(*present));
+        RecordingAssembly elsewhere = recording;
+        elsewhere.target = *present / recording.target.filename();
+        video = Assembly(elsewhere).run();
+    }
+    if (is_too_large(video)) return base::fail_because(video.error(), kDiskOfSmallFiles);
+    return video;
 }
 
 Result<bool> is_assembled(const RecordingAssembly& recording) {

@@ -44,7 +44,8 @@ struct RecordingAssembly {
 // error names the missing one.
 Result<fs::path> target_within_reach(const fs::path& target);
 
-// The answer is the video. A working file is deleted only when what was made of it has proved whole.
+// The answer is the video. A working file is deleted only when what was made of it has proved whole. Where
+// the target's disk stores no file of that size, the present recordings folder takes it.
 Result<fs::path> assemble_recording(const RecordingAssembly& recording);
 
 // For a recording whose target was written before the program died: makes what is still missing. An error
@@ -63,12 +64,14 @@ Result<std::optional<RecordingAssembly>> assembly_request_from_entry(const Json&
                                                                      const fs::path& target);
 
 // Members for the record after an assembly; a null one is to be removed. Those of a failure keep the record
-// waiting for the next start: twice, and for as long as the disk is full, the folder is away or the probe
-// gives no answer.
+// waiting for the next start or another folder; only what can't be read is given up, after three tries.
 Json assembled_fields(const fs::path& video);
 Json failed_assembly_fields(const Json& record, const fs::path& target, const base::Error& error);
 
 inline constexpr const char* kWorkingFilesGone = "рабочие файлы ролика не найдены";
+inline constexpr const char* kNothingReadable = "сборка видео: ни один отрезок не читается";
+// The pages know it.
+inline constexpr const char* kDiskOfSmallFiles = "диск не хранит файлы больше 4 ГБ";
 
 // Assembles what an earlier run has left. The answer holds members for the record: "video" or "video_error"
 // and what goes with them.

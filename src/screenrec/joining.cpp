@@ -45,7 +45,9 @@ Result<> run_converter(const Arguments& arguments, std::chrono::milliseconds lim
     if (!run) return base::pass(run);
     if (run->timed_out) return base::fail("не завершился за {} с", limit.count() / 1000);
     if (run->status.ok() && !ffmpeg::last_write_failed(run->errors)) return {};
-    if (ffmpeg::export_error_text(run->errors) == ffmpeg::kDiskFull) return base::system_failure(ENOSPC);
+    const std::string cause = ffmpeg::export_error_text(run->errors);
+    if (cause == ffmpeg::kDiskFull) return base::system_failure(ENOSPC);
+    if (cause == ffmpeg::kFileTooLarge) return base::system_failure(EFBIG);
     return base::fail_text(base::is_blank(run->errors) ? run->status.text() : first_line(run->errors));
 }
 
@@ -185,7 +187,7 @@ JoinedSegments::~JoinedSegments() {
 }
 
 Result<Arguments> JoinedSegments::input() const {
-    if (readable_.empty()) return base::fail("сборка видео: ни один отрезок не читается");
+    if (readable_.empty()) return base::fail_text(kNothingReadable);
     Arguments arguments = {"-fflags", "+discardcorrupt"};
     if (readable_[0].at_ms > 0) append(arguments, {"-itsoffset", seconds_text(readable_[0].at_ms)});
     if (readable_.size() == 1) {

@@ -142,9 +142,7 @@ Json assembled_fields(const fs::path& video) {
 }
 
 Json failed_assembly_fields(const Json& record, const fs::path& target, const base::Error& error) {
-    // These pass, or the user can mend them, and may take more starts for it than there are tries.
-    const bool passing = error.full_disk() || error.no_answer() || !base::is_folder(target.parent_path());
-    const int64_t tries = base::json_int(record, "video_tries") + !passing;
+    const int64_t tries = base::json_int(record, "video_tries") + (error.text == kNothingReadable);
     Json fields = {{"video", nullptr}, {"video_error", error.text}, {"video_tries", tries}};
     if (tries < kTries) fields.update({{"video_pending", true}, {"video_planned", base::path_text(target)}});
     return fields;

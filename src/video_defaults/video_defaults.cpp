@@ -106,14 +106,10 @@ Result<> video_defaults_save(const std::optional<std::string>& key, const Json& 
     if (auto made = base::make_private_folder(anchor.parent_path()); !made)
         return not_saved(made.error().text);
 
-    const std::vector<std::string> ids = vst_filter_ids(*look);
-    if (recording) {
-        for (const std::string& id : ids) copy_plugin_state(*recording, anchor, id);
-        if (shows_picture(*look)) copy_background(*recording, anchor);
-    }
+    if (recording && shows_picture(*look)) copy_background(*recording, anchor);
     auto written = base::write_atomic(record_files::defaults_file_path(), base::json_text(*look, 2));
     if (!written) return not_saved(written.error().text);
-    remove_other_plugin_states(anchor, ids);  // only now: the look before still needed them
+    remove_other_plugin_states(anchor, vst_filter_ids(*look));  // only now: the look before still needed them
     return {};
 }
 

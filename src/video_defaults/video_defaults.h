@@ -39,7 +39,7 @@ Result<> copy_via_part(const fs::path& source, const fs::path& target);
 
 // ---- The default look. It is read by record_files::read_defaults.
 
-// With a recording's key its picture and plug-in settings become the default ones, too.
+// With a recording's key its picture becomes the default one, too.
 Result<> video_defaults_save(const std::optional<std::string>& key, const Json& defaults);
 
 // Gives a recording those files of the default look that it hasn't got.

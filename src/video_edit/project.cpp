@@ -78,6 +78,25 @@ Result<> keep_earlier(const fs::path& file) {
     return {};
 }
 
+// The video of an edit that was set aside may be back.
+void bring_back_earlier(const fs::path& file, const fs::path& video) {
+    auto is_of_this_video = [size = base::size_of(video)](const StoredProject& stored) {
+        const Json& source = base::json_member(stored.project, "source");
+        return size > 0 && base::json_double(source, "size") == static_cast<double>(size);
+    };
+    const StoredProject present = read_project(file);
+    if (present.state == StoredProject::newer || is_of_this_video(present)) return;
+    const std::string prefix = file.filename().native() + ".old";
+    for (const fs::path& earlier : base::entries_of(file.parent_path())) {
+        if (!earlier.filename().native().starts_with(prefix) || !is_of_this_video(read_project(earlier)))
+            continue;
+        if (present.state != StoredProject::missing && !keep_earlier(file)) return;
+        std::error_code failure;
+        fs::rename(earlier, file, failure);
+        return;
+    }
+}
+
 Json project_for_page(const fs::path& file) {
     StoredProject stored = read_project(file);
     if (stored.state == StoredProject::broken) (void)set_aside(file);  // a save tries again
@@ -132,6 +151,7 @@ Result<Json> video_project_get(const std::string& key) {
     Json info = recorder_facts(key, *record);
     info["source"] = source_facts(record->source);
     info["imported"] = record->imported;
+    bring_back_earlier(project_path(*record), record->source);
     info["project"] = project_for_page(project_path(*record));
     info["defaults"] = info["project"].is_null() ? seeded_defaults(*record) : Json();
     auto background = video_defaults::find_background(record->work);

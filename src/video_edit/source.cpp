@@ -1,3 +1,6 @@
+#include <algorithm>
+#include <numeric>
+
 #include "base/files.h"
 #include "base/log.h"
 #include "base/text.h"
@@ -33,6 +36,17 @@ Result<Json> video_source_meta(const std::string& key) {
     auto source = open_source(key, "размер ролика");
     if (!source) return base::pass(source);
     return Json{{"w", source->probe.width}, {"h", source->probe.height}, {"ms", source->probe.duration_ms}};
+}
+
+Result<Json> video_frame_steps(const std::string& key) {
+    constexpr int64_t kRounding = 1;
+    auto record = record_with_video(key);
+    if (!record) return base::pass(record);
+    std::vector<int64_t> steps = ffmpeg::frame_starts_ms(record->source).value_or(std::vector<int64_t>());
+    std::adjacent_difference(steps.begin(), steps.end(), steps.begin());
+    if (steps.size() < 2) return Json();
+    const auto [shortest, longest] = std::minmax_element(steps.begin() + 1, steps.end());
+    return *longest - *shortest > kRounding ? Json(steps) : Json();
 }
 
 Result<Json> video_cursor_read(const std::string& key) {

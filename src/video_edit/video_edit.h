@@ -43,6 +43,7 @@ struct Source {
 Result<Source> open_source(const std::string& key, std::string_view log_topic);
 
 Result<Json> video_source_meta(const std::string& key);
+Result<Json> video_frame_steps(const std::string& key);  // ms from each frame to the next; null: all alike
 Result<Json> video_cursor_read(const std::string& key);
 Result<Json> video_camera_info(const std::string& key);
 Result<Json> video_audio_tracks(const std::string& key);

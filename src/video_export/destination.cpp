@@ -23,7 +23,6 @@ namespace video_export {
 namespace {
 
 constexpr const char* kCannotSaveHere = "Сюда сохранить нельзя. Выберите другую папку.";
-constexpr const char* kLastFolderKey = "video.last_export_dir";
 constexpr size_t kLongestName = 255;  // bytes, of most file systems
 constexpr const char* kPartEnding = ".part";
 constexpr const char* kCopyNote = "copy.txt";  // in the work folder: the path of the copy under way
@@ -159,9 +158,7 @@ Result<std::string> video_export_suggest(const std::string& key, const std::stri
     auto record = record_files::resolve_record(key);
     if (!record) return base::pass(record);
     const Json settings = config::load();
-    fs::path folder = config::get_str(settings, kLastFolderKey);
-    if (!screenrec::is_plain_local_path(folder) || !base::is_folder(folder))
-        folder = record_files::default_export_dir(settings);
+    const fs::path folder = record_files::next_export_dir(settings);
     const std::string name = default_name(*record, *format);
     return base::path_text(sinks::unique_path(folder, name).value_or(folder / name));
 }
@@ -185,7 +182,7 @@ Result<Destination> chosen_destination(const fs::path& chosen, Format format,
     auto destination = check_chosen(chosen, format, originals);
     if (destination)
         (void)config::change([&](Json& settings) {
-            config::set(settings, kLastFolderKey, base::path_text(destination->folder));
+            config::set(settings, record_files::kLastExportDir, base::path_text(destination->folder));
         });
     else
         base::log_warn("выгрузка: файл из «Сохранить как» не годится");
@@ -204,6 +201,8 @@ Result<fs::path> place_result(const fs::path& result, const Destination& destina
     if (placed) (void)flush(destination.folder);
     if (placed || placed.error().cancelled()) return placed;
     base::log_warn("выгрузка: итог не перенёсся в папку выгрузок: {}", placed.error().text);
+    if (placed.error().too_large())
+        return base::fail("{} Выберите папку на другом диске.", ffmpeg::kFileTooLarge);
     return base::fail_text(placed.error().full_disk() ? ffmpeg::kDiskFull : kExportDirNotWritable);
 }
 

@@ -17,7 +17,8 @@ struct Export {
     ExportJob job;
     fs::path video;
     ffmpeg::MediaProbe probe;
-    fs::path anchor;  // beside which the plug-ins' settings lie
+    bool has_sides = false;  // the program's own recording with the computer and the microphone as tracks
+    fs::path anchor;         // beside which the plug-ins' settings lie
     std::optional<WebcamSource> webcam;
     std::optional<fs::path> clean_mic;  // in place of the video's microphone track
     fs::path work_parent;               // where the work folder is made

@@ -52,6 +52,14 @@ std::optional<fs::path> find_clean_mic(const RecordFiles& record) {
     return std::nullopt;
 }
 
+// Of tracks that the clip hasn't got or leaves out.
+void drop_unheard_filters(ExportJob& job, bool has_sides) {
+    auto& [mic, sys, mix] = job.filters;
+    if (!has_sides || job.audio == Audio::sys || job.audio == Audio::none) mic.clear();
+    if (!has_sides || job.audio == Audio::mic || job.audio == Audio::none) sys.clear();
+    if (has_sides || job.audio == Audio::none) mix.clear();
+}
+
 Result<> find_plugins(video_defaults::TrackFilters& filters) {
     for (auto [chain, track] :
          {std::pair{&filters.mic, "mic"}, {&filters.sys, "sys"}, {&filters.mix, "mix"}}) {
@@ -115,6 +123,8 @@ Result<Export> prepare_export(Json sent) {
 
     find_webcam(work, record);
     if (wants_clean_mic) work.clean_mic = find_clean_mic(record);
+    work.has_sides = !record.imported && work.probe.audio_channels.size() >= 3;  // the mix and two sides
+    drop_unheard_filters(work.job, work.has_sides);
     if (auto found = find_plugins(work.job.filters); !found) return base::pass(found);
     if (auto found = find_music(work.job.music, record.work); !found) return base::pass(found);
     if (auto found = find_folders(work, record, base::trim(chosen)); !found) return base::pass(found);

@@ -181,8 +181,7 @@ std::vector<SoundTrack> plan_sound(const Export& work) {
     const ExportJob& job = work.job;
     const std::vector<uint32_t>& channels = work.probe.audio_channels;
     if (channels.empty() || job.audio == Audio::none) return {};
-    if (channels.size() <= kMicStream)
-        return {track_of(work, "mix", kMixStream, job.volume.mix, job.filters.mix)};
+    if (!work.has_sides) return {track_of(work, "mix", kMixStream, job.volume.mix, job.filters.mix)};
 
     SoundTrack sys = track_of(work, "sys", kSysStream, job.volume.sys, job.filters.sys),
                mic = mic_track(work);

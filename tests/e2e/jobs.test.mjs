@@ -695,6 +695,12 @@ test('files that are not what they seem', async (t) => {
     await assert.rejects(app.call('allow_asset', { path }), /не найден/);
   }
 
+  // A video without sound has no words, but can be edited.
+  const silent = join(media, 'silent.mp4');
+  ffmpeg('-f', 'lavfi', '-i', 'testsrc2=size=320x240:rate=25:duration=2', silent);
+  await app.process(silent);
+  assert.equal((await app.call('video_project_get', { key: silent })).source.path, silent);
+
   await app.call('enqueue_paths', { paths: [join(media, '\uFFFD.wav')] });
   await app.event('job:held', ({ refusal }) => refusal.includes('UTF-8'));
 

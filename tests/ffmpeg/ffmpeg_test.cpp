@@ -318,6 +318,10 @@ TEST_F(FfmpegTest, ProbeTellsAVideoAsItIsShown) {
     ASSERT_TRUE(probe) << probe.error().text;
     EXPECT_EQ(std::tuple(probe->width, probe->raw_width, probe->height), std::tuple(540u, 576u, 720u));
 
+    auto from_browser = make("b.webm", {"-i", "color=s=64x48:r=25:d=2", "-c:v", "libvpx", "-live", "1"});
+    EXPECT_FALSE(ffmpeg::ffprobe_duration(from_browser));
+    EXPECT_EQ(ffmpeg::probe_media(from_browser)->duration_ms, 2000u);
+
     auto sound = make("s.wav", {"-i", "sine=d=1"});
     EXPECT_EQ(ffmpeg::probe_media(sound).error().text, "ролик повреждён, или в нём нет картинки");
     EXPECT_FALSE(ffmpeg::count_frames(sound));

@@ -218,16 +218,16 @@ TEST_F(Records, ResolvesWhatTheEditorWorksOn) {
     fs::path original = home / "Фильм?..mkv", copy = home / "small.mp4";
     write(original, "");
     write(copy, "");
-    for (auto [tech, source] :
-         {std::pair{"H.264 (процессор)", copy}, {"H. 265", original}, {"HEVC", original}}) {
-        upsert({{"key", original}, {"file", original}, {"compressed", copy}, {"compress_tech", tech}});
+    upsert({{"key", original}, {"file", original}, {"compressed", copy}});
+    for (const fs::path& source : {original, copy}) {  // which stands in for the original
         auto imported = record_files::resolve_record(original);
         ASSERT_TRUE(imported);
-        EXPECT_EQ(imported->source, source) << tech;
+        EXPECT_EQ(imported->source, source);
         EXPECT_THAT(imported->work,
                     testing::ResultOf([](const fs::path& path) { return path.native(); },
                                       testing::ContainsRegex("/Правка видео/Фильм · [0-9a-f]{12}.wav$")));
         EXPECT_TRUE(imported->imported);
+        fs::remove(original);
     }
     upsert({{"key", "/x/звук.wav"}, {"file", "/x/звук.wav"}});
     EXPECT_EQ(error("/x/звук.wav"), "Это не запись Korvel.");

@@ -307,17 +307,39 @@ TEST_F(Assembling, AVideoWhoseFolderHasGoneTakesThePresentOne) {
     expect_greys(recording.target, {{1, 50}, {10, 150}});
 }
 
-TEST_F(Assembling, AFailureIsTriedThreeTimesAndDeletesNothing) {
-    choose_folder(home / "unplugged");
+// As on a FAT32 stick, but there it takes 4 GB.
+TEST_F(Assembling, AVideoTooLargeForItsDiskTakesThePresentFolder) {
+    const fs::path stick = home / "stick";
+    fs::create_directories(stick);
+    choose_folder(stick);
+    stand_in("ffmpeg", R"sh(
+        for last; do :; done
+        case "$last" in */stick/*) echo "av_interleaved_write_frame(): File too large" >&2; exit 1;; esac
+        exec $real "$@")sh");
     Json stored = record();
-    stored.update(recover_video(stored, recording.base, home / "unplugged/r.mp4"));  // doesn't count
-    write(videos / ".r.mp4.part/in the way", "");
-    for (bool again : {true, true, false}) {
+    for (int start = 0; start < 4; ++start) {
+        stored.update(recover_video(stored, recording.base, stick / "r.mp4"));
+        EXPECT_EQ(stored["video_error"], kDiskOfSmallFiles);
+        EXPECT_EQ(stored["video_planned"], (stick / "r.mp4").native());
+    }
+    choose_folder(videos);
+    EXPECT_EQ(recover_video(stored, recording.base, stick / "r.mp4")["video"], recording.target.native());
+    expect_greys(recording.target, {{1, 50}, {10, 150}});
+    EXPECT_THAT(media::names_in(work), IsEmpty());
+}
+
+TEST_F(Assembling, OnlyWhatCannotBeReadIsGivenUpAfterThreeTries) {
+    Json stored = record();
+    auto fail = [&](bool again) {
         const Json members = recover_video(stored, recording.base, recording.target);
         EXPECT_TRUE(members["video"].is_null() && members["video_error"].is_string());
         EXPECT_EQ(members.contains("video_pending"), again);
         stored.update(members);
-    }
+    };
+    write(videos / ".r.mp4.part/in the way", "");
+    for (int start = 0; start < 4; ++start) fail(true);
+    for (const VideoSegment& segment : recording.segments) write(segment.file, std::string(5000, 'x'));
+    for (bool again : {true, true, false}) fail(again);
     EXPECT_EQ(media::names_in(work).size(), 5u);
 }
 

@@ -67,14 +67,21 @@ test('from the stop to the summary, under a countdown, and a failure that waits 
 
   await emit('call:saved', { app: 'Zoom', call: true, video: null, minutes: 0, lines: 21 });
   assert.match(await shows(), /Расшифровка сохранена · 21 реплика\./);
-  await page.clock.runFor(13_000);
+  await page.clock.runFor(11_000);
+  assert.equal((await asked('calls_dismiss')).length, 0);
+  await page.clock.runFor(2000);
   assert.equal((await asked('calls_dismiss')).length, 1);
+  await emit('call:saved', { app: 'Экран', video: true, minutes: 1, in_editor: true });
+  await page.clock.runFor(100);
+  assert.equal((await asked('calls_dismiss')).length, 2);
 
   await emit('call:started', { app: 'Экран', mode: 'screen' });
   await emit('call:warning', { kind: 'disk_full', text: 'Видео сохранено.' });
   await emit('call:stopping');
   await emit('call:saved', { app: 'Экран', video: false, video_waits: true });
   assert.match(await shows(), /Для видео не хватило места/);
+  await emit('call:saved', { app: 'Экран', video: false, video_too_large: true });
+  assert.match(await shows(), /не хранит файлы больше 4 ГБ/);
 });
 
 test('a double click starts one recording; a drag is remembered by the lower edge, and neither a click nor scrolling is one', async (t) => {

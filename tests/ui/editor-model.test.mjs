@@ -185,7 +185,8 @@ test('the plan writes areas, camera views and music as runs of frames', async ()
 
   const heard = (t) => musicAt(t, p, V.outSegments(p));
   assert.deepEqual([heard(1500), heard(9000), heard(500)], [{ file: SONG, ms: 1000, gain: 0.3 }, { file: SONG, ms: 7500, gain: 0.3 }, null]);
-  assert.deepEqual(trackGains(V.withPart(p, 'export', { audio: 'mic' }), true, false), { mic: 0.71, sys: 0 });
+  const gains = (audio) => trackGains(V.withPart(p, 'export', { audio }), true, false);
+  assert.deepEqual([gains('mix'), gains('mic')], [{ mic: 0.71, sys: 1 }, { mic: 1, sys: 0 }]);
 });
 
 test('a ring keeps its slot, a fifth waits for a free one, and a hidden pointer keeps its place', async () => {

@@ -156,6 +156,36 @@ test('a microphone that was filtered live is not filtered twice, and the default
   assert.deepEqual(await member(page, 'sound.filters.mic'), []);
 });
 
+test('a new video starts with the filters of the settings, and its own stay with it', async (t) => {
+  const gain = (id) => ({ id, type: 'gain', on: true, db: -18 });
+  const defaults = { sound: { filters: { mic: [gain('a')], mix: [gain('b')] } } };
+  const page = await openEditor(t, { info: { defaults }, replies: { video_defaults_get: defaults } });
+  assert.deepEqual(await member(page, 'sound.filters'), { mic: [gain('a')], sys: [], mix: [] });
+  await page.evaluate(() => {
+    ed.filters.open('sys');
+    ed.filters.add({ type: 'limiter' });
+    ed.filters.close();
+  });
+  await flush(page);
+  assert.deepEqual(await sent(page, 'video_defaults_save'), []);
+  await page.click('[aria-label="Лагуна"]');
+  await flush(page);
+  const [{ defaults: look }] = await sent(page, 'video_defaults_save');
+  assert.deepEqual([look.background.preset, look.sound.filters.mic, look.sound.filters.sys], ['lagoon', [gain('a')], []]);
+});
+
+test('paused in a long frame the element stands where that begins, and plays from the playhead', async (t) => {
+  const page = await openEditor(t, { replies: { video_frame_steps: [0, 4000, 1000, 30] } });
+  const at = () => page.evaluate(() => Math.round(app.player.element.currentTime * 1000));
+  await page.evaluate(() => ed.playback.seek(3900));
+  await page.waitForFunction(() => app.player.element.currentTime === 0.002);  // the frames are asked for
+  await page.evaluate(() => ed.playback.seek(4900));
+  assert.equal(await at(), 4002);
+  await page.evaluate(() => { app.player.element.play = async () => {}; });
+  await page.evaluate(() => app.player.play());
+  assert.equal(await at(), 4902);
+});
+
 test('the mouse trims, adds, moves and aims, and every drag is one undo step', async (t) => {
   const page = await openEditor(t, { info: { project: { v: 2, cuts: [{ from: 8000, to: 10000 }] } } });
   const [, y] = await spot(page, '.tl-strip', 0);

@@ -79,6 +79,12 @@ TEST_F(EditTest, ProjectOfAnotherVideoIsKeptAside) {
     EXPECT_EQ(base::parse_json(read(beside_anchor("video-edit.json.old2"))).value(), edit(9, 5'000));
     EXPECT_FALSE(fs::exists(beside_anchor("video-edit.json.old3")));
     EXPECT_EQ(open()["project"], edit(3, 90'000));
+
+    // Each comes back with its video.
+    for (const Json& back : {edit(4, 59'900), edit(9, 5'000), edit(3, 90'000), edit(4, 59'900)}) {
+        write(video, std::string(back["source"]["size"].get<int>(), 'x'));
+        EXPECT_EQ(open()["project"], back);
+    }
 }
 
 TEST_F(EditTest, OnePictureIsKeptAndOnlyAWholeOneReplacesIt) {
@@ -114,8 +120,9 @@ TEST_F(EditTest, MusicTakesTheFirstFreeNumber) {
 
 TEST_F(EditTest, LookPassesToTheNextRecordingWithItsFiles) {
     write(beside_anchor("video-bg.jpg"), kJpeg);
-    write(beside_anchor("video-vst-f1.state"), "knobs");
+    write(beside_anchor("video-vst-f1.state"), "this clip's knobs");
     write(defaults / "bg.png", kPng);
+    write(defaults / "defaults.video-vst-f1.state", "knobs");
     write(defaults / "defaults.video-vst-old.state", "old knobs");
     Json sent = look_with_plugin("f1");
     sent.update({{"trim", {{"start", 5}}}, {"zoom", 2}});
@@ -159,6 +166,13 @@ TEST_F(EditTest, TracksAskedForAtOnceAreWhole) {
     EXPECT_NEAR(videos::Sound(answers[0]["mic"].get<std::string>()).level(videos::kMicHz, 1800), 0.25, 0.02);
     EXPECT_NEAR(videos::Sound(answers[0]["sys"].get<std::string>()).level(videos::kSysHz, 1800), 0.25, 0.02);
     EXPECT_EQ(*video_audio_tracks(import(video)), nullptr);
+}
+
+TEST_F(EditTest, FramesThatLastUnequallyLongAreTold) {
+    videos::make_numbered(video, 0.5);
+    EXPECT_EQ(*video_frame_steps(key), nullptr);
+    videos::make_numbered(video, 0.5, {"-vf", "select='lt(mod(n,6),2)'", "-fps_mode", "vfr"});
+    EXPECT_EQ(*video_frame_steps(key), (Json{0, 33, 167, 33, 167, 33}));
 }
 
 TEST_F(EditTest, ThumbnailsStandInTheOrderOfTime) {

@@ -47,6 +47,15 @@ TEST_F(SoundTest, TracksAreChosenLevelledAndFiltered) {
     EXPECT_TRUE(ffmpeg::probe_media(exported(job(R"({"audio": "none"})")))->audio_channels.empty());
 }
 
+TEST_F(SoundTest, TheTracksOfOtherRecordersAreNoSidesOfOurs) {
+    Json sent = job(R"({"volume": {"mix": 50}, "filters": {"mic": [{"id": "p", "type": "vst3",
+        "path": "/removed.vst3", "cid": "0123456789abcdef0123456789ABCDEF", "name": "P"}]}})");
+    sent["key"] = import(make_numbered(home / "film.mkv", 1, three_tracks(1)));
+    const Sound sound(exported(sent));
+    EXPECT_NEAR(sound.level(kMixHz, 500), 0.125, 0.02);
+    EXPECT_NEAR(sound.level(kSysHz, 500), 0, 0.02);
+}
+
 TEST_F(SoundTest, SoundFollowsTheCutsAcrossChunks) {
     // In its second n the tone has (n + 1) · 200 Hz.
     make_numbered(video, 24,

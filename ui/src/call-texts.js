@@ -12,13 +12,14 @@ const joined = (...parts) => parts.filter(Boolean).join(' · ');
 export const sizeText = (bytes) => (bytes ? `· ${fmtBytes(Math.max(bytes, 1e6))}` : '');
 export const voicesText = (count) => (count > 2 ? `· ${plural(count, 'голос', 'голоса', 'голосов')}` : '');
 
-function summaryLine({ video, video_waits: videoWaits, missing_folder: missing, minutes, lines, queued }) {
+function summaryLine({ video, video_waits: videoWaits, video_too_large: tooLarge, missing_folder: missing, minutes, lines, queued }) {
   const length = minutes && `${minutes} мин`;
   if (missing) {
     return `Папки «${basename(missing)}» нет. ${video ? 'Видео — в папке, которая выбрана сейчас.'
       : 'Выберите в настройках другую, и видео соберётся.'}`;
   }
   if (videoWaits) return 'Для видео не хватило места. Освободите диск и перезапустите Korvel — оно соберётся.';
+  if (tooLarge) return 'Диск папки записей не хранит файлы больше 4 ГБ. Выберите в настройках другую, и видео соберётся.';
   if (video === false) return `Видео не собралось. Звук${queued ? '' : ' и расшифровка'} в Истории.`;
   if (queued) return `${joined('Запись сохранена, расшифровка появится в Истории', length)}.`;
   if (video) return `${joined('Видео в папке записей, расшифровка в Истории', length)}.`;

@@ -176,7 +176,8 @@ function showSummary(summary) {
 
 function hideSummaryLater() {
   const waitsForUser = countdown || state.warning || state.summary.error;
-  after('summary', SUMMARY_MS, waitsForUser ? null : () => send('calls_dismiss'));
+  // It would lie over the editor, which already shows the video.
+  after('summary', state.summary.in_editor ? 0 : SUMMARY_MS, waitsForUser ? null : () => send('calls_dismiss'));
 }
 
 function startCountdown({ left_ms: left, total_ms: total = 3000, title, region }) {

@@ -75,7 +75,6 @@ export class VideoEditor {
       key: () => this.key,
       at: () => this.playback.time,
       beforePreview: () => this.playback.pause(),
-      onPluginSaved: () => this.#saveLook({ newFiles: true }),
     });
     // A slider that is let go where it was taken reports no change, and its step is over all the same.
     window.addEventListener('pointerup', () => this.endGroup());
@@ -204,6 +203,7 @@ export class VideoEditor {
     this.background.renewPhoto();
     this.background.follow(this.p.background);
     this.playback.begin();
+    ours(optional(backend.videoFrameSteps(key))).then((steps) => steps && this.playback.knowFrames(steps));
     const newer = !!info.project?.newer;
     const isNew = !info.project || newer || isOfAnotherVideo(stored, facts);
     this.set({ status: 'ready', newer, save: unsaved ? 'error' : isNew ? null : 'saved' });
@@ -257,9 +257,9 @@ export class VideoEditor {
     this.set({ rev: this.vEd.rev + 1 });
   }
 
-  #saveLook({ newFiles = false } = {}) {
+  #saveLook({ newPhoto = false } = {}) {
     if (!this.p || this.vEd.newer) return;
-    this.#looks.soon(this.key, lookOf(this.p), { keepsMicChain: !!this.info.mic_live && !this.p.sound.mic_clean, newFiles });
+    this.#looks.soon(this.key, lookOf(this.p), newPhoto);
   }
 
   // ---- selection and tools -----------------------------------------------------------------
@@ -358,7 +358,7 @@ export class VideoEditor {
     this.future = this.future.map(renamed);
     this.background.renewPhoto();
     this.background.follow(this.p.background);
-    this.#saveLook({ newFiles: true });
+    this.#saveLook({ newPhoto: true });
     this.set({});
   }
 

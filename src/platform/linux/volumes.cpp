@@ -1,9 +1,12 @@
 #include "platform/volumes.h"
 
+#include <linux/magic.h>
 #include <sys/stat.h>
+#include <sys/statfs.h>
 #include <sys/statvfs.h>
 
 #include <cstdlib>
+#include <limits>
 
 #include "base/files.h"
 #include "base/text.h"
@@ -68,6 +71,13 @@ std::optional<uint64_t> free_bytes(const fs::path& path) {
     struct statvfs volume;
     if (::statvfs(nearest_existing(path).c_str(), &volume) != 0) return std::nullopt;
     return static_cast<uint64_t>(volume.f_bavail) * volume.f_frsize;
+}
+
+std::optional<uint64_t> largest_file(const fs::path& path) {
+    struct statfs volume;
+    if (::statfs(nearest_existing(path).c_str(), &volume) != 0 || volume.f_type != MSDOS_SUPER_MAGIC)
+        return std::nullopt;
+    return std::numeric_limits<uint32_t>::max();
 }
 
 std::optional<std::string> volume_name(const fs::path& path) {

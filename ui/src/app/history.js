@@ -101,6 +101,7 @@ export const history = {
     if (row.status === 'recording') return bits(this.state.callsPaused ? 'Запись на паузе' : 'Идёт запись', row.callApp);
     const [, folder] = /^нет папки «(.+)»$/.exec(row.videoError) || [];
     if (row.videoTrouble === 'waits') {
+      if (row.videoError === 'диск не хранит файлы больше 4 ГБ') return 'Видео больше 4 ГБ — выберите папку записей на другом диске';
       return folder ? `Видео ждёт папку «${basename(folder)}»` : 'Видео не собралось — попробую при следующем запуске';
     }
     if (row.videoTrouble) return 'Видео не собралось — звук сохранён';

@@ -60,6 +60,7 @@ export const mediaMethods = {
   videoCameraInfo(key) { return this.invoke('video_camera_info', { key }); },
   videoAudioTracks(key) { return this.invoke('video_audio_tracks', { key }); },
   videoSourceMeta(key) { return this.invoke('video_source_meta', { key }); },
+  videoFrameSteps(key) { return this.invoke('video_frame_steps', { key }); },
   videoThumbs(key, count) { return this.invoke('video_thumbs', { key, count }); },
   videoBgImport(key, from) { return this.invoke('video_bg_import', { key, from }); },
   videoMusicImport(key, from) { return this.invoke('video_music_import', { key, from }); },

@@ -127,7 +127,7 @@ export const FIXED_REPLIES = {
   mic_devices: { devices: [{ id: 'built-in', name: 'Встроенный микрофон', default: true }, { id: 'usb', name: 'Гарнитура USB' }] },
   hw_probe: { local_ok: true, gpu: 'NVIDIA GeForce RTX 4070', vram_label: '12 ГБ', ram_label: '32 ГБ' },
   recording_info: {
-    dir: '/home/marina/Видео/Korvel', is_default: true, export_dir: '/home/marina/Рабочий стол', export_is_default: true, exists: true,
+    dir: '/home/marina/Видео/Korvel', is_default: true, export_dir: '/home/marina/Рабочий стол', export_next_dir: '/home/marina/Рабочий стол', export_is_default: true, exists: true,
     free_gb: 120, hours: 48, quality: '1080p',
     presets: [['720p', '≈1,3 ГБ/ч'], ['1080p', '≈2,5 ГБ/ч'], ['4K', '≈7 ГБ/ч']].map(([key, weight]) => ({ key, short: key, weight })),
   },

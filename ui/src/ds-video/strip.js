@@ -60,7 +60,7 @@ function thumbnails({ left, right }, { tiles, tileMs, tileW, still, scale }) {
   return Array.from({ length: Math.ceil(right / tileW) - first }, (_, i) => {
     const slot = first + i;
     const t = scale.ms((slot + 0.5) * tileW);
-    const frozen = t > still;
+    const frozen = scale.ms(slot * tileW) > still;  // all of it: the sound may end a little later than the picture
     const tile = tiles[frozen ? tiles.length - 1 : clamp(Math.floor(t / tileMs), 0, tiles.length - 1)];
     return html`<i key=${slot} class=${frozen ? 'frozen' : ''} style=${{ left: slot * tileW - left, width: tileW, backgroundImage: `url("${tile}")` }}></i>`;
   });

@@ -15,7 +15,7 @@ function formatVals(app, editor) {
   if (!p) return { label: FORMATS.mp4[0] };
   const { format, height, fps } = p.export;
   const choose = (values) => () => editor.edit((now) => withPart(now, 'export', values));
-  const folder = app.state.recInfo?.export_dir;
+  const folder = app.state.recInfo?.export_next_dir;
   return {
     label: FORMATS[format][0],
     open: vEd.openSel === 'format',

@@ -1,5 +1,5 @@
 // Plays the clip out of the recording: jumps over cuts, changes the speed, and keeps stage and sound at the moment.
-import { INTO_FRAME_MS, STEP_FPS, blockAt, exportMoment, outSegments, snapTime } from '../video-timeline.js';
+import { INTO_FRAME_MS, STEP_FPS, blockAt, exportMoment, frameStart, outSegments, snapTime } from '../video-timeline.js';
 import { Sound } from './sound.js';
 
 const FRAME_MS = 1000 / STEP_FPS;
@@ -19,6 +19,8 @@ export class Playback {
   /** The playhead while paused; the element stands at the export's frame nearest to it. */
   #held = 0;
   #sought = null;
+  /** Where frames last unequally long: when each begins. */
+  #frames = null;
   #jumpedTo = null;
 
   constructor(editor, app) {
@@ -28,7 +30,11 @@ export class Playback {
   }
 
   get playing() { return this.#running; }
-  get time() { return this.#running ? this.#player.mediaTime * 1000 : this.#held; }
+  get time() {
+    if (!this.#running) return this.#held;
+    // The element tells the time before a seek for a moment longer.
+    return this.#player.element.seeking && this.#sought !== null ? this.#sought : this.#player.mediaTime * 1000;
+  }
   get atEnd() { return !this.#running && this.#held > (this.segments.at(-1)?.to ?? 0) - 2 * FRAME_MS; }
 
   /** The time whose picture the stage shows. */
@@ -38,7 +44,10 @@ export class Playback {
     const { p } = this.#editor;
     this.#held = Math.max(p.trim.start, snapTime(this.#player.mediaTime * 1000, p));
     this.#sought = null;
-    this.#player.beforePlay = () => this.atEnd && this.seek(this.segments[0]?.from ?? 0);
+    this.#player.beforePlay = () => {
+      if (this.atEnd) this.seek(this.segments[0]?.from ?? 0);
+      if (this.#sought < this.#held - FRAME_MS) this.#place(this.#held);
+    };
     this.#leave = this.#player.subscribe(() => this.#onPlayer());
     this.onEdit();
     this.#onPlayer();
@@ -50,6 +59,7 @@ export class Playback {
     this.#cancelTick?.();
     this.#running = false;
     this.#held = 0;
+    this.#frames = null;
     this.#player.beforePlay = null;
     this.#player.pause();
     this.#player.element.playbackRate = 1;
@@ -58,6 +68,13 @@ export class Playback {
 
   onEdit() {
     this.segments = outSegments(this.#editor.p);
+    if (!this.#running) this.#stand();
+  }
+
+  /** `steps` are the ms from each frame to the next, beginning at 0. */
+  knowFrames(steps) {
+    let t = 0;
+    this.#frames = Float64Array.from(steps, (step) => { t += step; return t; });
     if (!this.#running) this.#stand();
   }
 
@@ -81,21 +98,24 @@ export class Playback {
     this.#player.seekMedia(Math.min(t + INTO_FRAME_MS, this.#editor.p.source.ms - FRAME_MS / 2) / 1000);
   }
 
+  /** A seek into a frame that lasts longer than others ends at the next one, so it goes to where the frame begins. */
   #stand() {
     const { moment } = this;
-    if (moment !== this.#sought) this.#place(moment);
+    // What plays in place of the file has even frames.
+    const t = this.#frames && !this.#player.state.isCopy ? frameStart(this.#frames, moment) : moment;
+    if (t !== this.#sought) this.#place(t);
   }
 
   #onPlayer() {
     if (this.#player.playing === this.#running) return;
     const { time } = this;
     this.#running = this.#player.playing;
-    this.#sought = null;
     this.#cancelTick?.();
     if (this.#running) {
       this.#tick();
     } else {
       this.#sound.pause();
+      this.#sought = null;
       this.seek(time);
     }
   }
@@ -119,6 +139,7 @@ export class Playback {
 
   #tick() {
     const { element } = this.#player;
+    if (!element.seeking) this.#sought = null;
     const segment = element.seeking ? blockAt(this.segments, this.time) : this.#advance(this.time);
     if (!this.#running) return;
     if (segment && element.playbackRate !== segment.speed) element.playbackRate = segment.speed;

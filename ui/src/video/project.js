@@ -242,10 +242,10 @@ export function normalise(project, facts) {
   return { ...p, lanes: Object.fromEntries(LANES.map((lane) => [lane, readLane(p, lane, stored.lanes[lane])])) };
 }
 
-/** What a clip hands on to the next recordings. */
+/** What a clip hands on to the next recordings. Its sound filters stay with it: they suit one voice in one room. */
 export function lookOf({ frame, background, cursor, webcam, zoom, sound, export: file }) {
   const { image, ...fill } = asRecord(background);
-  const { mic_clean: micClean, ...levels } = asRecord(sound);
+  const { mic_clean: micClean, filters, ...levels } = asRecord(sound);
   return { frame, background: fill, cursor, webcam, zoom, sound: levels, export: { format: file?.format, fps: file?.fps } };
 }
 
@@ -293,7 +293,8 @@ export function projectFor(info, facts, defaults) {
   const look = lookOf(asRecord(defaults));
   const noPhoto = look.background.kind === 'image' && !info.bg;
   const background = { ...look.background, image: info.bg, ...(noPhoto && { kind: undefined }) };
+  const { mic, sys } = asRecord(asRecord(defaults?.sound).filters);
   // A microphone that was filtered while it recorded would be filtered twice.
-  const filters = { ...look.sound.filters, ...(info.mic_live && { mic: [] }) };
+  const filters = { mic: info.mic_live ? [] : mic, sys };
   return normalise({ ...look, background, sound: { ...look.sound, filters } }, facts);
 }

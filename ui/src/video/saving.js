@@ -66,12 +66,9 @@ export class LookSaver {
 
   constructor(app) { this.#app = app; }
 
-  /**
-   * `keepsMicChain`: the look's own microphone chain says nothing about the user's wishes, so the default one stays.
-   * `newFiles`: the photo or a plug-in's state changed, which the look's members don't show.
-   */
-  soon(key, look, { keepsMicChain, newFiles }) {
-    this.#waiting = { key, look, keepsMicChain, newFiles: newFiles || this.#waiting?.newFiles };
+  /** `newPhoto`: it was changed, which the look's members don't show. */
+  soon(key, look, newPhoto) {
+    this.#waiting = { key, look, newPhoto: newPhoto || this.#waiting?.newPhoto };
     clearTimeout(this.#timer);
     this.#timer = setTimeout(() => this.flush(), LOOK_DELAY_MS);
   }
@@ -85,11 +82,11 @@ export class LookSaver {
     return this.#writes;
   }
 
-  async #write({ key, look: own, keepsMicChain, newFiles }) {
+  async #write({ key, look: own, newPhoto }) {
     const defaults = await this.#app.videoDefaults.present();
-    const filters = { ...own.sound.filters, ...(keepsMicChain && { mic: defaults.sound.filters.mic }) };
-    const look = { ...own, sound: { ...own.sound, filters } };
-    if (!newFiles && sameValue(look, defaults)) return;
+    // The filters of new recordings are the settings' alone.
+    const look = { ...own, sound: { ...own.sound, filters: defaults.sound.filters } };
+    if (!newPhoto && sameValue(look, defaults)) return;
     await this.#app.backend.videoDefaultsSave(key, look);
     this.#app.onVideoDefaults(look);
   }

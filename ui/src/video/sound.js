@@ -7,13 +7,13 @@ import { Follower } from './follower.js';
 import { Meters } from './meters.js';
 import { release } from './sources.js';
 
-// As in the export, where one channel is spread over two.
+// As in the export, where one channel is spread over two when both sides are heard.
 const MONO_GAIN = 0.71;
 
 /** The gain of every recorded track, in a piece that is or isn't muted. */
 export function trackGains({ sound, export: { audio } }, hasTracks, mute) {
   const gain = (track) => (mute || audio === 'none' || (hasTracks && audio !== 'mix' && audio !== track) ? 0 : sound[track] / 100);
-  return hasTracks ? { mic: gain('mic') * MONO_GAIN, sys: gain('sys') } : { mix: gain('mix') };
+  return hasTracks ? { mic: gain('mic') * (audio === 'mic' ? 1 : MONO_GAIN), sys: gain('sys') } : { mix: gain('mix') };
 }
 
 /** The music at a time of the recording: its file, the place in it and its gain; or null. */

@@ -10,6 +10,17 @@ export const onFrame = (ms) => Math.round((Math.round((ms * STEP_FPS) / 1000) * 
 // Times are whole ms and frames begin at fractions: what means a frame aims a little into it.
 export const INTO_FRAME_MS = 2;
 
+/** When the frame began that is seen at `t`, out of the times at which all frames begin. */
+export function frameStart(starts, t) {
+  let [low, high] = [0, starts.length];
+  while (low < high) {
+    const middle = (low + high) >> 1;
+    if (starts[middle] <= t + INTO_FRAME_MS) low = middle + 1;
+    else high = middle;
+  }
+  return low ? Math.min(starts[low - 1], t) : t;
+}
+
 /** The block that lies on the frame of a moment. Frame 104 begins at 3466.7 ms, and a block that begins with it at 3467. */
 export const blockOnFrame = (blocks, t) => blockAt(blocks, t + INTO_FRAME_MS);
 
