@@ -26,7 +26,8 @@ Transcriber::Phrase phrase_at(const diar::CallPhrase& place) {
 }
 
 // Cut as they were during the call.
-std::vector<diar::CallPhrase> phrases_of(Side side, const audio_in::WavReader& track) {
+std::vector<diar::CallPhrase> phrases_of(Side side, const audio_in::WavReader& track,
+                                         const base::CancelFlag& cancel) {
     std::vector<diar::CallPhrase> phrases;
     audio_in::PhraseCutter cutter;
     std::vector<float> block(audio_in::kBlockFrames);
@@ -36,7 +37,7 @@ std::vector<diar::CallPhrase> phrases_of(Side side, const audio_in::WavReader& t
         const uint64_t end = read - cutter.collected().size();
         phrases.push_back({side.name, seconds_of(end - phrase->size()), seconds_of(end), {}, {}, {}});
     };
-    while (read < track.samples()) {
+    while (read < track.samples() && !cancel.is_set()) {
         block.resize(std::min<uint64_t>(block.size(), track.samples() - read));
         if (!track.read(read, block)) break;
         read += block.size();
@@ -48,12 +49,13 @@ std::vector<diar::CallPhrase> phrases_of(Side side, const audio_in::WavReader& t
 
 }  // namespace
 
-std::optional<diar::CallVoices> find_phrases(const std::filesystem::path& recording) {
+std::optional<diar::CallVoices> find_phrases(const std::filesystem::path& recording,
+                                             const base::CancelFlag& cancel) {
     diar::CallVoices call{.duration_sec = audio_in::wav_seconds(recording).value_or(0)};
     for (Side side : {kMySide, kFarSide}) {
         auto track = audio_in::WavReader::open(audio_in::wav_track_path(recording, side.track));
         if (track)
-            std::ranges::move(phrases_of(side, *track), std::back_inserter(call.lost));
+            std::ranges::move(phrases_of(side, *track, cancel), std::back_inserter(call.lost));
         else if (side.name == std::string_view(kMySide.name))
             return std::nullopt;
     }

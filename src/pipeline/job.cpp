@@ -139,7 +139,9 @@ private:
     std::optional<diar::CallVoices> call_to_hear(const base::Json& stored) const {
         auto call =
             base::json_bool(stored, kTextPending) ? diar::read_call_voices(queued_.path) : std::nullopt;
-        return call ? std::move(call) : state_.call_tracks.find_phrases(queued_.path);
+        if (call) return call;
+        events_.stage("audio", 0);
+        return state_.call_tracks.find_phrases(queued_.path, cancel_);
     }
 
     base::Result<> hear_call(NewTranscript& transcript, diar::CallVoices call, const base::Json& stored) {

@@ -79,8 +79,10 @@ using HearPhrase = std::function<base::Result<asr::Segments>(std::vector<float> 
                                                              const std::shared_ptr<asr::Speaker>& speaker)>;
 using TellLine = std::function<void(const base::Json& line)>;  // as "call:line" has it
 struct CallTracks {
-    // All phrases of both sides, as lost ones; nothing when only their mix is left.
-    std::function<std::optional<diar::CallVoices>(const fs::path& recording)> find_phrases;
+    // All phrases of both sides, as lost ones; nothing when only their mix is left. Of a long call this takes
+    // a while.
+    std::function<std::optional<diar::CallVoices>(const fs::path& recording, const base::CancelFlag& cancel)>
+        find_phrases;
     // Recognises the lost phrases and puts them where they belong. What fails again stays lost.
     std::function<void(const fs::path& recording, diar::CallVoices& call, const HearPhrase& hear,
                        const TellLine& tell)>

@@ -277,6 +277,9 @@ TEST_F(Recordings, TranscribedAnewACallKeepsItsSidesAndItsDay) {
     EXPECT_FALSE(transcribe(key));
     EXPECT_EQ(record(key), before);
     no_model = false;
+    base::CancelFlag cancelled;
+    cancelled.set();
+    EXPECT_TRUE(jobs.call_tracks.find_phrases(key, cancelled)->lost.empty());
     said_before = "Снова ";
     ASSERT_TRUE(transcribe(key));
     EXPECT_THAT(texts(key), ElementsAre("Снова 10", "Снова 20", "Снова 40"));
