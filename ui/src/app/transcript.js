@@ -61,8 +61,8 @@ export function withoutSpeaker(row, index) {
   return { ...row, speakers, transcript, speakerCount: speakers.length };
 }
 
-const isNumbered = (name) => /^Спикер \d+$/.test(name);
-const sameName = (a, b) => a.trim().toLowerCase() === b.trim().toLowerCase();
+export const isNumbered = (name) => /^Спикер \d+$/.test(name);
+export const sameName = (a, b) => String(a || '').trim().toLowerCase() === String(b || '').trim().toLowerCase();
 
 /** The row with all speakers of this name as one, who keeps the first place. */
 export function withoutNamesakes(row, name) {

@@ -1,5 +1,5 @@
 // What the user asks for files, links, records and saved voices.
-import { withoutNamesakes } from '../app/transcript.js';
+import { isNumbered, sameName, withoutNamesakes } from '../app/transcript.js';
 import { AUDIO_EXTS, VIDEO_EXTS } from '../util.js';
 import { plural } from '../vals-format.js';
 import { basename, errorText } from './format.js';
@@ -13,14 +13,16 @@ const VOICE_WORK_MS = 800;
 const inRecords = (n) => `в ${plural(n, 'записи', 'записях', 'записях')}`;
 const address = (row) => ({ key: recordId(row), createdAt: row.histTs || null });
 const mediaFile = (row) => row.file || row.id;
-const sameName = (a, b) => String(a || '').trim().toLowerCase() === String(b || '').trim().toLowerCase();
 
 const isNamed = (row, name) => (row.speakers || []).some((speaker) => sameName(speaker.name, name));
 
 /** The patch that gives a known voice its new name wherever the page shows it. */
-function renamedVoice({ jobs, savedSpeakers, speakerOpenNames }, oldName, name) {
+function renamedVoice({ jobs, savedSpeakers, speakerOpenNames }, oldName, name, samePerson) {
   const renamed = (one) => (sameName(one.name, oldName) ? { ...one, name } : one);
-  const withName = (row) => withoutNamesakes({ ...row, speakers: row.speakers.map(renamed) }, name);
+  const withName = (row) => {
+    const now = { ...row, speakers: row.speakers.map(renamed) };
+    return samePerson ? withoutNamesakes(now, name) : now;  // else the back end may still ask who is who
+  };
   return {
     jobs: jobs.map((row) => (isNamed(row, oldName) ? withName(row) : row)),
     savedSpeakers: savedSpeakers.filter((one) => !sameName(one.name, name) || sameName(one.name, oldName)).map(renamed),
@@ -119,7 +121,7 @@ export const recordMethods = {
       return;
     }
     // By a number no voice is known; what it was called before is taken back.
-    if (!/^Спикер \d+$/.test(voice)) {
+    if (!isNumbered(voice)) {
       this.app.addToast(`Голос «${voice}» запомнен${count ? ` и узнан ещё ${inRecords(count)}` : ''}`);
     }
     this.refreshSpeakers();
@@ -134,7 +136,7 @@ export const recordMethods = {
     const isTaken = this.app.state.savedSpeakers.some((voice) => sameName(voice.name, name) && !sameName(voice.name, oldName));
     const edited = this.app.state.jobs.filter((row) => row.edited && isNamed(row, oldName));
     // A long history takes its time: the new name stands at once, and the page says that there is more to do.
-    if (!isTaken || samePerson) this.app.setState((state) => renamedVoice(state, oldName, name));
+    if (!isTaken || samePerson) this.app.setState((state) => renamedVoice(state, oldName, name, samePerson));
     const tellWork = setTimeout(() => this.app.setState({ voiceAtWork: name }), VOICE_WORK_MS);
     // Half of it with the old name would stay so for good.
     const count = await this.app.holdWindowFor(this.loudly('rename_saved_speaker', { oldName, newName: name, samePerson }));
