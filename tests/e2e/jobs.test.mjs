@@ -205,10 +205,14 @@ test('the queue: a bad file stops nothing, waiting and running ones can be calle
 
 test('what was dropped goes on at the next start, whether the program was killed or quit', async (t) => {
   let app = await start(t);
+  // A start goes on with its jobs before anybody can listen to its events.
+  const begun = (file) => JSON.parse(app.read('queue.json')).find(({ path }) => path === file)?.begun;
+  let before = 0;
   const endDuring = async (file, signal) => {
-    await app.event('job:start', ({ key }) => key === file);
+    await until(() => begun(file) > before, `${file} to begin`);
     app.child.kill(signal);
     await app.ended();
+    before = begun(file);
     app = await start(t, { home: app.home });
   };
   const [first, second, unwanted] = ['A.wav', 'B.wav', 'other.wav'].map((name) => app.media(name));
@@ -224,10 +228,12 @@ test('what was dropped goes on at the next start, whether the program was killed
   // One that the program may die of isn't tried at every start.
   const deadly = await open(second, 'r+');
   t.after(() => deadly.close());
-  app.events.length = 0;
+  before = 0;
   await app.call('enqueue_paths', { paths: [second] });
   for (const signal of ['SIGKILL', 'SIGKILL']) await endDuring(second, signal);
-  assert.match((await app.event('job:held')).payload.refusal, /не раз закрывалась/);
+  const held = async () => (await app.call('queue_snapshot')).held;
+  await until(held, 'the question');
+  assert.match((await held())[0].refusal, /не раз закрывалась/);
 });
 
 const probe = (file) => JSON.parse(execFileSync('ffprobe',
