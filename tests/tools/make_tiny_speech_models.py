@@ -262,8 +262,10 @@ def write_whisper(folder):
     token = g('Where', g('And', right_prompt, expected), now, g.constant(AGAIN))
     token = g('Where', g('Less', second, g.constant(0)), g.constant(ZERO), token)
     token = g.reshape(token, -1, 1)
-    sure = g('Where', g.equals(token, CREDIT), g.constant(5.0, F32), g.constant(20.0, F32))
-    g('Mul', g.one_hot(token, scores), g('Unsqueeze', sure, g.constant(2)), out='logits')
+    # Instead of one word it would almost as well write each of eight others.
+    others = g.constant([19.5 if 0 < i < 9 else 0.0 for i in range(scores)], F32)
+    unsure = g('Mul', g('Unsqueeze', g.cast(g.equals(token, CREDIT), F32), g.constant(2)), others)
+    g('Add', g('Mul', g.one_hot(token, scores), g.constant(20.0, F32)), unsure, out='logits')
     g.save(f'{folder}/onnx/decoder_with_past_model_int8.onnx',
            [('input_ids', I64, ['w', 1]), (past_own, *own_kind), (past_others, *others_kind),
             ('cache_position', I64, [1])],
