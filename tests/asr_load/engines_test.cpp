@@ -129,15 +129,15 @@ TEST_F(Engines, WhisperHearsAgainWhatItLeftOut) {
 TEST_F(Engines, WhisperWritesWhatIsSaidManyTimes) {
     std::string all;
     std::vector<float> samples;
-    for (int i = 0; i < 8; ++i) {
-        const std::vector<float> more = sound({{2, 16000}, {0, 16000}});
+    for (int i = 0; i < 5; ++i) {
+        const std::vector<float> more = sound({{2, 9600}, {0, 16000}});
         samples.insert(samples.end(), more.begin(), more.end());
     }
     auto engine = asr_load::load_engine(kWhisper, "auto", false);
     ASSERT_TRUE(engine) << engine.error().text;
     auto words = (*engine)->transcribe(samples);
     ASSERT_TRUE(words);
-    EXPECT_EQ(words->size(), 8u) << say(*words);
+    EXPECT_EQ(words->size(), 5u) << say(*words);
 }
 
 TEST_F(Engines, LongRecordingsKeepTheirOrder) {

@@ -232,7 +232,7 @@ def write_whisper(folder):
     sureness = g('Where', g.equals(length, 30), g('Where', single, g.constant(1.0, F32), g.constant(3.0, F32)),
                  g.constant(10.0, F32))
     # A foreign word is English or German, but not Russian.
-    foreign = g('Mul', g('Add', g.one_hot(g.constant(ENGLISH), scores), g.one_hot(g.constant(GERMAN), scores)),
+    foreign = g('Mul', g.constant([{ENGLISH: 1.0, GERMAN: 1.3}.get(i, 0.0) for i in range(scores)], F32),
                 g('Unsqueeze', g.cast(g('Mul', g.cast(g.equals(first, FOREIGN), I64), g.constant(8)), F32), g.constant(2)))
     language = g('Where', g.equals(first, FOREIGN), g.constant(ENGLISH), language)
     named = g('Add', g('Mul', g.one_hot(language, scores), sureness), foreign)
