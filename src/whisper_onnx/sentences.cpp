@@ -93,16 +93,16 @@ std::vector<Sentence> sentences_of(const Text& text, const Special& special, con
     const float length = seconds_of(window.samples.size());
     auto is_time = [&](int64_t token) { return special.is_time(token); };
     std::vector<Sentence> sentences;
-    float before = 0;
+    float time = 0, before = 0;  // as the model said it, and moved to a pause
     for (auto at = tokens.begin(); at != tokens.end();) {
         if (is_time(*at)) {
-            const float time = kStep * static_cast<float>(*at++ - special.zero()) - seconds_of(kLead);
+            time = kStep * static_cast<float>(*at++ - special.zero()) - seconds_of(kLead);
             before = std::clamp(at_pause(window, time), before, length);
             if (!sentences.empty() && time < length - kAtEnd)
                 sentences.back().end = std::min(sentences.back().end, before);
             continue;
         }
-        if (before > length - kShortest) break;  // what would begin after the sound is made up
+        if (time > length - kShortest) break;  // what would begin after the sound is made up
         const auto end = std::find_if(at, tokens.end(), is_time);
         sentences.push_back(
             {{at, end}, before, length, text.chances[static_cast<size_t>(at - tokens.begin())]});

@@ -106,8 +106,8 @@ std::vector<asr::Stretch> sentences_in(const Window& window) {
 
 // Whether the sound ends while somebody speaks.
 bool breaks_off(std::span<const float> samples) {
-    constexpr size_t kEnd = base::kSpeechRate / 20;
-    constexpr float kQuiet = 0.1f;  // of the usual level
+    constexpr size_t kEnd = base::kSpeechRate / 8;  // longer than the silence within a word
+    constexpr float kQuiet = 0.1f;                  // of the usual level
     auto power = [](std::span<const float> sound) {
         return std::inner_product(sound.begin(), sound.end(), sound.begin(), 0.0f) /
                static_cast<float>(sound.size());

@@ -71,17 +71,20 @@ base::Result<> Writer::write_down(std::vector<Text>& texts, const asr::Tensor& s
 
 void Writer::leave_out_guesses(Text& text) const {
     constexpr float kGuess = 0.4f;
-    constexpr int kMostWords = 6;
+    constexpr int kLastWords = 6;  // further back it goes only while it was mostly guessing
     auto is_word = [&](size_t i) { return !special_.is_time(text.tokens[i]); };
     size_t end = text.tokens.size();
     while (end > 0 && !is_word(end - 1)) --end;
     size_t keep = end;
-    int words = 0;
+    int words = 0, guesses = 0;
     // The first word of a sentence is never sure.
-    for (size_t i = end; i-- > 1 && words < kMostWords && is_word(i) && is_word(i - 1);) {
+    for (size_t i = end;
+         i-- > 1 && (words < kLastWords || 2 * guesses >= words) && is_word(i) && is_word(i - 1);) {
         if (!tokens_.text({&text.tokens[i], 1}).starts_with(' ')) continue;
         ++words;
-        if (text.chances[i] < kGuess) keep = i;
+        if (text.chances[i] >= kGuess) continue;
+        ++guesses;
+        keep = i;
     }
     auto erase = [&](auto& values) {
         values.erase(values.begin() + static_cast<ptrdiff_t>(keep),

@@ -79,6 +79,9 @@ TEST_F(Engines, LevelsBecomeTimedWords) {
         {kWhisper, {{9, 16000}, {1, 16000}}, "hello 0.00-0.92, привет 0.92-2.00", "ru"},
         // What the model writes under noise is left out, but not when somebody says it.
         {kWhisper, {{26, 16000}, {2, 16000}}, ""},
+        // Where the sound breaks off, the model guesses how the sentence ends.
+        {kWhisper, {{1, 16000}, {26, 16000}}, "привет 0.00-2.00"},
+        {kWhisper, {{1, 16000}, {26, 16000}, {0, 16000}}, "привет 0.00-0.91, субтитров 0.91-2.21"},
         {kWhisper, {{25, 16000}, {2, 16000}}, "субтитры 0.00-1.38, мир 1.38-2.00"},
         {kWhisper, {{0, 480000}, {1, 16000}}, "привет 29.76-31.00"},
         {kWhisper, {{0, 16000}}, ""},
@@ -126,15 +129,15 @@ TEST_F(Engines, WhisperHearsAgainWhatItLeftOut) {
 TEST_F(Engines, WhisperWritesWhatIsSaidManyTimes) {
     std::string all;
     std::vector<float> samples;
-    for (int i = 0; i < 8; ++i) {
-        const std::vector<float> more = sound({{2, 16000}, {0, 16000}});
+    for (int i = 0; i < 5; ++i) {
+        const std::vector<float> more = sound({{2, 9600}, {0, 16000}});
         samples.insert(samples.end(), more.begin(), more.end());
     }
     auto engine = asr_load::load_engine(kWhisper, "auto", false);
     ASSERT_TRUE(engine) << engine.error().text;
     auto words = (*engine)->transcribe(samples);
     ASSERT_TRUE(words);
-    EXPECT_EQ(words->size(), 8u) << say(*words);
+    EXPECT_EQ(words->size(), 5u) << say(*words);
 }
 
 TEST_F(Engines, LongRecordingsKeepTheirOrder) {

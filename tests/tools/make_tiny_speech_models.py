@@ -233,7 +233,7 @@ def write_whisper(folder):
     sureness = g('Where', g.equals(length, 30), g('Where', single, g.constant(1.0, F32), g.constant(3.0, F32)),
                  g.constant(10.0, F32))
     # A foreign word is English or German, but not Russian.
-    foreign = g('Mul', g('Add', g.one_hot(g.constant(ENGLISH), scores), g.one_hot(g.constant(GERMAN), scores)),
+    foreign = g('Mul', g.constant([{ENGLISH: 1.0, GERMAN: 1.3}.get(i, 0.0) for i in range(scores)], F32),
                 g('Unsqueeze', g.cast(g('Mul', g.cast(g.equals(first, FOREIGN), I64), g.constant(8)), F32), g.constant(2)))
     language = g('Where', g.equals(first, FOREIGN), g.constant(ENGLISH), language)
     named = g('Add', g('Mul', g.one_hot(language, scores), sureness), foreign)
@@ -263,8 +263,10 @@ def write_whisper(folder):
     token = g('Where', g('And', right_prompt, expected), now, g.constant(AGAIN))
     token = g('Where', g('Less', second, g.constant(0)), g.constant(ZERO), token)
     token = g.reshape(token, -1, 1)
-    sure = g('Where', g.equals(token, CREDIT), g.constant(5.0, F32), g.constant(20.0, F32))
-    g('Mul', g.one_hot(token, scores), g('Unsqueeze', sure, g.constant(2)), out='logits')
+    # Instead of one word it would almost as well write each of eight others.
+    others = g.constant([19.5 if 0 < i < 9 else 0.0 for i in range(scores)], F32)
+    unsure = g('Mul', g('Unsqueeze', g.cast(g.equals(token, CREDIT), F32), g.constant(2)), others)
+    g('Add', g('Mul', g.one_hot(token, scores), g.constant(20.0, F32)), unsure, out='logits')
     g.save(f'{folder}/onnx/decoder_with_past_model_int8.onnx',
            [('input_ids', I64, ['w', 1]), (past_own, *own_kind), (past_others, *others_kind),
             ('cache_position', I64, [1])],
