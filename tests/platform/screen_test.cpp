@@ -206,6 +206,31 @@ TEST(Screen, ShowsAnAreaWithoutOurOwnWindows) {
     EXPECT_FALSE(screen().record({.area = {5000, 0, 100, 100}, .width = 100, .height = 100}, {}));
 }
 
+TEST(Screen, FollowsADisplayToAnotherPlaceAndSize) {
+    Patch red("red", "#ff0000", "100x50+0+0"), green("green", "#00ff00", "100x50+800+0");
+    auto put = [](const std::string& name, const std::string& place) {
+        DesktopSession::run("xrandr", "--delmonitor " + name);
+        DesktopSession::run("xrandr", fmt::format("--setmonitor {} {} none", name, place));
+    };
+    put("left", "800/200x1000/250+0+0");
+    put("right", "800/200x1000/250+800+0");
+    const platform::Display chosen = screen().displays().at(0);
+    ASSERT_EQ(chosen.area.width, 800);
+    Viewer viewer({.area = chosen.area, .display = chosen.id, .width = 80, .height = 100});
+    EXPECT_TRUE(viewer.shows(20, 20, kRed));
+
+    DesktopSession::run("xrandr", "--delmonitor left");
+    DesktopSession::pause(200);
+    const int before = viewer.count();
+    DesktopSession::pause(200);
+    EXPECT_EQ(viewer.count(), before) << "something else is filmed there";
+    put("left", "400/100x500/125+800+0");
+    EXPECT_TRUE(viewer.shows(20, 20, kGreen));
+    EXPECT_EQ(viewer.lost(), "");
+    for (const char* name : {"left", "right"})
+        DesktopSession::run("xrandr", fmt::format("--delmonitor {}", name));
+}
+
 TEST(Screen, ShowsAWindowWhateverCoversItUntilItCloses) {
     Patch green("green", "#00ff00", "60x20+300+300");
     ScreenRequest request{.window = green.window.number, .width = 400, .height = 200};
