@@ -159,8 +159,7 @@ private:
         box_ = common(wanted, *desktop);
         if (box_.is_empty() || !pixels_.read(server_.root(), box_)) return Step::lost;
         read_events();  // what happened before the server read the screen
-        own_windows_->remove_from(pixels_.bytes(), box_);
-        return Step::taken;
+        return own_windows_->remove_from(pixels_.bytes(), box_) ? Step::taken : Step::nothing_to_see;
     }
 
     Step take_window() {
