@@ -134,7 +134,7 @@ test('two monitors under a compositor: a screen is picked, a region is adjusted,
   const compositor = spawn('picom', ['--backend', 'xrender', '--config', '/dev/null'], { stdio: 'ignore' });
   t.after(() => {
     compositor.kill();
-    for (const name of ['left', 'right']) run('xrandr', '--delmonitor', name);
+    run('xrandr', '--delmonitor', 'left');
   });
   const app = await start(t, { countdown: false, region_instant: false });
   assert.deepEqual((await app.call('rec_monitors')).map(({ x, w }) => [x, w]), [[0, 800], [800, 800]]);
@@ -170,6 +170,11 @@ test('two monitors under a compositor: a screen is picked, a region is adjusted,
   await gone('rec');
   await app.call('rec_open_settings');
   await says(app, 'main', 'Записать область…');
+
+  await app.call('capture_open');
+  await standsAt('capture', [906, 656, 588, 316]);
+  run('xrandr', '--delmonitor', 'right');
+  await standsAt('capture', [212, 656, 588, 316]);
 });
 
 test('large text enlarges the main page and leaves the panels whole', async (t) => {
