@@ -5,6 +5,8 @@ import { extname, join, normalize } from 'node:path';
 import { fileURLToPath } from 'node:url';
 import { chromium } from 'playwright-core';
 
+import { NOTES_SEEN, VERSION } from '../e2e/korvel.mjs';
+
 const PATIENCE = 240_000;
 const UI = fileURLToPath(new URL('../../ui/', import.meta.url));
 const TYPES = {
@@ -100,7 +102,7 @@ export const REPLIES = {
   get_settings: { clarity: 70, match_threshold: 75, num_speakers: 0 },
   get_integrations: { autostart: false, context_menu: false, watch_enabled: false, watch_folder: '' },
   list_models: [{ repo: 'gigaam-v4-rnnt', label: 'GigaAM v4 — лучший русский', downloaded: true, active: true, size_mb: 892 }],
-  models_status: { asr: true, diar: true, ffmpeg: true, ytdlp: true }, app_version: '3.8.0', list_speakers: [],
+  models_status: { asr: true, diar: true, ffmpeg: true, ytdlp: true }, app_version: VERSION, list_speakers: [],
   platform_info: { os: 'linux', calls: true, contextMenu: false, dictation: true, gpuChoice: false, needsPermissionHints: false },
   queue_snapshot: { pending: [], active: null }, history_page: { items: [], total: 0, nextCursor: null },
   onboarding_status: { needed: false }, list_permissions: [], get_update_status: { stage: 'idle' }, ui_close_pending: null,
@@ -129,7 +131,7 @@ export async function stopClock(page) {
 
 async function load(page, address, replies, file) {
   // Unseen release notes would open over the page.
-  const config = { ...replies?.get_config, ui: { notes_seen: '3.8', ...replies?.get_config?.ui } };
+  const config = { ...replies?.get_config, ui: { notes_seen: NOTES_SEEN, ...replies?.get_config?.ui } };
   if (replies) await page.addInitScript(fakeBackEnd, { ...REPLIES, ...replies, get_config: config });
   await page.goto(`${address}/${file}`);
   if (file) return;

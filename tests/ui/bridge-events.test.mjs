@@ -1,6 +1,7 @@
 // The bridge in the page: scripted events of the back end in, recorded commands and the page's state out.
 import assert from 'node:assert/strict';
 import test from 'node:test';
+import { NOTES_SEEN } from '../e2e/korvel.mjs';
 import { openPage } from './app-page.mjs';
 
 const record = (name, at, more) => ({
@@ -213,7 +214,7 @@ test('the start reads settings, queue and an early close; a failure says so', as
     const [jobs, screen] = await state('jobs', 'screen');
     assert.deepEqual([jobs.map((row) => row.status), screen], [['queued', 'processing'], 'home']);
     assert.deepEqual(await named('ui_close_ready'), [{ requestId: 7 }]);
-    assert.deepEqual(await named('set_config_value'), [{ key: 'ui.notes_seen', value: '3.8' }]);
+    assert.deepEqual(await named('set_config_value'), [{ key: 'ui.notes_seen', value: NOTES_SEEN }]);
     assert.deepEqual(await named('download_models'), []);
     await page.getByRole('dialog', { name: 'Что нового' }).waitFor();
   });

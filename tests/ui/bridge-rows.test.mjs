@@ -1,5 +1,6 @@
 // How payloads of jobs and records of the history become rows, without a browser.
 import assert from 'node:assert/strict';
+import { readFileSync, readdirSync } from 'node:fs';
 import test from 'node:test';
 import { readSetting, stateFromConfig } from '../../ui/src/backend/config.js';
 import { fmtBytes, mmss, mmss0, pct200, timing } from '../../ui/src/backend/format.js';
@@ -12,6 +13,17 @@ const RECORD = {
   key: '/m/a.mp4', file: '/m/a.mp4', created_at: 100, names: ['Анна'], duration_sec: 9,
   utterances: [{ start: 5, end: 9, text: 'два', speaker: null }, { start: 0, end: 6, text: 'раз', speaker: 0 }],
 };
+
+test('pages call only commands that there are', () => {
+  const root = new URL('../../', import.meta.url);
+  const table = readFileSync(new URL('src/commands/table.cpp', root), 'utf8');
+  const commands = new Set([...table.matchAll(/^ *\{"([^"]+)"/gm)].map(([, name]) => name));
+  const pages = readdirSync(new URL('ui/src/', root), { recursive: true }).filter((file) => file.endsWith('.js'));
+  const called = pages.flatMap((file) => [...readFileSync(new URL(`ui/src/${file}`, root), 'utf8')
+    .matchAll(/\b(?:invoke|invokeQuietly|loudly|quietly)\('([^']+)'/g)].map(([, name]) => name));
+  assert.ok(called.length > 100);
+  assert.deepEqual(called.filter((name) => !commands.has(name)), []);
+});
 
 test('numbers of payloads', () => {
   assert.deepEqual([13092, 75, -3, undefined].map(mmss), ['3:38:12', '1:15', '0:00', '0:00']);
