@@ -76,7 +76,7 @@ base::Result<diar::Embedding> voice_of(AppState& state, const base::Json& record
         known = std::make_shared<const std::vector<diar::Embedding>>(std::move(*heard));
     }
     if (speaker >= known->size() || (*known)[speaker].empty())
-        return base::fail("не удалось запомнить голос: этот человек говорит слишком мало");
+        return base::fail("голос этого спикера не посчитан — запомнить его нечем");
     return (*known)[speaker];
 }
 

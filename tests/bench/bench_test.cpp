@@ -78,7 +78,7 @@ TEST_F(Bench, MeasuresEachModelAndKeepsTheResults) {
         events[3].second,
         base::Json::parse(
             R"({"repo":"me/missing","label":"me/missing","seconds":0.0,"x":0.0,"phrase":0.0,"device":"процессор",
-                                    "error":"модель распознавания не найдена — скачайте её в настройках"})"));
+                                    "error":"ASR-модель не найдена — скачайте её в настройках"})"));
     EXPECT_EQ(events[4].first, "bench:done");
     EXPECT_EQ(events[4].second["cancelled"], false);
 

@@ -315,7 +315,7 @@ export class Player {
     if (this.#inspected === src) return;
     this.#inspected = src;
     if (pictureMissing || isHdr(this.element)) this.converted.standIn();
-    else if (showsSource) this.#app.addInfo('Сжатое видео здесь не проигрывается — показан исходник');
+    else if (showsSource) this.#app.addInfo('H.265 сохранён; для предпросмотра используем совместимый исходник');
   }
 
   #onError() {

@@ -375,7 +375,7 @@ export const transcript = {
       const name = speakers?.[line.speakerIdx]?.name;
       return `${name ? `${name} ` : ''}(${line.time}): ${line.text}`;
     });
-    await this.toClipboard(text.join('\n'), 'Расшифровка скопирована');
+    await this.toClipboard(text.join('\n'), 'Транскрипт скопирован');
   },
 
   async copyText(text, message = 'Скопировано') {

@@ -202,7 +202,7 @@ function compressionOf(payload, row) {
   };
 }
 
-const speedLabel = (factor) => (typeof factor === 'number' ? `в ${factor.toFixed(1).replace('.', ',')} раза быстрее записи` : factor);
+const speedLabel = (factor) => (typeof factor === 'number' ? `${factor.toFixed(1)}x реального времени` : factor);
 
 /** The user changed the text or the names that the running job brought. */
 export const isCorrected = ({ heard, transcript, speakers }) => !!heard
