@@ -46,6 +46,8 @@ test('from the drop to the finished record', () => withPage({}, async ({ page, e
   await emit(['job:start', { key, name: 'Интервью.mp3' }], ['job:mode', { key, mode: 'transcribe' }], ['job:stage', { key, stage: 'asr', pct: 0.1 }]);
   assert.deepEqual(await state('screen', 'activeJobId'), ['job', key]);
   const row = () => page.evaluate(() => window.app.state.jobs[0]);
+  const facts = () => page.locator('.jhead').textContent();
+  assert.match(await facts(), /GigaAM v4/);
   assert.equal((await row()).stageLabel, 'Распознаём речь…');
 
   const words = [{ text: 'Добрый', start: 0 }, { text: 'день', start: 0.4 }, { text: 'Начнём', start: 3 }];
@@ -57,7 +59,9 @@ test('from the drop to the finished record', () => withPage({}, async ({ page, e
     names: ['Анна', 'Спикер 2'], duration_sec: 3725,
   };
   await emit(['job:speakers', { key, ...text }], ['job:saved', { key, created_at: 500 }],
-    ['job:done', { key, name: 'Интервью.mp3', file: key, created_at: 500, elapsed_sec: 100, ...text }]);
+    ['job:done', { key, name: 'Интервью.mp3', file: key, created_at: 500, elapsed_sec: 100, model: 'me/other-onnx', ...text }]);
+  // Another language than the chosen model's was heard by another one.
+  assert.match(await facts(), /голоса.*other/);
   const done = await row();
   assert.deepEqual([done.status, done.histTs, done.audioDuration, done.speedFactor, done.speakers.map((one) => one.name)],
     ['done', 500, '1:02:05', '37.3x', ['Анна', 'Спикер 2']]);

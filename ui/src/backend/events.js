@@ -26,6 +26,7 @@ const jobEvents = {
   'job:mode'({ key, mode }) {
     if (mode !== 'compress') this.beginTranscript(key);
     this.app.updateJob(key, {
+      ...(mode !== 'compress' && { model: '' }),  // the one that is chosen now
       mode, progress: 0, backendStage: null, stageLabel: '', compressPct: 0, compressDone: false, compressCancelled: false,
     });
   },
