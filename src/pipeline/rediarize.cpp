@@ -93,10 +93,11 @@ base::Result<base::Json> relabel_file(AppState& state, const std::string& file, 
         recognised.voices = std::move(*voices);
         state.recognised.put(file, recognised);
     }
-    Speakers speakers = tell_speakers_apart(state, config::load(), *recognised.voices, count);
+    Speakers speakers =
+        tell_speakers_apart(state, config::load(), recognised.words, *recognised.voices, count);
     return save(state, file,
-                {lines_of(recognised.words, speakers.turns), std::move(speakers.names),
-                 std::move(speakers.centroids), recognised.duration_sec},
+                {std::move(speakers.lines), std::move(speakers.names), std::move(speakers.centroids),
+                 recognised.duration_sec},
                 count);
 }
 
