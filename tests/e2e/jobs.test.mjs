@@ -147,7 +147,7 @@ test('a file becomes a record with its speakers; they are told apart anew and na
 
   // A corrected name replaces the mistaken one wherever the program has put it; a renamed voice changes its records; a known one is recognised.
   assert.equal(await app.call('rename_speaker', { file: a, speaker: 0, name: 'Анна Петрова' }), 1);
-  assert.deepEqual(await app.call('list_speakers'), [{ name: 'Анна Петрова', count: 1 }]);
+  assert.deepEqual((await app.call('list_speakers')).map(({ name, count, records }) => [name, count, records]), [['Анна Петрова', 1, 2]]);
   assert.equal(await app.call('rename_saved_speaker', { oldName: 'анна петрова', newName: 'Аня' }), 2);
   assert.equal((await app.record(a)).names[0], 'Аня');
   assert.deepEqual((await app.process(b))[0].names, ['Спикер 1', 'Аня']);

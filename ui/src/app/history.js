@@ -233,6 +233,11 @@ export const history = {
     this._historySearchTimer = setTimeout(() => this.backend.searchHistory(query), SEARCH_DELAY_MS);
   },
 
+  findInHistory(text) {
+    this.setState({ screen: 'history', historyKind: 'all' });
+    this.setHistorySearch({ target: { value: text } });
+  },
+
   copyDictation(text) {
     return this.copyText(text, 'Текст скопирован');
   },
