@@ -321,6 +321,22 @@ test('folders are written when the field is left; a refused one is marked', () =
   assert.equal(await page.evaluate(() => app.state.badFolder), 'watchFolder');
 }));
 
+test('a microphone that is plugged in appears by itself, with its level', () => withPage(
+  { mic_devices: { devices: [], picked: '' }, mic_monitor_start: { fails: 'микрофон не открылся' } },
+  async (page) => {
+    await stopClock(page);
+    await page.evaluate(() => app.goSettingsPage('audio'));
+    await page.getByText('Подключите микрофон — он появится в списке.').waitFor();
+    await page.evaluate(() => {
+      fake.replies.mic_monitor_start = null;
+      fake.replies.mic_devices = { devices: [{ id: 'usb', name: 'Новый микрофон', default: true }], picked: '' };
+    });
+    await page.clock.runFor(2500);
+    await page.getByText('Новый микрофон').waitFor();
+    assert.deepEqual(await page.evaluate(() => [fake.named('mic_monitor_start').length, app.state.onbMicError]), [2, '']);
+  },
+));
+
 test('a search tells how much it has found, and loads more of that', () => withPage({}, async (page) => {
   const found = (name) => ({ ...RECORD, key: `/m/${name}.wav`, file: `/m/${name}.wav` });
   await page.evaluate((first) => {
