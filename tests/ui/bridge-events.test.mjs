@@ -200,6 +200,12 @@ test('words dictated into the chat arrive after its button was switched off', ()
   assert.deepEqual(await state('aiChatInput', 'chatMicOn'), ['Вопрос: Раз два', false]);
 }));
 
+test('a recording that ended tells what was saved of it', () => withPage({}, async ({ emit, toasts }) => {
+  await emit(['call:text_saved', { call: true, video: true, lines: 8 }], ['call:text_saved', { call: false, video: true, lines: 8 }],
+    ['call:text_saved', { call: false, video: true, lines: 0 }]);
+  assert.deepEqual(await toasts(), ['Расшифровка созвона сохранена', 'Расшифровка записи экрана сохранена', 'Звук записи экрана сохранён']);
+}));
+
 test('late and foreign events change nothing', () => withPage({}, async ({ page, emit, state }) => {
   await page.evaluate(() => { window.app.player.converted.copyOf = '/m/now.mkv'; window.app._aiGen = 5; });
   const seen = async () => [await page.evaluate(() => window.app.player.state), await state('aiRunning', 'chatMicOn', 'jobs')];

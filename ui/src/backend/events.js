@@ -152,8 +152,9 @@ const recordEvents = {
       return { jobs: state.jobs.map((row) => (row === live ? next : row)) };
     });
   },
-  'call:text_saved'() {
-    this.app.addToast('Расшифровка созвона сохранена');
+  'call:text_saved'({ call, video, lines }) {
+    const whose = call ? 'созвона' : video ? 'записи экрана' : 'записи';
+    this.app.addToast(lines ? `Расшифровка ${whose} сохранена` : `Звук ${whose} сохранён`);
   },
   'call:error'({ message }) {
     this.app.addError(`Созвон: ${errorText(message)}`);
