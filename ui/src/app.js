@@ -79,6 +79,7 @@ class App extends Component {
       // Text dragged inside the page must not look like a file to drop.
       [document, 'dragstart', (e) => e.preventDefault()],
       [document, 'mousemove', this.onPanelGlow],
+      [document, 'mouseover', this.onNameHover],
       [document, 'focusout', this.onFieldLeft],
       [document, 'change', this.onFieldLeft],
     ];
