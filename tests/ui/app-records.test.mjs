@@ -345,6 +345,7 @@ test('a search tells how much it has found, and loads more of that', () => withP
   }, found('планёрка 1'));
   await page.getByRole('textbox', { name: 'Поиск по истории' }).fill('планёрка');
   await page.getByText('Показано 1 из 2 найденных записей').waitFor();
+  assert.equal(await page.locator('.count').textContent(), '2 записи');
   await page.evaluate((second) => { fake.replies.history_search = { items: [second], matches: 2, nextCursor: null }; }, found('планёрка 2'));
   await page.getByRole('button', { name: 'Загрузить ещё' }).click();
   await page.getByText('планёрка 2').first().waitFor();

@@ -74,12 +74,12 @@ test('the screen follows the user\'s own jobs only', () => {
     follows({}), follows({}, 'watch'), follows({}, 'queued'), follows({ jobs: [watched] }), follows({ screen: 'job', jobBackTo: 'history' }),
   ], [true, false, false, false, false]);
 
-  // Of files that were added together, the next one opens only where the last one still stands untouched.
+  // Of files that were added together, the next one opens only where the last one left nothing to read.
   const done = { id: '/m/first', status: 'done' };
   const next = { jobs: [done, { id: '/m/a', status: 'queued' }], followedJobId: done.id, screen: 'job', jobBackTo: 'home', activeJobId: done.id };
   assert.deepEqual([
     follows(next), follows({ ...next, screen: 'home' }), follows({ ...next, activeJobId: '/m/other' }),
-    follows({ ...next, jobs: [{ ...done, edited: true }, next.jobs[1]] }), follows({ ...next, screen: 'home', jobs: [done] }),
+    follows({ ...next, jobs: [{ ...done, transcript: [{ text: 'читается' }] }, next.jobs[1]] }), follows({ ...next, screen: 'home', jobs: [done] }),
   ], [true, false, false, false, true]);
 });
 

@@ -1,5 +1,5 @@
 // Values of the people screen: the voices the application knows and the records they speak in.
-import { fmtDurationWords, fmtShortDate, plural } from './vals-format.js';
+import { fmtDurationWords, fmtShortDate } from './vals-format.js';
 
 const byName = new Intl.Collator('ru', { numeric: true });
 const COLUMNS = [
@@ -58,8 +58,7 @@ function voiceRow(app, { name, records: known = 0, last = 0 }, records) {
       length: fmtDurationWords(job.durationSec, job.audioDuration),
       onClick: app.openHistoryJob(job.id),
     })),
-    allLabel: records.length < count ? `Все ${plural(count, 'запись', 'записи', 'записей')} — в Истории` : '',
-    onAll: () => app.findInHistory(name),
+    onMore: records.length < count && (() => app.findInHistory(name)),
     editing,
     editValue: editing ? speakerEditValue : name,
     onEdit: (e) => {

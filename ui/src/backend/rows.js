@@ -140,10 +140,10 @@ const staysPut = (state, prior, source) => source === 'watch' || source === 'que
   || /^(watch|resume|оборванный созвон)/.test(prior?.queuedFrom || '')
   || (state.screen === 'job' && state.jobBackTo === 'history');
 
-/** The user left the file that was shown to him, or works on it: the next one of its run must not take him away. */
+/** The user left the file that was shown to him, or reads it: the next one of its run must not take him away. */
 function isElsewhere({ screen, activeJobId, followedJobId, jobs }) {
   if (!followedJobId) return false;
-  return screen !== 'job' || activeJobId !== followedJobId || !!jobs.find((row) => row.id === activeJobId)?.edited;
+  return screen !== 'job' || activeJobId !== followedJobId || !!jobs.find((row) => row.id === activeJobId)?.transcript;
 }
 
 /** State patch that makes or changes the row of a job and decides whether the screen follows it. */
@@ -223,7 +223,7 @@ export function doneRow(row, payload) {
     ...rest, ...text, ...compressionOf(payload, row), ...timing(payload, row),
     // It stands where the next start will find it: a recording that is transcribed anew stays on its day.
     status: 'done', updatedAt: (payload.updated_at || payload.created_at) * 1000 || Date.now(),
-    histTs: payload.created_at ?? row.histTs ?? null,
+    histTs: payload.created_at ?? row.histTs ?? null, createdAt: payload.created_at * 1000 || row.createdAt,
     recordId: payload.record_id || row.recordId || '', model: payload.model || row.model || '',
     mode: payload.compress_only ? 'compress' : row.mode, backendStage: null, stageLabel: '',
     durationSec: payload.duration_sec || row.durationSec || 0,

@@ -27,7 +27,8 @@ function person(row) {
     <span class="num">${row.countLabel}</span><span class="num">${row.lastLabel}</span><span class="acts">${actions(row)}</span></div>
     ${row.open && html`<div class="inset">${row.records.map((record) => html`<button type="button" class="prec" key=${record.id}
       onClick=${record.onClick}><span class="grow cut" title=${record.name}>${record.name}</span><span class="date">${record.date}</span><span
-      class="length">${record.length}</span></button>`)}${row.allLabel && linkBtn(row.allLabel, row.onAll)}</div>`}</div>`;
+      class="length">${record.length}</span></button>`)}${
+  row.onMore && linkBtn(row.records.length ? 'Остальные — в Истории' : 'Показать в Истории', row.onMore, { style: { margin: '8px 12px' } })}</div>`}</div>`;
 }
 
 export const renderPeople = (app, v) => keptScreen(app, 'people', () => {
