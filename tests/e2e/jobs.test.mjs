@@ -134,6 +134,7 @@ test('a file becomes a record with its speakers; they are told apart anew and na
   assert.ok(!readFileSync(record.app_md, 'utf8').includes('Спикер 3'));
 
   const [other] = await app.process(b);
+  assert.equal(other.model, GIGAAM);
   assert.deepEqual(other.utterances.map((line) => line.text), ['один два три', 'это проверка']);
   assert.equal(await app.call('rename_speaker', { file: a, speaker: 0, name: ' Анна ' }), 1);
   const named = await app.record(b);

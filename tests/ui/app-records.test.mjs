@@ -337,7 +337,21 @@ test('a microphone that is plugged in appears by itself, with its level', () => 
   },
 ));
 
-test('a search tells how much it has found, and loads more of that', () => withPage({}, async (page) => {
+test('a record\'s line has its own time, and a tooltip only for a cut name', () => withPage({
+  history_page: { ...HISTORY, items: [{ ...RECORD, created_at: CREATED - 86400, title: 'Долгое имя '.repeat(20) }, { ...RECORD, key: '/m/b', title: 'Имя' }] },
+}, async (page) => {
+  await page.evaluate(() => app.goHistory());
+  const [long, short] = ['Долгое', 'Имя'].map((name) => page.locator('.hrow:visible', { hasText: new RegExp(`^${name}`) }));
+  const times = new Intl.DateTimeFormat('ru-RU', { hour: '2-digit', minute: '2-digit' });
+  assert.equal(await short.locator('.st i').textContent(), times.format(CREATED * 1000));
+  assert.match(await long.locator('.st i').textContent(), /^2\d дек/);
+  for (const [row, title] of [[long, 'Долгое имя '.repeat(20).trim()], [short, '']]) {
+    await row.locator('.nm').hover();
+    assert.equal(await row.locator('.nm').getAttribute('title'), title);
+  }
+}));
+
+test('a search tells how much it has found, and loads more of that', () => withPage({ history_page: { ...HISTORY, total: 9 } }, async (page) => {
   const found = (name) => ({ ...RECORD, key: `/m/${name}.wav`, file: `/m/${name}.wav` });
   await page.evaluate((first) => {
     fake.replies.history_search = { items: [first], matches: 2, nextCursor: { createdAt: 5, file: 'f' } };

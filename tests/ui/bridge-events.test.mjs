@@ -66,6 +66,8 @@ test('from the drop to the finished record', () => withPage({}, async ({ page, e
   assert.deepEqual([done.status, done.histTs, done.audioDuration, done.speedFactor, done.speakers.map((one) => one.name)],
     ['done', 500, '1:02:05', '37.3x', ['Анна', 'Спикер 2']]);
   assert.deepEqual(await named('update_history'), []);
+  await emit(['job:start', { key }], ['job:mode', { key, mode: 'transcribe' }]);
+  assert.match(await facts(), /GigaAM v4/);
   await emit(['job:log', { message: 'Markdown: /home/u/Тексты/Интервью.md' }]);
   assert.deepEqual(await toasts(), ['Markdown: Интервью.md']);
 }));
