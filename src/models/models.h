@@ -86,7 +86,6 @@ struct SpeechModel {
 };
 std::span<const SpeechModel> speech_models();  // those that every list offers
 std::vector<SpeechModel> speech_models_by_rank();
-const SpeechModel* find_speech_model(std::string_view repo);  // null for the user's own
 
 enum class ModelKind { whisper, gigaam_rnnt, gigaam_ctc, nemo_tdt };
 ModelKind model_kind(std::string_view repo);

@@ -102,17 +102,12 @@ ModelKind model_kind(std::string_view repo) {
     return id.contains("rnnt") ? ModelKind::gigaam_rnnt : ModelKind::gigaam_ctc;
 }
 
-const SpeechModel* find_speech_model(std::string_view repo) {
-    auto model = std::ranges::find(kOffered, repo, &SpeechModel::id);
-    return model == std::end(kOffered) ? nullptr : model;
-}
-
 ModelOrigin model_origin(std::string_view repo) {
     const std::string lower = base::lower(repo);
     for (const Family& family : families()) {
         const std::string_view id = family.any_case ? lower : repo;
         if (std::ranges::all_of(family.parts, [&](auto part) { return id.contains(part); }))
-            return find_speech_model(family.model)->origin;
+            return std::ranges::find(kOffered, family.model, &SpeechModel::id)->origin;
     }
     return {.vendor = lower.contains("whisper") ? "openai" : ""};
 }
