@@ -101,7 +101,7 @@ function fakeBackEnd(replies) {
 export const REPLIES = {
   get_settings: { clarity: 70, match_threshold: 75, num_speakers: 0 },
   get_integrations: { autostart: false, context_menu: false, watch_enabled: false, watch_folder: '' },
-  list_models: [{ repo: 'gigaam-v4-rnnt', label: 'GigaAM v4 — лучший русский', downloaded: true, active: true, size_mb: 892 }],
+  list_models: [{ repo: 'gigaam-v4-rnnt', label: 'GigaAM v4 — лучший русский', name: 'GigaAM v4', downloaded: true, active: true, size_mb: 892 }],
   models_status: { asr: true, diar: true, ffmpeg: true, ytdlp: true }, app_version: VERSION, list_speakers: [],
   platform_info: { os: 'linux', calls: true, contextMenu: false, dictation: true, gpuChoice: false, needsPermissionHints: false },
   queue_snapshot: { pending: [], active: null }, history_page: { items: [], total: 0, nextCursor: null },
@@ -113,7 +113,7 @@ export const REPLIES = {
 export const drawn = (page) => page.evaluate(async () => {
   await document.fonts.ready;
   for (let i = 0; i < 4; i += 1) await new Promise(requestAnimationFrame);
-  // Even with reduced motion every change of place is a transition.
+  // Even with reduced motion an animation takes a moment.
   await Promise.allSettled(document.getAnimations().map((animation) => animation.finished));
 });
 

@@ -47,6 +47,8 @@ test('from the drop to the finished record', () => withPage({}, async ({ page, e
   await emit(['job:start', { key, name: 'Интервью.mp3' }], ['job:mode', { key, mode: 'transcribe' }], ['job:stage', { key, stage: 'asr', pct: 0.1 }]);
   assert.deepEqual(await state('screen', 'activeJobId'), ['job', key]);
   const row = () => page.evaluate(() => window.app.state.jobs[0]);
+  const facts = () => page.locator('.jhead').textContent();
+  assert.match(await facts(), /GigaAM v4/);
   assert.equal((await row()).stageLabel, 'Распознаём речь…');
 
   const words = [{ text: 'Добрый', start: 0 }, { text: 'день', start: 0.4 }, { text: 'Начнём', start: 3 }];
@@ -58,11 +60,15 @@ test('from the drop to the finished record', () => withPage({}, async ({ page, e
     names: ['Анна', 'Спикер 2'], duration_sec: 3725,
   };
   await emit(['job:speakers', { key, ...text }], ['job:saved', { key, created_at: 500 }],
-    ['job:done', { key, name: 'Интервью.mp3', file: key, created_at: 500, elapsed_sec: 100, ...text }]);
+    ['job:done', { key, name: 'Интервью.mp3', file: key, created_at: 500, elapsed_sec: 100, model: 'me/other-onnx', ...text }]);
+  // Another language than the chosen model's was heard by another one.
+  assert.match(await facts(), /голоса.*other/);
   const done = await row();
   assert.deepEqual([done.status, done.histTs, done.audioDuration, done.speedFactor, done.speakers.map((one) => one.name)],
     ['done', 500, '1:02:05', '37.3x', ['Анна', 'Спикер 2']]);
   assert.deepEqual(await named('update_history'), []);
+  await emit(['job:start', { key }], ['job:mode', { key, mode: 'transcribe' }]);
+  assert.match(await facts(), /GigaAM v4/);
   await emit(['job:log', { message: 'Markdown: /home/u/Тексты/Интервью.md' }]);
   assert.deepEqual(await toasts(), ['Markdown: Интервью.md']);
 }));
@@ -195,6 +201,12 @@ test('words dictated into the chat arrive after its button was switched off', ()
     ['dictation:state', { phase: 'thinking', text: 'Раз' }], ['dictation:state', { phase: 'done', text: 'Раз два' }],
     ['dictation:state', { phase: 'done', text: 'в другую программу' }]);
   assert.deepEqual(await state('aiChatInput', 'chatMicOn'), ['Вопрос: Раз два', false]);
+}));
+
+test('a recording that ended tells what was saved of it', () => withPage({}, async ({ emit, toasts }) => {
+  await emit(['call:text_saved', { call: true, video: true, lines: 8 }], ['call:text_saved', { call: false, video: true, lines: 8 }],
+    ['call:text_saved', { call: false, video: true, lines: 0 }]);
+  assert.deepEqual(await toasts(), ['Расшифровка созвона сохранена', 'Расшифровка записи экрана сохранена', 'Звук записи экрана сохранён']);
 }));
 
 test('late and foreign events change nothing', () => withPage({}, async ({ page, emit, state }) => {

@@ -86,12 +86,12 @@ test('the screen follows the user\'s own jobs only', () => {
     follows({}), follows({}, 'watch'), follows({}, 'queued'), follows({ jobs: [watched] }), follows({ screen: 'job', jobBackTo: 'history' }),
   ], [true, false, false, false, false]);
 
-  // Of files that were added together, the next one opens only where the last one still stands untouched.
+  // Of files that were added together, the next one opens only where the last one left nothing to read.
   const done = { id: '/m/first', status: 'done' };
   const next = { jobs: [done, { id: '/m/a', status: 'queued' }], followedJobId: done.id, screen: 'job', jobBackTo: 'home', activeJobId: done.id };
   assert.deepEqual([
     follows(next), follows({ ...next, screen: 'home' }), follows({ ...next, activeJobId: '/m/other' }),
-    follows({ ...next, jobs: [{ ...done, edited: true }, next.jobs[1]] }), follows({ ...next, screen: 'home', jobs: [done] }),
+    follows({ ...next, jobs: [{ ...done, transcript: [{ text: 'читается' }] }, next.jobs[1]] }), follows({ ...next, screen: 'home', jobs: [done] }),
   ], [true, false, false, false, true]);
 });
 
@@ -125,7 +125,7 @@ test('a finished job keeps what the user changed and what it does not mention', 
   const row = { ...historyRow(RECORD), savedMd: '/m/a.md', mode: 'both' };
   const payload = { created_at: 300, utterances: [{ start: 0, text: 'новый' }], names: ['Пётр'], duration_sec: 9 };
   const fresh = doneRow(row, payload);
-  assert.deepEqual([fresh.transcript[0].text, fresh.speakers[0].name, fresh.savedMd, fresh.histTs], ['новый', 'Пётр', '/m/a.md', 300]);
+  assert.deepEqual([fresh.transcript[0].text, fresh.speakers[0].name, fresh.savedMd, fresh.createdAt], ['новый', 'Пётр', '/m/a.md', 300e3]);
   assert.equal(doneRow({ ...row, kind: 'call' }, payload).updatedAt, 300e3, 'a call stays on its day');
   const edited = doneRow({ ...row, edited: true }, { ...payload, compressed: '/m/a_c.mp4', compressed_bytes: 2e6 });
   assert.deepEqual([edited.speakers[0].name, edited.compressDone, edited.compressedInfo], ['Анна', true, '2 МБ']);

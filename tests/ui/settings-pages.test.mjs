@@ -221,4 +221,9 @@ test('the menu opens over a narrow page with the search in it', async () => {
   assert.deepEqual(await page.evaluate(() => [window.app.state.settingsPage, window.app.state.navDropdownOpen, window.app.state.settingsQuery]),
     ['cloud', false, 'ключ']);
   assert.equal(await page.locator('.snav').isVisible(), false);
+  // The only page that was found opens at once.
+  await tools.show('advanced');
+  await page.click('.pickbtn');
+  await page.press('[aria-label="Поиск по настройкам"]', 'Enter');
+  assert.equal(await page.evaluate(() => window.app.state.settingsPage), 'cloud');
 });

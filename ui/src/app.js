@@ -68,7 +68,7 @@ class App extends Component {
       // reading
       _autoScrollTop: -1, _stickBottom: true,
       // levels
-      _micOn: false, _audioMicOn: false, _micListAsked: false, _micPriming: 0,
+      _micOn: false, _audioMicOn: false, _micListShown: false,
       // AI runs
       _aiGen: 0, _questions: new Map(),
     });
@@ -79,6 +79,7 @@ class App extends Component {
       // Text dragged inside the page must not look like a file to drop.
       [document, 'dragstart', (e) => e.preventDefault()],
       [document, 'mousemove', this.onPanelGlow],
+      [document, 'mouseover', this.onNameHover],
       [document, 'focusout', this.onFieldLeft],
       [document, 'change', this.onFieldLeft],
     ];

@@ -321,7 +321,7 @@ export class Player {
     if (hdr === null) return;
     this.#inspected = src;
     if (pictureMissing || hdr) this.converted.standIn();
-    else if (showsSource) this.#app.addInfo('Сжатое видео здесь не проигрывается — показан исходник');
+    else if (showsSource) this.#app.addInfo('H.265 сохранён; для предпросмотра используем совместимый исходник');
   }
 
   #onError() {

@@ -47,6 +47,9 @@ export function hov(vars) {
   };
 }
 
+/** What has keys of its own. */
+export const TEXT_FIELDS = 'textarea, select, [contenteditable]:not([contenteditable="false"]), input:not([type="range"], [type="color"])';
+
 /** Keyboard access for a row that holds buttons of its own and so can't be a button itself. */
 export function kbd(activate, { disabled = false, role = 'button' } = {}) {
   if (!activate || disabled) return {};

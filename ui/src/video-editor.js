@@ -3,7 +3,7 @@
 import { basename, errorText } from './backend/format.js';
 import { recordKey } from './backend/rows.js';
 import { FilterChains, cloneFilter } from './filter-chains.js';
-import { IS_MAC } from './util.js';
+import { IS_MAC, TEXT_FIELDS } from './util.js';
 import { DEFAULTS_KEY } from './video-defaults.js';
 import {
   MIN_BLOCK_MS, STEP_FPS, findBlock, firstShown, freeBlockId, isOfAnotherVideo, lookOf, parseTrail, piecesOf, projectFor, roomFor, sameValue, songEnd, splitAt, withBlock,
@@ -21,7 +21,6 @@ import { Timeline } from './video/timeline.js';
 
 const UNDO_STEPS = 100;
 const UNREADABLE = 'Ролик не читается — возможно, запись оборвалась.';
-const TEXT_FIELDS = 'textarea, select, [contenteditable="true"], input:not([type="range"], [type="color"])';
 
 /** `vEd` between two records; `rev` and `exp` live on. */
 const CLOSED = {

@@ -188,13 +188,13 @@ export const popups = {
     const { bugText, bugLogsOn, bugScreenPaths } = this.state;
     const text = bugText.trim();
     if (!text) {
-      this.addWarn('Опишите проблему — пустой отчёт не отправится');
+      this.addWarn('Опишите проблему — пустой отчёт не уедет');
       return;
     }
     this.setState({ bugOpen: false });
     try {
       const reply = await this.backend.sendBug(text, bugLogsOn, bugScreenPaths);
-      if (reply?.sent) this.addToast('Отчёт отправлен. Спасибо!');
+      if (reply?.sent) this.addToast('Баг отправлен. Спасибо!');
       else if (reply?.folder) this.addInfo(`Этой сборке некуда отправить отчёт — он сохранён в папке ${reply.folder}`);
       else this.addInfo('Нет сети — отчёт сохранён локально, папка открыта');
       this.setState({ bugText: '', bugScreenCount: 0, bugScreenPaths: [], bugScreenSrcs: [] });

@@ -26,8 +26,9 @@ function person(row) {
     <span class="ava" aria-hidden="true">${row.initials}</span>${row.editing ? nameField(row) : name}
     <span class="num">${row.countLabel}</span><span class="num">${row.lastLabel}</span><span class="acts">${actions(row)}</span></div>
     ${row.open && html`<div class="inset">${row.records.map((record) => html`<button type="button" class="prec" key=${record.id}
-      title=${record.name} onClick=${record.onClick}><span class="grow cut">${record.name}</span><span class="date">${record.date}</span><span
-      class="length">${record.length}</span></button>`)}</div>`}</div>`;
+      onClick=${record.onClick}><span class="grow cut" title=${record.name}>${record.name}</span><span class="date">${record.date}</span><span
+      class="length">${record.length}</span></button>`)}${
+  row.onMore && linkBtn(row.records.length ? 'Остальные — в Истории' : 'Показать в Истории', row.onMore, { style: { margin: '8px 12px' } })}</div>`}</div>`;
 }
 
 export const renderPeople = (app, v) => keptScreen(app, 'people', () => {
@@ -40,8 +41,7 @@ export const renderPeople = (app, v) => keptScreen(app, 'people', () => {
       Icon('i-gear', 14)}Как узнаются голоса</button></div>
       <p role="status">${nbsp(app.state.voiceAtWork
         ? `Заменяю имя на «${app.state.voiceAtWork}» во всех записях. Можно работать дальше, но не закрывайте приложение.`
-        : 'Эти голоса приложение узнаёт в новых записях и подписывает само.')}</p>
-      ${v.speakerCountNote && html`<p>${v.speakerCountNote} ${linkBtn('Загрузить ещё', v.countMoreRecords)}</p>`}</div>
+        : 'Эти голоса приложение узнаёт в новых записях и подписывает само.')}</p></div>
     <div class="phead"><div class="prow ph"><span></span>${name}${numbers}<span></span></div>${divider()}</div>
     <div class="rows">${v.savedSpeakerRows.map(person)}</div>
   </section>`;

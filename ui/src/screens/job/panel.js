@@ -39,7 +39,7 @@ const VIEWS = [
 
 function speakersTab(app, v) {
   const job = app.activeJob();
-  const { hasText, busy } = v.jobKind;
+  const { hasText, busy, editable } = v.jobKind;
   return html`${(v.jobSpeakers.length > 0 || v.jobOrphans) && html`<section class="sec">${groupHead('Кто говорит')}
       ${v.jobSpeakers.map((row) => speaker(app, row))}
       ${v.jobOrphans && html`<button type="button" class="spk orphans" onClick=${app.jumpToOrphanLine}><b></b><span class="nm">Без спикера</span><span
@@ -50,7 +50,7 @@ function speakersTab(app, v) {
     const on = (job.viewMode || 'solid') === mode;
     return html`<button type="button" key=${mode} class=${on ? 'view on' : 'view'} aria-pressed=${on}
         onClick=${() => app.setViewMode(job.id, mode)}>${picture}${label}</button>`;
-  })}</div></section>`}
+  })}</div>${editable && job.viewMode !== 'segments' && html`<p class="small muted">Чтобы исправить слово, нажмите на него.</p>`}</section>`}
     <section class="sec"><button type="button" class="tlink" onClick=${app.goSettingsSpeakers}>${Icon('i-gear', 14)}Как узнаются голоса</button></section>`;
 }
 

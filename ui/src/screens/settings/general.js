@@ -131,6 +131,7 @@ function hotkeyRow(app, [action, hint]) {
 const WINDOW_KEYS = [
   ['Расшифровка',
     [['mod+KeyF'], 'Найти в тексте'],
+    [['F2'], 'Исправить текст'],
     [['Enter', 'shift+Enter'], 'Следующее и предыдущее совпадение'],
     [['Escape'], 'Закрыть поиск'],
     [['Enter'], 'Отправить вопрос в AI-чате'],

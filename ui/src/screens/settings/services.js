@@ -139,7 +139,7 @@ const ollamaSteps = (app) => [
 ];
 
 const WHAT_IS_OLLAMA = 'Ollama — отдельная бесплатная программа. Она держит нейронку на вашем компьютере: интернет не нужен, '
-  + 'разговор никуда не уходит. Вместе с приложением она не ставится.';
+  + 'разговор никуда не уходит. Приложение её не качает и в свой вес не тащит.';
 
 function missingOllama(app) {
   const { aiOllamaDraft } = app.state;
@@ -252,7 +252,7 @@ function balanceNote({ aiBalance, aiBalanceSpent, aiBalanceError, aiBalanceFor }
   if (aiBalanceFor !== provider) return null;
   if (aiBalanceError) return note(aiBalanceError, { tone: 'bad', under: true, role: 'alert' });
   const spent = aiBalanceSpent ? ` · всего потрачено ${money(aiBalanceSpent)}` : '';
-  const text = `На счету ${money(aiBalance)}${spent}. Лимит ключа сервис не сообщает — он может закончиться раньше.`;
+  const text = `На счету ${money(aiBalance)}${spent}. Лимит ключа сервис не отдаёт — он может закончиться раньше.`;
   return aiBalance && note(text, { under: true });
 }
 

@@ -14,11 +14,11 @@ const AREAS = {
   calls: ['Записи созвонов и экрана', '#ff8a75', 'Звук, след мыши и правки роликов'],
   models: ['Модели распознавания', '#63c9f5'],
   transcripts: ['История записей', '#6ee09e'],
-  exports: ['Расшифровки', '#8fd3a8', 'Копии, которые хранит приложение'],
+  exports: ['Расшифровки', '#8fd3a8', 'Копии, которыми владеет приложение'],
   updates: ['Установщики обновлений', '#f5c563'],
   words: ['Кэш слов', '#7fb2c9', 'Пересчитается сам, когда понадобится'],
   logs: ['Журнал', '#8a97a3'],
-  bugreports: ['Отчёты о проблемах', '#9aa8b4'],
+  bugreports: ['Баг-репорты', '#9aa8b4'],
   preview: ['Временные превью', '#6f7c88'],
 };
 
@@ -156,10 +156,10 @@ export function benchPage(app) {
   const { backendModels, bench, benchError, benchRunning } = app.state;
   const { rows, referenceWidth, verdict, live } = benchTable(app.state);
   return [html`<section class="sec">
-    <p class="dsc" style=${{ marginBottom: 14, maxWidth: 720 }}>${nbsp('За сколько этот компьютер расшифрует час записи. Длина '
+    <p class="dsc" style=${{ marginBottom: 14, maxWidth: 720 }}>${nbsp('Час записи на этой машине обработается за столько. Длина '
       + 'полосы — во сколько раз это быстрее самой записи. Замеряем на одном и том же '
-      + `${bench?.seconds || 30}-секундном отрезке живой речи, поэтому сравнивать можно и модели, `
-      + 'и компьютеры.')}</p>
+      + `${bench?.seconds || 30}-секундном отрезке живой речи, вшитом в приложение: поэтому числа сравнимы и между моделями, `
+      + 'и между машинами.')}</p>
     ${backendModels.length > 0 && card(
       html`<div class="bn" style=${{ minHeight: 36 }}><span></span><span></span>
         <span class="tiny muted" style=${{ textAlign: 'right' }}>Час записи — за</span></div>`,
