@@ -4,7 +4,7 @@ import { errorText } from './backend/format.js';
 import { cardOf, isDisproved, sizeText, voicesText } from './call-texts.js';
 import { enableDrag } from './drag.js';
 import { nbsp } from './ds.js';
-import { IS_NATIVE, invoke, listen } from './native.js';
+import { IS_NATIVE, invoke, invokeQuietly, listen } from './native.js';
 import { $, levelShower } from './small-window.js';
 import { clockLabel, comboLabel } from './util.js';
 
@@ -173,11 +173,11 @@ const lastWords = () => (state.warning?.kind === 'disk_full' ? state.warning : n
 async function offer(app) {
   show('ask', { app });
   const offered = state;
-  const { hotkeys, failures } = await invoke('dictation_status').catch(() => ({}));
+  const keys = await invokeQuietly('dictation_status');
   if (state !== offered) return;
-  change({ key: failures?.record_sound ? '' : comboLabel(hotkeys?.record_sound) });
+  change({ key: keys?.failures.record_sound ? '' : comboLabel(keys?.hotkeys.record_sound) });
   const { title, line } = cardOf(state);
-  send('say', { text: `${title}. ${line}${state.key ? '' : ' Клавишу для этого можно назначить в настройках.'}` });
+  invokeQuietly('say', { text: `${title}. ${line}${state.key ? '' : ' Клавишу для этого можно назначить в настройках.'}` });
 }
 
 function showSummary(summary) {
