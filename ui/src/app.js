@@ -133,7 +133,7 @@ class App extends Component {
     // The button of an open list is gone with its screen.
     const isOther = this._place !== undefined && this._place !== place;
     if (isOther) this.closeAnchored();
-    if (isOther || this._hadFocus) this.focusShownScreen();
+    if (isOther || this._hadFocus) this.focusShownScreen(); // at the start the focus is nowhere, and Tab begins at the title bar
     this._place = place;
     this.watchTranscriptScroll();
     if (this._shownJobId !== activeJobId) {

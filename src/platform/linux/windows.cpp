@@ -427,7 +427,7 @@ void set_input_shape(const std::string& label, const std::vector<Rect>& parts) {
     cairo_region_destroy(shape);
 }
 
-// They speak of a notification when it shows. This one is nothing else.
+// Screen readers speak of a notification when it shows, and this one is there only for that.
 void say(const std::string& text) {
     static AtkObject* notification = gtk_widget_get_accessible(gtk_label_new(nullptr));
     atk_object_set_role(notification, ATK_ROLE_NOTIFICATION);
