@@ -83,6 +83,17 @@ test('the picker lights up what can be recorded, and two clicks start one record
   xdotool('key', 'ctrl+alt+r');
   await event(app, 'call:finished');
 
+  xdotool('mousemove', 900, 700); // on nothing that can be recorded
+  await app.call('capture_pick', { kind: 'window' });
+  await shown('capture-pick-0');
+  await holds(app, 'capture-pick-0', 'document.hasFocus() && box.hidden');
+  xdotool('key', 'Right');
+  await holds(app, 'capture-pick-0', 'box.offsetLeft === 50');
+  xdotool('key', 'Return');
+  assert.equal((await event(app, 'call:started')).mode, 'window');
+  await app.call('rec_stop');
+  await event(app, 'call:finished');
+
   await Promise.all([app.call('rec_start_screen'), app.call('rec_start_screen')]);
   assert.equal((await event(app, 'call:started')).mode, 'screen');
   await event(app, 'call:video');

@@ -165,7 +165,12 @@ export async function openPage(replies, { width = 1360, height = 900, file = '' 
     page.on('console', (message) => {
       if (message.type() === 'error' && !isMedia(message.location().url)) problems.push(message.text());
     });
-    page.on('pageerror', (error) => problems.push(String(error.stack || error)));
+    // What the test waits for would never come.
+    page.on('pageerror', (error) => {
+      problems.push(String(error.stack || error));
+      console.error(`The page has failed. ${problems.at(-1)}`);
+      browser.close();
+    });
     page.on('response', (response) => {
       if (response.status() >= 400 && !isMedia(response.url())) problems.push(`${response.status()} ${response.url()}`);
     });

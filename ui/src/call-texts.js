@@ -31,7 +31,7 @@ const offerTitle = (app) => (app ? `Похоже, идёт созвон в ${app
 // [title, second line, buttons]
 const CARDS = {
   none: () => ['', '', []],
-  ask: ({ app }) => [offerTitle(app), 'Записать?', ['video', 'sound', 'refusals']],
+  ask: ({ app, key }) => [offerTitle(app), key ? `Записать? С клавиатуры — ${key}.` : 'Записать?', ['video', 'sound', 'refusals']],
   idle: ({ app }) => [offerTitle(app), 'Запись не ведётся.', ['record', 'hide']],
   recording: ({ app }) => [app || 'Созвон', '', []],
   saving({ video, textSaved }) {

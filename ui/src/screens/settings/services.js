@@ -1,6 +1,6 @@
 // Pages "Локальные" and "Облачные": where language models run.
 import { fmtBytes } from '../../backend/format.js';
-import { badge, iconButton, input, linkBtn, nbsp, progressBar, spinner, stepDot } from '../../ds.js';
+import { announced, badge, iconButton, input, linkBtn, nbsp, progressBar, spinner, stepDot } from '../../ds.js';
 import { logoFor } from '../../logos.js';
 import { AppMark, Icon, html } from '../../util.js';
 import { modelNames } from '../../vals-ai-setup.js';
@@ -258,7 +258,7 @@ function balanceNote({ aiBalance, aiBalanceSpent, aiBalanceError, aiBalanceFor }
 
 function storedKey(app, provider) {
   const { tone, label } = keyState(app.state, provider);
-  const badge = html`<span class=${`state ${tone}`} role="status"><b></b>${label}</span>${iconButton('Проверить заново', 'i-rotate',
+  const badge = html`<span class=${`state ${tone}`} role="status"><b></b>${announced(label)}</span>${iconButton('Проверить заново', 'i-rotate',
     app.refreshAiBalance, { size: 12, style: { width: 24, height: 24, margin: '-2px 0 -2px -4px', borderRadius: 7 } })}`;
   return field({ title: 'API-ключ', badge }, html`<div class="plain">
     <span class="grow cut" role="img" aria-label="Ключ сохранён" style=${{ letterSpacing: '.16em', color: 'var(--muted)' }}>${

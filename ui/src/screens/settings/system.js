@@ -1,7 +1,7 @@
 // Pages "Память" and "Скорость".
 import { fmtBytes } from '../../backend/format.js';
 import { shortLabelFromEntry } from '../../backend/rows.js';
-import { iconButton, linkBtn, nbsp, spinner } from '../../ds.js';
+import { announced, iconButton, linkBtn, nbsp, spinner } from '../../ds.js';
 import { benchTime, benchTimes, dictationWait, fmtAgo, plural } from '../../vals-format.js';
 import { html } from '../../util.js';
 import { button, card, footnote, note, section } from './parts.js';
@@ -53,8 +53,8 @@ function storageRow(app, area) {
       area.remark}</small>`}</div>${area.files && html`<div class="cnt">${area.files}</div>`}</div>
     <span class="sz">${area.size}</span><span class="pc">${area.shareLabel}</span>
     ${area.clearing ? html`<span class="pc">…</span>` : area.canClear
-      ? iconButton('Очистить', 'i-trash', () => app.clearStorage(area.id, area.label)) : html`<span></span>`}
-    ${area.canOpen ? iconButton('Открыть папку', 'i-folder', () => app.openStorageArea(area.id)) : html`<span></span>`}
+      ? iconButton('Очистить', 'i-trash', () => app.clearStorage(area.id, area.label), { of: area.label }) : html`<span></span>`}
+    ${area.canOpen ? iconButton('Открыть папку', 'i-folder', () => app.openStorageArea(area.id), { of: area.label }) : html`<span></span>`}
   </div>`;
 }
 
@@ -140,7 +140,7 @@ function benchFoot(app, rows) {
   if (benchRunning) {
     const progress = benchTotal ? ` — ${benchIndex} из ${benchTotal}` : '';
     return html`<span style=${{ color: 'var(--accent-text)' }}>${spinner()}</span>
-      <span class="small grow" role="status">Считаю ${benchNow}${progress}</span>
+      <span class="small grow" role="status">${announced(`Считаю ${benchNow}${progress}`)}</span>
       <button type="button" class="tlink" onClick=${app.benchCancel}>Остановить</button>`;
   }
   const repos = backendModels.filter((entry) => entry.downloaded).map((entry) => entry.repo);
