@@ -53,7 +53,10 @@ function menu(app, pages, current) {
     <div class=${found ? 'ssearch has' : 'ssearch'}>${Icon('i-search', 14)}
       <input placeholder="Поиск" aria-label="Поиск по настройкам" value=${settingsQuery} onInput=${(e) => search(e.target.value)}
         onKeyDown=${(e) => {
-    if (e.key === 'Enter' && !e.isComposing && found?.length === 1) openPage(app, found[0].key);
+    if (e.key === 'Enter' && !e.isComposing && found?.length === 1) {
+      e.preventDefault(); // the list around the field goes with it
+      openPage(app, found[0].key);
+    }
     emptiedByEscape(settingsQuery, () => search(''))(e);
   }} />
       ${found && html`<button type="button" aria-label="Очистить" title="Очистить" onClick=${() => search('')}>${
