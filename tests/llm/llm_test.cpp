@@ -27,6 +27,12 @@ TEST(Addresses, AreCleanedAndRecognised) {
     for (const char* remote :
          {"http://192.168.1.5:1234", "https://localhost.example.org", "http://127.0.0.1.nip.io", ""})
         EXPECT_FALSE(llm::is_local_url(remote)) << remote;
+    for (const char* at_home :
+         {"http://10.1.2.3/v1", "http://172.31.0.1", "http://192.168.1.5:1234", "http://100.100.1.1",
+          "http://[fd12::1]:80", "http://pc:1234", "http://nas.local"})
+        EXPECT_TRUE(llm::is_slow({.base_url = at_home})) << at_home;
+    for (const char* far : {"http://172.32.0.1", "http://11.0.0.1", "https://10.example.org/v1"})
+        EXPECT_FALSE(llm::is_slow({.base_url = far})) << far;
     EXPECT_EQ(llm::provider("openai").id, "polza");
 }
 
