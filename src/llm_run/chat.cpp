@@ -108,10 +108,8 @@ llm::LlmResult<llm::ChatReply> ask(const Run& run, const Transcript& transcript,
         messages.push_back({"user", fmt::format("{}\n\n{}", question.message, language_order(options))});
 
         report(run, {.phase = "final", .pct = 0.1, .step = "Модель читает расшифровку"});
-        auto reply = stream_chat(run, messages, true);
-        const bool too_long =
-            reply ? was_cut(run, *reply, context->text) : reply.error().kind == llm::LlmErrorKind::too_long;
-        if (!too_long) return reply;
+        auto reply = stream_about(run, context->text, std::move(messages), true);
+        if (reply || reply.error().kind != llm::LlmErrorKind::too_long) return reply;
         const size_t next = std::min(budget, earlier + context->text.size() + question.message.size()) / 2;
         if (next < kSmallestPass)
             return std::unexpected(

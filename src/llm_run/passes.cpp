@@ -148,25 +148,18 @@ private:
     LlmResult<std::string> shorten(const std::string& order, std::string_view part) const {
         // Retellings have to become shorter, also where a model reads little at once.
         const size_t least = std::min<size_t>(500, pass() / 12);
-        const llm::ChatRequest request{
-            .endpoint = run_.endpoint,
-            .model = run_.model,
-            .messages = {{"system", order}, {"user", fmt::format("{}\n\n{}", part, language_)}},
-            .leave = run_.permit.leave(),
-            .answer_limit = static_cast<uint32_t>(std::clamp<size_t>(part.size() / 12, least, 3000)),
-            .keep_loaded = true};
-        auto reply = patiently(run_, [&] { return llm::chat_request(request); });
-        if (!reply && reply.error().text == llm::empty_answer().text) {
+        auto reply =
+            ask_about(run_, part,
+                      run_.request({{"system", order}, {"user", fmt::format("{}\n\n{}", part, language_)}},
+                                   std::clamp<size_t>(part.size() / 12, least, 3000)));
+        if (!reply && reply.error().kind == LlmErrorKind::no_answer) {
             base::log_warn("конспект: о части текста модель ничего не сказала");
             return "";
         }
         if (!reply && reply.error().kind == LlmErrorKind::too_long)
             reply.error().text = "текст не влез — дроблю мельче";
         if (!reply) return std::unexpected(reply.error());
-        if (was_cut(run_, *reply, part))
-            return std::unexpected(
-                LlmError{LlmErrorKind::too_long, "модель обрезала текст — уменьшаю куски"});
-        if (reply->cut_off) base::log_info("конспект: пересказ части оборван по длине ответа");
+        if (!reply->broken.empty()) base::log_info("конспект: пересказ части оборван");
         // Whatever a server makes of the answer's limit, every round has to end with less text.
         const std::string_view whole = reply->text;
         return std::string(base::first_bytes(whole, std::max(part.size() / 4 * 3, kShortestChunk)));
@@ -254,19 +247,16 @@ private:
                           .note = "собираю итог",
                           .pct = 0.9,
                           .step = "Модель читает пересказы частей"});
-        auto reply = stream_chat(
-            run_, {{"system", order_}, {"user", fmt::format("{}\n\n{}", text_, language_)}}, false);
+        auto reply = stream_about(
+            run_, text_, {{"system", order_}, {"user", fmt::format("{}\n\n{}", text_, language_)}}, false);
         if (!reply) {
             if (reply.error().kind == LlmErrorKind::too_long)
-                reply.error().text = "текст не влез — дроблю на части";
+                reply.error().text = "текст не влез целиком — дроблю на части";
             return std::unexpected(reply.error());
         }
-        if (was_cut(run_, *reply, text_))
-            return std::unexpected(
-                LlmError{LlmErrorKind::too_long, "текст не влез целиком — дроблю на части"});
         if (!reply->broken.empty())
-            return std::unexpected(LlmError{.text = fmt::format("Конспект не дописан: {}", reply->broken),
-                                            .piece = text_to_keep(*reply)});
+            return std::unexpected(LlmError{
+                .text = "Конспект не дописан:", .piece = text_to_keep(*reply), .words = reply->broken});
         return std::move(reply->text);
     }
 
