@@ -159,6 +159,20 @@ TEST_F(Assistant, MakesPartsSmallerUntilTheyFit) {
     EXPECT_EQ(bodies[0]["messages"][1]["content"],
               "Часть.\n\nЧасть.\n\nЧасть.\n\nЧасть." + std::string(kRussian));
 
+    // So it does for another question. Who asks for the same again wants new answers, about the parts too,
+    // even if the service fails meanwhile.
+    stream(piece("Иначе.") + "data: [DONE]\n");
+    EXPECT_EQ(summary("Подробно")["text"], "Иначе.");
+    EXPECT_EQ(chat_bodies().size(), 1);
+    server.once(kChat, whole("stop"));
+    server.once(kChat, FileServer::answer(401, ""));
+    EXPECT_EQ(summary()["code"], "auth");
+    EXPECT_EQ(chat_bodies().size(), 2);
+    for (int i = 0; i < 3; ++i) server.once(kChat, whole("stop"));
+    stream(piece("Новый.") + "data: [DONE]\n");
+    EXPECT_EQ(summary()["text"], "Новый.");
+    EXPECT_EQ(chat_bodies().size(), 4);
+
     server.otherwise([&](const std::string&) { return too_long; });
     use("custom", {{"model", "tiny"}});
     EXPECT_THAT(summary()["error"].get<std::string>(),
