@@ -216,7 +216,7 @@ test('beside a record: shares, an answer\'s table, an unsent question, and the p
   assert.equal(await box.evaluate((element) => element.scrollTop), 300);
 
   await page.getByRole('tab', { name: 'Конспект' }).click();
-  assert.ok((await page.locator('.md pre').first().boundingBox()).height >= 20);
+  assert.ok((await page.locator('.md tr').first().boundingBox()).height >= 20);
 
   await page.getByRole('tab', { name: 'Чат' }).click();
   await page.getByLabel('Вопрос о записи').fill('Кто обещал?');
