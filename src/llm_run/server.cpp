@@ -37,12 +37,12 @@ std::string name_of(const Run& run) {
     return run.endpoint.base_url + "\n" + run.model;
 }
 
-// The answer of a server that is up, null when it isn't JSON; nothing when nobody answers.
+// The answer of a server that is up, null when it isn't JSON; nothing when nobody answers or has the time to.
 std::optional<Json> look(llm::AiEndpoint endpoint, const char* path, const base::CancelFlag& cancel) {
     base::HttpRequest request = llm::prepare(endpoint, path, kProbeLimit);
     request.cancel = &cancel;
     auto answer = base::http_send(request);
-    if (!answer) return std::nullopt;
+    if (!answer || answer->status / 100 == 5 || answer->status == 429) return std::nullopt;
     return answer->status / 100 == 2 ? base::parse_json(answer->body).value_or(Json()) : Json();
 }
 
@@ -112,9 +112,14 @@ void find_manners(llm::AiEndpoint& endpoint, const base::CancelFlag& cancel, boo
     if (base::json_member(*tags, "models").is_array() && !tags->contains("data")) {
         base::log_info("нейронка: по адресу {} отвечает Ollama", llm::url_host(address));
         endpoint = local;
-    } else if (root == address && !look(endpoint, "/models", cancel).value_or(Json()).contains("data") &&
-               look(below, "/models", cancel).value_or(Json()).contains("data")) {
-        endpoint = below;
+    } else if (root == address) {
+        const auto here = look(endpoint, "/models", cancel);
+        if (!here) return;
+        if (!here->contains("data")) {
+            const auto there = look(below, "/models", cancel);
+            if (!there || there->contains("data")) endpoint = below;
+            if (!there) return;
+        }
     }
     if (cancel.is_set()) return;
     std::lock_guard lock(known_lock);

@@ -181,10 +181,13 @@ TEST_F(Assistant, MakesPartsSmallerUntilTheyFit) {
 
 TEST_F(Assistant, FindsOutWhatStandsAtAnOwnAddress) {
     const std::string list = R"({"object":"list","data":[]})";
-    stream(piece("Да") + "data: [DONE]\n");
     server.put("/v1/models", list);
     server.put("/api/tags", R"({"models":[],"data":[]})");  // only imitates it
     use("custom", {{"base_url", server.host}});
+    server.once("/models", FileServer::answer(503, ""));  // busy: it is looked at again the next time
+    EXPECT_EQ(chat()["ok"], false);
+    server.requests();
+    stream(piece("Да") + "data: [DONE]\n");
     EXPECT_EQ(chat()["text"], "Да");
     EXPECT_THAT(server.requests(), ElementsAre("/api/tags", "/models", "/v1/models", "/v1/chat/completions"));
 
