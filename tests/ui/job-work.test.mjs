@@ -193,6 +193,7 @@ test('an edit by the model shows what it changes, is applied and taken back', ()
     key, kind: 'edit', gen: app._aiGen, ok: true, changed: 1, skipped: 0, total: 3, utterances: [{ text: 'Короче' }, {}, {}],
   }), KEY);
   await page.getByText('Реплик изменится: 1 из 3.').waitFor();
+  assert.match(await page.locator('.change').textContent(), /^Коллеги, доброе утро.*…Короче$/);
   await page.getByRole('button', { name: 'Применить' }).click();
   await page.locator('.ln', { hasText: 'Короче' }).waitFor();
   await page.getByRole('button', { name: 'Отменить' }).click();
