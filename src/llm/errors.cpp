@@ -27,17 +27,6 @@ bool tells_overflow(const Json& error, std::string_view message) {
            std::ranges::any_of(kMarkers, [&](const char* marker) { return message.contains(marker); });
 }
 
-// What a program can tell a refusal by; such words hold nothing of the user's.
-std::string error_code(const Json& error) {
-    std::vector<std::string> codes;
-    for (const char* member : {"code", "type"}) {
-        const std::string code = base::json_string(error, member);
-        auto is_plain = [](unsigned char c) { return std::isalnum(c) || c == '_' || c == '-'; };
-        if (code.size() <= kLongestCode && std::ranges::all_of(code, is_plain)) codes.push_back(code);
-    }
-    return base::join(codes, " ");
-}
-
 // How services say, some with the status of a rate limit, that there is nothing left to pay with.
 bool tells_no_credit(const Json& error, std::string_view message) {
     static constexpr std::array kMarkers{"insufficient_quota", "exceeded_current_quota",
@@ -139,6 +128,17 @@ std::optional<std::string> provider_message(const Json& error) {
     const Json& message = error.is_object() ? base::json_member(error, "message") : error;
     if (!message.is_string()) return std::nullopt;
     return logs::mask_secrets(message.get<std::string>());
+}
+
+std::string error_code(const Json& error) {
+    std::vector<std::string> codes;
+    for (const char* member : {"code", "type"}) {
+        const std::string code = base::json_string(error, member);
+        auto is_plain = [](unsigned char c) { return std::isalnum(c) || c == '_' || c == '-'; };
+        if (!code.empty() && code.size() <= kLongestCode && std::ranges::all_of(code, is_plain))
+            codes.push_back(code);
+    }
+    return base::join(codes, " ");
 }
 
 LlmError classify_http_error(int status, std::string_view text) {

@@ -51,7 +51,7 @@ enum class LlmErrorKind {
     rate_limit,
     upstream,
     network,
-    other,
+    other,  // as which the pages know the next ones
     no_credit,
     no_answer,
     only_thoughts
@@ -132,5 +132,6 @@ LlmError classify_http_error(int status, std::string_view body);  // of any stat
 LlmError refusal(const AiEndpoint& endpoint, const base::HttpResponse& response);
 // What an "error" member says, masked: its text or that of its "message".
 std::optional<std::string> provider_message(const base::Json& error);
+std::string error_code(const base::Json& error);  // what a program tells it by; holds nothing of the user's
 
 }  // namespace llm

@@ -43,7 +43,8 @@ Result<> begin_job(const Run& run) {
     if (run.cancelled()) return base::fail_cancelled("Отменено");
     if (current && current->cancel.is_set())
         return base::fail("Прошлый запрос ещё останавливается — попробуйте через секунду");
-    if (current) return base::fail_text(kBusy);
+    if (current)
+        return std::unexpected(base::Error{"Уже идёт другой запрос к нейронке", base::ErrorKind::busy});
     current = Job{
         .key = run.key, .kind = run.kind, .automatic = run.automatic, .gen = run.gen, .cancel = run.cancel()};
     return {};

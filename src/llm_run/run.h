@@ -38,7 +38,6 @@ Result<> start(Run run, std::function<Outcome(const Run& run)> work);
 
 // Waits until no run goes on and the pages have heard of the last one's end, or the permit is withdrawn.
 void wait_for_turn(const consent::Permit& permit);
-inline constexpr const char* kBusy = "Уже идёт другой запрос к нейронке";
 
 struct Progress {
     std::string phase;

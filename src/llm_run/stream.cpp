@@ -42,6 +42,7 @@ LlmError told_error(const Json& answer) {
     const auto status = code.is_number_integer()
                             ? code.get<int>()
                             : base::parse_int<int>(base::json_string(error, "code")).value_or(400);
+    base::log_warn("нейронка: в ответе ошибка {} {}", status, llm::error_code(error));
     LlmError known = llm::classify_http_error(status, base::json_text(answer));
     using enum LlmErrorKind;
     if (known.kind == too_long || known.kind == rate_limit || known.kind == no_credit) return known;
