@@ -112,7 +112,7 @@ llm::LlmResult<llm::ChatReply> ask(const Run& run, const Transcript& transcript,
 
         report(run, {.phase = "final", .pct = 0.1, .step = "Модель читает расшифровку"});
         auto reply = stream_about(run, context->text, std::move(messages), true);
-        if (reply && context->retold) end_question(run, question.message, talk);
+        if (reply && reply->broken.empty() && context->retold) end_question(run, question.message, talk);
         if (reply || reply.error().kind != llm::LlmErrorKind::too_long) return reply;
         const size_t next = std::min(budget, earlier + context->text.size() + question.message.size()) / 2;
         if (next < kSmallestPass)
