@@ -280,6 +280,9 @@ TEST_F(Assistant, ReadsThreeHoursWithASmallBusyModel) {
         EXPECT_EQ(edited["changed"], 3599) << edited["skipped"];
         EXPECT_EQ(std::set(model.read.begin(), model.read.end()).size(), model.read.size());
         EXPECT_LT(model.read.size(), 200);
+        chat_bodies();
+        chat("О чём говорили?");
+        EXPECT_GT(chat_bodies().size(), 20);  // asked again, it is read again
         server.otherwise({});
     }
 }
