@@ -14,6 +14,7 @@
 #include "ffmpeg/ffmpeg.h"
 #include "models/models.h"
 #include "platform/volumes.h"
+#include "youtube/cookies.h"
 #include "youtube/reasons.h"
 #include "youtube/youtube.h"
 
@@ -26,9 +27,11 @@ namespace {
 using namespace std::chrono_literals;
 
 constexpr std::string_view kProgressMark = "KV ", kMediaMark = "KV-MEDIA ", kAddressMark = "KV-FROM ";
-constexpr int64_t kTellEveryMs = 500;
+constexpr int64_t kTellEveryMs = 500, kSilenceMs = 10'000;
 constexpr uint64_t kLeastRoom = 1'000'000'000;             // left on the disk by a sound of unknown length
+constexpr uint64_t kFullDisk = 100'000'000;                // the downloader itself unpacks 50 MB
 constexpr size_t kLongestTitle = 300, kLongestName = 180;  // bytes; copies add to the name
+constexpr size_t kMostErrors = 64 << 10;
 
 // Scripts and pages deliver media, too, but the downloader refuses to write a file of such a name.
 constexpr const char* kNoMediaName =
@@ -57,7 +60,16 @@ public:
         newest_ = std::move(progress);
         look();
     }
+    // Whether more should come from the site: its silence is told then.
+    void expect_more(bool expected) {
+        expects_more_ = expected;
+        heard_at_ = base::steady_millis();
+    }
     void look() {
+        if (expects_more_ && base::steady_millis() - heard_at_ >= kSilenceMs) {
+            expects_more_ = false;
+            set({.note = "Нет связи с сайтом — ждём…"});
+        }
         if (!newest_ || base::steady_millis() - told_at_ < kTellEveryMs) return;
         told_at_ = base::steady_millis();
         tell_(*std::exchange(newest_, std::nullopt));
@@ -79,7 +91,8 @@ private:
     const std::function<void(const Progress&)>& tell_;
     std::optional<Progress> newest_;
     std::string title_;
-    int64_t told_at_ = base::steady_millis();
+    bool expects_more_ = false;
+    int64_t told_at_ = base::steady_millis(), heard_at_ = 0;
 };
 
 std::vector<std::string> arguments_for(const models::Downloader& downloader, const std::string& link,
@@ -113,11 +126,16 @@ std::vector<std::string> arguments_for(const models::Downloader& downloader, con
                                           "-P",
                                           folder,
                                           "-o",
-                                          "sound.%(ext)s",
+                                          "sound.%(format_id)s.%(ext)s",
                                           "--match-filter",
                                           "!is_live",
                                           "--batch-file",
                                           "-"};
+    // A line that is gone for some minutes is waited out.
+    arguments.insert(arguments.end(), {"--retries", "20", "--retry-sleep", "exp=1:20", "--abort-on-error",
+                                       "--abort-on-unavailable-fragments"});
+    // Progress is told block by block, and these would grow with the speed.
+    arguments.insert(arguments.end(), {"--buffer-size", "64K", "--no-resize-buffer"});
     if (auto converter = ffmpeg::ffmpeg_path())
         arguments.insert(arguments.end(), {"--ffmpeg-location", converter->parent_path()});
     if (is_video_site(link)) {
@@ -182,7 +200,7 @@ public:
         if (line.starts_with(kMediaMark))
             take_media(line.substr(kMediaMark.size()));
         else if (line.starts_with(kAddressMark))
-            address_ = line.substr(kAddressMark.size());
+            take_address(line.substr(kAddressMark.size()));
         else if (line.starts_with(kProgressMark))
             take_progress(line.substr(kProgressMark.size()));
         else if (!line.empty())
@@ -209,12 +227,17 @@ private:
         if (facts[3] == "html5" && title_.ends_with(kNumber)) title_.resize(title_.size() - kNumber.size());
         teller_.name(title_);
     }
+    void take_address(std::string_view line) {
+        address_ = line;
+        teller_.expect_more(true);
+    }
     void take_progress(std::string_view line) {
         auto parts = base::split(line, " ");
         parts.resize(3);
         auto done = base::parse_number(parts[0]), total = base::parse_number(parts[1]);
         if (!total) total = base::parse_number(parts[2]);
         if (!done) return;
+        teller_.expect_more(!total || *done < *total);
         if (total && *total > 0) {
             is_length_known_ = true;
             return teller_.set({std::min(1.0, *done / *total)});
@@ -237,23 +260,32 @@ struct Ended {
 };
 
 // The link goes through a pipe: every user of the computer can read the arguments, and links hold passwords.
-base::Result<Ended> run(const fs::path& program, std::vector<std::string> arguments, const std::string& link,
-                        const fs::path& folder, Lines& lines, Teller& teller,
+base::Result<Ended> run(const fs::path& program, const std::vector<std::string>& arguments,
+                        const std::string& link, const fs::path& folder, Lines& lines, Teller& teller,
                         const base::CancelFlag& cancel) {
     using Line = base::LineReader::Line::Kind;
-    const fs::path errors = folder / "errors.txt";
     // The released program unpacks itself into the temporary folder and, when killed, leaves 50 MB there.
+    const fs::path unpacked = folder / "unpacked";
+    if (auto made = base::make_private_folder(unpacked); !made) return base::pass(made);
+    base::ScopeGuard tidy([&] { base::remove_with_contents(unpacked); });
     auto child = base::Process::start({.program = program,
-                                       .arguments = std::move(arguments),
-                                       .variables = {{"TMPDIR", folder}, {"YTDLP_NO_PLUGINS", "1"}},
+                                       .arguments = arguments,
+                                       .variables = {{"TMPDIR", unpacked}, {"YTDLP_NO_PLUGINS", "1"}},
                                        .input = base::Stream::pipe,
                                        .output = base::Stream::pipe,
-                                       .errors_file = errors,
+                                       .errors = base::Stream::pipe,
                                        .lifetime = base::Lifetime::asked_to_end});
     if (!child) return base::pass(child);
     (void)child->write(link + "\n");  // one that has ended already says why
     child->close_input();
-    base::LineReader reader(child->output_fd(), 64 << 10);
+    base::LineReader reader(child->output_fd(), 64 << 10), complaints(child->errors_fd(), 4 << 10);
+    std::string errors;
+    auto take_errors = [&] {
+        for (auto line = complaints.next({.time = 0ms}); line.kind == Line::text;
+             line = complaints.next({.time = 0ms}))
+            errors += line.text + "\n";
+        if (errors.size() > kMostErrors) errors.erase(0, errors.size() - kMostErrors);
+    };
     std::optional<base::ExitStatus> status;
     for (auto last = Line::text; !status;) {
         if (last != Line::end) {
@@ -261,6 +293,7 @@ base::Result<Ended> run(const fs::path& program, std::vector<std::string> argume
             last = line.kind;
             if (last == Line::text) lines.take(line.text);
         }
+        take_errors();
         if (cancel.is_set()) return base::fail_cancelled();
         if (lines.is_endless()) return base::fail(kNoEnd);
         if (!lines.is_length_known() && platform::free_bytes(folder) < kLeastRoom)
@@ -269,7 +302,8 @@ base::Result<Ended> run(const fs::path& program, std::vector<std::string> argume
         if (last == Line::end) status = child->wait_for(100ms);
         if (last == Line::timed_out) status = child->wait_for(0ms);  // a grandchild may keep the pipe
     }
-    return Ended{*status, base::repair_utf8(base::read_file(errors).value_or(""))};
+    take_errors();
+    return Ended{*status, base::repair_utf8(errors)};
 }
 
 // A private video may have been shared with the user or be his own, and he may be a member of the channel. A
@@ -278,8 +312,14 @@ bool wants_sign_in(const std::string& link, std::string_view errors) {
     if (errors.contains("sign in to confirm") || errors.contains("not a bot") ||
         errors.contains("format cookies file"))
         return true;
-    return is_video_site(link) && !base::is_regular_file(cookies_path()) &&
+    return is_video_site(link) && !is_signed_in() &&
            (errors.contains("sign in") || errors.contains("join this channel"));
+}
+
+// Of a stream that comes in pieces, the site may lack one.
+bool lacks_a_piece(std::string_view errors) {
+    return errors.contains("giving up after") &&
+           (errors.contains("http error 404") || errors.contains("http error 410"));
 }
 
 bool is_file_in(const fs::path& file, const fs::path& folder) {
@@ -306,7 +346,7 @@ base::Result<> check_sound(const fs::path& file) {
 }  // namespace
 
 fs::path downloads_folder() {
-    return base::user_temp_dir().value_or(config::data_dir() / "temp") / "links";
+    return config::data_dir() / "links";  // the temporary folder may lie in memory
 }
 
 fs::path cookies_path() {
@@ -316,7 +356,7 @@ fs::path cookies_path() {
 base::Result<Sound> download_sound(const std::string& link, const fs::path& folder,
                                    const base::CancelFlag& cancel,
                                    const std::function<void(const Progress&)>& on_progress) {
-    const fs::path work = folder / kWorkFolder;
+    const fs::path work = folder / kWorkFolder;  // an earlier try's may be there
     if (auto made = base::make_private_folder(work); !made) return base::pass(made);
     base::ScopeGuard tidy([&] { base::remove_with_contents(work); });
 
@@ -330,7 +370,11 @@ base::Result<Sound> download_sound(const std::string& link, const fs::path& fold
     teller.set({});
 
     Lines lines(teller, cancel);
-    auto ended = run(downloader->program, std::move(arguments), link, work, lines, teller, cancel);
+    auto ended = run(downloader->program, arguments, link, work, lines, teller, cancel);
+    if (ended && !ended->status.ok() && lacks_a_piece(base::lower(ended->errors))) {
+        arguments.emplace_back("--skip-unavailable-fragments");
+        ended = run(downloader->program, arguments, link, work, lines, teller, cancel);
+    }
     if (!ended) return base::pass(ended);
     if (ended->status.ok() && is_file_in(lines.file(), work)) {
         if (auto usable = check_sound(lines.file()); !usable) return base::pass(usable);
@@ -346,7 +390,9 @@ base::Result<Sound> download_sound(const std::string& link, const fs::path& fold
     const std::string errors = base::lower(ended->errors);
     if (!downloader->outdated && wants_sign_in(link, errors)) return base::fail(kSignInNeeded);
     if (ended->status.ok() || errors.contains("unsupported url")) return base::fail(kNothingThere);
-    return base::fail_text(reason_for(ended->errors, downloader->outdated));
+    const bool full = platform::free_bytes(work) < kFullDisk;
+    if (!full && !base::entries_of(work).empty()) tidy.dismiss();  // the next try goes on with it
+    return base::fail_text(reason_for(ended->errors, downloader->outdated, full));
 }
 
 }  // namespace youtube
