@@ -29,7 +29,7 @@ using namespace std::chrono_literals;
 constexpr std::string_view kProgressMark = "KV ", kMediaMark = "KV-MEDIA ", kAddressMark = "KV-FROM ";
 constexpr int64_t kTellEveryMs = 500, kSilenceMs = 10'000;
 constexpr uint64_t kLeastRoom = 1'000'000'000;             // left on the disk by a sound of unknown length
-constexpr uint64_t kFullDisk = 100'000'000;                // the downloader itself unpacks 50 MB
+constexpr uint64_t kFullDisk = 100'000'000;                // less is left to the other programs
 constexpr size_t kLongestTitle = 300, kLongestName = 180;  // bytes; copies add to the name
 constexpr size_t kMostErrors = 64 << 10;
 
@@ -38,6 +38,7 @@ constexpr const char* kNoMediaName =
     "^(?!(?:ts|mts|m2ts|mp4|m4v|mov|mkv|avi|wmv|flv|mpg|mpeg|webm|3gp|ogv|vob|mxf|asf|f4v|"
     "wav|mp3|m4a|aac|flac|ogg|opus|wma|aiff)$).*$";
 
+constexpr const char* kNoRoom = "на диске не осталось места";
 constexpr const char* kNothingThere = "по этой ссылке нет видео или звука";
 constexpr const char* kNoEnd =
     "это бесконечный эфир, как у радио, — расшифровать можно только готовую запись";
@@ -296,7 +297,9 @@ base::Result<Ended> run(const fs::path& program, const std::vector<std::string>&
         take_errors();
         if (cancel.is_set()) return base::fail_cancelled();
         if (lines.is_endless()) return base::fail(kNoEnd);
-        if (!lines.is_length_known() && platform::free_bytes(folder) < kLeastRoom)
+        const uint64_t room = platform::free_bytes(folder).value_or(kLeastRoom);
+        if (room < kFullDisk) return base::fail(kNoRoom);
+        if (!lines.is_length_known() && room < kLeastRoom)
             return base::fail("на диске кончается место, а конца у этой записи не видно");
         teller.look();
         if (last == Line::end) status = child->wait_for(100ms);
@@ -390,9 +393,8 @@ base::Result<Sound> download_sound(const std::string& link, const fs::path& fold
     const std::string errors = base::lower(ended->errors);
     if (!downloader->outdated && wants_sign_in(link, errors)) return base::fail(kSignInNeeded);
     if (ended->status.ok() || errors.contains("unsupported url")) return base::fail(kNothingThere);
-    const bool full = platform::free_bytes(work) < kFullDisk;
-    if (!full && !base::entries_of(work).empty()) tidy.dismiss();  // the next try goes on with it
-    return base::fail_text(reason_for(ended->errors, downloader->outdated, full));
+    if (!base::entries_of(work).empty()) tidy.dismiss();  // the next try goes on with it
+    return base::fail_text(reason_for(ended->errors, downloader->outdated));
 }
 
 }  // namespace youtube

@@ -20,7 +20,6 @@ constexpr const char* kCountry =
 constexpr const char* kNotYet = "эфир ещё не начался — добавьте ссылку, когда он закончится";
 constexpr const char* kMembers =
     "эту запись отдают только платным подписчикам — если у вас есть сам файл, добавьте его сюда";
-constexpr const char* kFullDisk = "на диске не осталось места";
 constexpr const char* kEmpty = "файл по этой ссылке пустой — проверьте адрес";
 constexpr const char* kCut =
     "сайт оборвал связь — проверьте, открывается ли он в браузере, и попробуйте ещё раз";
@@ -36,7 +35,7 @@ struct Reason {
     bool may_be_age = false;  // sites turn old downloaders away like this, too
 };
 constexpr Reason kReasons[] = {
-    {"no space left on device", kFullDisk},
+    {"no space left on device", "на диске не осталось места"},
     {"rate-limited", "сайт просит подождать до часа: запросов было слишком много"},
     {"redirect loop", "сайт пересылает по кругу — скопируйте адрес из браузера, когда запись откроется"},
     {"certificate", "сертификат сайта не прошёл проверку — проверьте адрес и дату на компьютере"},
@@ -92,7 +91,7 @@ constexpr Reason kReasons[] = {
 
 }  // namespace
 
-std::string reason_for(std::string_view errors, bool outdated, bool disk_is_full) {
+std::string reason_for(std::string_view errors, bool outdated) {
     std::string last;
     for (std::string_view line : base::split_lines(errors))
         if (line.starts_with("ERROR:")) last = base::trim(line.substr(6));
@@ -104,7 +103,6 @@ std::string reason_for(std::string_view errors, bool outdated, bool disk_is_full
     const std::string said = base::lower(last);
     for (const Reason& reason : kReasons)
         if (said.contains(reason.words)) return outdated && reason.may_be_age ? kTooOld : reason.meaning;
-    if (disk_is_full) return kFullDisk;
     if (outdated) return kTooOld;
     // Some sites say themselves what is wrong: "[site] id: Видео удалено".
     const std::string_view words = base::split(std::string_view(last), ": ").back();
