@@ -21,8 +21,8 @@ namespace models {
 namespace {
 
 constexpr int kTries = 3,
-              kPatientTries = 8;  // the latter where nothing that has come is lost, for some minutes
-constexpr base::milliseconds kLongestPause{30'000};
+              kPatientTries = 14;  // the latter where nothing that has come is lost, for some minutes
+constexpr base::milliseconds kLongestPause{10'000};
 constexpr int64_t kTellEveryMs = 50;           // a fast download comes in thousands of pieces a second
 constexpr base::milliseconds kSilence{5'000};  // the line counts as gone then
 constexpr base::milliseconds kStall{20'000}, kLongestStall{600'000};  // the latter where all would begin anew

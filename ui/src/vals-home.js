@@ -1,4 +1,5 @@
 // Values of the home screen.
+import { waitsForLine } from './backend/format.js';
 import { isRunning, shortLabelFromEntry } from './backend/rows.js';
 import { recordLine } from './record-cache.js';
 import { capFirst, plural } from './vals-format.js';
@@ -64,6 +65,7 @@ function homeLists(app, { langMode, qualityMode, backendModels }) {
 
 /** What is missing before the first file can be processed. */
 function componentVals(app, { componentsStatus: status, toolDownload, componentError, jobs }) {
+  const waits = waitsForLine(app.state);
   const missing = status ? [
     !status.ffmpeg && 'FFmpeg',
     !status.asr && 'модель распознавания',
@@ -73,9 +75,9 @@ function componentVals(app, { componentsStatus: status, toolDownload, componentE
   return {
     componentsNeedSetup: !!status && !!(missing.length || toolDownload || componentError),
     componentsFailed: !!componentError,
-    componentsTitle: componentError ? 'Не удалось скачать компоненты'
+    componentsTitle: waits ? 'Нет интернета — жду связи' : componentError ? 'Не удалось скачать компоненты'
       : toolDownload ? 'Готовим приложение к работе' : 'Перед первой обработкой нужны компоненты',
-    componentsDetail: capFirst(componentError || '')
+    componentsDetail: (waits ? 'Как только он появится, загрузка продолжится сама.' : capFirst(componentError || ''))
       || (missing.length ? `Нужно подготовить: ${missing.join(', ')}.` : 'Проверяем готовность файлов.'),
     componentsQueue: queued
       ? `В очереди ${plural(queued, 'файл', 'файла', 'файлов')}. Обработка запустится автоматически.`

@@ -1,4 +1,5 @@
 // Values of the first-run wizard: the way through it, the downloads and what its steps show.
+import { waitsForLine } from './backend/format.js';
 import { shortLabelFromEntry } from './backend/rows.js';
 import { watchedPrograms } from './screens/settings/capture.js';
 import { benchTime, benchTimes, dictationWait, modelRemark, onbSize, plural } from './vals-format.js';
@@ -138,7 +139,7 @@ function downloadVals(app) {
     onbTotalPct: totalPct(parts, state.onbDlParts),
     onbFeaturesNeedDl: !started && !complete,
     onbDl: {
-      started, complete, failed, running,
+      started, complete, failed, running, waits: started && !complete && waitsForLine(state),
       title: complete ? 'Всё скачано' : running ? 'Скачиваем' : failed ? 'Скачалось не всё' : 'Что скачаем',
       startLabel: missing ? `Скачать · ${onbSize(missing)}` : 'Скачать всё',
     },
@@ -148,6 +149,9 @@ function downloadVals(app) {
 /** The download in the corner of the later steps. */
 function badgeVals(app, { onbReady, onbTotalPct, onbDl }) {
   const { componentError, ollamaPull } = app.state;
+  if (onbDl.waits && !onbReady) {
+    return { pct: onbTotalPct, label: 'Нет интернета — жду связи', hint: 'Загрузка продолжится сама — можно настраивать дальше' };
+  }
   if (onbDl.started && componentError) {
     return { bad: true, label: 'Не скачалось · повторить', hint: componentError, onClick: app.onbRetry };
   }
