@@ -195,7 +195,11 @@ std::string in_one_line(std::string_view title) {
 // The downloader's lines: what it found, its progress, and the path of the finished file.
 class Lines {
 public:
-    Lines(Teller& teller, const base::CancelFlag& cancel) : teller_(teller), cancel_(cancel) {}
+    // The folder holds what an earlier try has left, and the length of its file.
+    Lines(Teller& teller, const fs::path& folder, const base::CancelFlag& cancel)
+        : teller_(teller), length_file_(folder / "length"), cancel_(cancel) {
+        if (auto known = base::read_file(length_file_)) length_ = base::parse_number(*known);
+    }
 
     void take(std::string_view line) {
         if (line.starts_with(kMediaMark))
@@ -213,6 +217,9 @@ public:
     bool is_live() const { return is_live_; }
     bool is_length_known() const { return is_length_known_; }
     bool is_endless() const { return is_endless_; }
+    // The site has another file by now, as podcasts do with each new advertisement: what had come doesn't
+    // fit.
+    bool is_another_file() const { return is_another_file_; }
 
 private:
     void take_media(std::string_view line) {
@@ -236,6 +243,7 @@ private:
         auto parts = base::split(line, " ");
         parts.resize(3);
         auto done = base::parse_number(parts[0]), total = base::parse_number(parts[1]);
+        if (total) take_length(*total);
         if (!total) total = base::parse_number(parts[2]);
         if (!done) return;
         teller_.expect_more(!total || *done < *total);
@@ -249,8 +257,19 @@ private:
         if (*done >= 1e6) teller_.set({.note = fmt::format("Скачано {:.0f} МБ", std::floor(*done / 1e6))});
     }
 
+    void take_length(double length) {
+        constexpr double kSlack = 100;  // bytes; the downloader grants them, too
+        if (length_ == length) return;
+        is_another_file_ = length_ && std::abs(*length_ - length) > kSlack;
+        length_ = length;
+        (void)base::write_atomic(length_file_, fmt::format("{}", length));
+    }
+
     Teller& teller_;
+    const fs::path length_file_;
     const base::CancelFlag& cancel_;
+    std::optional<double> length_;
+    bool is_another_file_ = false;
     std::string file_, title_, address_;
     bool is_first_of_many_ = false, is_live_ = false, is_length_known_ = true, is_endless_ = false;
 };
@@ -297,6 +316,7 @@ base::Result<Ended> run(const fs::path& program, const std::vector<std::string>&
         take_errors();
         if (cancel.is_set()) return base::fail_cancelled();
         if (lines.is_endless()) return base::fail(kNoEnd);
+        if (lines.is_another_file()) return Ended{};
         const uint64_t room = platform::free_bytes(folder).value_or(kLeastRoom);
         if (room < kFullDisk) return base::fail(kNoRoom);
         if (!lines.is_length_known() && room < kLeastRoom)
@@ -372,13 +392,18 @@ base::Result<Sound> download_sound(const std::string& link, const fs::path& fold
     if (cancel.is_set()) return base::fail_cancelled();
     teller.set({});
 
-    Lines lines(teller, cancel);
+    Lines lines(teller, work, cancel);
     auto ended = run(downloader->program, arguments, link, work, lines, teller, cancel);
     if (ended && !ended->status.ok() && lacks_a_piece(base::lower(ended->errors))) {
         arguments.emplace_back("--skip-unavailable-fragments");
         ended = run(downloader->program, arguments, link, work, lines, teller, cancel);
     }
     if (!ended) return base::pass(ended);
+    if (lines.is_another_file()) {
+        base::remove_with_contents(work);
+        tidy.dismiss();
+        return download_sound(link, folder, cancel, on_progress);
+    }
     if (ended->status.ok() && is_file_in(lines.file(), work)) {
         if (auto usable = check_sound(lines.file()); !usable) return base::pass(usable);
         const fs::path file =

@@ -233,6 +233,20 @@ TEST_F(LinksTest, WhatCameBeforeTheLineBrokeIsGoneOnWith) {
     EXPECT_TRUE(std::filesystem::is_empty(youtube::downloads_folder())) << "nothing is left to go on with";
 }
 
+TEST_F(LinksTest, WhatCameOfAnotherFileIsLeftOut) {
+    const std::string head = "echo 'KV 6 ", tail = " NA'; ";
+    downloader(head + "5000" + tail + "echo old >$folder/a.wav; exit 1");
+    ASSERT_TRUE(jobs.transcribe_url(kLink));
+    EXPECT_THAT(wait_for_end(), HasSubstr("job:error"));
+    wait_until_idle(kLink);
+    downloader(head + "9000" + tail +
+               "[ ! -e $folder/a.wav ] || sleep 3000; cp $sound $folder/a.wav; echo $folder/a.wav");
+    ASSERT_TRUE(jobs.transcribe_url(kLink));
+    EXPECT_THAT(wait_for_end(), HasSubstr("job:gone"));
+    ASSERT_EQ(queued.size(), 1u);
+    EXPECT_EQ(read(queued[0]), wave());
+}
+
 TEST_F(LinksTest, AStreamMayLackAPieceButNotForWantOfALine) {
     const auto fail_with = [&](const std::string& text) {
         downloader("if grep -q skip-unavailable " + (home / "arguments").string() +

@@ -110,7 +110,7 @@ function partRow(part, { state, ready, started, entry }) {
     name: part.key === 'asr' && entry ? shortLabelFromEntry(entry) : part.name,
     text: part.key === 'ytdlp' && failed && !state.componentError ? NO_LINKS : part.text,
     size: part.key === 'asr' ? onbSize(mb) : `~${onbSize(mb)}`,
-    status: !started || done ? '' : failed ? 'не вышло' : pct > 0 ? `${pct}%` : 'в очереди',
+    status: !started || done ? '' : failed ? (waitsForLine(state) ? 'ждёт связи' : 'не вышло') : pct > 0 ? `${pct}%` : 'в очереди',
   };
 }
 
@@ -288,12 +288,13 @@ export function benchResult(state) {
   return null;
 }
 
-function doneVals(app, { onbReady }) {
+function doneVals(app, { onbReady, onbDl }) {
   const { state } = app;
   const { componentError, onbBenchStarted, benchRunning } = state;
   return {
     onbTitle: onbReady ? 'Всё готово' : 'Почти готово',
     onbLead: onbReady ? 'Перетащите файл в окно — он станет текстом.'
+      : onbDl.waits ? 'Модели докачаются, когда появится интернет.'
       : componentError ? 'Модели не скачались — попробуйте ещё раз.' : 'Модели докачиваются — работать можно уже сейчас.',
     onbBenchResult: onbBenchStarted && !benchRunning ? benchResult(state) : null,
     onbBenchRun: app.onbBenchRun,
