@@ -27,7 +27,9 @@ namespace {
 using namespace std::chrono_literals;
 
 constexpr std::string_view kProgressMark = "KV ", kMediaMark = "KV-MEDIA ", kAddressMark = "KV-FROM ";
-constexpr int64_t kTellEveryMs = 500, kSilenceMs = 10'000;
+constexpr int64_t kTellEveryMs = 500;
+constexpr int64_t kSilenceMs = 10'000, kPatienceMs = 240'000;  // it is told, then given up
+constexpr int kMostBeginnings = 5;                             // of a file that the site can't go on with
 constexpr uint64_t kLeastRoom = 1'000'000'000;             // left on the disk by a sound of unknown length
 constexpr uint64_t kFullDisk = 100'000'000;                // less is left to the other programs
 constexpr size_t kLongestTitle = 300, kLongestName = 180;  // bytes; copies add to the name
@@ -66,11 +68,10 @@ public:
         expects_more_ = expected;
         heard_at_ = base::steady_millis();
     }
+    int64_t silence() const { return expects_more_ ? base::steady_millis() - heard_at_ : 0; }
     void look() {
-        if (expects_more_ && base::steady_millis() - heard_at_ >= kSilenceMs) {
-            expects_more_ = false;
-            set({.note = "Нет связи с сайтом — ждём…"});
-        }
+        const bool was_silent = std::exchange(is_silent_, silence() >= kSilenceMs);
+        if (is_silent_ && !was_silent) set({.note = "Сайт не отвечает — ждём…"});
         if (!newest_ || base::steady_millis() - told_at_ < kTellEveryMs) return;
         told_at_ = base::steady_millis();
         tell_(*std::exchange(newest_, std::nullopt));
@@ -92,7 +93,7 @@ private:
     const std::function<void(const Progress&)>& tell_;
     std::optional<Progress> newest_;
     std::string title_;
-    bool expects_more_ = false;
+    bool expects_more_ = false, is_silent_ = false;
     int64_t told_at_ = base::steady_millis(), heard_at_ = 0;
 };
 
@@ -132,9 +133,9 @@ std::vector<std::string> arguments_for(const models::Downloader& downloader, con
                                           "!is_live",
                                           "--batch-file",
                                           "-"};
-    // A line that is gone for some minutes is waited out.
-    arguments.insert(arguments.end(), {"--retries", "20", "--retry-sleep", "exp=1:20", "--abort-on-error",
-                                       "--abort-on-unavailable-fragments"});
+    // How long a line that is gone is waited for is our decision.
+    arguments.insert(arguments.end(), {"--retries", "infinite", "--retry-sleep", "exp=1:10",
+                                       "--abort-on-error", "--abort-on-unavailable-fragments"});
     // Progress is told block by block, and these would grow with the speed.
     arguments.insert(arguments.end(), {"--buffer-size", "64K", "--no-resize-buffer"});
     if (auto converter = ffmpeg::ffmpeg_path())
@@ -220,6 +221,7 @@ public:
     // The site has another file by now, as podcasts do with each new advertisement: what had come doesn't
     // fit.
     bool is_another_file() const { return is_another_file_; }
+    int beginnings() const { return beginnings_; }
 
 private:
     void take_media(std::string_view line) {
@@ -247,6 +249,7 @@ private:
         if (!total) total = base::parse_number(parts[2]);
         if (!done) return;
         teller_.expect_more(!total || *done < *total);
+        if (*done < std::exchange(done_, *done) / 2) ++beginnings_;
         if (total && *total > 0) {
             is_length_known_ = true;
             return teller_.set({std::min(1.0, *done / *total)});
@@ -269,14 +272,16 @@ private:
     const fs::path length_file_;
     const base::CancelFlag& cancel_;
     std::optional<double> length_;
+    double done_ = 0;
+    int beginnings_ = 1;
     bool is_another_file_ = false;
     std::string file_, title_, address_;
     bool is_first_of_many_ = false, is_live_ = false, is_length_known_ = true, is_endless_ = false;
 };
 
 struct Ended {
-    base::ExitStatus status;
-    std::string errors;
+    base::ExitStatus status = {};
+    std::string errors = {};
 };
 
 // The link goes through a pipe: every user of the computer can read the arguments, and links hold passwords.
@@ -317,6 +322,8 @@ base::Result<Ended> run(const fs::path& program, const std::vector<std::string>&
         if (cancel.is_set()) return base::fail_cancelled();
         if (lines.is_endless()) return base::fail(kNoEnd);
         if (lines.is_another_file()) return Ended{};
+        if (teller.silence() >= kPatienceMs || lines.beginnings() > kMostBeginnings)
+            return Ended{.errors = "ERROR: Giving up after all these tries"};
         const uint64_t room = platform::free_bytes(folder).value_or(kLeastRoom);
         if (room < kFullDisk) return base::fail(kNoRoom);
         if (!lines.is_length_known() && room < kLeastRoom)
