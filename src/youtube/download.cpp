@@ -28,8 +28,9 @@ using namespace std::chrono_literals;
 
 constexpr std::string_view kProgressMark = "KV ", kMediaMark = "KV-MEDIA ", kAddressMark = "KV-FROM ";
 constexpr int64_t kTellEveryMs = 500;
-constexpr int64_t kSilenceMs = 10'000, kPatienceMs = 240'000;  // it is told, then given up
-constexpr int kMostBeginnings = 5;                             // of a file that the site can't go on with
+// A silent site: it is told, then given up, later once something has come.
+constexpr int64_t kSilenceMs = 10'000, kFirstPatienceMs = 60'000, kPatienceMs = 240'000;
+constexpr int kMostBeginnings = 5;                         // of a file that the site can't go on with
 constexpr uint64_t kLeastRoom = 1'000'000'000;             // left on the disk by a sound of unknown length
 constexpr uint64_t kFullDisk = 100'000'000;                // less is left to the other programs
 constexpr size_t kLongestTitle = 300, kLongestName = 180;  // bytes; copies add to the name
@@ -221,6 +222,7 @@ public:
     // The site has another file by now, as podcasts do with each new advertisement: what had come doesn't
     // fit.
     bool is_another_file() const { return is_another_file_; }
+    bool has_begun() const { return done_ > 0; }
     int beginnings() const { return beginnings_; }
 
 private:
@@ -322,6 +324,8 @@ base::Result<Ended> run(const fs::path& program, const std::vector<std::string>&
         if (cancel.is_set()) return base::fail_cancelled();
         if (lines.is_endless()) return base::fail(kNoEnd);
         if (lines.is_another_file()) return Ended{};
+        if (!lines.has_begun() && teller.silence() >= kFirstPatienceMs)
+            return Ended{.errors = "ERROR: timed out"};
         if (teller.silence() >= kPatienceMs || lines.beginnings() > kMostBeginnings)
             return Ended{.errors = "ERROR: Giving up after all these tries"};
         const uint64_t room = platform::free_bytes(folder).value_or(kLeastRoom);
