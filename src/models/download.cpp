@@ -250,6 +250,7 @@ Fetched<> download_verified(const std::string& url, const fs::path& destination,
                             const PieceCallback& on_piece, int mode, const base::CancelFlag& cancel) {
     if (!sha256.empty() && !is_sha256(sha256))
         return final_error("некорректная контрольная сумма компонента");
+    note_line(false);  // nobody knows yet
     Download download(url, destination, sha256, mode);
     for (int attempt = 1;; ++attempt) {
         const uint64_t before = download.received();

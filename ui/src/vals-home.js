@@ -90,7 +90,7 @@ function componentVals(app, { componentsStatus: status, toolDownload, componentE
 }
 
 /** A better speech model came out: offered once, until it is downloaded or turned down. */
-function offerVals(app, { asrOfferRepo, backendModels, modelDownloading, modelDownloadProgress }, needSetup) {
+function offerVals(app, { asrOfferRepo, backendModels, lineGone, modelDownloading, modelDownloadProgress }, needSetup) {
   const entry = backendModels.find((model) => model.repo === asrOfferRepo);
   if (!entry || entry.downloaded || needSetup) return { asrOffer: null };
   const loading = modelDownloading === entry.repo;
@@ -102,7 +102,7 @@ function offerVals(app, { asrOfferRepo, backendModels, modelDownloading, modelDo
         + '«Rustor» и «iOoS». Скорость та же.',
       loading,
       pct,
-      size: loading ? `${Math.round((pct / 100) * entry.size_mb)} из ${entry.size_mb} МБ` : `${entry.size_mb} МБ`,
+      size: loading && lineGone ? 'Нет интернета — жду связи' : loading ? `${Math.round((pct / 100) * entry.size_mb)} из ${entry.size_mb} МБ` : `${entry.size_mb} МБ`,
       onDownload: () => app.downloadModel(entry.repo),
       onDismiss: () => app.backend.dismissAsrOffer(),
     },

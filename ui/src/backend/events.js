@@ -241,7 +241,7 @@ const systemEvents = {
     const isNews = !waits || this.app.state.componentError !== NO_LINE;
     this._pendingModelRepo = null;
     this.app.setState({
-      modelDownloading: null, modelDownloadProgress: 0, toolDownload: null,
+      modelDownloading: null, modelDownloadProgress: 0, toolDownload: null, lineGone: false,
       componentError: ok || wasModel ? '' : waits ? NO_LINE : error || 'Неизвестная ошибка загрузки',
     });
     if (waits) this.tryComponentsLater();
