@@ -205,8 +205,9 @@ std::expected<CURLcode, HttpError> run_to_end(CURLM* multi, const Transfer& tran
         if (running == 0) break;
         curl_multi_poll(multi, nullptr, 0, 100, nullptr);
         if (is_cancelled(request)) return failure(HttpProblem::cancelled, "запрос отменён");
-        const int64_t patience = std::max(request.stall_limit, request.connect_limit).count();
-        if (steady_millis() - transfer.last_activity > patience)
+        const milliseconds silent(steady_millis() - transfer.last_activity);
+        if (request.on_silence) request.on_silence(silent);
+        if (silent > std::max(request.stall_limit, request.connect_limit))
             return failure(HttpProblem::stalled, "сервер замолчал");
     }
     int left = 0;

@@ -60,6 +60,7 @@ struct HttpRequest {
     const CancelFlag* cancel = nullptr;                   // seen within 100 ms, also while nothing arrives
     std::function<bool(const HttpResponse&)> on_headers;  // false ends the transfer
     std::function<bool(std::string_view)> on_body;        // pieces as they arrive; false ends the transfer
+    std::function<void(milliseconds)> on_silence;         // how long it has lasted; several times a second
 };
 
 enum class HttpProblem {

@@ -13,10 +13,13 @@ namespace base {
 class NewFile {
 public:
     static Result<NewFile> beside(const fs::path& target, int mode);  // missing folders are made
+    // The same at the part's path, where it stays when it is let go: the next one goes on at its end.
+    static Result<NewFile> part_of(const fs::path& target, int mode);
     NewFile(NewFile&& other) noexcept
         : target_(std::move(other.target_)),
           temporary_(std::exchange(other.temporary_, {})),
-          fd_(std::move(other.fd_)) {}
+          fd_(std::move(other.fd_)),
+          stays_(other.stays_) {}
     ~NewFile();
 
     Result<> write(std::string_view bytes);
@@ -26,9 +29,13 @@ private:
     NewFile() = default;
     fs::path target_, temporary_;
     Fd fd_;
+    bool stays_ = false;
 };
 
-// What earlier runs were writing when they were killed, in the folder and so many levels below it.
+fs::path part_path(const fs::path& target);
+
+// What earlier runs were writing when they were killed, in the folder and so many levels below it, and parts
+// that nobody has gone on with for a week.
 void remove_unfinished_files(const fs::path& folder, int levels = 0);
 
 }  // namespace base

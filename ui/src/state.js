@@ -75,6 +75,7 @@ export const INITIAL_STATE = {
   componentsStatus: null,
   componentError: '',
   toolDownload: null,
+  lineGone: false,  // nothing more comes of what is being downloaded
   backendModels: [],
   permissions: [],
   permissionsAsked: {},
