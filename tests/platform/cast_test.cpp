@@ -264,7 +264,7 @@ public:
                                                    expect_next_tick(picture.time);
                                                    bytes_.assign(picture.bytes.begin(), picture.bytes.end());
                                                },
-                                               [this](std::string) { lost = true; }});
+                                               [this](const base::Error&) { lost = true; }});
         EXPECT_TRUE(started) << started.error().text;
         if (started) stream_ = std::move(*started);
     }

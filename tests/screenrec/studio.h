@@ -29,7 +29,7 @@ inline Instant time_in(const std::string& stripes) {
 }
 
 struct Source {
-    std::atomic<bool> gone = false, still = false;
+    std::atomic<bool> gone = false, still = false, stopped = false;  // by the user, on the desktop
     std::atomic<int> frames = 0, streams = 0;
 };
 
@@ -40,7 +40,8 @@ public:
         thread_ = *base::spawn("frames", [=, &source](const base::CancelFlag& stop) {
             std::vector<uint8_t> bytes(static_cast<size_t>(width * height * 3 / 2), 128);
             do {
-                if (source.gone) return handler.lost("пропало");
+                if (source.stopped) return handler.lost({"остановлено", base::ErrorKind::cancelled});
+                if (source.gone) return handler.lost({"пропало"});
                 if (source.still) continue;
                 const Instant time = now();
                 const int64_t ms = screenrec::millis(time - kZero);

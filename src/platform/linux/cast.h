@@ -1,6 +1,5 @@
 #pragma once
 
-#include <chrono>
 #include <memory>
 #include <mutex>
 #include <string>
@@ -16,10 +15,12 @@ public:
         bool window = false;         // else a screen
         bool draws_pointer = false;  // into the pictures; else it is told apart from them
         std::string token{};         // of the same source's last cast: spares the user the question
-        std::chrono::seconds patience{};
+        // The desktop may ask its user, and he takes his time. Such a question closes the last one.
+        bool may_ask = false;
     };
-    // Waits for the user. Never on the main thread.
-    static base::Result<std::shared_ptr<Cast>> open(const Wish& wish);
+    // Waits for the desktop's leave. Never on the main thread.
+    static base::Result<std::shared_ptr<Cast>> ask(const Wish& wish);
+    base::Result<> start();  // and waits for the first picture
     ~Cast();
     Cast(const Cast&) = delete;
 
