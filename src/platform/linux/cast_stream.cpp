@@ -48,14 +48,16 @@ private:
 // The desktop gives no picture of a still screen. So a pixel of it comes and goes until there is one.
 class Speck {
 public:
-    explicit Speck(const Point& place) {
+    explicit Speck(const Point& corner) {
         if (!server_.works()) return;
-        const uint32_t unmanaged = 1;
+        constexpr int kBesidePanels = 200;                            // they would cover it
+        const uint32_t values[] = {server_.screen().black_pixel, 1};  // and no window manager
         window_ = xcb_generate_id(server_.get());
         xcb_create_window(server_.get(), XCB_COPY_FROM_PARENT, window_, server_.root(),
-                          static_cast<int16_t>(place.x), static_cast<int16_t>(place.y), 1, 1, 0,
-                          XCB_WINDOW_CLASS_INPUT_OUTPUT, XCB_COPY_FROM_PARENT, XCB_CW_OVERRIDE_REDIRECT,
-                          &unmanaged);
+                          static_cast<int16_t>(corner.x + kBesidePanels),
+                          static_cast<int16_t>(corner.y + kBesidePanels), 1, 1, 0,
+                          XCB_WINDOW_CLASS_INPUT_OUTPUT, XCB_COPY_FROM_PARENT,
+                          XCB_CW_BACK_PIXEL | XCB_CW_OVERRIDE_REDIRECT, values);
     }
     void blink() {
         if (!window_) return;
@@ -80,7 +82,7 @@ public:
         if (loop_) pw_thread_loop_destroy(loop_);
     }
 
-    base::Result<> start(base::Fd remote, uint32_t node, const Point& place) {
+    base::Result<> start(base::Fd remote, uint32_t node, const Point& corner) {
         loop_ = pw_thread_loop_new("kv-screen", nullptr);
         context_ = loop_ ? pw_context_new(pw_thread_loop_get_loop(loop_), nullptr, 0) : nullptr;
         core_ = context_ ? pw_context_connect_fd(context_, remote.release(), nullptr, 0) : nullptr;
@@ -95,7 +97,7 @@ public:
         pw_stream_add_listener(stream_, &listener_, &events(), this);
         if (!connect(node) || pw_thread_loop_start(loop_) != 0)
             return base::fail("PipeWire не начал показ экрана");
-        Speck speck(place);
+        Speck speck(corner);
         for (const auto end = Clock::now() + std::chrono::seconds(kFirstPicture); Clock::now() < end;) {
             {
                 const Lock lock(*this);
@@ -382,10 +384,10 @@ private:
 }  // namespace
 
 base::Result<std::unique_ptr<CastStream>> CastStream::open(base::Fd remote, uint32_t node,
-                                                           const Point& place) {
+                                                           const Point& corner) {
     if (auto loaded = load_pipewire(); !loaded) return base::pass(loaded);
     auto stream = std::make_unique<Stream>();
-    if (auto started = stream->start(std::move(remote), node, place); !started) return base::pass(started);
+    if (auto started = stream->start(std::move(remote), node, corner); !started) return base::pass(started);
     return stream;
 }
 

@@ -13,8 +13,9 @@ namespace platform::native {
 // something has changed, the pointer apart from it. From any thread.
 class CastStream {
 public:
-    // Waits for the first picture. place: a point of the desktop that it shows.
-    static base::Result<std::unique_ptr<CastStream>> open(base::Fd remote, uint32_t node, const Point& place);
+    // Waits for the first picture. corner: of the screen on the desktop.
+    static base::Result<std::unique_ptr<CastStream>> open(base::Fd remote, uint32_t node,
+                                                          const Point& corner);
     virtual ~CastStream() = default;
 
     virtual Size size() const = 0;                     // of what it shows now, in pixels
