@@ -103,29 +103,34 @@ base::Result<std::shared_ptr<Cast>> Cast::ask(const Wish& wish) {
     if (answer.wait_for(wish.may_ask ? kUserDecides : kNobodyIsAsked) == std::future_status::ready)
         return answer.get();
     post([asking] { asking->withdraw(); });
-    return base::fail_cancelled("рабочему столу никто не ответил");
+    return std::unexpected(base::Error{"рабочему столу никто не ответил",
+                                       wish.may_ask ? base::ErrorKind::cancelled : base::ErrorKind::failed});
 }
 
-base::Result<> Cast::start() {
+base::Result<> Cast::start(std::function<bool()> is_there) {
+    {
+        std::lock_guard lock(closing_);
+        is_there_ = std::move(is_there);
+    }
     auto remote = Portals::get().open_pipewire(session_);
     if (!remote) return base::pass(remote);
     auto stream = CastStream::open(std::move(*remote), node_, corner_);
     if (!stream) return base::pass(stream);
     std::lock_guard lock(closing_);
-    if (closed_) return base::fail_cancelled(kClosed);
+    if (stopped_) return base::fail_cancelled(kClosed);
     stream_ = std::move(*stream);
     return {};
 }
 
-bool Cast::was_closed() {
+bool Cast::was_stopped() {
     std::lock_guard lock(closing_);
-    return closed_;
+    return stopped_;
 }
 
 void Cast::on_closed() {
     std::lock_guard lock(closing_);
-    closed_ = true;
-    if (stream_) stream_->end({kClosed, base::ErrorKind::cancelled});
+    stopped_ = !is_there_ || is_there_();
+    if (stream_) stream_->end({kClosed, stopped_ ? base::ErrorKind::cancelled : base::ErrorKind::failed});
 }
 
 Cast::~Cast() {

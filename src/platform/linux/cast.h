@@ -1,5 +1,6 @@
 #pragma once
 
+#include <functional>
 #include <memory>
 #include <mutex>
 #include <string>
@@ -20,12 +21,13 @@ public:
     };
     // Waits for the desktop's leave. Never on the main thread.
     static base::Result<std::shared_ptr<Cast>> ask(const Wish& wish);
-    base::Result<> start();  // and waits for the first picture
+    // Waits for the first picture. is_there: the monitor, which also ends it by being unplugged.
+    base::Result<> start(std::function<bool()> is_there);
     ~Cast();
     Cast(const Cast&) = delete;
 
     CastStream& stream() const { return *stream_; }
-    bool was_closed();                                   // by the desktop or its user
+    bool was_stopped();                                  // by the user, on the desktop
     const std::string& token() const { return token_; }  // for the next time; "" when there is none
     Point corner() const { return corner_; }             // of a screen, as the desktop counts
     bool pointer_is_drawn() const { return pointer_is_drawn_; }
@@ -39,7 +41,8 @@ private:
     uint32_t node_ = 0;
     bool pointer_is_drawn_ = false;
     std::mutex closing_;
-    bool closed_ = false;
+    bool stopped_ = false;
+    std::function<bool()> is_there_;
     std::unique_ptr<CastStream> stream_;
 
     friend struct Asking;

@@ -107,7 +107,7 @@ public:
                                     : find_area(request.area);
         const bool ended = shown && shown->cast->stream().ended();
         if (request.window && (!shown || ended)) return base::fail("этого окна уже нет");
-        if (ended && shown->cast->was_closed())
+        if (ended && shown->cast->was_stopped())
             return base::fail_cancelled("рабочий стол больше не показывает экран");
         if (!shown || ended) {
             auto opened = open(request, false);
@@ -165,7 +165,10 @@ private:
         const Cast::Wish asked{.window = wish.window != 0, .draws_pointer = wish.pointer, .may_ask = may_ask};
         auto opened = asked.window ? open_window(asked, *shown) : open_display(asked, wish.area, *shown);
         if (!opened) return base::pass(opened);
-        if (auto started = shown->cast->start(); !started) return base::pass(started);
+        auto is_there = [this, window = shown->window, id = shown->display.id] {
+            return window || find_display([&](const Display& each) { return each.id == id; });
+        };
+        if (auto started = shown->cast->start(is_there); !started) return base::pass(started);
         std::lock_guard lock(mutex_);
         all_.push_back(shown);
         return Found(shown);

@@ -24,6 +24,7 @@ using Ticks = std::chrono::duration<int64_t, std::ratio<1, 30>>;  // the video's
 constexpr auto kOnItsWay = 8ms;    // a picture of the desktop's, after the moment that it shows
 constexpr auto kOldest = 250ms;    // a time before that can't be the picture's
 constexpr int kFirstPicture = 15;  // s; a busy desktop takes its time
+constexpr auto kLastWord = 500ms;  // until the desktop has said why it ends
 constexpr int kBlink = 100;        // ms
 constexpr int kPointerSide =
     1024;  // the largest there is room for; with less than 384 GNOME tells no pointer
@@ -209,7 +210,7 @@ private:
 
     void on_state(pw_stream_state before, pw_stream_state now, const char* error) {
         if (now == PW_STREAM_STATE_ERROR || (now == PW_STREAM_STATE_UNCONNECTED && before > now))
-            lose({error ? error : "показ экрана прервался"});
+            lose({error ? error : "показ экрана прервался"}, kLastWord);
     }
 
     void on_format(const spa_pod* param) {
@@ -354,10 +355,10 @@ private:
         watcher_->handler.picture(watcher_->maker.make(pixels, time));
     }
 
-    void lose(base::Error reason) {
-        if (lost_) return;
+    void lose(base::Error reason, std::chrono::nanoseconds told_after = 1ns) {
+        if (lost_ && !reason.cancelled()) return;
         lost_ = std::move(reason);
-        wake_in(1ns);
+        wake_in(told_after);
     }
     void tell_loss() {
         if (!std::exchange(watcher_->told, true) && watcher_->handler.lost) watcher_->handler.lost(*lost_);
