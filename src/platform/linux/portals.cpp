@@ -53,6 +53,7 @@ GVariant* dictionary(const Options& options) {
 GVariant* introduction() {
     return tuple({g_variant_new_string(kApplicationId), dictionary({})});
 }
+constexpr const char* kDesktops = "org.freedesktop.impl.portal.desktop";  // where the names of all begin
 constexpr const char* kRegistry = "org.freedesktop.host.portal.Registry";
 
 }  // namespace
@@ -86,6 +87,17 @@ Portals::Portals() {
         bus_, kService, G_BUS_NAME_WATCHER_FLAGS_NONE, nullptr,
         [](GDBusConnection*, const char*, gpointer self) { static_cast<Portals*>(self)->on_crash(); }, this,
         nullptr);
+    // The desktop's own side may crash, too. Nobody tells of that.
+    g_dbus_connection_signal_subscribe(
+        bus_, "org.freedesktop.DBus", "org.freedesktop.DBus", "NameOwnerChanged", nullptr, kDesktops,
+        G_DBUS_SIGNAL_FLAGS_MATCH_ARG0_NAMESPACE,
+        [](GDBusConnection*, const char*, const char*, const char*, const char*, GVariant* change,
+           gpointer self) {
+            const char* owner = "";
+            g_variant_get_child(change, 2, "&s", &owner);
+            if (!*owner) static_cast<Portals*>(self)->lose_sessions();
+        },
+        this, nullptr);
 }
 
 void Portals::introduce_program() {
@@ -115,6 +127,11 @@ void Portals::on_crash() {
                            G_DBUS_CALL_FLAGS_NONE, -1, nullptr, nullptr, nullptr);
     for (auto& [name, answer] : std::exchange(requests_, {}))
         answer(base::fail("портал рабочего стола прервался"));
+    for (const auto& [name, ended] : sessions_) orphans_.insert(name);
+    lose_sessions();
+}
+
+void Portals::lose_sessions() {
     for (auto& [name, ended] : std::exchange(sessions_, {})) ended(SessionEnd::crash);
 }
 
@@ -198,9 +215,20 @@ void Portals::open_session(const std::string& interface, Options options,
 }
 
 void Portals::close_session(const std::string& session) {
-    post([this, session] { sessions_.erase(session); });
-    g_dbus_connection_call(bus_, kService, session.c_str(), portal("Session").c_str(), "Close", nullptr,
-                           nullptr, G_DBUS_CALL_FLAGS_NONE, -1, nullptr, nullptr, nullptr);
+    if (!is_main_thread()) return post([this, session] { close_session(session); });
+    sessions_.erase(session);
+    auto close = [&](const char* service, const char* interface) {
+        g_dbus_connection_call(bus_, service, session.c_str(), interface, "Close", nullptr, nullptr,
+                               G_DBUS_CALL_FLAGS_NONE, -1, nullptr, nullptr, nullptr);
+    };
+    if (!orphans_.erase(session)) return close(kService, portal("Session").c_str());
+    const Variant names(ask_bus("ListNames", nullptr));
+    const Variant list(names ? g_variant_get_child_value(names.get(), 0) : nullptr);
+    for (size_t i = 0; list && i < g_variant_n_children(list.get()); ++i) {
+        const char* name = "";
+        g_variant_get_child(list.get(), i, "&s", &name);
+        if (std::string_view(name).starts_with(kDesktops)) close(name, "org.freedesktop.impl.portal.Session");
+    }
 }
 
 base::Result<> Portals::press(const std::string& session, int key, bool down) {

@@ -5,6 +5,7 @@
 #include <functional>
 #include <map>
 #include <memory>
+#include <set>
 #include <string>
 #include <vector>
 
@@ -53,6 +54,7 @@ public:
 private:
     void introduce_program();
     void on_crash();
+    void lose_sessions();
     void on_response(const char* request, GVariant* response);
     void end(const std::string& request, base::Result<Variant> details);
     std::string new_token() { return fmt::format("korvel{}", ++tokens_); }
@@ -61,6 +63,8 @@ private:
     int tokens_ = 0;
     std::map<std::string, Answer> requests_;                           // unanswered
     std::map<std::string, std::function<void(SessionEnd)>> sessions_;  // open
+    // Their portals have crashed. The desktop itself goes on with them, and keeps their keys.
+    std::set<std::string> orphans_;
 };
 
 void tell_decision();  // see set_decision_handler
