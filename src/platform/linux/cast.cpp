@@ -15,6 +15,7 @@ constexpr const char* kClosed = "рабочий стол закончил пок
 constexpr guint32 kScreen = 1, kWindow = 2;
 constexpr guint32 kDrawn = 2, kApart = 4;  // what becomes of the pointer
 constexpr guint32 kUntilRevoked = 2;
+constexpr int kComesBack = 3000;  // ms, after a crash; it is asked again then
 constexpr std::chrono::seconds kUserDecides{300}, kNobodyIsAsked{10};
 
 }  // namespace
@@ -59,7 +60,11 @@ struct Asking : std::enable_shared_from_this<Asking> {
                 self->select();
             },
             [cast = std::weak_ptr(cast)](SessionEnd end) {
-                if (auto ended = cast.lock(); ended && end == SessionEnd::closed) ended->on_closed();
+                auto tell = [cast, end] {
+                    if (auto ended = cast.lock()) ended->on_end(end == SessionEnd::closed);
+                };
+                if (end == SessionEnd::closed) tell();
+                if (end == SessionEnd::desktop_crashed) post_after(kComesBack, tell);
             });
     }
 
@@ -127,9 +132,9 @@ bool Cast::was_stopped() {
     return stopped_;
 }
 
-void Cast::on_closed() {
+void Cast::on_end(bool closed) {
     std::lock_guard lock(closing_);
-    stopped_ = !is_there_ || is_there_();
+    stopped_ = closed && (!is_there_ || is_there_());
     if (stream_) stream_->end({kClosed, stopped_ ? base::ErrorKind::cancelled : base::ErrorKind::failed});
 }
 

@@ -34,7 +34,7 @@ public:
 
 private:
     Cast() = default;
-    void on_closed();
+    void on_end(bool closed);
 
     std::string session_, token_;
     Point corner_;

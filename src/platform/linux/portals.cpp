@@ -95,7 +95,7 @@ Portals::Portals() {
            gpointer self) {
             const char* owner = "";
             g_variant_get_child(change, 2, "&s", &owner);
-            if (!*owner) static_cast<Portals*>(self)->lose_sessions();
+            if (!*owner) static_cast<Portals*>(self)->lose_sessions(SessionEnd::desktop_crashed);
         },
         this, nullptr);
 }
@@ -128,11 +128,11 @@ void Portals::on_crash() {
     for (auto& [name, answer] : std::exchange(requests_, {}))
         answer(base::fail("портал рабочего стола прервался"));
     for (const auto& [name, ended] : sessions_) orphans_.insert(name);
-    lose_sessions();
+    lose_sessions(SessionEnd::portals_crashed);
 }
 
-void Portals::lose_sessions() {
-    for (auto& [name, ended] : std::exchange(sessions_, {})) ended(SessionEnd::crash);
+void Portals::lose_sessions(SessionEnd end) {
+    for (auto& [name, ended] : std::exchange(sessions_, {})) ended(end);
 }
 
 uint32_t Portals::number(const std::string& interface, const std::string& property) {

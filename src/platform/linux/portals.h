@@ -22,8 +22,9 @@ using Variant = std::unique_ptr<GVariant, UnrefVariant>;
 // Values for the desktop are new ones, which nobody owns yet.
 using Options = std::map<std::string, GVariant*>;
 
-// What has ended a session of the portals: the desktop or its user; or the portals have crashed and are back.
-enum class SessionEnd { closed, crash };
+// What has ended a session: the desktop or its user, a crash of the portals, or one of the desktop's own
+// side, which goes on with what it shows after the former.
+enum class SessionEnd { closed, portals_crashed, desktop_crashed };
 
 // The desktop's portals: what programs may ask for in a Wayland session, where none sees the others. On the
 // main thread, unless it says otherwise.
@@ -54,7 +55,7 @@ public:
 private:
     void introduce_program();
     void on_crash();
-    void lose_sessions();
+    void lose_sessions(SessionEnd end);
     void on_response(const char* request, GVariant* response);
     void end(const std::string& request, base::Result<Variant> details);
     std::string new_token() { return fmt::format("korvel{}", ++tokens_); }
