@@ -263,7 +263,10 @@ TEST_F(Recording, ASingleFileHasThePointerInItsPicture) {
 TEST_F(Recording, EndsWithThePictureThatItsUserHasStoppedOnTheDesktop) {
     start();
     film(1);
+    pauses->set_paused(true, now());
+    EXPECT_TRUE(eventually([&] { return screen.streams == 0; }));
     screen.stopped = true;
+    pauses->set_paused(false, now());
     EXPECT_TRUE(eventually([&] { return recorder->wants_stop(); }));
     EXPECT_EQ(recorder->end(now())->segments.size(), 1u);
     EXPECT_THAT(news.drain(), IsEmpty());

@@ -75,6 +75,7 @@ public:
     base::Result<std::unique_ptr<platform::PictureStream>> record(const platform::ScreenRequest& request,
                                                                   platform::PictureHandler handler) override {
         if (refuses) return base::fail("нельзя");
+        if (stopped) return base::fail_cancelled();
         left = request.area.x;
         pointer_drawn = request.pointer;
         return std::make_unique<Frames>(*this, request.width, request.height, handler);
