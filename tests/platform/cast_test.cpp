@@ -231,7 +231,7 @@ private:
 
     // The token is the monitor that was allowed.
     void start(const PretendedPortal::Call& call) {
-        const bool asks = std::ranges::count(monitors, shown_, &Monitor::serial) == 0;
+        const bool asks = revoked || std::ranges::count(monitors, shown_, &Monitor::serial) == 0;
         questions += asks;
         if (asks && silent) return call.answer(g_variant_new("(o)", call.request().c_str()));
         if (asks) shown_ = picked;
@@ -401,7 +401,7 @@ TEST_F(Casts, AreAskedForAnewWhileAQuestionStandsOpen) {
     ASSERT_TRUE(DesktopSession::wait([&] { return desktop.questions == 1; }));
     desktop.silent = false;
     EXPECT_TRUE(ask(screen, window, caster, {kGreen}));
-    EXPECT_TRUE(DesktopSession::wait([&] { return first->ended(); }));
+    ASSERT_TRUE(DesktopSession::wait([&] { return first->ended(); }));
     EXPECT_TRUE(first->take()->error().cancelled());
 }
 

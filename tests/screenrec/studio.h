@@ -40,7 +40,8 @@ public:
         thread_ = *base::spawn("frames", [=, &source](const base::CancelFlag& stop) {
             std::vector<uint8_t> bytes(static_cast<size_t>(width * height * 3 / 2), 128);
             do {
-                if (source.stopped) return handler.lost({"остановлено", base::ErrorKind::cancelled});
+                if (source.stopped.exchange(false))
+                    return handler.lost({"остановлено", base::ErrorKind::cancelled});
                 if (source.gone) return handler.lost({"пропало"});
                 if (source.still) continue;
                 const Instant time = now();
@@ -75,7 +76,7 @@ public:
     base::Result<std::unique_ptr<platform::PictureStream>> record(const platform::ScreenRequest& request,
                                                                   platform::PictureHandler handler) override {
         if (refuses) return base::fail("нельзя");
-        if (stopped) return base::fail_cancelled();
+        if (stopped.exchange(false)) return base::fail_cancelled();
         left = request.area.x;
         pointer_drawn = request.pointer;
         return std::make_unique<Frames>(*this, request.width, request.height, handler);
