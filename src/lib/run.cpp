@@ -232,6 +232,10 @@ App::App(Arguments command_line)
 int run(Arguments arguments) {
     if (arguments.size() > 1 && arguments[1] == "--vst-host")
         return vst_host::host_main({arguments.begin() + 2, arguments.end()});
+    if (auto answer = answer_at_once(arguments)) {
+        fmt::print(answer->exit_code ? stderr : stdout, "{}", answer->text);
+        return answer->exit_code;
+    }
     base::reuse_freed_memory();
     find_home();
     choose_inference_threads();
