@@ -123,7 +123,8 @@ bool set_up(App& app) {
         base::log_error("окно не открылось: {}", built.error().text);
         return false;
     }
-    shell::build_tray([&app](const std::string& id) { tray_item_chosen(app, id); });
+    shell::build_tray(updater::has_update_host(),
+                      [&app](const std::string& id) { tray_item_chosen(app, id); });
 
     std::error_code removed;
     auto folder = std::filesystem::current_path(removed);

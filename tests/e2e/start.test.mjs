@@ -159,7 +159,7 @@ test('the tray brings the window and ends the program after the page has saved',
   const app = await Korvel.start(t, { args: ['--autostart'], page: false });
   await app.logged('жду в трее');
   const tray = await trayMenu(app, 'Выход');
-  assert.deepEqual(tray.texts, ['Открыть', 'Папка расшифровок', 'Захват видео', 'Записать только звук', 'Проверить обновление', 'Выход']);
+  assert.deepEqual(tray.texts, ['Открыть', 'Папка расшифровок', 'Захват видео', 'Записать только звук', 'Выход']);
   tray.choose('Папка расшифровок');
   await until(() => app.exists('Расшифровки'));
   tray.choose('Открыть');
