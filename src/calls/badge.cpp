@@ -64,11 +64,12 @@ Point place_grown(const Rect& from, Size size, const Rect& area) {
 }
 
 Point place_over_window(const Rect& badge, const Rect& window) {
-    constexpr Size kCorner{480, 96};
+    // Where the button lies, from the window's lower right corner.
+    constexpr double kLeft = 480, kTop = 96, kBottom = 32;
     const double right = window.x + window.width, bottom = window.y + window.height;
-    const bool over = badge.x < right && badge.x + badge.width > right - kCorner.width && badge.y < bottom &&
-                      badge.y + badge.height > bottom - kCorner.height;
-    return {badge.x, over ? bottom - kCorner.height - badge.height : badge.y};
+    const bool over = badge.x < right && badge.x + badge.width > right - kLeft &&
+                      badge.y < bottom - kBottom && badge.y + badge.height > bottom - kTop;
+    return {badge.x, over ? bottom - kTop - badge.height : badge.y};
 }
 
 void Badge::prepare() {

@@ -5,18 +5,15 @@
 #include <gio/gio.h>
 #include <gtk/gtk.h>
 
-#include <algorithm>
 #include <memory>
 
 #include "base/files.h"
 #include "base/http.h"
-#include "base/process.h"
 #include "base/text.h"
 #include "platform/identity.h"
 #include "platform/linux/object.h"
 #include "platform/main_loop.h"
 #include "platform/programs.h"
-#include "platform/resources.h"
 
 namespace platform {
 
