@@ -38,7 +38,7 @@ base::Result<> verify(const std::vector<fs::path>& files) {
 
 Loaded load_gigaam_rnnt(std::string_view repo, bool accelerate) {
     auto files = models::gigaam_v4_files(models::asr_dir(repo));
-    if (!files) return base::fail("модель GigaAM не скачана — скачайте её в настройках");
+    if (!files) return base::fail("GigaAM-модель не скачана — скачайте её в настройках");
     if (auto whole = verify({files->encoder, files->decoder, files->joint, files->vocab}); !whole)
         return base::pass(whole);
     auto preprocessor = find_preprocessor("gigaam_v4.onnx");
@@ -58,7 +58,7 @@ Loaded load_gigaam_rnnt(std::string_view repo, bool accelerate) {
 
 Loaded load_gigaam_ctc(std::string_view repo, bool accelerate) {
     auto files = models::gigaam_v3_files(models::asr_dir(repo));
-    if (!files) return base::fail("модель GigaAM не скачана — скачайте её в настройках");
+    if (!files) return base::fail("GigaAM-модель не скачана — скачайте её в настройках");
     if (auto whole = verify({files->model, files->vocab}); !whole) return base::pass(whole);
     auto preprocessor = find_preprocessor("gigaam_v3.onnx");
     if (!preprocessor) return base::fail("препроцессор gigaam_v3.onnx не найден рядом с приложением");
@@ -72,7 +72,7 @@ Loaded load_gigaam_ctc(std::string_view repo, bool accelerate) {
 
 Loaded load_nemo_tdt(std::string_view repo, bool accelerate) {
     auto files = models::nemo_files(repo);
-    if (!files) return base::fail("модель распознавания не найдена — скачайте её в настройках");
+    if (!files) return base::fail("ASR-модель не найдена — скачайте её в настройках");
     if (auto whole = verify({files->encoder, files->decoder_joint, files->vocab, files->weights}); !whole)
         return base::pass(whole);
     auto preprocessor = find_preprocessor("nemo128.onnx");

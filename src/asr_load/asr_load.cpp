@@ -17,7 +17,7 @@ namespace fs = std::filesystem;
 
 asr::Loaded load_whisper(std::string_view repo, std::string_view language, bool accelerate) {
     if (!models::whisper_files(repo))
-        return base::fail("модель Whisper не скачана — скачайте её в настройках");
+        return base::fail("Whisper-модель не скачана — скачайте её в настройках");
     const fs::path folder = models::whisper_dir(repo);
     std::vector<fs::path> known;
     for (const models::ModelManifestRow& row : models::build_pins().manifest) {

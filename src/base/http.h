@@ -93,5 +93,6 @@ struct Url {
 };
 std::expected<Url, std::string> parse_url(std::string_view text);
 bool is_loopback(const Url& url);
+bool is_private(const Url& url);  // of a network at home or at work
 
 }  // namespace base

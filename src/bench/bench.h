@@ -18,6 +18,9 @@ using platform::Emit;
 struct ModelRow {
     std::string repo;
     std::string label;
+    std::string name;    // the short one; the user's own models have neither this nor the next two
+    std::string praise;  // "" where the label says enough
+    int speed = 0;       // 1 to 3: the fastest
     bool downloaded = false;
     bool active = false;
     bool recommended = false;  // the best that keeps up with live speech here

@@ -24,7 +24,8 @@ models::PhraseTimes phrase_times() {
 
 std::vector<ModelRow> model_catalog() {
     std::vector<ModelRow> rows;
-    for (const models::SpeechModel& model : models::speech_models()) rows.push_back({model.id, model.label});
+    for (const models::SpeechModel& model : models::speech_models())
+        rows.push_back({model.id, model.label, model.name, model.praise, model.speed});
     auto add_own = [&](const std::string& repo) {
         if (std::ranges::find(rows, repo, &ModelRow::repo) == rows.end())
             rows.push_back({repo, fmt::format("{} (своя)", repo)});
@@ -55,13 +56,11 @@ std::vector<ModelRow> model_catalog() {
 }
 
 base::Json row_json(const ModelRow& row) {
-    return {{"repo", row.repo},
-            {"label", row.label},
-            {"downloaded", row.downloaded},
-            {"active", row.active},
-            {"size_mb", row.size_mb},
-            {"vendor", row.vendor},
-            {"recommended", row.recommended}};
+    return {{"repo", row.repo},     {"label", row.label},
+            {"name", row.name},     {"praise", row.praise},
+            {"speed", row.speed},   {"downloaded", row.downloaded},
+            {"active", row.active}, {"size_mb", row.size_mb},
+            {"vendor", row.vendor}, {"recommended", row.recommended}};
 }
 
 }  // namespace bench

@@ -121,8 +121,10 @@ private:
         if (needs_transcription()) return std::move(*text);
         base::log_info("созвон: расшифровка готова сразу ({} реплик)", text->lines.size());
         if (!recording_.replaced)
-            calls_.services.emit("call:text_saved",
-                                 {{"app", recording_.app.name}, {"video", video_ != nullptr}});
+            calls_.services.emit("call:text_saved", {{"app", recording_.app.name},
+                                                     {"call", recording_.is_call},
+                                                     {"video", video_ != nullptr},
+                                                     {"lines", text->lines.size()}});
         return std::move(*text);
     }
 

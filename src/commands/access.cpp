@@ -54,7 +54,7 @@ constexpr Grant kGrants[] = {
 
     {"call",
      "call_set_expanded calls_dismiss calls_set_paused calls_snooze calls_start calls_start_video "
-     "calls_status calls_stop capture_countdown_cancel open_history overlay_save_pos"},
+     "calls_status calls_stop capture_countdown_cancel dictation_status open_history overlay_save_pos say"},
     {"call", "listen unlisten", "event"},
     {"call", "outer_position start_dragging", "window"},
 
@@ -82,7 +82,7 @@ constexpr Grant kGrants[] = {
 
     {"regionframe", "listen unlisten", "event"},
 
-    {"capture-pick-*", "capture_pick_cancel capture_pick_click capture_pick_view"},
+    {"capture-pick-*", "capture_pick_cancel capture_pick_click capture_pick_step capture_pick_view"},
     {"capture-pick-*", "listen unlisten", "event"},
 };
 

@@ -59,7 +59,7 @@ base::Result<> set_watch_folder(pipeline::AppState& jobs, const std::string& fol
 base::Result<> set_watch_enabled(pipeline::AppState& jobs, bool enabled) {
     if (auto stored = store_watch(jobs, "watch_enabled", enabled); !stored) return stored;
     if (enabled && config::watch_settings(config::load()).folder.empty())
-        return base::fail("папка для слежения не выбрана");
+        return base::fail("папка для слежки не выбрана");
     return {};
 }
 

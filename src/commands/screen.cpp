@@ -77,6 +77,7 @@ void bind_targets(Binder& bind, capture::Controls& controls) {
     bind("capture_pick", [&](const std::string& kind) { return controls.pick(kind); });
     bind("capture_pick_view", [&](Caller caller) { return controls.picker.view(caller.window); });
     bind("capture_pick_click", [&] { controls.click_pick(); });
+    bind("capture_pick_step", [&](int32_t by) { controls.picker.step(by); });
     bind("capture_pick_cancel", [&] { controls.cancel_pick(); });
     bind("rec_show_region", [&] { controls.select_region(false); });
     bind("rec_region_view", [&](Caller caller) { return controls.region_view(caller.window); });

@@ -22,6 +22,7 @@ void bind_window_buttons(Binder& bind) {
     bind("window_minimize", [](Caller caller) { platform::minimise_window(caller.window); });
     bind("window_toggle_maximize", [](Caller caller) { platform::toggle_maximise_window(caller.window); });
     bind("window_close", [](Caller caller) { platform::request_close(caller.window); });
+    bind("say", platform::say);
 }
 
 void bind_close_handshake(Binder& bind, State& state) {

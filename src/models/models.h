@@ -69,9 +69,18 @@ inline constexpr const char* kGigaamV4Id = "velmora/gigaam-v4-rnnt-onnx";
 inline constexpr const char* kGigaamV3Id = "dornvik/gigaam-v3-onnx";
 inline constexpr const char* kParakeetId = "dornvik/parakeet-tdt-0.6b-v3-onnx";
 
+struct ModelOrigin {
+    const char* vendor = "";  // "sber", "nvidia", "openai" or ""
+    uint32_t size_mb = 0;     // 0: unknown
+};
+
 struct SpeechModel {
     const char* id;
-    const char* label;          // "name — what it is good at"
+    const char* name;         // as a record tells it
+    const char* label;        // as the lists do: "full name — what it is good at"
+    const char* praise = "";  // the same in two or three words
+    int speed;                // 1 to 3: the fastest
+    ModelOrigin origin;
     int rank;                   // by the quality of its text: 1 is the best
     double phrase_seconds = 0;  // a short phrase takes them on eight cores; 0: never long
 };
@@ -81,11 +90,7 @@ std::vector<SpeechModel> speech_models_by_rank();
 enum class ModelKind { whisper, gigaam_rnnt, gigaam_ctc, nemo_tdt };
 ModelKind model_kind(std::string_view repo);
 
-struct ModelOrigin {
-    const char* vendor = "";  // "sber", "nvidia", "openai" or ""
-    uint32_t size_mb = 0;     // 0: unknown
-};
-ModelOrigin model_origin(std::string_view repo);
+ModelOrigin model_origin(std::string_view repo);  // also for the user's own
 
 // The best model that can be had and keeps up with live speech on this computer: by its cores, or by what
 // any of the models was measured to need for a phrase.

@@ -4,7 +4,8 @@
 #include "base/text.h"
 #include "models/models.h"
 
-// Which speech models there are: another one is a row here, another family a kind more.
+// Which speech models there are and all that is told of them: another one is a row here, another family a
+// kind more.
 namespace models {
 
 namespace {
@@ -12,43 +13,65 @@ namespace {
 // In the order of the lists.
 constexpr SpeechModel kOffered[] = {
     {.id = kParakeetId,
+     .name = "Parakeet v3",
      .label = "Parakeet TDT 0.6b v3 — самая быстрая на видеокарте. Русский и ещё 24 языка, "
               "текст без знаков препинания",
+     .praise = "Баланс качества",
+     .speed = 2,
+     .origin = {"nvidia", 600},
      .rank = 3},
     {.id = kGigaamV4Id,
+     .name = "GigaAM v4",
      .label = "GigaAM v4 — лучшее качество для русского и английского: ошибок на четверть меньше, чем у v3. "
               "Со знаками препинания и заглавными",
+     .praise = "Лучший русский",
+     .speed = 3,
+     .origin = {"sber", 276},
      .rank = 1},
     {.id = kGigaamV3Id,
+     .name = "GigaAM v3",
      .label =
          "GigaAM v3 — прежняя модель Сбера для русского и английского. Со знаками препинания и заглавными",
+     .praise = "Прежняя GigaAM",
+     .speed = 3,
+     .origin = {"sber", 225},
      .rank = 2},
     {.id = "whisper-large-v3-turbo",
+     .name = "Whisper turbo",
      .label = "Whisper large-v3-turbo — 99 языков, со знаками препинания. Медленнее остальных",
+     .praise = "Лучший английский",
+     .speed = 1,
+     .origin = {"openai", 1400},
      .rank = 4,
      .phrase_seconds = 3.6},
     {.id = "whisper-small",
+     .name = "Whisper small",
      .label = "Whisper small — 99 языков, со знаками препинания. Точнее base, быстрее large-v3-turbo",
+     .praise = "Для диктовки и созвонов",
+     .speed = 2,
+     .origin = {"openai", 470},
      .rank = 5,
      .phrase_seconds = 1},
     {.id = "whisper-base",
+     .name = "Whisper base",
      .label = "Whisper base — лёгкая и быстрая, качество ниже. Для слабых компьютеров",
+     .speed = 3,
+     .origin = {"openai", 145},
      .rank = 6,
      .phrase_seconds = 0.35},
 };
 
-// The first family whose parts are all in the id decides, also for the user's own models.
+// What the user's own models are variants of: the first whose parts are all in the id decides.
 struct Family {
     std::vector<std::string_view> parts;
     bool any_case;
-    ModelOrigin origin;
+    std::string_view model;
 };
 const std::vector<Family>& families() {
     static const std::vector<Family> table = {
-        {{"gigaam", "rnnt"}, true, {"sber", 276}},   {{"gigaam"}, false, {"sber", 225}},
-        {{"parakeet"}, false, {"nvidia", 600}},      {{"large-v3-turbo"}, false, {"openai", 1400}},
-        {{"whisper-small"}, false, {"openai", 470}}, {{"whisper-base"}, false, {"openai", 145}},
-        {{"whisper"}, true, {"openai", 0}},
+        {{"gigaam", "rnnt"}, true, kGigaamV4Id},     {{"gigaam"}, false, kGigaamV3Id},
+        {{"parakeet"}, false, kParakeetId},          {{"large-v3-turbo"}, false, "whisper-large-v3-turbo"},
+        {{"whisper-small"}, false, "whisper-small"}, {{"whisper-base"}, false, "whisper-base"},
     };
     return table;
 }
@@ -84,9 +107,9 @@ ModelOrigin model_origin(std::string_view repo) {
     for (const Family& family : families()) {
         const std::string_view id = family.any_case ? lower : repo;
         if (std::ranges::all_of(family.parts, [&](auto part) { return id.contains(part); }))
-            return family.origin;
+            return std::ranges::find(kOffered, family.model, &SpeechModel::id)->origin;
     }
-    return {};
+    return {.vendor = lower.contains("whisper") ? "openai" : ""};
 }
 
 std::string recommended_model(int cores, const PhraseTimes& measured) {

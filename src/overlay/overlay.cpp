@@ -6,6 +6,7 @@
 #include "base/threads.h"
 #include "config/config.h"
 #include "overlay/on_top_list.h"
+#include "overlay/panels.h"
 #include "platform/main_loop.h"
 #include "platform/windows.h"
 
@@ -14,14 +15,23 @@ namespace overlay {
 namespace {
 
 constexpr int kPeriodMs = 750;
+constexpr std::string_view kMovable[] = {"call", "capture", "campreview", "dictation", "rec"};
 
 std::mutex list_mutex;
 OnTopList list;
 bool running = false;  // guarded by list_mutex too, so that the thread never ends beside a new entry
 
+// Its monitor may have gone, or be smaller now.
+void bring_back(const std::string& label) {
+    const auto place = platform::window_place(label);
+    if (!place || is_in_view(*place)) return;
+    if (const auto area = work_area_around(*place)) platform::move_window(label, kept_inside(*place, *area));
+}
+
 Outcome raise(const std::string& label) {
     if (!platform::window_exists(label)) return Outcome::gone;
     if (!platform::window_visible(label)) return Outcome::hidden;
+    if (std::ranges::count(kMovable, label) > 0) bring_back(label);
     platform::raise_window(label);
     return Outcome::raised;
 }
@@ -72,8 +82,7 @@ void keep_on_top(const std::string& label) {
 
 base::Result<> save_position(const std::string& label, int x, int y) {
     constexpr int kOffScreen = -10000;  // where some systems keep minimised windows
-    constexpr std::string_view kPanels[] = {"call", "capture", "campreview", "dictation", "rec"};
-    if (std::ranges::count(kPanels, label) == 0) return base::fail("неизвестное окно «{}»", label);
+    if (std::ranges::count(kMovable, label) == 0) return base::fail("неизвестное окно «{}»", label);
     if (x < kOffScreen || y < kOffScreen) return {};
     return config::change([&](config::Json& document) {
         config::set(document, "overlay." + label + "_pos", config::Json::array({x, y}));

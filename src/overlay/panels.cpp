@@ -101,6 +101,12 @@ std::optional<Point> saved_position(const std::string& label, Size size) {
     return std::nullopt;
 }
 
+bool is_in_view(const Rect& rect) {
+    return std::ranges::any_of(platform::monitors(), [&](const platform::Monitor& monitor) {
+        return holds_centre(in_points(monitor.area, monitor.scale), rect);
+    });
+}
+
 std::optional<Rect> work_area_around(const Rect& rect) {
     std::optional<Rect> best;
     double most = 0;

@@ -29,6 +29,7 @@ std::optional<platform::Point> default_position(Corner corner, platform::Size si
 // Where the user left it (save_position). Nothing when no monitor shows that place any more.
 std::optional<platform::Point> saved_position(const std::string& label, platform::Size size);
 
+bool is_in_view(const platform::Rect& rect);  // a monitor shows its centre
 // Of the monitor that shows the rectangle's centre, else most of it; without the desktop's bars.
 std::optional<platform::Rect> work_area_around(const platform::Rect& rect);
 // As near to the rectangle's own corner as it can be without leaving the area.

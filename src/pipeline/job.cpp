@@ -201,9 +201,11 @@ private:
         Speakers speakers;
         if (recognised->voices)
             speakers = tell_speakers_apart(
-                state_, settings_, *recognised->voices,
+                state_, settings_, recognised->words, *recognised->voices,
                 fixed_count(stored, config::get_num(settings_, "diarization.num_speakers")));
-        transcript.lines = lines_of(recognised->words, speakers.turns);
+        else
+            speakers.lines = lines_of(recognised->words, {});
+        transcript.lines = std::move(speakers.lines);
         transcript.names = std::move(speakers.names);
         transcript.centroids = std::move(speakers.centroids);
         transcript.duration_sec = recognised->duration_sec;

@@ -245,7 +245,7 @@ base::Json done_payload(const base::Json& record) {
     base::Json payload = base::Json::object();
     for (const char* name :
          {record_files::kRecordId, "file", "link", "duration_sec", "elapsed_sec", "created_at", "updated_at",
-          "utterances", "names", "saved_md", "app_md", "compressed", "compressed_bytes",
+          "model", "utterances", "names", "saved_md", "app_md", "compressed", "compressed_bytes",
           "compressed_source_bytes", "compress_tech", "compress_speed", "compress_only"})
         if (const base::Json& value = base::json_member(record, name); !value.is_null())
             payload[name] = value;

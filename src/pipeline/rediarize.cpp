@@ -84,7 +84,8 @@ base::Result<diar::FileVoices> hear_voices(AppState& state, const Events& events
 base::Result<base::Json> relabel_file(AppState& state, const std::string& file, const Events& events,
                                       Count count, const base::CancelFlag& cancel) {
     auto known = state.recognised.get(file);
-    if (!known) return base::fail("слова этой записи не сохранились — расшифруйте её заново");
+    if (!known)
+        return base::fail("данные распознавания этой записи не загружены — нужна полная перегенерация");
     Recognised recognised = *known;
     if (!recognised.voices) {  // the words came from the disk
         auto voices = hear_voices(state, events, cancel);
@@ -92,10 +93,11 @@ base::Result<base::Json> relabel_file(AppState& state, const std::string& file, 
         recognised.voices = std::move(*voices);
         state.recognised.put(file, recognised);
     }
-    Speakers speakers = tell_speakers_apart(state, config::load(), *recognised.voices, count);
+    Speakers speakers =
+        tell_speakers_apart(state, config::load(), recognised.words, *recognised.voices, count);
     return save(state, file,
-                {lines_of(recognised.words, speakers.turns), std::move(speakers.names),
-                 std::move(speakers.centroids), recognised.duration_sec},
+                {std::move(speakers.lines), std::move(speakers.names), std::move(speakers.centroids),
+                 recognised.duration_sec},
                 count);
 }
 
@@ -121,7 +123,7 @@ void relabel_in_background(AppState& state, const std::string& file, Count count
 }  // namespace
 
 base::Result<bool> rediarize(AppState& state, const std::string& file, std::optional<int64_t> wanted) {
-    constexpr const char* kBusy = "файл ещё обрабатывается — разделить спикеров заново можно будет потом";
+    constexpr const char* kBusy = "файл ещё обрабатывается — переопределить спикеров можно после окончания";
     std::error_code unknown;
     if (!fs::exists(file, unknown)) return base::fail_text(why_source_is_gone(file));
     // Two runs on one file would overwrite each other.

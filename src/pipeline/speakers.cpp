@@ -142,22 +142,29 @@ std::optional<std::string> saved_name(AppState& state, const base::Json& setting
     return known ? std::optional(known->name) : std::nullopt;
 }
 
-Speakers tell_speakers_apart(AppState& state, const base::Json& settings, const diar::FileVoices& voices,
-                             std::optional<uint32_t> fixed_count) {
+Speakers tell_speakers_apart(AppState& state, const base::Json& settings, const asr::Segments& words,
+                             const diar::FileVoices& voices, std::optional<uint32_t> fixed_count) {
     diar::DiarResult found = diar::diarize_phrases(voices.voices, fixed_count, speaker_cut(settings));
     std::vector<std::optional<std::string>> names;
     for (const diar::Embedding& centroid : found.centroids)
         names.push_back(saved_name(state, settings, centroid));
     std::vector<uint32_t> place = join_same_names(names, !fixed_count);
+    std::vector<SpeakerTurn> turns;
+    for (const diar::VoiceTurn& turn : voices.turns)
+        turns.push_back({turn.start, turn.end, place[found.labels[turn.voice]]});
 
-    Speakers speakers;
+    Speakers speakers{lines_of(words, turns), {}, {}};
+    std::vector<std::optional<uint32_t>> number(place.size());  // of those who say something
     for (size_t k = 0; k < place.size(); ++k) {
-        if (place[k] < speakers.names.size()) continue;
-        speakers.names.push_back(names[k].value_or(default_speaker_name(place[k])));
+        auto& own = number[place[k]];
+        const auto is_his = [&](const auto& line) { return line.speaker == place[k]; };
+        if (own || std::ranges::none_of(speakers.lines, is_his)) continue;
+        own = static_cast<uint32_t>(speakers.names.size());
+        speakers.names.push_back(names[k].value_or(default_speaker_name(*own)));
         speakers.centroids.push_back(common_voice(found.centroids, place, place[k]));
     }
-    for (const diar::VoiceTurn& turn : voices.turns)
-        speakers.turns.push_back({turn.start, turn.end, place[found.labels[turn.voice]]});
+    for (record_files::Utterance& line : speakers.lines)
+        if (line.speaker) line.speaker = number[*line.speaker];
     return speakers;
 }
 

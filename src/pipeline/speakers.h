@@ -8,16 +8,17 @@
 
 namespace pipeline {
 
-// The speakers of a file: when they speak, what they are called, how they sound.
+// The speakers of a file: what they say, what they are called, how they sound.
 struct Speakers {
-    std::vector<SpeakerTurn> turns;
+    Lines lines;
     std::vector<std::string> names;
     std::vector<diar::Embedding> centroids;
 };
 
-// A fixed count is kept even when the same saved voice was recognised twice.
-Speakers tell_speakers_apart(AppState& state, const base::Json& settings, const diar::FileVoices& voices,
-                             std::optional<uint32_t> fixed_count);
+// With a fixed count nobody is joined, even when the same saved voice was recognised twice. Who says no word,
+// as one who only coughs or laughs, is no speaker.
+Speakers tell_speakers_apart(AppState& state, const base::Json& settings, const asr::Segments& words,
+                             const diar::FileVoices& voices, std::optional<uint32_t> fixed_count);
 
 float speaker_cut(const base::Json& settings);  // how far apart one person's voices may be
 // The voices of a record's speakers when the program doesn't remember them any more: the record tells whose

@@ -1,4 +1,5 @@
 #include <algorithm>
+#include <unordered_map>
 
 #include "base/log.h"
 #include "base/numbers.h"
@@ -76,7 +77,7 @@ base::Result<diar::Embedding> voice_of(AppState& state, const base::Json& record
         known = std::make_shared<const std::vector<diar::Embedding>>(std::move(*heard));
     }
     if (speaker >= known->size() || (*known)[speaker].empty())
-        return base::fail("не удалось запомнить голос: этот человек говорит слишком мало");
+        return base::fail("голос этого спикера не посчитан — запомнить его нечем");
     return (*known)[speaker];
 }
 
@@ -252,10 +253,25 @@ base::Result<uint32_t> rename_speaker(AppState& state, const std::string& key, u
 }
 
 base::Json list_speakers(AppState& state) {
+    struct Records {
+        uint32_t count = 0;
+        uint64_t last = 0;
+    };
+    std::unordered_map<std::string, Records> by_name;
+    const record_files::Entries history = record_files::known_records(record_files::HistoryLock());
+    for (const record_files::Entry& record : *history)
+        for (std::string_view name : base::split(record.names, "\n")) {
+            Records& his = by_name[base::lower(base::trim(name))];
+            ++his.count;
+            his.last = std::max({his.last, record.created_at, record.updated_at});
+        }
     std::lock_guard lock(state.voices.mutex);
     base::Json list = base::Json::array();
-    for (const diar::SpeakerRec& voice : state.voices.base().db.speakers)
-        list.push_back({{"name", voice.name}, {"count", voice.count}});
+    for (const diar::SpeakerRec& voice : state.voices.base().db.speakers) {
+        const Records& his = by_name[base::lower(base::trim(voice.name))];
+        list.push_back(
+            {{"name", voice.name}, {"count", voice.count}, {"records", his.count}, {"last", his.last}});
+    }
     return list;
 }
 

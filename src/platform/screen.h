@@ -38,6 +38,7 @@ struct Pointer {
 struct ScreenRequest {
     uint64_t window = 0;  // the number of the only window to show; 0: the area with all that lies there
     Rect area;
+    uint32_t display = 0;       // the area is all of this one, and goes with it to another place or size
     int width = 0, height = 0;  // of the pictures, even; what is shown is scaled to fit, with black beside it
     bool pointer = false;       // drawn in
     // Windows of this program are left out of an area, as if they weren't there, but for this one.
@@ -80,8 +81,8 @@ public:
         return Size(request.area.width, request.area.height);
     }
 
-    // At most 30 pictures a second, the first at once; none while a window is minimised. Lost when the window
-    // is closed or the area is no longer on the desktop.
+    // At most 30 pictures a second, the first at once; none while a window is minimised or a display gone.
+    // Lost when the window is closed or the area is no longer on the desktop.
     virtual base::Result<std::unique_ptr<PictureStream>> record(const ScreenRequest& request,
                                                                 PictureHandler handler) = 0;
 };

@@ -106,6 +106,8 @@ struct Cookie {
 // Of a foreign page.
 void read_cookies(const std::string& label, std::function<void(std::vector<Cookie>)> done);
 
+void say(const std::string& text);  // through the user's screen reader, whichever window has the focus
+
 uint64_t window_number(const std::string& label);  // the system's number (X11 id), 0 when unknown
 
 struct Monitor {

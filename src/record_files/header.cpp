@@ -105,6 +105,12 @@ std::string search_text(const Header& header) {
     return base::lower(base::join(parts, " "));
 }
 
+std::string names_text(const Header& header) {
+    std::string text;
+    for (const std::string& name : header.names) text += name + '\n';
+    return text;
+}
+
 std::string source_text(const Header& header) {
     const std::string stamp = header.source_stamp.value_or(""), digest = header.source_digest.value_or("");
     return digest.empty() ? "" : fmt::format("{}:{}", stamp.substr(0, stamp.find(':')), digest);

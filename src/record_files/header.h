@@ -20,6 +20,7 @@ struct Header {
 std::optional<Header> read_header(std::string_view text);
 
 std::string search_text(const Header& header);  // lower case
+std::string names_text(const Header& header);   // see Entry::names
 std::string source_text(const Header& header);  // see Entry::source
 
 }  // namespace record_files

@@ -101,6 +101,7 @@ struct Entry {
     uint64_t updated_at = 0;  // by the user; 0: never
     std::string key;
     std::string search;  // lower case
+    std::string names;   // of the speakers, each with a line end
     std::string source;  // what its file held: "<size>:<digest>", "" when unknown
 };
 using Entries = std::shared_ptr<const std::vector<Entry>>;  // newest first, never null

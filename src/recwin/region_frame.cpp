@@ -87,7 +87,8 @@ void RegionFrame::follow_badge(Point position) {
     if (!anchor) return explain("неизвестно, где мы поставили плашку");
     const double right = std::round(position.x - anchor->x), down = std::round(position.y - anchor->y);
     if (!drag_ && std::abs(right) < kTremble && std::abs(down) < kTremble) return;
-    const auto display = display_of(*region);
+    auto display = display_of(*region);
+    if (!display) display = display_of({position.x, position.y, 1, 1});  // its own one has gone
     if (!display) return explain("монитор области не найден");
 
     explain("рамка едет за плашкой");

@@ -14,7 +14,7 @@ namespace {
 
 constexpr auto kPeriod = 16ms;
 constexpr auto kFlush = 1s;
-constexpr auto kWindowStays = 250ms;  // how long the place of a window is believed
+constexpr auto kPlaceStays = 250ms;  // how long the place of a window or display is believed
 
 }  // namespace
 
@@ -68,8 +68,7 @@ void CursorTrail::follow(const std::optional<ScreenSource>& source) {
 std::optional<platform::Rect> CursorTrail::filmed() {
     std::lock_guard lock(mutex_);
     if (!source_) return std::nullopt;
-    if (!place_read_ ||
-        (std::holds_alternative<WindowSource>(*source_) && now() - *place_read_ >= kWindowStays)) {
+    if (!place_read_ || (!std::holds_alternative<Area>(*source_) && now() - *place_read_ >= kPlaceStays)) {
         auto request = screen_request(*source_);
         place_ = request ? std::optional(request->area) : std::nullopt;
         place_read_ = now();

@@ -82,7 +82,8 @@ platform::Rect in_pixels(const Area& area) {
 
 Result<platform::ScreenRequest> request_for(const DisplaySource& source) {
     for (const platform::Display& display : platform::screen().displays())
-        if (display.id == source.id) return platform::ScreenRequest{.area = display.area};
+        if (display.id == source.id)
+            return platform::ScreenRequest{.area = display.area, .display = display.id};
     return base::fail_text(kDisplayGone);
 }
 

@@ -109,6 +109,7 @@ private:
         if (const int64_t time = links_.clock->millis(); time >= next_slow_check_) {
             next_slow_check_ = time + kSlowChecks;
             watch_window();
+            if (waits_for_screen_) go_on();
             watch_disk();
         }
         const bool camera_changed = camera_ && camera_->take_change();
@@ -162,10 +163,11 @@ private:
         if (started) {
             links_.clear_warning("video_lost");
             links_.clear_warning("video_resume_failed");
+            waits_for_screen_ = false;
             links_.picture_runs();
         } else if (!screen_.first_picture()) {
             give_up(started.error().text);
-        } else if (!watch_window()) {
+        } else if (!watch_window() && !std::exchange(waits_for_screen_, !screen_request(screen_.source()))) {
             base::log_warn("запись экрана: новый отрезок видео не пошёл: {}", started.error().text);
             links_.warn("video_resume_failed", "Видео не продолжилось. Звук и текст пишутся.");
         }
@@ -368,6 +370,7 @@ private:
     std::optional<int64_t> drag_seen_at_;
     int restarts_ = 0;
     bool given_up_ = false, window_closed_ = false;
+    bool waits_for_screen_ = false;  // what is filmed was on a monitor that has gone
     bool told_low_disk_ = false, told_unknown_room_ = false;
     int64_t next_slow_check_ = 0;
     std::optional<Instant> stopped_itself_at_;

@@ -208,10 +208,10 @@ TEST_F(Engines, CallbackAndFlagCancel) {
 TEST_F(Engines, MissingPiecesAreNamed) {
     const auto whisper = data / "models/whisper-onnx/onnx-community_whisper-base";
     const std::pair<std::string, std::string> missing_models[] = {
-        {"whisper-tiny", "модель Whisper не скачана — скачайте её в настройках"},
-        {"me/GIGAAM-RNNT", "модель GigaAM не скачана — скачайте её в настройках"},
-        {"me/gigaam", "модель GigaAM не скачана — скачайте её в настройках"},
-        {"me/other", "модель распознавания не найдена — скачайте её в настройках"},
+        {"whisper-tiny", "Whisper-модель не скачана — скачайте её в настройках"},
+        {"me/GIGAAM-RNNT", "GigaAM-модель не скачана — скачайте её в настройках"},
+        {"me/gigaam", "GigaAM-модель не скачана — скачайте её в настройках"},
+        {"me/other", "ASR-модель не найдена — скачайте её в настройках"},
     };
     for (const auto& [repo, error] : missing_models) EXPECT_EQ(recognise(repo.c_str(), {}), error);
 

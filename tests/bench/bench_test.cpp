@@ -47,6 +47,9 @@ TEST_F(Bench, CatalogueShowsBuiltInOwnAndActiveModels) {
               "whisper-large-v3-turbo openai 1400\n"
               "whisper-small openai 470\n"
               "+whisper-base openai 145\n");
+    const base::Json small = bench::row_json(bench::model_catalog()[4]);
+    EXPECT_EQ(base::Json({small["name"], small["praise"], small["speed"]}),
+              base::Json({"Whisper small", "Для диктовки и созвонов", 2}));
 
     std::filesystem::remove_all(data / "models");  // those without a place are then left out
     set("model.custom_models",
@@ -78,7 +81,7 @@ TEST_F(Bench, MeasuresEachModelAndKeepsTheResults) {
         events[3].second,
         base::Json::parse(
             R"({"repo":"me/missing","label":"me/missing","seconds":0.0,"x":0.0,"phrase":0.0,"device":"процессор",
-                                    "error":"модель распознавания не найдена — скачайте её в настройках"})"));
+                                    "error":"ASR-модель не найдена — скачайте её в настройках"})"));
     EXPECT_EQ(events[4].first, "bench:done");
     EXPECT_EQ(events[4].second["cancelled"], false);
 

@@ -409,6 +409,8 @@ TEST_F(Recordings, AVideoJoinsTheRecordAndCountsForItsLength) {
     EXPECT_EQ(samples_of(wav_track_path(key, "mic")), std::vector<float>(8000));
     EXPECT_EQ(read(record(key).value("video", "")), "video");
     EXPECT_FALSE(record(key).contains("video_pending"));
+    EXPECT_EQ(sent("call:text_saved").at(0),
+              Json({{"app", "Окно"}, {"call", false}, {"video", true}, {"lines", 1}}));
     EXPECT_EQ(sent("call:saved").at(0)["video"], true);
     EXPECT_EQ(calls.take_editor_request(), key);
     EXPECT_EQ(calls.take_editor_request(), std::nullopt);

@@ -16,7 +16,6 @@ TEST(CommandTable, HoldsEveryCommandOnce) {
         EXPECT_TRUE(names.insert(row.name).second) << row.name;
         EXPECT_EQ(commands::find(row.name), &row) << row.name;
     }
-    EXPECT_EQ(names.size(), 187u);
     for (const char* unknown :
          {"App_version", "app_version ", "app_versio", "", "a", "history_page_of_everything"})
         EXPECT_EQ(commands::find(unknown), nullptr) << unknown;

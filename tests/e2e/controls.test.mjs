@@ -83,6 +83,17 @@ test('the picker lights up what can be recorded, and two clicks start one record
   xdotool('key', 'ctrl+alt+r');
   await event(app, 'call:finished');
 
+  xdotool('mousemove', 900, 700); // on nothing that can be recorded
+  await app.call('capture_pick', { kind: 'window' });
+  await shown('capture-pick-0');
+  await holds(app, 'capture-pick-0', 'document.hasFocus() && box.hidden');
+  xdotool('key', 'Right');
+  await holds(app, 'capture-pick-0', 'box.offsetLeft === 50');
+  xdotool('key', 'Return');
+  assert.equal((await event(app, 'call:started')).mode, 'window');
+  await app.call('rec_stop');
+  await event(app, 'call:finished');
+
   await Promise.all([app.call('rec_start_screen'), app.call('rec_start_screen')]);
   assert.equal((await event(app, 'call:started')).mode, 'screen');
   await event(app, 'call:video');
@@ -134,7 +145,7 @@ test('two monitors under a compositor: a screen is picked, a region is adjusted,
   const compositor = spawn('picom', ['--backend', 'xrender', '--config', '/dev/null'], { stdio: 'ignore' });
   t.after(() => {
     compositor.kill();
-    for (const name of ['left', 'right']) run('xrandr', '--delmonitor', name);
+    run('xrandr', '--delmonitor', 'left');
   });
   const app = await start(t, { countdown: false, region_instant: false });
   assert.deepEqual((await app.call('rec_monitors')).map(({ x, w }) => [x, w]), [[0, 800], [800, 800]]);
@@ -170,6 +181,11 @@ test('two monitors under a compositor: a screen is picked, a region is adjusted,
   await gone('rec');
   await app.call('rec_open_settings');
   await says(app, 'main', 'Записать область…');
+
+  await app.call('capture_open');
+  await standsAt('capture', [906, 656, 588, 316]);
+  run('xrandr', '--delmonitor', 'right');
+  await standsAt('capture', [212, 656, 588, 316]);
 });
 
 test('large text enlarges the main page and leaves the panels whole', async (t) => {

@@ -134,6 +134,7 @@ test('a file becomes a record with its speakers; they are told apart anew and na
   assert.ok(!readFileSync(record.app_md, 'utf8').includes('Спикер 3'));
 
   const [other] = await app.process(b);
+  assert.equal(other.model, GIGAAM);
   assert.deepEqual(other.utterances.map((line) => line.text), ['один два три', 'это проверка']);
   assert.equal(await app.call('rename_speaker', { file: a, speaker: 0, name: ' Анна ' }), 1);
   const named = await app.record(b);
@@ -147,7 +148,7 @@ test('a file becomes a record with its speakers; they are told apart anew and na
 
   // A corrected name replaces the mistaken one wherever the program has put it; a renamed voice changes its records; a known one is recognised.
   assert.equal(await app.call('rename_speaker', { file: a, speaker: 0, name: 'Анна Петрова' }), 1);
-  assert.deepEqual(await app.call('list_speakers'), [{ name: 'Анна Петрова', count: 1 }]);
+  assert.deepEqual((await app.call('list_speakers')).map(({ name, count, records }) => [name, count, records]), [['Анна Петрова', 1, 2]]);
   assert.equal(await app.call('rename_saved_speaker', { oldName: 'анна петрова', newName: 'Аня' }), 2);
   assert.equal((await app.record(a)).names[0], 'Аня');
   assert.deepEqual((await app.process(b))[0].names, ['Спикер 1', 'Аня']);

@@ -84,6 +84,15 @@ test("a phone's HDR video has its colours, and plays on when its stream takes ov
       '-preset', 'ultrafast', '-color_primaries', 'bt2020', '-color_trc', 'arib-std-b67', '-colorspace', 'bt2020nc', file),
   });
   const app = await Korvel.start(t, { home });
+  // On a busy machine the first frame comes after the element said that it can play.
+  await app.evaluate(`(() => {
+    const Frame = VideoFrame;
+    let early = 3;
+    window.VideoFrame = function (...args) {
+      if (early > 0) { early -= 1; throw new Error('no frame'); }
+      return new Frame(...args);
+    };
+  })()`);
   await openRecord(app);
   await app.evaluate('app.player.play()');
   await until(() => app.evaluate(`(() => {

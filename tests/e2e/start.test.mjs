@@ -14,7 +14,8 @@ test('a fresh start shows the page, leaves settings and log, and ends on SIGTERM
   const { ui, ...settings } = app.settings();  // the page adds which release notes it has shown
   assert.deepEqual(settings, { ai: { prompts: [], prompts_migrated: 2 }, onboarding: { completed: false } });
   await app.logged('[INFO] интерфейс загрузился');
-  assert.match(app.log(), /^\S+ \S+Z \[INFO\] первый запуск: чистая установка, показываем мастер\n.*\[INFO\] старт Korvel v3\.8\.0 \(/);
+  assert.match(app.log(), /^\S+ \S+Z \[INFO\] первый запуск: чистая установка, показываем мастер\n.*\[INFO\] старт Korvel v/);
+  assert.ok(app.log().includes(`старт Korvel v${VERSION} (`));
   assert.equal((await app.call('onboarding_status')).needed, true);
   assert.equal((await app.call('platform_info')).os, 'linux');
   assert.deepEqual(await app.windows(), ['main']);

@@ -20,7 +20,7 @@ const STRIPE = { colour: 'red', tone: 440, x: 296, y: 100, width: 8, height: 300
 const MUSIC = 2000;  // Hz
 // The desktop's own files, the bin, the other program's field, and what the program keeps for all records.
 const NOT_OF_RECORDS = new RegExp('^(.cache/(mesa|gstreamer|fontconfig)|.config/|.local/|field-)'
-  + '|Korvel/(config.json|compressing.json|data-folder.txt|instance.lock|logs/|models/|rnnoise/|transcripts-index.json|video-defaults/|vst3-plugins.json|web/)');
+  + '|Korvel/(config.json|compressing.json|data-folder.txt|instance.lock|logs/|models/|queue.json|rnnoise/|transcripts-index.json|video-defaults/|vst3-plugins.json|web/)');
 
 const event = (app, name, fits = () => true) => app.event(name, fits)
   .then(({ payload }) => payload, (error) => assert.fail(`${error.message}\n${app.log()}`));
@@ -197,6 +197,6 @@ test('a working day', async (t) => {
   await app.stop();
   const results = [mp4, gif, webp, join(home, 'Планёрка_compressed.mp4')].map((path) => relative(home, path));
   assert.deepEqual(filesIn(home).filter((name) => !before.includes(name) && !NOT_OF_RECORDS.test(name)).sort(), results.sort());
-  assert.ok(!app.exists('transcripts-index.json') || app.read('transcripts-index.json') === '[]');
+  for (const list of ['queue.json', 'transcripts-index.json']) assert.ok(!app.exists(list) || app.read(list) === '[]', list);
   assert.doesNotMatch(app.log(), /\[ERROR\]/);
 });

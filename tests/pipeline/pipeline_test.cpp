@@ -7,6 +7,7 @@
 #include "pipeline/compress.h"
 #include "pipeline/job.h"
 #include "pipeline/record.h"
+#include "pipeline/speakers.h"
 #include "sinks/sinks.h"
 #include "support/temp_home.h"
 
@@ -164,6 +165,19 @@ TEST_F(CallSpeakersTest, TellsTheOtherSideApart) {
 
     state.voices.base().db.speakers = {{"Анна", {0, 1, 0, 0}, 1}};
     EXPECT_EQ(labelled("m0 t1 t2"), "012 Вы Анна Спикер 3");
+}
+
+TEST_F(CallSpeakersTest, WhoSaysNoWordIsNoSpeakerOfAFile) {
+    diar::FileVoices heard;
+    for (const diar::CallPhrase& phrase : call("t0 t1 t2")) {
+        heard.turns.push_back({phrase.start, phrase.end, static_cast<uint32_t>(heard.voices.size())});
+        heard.voices.push_back({phrase.cl, phrase.xv, phrase.start, phrase.end});
+    }
+    Speakers found =
+        tell_speakers_apart(state, base::Json::object(), {{"да", 6, 7}, {"нет", 11, 12}}, heard, 3);
+    EXPECT_EQ(shown(found.lines), "0: 6-7 да|1: 11-12 нет");
+    EXPECT_EQ(found.names, (std::vector<std::string>{"Спикер 1", "Спикер 2"}));
+    EXPECT_EQ(found.centroids, (std::vector<diar::Embedding>{heard.voices[1].xv, heard.voices[2].xv}));
 }
 
 TEST_F(CallSpeakersTest, AnOddSyllableIsNobody) {

@@ -113,6 +113,7 @@ TEST_F(VoicesTest, AVoiceIsNamedInOtherRecordsWhereOnlyTheProgramNamedIt) {
     const std::string b = record("b.wav", {"Вы", "Собеседник", "Хозяин"}, {kAnna, kOleg, kAnna});
     EXPECT_EQ(*rename_speaker(state, a, 0, "Анна"), 1u);
     EXPECT_EQ(names_of(b), (Names{"Анна", "Собеседник", "Хозяин"}));
+    EXPECT_EQ(list_speakers(state)[0]["records"], 2);
 }
 
 TEST_F(VoicesTest, AMistakenNameIsTakenBackEverywhereAlsoAfterARestart) {

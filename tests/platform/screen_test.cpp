@@ -163,6 +163,47 @@ TEST(Screen, AnOddSizeIsCutAndNotBlurred) {
     for (size_t i = 0; i < 200; ++i) ASSERT_EQ(picture.bytes[i], i % 2 ? 235 : 16) << i;
 }
 
+// One of ours, blue.
+GtkWidget* show_panel(double x, double y) {
+    GtkWidget* panel = gtk_window_new(GTK_WINDOW_POPUP);
+    gtk_window_move(GTK_WINDOW(panel), static_cast<int>(x), static_cast<int>(y));
+    gtk_window_resize(GTK_WINDOW(panel), 100, 80);
+    GtkCssProvider* style = gtk_css_provider_new();
+    gtk_css_provider_load_from_data(style, "window { background: #0000ff; }", -1, nullptr);
+    gtk_style_context_add_provider(gtk_widget_get_style_context(panel), GTK_STYLE_PROVIDER(style),
+                                   GTK_STYLE_PROVIDER_PRIORITY_USER);
+    g_object_unref(style);
+    gtk_widget_show(panel);
+    DesktopSession::settle();
+    return panel;
+}
+
+// As most programs have it: the server then paints nothing by itself.
+void take_background(native::XServer& server, xcb_window_t window) {
+    const uint32_t none = XCB_BACK_PIXMAP_NONE;
+    xcb_change_window_attributes(server.get(), window, XCB_CW_BACK_PIXMAP, &none);
+    native::Answer<xcb_query_tree_reply_t> tree(
+        xcb_query_tree_reply(server.get(), xcb_query_tree(server.get(), window), nullptr));
+    if (!tree) return;
+    for (int i = 0; i < xcb_query_tree_children_length(tree.get()); ++i)
+        take_background(server, xcb_query_tree_children(tree.get())[i]);
+}
+
+// Until the program below has painted what was covered, the server has only our window there.
+TEST(Screen, NotEvenTheFirstPictureHasOurOwnWindows) {
+    Patch red("red", "#ff0000", "60x20+200+200");
+    const Rect place = red.window.place;
+    GtkWidget* panel = show_panel(place.x + 100, place.y + 60);
+    native::XServer server;
+    take_background(server, server.top_of(static_cast<xcb_window_t>(red.window.number)));
+    ::kill(red.program[0].id(), SIGSTOP);
+    Viewer viewer({.area = {place.x + 50, place.y + 50, 200, 100}, .width = 200, .height = 100});
+    ::kill(red.program[0].id(), SIGCONT);
+    EXPECT_TRUE(viewer.shows(100, 50, kRed));
+    EXPECT_LT(viewer.bluest(), 200);
+    gtk_widget_destroy(panel);
+}
+
 TEST(Screen, ShowsAnAreaWithoutOurOwnWindows) {
     Patch red("red", "#ff0000", "60x20+200+200");
     Rect place = red.window.place;
@@ -171,15 +212,7 @@ TEST(Screen, ShowsAnAreaWithoutOurOwnWindows) {
     EXPECT_TRUE(viewer.shows(100, 100, kRed));
     EXPECT_TRUE(viewer.shows(100, 20, kBlack));
 
-    GtkWidget* panel = gtk_window_new(GTK_WINDOW_POPUP);
-    gtk_window_move(GTK_WINDOW(panel), static_cast<int>(place.x) + 100, static_cast<int>(place.y) + 60);
-    gtk_window_resize(GTK_WINDOW(panel), 100, 80);
-    GtkCssProvider* style = gtk_css_provider_new();
-    gtk_css_provider_load_from_data(style, "window { background: #0000ff; }", -1, nullptr);
-    gtk_style_context_add_provider(gtk_widget_get_style_context(panel), GTK_STYLE_PROVIDER(style),
-                                   GTK_STYLE_PROVIDER_PRIORITY_USER);
-    gtk_widget_show(panel);
-    DesktopSession::settle();
+    GtkWidget* panel = show_panel(place.x + 100, place.y + 60);
     Viewer with_panel({.area = {place.x + 50, place.y + 50, 200, 100},
                        .width = 200,
                        .height = 100,
@@ -201,9 +234,33 @@ TEST(Screen, ShowsAnAreaWithoutOurOwnWindows) {
                                                          testing::Field(&ScreenWindow::ordinary, true)));
     gtk_widget_destroy(panel);
     gdk_display_sync(gdk_display_get_default());
-    g_object_unref(style);
 
     EXPECT_FALSE(screen().record({.area = {5000, 0, 100, 100}, .width = 100, .height = 100}, {}));
+}
+
+TEST(Screen, FollowsADisplayToAnotherPlaceAndSize) {
+    Patch red("red", "#ff0000", "100x50+0+0"), green("green", "#00ff00", "100x50+800+0");
+    auto put = [](const std::string& name, const std::string& place) {
+        DesktopSession::run("xrandr", "--delmonitor " + name);
+        DesktopSession::run("xrandr", fmt::format("--setmonitor {} {} none", name, place));
+    };
+    put("left", "800/200x1000/250+0+0");
+    put("right", "800/200x1000/250+800+0");
+    const platform::Display chosen = screen().displays().at(0);
+    ASSERT_EQ(chosen.area.width, 800);
+    Viewer viewer({.area = chosen.area, .display = chosen.id, .width = 80, .height = 100});
+    EXPECT_TRUE(viewer.shows(20, 20, kRed));
+
+    DesktopSession::run("xrandr", "--delmonitor left");
+    DesktopSession::pause(200);
+    const int before = viewer.count();
+    DesktopSession::pause(200);
+    EXPECT_EQ(viewer.count(), before) << "something else is filmed there";
+    put("left", "400/100x500/125+800+0");
+    EXPECT_TRUE(viewer.shows(20, 20, kGreen));
+    EXPECT_EQ(viewer.lost(), "");
+    for (const char* name : {"left", "right"})
+        DesktopSession::run("xrandr", fmt::format("--delmonitor {}", name));
 }
 
 TEST(Screen, ShowsAWindowWhateverCoversItUntilItCloses) {

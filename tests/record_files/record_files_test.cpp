@@ -3,6 +3,8 @@
 #include <thread>
 
 #include "record_files/header.h"
+#include "record_files/remains.h"
+#include "record_files/side_files.h"
 #include "support/temp_home.h"
 
 using base::Json;
@@ -105,7 +107,19 @@ TEST_F(Records, EditsAtOnceLoseNothing) {
 
 TEST_F(Records, TheirIdLeadsToThemWhateverTheirPath) {
     const std::string id = upsert({{"key", "/REC.wav"}, {"created_at", 5}})["record_id"];
-    ASSERT_TRUE(*record_files::set_apart(*record_files::load_transcript("/REC.wav")));
+    auto edit_of = [](const std::string& key) {
+        return record_files::companion_path(record_files::imported_anchor(key), record_files::kProject);
+    };
+    auto edit = [](const std::string& key) {  // it names its music by the file's name
+        return fmt::format(R"({{"music": "{}.video-music-1.mp3"}})",
+                           record_files::imported_anchor(key).stem().native());
+    };
+    write(edit_of("/REC.wav"), edit("/REC.wav"));
+    const auto apart = record_files::set_apart(*record_files::load_transcript("/REC.wav"));
+    ASSERT_TRUE(*apart);
+    const std::string key = base::json_string(**apart, "key");
+    EXPECT_EQ(read(edit_of(key)), edit(key));
+    EXPECT_FALSE(fs::exists(edit_of("/REC.wav"))) << "the next recording would get it";
     upsert({{"key", "/REC.wav"}, {"created_at", 6}});
     auto title = [](Json& record) { return (record["title"] = "Первая").is_string(); };
     ASSERT_TRUE(*record_files::modify_history_entry(id, title, 4));  // it may have had another time before
@@ -128,8 +142,9 @@ TEST_F(Records, IndexReadsOnlyWhatChanged) {
     EXPECT_EQ(entries->at(1).created_at, 0u);
     std::string stored = read(index_file);
     EXPECT_THAT(stored, testing::StartsWith(R"([{"file":"1-a.json","size":)"));
-    EXPECT_THAT(stored, testing::HasSubstr(
-                            R"(,"created_at":0,"updated_at":0,"key":"/b","search":"b","source":""}])"));
+    EXPECT_THAT(stored,
+                testing::HasSubstr(
+                    R"(,"created_at":0,"updated_at":0,"key":"/b","search":"b","names":"","source":""}])"));
 
     // A lasting invalid file doesn't make the index file be written again.
     fs::remove(index_file);

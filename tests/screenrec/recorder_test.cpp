@@ -261,6 +261,28 @@ TEST_F(Recording, ACallGoesOnWithoutItsWindow) {
     EXPECT_THAT(news.drain(), IsEmpty());
 }
 
+TEST_F(Recording, ThePictureGoesOnWhenItsMonitorIsBack) {
+    plan.source = DisplaySource{1};
+    start();
+    film(1);
+    screen.unplugged = true;
+    pauses->set_paused(true, now());
+    EXPECT_TRUE(eventually([&] { return screen.streams == 0; }));
+    pauses->set_paused(false, now());
+    EXPECT_EQ(next_news(), "video_resume_failed: Видео не продолжилось. Звук и текст пишутся.");
+    for (int i = 0; i < 3; ++i) {
+        clock.advance(5s);
+        two_turns();
+    }
+    screen.unplugged = false;
+    EXPECT_TRUE(eventually([&] {
+        clock.advance(5s);
+        return segments == 2;
+    }));
+    EXPECT_EQ(recorder->end(now())->segments.size(), 2u);
+    EXPECT_THAT(news.drain(), IsEmpty()) << "it was told once";
+}
+
 TEST_F(Recording, AnAreaIsFilmedWhereItIsDroppedOrElseWhereItWas) {
     start();
     film(1);

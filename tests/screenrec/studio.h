@@ -63,7 +63,10 @@ private:
 
 class Screen : public platform::Screen, public Source {
 public:
-    std::vector<platform::Display> displays() override { return {{1, {0, 0, 1000, 800}, true}}; }
+    std::vector<platform::Display> displays() override {
+        if (unplugged) return {};
+        return {{1, {0, 0, 1000, 800}, true}};
+    }
     std::vector<platform::ScreenWindow> windows() override { return {}; }
     std::optional<platform::ScreenWindow> window(uint64_t number) override {
         if (gone) return std::nullopt;
@@ -80,7 +83,7 @@ public:
     }
 
     std::atomic<double> window_width = 160, left = 0;
-    std::atomic<bool> button = false, refuses = false, pointer_drawn = false;
+    std::atomic<bool> button = false, refuses = false, pointer_drawn = false, unplugged = false;
 };
 
 class Camera : public platform::Cameras, public Source {

@@ -5,6 +5,8 @@ import { extname, join, normalize } from 'node:path';
 import { fileURLToPath } from 'node:url';
 import { chromium } from 'playwright-core';
 
+import { NOTES_SEEN, VERSION } from '../e2e/korvel.mjs';
+
 const PATIENCE = 240_000;
 const UI = fileURLToPath(new URL('../../ui/', import.meta.url));
 const TYPES = {
@@ -99,8 +101,8 @@ function fakeBackEnd(replies) {
 export const REPLIES = {
   get_settings: { clarity: 70, match_threshold: 75, num_speakers: 0 },
   get_integrations: { autostart: false, context_menu: false, watch_enabled: false, watch_folder: '' },
-  list_models: [{ repo: 'gigaam-v4-rnnt', label: 'GigaAM v4 — лучший русский', downloaded: true, active: true, size_mb: 892 }],
-  models_status: { asr: true, diar: true, ffmpeg: true, ytdlp: true }, app_version: '3.8.0', list_speakers: [],
+  list_models: [{ repo: 'gigaam-v4-rnnt', label: 'GigaAM v4 — лучший русский', name: 'GigaAM v4', downloaded: true, active: true, size_mb: 892 }],
+  models_status: { asr: true, diar: true, ffmpeg: true, ytdlp: true }, app_version: VERSION, list_speakers: [],
   platform_info: {
     os: 'linux', calls: true, contextMenu: false, dictation: true, gpuChoice: false, needsPermissionHints: false,
     updates: true, statistics: true,
@@ -114,7 +116,7 @@ export const REPLIES = {
 export const drawn = (page) => page.evaluate(async () => {
   await document.fonts.ready;
   for (let i = 0; i < 4; i += 1) await new Promise(requestAnimationFrame);
-  // Even with reduced motion every change of place is a transition.
+  // Even with reduced motion an animation takes a moment.
   await Promise.allSettled(document.getAnimations().map((animation) => animation.finished));
 });
 
@@ -132,7 +134,7 @@ export async function stopClock(page) {
 
 async function load(page, address, replies, file) {
   // Unseen release notes would open over the page.
-  const config = { ...replies?.get_config, ui: { notes_seen: '3.8', ...replies?.get_config?.ui } };
+  const config = { ...replies?.get_config, ui: { notes_seen: NOTES_SEEN, ...replies?.get_config?.ui } };
   if (replies) await page.addInitScript(fakeBackEnd, { ...REPLIES, ...replies, get_config: config });
   await page.goto(`${address}/${file}`);
   if (file) return;
@@ -166,7 +168,12 @@ export async function openPage(replies, { width = 1360, height = 900, file = '' 
     page.on('console', (message) => {
       if (message.type() === 'error' && !isMedia(message.location().url)) problems.push(message.text());
     });
-    page.on('pageerror', (error) => problems.push(String(error.stack || error)));
+    // What the test waits for would never come.
+    page.on('pageerror', (error) => {
+      problems.push(String(error.stack || error));
+      console.error(`The page has failed. ${problems.at(-1)}`);
+      browser.close();
+    });
     page.on('response', (response) => {
       if (response.status() >= 400 && !isMedia(response.url())) problems.push(`${response.status()} ${response.url()}`);
     });

@@ -321,7 +321,37 @@ test('folders are written when the field is left; a refused one is marked', () =
   assert.equal(await page.evaluate(() => app.state.badFolder), 'watchFolder');
 }));
 
-test('a search tells how much it has found, and loads more of that', () => withPage({}, async (page) => {
+test('a microphone that is plugged in appears by itself, with its level', () => withPage(
+  { mic_devices: { devices: [], picked: '' }, mic_monitor_start: { fails: 'микрофон не открылся' } },
+  async (page) => {
+    await stopClock(page);
+    await page.evaluate(() => app.goSettingsPage('audio'));
+    await page.getByText('Подключите микрофон — он появится в списке.').waitFor();
+    await page.evaluate(() => {
+      fake.replies.mic_monitor_start = null;
+      fake.replies.mic_devices = { devices: [{ id: 'usb', name: 'Новый микрофон', default: true }], picked: '' };
+    });
+    await page.clock.runFor(2500);
+    await page.getByText('Новый микрофон').waitFor();
+    assert.deepEqual(await page.evaluate(() => [fake.named('mic_monitor_start').length, app.state.onbMicError]), [2, '']);
+  },
+));
+
+test('a record\'s line has its own time, and a tooltip only for a cut name', () => withPage({
+  history_page: { ...HISTORY, items: [{ ...RECORD, created_at: CREATED - 86400, title: 'Долгое имя '.repeat(20) }, { ...RECORD, key: '/m/b', title: 'Имя' }] },
+}, async (page) => {
+  await page.evaluate(() => app.goHistory());
+  const [long, short] = ['Долгое', 'Имя'].map((name) => page.locator('.hrow:visible', { hasText: new RegExp(`^${name}`) }));
+  const times = new Intl.DateTimeFormat('ru-RU', { hour: '2-digit', minute: '2-digit' });
+  assert.equal(await short.locator('.st i').textContent(), times.format(CREATED * 1000));
+  assert.match(await long.locator('.st i').textContent(), /^2\d дек/);
+  for (const [row, title] of [[long, 'Долгое имя '.repeat(20).trim()], [short, '']]) {
+    await row.locator('.nm').hover();
+    assert.equal(await row.locator('.nm').getAttribute('title'), title);
+  }
+}));
+
+test('a search tells how much it has found, and loads more of that', () => withPage({ history_page: { ...HISTORY, total: 9 } }, async (page) => {
   const found = (name) => ({ ...RECORD, key: `/m/${name}.wav`, file: `/m/${name}.wav` });
   await page.evaluate((first) => {
     fake.replies.history_search = { items: [first], matches: 2, nextCursor: { createdAt: 5, file: 'f' } };
@@ -329,6 +359,7 @@ test('a search tells how much it has found, and loads more of that', () => withP
   }, found('планёрка 1'));
   await page.getByRole('textbox', { name: 'Поиск по истории' }).fill('планёрка');
   await page.getByText('Показано 1 из 2 найденных записей').waitFor();
+  assert.equal(await page.locator('.count').textContent(), '2 записи');
   await page.evaluate((second) => { fake.replies.history_search = { items: [second], matches: 2, nextCursor: null }; }, found('планёрка 2'));
   await page.getByRole('button', { name: 'Загрузить ещё' }).click();
   await page.getByText('планёрка 2').first().waitFor();

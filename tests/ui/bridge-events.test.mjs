@@ -1,6 +1,7 @@
 // The bridge in the page: scripted events of the back end in, recorded commands and the page's state out.
 import assert from 'node:assert/strict';
 import test from 'node:test';
+import { NOTES_SEEN } from '../e2e/korvel.mjs';
 import { openPage } from './app-page.mjs';
 
 const record = (name, at, more) => ({
@@ -46,6 +47,8 @@ test('from the drop to the finished record', () => withPage({}, async ({ page, e
   await emit(['job:start', { key, name: 'Интервью.mp3' }], ['job:mode', { key, mode: 'transcribe' }], ['job:stage', { key, stage: 'asr', pct: 0.1 }]);
   assert.deepEqual(await state('screen', 'activeJobId'), ['job', key]);
   const row = () => page.evaluate(() => window.app.state.jobs[0]);
+  const facts = () => page.locator('.jhead').textContent();
+  assert.match(await facts(), /GigaAM v4/);
   assert.equal((await row()).stageLabel, 'Распознаём речь…');
 
   const words = [{ text: 'Добрый', start: 0 }, { text: 'день', start: 0.4 }, { text: 'Начнём', start: 3 }];
@@ -57,11 +60,15 @@ test('from the drop to the finished record', () => withPage({}, async ({ page, e
     names: ['Анна', 'Спикер 2'], duration_sec: 3725,
   };
   await emit(['job:speakers', { key, ...text }], ['job:saved', { key, created_at: 500 }],
-    ['job:done', { key, name: 'Интервью.mp3', file: key, created_at: 500, elapsed_sec: 100, ...text }]);
+    ['job:done', { key, name: 'Интервью.mp3', file: key, created_at: 500, elapsed_sec: 100, model: 'me/other-onnx', ...text }]);
+  // Another language than the chosen model's was heard by another one.
+  assert.match(await facts(), /голоса.*other/);
   const done = await row();
   assert.deepEqual([done.status, done.histTs, done.audioDuration, done.speedFactor, done.speakers.map((one) => one.name)],
     ['done', 500, '1:02:05', '37.3x', ['Анна', 'Спикер 2']]);
   assert.deepEqual(await named('update_history'), []);
+  await emit(['job:start', { key }], ['job:mode', { key, mode: 'transcribe' }]);
+  assert.match(await facts(), /GigaAM v4/);
   await emit(['job:log', { message: 'Markdown: /home/u/Тексты/Интервью.md' }]);
   assert.deepEqual(await toasts(), ['Markdown: Интервью.md']);
 }));
@@ -196,6 +203,12 @@ test('words dictated into the chat arrive after its button was switched off', ()
   assert.deepEqual(await state('aiChatInput', 'chatMicOn'), ['Вопрос: Раз два', false]);
 }));
 
+test('a recording that ended tells what was saved of it', () => withPage({}, async ({ emit, toasts }) => {
+  await emit(['call:text_saved', { call: true, video: true, lines: 8 }], ['call:text_saved', { call: false, video: true, lines: 8 }],
+    ['call:text_saved', { call: false, video: true, lines: 0 }]);
+  assert.deepEqual(await toasts(), ['Расшифровка созвона сохранена', 'Расшифровка записи экрана сохранена', 'Звук записи экрана сохранён']);
+}));
+
 test('late and foreign events change nothing', () => withPage({}, async ({ page, emit, state }) => {
   await page.evaluate(() => { window.app.player.converted.copyOf = '/m/now.mkv'; window.app._aiGen = 5; });
   const seen = async () => [await page.evaluate(() => window.app.player.state), await state('aiRunning', 'chatMicOn', 'jobs')];
@@ -213,7 +226,7 @@ test('the start reads settings, queue and an early close; a failure says so', as
     const [jobs, screen] = await state('jobs', 'screen');
     assert.deepEqual([jobs.map((row) => row.status), screen], [['queued', 'processing'], 'home']);
     assert.deepEqual(await named('ui_close_ready'), [{ requestId: 7 }]);
-    assert.deepEqual(await named('set_config_value'), [{ key: 'ui.notes_seen', value: '3.8' }]);
+    assert.deepEqual(await named('set_config_value'), [{ key: 'ui.notes_seen', value: NOTES_SEEN }]);
     assert.deepEqual(await named('download_models'), []);
     await page.getByRole('dialog', { name: 'Что нового' }).waitFor();
   });

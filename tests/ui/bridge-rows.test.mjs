@@ -1,5 +1,6 @@
 // How payloads of jobs and records of the history become rows, without a browser.
 import assert from 'node:assert/strict';
+import { readFileSync, readdirSync } from 'node:fs';
 import test from 'node:test';
 import { readSetting, stateFromConfig } from '../../ui/src/backend/config.js';
 import { fmtBytes, mmss, mmss0, pct200, timing } from '../../ui/src/backend/format.js';
@@ -12,6 +13,17 @@ const RECORD = {
   key: '/m/a.mp4', file: '/m/a.mp4', created_at: 100, names: ['Анна'], duration_sec: 9,
   utterances: [{ start: 5, end: 9, text: 'два', speaker: null }, { start: 0, end: 6, text: 'раз', speaker: 0 }],
 };
+
+test('pages call only commands that there are', () => {
+  const root = new URL('../../', import.meta.url);
+  const table = readFileSync(new URL('src/commands/table.cpp', root), 'utf8');
+  const commands = new Set([...table.matchAll(/^ *\{"([^"]+)"/gm)].map(([, name]) => name));
+  const pages = readdirSync(new URL('ui/src/', root), { recursive: true }).filter((file) => file.endsWith('.js'));
+  const called = pages.flatMap((file) => [...readFileSync(new URL(`ui/src/${file}`, root), 'utf8')
+    .matchAll(/\b(?:invoke|invokeQuietly|loudly|quietly)\('([^']+)'/g)].map(([, name]) => name));
+  assert.ok(called.length > 100);
+  assert.deepEqual(called.filter((name) => !commands.has(name)), []);
+});
 
 test('numbers of payloads', () => {
   assert.deepEqual([13092, 75, -3, undefined].map(mmss), ['3:38:12', '1:15', '0:00', '0:00']);
@@ -74,12 +86,12 @@ test('the screen follows the user\'s own jobs only', () => {
     follows({}), follows({}, 'watch'), follows({}, 'queued'), follows({ jobs: [watched] }), follows({ screen: 'job', jobBackTo: 'history' }),
   ], [true, false, false, false, false]);
 
-  // Of files that were added together, the next one opens only where the last one still stands untouched.
+  // Of files that were added together, the next one opens only where the last one left nothing to read.
   const done = { id: '/m/first', status: 'done' };
   const next = { jobs: [done, { id: '/m/a', status: 'queued' }], followedJobId: done.id, screen: 'job', jobBackTo: 'home', activeJobId: done.id };
   assert.deepEqual([
     follows(next), follows({ ...next, screen: 'home' }), follows({ ...next, activeJobId: '/m/other' }),
-    follows({ ...next, jobs: [{ ...done, edited: true }, next.jobs[1]] }), follows({ ...next, screen: 'home', jobs: [done] }),
+    follows({ ...next, jobs: [{ ...done, transcript: [{ text: 'читается' }] }, next.jobs[1]] }), follows({ ...next, screen: 'home', jobs: [done] }),
   ], [true, false, false, false, true]);
 });
 
@@ -113,7 +125,7 @@ test('a finished job keeps what the user changed and what it does not mention', 
   const row = { ...historyRow(RECORD), savedMd: '/m/a.md', mode: 'both' };
   const payload = { created_at: 300, utterances: [{ start: 0, text: 'новый' }], names: ['Пётр'], duration_sec: 9 };
   const fresh = doneRow(row, payload);
-  assert.deepEqual([fresh.transcript[0].text, fresh.speakers[0].name, fresh.savedMd, fresh.histTs], ['новый', 'Пётр', '/m/a.md', 300]);
+  assert.deepEqual([fresh.transcript[0].text, fresh.speakers[0].name, fresh.savedMd, fresh.createdAt], ['новый', 'Пётр', '/m/a.md', 300e3]);
   assert.equal(doneRow({ ...row, kind: 'call' }, payload).updatedAt, 300e3, 'a call stays on its day');
   const edited = doneRow({ ...row, edited: true }, { ...payload, compressed: '/m/a_c.mp4', compressed_bytes: 2e6 });
   assert.deepEqual([edited.speakers[0].name, edited.compressDone, edited.compressedInfo], ['Анна', true, '2 МБ']);

@@ -14,6 +14,7 @@ async function openBadge(t, replies) {
     emit: (event, payload = {}) => page.evaluate((news) => window.fake.emit(...news), [event, payload]),
     asked: (name) => page.evaluate((command) => window.fake.named(command), name),
     shows: async () => (await page.innerText('#card')).replace(/\s+/g, ' ').trim(),
+    reply: (more) => page.evaluate((added) => Object.assign(window.fake.replies, added), more),
     press: (selector) => page.evaluate((found) => document.querySelector(found).click(), selector),
   };
 }
@@ -82,6 +83,19 @@ test('from the stop to the summary, under a countdown, and a failure that waits 
   assert.match(await shows(), /Для видео не хватило места/);
   await emit('call:saved', { app: 'Экран', video: false, video_too_large: true });
   assert.match(await shows(), /не хранит файлы больше 4 ГБ/);
+});
+
+test('an offer tells which key records, if one does, and is said: the badge never has the keyboard', async (t) => {
+  const { page, emit, reply, shows } = await openBadge(t, {
+    calls_status: { detected: true, app: 'Zoom' }, dictation_status: { hotkeys: { record_sound: 'ctrl+alt+KeyR' }, failures: {} },
+  });
+  const said = (count) => page.waitForFunction((least) => fake.named('say').length === least && fake.named('say').at(-1).text, count)
+    .then((text) => text.jsonValue());
+  assert.equal(await said(1), 'Похоже, идёт созвон в Zoom. Записать? С клавиатуры — Ctrl + Alt + R.');
+  assert.match(await shows(), /С клавиатуры — Ctrl \+ Alt \+ R\./);
+  await reply({ dictation_status: { hotkeys: { record_sound: 'ctrl+alt+KeyR' }, failures: { record_sound: 'занята' } } });
+  await emit('call:detected', { app: 'Teams', ask: true });
+  assert.equal(await said(2), 'Похоже, идёт созвон в Teams. Записать? Клавишу для этого можно назначить в настройках.');
 });
 
 test('a double click starts one recording; a drag is remembered by the lower edge, and neither a click nor scrolling is one', async (t) => {

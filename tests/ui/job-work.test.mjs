@@ -39,6 +39,50 @@ test('a line is corrected in place and cut where the caret stands', () => withRe
   assert.equal(await page.evaluate(() => document.activeElement.dataset.line), '4');
 }));
 
+test('the text is copied as the button copies it, however much is selected', () => withRecord({}, async (page) => {
+  const copied = async () => {
+    await page.evaluate(() => document.addEventListener('copy', (e) => { window.copied = e.clipboardData.getData('text/plain'); }, { once: true }));
+    await page.keyboard.press('Control+c');
+    return page.evaluate(() => window.copied.split('\n'));
+  };
+  const first = 'Екатерина Преображенская (00:00): Коллеги, доброе утро.';
+  await page.keyboard.press('Control+a');
+  const all = await copied();
+  assert.deepEqual([all.length, all[0].startsWith(first)], [60, true]);
+
+  await page.evaluate(() => {
+    const [from, to] = [1, 2].map((index) => document.querySelector(`[data-idx="${index}"] > span`).firstChild);
+    getSelection().setBaseAndExtent(from, 5, to, 5);
+  });
+  assert.deepEqual(await copied(), ['Александр Ветров (00:14): удивились. Но есть обратная сторона: курьеров хватает только до шести вечера.',
+    'Александр Ветров (00:21): Потом']);
+}));
+
+test('a click into the running text and F2 lead to where it can be corrected', () => withRecord({ utterances: utterances(5) }, async (page) => {
+  const isCaretIn = (line) => page.waitForFunction((index) => document.activeElement.dataset.line === index, line);
+  await page.locator('[data-idx="4"] > span').click({ position: { x: 2, y: 8 } });
+  await isCaretIn('4');
+  await page.keyboard.type('А ');
+  assert.equal((await lastWrite(page)).utterances[4].text, 'А Когда сможет выйти вторая смена?');
+  await page.getByRole('button', { name: 'Сплошной' }).click();
+  await page.keyboard.press('F2');
+  await isCaretIn('0');
+}));
+
+test('a text is followed while it is written, and then read from its beginning', () => withRecord({}, async (page) => {
+  const tell = (event, payload) => page.evaluate(([name, told]) => {
+    fake.emit(name, told);
+    return app.stateApplied();
+  }, [event, { key: KEY, ...payload }]);
+  const place = () => page.getByRole('region', { name: 'Текст записи' }).evaluate((element) => element.scrollTop);
+  await tell('job:start');
+  await tell('job:mode', { mode: 'transcribe' });
+  await tell('job:words', { words: utterances(60, 6.6).map(({ text, start }) => ({ text, start })) });
+  assert.ok(await place() > 300);
+  await tell('job:speakers', { utterances: utterances(60, 6.6), names: NAMES });
+  assert.equal(await place(), 0);
+}));
+
 test('a voice is named once, from the known ones', () => withRecord({ names: [...NAMES.slice(0, 2), 'Спикер 3'] }, async (page) => {
   await page.locator('.who', { hasText: 'Спикер 3' }).first().click();
   await page.keyboard.type('Мари');
@@ -193,6 +237,7 @@ test('an edit by the model shows what it changes, is applied and taken back', ()
     key, kind: 'edit', gen: app._aiGen, ok: true, changed: 1, skipped: 0, total: 3, utterances: [{ text: 'Короче' }, {}, {}],
   }), KEY);
   await page.getByText('Реплик изменится: 1 из 3.').waitFor();
+  assert.match(await page.locator('.change').textContent(), /^Коллеги, доброе утро.*…Короче$/);
   await page.getByRole('button', { name: 'Применить' }).click();
   await page.locator('.ln', { hasText: 'Короче' }).waitFor();
   await page.getByRole('button', { name: 'Отменить' }).click();
@@ -216,7 +261,7 @@ test('beside a record: shares, an answer\'s table, an unsent question, and the p
   assert.equal(await box.evaluate((element) => element.scrollTop), 300);
 
   await page.getByRole('tab', { name: 'Конспект' }).click();
-  assert.ok((await page.locator('.md pre').first().boundingBox()).height >= 20);
+  assert.ok((await page.locator('.md tr').first().boundingBox()).height >= 20);
 
   await page.getByRole('tab', { name: 'Чат' }).click();
   await page.getByLabel('Вопрос о записи').fill('Кто обещал?');

@@ -91,8 +91,9 @@ test('every control has a role, a name and a place in the tab order', async () =
       return all.flatMap(({ id, nodes }) => nodes.map((node) => `${id}: ${node.html.slice(0, 160)}`));
     });
     assert.deepEqual(violations, [], key);
+    // Of a row of radio buttons one is a stop, and arrows lead on from there.
     const unreachable = await page.evaluate(() => [...document.querySelectorAll('.spage button:not(:disabled), .spage input')]
-      .filter((element) => element.tabIndex < 0).map((element) => element.outerHTML.slice(0, 100)));
+      .filter((element) => element.tabIndex < 0 && !element.closest('[role="radiogroup"]')?.querySelector('[tabindex="0"]')).map((element) => element.outerHTML.slice(0, 100)));
     assert.deepEqual(unreachable, [], key);
   }
 });
@@ -105,12 +106,12 @@ const toggle = (name) => `[role="switch"][aria-label="${name}"]`;
 const CLICKS = {
   general: [
     [radio('Рядом с исходником'), set('output.dest', 'near'), set('output.kb_enabled', false)],
-    [toggle('Удалять исходник после обработки'), set('output.delete_source_after_success', true)],
+    [toggle('Перемещать исходник в корзину после обработки'), set('output.delete_source_after_success', true)],
     [toggle('Автозапуск'), ['set_autostart', { enabled: false }]],
     [toggle('Анимация фона'), set('ui.background_animation', false)],
     [toggle('Обновляться автоматически'), set('update.auto', true), ['check_update_now', {}]],
   ],
-  hotkeys: [['[aria-label="Снять клавишу"] >> nth=0', ['set_hotkey', { which: 'rec_pause', combo: '' }]]],
+  hotkeys: [['[title="Снять клавишу"] >> nth=0', ['set_hotkey', { which: 'rec_pause', combo: '' }]]],
   audio: [
     [toggle('Убирать шум микрофона'), set('calls.clean_mic', false)], [radio('Плашка на экране'), set('calls.indicator', 'float')],
   ],
@@ -166,7 +167,7 @@ test('in an ordinary browser every page stands on sample data', async (t) => {
 });
 
 // What the page reads by itself meanwhile.
-const BACKGROUND = '^(recording_info|camera_devices|mic_|sys_|history_|app_icons|ai_|ollama_(wake|catalog)|storage_quick|list_models|'
+const BACKGROUND = '^(say|recording_info|camera_devices|mic_|sys_|history_|app_icons|ai_|ollama_(wake|catalog)|storage_quick|list_models|'
   + 'models_status|video_)';
 
 /** The commands sent since the last reset, once `count` of them are there. */
@@ -223,4 +224,9 @@ test('the menu opens over a narrow page with the search in it', async () => {
   assert.deepEqual(await page.evaluate(() => [window.app.state.settingsPage, window.app.state.navDropdownOpen, window.app.state.settingsQuery]),
     ['cloud', false, 'ключ']);
   assert.equal(await page.locator('.snav').isVisible(), false);
+  // The only page that was found opens at once.
+  await tools.show('advanced');
+  await page.click('.pickbtn');
+  await page.press('[aria-label="Поиск по настройкам"]', 'Enter');
+  assert.equal(await page.evaluate(() => window.app.state.settingsPage), 'cloud');
 });

@@ -2,11 +2,11 @@
 import assert from 'node:assert/strict';
 import test from 'node:test';
 import { INITIAL_STATE } from '../../ui/src/state.js';
-import { asrPitch, benchResult, onbRuleOf, wizardPath, wizardVals } from '../../ui/src/vals-wizard.js';
+import { benchResult, onbRuleOf, wizardPath, wizardVals } from '../../ui/src/vals-wizard.js';
 
 const MODELS = [
   { repo: 'dornvik/parakeet-tdt-0.6b-v3-onnx', label: 'Parakeet TDT 0.6b v3 — самая быстрая', size_mb: 600 },
-  { repo: 'velmora/gigaam-v4-rnnt-onnx', label: 'GigaAM v4 — лучшее качество', size_mb: 276, active: true, recommended: true },
+  { repo: 'velmora/gigaam-v4-rnnt-onnx', label: 'GigaAM v4 — лучшее качество', praise: 'Лучший русский', size_mb: 276, active: true, recommended: true },
   { repo: 'whisper-base', label: 'Whisper base — лёгкая и быстрая', size_mb: 145 },
 ];
 const NOTHING = { asr: false, diar: false, ffmpeg: false, ytdlp: false };
@@ -44,8 +44,9 @@ test('downloads: what is missing, how far it is, what went wrong', () => {
   const before = show({});
   assert.equal(before.onbDl.startLabel, 'Скачать · 485 МБ');
   assert.equal(row(before, 'asr').name, 'GigaAM v4');
-  assert.deepEqual(before.onbAsr.options().map(({ label, size }) => [label, size]),
-    [['GigaAM v4', '276 МБ'], ['Parakeet TDT 0.6b v3', '600 МБ'], ['Whisper base', '145 МБ']]);
+  assert.deepEqual(before.onbAsr.options().map(({ label, note, size }) => [label, note, size]), [
+    ['GigaAM v4', 'Лучший русский', '276 МБ'], ['Parakeet TDT 0.6b v3', 'Самая быстрая', '600 МБ'], ['Whisper base', 'Лёгкая и быстрая', '145 МБ'],
+  ]);
   assert.equal(show({ onbModel: 'whisper-base' }).onbDl.startLabel, 'Скачать · 354 МБ');
   assert.equal(show({ componentsStatus: { ...ALL, ytdlp: false } }).onbDl.startLabel, 'Скачать · 17 МБ');
   assert.equal(show({ componentsStatus: ALL }).onbFeaturesNeedDl, false);
@@ -67,13 +68,6 @@ test('downloads: what is missing, how far it is, what went wrong', () => {
   assert.equal(noLinks.onbDl.title, 'Скачалось не всё');
   assert.equal(noLinks.onbDlBadge, null);
   assert.equal(noLinks.onbTitle, 'Всё готово');
-});
-
-test('models are told apart by what they are good at', () => {
-  assert.deepEqual(['velmora/GigaAM-v4-rnnt', 'dornvik/gigaam-v3-onnx', 'a/parakeet', 'whisper-large-v3-turbo', 'whisper-base', 'own/model']
-    .map((repo) => asrPitch({ repo, label: 'Имя — для слабых компьютеров' })).map(({ note, speed }) => `${note} ${speed}`),
-  ['Лучший русский 3', 'Прежняя GigaAM 3', 'Баланс качества 2', 'Лучший английский 1', 'Для слабых компьютеров 3',
-    'Для слабых компьютеров 0']);
 });
 
 test('the speed is that of the chosen model, and a new result replaces a stored one', () => {

@@ -31,7 +31,7 @@ import { renderSettings } from './screens/settings.js';
 import { AuroraCanvas } from './shader.js';
 import {
   renderAnchoredPop, renderBug, renderCallsPicker, renderConfirm, renderDropOverlay, renderHeader, renderIconPicker,
-  renderNav, renderPatchnotes, renderPermissions, renderToasts, renderToolStrip, renderVideoPlayer,
+  renderNav, renderPatchnotes, renderPermissions, renderToasts, renderToolStrip, renderVideoPlayer, screenName,
 } from './shell.js';
 import { INITIAL_STATE } from './state.js';
 import { Component, IS_NATIVE, NATIVE_TITLEBAR, createRef, html, render } from './util.js';
@@ -68,7 +68,7 @@ class App extends Component {
       // reading
       _autoScrollTop: -1, _stickBottom: true,
       // levels
-      _micOn: false, _audioMicOn: false, _micListAsked: false, _micPriming: 0,
+      _micOn: false, _audioMicOn: false, _micListShown: false,
       // AI runs
       _aiGen: 0, _questions: new Map(),
     });
@@ -79,6 +79,8 @@ class App extends Component {
       // Text dragged inside the page must not look like a file to drop.
       [document, 'dragstart', (e) => e.preventDefault()],
       [document, 'mousemove', this.onPanelGlow],
+      [document, 'mouseover', this.onNameHover],
+      [document, 'focusin', () => { this._hadFocus = true; }],
       [document, 'focusout', this.onFieldLeft],
       [document, 'change', this.onFieldLeft],
     ];
@@ -130,10 +132,9 @@ class App extends Component {
     const { screen, settingsPage, activeJobId } = this.state;
     const place = `${screen}/${settingsPage}`;
     // The button of an open list is gone with its screen.
-    if (this._place !== undefined && this._place !== place) {
-      this.closeAnchored();
-      this.focusShownScreen();
-    }
+    const isOther = this._place !== undefined && this._place !== place;
+    if (isOther) this.closeAnchored();
+    if (isOther || this._hadFocus) this.focusShownScreen(); // at the start the focus is nowhere, and Tab begins at the title bar
     this._place = place;
     this.watchTranscriptScroll();
     if (this._shownJobId !== activeJobId) {
@@ -186,7 +187,7 @@ class App extends Component {
         ${renderToolStrip(v)}
         <div class="body" style=${onboardingOpen ? { visibility: 'hidden' } : undefined}>
           ${renderNav(this, v)}
-          <main class=${v.screenClass} ref=${this.screenRef} tabIndex="-1">
+          <main class=${v.screenClass} aria-label=${screenName(this, v)} ref=${this.screenRef} tabIndex="-1">
             ${renderHome(this, v)}
             ${renderSettings(this, v)}
             ${renderJob(this, v)}

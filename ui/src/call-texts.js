@@ -31,13 +31,13 @@ const offerTitle = (app) => (app ? `Похоже, идёт созвон в ${app
 // [title, second line, buttons]
 const CARDS = {
   none: () => ['', '', []],
-  ask: ({ app }) => [offerTitle(app), 'Записать?', ['video', 'sound', 'refusals']],
+  ask: ({ app, key }) => [offerTitle(app), key ? `Записать? С клавиатуры — ${key}.` : 'Записать?', ['video', 'sound', 'refusals']],
   idle: ({ app }) => [offerTitle(app), 'Запись не ведётся.', ['record', 'hide']],
   recording: ({ app }) => [app || 'Созвон', '', []],
   saving({ video, textSaved }) {
     if (textSaved) return ['Собираю ролик…', 'Расшифровка уже в Истории, ролик появится там же.', ['open']];
     if (video) return ['Собираю видео и расшифровку…', 'Складываю звук и картинку в ролик.', []];
-    return ['Собираю расшифровку…', 'Складываю реплики по порядку.', []];
+    return ['Собираю расшифровку…', 'Складываю реплики в транскрипт.', []];
   },
   saved({ summary }) {
     if (summary.error) return ['Запись остановлена', summary.error, ['open', 'hide']];

@@ -4,9 +4,9 @@ import { errorText } from './backend/format.js';
 import { cardOf, isDisproved, sizeText, voicesText } from './call-texts.js';
 import { enableDrag } from './drag.js';
 import { nbsp } from './ds.js';
-import { IS_NATIVE, invoke, listen } from './native.js';
+import { IS_NATIVE, invoke, invokeQuietly, listen } from './native.js';
 import { $, levelShower } from './small-window.js';
-import { clockLabel } from './util.js';
+import { clockLabel, comboLabel } from './util.js';
 
 const MAX_LINES = 400;
 const SUMMARY_MS = 12000;
@@ -169,6 +169,17 @@ function showRecording({ app, mode, mic, paused = false, elapsed_sec: elapsed = 
 // Why a recording had to stop stays in sight until its summary goes.
 const lastWords = () => (state.warning?.kind === 'disk_full' ? state.warning : null);
 
+/** The badge never has the keyboard: who doesn't see it hears of the offer, and which key answers it. */
+async function offer(app) {
+  show('ask', { app });
+  const offered = state;
+  const keys = await invokeQuietly('dictation_status');
+  if (state !== offered) return;
+  change({ key: keys?.failures.record_sound ? '' : comboLabel(keys?.hotkeys.record_sound) });
+  const { title, line } = cardOf(state);
+  invokeQuietly('say', { text: `${title}. ${line}${state.key ? '' : ' Клавишу для этого можно назначить в настройках.'}` });
+}
+
 function showSummary(summary) {
   show('saved', { summary, warning: lastWords() });
   hideSummaryLater();
@@ -209,7 +220,8 @@ function showStatus(status) {
   if (status.recording) return showRecording(status);
   if (status.saved) showSummary(status.saved);
   else if (status.saving) show('saving');
-  else show(status.detected ? 'ask' : 'idle', { app: status.app });
+  else if (status.detected) offer(status.app);
+  else show('idle', { app: status.app });
   return status.countdown && startCountdown(status.countdown);
 }
 
@@ -224,7 +236,7 @@ const during = (view, handler) => (payload) => state.view === view && handler(pa
 const EVENTS = {
   'countdown:start': startCountdown,
   'countdown:end': endCountdown,
-  'call:detected': ({ app, ask }) => state.view !== 'recording' && show(ask ? 'ask' : 'idle', { app }),
+  'call:detected': ({ app, ask }) => state.view !== 'recording' && (ask ? offer(app) : show('idle', { app })),
   'call:started'(recording) {
     $('script').replaceChildren();
     showRecording(recording);

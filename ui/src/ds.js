@@ -95,6 +95,12 @@ export const divider = () => html`<hr class="hr" />`;
 export const note = (text, { tone, icon, kind, ...rest } = {}) => text && html`<p class=${classes('note', tone, kind)} ...${rest}>${
   iconOf(icon, 14)}${nbsp(text)}</p>`;
 
+/**
+ * What changes in a live region (role="status"). The web view tells screen readers of new paragraphs only, so other words are
+ * another one.
+ */
+export const announced = (text, after) => text && html`<p key=${text}>${nbsp(text)}${after}</p>`;
+
 /** `tone`: ok, bad or accent. */
 export const badge = (text, tone) => html`<span class=${classes('badge', tone)}>${text}</span>`;
 
@@ -117,8 +123,9 @@ export const linkBtn = (text, onClick, { danger, ...rest } = {}) => html`<button
 /** Opens the system's dialog for what `name` names. */
 export const pickBtn = (name, onClick) => btn('Выбрать', onClick, { kind: 'sm', title: `${name}: выбрать` });
 
-export const iconButton = (name, icon, onClick, { cls, size = 15, ...rest } = {}) => html`<button type="button"
-  class=${classes('ib', cls)} title=${name} aria-label=${name} onClick=${onClick} ...${rest}>${iconOf(icon, size)}</button>`;
+/** `of`: what it acts on, for those who don't see where it stands. */
+export const iconButton = (name, icon, onClick, { cls, size = 15, of, ...rest } = {}) => html`<button type="button"
+  class=${classes('ib', cls)} title=${name} aria-label=${of ? `${name}: ${of}` : name} onClick=${onClick} ...${rest}>${iconOf(icon, size)}</button>`;
 
 /** Adds an item of one's own; drawn as the continuation of a list. */
 export const addPill = (text, onClick) => html`<button type="button" class="addpill" onClick=${onClick}>${Icon('i-plus', 14)}${text}</button>`;
@@ -146,10 +153,40 @@ export const card = ({ icon, title: name, text, role, on, locked, hint, ...rest 
 export const chip = (content, onClick, { on, role, kind, ...rest } = {}) => html`<button type="button" class=${classes('chip', kind, on && 'on')}
   ...${chosen(role, on)} onClick=${onClick} ...${rest}>${content}</button>`;
 
-const oneOf = (cls, options, { label: name, role }) => html`<div class=${cls} role=${role} aria-label=${name}>${
-  options.map((option) => html`<button type="button" key=${option.label} class=${classes(option.on && 'on', option.dense && 'dense')}
-    ...${chosen(role === 'radiogroup' ? 'radio' : undefined, !!option.on)} title=${option.title} disabled=${option.disabled}
-    onClick=${option.onClick}>${option.label}${option.small && html`<small>${option.small}</small>`}</button>`)}</div>`;
+const ARROWS = { ArrowLeft: -1, ArrowUp: -1, ArrowRight: 1, ArrowDown: 1 };
+const choicesIn = (group) => [...group.querySelectorAll('[role="radio"]:enabled, [role="tab"]:enabled')];
+
+/**
+ * Arrows choose among radio buttons or tabs, which together are one stop of the Tab key. After a mere click they are the page's:
+ * in the video editor they lead from frame to frame.
+ */
+export function chooseByArrows(e) {
+  const all = choicesIn(e.currentTarget);
+  if (!ARROWS[e.key] || !all.includes(e.target) || !e.target.matches(':focus-visible')) return;
+  e.preventDefault();
+  const next = all.at((all.indexOf(e.target) + ARROWS[e.key]) % all.length);
+  next.focus();
+  next.click();
+}
+
+/** After every drawing, as only then it is known which of them can be chosen. */
+function makeOneStop(group) {
+  const all = group ? choicesIn(group) : [];
+  const stop = all.find((radio) => radio.ariaChecked === 'true') || all[0];
+  all.forEach((radio) => { radio.tabIndex = radio === stop ? 0 : -1; });
+}
+
+/** A row of buttons with the role "radio". */
+export const radioGroup = (name, cls, buttons) => html`<div class=${cls} role="radiogroup" aria-label=${name} onKeyDown=${chooseByArrows}
+  ref=${(group) => makeOneStop(group)}>${buttons}</div>`;
+
+function oneOf(cls, options, { label: name, role }) {
+  const isRadio = role === 'radiogroup';
+  const buttons = options.map((option) => html`<button type="button" key=${option.label} class=${classes(option.on && 'on', option.dense && 'dense')}
+    ...${chosen(isRadio ? 'radio' : undefined, !!option.on)} title=${option.title} disabled=${option.disabled}
+    onClick=${option.onClick}>${option.label}${option.small && html`<small>${option.small}</small>`}</button>`);
+  return isRadio ? radioGroup(name, cls, buttons) : html`<div class=${cls} role=${role} aria-label=${name}>${buttons}</div>`;
+}
 
 /** One of several, in a row of settings. `options`: {label, small, on, onClick, disabled, title}; `kind`: low, full, soft, two. */
 export const segmentBar = (options, { label: name, kind = 'low', role = 'radiogroup' } = {}) => oneOf(
@@ -188,9 +225,9 @@ export const opt = ({ key, label: name, tag, remark, icon, side, meta, on, tick 
 
 /** The choice of a microphone: its `select`, the level, and what there is to say about the device. */
 export const micPicker = ({ showLevel, levelPct, stateText, stateBad, onKeepSystem }, select) => html`<div class="micpick">${select}${
-  showLevel && progressBar(levelPct, { kind: 'level', 'aria-hidden': true })}${
-  stateText && html`<p class=${classes('note', stateBad && 'bad')} role="status">${nbsp(stateText)}${
-    onKeepSystem && html` ${linkBtn('Оставить этот', onKeepSystem)}`}</p>`}</div>`;
+  showLevel && progressBar(levelPct, { kind: 'level', 'aria-hidden': true })}<div class=${
+  classes('note', stateBad && 'bad')} role="status">${
+  announced(stateText, onKeepSystem && html` ${linkBtn('Оставить этот', onKeepSystem)}`)}</div></div>`;
 
 // ---- progress and steps ----------------------------------------------------------------------
 

@@ -24,7 +24,12 @@ async function ask() {
   if (view && drawings === before) draw(view);
 }
 
-window.addEventListener('click', (event) => event.button === 0 && invokeQuietly('capture_pick_click'));
+const pick = () => invokeQuietly('capture_pick_click');
+const step = (by) => () => invokeQuietly('capture_pick_step', { by });
+const KEYS = { ArrowLeft: step(-1), ArrowUp: step(-1), ArrowRight: step(1), ArrowDown: step(1), Enter: pick };
+
+window.addEventListener('click', (event) => event.button === 0 && pick());
+window.addEventListener('keydown', ({ key }) => KEYS[key]?.());
 cancelWith(() => invokeQuietly('capture_pick_cancel'));
 window.addEventListener('resize', ask);
 listen({

@@ -74,7 +74,11 @@ export class Player {
       loadeddata: () => this.#onFirstFrame(),
       canplay: () => this.#inspectPicture(),
       resize: () => this.#inspectPicture(),
-      timeupdate: () => this.#readTime(),
+      frameshown: () => this.#inspectPicture(),
+      timeupdate: () => {
+        this.#inspectPicture();
+        this.#readTime();
+      },
       seeked: () => (this.#seekWaits && this.#takesSeeks() ? this.#applySeek() : this.#readTime()),
       play: () => this.#stopWarmUp || this.#setPlaying(!this.element.paused),
       pause: () => this.#stopWarmUp || this.#setPlaying(!this.element.paused),
@@ -313,9 +317,11 @@ export class Player {
     const pictureMissing = !this.element.videoWidth;
     this.update({ pictureMissing });
     if (this.#inspected === src) return;
+    const hdr = !pictureMissing && isHdr(this.element);
+    if (hdr === null) return;
     this.#inspected = src;
-    if (pictureMissing || isHdr(this.element)) this.converted.standIn();
-    else if (showsSource) this.#app.addInfo('Сжатое видео здесь не проигрывается — показан исходник');
+    if (pictureMissing || hdr) this.converted.standIn();
+    else if (showsSource) this.#app.addInfo('H.265 сохранён; для предпросмотра используем совместимый исходник');
   }
 
   #onError() {

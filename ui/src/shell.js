@@ -85,6 +85,8 @@ function navButton(app, v, { screen, tip, go, parts }) {
     badge > 0 && html`<span class="badge-n" title="В работе">${badge}</span>`}<span class="tip" aria-hidden="true">${tip}</span></button>`;
 }
 
+export const screenName = ({ state: { screen } }, v) => (screen === 'job' ? v.jobName : NAV.find((item) => item.screen === screen).tip);
+
 export function renderNav(app, v) {
   const [home, history, people, settings] = NAV.map((item) => navButton(app, v, item));
   return html`<aside class="rail"><div class="stack">
@@ -108,10 +110,10 @@ export function renderAnchoredPop(app, v) {
   return html`<${List} key=${kind} ...${list} level=${Z.anchor} onClose=${app.closeAnchored}>${render(v)}<//>`;
 }
 
-export const renderToasts = (v) => html`<div class=${v.jobVideoTab ? 'toasts staged' : v.isJob ? 'toasts middle' : 'toasts'} role="status" aria-live="polite" style=${{ zIndex: Z.toast }}>${
+export const renderToasts = (v) => html`<div class=${v.jobVideoTab ? 'toasts staged' : v.isJob ? 'toasts middle' : 'toasts'} style=${{ zIndex: Z.toast }}>${
   v.toasts.map((toast) => html`<div key=${toast.id} class=${`toast ${toast.tone} ${toast.leaving ? 'leaving' : ''}`}>
     <span class="tone">${Icon(toast.icon, 12, 3)}</span>
-    <div class="grow"><span class="words">${nbsp(sentence(toast.text))}</span>${[toast.action, toast.action2].filter(Boolean).map((action) => html`
+    <div class="grow"><p class="words">${nbsp(sentence(toast.text))}</p>${[toast.action, toast.action2].filter(Boolean).map((action) => html`
       <button type="button" key=${action.label} onClick=${action.onClick}>${action.label}</button>`)}</div></div>`)}</div>`;
 
 export function renderDropOverlay(v) {

@@ -47,6 +47,9 @@ export function hov(vars) {
   };
 }
 
+/** What has keys of its own. */
+export const TEXT_FIELDS = 'textarea, select, [contenteditable]:not([contenteditable="false"]), input:not([type="range"], [type="color"])';
+
 /** Keyboard access for a row that holds buttons of its own and so can't be a button itself. */
 export function kbd(activate, { disabled = false, role = 'button' } = {}) {
   if (!activate || disabled) return {};
@@ -64,10 +67,13 @@ export function kbd(activate, { disabled = false, role = 'button' } = {}) {
 
 const LINE = { 'stroke-linecap': 'round', 'stroke-linejoin': 'round', 'aria-hidden': 'true' };
 
+/** As text: a number would become pixels, which the web view enlarges once more when the text is large. */
+const width = (stroke) => ({ strokeWidth: String(stroke) });
+
 /** An icon of the page's sprite. The style sheets address it by the class "i". */
 export function Icon(id, size = 16, strokeWidth = 2, fill = 'none', stroke = 'currentColor', style, cls) {
   return html`<svg class=${cls ? `i ${cls}` : 'i'} width=${size} height=${size} viewBox="0 0 24 24" ...${LINE} style=${{
-    strokeWidth, ...(fill === 'none' ? {} : { fill }), ...(stroke === 'currentColor' ? {} : { stroke }), ...style,
+    ...width(strokeWidth), ...(fill === 'none' ? {} : { fill }), ...(stroke === 'currentColor' ? {} : { stroke }), ...style,
   }}><use href=${`#${id}`} /></svg>`;
 }
 
@@ -94,7 +100,7 @@ export function AppMark({ icon, exe, color, initial, size = 22, dim = false, rad
 export function LucideIcon(elements, size = 16, strokeWidth = 2, style) {
   if (!elements) return null;
   return html`<svg class="i" width=${size} height=${size} viewBox="0 0 24 24" ...${LINE}
-    style=${{ strokeWidth, ...style }}>${elements.map(([tag, attributes]) => h(tag, attributes))}</svg>`;
+    style=${{ ...width(strokeWidth), ...style }}>${elements.map(([tag, attributes]) => h(tag, attributes))}</svg>`;
 }
 
 const FULL_SET = 'lucide:';

@@ -103,14 +103,8 @@ export function onbSize(megabytes) {
 /** What the label of a recognition model says after its name. */
 export const modelRemark = ({ label }) => capFirst(String(label || '').split(' — ').slice(1).join(' — '));
 
-const MODEL_NAMES = [
-  [/gigaam.*v4|v4.*gigaam/, 'GigaAM v4'], [/gigaam/, 'GigaAM v3'],
-  [/parakeet.*-v2|-v2.*parakeet/, 'Parakeet v2'], [/parakeet/, 'Parakeet v3'],
-  [/whisper-large/, 'Whisper turbo'], [/whisper/, 'Whisper'],
-];
+const lastPart = (repo) => String(repo || '').split('/').pop();
 
-/** The name people know a recognition model by, from its repository. */
-export function shortModelLabel(repo) {
-  const known = MODEL_NAMES.find(([pattern]) => pattern.test(String(repo || '').toLowerCase()));
-  return known ? known[1] : String(repo || '').split('/').pop();
-}
+/** The name people know a recognition model by. One that isn't on offer goes by its repository's. */
+export const shortModelLabel = (models, repo) => models.find((entry) => lastPart(entry.repo) === lastPart(repo))?.name
+  || lastPart(repo).replace(/-onnx$/, '');

@@ -140,9 +140,17 @@ function listEndVals({ state, backend }, query) {
   };
 }
 
+/** How many records the list is about. Those of one kind are known only once all are loaded. */
+function countLabel({ jobs, historyKind, historyTotal, historyHasMore, historySearched, historySearchMatches }, passing, query) {
+  const one = (count) => plural(count, 'запись', 'записи', 'записей');
+  if (historyKind !== 'all') return historyHasMore ? '' : one(passing);
+  if (query) return one(historySearched === query ? Math.max(historySearchMatches, passing) : passing);
+  return one(Math.max(historyTotal, jobs.length));
+}
+
 export function historyVals(app) {
   const { state } = app;
-  const { jobs, historyKind, historySearch, historyTotal } = state;
+  const { jobs, historyKind, historySearch } = state;
   const query = historySearch.trim().toLowerCase();
   const passing = jobs.filter((job) => kindFilter(historyKind).matches(job) && isFound(job, query)).sort(historyOrder);
   const filtered = !!query || historyKind !== 'all';
@@ -153,7 +161,7 @@ export function historyVals(app) {
     historyEmpty: !jobs.length && !state.historyLoading,
     historyNoResults: jobs.length > 0 && filtered && !passing.length && !searching,
     historyDays: dayGroups(app, passing),
-    historyCountLabel: plural(Math.max(historyTotal, jobs.length), 'запись', 'записи', 'записей'),
+    historyCountLabel: countLabel(state, passing.length, query),
     historySearchHint: historyKind === 'dictation' ? 'Поиск по тексту диктовок' : 'Поиск по записям',
     historyKinds: HISTORY_KINDS
       .filter((kind) => kind.key === 'all' || kind.key === historyKind || jobs.some(kind.matches))

@@ -94,7 +94,7 @@ function headFacts(app, job, { busy, live, failed, hasText, onlyVideo, editable 
   if (busy && !editable) {
     const state = { queued: 'В очереди', cancelling: 'Отмена…' }[job.status]
       || RUNNING_FACT[job.backendStage] || (job.mode === 'compress' ? RUNNING_FACT.compress : 'Идёт расшифровка');
-    return [state, length, !onlyVideo && shortModelLabel(job.model)];
+    return [state, length, !onlyVideo && modelOf(app.state, job)];
   }
   const at = new Date(job.createdAt);
   return [
@@ -104,7 +104,7 @@ function headFacts(app, job, { busy, live, failed, hasText, onlyVideo, editable 
     job.kind === 'call' && job.callApp,
     ...(onlyVideo ? ['Сжатие'] : [
       job.speakerCount > 0 && plural(job.speakerCount, 'голос', 'голоса', 'голосов'),
-      job.kind !== 'call' && shortModelLabel(job.model),
+      job.kind !== 'call' && modelOf(app.state, job),
     ]),
   ];
 }
@@ -337,6 +337,9 @@ function resultVals(job) {
 
 // ---- the whole screen ------------------------------------------------------------------------
 
+/** What a record was transcribed by; until it is, what is about to do it. */
+const modelOf = ({ backendModels }, { model }) => shortModelLabel(backendModels, model || backendModels.find(({ active }) => active)?.repo || '');
+
 /** A recording's video, or the video that a finished record was made from. */
 const canEditVideo = (job, { busy, live }) => !busy && !live
   && (!!job.videoPath || (job.status === 'done' && !isLink(job) && isVideoPath(job.file)));
@@ -373,7 +376,7 @@ export function buildJobVals(app, state, job, v) {
     jobExports: exportVals(app, job, kind),
     jobFiles: fileVals(job),
     jobModelOptions: speechModelOptions(app, app.redoActiveJobWithModel),
-    jobModel: shortModelLabel(job.model),
+    jobModel: modelOf(state, job),
     ...(showsVideo && videoVals(app)),
   };
 }

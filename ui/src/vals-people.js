@@ -32,20 +32,22 @@ const ORDER = {
   date: (a, b) => a.lastAt - b.lastAt,
 };
 
-function voiceRow(app, name, records) {
+/** `records` are those in the list, which begins with the newest; the voice knows how many there are. */
+function voiceRow(app, { name, records: known = 0, last = 0 }, records) {
   const { speakerOpenNames = [], speakerEditName, speakerEditValue } = app.state;
   const editing = speakerEditName === name;
-  const lastAt = records.length ? touchedAt(records[0]) : 0;
+  const count = Math.max(known, records.length);
+  const lastAt = Math.max(last * 1000, records.length ? touchedAt(records[0]) : 0);
   const stopEditing = () => app.setState({ speakerEditName: null, speakerEditValue: '' });
   return {
     name,
     initials: initials(name),
-    count: records.length,
-    countLabel: records.length ? String(records.length) : '—',
+    count,
+    countLabel: count ? String(count) : '—',
     lastAt,
     lastLabel: fmtShortDate(lastAt),
-    hasRecords: records.length > 0,
-    open: records.length > 0 && speakerOpenNames.includes(name),
+    hasRecords: count > 0,
+    open: count > 0 && speakerOpenNames.includes(name),
     onToggle: () => app.setState(({ speakerOpenNames: open = [] }) => ({
       speakerOpenNames: open.includes(name) ? open.filter((other) => other !== name) : [...open, name],
     })),
@@ -56,6 +58,7 @@ function voiceRow(app, name, records) {
       length: fmtDurationWords(job.durationSec, job.audioDuration),
       onClick: app.openHistoryJob(job.id),
     })),
+    onMore: records.length < count && (() => app.findInHistory(name)),
     editing,
     editValue: editing ? speakerEditValue : name,
     onEdit: (e) => {
@@ -91,15 +94,10 @@ export const knownSpeakerNames = ({ savedSpeakers }) => savedSpeakers.map(({ nam
 
 export function peopleVals(app) {
   const { state } = app;
-  const names = knownSpeakerNames(state);
   const { speakerSort: key, speakerSortDesc: descending } = state;
   const voices = recordsByVoice(state.jobs);
   const direction = descending ? -1 : 1;
   return {
-    // Records are counted in the list, which begins with the newest.
-    speakerCountNote: state.historyHasMore && state.jobs.length < state.historyTotal
-      ? `Учтено записей: ${state.jobs.length} из ${state.historyTotal}.` : '',
-    countMoreRecords: () => app.backend.loadHistoryPage(),
     speakerSortCols: COLUMNS.map((column) => ({
       ...column,
       on: column.key === key,
@@ -107,8 +105,8 @@ export function peopleVals(app) {
       onClick: () => app.setState(column.key === key
         ? { speakerSortDesc: !descending } : { speakerSort: column.key, speakerSortDesc: column.descendingFirst }),
     })),
-    savedSpeakerRows: names
-      .map((name) => voiceRow(app, name, [...(voices.get(name)?.values() || [])]))
+    savedSpeakerRows: state.savedSpeakers.filter(({ name }) => name)
+      .map((voice) => voiceRow(app, voice, [...(voices.get(voice.name)?.values() || [])]))
       // Equal rows stay in the order of their names whichever way the column sorts.
       .sort((a, b) => direction * ORDER[key](a, b) || ORDER.name(a, b)),
   };

@@ -11,7 +11,7 @@ const FEATURES = [
   { key: 'calls', icon: 'i-users', title: 'Ассистент звонков', text: 'пишет и расшифровывает созвоны' },
   {
     key: 'ai', icon: 'i-chat-text', title: 'AI-обработка текста',
-    text: 'конспекты, ответы на вопросы и правка текста',
+    text: 'Локальная или облачная нейросеть для встроенной саммаризации и обработки текста',
   },
 ];
 
@@ -75,25 +75,15 @@ const NO_LINKS = 'Пока не работают только ссылки. Мо
 
 const recommendedOf = ({ backendModels }) => backendModels.find(({ recommended }) => recommended);
 
-// [what the repository's name holds, what the model is good at, speed]
-const PITCHES = [
-  [/gigaam.*v4|v4.*gigaam/, 'Лучший русский', 3], [/gigaam/, 'Прежняя GigaAM', 3], [/parakeet/, 'Баланс качества', 2],
-  [/whisper-base/, '', 3], [/whisper-small/, 'Для диктовки и созвонов', 2], [/whisper/, 'Лучший английский', 1],
-];
-
-export function asrPitch(entry) {
-  const [, note, speed] = PITCHES.find(([pattern]) => pattern.test(entry.repo.toLowerCase())) || [];
-  return { note: note || modelRemark(entry), speed: speed || 0 };
-}
-
 const chosenModel = ({ backendModels, onbModel }) => (
   backendModels.find(({ repo }) => repo === onbModel) || backendModels.find(({ active }) => active));
 
 const asrOptions = (app, chosen, best = recommendedOf(app.state)) => [...app.state.backendModels]
   .sort((a, b) => (b === best) - (a === best))
   .map((entry) => ({
-    ...asrPitch(entry), repo: entry.repo, label: shortLabelFromEntry(entry), recommended: entry === best,
-    ...(entry === best && /whisper/i.test(entry.repo) && { note: 'Русский и ещё 98 языков' }),  // there is no better one for Russian
+    repo: entry.repo, label: shortLabelFromEntry(entry), recommended: entry === best, speed: entry.speed || 0,
+    // Where it is the best, there is no better one for Russian.
+    note: (entry === best && entry.vendor === 'openai' && 'Русский и ещё 98 языков') || entry.praise || modelRemark(entry),
     logo: entry.vendor ? `./logos/${entry.vendor}.svg` : '',
     size: entry.downloaded ? 'скачана' : onbSize(entry.size_mb), picked: entry === chosen, onClick: () => app.onbPickModel(entry.repo),
   }));

@@ -3,10 +3,10 @@
 import { basename, errorText } from './backend/format.js';
 import { recordKey } from './backend/rows.js';
 import { FilterChains, cloneFilter } from './filter-chains.js';
-import { IS_MAC } from './util.js';
+import { IS_MAC, TEXT_FIELDS } from './util.js';
 import { DEFAULTS_KEY } from './video-defaults.js';
 import {
-  MIN_BLOCK_MS, STEP_FPS, findBlock, firstShown, freeBlockId, isOfAnotherVideo, lookOf, parseTrail, piecesOf, projectFor, roomFor, sameValue, songEnd, splitAt, withBlock,
+  MIN_BLOCK_MS, STEP_FPS, findBlock, firstShown, freeBlockId, isOfAnotherVideo, lookOf, parseTrail, pieceAt, piecesOf, projectFor, roomFor, sameValue, songEnd, splitAt, withBlock,
   withMembers, withNewBlock, withPart, withSpeed, withinLimits, withoutBlock, withoutPiece,
 } from './video-timeline.js';
 import { Exports } from './video/exports.js';
@@ -21,7 +21,6 @@ import { Timeline } from './video/timeline.js';
 
 const UNDO_STEPS = 100;
 const UNREADABLE = 'Ролик не читается — возможно, запись оборвалась.';
-const TEXT_FIELDS = 'textarea, select, [contenteditable="true"], input:not([type="range"], [type="color"])';
 
 /** `vEd` between two records; `rev` and `exp` live on. */
 const CLOSED = {
@@ -291,7 +290,16 @@ export class VideoEditor {
     if (this.playback.segments.length) this.#app.player.toggle();
   }
 
-  split() { this.edit((p) => splitAt(p, this.playback.time)); }
+  split() {
+    this.edit((p) => splitAt(p, this.playback.time));
+    this.#selectHere();
+  }
+
+  /** As a click on the strip does: in a video that is cut, the piece under the playhead. A selected effect stays selected. */
+  #selectHere() {
+    const piece = piecesOf(this.p).length > 1 && !this.selected?.block && pieceAt(this.playback.time, this.p);
+    if (piece) this.set({ sel: { kind: 'piece', ...piece } });
+  }
 
   remove() {
     const { kind, piece, block } = this.selected || {};
@@ -317,6 +325,7 @@ export class VideoEditor {
     this.playback.pause();
     this.playback.seek(this.playback.time + (frames * 1000) / STEP_FPS);
     this.timeline.reveal(this.playback.time);
+    this.#selectHere();
   }
 
   startCrop() {
@@ -425,9 +434,9 @@ export class VideoEditor {
       return crop ? () => this.endCrop(false) : this.selected && (() => this.set({ sel: null }));
     }
     const direction = { ArrowLeft: -1, ArrowRight: 1 }[code];
-    // A slider that was only dragged keeps the focus.
-    const isSliders = this.#tabbed && target.closest('[type="range"], [role="slider"]');
-    if (direction) return !isSliders && (() => this.#step(direction * (shiftKey ? STEP_FPS : 1)));
+    // A control that the mouse was on keeps the focus.
+    const isControls = this.#tabbed && target.closest('[type="range"], [role="slider"], [role="radio"]');
+    if (direction) return !isControls && (() => this.#step(direction * (shiftKey ? STEP_FPS : 1)));
     if (crop) return null;
     if (code === 'KeyS') return () => this.split();
     if (code === 'Space') return !openSel && !this.#tabbed && (() => repeat || this.togglePlay());

@@ -16,7 +16,14 @@ namespace platform::native {
 
 namespace {
 constexpr int kTraceFrames = 6;
+constexpr int kPaintFrames = 30;  // that a program may take to paint what was covered
+
+size_t equal_pixels(const uint8_t* one, const uint8_t* other, size_t count) {
+    size_t equal = 0;
+    for (size_t i = 0; i < count; ++i) equal += std::memcmp(one + 4 * i, other + 4 * i, 3) == 0;
+    return equal;
 }
+}  // namespace
 
 OwnWindows::OwnWindows(XServer& server, xcb_window_t kept)
     : server_(server),
@@ -98,7 +105,7 @@ void OwnWindows::leave_traces() {
 }
 
 // The pixels are older than our look at the windows: those may have moved or gone in between.
-void OwnWindows::remove_from(uint8_t* pixels, const Box& place) {
+bool OwnWindows::remove_from(uint8_t* pixels, const Box& place) {
     leave_traces();
     if (std::exchange(changed_, false)) {
         look();
@@ -110,21 +117,43 @@ void OwnWindows::remove_from(uint8_t* pixels, const Box& place) {
         --trace.frames_left;
     }
     std::erase_if(traces_, [](const Trace& trace) { return trace.frames_left == 0; });
+    std::erase_if(unpainted_, [this](Unpainted& part) { return is_painted(part); });
+    return unpainted_.empty();
 }
 
-void OwnWindows::clear(uint8_t* pixels, const Box& place, const Box& part) {
-    if (part.is_empty()) return;
+bool OwnWindows::read_below(const Box& part) {
     xcb_pixmap_t below = xcb_generate_id(server_.get());
     xcb_create_pixmap(server_.get(), server_.screen().root_depth, below, server_.root(),
                       static_cast<uint16_t>(part.width), static_cast<uint16_t>(part.height));
     draw_below(part, below);
-    if (pixels_.read(below, {0, 0, part.width, part.height}))
-        for (int y = 0; y < part.height; ++y)
-            std::memcpy(
-                pixels + 4 * (static_cast<ptrdiff_t>(part.y - place.y + y) * place.width + part.x - place.x),
-                pixels_.bytes() + 4 * static_cast<ptrdiff_t>(y) * part.width,
-                4 * static_cast<size_t>(part.width));
+    const bool read = pixels_.read(below, {0, 0, part.width, part.height});
     xcb_free_pixmap(server_.get(), below);
+    return read;
+}
+
+bool OwnWindows::is_painted(Unpainted& part) {
+    const size_t count = part.pixels.size() / 4;
+    return --part.frames_left == 0 || !read_below(part.place) ||
+           equal_pixels(part.pixels.data(), pixels_.bytes(), count) <= count / 100;  // some are by chance
+}
+
+void OwnWindows::clear(uint8_t* pixels, const Box& place, const Box& part) {
+    if (part.is_empty()) return;
+    const size_t known = whole_.size();
+    if (!read_below(part)) return;
+    size_t equal = 0;
+    for (int y = 0; y < part.height; ++y) {
+        uint8_t* shown =
+            pixels + 4 * (static_cast<ptrdiff_t>(part.y - place.y + y) * place.width + part.x - place.x);
+        const uint8_t* below = pixels_.bytes() + 4 * static_cast<ptrdiff_t>(y) * part.width;
+        equal += equal_pixels(shown, below, static_cast<size_t>(part.width));
+        std::memcpy(shown, below, 4 * static_cast<size_t>(part.width));
+    }
+    const size_t count = static_cast<size_t>(part.width) * static_cast<size_t>(part.height);
+    const bool covered =
+        std::ranges::any_of(ours_, [&](const Window& ours) { return !common(ours.place, part).is_empty(); });
+    if (whole_.size() > known && covered && equal > count / 2)
+        unpainted_.push_back({part, {pixels_.bytes(), pixels_.bytes() + 4 * count}, kPaintFrames});
 }
 
 xcb_render_pictformat_t OwnWindows::format_of(xcb_visualid_t wanted) const {

@@ -16,7 +16,8 @@ public:
     OwnWindows(XServer& server, xcb_window_t kept);  // kept: the one that stays in the picture, 0: none
 
     void on_event(const xcb_generic_event_t& event);
-    void remove_from(uint8_t* pixels, const Box& place);  // pixels of that part of the desktop
+    // From the pixels of that part of the desktop. False while nobody knows what is below.
+    bool remove_from(uint8_t* pixels, const Box& place);
 
 private:
     struct Window {
@@ -30,12 +31,20 @@ private:
         Box place;
         int frames_left;
     };
+    // What the server had below one of ours when it began to keep that: still our own pixels.
+    struct Unpainted {
+        Box place;
+        std::vector<uint8_t> pixels;
+        int frames_left;
+    };
     void look();
     std::vector<Box> sides_of(xcb_window_t window);
     void leave_traces();
     void clear(uint8_t* pixels, const Box& place, const Box& part);
     xcb_render_pictformat_t format_of(xcb_visualid_t visual) const;  // the name that drawing has for it
+    bool read_below(const Box& part);                                // into pixels_
     void draw_below(const Box& part, xcb_pixmap_t picture);
+    bool is_painted(Unpainted& part);
 
     XServer& server_;
     SharedPixels pixels_;
@@ -45,6 +54,7 @@ private:
     std::vector<Window> ours_, others_;  // that can be seen; the lowest first
     std::vector<Window> moves_;          // of all windows since the last frame
     std::vector<Trace> traces_;
+    std::vector<Unpainted> unpainted_;
     std::set<xcb_window_t> whole_;  // the server keeps all of them, whatever covers them
 };
 

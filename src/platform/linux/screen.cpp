@@ -69,6 +69,20 @@ std::optional<ScreenWindow> describe(XServer& server, xcb_window_t number) {
     return window;
 }
 
+// Those that mirror another, too.
+std::vector<Display> all_displays(XServer& server) {
+    std::vector<Display> found;
+    Answer<xcb_randr_get_monitors_reply_t> answer(xcb_randr_get_monitors_reply(
+        server.get(), xcb_randr_get_monitors(server.get(), server.root(), 1), nullptr));
+    if (!answer) return found;
+    for (auto all = xcb_randr_get_monitors_monitors_iterator(answer.get()); all.rem;
+         xcb_randr_monitor_info_next(&all)) {
+        const Box area{all.data->x, all.data->y, all.data->width, all.data->height};
+        found.push_back({all.data->name, rect_of(area), all.data->primary != 0});
+    }
+    return found;
+}
+
 class Recording : public PictureStream {
 public:
     Recording(const ScreenRequest& request, PictureHandler handler)
@@ -132,6 +146,12 @@ private:
     }
 
     Step take_area() {
+        if (request_.display) {
+            const auto displays = all_displays(server_);
+            const auto display = std::ranges::find(displays, request_.display, &Display::id);
+            if (display == displays.end()) return Step::nothing_to_see;
+            request_.area = display->area;
+        }
         Box wanted{static_cast<int>(request_.area.x), static_cast<int>(request_.area.y),
                    static_cast<int>(request_.area.width), static_cast<int>(request_.area.height)};
         auto desktop = server_.box_of(server_.root());
@@ -139,8 +159,7 @@ private:
         box_ = common(wanted, *desktop);
         if (box_.is_empty() || !pixels_.read(server_.root(), box_)) return Step::lost;
         read_events();  // what happened before the server read the screen
-        own_windows_->remove_from(pixels_.bytes(), box_);
-        return Step::taken;
+        return own_windows_->remove_from(pixels_.bytes(), box_) ? Step::taken : Step::nothing_to_see;
     }
 
     Step take_window() {
@@ -201,16 +220,11 @@ public:
         std::vector<Display> found;
         XServer& server = connection();
         if (!server.works()) return found;
-        Answer<xcb_randr_get_monitors_reply_t> answer(xcb_randr_get_monitors_reply(
-            server.get(), xcb_randr_get_monitors(server.get(), server.root(), 1), nullptr));
-        if (!answer) return found;
-        for (auto all = xcb_randr_get_monitors_monitors_iterator(answer.get()); all.rem;
-             xcb_randr_monitor_info_next(&all)) {
-            Box area{all.data->x, all.data->y, all.data->width, all.data->height};
-            bool mirrors = std::ranges::any_of(found, [&](const Display& display) {
-                return display.area.x == area.x && display.area.y == area.y;
+        for (const Display& display : all_displays(server)) {
+            const bool mirrors = std::ranges::any_of(found, [&](const Display& other) {
+                return other.area.x == display.area.x && other.area.y == display.area.y;
             });
-            if (!mirrors) found.push_back({all.data->name, rect_of(area), all.data->primary != 0});
+            if (!mirrors) found.push_back(display);
         }
         if (!found.empty() && std::ranges::none_of(found, &Display::is_main)) found[0].is_main = true;
         return found;

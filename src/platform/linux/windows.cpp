@@ -441,6 +441,14 @@ void set_input_shape(const std::string& label, const std::vector<Rect>& parts) {
     cairo_region_destroy(shape);
 }
 
+// Screen readers speak of a notification when it shows, and this one is there only for that.
+void say(const std::string& text) {
+    static AtkObject* notification = gtk_widget_get_accessible(gtk_label_new(nullptr));
+    atk_object_set_role(notification, ATK_ROLE_NOTIFICATION);
+    atk_object_set_name(notification, text.c_str());
+    atk_object_notify_state_change(notification, ATK_STATE_SHOWING, TRUE);
+}
+
 uint64_t window_number(const std::string& label) {
     Window* window = native::find_window(label);
     GdkWindow* gdk = window ? surface(*window) : nullptr;

@@ -1,6 +1,6 @@
 // The frame around the screens: its width, the home panel's glow and the keys that work everywhere.
 import { Z } from '../styles.js';
-import { IS_NATIVE, hov, html } from '../util.js';
+import { IS_NATIVE, TEXT_FIELDS, hov, html } from '../util.js';
 import { clamp, followDistance } from './common.js';
 
 const MIN_WIDTH = 420;
@@ -84,7 +84,21 @@ export const frame = {
     glow.style.setProperty('--gy', `${e.clientY - top}px`);
   },
 
+  // ---- names -------------------------------------------------------------------------------
+
+  /** A name needs its tooltip only where it is cut. */
+  onNameHover({ target }) {
+    const element = target.closest?.('[title]');
+    if (!element || (element.title && element.title !== element.textContent)) return;
+    element.title = element.scrollWidth > element.clientWidth ? element.textContent : '';
+  },
+
   // ---- keys --------------------------------------------------------------------------------
+
+  /** The open record's text, unless a dialog stands before it. */
+  shownText() {
+    return this.state.screen === 'job' && !this.transcriptScrollRef.current?.closest('[inert]') ? this.textView : null;
+  },
 
   onGlobalKey(e) {
     if (this.videoEd.onKey(e)) return;
@@ -96,6 +110,13 @@ export const frame = {
       this.focusFind(field);
       return;
     }
+    const isField = e.target.closest?.(TEXT_FIELDS);
+    if (e.code === 'KeyA' && (e.ctrlKey || e.metaKey) && !e.altKey && !isField) {
+      // Everything would be the whole window, with its buttons.
+      e.preventDefault();
+      this.shownText()?.selectAll();
+    }
+    if (e.key === 'F2' && !isField) this.shownText()?.correctHere();
     if (e.key !== 'Escape' || e.isComposing) return;
     const { anchorPop, navDropdownOpen, aiSetupOpen, jobSidebarOpen } = this.state;
     if (anchorPop || navDropdownOpen) this.setState({ anchorPop: null, navDropdownOpen: false });

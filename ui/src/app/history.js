@@ -3,7 +3,7 @@
 import { basename, errorText, mmss0 } from '../backend/format.js';
 import { isRunning, matchesJobKey, recordId, recordKey, waitsForModels } from '../backend/rows.js';
 import { serviceColor } from '../styles.js';
-import { fmtTime, plural } from '../vals-format.js';
+import { fmtShortDate, fmtTime, plural } from '../vals-format.js';
 import { MIN_SEARCH } from '../vals-history.js';
 
 const PREVIEW_LINES = 5;
@@ -29,6 +29,10 @@ const recordedOf = (row) => (row.videoPath ? RECORDED.video : row.kind === 'call
 
 const bits = (...parts) => parts.filter(Boolean).join(' · ');
 const voices = (n) => plural(n, 'голос', 'голоса', 'голосов');
+
+/** The time of the record itself. A later edit moves it to another day, where its own day says more. */
+const madeAt = ({ createdAt, updatedAt }) => (new Date(createdAt).toDateString() === new Date(updatedAt || createdAt).toDateString()
+  ? fmtTime(createdAt) : fmtShortDate(createdAt));
 
 /** What a running job does now and how far it is, in percent. */
 export function jobPhase(row) {
@@ -77,7 +81,7 @@ export const history = {
       ...(isCall ? this.callMark(row) : { screenIcon: '', badge: null }),
       modeLabel: isCall ? this.callModeLabel(row) : MODES[row.mode] || MODES.transcribe,
       hasVideo: !!row.hasVideo,
-      dateLabel: fmtTime(row.updatedAt || row.createdAt),
+      dateLabel: madeAt(row),
       sizeBits: bits(row.audioDuration, row.compressedInfo),
       statusLabel: status.find(([applies]) => applies)[1](),
       progressPct: Math.round(pct),
@@ -231,6 +235,11 @@ export const history = {
     const query = historySearch.trim();
     if (query.length < MIN_SEARCH) return;
     this._historySearchTimer = setTimeout(() => this.backend.searchHistory(query), SEARCH_DELAY_MS);
+  },
+
+  findInHistory(text) {
+    this.setState({ screen: 'history', historyKind: 'all' });
+    this.setHistorySearch({ target: { value: text } });
   },
 
   copyDictation(text) {

@@ -47,7 +47,7 @@ export const hotkeys = {
       this._captureTimer = setTimeout(() => {
         if (!this.state.dictationCapture) return;
         this.cancelHotkeyCapture();
-        this.addInfo(`Сочетание не поймалось. ${TEXTS.taken} — выберите другое.`);
+        this.addInfo(`Комбинация не поймана. ${TEXTS.taken} — выберите другое.`);
       }, CAPTURE_MS);
     };
   },

@@ -123,7 +123,7 @@ export const media = {
       return;
     }
     if (state.pictureMissing || !element.readyState || !element.videoWidth) {
-      this.addInfo('«Картинка в картинке» недоступна: это видео здесь не показывается');
+      this.addInfo('Картинка в картинке недоступна: видеодорожка не декодируется');
       return;
     }
     if (document.pictureInPictureElement) {
@@ -137,7 +137,7 @@ export const media = {
     try {
       await element.requestPictureInPicture();
     } catch (error) {
-      const reason = error.name === 'InvalidStateError' ? ': в файле нет видео' : '';
+      const reason = error.name === 'InvalidStateError' ? ': у файла нет доступной видеодорожки' : '';
       this.openInsteadOfPip(`«Картинка в картинке» недоступна${reason}`);
     }
   },
@@ -148,7 +148,7 @@ export const media = {
       return;
     }
     this.player.update({ floating: true });
-    this.addInfo('Вынести видео из окна не получилось — оно в мини-плеере');
+    this.addInfo('Системный PiP недоступен — открыли мини-плеер внутри приложения');
   },
 
   closeVideoPlayer(e) {

@@ -4,8 +4,7 @@ import { errorText } from '../backend/format.js';
 import { HOST_OS } from '../util.js';
 
 const HEARD_LEVEL = 0.02;
-const DEVICES_GUARD_MS = 3000;
-const PICKER_PAGES = ['calls', 'recording', 'dictation'];
+const DEVICES_MS = 2000;
 
 // There the computer's sound comes through screen capture and would ask for that permission.
 const HAS_SYSTEM_LEVEL = HOST_OS !== 'macos';
@@ -17,7 +16,6 @@ export const monitors = {
     this.setState({
       onbMicError: '', onbMicHeard: false, onbMicLevel: 0, micMonitorSince: Date.now(), micLastHeard: 0,
     });
-    this.loadMicDevices();
     try {
       await this.backend.micMonitorStart();
     } catch (error) {
@@ -33,13 +31,16 @@ export const monitors = {
     this.backend.micMonitorStop();
   },
 
-  async loadMicDevices() {
-    try {
-      const { devices, picked } = await this.backend.micDevices();
-      this.setState({ onbMicDevices: devices || [], onbMicPicked: picked || '' });
-    } catch {
-      this.setState({ onbMicDevices: [] });
-    }
+  /** A microphone that is plugged in appears by itself, for as long as the list is on screen. */
+  async watchMicDevices(again = false) {
+    clearTimeout(this._micDevicesTimer);
+    const { devices = [], picked = '' } = await this.backend.micDevices().catch(() => null) || {};
+    this._micDevicesTimer = setTimeout(() => this._micListShown && this.watchMicDevices(true), DEVICES_MS);
+    const { onbMicDevices: known, callsRecording } = this.state;
+    if (again && JSON.stringify(devices) === JSON.stringify(known)) return;
+    this.setState({ onbMicDevices: devices, ...(!again && { onbMicPicked: picked }) });
+    // Without a microphone there was no level to show.
+    if (again && this._micListShown && !callsRecording) this.startMicMonitor();
   },
 
   /** Both levels come many times a second; they share one drawing. */
@@ -54,13 +55,6 @@ export const monitors = {
     this.drawSoon();
   },
 
-  /** The lists of the other pages only need to know the devices, not their level. */
-  primeMicDevices() {
-    if (this.state.onbMicDevices || Date.now() - this._micPriming < DEVICES_GUARD_MS) return;
-    this._micPriming = Date.now();
-    this.loadMicDevices();
-  },
-
   async pickMic(id) {
     this.setState({ onbMicPicked: id, onbMicHeard: false });
     await this.backend.setConfig('audio.mic_device_id', id);
@@ -70,13 +64,14 @@ export const monitors = {
   },
 
   syncAudioMic() {
-    const { screen, settingsPage, onboardingOpen, docHidden, callsRecording } = this.state;
-    const inSettings = screen === 'settings' && !onboardingOpen && !docHidden;
-    if (inSettings && PICKER_PAGES.includes(settingsPage)) this.primeMicDevices();
-    const visible = inSettings && settingsPage === 'audio';
+    const { screen, settingsPage, onboardingOpen, onbStep, docHidden, callsRecording } = this.state;
+    const visible = screen === 'settings' && settingsPage === 'audio' && !onboardingOpen && !docHidden;
+    const listShown = visible || (onboardingOpen && onbStep === this.micStep() && !docHidden);
+    if (listShown !== this._micListShown) {
+      this._micListShown = listShown;
+      if (listShown) this.watchMicDevices();
+    }
     const wanted = visible && !callsRecording;
-    if (visible && !this._micListAsked && !wanted) this.loadMicDevices();
-    this._micListAsked = visible;
     if (wanted === this._audioMicOn) return;
     this._audioMicOn = wanted;
     if (wanted) {

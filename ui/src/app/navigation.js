@@ -22,10 +22,14 @@ export const navigation = {
     };
   },
 
-  /** The focus must not stay in a screen that is hidden: Tab would find no way on from there. */
+  /**
+   * The focus must not stay in a screen that is hidden, nor go with a button that the press has removed: Tab would find no way
+   * on from there, and a screen reader would fall silent. An open list hears the keys even so.
+   */
   focusShownScreen() {
     const focused = document.activeElement;
-    if (focused === document.body || focused?.closest('[hidden]')) this.screenRef.current?.focus({ preventScroll: true });
+    if ((focused !== document.body && !focused?.closest('[hidden]')) || document.querySelector('.popup')) return;
+    (document.querySelector('.wiz h1') || this.screenRef.current)?.focus({ preventScroll: true });
   },
 
   goBackFromJob() {

@@ -1,5 +1,7 @@
 // Lists and drop-downs, the confirmation dialog, toasts, the bug report and the release notes.
 import { errorText } from '../backend/format.js';
+import { invokeQuietly } from '../native.js';
+import { sentence } from '../vals-format.js';
 
 const MAX_TOASTS = 3;
 const TOAST_LEAVE_MS = 260;
@@ -125,6 +127,7 @@ export const popups = {
     };
     const toast = { id, text, kind, action: wrap(action), action2: wrap(action2), leaving: false };
     this.setState(({ toasts }) => ({ toasts: [...toasts, toast].slice(-MAX_TOASTS) }));
+    invokeQuietly('say', { text: sentence(text) });
     setTimeout(() => this.startRemoveToast(id), toastLife(kind, action));
   },
   addError(text, action, action2) { this.addToast(text, 'err', action, action2); },
@@ -188,13 +191,13 @@ export const popups = {
     const { bugText, bugLogsOn, bugScreenPaths } = this.state;
     const text = bugText.trim();
     if (!text) {
-      this.addWarn('Опишите проблему — пустой отчёт не отправится');
+      this.addWarn('Опишите проблему — пустой отчёт не уедет');
       return;
     }
     this.setState({ bugOpen: false });
     try {
       const reply = await this.backend.sendBug(text, bugLogsOn, bugScreenPaths);
-      if (reply?.sent) this.addToast('Отчёт отправлен. Спасибо!');
+      if (reply?.sent) this.addToast('Баг отправлен. Спасибо!');
       else if (reply?.folder) this.addInfo(`Этой сборке некуда отправить отчёт — он сохранён в папке ${reply.folder}`);
       else this.addInfo('Нет сети — отчёт сохранён локально, папка открыта');
       this.setState({ bugText: '', bugScreenCount: 0, bugScreenPaths: [], bugScreenSrcs: [] });

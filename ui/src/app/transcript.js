@@ -339,10 +339,10 @@ export const transcript = {
     afterScroll(this.transcriptScrollRef.current, () => this.textView?.openMenuAt(index));
   },
 
-  /** The first line one sees stays in its place, whichever way the lines are drawn. */
-  setViewMode(id, mode) {
+  /** The given line, else the first that one sees, stays in its place, whichever way the lines are drawn. */
+  setViewMode(id, mode, index) {
     const below = (row) => row.getBoundingClientRect().top - this.transcriptScrollRef.current.getBoundingClientRect().top;
-    const anchor = this.firstRowWhere((line, top) => line.bottom > top + TOP_SLACK);
+    const anchor = this.lineRow(index) || this.firstRowWhere((line, top) => line.bottom > top + TOP_SLACK);
     const place = anchor && Math.max(0, below(anchor));
     this.updateJob(id, { viewMode: mode });
     if (!anchor) return;
@@ -364,18 +364,20 @@ export const transcript = {
 
   // ---- taking the text away ----------------------------------------------------------------
 
+  /** Lines of the open record, as they are copied. */
+  transcriptText(lines) {
+    const { speakers } = this.activeJob() || {};
+    return lines.filter(({ text }) => text?.trim())  // an emptied line is as good as gone
+      .map((line) => {
+        const name = speakers?.[line.speakerIdx]?.name;
+        return `${name ? `${name} ` : ''}(${line.time}): ${line.text}`;
+      }).join('\n');
+  },
+
   async copyTranscript() {
-    const { transcript, speakers = [] } = this.activeJob() || {};
-    const lines = (transcript || []).filter(({ text }) => text?.trim());  // an emptied line is as good as gone
-    if (!lines.length) {
-      this.addError('Копировать нечего: расшифровка пуста');
-      return;
-    }
-    const text = lines.map((line) => {
-      const name = speakers?.[line.speakerIdx]?.name;
-      return `${name ? `${name} ` : ''}(${line.time}): ${line.text}`;
-    });
-    await this.toClipboard(text.join('\n'), 'Расшифровка скопирована');
+    const text = this.transcriptText(this.activeJob()?.transcript || []);
+    if (text) await this.toClipboard(text, 'Транскрипт скопирован');
+    else this.addError('Копировать нечего: расшифровка пуста');
   },
 
   async copyText(text, message = 'Скопировано') {
@@ -494,6 +496,16 @@ export const transcript = {
     this._autoScrollTop = box.scrollTop;
   },
 
+  /** What is complete is read from its beginning. */
+  scrollTranscriptToTop() {
+    const go = () => {
+      this._autoScrollTop = 0;
+      this.transcriptScrollRef.current?.scrollTo(0, 0);
+    };
+    go();
+    this.textView?.showAround(0, go);
+  },
+
   startFollowing() {
     this._streamSig = '';
     this.setStickBottom(true);
@@ -509,14 +521,14 @@ export const transcript = {
     this._lastStreamStatus = row.status;
     const lines = row.transcript;
     // Telling the speakers apart anew brings no new words: the reader stays where he is.
-    const streams = (row.status === 'processing' && row.stage !== 'loading') || row.status === 'recording';
-    if (!streams || !lines?.length) return;
+    const grows = row.stage === 'streaming' || row.status === 'recording';
+    if (this._streamSig && !grows && this._stickBottom) this.scrollTranscriptToTop();
+    if (!grows) this._streamSig = '';
+    if (!grows || !lines?.length) return;
     const signature = [row.visibleCount, lines.length, lines.at(-1).text.length].join('/');
     if (signature === this._streamSig) return;
     this._streamSig = signature;
-    // The speakers' names make the text longer: what fitted the window until then is read from its beginning.
-    const fitted = row.stage === 'labeled' && row.status === 'processing' && !this.transcriptScrollRef.current?.scrollTop;
-    if (this._stickBottom && !fitted) this.scrollTranscriptToBottom();
+    if (this._stickBottom) this.scrollTranscriptToBottom();
   },
 
   // ---- the line under the playhead ---------------------------------------------------------

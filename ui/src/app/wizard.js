@@ -84,10 +84,7 @@ export const wizard = {
   // ---- downloads ---------------------------------------------------------------------------
 
   onbToggleAsrPop(e) { this.toggleFlagPop('onbAsrPop')(e); },
-  onbToggleMicPop(e) {
-    this.primeMicDevices();
-    this.toggleFlagPop('onbMicPop')(e);
-  },
+  onbToggleMicPop(e) { this.toggleFlagPop('onbMicPop')(e); },
 
   async onbPickModel(repo) {
     const { onbDlStarted, componentError } = this.state;

@@ -26,6 +26,7 @@ const jobEvents = {
   'job:mode'({ key, mode }) {
     if (mode !== 'compress') this.beginTranscript(key);
     this.app.updateJob(key, {
+      ...(mode !== 'compress' && { model: '' }),  // the one that is chosen now
       mode, progress: 0, backendStage: null, stageLabel: '', compressPct: 0, compressDone: false, compressCancelled: false,
     });
   },
@@ -151,8 +152,9 @@ const recordEvents = {
       return { jobs: state.jobs.map((row) => (row === live ? next : row)) };
     });
   },
-  'call:text_saved'() {
-    this.app.addToast('Расшифровка созвона сохранена');
+  'call:text_saved'({ call, video, lines }) {
+    const whose = call ? 'созвона' : video ? 'записи экрана' : 'записи';
+    this.app.addToast(lines ? `Расшифровка ${whose} сохранена` : `Звук ${whose} сохранён`);
   },
   'call:error'({ message }) {
     this.app.addError(`Созвон: ${errorText(message)}`);

@@ -92,7 +92,7 @@ export const historyMethods = {
 
   /** Unknown records join the list; known ones are brought up to date unless the user is ahead of the disk. */
   mergeRecords(records, seen, patch, addsUnknown = true) {
-    const fresh = historyRows(records, this.app.state);
+    const fresh = historyRows(records);
     this.app.setState((state) => {
       const jobs = state.jobs.map((row) => {
         const record = fresh.find((candidate) => sameSource(candidate, row));
@@ -138,7 +138,7 @@ export const historyMethods = {
     this._headSyncAt = Date.now();
     try {
       const page = await this.invoke('history_page', { before: null });
-      const fresh = historyRows(page.items, this.app.state);
+      const fresh = historyRows(page.items);
       this.app.setState((state) => headPatch(state, fresh, page.total));
     } catch {
       // The next event or start repairs the list.
@@ -150,7 +150,7 @@ export const historyMethods = {
   // ---- records announced by events ---------------------------------------------------------
 
   onHistoryAdded(record) {
-    const row = historyRow(record, this.app.state);
+    const row = historyRow(record);
     let carried = false;
     this.app.setState((state) => {
       const old = state.jobs.filter((job) => sameSource(job, row));
@@ -168,7 +168,7 @@ export const historyMethods = {
 
   /** Another recording has come under its path: the row goes on under its new one, and whoever reads it stays. */
   onHistoryMoved(from, record) {
-    const row = historyRow(record, this.app.state);
+    const row = historyRow(record);
     let carried = false;
     this.app.setState((state) => {
       const old = state.jobs.find((job) => matchesJobKey(job, from));

@@ -181,7 +181,7 @@ export const recordMethods = {
 
   regenerate(row, action) {
     return this.loudly('regenerate', { file: mediaFile(row), action }, {
-      done: (queued) => queued !== false && this.app.addToast('Расшифровываю заново'),
+      done: (queued) => queued !== false && this.app.addToast('Перегенерация запущена'),
     });
   },
 
@@ -225,8 +225,8 @@ export const recordMethods = {
   rediarize(row) {
     return this.loudly('rediarize', { file: mediaFile(row), numSpeakers: row.numSpeakers || 0 }, {
       done: (fullRun) => this.app.addToast(fullRun
-        ? 'Слова записи не сохранились — расшифровываю её заново'
-        : 'Разделяю спикеров заново…'),
+        ? 'Данные распознавания не сохранились — запускаю полную переобработку'
+        : 'Переопределяю спикеров…'),
     });
   },
   async regenerateWithModel(row, repo) {

@@ -106,7 +106,7 @@ export const shortLabelFromEntry = (entry) => String(entry.label || entry.repo |
 
 export function activeModelShortLabel(state) {
   const active = (state.backendModels || []).find((entry) => entry.active);
-  return active ? shortLabelFromEntry(active) : 'Parakeet v3';
+  return active ? shortLabelFromEntry(active) : 'модель распознавания';
 }
 
 export function jobMode(state) {
@@ -119,7 +119,7 @@ export function jobMode(state) {
 function newJobRow(state, key, name) {
   return {
     id: key, file: key, name: name || basename(key), mode: /^https?:/i.test(key) ? 'transcribe' : jobMode(state), status: 'queued', progress: 0,
-    model: activeModelShortLabel(state), lang: LANGUAGES.auto, speakers: [], speakerCount: 0, numSpeakers: 0,
+    model: '', lang: LANGUAGES.auto, speakers: [], speakerCount: 0, numSpeakers: 0,
     createdAt: Date.now(), updatedAt: null, stage: null, transcript: null, visibleCount: 0,
     ...NO_COMPRESSION, ...VIEW_DEFAULTS,
   };
@@ -140,10 +140,10 @@ const staysPut = (state, prior, source) => source === 'watch' || source === 'que
   || /^(watch|resume|оборванный созвон)/.test(prior?.queuedFrom || '')
   || (state.screen === 'job' && state.jobBackTo === 'history');
 
-/** The user left the file that was shown to him, or works on it: the next one of its run must not take him away. */
+/** The user left the file that was shown to him, or reads it: the next one of its run must not take him away. */
 function isElsewhere({ screen, activeJobId, followedJobId, jobs }) {
   if (!followedJobId) return false;
-  return screen !== 'job' || activeJobId !== followedJobId || !!jobs.find((row) => row.id === activeJobId)?.edited;
+  return screen !== 'job' || activeJobId !== followedJobId || !!jobs.find((row) => row.id === activeJobId)?.transcript;
 }
 
 /** State patch that makes or changes the row of a job and decides whether the screen follows it. */
@@ -202,7 +202,7 @@ function compressionOf(payload, row) {
   };
 }
 
-const speedLabel = (factor) => (typeof factor === 'number' ? `в ${factor.toFixed(1).replace('.', ',')} раза быстрее записи` : factor);
+const speedLabel = (factor) => (typeof factor === 'number' ? `${factor.toFixed(1)}x реального времени` : factor);
 
 /** The user changed the text or the names that the running job brought. */
 export const isCorrected = ({ heard, transcript, speakers }) => !!heard
@@ -223,8 +223,8 @@ export function doneRow(row, payload) {
     ...rest, ...text, ...compressionOf(payload, row), ...timing(payload, row),
     // It stands where the next start will find it: a recording that is transcribed anew stays on its day.
     status: 'done', updatedAt: (payload.updated_at || payload.created_at) * 1000 || Date.now(),
-    histTs: payload.created_at ?? row.histTs ?? null,
-    recordId: payload.record_id || row.recordId || '',
+    histTs: payload.created_at ?? row.histTs ?? null, createdAt: payload.created_at * 1000 || row.createdAt,
+    recordId: payload.record_id || row.recordId || '', model: payload.model || row.model || '',
     mode: payload.compress_only ? 'compress' : row.mode, backendStage: null, stageLabel: '',
     durationSec: payload.duration_sec || row.durationSec || 0,
     audioDuration: payload.duration_sec ? mmss(payload.duration_sec) : row.audioDuration,
@@ -278,8 +278,8 @@ const soundRecord = (record) => ({
 });
 
 /** The rows of stored records, newest first; what is no record costs only its own row. */
-export const historyRows = (records, state) => newestPerSource(asList(records).filter(isRecord)
-  .map((record) => historyRow(record, state)).filter((row) => row.baseKey));
+export const historyRows = (records) => newestPerSource(asList(records).filter(isRecord)
+  .map((record) => historyRow(record)).filter((row) => row.baseKey));
 
 const isScreenRecording = (record) => record.kind === 'call' && !!record.video_mode
   && (record.video_call === false
@@ -321,7 +321,7 @@ export function dictationRow(record) {
   };
 }
 
-export function historyRow(stored, state = {}) {
+export function historyRow(stored) {
   const record = soundRecord(stored);
   if (record.kind === 'dictation') return dictationRow(record);
   const key = record.key || record.file;
@@ -336,7 +336,7 @@ export function historyRow(stored, state = {}) {
     link: record.link || '', kind: record.kind || 'file', callApp: record.call_app || '', callExe: record.call_exe || '',
     recording: !!record.in_progress, interrupted: !!record.interrupted, textPending: !!record.text_pending,
     status: record.in_progress ? 'recording' : 'done', progress: 100, mode: recordMode(record),
-    model: record.model ? basename(record.model) : activeModelShortLabel(state),
+    model: record.model || '',
     lang: Object.hasOwn(LANGUAGES, record.lang) ? LANGUAGES[record.lang] : LANGUAGES.auto,
     ai: record.ai && typeof record.ai === 'object' ? record.ai : null, aiMode: 'transcript',
     stage: transcript.length ? 'labeled' : null, transcript: transcript.length ? transcript : null,

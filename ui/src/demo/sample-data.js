@@ -72,10 +72,10 @@ const QUEUE = {
 };
 
 export const MODELS = [
-  { repo: 'gigaam-v4-rnnt', label: 'GigaAM v4 — лучший русский', downloaded: true, size_mb: 892, recommended: true },
-  { repo: 'parakeet-tdt-0.6b-v3', label: 'Parakeet v3 — баланс качества', downloaded: true, size_mb: 670 },
+  { repo: 'gigaam-v4-rnnt', label: 'GigaAM v4 — лучший русский', name: 'GigaAM v4', speed: 3, downloaded: true, size_mb: 892, recommended: true },
+  { repo: 'parakeet-tdt-0.6b-v3', label: 'Parakeet v3 — баланс качества', name: 'Parakeet v3', speed: 2, downloaded: true, size_mb: 670 },
   {
-    repo: 'whisper-large-v3-turbo', label: 'Whisper turbo — лучший английский', downloaded: false, size_mb: 1620,
+    repo: 'whisper-large-v3-turbo', label: 'Whisper turbo — лучший английский', name: 'Whisper turbo', speed: 1, downloaded: false, size_mb: 1620,
   },
 ];
 

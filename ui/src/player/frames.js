@@ -19,15 +19,16 @@ export function frameTime(element) {
   }
 }
 
-/** The web view shows such a video pale. */
+/** The web view shows such a video pale. Null while there is no frame, which on a busy machine may come after "canplay". */
 export function isHdr(element) {
+  if (!window.VideoFrame) return false;
   try {
     const frame = new VideoFrame(element);
     const { transfer } = frame.colorSpace;
     frame.close();
     return transfer === 'pq' || transfer === 'hlg';
   } catch {
-    return false;
+    return null;
   }
 }
 

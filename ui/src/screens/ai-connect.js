@@ -1,5 +1,5 @@
 // Connecting a language model: the same blocks serve the dialog over a record and the wizard's step.
-import { card, chip, input, nbsp, progressBar, spinner } from '../ds.js';
+import { announced, card, chip, input, nbsp, progressBar, radioGroup, spinner } from '../ds.js';
 import { Icon, html } from '../util.js';
 import { cloudVals, lmStudioLine, localModelRows, modelNames, ollamaLine } from '../vals-ai-setup.js';
 import { pickField, pickOption } from './pick-list.js';
@@ -12,18 +12,18 @@ const WHERE = [
 ];
 
 /** On this computer or in the cloud; `bare` where the reasons stand below. */
-export const whereTiles = (current, choose, { bare } = {}) => html`<div class="grid2" role="radiogroup" aria-label="Где считать">${WHERE
+export const whereTiles = (current, choose, { bare } = {}) => radioGroup('Где считать', 'grid2', WHERE
   .map(([key, icon, title, text]) => card({
     key, icon, title, text: !bare && text, role: 'radio', on: key === current, onClick: () => choose(key),
-  }))}</div>`;
+  })));
 
 const caption = (text) => html`<div class="lb">${text}</div>`;
 
-const serviceChips = (presets, edited, choose) => html`<div class="svcs" role="radiogroup" aria-label="Сервис">${presets
-  .map(({ id, label }) => chip(label, () => choose(id), { key: id, role: 'radio', on: id === edited }))}</div>`;
+const serviceChips = (presets, edited, choose) => radioGroup('Сервис', 'svcs', presets
+  .map(({ id, label }) => chip(label, () => choose(id), { key: id, role: 'radio', on: id === edited })));
 
 const stateLine = ({ text, tone = '', busy }, ...help) => html`<div class=${`stline ${tone}`} role="status">${
-  busy ? spinner(14) : html`<i></i>`}<span class="grow">${nbsp(text)}</span>${help}</div>`;
+  busy ? spinner(14) : html`<i></i>`}<span class="grow">${announced(text)}</span>${help}</div>`;
 
 const modelMark = Icon('i-sparkle', 15);
 
@@ -106,7 +106,7 @@ function keyField(app, { aiKeySaved, aiKeyFieldValue, aiCanSaveKey }) {
     ${aiKeySaved && !aiTesting && (aiTestFailed
       ? Icon('i-x', 15, 2.6, 'none', 'currentColor', undefined, 'failed') : Icon('i-check', 15, 2.6, 'none', 'currentColor', undefined, 'okay'))}</div>
     ${aiCanSaveKey && button(aiTesting ? 'Проверяю…' : 'Проверить', app.onbSaveAndCheckKey, { kind: 'sm primary', disabled: aiTesting })}</div>
-    ${aiTestResult && html`<p class="note ok" role="status">${nbsp(aiTestResult)}</p>`}`;
+    <div class="note ok" role="status">${announced(aiTestResult)}</div>`;
 }
 
 function cloudModels(app, { models, onbCloudModelsMore }, openSettings) {

@@ -1,6 +1,6 @@
 // The dialog that connects a language model without leaving the record.
 import { Dialog } from '../dialog.js';
-import { btn, nbsp, stepLine } from '../ds.js';
+import { announced, btn, nbsp, stepLine } from '../ds.js';
 import { Z } from '../styles.js';
 import { Icon, html } from '../util.js';
 import { cloudBlock, localBlock, whereTiles } from './ai-connect.js';
@@ -34,7 +34,7 @@ export function renderAiSetup(app, { aiSetup, frameRadius }) {
     ${stepLine(steps)}
     <div class="dbody" key=${isFirst ? 'where' : 'how'}>${isFirst ? whereStep(app, aiSetup) : howStep(app, aiSetup)}</div>
     <div class="row" style=${{ gap: 10 }}>${btn(backLabel, app.aiSetupBack, { kind: 'sm' })}<span
-      class="grow"></span><span class="small muted" role="status">${lacks}</span>${
+      class="grow"></span><span class="small muted" role="status">${announced(lacks)}</span>${
       btn(nextLabel, onNext, { kind: canGoOn ? 'sm primary' : 'sm', disabled: !canGoOn })}</div>
   </div><//></div>`;
 }

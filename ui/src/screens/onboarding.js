@@ -1,5 +1,5 @@
 // The first-run wizard: over the whole window, so that nothing distracts from the next step.
-import { addPill, badge, btn, card, checkbox, iconBox, micPicker, nbsp, pillGroup, ring, spinner, stepLine } from '../ds.js';
+import { addPill, announced, badge, btn, card, checkbox, iconBox, micPicker, nbsp, pillGroup, ring, spinner, stepLine } from '../ds.js';
 import { AppMark, Icon, comboLabel, html } from '../util.js';
 import { aiWhere, hardwareHint, localModelRows } from '../vals-ai-setup.js';
 import { capFirst } from '../vals-format.js';
@@ -93,9 +93,9 @@ function permissionsStep(app, v) {
       iconBox(row.icon)}<span class="grow"><span class="nm">${row.name}</span><small>${nbsp(row.text)}</small></span>${
       permissionAnswer(row, row === next)}</div>`)}</div>
     ${v.onbNeedsRestart ? html`<div class="after">${btn('Перезапустить', app.onbRestart, { kind: 'sm', icon: 'i-rotate' })}</div>`
-    : html`<p class="note after" role="status">${nbsp(v.onbRestartWaits
+    : html`<div class="note after" role="status">${announced(v.onbRestartWaits
       ? 'Перезапустим, когда докачаются модели: иначе загрузка начнётся заново.'
-      : 'Потом понадобится перезапуск. Настройка продолжится с этого места.')}</p>`}`;
+      : 'Потом понадобится перезапуск. Настройка продолжится с этого места.')}</div>`}`;
 }
 
 // ---- dictation and microphone --------------------------------------------------------------
@@ -193,8 +193,8 @@ function benchCard(app, v) {
       <p>${now ? `${now.name} — ${now.pct}%` : 'Скоро начнём'}</p>`;
   }
   if (benchRunning) {
-    return html`${bigBox(spinner(26))}<h2>Измеряем скорость</h2><p role="status">${benchNow || 'Готовим запись'}${
-      benchTotal > 1 && ` — ${benchIndex || 1} из ${benchTotal}`}</p>
+    return html`${bigBox(spinner(26))}<h2>Измеряем скорость</h2><div role="status">${
+      announced(`${benchNow || 'Готовим запись'}${benchTotal > 1 ? ` — ${benchIndex || 1} из ${benchTotal}` : ''}`)}</div>
       ${btn('Остановить', app.benchCancel, { kind: 'sm' })}`;
   }
   if (modelDownloading) {

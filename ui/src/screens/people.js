@@ -1,5 +1,5 @@
 // People: the voices the application knows.
-import { btn, divider, iconBox, iconButton, linkBtn, nbsp } from '../ds.js';
+import { announced, btn, divider, iconBox, iconButton, linkBtn, nbsp } from '../ds.js';
 import { Icon, html } from '../util.js';
 import { keptScreen } from './kept.js';
 import { focusField } from './parts.js';
@@ -13,9 +13,9 @@ const nameField = (row) => html`<input class="input" type="text" maxlength="100"
   onInput=${row.onEditInput} onKeyDown=${row.onEditKey} onBlur=${row.onEditEnd} />`;
 
 // Leaving the field saves, so the tick needs no handler of its own.
-const actions = (row) => (row.editing ? iconButton('Сохранить', 'i-check') : html`${iconButton('Переименовать', 'i-pencil', row.onEdit)}
-  ${iconButton('Удалить голос', 'i-trash', row.onDelete)}${row.hasRecords
-  ? iconButton(row.open ? 'Свернуть' : 'Записи', row.open ? 'i-chevup' : 'i-chevd', row.onToggle, { 'aria-expanded': row.open })
+const actions = (row) => (row.editing ? iconButton('Сохранить', 'i-check') : html`${iconButton('Переименовать', 'i-pencil', row.onEdit, { of: row.name })}
+  ${iconButton('Удалить голос', 'i-trash', row.onDelete, { of: row.name })}${row.hasRecords
+  ? iconButton(row.open ? 'Свернуть' : 'Записи', row.open ? 'i-chevup' : 'i-chevd', row.onToggle, { 'aria-expanded': row.open, of: row.name })
   : html`<span class="ib"></span>`}`);
 
 function person(row) {
@@ -26,8 +26,9 @@ function person(row) {
     <span class="ava" aria-hidden="true">${row.initials}</span>${row.editing ? nameField(row) : name}
     <span class="num">${row.countLabel}</span><span class="num">${row.lastLabel}</span><span class="acts">${actions(row)}</span></div>
     ${row.open && html`<div class="inset">${row.records.map((record) => html`<button type="button" class="prec" key=${record.id}
-      title=${record.name} onClick=${record.onClick}><span class="grow cut">${record.name}</span><span class="date">${record.date}</span><span
-      class="length">${record.length}</span></button>`)}</div>`}</div>`;
+      onClick=${record.onClick}><span class="grow cut" title=${record.name}>${record.name}</span><span class="date">${record.date}</span><span
+      class="length">${record.length}</span></button>`)}${
+  row.onMore && linkBtn(row.records.length ? 'Остальные — в Истории' : 'Показать в Истории', row.onMore, { style: { margin: '8px 12px' } })}</div>`}</div>`;
 }
 
 export const renderPeople = (app, v) => keptScreen(app, 'people', () => {
@@ -38,10 +39,9 @@ export const renderPeople = (app, v) => keptScreen(app, 'people', () => {
   return html`<section class="glass list wide">
     <div class="top"><div class="hd"><h1 class="title">Спикеры</h1><button type="button" class="tlink" onClick=${app.goSettingsSpeakers}>${
       Icon('i-gear', 14)}Как узнаются голоса</button></div>
-      <p role="status">${nbsp(app.state.voiceAtWork
+      <div role="status">${announced(app.state.voiceAtWork
         ? `Заменяю имя на «${app.state.voiceAtWork}» во всех записях. Можно работать дальше, но не закрывайте приложение.`
-        : 'Эти голоса приложение узнаёт в новых записях и подписывает само.')}</p>
-      ${v.speakerCountNote && html`<p>${v.speakerCountNote} ${linkBtn('Загрузить ещё', v.countMoreRecords)}</p>`}</div>
+        : 'Эти голоса приложение узнаёт в новых записях и подписывает само.')}</div></div>
     <div class="phead"><div class="prow ph"><span></span>${name}${numbers}<span></span></div>${divider()}</div>
     <div class="rows">${v.savedSpeakerRows.map(person)}</div>
   </section>`;

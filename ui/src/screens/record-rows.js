@@ -18,7 +18,7 @@ function rowMark(row) {
 
 /** The time gives way to the bin while the pointer or the focus is on the line, so names keep their room. */
 const timeOrBin = (row, label = row.dateLabel, tone = '') => html`<span class=${`st swap ${tone}`}><i>${label}</i>${
-  iconButton('Удалить', 'i-trash', row.onIconClick)}</span>`;
+  iconButton('Удалить', 'i-trash', row.onIconClick, { of: row.name })}</span>`;
 
 const STATUS_TONES = [['isRecording', 'rec'], ['isError', 'bad'], ['isQueued', ''], ['isProcessing', 'live'],
   ['isVideoPending', 'live'], ['isTextPending', ''], ['isInterrupted', 'warn']];
@@ -29,9 +29,9 @@ function rowStatus(row) {
 }
 
 function rowAction(row, renderMenu) {
-  if (row.isRecording) return iconButton('Остановить', stopGlyph, row.onIconClick, { cls: 'rec' });
-  if (row.isProcessing) return iconButton('Отменить', 'i-x', row.onIconClick);
-  return iconButton('Действия', 'i-dots', (e) => row.onMenu(e, renderMenu), { cls: row.menuOpen ? 'open' : '' });
+  if (row.isRecording) return iconButton('Остановить', stopGlyph, row.onIconClick, { cls: 'rec', of: row.name });
+  if (row.isProcessing) return iconButton('Отменить', 'i-x', row.onIconClick, { of: row.name });
+  return iconButton('Действия', 'i-dots', (e) => row.onMenu(e, renderMenu), { cls: row.menuOpen ? 'open' : '', of: row.name });
 }
 
 /** The menu is drawn from the values of the moment, since the record's files arrive after it opens. */
@@ -55,7 +55,7 @@ function dictationRow(row) {
       <div class=${`sub dict ${row.open ? 'all' : ''}`}>${row.open ? row.fullText : row.preview}</div>
       ${row.open && html`<div class="sub">${join(row.modeLabel, row.sizeBits)}</div>`}</div>
     ${row.isError ? timeOrBin(row, row.statusLabel, 'warn') : timeOrBin(row)}
-    <span class="acts">${iconButton('Скопировать', 'i-copy', row.onCopy)}</span></div>`;
+    <span class="acts">${iconButton('Скопировать', 'i-copy', row.onCopy, { of: row.name })}</span></div>`;
 }
 
 export const recordRow = drawnOnce((row) => (row.isDictation ? dictationRow(row) : plainRow(row, rowMark(row))));

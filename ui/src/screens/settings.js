@@ -52,7 +52,13 @@ function menu(app, pages, current) {
   return html`<nav class="glass snav" aria-label="Разделы настроек" onClick=${app.stop}>
     <div class=${found ? 'ssearch has' : 'ssearch'}>${Icon('i-search', 14)}
       <input placeholder="Поиск" aria-label="Поиск по настройкам" value=${settingsQuery} onInput=${(e) => search(e.target.value)}
-        onKeyDown=${emptiedByEscape(settingsQuery, () => search(''))} />
+        onKeyDown=${(e) => {
+    if (e.key === 'Enter' && !e.isComposing && found?.length === 1) {
+      e.preventDefault(); // the list around the field goes with it
+      openPage(app, found[0].key);
+    }
+    emptiedByEscape(settingsQuery, () => search(''))(e);
+  }} />
       ${found && html`<button type="button" aria-label="Очистить" title="Очистить" onClick=${() => search('')}>${
         Icon('i-x', 12, 2.4)}</button>`}</div>
     <div class="sitems" ref=${navDropdownOpen ? showCurrent : undefined}>${

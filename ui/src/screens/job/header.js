@@ -1,5 +1,5 @@
 // The two lines over a record: its name, and what one can do with its text.
-import { btn, iconButton, nbsp, opt, segmentBar } from '../../ds.js';
+import { announced, btn, iconButton, nbsp, opt, segmentBar } from '../../ds.js';
 import { Icon, html } from '../../util.js';
 import { isOpen, panelGlyph } from '../parts.js';
 
@@ -10,7 +10,7 @@ function findField(app, { query, matches, countLabel }) {
   return html`<div class=${query ? 'find wide' : 'find'} role="search">${Icon('i-search', 14)}
     <input class="no-focus-ring" type="text" aria-label="Найти в тексте" placeholder="Найти в тексте" value=${query} ref=${app.findInputRef}
       spellcheck=${false} onInput=${app.onFindInput} onKeyDown=${app.onFindKeyDown} />
-    ${query && html`<span class="tiny nums" role="status">${countLabel}</span>
+    ${query && html`<span class="tiny nums" role="status">${announced(countLabel)}</span>
       ${iconButton('Предыдущее', 'i-chevup', app.findPrev, { size: 14, disabled: !matches.length })}
       ${iconButton('Следующее', 'i-chevd', app.findNext, { size: 14, disabled: !matches.length })}`}</div>`;
 }

@@ -1,5 +1,5 @@
 // The panel beside a record: its speakers, summary, chat and files, or what a running job does.
-import { btn, divider, groupHead, iconButton, nbsp, opt, progressBar, stepDot } from '../../ds.js';
+import { btn, chooseByArrows, divider, groupHead, iconButton, nbsp, opt, progressBar, stepDot } from '../../ds.js';
 import { Icon, html } from '../../util.js';
 import { chatBody, chatFoot, summaryBody, summaryFoot } from '../ai-blocks.js';
 import { isOpen } from '../parts.js';
@@ -13,18 +13,18 @@ const speaker = (app, row) => html`<div class=${isOpen(app, `voice:${row.index}`
   <button type="button" class="jump" disabled=${!row.speaks} title="К следующей реплике" aria-label=${`К реплике: ${row.name}`}
     onClick=${row.onJump}><b></b><span class="nm" title=${row.name}>${row.name}</span></button>
   <span class="pc">${row.label}</span>
-  <span class="acts">${iconButton('Переименовать', 'i-pencil', (e) => openNameMenu(app, e, row.index), { size: 14 })}${
-  iconButton('Удалить спикера', 'i-trash', row.onDelete, { size: 14 })}</span>${share(row.share)}</div>`;
+  <span class="acts">${iconButton('Переименовать', 'i-pencil', (e) => openNameMenu(app, e, row.index), { size: 14, of: row.name })}${
+  iconButton('Удалить спикера', 'i-trash', row.onDelete, { size: 14, of: row.name })}</span>${share(row.share)}</div>`;
 
 const liveSpeaker = (row) => html`<div class="spk" key=${row.index} style=${{ '--c': row.hue }}><span class="jump"><b></b><span
   class="nm">${row.name}</span></span><span class="pc">${row.label}</span>${share(row.share)}</div>`;
 
 function voiceCount(app, { label, fewest, most, options: list }) {
   return html`<div class="pair"><span>Сколько голосов</span><span class="stepper">
-    ${iconButton('Меньше', 'i-minus', app.stepNumSpeakers(-1), { size: 14, disabled: fewest })}
+    ${iconButton('Меньше голосов', 'i-minus', app.stepNumSpeakers(-1), { size: 14, disabled: fewest })}
     <button type="button" aria-label=${`Сколько голосов: ${label}`} aria-haspopup="true" aria-expanded=${isOpen(app, 'job:voices')}
       onClick=${(e) => app.openAnchored('job:voices', e, (v) => v.jobVoices.options.map(opt), { minWidth: 280, alignRight: true })}>${label}</button>
-    ${iconButton('Больше', 'i-plus', app.stepNumSpeakers(1), { size: 14, disabled: most || list.length === 0 })}</span></div>`;
+    ${iconButton('Больше голосов', 'i-plus', app.stepNumSpeakers(1), { size: 14, disabled: most || list.length === 0 })}</span></div>`;
 }
 
 const rows = (...shapes) => html`<svg viewBox="0 0 120 44" preserveAspectRatio="none" aria-hidden="true"><g fill="currentColor">${
@@ -39,7 +39,7 @@ const VIEWS = [
 
 function speakersTab(app, v) {
   const job = app.activeJob();
-  const { hasText, busy } = v.jobKind;
+  const { hasText, busy, editable } = v.jobKind;
   return html`${(v.jobSpeakers.length > 0 || v.jobOrphans) && html`<section class="sec">${groupHead('Кто говорит')}
       ${v.jobSpeakers.map((row) => speaker(app, row))}
       ${v.jobOrphans && html`<button type="button" class="spk orphans" onClick=${app.jumpToOrphanLine}><b></b><span class="nm">Без спикера</span><span
@@ -50,7 +50,7 @@ function speakersTab(app, v) {
     const on = (job.viewMode || 'solid') === mode;
     return html`<button type="button" key=${mode} class=${on ? 'view on' : 'view'} aria-pressed=${on}
         onClick=${() => app.setViewMode(job.id, mode)}>${picture}${label}</button>`;
-  })}</div></section>`}
+  })}</div>${editable && job.viewMode !== 'segments' && html`<p class="small muted">Чтобы исправить слово, нажмите на него.</p>`}</section>`}
     <section class="sec"><button type="button" class="tlink" onClick=${app.goSettingsSpeakers}>${Icon('i-gear', 14)}Как узнаются голоса</button></section>`;
 }
 
@@ -81,16 +81,6 @@ function exportTab(app, v) {
 
 // ---- tabs ------------------------------------------------------------------------------------
 
-/** Arrows walk over the tabs, as in every row of tabs. */
-function onTabKey(e) {
-  const step = { ArrowLeft: -1, ArrowRight: 1 }[e.key];
-  if (!step) return;
-  const tabs = [...e.currentTarget.querySelectorAll('button:not(:disabled)')];
-  const next = tabs[(tabs.indexOf(e.target) + step + tabs.length) % tabs.length];
-  next.focus();
-  next.click();
-}
-
 const TABS = {
   speakers: { body: speakersTab },
   summary: { body: summaryBody, foot: summaryFoot },
@@ -104,7 +94,7 @@ function tabbed(app, v) {
   const active = v.jobTabs.find((tab) => tab.on);
   const { body, foot, cls = '' } = TABS[active.key];
   const footer = foot?.(app, v);
-  return html`<div class="tabs"><div role="tablist" aria-label="Панель записи" onKeyDown=${onTabKey}>${v.jobTabs.map((tab) => html`<button
+  return html`<div class="tabs"><div role="tablist" aria-label="Панель записи" onKeyDown=${chooseByArrows}>${v.jobTabs.map((tab) => html`<button
       type="button" role="tab" key=${tab.key} id=${`tab-${tab.key}`} class=${tab.on ? 'on' : ''} aria-selected=${tab.on} tabIndex=${tab.on ? 0 : -1}
       aria-controls=${tab.on ? 'tab-body' : undefined} disabled=${tab.disabled} onClick=${tab.onClick}>${tab.label}</button>`)}</div>${closePanel(app)}</div>
     <div class=${`sbody ${cls}`} id="tab-body" role="tabpanel" aria-labelledby=${`tab-${active.key}`}

@@ -98,7 +98,8 @@ export function workBar({ recording, title, note, pct: done, showPct, cancelling
     return html`<footer class="work"><span class="bigring rec"><i class="dot-rec"></i></span>${words(title, note)}
       ${btn('Остановить', onStop, { kind: 'sm danger', icon: stopGlyph })}</footer>`;
   }
-  return html`<footer class="work"><span class=${done > 0 ? 'bigring' : 'bigring empty'}>${ring(done)}${showPct && done}</span>${words(title, note)}
+  return html`<footer class="work"><span class=${done > 0 ? 'bigring' : 'bigring empty'} role="progressbar" aria-label=${title}
+      aria-valuenow=${done}>${ring(done)}${showPct && done}</span>${words(title, note)}
     ${btn(cancelling ? 'Отмена…' : 'Отменить', onStop, { kind: 'sm', disabled: cancelling })}</footer>`;
 }
 

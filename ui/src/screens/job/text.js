@@ -10,6 +10,7 @@ const AT_ONCE = 2;
 const STEP_MS = 16;
 const MOST_AT_STEP = 12;
 const TYPING_PAUSE_MS = 350;
+const WORDS = '.ln > span, .bub > p';
 
 const partOf = (index) => Math.floor(index / PART);
 
@@ -54,7 +55,7 @@ class Words extends Component {
 
   /** Words typed since the last drawing stay as they stand; the next one brings their marks. */
   leave() {
-    if (this.base.textContent === this.props.text) this.paint();
+    if (this.base?.textContent === this.props.text) this.paint();
   }
 
   paint() {
@@ -180,6 +181,25 @@ function putCaret(element, atEnd) {
   else selection.collapseToStart();
 }
 
+/** Found words stand in elements of their own. */
+function putCaretAt(element, offset) {
+  putCaret(element, true);
+  const texts = document.createTreeWalker(element, NodeFilter.SHOW_TEXT);
+  for (let left = offset; texts.nextNode(); left -= texts.currentNode.length) {
+    if (left <= texts.currentNode.length) return window.getSelection().collapse(texts.currentNode, left);
+  }
+}
+
+/** What is selected of an element's text. */
+function selectedIn(element, selection) {
+  const range = selection.getRangeAt(0);
+  const words = document.createRange();
+  words.selectNodeContents(element);
+  if (range.compareBoundaryPoints(Range.START_TO_START, words) > 0) words.setStart(range.startContainer, range.startOffset);
+  if (range.compareBoundaryPoints(Range.END_TO_END, words) < 0) words.setEnd(range.endContainer, range.endOffset);
+  return words.toString();
+}
+
 // ---- the whole text --------------------------------------------------------------------------
 
 /**
@@ -192,7 +212,7 @@ export class RecordText extends Component {
     this.root = createRef();
     this.unmeasured = new Set();
     this.pace = 1;
-    for (const name of ['work', 'partChanged', 'onClick', 'onMouseDown', 'onInput', 'onLeave', 'onEnter', 'onKeyDown', 'onPaste']) {
+    for (const name of ['work', 'partChanged', 'onClick', 'onMouseDown', 'onInput', 'onLeave', 'onEnter', 'onKeyDown', 'onPaste', 'onCopy']) {
       this[name] = this[name].bind(this);
     }
     const count = this.count(props);
@@ -206,6 +226,7 @@ export class RecordText extends Component {
       this.width = width || this.width;
     });
     this.watch.observe(this.root.current);
+    document.addEventListener('copy', this.onCopy);
     this.componentDidUpdate();
   }
 
@@ -230,6 +251,7 @@ export class RecordText extends Component {
   componentWillUnmount() {
     cancelAnimationFrame(this.working);
     this.watch.disconnect();
+    document.removeEventListener('copy', this.onCopy);
     if (this.props.app.textView === this) this.props.app.textView = null;
   }
 
@@ -336,6 +358,7 @@ export class RecordText extends Component {
   onClick(e) {
     const { app, id, openMenu } = this.props;
     const found = this.target(e);
+    if (!found) this.onWordsClick(e);
     if (!found || found.isWords) return;
     if (!found.isTime) {
       if (app.consumeDragClick()) app.stop(e);
@@ -346,12 +369,37 @@ export class RecordText extends Component {
     if (app.jobDuration(row)) app.player.seek(lineSecond(row.transcript[found.index]));
   }
 
+  /** Running text is only read; who clicks into it means to correct it, unless the click selects, or ends a selection or a list. */
+  onWordsClick({ target }) {
+    const words = target.closest?.('.ln > span');
+    if (!words || this.ends || !window.getSelection().isCollapsed) return;
+    this.correct(Number(words.parentElement.dataset.idx), caretOffset(words));
+  }
+
+  /** Leads to the same place where it can be corrected. */
+  async correct(index, caret = 0) {
+    const { app, id, named, segments } = this.props;
+    if (!named) return;
+    if (!segments) app.setViewMode(id, 'segments', index);
+    await app.stateApplied();
+    const words = this.controls(index).find((control) => control.isContentEditable);
+    if (words) putCaretAt(words, caret);
+  }
+
+  /** The line whose control has the focus, else the first one in sight. */
+  correctHere() {
+    const { line } = document.activeElement.dataset;
+    const index = line ?? this.props.app.firstRowWhere((row, top) => row.top >= top)?.dataset.idx;
+    if (index !== undefined) this.correct(Number(index));
+  }
+
   openMenuAt(index) {
     const name = this.controls(index).find((control) => !control.isContentEditable && !control.classList.contains('tm'));
     if (name) this.props.openMenu(null, index, name);
   }
 
   onMouseDown(e) {
+    this.ends = !window.getSelection().isCollapsed || !!this.props.app.state.anchorPop;
     const found = this.target(e);
     if (found && !found.isTime && !found.isWords) this.props.app.startSpeakerDrag(this.props.id, found.index, e);
   }
@@ -372,6 +420,36 @@ export class RecordText extends Component {
     if (!text || !this.target(e)?.isWords) return;
     e.preventDefault();
     document.execCommand('insertText', false, text.replace(/\s+/g, ' '));
+  }
+
+  // ---- taking it away --------------------------------------------------------------------------
+
+  selectAll() {
+    const range = document.createRange();
+    range.selectNode(this.root.current);
+    window.getSelection().removeAllRanges();
+    window.getSelection().addRange(range);
+  }
+
+  /** The selected lines, also those that aren't drawn yet when all are. */
+  selectedLines(selection) {
+    const { lines } = this.props;
+    if (selection.containsNode(this.root.current)) return lines;
+    return [...this.root.current.querySelectorAll('[data-idx]')].filter((row) => selection.containsNode(row, true))
+      .map((row) => ({ ...lines[row.dataset.idx], text: selectedIn(row.querySelector(WORDS), selection).trim() }))
+      .filter(({ text }) => text);
+  }
+
+  /** Of more than one line's words, the page's own copy would have names and times stick to them. */
+  onCopy(e) {
+    const selection = window.getSelection();
+    const wordsAt = (node) => node?.parentElement?.closest(WORDS);
+    const isPlain = wordsAt(selection.anchorNode) && wordsAt(selection.anchorNode) === wordsAt(selection.focusNode);
+    if (selection.isCollapsed || isPlain || e.target.closest?.('input, textarea')) return;
+    const lines = this.selectedLines(selection);
+    if (!lines.length) return;
+    e.preventDefault();
+    e.clipboardData.setData('text/plain', lines.length > 1 ? this.props.app.transcriptText(lines) : lines[0].text);
   }
 
   onKeyDown(e) {

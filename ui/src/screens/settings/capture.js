@@ -1,5 +1,5 @@
 // Pages "Микрофон и звук", "Созвоны", "Запись экрана" and "Диктовка".
-import { addPill, levelMeter, linkBtn, micPicker, nbsp, range, trackHead } from '../../ds.js';
+import { addPill, announced, levelMeter, linkBtn, micPicker, nbsp, range, trackHead } from '../../ds.js';
 import { serviceColor } from '../../styles.js';
 import { fmtDuration, fmtTime, plural } from '../../vals-format.js';
 import { AppMark, Icon, comboKeys, html } from '../../util.js';
@@ -159,15 +159,15 @@ export function audioPage(app) {
 
 // ---- Созвоны -------------------------------------------------------------------------------
 
-function callStatus({ callsRecording, callsPaused, callsDetected, callsApp, callsElapsed }) {
-  if (callsRecording) {
-    return html`${callsPaused ? 'Запись на паузе' : 'Записываю'}${callsApp && ` · ${callsApp}`} · <span class="time-slot">${fmtDuration(callsElapsed) || '0:00'}</span>`;
-  }
+function callStatus({ callsRecording, callsPaused, callsDetected, callsApp }) {
+  if (callsRecording) return [callsPaused ? 'Запись на паузе' : 'Записываю', callsApp].filter(Boolean).join(' · ');
   return callsDetected ? `Созвон идёт${callsApp ? ` в ${callsApp}` : ''} — запись не ведётся` : 'Созвон не обнаружен';
 }
 
-const statusRow = (app) => html`<div class="status" role="status">${app.state.callsRecording && html`<i class="dot-rec"></i>`}
-  <span class="grow">${callStatus(app.state)}</span>${app.state.callsRecording
+/** The clock stands outside of what is read out at each change. */
+const statusRow = (app) => html`<div class="status">${app.state.callsRecording && html`<i class="dot-rec"></i>`}
+  <div role="status">${announced(callStatus(app.state))}</div><span class="grow">${app.state.callsRecording
+    && html`· <span class="time-slot">${fmtDuration(app.state.callsElapsed) || '0:00'}</span>`}</span>${app.state.callsRecording
     ? button('Остановить', app.stopCallRecording, { kind: 'xs danger' })
     : button('Записать сейчас', app.startCallRecording)}</div>`;
 

@@ -55,7 +55,7 @@ export function generalPage(app) {
         input({ label: 'Имя файла', value: namingTemplate, onInput: app.onNamingChange }),
         note('Шаблон: {date} дата, {time} время, {name} имя исходника.', { under: true })),
       switchRow({
-        title: 'Перемещать исходник в корзину после обработки', label: 'Удалять исходник после обработки',
+        title: 'Перемещать исходник в корзину после обработки',
         on: deleteSourceAfterSuccess, onClick: app.toggleDeleteSource,
       }),
     )),
@@ -111,9 +111,9 @@ export const comboFailure = ({ state: { dictationFailures, hotkeyRemarks } }, ac
 function sideButton(app, action, combo) {
   const factory = app.state.hotkeyDefaults[action];
   if (factory && !sameCombo(combo, factory)) {
-    return iconButton(`Вернуть ${comboLabel(factory)}`, 'i-rotate', () => app.resetHotkey(action));
+    return iconButton(`Вернуть ${comboLabel(factory)}`, 'i-rotate', () => app.resetHotkey(action), { of: HOTKEY_TITLES[action] });
   }
-  if (combo && action !== 'dictate') return iconButton('Снять клавишу', 'i-x', () => app.unsetHotkey(action));
+  if (combo && action !== 'dictate') return iconButton('Снять клавишу', 'i-x', () => app.unsetHotkey(action), { of: HOTKEY_TITLES[action] });
   return html`<span></span>`;
 }
 
@@ -131,6 +131,7 @@ function hotkeyRow(app, [action, hint]) {
 const WINDOW_KEYS = [
   ['Расшифровка',
     [['mod+KeyF'], 'Найти в тексте'],
+    [['F2'], 'Исправить текст'],
     [['Enter', 'shift+Enter'], 'Следующее и предыдущее совпадение'],
     [['Escape'], 'Закрыть поиск'],
     [['Enter'], 'Отправить вопрос в AI-чате'],

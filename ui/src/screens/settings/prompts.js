@@ -1,5 +1,5 @@
 // Pages "Конспект" and "AI-чат": the prompts, and the editor of one.
-import { badge, iconButton, input } from '../../ds.js';
+import { badge, iconButton, input, radioGroup } from '../../ds.js';
 import { Icon, PromptIcon, html } from '../../util.js';
 import { button, card, field, note, section, switchRow, waitLine } from './parts.js';
 
@@ -120,8 +120,7 @@ function editor(app) {
       }), fieldError(errors.title)),
       field({ title: 'Значок' }, html`<div class="row" style=${{ gap: 12, flexWrap: 'wrap' }}>${tile(app, draft, 40)}
         ${button('Выбрать значок', app.openIconPicker, { kind: 'sm' })}
-        <span class="hues" role="radiogroup" aria-label="Цвет">${
-          COLORS.map((color) => hueButton(app, color, draft.color))}</span></div>`),
+        ${radioGroup('Цвет', 'hues', COLORS.map((color) => hueButton(app, color, draft.color)))}</div>`),
       field({ title: 'Текст промпта' }, html`<textarea class=${errors.body ? 'input bad' : 'input'} aria-label="Текст промпта"
         aria-invalid=${errors.body ? true : undefined} placeholder="Перескажи разговор кратко и по делу…" value=${draft.body}
         style=${{ height: 180, minHeight: 180, maxHeight: 420, resize: 'vertical' }} onInput=${app.onPromptField('body')}></textarea>`,

@@ -1,6 +1,6 @@
 // Pages "Локальные" and "Облачные": where language models run.
 import { fmtBytes } from '../../backend/format.js';
-import { badge, iconButton, input, linkBtn, nbsp, progressBar, spinner, stepDot } from '../../ds.js';
+import { announced, badge, iconButton, input, linkBtn, nbsp, progressBar, spinner, stepDot } from '../../ds.js';
 import { logoFor } from '../../logos.js';
 import { AppMark, Icon, html } from '../../util.js';
 import { modelNames } from '../../vals-ai-setup.js';
@@ -139,7 +139,7 @@ const ollamaSteps = (app) => [
 ];
 
 const WHAT_IS_OLLAMA = 'Ollama — отдельная бесплатная программа. Она держит нейронку на вашем компьютере: интернет не нужен, '
-  + 'разговор никуда не уходит. Вместе с приложением она не ставится.';
+  + 'разговор никуда не уходит. Приложение её не качает и в свой вес не тащит.';
 
 function missingOllama(app) {
   const { aiOllamaDraft } = app.state;
@@ -252,13 +252,13 @@ function balanceNote({ aiBalance, aiBalanceSpent, aiBalanceError, aiBalanceFor }
   if (aiBalanceFor !== provider) return null;
   if (aiBalanceError) return note(aiBalanceError, { tone: 'bad', under: true, role: 'alert' });
   const spent = aiBalanceSpent ? ` · всего потрачено ${money(aiBalanceSpent)}` : '';
-  const text = `На счету ${money(aiBalance)}${spent}. Лимит ключа сервис не сообщает — он может закончиться раньше.`;
+  const text = `На счету ${money(aiBalance)}${spent}. Лимит ключа сервис не отдаёт — он может закончиться раньше.`;
   return aiBalance && note(text, { under: true });
 }
 
 function storedKey(app, provider) {
   const { tone, label } = keyState(app.state, provider);
-  const badge = html`<span class=${`state ${tone}`} role="status"><b></b>${label}</span>${iconButton('Проверить заново', 'i-rotate',
+  const badge = html`<span class=${`state ${tone}`} role="status"><b></b>${announced(label)}</span>${iconButton('Проверить заново', 'i-rotate',
     app.refreshAiBalance, { size: 12, style: { width: 24, height: 24, margin: '-2px 0 -2px -4px', borderRadius: 7 } })}`;
   return field({ title: 'API-ключ', badge }, html`<div class="plain">
     <span class="grow cut" role="img" aria-label="Ключ сохранён" style=${{ letterSpacing: '.16em', color: 'var(--muted)' }}>${

@@ -1,7 +1,7 @@
 // Pages "Память" and "Скорость".
 import { fmtBytes } from '../../backend/format.js';
 import { shortLabelFromEntry } from '../../backend/rows.js';
-import { iconButton, linkBtn, nbsp, spinner } from '../../ds.js';
+import { announced, iconButton, linkBtn, nbsp, spinner } from '../../ds.js';
 import { benchTime, benchTimes, dictationWait, fmtAgo, plural } from '../../vals-format.js';
 import { html } from '../../util.js';
 import { button, card, footnote, note, section } from './parts.js';
@@ -14,11 +14,11 @@ const AREAS = {
   calls: ['Записи созвонов и экрана', '#ff8a75', 'Звук, след мыши и правки роликов'],
   models: ['Модели распознавания', '#63c9f5'],
   transcripts: ['История записей', '#6ee09e'],
-  exports: ['Расшифровки', '#8fd3a8', 'Копии, которые хранит приложение'],
+  exports: ['Расшифровки', '#8fd3a8', 'Копии, которыми владеет приложение'],
   updates: ['Установщики обновлений', '#f5c563'],
   words: ['Кэш слов', '#7fb2c9', 'Пересчитается сам, когда понадобится'],
   logs: ['Журнал', '#8a97a3'],
-  bugreports: ['Отчёты о проблемах', '#9aa8b4'],
+  bugreports: ['Баг-репорты', '#9aa8b4'],
   preview: ['Временные превью', '#6f7c88'],
 };
 
@@ -53,8 +53,8 @@ function storageRow(app, area) {
       area.remark}</small>`}</div>${area.files && html`<div class="cnt">${area.files}</div>`}</div>
     <span class="sz">${area.size}</span><span class="pc">${area.shareLabel}</span>
     ${area.clearing ? html`<span class="pc">…</span>` : area.canClear
-      ? iconButton('Очистить', 'i-trash', () => app.clearStorage(area.id, area.label)) : html`<span></span>`}
-    ${area.canOpen ? iconButton('Открыть папку', 'i-folder', () => app.openStorageArea(area.id)) : html`<span></span>`}
+      ? iconButton('Очистить', 'i-trash', () => app.clearStorage(area.id, area.label), { of: area.label }) : html`<span></span>`}
+    ${area.canOpen ? iconButton('Открыть папку', 'i-folder', () => app.openStorageArea(area.id), { of: area.label }) : html`<span></span>`}
   </div>`;
 }
 
@@ -140,7 +140,7 @@ function benchFoot(app, rows) {
   if (benchRunning) {
     const progress = benchTotal ? ` — ${benchIndex} из ${benchTotal}` : '';
     return html`<span style=${{ color: 'var(--accent-text)' }}>${spinner()}</span>
-      <span class="small grow" role="status">Считаю ${benchNow}${progress}</span>
+      <span class="small grow" role="status">${announced(`Считаю ${benchNow}${progress}`)}</span>
       <button type="button" class="tlink" onClick=${app.benchCancel}>Остановить</button>`;
   }
   const repos = backendModels.filter((entry) => entry.downloaded).map((entry) => entry.repo);
@@ -156,10 +156,10 @@ export function benchPage(app) {
   const { backendModels, bench, benchError, benchRunning } = app.state;
   const { rows, referenceWidth, verdict, live } = benchTable(app.state);
   return [html`<section class="sec">
-    <p class="dsc" style=${{ marginBottom: 14, maxWidth: 720 }}>${nbsp('За сколько этот компьютер расшифрует час записи. Длина '
+    <p class="dsc" style=${{ marginBottom: 14, maxWidth: 720 }}>${nbsp('Час записи на этой машине обработается за столько. Длина '
       + 'полосы — во сколько раз это быстрее самой записи. Замеряем на одном и том же '
-      + `${bench?.seconds || 30}-секундном отрезке живой речи, поэтому сравнивать можно и модели, `
-      + 'и компьютеры.')}</p>
+      + `${bench?.seconds || 30}-секундном отрезке живой речи, вшитом в приложение: поэтому числа сравнимы и между моделями, `
+      + 'и между машинами.')}</p>
     ${backendModels.length > 0 && card(
       html`<div class="bn" style=${{ minHeight: 36 }}><span></span><span></span>
         <span class="tiny muted" style=${{ textAlign: 'right' }}>Час записи — за</span></div>`,

@@ -73,7 +73,7 @@ export function speakersPage(app) {
       }),
       savedOn && row({
         title: 'Порог узнавания голоса', wide: true,
-        text: 'Если путает людей — поднимите, если заводит новые имена вместо знакомых — опустите.',
+        text: 'Путает людей — поднимите, заводит новые имена вместо знакомых — опустите.',
         slider: rangeRow({
           label: 'Порог узнавания голоса', value: voiceThreshold, min: 50, max: 100,
           onInput: app.onVoiceThresholdChange, onCommit: app.commitVoiceThreshold,

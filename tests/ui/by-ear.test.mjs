@@ -1,0 +1,45 @@
+// The main window without a mouse and without a look at it: where the focus goes, and what a screen reader hears.
+import assert from 'node:assert/strict';
+import test from 'node:test';
+import { record } from './job-page.mjs';
+import { openSettings } from './settings-page.mjs';
+
+test('the focus stays on a named screen, buttons name what they act on, rows of choices are one stop, and news are said', async (t) => {
+  const items = ['Планёрка', 'Звонок'].map((title) => record({ title, key: `/m/${title}.wav`, file: `/m/${title}.wav` }));
+  const { page, show, problems, close } = await openSettings({ history_page: { items, total: 2, nextCursor: null } });
+  t.after(close);
+  const press = (name, key = 'Enter') => page.getByRole('button', { name, exact: true }).press(key);
+  const focused = (name) => page.waitForFunction((wanted) => document.activeElement.ariaLabel === wanted, name);
+
+  await press('История');
+  await press('Удалить: Планёрка');
+  await press('Удалить');
+  await focused('История');
+  await page.waitForFunction(() => fake.named('say').some(({ text }) => text.startsWith('Запись удалена')));
+  await press('Звонок');
+  await focused('Звонок');
+  await press('Переименовать: Мария Константинопольская-Белых');
+  await page.keyboard.press('Escape');
+  await page.keyboard.press('Control+f');
+  await page.keyboard.press('Escape');
+  await focused('Звонок');
+
+  await show('calls');
+  const stops = await page.locator('[role="radiogroup"]').evaluateAll((rows) => rows.filter((row) => row.offsetParent)
+    .map((row) => row.querySelectorAll('[tabindex="0"]').length));
+  assert.ok(stops.length > 5 && stops.every((count) => count === 1), String(stops));
+  const discord = page.getByRole('radiogroup', { name: 'Discord' }).getByRole('radio');
+  await discord.first().press('ArrowLeft');
+  await page.waitForFunction(() => fake.named('set_call_rule').at(-1)?.rule === 'off');
+  assert.equal(await discord.last().evaluate((radio) => document.activeElement === radio), true);
+
+  // A new paragraph is read out, so the running clock must not make one.
+  const change = (state) => page.evaluate(async (patch) => {
+    const before = document.querySelector('.status p');
+    app.setState(patch);
+    await app.stateApplied();
+    return !before.isConnected;
+  }, state);
+  assert.deepEqual([await change({ callsRecording: true }), await change({ callsElapsed: 7 }), await change({ callsPaused: true })], [true, false, true]);
+  assert.deepEqual(problems, []);
+});
