@@ -46,6 +46,15 @@ TEST_F(Arguments, FilesAndRestarts) {
     EXPECT_FALSE(lib::has_autostart({"korvel", "--autostart=1"}));
 }
 
+TEST_F(Arguments, AnUnknownOptionIsToldAndHelpIsGiven) {
+    EXPECT_FALSE(lib::answer_at_once({"korvel", "--autostart", "a.mp4", "--ctx", "both", "--b.mp4"}));
+    EXPECT_EQ(lib::answer_at_once({"korvel", "--help"})->exit_code, 0);
+    auto refused = lib::answer_at_once({"korvel", "a.mp4", "--dmeo"});
+    ASSERT_TRUE(refused);
+    EXPECT_EQ(refused->exit_code, 2);
+    EXPECT_TRUE(refused->text.starts_with("Нет такого ключа: --dmeo\n"));
+}
+
 class FirstStart : public TempHome {
 protected:
     void start() {
