@@ -8,7 +8,17 @@
 
 namespace base {
 
-enum class ErrorKind { failed, cancelled, full_disk, too_large, no_answer, busy };
+enum class ErrorKind {
+    failed,
+    cancelled,
+    full_disk,
+    too_large,
+    no_answer,
+    busy,
+    not_allowed,
+    no_tool,
+    unreadable
+};
 
 // What went wrong, as the sentence that the user reads.
 struct Error {
@@ -21,6 +31,9 @@ struct Error {
     bool full_disk() const { return kind == ErrorKind::full_disk; }
     bool no_answer() const { return kind == ErrorKind::no_answer; }  // of a tool that was asked about a file
     bool busy() const { return kind == ErrorKind::busy; }            // somebody else has it now
+    bool not_allowed() const { return kind == ErrorKind::not_allowed; }  // the user has to allow it first
+    bool no_tool() const { return kind == ErrorKind::no_tool; }          // it is still being fetched
+    bool unreadable() const { return kind == ErrorKind::unreadable; }    // and will be next time, too
 };
 
 // For work that threw: the log has the PANIC line.
@@ -48,6 +61,10 @@ inline std::unexpected<Error> fail_text(std::string text) {
 template <class... Args>
 std::unexpected<Error> fail_because(const Error& cause, fmt::format_string<Args...> format, Args&&... args) {
     return std::unexpected(Error{fmt::format(format, std::forward<Args>(args)...), cause.kind});
+}
+
+inline std::unexpected<Error> fail_as(ErrorKind kind, std::string text) {
+    return std::unexpected(Error{std::move(text), kind});
 }
 
 inline std::unexpected<Error> fail_cancelled(std::string text = "задача отменена") {

@@ -97,7 +97,7 @@ base::Result<> Calls::begin(const CallApp& app, bool is_call, std::optional<Vide
                             const Beginning& beginning) {
     {
         std::lock_guard lock(mutex_);
-        if (recording_) return base::fail("запись уже идёт");
+        if (recording_) return base::fail_as(base::ErrorKind::busy, "запись уже идёт");
         starting_ = true;
         last_saved_ = {};
     }

@@ -30,6 +30,8 @@ struct Refusal {
     std::string text;
     std::optional<screenrec::Volume> short_volume{};
     bool dialog_closed = false;  // the desktop's own, in which one picks
+    // Busy: another recording runs. Cancelled: nobody need hear of it.
+    base::ErrorKind kind = base::ErrorKind::failed;
 };
 
 // From any thread but the main one: a start blocks through its countdown and while the microphone opens.
@@ -89,7 +91,8 @@ std::optional<calls::CallApp> app_of_window(const screenrec::WindowRecord& windo
 // meeting.
 std::optional<screenrec::WindowRecord> pick_call_window(std::vector<screenrec::WindowRecord> windows);
 
-Json error_view(const std::string& error);  // for the recording window; technical texts stay in the log
+inline constexpr const char* kWindowGone = "Этого окна уже нет. Выберите окно заново.";
+Json error_view(const base::Error& error);  // for the recording window; technical texts stay in the log
 
 // An ordinary window of another program, big enough to be worth it.
 bool is_recordable(const screenrec::WindowRecord& window);

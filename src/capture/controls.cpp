@@ -35,7 +35,7 @@ void reset_selection(const Cover& cover) {
 // Before the user aims at something that this desktop won't give.
 bool screen_can_be_recorded() {
     const auto access = screenrec::check_screen_access(screenrec::DisplaySource{});
-    if (!access) recwin::show_view(error_view(access.error().text));
+    if (!access) recwin::show_view(error_view(access.error()));
     return access.has_value();
 }
 

@@ -54,14 +54,14 @@ std::optional<WindowRecord> pick_call_window(std::vector<WindowRecord> windows) 
     return size_of(largest) > 4 * size_of(windows.front()) ? largest : windows.front();
 }
 
-Json error_view(const std::string& error) {
-    const std::string_view first = base::first_chars(error, 1);
-    std::string text = error;
-    if (error == "запись уже идёт")
+Json error_view(const base::Error& error) {
+    const std::string_view first = base::first_chars(error.text, 1);
+    std::string text = error.text;
+    if (error.busy())
         text = "Уже идёт другая запись. Остановите её через значок в трее и начните снова.";
-    else if (base::upper(first) != first || error.contains('('))
+    else if (base::upper(first) != first || error.text.contains('('))
         text = "Не удалось начать запись. Подробности — в журнале приложения.";
-    return {{"view", "error"}, {"text", text}, {"retry_pick", error.starts_with("Этого окна уже нет")}};
+    return {{"view", "error"}, {"text", text}, {"retry_pick", error.text == kWindowGone}};
 }
 
 Json recordable_windows() {

@@ -45,8 +45,6 @@ struct ScreenRequest {
     uint64_t own_window = 0;
 };
 
-inline constexpr const char* kNeverAsked =
-    "рабочий стол ещё не спрашивал о записи экрана";   // within an error
 inline constexpr uint64_t kPickedWindow = UINT64_MAX;  // the one that the user picks when the desktop asks
 
 // What may be recorded, for as long as somebody holds it.

@@ -69,7 +69,6 @@ Json assembled_fields(const fs::path& video);
 Json failed_assembly_fields(const Json& record, const fs::path& target, const base::Error& error);
 
 inline constexpr const char* kWorkingFilesGone = "рабочие файлы ролика не найдены";
-inline constexpr const char* kNothingReadable = "сборка видео: ни один отрезок не читается";
 // The pages know it.
 inline constexpr const char* kDiskOfSmallFiles = "диск не хранит файлы больше 4 ГБ";
 

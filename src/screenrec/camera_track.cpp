@@ -25,14 +25,14 @@ void CameraTrack::start_segment() {
     job_.output = camera_segment_path(base_, segments_.empty() ? 1 : segments_.back().n + 1);
     auto starter =
         base::Worker<FilmingStart>::start("kv-camera", [job = job_] { return start_camera_recorder(job); });
-    if (!starter) return fail("поток камеры не запустился: " + starter.error().text);
+    if (!starter) return fail({"поток камеры не запустился: " + starter.error().text});
     starter_ = std::move(*starter);
 }
 
 void CameraTrack::collect_start() {
     auto started = std::exchange(starter_, std::nullopt)->take().value_or(base::fail("поток камеры упал"));
     if (!started && job_.cancel.is_set()) return;
-    if (!started) return fail(started.error().text);
+    if (!started) return fail(started.error());
     running_ = std::move(*started);
     if (segments_.empty()) {
         size_ = running_->slot->size();
@@ -47,14 +47,14 @@ void CameraTrack::collect_start() {
     if (std::exchange(restart_, false)) start_segment();
 }
 
-std::optional<std::string> CameraTrack::trouble() {
-    if (auto failure = running_->converter->failure()) return failure;
-    if (auto lost = running_->slot->error()) return lost->text;
+std::optional<base::Error> CameraTrack::trouble() {
+    if (auto failure = running_->converter->failure()) return base::Error{*failure};
+    if (auto lost = running_->slot->error()) return lost;
     if (frames_.still_for(running_->slot->generation(), clock_.millis()) >= kNoFrames)
-        return fmt::format("камера не шлёт кадры {} с", kNoFrames / 1000);
+        return base::Error{fmt::format("камера не шлёт кадры {} с", kNoFrames / 1000)};
     if (file_.still_for(base::size_of(running_->output), clock_.millis()) < kNoGrowth) return std::nullopt;
     running_->converter->kill();
-    return fmt::format("файл камеры не растёт {} с", kNoGrowth / 1000);
+    return base::Error{fmt::format("файл камеры не растёт {} с", kNoGrowth / 1000)};
 }
 
 std::optional<CameraTrack::Failure> CameraTrack::watch() {
@@ -72,10 +72,11 @@ void CameraTrack::close_segment(Instant at) {
     stopper_ = finish_in_background("kv-camera-stop", std::move(running_));
 }
 
-void CameraTrack::fail(const std::string& reason) {
+void CameraTrack::fail(base::Error reason) {
     failed_ = true;
-    failure_ = Failure{tidy_error_text(reason), !segments_.empty()};
-    base::log_warn("запись экрана: камера не пишется ({}) — экран пишется дальше{}", failure_->reason,
+    reason.text = tidy_error_text(reason.text);
+    failure_ = Failure{std::move(reason), !segments_.empty()};
+    base::log_warn("запись экрана: камера не пишется ({}) — экран пишется дальше{}", failure_->reason.text,
                    failure_->kept ? ", снятое камерой сохранено" : "");
     close_segment(now());
 }

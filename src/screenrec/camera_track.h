@@ -16,7 +16,7 @@ namespace screenrec {
 class CameraTrack {
 public:
     struct Failure {
-        std::string reason;
+        base::Error reason;
         bool kept = false;  // there is footage from before
     };
 
@@ -41,9 +41,9 @@ private:
 
     void start_segment();
     void collect_start();
-    std::optional<std::string> trouble();
+    std::optional<base::Error> trouble();
     void close_segment(Instant at);
-    void fail(const std::string& reason);
+    void fail(base::Error reason);
 
     const fs::path base_;
     const base::Clock& clock_;

@@ -142,12 +142,12 @@ Result<> open_camera(Filming& filming, FrameSize size) {
         if (slot->generation() > 0 || now() >= patience || !is_dark(picture)) slot->publish(picture);
     };
     auto stream = ask_camera(filming.camera, size, handler);
-    if (!stream) return base::fail("камера не открылась: {}", stream.error().text);
+    if (!stream) return base::fail_because(stream.error(), "камера не открылась: {}", stream.error().text);
     filming.stream = std::move(*stream);
     if (filming.slot->wait_first(kFirstFrame)) return {};
-    const auto lost = filming.slot->error();
-    return base::fail("камера не открылась: {}",
-                      lost ? lost->text : fmt::format("ни кадра за {} с", kFirstFrame.count()));
+    if (auto lost = filming.slot->error())
+        return base::fail_because(*lost, "камера не открылась: {}", lost->text);
+    return base::fail("камера не открылась: ни кадра за {} с", kFirstFrame.count());
 }
 
 std::vector<std::string> preview_output_args() {

@@ -64,8 +64,7 @@ FilmingStart start_camera_recorder(const CameraJob& job);  // renews the preview
 // Nothing but the preview still.
 FilmingStart start_camera_preview(const ChosenCamera& camera, const base::CancelFlag& cancel);
 
-inline constexpr std::string_view kCameraRefused = "нет разрешения на камеру";  // within an error
-std::string tidy_error_text(std::string_view text);                             // without device paths
+std::string tidy_error_text(std::string_view text);  // without device paths
 
 // Milliseconds of the recording from one instant to another, without its pauses; negative when it goes back.
 int64_t timeline_ms(const audio_in::PauseList& pauses, Instant from, Instant to);

@@ -228,7 +228,8 @@ Result<fs::path> wait_own_converter(const base::CancelFlag& cancel) {
     models::ensure_tools_in_background();
     for (const Instant end = now() + 30s; now() < end && !cancel.wait_for(500ms);)
         if (auto found = models::resolve_tool("ffmpeg")) return found;
-    return base::fail("{} — он скачивается сейчас. Попробуйте через пару минут.", kConverterMissing);
+    return base::fail_as(base::ErrorKind::no_tool,
+                         "FFmpeg ещё не скачан — он скачивается сейчас. Попробуйте через пару минут.");
 }
 
 }  // namespace screenrec

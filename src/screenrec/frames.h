@@ -106,7 +106,6 @@ std::vector<std::pair<std::string, std::string>> converter_variables();  // its 
 
 std::optional<std::string> ffmpeg_log_last_line(const fs::path& log);  // the last one that says something
 
-inline constexpr std::string_view kConverterMissing = "FFmpeg ещё не скачан";  // how that error begins
-Result<fs::path> wait_own_converter(const base::CancelFlag& cancel);           // gives its download 30 s
+Result<fs::path> wait_own_converter(const base::CancelFlag& cancel);  // gives its download 30 s
 
 }  // namespace screenrec

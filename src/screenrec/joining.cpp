@@ -187,7 +187,8 @@ JoinedSegments::~JoinedSegments() {
 }
 
 Result<Arguments> JoinedSegments::input() const {
-    if (readable_.empty()) return base::fail_text(kNothingReadable);
+    if (readable_.empty())
+        return base::fail_as(base::ErrorKind::unreadable, "сборка видео: ни один отрезок не читается");
     Arguments arguments = {"-fflags", "+discardcorrupt"};
     if (readable_[0].at_ms > 0) append(arguments, {"-itsoffset", seconds_text(readable_[0].at_ms)});
     if (readable_.size() == 1) {

@@ -29,9 +29,8 @@ constexpr const char* kAwakeReason = "Запись экрана";
 constexpr const char* kStoppedByUser = "показ остановлен на рабочем столе";
 
 const char* camera_warning(const CameraTrack::Failure& failure) {
-    if (failure.reason.contains("держит другая программа"))
-        return "Камера занята другой программой\u00a0— экран пишется без неё.";
-    if (failure.reason.contains(kCameraRefused))
+    if (failure.reason.busy()) return "Камера занята другой программой\u00a0— экран пишется без неё.";
+    if (failure.reason.not_allowed())
         return "Нет доступа к камере\u00a0— экран пишется без неё. Разрешите камеру в настройках системы.";
     return failure.kept ? "Камера отключилась\u00a0— снятое сохранено, экран пишется дальше."
                         : "Камера не включилась\u00a0— экран пишется без неё.";
@@ -169,19 +168,19 @@ private:
         } else if (started.error().cancelled()) {
             source_ended(kStoppedByUser);
         } else if (!screen_.first_picture()) {
-            give_up(started.error().text);
+            give_up(started.error());
         } else if (!watch_window() && !std::exchange(waits_for_screen_, !screen_request(screen_.source()))) {
             base::log_warn("запись экрана: новый отрезок видео не пошёл: {}", started.error().text);
             links_.warn("video_resume_failed", "Видео не продолжилось. Звук и текст пишутся.");
         }
     }
 
-    void give_up(const std::string& reason) {
-        base::log_warn("запись экрана: видео не пошло: {}", reason);
+    void give_up(const base::Error& reason) {
+        base::log_warn("запись экрана: видео не пошло: {}", reason.text);
         const char* text = "Видео не записывается. Звук и текст пишутся.";
-        if (reason.starts_with(kConverterMissing))
+        if (reason.no_tool())
             text = "Видео не записывается\u00a0— FFmpeg ещё скачивается. Звук и текст пишутся.";
-        if (reason.contains(platform::kNeverAsked))
+        if (reason.not_allowed())
             text = "Видео не записывается: сначала запишите экран сами, и рабочий стол спросит разрешение.";
         links_.warn("video_failed", text);
         given_up_ = true;

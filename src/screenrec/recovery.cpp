@@ -142,7 +142,7 @@ Json assembled_fields(const fs::path& video) {
 }
 
 Json failed_assembly_fields(const Json& record, const fs::path& target, const base::Error& error) {
-    const int64_t tries = base::json_int(record, "video_tries") + (error.text == kNothingReadable);
+    const int64_t tries = base::json_int(record, "video_tries") + error.unreadable();
     Json fields = {{"video", nullptr}, {"video_error", error.text}, {"video_tries", tries}};
     if (tries < kTries) fields.update({{"video_pending", true}, {"video_planned", base::path_text(target)}});
     return fields;

@@ -11,15 +11,15 @@ using namespace std::chrono_literals;
 namespace {
 
 // Comes back with what went wrong, or with nothing when it was stopped.
-std::optional<std::string> feed_preview(const ChosenCamera& camera, const base::CancelFlag& stop,
+std::optional<base::Error> feed_preview(const ChosenCamera& camera, const base::CancelFlag& stop,
                                         const std::function<void()>& on_picture) {
     const auto before = base::file_stamp(preview_image_path());
     auto filming = start_camera_preview(camera, stop);
     if (stop.is_set()) return std::nullopt;
-    if (!filming) return filming.error().text;
+    if (!filming) return filming.error();
     for (bool ready = false; !stop.wait_for(100ms);) {
-        if (auto failure = (*filming)->converter->failure()) return failure;
-        if (auto lost = (*filming)->slot->error()) return lost->text;
+        if (auto failure = (*filming)->converter->failure()) return base::Error{*failure};
+        if (auto lost = (*filming)->slot->error()) return lost;
         const auto still = base::file_stamp(preview_image_path());
         if (still && still != before && !std::exchange(ready, true)) on_picture();
     }
@@ -43,10 +43,10 @@ void run_camera_standby(const std::string& name, const base::CancelFlag& stop,
             last_problem.clear();
             report(StandbyReport::picture_ready);
         });
-        if (!problem || tidy_error_text(*problem) == last_problem) continue;
-        last_problem = tidy_error_text(*problem);
+        if (!problem || tidy_error_text(problem->text) == last_problem) continue;
+        last_problem = tidy_error_text(problem->text);
         base::log_warn("камера до старта записи: {}", last_problem);
-        report(last_problem.contains(kCameraRefused) ? StandbyReport::refused : StandbyReport::problem);
+        report(problem->not_allowed() ? StandbyReport::refused : StandbyReport::problem);
     } while (!stop.wait_for(3s));
 }
 

@@ -427,7 +427,8 @@ base::Result<Sound> download_sound(const std::string& link, const fs::path& fold
     if (ended->status.ok() && lines.is_live())
         return base::fail("это прямой эфир — его можно расшифровать, когда он закончится");
     const std::string errors = base::lower(ended->errors);
-    if (!downloader->outdated && wants_sign_in(link, errors)) return base::fail(kSignInNeeded);
+    if (!downloader->outdated && wants_sign_in(link, errors))
+        return base::fail_as(base::ErrorKind::not_allowed, "YouTube просит войти в аккаунт");
     if (ended->status.ok() || errors.contains("unsupported url")) return base::fail(kNothingThere);
     if (!base::entries_of(work).empty()) tidy.dismiss();  // the next try goes on with it
     return base::fail_text(reason_for(ended->errors, downloader->outdated));

@@ -10,8 +10,6 @@
 
 namespace youtube {
 
-inline constexpr const char* kSignInNeeded = "YouTube просит войти в аккаунт";
-
 std::filesystem::path downloads_folder();  // one folder in it for each link
 
 // The folder of a download that hasn't ended, or broke off, holds this one with what has come.

@@ -129,7 +129,7 @@ struct LinkJobs::State {
         remove_unless_begun(job.folder);
         if (sound || sound.error().cancelled()) return send("job:cancelled", link);
         base::Json payload = {{"message", sound.error().text}};
-        if (sound.error().text == kSignInNeeded) payload["code"] = "youtube_bot";
+        if (sound.error().not_allowed()) payload["code"] = "youtube_bot";
         send("job:error", link, std::move(payload));
     }
 

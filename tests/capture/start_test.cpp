@@ -73,11 +73,11 @@ TEST(CallWindow, IsTheFrontOneUnlessThatIsAMereBar) {
 
 TEST(ErrorView, ShowsOnlySentencesForTheUser) {
     for (auto technical : {"не найден подключённый экран", "no such device", "Видео не пошло (код 1)"})
-        EXPECT_EQ(error_view(technical)["text"],
+        EXPECT_EQ(error_view({technical})["text"],
                   "Не удалось начать запись. Подробности — в журнале приложения.");
-    EXPECT_EQ(error_view(screenrec::kDisplayGone),
+    EXPECT_EQ(error_view({screenrec::kDisplayGone}),
               (Json{{"view", "error"}, {"text", screenrec::kDisplayGone}, {"retry_pick", false}}));
-    EXPECT_EQ(error_view("Этого окна уже нет. Выберите окно заново.")["retry_pick"], true);
+    EXPECT_EQ(error_view({kWindowGone})["retry_pick"], true);
 }
 
 }  // namespace

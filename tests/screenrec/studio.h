@@ -101,7 +101,7 @@ public:
                                                                 const platform::CameraFormat&, int width,
                                                                 int height,
                                                                 platform::PictureHandler handler) override {
-        if (busy) return base::fail("камера не открылась — её держит другая программа");
+        if (busy) return base::fail_as(base::ErrorKind::busy, "занята");
         while (hangs) base::sleep_ms(10);
         return std::make_unique<Frames>(*this, width, height, handler);
     }

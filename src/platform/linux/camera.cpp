@@ -34,19 +34,19 @@ bool ask(int device, unsigned long request, void* data) {
     return answer >= 0;
 }
 
-std::string reason_of(int error) {
+base::Error reason_of(int error) {
     switch (error) {
         case ENOENT:
         case ENODEV:
         case ENXIO:
-            return "камера не найдена";
+            return {"камера не найдена"};
         case EACCES:
         case EPERM:
-            return "нет разрешения на камеру";
+            return {"нет разрешения на камеру", base::ErrorKind::not_allowed};
         case EBUSY:
-            return "камера не открылась — её держит другая программа";
+            return {"камера не открылась — её держит другая программа", base::ErrorKind::busy};
         default:
-            return "камера не запустилась: " + base::system_error_text(error);
+            return {"камера не запустилась: " + base::system_error_text(error)};
     }
 }
 
@@ -90,12 +90,13 @@ public:
 private:
     void run(const native::StreamThread::Opened& opened) {
         bool runs = open();
-        opened(runs ? base::Result<>() : base::fail_text(reason_of(errno)));
+        opened(runs ? base::Result<>() : std::unexpected(reason_of(errno)));
         while (runs && !thread_.is_stopping()) {
             pollfd waiting{device_.get(), POLLIN, 0};
             if (::poll(&waiting, 1, kStopCheck) <= 0) continue;
             if (take_picture()) continue;
-            if (handler_.lost) handler_.lost({errno == ENODEV ? "камера отключена" : reason_of(errno)});
+            if (handler_.lost)
+                handler_.lost(errno == ENODEV ? base::Error{"камера отключена"} : reason_of(errno));
             return;
         }
     }

@@ -187,7 +187,9 @@ private:
         if (!wanted) return base::fail("этой части экрана нет");
         wish.token = read_cast_token(wanted->id);
         for (;;) {
-            if (wish.token.empty() && !wish.may_ask) return base::fail_text(kNeverAsked);
+            if (wish.token.empty() && !wish.may_ask)
+                return base::fail_as(base::ErrorKind::not_allowed,
+                                     "рабочий стол ещё не спрашивал о записи экрана");
             auto cast = Cast::ask(wish);
             if (!cast) return base::pass(cast);
             const auto came = find_display([&](const Display& each) {
