@@ -206,7 +206,7 @@ TEST(SoundIn, TellsWhoHoldsAMicrophoneAndWhoIsMuted) {
     EXPECT_TRUE(holds_it(true));
 }
 
-TEST(SoundIn, HearsProgramsOfPipeWireAlsoAfterARestartOfTheServer) {
+TEST(SoundIn, HearsProgramsOfPipeWireBesideAStreamWithoutALoudspeakerAndAfterARestart) {
     std::string folder = *base::user_temp_dir() / "pipewire";
     // The package that brings this file would also replace the sound server of the developer's desktop.
     std::string settings = folder + "/pulse.conf";
@@ -238,7 +238,12 @@ TEST(SoundIn, HearsProgramsOfPipeWireAlsoAfterARestartOfTheServer) {
     ASSERT_TRUE(eventually([] { return run("pactl", {"get-default-sink"}) == "speaker"; }));
 
     std::string play = "XDG_RUNTIME_DIR=" + folder + " pw-play ";
-    Foreign call(play + tone_file(440)), music(play + tone_file(1500));
+    Foreign call(
+        fmt::format("sh -c '{0}--target 0 {1} & {0}{2} & wait'", play, tone_file(1000), tone_file(440))),
+        music(play + tone_file(1500));
+    ASSERT_TRUE(eventually([] {
+        return std::ranges::count(run("pactl", {"list", "short", "sink-inputs"}), '\n') == 2;
+    }));
     Listener one({.source = SoundSource::program, .process = call.pid});
     EXPECT_TRUE(one.hears({440}, {1500}));
     server->kill();

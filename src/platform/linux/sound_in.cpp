@@ -331,11 +331,12 @@ private:
     }
 
     // One tap for each playing stream of the wanted programs. A stream that moves to another device ends its
-    // tap.
+    // tap. One without a device sounds nowhere, and PipeWire drops whoever asks to hear it.
     void follow_programs(Server& server) {
         Owners owners(server);
         std::set<uint32_t> wanted;
         auto add = [&](const pa_sink_input_info& input) {
+            if (input.sink == PA_INVALID_INDEX) return;
             int pid = owners.pid_of(input);
             bool fits = request_.source == SoundSource::program ? is_part_of(pid, request_.process)
                                                                 : !is_part_of(pid, ::getpid());
