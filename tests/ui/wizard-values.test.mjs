@@ -69,6 +69,12 @@ test('downloads: what is missing, how far it is, what went wrong', () => {
   assert.equal(noLinks.onbTitle, 'Всё готово');
 });
 
+test('the last step tells what the desktop is about to ask, and why', () => {
+  const question = (right, dict = true) => show({ onbStep: 'done', onbFeatures: { dict }, permissions: [{ id: 'accessibility', ...right }] }).onbNextQuestion;
+  assert.match(question({ granted: false, can_ask: true }), /удалённом доступе/);
+  assert.deepEqual([question({ granted: true, can_ask: true }), question({ granted: false, can_ask: false }), question({ granted: false, can_ask: true }, false)], ['', '', '']);
+});
+
 test('models are told apart by what they are good at', () => {
   assert.deepEqual(['velmora/GigaAM-v4-rnnt', 'dornvik/gigaam-v3-onnx', 'a/parakeet', 'whisper-large-v3-turbo', 'whisper-base', 'own/model']
     .map((repo) => asrPitch({ repo, label: 'Имя — для слабых компьютеров' })).map(({ note, speed }) => `${note} ${speed}`),
