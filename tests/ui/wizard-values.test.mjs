@@ -71,7 +71,7 @@ test('downloads: what is missing, how far it is, what went wrong', () => {
 
 test('the last step tells what the desktop is about to ask, and why', () => {
   const question = (right, dict = true) => show({ onbStep: 'done', onbFeatures: { dict }, permissions: [{ id: 'accessibility', ...right }] }).onbNextQuestion;
-  assert.match(question({ granted: false, can_ask: true }), /удалённом доступе/);
+  assert.match(question({ granted: false, can_ask: true }), /удалённом взаимодействии/);
   assert.deepEqual([question({ granted: true, can_ask: true }), question({ granted: false, can_ask: false }), question({ granted: false, can_ask: true }, false)], ['', '', '']);
 });
 

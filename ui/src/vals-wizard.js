@@ -288,7 +288,7 @@ export function benchResult(state) {
 function nextQuestion(state) {
   const typing = state.permissions.find(({ id }) => id === 'accessibility');
   const asks = state.platform.os === 'linux' && onbWants(state, 'dict') && typing?.granted === false && typing.can_ask;
-  return asks ? 'Дальше рабочий стол спросит об удалённом доступе. Включите его: так диктовка вставляет текст в другие программы.' : '';
+  return asks ? 'Дальше рабочий стол спросит об удалённом взаимодействии. Разрешите его: так диктовка вставляет текст в другие программы.' : '';
 }
 
 function doneVals(app, { onbReady }) {
