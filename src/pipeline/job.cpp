@@ -148,11 +148,8 @@ private:
         std::unique_lock lock(state_.models.mutex, std::defer_lock);
         auto pipeline = take_models(lock);
         if (!pipeline) return base::pass(pipeline);
-        asr::AsrEngine& engine = *(*pipeline)->engine;
-        base::ScopeGuard end([&] { engine.speaker = nullptr; });
         auto hear = [&](std::vector<float> phrase, const auto& speaker) {
-            engine.speaker = speaker.get();
-            return engine.transcribe(phrase, cancel_);
+            return (*pipeline)->engine->transcribe(phrase, cancel_, speaker.get());
         };
         events_.stage("asr", 0);
         WordReporter reporter(events_);

@@ -1,7 +1,6 @@
 #include "pipeline/worker.h"
 
-#include <chrono>
-
+#include "asr_load/asr_load.h"
 #include "base/files.h"
 #include "base/log.h"
 #include "config/config.h"
@@ -17,8 +16,6 @@ namespace pipeline {
 
 namespace {
 
-constexpr std::chrono::seconds kModelsStayFor{300};  // without a job
-
 void free_models(PipelineSlot& slot) {
     std::lock_guard lock(slot.mutex);
     slot.loaded.reset();
@@ -26,9 +23,9 @@ void free_models(PipelineSlot& slot) {
 
 // The next job, which stays in the queue. A long pause frees the models.
 QueuedJob next_job(AppState& state) {
-    if (auto job = state.queue.wait_for_job(kModelsStayFor)) return *job;
+    if (auto job = state.queue.wait_for_job(asr_load::idle_limit(), *state.clock)) return *job;
     free_models(state.models);
-    return *state.queue.wait_for_job(std::nullopt);
+    return state.queue.wait_for_job();
 }
 
 // True when the job's components are there. While they load, it waits in the queue and can be called off. A

@@ -95,9 +95,8 @@ TEST_F(Engines, AShortPhraseIsTakenForTheLanguageOfThoseBefore) {
     auto engine = asr_load::load_engine(kWhisper, "auto", false);
     ASSERT_TRUE(engine) << engine.error().text;
     asr::Speaker speaker;
-    (*engine)->speaker = &speaker;
     auto hear = [&](const Levels& phrase) {
-        auto words = (*engine)->transcribe(sound(phrase));
+        auto words = (*engine)->transcribe(sound(phrase), {}, &speaker);
         return words && !words->empty() ? words->front().text : "";
     };
     EXPECT_EQ(hear({{1, 16000}}), "привет") << "at first the program's own";
@@ -108,6 +107,27 @@ TEST_F(Engines, AShortPhraseIsTakenForTheLanguageOfThoseBefore) {
     EXPECT_EQ(speaker.language, "ru");
     EXPECT_EQ(hear({{24, 16000}, {1, 16000}}), "ich");
     EXPECT_NE(speaker.language, "ru") << "the model isn't sure, but Russian it is not";
+}
+
+TEST_F(Engines, AModelIsInMemoryOnceWhoeverUsesIt) {
+    auto files = *asr_load::shared_engine(kWhisper, "auto", false);
+    auto calls = *asr_load::shared_engine(kWhisper, "auto", false);
+    EXPECT_EQ(files, calls);
+    EXPECT_NE(files, *asr_load::shared_engine(kWhisper, "en", false));
+    asr::Speaker speaker{.language = "en"};
+    int phrases = 0;
+    auto words = files->transcribe_with_progress(sound({{1, 480000 * 6}}), [&](auto&, float) {
+        auto phrase = calls->transcribe(sound({{1, 16000}}), {}, &speaker);  // beside the file's next windows
+        return phrase && phrase->front().text == "hello" && ++phrases;
+    });
+    ASSERT_TRUE(words) << words.error().text;
+    EXPECT_EQ(words->front().text, "привет");
+    EXPECT_GT(phrases, 0);
+    const std::weak_ptr<asr::AsrEngine> memory = files;
+    files.reset();
+    EXPECT_FALSE(memory.expired());
+    calls.reset();
+    EXPECT_TRUE(memory.expired());
 }
 
 TEST_F(Engines, WhisperEndsATextThatTurnsInCircles) {

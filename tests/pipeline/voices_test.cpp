@@ -2,8 +2,11 @@
 #include <sys/stat.h>
 
 #include "asr/tiny_speech.h"
+#include "asr_load/asr_load.h"
 #include "base/channel.h"
 #include "pipeline/pipeline.h"
+#include "support/eventually.h"
+#include "support/manual_clock.h"
 
 using namespace pipeline;
 using base::Json;
@@ -186,6 +189,25 @@ TEST_F(VoicesTest, ACallThatWasTranscribedAnewKeepsItsNewText) {
     const Json done = event("job:done");
     EXPECT_EQ(done["utterances"][0]["text"], "заново");
     EXPECT_EQ(done["names"], (Names{"Спикер 1", "Спикер 2"}));
+}
+
+TEST_F(VoicesTest, ModelsThatNoFileNeedsAreLetGo) {
+    static ManualClock clock;  // the queue's thread goes on
+    state.clock = &clock;
+    write(data / "config.json", R"({"switches": {"diarization": false}})");
+    auto loaded = [&] {
+        std::lock_guard lock(state.models.mutex);
+        return state.models.loaded.has_value();
+    };
+    std::filesystem::copy(std::filesystem::path(KORVEL_SOURCE) / "resources/speech-30s.wav", home / "a.wav");
+    ASSERT_TRUE(enqueue_paths(state, {home / "a.wav"}));
+    ASSERT_NE(event("job:done"), Json());
+    EXPECT_TRUE(loaded());
+    EXPECT_TRUE(eventually([&] {  // the queue begins to wait at some time after the event
+        clock.advance(asr_load::idle_limit());
+        state.queue.wake();
+        return !loaded();
+    }));
 }
 
 TEST_F(VoicesTest, ASeparationCanBeStopped) {
