@@ -79,6 +79,10 @@ private:
                                     display_name(queued_.path)));
         });
         if (cancel_.is_set()) return base::fail_cancelled();
+        if (plan_.find_record) {
+            if (auto found = find_own_record(state_, queued_.path); !found) return base::pass(found);
+            record_ = record_files::record_id(queued_.path);
+        }
         auto stamp = base::file_stamp(queued_.path);
         if (!stamp) return base::fail(kSourceGone);
         source_ = *stamp;
@@ -316,7 +320,7 @@ private:
     base::CancelFlag cancel_;
     Events events_;
     base::Json settings_;
-    const std::string record_ = record_files::record_id(queued_.path);  // "" at the first time
+    std::string record_ = record_files::record_id(queued_.path);  // "" at the first time
     int64_t started_ = base::steady_millis();
     base::FileStamp source_;  // before it was read
 };

@@ -5,6 +5,7 @@
 #include "base/log.h"
 #include "config/config.h"
 #include "models/models.h"
+#include "pipeline/arriving.h"
 #include "pipeline/events.h"
 #include "pipeline/job.h"
 #include "pipeline/journal.h"
@@ -94,7 +95,8 @@ void work_off_next(AppState& state) {
     base::ScopeGuard save([&] { state.unfinished.save(state.queue); });
     Plan plan = plan_of(job.action, config::load());
     if (!has_components(state, job, plan)) return;
-    if (auto apart = find_own_record(state, job.path); !apart) {
+    plan.find_record = !is_whole(job.path);
+    if (auto apart = plan.find_record ? false : find_own_record(state, job.path); !apart) {
         if (state.queue.drop(job)) report_end(state, job, plan, base::pass(apart), false);
         return;
     }
