@@ -5,6 +5,7 @@
 #include "asr_load/asr_load.h"
 #include "base/hash.h"
 #include "models/models.h"
+#include "whisper_onnx/credits.h"
 
 namespace {
 
@@ -91,6 +92,16 @@ TEST_F(Engines, LevelsBecomeTimedWords) {
     for (const Case& c : cases) EXPECT_EQ(recognise(c.repo, sound(c.levels), c.language), c.words) << c.repo;
 }
 
+TEST(Credits, AreTheirUsualWordsAndNotWhatPeopleSayOfThem) {
+    for (const char* credit :
+         {" Субтитры сделал DimaTorzok", " Редактор субтитров А.Синецкая Корректор А.Егорова",
+          " Корректор А.Кулакова", " СПОКОЙНАЯ МУЗЫКА", " Продолжение следует...", " Thanks for watching!"})
+        EXPECT_TRUE(whisper_onnx::is_credit(credit)) << credit;
+    for (const char* said : {" Музыка играла очень громко.", " Корректор нашёл в тексте три ошибки.",
+                             " К этому фильму нужны субтитры, чтобы его поняли все, кто плохо слышит."})
+        EXPECT_FALSE(whisper_onnx::is_credit(said)) << said;
+}
+
 TEST_F(Engines, AShortPhraseIsTakenForTheLanguageOfThoseBefore) {
     auto engine = asr_load::load_engine(kWhisper, "auto", false);
     ASSERT_TRUE(engine) << engine.error().text;
@@ -147,9 +158,8 @@ TEST_F(Engines, WhisperHearsAgainWhatItLeftOut) {
 }
 
 TEST_F(Engines, WhisperWritesWhatIsSaidManyTimes) {
-    std::string all;
     std::vector<float> samples;
-    for (int i = 0; i < 5; ++i) {
+    for (int i = 0; i < 8; ++i) {
         const std::vector<float> more = sound({{2, 9600}, {0, 16000}});
         samples.insert(samples.end(), more.begin(), more.end());
     }
@@ -157,7 +167,7 @@ TEST_F(Engines, WhisperWritesWhatIsSaidManyTimes) {
     ASSERT_TRUE(engine) << engine.error().text;
     auto words = (*engine)->transcribe(samples);
     ASSERT_TRUE(words);
-    EXPECT_EQ(words->size(), 5u) << say(*words);
+    EXPECT_EQ(words->size(), 8u) << say(*words);
 }
 
 TEST_F(Engines, LongRecordingsKeepTheirOrder) {
