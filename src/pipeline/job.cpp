@@ -216,17 +216,14 @@ private:
     // From sound to words and voices. Neither the samples nor the models are held any longer than that.
     base::Result<Recognised> hear(NewTranscript& transcript) {
         events_.stage("audio", 0);
-        auto promised = base::Worker<double>::start("kv-promised", [file = queued_.path] {
-            return ffmpeg::promised_sound_duration(file).value_or(0);
-        });
-        auto samples = ffmpeg::decode_f32_16k(queued_.path, cancel_);
+        const ffmpeg::SoundTracks tracks = ffmpeg::find_sound_tracks(queued_.path, cancel_);
+        auto samples = ffmpeg::decode_f32_16k(queued_.path, tracks, cancel_);
         if (!samples)
             return samples.error().cancelled() ? base::pass(samples) : without_samples(samples.error().text);
         events_.stage("audio", 1);
-        if (promised)
-            note_missing_sound(static_cast<double>(samples->size()) / base::kSpeechRate,
-                               promised->take().value_or(0));
-        if (ffmpeg::find_sound_tracks(queued_.path, cancel_).left_out)
+        note_missing_sound(static_cast<double>(samples->size()) / base::kSpeechRate,
+                           tracks.promised_seconds.value_or(0));
+        if (tracks.left_out)
             events_.log(fmt::format("В «{}» несколько звуковых дорожек: расшифрована только основная",
                                     display_name(queued_.path)));
 
