@@ -5,13 +5,15 @@ import { mkdirSync, mkdtempSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { setTimeout as sleep } from 'node:timers/promises';
+import { fileURLToPath } from 'node:url';
 
 import { compare, memory, processorTime, value } from '../measure.mjs';
 
 const build = process.argv[2];
 const program = join(build, 'korvel');
+const trayHost = fileURLToPath(new URL('../../tests/support/tray_host.py', import.meta.url));
 const ROUNDS = 11;
-const SETTLING_SECONDS = 15; // the orb's page loads, and collects the garbage of that
+const SETTLING_SECONDS = 25; // a tray is awaited, the orb's page loads, and collects the garbage of that
 const IDLE_SECONDS = 30;
 
 const home = mkdtempSync(join(tmpdir(), 'korvel-bench-'));
@@ -26,8 +28,10 @@ const env = { ...process.env, HOME: home };
 const firstPaint = (command) => Number(execFileSync(join(build, 'bench/bench_first_paint'), [command], { env, encoding: 'utf8' }));
 
 // Something plays meanwhile, so that the call detector has a program to look at.
-async function idling(dictation) {
+async function idling({ dictation = false, tray = true }) {
   configure(dictation);
+  const host = tray && spawn('/usr/bin/python3', [trayHost], { stdio: ['ignore', 'pipe', 'inherit'] });
+  if (host) await once(host.stdout, 'data');
   const music = spawn('pacat', ['/dev/zero'], { stdio: 'ignore' });
   const child = spawn(program, ['--autostart'], { env, stdio: 'ignore' });
   await sleep(SETTLING_SECONDS * 1000);
@@ -39,6 +43,7 @@ async function idling(dictation) {
   child.kill('SIGTERM');
   music.kill('SIGTERM');
   await once(child, 'exit');
+  if (host) host.kill();
   if (!detects) throw new Error("the call detector hasn't asked the sound server");
   return { percent, megabytes };
 }
@@ -52,7 +57,9 @@ for (let i = 0; i < ROUNDS; i += 1) {  // in turns, so that a busy machine slows
 // The best round is the one that other programs disturbed least.
 const [ours, empty] = [Math.min(...times.korvel), Math.min(...times.empty)];
 compare('from start to the first page', ours, empty, 'ms', 1.4);
-value('waiting in the tray, memory', (await idling(false)).megabytes, 'MB', 90);
-const { percent, megabytes } = await idling(true);
-value('  with dictation on, whose orb is kept ready', megabytes, 'MB');
-value('in the tray, dictation and detector on, of one core', percent, '%', 0.5);
+for (const [place, tray] of [['in the tray', true], ['minimised, without a tray', false]]) {
+  value(`waiting ${place}, memory`, (await idling({ tray })).megabytes, 'MB', 90);
+  const { percent, megabytes } = await idling({ tray, dictation: true });
+  value('  with dictation on, whose orb is kept ready', megabytes, 'MB');
+  value('  with dictation and detector on, of one core', percent, '%', 0.5);
+}

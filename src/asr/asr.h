@@ -37,23 +37,26 @@ struct Speaker {
     std::atomic<bool> hurry = false;  // the phrase comes late: time counts more than the last word
 };
 
-// Samples are mono, 16,000 a second. One call at a time. Destroying the engine frees the model.
+// Samples are mono, 16,000 a second. Several threads may use one engine: the model is large. Destroying it
+// frees the model.
 class AsrEngine {
 public:
     virtual ~AsrEngine();
 
-    // Ends with the cancelled error when the callback answers false, and soon after the flag is set.
+    // Ends with the cancelled error when the callback answers false, and soon after the flag is set. Without
+    // a speaker the recording stands for itself.
     virtual base::Result<Segments> transcribe_with_progress(std::span<const float> samples,
                                                             const AsrProgress& progress,
-                                                            const base::CancelFlag& cancel = {}) = 0;
-    base::Result<Segments> transcribe(std::span<const float> samples, const base::CancelFlag& cancel = {}) {
+                                                            const base::CancelFlag& cancel = {},
+                                                            Speaker* speaker = nullptr) = 0;
+    base::Result<Segments> transcribe(std::span<const float> samples, const base::CancelFlag& cancel = {},
+                                      Speaker* speaker = nullptr) {
         return transcribe_with_progress(
-            samples, [](const Segments&, float) { return true; }, cancel);
+            samples, [](const Segments&, float) { return true; }, cancel, speaker);
     }
 
     // How many pieces of a long recording are recognised together. Words and callbacks keep their order.
     int pieces_at_once = 1;
-    Speaker* speaker = nullptr;  // whose phrase comes next; null: a recording that stands for itself
 };
 
 // What the settings want for live recognition.

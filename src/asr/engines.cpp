@@ -59,7 +59,7 @@ WindowedEngine::WindowedEngine(Session preprocessor, Vocab vocab, float frame_st
 
 base::Result<Segments> WindowedEngine::transcribe_with_progress(std::span<const float> samples,
                                                                 const AsrProgress& progress,
-                                                                const base::CancelFlag& cancel) {
+                                                                const base::CancelFlag& cancel, Speaker*) {
     auto recognise = [&](std::span<const Window> windows,
                          const RunStopper& stopper) -> base::Result<std::vector<Segments>> {
         std::vector<Segments> words;

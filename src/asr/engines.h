@@ -17,7 +17,8 @@ class WindowedEngine : public AsrEngine {
 public:
     base::Result<Segments> transcribe_with_progress(std::span<const float> samples,
                                                     const AsrProgress& progress,
-                                                    const base::CancelFlag& cancel = {}) final;
+                                                    const base::CancelFlag& cancel = {},
+                                                    Speaker* speaker = nullptr) final;
 
 protected:
     // Tokens and the frames they were said at; called from several threads.

@@ -1,6 +1,8 @@
 #pragma once
 
+#include <chrono>
 #include <memory>
+#include <string>
 #include <string_view>
 
 #include "asr/asr.h"
@@ -15,5 +17,12 @@ namespace asr_load {
 // "auto") matters to Whisper only. Errors are for the user.
 base::Result<std::unique_ptr<asr::AsrEngine>> load_engine(std::string_view repo, std::string_view language,
                                                           bool accelerate);
+
+// The same engine for all who ask for the same model while one of them still has it: it is in memory once.
+base::Result<std::shared_ptr<asr::AsrEngine>> shared_engine(const std::string& repo,
+                                                            const std::string& language, bool accelerate);
+
+// From settings; how long its users keep a model that they don't need.
+std::chrono::seconds idle_limit();
 
 }  // namespace asr_load

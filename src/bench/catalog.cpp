@@ -38,7 +38,8 @@ std::vector<ModelRow> model_catalog() {
     const std::string active = models::active_asr_repo();
     add_own(active);
 
-    const std::string recommended = models::recommended_model(platform::logical_cores(), phrase_times());
+    const std::string recommended =
+        models::recommended_model(platform::logical_cores(), platform::total_memory(), phrase_times());
     for (ModelRow& row : rows) {
         const models::ModelOrigin origin = models::model_origin(row.repo);
         row.vendor = origin.vendor;

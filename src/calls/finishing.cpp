@@ -10,6 +10,7 @@
 #include "config/config.h"
 #include "pipeline/call_speakers.h"
 #include "platform/desktop.h"
+#include "record_files/record_files.h"
 #include "store/store.h"
 
 namespace calls {
@@ -39,6 +40,7 @@ public:
         collect_lines();
         auto text = save_text();
         Json video = assemble_video(text.has_value());
+        if (deleted_) return {};
         if (needs_transcription()) queue_transcription(calls_, recording_.key(), recording_.app);
         if (failure_) return {report_failure(calls_, recording_, *failure_), std::nullopt};
         return {summary(video), needs_transcription() ? std::nullopt : std::move(text)};
@@ -100,7 +102,14 @@ private:
 
     bool needs_transcription() const { return mixed_ && (!voices_.lost.empty() || interrupted_); }
 
+    std::optional<sinks::Transcript> note_deleted() {
+        base::log_info("созвон: запись удалили раньше, чем она закончилась, — не возвращаю");
+        deleted_ = true;
+        return std::nullopt;
+    }
+
     std::optional<sinks::Transcript> save_text() {
+        if (record_files::record_id(recording_.key()).empty()) return note_deleted();
         pipeline::remember_call_file(calls_.jobs,
                                      {recording_.key(), recording_.app.name, recording_.app.id, {}});
         // Speakers told apart anew by this file would bring back the lines that a transcription replaced.
@@ -118,8 +127,9 @@ private:
             if (!video_) mark_history_finished(calls_, recording_.key(), true);
             return std::nullopt;
         }
+        if (!*text) return note_deleted();
         if (needs_transcription()) return std::move(*text);
-        base::log_info("созвон: расшифровка готова сразу ({} реплик)", text->lines.size());
+        base::log_info("созвон: расшифровка готова сразу ({} реплик)", (*text)->lines.size());
         if (!recording_.replaced)
             calls_.services.emit("call:text_saved", {{"app", recording_.app.name},
                                                      {"call", recording_.is_call},
@@ -179,7 +189,7 @@ private:
     std::optional<std::string> failure_;  // the sentence for the user
     std::string missing_folder_;
     bool interrupted_ = false, mixed_ = false, video_lacks_room_ = false, video_too_large_ = false,
-         opens_editor_ = false;
+         opens_editor_ = false, deleted_ = false;
 };
 
 }  // namespace

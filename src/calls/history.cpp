@@ -62,8 +62,9 @@ base::Result<Json> write_unfinished_record(const Recording& recording) {
     return record_files::upsert_history_entry(std::move(record));
 }
 
-base::Result<sinks::Transcript> write_outputs(Calls& calls, const Recording& recording,
-                                              const diar::CallVoices& voices, const Json& extras) {
+base::Result<std::optional<sinks::Transcript>> write_outputs(Calls& calls, const Recording& recording,
+                                                             const diar::CallVoices& voices,
+                                                             const Json& extras) {
     Json settings = config::load();
     auto speakers = pipeline::label_speakers(calls.jobs, settings, voices.phrases, std::nullopt);
     pipeline::remember_speaker_embeddings(calls.jobs, recording.key(), std::move(speakers.centroids));
@@ -82,9 +83,10 @@ base::Result<sinks::Transcript> write_outputs(Calls& calls, const Recording& rec
                    {"model", models::active_asr_repo()},
                    {"lang", settings.value("language", Json("auto"))}});
     record.update(extras);
-    auto stored = record_files::upsert_history_entry(std::move(record));
+    auto stored = record_files::replace_history_entry(std::move(record));
     if (!stored) return base::pass(stored);
-    calls.services.emit("history:added", std::move(*stored));
+    if (!*stored) return std::nullopt;
+    calls.services.emit("history:added", std::move(**stored));
     return text;
 }
 

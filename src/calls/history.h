@@ -18,9 +18,10 @@ using pipeline::kTextPending;
 base::Result<base::Json> write_unfinished_record(const Recording& recording);
 
 // Tells the speakers apart and writes the Markdown copy and the record, with the extra members. Answers the
-// text for the deliveries.
-base::Result<sinks::Transcript> write_outputs(Calls& calls, const Recording& recording,
-                                              const diar::CallVoices& voices, const base::Json& extras);
+// text for the deliveries; nothing when the record was deleted, and then it stays so.
+base::Result<std::optional<sinks::Transcript>> write_outputs(Calls& calls, const Recording& recording,
+                                                             const diar::CallVoices& voices,
+                                                             const base::Json& extras);
 
 // For a recording that broke off; a null member is to be removed.
 base::Json broken_off_members(const std::string& key, bool mix_pending, bool text_pending = false);

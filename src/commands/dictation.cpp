@@ -15,8 +15,10 @@ namespace {
 base::Json dictation_status(State& state) {
     base::Json settings = config::load();
     base::Json status = state.dictation.status();
+    hotkeys::ActionTexts defaults = hotkeys::default_map();
+    status["hotkey"] = config::get_str(settings, "dictation.hotkey", defaults["dictate"]);
     status["hotkeys"] = hotkeys::current_map(settings);
-    status["hotkey_defaults"] = hotkeys::default_map();
+    status["hotkey_defaults"] = std::move(defaults);
     status["failures"] = state.hotkeys.failures();
     status["remarks"] = state.hotkeys.remarks();
     return status;

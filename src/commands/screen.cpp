@@ -3,6 +3,7 @@
 #include "commands/areas.h"
 #include "config/config.h"
 #include "platform/desktop.h"
+#include "platform/screen.h"
 #include "recwin/recwin.h"
 
 namespace commands {
@@ -58,7 +59,11 @@ void bind_recording_window(Binder& bind) {
 }
 
 void bind_panel(Binder& bind, capture::Panel& panel) {
-    bind("capture_state", [] { return calls::recording_prefs(config::load()); });
+    bind("capture_state", [] {
+        base::Json state = calls::recording_prefs(config::load());
+        state["desktop_picks"] = platform::screen().asks_user();
+        return state;
+    });
     bind("capture_set", [&](const std::string& key, bool on) { return panel.set_switch(key, on); });
     bind("capture_close", [&] { panel.close(); });
     bind("capture_list", [&](const Caller& caller, std::optional<platform::Rect> list) {

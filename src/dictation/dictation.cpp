@@ -154,7 +154,6 @@ void Dictation::follow_settings() {
 
 base::Json Dictation::status() const {
     const base::Json settings = config::load();
-    const base::Json* hotkey = config::find(settings, "dictation.hotkey");
     const Options options = read_options(false);
     const asr::ModelChoice model = asr::current_model_choice();
     const Recogniser& recogniser = services_.recogniser;
@@ -167,7 +166,6 @@ base::Json Dictation::status() const {
         {"mode", mode_of(settings)},
         {"commands", options.commands},
         {"keep_history", options.keep_history},
-        {"hotkey", hotkey && hotkey->is_string() ? *hotkey : "ctrl+shift+space"},
         {"active", running()},
         {"orb", phase ? base::Json(phase) : nullptr},
         {"model", model.repo},

@@ -124,6 +124,11 @@ Arguments sound_filters(const SoundTracks& tracks) {
 }  // namespace
 
 base::Result<std::vector<float>> decode_f32_16k(const fs::path& media, const base::CancelFlag& cancel) {
+    return decode_f32_16k(media, find_sound_tracks(media, cancel), cancel);
+}
+
+base::Result<std::vector<float>> decode_f32_16k(const fs::path& media, const SoundTracks& tracks,
+                                                const base::CancelFlag& cancel) {
     if (cancel.is_set()) return base::fail_cancelled();
     auto converter = ffmpeg_path();
     if (!converter) return base::pass(converter);
@@ -131,7 +136,6 @@ base::Result<std::vector<float>> decode_f32_16k(const fs::path& media, const bas
     options.program = *converter;
     options.arguments = only(Part::sound);
     append(options.arguments, media_input(media));
-    const SoundTracks tracks = find_sound_tracks(media, cancel);
     append(options.arguments, sound_filters(tracks));
     append(options.arguments, {"-v", "error", "-vn", "-ac", tracks.mono ? "1" : "2", "-ar", "16000",
                                // Written in blocks of 32 KB, not in crumbs.

@@ -46,9 +46,6 @@ std::chrono::seconds reading_time(const fs::path& file);
 
 std::optional<double> ffprobe_duration(const fs::path& media);  // seconds, above 0
 
-// How long the file's own header says that its sound is; nothing when that could only be guessed.
-std::optional<double> promised_sound_duration(const fs::path& media);
-
 // What a file has to offer; a cover picture counts for nothing. Nothing when that can't be told.
 struct Streams {
     bool picture = false;
@@ -65,6 +62,8 @@ struct SoundTracks {
     std::vector<size_t> heard;  // by their numbers among the sound tracks; empty when that can't be told
     bool mono = true;
     bool left_out = false;  // there are others, in which something else is said
+    // How long the file's own header says that its sound is; nothing when that could only be guessed.
+    std::optional<double> promised_seconds;
 };
 SoundTracks find_sound_tracks(const fs::path& media, const base::CancelFlag& cancel);
 
@@ -107,6 +106,8 @@ base::Result<> run_ffmpeg_timed(const fs::path& converter, const fs::path& folde
 
 // Mono, 16,000 a second. Cancelling gives the cancelled kind of error.
 base::Result<std::vector<float>> decode_f32_16k(const fs::path& media, const base::CancelFlag& cancel);
+base::Result<std::vector<float>> decode_f32_16k(const fs::path& media, const SoundTracks& tracks,
+                                                const base::CancelFlag& cancel);
 
 // ---- Long conversions
 

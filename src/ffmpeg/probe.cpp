@@ -159,20 +159,9 @@ double missing_part(const fs::path& media) {
     return std::max(static_cast<double>(promised) / static_cast<double>(size), 1.0);
 }
 
-}  // namespace
-
-std::chrono::seconds reading_time(const fs::path& file) {
-    constexpr uint64_t kSlowDisk = 10'000'000;  // bytes a second
-    return std::chrono::seconds(base::size_of(file) / kSlowDisk);
-}
-
-std::optional<double> promised_sound_duration(const fs::path& media) {
-    auto result = run_probe(
-        media, {"-v", "warning", "-select_streams", "a", "-show_entries",
-                "format=format_name:stream=duration,start_time:stream_tags=DURATION", "-of", "json"});
+std::optional<double> promised_duration(const fs::path& media, const Json& answer, bool is_estimated) {
     const double missing = missing_part(media);
-    if (!result || (missing == 1 && result->errors.contains("Estimating duration"))) return std::nullopt;
-    const Json answer = base::parse_json(result->output).value_or(Json());
+    if (missing == 1 && is_estimated) return std::nullopt;
     // Broadcast streams have no header, only time stamps, and those may jump.
     if (base::json_string(base::json_member(answer, "format"), "format_name").starts_with("mpeg"))
         return std::nullopt;
@@ -181,6 +170,13 @@ std::optional<double> promised_sound_duration(const fs::path& media) {
         if (auto seconds = stream_duration(stream))
             shortest = std::min(*seconds * missing, shortest.value_or(*seconds * missing));
     return shortest;
+}
+
+}  // namespace
+
+std::chrono::seconds reading_time(const fs::path& file) {
+    constexpr uint64_t kSlowDisk = 10'000'000;  // bytes a second
+    return std::chrono::seconds(base::size_of(file) / kSlowDisk);
 }
 
 std::optional<double> ffprobe_duration(const fs::path& media) {
@@ -202,17 +198,20 @@ std::optional<Streams> find_streams(const fs::path& media) {
 
 SoundTracks find_sound_tracks(const fs::path& media, const base::CancelFlag& cancel) {
     auto result = run_probe(media,
-                            {"-select_streams", "a", "-show_entries",
-                             "format=format_name:stream=codec_name,channels:stream_tags=language,handler_name"
-                             ":stream_disposition=default",
+                            {"-v", "warning", "-select_streams", "a", "-show_entries",
+                             "format=format_name:stream=codec_name,channels,duration,start_time"
+                             ":stream_tags=language,handler_name,DURATION:stream_disposition=default",
                              "-of", "json"},
                             base::RunLimits{.time = time_to_probe(media), .cancel = &cancel});
     const Json answer = result ? base::parse_json(result->output).value_or(Json()) : Json();
     const std::string format = base::json_string(base::json_member(answer, "format"), "format_name");
     // Films in these often don't name their languages, and no recorder writes them any more.
     bool is_film = format == "avi" || format.starts_with("mpeg");
-    bool has_whole = false;
+    bool has_whole = false, is_surround = false, has_mono = false;
     SoundTracks tracks;
+    if (result)
+        tracks.promised_seconds =
+            promised_duration(media, answer, result->errors.contains("Estimating duration"));
     std::optional<size_t> main;
     const Json& streams = base::json_member(answer, "streams");
     for (size_t i = 0; i < streams.size(); ++i) {
@@ -220,12 +219,16 @@ SoundTracks find_sound_tracks(const fs::path& media, const base::CancelFlag& can
         // Phones add one that only their maker can read.
         if (!streams[i].contains("codec_name")) continue;
         tracks.heard.push_back(i);
-        tracks.mono &= base::json_int(streams[i], "channels") == 1;
+        const int64_t channels = base::json_int(streams[i], "channels");
+        has_mono |= channels == 1;
+        is_surround |= channels > 2;
+        tracks.mono &= channels == 1;
         if (!main && base::json_int(base::json_member(streams[i], "disposition"), "default") == 1) main = i;
         has_whole |= base::json_string(tags, "handler_name") == kWholeSound;
         const std::string language = base::json_string(tags, "language");
         is_film |= !language.empty() && language != "und";
     }
+    is_film |= is_surround && !has_mono;  // in a recorder's file that would be the microphone
     if (tracks.heard.size() < 2 || !(is_film || has_whole)) return tracks;
     tracks.left_out = !has_whole;
     tracks.heard = {main.value_or(tracks.heard.front())};

@@ -32,8 +32,14 @@ const ActionRow& row_of(Action action) {
     return kActions[static_cast<size_t>(action)];
 }
 
+std::string default_of(const ActionRow& row) {
+    const bool is_dead =
+        row.action == Action::dictate && platform::switch_the_layout(platform::kControl | platform::kShift);
+    return is_dead ? "ctrl+alt+space" : row.otherwise;
+}
+
 std::string combination_of(const base::Json& settings, const ActionRow& row) {
-    return config::get_str(settings, row.setting, row.otherwise);
+    return config::get_str(settings, row.setting, default_of(row));
 }
 
 bool is_function_key(std::string_view name) {
@@ -175,7 +181,7 @@ ActionTexts current_map(const base::Json& settings) {
 
 ActionTexts default_map() {
     ActionTexts map;
-    for (const ActionRow& row : kActions) map[row.name] = row.otherwise;
+    for (const ActionRow& row : kActions) map[row.name] = default_of(row);
     return map;
 }
 

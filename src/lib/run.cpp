@@ -98,7 +98,7 @@ ui_close::Services close_services(App& app) {
             },
         .export_running = [&app] { return app.exports.busy(); },
         .stop_monitors = [&app] { base::run_on_pool([&app] { app.monitors.stop(); }); },
-        .close_window = shell::destroy_main_window,
+        .close_window = shell::close_main_window,
         .wind_down = [&app] { wind_down(app); },
         .quit = [&app] { wind_down_and_quit(app); },
         .restart = [&app] { wind_down_and_restart(app); },
@@ -145,11 +145,11 @@ void connect_windows(App& app) {
             [&app](const std::string& label) {
                 if (app.controls.put_away(label)) return false;
                 if (label != shell::kMainWindow || ui_close::UPDATE_INSTALLING) return true;
-                if (ui_close::keep_in_tray() && !platform::tray_shows()) {
-                    platform::minimise_window(label);
-                    return false;
-                }
-                app.close.request_close(ui_close::CloseReason::Window);
+                auto close = [&app] { app.close.request_close(ui_close::CloseReason::Window); };
+                if (!ui_close::keep_in_tray() || platform::tray_shows())
+                    close();
+                else if (shell::main_window_exists())
+                    platform::minimise_window(label, close);
                 return false;
             },
         .moved =
@@ -157,6 +157,7 @@ void connect_windows(App& app) {
                 if (label == calls::kBadgeWindow) app.capture.frame.follow_badge(position);
             },
         .destroyed = shell::note_window_destroyed,
+        .wants_page = shell::note_window_restored,
     });
     platform::set_web_data_folder(config::data_dir() / "web");  // drafts of edits outlive a crash there
     platform::serve_prefix(

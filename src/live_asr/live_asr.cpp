@@ -5,9 +5,7 @@
 #include <mutex>
 
 #include "base/log.h"
-#include "base/numbers.h"
 #include "base/sound.h"
-#include "config/config.h"
 
 namespace live_asr {
 
@@ -38,20 +36,15 @@ double seconds_since(Clock::time_point start) {
 
 }  // namespace
 
-std::chrono::seconds idle_limit() {
-    const double seconds = config::get_num(config::load(), "dictation.idle_unload_sec", 300);
-    return std::chrono::seconds(std::clamp<int64_t>(base::saturate<int64_t>(seconds), 30, 3600));
-}
-
 // What clients and the worker's thread share. The engine itself belongs to the thread.
 struct LiveAsr::State {
     explicit State(Parts own) : parts(std::move(own)) {}
 
     void work();
-    std::optional<Request> next_request(std::unique_ptr<asr::AsrEngine>& engine);
-    void serve(Request& request, std::unique_ptr<asr::AsrEngine>& engine);
-    base::Result<double> provide_engine(std::unique_ptr<asr::AsrEngine>& engine);
-    void release(std::unique_ptr<asr::AsrEngine>& engine);
+    std::optional<Request> next_request(std::shared_ptr<asr::AsrEngine>& engine);
+    void serve(Request& request, std::shared_ptr<asr::AsrEngine>& engine);
+    base::Result<double> provide_engine(std::shared_ptr<asr::AsrEngine>& engine);
+    void release(std::shared_ptr<asr::AsrEngine>& engine);
 
     const Parts parts;
     base::Channel<Request> requests;
@@ -61,14 +54,14 @@ struct LiveAsr::State {
     std::atomic<bool> busy = false;
 };
 
-void LiveAsr::State::release(std::unique_ptr<asr::AsrEngine>& engine) {
+void LiveAsr::State::release(std::shared_ptr<asr::AsrEngine>& engine) {
     engine.reset();
     std::lock_guard lock(mutex);
     engine_key.reset();
 }
 
 // Nothing when there will be no more. Frees an engine that nobody needed for the idle time.
-std::optional<Request> LiveAsr::State::next_request(std::unique_ptr<asr::AsrEngine>& engine) {
+std::optional<Request> LiveAsr::State::next_request(std::shared_ptr<asr::AsrEngine>& engine) {
     while (true) {
         if (auto request = requests.receive_for(parts.idle())) return request;
         if (requests.closed()) return std::nullopt;
@@ -79,7 +72,7 @@ std::optional<Request> LiveAsr::State::next_request(std::unique_ptr<asr::AsrEngi
 }
 
 void LiveAsr::State::work() {
-    std::unique_ptr<asr::AsrEngine> engine;
+    std::shared_ptr<asr::AsrEngine> engine;
     while (auto request = next_request(engine)) {
         if (request->reply) {
             // Whatever a model does to us, the next phrase finds a working thread.
@@ -92,7 +85,7 @@ void LiveAsr::State::work() {
 }
 
 // Loads the engine that the settings ask for, unless it is there. Gives the seconds it took.
-base::Result<double> LiveAsr::State::provide_engine(std::unique_ptr<asr::AsrEngine>& engine) {
+base::Result<double> LiveAsr::State::provide_engine(std::shared_ptr<asr::AsrEngine>& engine) {
     const asr::ModelChoice choice = asr::current_model_choice();
     const std::string key =
         fmt::format("{}|{}|{}", choice.repo, choice.language, choice.accelerate ? "dml" : "cpu");
@@ -116,7 +109,7 @@ base::Result<double> LiveAsr::State::provide_engine(std::unique_ptr<asr::AsrEngi
     return seconds;
 }
 
-void LiveAsr::State::serve(Request& request, std::unique_ptr<asr::AsrEngine>& engine) {
+void LiveAsr::State::serve(Request& request, std::shared_ptr<asr::AsrEngine>& engine) {
     std::optional<Answer> answer;
     base::ScopeGuard reply([&] {
         busy = false;
@@ -131,8 +124,7 @@ void LiveAsr::State::serve(Request& request, std::unique_ptr<asr::AsrEngine>& en
         answer = base::pass(loading);
         return;
     }
-    engine->speaker = request.speaker.get();
-    answer = engine->transcribe(request.samples, request.given_up);
+    answer = engine->transcribe(request.samples, request.given_up, request.speaker.get());
     if (!*answer) {
         if (!answer->error().cancelled()) release(engine);
         return;

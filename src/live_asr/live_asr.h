@@ -14,18 +14,13 @@
 // and lets it go when it wasn't needed for a while.
 namespace live_asr {
 
-using LoadEngine = std::function<base::Result<std::unique_ptr<asr::AsrEngine>>(
+using LoadEngine = std::function<base::Result<std::shared_ptr<asr::AsrEngine>>(
     const std::string& repo, const std::string& language, bool accelerate)>;
-
-// From settings; how long an unused model stays.
-std::chrono::seconds idle_limit();
 
 // What tests replace.
 struct Parts {
-    LoadEngine load = [](const std::string& repo, const std::string& language, bool accelerate) {
-        return asr_load::load_engine(repo, language, accelerate);
-    };
-    std::function<std::chrono::milliseconds()> idle = idle_limit;
+    LoadEngine load = asr_load::shared_engine;
+    std::function<std::chrono::milliseconds()> idle = asr_load::idle_limit;
 };
 
 // May be used from any thread. Destroying it waits for the request in work.

@@ -136,6 +136,7 @@ struct TrackSource {
     bool mono = false;
     uint64_t length_ms = 0;            // of what is rendered
     std::optional<uint64_t> start_ms;  // only length_ms from here on; nothing: all of it
+    bool surround = false;             // more than two channels
 };
 
 struct OfflineRender {

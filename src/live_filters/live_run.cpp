@@ -29,6 +29,7 @@ using Block = std::vector<float>;
 constexpr size_t kQueuedBlocks = 6000;
 constexpr uint64_t kLongestLag = 3 * kSampleRate;  // frames
 constexpr int64_t kStartLimitMs = 20'000;
+constexpr int64_t kCatchUpLimitMs = 3'000;
 constexpr int64_t kTailLimitMs = 20'000;
 
 constexpr const char* kNotTaking = "цепочка перестала принимать звук";
@@ -170,14 +171,17 @@ public:
     }
 
 private:
-    // A chain that was slow to start has what piled up meanwhile to work off: that isn't lagging yet.
+    // What piled up while the chain was starting, or while a busy sound server held it back, comes at once:
+    // that has to be worked off first and isn't lagging yet.
     const char* lateness() {
         const uint64_t produced = produced_frames_;
         if (produced > 0 && fed_frames_ <= produced + kLongestLag) {
             kept_up_ = true;
+            in_time_ms_ = clock_.millis();
             return nullptr;
         }
-        if (!kept_up_ && clock_.millis() - started_ms_ <= kStartLimitMs) return nullptr;
+        const int64_t limit = kept_up_ ? kCatchUpLimitMs : kStartLimitMs;
+        if (clock_.millis() - in_time_ms_ <= limit) return nullptr;
         return produced > 0 ? kTooSlow : kNotStarted;
     }
 
@@ -268,7 +272,7 @@ private:
 
     LiveTrack track_;
     const base::Clock& clock_;
-    const int64_t started_ms_ = clock_.millis();
+    int64_t in_time_ms_ = clock_.millis();  // the start, then when the chain kept up last
     std::vector<ChainChild> children_;
     LiveTrackResult result_;
 

@@ -45,7 +45,7 @@ std::string active_asr_repo() {
         return chosen;
     for (const SpeechModel& model : speech_models_by_rank())
         if (is_model_installed(model.id)) return model.id;
-    return recommended_model(platform::logical_cores());
+    return recommended_model(platform::logical_cores(), platform::total_memory());
 }
 
 std::string model_place(std::string_view repo) {

@@ -92,10 +92,10 @@ ModelKind model_kind(std::string_view repo);
 
 ModelOrigin model_origin(std::string_view repo);  // also for the user's own
 
-// The best model that can be had and keeps up with live speech on this computer: by its cores, or by what
-// any of the models was measured to need for a phrase.
+// The best model that can be had, fits into this computer's memory (in bytes) beside other programs and keeps
+// up with live speech: by the cores, or by what any of the models was measured to need for a phrase.
 using PhraseTimes = std::map<std::string, double, std::less<>>;
-std::string recommended_model(int cores, const PhraseTimes& measured = {});
+std::string recommended_model(int cores, uint64_t memory, const PhraseTimes& measured = {});
 
 struct GigaamV4Files {
     fs::path encoder, decoder, joint, vocab;

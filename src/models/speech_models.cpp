@@ -77,6 +77,8 @@ const std::vector<Family>& families() {
 }
 
 constexpr double kSoon = 2;  // seconds that a phrase's text may take while people go on talking
+// Bytes of memory that a computer should have for each MB of the model: at work it takes more than its files.
+constexpr uint64_t kMemoryOfSize = 5'000'000;
 
 // How much longer than on eight cores Whisper takes: four need 1.6 times as long, two 2.5 times.
 double slowness(int cores) {
@@ -112,7 +114,7 @@ ModelOrigin model_origin(std::string_view repo) {
     return {.vendor = lower.contains("whisper") ? "openai" : ""};
 }
 
-std::string recommended_model(int cores, const PhraseTimes& measured) {
+std::string recommended_model(int cores, uint64_t memory, const PhraseTimes& measured) {
     const std::vector<SpeechModel> sorted = speech_models_by_rank();
     double factor = slowness(cores);
     for (const SpeechModel& model : sorted) {
@@ -125,7 +127,8 @@ std::string recommended_model(int cores, const PhraseTimes& measured) {
         best = model.id;
         auto time = measured.find(model.id);
         const double wait = time != measured.end() ? time->second : model.phrase_seconds * factor;
-        if (model.phrase_seconds == 0 || wait <= kSoon) break;
+        const bool fits = model_origin(model.id).size_mb * kMemoryOfSize <= memory;
+        if (fits && (model.phrase_seconds == 0 || wait <= kSoon)) break;
     }
     return best;
 }

@@ -31,7 +31,7 @@ base::Json list_permissions() {
     if (right == unneeded) return base::Json::array();
     const char* how =
         "Рабочий стол ещё не разрешил вставлять текст в другие программы. Он спросит об удалённом "
-        "доступе — включите его.";
+        "взаимодействии — разрешите его.";
     if (right == refused) how = "Рабочий стол не разрешил вставлять текст: надиктованное остаётся в истории.";
     if (right == impossible)
         how =

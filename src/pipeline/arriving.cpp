@@ -11,6 +11,23 @@
 
 namespace pipeline {
 
+namespace {
+
+using Clock = std::chrono::steady_clock;
+
+bool is_whole_after(std::optional<bool> written, Clock::duration still) {
+    constexpr std::chrono::seconds kStill{5}, kForgotten{60};  // without a change; open all the same
+    return written == false || still >= (written ? kForgotten : kStill);
+}
+
+// A file that came long ago needn't be watched. Its time may lie in the future.
+Clock::time_point last_change(const base::FileStamp& stamp) {
+    const auto age = std::chrono::seconds(base::unix_seconds()) - std::chrono::nanoseconds(stamp.modified_ns);
+    return Clock::now() - std::max<std::chrono::nanoseconds>(age, {});
+}
+
+}  // namespace
+
 std::optional<bool> is_being_written(const std::filesystem::path& file) {
     base::Fd opened(::open(file.c_str(), O_RDONLY | O_CLOEXEC | O_NONBLOCK));
     if (!opened) return std::nullopt;
@@ -22,24 +39,23 @@ std::optional<bool> is_being_written(const std::filesystem::path& file) {
     return false;
 }
 
+bool is_whole(const std::filesystem::path& file) {
+    const auto stamp = base::file_stamp(file);
+    return stamp && is_whole_after(is_being_written(file), Clock::now() - last_change(*stamp));
+}
+
 void wait_until_written(const std::filesystem::path& file, const base::CancelFlag& cancel,
                         const std::function<void()>& tell) {
-    constexpr std::chrono::seconds kStill{5}, kForgotten{60};  // without a change; open all the same
     auto stamp = base::file_stamp(file);
     if (!stamp) return;
-    // A file that came long ago needn't be watched. Its time may lie in the future.
-    const auto age =
-        std::chrono::seconds(base::unix_seconds()) - std::chrono::nanoseconds(stamp->modified_ns);
-    auto changed = std::chrono::steady_clock::now() - std::max<std::chrono::nanoseconds>(age, {});
+    auto changed = last_change(*stamp);
     for (bool told = false;; told = true) {
-        const auto written = is_being_written(file);
-        const auto still = std::chrono::steady_clock::now() - changed;
-        if (written == false || still >= (written ? kForgotten : kStill)) return;
+        if (is_whole_after(is_being_written(file), Clock::now() - changed)) return;
         if (!told) tell();
         if (cancel.wait_for(std::chrono::milliseconds(250))) return;
         const auto now = base::file_stamp(file);
         if (!now) return;
-        if (*now != *stamp) changed = std::chrono::steady_clock::now();
+        if (*now != *stamp) changed = Clock::now();
         stamp = now;
     }
 }

@@ -12,6 +12,9 @@ namespace pipeline {
 // Nothing where that can't be told: the system knows no leases there, or the file is somebody else's.
 std::optional<bool> is_being_written(const std::filesystem::path& file);
 
+// Where it can't be told, a file that has just changed isn't.
+bool is_whole(const std::filesystem::path& file);
+
 // Returns when the file is whole, gone, or the wait was called off. `tell` is called once if it has to wait.
 void wait_until_written(const std::filesystem::path& file, const base::CancelFlag& cancel,
                         const std::function<void()>& tell);

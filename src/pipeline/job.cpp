@@ -79,6 +79,10 @@ private:
                                     display_name(queued_.path)));
         });
         if (cancel_.is_set()) return base::fail_cancelled();
+        if (plan_.find_record) {
+            if (auto found = find_own_record(state_, queued_.path); !found) return base::pass(found);
+            record_ = record_files::record_id(queued_.path);
+        }
         auto stamp = base::file_stamp(queued_.path);
         if (!stamp) return base::fail(kSourceGone);
         source_ = *stamp;
@@ -148,11 +152,8 @@ private:
         std::unique_lock lock(state_.models.mutex, std::defer_lock);
         auto pipeline = take_models(lock);
         if (!pipeline) return base::pass(pipeline);
-        asr::AsrEngine& engine = *(*pipeline)->engine;
-        base::ScopeGuard end([&] { engine.speaker = nullptr; });
         auto hear = [&](std::vector<float> phrase, const auto& speaker) {
-            engine.speaker = speaker.get();
-            return engine.transcribe(phrase, cancel_);
+            return (*pipeline)->engine->transcribe(phrase, cancel_, speaker.get());
         };
         events_.stage("asr", 0);
         WordReporter reporter(events_);
@@ -217,17 +218,14 @@ private:
     // From sound to words and voices. Neither the samples nor the models are held any longer than that.
     base::Result<Recognised> hear(NewTranscript& transcript) {
         events_.stage("audio", 0);
-        auto promised = base::Worker<double>::start("kv-promised", [file = queued_.path] {
-            return ffmpeg::promised_sound_duration(file).value_or(0);
-        });
-        auto samples = ffmpeg::decode_f32_16k(queued_.path, cancel_);
+        const ffmpeg::SoundTracks tracks = ffmpeg::find_sound_tracks(queued_.path, cancel_);
+        auto samples = ffmpeg::decode_f32_16k(queued_.path, tracks, cancel_);
         if (!samples)
             return samples.error().cancelled() ? base::pass(samples) : without_samples(samples.error().text);
         events_.stage("audio", 1);
-        if (promised)
-            note_missing_sound(static_cast<double>(samples->size()) / base::kSpeechRate,
-                               promised->take().value_or(0));
-        if (ffmpeg::find_sound_tracks(queued_.path, cancel_).left_out)
+        note_missing_sound(static_cast<double>(samples->size()) / base::kSpeechRate,
+                           tracks.promised_seconds.value_or(0));
+        if (tracks.left_out)
             events_.log(fmt::format("В «{}» несколько звуковых дорожек: расшифрована только основная",
                                     display_name(queued_.path)));
 
@@ -321,7 +319,7 @@ private:
     base::CancelFlag cancel_;
     Events events_;
     base::Json settings_;
-    const std::string record_ = record_files::record_id(queued_.path);  // "" at the first time
+    std::string record_ = record_files::record_id(queued_.path);  // "" at the first time
     int64_t started_ = base::steady_millis();
     base::FileStamp source_;  // before it was read
 };

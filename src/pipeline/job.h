@@ -10,7 +10,8 @@ struct Plan {
     bool recognise = false;
     bool separate = false;  // the speakers
     bool compress = false;
-    int height = 0;  // of the compressed picture
+    int height = 0;            // of the compressed picture
+    bool find_record = false;  // the file wasn't whole when its record was looked for
 };
 Plan plan_of(const std::optional<std::string>& action, const base::Json& settings);
 models::ComponentMask components_for(const Plan& plan);

@@ -16,6 +16,7 @@
 #include "base/files.h"
 #include "base/json.h"
 #include "base/result.h"
+#include "base/time.h"
 #include "diar/diar.h"
 #include "pipeline/held_files.h"
 #include "pipeline/lines.h"
@@ -42,7 +43,7 @@ inline constexpr const char *kTextPending = "text_pending", *kTextTried = "text_
 // The models that stay loaded between jobs.
 struct LoadedPipeline {
     asr::ModelChoice choice;
-    std::unique_ptr<asr::AsrEngine> engine;
+    std::shared_ptr<asr::AsrEngine> engine;       // calls and dictation may use it, too
     std::optional<diar::SpeakerModels> speakers;  // loaded when first needed
 };
 struct PipelineSlot {
@@ -120,6 +121,7 @@ struct AppState {
     JobQueue queue;
     UnfinishedJobs unfinished;
     std::once_flag worker_started;
+    const base::Clock* clock = &base::steady_clock();  // of the models' idle time
     HeldFiles held;
     RecentFiles<JobEnd> ends;
     PipelineSlot models;

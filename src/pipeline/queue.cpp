@@ -93,14 +93,21 @@ bool JobQueue::cancel_running(const std::string& path, const std::function<void(
     return true;
 }
 
-std::optional<QueuedJob> JobQueue::wait_for_job(std::optional<std::chrono::seconds> limit) {
+std::optional<QueuedJob> JobQueue::wait_for_job(std::chrono::milliseconds limit, const base::Clock& clock) {
     std::unique_lock lock(mutex_);
-    auto has_job = [&] { return !waiting_.empty(); };
-    if (limit)
-        changed_.wait_for(lock, *limit, has_job);
-    else
-        changed_.wait(lock, has_job);
-    return has_job() ? std::optional(waiting_.front()) : std::nullopt;
+    const int64_t end = clock.millis() + limit.count();
+    while (waiting_.empty()) {
+        const int64_t left = end - clock.millis();
+        if (left <= 0) return std::nullopt;
+        changed_.wait_for(lock, std::chrono::milliseconds(left));
+    }
+    return waiting_.front();
+}
+
+QueuedJob JobQueue::wait_for_job() {
+    std::unique_lock lock(mutex_);
+    changed_.wait(lock, [&] { return !waiting_.empty(); });
+    return waiting_.front();
 }
 
 std::optional<base::CancelFlag> JobQueue::start(const QueuedJob& job) {

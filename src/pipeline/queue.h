@@ -11,6 +11,7 @@
 #include <vector>
 
 #include "base/threads.h"
+#include "base/time.h"
 
 namespace pipeline {
 
@@ -53,7 +54,8 @@ public:
     bool cancel_running(const std::string& path, const std::function<void()>& announce);
 
     // For the worker. The front job stays in the queue until it starts; nothing when none came in time.
-    std::optional<QueuedJob> wait_for_job(std::optional<std::chrono::seconds> limit);
+    std::optional<QueuedJob> wait_for_job(std::chrono::milliseconds limit, const base::Clock& clock);
+    QueuedJob wait_for_job();
     // Makes the job the running one; nothing when it isn't the first in the queue any more.
     std::optional<base::CancelFlag> start(const QueuedJob& job);
     // What is left to do of the running job should the program end now; nothing: its result is saved.

@@ -75,7 +75,7 @@ base::Result<LoadedPipeline*> loaded_pipeline(PipelineSlot& slot, const Events& 
     if (fits) return &*slot.loaded;
     slot.loaded.reset();  // two large models at once may not fit into memory
     events.stage("models", 0);
-    auto engine = asr_load::load_engine(choice.repo, choice.language, choice.accelerate);
+    auto engine = asr_load::shared_engine(choice.repo, choice.language, choice.accelerate);
     if (!engine) return base::pass(engine);
     slot.loaded = LoadedPipeline{std::move(choice), std::move(*engine), std::nullopt};
     return &*slot.loaded;

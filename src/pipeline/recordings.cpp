@@ -47,9 +47,9 @@ bool same_levels(std::string_view a, std::string_view b) {
 bool has_same_sound(const base::Json& record, const fs::path& file) {
     const double seconds = base::json_double(record, "duration_sec");
     if (seconds <= 0) return false;
-    if (auto promised = ffmpeg::promised_sound_duration(file); promised && std::abs(*promised - seconds) > 1)
-        return false;
-    auto samples = ffmpeg::decode_f32_16k(file, {});
+    const ffmpeg::SoundTracks tracks = ffmpeg::find_sound_tracks(file, {});
+    if (tracks.promised_seconds && std::abs(*tracks.promised_seconds - seconds) > 1) return false;
+    auto samples = ffmpeg::decode_f32_16k(file, tracks, {});
     if (!samples ||
         std::abs(static_cast<double>(samples->size()) / base::kSpeechRate - seconds) > kSameSeconds)
         return false;

@@ -6,6 +6,7 @@
 #include "base/process.h"
 #include "config/config.h"
 #include "ffmpeg/ffmpeg.h"
+#include "pipeline/arriving.h"
 #include "pipeline/call_speakers.h"
 #include "pipeline/events.h"
 #include "pipeline/recognise.h"
@@ -141,6 +142,8 @@ base::Result<bool> rediarize(AppState& state, const std::string& file, std::opti
         Events(state, file).send("job:done", std::move(*done));
         return false;
     }
+    if (is_being_written(file).value_or(false))
+        return base::fail("файл ещё записывается — попробуйте чуть позже");
     // The words would get the voices of another recording.
     if (auto apart = find_own_record(state, file); !apart) return base::pass(apart);
     if (!state.recognised.get(file))

@@ -7,6 +7,7 @@
 #include "base/time.h"
 #include "config/config.h"
 #include "models/models.h"
+#include "pipeline/arriving.h"
 #include "pipeline/events.h"
 #include "pipeline/job.h"
 #include "pipeline/journal.h"
@@ -78,7 +79,7 @@ base::Json held_json(const std::string& key, const HeldFiles::File& file) {
 // True when the file waits for the page instead of going into the queue.
 bool hold_if_needed(AppState& state, const fs::path& path, const std::optional<std::string>& action) {
     HeldFiles::File file{action, refusal_of(path)};
-    if (file.refusal.empty() && !state.queue.holds(path))
+    if (file.refusal.empty() && !state.queue.holds(path) && is_whole(path))
         (void)find_own_record(state, path);  // the job tries again, and fails with it
     if (file.refusal.empty() && !would_replace_corrections(state, path, action)) return false;
     hold(state, base::path_text(path), std::move(file));

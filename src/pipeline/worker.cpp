@@ -1,11 +1,11 @@
 #include "pipeline/worker.h"
 
-#include <chrono>
-
+#include "asr_load/asr_load.h"
 #include "base/files.h"
 #include "base/log.h"
 #include "config/config.h"
 #include "models/models.h"
+#include "pipeline/arriving.h"
 #include "pipeline/events.h"
 #include "pipeline/job.h"
 #include "pipeline/journal.h"
@@ -17,8 +17,6 @@ namespace pipeline {
 
 namespace {
 
-constexpr std::chrono::seconds kModelsStayFor{300};  // without a job
-
 void free_models(PipelineSlot& slot) {
     std::lock_guard lock(slot.mutex);
     slot.loaded.reset();
@@ -26,9 +24,9 @@ void free_models(PipelineSlot& slot) {
 
 // The next job, which stays in the queue. A long pause frees the models.
 QueuedJob next_job(AppState& state) {
-    if (auto job = state.queue.wait_for_job(kModelsStayFor)) return *job;
+    if (auto job = state.queue.wait_for_job(asr_load::idle_limit(), *state.clock)) return *job;
     free_models(state.models);
-    return *state.queue.wait_for_job(std::nullopt);
+    return state.queue.wait_for_job();
 }
 
 // True when the job's components are there. While they load, it waits in the queue and can be called off. A
@@ -97,7 +95,8 @@ void work_off_next(AppState& state) {
     base::ScopeGuard save([&] { state.unfinished.save(state.queue); });
     Plan plan = plan_of(job.action, config::load());
     if (!has_components(state, job, plan)) return;
-    if (auto apart = find_own_record(state, job.path); !apart) {
+    plan.find_record = !is_whole(job.path);
+    if (auto apart = plan.find_record ? false : find_own_record(state, job.path); !apart) {
         if (state.queue.drop(job)) report_end(state, job, plan, base::pass(apart), false);
         return;
     }

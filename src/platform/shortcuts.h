@@ -29,6 +29,9 @@ base::Result<> register_shortcut(const Shortcut& shortcut, const std::string& ti
 void unregister_all_shortcuts();
 // What a Wayland desktop has made of these keys, if not what was asked: for the user. From any thread.
 std::string shortcut_remark(const Shortcut& shortcut);
+// Whether these modifiers, held together, switch the layout. In a Wayland session no other key is then heard
+// with them. From any thread.
+bool switch_the_layout(uint32_t modifiers);
 // Called on the main thread when such a desktop, or its user, has decided about shortcuts or about typing.
 void set_decision_handler(std::function<void()> handler);
 

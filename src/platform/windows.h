@@ -44,7 +44,7 @@ struct WindowOptions {
     bool resizable = true;
     bool transparent = false;  // see screen_is_composited
     bool visible = true;
-    bool minimised = false;
+    bool minimised = false;      // without its page, see release_page
     bool accepts_files = false;  // dropped files reach the page
     bool skips_taskbar = false;
     bool needs_webgl = false;  // other pages have it only with a graphics card
@@ -61,15 +61,21 @@ struct WindowEvents {
     std::function<bool(const std::string& label)> close_requested;  // true: the window may go
     std::function<void(const std::string& label, Point position)> moved;
     std::function<void(const std::string& label)> destroyed;
+    std::function<void(const std::string& label)> wants_page;  // one without a page was brought back
 };
 void set_window_events(WindowEvents events);
 
-base::Result<> create_window(const WindowOptions& options);  // an error when the label is taken
+// An error when the label is taken. One without a page gets it, and comes back.
+base::Result<> create_window(const WindowOptions& options);
 bool window_exists(const std::string& label);
 std::vector<std::string> window_labels();
 void show_window(const std::string& label);  // also out of the minimised state
 void hide_window(const std::string& label);
-void minimise_window(const std::string& label);
+void minimise_window(const std::string& label, std::function<void()> done = {});
+// The page goes, and the minimised window stays for the user to bring it back. One that he has brought back
+// meanwhile gets its page anew.
+void release_page(const std::string& label);
+bool has_page(const std::string& label);
 void toggle_maximise_window(const std::string& label);
 void set_fullscreen(const std::string& label, bool on);
 void focus_window(const std::string& label);   // raises it and takes the focus, even a panel

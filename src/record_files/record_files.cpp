@@ -114,6 +114,25 @@ std::optional<Json> read_record(const std::string& id) {
 
 std::mutex HISTORY_LOCK;
 
+Result<std::optional<Json>> write_entry(Json entry, bool may_be_new) {
+    if (!entry.is_object()) return base::fail("запись истории должна быть объектом");
+    HistoryLock lock;
+    if (auto made = base::make_private_folder(history_dir()); !made) return base::pass(made);
+    uint64_t created_at = creation_time(entry);
+    entry["created_at"] = created_at;
+
+    std::string key = base::json_string(entry, "key");
+    Entries records = key.empty() ? nullptr : known_records(lock);
+    const Entry* known = records ? find_entry(records, key) : nullptr;
+    if (!known && !may_be_new) return std::nullopt;
+    fs::path file = known ? history_dir() / known->file : new_record_file(created_at, record_stem(entry));
+    if (known)
+        if (auto stored = read_json_or_none(file)) keep_members(*stored, entry);
+    if (auto written = write_history_file(lock, file, entry); !written) return base::pass(written);
+    entry[kRecordId] = base::file_name(file);
+    return entry;
+}
+
 }  // namespace
 
 HistoryLock::HistoryLock() : held_(HISTORY_LOCK) {}
@@ -159,21 +178,13 @@ std::optional<Json> read_json_or_none(const fs::path& file) {
 }
 
 Result<Json> upsert_history_entry(Json entry) {
-    if (!entry.is_object()) return base::fail("запись истории должна быть объектом");
-    HistoryLock lock;
-    if (auto made = base::make_private_folder(history_dir()); !made) return base::pass(made);
-    uint64_t created_at = creation_time(entry);
-    entry["created_at"] = created_at;
+    auto written = write_entry(std::move(entry), true);
+    if (!written) return base::pass(written);
+    return std::move(**written);
+}
 
-    std::string key = base::json_string(entry, "key");
-    Entries records = key.empty() ? nullptr : known_records(lock);
-    const Entry* known = records ? find_entry(records, key) : nullptr;
-    fs::path file = known ? history_dir() / known->file : new_record_file(created_at, record_stem(entry));
-    if (known)
-        if (auto stored = read_json_or_none(file)) keep_members(*stored, entry);
-    if (auto written = write_history_file(lock, file, entry); !written) return base::pass(written);
-    entry[kRecordId] = base::file_name(file);
-    return entry;
+Result<std::optional<Json>> replace_history_entry(Json entry) {
+    return write_entry(std::move(entry), false);
 }
 
 Result<std::optional<Json>> modify_history_entry(std::string_view key, const std::function<bool(Json&)>& edit,

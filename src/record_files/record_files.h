@@ -56,6 +56,7 @@ private:
 // unless the entry brings one: pass the old one when the record shall keep its place. The answer is the
 // record as written.
 Result<Json> upsert_history_entry(Json entry);
+Result<std::optional<Json>> replace_history_entry(Json entry);  // the same; nothing when there is none
 
 // Edits the stored record as one locked step, so that nobody's change is lost. edit answers whether the
 // record is to be written. Nothing when no record has the key. created_at picks one of several records with

@@ -58,9 +58,10 @@ fs::path recordings_dir(const Json& settings) {
 
 Result<fs::path> ensure_recordings_dir(const Json& settings) {
     const fs::path folder = recordings_dir(settings);
-    if (!is_plain_local_path(folder))
-        return base::fail(
-            "Папка для записей задана неверно. Выберите её заново в настройках «Запись экрана».");
+    if (auto plain = check_plain_local_path(
+            folder, "Папка для записей задана неверно. Выберите её заново в настройках «Запись экрана».");
+        !plain)
+        return base::pass(plain);
     if (folder / "" == default_recordings_dir() / "")
         if (auto made = base::make_private_folder(folder); !made)
             return base::fail("Не удалось создать папку для записей: {}", made.error().text);
@@ -74,9 +75,13 @@ Result<fs::path> ensure_recordings_dir(const Json& settings) {
     return folder;
 }
 
-bool is_plain_local_path(const fs::path& path) {
+Result<> check_plain_local_path(const fs::path& path, const char* otherwise) {
     const std::string& text = path.native();
-    return text.starts_with('/') && !text.contains("://") && !text.contains('%');
+    if (!text.starts_with('/') || text.contains("://")) return base::fail_text(otherwise);
+    if (text.contains('%'))
+        return base::fail(
+            "В названии папки есть знак «%», такие не подходят. Переименуйте её или выберите другую.");
+    return {};
 }
 
 Result<> check_dir_writable(const fs::path& folder) {

@@ -129,7 +129,8 @@ inline constexpr uint64_t kRoomToStart = 5'000'000'000;  // bytes, at least
 fs::path default_recordings_dir();
 fs::path recordings_dir(const Json& settings);                 // neither made nor checked
 Result<fs::path> ensure_recordings_dir(const Json& settings);  // usable; only the default one is made
-bool is_plain_local_path(const fs::path& path);                // absolute, and no address
+// Absolute, no address and without "%"; else the given error, or what is wrong with the "%".
+Result<> check_plain_local_path(const fs::path& path, const char* otherwise);
 Result<> check_dir_writable(const fs::path& folder);
 std::optional<std::string> volume_label_of(const fs::path& path);  // «Name»
 std::string volume_label(const fs::path& path);                    // that, else the path's first component

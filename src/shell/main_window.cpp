@@ -3,6 +3,7 @@
 #include "base/log.h"
 #include "platform/identity.h"
 #include "platform/main_loop.h"
+#include "platform/tray.h"
 #include "platform/web_view.h"
 #include "shell/shell.h"
 #include "shell/window_state.h"
@@ -16,9 +17,7 @@ namespace {
 std::atomic<bool> exists = false;
 std::atomic<uint64_t> number = 0;
 
-}  // namespace
-
-base::Result<> build_main_window(const std::optional<Json>& navigation, bool minimised) {
+base::Result<> create_main_window(const std::optional<Json>& navigation, bool minimised) {
     platform::WindowOptions options{
         .label = kMainWindow,
         .page = "index.html",
@@ -30,16 +29,23 @@ base::Result<> build_main_window(const std::optional<Json>& navigation, bool min
     };
     if (navigation) options.start_script = "window.__KV_NAV = " + base::json_text(*navigation) + ";";
     if (auto built = platform::create_window(options); !built) return built;
-    exists = true;
+    exists = !minimised;
     number = platform::window_number(kMainWindow);
-    if (!minimised) platform::focus_window(kMainWindow);
     return {};
+}
+
+}  // namespace
+
+base::Result<> build_main_window(const std::optional<Json>& navigation, bool minimised) {
+    auto created = create_main_window(navigation, minimised);
+    if (created && !minimised) platform::focus_window(kMainWindow);
+    return created;
 }
 
 void show_main_window(std::string_view reason, std::optional<Json> navigation) {
     base::log_info("окно поднято: {}", reason);
     platform::post([navigation = std::move(navigation)] {
-        if (platform::window_exists(kMainWindow)) {
+        if (exists) {
             platform::show_window(kMainWindow);
             platform::focus_window(kMainWindow);
             if (navigation) platform::emit("navigate", *navigation);
@@ -49,8 +55,18 @@ void show_main_window(std::string_view reason, std::optional<Json> navigation) {
     });
 }
 
-void destroy_main_window() {
-    platform::run_on_main_sync([] { platform::destroy_window(kMainWindow); });
+void close_main_window() {
+    platform::run_on_main_sync([] {
+        if (platform::tray_shows()) return platform::destroy_window(kMainWindow);
+        platform::release_page(kMainWindow);
+        exists = platform::has_page(kMainWindow);
+    });
+}
+
+void note_window_restored(const std::string&) {
+    base::log_info("окно развёрнуто, страница загружается");
+    if (auto created = create_main_window({}, false); !created)
+        base::log_error("окно не открылось: {}", created.error().text);
 }
 
 void note_window_destroyed(const std::string& label) {

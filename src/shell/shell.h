@@ -23,8 +23,8 @@ inline constexpr const char* kMainWindow = "main";
 // Opens the main window or brings it back; the reason goes to the log. A new page starts on the screen that
 // navigation names, {"screen": …, "page": …}; a page that exists is told by the event "navigate".
 void show_main_window(std::string_view reason, std::optional<Json> navigation = std::nullopt);
-void destroy_main_window();  // without asking its page
-bool main_window_exists();
+void close_main_window();       // without asking its page; where there is no tray, the window waits minimised
+bool main_window_exists();      // with its page
 uint64_t main_window_number();  // the system's number of the last main window, 0 before the first
 
 // ---- Monitors. Main thread only.

@@ -11,6 +11,7 @@ namespace shell {
 
 base::Result<> build_main_window(const std::optional<base::Json>& navigation = std::nullopt,
                                  bool minimised = false);
+void note_window_restored(const std::string& label);  // by the user, and without a page
 void note_window_destroyed(const std::string& label);
 
 }  // namespace shell

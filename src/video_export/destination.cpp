@@ -48,8 +48,10 @@ Result<Destination> check_chosen(fs::path file, Format format, const std::vector
     const fs::path folder = file.parent_path();
     const std::string name = file.filename();
     // The name may hold "%", as titles do.
-    if (!screenrec::is_plain_local_path(folder) || name.empty() || name == "." || name == ".." ||
-        name.contains('\0') || !base::is_folder(folder) || !screenrec::check_dir_writable(folder))
+    if (auto plain = screenrec::check_plain_local_path(folder, kCannotSaveHere); !plain)
+        return base::pass(plain);
+    if (name.empty() || name == "." || name == ".." || name.contains('\0') || !base::is_folder(folder) ||
+        !screenrec::check_dir_writable(folder))
         return base::fail_text(kCannotSaveHere);
     if (base::extension(file) != extension_of(format)) {
         // Nobody was asked about a file of that other name.
@@ -165,9 +167,10 @@ Result<std::string> video_export_suggest(const std::string& key, const std::stri
 
 Result<Destination> default_destination(const record_files::RecordFiles& record, Format format) {
     const fs::path folder = record_files::default_export_dir(config::load());
-    if (!screenrec::is_plain_local_path(folder))
-        return base::fail(
-            "Папка для выгрузки задана неверно. Выберите её заново в настройках «Запись экрана».");
+    if (auto plain = screenrec::check_plain_local_path(
+            folder, "Папка для выгрузки задана неверно. Выберите её заново в настройках «Запись экрана».");
+        !plain)
+        return base::pass(plain);
     if (!base::is_folder(folder))
         return base::fail(
             "Папки для выгрузки нет — её переименовали или отключили диск. Выберите папку в настройках "

@@ -22,6 +22,10 @@ constexpr size_t kSegmentsInChunk = 16;
 constexpr int64_t kRunUpMs = 100, kRunOutMs = 500;    // the decoder's first samples after a seek are wrong
 constexpr int64_t kLongestFade = 10 * kSamplesPerMs;  // against clicks at cuts
 constexpr const char* kAsMix = "aformat=sample_fmts=s16:sample_rates=48000:channel_layouts=stereo";
+// The converter would make all quieter, so that nothing can ever be too loud: films lost 11 dB of their
+// speech.
+constexpr const char* kSurround =
+    "aformat=sample_fmts=fltp:channel_layouts=stereo,alimiter=limit=0.95:level=0:latency=1,";
 constexpr const char* kAsFloats = "aformat=sample_fmts=fltp:sample_rates=48000:channel_layouts=stereo";
 
 // The streams of a recording with separate sides.
@@ -40,7 +44,11 @@ std::string cut_to(int64_t samples) {
 SoundTrack track_of(const Export& work, const char* name, size_t stream, int64_t percent,
                     const live_filters::FilterChain& chain) {
     return {name,
-            {work.video, stream, work.probe.audio_channels[stream] == 1, work.probe.duration_ms},
+            {.file = work.video,
+             .stream = stream,
+             .mono = work.probe.audio_channels[stream] == 1,
+             .length_ms = work.probe.duration_ms,
+             .surround = work.probe.audio_channels[stream] > 2},
             percent / 100.0,
             chain,
             live_filters::split_runs(chain).size()};
@@ -83,8 +91,9 @@ void add_segment(ffmpeg::Graph& graph, const Segment& segment, size_t number,
         if (track.rendered.empty()) {
             if (!video) video = graph.add_media(track.source.file, ffmpeg::Part::sound, stretch);
             // Samples are counted from here on, so silence stands in where the file has none.
-            graph.add("[{}:a:{}]{}aresample=async=1:first_pts=0,", *video, track.source.stream,
-                      track.source.mono ? "pan=stereo|c0=c0|c1=c0," : "");
+            graph.add("[{}:a:{}]{}aresample=async=1:first_pts=0,{}", *video, track.source.stream,
+                      track.source.mono ? "pan=stereo|c0=c0|c1=c0," : "",
+                      track.source.surround ? kSurround : "");
         } else {
             ffmpeg::Arguments options = live_filters::raw_options();
             ffmpeg::append(options, stretch);

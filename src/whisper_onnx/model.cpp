@@ -21,13 +21,20 @@ std::span<const float> Scores::all() const {
     return widened_.empty() ? *logits_.floats() : std::span<const float>(widened_);
 }
 
-base::Result<Tensor> Model::encode(std::span<const float> window, bool hurry,
+base::Result<Tensor> Model::encode(std::span<const float> window, const asr::Speaker* speaker,
                                    const asr::RunStopper& stopper) const {
     constexpr size_t kSecond = kWindow / 30, kFading = 4 * kSecond;  // until the silence is like any other
     constexpr size_t kWorthIt = 5 * kSecond;
-    std::lock_guard lock(encoding_);
+    const int phrases = speaker ? 1 : 0;
+    phrases_ += phrases;
+    std::unique_lock lock(encoding_);
+    base::ScopeGuard turn([&] {
+        phrases_ -= phrases;
+        encoded_.notify_all();
+    });
+    if (!speaker) encoded_.wait(lock, [&] { return phrases_ == 0; });
     const size_t end = (window.size() + kFading + kSecond - 1) / kSecond * kSecond;
-    if (!hurry || !graphs_.encoder.takes_any_length() || end >= kWindow)
+    if (!speaker || !speaker->hurry || !graphs_.encoder.takes_any_length() || end >= kWindow)
         return hear(window, kWindow, stopper);
     if (end + kWorthIt < quiet_from_) {
         auto states = hear(window, kWindow, stopper);

@@ -1,11 +1,14 @@
 #pragma once
 
+#include <atomic>
+#include <condition_variable>
 #include <map>
 #include <mutex>
 #include <span>
 #include <string>
 #include <vector>
 
+#include "asr/asr.h"
 #include "asr/session.h"
 #include "whisper_onnx/encoder.h"
 
@@ -49,10 +52,10 @@ public:
         : graphs_(std::move(graphs)),
           past_takes_states_(graphs_.decoder_with_past.input("encoder_hidden_states") != nullptr) {}
 
-    // What the model hears in a window after the silence: [1, states, width], always those of 30 s. In a
-    // hurry it hears what is silent after a short phrase only once, and keeps its states; a few more words
-    // are wrong then.
-    base::Result<asr::Tensor> encode(std::span<const float> window, bool hurry,
+    // What the model hears in a window after the silence: [1, states, width], always those of 30 s. The
+    // phrase of a speaker doesn't wait behind the windows of a file. In a hurry the model hears what is
+    // silent after it only once, and keeps its states; a few more words are wrong then.
+    base::Result<asr::Tensor> encode(std::span<const float> window, const asr::Speaker* speaker,
                                      const asr::RunStopper& stopper) const;
 
     // Rows of equally long texts, each over its own row of states.
@@ -71,7 +74,9 @@ private:
     const Graphs graphs_;
     const bool past_takes_states_;
     mutable std::mutex encoding_;  // one at a time: it keeps all cores busy and takes the most memory
-    mutable asr::Tensor quiet_;    // states of a window that was silent from there on
+    mutable std::condition_variable encoded_;
+    mutable std::atomic<int> phrases_ = 0;  // that are encoded or wait for it
+    mutable asr::Tensor quiet_;             // states of a window that was silent from there on
     mutable size_t quiet_from_ = kWindow;
 };
 

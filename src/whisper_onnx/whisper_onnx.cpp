@@ -27,13 +27,25 @@ using asr::Window;
 
 constexpr size_t kWindowsAtOnce = 4;  // their texts are written side by side
 
-class WhisperEngine final : public asr::AsrEngine {
-public:
-    WhisperEngine(Model::Graphs graphs, Tokens tokens, Special special);
+// What all who listen share.
+struct Parts {
+    Parts(Model::Graphs graphs, Tokens own_tokens, Special own_special)
+        : model(std::move(graphs)), tokens(std::move(own_tokens)), special(std::move(own_special)) {}
 
-    base::Result<Segments> transcribe_with_progress(std::span<const float> samples,
-                                                    const asr::AsrProgress& progress,
-                                                    const base::CancelFlag& cancel) override;
+    const Model model;
+    const Tokens tokens;
+    const Special special;
+    const Writer writer{model, tokens, special};
+    const asr::VoiceDetector voices;
+};
+
+// One recording or phrase becomes words.
+class Listener {
+public:
+    Listener(const Parts& parts, asr::Speaker* speaker);
+
+    base::Result<Segments> transcribe(std::span<const float> samples, int pieces_at_once,
+                                      const asr::AsrProgress& progress, const base::CancelFlag& cancel);
 
 private:
     // What is known of windows before they are heard.
@@ -73,12 +85,31 @@ private:
     base::Result<std::vector<float>> chances_in(asr::Stretch stretch, const Tensor& states,
                                                 const RunStopper& stopper) const;
 
-    const Model model_;
-    const Tokens tokens_;
-    const Special special_;
-    const Writer writer_;
-    const asr::VoiceDetector voices_;
+    const Model& model_;
+    const Tokens& tokens_;
+    const Special& special_;
+    const Writer& writer_;
+    const asr::VoiceDetector& voices_;
+    asr::Speaker* const speaker_;
     std::atomic<int64_t> spoken_ = 0;  // the speaker's language so far; 0: nobody asks for it
+};
+
+class WhisperEngine final : public asr::AsrEngine {
+public:
+    WhisperEngine(Model::Graphs graphs, Tokens tokens, Special special)
+        : parts_(std::move(graphs), std::move(tokens), std::move(special)) {
+        pieces_at_once = 2;  // the next one is heard while this one is written down
+    }
+
+    base::Result<Segments> transcribe_with_progress(std::span<const float> samples,
+                                                    const asr::AsrProgress& progress,
+                                                    const base::CancelFlag& cancel,
+                                                    asr::Speaker* speaker) override {
+        return Listener(parts_, speaker).transcribe(samples, pieces_at_once, progress, cancel);
+    }
+
+private:
+    const Parts parts_;
 };
 
 bool has_words(std::string_view text) {
@@ -133,38 +164,38 @@ Tensor row_of(const Tensor& states, size_t row) {
     return states.part(static_cast<int64_t>(row) * length * width, {1, length, width});
 }
 
-WhisperEngine::WhisperEngine(Model::Graphs graphs, Tokens tokens, Special special)
-    : model_(std::move(graphs)),
-      tokens_(std::move(tokens)),
-      special_(std::move(special)),
-      writer_(model_, tokens_, special_) {
-    pieces_at_once = 2;  // the next one is heard while this one is written down
+Listener::Listener(const Parts& parts, asr::Speaker* speaker)
+    : model_(parts.model),
+      tokens_(parts.tokens),
+      special_(parts.special),
+      writer_(parts.writer),
+      voices_(parts.voices),
+      speaker_(speaker) {
+    if (speaker_ && !known().language)
+        spoken_ = tokens_.find(fmt::format("<|{}|>", speaker_->language)).value_or(0);
 }
 
-base::Result<Segments> WhisperEngine::transcribe_with_progress(std::span<const float> samples,
-                                                               const asr::AsrProgress& progress,
-                                                               const base::CancelFlag& cancel) {
-    spoken_ = 0;
-    if (speaker && !known().language)
-        spoken_ = tokens_.find(fmt::format("<|{}|>", speaker->language)).value_or(0);
+base::Result<Segments> Listener::transcribe(std::span<const float> samples, int pieces_at_once,
+                                            const asr::AsrProgress& progress,
+                                            const base::CancelFlag& cancel) {
     auto recognise = [&](std::span<const Window> windows, const RunStopper& stopper) {
         return hear(windows, known(), stopper);
     };
     auto words = asr::recognise_speech(
         samples, voices_, {.longest = kLongest, .together = kWindowsAtOnce, .at_once = pieces_at_once},
         recognise, progress, cancel);
-    if (spoken_ != 0) speaker->language = tokens_.language(spoken_);
+    if (spoken_ != 0) speaker_->language = tokens_.language(spoken_);
     return words;
 }
 
-WhisperEngine::Known WhisperEngine::known() const {
+Listener::Known Listener::known() const {
     if (special_.languages.empty()) return {.language = special_.start};
     if (special_.languages.size() == 1) return {.language = special_.languages.front()};
     return {.around = spoken_};
 }
 
-base::Result<std::vector<Segments>> WhisperEngine::hear(std::span<const Window> windows, const Known& known,
-                                                        const RunStopper& stopper) {
+base::Result<std::vector<Segments>> Listener::hear(std::span<const Window> windows, const Known& known,
+                                                   const RunStopper& stopper) {
     constexpr size_t kShortest = 6 * base::kSpeechRate;
     auto heard = write_down(windows, known, stopper);
     if (!heard) return base::pass(heard);
@@ -181,19 +212,19 @@ base::Result<std::vector<Segments>> WhisperEngine::hear(std::span<const Window> 
     return words;
 }
 
-base::Result<Tensor> WhisperEngine::encode(std::span<const Window> windows, const RunStopper& stopper) const {
+base::Result<Tensor> Listener::encode(std::span<const Window> windows, const RunStopper& stopper) const {
     std::vector<Tensor> heard;
     for (const Window& window : windows) {
-        auto states = model_.encode(window.samples, speaker && speaker->hurry, stopper);
+        auto states = model_.encode(window.samples, speaker_, stopper);
         if (!states) return base::pass(states);
         heard.push_back(std::move(*states));
     }
     return heard.size() == 1 ? std::move(heard.front()) : Tensor::joined(heard);
 }
 
-base::Result<std::vector<WhisperEngine::Heard>> WhisperEngine::write_down(std::span<const Window> windows,
-                                                                          const Known& known,
-                                                                          const RunStopper& stopper) {
+base::Result<std::vector<Listener::Heard>> Listener::write_down(std::span<const Window> windows,
+                                                                const Known& known,
+                                                                const RunStopper& stopper) {
     constexpr float kMayBeSilent = 0.6f;
     auto states = encode(windows, stopper);
     if (!states) return base::pass(states);
@@ -218,7 +249,7 @@ base::Result<std::vector<WhisperEngine::Heard>> WhisperEngine::write_down(std::s
     return heard;
 }
 
-base::Result<Segments> WhisperEngine::hear_shares(std::span<const Share> shares, const RunStopper& stopper) {
+base::Result<Segments> Listener::hear_shares(std::span<const Share> shares, const RunStopper& stopper) {
     Segments words;
     for (const Share& share : shares) {
         auto found = hear({&share.window, 1}, {.language = share.language}, stopper);
@@ -228,8 +259,7 @@ base::Result<Segments> WhisperEngine::hear_shares(std::span<const Share> shares,
     return words;
 }
 
-base::Result<Segments> WhisperEngine::words_in(Heard& heard, const Window& window,
-                                               const RunStopper& stopper) {
+base::Result<Segments> Listener::words_in(Heard& heard, const Window& window, const RunStopper& stopper) {
     constexpr float kLeftOut = 1;  // seconds
     Text& text = heard.text;
     if (breaks_off(window.samples)) writer_.leave_out_guesses(text);
@@ -256,8 +286,8 @@ base::Result<Segments> WhisperEngine::words_in(Heard& heard, const Window& windo
 }
 
 // What the text passes over is heard once more by itself: it may be somebody else, in another language.
-base::Result<Segments> WhisperEngine::hear_left_out(const Window& window, float start, float end,
-                                                    int64_t language, const RunStopper& stopper) {
+base::Result<Segments> Listener::hear_left_out(const Window& window, float start, float end, int64_t language,
+                                               const RunStopper& stopper) {
     auto place = [](float seconds) { return static_cast<size_t>(seconds * base::kSpeechRate); };
     const Window part = window.part({place(start), place(end)});
     const Known rest = {.language = known().language, .around = language, .left_out = true};
@@ -268,7 +298,7 @@ base::Result<Segments> WhisperEngine::hear_left_out(const Window& window, float 
 
 // ---- Languages
 
-std::vector<float> WhisperEngine::language_chances(std::span<const float> scores) const {
+std::vector<float> Listener::language_chances(std::span<const float> scores) const {
     std::vector<float> chances;
     for (int64_t token : special_.languages)
         chances.push_back(token < std::ssize(scores) ? scores[static_cast<size_t>(token)] : -INFINITY);
@@ -280,8 +310,7 @@ std::vector<float> WhisperEngine::language_chances(std::span<const float> scores
 }
 
 // The likeliest one, or that of the words before when the model isn't sure and doesn't rule it out.
-size_t WhisperEngine::choose_language(std::span<const float> chances, const Window& window,
-                                      const Known& known) {
+size_t Listener::choose_language(std::span<const float> chances, const Window& window, const Known& known) {
     constexpr float kSure = 0.8f, kRuledOut = 0.01f;    // of the likeliest one's chance
     constexpr size_t kTelling = 2 * base::kSpeechRate;  // a shorter sound may be no word at all
     const auto likeliest = static_cast<size_t>(asr::best_of(chances));
@@ -296,11 +325,10 @@ size_t WhisperEngine::choose_language(std::span<const float> chances, const Wind
 
 // The whole window, or its parts when several languages are spoken. One that isn't sure follows the one
 // before.
-base::Result<std::vector<WhisperEngine::Share>> WhisperEngine::shares_of(const Window& window,
-                                                                         const Known& known,
-                                                                         std::span<const float> scores,
-                                                                         const Tensor& states,
-                                                                         const RunStopper& stopper) {
+base::Result<std::vector<Listener::Share>> Listener::shares_of(const Window& window, const Known& known,
+                                                               std::span<const float> scores,
+                                                               const Tensor& states,
+                                                               const RunStopper& stopper) {
     constexpr float kClear = 0.93f, kSure = 0.8f, kRuledOut = 0.05f;  // related languages never are
     if (known.language) return std::vector<Share>{{window, *known.language}};
     const std::vector<float> all = language_chances(scores);
@@ -330,8 +358,8 @@ base::Result<std::vector<WhisperEngine::Share>> WhisperEngine::shares_of(const W
 }
 
 // The chances of the languages in a part of what the model heard.
-base::Result<std::vector<float>> WhisperEngine::chances_in(asr::Stretch stretch, const Tensor& states,
-                                                           const RunStopper& stopper) const {
+base::Result<std::vector<float>> Listener::chances_in(asr::Stretch stretch, const Tensor& states,
+                                                      const RunStopper& stopper) const {
     const int64_t length = states.shape()[1], width = states.shape()[2];
     const size_t samples_of_state = kWindow / static_cast<size_t>(length);
     auto state_at = [&](size_t sample) {

@@ -19,10 +19,11 @@ TEST(Encoder, HearsAShortPhraseWithoutTheRestOfHalfAMinute) {
     ASSERT_TRUE(encoder->takes_any_length());
     const whisper_onnx::Model model({preprocessor(), std::move(*encoder), preprocessor(), preprocessor()});
 
+    const asr::Speaker speaker{.hurry = true};
     auto states_of = [&](float loudness) {
         std::vector<float> phrase(2 * 16000);
         for (size_t i = 0; i < phrase.size(); ++i) phrase[i] = i / 20 % 2 ? loudness : -loudness;
-        auto states = model.encode(phrase, true, {});
+        auto states = model.encode(phrase, &speaker, {});
         EXPECT_TRUE(states) << states.error().text;
         auto values = *states->floats();
         return std::vector<float>(values.begin(), values.end());

@@ -5,6 +5,7 @@
 #include "asr_load/asr_load.h"
 #include "base/hash.h"
 #include "models/models.h"
+#include "whisper_onnx/credits.h"
 
 namespace {
 
@@ -91,13 +92,22 @@ TEST_F(Engines, LevelsBecomeTimedWords) {
     for (const Case& c : cases) EXPECT_EQ(recognise(c.repo, sound(c.levels), c.language), c.words) << c.repo;
 }
 
+TEST(Credits, AreTheirUsualWordsAndNotWhatPeopleSayOfThem) {
+    for (const char* credit :
+         {" Субтитры сделал DimaTorzok", " Редактор субтитров А.Синецкая Корректор А.Егорова",
+          " Корректор А.Кулакова", " СПОКОЙНАЯ МУЗЫКА", " Продолжение следует...", " Thanks for watching!"})
+        EXPECT_TRUE(whisper_onnx::is_credit(credit)) << credit;
+    for (const char* said : {" Музыка играла очень громко.", " Корректор нашёл в тексте три ошибки.",
+                             " К этому фильму нужны субтитры, чтобы его поняли все, кто плохо слышит."})
+        EXPECT_FALSE(whisper_onnx::is_credit(said)) << said;
+}
+
 TEST_F(Engines, AShortPhraseIsTakenForTheLanguageOfThoseBefore) {
     auto engine = asr_load::load_engine(kWhisper, "auto", false);
     ASSERT_TRUE(engine) << engine.error().text;
     asr::Speaker speaker;
-    (*engine)->speaker = &speaker;
     auto hear = [&](const Levels& phrase) {
-        auto words = (*engine)->transcribe(sound(phrase));
+        auto words = (*engine)->transcribe(sound(phrase), {}, &speaker);
         return words && !words->empty() ? words->front().text : "";
     };
     EXPECT_EQ(hear({{1, 16000}}), "привет") << "at first the program's own";
@@ -108,6 +118,27 @@ TEST_F(Engines, AShortPhraseIsTakenForTheLanguageOfThoseBefore) {
     EXPECT_EQ(speaker.language, "ru");
     EXPECT_EQ(hear({{24, 16000}, {1, 16000}}), "ich");
     EXPECT_NE(speaker.language, "ru") << "the model isn't sure, but Russian it is not";
+}
+
+TEST_F(Engines, AModelIsInMemoryOnceWhoeverUsesIt) {
+    auto files = *asr_load::shared_engine(kWhisper, "auto", false);
+    auto calls = *asr_load::shared_engine(kWhisper, "auto", false);
+    EXPECT_EQ(files, calls);
+    EXPECT_NE(files, *asr_load::shared_engine(kWhisper, "en", false));
+    asr::Speaker speaker{.language = "en"};
+    int phrases = 0;
+    auto words = files->transcribe_with_progress(sound({{1, 480000 * 6}}), [&](auto&, float) {
+        auto phrase = calls->transcribe(sound({{1, 16000}}), {}, &speaker);  // beside the file's next windows
+        return phrase && phrase->front().text == "hello" && ++phrases;
+    });
+    ASSERT_TRUE(words) << words.error().text;
+    EXPECT_EQ(words->front().text, "привет");
+    EXPECT_GT(phrases, 0);
+    const std::weak_ptr<asr::AsrEngine> memory = files;
+    files.reset();
+    EXPECT_FALSE(memory.expired());
+    calls.reset();
+    EXPECT_TRUE(memory.expired());
 }
 
 TEST_F(Engines, WhisperEndsATextThatTurnsInCircles) {
@@ -127,9 +158,8 @@ TEST_F(Engines, WhisperHearsAgainWhatItLeftOut) {
 }
 
 TEST_F(Engines, WhisperWritesWhatIsSaidManyTimes) {
-    std::string all;
     std::vector<float> samples;
-    for (int i = 0; i < 5; ++i) {
+    for (int i = 0; i < 8; ++i) {
         const std::vector<float> more = sound({{2, 9600}, {0, 16000}});
         samples.insert(samples.end(), more.begin(), more.end());
     }
@@ -137,7 +167,7 @@ TEST_F(Engines, WhisperWritesWhatIsSaidManyTimes) {
     ASSERT_TRUE(engine) << engine.error().text;
     auto words = (*engine)->transcribe(samples);
     ASSERT_TRUE(words);
-    EXPECT_EQ(words->size(), 5u) << say(*words);
+    EXPECT_EQ(words->size(), 8u) << say(*words);
 }
 
 TEST_F(Engines, LongRecordingsKeepTheirOrder) {

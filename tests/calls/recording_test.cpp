@@ -7,6 +7,7 @@
 #include "calls/history.h"
 #include "calls/recorder.h"
 #include "calls/scene.h"
+#include "store/store.h"
 
 using namespace std::chrono_literals;
 using audio_in::wav_seconds;
@@ -151,6 +152,30 @@ TEST_F(Recordings, UnderThreeSecondsLeaveNothing) {
     hear(3, 0.2f);
     finish();
     EXPECT_EQ(record(key)["duration_sec"], 3.0);
+}
+
+TEST_F(Recordings, ARecordThatIsDeletedBeforeItsEndStaysDeleted) {
+    no_model = true;  // else the queue would bring it back
+    const std::string key = start();
+    hear(4, 0.2f);
+    ASSERT_TRUE(*store::delete_history_entry(key, std::nullopt, false));
+    finish();
+    EXPECT_EQ(record(key), Json());
+    EXPECT_THAT(sent("job:queued"), IsEmpty());
+    EXPECT_THAT(files(), testing::Contains(std::filesystem::path(key).filename()))
+        << "nobody asked to delete the sound";
+
+    // While the last phrase is recognised.
+    no_model = false;
+    recogniser_free = {};
+    const std::string next = start();
+    hear(4, 0.2f);
+    calls.stop();
+    ASSERT_TRUE(*store::delete_history_entry(next, std::nullopt, false));
+    recogniser_free.set();
+    ASSERT_TRUE(eventually([&] { return !calls.is_active(); }));
+    EXPECT_EQ(record(next), Json());
+    EXPECT_THAT(sent("call:saved"), IsEmpty());
 }
 
 TEST_F(Recordings, APauseLeavesNoSample) {

@@ -131,7 +131,8 @@ protected:
             explicit Engine(CallScene& own) : scene(own) {}
             base::Result<asr::Segments> transcribe_with_progress(std::span<const float> samples,
                                                                  const asr::AsrProgress&,
-                                                                 const base::CancelFlag&) override {
+                                                                 const base::CancelFlag&,
+                                                                 asr::Speaker*) override {
                 return scene.recognise(samples);
             }
             CallScene& scene;

@@ -64,15 +64,22 @@ test('the page saves before the window closes; the program stays in the tray or 
   assert.equal(await app.ended(), 0);
 });
 
-test('without a tray the closed window is minimised, and its page ends the program', async (t) => {
-  const app = await Korvel.start(t, { settings: { dictation: { enabled: true } }, tray: false });
+test('without a tray the closed window waits minimised, without its page, which ends the program', async (t) => {
+  const app = await Korvel.start(t, { settings: { calls: { enabled: true } }, tray: false });
   const button = '[aria-label="Выйти из Korvel"]';
-  await until(() => app.evaluate(`Boolean(document.querySelector('${button}'))`));
-  await app.pressClose();
-  await until(() => windowNamed('Korvel') === '', 'the window to be minimised');
-  assert.ok((await app.windows()).includes('main'));
-  await app.launch().exit;
-  await until(() => windowNamed('Korvel'), 'the window to come back');
+  const pages = () => spawnSync('ps', ['--ppid', app.child.pid, '-o', 'comm='], { encoding: 'utf8' }).stdout.match(/WebKitWebP/g)?.length;
+  const window = await until(() => windowNamed('Korvel'), 'the window');
+  const bringsBack = [() => xdotool('windowmap', window), () => app.launch().exit];
+  for (const [times, bringBack] of bringsBack.entries()) {
+    await until(() => app.evaluate(`Boolean(document.querySelector('${button}'))`));
+    await app.pressClose();
+    await app.logged(`закрытие: интерфейс подтвердил запрос ${times + 1} (Window)`);
+    await until(() => !pages(), 'the page to go');
+    assert.equal(windowNamed('Korvel'), '');
+    assert.deepEqual(await app.windows(), ['main']);
+    await bringBack();
+    await until(() => windowNamed('Korvel') === window, 'the window to come back');
+  }
   await click(app, button);
   assert.equal(await app.ended(), 0);
 });

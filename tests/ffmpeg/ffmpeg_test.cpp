@@ -151,6 +151,8 @@ TEST_F(FfmpegTest, TracksAreHeardTogetherUnlessTheyAreLanguages) {
               true,
               true},
              {"old film.avi", {}, true, false, true},
+             {"nameless film.mkv", {"-ac:a:0", "6", "-ac:a:1", "2"}, true, false, true},
+             {"loud game.mkv", {"-ac:a:0", "6"}, true, true, false},
          }) {
         std::vector<std::string> arguments = {"-i",   "testsrc=duration=2:size=64x64",
                                               "-f",   "lavfi",

@@ -1,5 +1,6 @@
 #include "hotkeys/hotkeys.h"
 
+#include "base/process.h"
 #include "config/config.h"
 #include "support/temp_home.h"
 
@@ -98,6 +99,22 @@ TEST_F(HotkeysTest, KeysReachTheirActions) {
     state.on_shortcut(stop, true);
     EXPECT_EQ(done, (std::vector<std::pair<Action, bool>>{
                         {Action::dictate, true}, {Action::dictate, false}, {Action::rec_stop, true}}));
+}
+
+TEST_F(HotkeysTest, TheDefaultAvoidsKeysThatSwitchTheLayoutOfAWaylandSession) {
+    using namespace platform;
+    ::setenv("WAYLAND_DISPLAY", "none", 1);
+    const base::ScopeGuard back_to_x11([] { ::unsetenv("WAYLAND_DISPLAY"); });
+    auto switch_by = [](const std::string& option) {
+        ASSERT_TRUE(base::run_process(
+            {.program = "setxkbmap", .arguments = {"us,ru", "-option", "", "-option", option}}));
+    };
+    switch_by("grp:ctrl_shift_toggle");
+    EXPECT_EQ(hotkeys::default_map()["dictate"], "ctrl+alt+space");
+    EXPECT_FALSE(switch_the_layout(kControl | kAlt));
+    switch_by("grp:alt_shift_toggle");
+    EXPECT_EQ(hotkeys::default_map()["dictate"], "ctrl+shift+space");
+    EXPECT_TRUE(switch_the_layout(kAlt | kShift));
 }
 
 TEST_F(HotkeysTest, StoresCombinations) {

@@ -17,7 +17,8 @@ using namespace std::chrono_literals;
 struct FakeEngine : asr::AsrEngine {
     base::Result<asr::Segments> transcribe_with_progress(std::span<const float> samples,
                                                          const asr::AsrProgress&,
-                                                         const base::CancelFlag& cancel) override {
+                                                         const base::CancelFlag& cancel,
+                                                         asr::Speaker*) override {
         if (samples[0] == -1) return base::fail("не вышло");
         if (samples[0] == -2)
             return cancel.wait_for(2min) ? base::fail_cancelled() : base::fail("не отозвали");
@@ -99,7 +100,7 @@ TEST_F(Live, UnusedModelGoes) {
     const std::pair<base::Json, int> limits[] = {{10, 30}, {5000, 3600}, {45.9, 45}, {nullptr, 300}};
     for (const auto& [value, seconds] : limits) {
         set("dictation.idle_unload_sec", value);
-        EXPECT_EQ(live_asr::idle_limit().count(), seconds) << value;
+        EXPECT_EQ(asr_load::idle_limit().count(), seconds) << value;
     }
 }
 

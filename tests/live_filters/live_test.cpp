@@ -130,6 +130,9 @@ TEST_F(Live, AChainThatFallsBehindIsGivenUp) {
     start({plugin(Own::hanging)});
     feed_and_wait(kSecond / 2);
     feed(5 * kSecond);
+    EXPECT_EQ(base::running_children(), 1u) << "sound that was late comes at once";
+    clock.advance(4s);
+    feed(kSecond);
     EXPECT_EQ(finish_with_gain(0.5).reason, "фильтры микрофона не успевают за записью");
 }
 

@@ -64,7 +64,8 @@ TEST_F(ModelsTest, ParakeetIsAlsoFoundInTheSharedCache) {
 
 TEST_F(ModelsTest, ActiveModel) {
     // One that is neither here nor has a place is never the one in use, even when it was chosen.
-    const std::string recommended = models::recommended_model(platform::logical_cores());
+    const std::string recommended =
+        models::recommended_model(platform::logical_cores(), platform::total_memory());
     EXPECT_EQ(models::active_asr_repo(), recommended);
     write(data / "config.json", R"({"model": {"asr_model": "velmora/gigaam-v4-rnnt-onnx"}})");
     EXPECT_EQ(models::active_asr_repo(), recommended);
@@ -82,6 +83,7 @@ TEST_F(ModelsTest, ActiveModel) {
 }
 
 TEST_F(ModelsTest, RecommendedIsTheBestThatKeepsUpWithLiveSpeech) {
+    constexpr uint64_t kPlenty = 16'000'000'000;
     constexpr const char *large = "whisper-large-v3-turbo", *small = "whisper-small", *base = "whisper-base";
     struct Case {
         int cores;
@@ -101,10 +103,12 @@ TEST_F(ModelsTest, RecommendedIsTheBestThatKeepsUpWithLiveSpeech) {
                                               {8, {{small, 3}}, base},
                                               {8, {{large, 15}, {small, 1.5}}, small},
                                               {8, {{"own/model", 9}}, small}})
-        EXPECT_EQ(models::recommended_model(test.cores, test.measured), test.best)
+        EXPECT_EQ(models::recommended_model(test.cores, kPlenty, test.measured), test.best)
             << test.cores << " cores, " << test.measured.size() << " measured";
+    EXPECT_EQ(models::recommended_model(32, 4'000'000'000), small) << "it fits beside other programs";
+    EXPECT_EQ(models::recommended_model(32, 500'000'000), base) << "the smallest, when none fits";
     give_place("velmora/gigaam-v4-rnnt-onnx", "ours/v4");
-    EXPECT_EQ(models::recommended_model(1), "velmora/gigaam-v4-rnnt-onnx");
+    EXPECT_EQ(models::recommended_model(1, kPlenty), "velmora/gigaam-v4-rnnt-onnx");
 }
 
 TEST(Models, IdsFromThePage) {

@@ -1,9 +1,14 @@
 // What becomes of speakers and saved voices when records change.
 #include <sys/stat.h>
 
+#include <fstream>
+
 #include "asr/tiny_speech.h"
+#include "asr_load/asr_load.h"
 #include "base/channel.h"
 #include "pipeline/pipeline.h"
+#include "support/eventually.h"
+#include "support/manual_clock.h"
 
 using namespace pipeline;
 using base::Json;
@@ -11,6 +16,8 @@ using base::Json;
 namespace {
 
 const diar::Embedding kAnna = {1, 0, 0}, kOleg = {0, 1, 0}, kVera = {0, 0, 1};
+
+const std::filesystem::path kSpeech = std::filesystem::path(KORVEL_SOURCE) / "resources/speech-30s.wav";
 
 class VoicesTest : public TinySpeech {
 protected:
@@ -187,6 +194,45 @@ TEST_F(VoicesTest, ACallThatWasTranscribedAnewKeepsItsNewText) {
     const Json done = event("job:done");
     EXPECT_EQ(done["utterances"][0]["text"], "заново");
     EXPECT_EQ(done["names"], (Names{"Спикер 1", "Спикер 2"}));
+}
+
+TEST_F(VoicesTest, ModelsThatNoFileNeedsAreLetGo) {
+    static ManualClock clock;  // the queue's thread goes on
+    state.clock = &clock;
+    write(data / "config.json", R"({"switches": {"diarization": false}})");
+    auto loaded = [&] {
+        std::lock_guard lock(state.models.mutex);
+        return state.models.loaded.has_value();
+    };
+    std::filesystem::copy(kSpeech, home / "a.wav");
+    ASSERT_TRUE(enqueue_paths(state, {home / "a.wav"}));
+    ASSERT_NE(event("job:done"), Json());
+    EXPECT_TRUE(loaded());
+    EXPECT_TRUE(eventually([&] {  // the queue begins to wait at some time after the event
+        clock.advance(asr_load::idle_limit());
+        state.queue.wake();
+        return !loaded();
+    }));
+}
+
+TEST_F(VoicesTest, AFileThatIsCopiedOverItselfKeepsItsRecord) {
+    write(data / "config.json", R"({"switches": {"diarization": false}})");
+    const std::string file = home / "a.wav", sound = read(kSpeech);
+    write(file, sound);
+    ASSERT_TRUE(enqueue_paths(state, {file}));
+    ASSERT_NE(event("job:done"), Json());
+    const std::string record = record_files::record_id(file);
+
+    std::ofstream copy(file, std::ios::binary);
+    copy << sound.substr(0, sound.size() / 2) << std::flush;
+    ASSERT_TRUE(enqueue_paths(state, {file}));
+    EXPECT_THAT(event("job:log")["message"], testing::HasSubstr("ещё записывается"));
+    EXPECT_EQ(record_files::record_id(file), record) << "half of it looks like another recording";
+    copy << sound.substr(sound.size() / 2);
+    copy.close();
+    ASSERT_NE(event("job:done"), Json());
+    EXPECT_EQ(record_files::record_id(file), record);
+    EXPECT_EQ(record_files::known_records(record_files::HistoryLock())->size(), 1u);
 }
 
 TEST_F(VoicesTest, ASeparationCanBeStopped) {

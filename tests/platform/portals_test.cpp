@@ -235,6 +235,10 @@ TEST_F(Portals, PressTheKeysThatPasteOnceTheUserHasAgreed) {
     EXPECT_TRUE(paste());
     EXPECT_THAT(keys(5), ElementsAre("29+", "47+", "47-", "29-", "closed"));
     EXPECT_EQ(desktop.questions, 2);
+    DesktopSession::run("setxkbmap", "ru");
+    EXPECT_TRUE(paste());
+    EXPECT_THAT(keys(5), ElementsAre("42+", "110+", "110-", "42-", "closed")) << "no layout has a V";
+    DesktopSession::run("setxkbmap", "us");
 }
 
 }  // namespace

@@ -31,7 +31,7 @@ TEST(Programs, AreFoundByTheirProcessesAndKeepTheirKnownIds) {
     ASSERT_TRUE(base::write_atomic(folder / "zoom/ZoomLauncher", "#!/bin/sh\n", 0700));
     std::string picture = platform::resource("icons/korvel-32.png");
     install("Zoom", "Zoom Workplace", folder / "zoom/ZoomLauncher", "Icon=" + picture + "\n");
-    install("org.example.Chat", "Chat", folder / "chat/chat",
+    install("org.example.Chat", "Интернет-браузер Chat", folder / "chat/chat",
             "Name[ru]=Чат\nCategories=Network;WebBrowser;\n");
 
     auto call = base::Process::start({.program = folder / "zoom/zoom", .arguments = {"3000"}});
@@ -54,6 +54,7 @@ TEST(Programs, AreFoundByTheirProcessesAndKeepTheirKnownIds) {
     ASSERT_TRUE(program);
     EXPECT_EQ(program->id, "org.example.chat");
     EXPECT_TRUE(program->browser);
+    EXPECT_EQ(program->name, "Chat");
     EXPECT_TRUE(is_part_of(std::stoi(helper), ::getpid()));
     EXPECT_FALSE(is_part_of(::getpid(), chat->id()));
 

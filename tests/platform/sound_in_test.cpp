@@ -2,6 +2,9 @@
 
 #include <gmock/gmock.h>
 #include <signal.h>
+#include <sys/socket.h>
+#include <sys/un.h>
+#include <unistd.h>
 
 #include <algorithm>
 #include <cmath>
@@ -52,6 +55,18 @@ Foreign play(int hertz, const std::string& device = "speaker", bool stereo = fal
     return Foreign(fmt::format("paplay --latency-msec=500 --device={} {}", device, tone_file(hertz, stereo)));
 }
 
+int sound_server() {
+    sockaddr_un address{.sun_family = AF_UNIX, .sun_path = {}};
+    fmt::format_to(address.sun_path, "{}/pulse/native", std::getenv("XDG_RUNTIME_DIR"));
+    const int asker = ::socket(AF_UNIX, SOCK_STREAM, 0);
+    ucred server{};
+    socklen_t size = sizeof server;
+    if (::connect(asker, reinterpret_cast<sockaddr*>(&address), sizeof address) == 0)
+        ::getsockopt(asker, SOL_SOCKET, SO_PEERCRED, &server, &size);
+    ::close(asker);
+    return server.pid;
+}
+
 class Listener {
 public:
     explicit Listener(SoundRequest request) : start_(std::chrono::steady_clock::now()) {
@@ -95,6 +110,12 @@ public:
     bool hears_silence() {
         return eventually(
             [&] { return std::ranges::all_of(hear(), [](float sample) { return sample == 0; }); });
+    }
+    // How far what has come lies behind the clock.
+    double delay() {
+        std::lock_guard lock(mutex_);
+        const std::chrono::duration<double> passed = std::chrono::steady_clock::now() - start_;
+        return passed.count() - static_cast<double>(samples_.size()) / kRate;
     }
     std::string microphone() {
         std::lock_guard lock(mutex_);
@@ -190,6 +211,19 @@ TEST(SoundIn, HearsOtherProgramsButNotThisOneAndNeverStops) {
     EXPECT_TRUE(computer.hears_silence());
 }
 
+TEST(SoundIn, PutsNoSilenceInPlaceOfSoundThatABusyServerHoldsBack) {
+    const int server = sound_server();
+    ASSERT_GT(server, 1);
+    Listener computer({.source = SoundSource::computer});
+    auto call = play(440);
+    EXPECT_TRUE(computer.hears({440}));
+    ::kill(server, SIGSTOP);
+    base::sleep_ms(1500);  // only to give a chance to what must not happen
+    EXPECT_GE(computer.delay(), 1.5);
+    ::kill(server, SIGCONT);
+    EXPECT_TRUE(computer.hears({440}));
+}
+
 TEST(SoundIn, TellsWhoHoldsAMicrophoneAndWhoIsMuted) {
     Foreign call("parec --device=microphone");
     auto holds_it = [&](bool muted) {
@@ -206,7 +240,7 @@ TEST(SoundIn, TellsWhoHoldsAMicrophoneAndWhoIsMuted) {
     EXPECT_TRUE(holds_it(true));
 }
 
-TEST(SoundIn, HearsProgramsOfPipeWireAlsoAfterARestartOfTheServer) {
+TEST(SoundIn, HearsProgramsOfPipeWireBesideAStreamWithoutALoudspeakerAndAfterARestart) {
     std::string folder = *base::user_temp_dir() / "pipewire";
     // The package that brings this file would also replace the sound server of the developer's desktop.
     std::string settings = folder + "/pulse.conf";
@@ -238,7 +272,12 @@ TEST(SoundIn, HearsProgramsOfPipeWireAlsoAfterARestartOfTheServer) {
     ASSERT_TRUE(eventually([] { return run("pactl", {"get-default-sink"}) == "speaker"; }));
 
     std::string play = "XDG_RUNTIME_DIR=" + folder + " pw-play ";
-    Foreign call(play + tone_file(440)), music(play + tone_file(1500));
+    Foreign call(
+        fmt::format("sh -c '{0}--target 0 {1} & {0}{2} & wait'", play, tone_file(1000), tone_file(440))),
+        music(play + tone_file(1500));
+    ASSERT_TRUE(eventually([] {
+        return std::ranges::count(run("pactl", {"list", "short", "sink-inputs"}), '\n') == 2;
+    }));
     Listener one({.source = SoundSource::program, .process = call.pid});
     EXPECT_TRUE(one.hears({440}, {1500}));
     server->kill();

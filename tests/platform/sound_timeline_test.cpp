@@ -19,6 +19,7 @@ struct Device {
     double pace = 1;                                                   // of its clock
     std::function<bool(double)> holds = [](double) { return false; };  // its sound back, at that second
     std::function<bool(double)> loses = [](double) { return false; };
+    bool is_excused = false;  // while it holds its sound back
     int64_t made = 0;
     std::vector<float> held{};
 
@@ -28,7 +29,10 @@ struct Device {
             bool speaks = std::fmod(time, 4) < 3, clicks = std::abs(std::fmod(time, 1) - 0.5) < 0.001;
             if (!loses(time)) held.push_back(!speaks ? 0 : clicks ? kClick : kVoice);
         }
-        if (!holds(static_cast<double>(now) / kRate)) timeline.add(id, std::exchange(held, {}), now);
+        if (!holds(static_cast<double>(now) / kRate))
+            timeline.add(id, std::exchange(held, {}), now);
+        else if (is_excused)
+            timeline.excuse(kTurn);
     }
 };
 
@@ -58,6 +62,7 @@ TEST(SoundTimeline, KeepsStepWithTheClockAndLosesNoSpeech) {
         {{.name = "slow clock", .pace = 0.999}},
         {{.name = "bursts", .holds = [](double time) { return std::fmod(time, 0.7) > 0.3 && time < 59; }}},
         {{.name = "stall", .holds = between(8.2, 9.4)}},
+        {{.name = "server held up", .holds = between(8.2, 14.4), .is_excused = true}},
         {{.name = "late start", .loses = between(0, 1.3)}, 1.3},
         {{.name = "overrun", .loses = between(8.1, 8.3)}, 0.2},
         {{.name = "unplugged", .loses = between(8, 14)}, 5},

@@ -5,6 +5,7 @@
 #include "base/files.h"
 #include "base/hash.h"
 #include "desktop_session.h"
+#include "platform/linux/accessibility.h"
 #include "platform/screen.h"
 
 // After the test library, whose names its macros would break.
@@ -27,7 +28,9 @@ public:
             .arguments = {"-e", "sh", "-c", "read key; grep --line-buffered . >" + file_.native()}};
         options.variables = {{"LC_ALL", "C.UTF-8"}};
         if (kind == "entry")
-            options = {.program = "/usr/bin/python3", .arguments = {"-c", kEntry, file_.native()}};
+            options = {.program = "/usr/bin/python3",
+                       .arguments = {"-c", kEntry, file_.native()},
+                       .variables = {{"NO_AT_BRIDGE", "0"}}};
         auto started = base::Process::start(options);
         EXPECT_TRUE(started);
         program_.push_back(std::move(*started));
@@ -103,6 +106,13 @@ TEST(Typing, ReachesAnEntryInEveryKeyboardState) {
     type(many);
     EXPECT_TRUE(entry.gets(many));
     DesktopSession::run("setxkbmap", "us");
+}
+
+TEST(Typing, FindsWhatStandsBeforeTheCursorOfAGtk3Program) {
+    Target entry("entry");
+    type("Первая фраза.");
+    EXPECT_TRUE(DesktopSession::wait(
+        [] { return off_main([] { return native::text_before_cursor(6); }) == "фраза."; }));
 }
 
 TEST(Typing, ThePictureThatTheClipboardHeldComesBack) {

@@ -96,8 +96,9 @@ TEST_F(Files, OnlyTheDefaultFolderIsMade) {
     EXPECT_EQ(fs::status(home / "Movies/Korvel").permissions(), fs::perms::owner_all)
         << "recordings are private";
     EXPECT_THAT(with(home / "gone").error().text, testing::StartsWith("Папки для записей нет"));
-    for (auto wrong : {"file:///tmp", "videos", "/tmp/a%20b"})
+    for (auto wrong : {"file:///tmp", "videos"})
         EXPECT_THAT(with(wrong).error().text, testing::StartsWith("Папка для записей задана неверно"));
+    EXPECT_THAT(with("/tmp/50% готово").error().text, testing::HasSubstr("«%»"));
     EXPECT_THAT(with("/proc").error().text, testing::StartsWith("В папку для записей нельзя писать"));
 }
 

@@ -73,7 +73,7 @@ export const SETTINGS_REPLIES = {
   },
   list_permissions: [{
     id: 'accessibility', granted: false, can_ask: true,
-    how: 'Рабочий стол ещё не разрешил вставлять текст в другие программы. Он спросит об удалённом доступе — включите его.',
+    how: 'Рабочий стол ещё не разрешил вставлять текст в другие программы. Он спросит об удалённом взаимодействии — разрешите его.',
   }],
   calls_status: {
     enabled: true, video_rules: true, trigger: 'ask', known_apps: PROGRAMS, recording: false, detected: false, indicator: 'tray',

@@ -70,6 +70,12 @@ test('downloads: what is missing, how far it is, what went wrong', () => {
   assert.equal(noLinks.onbTitle, 'Всё готово');
 });
 
+test('the last step tells what the desktop is about to ask, and why', () => {
+  const question = (right, dict = true) => show({ onbStep: 'done', onbFeatures: { dict }, permissions: [{ id: 'accessibility', ...right }] }).onbNextQuestion;
+  assert.match(question({ granted: false, can_ask: true }), /удалённом взаимодействии/);
+  assert.deepEqual([question({ granted: true, can_ask: true }), question({ granted: false, can_ask: false }), question({ granted: false, can_ask: true }, false)], ['', '', '']);
+});
+
 test('the speed is that of the chosen model, and a new result replaces a stored one', () => {
   const result = (benchRows, rows = []) => benchResult({ backendModels: MODELS, benchRows, bench: { saved: { rows } } });
   const [parakeet, gigaam] = MODELS.map(({ repo }) => repo);

@@ -56,6 +56,14 @@ TEST_F(SoundTest, TheTracksOfOtherRecordersAreNoSidesOfOurs) {
     EXPECT_NEAR(sound.level(kSysHz, 500), 0, 0.02);
 }
 
+TEST_F(SoundTest, TheSpeechOfAFilmInSurroundStaysLoud) {
+    Json sent = job("{}");
+    sent["key"] = import(make_numbered(
+        home / "film.mkv", 1,
+        {"-f", "lavfi", "-i", "aevalsrc='0|0|0.5*sin(2*PI*400*t)|0|0|0':c=5.1:s=48000:d=1", "-c:a", "ac3"}));
+    EXPECT_NEAR(Sound(exported(sent)).level(400, 500), 0.354, 0.03) << "in each ear, 3 dB less";
+}
+
 TEST_F(SoundTest, SoundFollowsTheCutsAcrossChunks) {
     // In its second n the tone has (n + 1) · 200 Hz.
     make_numbered(video, 24,

@@ -12,13 +12,13 @@ const EDGE = 8;
 const showLevel = levelShower($('micgroup'));
 
 const SWITCHES = {
-  system_audio: { group: $('sound'), on: 'Звук компьютера пишется — у записи окна только звук его программы', off: 'Звук компьютера не пишется' },
+  system_audio: { group: $('sound'), on: 'Звук компьютера пишется', off: 'Звук компьютера не пишется' },
   mic: { group: $('micgroup'), on: 'Микрофон пишется', off: 'Микрофон не пишется' },
   camera: { group: $('camgroup'), on: 'Камера пишется рядом с роликом', off: 'Камера не пишется' },
 };
 const buttonsOf = (key) => SWITCHES[key].group.querySelectorAll('button');   // the switch and its chevron
 
-const prefs = { system_audio: true, mic: true, camera: false };
+const prefs = { system_audio: true, mic: true, camera: false, desktop_picks: false };
 let microphones = [];
 let cameras = null;   // not yet known
 let list = null;      // the switch whose devices are shown
@@ -37,6 +37,9 @@ function draw() {
     button.title = isMissing(key) ? 'Камера не найдена' : titles[on ? 'on' : 'off'];
     button.setAttribute('aria-pressed', on);
   }
+  // A Wayland desktop has the user pick the window and doesn't tell whose it is, so all sound is recorded.
+  if (prefs.system_audio && !prefs.desktop_picks) buttonsOf('system_audio')[0].title += ' — у записи окна только звук его программы';
+  document.querySelector('[data-kind=window]').title = prefs.desktop_picks ? 'Рабочий стол спросит, какое окно' : 'Навести на окно и нажать';
   buttonsOf('mic')[1].hidden = !microphones.length;
   buttonsOf('camera')[1].title = isMissing('camera') ? 'Камера не найдена' : 'Выбрать камеру';
 }

@@ -278,6 +278,13 @@ export function benchResult(state) {
   return null;
 }
 
+/** A Wayland desktop asks as soon as the wizard is through, and doesn't say what for. */
+function nextQuestion(state) {
+  const typing = state.permissions.find(({ id }) => id === 'accessibility');
+  const asks = state.platform.os === 'linux' && onbWants(state, 'dict') && typing?.granted === false && typing.can_ask;
+  return asks ? 'Дальше рабочий стол спросит об удалённом взаимодействии. Разрешите его: так диктовка вставляет текст в другие программы.' : '';
+}
+
 function doneVals(app, { onbReady, onbDl }) {
   const { state } = app;
   const { componentError, onbBenchStarted, benchRunning } = state;
@@ -288,6 +295,7 @@ function doneVals(app, { onbReady, onbDl }) {
       : componentError ? 'Модели не скачались — попробуйте ещё раз.' : 'Модели докачиваются — работать можно уже сейчас.',
     onbBenchResult: onbBenchStarted && !benchRunning ? benchResult(state) : null,
     onbBenchRun: app.onbBenchRun,
+    onbNextQuestion: nextQuestion(state),
     onbForward: app.onbFinish,
   };
 }

@@ -11,6 +11,7 @@ namespace platform::native {
 
 namespace {
 
+constexpr const char* kRegistry = "org.a11y.atspi.Registry";
 constexpr const char* kAccessible = "org.a11y.atspi.Accessible";
 constexpr const char* kText = "org.a11y.atspi.Text";
 constexpr const char* kProperties = "org.freedesktop.DBus.Properties";
@@ -42,11 +43,14 @@ public:
         const char* text = "";
         g_variant_get(address.get(), "(&s)", &text);
         bus_ = connect_to_bus(text);
+        // GTK 3 programs list what they show only once somebody listens. This event is a rare one.
+        call({kRegistry, "/org/a11y/atspi/registry"}, kRegistry, "RegisterEvent",
+             g_variant_new("(s)", "window:activate"), nullptr);
     }
 
     std::optional<Window> active_window() {
         constexpr int kActive = 1;
-        for (const Node& program : children({"org.a11y.atspi.Registry", "/org/a11y/atspi/accessible/root"}))
+        for (const Node& program : children({kRegistry, "/org/a11y/atspi/accessible/root"}))
             for (const Node& window : children(program)) {
                 Variant answer = call(window, kAccessible, "GetState", nullptr, "(au)");
                 if (!answer) continue;

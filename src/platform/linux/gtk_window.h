@@ -20,7 +20,8 @@ namespace platform::native {
 struct Window {
     WindowOptions options;
     GtkWindow* window = nullptr;
-    WebKitWebView* view = nullptr;
+    WebKitWebView* view = nullptr;    // none while it waits without its page
+    std::function<void()> minimised;  // what is to be done then
 
     // The last press of a mouse button: a window is moved and resized from it.
     GdkEventButton press{};

@@ -16,6 +16,7 @@
 #include "platform/identity.h"
 #include "platform/linux/portal_shortcuts.h"
 #include "platform/linux/portals.h"
+#include "platform/linux/users_keyboard.h"
 #include "platform/main_loop.h"
 #include "platform/secrets.h"
 
@@ -172,13 +173,14 @@ void prepare_portal_keys(bool may_ask) {
     });
 }
 
-// Real keys and not characters: a layout may lack them, and "V" is the same key in all.
+// Real keys and not characters: a layout may lack them, and "V" is the same key in all. Programs know it by
+// the Latin layout, though, and where there is none only Shift+Insert pastes.
 base::Result<> paste_by_portal(bool of_selection) {
     base::sleep_ms(kModifiersUp);
     auto session = open_again();
     if (!session) return base::pass(session);
-    const std::array keys =
-        of_selection ? std::array{KEY_LEFTSHIFT, KEY_INSERT} : std::array{KEY_LEFTCTRL, KEY_V};
+    const std::array keys = of_selection || !has_paste_key() ? std::array{KEY_LEFTSHIFT, KEY_INSERT}
+                                                             : std::array{KEY_LEFTCTRL, KEY_V};
     base::Result<> pressed;
     for (int key : keys)
         if (pressed) pressed = Portals::get().press(*session, key, true);

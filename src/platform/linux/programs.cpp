@@ -51,7 +51,9 @@ std::string text_of(const char* text) {
 
 // "Веб-браузер Chromium" and "Firefox Web Browser" don't fit into a sentence.
 std::string short_name(std::string name) {
-    std::string rest = base::replace_all(base::replace_all(name, "Веб-браузер", ""), "Web Browser", "");
+    std::string rest = name;
+    for (const char* kind : {"Веб-браузер", "Интернет-браузер", "Web Browser"})
+        rest = base::replace_all(rest, kind, "");
     return base::is_blank(rest) ? name : std::string(base::trim(rest));
 }
 
@@ -59,7 +61,7 @@ Program program_of_entry(GDesktopAppInfo* entry) {
     std::string categories = ";" + text_of(g_desktop_app_info_get_categories(entry)) + ";";
     Program program{
         .id = base::lower(fs::path(text_of(g_app_info_get_id(G_APP_INFO(entry)))).stem().native()),
-        .name = short_name(text_of(g_app_info_get_display_name(G_APP_INFO(entry)))),
+        .name = short_name(text_of(g_app_info_get_name(G_APP_INFO(entry)))),
         .browser = categories.contains(";WebBrowser;"),
         .terminal = categories.contains(";TerminalEmulator;")};
     for (const CallProgram& known : kCallPrograms)

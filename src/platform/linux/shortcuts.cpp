@@ -347,6 +347,8 @@ void prepare_shortcuts() {
 
 std::string shortcut_remark(const Shortcut& shortcut) {
     if (!is_wayland_session()) return {};
+    if (switch_the_layout(shortcut.modifiers))
+        return "Не сработает: эти клавиши переключают раскладку. Назначьте другую комбинацию.";
     if (native::portal_holds_shortcuts()) return native::portal_shortcut_remark(shortcut);
     return "Слышна только в окнах X11: у рабочего стола нет портала GlobalShortcuts. Он есть в GNOME 48 и "
            "KDE "

@@ -31,6 +31,7 @@ constexpr milliseconds kAnswerLimit{45'000};  // a busy machine's server takes m
 constexpr milliseconds kTurn{20};
 constexpr milliseconds kRetry{500};
 constexpr milliseconds kLastSound{150};  // for what was captured before the stop to arrive
+constexpr milliseconds kHeldUp{5'000};   // the same, while the server is busy
 
 std::string text_of(const char* text) {
     return text ? text : "";
@@ -47,6 +48,7 @@ public:
         wait([this] { return pa_context_get_state(context_) == PA_CONTEXT_READY; });
     }
     ~Server() {
+        if (question_) pa_operation_unref(question_);
         pa_context_disconnect(context_);
         pa_context_unref(context_);
         pa_mainloop_free(loop_);
@@ -73,6 +75,14 @@ public:
     void catch_up() {
         while (pa_mainloop_iterate(loop_, 0, nullptr) > 0) {
         }
+    }
+    // Whether the question of the last call still has no answer; else asks the next one.
+    bool is_held_up() {
+        if (question_ && pa_operation_get_state(question_) == PA_OPERATION_RUNNING) return true;
+        if (question_) pa_operation_unref(question_);
+        auto ignore = [](pa_context*, const pa_server_info*, void*) {};
+        question_ = pa_context_get_server_info(context_, ignore, nullptr);
+        return false;
     }
     template <class F>
     bool wait(F done) {
@@ -105,6 +115,7 @@ private:
     std::function<bool()> is_stopping_;  // nobody waits for the answers any more
     pa_mainloop* loop_;
     pa_context* context_;
+    pa_operation* question_ = nullptr;
 };
 
 bool is_monitor(const pa_source_info& source) {
@@ -262,11 +273,14 @@ private:
 
     // One turn: few large blocks, however often the server sends.
     void listen(Server& server) {
+        const int64_t begun = collected_;
         auto end = Clock::now() + kTurn;
         while (Clock::now() < end && server.turn(std::chrono::ceil<milliseconds>(end - Clock::now())))
             collect(server);
         follow(server);
         collect(server);
+        is_held_up_ = server.is_held_up();
+        if (is_held_up_) timeline_.excuse(collected_ - begun);
         deliver(&native::SoundTimeline::take, collected_);
     }
 
@@ -294,9 +308,12 @@ private:
 
     void finish(Server& server) {
         int64_t stop = now();
+        const auto limit = Clock::now() + kHeldUp;
         auto end = Clock::now() + kLastSound;
-        while (!taps_.empty() && server.is_ready() && timeline_.position() < stop && Clock::now() < end)
+        while (!taps_.empty() && server.is_ready() && timeline_.position() < stop && Clock::now() < end) {
             listen(server);
+            if (is_held_up_) end = std::min(Clock::now() + kLastSound, limit);
+        }
         deliver(&native::SoundTimeline::take_rest, stop);
     }
 
@@ -331,11 +348,12 @@ private:
     }
 
     // One tap for each playing stream of the wanted programs. A stream that moves to another device ends its
-    // tap.
+    // tap. One without a device sounds nowhere, and PipeWire drops whoever asks to hear it.
     void follow_programs(Server& server) {
         Owners owners(server);
         std::set<uint32_t> wanted;
         auto add = [&](const pa_sink_input_info& input) {
+            if (input.sink == PA_INVALID_INDEX) return;
             int pid = owners.pid_of(input);
             bool fits = request_.source == SoundSource::program ? is_part_of(pid, request_.process)
                                                                 : !is_part_of(pid, ::getpid());
@@ -396,7 +414,7 @@ private:
     std::list<Tap> taps_;
     uint64_t last_tap_ = 0;
     std::string choice_;  // the microphone that the server was asked for
-    bool changed_ = false, interrupted_ = false;
+    bool changed_ = false, interrupted_ = false, is_held_up_ = false;
     const std::function<bool()> is_stopping_ = [this] { return thread_.is_stopping(); };
     native::StreamThread thread_;
 };

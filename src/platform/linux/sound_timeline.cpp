@@ -39,6 +39,13 @@ void SoundTimeline::end(uint64_t id) {
     if (auto found = inputs_.find(id); found != inputs_.end()) found->second.flows = false;
 }
 
+void SoundTimeline::excuse(int64_t frames) {
+    for (auto& [id, input] : inputs_) {
+        input.heard += frames;
+        input.measured_since += frames;
+    }
+}
+
 void SoundTimeline::add_silence(Input& input, int64_t frames) const {
     if (frames > 0) input.waiting.resize(input.waiting.size() + samples_of(frames));
 }

@@ -16,6 +16,8 @@ public:
     // All that has come from the input since the last call; its end was captured before now.
     void add(uint64_t input, std::span<const float> samples, int64_t now);
     void end(uint64_t input);  // nobody waits for it any more
+    // For so long nobody could deliver: what comes late isn't given up.
+    void excuse(int64_t frames);
 
     // The mix from position() on, as far as it is certain, at most a second. Valid until the next call.
     std::span<const float> take(int64_t now);

@@ -190,7 +190,7 @@ void deliver_events() {
         queue.delivered_at = base::steady_millis();
     }
     for (Window* window : native::all_windows()) {
-        if (!window->options.foreign_address.empty()) continue;
+        if (!window->view || !window->options.foreign_address.empty()) continue;
         for (const Event& event : events)
             if (!event.label || *event.label == window->options.label)
                 window->waiting_events.push_back(event.text);
@@ -525,6 +525,7 @@ WebKitWebView* make_web_view(Window& window) {
 }
 
 void load_page(Window& window) {
+    if (!window.view) return;
     const std::string& foreign = window.options.foreign_address;
     if (foreign.empty() && !file_filter.answered) return;  // use_file_filter comes back to it
     if (foreign.empty() && !std::exchange(window.has_page_api, true)) add_page_api(window);

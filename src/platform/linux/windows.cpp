@@ -82,6 +82,23 @@ gboolean on_map(GtkWidget*, GdkEvent*, gpointer data) {
     return GDK_EVENT_PROPAGATE;
 }
 
+void check_page(const std::string& label) {
+    const bool is_minimised = has_state(label, GDK_WINDOW_STATE_ICONIFIED);
+    if (window_exists(label) && !has_page(label) && !is_minimised && events().wants_page)
+        events().wants_page(label);
+}
+
+gboolean on_state(GtkWidget*, GdkEventWindowState* event, gpointer data) {
+    auto& window = *static_cast<Window*>(data);
+    if (!(event->changed_mask & GDK_WINDOW_STATE_ICONIFIED)) return GDK_EVENT_PROPAGATE;
+    if (event->new_window_state & GDK_WINDOW_STATE_ICONIFIED) {
+        if (auto done = std::exchange(window.minimised, {})) done();
+    } else if (!window.view) {  // or its manager shows a new window for a moment before it minimises it
+        post_after(kPlacedAfter, [label = window.options.label] { check_page(label); });
+    }
+    return GDK_EVENT_PROPAGATE;
+}
+
 gboolean on_delete(GtkWidget*, GdkEvent*, gpointer data) {
     request_close(static_cast<Window*>(data)->options.label);
     return GDK_EVENT_STOP;
@@ -187,8 +204,25 @@ void listen_to(Window& window) {
     g_signal_connect(window.window, "delete-event", G_CALLBACK(on_delete), &window);
     g_signal_connect(window.window, "map-event", G_CALLBACK(on_map), &window);
     g_signal_connect(window.window, "configure-event", G_CALLBACK(on_configure), &window);
+    g_signal_connect(window.window, "window-state-event", G_CALLBACK(on_state), &window);
     g_signal_connect_after(window.window, "key-press-event", G_CALLBACK(on_unused_key), &window);
+}
+
+void add_page(Window& window) {
+    window.view = native::make_web_view(window);
+    gtk_container_add(GTK_CONTAINER(window.window), GTK_WIDGET(window.view));
     native::listen_for_drags(window);
+    if (window.options.accepts_files) native::accept_files(window);
+    if (window.options.transparent) native::cut_out_transparency(window);
+    native::load_page(window);
+    gtk_widget_show(GTK_WIDGET(window.view));
+}
+
+void forget_page(Window& window) {
+    native::forget_replies(window.options.label);
+    if (!window.view) return;
+    g_signal_handlers_disconnect_by_data(webkit_web_view_get_user_content_manager(window.view), &window);
+    g_signal_handlers_disconnect_by_data(window.view, &window);
 }
 
 Rect rect_of(const GdkRectangle& area, double scale) {
@@ -276,20 +310,21 @@ void set_window_events(WindowEvents handlers) {
 }
 
 base::Result<> create_window(const WindowOptions& options) {
-    if (auto loaded = load_webkit(); !loaded) return loaded;
-    if (window_exists(options.label)) return base::fail("окно «{}» уже есть", options.label);
+    if (!options.minimised)
+        if (auto loaded = load_webkit(); !loaded) return loaded;
+    if (has_page(options.label)) return base::fail("окно «{}» уже есть", options.label);
     auto& window = windows()[options.label];
-    window = std::make_unique<Window>();
+    const bool is_new = !window;
+    if (is_new) window = std::make_unique<Window>();
     window->options = options;
-    window->window = build(options);
-    window->view = native::make_web_view(*window);
-    gtk_container_add(GTK_CONTAINER(window->window), GTK_WIDGET(window->view));
-    listen_to(*window);
-    if (options.accepts_files) native::accept_files(*window);
-    if (options.transparent) native::cut_out_transparency(*window);
-    native::load_page(*window);
-    gtk_widget_show(GTK_WIDGET(window->view));
-    if (options.minimised) gtk_window_iconify(window->window);
+    if (is_new) {
+        window->window = build(options);
+        listen_to(*window);
+    }
+    if (options.minimised)
+        gtk_window_iconify(window->window);
+    else
+        add_page(*window);
     if (options.visible) gtk_widget_show(GTK_WIDGET(window->window));
     return {};
 }
@@ -320,8 +355,29 @@ void hide_window(const std::string& label) {
     gtk_widget_hide(GTK_WIDGET(window->window));
 }
 
-void minimise_window(const std::string& label) {
-    if (Window* window = native::find_window(label)) gtk_window_iconify(window->window);
+void minimise_window(const std::string& label, std::function<void()> done) {
+    Window* window = native::find_window(label);
+    if (!window) return;
+    window->minimised = std::move(done);
+    gtk_window_iconify(window->window);
+}
+
+void release_page(const std::string& label) {
+    Window* window = native::find_window(label);
+    if (!window || !window->view) return;
+    const bool is_back = !has_state(label, GDK_WINDOW_STATE_ICONIFIED);
+    forget_page(*window);
+    gtk_widget_destroy(GTK_WIDGET(std::exchange(window->view, nullptr)));
+    window->has_page_api = window->page_started = false;
+    window->call_slices.clear();
+    window->waiting_events.clear();
+    window->page_answered.reset();
+    if (is_back) add_page(*window);
+}
+
+bool has_page(const std::string& label) {
+    Window* window = native::find_window(label);
+    return window && window->view;
 }
 
 void toggle_maximise_window(const std::string& label) {
@@ -371,10 +427,7 @@ void destroy_window(const std::string& label) {
     if (found == windows().end()) return;
     std::unique_ptr<Window> window = std::move(found->second);
     windows().erase(found);
-    native::forget_replies(label);
-    g_signal_handlers_disconnect_by_data(webkit_web_view_get_user_content_manager(window->view),
-                                         window.get());
-    g_signal_handlers_disconnect_by_data(window->view, window.get());
+    forget_page(*window);
     g_signal_handlers_disconnect_by_data(window->window, window.get());
     gtk_widget_destroy(GTK_WIDGET(window->window));
     if (events().destroyed) events().destroyed(label);

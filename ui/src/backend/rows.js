@@ -287,6 +287,7 @@ const isScreenRecording = (record) => record.kind === 'call' && !!record.video_m
 
 function screenRecName({ video_mode: mode, call_app: app }) {
   if (mode === 'region') return 'Запись области';
+  if (app === 'Окно') return 'Запись окна';  // a Wayland desktop doesn't tell whose it is
   return mode === 'window' && app && app !== 'Экран' ? `Запись окна · ${app}` : 'Запись экрана';
 }
 

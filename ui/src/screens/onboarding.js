@@ -230,7 +230,8 @@ function doneStep(app, v) {
     onbWants(state, 'dict') && settingsCard(app, 'i-keyboard', 'Диктовка', comboLabel(state.dictationHotkey) || 'Клавиша не назначена', 'dictation'),
     onbWants(state, 'ai') && aiCard(app),
   ].filter(Boolean);
-  return html`<div class="box finish">${benchCard(app, v)}</div>${cards.length > 0 && html`<div class="grid2">${cards}</div>`}`;
+  return html`<div class="box finish">${benchCard(app, v)}</div>${cards.length > 0 && html`<div class="grid2">${cards}</div>`}${
+    v.onbNextQuestion && html`<p class="note hint">${nbsp(v.onbNextQuestion)}</p>`}`;
 }
 
 // ---- frame ---------------------------------------------------------------------------------
