@@ -134,7 +134,7 @@ private:
             calls_.services.emit("call:text_saved", {{"app", recording_.app.name},
                                                      {"call", recording_.is_call},
                                                      {"video", video_ != nullptr},
-                                                     {"lines", text->lines.size()}});
+                                                     {"lines", (*text)->lines.size()}});
         return std::move(*text);
     }
 
