@@ -2,6 +2,7 @@
 import { mmss0 } from '../backend/format.js';
 import { isRunning } from '../backend/rows.js';
 import { SPEAKER_COLORS } from '../styles.js';
+import { fold } from '../util.js';
 import { plural } from '../vals-format.js';
 import { clamp, labelSeconds } from './common.js';
 
@@ -13,17 +14,20 @@ const OWN_SCROLL_SLACK = 2;
 const BOTTOM_SLACK = 48;
 export const MAX_SPEAKERS = 16;
 
-/** Every place of the query in the lines, letter case ignored, in line order. */
+/** Every place of the query, letter case ignored, in line order. A sentence may go on in the next lines: its beginning counts. */
 export function findMatches(lines, query) {
-  const wanted = String(query || '').trim().toLowerCase();
+  const wanted = fold(String(query || '').trim());
   if (!wanted) return [];
+  const texts = (lines || []).map(({ text }) => fold(String(text || '')));
+  const whole = texts.join(' ');
   const matches = [];
-  (lines || []).forEach(({ text }, line) => {
-    const haystack = String(text || '').toLowerCase();
-    for (let start = haystack.indexOf(wanted); start >= 0; start = haystack.indexOf(wanted, start + wanted.length)) {
-      matches.push({ line, start, end: start + wanted.length });
-    }
-  });
+  let line = 0;
+  let begins = 0;
+  for (let at = whole.indexOf(wanted); at >= 0; at = whole.indexOf(wanted, at + wanted.length)) {
+    for (; at > begins + texts[line].length; line += 1) begins += texts[line].length + 1;
+    const start = at - begins;
+    matches.push({ line, start, end: Math.min(start + wanted.length, texts[line].length) });
+  }
   return matches;
 }
 
