@@ -14,21 +14,22 @@ const OWN_SCROLL_SLACK = 2;
 const BOTTOM_SLACK = 48;
 export const MAX_SPEAKERS = 16;
 
-/** Every place of the query, letter case ignored, in line order. A sentence may go on in the next lines: its beginning counts. */
+/**
+ * Every place of the query, letter case ignored, in line order. Who quotes from memory knows no punctuation, and not where
+ * a sentence goes on in the next line: its beginning is marked.
+ */
 export function findMatches(lines, query) {
-  const wanted = fold(String(query || '').trim());
-  if (!wanted) return [];
+  const words = fold(String(query || '')).match(/\S+/g);
+  if (!words) return [];
+  const wanted = words.map((word) => word.replace(/[\\^$.*+?()[\]{}|/]/g, '\\$&')).join('[^\\p{L}\\p{N}]+');
   const texts = (lines || []).map(({ text }) => fold(String(text || '')));
-  const whole = texts.join(' ');
-  const matches = [];
   let line = 0;
   let begins = 0;
-  for (let at = whole.indexOf(wanted); at >= 0; at = whole.indexOf(wanted, at + wanted.length)) {
-    for (; at > begins + texts[line].length; line += 1) begins += texts[line].length + 1;
-    const start = at - begins;
-    matches.push({ line, start, end: Math.min(start + wanted.length, texts[line].length) });
-  }
-  return matches;
+  return [...texts.join(' ').matchAll(new RegExp(wanted, 'gu'))].map(({ 0: found, index }) => {
+    for (; index > begins + texts[line].length; line += 1) begins += texts[line].length + 1;
+    const start = index - begins;
+    return { line, start, end: Math.min(start + found.length, texts[line].length) };
+  });
 }
 
 /** A line's second as its label tells it, so that a click on the label lights this very line. */
