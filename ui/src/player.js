@@ -78,6 +78,7 @@ export class Player {
       resize: () => this.#inspectPicture(),
       frameshown: () => this.#inspectPicture(),
       timeupdate: () => {
+        this.#reportDuration(); // on a busy machine it was 0 at first, and no event tells the change
         this.#inspectPicture();
         this.#readTime();
       },
@@ -221,8 +222,8 @@ export class Player {
   #start() {
     if (this.#streamStarts || this.#stopWarmUp) return; // it would play from its beginning
     this.#playsNextSource = false;
-    // An abort only says that a pause or another address came first.
-    this.element.play().catch((error) => error.name !== 'AbortError' && this.#setPlaying(false));
+    // An abort only says that a pause or another address came first; of a file that can't play, an event tells.
+    this.element.play().catch(({ name }) => !['AbortError', 'NotSupportedError'].includes(name) && this.#setPlaying(false));
   }
 
   #setPlaying(playing) {
