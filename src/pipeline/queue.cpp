@@ -63,9 +63,8 @@ bool JobQueue::is_busy() const {
 
 JobQueue::Snapshot JobQueue::snapshot() const {
     std::lock_guard lock(mutex_);
-    Snapshot now;
-    if (running_) now.running = running_->job.path;
-    for (const QueuedJob& job : waiting_) now.waiting.push_back(job.path);
+    Snapshot now{.running = {}, .waiting = {waiting_.begin(), waiting_.end()}};
+    if (running_) now.running = running_->job;
     return now;
 }
 

@@ -42,8 +42,8 @@ public:
     bool is_busy() const;  // something waits, or runs and wasn't called off
 
     struct Snapshot {
-        std::optional<std::string> running;
-        std::vector<std::string> waiting;
+        std::optional<QueuedJob> running;
+        std::vector<QueuedJob> waiting;
     };
     Snapshot snapshot() const;
     std::vector<QueuedJob> unfinished() const;  // the running one first

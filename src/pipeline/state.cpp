@@ -21,16 +21,23 @@ namespace pipeline {
 
 namespace {
 
-void announce(const AppState& state, const std::string& path, const std::string& source) {
-    base::Json payload = {{"name", display_name(path)}};
+// What a page needs for the file's row.
+base::Json row_of(const QueuedJob& job) {
+    base::Json row = {{"key", job.path}, {"name", display_name(job.path)}};
+    if (job.batch) row["batch"] = *job.batch;
+    return row;
+}
+
+void announce(const AppState& state, const QueuedJob& job, const std::string& source) {
+    base::Json payload = row_of(job);
     if (!source.empty()) payload["source"] = source;
-    Events(state, path).send("job:queued", std::move(payload));
+    state.emit("job:queued", std::move(payload));
 }
 
 // False when the file is in work already. Without a source the page knows where the file comes from.
 bool queue_job(AppState& state, QueuedJob job, const std::string& source = {}) {
-    bool added = state.queue.add({std::move(job)},
-                                 [&](const QueuedJob& fresh) { announce(state, fresh.path, source); });
+    bool added =
+        state.queue.add({std::move(job)}, [&](const QueuedJob& fresh) { announce(state, fresh, source); });
     if (!added) return false;
     state.unfinished.save(state.queue);
     ensure_job_worker(state);
@@ -176,7 +183,7 @@ base::Result<> enqueue_paths(AppState& state, const std::vector<std::string>& pa
     }
     size_t usable = jobs.size();
     size_t added = state.queue.add(
-        std::move(jobs), [&](const QueuedJob& job) { announce(state, job.path, ""); }, base::unix_millis());
+        std::move(jobs), [&](const QueuedJob& job) { announce(state, job, ""); }, base::unix_millis());
     if (added > 0) {
         state.unfinished.save(state.queue);
         ensure_job_worker(state);
@@ -212,14 +219,11 @@ void resume_jobs_at_start(AppState& state) {
 }
 
 base::Json queue_snapshot(const AppState& state) {
-    auto row = [](const std::string& path) {
-        return base::Json{{"key", path}, {"name", display_name(path)}};
-    };
     JobQueue::Snapshot now = state.queue.snapshot();
     base::Json pending = base::Json::array();
-    for (const std::string& path : now.waiting) pending.push_back(row(path));
+    for (const QueuedJob& job : now.waiting) pending.push_back(row_of(job));
     for (const std::string& link : state.links.fetched()) pending.push_back({{"key", link}, {"name", link}});
-    base::Json snapshot = {{"active", now.running ? row(*now.running) : base::Json()},
+    base::Json snapshot = {{"active", now.running ? row_of(*now.running) : base::Json()},
                            {"pending", std::move(pending)}};
     for (const auto& [key, file] : state.held.all()) snapshot["held"].push_back(held_json(key, file));
     return snapshot;

@@ -1,6 +1,7 @@
 #include <algorithm>
 #include <limits>
 #include <span>
+#include <tuple>
 
 #include "base/numbers.h"
 #include "base/text.h"
@@ -34,12 +35,11 @@ double cost_of_cut(const Word& word, const Word& next) {
 }
 
 // By the letters of the words.
-void share_time(std::span<Word> words, const Utterance& line) {
+void share_time(std::span<Word> words, float start, float end) {
     size_t letters = 0, before = 0;
     for (const Word& word : words) letters += word.letters;
     auto moment = [&] {
-        return line.start + std::max(line.end - line.start, 0.0f) * static_cast<float>(before) /
-                                static_cast<float>(letters);
+        return start + std::max(end - start, 0.0f) * static_cast<float>(before) / static_cast<float>(letters);
     };
     for (Word& word : words) {
         word.start = moment();
@@ -48,8 +48,31 @@ void share_time(std::span<Word> words, const Utterance& line) {
     }
 }
 
-// The times are those at which the words were heard, if the text is still theirs. Else the words share the
-// line's time.
+// The times at which the words were heard; what the user has corrected lies between those that he left.
+void take_times(std::span<Word> words, std::span<const Utterance> heard, float start, float end) {
+    if (words.size() == heard.size()) {
+        for (size_t i = 0; i < words.size(); ++i) {
+            words[i].start = heard[i].start;
+            words[i].end = std::max(heard[i].start, heard[i].end);
+        }
+        return;
+    }
+    size_t first = 0, first_heard = 0, count = 0;  // of the longest run that is the same
+    for (size_t i = 0; i < words.size(); ++i)
+        for (size_t k = 0; k < heard.size(); ++k) {
+            size_t same = 0;
+            while (i + same < words.size() && k + same < heard.size() &&
+                   words[i + same].text == heard[k + same].text)
+                ++same;
+            if (same > count) std::tie(first, first_heard, count) = std::tuple(i, k, same);
+        }
+    if (count == 0) return share_time(words, heard.empty() ? start : heard.front().start, end);
+    const auto run = heard.subspan(first_heard, count);
+    take_times(words.first(first), heard.first(first_heard), start, run.front().start);
+    take_times(words.subspan(first, count), run, start, end);
+    take_times(words.subspan(first + count), heard.subspan(first_heard + count), run.back().end, end);
+}
+
 std::vector<Word> words_of(const Utterance& line, const std::string& speaker,
                            std::span<const Utterance> heard) {
     constexpr double kNever = 100;  // between a name and what is said
@@ -67,14 +90,7 @@ std::vector<Word> words_of(const Utterance& line, const std::string& speaker,
     const size_t names = words.size();
     add(one_line(line.text), false);
     const std::span spoken = std::span(words).subspan(names);
-    if (heard.size() == spoken.size()) {
-        for (size_t i = 0; i < spoken.size(); ++i) {
-            spoken[i].start = heard[i].start;
-            spoken[i].end = std::max(heard[i].start, heard[i].end);
-        }
-    } else {
-        share_time(spoken, line);
-    }
+    take_times(spoken, heard, line.start, line.end);
     for (size_t i = 0; i + 1 < spoken.size(); ++i) spoken[i].cut = cost_of_cut(spoken[i], spoken[i + 1]);
     return words;
 }

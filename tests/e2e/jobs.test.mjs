@@ -194,7 +194,9 @@ test('the queue: a bad file stops nothing, waiting and running ones can be calle
   await assert.rejects(app.call('enqueue_paths', { paths: [v] }), { message: 'этот файл уже в работе' });
   await assert.rejects(app.call('enqueue_paths', { paths: [b, note] }),
     { message: 'часть файлов уже в работе, остальные не поддерживаются' });
-  assert.deepEqual(await app.call('queue_snapshot'), { active: { key: v, name: 'V.mkv' }, pending: [{ key: b, name: 'B.wav' }] });
+  const { batch } = (await app.event('job:queued', ({ key }) => key === v)).payload;
+  assert.ok(batch > 1e12);
+  assert.deepEqual(await app.call('queue_snapshot'), { active: { key: v, name: 'V.mkv', batch }, pending: [{ key: b, name: 'B.wav', batch }] });
   assert.equal(await app.call('cancel_job', { file: b }), 'queued');
   assert.equal(await app.call('cancel_job', { file: v }), 'active');
   await app.event('job:cancel-requested');

@@ -1,7 +1,7 @@
 // Videos in the real window: one that the web view can't play as it is, and one that is played at once.
 import assert from 'node:assert/strict';
 import { readdirSync } from 'node:fs';
-import { join } from 'node:path';
+import { basename, join } from 'node:path';
 import { test } from 'node:test';
 
 import { H264, openRecord, seedRecording } from './editor.mjs';
@@ -43,6 +43,24 @@ test('plays as a stream from any place, and as its copy once there is one', asyn
   assert.equal(await app.call('make_preview', { file }), null);
   const { payload } = await app.event('preview:ready', undefined, PATIENCE);
   assert.deepEqual(await app.call('video_stream_open', { file }), { copy: payload.path });
+});
+
+test('sound whose length the web view only guesses plays as a copy, and so does what it refuses', async (t) => {
+  const home = newHome(t);
+  const [guessed, refused] = ['VN001.mp3', 'VN002.wav'].map((name) => join(home, name));
+  // Noise, silence and noise take very different room in a file without a table.
+  const noise = "aevalsrc='if(between(t,10,50),0,random(0)-0.5)':s=16000:d=60";
+  ffmpeg('-f', 'lavfi', '-i', noise, '-c:a', 'libmp3lame', '-q:a', 5, '-write_xing', 0, guessed);
+  ffmpeg('-f', 'lavfi', '-i', 'sine=d=60:r=8000,atrim=end_sample=479999', '-c:a', 'pcm_alaw', refused);  // an odd number of bytes
+  for (const file of [guessed, refused]) addRecord(new Korvel(home), file, 60);
+  const app = await Korvel.start(t, { home, settings: {} });
+  for (const file of [guessed, refused]) {
+    await click(app, 'button.nm', basename(file));
+    await click(app, '.play');
+    await until(() => app.evaluate(`(({ duration, currentTime, paused }) => Math.abs(duration - 60) < 1 && currentTime > 0 && !paused)(document.querySelector('video'))`),
+      `${file} to play`, PATIENCE);
+    await click(app, '[aria-label=Главная]');
+  }
 });
 
 test('play, pressed while the video still warms up, is not forgotten', async (t) => {

@@ -63,6 +63,11 @@ xxxxxxxx
     EXPECT_EQ(sinks::render_srt(transcript),
               "1\n00:00:00,000 --> 00:00:02,000\nраз два,\n\n2\n00:00:07,500 --> 00:00:08,500\nтри\n\n"
               "3\n00:00:09,000 --> 00:00:12,000\nраз другой\n\n");
+    // So it is for the words around a correction.
+    transcript.lines = {{0, 8, "раз и два, четыре", {}}};
+    transcript.words = {{0, 1, "раз"}, {1, 2, "два,"}, {7, 7.4f, "че"}, {7.4f, 7.5f, "ты"}, {7.5f, 8, "ре"}};
+    EXPECT_EQ(sinks::render_srt(transcript),
+              "1\n00:00:00,000 --> 00:00:02,000\nраз и два,\n\n2\n00:00:07,000 --> 00:00:08,000\nчетыре\n\n");
 }
 
 TEST_F(FormatsTest, WhoInterruptsTakesNoSubtitleAway) {

@@ -58,10 +58,15 @@ test('a draft is applied only to the record it was typed into', () => {
   ]) assert.equal(draftTranscript(row, stale), null, why);
 });
 
-test('find ignores letter case and sees every occurrence', () => {
-  const matches = findMatches([{ text: 'Склад на складе' }, { text: 'нет' }, { text: 'СКЛАД' }], ' склад ');
-  assert.deepEqual(matches.map(({ line, start }) => [line, start]), [[0, 0], [0, 9], [2, 0]]);
-  assert.deepEqual(findMatches([{ text: 'а' }], '  '), []);
+test('find sees every occurrence, also of a sentence that is quoted without its marks or goes on in the next lines', () => {
+  const lines = [{ text: 'Склад на складе' }, { text: 'ещё' }, { text: 'нет. СКЛАД' }];
+  const found = (query) => findMatches(lines, query).map(({ line, start, end }) => [line, start, end]);
+  assert.deepEqual(found(' склад '), [[0, 0, 5], [0, 9, 14], [2, 5, 10]]);
+  assert.deepEqual(found('складе еще нет'), [[0, 9, 15]]);
+  assert.deepEqual(found('Еще'), [[1, 0, 3]]);
+  assert.deepEqual(found('нет склад'), [[2, 0, 10]]);
+  assert.deepEqual(found('т. (+'), []);
+  assert.deepEqual(found('  '), []);
 });
 
 test('the line keys walk by lines, and go back inside a long one', () => {

@@ -42,7 +42,7 @@ test('from the drop to the finished record', () => withPage({}, async ({ page, e
   await page.evaluate((path) => window.fake.drop({ type: 'drop', paths: [path], position: { x: 2, y: 2 } }), key);
   assert.deepEqual(await named('enqueue_paths'), [{ paths: [key] }]);
 
-  await emit(['job:queued', { key, name: 'Интервью.mp3' }]);
+  await emit(['job:queued', { key, name: 'Интервью.mp3', batch: 7 }]);
   assert.deepEqual(await state('screen', 'dragOver'), ['home', false]);
   await emit(['job:start', { key, name: 'Интервью.mp3' }], ['job:mode', { key, mode: 'transcribe' }], ['job:stage', { key, stage: 'asr', pct: 0.1 }]);
   assert.deepEqual(await state('screen', 'activeJobId'), ['job', key]);
@@ -64,6 +64,7 @@ test('from the drop to the finished record', () => withPage({}, async ({ page, e
   // Another language than the chosen model's was heard by another one.
   assert.match(await facts(), /голоса.*other/);
   const done = await row();
+  assert.equal(done.batchId, 7);
   assert.deepEqual([done.status, done.histTs, done.audioDuration, done.speedFactor, done.speakers.map((one) => one.name)],
     ['done', 500, '1:02:05', '37.3x', ['Анна', 'Спикер 2']]);
   assert.deepEqual(await named('update_history'), []);
@@ -239,11 +240,11 @@ test('late and foreign events change nothing', () => withPage({}, async ({ page,
 }));
 
 test('the start reads settings, queue and an early close; a failure says so', async (t) => {
-  const running = { pending: [{ key: '/m/2', name: '2' }], active: { key: '/m/1', name: '1' } };
+  const running = { pending: [{ key: '/m/2', name: '2', batch: 7 }], active: { key: '/m/1', name: '1', batch: 7 } };
   await withPage({ queue_snapshot: running, ui_close_pending: 7, get_config: { ui: { notes_seen: '3.7' } } }, async ({ page, state, named }) => {
     await page.waitForFunction(() => window.fake.named('ui_close_ready').length);
     const [jobs, screen] = await state('jobs', 'screen');
-    assert.deepEqual([jobs.map((row) => row.status), screen], [['queued', 'processing'], 'home']);
+    assert.deepEqual([jobs.map((row) => [row.status, row.batchId]), screen], [[['queued', 7], ['processing', 7]], 'home']);
     assert.deepEqual(await named('ui_close_ready'), [{ requestId: 7 }]);
     assert.deepEqual(await named('set_config_value'), [{ key: 'ui.notes_seen', value: NOTES_SEEN }]);
     assert.deepEqual(await named('download_models'), []);

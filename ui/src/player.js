@@ -10,6 +10,7 @@ import { IS_WEBKIT_GTK, isVideoPath } from './util.js';
 // The web view accepts broadcast and disc streams, but after a seek it shows a picture that is seconds away from its time.
 const STREAM_FIRST = /\.(ts|mts|m2ts|mpg|mpeg|vob)$/i;
 const HEVC = /h[. ]?265|hevc/i;
+const LENGTH_SLACK_SEC = 2;
 
 const NOTHING_LOADED = {
   path: '', // the record's file that plays
@@ -54,6 +55,7 @@ export class Player {
   #loading = null;
   #clock;
   #seekWaits = false;
+  #isGuess = false;
   /** "loadedmetadata" has come. A seek before that, which the element would take, gets lost in the warm-up. */
   #isLoaded = false;
   #streamStarts = false;
@@ -76,6 +78,7 @@ export class Player {
       resize: () => this.#inspectPicture(),
       frameshown: () => this.#inspectPicture(),
       timeupdate: () => {
+        this.#reportDuration(); // on a busy machine it was 0 at first, and no event tells the change
         this.#inspectPicture();
         this.#readTime();
       },
@@ -219,8 +222,8 @@ export class Player {
   #start() {
     if (this.#streamStarts || this.#stopWarmUp) return; // it would play from its beginning
     this.#playsNextSource = false;
-    // An abort only says that a pause or another address came first.
-    this.element.play().catch((error) => error.name !== 'AbortError' && this.#setPlaying(false));
+    // An abort only says that a pause or another address came first; of a file that can't play, an event tells.
+    this.element.play().catch(({ name }) => !['AbortError', 'NotSupportedError'].includes(name) && this.#setPlaying(false));
   }
 
   #setPlaying(playing) {
@@ -246,6 +249,7 @@ export class Player {
   seekMedia(seconds) { this.seek(seconds + this.state.offset); }
 
   #applySeek() {
+    if (this.#isGuess && this.state.previewPct !== null) return; // the copy will know the place
     this.#seekWaits = false;
     this.element.currentTime = Math.max(0, this.time - this.state.offset);
   }
@@ -266,8 +270,8 @@ export class Player {
   #onMetadata() {
     this.#isLoaded = true;
     this.#seekWaits = this.time > this.state.offset;
-    if (!this.#streamStarts) this.#warmUp();
     this.#reportDuration();
+    if (!this.#streamStarts) this.#warmUp();
   }
 
   #onFirstFrame() {
@@ -292,12 +296,23 @@ export class Player {
     if (this.playing || this.#playsNextSource) this.#start();
   }
 
+  /** Some recorders write sound without a table of its places: its length is only guessed, and seeks lead elsewhere. */
+  #isGuessed({ durationSec }) {
+    const { path, isCopy, offset } = this.state;
+    return !isCopy && !offset && !isVideoPath(path) && durationSec > 0 && Math.abs(this.element.duration - durationSec) > LENGTH_SLACK_SEC;
+  }
+
   /** The file knows its length best, unless it covers only a part of the text. */
   #reportDuration() {
     const { duration } = this.element;
     const { offset } = this.state;
     const row = this.#app.activeJob();
     if (row?.id !== this.#recordId || !Number.isFinite(duration) || !duration) return;
+    this.#isGuess = this.#isGuessed(row);
+    if (this.#isGuess) {
+      if (!this.converted.copyOf) this.converted.makeCopy();
+      return;
+    }
     const durationSec = (offset && this.#app.jobDuration(row)) || duration + offset;
     if (durationSec !== row.durationSec) this.#app.updateJob(row.id, { durationSec });
   }
@@ -330,7 +345,11 @@ export class Player {
     this.#setPlaying(false);
     if (this.converted.onElementError()) return;
     if (isVideoPath(this.state.path)) this.#inspectPicture();
-    else this.#app.addInfo('Плеер: этот звук здесь не воспроизводится');
+    else if (this.state.isCopy) this.#app.addInfo('Плеер: этот звук здесь не воспроизводится');
+    else {
+      this.#app.addInfo('Готовлю звук к прослушиванию…');
+      this.converted.makeCopy();
+    }
   }
 
   // ---- where the picture is ----------------------------------------------------------------

@@ -24,6 +24,9 @@ const AGENT = globalThis.navigator?.userAgent || '';
 /** The program's own web view, whose media elements have their ways (player/). */
 export const IS_WEBKIT_GTK = /Linux/.test(AGENT) && /AppleWebKit/.test(AGENT) && !/Chrome/.test(AGENT);
 
+/** A text as searches compare it; few people type «ё». */
+export const fold = (text) => text.toLowerCase().replaceAll('ё', 'е');
+
 // ---- media ---------------------------------------------------------------------------------
 
 export const VIDEO_EXTS = ['mp4', 'mov', 'mkv', 'avi', 'webm', 'm4v', 'wmv', 'flv', 'mpg', 'mpeg',

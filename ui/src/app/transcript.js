@@ -2,6 +2,7 @@
 import { mmss0 } from '../backend/format.js';
 import { isRunning } from '../backend/rows.js';
 import { SPEAKER_COLORS } from '../styles.js';
+import { fold } from '../util.js';
 import { plural } from '../vals-format.js';
 import { clamp, labelSeconds } from './common.js';
 
@@ -13,18 +14,22 @@ const OWN_SCROLL_SLACK = 2;
 const BOTTOM_SLACK = 48;
 export const MAX_SPEAKERS = 16;
 
-/** Every place of the query in the lines, letter case ignored, in line order. */
+/**
+ * Every place of the query, letter case ignored, in line order. Who quotes from memory knows no punctuation, and not where
+ * a sentence goes on in the next line: its beginning is marked.
+ */
 export function findMatches(lines, query) {
-  const wanted = String(query || '').trim().toLowerCase();
-  if (!wanted) return [];
-  const matches = [];
-  (lines || []).forEach(({ text }, line) => {
-    const haystack = String(text || '').toLowerCase();
-    for (let start = haystack.indexOf(wanted); start >= 0; start = haystack.indexOf(wanted, start + wanted.length)) {
-      matches.push({ line, start, end: start + wanted.length });
-    }
+  const words = fold(String(query || '')).match(/\S+/g);
+  if (!words) return [];
+  const wanted = words.map((word) => word.replace(/[\\^$.*+?()[\]{}|/]/g, '\\$&')).join('[^\\p{L}\\p{N}]+');
+  const texts = (lines || []).map(({ text }) => fold(String(text || '')));
+  let line = 0;
+  let begins = 0;
+  return [...texts.join(' ').matchAll(new RegExp(wanted, 'gu'))].map(({ 0: found, index }) => {
+    for (; index > begins + texts[line].length; line += 1) begins += texts[line].length + 1;
+    const start = index - begins;
+    return { line, start, end: Math.min(start + found.length, texts[line].length) };
   });
-  return matches;
 }
 
 /** A line's second as its label tells it, so that a click on the label lights this very line. */

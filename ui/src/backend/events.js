@@ -17,8 +17,8 @@ const percent = (share) => (share || 0) * 100;
 // ---- jobs ----------------------------------------------------------------------------------
 
 const jobEvents = {
-  'job:queued'({ key, name, source }) {
-    this.upsertJob(key, name, { status: 'queued', queuedFrom: source || null }, 'queued');
+  'job:queued'({ key, name, source, batch }) {
+    this.upsertJob(key, name, { status: 'queued', queuedFrom: source || null, ...(batch && { batchId: batch }) }, 'queued');
   },
   'job:start'({ key, name }) {
     this.upsertJob(key, name, { status: 'processing', stage: 'loading' });

@@ -49,8 +49,9 @@ export const startMethods = {
   async loadQueue() {
     try {
       const { pending, active, held } = await this.invoke('queue_snapshot') || {};
-      (pending || []).forEach(({ key, name }) => this.upsertJob(key, name, { status: 'queued' }, 'queued'));
-      if (active) this.upsertJob(active.key, active.name, { status: 'processing', stage: 'loading' }, 'queued');
+      const add = ({ key, name, batch }, patch) => this.upsertJob(key, name, { ...patch, ...(batch && { batchId: batch }) }, 'queued');
+      (pending || []).forEach((job) => add(job, { status: 'queued' }));
+      if (active) add(active, { status: 'processing', stage: 'loading' });
       (held || []).forEach((file) => this.onHeld(file));
     } catch {
       // Their next events make the rows.

@@ -16,6 +16,7 @@ const search = (app, v) => html`<label class="search">${Icon('i-search', 16)}<in
   app.state.historySearch && iconButton('Очистить', 'i-x', v.clearHistorySearch)}</label>`;
 
 const nothingFound = (v) => html`<div class="none"><p>Ничего не нашлось</p>
+  <p>${nbsp('Здесь ищут по названиям, именам и диктовкам. Слова расшифровки находит поиск в самой записи.')}</p>
   ${linkBtn('Показать все записи', v.clearHistoryFilters)}</div>`;
 
 function listEnd(v) {

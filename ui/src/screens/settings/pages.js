@@ -1,4 +1,5 @@
 // The table of settings pages, which of them exist here, and the search over them.
+import { fold } from '../../util.js';
 import { capFirst } from '../../vals-format.js';
 
 const GROUPS = [
@@ -74,8 +75,6 @@ export const groupPages = (pages) => GROUPS
   .filter((group) => group.items.length);
 
 const MAX_HINT_WORDS = 4;
-
-const fold = (text) => text.toLowerCase().replaceAll('ё', 'е');
 
 const textOf = (node) => (Array.isArray(node) ? node.map(textOf).join('') : node?.props ? textOf(node.props.children) : String(node || ''));
 
