@@ -149,6 +149,8 @@ test('a block never lies over another of its kind', () => {
     assert.deepEqual(spans([V.findBlock(V.draggedBlock(p, 'zoom', 'a', part, shift), 'zoom', 'a')]), [expected], `${part} by ${shift}`);
   }
   assert.deepEqual(V.draggedBlock(p, 'zoom', 'a', 'start', -500).lanes.zoom[0].pts, [[1500, 5, 5]]);
+  const uneven = project({ lanes: { blur: [{ id: 'a', from: 1000, to: 4000 }] } }, { ms: 276010 });
+  assert.equal(V.draggedBlock(uneven, 'blur', 'a', 'end', 272010).lanes.blur[0].to, 276010, 'the last frame too');
   assert.deepEqual([2000, 4000, 5800, 10000].map((t) => V.roomFor(p, 'zoom', t)),
     [{ refusal: 'taken' }, { from: 4000, to: 6000 }, { refusal: 'short' }, { from: 10000, to: 13000 }]);
 });

@@ -230,6 +230,25 @@ test('the mouse trims, adds, moves and aims, and every drag is one undo step', a
   assert.deepEqual(await member(page, 'crop'), { x: 160, y: 0, w: 160, h: 180 });
 });
 
+test('a blur that seems to cover all of the clip does: not one frame at its ends shows the name', async (t) => {
+  const page = await openEditor(t, { info: { project: { v: 2, trim: { start: 5000 }, cuts: [{ from: 20000, to: 25000 }] } } });
+  const beside = async (ms, pixels) => {
+    const [x, y] = await spot(page, '.tl-lane', ms);
+    return [x + pixels, y];
+  };
+  const blurred = async () => {
+    const { from, to } = await member(page, 'lanes.blur.0');
+    return [from, to];
+  };
+  await drag(page, await beside(5000, 4), await beside(60000, -4));
+  await page.click('[role="menuitem"]:has-text("Размытие")');
+  assert.deepEqual(await blurred(), [5000, 60000]);
+  await drag(page, await beside(60000, -2), await beside(20000, -5));
+  assert.deepEqual(await blurred(), [5000, 20000]);
+  await drag(page, await beside(10000, 0), await beside(30000, 2));
+  assert.deepEqual(await blurred(), [25000, 40000]);
+});
+
 test('playing leaves out cuts, stops at the end and starts over; leaving gives the element back', async (t) => {
   const end = 3_001_000;  // so far away that the test can look on, however slow it is
   const project = { v: 2, trim: { start: 1000, end }, cuts: [{ from: 1500, to: 50000 }], speed: [{ from: 50000, to: end, speed: 2, mute: true }] };
