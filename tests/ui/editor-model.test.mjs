@@ -122,13 +122,22 @@ test('no frame that was cut reaches the file, and a blur begins with its frame, 
   }
 });
 
+test('a blur to the end hides the last frame, in the file and on the stage that has played to its end', async () => {
+  for (const [ms, start, end] of [[10001, 0, 10001], [10010, 0, 10010], [10010, 33, 5000]]) {
+    const p = project({ trim: { start, end }, lanes: { blur: [{ from: 0, to: end }] } }, { ms });
+    const { frames, blur } = await exportPlan(p, null);
+    assert.deepEqual(blur.map((run) => run.slice(0, 2)), [[0, frames]]);
+    assert.ok(V.blurAt(V.exportMoment(V.outSegments(p).at(-1).to, p), p), `the stage at ${end}`);
+  }
+});
+
 test('what is selected after a fast piece is seen at once, and music ends with its song', () => {
   const p = project({
     speed: [{ from: 1000, to: 2100, speed: 4 }],
     lanes: { music: [{ from: 1000, to: 60000, file: SONG, dur: 10000, offset: 1000, fade_out: 2000 }] },
   }, {});
   const block = { from: 2133, to: 3000 };
-  const seen = (t) => !!V.blockOnFrame([block], V.exportMoment(V.snapTime(t, p), p));
+  const seen = (t) => !!V.blockOnFrame([block], V.exportMoment(V.snapTime(t, p), p), p);
   assert.deepEqual([seen(block.from), seen(V.firstShown(block, p))], [false, true]);
   const segments = V.outSegments(p);
   const [song] = p.lanes.music;
