@@ -127,7 +127,7 @@ test('a blur to the end hides the last frame, in the file and on the stage that 
     const p = project({ trim: { start, end }, lanes: { blur: [{ from: 0, to: end }] } }, { ms });
     const { frames, blur } = await exportPlan(p, null);
     assert.deepEqual(blur.map((run) => run.slice(0, 2)), [[0, frames]]);
-    assert.ok(V.blurAt(V.exportMoment(V.outSegments(p).at(-1).to, p), p), `the stage at ${end}`);
+    assert.ok(V.blurAt(V.exportMoment(end, p), p), `the stage at ${end}`);
   }
 });
 

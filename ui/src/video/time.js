@@ -114,9 +114,13 @@ export function songEnd(from, song, p) {
 
 export const frameCount = (p) => Math.max(0, Math.ceil((outDuration(p) * p.export.fps) / 1000 - 1e-9));
 
-/** The moment of the file's frame that is nearest to `t`. What isn't in the clip has no frame and stays as it is, but for its end. */
+/**
+ * The moment of the file's frame that is nearest to `t`. What isn't in the clip has no frame and stays as it is; the clip's end
+ * shows its last frame.
+ */
 export function exportMoment(t, p, segments = outSegments(p)) {
-  if (!blockAt(segments, t) && t !== segments.at(-1)?.to) return t;
+  const beyond = t - segments.at(-1)?.to;
+  if (!blockAt(segments, t) && !(beyond >= 0 && beyond <= INTO_FRAME_MS)) return t;
   const { fps } = p.export;
   const length = segments.reduce((sum, { out }) => sum + out, 0);
   const frame = Math.min(Math.round((toOut(t, p, segments) * fps) / 1000), Math.ceil((length * fps) / 1000 - 1e-9) - 1);
