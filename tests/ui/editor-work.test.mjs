@@ -182,14 +182,15 @@ test('a new video starts with the filters of the settings, and its own stay with
 
 test('paused in a long frame the element stands where that begins, and plays from the playhead', async (t) => {
   const page = await openEditor(t, { replies: { video_frame_steps: [0, 4000, 1000, 30] } });
-  const at = () => page.evaluate(() => Math.round(app.player.element.currentTime * 1000));
+  // A seek waits for the one before it.
+  const untilAt = (ms) => page.waitForFunction((wanted) => Math.round(app.player.element.currentTime * 1000) === wanted, ms);
   await page.evaluate(() => ed.playback.seek(3900));
-  await page.waitForFunction(() => app.player.element.currentTime === 0.002);  // the frames are asked for
+  await untilAt(2);  // the frames are asked for
   await page.evaluate(() => ed.playback.seek(4900));
-  assert.equal(await at(), 4002);
+  await untilAt(4002);
   await page.evaluate(() => { app.player.element.play = async () => {}; });
   await page.evaluate(() => app.player.play());
-  assert.equal(await at(), 4902);
+  await untilAt(4902);
 });
 
 test('the mouse trims, adds, moves and aims, and every drag is one undo step', async (t) => {
