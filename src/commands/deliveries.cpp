@@ -1,6 +1,7 @@
 #include "base/files.h"
 #include "commands/areas.h"
 #include "commands/lines.h"
+#include "record_files/record_files.h"
 #include "sinks/sinks.h"
 
 namespace commands {
@@ -22,7 +23,13 @@ base::Result<std::string> export_transcript(const pipeline::AppState& jobs, cons
                                             const PageOptions& options) {
     sinks::Transcript transcript{
         .title = options.title, .lines = lines, .names = names, .duration_sec = options.duration_sec};
-    if (format == "srt" && !options.key.empty()) transcript.words = pipeline::heard_words(jobs, options.key);
+    if (format == "srt" && !options.key.empty()) {
+        transcript.words = pipeline::heard_words(jobs, options.key);
+        const base::Json record = record_files::read_entry_cached(options.key).value_or(base::Json());
+        if (base::json_member(record, "video").is_string())
+            transcript.video_start_sec =
+                static_cast<float>(base::json_double(record, "video_offset_ms")) / 1000;
+    }
     auto written = sinks::export_transcript(format, path, transcript, options.shape);
     if (!written) return base::pass(written);
     return base::path_text(*written);

@@ -25,6 +25,7 @@ struct Transcript {
     std::vector<std::string> names;              // by speaker; a missing one reads "Спикер 3"
     float duration_sec = 0;
     std::vector<record_files::Utterance> words = {};  // as they were heard, by start; subtitles follow them
+    float video_start_sec = 0;                        // in the sound; subtitles go by the video
 };
 Transcript transcript_of(const fs::path& source, std::vector<record_files::Utterance> lines,
                          std::vector<std::string> names, float duration_sec);

@@ -185,6 +185,9 @@ std::string render_srt(const Transcript& transcript) {
                       words_of(line, name_before(transcript, line), {first, std::max(first, last)}));
     }
     std::ranges::stable_sort(subtitles, {}, &Subtitle::start);
+    for (Subtitle& subtitle : subtitles)
+        for (float* moment : {&subtitle.start, &subtitle.end})
+            *moment = std::max(0.0f, *moment - transcript.video_start_sec);
 
     std::string text;
     for (size_t i = 0; i < subtitles.size(); ++i) {

@@ -22,6 +22,11 @@ test('a transcript is exported as the page holds it, and deliveries are tried', 
   assert.equal(await save('summary-md', { summary: 'Итог' }), join(app.home, 'A.md'));
   assert.equal(readFileSync(join(app.home, 'A.md'), 'utf8'), 'Итог');
   await assert.rejects(save('summary-md'), { message: 'нечего экспортировать' });
+  // The picture of a recording begins a moment after its sound, and subtitles lie beside the video.
+  const key = app.path('Созвоны/Урок.wav');
+  app.write('transcripts/1766000000-Урок.json', JSON.stringify({ key, file: key, kind: 'call', video: '/v.mp4', video_offset_ms: 500, created_at: 1766000000 }));
+  await save('srt', { key });
+  assert.match(readFileSync(join(app.home, 'A.srt'), 'utf8'), /^1\n00:00:00,(199|200) /);
   await assert.rejects(save('txt', { title: 5 }), /invalid args `options`/);
 
   const server = createServer((request, response) => response.writeHead(204).end());

@@ -208,6 +208,12 @@ test('an opened list closes the others, and Escape the list before the window be
   assert.deepEqual(await state(), [false, false, false, false]);
 });
 
+test('Space in a window that was minimised with the mouse does not minimise it again', async () => {
+  await page.click('[aria-label="Свернуть"]');
+  await page.keyboard.press('Space');
+  assert.equal((await commands('window_minimize')).length, 1);
+});
+
 test('at most three notices stand, the newest ones', async () => {
   await page.evaluate(() => ['раз', 'два', 'три', 'четыре'].forEach((text) => app.addInfo(text)));
   assert.deepEqual(await page.evaluate(() => app.state.toasts.map((toast) => toast.text)), ['два', 'три', 'четыре']);

@@ -340,6 +340,8 @@ test('a microphone that is plugged in appears by itself, with its level', () => 
 test('a record\'s line has its own time, and a tooltip only for a cut name', () => withPage({
   history_page: { ...HISTORY, items: [{ ...RECORD, created_at: CREATED - 86400, title: 'Долгое имя '.repeat(20) }, { ...RECORD, key: '/m/b', title: 'Имя' }] },
 }, async (page) => {
+  // Without a heading above it a time of day would be taken for today's.
+  assert.match(await page.locator('.hrow:visible', { hasText: /^Имя/ }).locator('.st i').textContent(), /^2\d дек/);
   await page.evaluate(() => app.goHistory());
   const [long, short] = ['Долгое', 'Имя'].map((name) => page.locator('.hrow:visible', { hasText: new RegExp(`^${name}`) }));
   const times = new Intl.DateTimeFormat('ru-RU', { hour: '2-digit', minute: '2-digit' });

@@ -122,13 +122,22 @@ test('no frame that was cut reaches the file, and a blur begins with its frame, 
   }
 });
 
+test('a blur to the end hides the last frame, in the file and on the stage that has played to its end', async () => {
+  for (const [ms, start, end] of [[10001, 0, 10001], [10010, 0, 10010], [10010, 33, 5000]]) {
+    const p = project({ trim: { start, end }, lanes: { blur: [{ from: 0, to: end }] } }, { ms });
+    const { frames, blur } = await exportPlan(p, null);
+    assert.deepEqual(blur.map((run) => run.slice(0, 2)), [[0, frames]]);
+    assert.ok(V.blurAt(V.exportMoment(end, p), p), `the stage at ${end}`);
+  }
+});
+
 test('what is selected after a fast piece is seen at once, and music ends with its song', () => {
   const p = project({
     speed: [{ from: 1000, to: 2100, speed: 4 }],
     lanes: { music: [{ from: 1000, to: 60000, file: SONG, dur: 10000, offset: 1000, fade_out: 2000 }] },
   }, {});
   const block = { from: 2133, to: 3000 };
-  const seen = (t) => !!V.blockOnFrame([block], V.exportMoment(V.snapTime(t, p), p));
+  const seen = (t) => !!V.blockOnFrame([block], V.exportMoment(V.snapTime(t, p), p), p);
   assert.deepEqual([seen(block.from), seen(V.firstShown(block, p))], [false, true]);
   const segments = V.outSegments(p);
   const [song] = p.lanes.music;
@@ -149,6 +158,8 @@ test('a block never lies over another of its kind', () => {
     assert.deepEqual(spans([V.findBlock(V.draggedBlock(p, 'zoom', 'a', part, shift), 'zoom', 'a')]), [expected], `${part} by ${shift}`);
   }
   assert.deepEqual(V.draggedBlock(p, 'zoom', 'a', 'start', -500).lanes.zoom[0].pts, [[1500, 5, 5]]);
+  const uneven = project({ lanes: { blur: [{ id: 'a', from: 1000, to: 4000 }] } }, { ms: 276010 });
+  assert.equal(V.draggedBlock(uneven, 'blur', 'a', 'end', 272010).lanes.blur[0].to, 276010, 'the last frame too');
   assert.deepEqual([2000, 4000, 5800, 10000].map((t) => V.roomFor(p, 'zoom', t)),
     [{ refusal: 'taken' }, { from: 4000, to: 6000 }, { refusal: 'short' }, { from: 10000, to: 13000 }]);
 });

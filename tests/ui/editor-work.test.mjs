@@ -182,14 +182,15 @@ test('a new video starts with the filters of the settings, and its own stay with
 
 test('paused in a long frame the element stands where that begins, and plays from the playhead', async (t) => {
   const page = await openEditor(t, { replies: { video_frame_steps: [0, 4000, 1000, 30] } });
-  const at = () => page.evaluate(() => Math.round(app.player.element.currentTime * 1000));
+  // A seek waits for the one before it.
+  const untilAt = (ms) => page.waitForFunction((wanted) => Math.round(app.player.element.currentTime * 1000) === wanted, ms);
   await page.evaluate(() => ed.playback.seek(3900));
-  await page.waitForFunction(() => app.player.element.currentTime === 0.002);  // the frames are asked for
+  await untilAt(2);  // the frames are asked for
   await page.evaluate(() => ed.playback.seek(4900));
-  assert.equal(await at(), 4002);
+  await untilAt(4002);
   await page.evaluate(() => { app.player.element.play = async () => {}; });
   await page.evaluate(() => app.player.play());
-  assert.equal(await at(), 4902);
+  await untilAt(4902);
 });
 
 test('the mouse trims, adds, moves and aims, and every drag is one undo step', async (t) => {
@@ -228,6 +229,25 @@ test('the mouse trims, adds, moves and aims, and every drag is one undo step', a
   await drag(page, await centre(page, '[data-handle="w"]'), middle);
   await page.click('.ve-tools button:has-text("Готово")');
   assert.deepEqual(await member(page, 'crop'), { x: 160, y: 0, w: 160, h: 180 });
+});
+
+test('a blur that seems to cover all of the clip does: not one frame at its ends shows the name', async (t) => {
+  const page = await openEditor(t, { info: { project: { v: 2, trim: { start: 5000 }, cuts: [{ from: 20000, to: 25000 }] } } });
+  const beside = async (ms, pixels) => {
+    const [x, y] = await spot(page, '.tl-lane', ms);
+    return [x + pixels, y];
+  };
+  const blurred = async () => {
+    const { from, to } = await member(page, 'lanes.blur.0');
+    return [from, to];
+  };
+  await drag(page, await beside(5000, 4), await beside(60000, -4));
+  await page.click('[role="menuitem"]:has-text("Размытие")');
+  assert.deepEqual(await blurred(), [5000, 60000]);
+  await drag(page, await beside(60000, -2), await beside(20000, -5));
+  assert.deepEqual(await blurred(), [5000, 20000]);
+  await drag(page, await beside(10000, 0), await beside(30000, 2));
+  assert.deepEqual(await blurred(), [25000, 40000]);
 });
 
 test('playing leaves out cuts, stops at the end and starts over; leaving gives the element back', async (t) => {

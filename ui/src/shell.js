@@ -25,12 +25,16 @@ const dragArea = (app) => ({
   },
 });
 
+/**
+ * A click leaves the focus where it is: in a window that came back, the next Space would minimise it again. Only closing takes
+ * the focus, for fields are saved as they lose it.
+ */
 const windowButtons = (app) => [
   ['Свернуть', 'i-minus', 12, app.windowMinimize, ''],
   ['Развернуть или восстановить', 'i-square', 10, app.windowToggleMaximize, ''],
   ['Закрыть окно', 'i-x', 12, app.windowClose, 'close'],
 ].map(([label, icon, size, onClick, cls]) => html`<button type="button" class=${`hbtn ${cls}`} key=${icon}
-  aria-label=${label} onClick=${onClick}>${Icon(icon, size, 2.2)}</button>`);
+  aria-label=${label} onMouseDown=${(e) => cls === 'close' || e.preventDefault()} onClick=${onClick}>${Icon(icon, size, 2.2)}</button>`);
 
 const recordingPill = (app, v) => html`<span class=${app.state.callsPaused ? 'recpill paused' : 'recpill'}>
   <button type="button" title=${app.state.callsPaused ? 'Запись на паузе. Открыть её' : 'Открыть запись'} onClick=${app.openCallRecord}>

@@ -2,7 +2,7 @@
 import { waitsForLine } from './backend/format.js';
 import { isRunning, shortLabelFromEntry } from './backend/rows.js';
 import { recordLine } from './record-cache.js';
-import { capFirst, plural } from './vals-format.js';
+import { capFirst, fmtShortDate, plural } from './vals-format.js';
 
 export const LANGUAGES = [['auto', 'Авто'], ['ru', 'Русский'], ['en', 'English']];
 const QUALITIES = [['480', '480p'], ['720', '720p'], ['1080', '1080p'], ['4k', '4К']];
@@ -120,6 +120,13 @@ function recordButton(app, { callsRecording, platform }) {
 
 const lastTouched = (job) => job.updatedAt || job.createdAt || 0;
 
+/** No heading tells the day here: the time of day alone would be taken for today's. */
+function recentLine(app, job) {
+  const line = recordLine(app, job);
+  const isOfToday = new Date(job.createdAt).toDateString() === new Date().toDateString();
+  return isOfToday ? line : { ...line, dateLabel: fmtShortDate(job.createdAt) };
+}
+
 export function homeVals(app) {
   const { state } = app;
   const components = componentVals(app, state);
@@ -133,6 +140,6 @@ export function homeVals(app) {
     homeRecBtn: recordButton(app, state),
     hasRecords: state.jobs.length > 0,
     homeNow: now.slice(0, SHOWN_ACTIVE).map((job) => recordLine(app, job)),
-    homeRecent: recent.slice(0, SHOWN_RECENT).map((job) => recordLine(app, job)),
+    homeRecent: recent.slice(0, SHOWN_RECENT).map((job) => recentLine(app, job)),
   };
 }

@@ -121,7 +121,7 @@ export function draggedBlock(p, lane, id, part, shift) {
   const gap = gaps.find(({ from, to }) => from <= block.from && block.to <= to);
   // Music ends with its song, that of old projects may not.
   const latest = (from) => Math.min(gap.to, Math.max(from + MIN_BLOCK_MS, Math.round(songEnd(from, block, p))));
-  if (part === 'end') return withBlock(p, lane, id, { to: clamp(onFrame(block.to + shift), block.from + MIN_BLOCK_MS, latest(block.from)) });
+  if (part === 'end') return withBlock(p, lane, id, { to: clamp(snapTime(block.to + shift, p), block.from + MIN_BLOCK_MS, latest(block.from)) });
   const from = clamp(onFrame(block.from + shift), gap.from, block.to - MIN_BLOCK_MS);
   // A zoom's points count from its start, and stay with their moments.
   return withBlock(p, lane, id, { from, to: Math.min(block.to, latest(from)), pts: block.pts?.map(([ms, x, y]) => [ms + block.from - from, x, y]) });

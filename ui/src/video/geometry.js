@@ -117,7 +117,7 @@ export const webcamRect = (p, camera, stage = stageSize(p)) => (
   p.webcam.show && camera ? placeCamera(stage, camera, p.webcam) : null);
 
 export function webcamRectAt(t, p, camera, stage = stageSize(p)) {
-  const block = camera && blockOnFrame(p.lanes.camera, t);
+  const block = camera && blockOnFrame(p.lanes.camera, t, p);
   if (!block) return webcamRect(p, camera, stage);
   const { layout, shape, size, corner } = block;
   if (layout === 'hide') return null;
@@ -138,8 +138,8 @@ export const webcamKey = (place) => (place
 
 // ---- blurred and spotlit areas ---------------------------------------------------------------
 
-export const blurAt = (t, p) => blockOnFrame(p.lanes.blur, t);
-export const spotAt = (t, p) => blockOnFrame(p.lanes.spot, t);
+export const blurAt = (t, p) => blockOnFrame(p.lanes.blur, t, p);
+export const spotAt = (t, p) => blockOnFrame(p.lanes.spot, t, p);
 
 /** Kind 0 blurs with the radius `size`, kind 1 draws squares of that side. */
 export function blurSpec({ rect, kind, amount }, p) {

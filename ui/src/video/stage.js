@@ -179,7 +179,7 @@ export class Stage {
     if (cam && playback.playing && own >= 0 && !this.#video.seeking) this.#camera.run(own, this.#video.playbackRate);
     else if (cam) this.#camera.stand(Math.max(0, Math.min(own + 2, length - 20 || 0)));
     if (!place) return;
-    scene.cameraPlace = !blockOnFrame(p.lanes.camera, t) && place;
+    scene.cameraPlace = !blockOnFrame(p.lanes.camera, t, p) && place;
     box.classList.toggle('moves', !!scene.cameraPlace);
     this.#changed('camera', [webcamKey(place), p.webcam.border_color, sharpness], () => {
       const [x, y, w, h] = place.crop;
@@ -198,7 +198,7 @@ export class Stage {
   #activeBlock(...kinds) {
     const { kind, block } = this.#editor.selected || {};
     const { t, isBare } = this.#scene;
-    return !isBare && kinds.includes(kind) && blockOnFrame([block], t) ? { kind, block } : null;
+    return !isBare && kinds.includes(kind) && blockOnFrame([block], t, this.#editor.p) ? { kind, block } : null;
   }
 
   #aimedBlock() {

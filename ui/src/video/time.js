@@ -21,8 +21,11 @@ export function frameStart(starts, t) {
   return low ? Math.min(starts[low - 1], t) : t;
 }
 
-/** The block that lies on the frame of a moment. Frame 104 begins at 3466.7 ms, and a block that begins with it at 3467. */
-export const blockOnFrame = (blocks, t) => blockAt(blocks, t + INTO_FRAME_MS);
+/**
+ * The block that lies on the frame of a moment. Frame 104 begins at 3466.7 ms, and a block that begins with it at 3467.
+ * The recording's last frame may begin right before its end.
+ */
+export const blockOnFrame = (blocks, t, { source }) => blockAt(blocks, Math.min(t + INTO_FRAME_MS, source.ms - 1));
 
 /** Minutes, seconds and the frame inside the second: "0:01:15". */
 export function frameText(ms) {
@@ -111,9 +114,13 @@ export function songEnd(from, song, p) {
 
 export const frameCount = (p) => Math.max(0, Math.ceil((outDuration(p) * p.export.fps) / 1000 - 1e-9));
 
-/** The moment of the file's frame that is nearest to `t`. What isn't in the clip has no frame and stays as it is. */
+/**
+ * The moment of the file's frame that is nearest to `t`. What isn't in the clip has no frame and stays as it is; the clip's end
+ * shows its last frame.
+ */
 export function exportMoment(t, p, segments = outSegments(p)) {
-  if (!blockAt(segments, t)) return t;
+  const beyond = t - segments.at(-1)?.to;
+  if (!blockAt(segments, t) && !(beyond >= 0 && beyond <= INTO_FRAME_MS)) return t;
   const { fps } = p.export;
   const length = segments.reduce((sum, { out }) => sum + out, 0);
   const frame = Math.min(Math.round((toOut(t, p, segments) * fps) / 1000), Math.ceil((length * fps) / 1000 - 1e-9) - 1);
@@ -122,7 +129,7 @@ export function exportMoment(t, p, segments = outSegments(p)) {
 
 /** The first time inside a block whose picture is the block's own: after a fast piece its first may be that of a moment before. */
 export function firstShown(block, p, segments = outSegments(p)) {
-  for (let t = block.from; t < block.to; t += 1000 / STEP_FPS) if (blockOnFrame([block], exportMoment(t, p, segments))) return t;
+  for (let t = block.from; t < block.to; t += 1000 / STEP_FPS) if (blockOnFrame([block], exportMoment(t, p, segments), p)) return t;
   return block.from;
 }
 

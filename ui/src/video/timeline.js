@@ -1,7 +1,9 @@
 // The timeline's zoom and scrolling, and all that the pointer does on it.
 import { dragCover, followDrag } from '../app/common.js';
 import { LANE_ICON_W, timeText, timelineScale } from '../ds-video.js';
-import { MIN_BLOCK_MS, NEW_BLOCK_MS, clamp, draggedBlock, frameText, pieceAt, snapTime, trimmed } from '../video-timeline.js';
+import {
+  LANES, MIN_BLOCK_MS, NEW_BLOCK_MS, clamp, draggedBlock, findBlock, frameText, pieceAt, piecesOf, snapTime, trimmed,
+} from '../video-timeline.js';
 
 const END_HANDLE_W = 12;
 const MOST_PX_PER_MS = 0.6;
@@ -9,6 +11,7 @@ const WIDEST = 16000000;
 const ZOOM_STEP = 1.5;
 const EDGE = 24;
 const LEAST_GHOST_W = 24;
+const STICKY_PX = 6;
 
 export const ADD_LIST = 'video:add';
 
@@ -193,6 +196,18 @@ export class Timeline {
     this.#drag(e, { move: (t) => playback.seek(t) });
   }
 
+  /**
+   * How far the nearest edge of a piece, another block or the playhead is from a time, when the eye takes both for one place;
+   * else 0. Between them the frames would show what a blur is to hide.
+   */
+  #pull(t, dragged = null) {
+    const { p, playback } = this.#editor;
+    const spans = [...piecesOf(p), ...LANES.flatMap((lane) => p.lanes[lane]).filter((block) => block !== dragged)];
+    const ways = [playback.time, ...spans.flatMap(({ from, to }) => [from, to])].map((edge) => edge - t);
+    const nearest = ways.reduce((best, way) => (Math.abs(way) < Math.abs(best) ? way : best));
+    return Math.abs(nearest) * this.scale.perMs <= STICKY_PX ? nearest : 0;
+  }
+
   onPlayheadDown = this.#press((e) => this.#scrub(e));
 
   onRulerDown = this.#press((e, t) => {
@@ -234,8 +249,11 @@ export class Timeline {
     return (part, event) => this.#press((e) => {
       const editor = this.#editor;
       const before = editor.p;
+      const block = findBlock(before, kind, id);
+      const edges = { start: [block.from], end: [block.to], body: [block.from, block.to] }[part];
       const move = (t, shift) => {
-        editor.edit(() => draggedBlock(before, kind, id, part, shift), 'timeline');
+        const pull = edges.map((edge) => this.#pull(edge + shift, editor.selected?.block)).find(Boolean) ?? 0;
+        editor.edit(() => draggedBlock(before, kind, id, part, shift + pull), 'timeline');
         const edge = editor.selected?.block[part === 'end' ? 'to' : 'from'] ?? null;
         this.#showTip(edge, frameText(edge), 'var(--accent)');
       };
@@ -273,10 +291,12 @@ export class Timeline {
 
   /** `add(from, to, ghost)` is asked for the block; after a mere click there is no `to`. */
   onLaneDown(lane, add) {
-    return this.#press((e, pressed) => {
+    return this.#press((e, point) => {
+      const pressed = point + this.#pull(point);
       let span = [snapTime(pressed, this.#editor.p)];
       const move = (t) => {
-        span = [Math.min(t, pressed), Math.max(t, pressed)];
+        const end = t + this.#pull(t);
+        span = [Math.min(end, pressed), Math.max(end, pressed)];
         this.#showGhost(lane, ...span);
       };
       this.#showGhost(lane, pressed, pressed + NEW_BLOCK_MS);
