@@ -6,6 +6,7 @@
 
 #include <cerrno>
 
+#include "base/disk.h"
 #include "base/numbers.h"
 #include "base/text.h"
 
@@ -58,14 +59,14 @@ Result<FileStamp> NewFile::commit() {
                      status.st_mtim.tv_sec * 1'000'000'000 + status.st_mtim.tv_nsec};
 }
 
-void remove_unfinished_files(const fs::path& folder, int levels) {
+void remove_unfinished_files(const fs::path& folder, int levels, std::chrono::minutes untouched) {
     std::error_code problem, ignored;
     for (fs::directory_iterator entry(folder, problem), end; !problem && entry != end;
          entry.increment(problem)) {
-        if (is_abandoned(entry->path().filename().native()))
+        if (is_abandoned(entry->path().filename().native()) && age_of(entry->path()) >= untouched)
             ::unlink(entry->path().c_str());
         else if (levels > 0 && entry->is_directory(ignored))
-            remove_unfinished_files(entry->path(), levels - 1);
+            remove_unfinished_files(entry->path(), levels - 1, untouched);
     }
 }
 

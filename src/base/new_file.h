@@ -1,5 +1,6 @@
 #pragma once
 
+#include <chrono>
 #include <filesystem>
 #include <string_view>
 #include <utility>
@@ -28,7 +29,8 @@ private:
     Fd fd_;
 };
 
-// What earlier runs were writing when they were killed, in the folder and so many levels below it.
-void remove_unfinished_files(const fs::path& folder, int levels = 0);
+// What earlier runs were writing when they were killed, in the folder and so many levels below it. Where
+// other accounts or computers may write, too, only what nobody has touched for a while.
+void remove_unfinished_files(const fs::path& folder, int levels = 0, std::chrono::minutes untouched = {});
 
 }  // namespace base

@@ -39,9 +39,12 @@ std::string free_id(const Json& prompts) {
 void remove_unfinished_writes() {
     base::remove_unfinished_files(config::data_dir(), 2);
     const Json settings = config::load();
+    std::vector<std::filesystem::path> shared = {
+        screenrec::companion_dir(screenrec::recordings_dir(settings) / "any.mp4")};
     for (const char* key : {"output.kb_folder", "integrations.obsidian.folder", "watch_folder"})
-        base::remove_unfinished_files(config::get_str(settings, key));
-    base::remove_unfinished_files(screenrec::companion_dir(screenrec::recordings_dir(settings) / "any.mp4"));
+        shared.emplace_back(config::get_str(settings, key));
+    for (const std::filesystem::path& folder : shared)
+        base::remove_unfinished_files(folder, 0, std::chrono::hours(1));
 }
 
 Traces find_traces() {
