@@ -178,7 +178,10 @@ export const advancedPage = (app) => [
       title: 'Папка данных', text: 'Здесь лежат config.json, speakers.json, история и файлы журнала.',
       control: button('Открыть папку', () => app.backend.openDataDir()),
     }),
-    switchRow({ title: 'Отправлять анонимную статистику', on: app.state.telemetry, onClick: app.toggleTelemetry }),
+    switchRow({
+      title: 'Отправлять анонимную статистику', text: 'Если выключить, значки сервисов тоже не будут загружаться из интернета.',
+      on: app.state.telemetry, onClick: app.toggleTelemetry,
+    }),
     app.state.youtubeIn && row({
       title: 'Вход в YouTube', text: 'Видео по ссылкам скачиваются от вашего имени.',
       control: button('Выйти', () => app.backend.youtubeLogout(), { title: 'Выйти из YouTube' }),
