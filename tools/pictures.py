@@ -196,7 +196,6 @@ def main():
         for job in jobs:
             job.result()
     STAMP.write_text(fingerprint)
-    print('ui/wallpapers: pictures are painted')
 
 
 if __name__ == '__main__':

@@ -195,4 +195,3 @@ copyFonts();
 writeIcons();
 writeLogos();
 writeFileSync(STAMP, wanted);
-console.log('ui/vendor: libraries, fonts and icons are in place');

@@ -43,19 +43,25 @@ std::string sha256_hex(std::string_view bytes) {
     return digest.hex();
 }
 
-Result<std::string> sha256_file(const std::filesystem::path& file) {
+Result<uint64_t> Sha256::add_file(const std::filesystem::path& file) {
     Fd fd(::open(file.c_str(), O_RDONLY | O_CLOEXEC));
     if (!fd) return system_failure();
     posix_fadvise(fd.get(), 0, 0, POSIX_FADV_SEQUENTIAL);
-    Sha256 digest;
     std::vector<char> block(1 << 20);
-    for (;;) {
+    for (uint64_t size = 0;;) {
         ssize_t count = ::read(fd.get(), block.data(), block.size());
-        if (count == 0) return digest.hex();
+        if (count == 0) return size;
         if (count < 0 && errno == EINTR) continue;
         if (count < 0) return system_failure();
-        digest.add({block.data(), static_cast<size_t>(count)});
+        add({block.data(), static_cast<size_t>(count)});
+        size += static_cast<uint64_t>(count);
     }
+}
+
+Result<std::string> sha256_file(const std::filesystem::path& file) {
+    Sha256 digest;
+    if (auto read = digest.add_file(file); !read) return pass(read);
+    return digest.hex();
 }
 
 uint32_t crc32(std::string_view bytes, uint32_t start) {

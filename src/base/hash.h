@@ -17,7 +17,8 @@ public:
     Sha256(Sha256&&) noexcept;
     Sha256& operator=(Sha256&&) noexcept;
     void add(std::string_view bytes);
-    std::string hex();  // lower case; ends the digest
+    Result<uint64_t> add_file(const std::filesystem::path& file);  // its size
+    std::string hex();                                             // lower case; ends the digest
 
 private:
     struct State;

@@ -1,5 +1,6 @@
 #include "base/http.h"
 
+#include <arpa/inet.h>
 #include <curl/curl.h>
 
 #include <algorithm>
@@ -204,8 +205,9 @@ std::expected<CURLcode, HttpError> run_to_end(CURLM* multi, const Transfer& tran
         if (running == 0) break;
         curl_multi_poll(multi, nullptr, 0, 100, nullptr);
         if (is_cancelled(request)) return failure(HttpProblem::cancelled, "запрос отменён");
-        const int64_t patience = std::max(request.stall_limit, request.connect_limit).count();
-        if (steady_millis() - transfer.last_activity > patience)
+        const milliseconds silent(steady_millis() - transfer.last_activity);
+        if (request.on_silence) request.on_silence(silent);
+        if (silent > std::max(request.stall_limit, request.connect_limit))
             return failure(HttpProblem::stalled, "сервер замолчал");
     }
     int left = 0;
@@ -297,6 +299,19 @@ bool is_loopback(const Url& url) {
     bool digits = std::all_of(url.host.begin(), url.host.end(),
                               [](char c) { return c == '.' || (c >= '0' && c <= '9'); });
     return url.host == "localhost" || url.host == "[::1]" || (digits && url.host.starts_with("127."));
+}
+
+bool is_private(const Url& url) {
+    const std::string& host = url.host;
+    auto begins = [&](auto... starts) { return (host.starts_with(starts) || ...); };
+    auto ends = [&](auto... names) { return (host.ends_with(names) || ...); };
+    if (in_addr binary; ::inet_pton(AF_INET, host.c_str(), &binary) == 1) {
+        const uint32_t address = ntohl(binary.s_addr);
+        return begins("10.", "192.168.", "169.254.") || address >> 20 == 0xAC1  // 172.16 to 172.31
+               || address >> 22 == 0x191;                                       // 100.64 to 100.127: tunnels
+    }
+    if (host.starts_with('[')) return begins("[fc", "[fd", "[fe8", "[fe9", "[fea", "[feb");
+    return !host.contains('.') || ends(".local", ".lan", ".home", ".home.arpa", ".internal");
 }
 
 }  // namespace base

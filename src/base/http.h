@@ -60,6 +60,7 @@ struct HttpRequest {
     const CancelFlag* cancel = nullptr;                   // seen within 100 ms, also while nothing arrives
     std::function<bool(const HttpResponse&)> on_headers;  // false ends the transfer
     std::function<bool(std::string_view)> on_body;        // pieces as they arrive; false ends the transfer
+    std::function<void(milliseconds)> on_silence;         // how long it has lasted; several times a second
 };
 
 enum class HttpProblem {
@@ -93,5 +94,6 @@ struct Url {
 };
 std::expected<Url, std::string> parse_url(std::string_view text);
 bool is_loopback(const Url& url);
+bool is_private(const Url& url);  // of a network at home or at work
 
 }  // namespace base

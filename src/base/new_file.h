@@ -1,6 +1,5 @@
 #pragma once
 
-#include <chrono>
 #include <filesystem>
 #include <string_view>
 #include <utility>
@@ -14,10 +13,13 @@ namespace base {
 class NewFile {
 public:
     static Result<NewFile> beside(const fs::path& target, int mode);  // missing folders are made
+    // The same at the part's path, where it stays when it is let go: the next one goes on at its end.
+    static Result<NewFile> part_of(const fs::path& target, int mode);
     NewFile(NewFile&& other) noexcept
         : target_(std::move(other.target_)),
           temporary_(std::exchange(other.temporary_, {})),
-          fd_(std::move(other.fd_)) {}
+          fd_(std::move(other.fd_)),
+          stays_(other.stays_) {}
     ~NewFile();
 
     Result<> write(std::string_view bytes);
@@ -27,10 +29,16 @@ private:
     NewFile() = default;
     fs::path target_, temporary_;
     Fd fd_;
+    bool stays_ = false;
 };
 
-// What earlier runs were writing when they were killed, in the folder and so many levels below it. Where
-// other accounts or computers may write, too, only what nobody has touched for a while.
-void remove_unfinished_files(const fs::path& folder, int levels = 0, std::chrono::minutes untouched = {});
+fs::path part_path(const fs::path& target);
+
+// What earlier runs were writing when they were killed, in a folder of the program's own and so many levels
+// below it, and parts that nobody has gone on with for a week.
+void remove_unfinished_files(const fs::path& folder, int levels = 0);
+// The first in a folder of the user's, where other programs have parts of their own, and other accounts and
+// computers may be writing.
+void remove_unfinished_copies(const fs::path& folder);
 
 }  // namespace base

@@ -8,7 +8,7 @@
 
 namespace base {
 
-enum class ErrorKind { failed, cancelled, full_disk, too_large, no_answer };
+enum class ErrorKind { failed, cancelled, full_disk, too_large, no_answer, busy };
 
 // What went wrong, as the sentence that the user reads.
 struct Error {
@@ -20,6 +20,7 @@ struct Error {
     // These pass: worth another try.
     bool full_disk() const { return kind == ErrorKind::full_disk; }
     bool no_answer() const { return kind == ErrorKind::no_answer; }  // of a tool that was asked about a file
+    bool busy() const { return kind == ErrorKind::busy; }            // somebody else has it now
 };
 
 // For work that threw: the log has the PANIC line.

@@ -63,6 +63,15 @@ Point place_grown(const Rect& from, Size size, const Rect& area) {
         {area.x + left, area.y + top, area.width - left - right, area.height - top - bottom});
 }
 
+Point place_over_window(const Rect& badge, const Rect& window) {
+    // Where the button lies, from the window's lower right corner.
+    constexpr double kLeft = 480, kTop = 96, kBottom = 32;
+    const double right = window.x + window.width, bottom = window.y + window.height;
+    const bool over = badge.x < right && badge.x + badge.width > right - kLeft &&
+                      badge.y < bottom - kBottom && badge.y + badge.height > bottom - kTop;
+    return {badge.x, over ? bottom - kTop - badge.height : badge.y};
+}
+
 void Badge::prepare() {
     platform::post([] { overlay::prepare_panel(panel_of(kLine)); });
 }
@@ -192,7 +201,13 @@ void Badge::present(Card card) {
 void Badge::present_line(bool video) {
     Size size = line_size();
     auto position = video ? position_at_region(size) : overlay::saved_position(kBadgeWindow, size);
-    show(size, position ? position : overlay::default_position(Corner::bottom_right, size));
+    if (!position) {
+        position = overlay::default_position(Corner::bottom_right, size);
+        const auto window = platform::window_place(shell::kMainWindow);
+        if (position && window && platform::window_visible(shell::kMainWindow))
+            position = place_over_window({position->x, position->y, size.width, size.height}, *window);
+    }
+    show(size, position);
 }
 
 // Unless it was dragged meanwhile, it shrinks back to where it stood.

@@ -49,6 +49,8 @@ public:
 
     bool counting_down() const { return counting_down_; }  // any thread
     bool starting() const { return starts_ > 0; }          // from the first check to the last; any thread
+    // Also while the desktop's question stands open, perhaps behind a window: it then asks anew. Any thread.
+    bool can_start() const;
 
     bool minimise_main_window();  // for a start, if it shows; it comes back when that is cancelled
     void restore_main_window();
@@ -69,10 +71,11 @@ private:
                                            bool is_call);
     void send(screenrec::AreaMove move);
 
-    std::atomic<bool> asking_desktop_ = false, counting_down_ = false, main_minimised_ = false;
-    std::atomic<int> starts_ = 0;
+    std::atomic<bool> counting_down_ = false, main_minimised_ = false;
+    std::atomic<int> starts_ = 0, questions_ = 0;
+    std::atomic<int64_t> asked_at_ = 0;  // the desktop; 0: it has answered
     std::mutex handing_over_;
-    std::atomic<bool> with_camera_ = false;  // the recording that is being handed over
+    std::atomic<bool> shows_camera_ = false;  // during the recording that is being handed over
     std::mutex moves_mutex_;
     std::weak_ptr<base::Channel<screenrec::AreaMove>> moves_;  // of the latest recording
 };

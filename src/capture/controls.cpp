@@ -72,7 +72,7 @@ void Controls::release_covers_later() {
 Result<> Controls::pick(const std::string& kind) {
     if (kind != "screen" && kind != "window" && kind != "region") return base::fail("неизвестная цель");
     panel.hide();
-    if (capture_.starting()) return {};  // the second half of a double click
+    if (!capture_.can_start()) return {};  // the second half of a double click
     if (kind == "region")
         select_region(true);
     else if (kind == "window" && screenrec::desktop_asks_user())

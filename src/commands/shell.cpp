@@ -6,6 +6,7 @@
 #include "commands/areas.h"
 #include "config/config.h"
 #include "dictation/dictation.h"
+#include "feedback/feedback.h"
 #include "onboarding/onboarding.h"
 #include "overlay/overlay.h"
 #include "permissions/permissions.h"
@@ -98,7 +99,12 @@ void bind_shell(Binder& bind, State& state) {
     bind("set_autostart", set_autostart);
     bind("set_context_menu", set_context_menu);
 
-    bind("platform_info", permissions::platform_info);
+    bind("platform_info", [] {
+        base::OrderedJson info = permissions::platform_info();
+        info["updates"] = updater::has_update_host();
+        info["statistics"] = feedback::has_backend();
+        return info;
+    });
     bind("list_permissions", permissions::list_permissions);
     bind("request_permission", permissions::request_permission);
 }

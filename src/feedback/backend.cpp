@@ -92,6 +92,10 @@ base::Result<> need_backend() {
     return {};
 }
 
+bool has_backend() {
+    return need_backend().has_value();
+}
+
 base::Result<std::string> ask_backend(BackendRequest request) {
     if (auto named = need_backend(); !named) return base::pass(named);
     const std::string key = anonymous_key();

@@ -11,6 +11,7 @@
 namespace feedback {
 
 std::string backend_base_url();  // "" when the build names none
+bool has_backend();              // with its key
 
 base::Result<std::string> device_id();  // of this installation, for reports and votes; made on first need
 

@@ -24,6 +24,24 @@ bool is_action(std::string_view text) {
 
 }  // namespace
 
+std::optional<Answer> answer_at_once(const Arguments& arguments) {
+    constexpr const char* kUsage = R"(korvel                       открывает окно
+korvel ФАЙЛ…                 и расшифровывает эти файлы
+korvel --ctx ДЕЙСТВИЕ ФАЙЛ   transcribe расшифровывает, compress_720 сжимает видео, both делает и то и другое
+korvel --autostart           ждёт в трее, как при входе в систему
+)";
+    for (size_t i = 1; i < arguments.size(); ++i) {
+        const std::string& argument = arguments[i];
+        if (argument == kContext)
+            i += 2;
+        else if (argument == "--help" || argument == "-h")
+            return Answer{kUsage};
+        else if (argument.starts_with('-') && argument != kAutostart)
+            return Answer{fmt::format("Нет такого ключа: {}\n{}", argument, kUsage), 2};
+    }
+    return std::nullopt;
+}
+
 bool has_autostart(const Arguments& arguments) {
     return std::ranges::find(arguments, kAutostart) != arguments.end();
 }

@@ -16,6 +16,12 @@ struct ContextAction {
     std::filesystem::path file;
 };
 
+// To who asks for help, or for an option that there isn't.
+struct Answer {
+    std::string text;
+    int exit_code = 0;
+};
+std::optional<Answer> answer_at_once(const Arguments& arguments);
 bool has_autostart(const Arguments& arguments);
 // Nothing unless the action is known and the file, seen from the launch's folder, is supported media.
 std::optional<ContextAction> context_action(const Arguments& arguments, const std::filesystem::path& folder);

@@ -42,6 +42,7 @@ const Asset kAssets[] = {
 ")
   set_source_files_properties(${source} PROPERTIES OBJECT_DEPENDS "${all_packed}" SKIP_PRECOMPILE_HEADERS ON)
   target_sources(${target} PRIVATE ${source})
+  add_custom_target(packed_pages DEPENDS ${all_packed})
 endfunction()
 
 korvel_embed_pages(kv_lib ${CMAKE_SOURCE_DIR}/ui)

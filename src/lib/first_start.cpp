@@ -39,12 +39,9 @@ std::string free_id(const Json& prompts) {
 void remove_unfinished_writes() {
     base::remove_unfinished_files(config::data_dir(), 2);
     const Json settings = config::load();
-    std::vector<std::filesystem::path> shared = {
-        screenrec::companion_dir(screenrec::recordings_dir(settings) / "any.mp4")};
     for (const char* key : {"output.kb_folder", "integrations.obsidian.folder", "watch_folder"})
-        shared.emplace_back(config::get_str(settings, key));
-    for (const std::filesystem::path& folder : shared)
-        base::remove_unfinished_files(folder, 0, std::chrono::hours(1));
+        base::remove_unfinished_copies(config::get_str(settings, key));
+    base::remove_unfinished_copies(screenrec::companion_dir(screenrec::recordings_dir(settings) / "any.mp4"));
 }
 
 Traces find_traces() {

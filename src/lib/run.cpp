@@ -1,3 +1,4 @@
+#include <fcntl.h>
 #include <fmt/format.h>
 #include <pwd.h>
 #include <sys/stat.h>
@@ -128,6 +129,16 @@ void press_hotkey(App& app, hotkeys::Action action, bool pressed, int ago) {
     }
 }
 
+// From here on errors are told in the window and the log. In the terminal that started the program stand only
+// the complaints of libraries, which nobody can use there; through a pipe they still come.
+bool open_display() {
+    const base::Fd terminal(::isatty(STDERR_FILENO) ? ::dup(STDERR_FILENO) : -1);
+    if (terminal) ::dup2(base::Fd(::open("/dev/null", O_WRONLY)).get(), STDERR_FILENO);
+    const bool opened = platform::prepare_main_loop();
+    if (terminal && !opened) ::dup2(terminal.get(), STDERR_FILENO);
+    return opened;
+}
+
 void connect_windows(App& app) {
     platform::set_window_events({
         .close_requested =
@@ -232,6 +243,10 @@ App::App(Arguments command_line)
 int run(Arguments arguments) {
     if (arguments.size() > 1 && arguments[1] == "--vst-host")
         return vst_host::host_main({arguments.begin() + 2, arguments.end()});
+    if (auto answer = answer_at_once(arguments)) {
+        fmt::print(answer->exit_code ? stderr : stdout, "{}", answer->text);
+        return answer->exit_code;
+    }
     base::reuse_freed_memory();
     find_home();
     choose_inference_threads();
@@ -255,7 +270,7 @@ int run(Arguments arguments) {
     base::log_info("старт {} v{} ({})", platform::kApplicationName, platform::kVersion,
                    platform::architecture());
 
-    if (!platform::prepare_main_loop())
+    if (!open_display())
         return complain("Нет графического сеанса: программе нужен экран (переменная DISPLAY).");
     connect_windows(app);
     platform::set_shortcut_handler([&app](const platform::Shortcut& shortcut, bool pressed, int ago) {

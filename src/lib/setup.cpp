@@ -36,12 +36,13 @@ void wait_for_tray() {
     });
 }
 
-// An entry of an older version names this program but lacks the argument that keeps the window closed.
+// An entry of an older version names this program but lacks the argument that keeps the window closed; that
+// of a copy which is gone starts nothing.
 void refresh_login_entry() {
     auto entry = base::read_file(platform::login_entry_file());
-    bool ours = platform::login_entry_exists() && entry &&
-                entry->find(base::own_program().native()) != std::string::npos;
-    if (!ours || entry->find("--autostart") != std::string::npos) return;
+    if (!entry || !platform::login_entry_exists()) return;
+    const bool ours = entry->find(base::own_program().native()) != std::string::npos;
+    if (platform::login_entry_works() && (!ours || entry->find("--autostart") != std::string::npos)) return;
     if (auto written = platform::write_login_entry({"--autostart"}))
         base::log_info("автозапуск: запись переписана с флагом --autostart");
     else
@@ -122,7 +123,8 @@ bool set_up(App& app) {
         base::log_error("окно не открылось: {}", built.error().text);
         return false;
     }
-    shell::build_tray([&app](const std::string& id) { tray_item_chosen(app, id); });
+    shell::build_tray(updater::has_update_host(),
+                      [&app](const std::string& id) { tray_item_chosen(app, id); });
 
     std::error_code removed;
     auto folder = std::filesystem::current_path(removed);

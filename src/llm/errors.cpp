@@ -16,6 +16,7 @@ namespace {
 
 constexpr size_t kLongestMessage = 300;  // characters
 constexpr uint64_t kLongestWait = 3600;  // seconds
+constexpr size_t kLongestCode = 60;
 
 // How servers say that the text doesn't fit the model.
 bool tells_overflow(const Json& error, std::string_view message) {
@@ -24,6 +25,24 @@ bool tells_overflow(const Json& error, std::string_view message) {
                                          "too many tokens", "context window",      "contextwindow"};
     return base::json_string(error, "code") == "context_length_exceeded" ||
            std::ranges::any_of(kMarkers, [&](const char* marker) { return message.contains(marker); });
+}
+
+// How services say, some with the status of a rate limit, that there is nothing left to pay with.
+bool tells_no_credit(const Json& error, std::string_view message) {
+    static constexpr std::array kMarkers{"insufficient_quota", "exceeded_current_quota",
+                                         "insufficient balance", "insufficient credit", "insufficient fund"};
+    const std::string all = fmt::format("{} {}", error_code(error), message);
+    return std::ranges::any_of(kMarkers, [&](const char* marker) { return all.contains(marker); });
+}
+
+// What stands in front of a service answers with a page, of which only the title tells something.
+std::string_view without_markup(std::string_view text) {
+    constexpr std::string_view kTitle = "<title>";
+    if (!text.starts_with('<')) return text;
+    const size_t title = text.find(kTitle);
+    if (title == std::string_view::npos) return {};
+    text.remove_prefix(title + kTitle.size());
+    return base::trim(text.substr(0, text.find('<')));
 }
 
 uint64_t wait_seconds(const Json& body, const Json& error) {
@@ -43,8 +62,12 @@ LlmError network_error(const AiEndpoint& endpoint, const base::HttpError& error)
         case HttpProblem::stalled:
             return say("таймаут", "Модель молчит слишком долго — проверьте, что она запущена");
         case HttpProblem::connect:
-        case HttpProblem::security:
             return say("подключение", "Не удалось подключиться к серверу");
+        case HttpProblem::security:
+            return say(
+                "подключение",
+                "Защищённое соединение не установилось: компьютер не доверяет сертификату сервера — или "
+                "адрес должен начинаться с http://");
         case HttpProblem::too_large:
             return unreadable_reply();
         case HttpProblem::partial:
@@ -62,7 +85,11 @@ LlmError network_error(const AiEndpoint& endpoint, const base::HttpError& error)
 
 std::string_view code_of(LlmErrorKind kind) {
     static constexpr std::array kCodes{"too_long", "auth", "rate_limit", "upstream", "network", "other"};
-    return kCodes[static_cast<size_t>(kind)];
+    return kCodes[static_cast<size_t>(std::min(kind, LlmErrorKind::other))];
+}
+
+std::string LlmError::shown() const {
+    return words.empty() ? text : text.empty() ? words : fmt::format("{} {}", text, words);
 }
 
 LlmError cancelled_error() {
@@ -74,13 +101,13 @@ LlmError unreadable_reply() {
 }
 
 LlmError empty_answer() {
-    return {.text = "Модель вернула пустой ответ"};
+    return {LlmErrorKind::no_answer, "Модель вернула пустой ответ"};
 }
 
 LlmError only_thoughts() {
-    return {.text =
-                "Модель всё обдумывала и не успела ответить. Возьмите модель без размышлений "
-                "или задайте вопрос короче"};
+    return {LlmErrorKind::only_thoughts,
+            "Модель всё обдумывала и не успела ответить. Возьмите модель без размышлений или задайте вопрос "
+            "короче"};
 }
 
 LlmError connect_error(const AiEndpoint& endpoint, const base::HttpError& error) {
@@ -103,25 +130,44 @@ std::optional<std::string> provider_message(const Json& error) {
     return logs::mask_secrets(message.get<std::string>());
 }
 
+std::string error_code(const Json& error) {
+    std::vector<std::string> codes;
+    for (const char* member : {"code", "type"}) {
+        const std::string code = base::json_string(error, member);
+        auto is_plain = [](unsigned char c) { return std::isalnum(c) || c == '_' || c == '-'; };
+        if (!code.empty() && code.size() <= kLongestCode && std::ranges::all_of(code, is_plain))
+            codes.push_back(code);
+    }
+    return base::join(codes, " ");
+}
+
 LlmError classify_http_error(int status, std::string_view text) {
     const Json body = base::parse_json(text).value_or(Json());
     const Json& error = base::json_member(body, "error");
     auto told = provider_message(error);
     if (!told) told = provider_message(body);
-    if (!told) told = logs::mask_secrets(base::repair_utf8(base::trim(text)));
-    const std::string message(base::first_chars(*told, kLongestMessage));
-
+    if (!told && body != Json::object())
+        told = logs::mask_secrets(base::repair_utf8(without_markup(base::trim(text))));
+    const std::string all = told.value_or(""), message(base::first_chars(all, kLongestMessage));
     const std::string lower = base::lower(message);
+    auto say = [&](LlmErrorKind kind, const std::string& what) {
+        return LlmError{.kind = kind, .text = what + (message.empty() ? "" : ":"), .words = message};
+    };
+
     if ((status == 400 || status == 413) &&
         (tells_overflow(error, lower) || lower.contains("reduce the length")))
         return {LlmErrorKind::too_long, "Текст не помещается в модель — попробую дробить мельче"};
+    if (tells_no_credit(error, lower))
+        return say(LlmErrorKind::no_credit,
+                   fmt::format("У провайдера кончились деньги на счету или лимит ключа ({})", status));
+    // The key may be fine, and the country or the text isn't.
+    if (status == 403 && !message.empty() && !lower.contains("key"))
+        return say(LlmErrorKind::other, "Сервис отказал (403)");
     if (status == 401 || status == 403)
         return {
             LlmErrorKind::auth,
             fmt::format("Ключ не принят ({}). Проверьте его в настройках, на странице «Облачные».", status)};
-    if (status == 404)
-        return {LlmErrorKind::other,
-                fmt::format("Сервер не знает такого адреса или модели (404). {}", message)};
+    if (status == 404) return say(LlmErrorKind::other, "Сервер не знает такого адреса или модели (404)");
     if (status == 429)
         return {LlmErrorKind::rate_limit, "Слишком часто — провайдер просит подождать",
                 wait_seconds(body, error)};
@@ -131,11 +177,14 @@ LlmError classify_http_error(int status, std::string_view text) {
                 "адрес на https."};
     if (status >= 500 && status < 600)
         return {LlmErrorKind::upstream, fmt::format("Сервер провайдера отвечает ошибкой {}", status)};
-    return {LlmErrorKind::other, message.empty() ? fmt::format("Ошибка {}", status)
-                                                 : fmt::format("Ошибка {}: {}", status, message)};
+    return say(status == 402 ? LlmErrorKind::no_credit : LlmErrorKind::other,
+               fmt::format("Ошибка {}", status));
 }
 
 LlmError refusal(const AiEndpoint& endpoint, const base::HttpResponse& response) {
+    const Json body = base::parse_json(response.body).value_or(Json());
+    base::log_warn("llm {} -> {} {}", url_host(endpoint.base_url), response.status,
+                   error_code(base::json_member(body, "error")));
     LlmError error = classify_http_error(response.status, response.body);
     if (error.kind == LlmErrorKind::auth && endpoint.key.value_or("").empty())
         error.text = fmt::format("Сервер просит ключ ({}). Введите его в настройках, рядом с адресом.",

@@ -3,6 +3,7 @@
 #include <cstdint>
 #include <expected>
 #include <optional>
+#include <set>
 #include <span>
 #include <string>
 #include <string_view>
@@ -40,20 +41,35 @@ struct AiEndpoint {
     std::optional<std::string> key;
     bool local_server = false;  // the local model server, spoken to in its own way
 };
-// Whether the answer may be computed by this computer's processor, which takes minutes for a long text.
+// Whether the answer may be computed by the processor of a computer at home, which takes minutes for a long
+// text.
 bool is_slow(const AiEndpoint& endpoint);
 
-enum class LlmErrorKind { too_long, auth, rate_limit, upstream, network, other };
+enum class LlmErrorKind {
+    too_long,
+    auth,
+    rate_limit,
+    upstream,
+    network,
+    other,  // as which the pages know the next ones
+    no_credit,
+    no_answer,
+    only_thoughts
+};
 struct LlmError {
     LlmErrorKind kind = LlmErrorKind::other;
     std::string text;           // for the user; holds no secret
     uint64_t wait_seconds = 0;  // of a rate limit
     bool cancelled = false;
     std::string piece{};  // what came of an answer before it broke off
+    // The service's own words. They may quote the user's text: they are for him alone, never for the log.
+    std::string words{};
+
+    std::string shown() const;  // all that the user reads
 };
 template <class T>
 using LlmResult = std::expected<T, LlmError>;
-std::string_view code_of(LlmErrorKind kind);  // "too_long" … as the pages know it
+std::string_view code_of(LlmErrorKind kind);  // "too_long" … "other", as the pages know it
 LlmError cancelled_error();
 LlmError unreadable_reply();
 LlmError empty_answer();
@@ -74,27 +90,26 @@ struct ChatRequest {
     std::optional<uint32_t> answer_limit;  // tokens
     bool think = false;
     bool keep_loaded = false;
-    // What a strict server has refused so far.
-    bool refuses_effort = false;
-    bool refuses_max_tokens = false;
-    bool refuses_usage = false;
+    std::set<std::string, std::less<>> refused{};  // members that a strict server doesn't take
 };
 
 struct ChatReply {
     std::optional<uint64_t> prompt_tokens;
     std::string text;      // without the model's thoughts
-    bool cut_off = false;  // by the answer limit
     std::string broken{};  // why the text isn't whole; "" when it is
 };
 
-inline constexpr char kLengthReached[] = "модель упёрлась в потолок длины";
-
-LlmResult<ChatReply> chat_request(ChatRequest request);
+// The request then knows what the server refuses.
+LlmResult<ChatReply> chat_request(ChatRequest& request);
+inline LlmResult<ChatReply> chat_request(ChatRequest&& request) {
+    return chat_request(request);
+}
 // Its steps, for those who read the answer as it comes.
 base::Json request_body(const ChatRequest& request, bool stream);
 // After a refusal that names a member which the request can do without: true when it is worth repeating.
 bool give_way(ChatRequest& request, int status, std::string_view refusal);
 const base::Json& first_choice(const base::Json& answer);  // without members when there is none
+std::string why_broken(std::string_view finish_reason);    // "" for an answer that came to its own end
 std::optional<uint64_t> prompt_tokens(const AiEndpoint& endpoint, const base::Json& answer);
 base::HttpRequest prepare_chat(const ChatRequest& request, bool stream, std::chrono::milliseconds limit);
 LlmResult<ChatReply> read_reply(const AiEndpoint& endpoint, const base::Json& body);
@@ -117,5 +132,6 @@ LlmError classify_http_error(int status, std::string_view body);  // of any stat
 LlmError refusal(const AiEndpoint& endpoint, const base::HttpResponse& response);
 // What an "error" member says, masked: its text or that of its "message".
 std::optional<std::string> provider_message(const base::Json& error);
+std::string error_code(const base::Json& error);  // what a program tells it by; holds nothing of the user's
 
 }  // namespace llm

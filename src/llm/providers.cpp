@@ -59,7 +59,8 @@ std::string server_of(std::string_view address) {
 }
 
 bool is_slow(const AiEndpoint& endpoint) {
-    return endpoint.local_server || is_local_url(endpoint.base_url);
+    const auto url = base::parse_url(endpoint.base_url);
+    return endpoint.local_server || (url && (base::is_loopback(*url) || base::is_private(*url)));
 }
 
 std::string url_host(std::string_view address) {

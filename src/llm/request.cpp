@@ -1,3 +1,5 @@
+#include <array>
+
 #include "base/log.h"
 #include "base/text.h"
 #include "llm/llm.h"
@@ -12,6 +14,8 @@ using namespace std::chrono_literals;
 namespace {
 
 constexpr double kTemperature = 0.2;
+// Members that a request can do without; the limit then goes by its newer name.
+constexpr std::array kDispensable{"max_tokens", "reasoning_effort", "stream_options", "temperature"};
 
 bool is_set(const base::CancelFlag* flag) {
     return flag && flag->is_set();
@@ -32,27 +36,29 @@ Json request_body(const ChatRequest& request, bool stream) {
     } else {
         body["temperature"] = kTemperature;
         if (request.answer_limit)
-            body[request.refuses_max_tokens ? "max_completion_tokens" : "max_tokens"] = *request.answer_limit;
-        if (!request.think && !request.refuses_effort) body["reasoning_effort"] = "none";
+            body[request.refused.contains("max_tokens") ? "max_completion_tokens" : "max_tokens"] =
+                *request.answer_limit;
+        if (!request.think) body["reasoning_effort"] = "none";
         // The gateways refuse a text that is too long; other servers may cut it, which only this shows.
-        if (stream && !request.refuses_usage && provider(request.endpoint.provider).fixed_base.empty())
+        if (stream && provider(request.endpoint.provider).fixed_base.empty())
             body["stream_options"] = {{"include_usage", true}};
+        for (const std::string& member : request.refused) body.erase(member);
     }
     return body;
 }
 
 bool give_way(ChatRequest& request, int status, std::string_view refusal) {
-    if (status != 400 || classify_http_error(status, refusal).kind == LlmErrorKind::too_long) return false;
+    if ((status != 400 && status != 422) ||
+        classify_http_error(status, refusal).kind == LlmErrorKind::too_long)
+        return false;
     const Json sent = request_body(request, true);
-    bool changed = false;
-    for (auto [member, refused] : {std::pair{"reasoning_effort", &request.refuses_effort},
-                                   {"max_tokens", &request.refuses_max_tokens},
-                                   {"stream_options", &request.refuses_usage}}) {
+    const size_t before = request.refused.size();
+    for (const char* member : kDispensable) {
         if (!sent.contains(member) || !refusal.contains(member)) continue;
         base::log_info("нейронка: сервер не принимает {} — повторяю без него", member);
-        changed = *refused = true;
+        request.refused.emplace(member);
     }
-    return changed;
+    return request.refused.size() > before;
 }
 
 base::HttpRequest prepare(const AiEndpoint& endpoint, std::string_view path,
@@ -109,6 +115,15 @@ const Json& first_choice(const Json& answer) {
     return choices.is_array() && !choices.empty() ? choices[0] : choices;
 }
 
+std::string why_broken(std::string_view finish_reason) {
+    const std::string reason = base::lower(finish_reason);
+    auto tells = [&](auto... words) { return (reason.contains(words) || ...); };
+    if (tells("length", "max_tokens")) return "модель упёрлась в потолок длины";
+    if (tells("filter", "safety", "prohibited", "refusal")) return "сервис не пропустил текст дальше";
+    if (tells("error")) return "сервис сообщил об ошибке";
+    return {};
+}
+
 std::optional<uint64_t> prompt_tokens(const AiEndpoint& endpoint, const Json& answer) {
     const Json& tokens = endpoint.local_server
                              ? base::json_member(answer, "prompt_eval_count")
@@ -131,22 +146,18 @@ LlmResult<ChatReply> read_reply(const AiEndpoint& endpoint, const Json& body) {
     reply.prompt_tokens = prompt_tokens(endpoint, body);
     const std::string said = base::json_string(base::json_member(choice, "message"), "content");
     reply.text = without_thoughts(said);
-    reply.cut_off = base::json_string(choice, local ? "done_reason" : "finish_reason") == "length";
-    if (reply.cut_off) reply.broken = kLengthReached;
+    reply.broken = why_broken(base::json_string(choice, local ? "done_reason" : "finish_reason"));
     if (base::is_blank(said)) return std::unexpected(empty_answer());
     if (base::is_blank(reply.text)) return std::unexpected(only_thoughts());
     return reply;
 }
 
-LlmResult<ChatReply> chat_request(ChatRequest chat) {
+LlmResult<ChatReply> chat_request(ChatRequest& chat) {
     const AiEndpoint& endpoint = chat.endpoint;
     auto response = send_with_retry(endpoint, prepare_chat(chat, false, is_slow(endpoint) ? 600s : 300s));
     if (!response) return std::unexpected(response.error());
-    if (give_way(chat, response->status, response->body)) return chat_request(std::move(chat));
-    if (response->status / 100 != 2) {
-        base::log_warn("llm {} -> {}", url_host(endpoint.base_url), response->status);
-        return std::unexpected(refusal(endpoint, *response));
-    }
+    if (give_way(chat, response->status, response->body)) return chat_request(chat);
+    if (response->status / 100 != 2) return std::unexpected(refusal(endpoint, *response));
     auto body = base::parse_json(response->body);
     if (!body) return std::unexpected(unreadable_reply());
     return read_reply(endpoint, *body);

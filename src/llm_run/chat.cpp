@@ -63,12 +63,12 @@ void add_turn(Json& chat, const std::string& asked, const std::string& answer, i
 struct Context {
     std::string text;  // of the talk
     const char* note;  // for the model, when that isn't all
+    bool retold = false;
 };
 
 // As much of the talk as the question needs and fits.
-llm::LlmResult<Context> context_of(const Run& run, const std::vector<std::string>& lines,
+llm::LlmResult<Context> context_of(const Run& run, std::string whole, const std::vector<std::string>& lines,
                                    const Question& question, const SummaryOpts& options, size_t limit) {
-    std::string whole = base::join(lines, "\n");
     auto plan = [&](size_t size, const char* part) {
         report(run, {.phase = "plan",
                      .detail = fmt::format("Вопрос по расшифровке: {} КБ текста{}. {} прочитает её вместе с "
@@ -86,18 +86,21 @@ llm::LlmResult<Context> context_of(const Run& run, const std::vector<std::string
     plan(whole.size(), " — целиком не влезает, беру пересказ по частям");
     auto retold = retell(run, std::move(whole), options, limit);
     if (!retold) return std::unexpected(retold.error());
-    return Context{std::move(*retold), " Текст приведён не целиком — это его пересказ по частям."};
+    return Context{std::move(*retold), " Текст приведён не целиком — это его пересказ по частям.", true};
 }
 
 llm::LlmResult<llm::ChatReply> ask(const Run& run, const Transcript& transcript, const Question& question,
                                    const SummaryOpts& options) {
     const std::vector<std::string> lines = transcript_lines(transcript, options);
+    const std::string talk = base::join(lines, "\n");
+    begin_question(run, question.message, talk, options);
     for (;;) {
         const size_t budget = text_limit(run, run.endpoint.local_server ? 16'384 : 96'000);
         std::vector<llm::ChatMessage> messages = earlier_messages(transcript.chat, budget / 2);
         size_t earlier = 0;
         for (const llm::ChatMessage& message : messages) earlier += message.content.size();
-        auto context = context_of(run, lines, question, options, std::max(budget - earlier, budget / 4));
+        auto context =
+            context_of(run, talk, lines, question, options, std::max(budget - earlier, budget / 4));
         if (!context) return std::unexpected(context.error());
         messages.insert(
             messages.begin(),
@@ -108,10 +111,9 @@ llm::LlmResult<llm::ChatReply> ask(const Run& run, const Transcript& transcript,
         messages.push_back({"user", fmt::format("{}\n\n{}", question.message, language_order(options))});
 
         report(run, {.phase = "final", .pct = 0.1, .step = "Модель читает расшифровку"});
-        auto reply = stream_chat(run, messages, true);
-        const bool too_long =
-            reply ? was_cut(run, *reply, context->text) : reply.error().kind == llm::LlmErrorKind::too_long;
-        if (!too_long) return reply;
+        auto reply = stream_about(run, context->text, std::move(messages), true);
+        if (reply && reply->broken.empty() && context->retold) end_question(run, question.message, talk);
+        if (reply || reply.error().kind != llm::LlmErrorKind::too_long) return reply;
         const size_t next = std::min(budget, earlier + context->text.size() + question.message.size()) / 2;
         if (next < kSmallestPass)
             return std::unexpected(

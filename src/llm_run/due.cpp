@@ -40,7 +40,7 @@ void DueSummaries::summarize(const std::string& record, const consent::Permit& p
         started = start_summary(
             emit_, {.key = record, .gen = gen, .options = usual_options(config::load()), .automatic = true},
             "");
-    } while (!started && started.error().text == kBusy);
+    } while (!started && started.error().busy());
     if (started) return;
     // Nobody has pressed anything, so it is told where the summary would stand.
     const Json run{{"key", record}, {"gen", gen}, {"kind", "summary"}};

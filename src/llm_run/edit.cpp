@@ -128,25 +128,20 @@ private:
 
     static bool ends_all_parts(const llm::LlmError& error) {
         using enum llm::LlmErrorKind;
-        return error.cancelled || error.kind == auth || error.kind == network || error.kind == rate_limit;
+        return error.cancelled || error.kind == auth || error.kind == network || error.kind == rate_limit ||
+               error.kind == no_credit;
     }
 
     // The new texts of the part's lines, or of the first of them; none when the model didn't keep to its
     // order.
     llm::LlmResult<Texts> edit_part(std::string_view rest, std::string_view part, size_t count) {
-        const llm::ChatRequest request{
-            .endpoint = run_.endpoint,
-            .model = run_.model,
-            .messages = {{"system", order_}, {"user", std::string(part)}},
-            .leave = run_.permit.leave(),
-            .answer_limit = static_cast<uint32_t>(std::clamp<size_t>(part.size() / 2, 512, 8000)),
-            .keep_loaded = true};
         asked_ = true;
-        auto reply = patiently(run_, [&] { return llm::chat_request(request); });
+        auto reply = ask_about(run_, part,
+                               run_.request({{"system", order_}, {"user", std::string(part)}},
+                                            std::clamp<size_t>(part.size() / 2, 512, 8000)));
         if (!reply) return std::unexpected(reply.error());
-        if (was_cut(run_, *reply, part)) return std::unexpected(llm::LlmError{llm::LlmErrorKind::too_long});
-        Texts texts = reply->cut_off ? finished_lines(reply->text, count)
-                                     : read_numbered(reply->text, count).value_or(Texts());
+        Texts texts = reply->broken.empty() ? read_numbered(reply->text, count).value_or(Texts())
+                                            : finished_lines(reply->text, count);
         if (texts.size() == count) {
             limit_ = std::min(limit_ * 2, most_);
         } else if (!texts.empty()) {

@@ -57,6 +57,10 @@ constexpr std::string_view kRetell =
 constexpr std::string_view kBringTogether =
     "Объедини пересказы соседних кусков разговора в один, без повторов. Ничего не теряй.";
 
+std::string reading_order(bool is_talk, const SummaryOpts& options) {
+    return std::string(is_talk ? kRetell : kBringTogether) + keep_order(options);
+}
+
 // Where a line that is too long ends best: after a sentence, else after a word.
 size_t cut_position(std::string_view line, size_t limit) {
     const std::string_view head = base::first_bytes(line, limit);
@@ -83,7 +87,7 @@ public:
     Reader(const Run& run, const SummaryOpts& options, std::function<std::string()> plan = {})
         : run_(run),
           answers_(run),
-          keep_order_(keep_order(options)),
+          options_(options),
           language_(language_order(options)),
           plan_(std::move(plan)) {}
 
@@ -99,7 +103,7 @@ public:
     // Each part, of at most so many bytes, shortened to about a fifth. is_talk: what was said itself, not
     // what was made of it.
     LlmResult<std::string> round(std::string_view text, bool is_talk, size_t most = SIZE_MAX) {
-        const std::string order = std::string(is_talk ? kRetell : kBringTogether) + keep_order_;
+        const std::string order = reading_order(is_talk, options_);
         std::vector<std::string> told;
         size_t done = 0;
         for (std::string_view rest = base::trim(text); !rest.empty();) {
@@ -148,25 +152,18 @@ private:
     LlmResult<std::string> shorten(const std::string& order, std::string_view part) const {
         // Retellings have to become shorter, also where a model reads little at once.
         const size_t least = std::min<size_t>(500, pass() / 12);
-        const llm::ChatRequest request{
-            .endpoint = run_.endpoint,
-            .model = run_.model,
-            .messages = {{"system", order}, {"user", fmt::format("{}\n\n{}", part, language_)}},
-            .leave = run_.permit.leave(),
-            .answer_limit = static_cast<uint32_t>(std::clamp<size_t>(part.size() / 12, least, 3000)),
-            .keep_loaded = true};
-        auto reply = patiently(run_, [&] { return llm::chat_request(request); });
-        if (!reply && reply.error().text == llm::empty_answer().text) {
+        auto reply =
+            ask_about(run_, part,
+                      run_.request({{"system", order}, {"user", fmt::format("{}\n\n{}", part, language_)}},
+                                   std::clamp<size_t>(part.size() / 12, least, 3000)));
+        if (!reply && reply.error().kind == LlmErrorKind::no_answer) {
             base::log_warn("конспект: о части текста модель ничего не сказала");
             return "";
         }
         if (!reply && reply.error().kind == LlmErrorKind::too_long)
             reply.error().text = "текст не влез — дроблю мельче";
         if (!reply) return std::unexpected(reply.error());
-        if (was_cut(run_, *reply, part))
-            return std::unexpected(
-                LlmError{LlmErrorKind::too_long, "модель обрезала текст — уменьшаю куски"});
-        if (reply->cut_off) base::log_info("конспект: пересказ части оборван по длине ответа");
+        if (!reply->broken.empty()) base::log_info("конспект: пересказ части оборван");
         // Whatever a server makes of the answer's limit, every round has to end with less text.
         const std::string_view whole = reply->text;
         return std::string(base::first_bytes(whole, std::max(part.size() / 4 * 3, kShortestChunk)));
@@ -174,19 +171,18 @@ private:
 
     const Run& run_;
     Answers answers_;
-    const std::string keep_order_;
+    const SummaryOpts options_;
     const std::string_view language_;
     const std::function<std::string()> plan_;
 };
 
 class Summary {
 public:
-    Summary(const Run& run, const std::vector<std::string>& lines, std::string_view prompt,
-            const SummaryOpts& options)
+    Summary(const Run& run, std::string talk, std::string order, const SummaryOpts& options)
         : run_(run),
           reader_(run, options, [this] { return plan(); }),
-          text_(base::join(lines, "\n")),
-          order_(fmt::format("{}\n\n{}", prompt, option_orders(options))),
+          text_(std::move(talk)),
+          order_(std::move(order)),
           language_(language_order(options)) {}
 
     LlmResult<std::string> write() {
@@ -217,6 +213,8 @@ public:
             is_talk_ = false;
         }
     }
+
+    bool read_in_parts() const { return !is_talk_; }
 
 private:
     std::string plan() const {
@@ -254,19 +252,16 @@ private:
                           .note = "собираю итог",
                           .pct = 0.9,
                           .step = "Модель читает пересказы частей"});
-        auto reply = stream_chat(
-            run_, {{"system", order_}, {"user", fmt::format("{}\n\n{}", text_, language_)}}, false);
+        auto reply = stream_about(
+            run_, text_, {{"system", order_}, {"user", fmt::format("{}\n\n{}", text_, language_)}}, false);
         if (!reply) {
             if (reply.error().kind == LlmErrorKind::too_long)
-                reply.error().text = "текст не влез — дроблю на части";
+                reply.error().text = "текст не влез целиком — дроблю на части";
             return std::unexpected(reply.error());
         }
-        if (was_cut(run_, *reply, text_))
-            return std::unexpected(
-                LlmError{LlmErrorKind::too_long, "текст не влез целиком — дроблю на части"});
         if (!reply->broken.empty())
-            return std::unexpected(LlmError{.text = fmt::format("Конспект не дописан: {}", reply->broken),
-                                            .piece = text_to_keep(*reply)});
+            return std::unexpected(LlmError{
+                .text = "Конспект не дописан:", .piece = text_to_keep(*reply), .words = reply->broken});
         return std::move(reply->text);
     }
 
@@ -309,7 +304,25 @@ LlmResult<std::string> retell(const Run& run, std::string text, const SummaryOpt
 
 LlmResult<std::string> summary_passes(const Run& run, const std::vector<std::string>& lines,
                                       std::string_view prompt, const SummaryOpts& options) {
-    return Summary(run, lines, prompt, options).write();
+    const std::string talk = base::join(lines, "\n"),
+                      order = fmt::format("{}\n\n{}", prompt, option_orders(options));
+    begin_question(run, order, talk, options);
+    Summary summary(run, talk, order, options);
+    auto written = summary.write();
+    if (written && summary.read_in_parts()) end_question(run, order, talk);
+    return written;
+}
+
+void begin_question(const Run& run, std::string_view question, std::string_view talk,
+                    const SummaryOpts& options) {
+    Answers answers(run);
+    if (!answers.find_start(question, talk)) return;
+    answers.forget(question);
+    for (const bool is_talk : {true, false}) answers.forget(reading_order(is_talk, options));
+}
+
+void end_question(const Run& run, std::string_view question, std::string_view talk) {
+    Answers(run).keep(question, talk, talk.size(), "");
 }
 
 }  // namespace llm_run

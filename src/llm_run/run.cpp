@@ -43,7 +43,8 @@ Result<> begin_job(const Run& run) {
     if (run.cancelled()) return base::fail_cancelled("Отменено");
     if (current && current->cancel.is_set())
         return base::fail("Прошлый запрос ещё останавливается — попробуйте через секунду");
-    if (current) return base::fail_text(kBusy);
+    if (current)
+        return std::unexpected(base::Error{"Уже идёт другой запрос к нейронке", base::ErrorKind::busy});
     current = Job{
         .key = run.key, .kind = run.kind, .automatic = run.automatic, .gen = run.gen, .cancel = run.cancel()};
     return {};
@@ -68,10 +69,9 @@ Json finite(double number) {
 
 Json failure_of(const Run& run, const llm::LlmError& error) {
     if (error.cancelled) return {{"ok", false}, {"error", "Отменено"}, {"code", "cancelled"}};
-    const std::string text = logs::mask_secrets(error.text);
     const std::string_view code = llm::code_of(error.kind);
-    base::log_warn("нейронка ({}): {} [{}]", run.kind, text, code);
-    return {{"ok", false}, {"error", text}, {"code", code}};
+    base::log_warn("нейронка ({}): {} [{}]", run.kind, error.text, code);
+    return {{"ok", false}, {"error", logs::mask_secrets(error.shown())}, {"code", code}};
 }
 
 // Tells of the wait and returns at its end, or when the run is cancelled. The work's own progress then shows
@@ -182,11 +182,21 @@ llm::LlmResult<void> wake_server(const Run& run) {
     return {};
 }
 
-llm::LlmResult<llm::ChatReply> patiently(const Run& run,
-                                         const std::function<llm::LlmResult<llm::ChatReply>()>& ask) {
+llm::ChatRequest Run::request(std::vector<llm::ChatMessage> messages, size_t answer_limit) const {
+    return {.endpoint = endpoint,
+            .model = model,
+            .messages = std::move(messages),
+            .leave = permit.leave(),
+            .answer_limit = static_cast<uint32_t>(answer_limit),
+            .keep_loaded = true,
+            .refused = refused_members(*this)};
+}
+
+llm::LlmResult<llm::ChatReply> patiently(const Run& run, llm::ChatRequest request, const Send& send) {
     size_t hiccups = 0;
     for (int refusals = 0;; ++refusals) {
-        auto reply = ask();
+        auto reply = send(request);
+        note_refused(run, request.refused);
         if (run.cancelled()) return std::unexpected(llm::cancelled_error());
         if (reply) return reply;
         if (reply.error().kind == llm::LlmErrorKind::upstream && hiccups < std::size(kHiccups)) {
@@ -209,8 +219,11 @@ llm::LlmResult<llm::ChatReply> patiently(const Run& run,
 }
 
 llm::LlmError with_rest_kept(llm::LlmError error) {
-    if (error.kind == llm::LlmErrorKind::upstream || error.kind == llm::LlmErrorKind::network)
-        error.text += ". Прочитанное сохранено: запустите ещё раз — и продолжу с этого места";
+    using enum llm::LlmErrorKind;
+    if (error.kind != upstream && error.kind != network && error.kind != no_credit) return error;
+    std::string& end = error.words.empty() ? error.text : error.words;
+    if (end.ends_with('.')) end.pop_back();
+    end += ". Прочитанное сохранено: запустите ещё раз — и продолжу с этого места";
     return error;
 }
 

@@ -3,6 +3,7 @@
 #include <functional>
 #include <string>
 #include <string_view>
+#include <vector>
 
 #include "consent/consent.h"
 #include "llm_run/llm_run.h"
@@ -25,6 +26,7 @@ struct Run {
 
     const base::CancelFlag& cancel() const { return permit.withdrawn(); }
     bool cancelled() const { return cancel().is_set(); }
+    llm::ChatRequest request(std::vector<llm::ChatMessage> messages, size_t answer_limit) const;
 };
 
 // A run as the settings want it; nothing is started yet.
@@ -36,7 +38,6 @@ Result<> start(Run run, std::function<Outcome(const Run& run)> work);
 
 // Waits until no run goes on and the pages have heard of the last one's end, or the permit is withdrawn.
 void wait_for_turn(const consent::Permit& permit);
-inline constexpr const char* kBusy = "Уже идёт другой запрос к нейронке";
 
 struct Progress {
     std::string phase;
@@ -50,16 +51,22 @@ void report(const Run& run, const Progress& progress);
 // Starts the local model server on this computer when it doesn't answer.
 llm::LlmResult<void> wake_server(const Run& run);
 
-// Asks until the service no longer says that it's too early; twice more when it stumbles.
-llm::LlmResult<llm::ChatReply> patiently(const Run& run,
-                                         const std::function<llm::LlmResult<llm::ChatReply>()>& ask);
+// Sends a request until the service no longer says that it's too early; twice more when it stumbles.
+using Send = std::function<llm::LlmResult<llm::ChatReply>(llm::ChatRequest& request)>;
+inline const Send kPlainly = [](llm::ChatRequest& request) { return llm::chat_request(request); };
+llm::LlmResult<llm::ChatReply> patiently(const Run& run, llm::ChatRequest request,
+                                         const Send& send = kPlainly);
+
+// The same for a request about a text, which stands in its messages. One that the server has read only a part
+// of is too long, like one that it refuses.
+llm::LlmResult<llm::ChatReply> ask_about(const Run& run, std::string_view text, llm::ChatRequest request,
+                                         const Send& send = kPlainly);
+// Its answer streams to the pages.
+llm::LlmResult<llm::ChatReply> stream_about(const Run& run, std::string_view text,
+                                            std::vector<llm::ChatMessage> messages, bool keep_loaded);
 
 // What ends the reading of a long text tells that the next run goes on from there.
 llm::LlmError with_rest_kept(llm::LlmError error);
-
-// Streams the answer to the pages as it comes.
-llm::LlmResult<llm::ChatReply> stream_chat(const Run& run, const std::vector<llm::ChatMessage>& messages,
-                                           bool keep_loaded);
 
 // The answer's text, which says at its end when it broke off.
 std::string text_to_keep(const llm::ChatReply& reply);

@@ -14,7 +14,7 @@ namespace {
 
 constexpr seconds kProbeLimit{3};
 constexpr int64_t kMemory = 3600 * 1000;  // ms: the user may give his server more room
-constexpr size_t kBytesPerToken = 8;      // more than any text has: fewer tokens mean that the server cut it
+constexpr size_t kBytesPerToken = 16;     // more than any text has: fewer tokens mean that the server cut it
 constexpr uint64_t kSmallestWindow = 1800;  // tokens; no server cuts less
 constexpr double kDenseText = 3;            // bytes a token; texts that are as dense have surely been read
 constexpr size_t kSampleBytes = 3000;       // so many that what a server adds hardly counts
@@ -23,7 +23,10 @@ constexpr double kFarBelow = 0.7;
 struct Model {
     size_t limit = SIZE_MAX;
     int64_t at = 0;
-    std::optional<double> bytes_per_token;  // 0: can't be told
+    bool tells_limit = false;    // refuses what is too long, so that it cuts nothing
+    std::string measured;        // the record that the next holds for, as languages differ
+    double bytes_per_token = 0;  // 0: can't be told
+    Members refused;
 };
 
 std::mutex known_lock;
@@ -34,12 +37,12 @@ std::string name_of(const Run& run) {
     return run.endpoint.base_url + "\n" + run.model;
 }
 
-// The answer of a server that is up, null when it isn't JSON; nothing when nobody answers.
+// The answer of a server that is up, null when it isn't JSON; nothing when nobody answers or has the time to.
 std::optional<Json> look(llm::AiEndpoint endpoint, const char* path, const base::CancelFlag& cancel) {
     base::HttpRequest request = llm::prepare(endpoint, path, kProbeLimit);
     request.cancel = &cancel;
     auto answer = base::http_send(request);
-    if (!answer) return std::nullopt;
+    if (!answer || answer->status / 100 == 5 || answer->status == 429) return std::nullopt;
     return answer->status / 100 == 2 ? base::parse_json(answer->body).value_or(Json()) : Json();
 }
 
@@ -56,16 +59,33 @@ std::string sample_of(std::string_view text) {
 
 double measure(const Run& run, std::string_view text) {
     const std::string sample = sample_of(text);
-    auto reply = patiently(run, [&] {
-        return llm::chat_request({.endpoint = run.endpoint,
-                                  .model = run.model,
-                                  .messages = {{"user", sample}},
-                                  .leave = run.permit.leave(),
-                                  .answer_limit = 8,
-                                  .keep_loaded = true});
-    });
+    auto reply = patiently(run, run.request({{"user", sample}}, 8));
     if (!reply || reply->prompt_tokens.value_or(0) == 0) return 0;
     return static_cast<double>(sample.size()) / static_cast<double>(*reply->prompt_tokens);
+}
+
+// Some servers read only a part of a long text and don't say so; only their count of tokens tells.
+bool was_cut(const Run& run, const llm::ChatReply& reply, std::string_view sent) {
+    const Model known = [&] {
+        std::lock_guard lock(known_lock);
+        return known_models[name_of(run)];
+    }();
+    const uint64_t tokens = reply.prompt_tokens.value_or(0);
+    const bool is_gateway = !llm::provider(run.endpoint.provider).fixed_base.empty();
+    if (tokens == 0 || is_gateway || known.tells_limit) return false;
+    if (tokens < sent.size() / kBytesPerToken) return true;
+    // The local model server has the window that we ask for.
+    const double density = static_cast<double>(sent.size()) / static_cast<double>(tokens);
+    if (run.endpoint.local_server || tokens < kSmallestWindow || density < kDenseText) return false;
+
+    auto looks_cut = [&](double usual) { return usual > 0 && usual < density * kFarBelow; };
+    if (known.measured == run.record && !looks_cut(known.bytes_per_token)) return false;
+    const double bytes_per_token = measure(run, sent);
+    std::lock_guard lock(known_lock);
+    Model& model = known_models[name_of(run)];
+    model.measured = run.record;
+    model.bytes_per_token = bytes_per_token;
+    return looks_cut(bytes_per_token);
 }
 
 }  // namespace
@@ -92,9 +112,14 @@ void find_manners(llm::AiEndpoint& endpoint, const base::CancelFlag& cancel, boo
     if (base::json_member(*tags, "models").is_array() && !tags->contains("data")) {
         base::log_info("нейронка: по адресу {} отвечает Ollama", llm::url_host(address));
         endpoint = local;
-    } else if (root == address && !look(endpoint, "/models", cancel).value_or(Json()).contains("data") &&
-               look(below, "/models", cancel).value_or(Json()).contains("data")) {
-        endpoint = below;
+    } else if (root == address) {
+        const auto here = look(endpoint, "/models", cancel);
+        if (!here) return;
+        if (!here->contains("data")) {
+            const auto there = look(below, "/models", cancel);
+            if (!there || there->contains("data")) endpoint = below;
+            if (!there) return;
+        }
     }
     if (cancel.is_set()) return;
     std::lock_guard lock(known_lock);
@@ -114,25 +139,25 @@ void lower_text_limit(const Run& run, size_t limit) {
     model.at = run.clock->millis();
 }
 
-bool was_cut(const Run& run, const llm::ChatReply& reply, std::string_view sent) {
-    const uint64_t tokens = reply.prompt_tokens.value_or(0);
-    if (tokens == 0) return false;
-    if (tokens < sent.size() / kBytesPerToken) return true;
-    // The local model server has the window that we ask for, and gateways refuse what they can't read.
-    if (run.endpoint.local_server || !llm::provider(run.endpoint.provider).fixed_base.empty()) return false;
-    const double density = static_cast<double>(sent.size()) / static_cast<double>(tokens);
-    if (tokens < kSmallestWindow || density < kDenseText) return false;
+Members refused_members(const Run& run) {
+    std::lock_guard lock(known_lock);
+    return known_models[name_of(run)].refused;
+}
 
-    auto measured = [&] {
+void note_refused(const Run& run, const Members& refused) {
+    std::lock_guard lock(known_lock);
+    known_models[name_of(run)].refused = refused;
+}
+
+llm::LlmResult<llm::ChatReply> ask_about(const Run& run, std::string_view text, llm::ChatRequest request,
+                                         const Send& send) {
+    auto reply = patiently(run, std::move(request), send);
+    if (!reply && reply.error().kind == llm::LlmErrorKind::too_long) {
         std::lock_guard lock(known_lock);
-        return known_models[name_of(run)].bytes_per_token;
-    }();
-    if (!measured) {
-        measured = measure(run, sent);
-        std::lock_guard lock(known_lock);
-        known_models[name_of(run)].bytes_per_token = measured;
+        known_models[name_of(run)].tells_limit = true;
     }
-    return *measured > 0 && *measured < density * kFarBelow;
+    if (!reply || !was_cut(run, *reply, text)) return reply;
+    return std::unexpected(llm::LlmError{llm::LlmErrorKind::too_long, "Модель прочитала текст не целиком"});
 }
 
 }  // namespace llm_run

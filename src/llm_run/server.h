@@ -1,5 +1,7 @@
 #pragma once
 
+#include <set>
+#include <string>
 #include <string_view>
 
 #include "llm_run/run.h"
@@ -17,7 +19,9 @@ inline constexpr size_t kSmallestPass = 800;  // bytes; a model that can't read 
 size_t text_limit(const Run& run, size_t usual);
 void lower_text_limit(const Run& run, size_t limit);
 
-// Some servers read only a part of a long text and don't say so; only their count of tokens tells.
-bool was_cut(const Run& run, const llm::ChatReply& reply, std::string_view sent);
+// Members of a request that the model's server doesn't take.
+using Members = std::set<std::string, std::less<>>;
+Members refused_members(const Run& run);
+void note_refused(const Run& run, const Members& refused);
 
 }  // namespace llm_run

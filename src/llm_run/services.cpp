@@ -164,7 +164,7 @@ Result<std::vector<std::string>> ai_list_models(const std::string& provider,
     if (!endpoint) return base::pass(endpoint);
     find_manners(*endpoint, {}, true);
     auto models = list_models(*endpoint);
-    if (!models) return base::fail_text(models.error().text);
+    if (!models) return base::fail_text(models.error().shown());
     return std::move(*models);
 }
 
@@ -178,7 +178,7 @@ Result<std::string> test_provider(const std::string& provider, const std::option
         if (auto running = ollama::ensure_running(base_url); !running) return base::pass(running);
 
     auto models = list_models(*endpoint);
-    if (!models) return base::fail_text(models.error().text);
+    if (!models) return base::fail_text(models.error().shown());
     if (models->empty()) return base::fail("Сервер ответил, но не назвал ни одной модели");
     auto model = resolve_model(settings, endpoint->provider);
     if (!model)
@@ -195,9 +195,9 @@ Result<std::string> test_provider(const std::string& provider, const std::option
                                     .answer_limit = 1,
                                     .think = may_think(settings)});
     // A model that says nothing within one word still answers.
-    if (!reply && reply.error().text != llm::empty_answer().text &&
-        reply.error().text != llm::only_thoughts().text)
-        return base::fail_text(reply.error().text);
+    if (!reply && reply.error().kind != llm::LlmErrorKind::no_answer &&
+        reply.error().kind != llm::LlmErrorKind::only_thoughts)
+        return base::fail_text(reply.error().shown());
     return fmt::format("{} «{}» отвечает", endpoint->key ? "Ключ работает, модель" : "Модель", *model);
 }
 
@@ -209,7 +209,7 @@ Result<Json> ai_balance(const std::string& provider) {
 
     const Json unknown{{"ok", true}, {"amount", nullptr}};
     if (answer->status == 404 || answer->status == 405) return unknown;  // the service doesn't tell
-    if (answer->status / 100 != 2) return base::fail_text(llm::refusal(*endpoint, *answer).text);
+    if (answer->status / 100 != 2) return base::fail_text(llm::refusal(*endpoint, *answer).shown());
     auto body = base::parse_json(answer->body);
     if (!body) return base::fail_text(llm::unreadable_reply().text);
     Json amount = amount_of(*body, "amount");

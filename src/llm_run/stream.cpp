@@ -28,7 +28,7 @@ struct Chunk {
     std::string text;
     std::optional<uint64_t> prompt_tokens;
     bool finished = false;
-    bool cut_off = false;  // by the answer limit
+    std::string broken{};  // why the answer ended before its time
 };
 
 void take_text(const Json& object, const char* key, std::vector<std::string>& out) {
@@ -42,10 +42,13 @@ LlmError told_error(const Json& answer) {
     const auto status = code.is_number_integer()
                             ? code.get<int>()
                             : base::parse_int<int>(base::json_string(error, "code")).value_or(400);
+    base::log_warn("нейронка: в ответе ошибка {} {}", status, llm::error_code(error));
     LlmError known = llm::classify_http_error(status, base::json_text(answer));
-    if (known.kind == LlmErrorKind::too_long || known.kind == LlmErrorKind::rate_limit) return known;
-    const std::string text = llm::provider_message(error).value_or("");
-    return {.text = base::is_blank(text) ? "ошибка провайдера" : text};
+    using enum LlmErrorKind;
+    if (known.kind == too_long || known.kind == rate_limit || known.kind == no_credit) return known;
+    const std::string words = llm::provider_message(error).value_or("");
+    if (base::is_blank(words)) return {.text = "ошибка провайдера"};
+    return {.words = words};
 }
 
 Chunk event_chunk(const llm::AiEndpoint& endpoint, const Json& event) {
@@ -59,7 +62,7 @@ Chunk event_chunk(const llm::AiEndpoint& endpoint, const Json& event) {
     const Json& delta = base::json_member(choice, "delta");
     const std::string finish = base::json_string(choice, "finish_reason");
     chunk.finished = !finish.empty();
-    chunk.cut_off = finish == "length";
+    chunk.broken = llm::why_broken(finish);
     take_text(delta, "reasoning", chunk.reasoning);
     take_text(delta, "reasoning_content", chunk.reasoning);
     chunk.text = base::json_string(delta, "content");
@@ -72,7 +75,7 @@ Chunk local_chunk(const llm::AiEndpoint& endpoint, const Json& line) {
     if (base::json_member(line, "error").is_string()) chunk.error = told_error(line);
     chunk.prompt_tokens = llm::prompt_tokens(endpoint, line);
     chunk.finished = base::json_bool(line, "done");
-    chunk.cut_off = base::json_string(line, "done_reason") == "length";
+    chunk.broken = llm::why_broken(base::json_string(line, "done_reason"));
     take_text(message, "thinking", chunk.reasoning);
     chunk.text = base::json_string(message, "content");
     return chunk;
@@ -167,7 +170,7 @@ private:
             return;
         }
         if (chunk.error) {
-            const std::string reason = "сервер сообщил: " + chunk.error->text;
+            const std::string reason = "сервер сообщил: " + chunk.error->shown();
             return stumble(std::move(*chunk.error), reason);
         }
         for (std::string& piece : chunk.reasoning) reason(std::move(piece));
@@ -181,13 +184,12 @@ private:
                           "модель» в настройках или возьмите модель без размышлений"});
             return;
         }
-        if (chunk.finished) finish(chunk.cut_off);
+        if (chunk.finished) finish(std::move(chunk.broken));
     }
 
-    void finish(bool cut_off) {
+    void finish(std::string broken) {
         finished_ = true;
-        reply_.cut_off = cut_off;
-        if (cut_off) reply_.broken = llm::kLengthReached;
+        reply_.broken = std::move(broken);
         if (!awaits_usage_ || reply_.prompt_tokens) end_ = End::reached;
         request_.stall_limit = request_.connect_limit = kLastWords;
     }
@@ -263,14 +265,14 @@ seconds patience(const llm::ChatRequest& chat) {
 }
 
 // Asked without a stream, a server that ended it without a word tells why.
-LlmResult<ChatReply> ask_plainly(const Run& run, llm::ChatRequest chat) {
-    auto reply = llm::chat_request(std::move(chat));
+LlmResult<ChatReply> ask_plainly(const Run& run, llm::ChatRequest& chat) {
+    auto reply = llm::chat_request(chat);
     if (reply)
         run.emit("ai:delta", {{"key", run.key}, {"gen", run.gen}, {"kind", run.kind}, {"text", reply->text}});
     return reply;
 }
 
-LlmResult<ChatReply> stream(const Run& run, llm::ChatRequest chat) {
+LlmResult<ChatReply> stream(const Run& run, llm::ChatRequest& chat) {
     base::HttpRequest request = llm::prepare_chat(chat, true, patience(chat));
     request.total_limit = {};
 
@@ -291,10 +293,9 @@ LlmResult<ChatReply> stream(const Run& run, llm::ChatRequest chat) {
     if (!sent && status == 0) return std::unexpected(sent.error());
     if (status / 100 == 2) {
         if (auto reply = answer.result(sent.has_value())) return std::move(*reply);
-        return ask_plainly(run, std::move(chat));
+        return ask_plainly(run, chat);
     }
-    if (llm::give_way(chat, status, refusal)) return stream(run, std::move(chat));
-    base::log_warn("llm stream {} -> {}", llm::url_host(run.endpoint.base_url), status);
+    if (llm::give_way(chat, status, refusal)) return stream(run, chat);
     base::HttpResponse response = sent.value_or(base::HttpResponse{});
     response.status = status;
     response.body = std::move(refusal);
@@ -308,16 +309,13 @@ std::string text_to_keep(const ChatReply& reply) {
     return fmt::format("{}\n\n— ответ оборван: {} —", reply.text, reply.broken);
 }
 
-LlmResult<ChatReply> stream_chat(const Run& run, const std::vector<llm::ChatMessage>& messages,
-                                 bool keep_loaded) {
-    const llm::ChatRequest chat{.endpoint = run.endpoint,
-                                .model = run.model,
-                                .messages = messages,
-                                .leave = run.permit.leave(),
-                                .answer_limit = run.endpoint.local_server ? 2048 : 2000,
-                                .think = run.think,
-                                .keep_loaded = keep_loaded};
-    return patiently(run, [&] { return stream(run, chat); });
+LlmResult<ChatReply> stream_about(const Run& run, std::string_view text,
+                                  std::vector<llm::ChatMessage> messages, bool keep_loaded) {
+    llm::ChatRequest chat = run.request(std::move(messages), run.endpoint.local_server ? 2048 : 2000);
+    chat.think = run.think;
+    chat.keep_loaded = keep_loaded;
+    return ask_about(run, text, std::move(chat),
+                     [&](llm::ChatRequest& request) { return stream(run, request); });
 }
 
 }  // namespace llm_run

@@ -38,7 +38,7 @@ Outcome summarize(const Run& run, const Transcript& transcript, const Prompt& pr
     Json done{{"text", written}, {"createdAt", now}, {"promptId", prompt.id}, {"sourceChars", source}};
     if (is_piece) {
         base::log_warn("{}", text.error().text);
-        done["broken"] = text.error().text;
+        done["broken"] = text.error().shown();
         if (has_summary(run.record)) {
             done.update({{"stored", false}, {"provider", run.endpoint.provider}, {"model", run.model}});
             return done;

@@ -1,12 +1,13 @@
 #include "models/download.h"
 
 #include <algorithm>
-#include <map>
 #include <mutex>
 
 #include "base/disk.h"
+#include "base/files.h"
 #include "base/hash.h"
 #include "base/http.h"
+#include "base/json.h"
 #include "base/log.h"
 #include "base/new_file.h"
 #include "base/numbers.h"
@@ -20,9 +21,20 @@ namespace models {
 namespace {
 
 constexpr int kTries = 3,
-              kPatientTries = 8;  // the latter where nothing that has come is lost, for some minutes
-constexpr base::milliseconds kLongestPause{30'000};
-constexpr int64_t kTellEveryMs = 50;  // a fast download comes in thousands of pieces a second
+              kPatientTries = 14;  // the latter where nothing that has come is lost, for some minutes
+constexpr base::milliseconds kLongestPause{10'000};
+constexpr int64_t kTellEveryMs = 50;           // a fast download comes in thousands of pieces a second
+constexpr base::milliseconds kSilence{5'000};  // the line counts as gone then
+constexpr base::milliseconds kStall{20'000}, kLongestStall{600'000};  // the latter where all would begin anew
+
+std::mutex line_mutex;
+std::function<void(bool)> tell_line;  // these are guarded by line_mutex
+bool line_is_gone = false;
+
+void note_line(bool gone) {
+    std::lock_guard lock(line_mutex);
+    if (std::exchange(line_is_gone, gone) != gone && tell_line) tell_line(gone);
+}
 
 bool is_sha256(std::string_view text) {
     return text.size() == 64 && text.find_first_not_of("0123456789abcdefABCDEF") == std::string_view::npos;
@@ -43,9 +55,10 @@ DownloadError transport_error(const base::HttpError& error, uint64_t received, u
         return {.text = "нет интернета или сервер недоступен — проверьте подключение",
                 .transient = true,
                 .offline = true};
-    bool final = (error.problem == stalled && !resumable) || error.problem == refused ||
+    const bool broke_off = error.problem == stalled || error.problem == partial;
+    bool final = (error.problem == stalled && received > 0 && !resumable) || error.problem == refused ||
                  error.problem == address || error.problem == cancelled;
-    return {error.text, 0, !final};
+    return {.text = error.text, .transient = !final, .offline = broke_off && !final};
 }
 
 // What a server says of a file's state. One that may differ in details doesn't count.
@@ -63,29 +76,45 @@ std::string digest_named_by(const base::HttpResponse& response) {
     return digest;
 }
 
-// One file on its way here, over several connections if need be.
+// One file on its way here, over several connections if need be. What has come lies beside its place with a
+// note of its origin, from which the next try goes on, also after a restart.
 class Download {
 public:
     Download(std::string url, fs::path destination, std::string_view sha256, int mode)
         : url_(std::move(url)),
           destination_(std::move(destination)),
+          part_(base::part_path(destination_)),
+          note_(part_.native() + ".json"),
           pinned_(!sha256.empty()),
           sha256_(sha256),
-          mode_(mode) {}
+          mode_(mode) {
+        take_up();
+    }
 
-    const std::string& url() const { return url_; }
-    const fs::path& destination() const { return destination_; }
     uint64_t received() const { return received_; }
     bool can_go_on() const { return file_ && received_ > 0 && !state_.empty(); }
+    bool is_noted() const { return can_go_on() && !sha256_.empty(); }  // only what is checked in the end
+    void discard() {
+        file_.reset();
+        digest_ = {};
+        received_ = total_ = 0;
+        std::error_code ignored;
+        fs::remove(part_, ignored);
+        fs::remove(note_, ignored);
+    }
 
     Fetched<base::FileStamp> go_on(const PieceCallback& on_piece, const base::CancelFlag& cancel) {
+        if (can_go_on() && received_ == total_) return finish();  // the program ended at that moment
         std::optional<DownloadError> problem;
         base::HttpRequest request;
         request.url = url_;
         request.redirects = 10;
         request.cancel = &cancel;
         request.connect_limit = base::milliseconds(20'000);
-        request.stall_limit = base::milliseconds(can_go_on() ? 60'000 : 600'000);
+        request.stall_limit = kStall;
+        request.on_silence = [](base::milliseconds silent) {
+            if (silent >= kSilence) note_line(true);
+        };
         if (can_go_on())
             request.headers = {{"Range", fmt::format("bytes={}-", received_)}, {"If-Range", state_}};
         request.on_headers = [&](const base::HttpResponse& response) {
@@ -93,6 +122,7 @@ public:
             if (response.status == 206 && can_go_on() && response.header("content-range").starts_with(rest))
                 return true;
             if (auto begun = begin(response); !begun) problem = begun.error();
+            if (state_.empty()) request.stall_limit = kLongestStall;
             return !problem;
         };
         uint64_t told = 0;
@@ -110,6 +140,7 @@ public:
             }
             if (!sha256_.empty()) digest_.add(piece);
             received_ += piece.size();
+            note_line(false);
             if (base::steady_millis() - told_at >= kTellEveryMs) tell();
             return true;
         };
@@ -124,6 +155,23 @@ public:
     }
 
 private:
+    void take_up() {
+        const auto text = base::read_file(note_, 8 << 10);
+        const auto note = text ? base::parse_json(*text) : base::fail("");
+        if (!note || base::json_string(*note, "url") != url_) return;
+        const std::string sha256 = base::json_string(*note, "sha256");
+        if (pinned_ && !same_digest(sha256, sha256_)) return;
+        const auto size = digest_.add_file(part_);
+        auto file = base::NewFile::part_of(destination_, mode_);
+        if (!size || !file) return discard();
+        file_.emplace(std::move(*file));
+        received_ = *size;
+        total_ = static_cast<uint64_t>(base::json_int(*note, "total"));
+        state_ = base::json_string(*note, "state");
+        sha256_ = sha256;
+        is_taken_up_ = true;
+    }
+
     // From its first byte: also when the server has another state of the file by now.
     Fetched<> begin(const base::HttpResponse& response) {
         constexpr int kNoSuchRange = 416;
@@ -131,31 +179,39 @@ private:
             return std::unexpected(status_error(response.status));
         // It was asked to go on with the very same file.
         const std::string refused = can_go_on() ? state_ : "";
-        file_.reset();
-        received_ = total_ = 0;
-        digest_ = {};
+        discard();
+        is_taken_up_ = false;
         if (response.status != 200)
             return std::unexpected(DownloadError{"сервер не продолжил загрузку", response.status, true});
         state_ = state_named_by(response);
         if (!pinned_) sha256_ = digest_named_by(response);
         if (state_ == refused) state_.clear();
         total_ = base::parse_int<uint64_t>(response.header("content-length")).value_or(0);
-        auto created = base::NewFile::beside(destination_, mode_);
+        auto created = base::NewFile::part_of(destination_, mode_);
         if (!created) return std::unexpected(DownloadError{created.error().text});
         file_.emplace(std::move(*created));
+        const base::Json note = {{"url", url_}, {"state", state_}, {"sha256", sha256_}, {"total", total_}};
+        if (!state_.empty() && !sha256_.empty()) (void)base::write_atomic(note_, base::json_text(note));
         return {};
     }
 
     Fetched<base::FileStamp> finish() {
-        if (!sha256_.empty() && !same_digest(digest_.hex(), sha256_))
-            return final_error("контрольная сумма не совпала — компонент не установлен; повторите загрузку");
+        if (!sha256_.empty() && !same_digest(digest_.hex(), sha256_)) {
+            discard();
+            // A power cut may have spoilt what was there: it comes anew.
+            return std::unexpected(DownloadError{
+                .text = "контрольная сумма не совпала — компонент не установлен; повторите загрузку",
+                .transient = is_taken_up_});
+        }
         auto stamp = file_->commit();
         if (!stamp) return final_error(stamp.error().text);
+        std::error_code ignored;
+        fs::remove(note_, ignored);
         return *stamp;
     }
 
     std::string url_;
-    fs::path destination_;
+    fs::path destination_, part_, note_;
     bool pinned_;
     std::string sha256_;  // "" when nobody knows it
     int mode_;
@@ -163,23 +219,8 @@ private:
     base::Sha256 digest_;
     uint64_t received_ = 0, total_ = 0;
     std::string state_;  // of the file; "" when the server can't go on where it broke off
+    bool is_taken_up_ = false;
 };
-
-// Downloads that were given up half-way, by their address: the next try goes on with them.
-std::mutex broken_off_mutex;
-std::map<std::string, Download> broken_off;
-
-Download take_up(const std::string& url, const fs::path& destination, std::string_view sha256, int mode) {
-    std::lock_guard lock(broken_off_mutex);
-    auto known = broken_off.extract(url);
-    if (known && known.mapped().destination() == destination) return std::move(known.mapped());
-    return {url, destination, sha256, mode};
-}
-
-void keep_for_later(Download download) {
-    std::lock_guard lock(broken_off_mutex);
-    broken_off.emplace(download.url(), std::move(download));
-}
 
 struct HubFile {
     std::string url;
@@ -200,11 +241,17 @@ HubFile hub_file_url(std::string_view repo, std::string_view file) {
 
 }  // namespace
 
+void on_line(std::function<void(bool gone)> tell) {
+    std::lock_guard lock(line_mutex);
+    tell_line = std::move(tell);
+}
+
 Fetched<> download_verified(const std::string& url, const fs::path& destination, std::string_view sha256,
                             const PieceCallback& on_piece, int mode, const base::CancelFlag& cancel) {
     if (!sha256.empty() && !is_sha256(sha256))
         return final_error("некорректная контрольная сумма компонента");
-    Download download = take_up(url, destination, sha256, mode);
+    note_line(false);  // nobody knows yet
+    Download download(url, destination, sha256, mode);
     for (int attempt = 1;; ++attempt) {
         const uint64_t before = download.received();
         auto stamp = download.go_on(on_piece, cancel);
@@ -215,6 +262,7 @@ Fetched<> download_verified(const std::string& url, const fs::path& destination,
             fs::remove(corrupt_path(destination), ignored);
             return {};
         }
+        if (stamp.error().offline) note_line(true);
         const bool goes_on = download.can_go_on();
         if (goes_on && download.received() > before) attempt = 1;
         const int tries = goes_on ? kPatientTries : kTries;
@@ -225,7 +273,8 @@ Fetched<> download_verified(const std::string& url, const fs::path& destination,
             gives_up = cancel.wait_for(std::min(base::milliseconds(1000 << attempt), kLongestPause));
         }
         if (!gives_up) continue;
-        if (goes_on && stamp.error().transient) keep_for_later(std::move(download));
+        const bool may_go_on = stamp.error().transient || cancel.is_set();
+        if (!download.is_noted() || !may_go_on) download.discard();
         return std::unexpected(stamp.error());
     }
 }

@@ -18,9 +18,12 @@ void emit_progress(const Emit& emit, std::string_view part, std::string_view fil
     emit("models:progress", {{"part", part}, {"file", file}, {"done", done}, {"total", total}});
 }
 
-FileProgress progress_of(const Emit& emit, std::string part) {
-    return [&emit, part = std::move(part)](std::string_view file, uint64_t done, uint64_t total) {
-        emit_progress(emit, part, file, done, total);
+// repo: at whose row the page shows it
+FileProgress progress_of(const Emit& emit, std::string part, std::string repo = "") {
+    return [&emit, part = std::move(part), repo = std::move(repo)](std::string_view file, uint64_t done,
+                                                                   uint64_t total) {
+        emit("models:progress",
+             {{"part", part}, {"repo", repo}, {"file", file}, {"done", done}, {"total", total}});
     };
 }
 
@@ -78,7 +81,7 @@ base::Result<> download_all(const Emit& emit, ComponentMask wanted) {
     if (wants(kConverter) && !ffmpeg_installed()) note("ffmpeg", install_converter(emit));
     std::string repo = active_asr_repo();
     if (wants(kSpeechModel) && !is_model_installed(repo))
-        note("модель распознавания речи", download_speech_model(repo, progress_of(emit, "asr")));
+        note("модель распознавания речи", download_speech_model(repo, progress_of(emit, "asr", repo)));
     if (wants(kSpeakerModels) && !diarization_files())
         note("модель разделения по спикерам", download_speaker_models(progress_of(emit, "diar")));
     if (wants(kDownloader) && !ytdlp_path()) install_downloader(emit);
@@ -92,12 +95,14 @@ base::Result<> download_all(const Emit& emit, ComponentMask wanted) {
     std::ranges::sort(problems);
     std::string message = base::join(problems, "; ");
     base::log_warn("компоненты обработки не готовы: {}", message);
-    emit("models:done", {{"ok", false}, {"error", message}});
+    base::Json done = {{"ok", false}, {"error", message}};
+    if (offline) done["offline"] = true;
+    emit("models:done", std::move(done));
     return base::fail_text(message);
 }
 
 void install_model(const Emit& emit, const std::string& repo) {
-    base::Result<> installed = to_result(download_speech_model(repo, progress_of(emit, "asr")));
+    base::Result<> installed = to_result(download_speech_model(repo, progress_of(emit, "asr", repo)));
     if (installed) installed = choose_model(repo);
     if (!installed) return emit("models:done", {{"ok", false}, {"error", installed.error().text}});
     config::hooks().drop_pipeline();

@@ -170,16 +170,20 @@ struct DownloadError {
     std::string text;
     int http_status = 0;     // of a reply that wasn't a success
     bool transient = false;  // another try may help
-    bool offline = false;    // the server wasn't reached at all
+    bool offline = false;    // the line is to blame, or the server wasn't reached
 };
 template <class T = void>
 using Fetched = std::expected<T, DownloadError>;
 
-// One file over HTTPS into its place: streamed beside it, length and digest checked, then renamed. Up to
-// three tries. On failure the old file stays. An empty digest means unchecked.
+// One file over HTTPS into its place: streamed beside it, length and digest checked, then renamed. Several
+// tries, and the next call goes on with what has come. On failure the old file stays. An empty digest means
+// unchecked.
 Fetched<> download_verified(const std::string& url, const fs::path& destination, std::string_view sha256,
                             const PieceCallback& on_piece = {}, int mode = 0666,
                             const base::CancelFlag& cancel = {});
+
+// Hears when no more comes of any download, and when it goes on; joined at start.
+void on_line(std::function<void(bool gone)> tell);
 
 // All of what is asked for and missing, one after another; ends with "models:done".
 base::Result<> download_all(const Emit& emit, ComponentMask wanted);

@@ -109,7 +109,7 @@ base::Result<> fetch_programs(const ToolPin& pin, std::span<const char* const> n
         return base::fail("для {} не закреплён хеш", pin.name);
     auto folder = base::user_temp_dir();
     if (!folder) return base::pass(folder);
-    fs::path archive = *folder / fmt::format("korvel-{}-{}.zip", pin.name, ::getpid());
+    fs::path archive = *folder / fmt::format("korvel-{}.zip", pin.name);
     ::unlink(archive.c_str());
     base::ScopeGuard remove([&] { ::unlink(archive.c_str()); });
     auto fetched = download_verified(pin.archive_url, archive, pin.archive_sha256, on_piece, 0600, cancel);

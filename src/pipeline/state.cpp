@@ -126,6 +126,7 @@ void hold(AppState& state, const std::string& key, HeldFiles::File file) {
 }
 
 AppState::AppState(Emit emit_event) : emit(std::move(emit_event)), links(link_hooks(*this)) {
+    models::on_line([this](bool gone) { emit("models:line", {{"gone", gone}}); });
     models::on_installation_end([this] {
         queue.wake();
         if (installation_ended) installation_ended();

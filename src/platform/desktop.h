@@ -48,12 +48,13 @@ base::Result<> move_to_trash(const std::filesystem::path& path);
 
 // Start at login: an entry of the desktop's autostart folder that names this executable.
 bool login_entry_exists();
+bool login_entry_works();  // what it names is there
 base::Result<> write_login_entry(const std::vector<std::string>& arguments);
 base::Result<> remove_login_entry();
 std::filesystem::path login_entry_file();
 
-// The desktop takes a program's name and icon, and "Open with", from its entry. A copy that isn't installed
-// among the system's programs writes its own, for this user; before its first window, which is known by it.
+// The desktop takes a program's name and icon, and "Open with", from its entry. Where none is installed among
+// the system's, this copy writes its own, for this user; before its first window, which is known by it.
 base::Result<> write_menu_entry();
 
 // Short interface sounds (WAV in memory). A sound that still plays starts anew. From any thread, never waits.

@@ -4,7 +4,8 @@
 #include <cstdint>
 #include <functional>
 #include <span>
-#include <string>
+
+#include "base/result.h"
 
 // Moving pictures, of the screen and of cameras.
 namespace platform {
@@ -19,8 +20,9 @@ struct Picture {
 
 // Both are called on the stream's own thread.
 struct PictureHandler {
-    std::function<void(const Picture&)> picture;   // the next one waits for it
-    std::function<void(std::string reason)> lost;  // once, when no more pictures will come
+    std::function<void(const Picture&)> picture;  // the next one waits for it
+    // Once, when no more pictures will come. Cancelled: the user has ended it on the desktop.
+    std::function<void(base::Error)> lost;
 };
 
 // Runs until it is destroyed, which waits for a running call of the handler.

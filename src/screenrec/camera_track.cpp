@@ -49,7 +49,7 @@ void CameraTrack::collect_start() {
 
 std::optional<std::string> CameraTrack::trouble() {
     if (auto failure = running_->converter->failure()) return failure;
-    if (auto lost = running_->slot->error()) return lost;
+    if (auto lost = running_->slot->error()) return lost->text;
     if (frames_.still_for(running_->slot->generation(), clock_.millis()) >= kNoFrames)
         return fmt::format("камера не шлёт кадры {} с", kNoFrames / 1000);
     if (file_.still_for(base::size_of(running_->output), clock_.millis()) < kNoGrowth) return std::nullopt;

@@ -30,7 +30,7 @@ int even(int64_t side) {
 
 platform::PictureHandler handler_for(const std::shared_ptr<FrameSlot>& slot) {
     return {.picture = [slot](const platform::Picture& picture) { slot->publish(picture); },
-            .lost = [slot](std::string reason) { slot->lose(std::move(reason)); }};
+            .lost = [slot](base::Error reason) { slot->lose(std::move(reason)); }};
 }
 
 // ---- The encoder
@@ -102,10 +102,12 @@ Result<platform::ScreenRequest> request_for(const Area& source) {
 Result<> open_screen(Filming& filming, const platform::ScreenRequest& request) {
     filming.slot = std::make_shared<FrameSlot>(FrameSize{request.width, request.height});
     auto stream = platform::screen().record(request, handler_for(filming.slot));
-    if (!stream) return base::fail("захват экрана не начал запись ({})", stream.error().text);
+    if (!stream)
+        return base::fail_because(stream.error(), "захват экрана не начал запись ({})", stream.error().text);
     filming.stream = std::move(*stream);
     if (filming.slot->wait_first(kFirstFrame)) return {};
-    if (auto error = filming.slot->error()) return base::fail("захват экрана остановился: {}", *error);
+    if (auto error = filming.slot->error())
+        return base::fail_because(*error, "захват экрана остановился: {}", error->text);
     return base::fail("захват экрана не дал ни кадра за {} с", kFirstFrame.count());
 }
 
@@ -143,8 +145,9 @@ Result<> open_camera(Filming& filming, FrameSize size) {
     if (!stream) return base::fail("камера не открылась: {}", stream.error().text);
     filming.stream = std::move(*stream);
     if (filming.slot->wait_first(kFirstFrame)) return {};
+    const auto lost = filming.slot->error();
     return base::fail("камера не открылась: {}",
-                      filming.slot->error().value_or(fmt::format("ни кадра за {} с", kFirstFrame.count())));
+                      lost ? lost->text : fmt::format("ни кадра за {} с", kFirstFrame.count()));
 }
 
 std::vector<std::string> preview_output_args() {

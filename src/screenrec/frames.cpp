@@ -60,7 +60,7 @@ void FrameSlot::publish(const platform::Picture& picture) {
     changed_.notify_all();
 }
 
-void FrameSlot::lose(std::string reason) {
+void FrameSlot::lose(base::Error reason) {
     std::lock_guard lock(mutex_);
     error_ = std::move(reason);
     changed_.notify_all();
@@ -94,7 +94,7 @@ uint64_t FrameSlot::generation() const {
     return generation_;
 }
 
-std::optional<std::string> FrameSlot::error() const {
+std::optional<base::Error> FrameSlot::error() const {
     std::lock_guard lock(mutex_);
     return error_;
 }

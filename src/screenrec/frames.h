@@ -50,7 +50,7 @@ public:
     FrameSize size() const { return size_; }
 
     void publish(const platform::Picture& picture);
-    void lose(std::string reason);  // no more will come
+    void lose(base::Error reason);  // no more will come
 
     bool wait_first(std::chrono::milliseconds time);  // false: none came, or the source was lost
     // Waits for the oldest frame that wasn't taken yet; when the time is up, the last one again. Valid until
@@ -58,7 +58,7 @@ public:
     const Frame& take(std::chrono::milliseconds time);
     const Frame& take_newest();   // passes over those before it
     uint64_t generation() const;  // frames so far
-    std::optional<std::string> error() const;
+    std::optional<base::Error> error() const;
 
 private:
     const Frame& take_of_last(size_t count);  // under the mutex
@@ -69,7 +69,7 @@ private:
     std::condition_variable changed_;
     std::array<Frame, kWaiting> waiting_;
     uint64_t generation_ = 0, generation_taken_ = 0;
-    std::optional<std::string> error_;
+    std::optional<base::Error> error_;
 };
 
 // A converter with the thread that feeds it. Each frame goes with the time when it was captured: a converter

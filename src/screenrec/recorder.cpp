@@ -26,6 +26,7 @@ constexpr auto kBeforeDrag = 150ms;    // of the picture before a move are the h
 constexpr int64_t kDropIsLate = 1500;  // ms without a button down
 constexpr double kFewMinutes = 15;
 constexpr const char* kAwakeReason = "Запись экрана";
+constexpr const char* kStoppedByUser = "показ остановлен на рабочем столе";
 
 const char* camera_warning(const CameraTrack::Failure& failure) {
     if (failure.reason.contains("держит другая программа"))
@@ -101,7 +102,7 @@ private:
         follow_area();
         if (screen_.start_done()) collect_start();
         if (given_up_) return;
-        if (auto reason = screen_.trouble()) video_stopped(*reason);
+        if (auto trouble = screen_.trouble()) video_stopped(*trouble);
         if (camera_)
             if (auto failure = camera_->watch()) links_.warn("camera_failed", camera_warning(*failure));
         watch_track(mic_, "Звук микрофона не пишется в ролик. Картинка пишется дальше.");
@@ -165,6 +166,8 @@ private:
             links_.clear_warning("video_resume_failed");
             waits_for_screen_ = false;
             links_.picture_runs();
+        } else if (started.error().cancelled()) {
+            source_ended(kStoppedByUser);
         } else if (!screen_.first_picture()) {
             give_up(started.error().text);
         } else if (!watch_window() && !std::exchange(waits_for_screen_, !screen_request(screen_.source()))) {
@@ -189,37 +192,39 @@ private:
     }
 
     void go_on() {
-        if (screen_.first_picture() && !paused_ && !window_closed_ && !screen_.starting() &&
+        if (screen_.first_picture() && !paused_ && !source_ended_ && !screen_.starting() &&
             !screen_.running())
             screen_.start_segment();
     }
 
-    void video_stopped(const std::string& reason) {
+    void video_stopped(const base::Error& trouble) {
         if (watch_window()) return;
+        if (trouble.cancelled()) return source_ended(kStoppedByUser);
         screen_.close_segment(now());
         if (restarts_ < kRestarts) {
             ++restarts_;
-            base::log_warn("запись экрана: видео остановилось ({}) — запускаю заново", reason);
+            base::log_warn("запись экрана: видео остановилось ({}) — запускаю заново", trouble.text);
             return go_on();
         }
-        base::log_warn("запись экрана: видео остановилось: {}", reason);
+        base::log_warn("запись экрана: видео остановилось: {}", trouble.text);
         links_.warn("video_lost", "Видео остановилось. Звук и текст пишутся дальше.");
     }
 
     // True: the recorded window has been closed.
     bool watch_window() {
         const auto* window = std::get_if<WindowSource>(&plan_.source);
-        if (window_closed_ || !window || !screen_.first_picture() || window_by_id(window->number))
-            return window_closed_;
-        window_closed_ = true;
+        if (!source_ended_ && window && screen_.first_picture() && !window_by_id(window->number))
+            source_ended("окно закрыто");
+        return source_ended_;
+    }
+
+    // Nobody who has ended the picture believes that he is still heard. A call was there before it.
+    void source_ended(const char* why) {
+        source_ended_ = true;
         screen_.close_segment(now());
-        if (plan_.is_call) {
-            base::log_info("запись экрана: окно созвона закрыто — дальше только звук");
-        } else {
-            base::log_info("запись экрана: записываемое окно закрыто — запись закончена");
-            ask_for_stop();
-        }
-        return true;
+        base::log_info("запись экрана: {} — {}", why,
+                       plan_.is_call ? "дальше только звук" : "запись закончена");
+        if (!plan_.is_call) ask_for_stop();
     }
 
     // Each pause counts from its own instant, however late it is noticed.
@@ -369,7 +374,7 @@ private:
     bool paused_ = false;
     std::optional<int64_t> drag_seen_at_;
     int restarts_ = 0;
-    bool given_up_ = false, window_closed_ = false;
+    bool given_up_ = false, source_ended_ = false;
     bool waits_for_screen_ = false;  // what is filmed was on a monitor that has gone
     bool told_low_disk_ = false, told_unknown_room_ = false;
     int64_t next_slow_check_ = 0;

@@ -50,16 +50,17 @@ void ScreenTrack::start_trail() {
     base::log_info("запись экрана: след мыши пишется");
 }
 
-std::optional<std::string> ScreenTrack::trouble() {
+std::optional<base::Error> ScreenTrack::trouble() {
     if (!running_) return std::nullopt;
     if (auto failure = running_->converter->failure()) {
         remember_failed_encoder(running_->encoder);
-        return failure;
+        return base::Error{*failure};
     }
-    if (auto lost = running_->slot->error()) return "захват экрана остановился: " + *lost;
+    if (auto lost = running_->slot->error())
+        return base::Error{"захват экрана остановился: " + lost->text, lost->kind};
     if (file_.still_for(base::size_of(running_->output), clock_.millis()) < kNoGrowth) return std::nullopt;
     running_->converter->kill();
-    return fmt::format("видеофайл не растёт {} с", kNoGrowth / 1000);
+    return base::Error{fmt::format("видеофайл не растёт {} с", kNoGrowth / 1000)};
 }
 
 void ScreenTrack::close_segment(Instant at) {

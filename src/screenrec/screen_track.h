@@ -27,7 +27,7 @@ public:
     void cancel_start() { job_.cancel.set(); }
 
     bool running() const { return running_ != nullptr; }
-    std::optional<std::string> trouble();  // why the running segment is of no more use
+    std::optional<base::Error> trouble();  // why the running segment is of no more use
     void close_segment(Instant at);        // its file is finished in the background
     void finish();                         // waits for that, and ends the trail
 

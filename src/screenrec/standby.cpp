@@ -19,7 +19,7 @@ std::optional<std::string> feed_preview(const ChosenCamera& camera, const base::
     if (!filming) return filming.error().text;
     for (bool ready = false; !stop.wait_for(100ms);) {
         if (auto failure = (*filming)->converter->failure()) return failure;
-        if (auto lost = (*filming)->slot->error()) return lost;
+        if (auto lost = (*filming)->slot->error()) return lost->text;
         const auto still = base::file_stamp(preview_image_path());
         if (still && still != before && !std::exchange(ready, true)) on_picture();
     }

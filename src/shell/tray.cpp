@@ -16,11 +16,12 @@ struct {
     std::optional<std::string> name;
     bool video = false;
 } recording;
+bool offers_updates = false;
 
 platform::Menu menu_with(std::vector<platform::MenuItem> own) {
     platform::Menu menu = {{"open", "Открыть"}, {"folder", "Папка расшифровок"}};
     menu.insert(menu.end(), own.begin(), own.end());
-    menu.push_back({"update", "Проверить обновление"});
+    if (offers_updates) menu.push_back({"update", "Проверить обновление"});
     menu.push_back({"quit", "Выход"});
     return menu;
 }
@@ -46,7 +47,8 @@ std::string tray_title(const std::optional<std::string>& name, bool video, bool 
     return paused ? title + " · пауза" : title;
 }
 
-void build_tray(std::function<void(const std::string& id)> chosen) {
+void build_tray(bool with_updates, std::function<void(const std::string& id)> chosen) {
+    offers_updates = with_updates;
     platform::create_tray(platform::resource("icons/korvel-48.png").native(), platform::kApplicationName,
                           idle_menu(), std::move(chosen));
 }

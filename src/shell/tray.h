@@ -13,6 +13,7 @@ platform::Menu idle_menu();
 platform::Menu recording_menu(bool paused);
 std::string tray_title(const std::optional<std::string>& recording, bool video, bool paused);
 
-void build_tray(std::function<void(const std::string& id)> chosen);  // main thread
+// Main thread. with_updates: there is somewhere to get them from.
+void build_tray(bool with_updates, std::function<void(const std::string& id)> chosen);
 
 }  // namespace shell

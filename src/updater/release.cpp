@@ -12,6 +12,7 @@
 #include "config/endpoints.h"
 #include "feedback/feedback.h"
 #include "platform/machine.h"
+#include "updater/updater.h"
 
 namespace updater {
 

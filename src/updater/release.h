@@ -12,7 +12,6 @@ struct Release {
     std::string version, notes, url, signature;
 };
 
-bool has_update_host();
 base::Result<Release> latest_release();                      // from the first address that answers well
 base::Result<std::string> download(const Release& release);  // the package, its signature checked
 

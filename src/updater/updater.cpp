@@ -2,7 +2,6 @@
 
 #include "base/log.h"
 #include "config/config.h"
-#include "platform/desktop.h"
 #include "platform/identity.h"
 #include "shell/shell.h"
 #include "updater/release.h"
@@ -10,8 +9,6 @@
 namespace updater {
 
 using namespace std::chrono_literals;
-
-constexpr const char* kNoHost = "в этой сборке не указано, откуда их брать";
 
 UpdateStatus PendingUpdate::status() const {
     std::lock_guard lock(mutex_);
@@ -103,7 +100,7 @@ base::Result<bool> PendingUpdate::run_check(bool announce) {
 
 void PendingUpdate::check(bool announce) {
     if (!has_update_host()) {
-        if (announce) emit_("update:error", {{"message", kNoHost}});
+        if (announce) emit_("update:error", {{"message", "в этой сборке не указано, откуда их брать"}});
         return;
     }
     if (check_running_.exchange(true)) {
@@ -144,13 +141,6 @@ base::Result<> install_pending(const PendingUpdate& pending, ui_close::Coordinat
 
 void install_from_tray(PendingUpdate& pending, ui_close::Coordinator& close,
                        const std::function<Work()>& work) {
-    if (!has_update_host()) {
-        // A page that is still to load would miss the answer.
-        if (!shell::main_window_exists())
-            return platform::notify(platform::kApplicationName, fmt::format("Обновления: {}", kNoHost));
-        shell::show_main_window("пункт «Проверить обновление» в трее");
-        return pending.check(true);
-    }
     if (!pending.is_downloaded()) {
         base::log_info("updater: трей — обновления нет под рукой, проверяю");
         pending.check(false);

@@ -16,6 +16,9 @@
 // memory when it bears our signature; the user installs it. The pages follow by the "update:…" events.
 namespace updater {
 
+// False: the build names none, and nothing of this is offered.
+bool has_update_host();
+
 struct Update {
     std::string version, notes;
     std::string package;  // a tar.gz whose signature was checked

@@ -14,7 +14,7 @@ inline constexpr const char* kSignInNeeded = "YouTube просит войти в
 
 std::filesystem::path downloads_folder();  // one folder in it for each link
 
-// The folder of a download that hasn't ended, or was cut off, holds this one.
+// The folder of a download that hasn't ended, or broke off, holds this one with what has come.
 inline constexpr const char* kWorkFolder = "work";
 
 struct Progress {
@@ -29,7 +29,8 @@ struct Sound {
     bool is_first_of_many = false;  // the link leads to a playlist, a podcast or a page with several
 };
 
-// Runs the media downloader for the sound behind a link. The file lies in the folder.
+// Runs the media downloader for the sound behind a link. The file lies in the folder. What has come before a
+// failure stays there, and the next call goes on with it.
 base::Result<Sound> download_sound(const std::string& link, const std::filesystem::path& folder,
                                    const base::CancelFlag& cancel,
                                    const std::function<void(const Progress&)>& on_progress);

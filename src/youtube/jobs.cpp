@@ -28,6 +28,17 @@ struct Job {
     base::CancelFlag cancel = {};
 };
 
+// Versions up to 3.8.0 kept them in the temporary folder, where their records still expect them.
+std::vector<fs::path> all_downloads_folders() {
+    std::vector<fs::path> folders = {downloads_folder()};
+    if (auto temporary = base::user_temp_dir()) folders.push_back(*temporary / "links");
+    return folders;
+}
+
+void remove_unless_begun(const fs::path& folder) {
+    if (!base::is_folder(folder / kWorkFolder)) base::remove_with_contents(folder);
+}
+
 base::Json progress_json(const Progress& progress) {
     base::Json payload = {{"pct", progress.part ? base::Json(*progress.part) : base::Json()}};
     if (!progress.note.empty()) payload["note"] = progress.note;
@@ -37,7 +48,8 @@ base::Json progress_json(const Progress& progress) {
 }  // namespace
 
 bool is_download(const fs::path& file) {
-    return base::lies_in(file, downloads_folder());
+    return std::ranges::any_of(all_downloads_folders(),
+                               [&](const fs::path& folder) { return base::lies_in(file, folder); });
 }
 
 std::optional<Origin> origin_of(const fs::path& file) {
@@ -77,6 +89,16 @@ struct LinkJobs::State {
         return std::ranges::any_of(running, [&](const auto& job) { return job.second.folder == folder; });
     }
 
+    // Where an earlier try broke off, else a new one.
+    fs::path folder_for(const std::string& link) {
+        for (const fs::path& folder : base::entries_of(downloads_folder())) {
+            const fs::path work = folder / kWorkFolder;
+            const auto origin = base::is_folder(work) ? origin_of(work) : std::nullopt;
+            if (origin && origin->link == link && !works_in(folder)) return folder;
+        }
+        return downloads_folder() / base::random_hex(8);
+    }
+
     void send(const char* event, const std::string& key, base::Json payload = base::Json::object()) const {
         payload["key"] = key;
         hooks.emit(event, std::move(payload));
@@ -94,6 +116,7 @@ struct LinkJobs::State {
         send("job:start", link, {{"name", link}});
         tell({});
 
+        (void)note_origin(job.folder, {link, ""});  // by which the next try finds what came of this one
         auto sound = download_sound(link, job.folder, job.cancel, tell);
         if (sound)
             if (auto noted = note_origin(job.folder, {link, sound->title}); !noted) sound = base::pass(noted);
@@ -103,7 +126,7 @@ struct LinkJobs::State {
             hooks.queue(sound->file.native());
             return send("job:gone", link, {{"file", sound->file.native()}});
         }
-        base::remove_with_contents(job.folder);
+        remove_unless_begun(job.folder);
         if (sound || sound.error().cancelled()) return send("job:cancelled", link);
         base::Json payload = {{"message", sound.error().text}};
         if (sound.error().text == kSignInNeeded) payload["code"] = "youtube_bot";
@@ -119,7 +142,7 @@ struct LinkJobs::State {
             placed = base::pass(sound);
         else if (placed = note_origin(job.folder, {link, sound->title}); placed)
             placed = base::move_durably(sound->file, file);
-        if (!placed) base::remove_with_contents(job.folder);
+        if (!placed) remove_unless_begun(job.folder);
         if (placed || placed.error().cancelled()) return send("sound:done", file);
         send("sound:done", file, {{"error", placed.error().text}});
     }
@@ -127,18 +150,18 @@ struct LinkJobs::State {
 
 void LinkJobs::remove_old_downloads() const {
     auto in_use = [&](const fs::path& file) { return state_->hooks.in_use(file.native()); };
-    for (const fs::path& folder : base::entries_of(downloads_folder())) {
-        if (state_->works_in(folder)) continue;
-        const bool was_cut_off = base::is_folder(folder / kWorkFolder);
-        if (was_cut_off ||
-            (base::age_of(folder) >= kKeptFor && std::ranges::none_of(base::entries_of(folder), in_use)))
-            base::remove_with_contents(folder);
-    }
+    for (const fs::path& all : all_downloads_folders())
+        for (const fs::path& folder : base::entries_of(all))
+            if (base::age_of(folder) >= kKeptFor && !state_->works_in(folder) &&
+                std::ranges::none_of(base::entries_of(folder), in_use))
+                base::remove_with_contents(folder);
 }
 
 void LinkJobs::forget(const std::string& file) const {
     const fs::path folder = fs::path(file).parent_path();
-    if (folder.parent_path() != downloads_folder() || state_->works_in(folder) || state_->hooks.in_use(file))
+    const std::vector<fs::path> all = all_downloads_folders();
+    if (std::ranges::find(all, folder.parent_path()) == all.end() || state_->works_in(folder) ||
+        state_->hooks.in_use(file))
         return;
     base::remove_with_contents(folder);
 }
@@ -151,7 +174,7 @@ base::Result<> LinkJobs::transcribe_url(std::string_view text) {
     auto link = normal_link(text);
     if (!link) return base::pass(link);
     remove_old_downloads();
-    return State::start(state_, *link, downloads_folder() / base::random_hex(8),
+    return State::start(state_, *link, state_->folder_for(*link),
                         [state = state_, link = *link](const Job& job) { state->fetch_new(link, job); });
 }
 

@@ -66,6 +66,10 @@ std::vector<platform::Cookie> site_cookies(const std::vector<platform::Cookie>& 
     return kept;
 }
 
+bool is_signed_in() {
+    return base::read_file(cookies_path()).value_or("").contains(fmt::format("\t{}\t", kLoginCookie));
+}
+
 std::string cookie_file(const std::vector<platform::Cookie>& cookies) {
     std::string text = "# Netscape HTTP Cookie File\n";
     for (const auto& cookie : cookies) {

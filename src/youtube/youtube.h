@@ -37,7 +37,7 @@ public:
     std::vector<std::string> fetched() const;    // links on their way to become jobs
     bool cancel(const std::string& key);         // the link or that file; false: no such download runs
     void forget(const std::string& file) const;  // the sound of a deleted record, with its link
-    // Sounds of yesterday's links, unless a job still waits for one, and what was cut off.
+    // Sounds of yesterday's links, unless a job still waits for one, and what came before one broke off.
     void remove_old_downloads() const;
 
 private:

@@ -2,11 +2,56 @@
 #include <unistd.h>
 
 #include "capture/capture.h"
+#include "pipeline/pipeline.h"
+#include "platform/screen.h"
+#include "support/eventually.h"
+#include "support/temp_home.h"
 
 namespace capture {
 namespace {
 
 using screenrec::WindowRecord;
+
+// A desktop whose dialog stays open until it is asked anew, or cancelled.
+struct AskingScreen : platform::Screen {
+    std::vector<platform::Display> displays() override { return {{1, {0, 0, 1000, 800}, true}}; }
+    std::vector<platform::ScreenWindow> windows() override { return {}; }
+    std::optional<platform::ScreenWindow> window(uint64_t) override { return std::nullopt; }
+    std::optional<platform::Pointer> pointer() override { return std::nullopt; }
+    bool asks_user() override { return true; }
+    Result<platform::Permit> permit(const platform::ScreenRequest&) override {
+        const int question = ++questions;
+        eventually([&] { return questions != question || cancelled; });
+        return base::fail_cancelled();
+    }
+    Result<std::unique_ptr<platform::PictureStream>> record(const platform::ScreenRequest&,
+                                                            platform::PictureHandler) override {
+        return base::fail("нельзя");
+    }
+    std::atomic<int> questions = 0;
+    std::atomic<bool> cancelled = false;
+};
+
+struct Start : TempHome {};
+
+TEST_F(Start, AsksTheDesktopAnewWhileItsDialogStandsOpen) {
+    AskingScreen screen;
+    platform::replace_screen(&screen);
+    pipeline::AppState jobs{[](std::string, Json) {}};
+    calls::Calls calls(jobs, {});
+    Capture capture(calls);
+    auto press = [&] {
+        return *base::Worker<Result<>>::start(
+            "press", [&] { return capture.start_recording(screenrec::DisplaySource{1}); });
+    };
+    auto first = press();
+    ASSERT_TRUE(eventually([&] { return screen.questions == 1 && capture.can_start(); }));
+    auto second = press();
+    EXPECT_FALSE(first.take()->error().cancelled()) << "the panel would come back over the new dialog";
+    screen.cancelled = true;
+    EXPECT_TRUE(second.take()->error().cancelled());
+    platform::replace_screen(nullptr);
+}
 
 TEST(CallWindow, IsTheFrontOneUnlessThatIsAMereBar) {
     auto window = [](uint64_t number, int width, int height) {

@@ -88,7 +88,10 @@ test('the local server is started where it is expected; models come and go', asy
   const wakes = [app.call('ollama_wake'), app.call('ollama_wake')];
   await until(() => spawnSync('test', ['-s', join(bin, 'starts')]).status === 0, 'the start');
   const local = await startModels(t, { local: true, port, models: ['small'], pulls: { 'qwen3:4b-instruct': 60 } });
-  for (const woken of await Promise.all(wakes)) assert.deepEqual(woken, { reachable: true, started: true, installed: true });
+  // The second call may find it running already.
+  const woken = await Promise.all(wakes);
+  assert.deepEqual(woken.find(({ started }) => started), { reachable: true, started: true, installed: true });
+  assert.ok(woken.every(({ reachable }) => reachable));
   assert.equal(readFileSync(join(bin, 'starts'), 'utf8'), `serve 127.0.0.1:${port}\n`);
 
   const began = Date.now();

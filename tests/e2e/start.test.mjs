@@ -1,9 +1,11 @@
 import assert from 'node:assert/strict';
-import { readFileSync, writeFileSync } from 'node:fs';
+import { spawnSync } from 'node:child_process';
+import { copyFileSync, existsSync, mkdirSync, readFileSync, writeFileSync } from 'node:fs';
+import { join } from 'node:path';
 import { test } from 'node:test';
 import { setTimeout as sleep } from 'node:timers/promises';
 
-import { Korvel, VERSION, click, until } from './korvel.mjs';
+import { Korvel, ROOT, VERSION, click, newHome, until } from './korvel.mjs';
 import { windowNamed, xdotool } from './programs.mjs';
 import { trayMenu } from './tray.mjs';
 
@@ -115,11 +117,16 @@ test('the settings page switches the start at login', async (t) => {
   const entry = `${app.home}/.config/autostart/app.korvel.Korvel.desktop`;
   await app.call('set_autostart', { enabled: true });
   assert.match(readFileSync(entry, 'utf8'), /^Exec=".*korvel" --autostart$/m);
-  writeFileSync(entry, readFileSync(entry, 'utf8').replace(' --autostart', ''));
+  const written = readFileSync(entry, 'utf8');
   await app.stop();
 
-  const again = await Korvel.start(t, { home: app.home });
-  await again.logged('автозапуск: запись переписана с флагом --autostart');
+  let again;
+  for (const old of [written.replace(' --autostart', ''), written.replace(/Exec=".*"/, 'Exec="/gone/korvel"')]) {
+    writeFileSync(entry, old);
+    await again?.stop();
+    again = await Korvel.start(t, { home: app.home });
+    await until(() => readFileSync(entry, 'utf8') === written, 'the entry to start this program in the tray');
+  }
   assert.equal((await again.call('get_integrations')).autostart, true);
   writeFileSync(entry, 'Hidden=true\n', { flag: 'a' });  // as the desktop's own settings switch it off
   assert.equal((await again.call('get_integrations')).autostart, false);
@@ -127,11 +134,33 @@ test('the settings page switches the start at login', async (t) => {
   assert.throws(() => readFileSync(entry));
 });
 
+test('"Open with" names the program after the players, and a copy that was installed takes over', async (t) => {
+  const home = newHome(t);
+  const env = { XDG_DATA_DIRS: `${home}/system:/usr/share` };
+  const system = `${home}/system/applications`;
+  const own = `${home}/.local/share/applications/app.korvel.Korvel.desktop`;
+  mkdirSync(system, { recursive: true });
+  writeFileSync(join(system, 'player.desktop'), '[Desktop Entry]\nType=Application\nName=Player\nExec=true %U\nMimeType=audio/ogg;video/mp4;\n');
+  spawnSync('update-desktop-database', [system]);
+
+  const app = await Korvel.start(t, { home, env });
+  for (const kind of ['audio/ogg', 'audio/x-opus+ogg', 'video/mp4']) {
+    const programs = () => spawnSync('gio', ['mime', kind], { env: app.env, encoding: 'utf8' }).stdout.match(/[\w.]+\.desktop/g);
+    await until(() => programs()?.includes('app.korvel.Korvel.desktop'), `the program to open ${kind}`);
+    assert.equal(programs()[0], 'player.desktop', `a double click on ${kind}`);
+  }
+  await app.stop();
+
+  copyFileSync(join(ROOT, 'resources/app.korvel.Korvel.desktop'), join(system, 'app.korvel.Korvel.desktop'));
+  await Korvel.start(t, { home, env });
+  assert.ok(!existsSync(own), 'it would hide the installed one');
+});
+
 test('the tray brings the window and ends the program after the page has saved', async (t) => {
   const app = await Korvel.start(t, { args: ['--autostart'], page: false });
   await app.logged('жду в трее');
   const tray = await trayMenu(app, 'Выход');
-  assert.deepEqual(tray.texts, ['Открыть', 'Папка расшифровок', 'Захват видео', 'Записать только звук', 'Проверить обновление', 'Выход']);
+  assert.deepEqual(tray.texts, ['Открыть', 'Папка расшифровок', 'Захват видео', 'Записать только звук', 'Выход']);
   tray.choose('Папка расшифровок');
   await until(() => app.exists('Расшифровки'));
   tray.choose('Открыть');

@@ -112,11 +112,17 @@ test('an installed copy updates itself from the tray and comes back there with i
   assert.equal((await app.call('get_config')).language, 'de');
 });
 
-test('a build that names no host says so, and keeps a bug report', async (t) => {
+test('a build that names no hosts offers neither updates nor statistics, and keeps a bug report', async (t) => {
   const app = await Korvel.start(t);
   await app.logged('интерфейс загрузился');
-  await chooseInTray(app, 'Проверить обновление');
-  await shows(app, 'не указано, откуда их брать');
+  await press(app, 'Настройки');
+  for (const [page, there, left] of [
+    ['general', 'Версия приложения', /обновля|проверить/i], ['advanced', 'Папка данных', /статистик/],
+  ]) {
+    await click(app, `#settings-nav-${page}`);
+    await shows(app, there);
+    await until(async () => !left.test(await app.evaluate('document.querySelector(".spage").innerText')), `${left} to be left out`);
+  }
 
   await press(app, 'Сообщить о проблеме');
   await until(() => app.evaluate(`((field) => field && (field.value = 'Не играет', field.dispatchEvent(new Event('input'))))(

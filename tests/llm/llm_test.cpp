@@ -27,6 +27,12 @@ TEST(Addresses, AreCleanedAndRecognised) {
     for (const char* remote :
          {"http://192.168.1.5:1234", "https://localhost.example.org", "http://127.0.0.1.nip.io", ""})
         EXPECT_FALSE(llm::is_local_url(remote)) << remote;
+    for (const char* at_home :
+         {"http://10.1.2.3/v1", "http://172.31.0.1", "http://192.168.1.5:1234", "http://100.100.1.1",
+          "http://[fd12::1]:80", "http://pc:1234", "http://nas.local"})
+        EXPECT_TRUE(llm::is_slow({.base_url = at_home})) << at_home;
+    for (const char* far : {"http://172.32.0.1", "http://11.0.0.1", "https://10.example.org/v1"})
+        EXPECT_FALSE(llm::is_slow({.base_url = far})) << far;
     EXPECT_EQ(llm::provider("openai").id, "polza");
 }
 
@@ -59,7 +65,7 @@ TEST(Refusals, NeverRepeatTheKey) {
     server.once("/chat/completions", FileServer::answer(400, R"({"error":"who is Zq81plain?"})"));
     auto reply = llm::chat_request(
         {.endpoint = {server.host, "custom", "Zq81plain"}, .model = "m", .leave = base::Leave::given()});
-    EXPECT_EQ(reply.error().text, "Ошибка 400: who is ***?");
+    EXPECT_EQ(reply.error().shown(), "Ошибка 400: who is ***?");
 }
 
 TEST(Refusals, AreToldByTheirStatus) {
@@ -81,16 +87,23 @@ TEST(Refusals, AreToldByTheirStatus) {
         {422, "\xFF", LlmErrorKind::other, "Ошибка 422: \uFFFD"},
         {400, "", LlmErrorKind::other, "Ошибка 400"},
         {403, "{}", LlmErrorKind::auth, "Ключ не принят (403). Проверьте"},
+        {403, R"({"error":{"message":"Invalid API key"}})", LlmErrorKind::auth, "Ключ не принят (403)."},
+        {403, R"({"error":{"message":"Country not supported"}})", LlmErrorKind::other,
+         "Сервис отказал (403): Country not supported"},
+        {403, "<!DOCTYPE html><title>Blocked</title><p>x", LlmErrorKind::other,
+         "Сервис отказал (403): Blocked"},
         {404, R"({"error":"no such model"})", LlmErrorKind::other,
-         "Сервер не знает такого адреса или модели (404). no"},
+         "Сервер не знает такого адреса или модели (404): no"},
         {418, R"({"message":"token=abcdefgh12345678"})", LlmErrorKind::other, "Ошибка 418: token=***"},
         {302, "", LlmErrorKind::other, "Сервер отвечает переадресацией"},
         {429, "x", LlmErrorKind::rate_limit, "Слишком часто"},
+        {429, R"({"error":{"message":"Top up","code":"insufficient_quota"}})", LlmErrorKind::no_credit,
+         "У провайдера кончились деньги на счету или лимит ключа (429): Top up"},
     };
     for (const Case& expected : cases) {
         const llm::LlmError error = llm::classify_http_error(expected.status, expected.body);
         EXPECT_EQ(error.kind, expected.kind) << expected.status << expected.body;
-        EXPECT_THAT(error.text, StartsWith(expected.text));
+        EXPECT_THAT(error.shown(), StartsWith(expected.text));
     }
     EXPECT_EQ(llm::classify_http_error(429, R"({"error":{"retry_after":0}})").wait_seconds, 1);
     EXPECT_EQ(llm::classify_http_error(429, R"({"retry_after":120})").wait_seconds, 30);
@@ -119,7 +132,7 @@ TEST(Chat, ReadsWholeAnswers) {
     ASSERT_TRUE(reply) << reply.error().text;
     EXPECT_EQ(reply->text, " Да ");
     EXPECT_EQ(reply->prompt_tokens, 7);
-    EXPECT_TRUE(reply->cut_off);
+    EXPECT_EQ(reply->broken, "модель упёрлась в потолок длины");
     EXPECT_EQ(say(FileServer::answer(200, "{}")).error().text, "Модель вернула пустой ответ");
     EXPECT_EQ(say(FileServer::answer(200, "<html>")).error().text,
               "Сервер ответил не тем, что мы умеем читать");

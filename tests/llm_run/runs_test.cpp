@@ -67,7 +67,9 @@ TEST_F(Assistant, APieceNeverReplacesAWholeSummary) {
     EXPECT_EQ(stored()["summary"]["text"], end["text"]);  // better than nothing
     stream(piece("Целый") + "data: [DONE]\n");
     EXPECT_FALSE(summary().contains("broken"));
-    for (const std::string& stop : {std::string(), std::string("data: {\"error\":\"busy\"}\n")}) {
+    for (const std::string stop :
+         {"", "data: {\"choices\":[{\"delta\":{},\"finish_reason\":\"content_filter\"}]}\n",
+          "data: {\"error\":\"busy\"}\n"}) {
         stream(half + stop);
         end = summary();
         EXPECT_EQ(end["stored"], false);
@@ -95,12 +97,31 @@ TEST_F(Assistant, ReadsALongRecordInParts) {
     EXPECT_EQ(bodies[0]["options"]["num_predict"], 1024);
     EXPECT_EQ(bodies[2]["messages"][1]["content"], std::string("Первая.\n\nВторая.") + kRussian);
 
-    // The server read 900 tokens of a text that has more: it cut it.
+    // The server read 700 tokens of a text that has more: it cut it.
     save_record({{"utterances", {line(0, std::string(6'000, 'a') + std::string(6'000, 'b'))}}});
-    for (uint64_t tokens : {900, 2000, 2000, 9}) server.once("/api/chat", local_answer("Да.", tokens));
+    for (uint64_t tokens : {700, 2000, 2000, 9}) server.once("/api/chat", local_answer("Да.", tokens));
     EXPECT_EQ(summary()["text"], "Да.");
     EXPECT_THAT(notes(), testing::Contains("map: текст не влез целиком — дроблю на части"));
     EXPECT_EQ(chat_bodies().size(), 4);
+}
+
+// How many bytes a token holds depends on the model and the language.
+TEST_F(Assistant, TakesNoWholeTextForACutOne) {
+    size_t bytes_per_token = 0;
+    server.otherwise([&](const std::string& request) {
+        if (!request.starts_with("POST")) return FileServer::answer(404, "");
+        const Json body = Json::parse(request.substr(request.find("\r\n\r\n") + 4));
+        const size_t bytes = body["messages"].back()["content"].get<std::string>().size();
+        return FileServer::answer(200, Json{{"choices", {{{"message", {{"content", "Итог."}}}}}},
+                                            {"usage", {{"prompt_tokens", bytes / bytes_per_token}}}}
+                                           .dump());
+    });
+    for (size_t bytes : {4, 10}) {
+        bytes_per_token = bytes;
+        save_record({{"utterances", {line(0, std::string(22'000, 'a'))}}});
+        EXPECT_EQ(summary(std::to_string(bytes))["text"], "Итог.");
+        EXPECT_EQ(chat_bodies().size(), 2) << bytes;  // the text and a sample of it
+    }
 }
 
 TEST_F(Assistant, MakesPartsSmallerUntilTheyFit) {
@@ -138,6 +159,20 @@ TEST_F(Assistant, MakesPartsSmallerUntilTheyFit) {
     EXPECT_EQ(bodies[0]["messages"][1]["content"],
               "Часть.\n\nЧасть.\n\nЧасть.\n\nЧасть." + std::string(kRussian));
 
+    // So it does for another question. Who asks for the same again wants new answers, about the parts too,
+    // even if the service fails meanwhile.
+    stream(piece("Иначе.") + "data: [DONE]\n");
+    EXPECT_EQ(summary("Подробно")["text"], "Иначе.");
+    EXPECT_EQ(chat_bodies().size(), 1);
+    server.once(kChat, whole("stop"));
+    server.once(kChat, FileServer::answer(401, ""));
+    EXPECT_EQ(summary()["code"], "auth");
+    EXPECT_EQ(chat_bodies().size(), 2);
+    for (int i = 0; i < 3; ++i) server.once(kChat, whole("stop"));
+    stream(piece("Новый.") + "data: [DONE]\n");
+    EXPECT_EQ(summary()["text"], "Новый.");
+    EXPECT_EQ(chat_bodies().size(), 4);
+
     server.otherwise([&](const std::string&) { return too_long; });
     use("custom", {{"model", "tiny"}});
     EXPECT_THAT(summary()["error"].get<std::string>(),
@@ -146,10 +181,13 @@ TEST_F(Assistant, MakesPartsSmallerUntilTheyFit) {
 
 TEST_F(Assistant, FindsOutWhatStandsAtAnOwnAddress) {
     const std::string list = R"({"object":"list","data":[]})";
-    stream(piece("Да") + "data: [DONE]\n");
     server.put("/v1/models", list);
     server.put("/api/tags", R"({"models":[],"data":[]})");  // only imitates it
     use("custom", {{"base_url", server.host}});
+    server.once("/models", FileServer::answer(503, ""));  // busy: it is looked at again the next time
+    EXPECT_EQ(chat()["ok"], false);
+    server.requests();
+    stream(piece("Да") + "data: [DONE]\n");
     EXPECT_EQ(chat()["text"], "Да");
     EXPECT_THAT(server.requests(), ElementsAre("/api/tags", "/models", "/v1/models", "/v1/chat/completions"));
 
@@ -252,6 +290,9 @@ TEST_F(Assistant, ReadsThreeHoursWithASmallBusyModel) {
         EXPECT_EQ(edited["changed"], 3599) << edited["skipped"];
         EXPECT_EQ(std::set(model.read.begin(), model.read.end()).size(), model.read.size());
         EXPECT_LT(model.read.size(), 200);
+        chat_bodies();
+        chat("О чём говорили?");
+        EXPECT_GT(chat_bodies().size(), 20);  // asked again, it is read again
         server.otherwise({});
     }
 }
@@ -390,16 +431,20 @@ TEST_F(Assistant, GivesWayToAStrictServer) {
     };
     refuse("reasoning_effort");
     refuse("max_tokens");
+    server.once(
+        "/v1/chat/completions",
+        FileServer::answer(422, R"({"detail":[{"loc":["body","temperature"],"msg":"not allowed"}]})"));
     stream(piece("Да") + "data: [DONE]\n");
     EXPECT_EQ(chat()["text"], "Да");
     const Json last = chat_bodies().back();
     EXPECT_EQ(last["max_completion_tokens"], 2000);
-    EXPECT_FALSE(last.contains("max_tokens") || last.contains("reasoning_effort"));
+    for (const char* refused : {"max_tokens", "reasoning_effort", "temperature"})
+        EXPECT_FALSE(last.contains(refused)) << refused;
 
-    refuse("max_tokens");
+    // From now on it gets none of them, and what it still refuses is an error.
     refuse("max_tokens");
     EXPECT_EQ(edit()["error"], "Ошибка 400: unsupported: max_tokens");
-    EXPECT_EQ(chat_bodies().size(), 2u);
+    EXPECT_EQ(chat_bodies().size(), 1u);
 }
 
 TEST_F(Assistant, SaysThatAStoredKeyCannotBeRead) {

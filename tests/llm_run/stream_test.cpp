@@ -1,4 +1,5 @@
 #include "assistant.h"
+#include "base/log.h"
 #include "support/eventually.h"
 
 using testing::HasSubstr;
@@ -66,6 +67,20 @@ TEST_F(Assistant, AsksForTheReasonOfAnEmptyStream) {
         const Json end = chat();
         EXPECT_EQ(end.value("text", end.value("error", "")), text);
     }
+}
+
+TEST_F(Assistant, TellsTheUserAloneWhatAServiceQuotes) {
+    std::string log;
+    base::set_log_sink([&](base::LogLevel, std::string_view line) { log.append(line).append("\n"); });
+    const std::string refusal = R"({"error":{"message":"bad text: Привет","code":"bad_text"}})";
+    server.once("/v1/chat/completions", FileServer::answer(400, refusal));
+    EXPECT_EQ(chat()["error"], "Ошибка 400: bad text: Привет");
+    for (const std::string& start : {std::string(), piece("Да")}) {
+        stream(start + "data: " + refusal + "\n");
+        EXPECT_THAT(summary().dump(), HasSubstr("bad text: Привет"));
+    }
+    base::set_log_sink({});
+    EXPECT_THAT(log, testing::AllOf(HasSubstr("400 bad_text"), testing::Not(HasSubstr("Привет"))));
 }
 
 TEST_F(Assistant, CapsAServerThatNeverStops) {

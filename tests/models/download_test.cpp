@@ -64,6 +64,8 @@ TEST_F(ModelsTest, ATornDownloadGoesOnWhereItBroke) {
     server.once(page, piece(200, 0, 4));
     server.once(page, piece(206, 4, 10));
     std::vector<uint64_t> told;
+    std::vector<bool> line_gone;
+    models::on_line([&](bool gone) { line_gone.push_back(gone); });
     ASSERT_TRUE(models::download_verified(server.host + page, folder / "m.bin", base::sha256_hex(body),
                                           [&](uint64_t now, uint64_t all) {
                                               told.push_back(now);
@@ -71,6 +73,8 @@ TEST_F(ModelsTest, ATornDownloadGoesOnWhereItBroke) {
                                           }));
     EXPECT_EQ(read(folder / "m.bin"), body);
     EXPECT_TRUE(std::ranges::is_sorted(told));
+    models::on_line({});
+    EXPECT_THAT(line_gone, ElementsAre(true, false));
     const auto requests = server.whole_requests();
     ASSERT_EQ(requests.size(), 2u);
     EXPECT_THAT(requests[1], testing::AllOf(HasSubstr("Range: bytes=4-"), HasSubstr("If-Range: \"a\"")));
@@ -86,16 +90,43 @@ TEST_F(ModelsTest, ATornDownloadGoesOnWhereItBroke) {
     ASSERT_TRUE(models::download_verified(server.host + page, folder / "m.bin", ""));
     EXPECT_EQ(read(folder / "m.bin"), "another");
     EXPECT_THAT(files_in(folder), ElementsAre("m.bin", "m.bin.sha256"));
+}
 
-    // Given up half-way, and taken up by the next try.
-    base::CancelFlag cancel;
-    base::set_log_sink([&](base::LogLevel, std::string_view) { cancel.set(); });
-    server.once(page, piece(200, 0, 4));
-    EXPECT_FALSE(models::download_verified(server.host + page, folder / "m.bin", "", {}, 0666, cancel));
-    EXPECT_EQ(read(folder / "m.bin"), "another");
-    server.once(page, piece(206, 4, 10));
-    ASSERT_TRUE(models::download_verified(server.host + page, folder / "m.bin", ""));
-    EXPECT_EQ(read(folder / "m.bin"), body);
+TEST_F(ModelsTest, WhatHasComeStaysForTheNextTry) {
+    const std::string body = "0123456789", page = "/m.bin", digest = base::sha256_hex(body);
+    const auto part = folder / "m.bin.part";
+    const auto break_off = [&] {
+        base::CancelFlag cancel;
+        base::set_log_sink([&](base::LogLevel, std::string_view) { cancel.set(); });
+        server.once(page, "HTTP/1.1 200 X\r\nContent-Length: 10\r\nETag: \"a\"\r\n\r\n0123");
+        EXPECT_FALSE(
+            models::download_verified(server.host + page, folder / "m.bin", digest, {}, 0666, cancel));
+        base::set_log_sink({});
+        EXPECT_EQ(read(part), "0123");
+    };
+    const auto go_on = [&] {
+        server.once(page, "HTTP/1.1 206 X\r\nContent-Length: 6\r\nContent-Range: bytes 4-9/10\r\n\r\n456789");
+        ASSERT_TRUE(models::download_verified(server.host + page, folder / "m.bin", digest));
+        EXPECT_EQ(read(folder / "m.bin"), body);
+        EXPECT_THAT(files_in(folder), ElementsAre("m.bin", "m.bin.sha256"));
+    };
+    break_off();
+    go_on();
+    EXPECT_EQ(server.requests().size(), 2u);
+
+    // Damaged meanwhile, it fails its check and comes anew.
+    break_off();
+    write(part, "012x");
+    server.put(page, body);
+    go_on();
+    EXPECT_EQ(server.requests().size(), 3u);
+
+    // Whole already: only its check was missing.
+    break_off();
+    write(part, body);
+    server.requests();
+    go_on();
+    EXPECT_THAT(server.requests(), testing::IsEmpty());
 }
 
 TEST_F(ModelsTest, ADigestThatTheHostNamesIsChecked) {

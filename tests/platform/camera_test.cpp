@@ -104,7 +104,7 @@ TEST(Cameras, AFileStandsInForOne) {
         if (times.size() == 16) std::filesystem::remove(file);  // in its third round
     };
     auto stream = cameras().open(found[0].id, found[0].formats[0], 160, 120,
-                                 {on_frame, [&](std::string reason) { lost.set_value(reason); }});
+                                 {on_frame, [&](const base::Error& reason) { lost.set_value(reason.text); }});
     ASSERT_TRUE(stream);
     EXPECT_EQ(lost.get_future().get(), "камера отключена");
     ASSERT_EQ(times.size(), 16u);

@@ -6,10 +6,11 @@
 #include <sys/un.h>
 
 #include "base/disk.h"
-#include "desktop_session.h"
-#include "platform/linux/bus.h"
+#include "platform/identity.h"
 #include "platform/linux/cast_library.h"
 #include "platform/linux/cast_screen.h"
+#include "platform/linux/cast_tokens.h"
+#include "pretended_portal.h"
 
 namespace platform::native {
 
@@ -144,48 +145,7 @@ private:
     int (*const trigger_)(pw_stream*) = function<int (*)(pw_stream*)>("pw_stream_trigger_process");
 };
 
-// The portal, whose user says yes at once.
-class Desktop {
-public:
-    explicit Desktop(std::string socket) : socket_(std::move(socket)) {
-        char* address = g_dbus_address_get_for_bus_sync(G_BUS_TYPE_SESSION, nullptr, nullptr);
-        thread_ = std::thread([this, address] {
-            g_main_context_push_thread_default(context_);
-            bus_ = connect_to_bus(address);
-            offer(kPath, kPortal);
-            offer(kSession,
-                  "<node><interface name='org.freedesktop.portal.Session'><method name='Close'/>"
-                  "</interface></node>");
-            g_bus_own_name_on_connection(
-                bus_.get(), "org.freedesktop.portal.Desktop", G_BUS_NAME_OWNER_FLAGS_REPLACE,
-                [](GDBusConnection*, const char*, gpointer self) {
-                    static_cast<Desktop*>(self)->ready_ = true;
-                },
-                nullptr, this, nullptr);
-            g_main_loop_run(loop_);
-            g_dbus_connection_close_sync(bus_.get(), nullptr, nullptr);  // and the name is free
-            g_main_context_pop_thread_default(context_);
-        });
-        EXPECT_TRUE(DesktopSession::wait([&] { return ready_.load(); }));
-        g_free(address);
-    }
-    ~Desktop() {
-        g_main_loop_quit(loop_);
-        thread_.join();
-    }
-
-    void stop_showing() {
-        g_dbus_connection_emit_signal(bus_.get(), nullptr, kSession, "org.freedesktop.portal.Session",
-                                      "Closed", nullptr, nullptr);
-    }
-
-    std::atomic<uint32_t> node = 0;
-    std::atomic<bool> closed = false;
-
-private:
-    static constexpr const char* kPath = "/org/freedesktop/portal/desktop";
-    static constexpr const char* kSession = "/org/freedesktop/portal/desktop/session/1";
-    static constexpr const char* kPortal = R"(<node><interface name='org.freedesktop.portal.ScreenCast'>
+constexpr const char* kServices = R"(<interface name='org.freedesktop.portal.ScreenCast'>
 <method name='CreateSession'><arg type='a{sv}' direction='in'/><arg type='o' direction='out'/></method>
 <method name='SelectSources'><arg type='o' direction='in'/><arg type='a{sv}' direction='in'/>
 <arg type='o' direction='out'/></method>
@@ -194,60 +154,111 @@ private:
 <method name='OpenPipeWireRemote'><arg type='o' direction='in'/><arg type='a{sv}' direction='in'/>
 <arg type='h' direction='out'/></method>
 <property name='version' type='u' access='read'/><property name='AvailableCursorModes' type='u' access='read'/>
-</interface></node>)";
+</interface>
+<interface name='org.freedesktop.portal.Session'><method name='Close'/></interface>
+<interface name='org.freedesktop.impl.portal.PermissionStore'><method name='Lookup'>
+<arg type='s' direction='in'/><arg type='s' direction='in'/>
+<arg type='a{sas}' direction='out'/><arg type='v' direction='out'/></method></interface>
+<interface name='org.gnome.Mutter.DisplayConfig'><method name='GetCurrentState'><arg type='u' direction='out'/>
+<arg type='a((ssss)a(siiddada{sv})a{sv})' direction='out'/><arg type='a(iiduba(ssss)a{sv})' direction='out'/>
+<arg type='a{sv}' direction='out'/></method></interface>)";
 
-    void offer(const char* path, const char* interface) {
-        static const GDBusInterfaceVTable table{
-            on_call,
-            [](GDBusConnection*, const char*, const char*, const char*, const char*, GError**, gpointer) {
-                return g_variant_new_uint32(7);
-            },
-            nullptr,
-            {}};
-        g_dbus_connection_register_object(bus_.get(), path,
-                                          g_dbus_node_info_new_for_xml(interface, nullptr)->interfaces[0],
-                                          &table, this, nullptr, nullptr);
+// Two monitors side by side. Their connectors are words that every X server knows by these numbers.
+constexpr uint32_t kPrimary = 1, kSecondary = 2;
+struct Monitor {
+    std::string serial;
+    uint32_t connector;
+};
+
+// Its user allows at once what he was asked for, or doesn't answer at all.
+class Desktop : public Screen {
+public:
+    explicit Desktop(std::string socket) : socket_(std::move(socket)) {}
+
+    std::vector<Display> displays() override {
+        std::lock_guard lock(mutex);
+        std::vector<Display> all;
+        for (const Monitor& monitor : monitors)
+            all.push_back(
+                {monitor.connector, {1600.0 * static_cast<double>(all.size()), 0, 1600, 1000}, all.empty()});
+        return all;
+    }
+    std::vector<ScreenWindow> windows() override { return {}; }
+    std::optional<ScreenWindow> window(uint64_t) override { return std::nullopt; }
+    std::optional<Pointer> pointer() override { return Pointer(); }
+    base::Result<std::unique_ptr<PictureStream>> record(const ScreenRequest&, PictureHandler) override {
+        return base::fail("X11 has no pictures");
     }
 
-    static void on_call(GDBusConnection* bus, const char* sender, const char*, const char*, const char* name,
-                        GVariant* arguments, GDBusMethodInvocation* call, gpointer data) {
-        auto& self = *static_cast<Desktop*>(data);
-        const std::string_view method = name;
-        if (method == "Close") {
-            self.closed = true;
-            return g_dbus_method_invocation_return_value(call, nullptr);
-        }
-        if (method == "OpenPipeWireRemote") {
-            const int fd = connect_to(self.socket_);
+    void stop_showing() {
+        portal.signal(PretendedPortal::kSession, "org.freedesktop.portal.Session", "Closed");
+    }
+
+    std::mutex mutex;
+    std::vector<Monitor> monitors{{"left", kPrimary}};
+    std::string picked = "left";  // by the user, when he is asked
+    std::atomic<int> questions = 0;
+    std::atomic<bool> silent = false, revoked = false;
+    std::atomic<bool> mistaken = false;  // in the monitor that it once was allowed to show
+    std::atomic<uint32_t> node = 0;
+    std::atomic<bool> closed = false;
+
+private:
+    void on_call(const PretendedPortal::Call& call) {
+        std::lock_guard lock(mutex);
+        if (call.method == "Close") {
+            closed = true;
+            call.answer();
+        } else if (call.method == "OpenPipeWireRemote") {
+            const int fd = connect_to(socket_);
             const Object<GUnixFDList> files(g_unix_fd_list_new_from_array(&fd, 1));
-            return g_dbus_method_invocation_return_value_with_unix_fd_list(call, g_variant_new("(h)", 0),
-                                                                           files.get());
+            g_dbus_method_invocation_return_value_with_unix_fd_list(call.invocation, g_variant_new("(h)", 0),
+                                                                    files.get());
+        } else if (call.method == "Lookup") {
+            call.answer(
+                g_variant_new_parsed(revoked ? "(@a{sas} {}, <0>)" : "({%s: ['yes']}, <0>)", kApplicationId));
+        } else if (call.method == "GetCurrentState") {
+            call.answer(state());
+        } else if (call.method == "CreateSession") {
+            call.decide(g_variant_new_parsed("{'session_handle': <%s>}", PretendedPortal::kSession));
+        } else if (call.method == "SelectSources") {
+            shown_ = call.option("restore_token");
+            call.decide(g_variant_new("a{sv}", nullptr));
+        } else {
+            start(call);
         }
-        GVariant* options = g_variant_get_child_value(arguments, g_variant_n_children(arguments) - 1);
-        const char* mark = "";
-        g_variant_lookup(options, "handle_token", "&s", &mark);
-        const std::string request = fmt::format(
-            "{}/request/{}/{}", kPath, base::replace_all(std::string(sender).substr(1), ".", "_"), mark);
-        GVariant* details = nullptr;
-        if (method == "CreateSession")
-            details = g_variant_new_parsed("{'session_handle': <%s>}", kSession);
-        else if (method == "Start")
-            details = g_variant_new_parsed(
-                "{'restore_token': <'again'>, 'streams': <[(%u, {'position': <(0, 0)>})]>}",
-                self.node.load());
-        else
-            details = g_variant_new_parsed("@a{sv} {}");
-        g_dbus_connection_emit_signal(bus, sender, request.c_str(), "org.freedesktop.portal.Request",
-                                      "Response", g_variant_new("(u@a{sv})", 0, details), nullptr);
-        g_dbus_method_invocation_return_value(call, g_variant_new("(o)", request.c_str()));
+    }
+
+    // The token is the monitor that was allowed.
+    void start(const PretendedPortal::Call& call) {
+        const bool asks = revoked || std::ranges::count(monitors, shown_, &Monitor::serial) == 0;
+        questions += asks;
+        if (asks && silent) return call.answer(g_variant_new("(o)", call.request().c_str()));
+        if (asks) shown_ = picked;
+        if (!asks && mistaken) shown_ = monitors.front().serial;
+        const auto place = std::ranges::find(monitors, shown_, &Monitor::serial) - monitors.begin();
+        call.decide(
+            g_variant_new_parsed("{'restore_token': <%s>, 'streams': <[(%u, {'position': <(%i, 0)>})]>}",
+                                 shown_.c_str(), node.load(), 1600 * static_cast<int>(place)));
+    }
+
+    GVariant* state() {
+        constexpr const char* kNames[] = {"", "PRIMARY", "SECONDARY"};
+        GVariantBuilder list;
+        g_variant_builder_init(&list, G_VARIANT_TYPE("a((ssss)a(siiddada{sv})a{sv})"));
+        for (const Monitor& monitor : monitors)
+            g_variant_builder_add_parsed(&list,
+                                         "((%s, 'maker', 'screen', %s), @a(siiddada{sv}) [], @a{sv} {})",
+                                         kNames[monitor.connector], monitor.serial.c_str());
+        return g_variant_new_parsed("(uint32 1, %*, @a(iiduba(ssss)a{sv}) [], @a{sv} {})",
+                                    g_variant_builder_end(&list));
     }
 
     const std::string socket_;
-    GMainContext* context_ = g_main_context_new();
-    GMainLoop* loop_ = g_main_loop_new(context_, FALSE);
-    Object<GDBusConnection> bus_;
-    std::atomic<bool> ready_ = false;
-    std::thread thread_;
+    std::string shown_;
+
+public:
+    PretendedPortal portal{kServices, [this](const auto& call) { on_call(call); }};
 };
 
 struct Seen {
@@ -264,7 +275,7 @@ public:
                                                    expect_next_tick(picture.time);
                                                    bytes_.assign(picture.bytes.begin(), picture.bytes.end());
                                                },
-                                               [this](std::string) { lost = true; }});
+                                               [this](const base::Error&) { lost = true; }});
         EXPECT_TRUE(started) << started.error().text;
         if (started) stream_ = std::move(*started);
     }
@@ -313,23 +324,88 @@ base::Result<Permit> ask(Screen& screen, const ScreenRequest& wish, Caster& cast
     return *worker->take();
 }
 
-TEST(Cast, RecordsTheScreenAndAWindowOfAWaylandSession) {
-    DesktopSession::get();
-    const std::string folder = *base::user_temp_dir() / "pipewire-cast";
-    ASSERT_TRUE(base::write_atomic(folder + "/wireplumber/bluetooth.lua.d/90-enable-all.lua", ""));
-    auto start = [&](const char* program) {
-        return base::Process::start(
-            {.program = program, .variables = {{"XDG_RUNTIME_DIR", folder}, {"XDG_CONFIG_HOME", folder}}});
-    };
-    auto core = start("pipewire");
-    const std::string socket = folder + "/pipewire-0";
-    ASSERT_TRUE(DesktopSession::wait([&] { return base::fs::exists(socket); }));
-    auto manager = start("wireplumber");
-    Caster caster(socket);
-    Desktop desktop(socket);
-    desktop.node = caster.node();
-    Screen& screen = *new_cast_screen(platform::screen());
+class Casts : public testing::Test {
+protected:
+    Casts() { desktop.node = caster.node(); }
 
+    static void SetUpTestSuite() {
+        DesktopSession::get();
+        const std::string folder = *base::user_temp_dir() / "pipewire-cast";
+        ASSERT_TRUE(base::write_atomic(folder + "/wireplumber/bluetooth.lua.d/90-enable-all.lua", ""));
+        auto start = [&](const char* program) {
+            services.push_back(*base::Process::start(
+                {.program = program,
+                 .variables = {{"XDG_RUNTIME_DIR", folder}, {"XDG_CONFIG_HOME", folder}}}));
+        };
+        start("pipewire");
+        socket = folder + "/pipewire-0";
+        ASSERT_TRUE(DesktopSession::wait([&] { return base::fs::exists(socket); }));
+        start("wireplumber");
+    }
+    static void TearDownTestSuite() { services.clear(); }
+
+    template <class Question>
+    static bool answers(Question question) {
+        auto worker = base::Worker<bool>::start("question", question);
+        EXPECT_TRUE(DesktopSession::wait([&] { return worker->ended(); }));
+        return *worker->take();
+    }
+
+    static inline std::vector<base::Process> services;
+    static inline std::string socket;
+    Caster caster{socket};
+    Desktop desktop{socket};
+    Screen& screen = *new_cast_screen(desktop);
+};
+
+TEST_F(Casts, OfAMonitorNeedOneQuestionWhereverItStands) {
+    // Where the monitor is that comes for the one at this place.
+    auto shown_for = [&](double x) {
+        auto permit = ask(screen, {.area = {x, 0, 1600, 1000}}, caster, {kGreen});
+        return permit ? permit->area.x : -1;
+    };
+    auto remembers = [&](uint32_t connector) {
+        return answers([=] { return eventually([=] { return !read_cast_token(connector).empty(); }); });
+    };
+    auto change = [&](std::vector<Monitor> monitors, const char* picked) {
+        std::lock_guard lock(desktop.mutex);
+        desktop.monitors = std::move(monitors);
+        desktop.picked = picked;
+    };
+    EXPECT_EQ(shown_for(0), 0);
+    EXPECT_TRUE(remembers(kPrimary));
+    EXPECT_EQ(shown_for(0), 0);
+    EXPECT_EQ(desktop.questions, 1);
+
+    change({{"new", kPrimary}, {"left", kSecondary}}, "new");
+    EXPECT_EQ(shown_for(1600), 1600);
+    EXPECT_EQ(desktop.questions, 1);
+    EXPECT_EQ(shown_for(0), 0);
+    EXPECT_EQ(desktop.questions, 2);
+    EXPECT_TRUE(remembers(kPrimary));
+
+    change({{"new", kPrimary}, {"left", kSecondary}}, "left");
+    desktop.mistaken = true;
+    EXPECT_EQ(shown_for(1600), 1600);
+    EXPECT_EQ(desktop.questions, 3) << "another one came than was chosen";
+
+    desktop.revoked = true;
+    EXPECT_FALSE(answers([&] { return screen.record({.area = {0, 0, 1600, 1000}}, {}).has_value(); }));
+    EXPECT_EQ(desktop.questions, 3) << "in the middle of a call";
+}
+
+TEST_F(Casts, AreAskedForAnewWhileAQuestionStandsOpen) {
+    const ScreenRequest window{.window = kPickedWindow};
+    desktop.silent = true;
+    auto first = base::Worker<base::Result<Permit>>::start("first", [&] { return screen.permit(window); });
+    ASSERT_TRUE(DesktopSession::wait([&] { return desktop.questions == 1; }));
+    desktop.silent = false;
+    EXPECT_TRUE(ask(screen, window, caster, {kGreen}));
+    ASSERT_TRUE(DesktopSession::wait([&] { return first->ended(); }));
+    EXPECT_TRUE(first->take()->error().cancelled());
+}
+
+TEST_F(Casts, ShowTheScreenAndAWindow) {
     const ScreenRequest whole{.area = {0, 0, 1600, 1000}, .width = kWidth, .height = kHeight};
     auto permit = ask(screen, whole, caster, {kGreen});
     ASSERT_TRUE(permit) << permit.error().text;

@@ -1,23 +1,21 @@
 #include "platform/linux/portals.h"
 
-#include <gio/gio.h>
 #include <gmock/gmock.h>
 
-#include <atomic>
-#include <thread>
+#include <mutex>
 
-#include "desktop_session.h"
 #include "platform/identity.h"
 #include "platform/linux/portal_keys.h"
 #include "platform/shortcuts.h"
 #include "platform/typing.h"
+#include "pretended_portal.h"
 
 using testing::ElementsAre;
 using testing::HasSubstr;
 
 namespace {
 
-constexpr const char* kInterfaces = R"(<node><interface name='org.freedesktop.portal.GlobalShortcuts'>
+constexpr const char* kInterfaces = R"(<interface name='org.freedesktop.portal.GlobalShortcuts'>
 <method name='CreateSession'><arg type='a{sv}' direction='in'/><arg type='o' direction='out'/></method>
 <method name='BindShortcuts'><arg type='o' direction='in'/><arg type='a(sa{sv})' direction='in'/>
 <arg type='s' direction='in'/><arg type='a{sv}' direction='in'/><arg type='o' direction='out'/></method>
@@ -33,153 +31,93 @@ constexpr const char* kInterfaces = R"(<node><interface name='org.freedesktop.po
 <property name='version' type='u' access='read'/></interface>
 <interface name='org.freedesktop.host.portal.Registry'><method name='Register'><arg type='s' direction='in'/>
 <arg type='a{sv}' direction='in'/></method></interface>
-<interface name='org.freedesktop.portal.Session'><method name='Close'/></interface></node>)";
-constexpr const char* kPath = "/org/freedesktop/portal/desktop";
-constexpr const char* kSession = "/org/freedesktop/portal/desktop/session/1";  // that may press keys
+<interface name='org.freedesktop.portal.Session'><method name='Close'/></interface>)";
 constexpr const char* kShortcuts = "/org/freedesktop/portal/desktop/session/2";
 
-// A desktop that answers as GNOME does: at once, and with a refusal's number for keys that it grants.
+// Answers as GNOME does: at once, and with a refusal's number for keys that it grants.
 class Desktop {
 public:
-    Desktop() {
-        std::atomic<bool> ready = false;
-        thread_ = std::thread([this, &ready] {
-            g_main_context_push_thread_default(context_);
-            char* address = g_dbus_address_get_for_bus_sync(G_BUS_TYPE_SESSION, nullptr, nullptr);
-            bus_ = g_dbus_connection_new_for_address_sync(
-                address,
-                static_cast<GDBusConnectionFlags>(G_DBUS_CONNECTION_FLAGS_AUTHENTICATION_CLIENT |
-                                                  G_DBUS_CONNECTION_FLAGS_MESSAGE_BUS_CONNECTION),
-                nullptr, nullptr, nullptr);
-            g_free(address);
-            static const GDBusInterfaceVTable table{on_call, on_property, nullptr, {}};
-            static GDBusNodeInfo* const node = g_dbus_node_info_new_for_xml(kInterfaces, nullptr);
-            for (int i = 0; i < 4; ++i)
-                g_dbus_connection_register_object(bus_, i < 3 ? kPath : kSession, node->interfaces[i], &table,
-                                                  this, nullptr, nullptr);
-            g_bus_own_name_on_connection(
-                bus_, "org.freedesktop.portal.Desktop", G_BUS_NAME_OWNER_FLAGS_REPLACE,
-                [](GDBusConnection*, const char*, gpointer ready) {
-                    *static_cast<std::atomic<bool>*>(ready) = true;
-                },
-                nullptr, &ready, nullptr);
-            g_main_loop_run(loop_);
-            g_main_context_pop_thread_default(context_);
-        });
-        EXPECT_TRUE(DesktopSession::wait([&] { return ready.load(); }));
-    }
-
-    ~Desktop() {
-        g_main_loop_quit(loop_);
-        thread_.join();
-        g_dbus_connection_close_sync(bus_, nullptr, nullptr);
-        g_object_unref(bus_);
-    }
-
     void key(const char* signal, const std::string& id) {
-        g_dbus_connection_emit_signal(
-            bus_, nullptr, kPath, "org.freedesktop.portal.GlobalShortcuts", signal,
-            g_variant_new("(ost@a{sv})", kShortcuts, id.c_str(), 0, g_variant_new("a{sv}", nullptr)),
-            nullptr);
+        portal.signal(
+            PretendedPortal::kPath, "org.freedesktop.portal.GlobalShortcuts", signal,
+            g_variant_new("(ost@a{sv})", kShortcuts, id.c_str(), 0, g_variant_new("a{sv}", nullptr)));
+    }
+    template <class T>
+    T take(T& news) {
+        std::lock_guard lock(mutex);
+        return std::exchange(news, {});
     }
 
+    std::mutex mutex;
     std::string knows;                       // the program that asks
-    std::vector<std::string> ids, triggers;  // once the shortcuts are bound
+    std::vector<std::string> ids, triggers;  // that it was asked for last
+    std::vector<std::string> keys;           // that were pressed, and where the session was closed
     // What it tells of the keys: the third it doesn't give.
     const std::vector<const char*> descriptions{"Press <Shift><Control>space", "Press <Alt>d"};
+    std::atomic<bool> refuses_shortcuts = false;  // when one of them is new
 
     std::atomic<int> questions = 0;  // whether the program may press keys
     std::atomic<bool> refuses = true;
-    std::mutex mutex;
-    std::vector<std::string> keys;  // and where the session was closed
 
 private:
-    void press(GVariant* arguments) {
-        gint32 key = 0;
-        guint32 down = 0;
-        g_variant_get_child(arguments, 2, "i", &key);
-        g_variant_get_child(arguments, 3, "u", &down);
+    void on_call(const PretendedPortal::Call& call) {
         std::lock_guard lock(mutex);
-        keys.push_back(fmt::format("{}{}", key, down ? "+" : "-"));
-    }
-    static GVariant* on_property(GDBusConnection*, const char*, const char*, const char*, const char*,
-                                 GError**, gpointer) {
-        return g_variant_new_uint32(1);
-    }
-    static void on_call(GDBusConnection* bus, const char* sender, const char*, const char* interface,
-                        const char* method, GVariant* arguments, GDBusMethodInvocation* call, gpointer data) {
-        auto& self = *static_cast<Desktop*>(data);
-        const std::string_view name = method;
-        if (name == "Register") {
+        if (call.method == "CreateSession")
+            return call.decide(g_variant_new_parsed(
+                "{'session_handle': <%s>}",
+                call.interface.ends_with("Shortcuts") ? kShortcuts : PretendedPortal::kSession));
+        if (call.method == "BindShortcuts") return bind(call);
+        if (call.method == "SelectDevices") {
+            knows_us_ = call.option("restore_token") == "token";
+            return call.decide(g_variant_new("a{sv}", nullptr));
+        }
+        if (call.method == "Start") {
+            questions += !knows_us_;
+            if (refuses && !knows_us_) return call.decide(g_variant_new("a{sv}", nullptr), 1);
+            return call.decide(g_variant_new_parsed("{'restore_token': <'token'>}"));
+        }
+        if (call.method == "Register") {
             const char* program = "";
-            g_variant_get_child(arguments, 0, "&s", &program);
-            self.knows = program;
-            return g_dbus_method_invocation_return_value(call, nullptr);
-        }
-        if (name == "Close" || name == "NotifyKeyboardKeycode") {
-            if (name == "Close") {
-                std::lock_guard lock(self.mutex);
-                self.keys.push_back("closed");
-            } else {
-                self.press(arguments);
-            }
-            return g_dbus_method_invocation_return_value(call, nullptr);
-        }
-        const bool binds = name == "BindShortcuts";
-        GVariant* options = g_variant_get_child_value(arguments, g_variant_n_children(arguments) - 1);
-        const char* token = "";
-        g_variant_lookup(options, "handle_token", "&s", &token);
-        std::string request = fmt::format("{}/request/{}/{}", kPath,
-                                          base::replace_all(std::string(sender).substr(1), ".", "_"), token);
-        GVariantBuilder details;
-        g_variant_builder_init(&details, G_VARIANT_TYPE_VARDICT);
-        guint32 code = binds ? 2 : 0;
-        if (name == "SelectDevices") {
-            const char* kept = "";
-            g_variant_lookup(options, "restore_token", "&s", &kept);
-            self.knows_us_ = kept == std::string_view("token");
-        } else if (name == "Start") {
-            self.questions += !self.knows_us_;
-            code = self.refuses && !self.knows_us_;
-            if (code == 0)
-                g_variant_builder_add(&details, "{sv}", "restore_token", g_variant_new_string("token"));
-        } else if (binds) {
-            GVariantBuilder answer;
-            g_variant_builder_init(&answer, G_VARIANT_TYPE("a(sa{sv})"));
-            GVariant* list = g_variant_get_child_value(arguments, 1);
-            for (size_t i = 0; i < g_variant_n_children(list); ++i) {
-                GVariant* one = g_variant_get_child_value(list, i);
-                const char *id = "", *trigger = "";
-                g_variant_get_child(one, 0, "&s", &id);
-                g_variant_lookup(g_variant_get_child_value(one, 1), "preferred_trigger", "&s", &trigger);
-                self.ids.push_back(id);
-                self.triggers.push_back(trigger);
-                if (i >= self.descriptions.size()) continue;
-                g_variant_builder_open(&answer, G_VARIANT_TYPE("(sa{sv})"));
-                g_variant_builder_add(&answer, "s", id);
-                g_variant_builder_open(&answer, G_VARIANT_TYPE_VARDICT);
-                g_variant_builder_add(&answer, "{sv}", "trigger_description",
-                                      g_variant_new_string(self.descriptions[i]));
-                g_variant_builder_close(&answer);
-                g_variant_builder_close(&answer);
-            }
-            g_variant_builder_add(&details, "{sv}", "shortcuts", g_variant_builder_end(&answer));
+            g_variant_get_child(call.arguments, 0, "&s", &program);
+            knows = program;
+        } else if (call.method == "Close") {
+            keys.push_back("closed");
         } else {
-            g_variant_builder_add(
-                &details, "{sv}", "session_handle",
-                g_variant_new_string(std::string_view(interface).ends_with("Shortcuts") ? kShortcuts
-                                                                                        : kSession));
+            gint32 key = 0;
+            guint32 down = 0;
+            g_variant_get_child(call.arguments, 2, "i", &key);
+            g_variant_get_child(call.arguments, 3, "u", &down);
+            keys.push_back(fmt::format("{}{}", key, down ? "+" : "-"));
         }
-        g_dbus_connection_emit_signal(bus, sender, request.c_str(), "org.freedesktop.portal.Request",
-                                      "Response", g_variant_new("(ua{sv})", code, &details), nullptr);
-        g_dbus_method_invocation_return_value(call, g_variant_new("(o)", request.c_str()));
+        call.answer();
     }
 
-    GMainContext* context_ = g_main_context_new();
-    GMainLoop* loop_ = g_main_loop_new(context_, FALSE);
-    GDBusConnection* bus_ = nullptr;
-    std::thread thread_;
+    void bind(const PretendedPortal::Call& call) {
+        GVariantBuilder answer;
+        g_variant_builder_init(&answer, G_VARIANT_TYPE("a(sa{sv})"));
+        GVariant* list = g_variant_get_child_value(call.arguments, 1);
+        ids.clear();
+        triggers.clear();
+        for (size_t i = 0; i < g_variant_n_children(list); ++i) {
+            GVariant* one = g_variant_get_child_value(list, i);
+            const char *id = "", *trigger = "";
+            g_variant_get_child(one, 0, "&s", &id);
+            g_variant_lookup(g_variant_get_child_value(one, 1), "preferred_trigger", "&s", &trigger);
+            ids.push_back(id);
+            triggers.push_back(trigger);
+            if (i < descriptions.size())
+                g_variant_builder_add_parsed(&answer, "(%s, {'trigger_description': <%s>})", id,
+                                             descriptions[i]);
+        }
+        if (refuses_shortcuts && ids.size() > descriptions.size())
+            return call.decide(g_variant_new("a{sv}", nullptr), 1);
+        call.decide(g_variant_new_parsed("{'shortcuts': <%*>}", g_variant_builder_end(&answer)), 2);
+    }
+
     bool knows_us_ = false;
+
+public:
+    PretendedPortal portal{kInterfaces, [this](const auto& call) { on_call(call); }};
 };
 
 class Portals : public testing::Test {
@@ -204,7 +142,7 @@ protected:
 };
 
 TEST_F(Portals, LearnTheProgramsName) {
-    platform::native::Portals fresh;
+    new platform::native::Portals;  // for the rest of the program's life, like the one that all use
     EXPECT_EQ(desktop.knows, platform::kApplicationId);
 }
 
@@ -240,6 +178,25 @@ TEST_F(Portals, HoldTheShortcutsAndTellWhatTheDesktopMadeOfThem) {
     for (int i = 0; i < 3; ++i) desktop.key("Activated", desktop.ids[1]);
     EXPECT_THAT(wait_for(2), ElementsAre("KeyR+", "KeyR-"));
     EXPECT_GT(late, 0);
+
+    // After a crash nobody is asked again, nor is a key given up that has been given because another one
+    // wasn't.
+    auto holds_given_keys = [&] {
+        return DesktopSession::wait([&] {
+            std::lock_guard lock(desktop.mutex);
+            return desktop.triggers == std::vector<std::string>{"CTRL+SHIFT+space", "LOGO+r"};
+        });
+    };
+    desktop.take(desktop.knows);
+    desktop.portal.crash();
+    EXPECT_TRUE(holds_given_keys());
+    EXPECT_EQ(desktop.take(desktop.knows), platform::kApplicationId);
+    desktop.refuses_shortcuts = true;
+    desktop.take(desktop.triggers);
+    platform::unregister_all_shortcuts();
+    for (const auto& shortcut : {dictate, record, stop})
+        EXPECT_TRUE(platform::register_shortcut(shortcut, "Действие"));
+    EXPECT_TRUE(holds_given_keys());
 
     platform::unregister_all_shortcuts();
     platform::set_shortcut_handler(nullptr);

@@ -60,9 +60,9 @@ public:
                                               bluest_ = std::max(bluest_.load(), row[x]);
                                           ++count_;
                                       },
-                                      [this](std::string reason) {
+                                      [this](base::Error reason) {
                                           std::lock_guard lock(mutex_);
-                                          lost_ = std::move(reason);
+                                          lost_ = std::move(reason.text);
                                       }});
         EXPECT_TRUE(started) << started.error().text;
         if (started) stream_ = std::move(*started);

@@ -214,6 +214,18 @@ TEST_F(Windows, FramelessWindowsMoveAndResizeFromThePage) {
     EXPECT_TRUE(comes_to("main", "150 140 650 440"));
 }
 
+TEST_F(Windows, NoneAsksForMoreThanTheScreenHas) {
+    WindowOptions large = options("main");
+    large.size = {5000, 4000};
+    large.minimum = {680, 1200};
+    open(large);
+    GtkWindow* window = native::find_window("main")->window;
+    int width, height, least;
+    gtk_window_get_default_size(window, &width, &height);  // the window manager would shrink it by itself
+    gtk_widget_get_size_request(GTK_WIDGET(window), nullptr, &least);
+    EXPECT_THAT((std::array{width, height, least}), ElementsAre(1600, 1000, 1000));
+}
+
 TEST_F(Windows, PanelsStayInFrontAndLeaveTheFocusAlone) {
     open(options("main"));
     DesktopSession::focus("main");

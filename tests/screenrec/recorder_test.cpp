@@ -89,6 +89,20 @@ protected:
         ASSERT_GT(pid, 0);
         ::kill(pid, signal);
     }
+    void expect_only_the_sound_of_a_call_after(std::atomic<bool>& end) {
+        plan.is_call = true;
+        start();
+        film(1);
+        end = true;
+        EXPECT_TRUE(eventually([&] { return screen.streams == 0; }));
+        end = false;
+        pauses->set_paused(true, now());
+        pauses->set_paused(false, now());
+        two_turns();
+        EXPECT_FALSE(recorder->wants_stop());
+        EXPECT_EQ(recorder->end(now())->segments.size(), 1u);
+        EXPECT_THAT(news.drain(), IsEmpty());
+    }
     std::string next_news() { return news.receive_for(60s).value_or("nothing"); }
     Json record() const { return *record_files::load_transcript(plan.base.native()); }
 
@@ -246,17 +260,14 @@ TEST_F(Recording, ASingleFileHasThePointerInItsPicture) {
     EXPECT_THAT(media::names_in(work), IsEmpty()) << "a trail would give it a second one";
 }
 
-TEST_F(Recording, ACallGoesOnWithoutItsWindow) {
-    plan.source = WindowSource{7, 1};
-    plan.is_call = true;
+TEST_F(Recording, EndsWithThePictureThatItsUserHasStoppedOnTheDesktop) {
     start();
     film(1);
-    screen.gone = true;
-    EXPECT_TRUE(eventually([&] { return screen.streams == 0; }));
     pauses->set_paused(true, now());
+    EXPECT_TRUE(eventually([&] { return screen.streams == 0; }));
+    screen.stopped = true;
     pauses->set_paused(false, now());
-    two_turns();
-    EXPECT_FALSE(recorder->wants_stop());
+    EXPECT_TRUE(eventually([&] { return recorder->wants_stop(); }));
     EXPECT_EQ(recorder->end(now())->segments.size(), 1u);
     EXPECT_THAT(news.drain(), IsEmpty());
 }
@@ -281,6 +292,15 @@ TEST_F(Recording, ThePictureGoesOnWhenItsMonitorIsBack) {
     }));
     EXPECT_EQ(recorder->end(now())->segments.size(), 2u);
     EXPECT_THAT(news.drain(), IsEmpty()) << "it was told once";
+}
+
+TEST_F(Recording, ACallGoesOnWithoutItsWindow) {
+    plan.source = WindowSource{7, 1};
+    expect_only_the_sound_of_a_call_after(screen.gone);
+}
+
+TEST_F(Recording, ACallGoesOnWithoutThePictureThatItsUserHasStopped) {
+    expect_only_the_sound_of_a_call_after(screen.stopped);
 }
 
 TEST_F(Recording, AnAreaIsFilmedWhereItIsDroppedOrElseWhereItWas) {

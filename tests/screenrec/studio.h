@@ -29,7 +29,7 @@ inline Instant time_in(const std::string& stripes) {
 }
 
 struct Source {
-    std::atomic<bool> gone = false, still = false;
+    std::atomic<bool> gone = false, still = false, stopped = false;  // by the user, on the desktop
     std::atomic<int> frames = 0, streams = 0;
 };
 
@@ -40,7 +40,9 @@ public:
         thread_ = *base::spawn("frames", [=, &source](const base::CancelFlag& stop) {
             std::vector<uint8_t> bytes(static_cast<size_t>(width * height * 3 / 2), 128);
             do {
-                if (source.gone) return handler.lost("пропало");
+                if (source.stopped.exchange(false))
+                    return handler.lost({"остановлено", base::ErrorKind::cancelled});
+                if (source.gone) return handler.lost({"пропало"});
                 if (source.still) continue;
                 const Instant time = now();
                 const int64_t ms = screenrec::millis(time - kZero);
@@ -77,6 +79,7 @@ public:
     base::Result<std::unique_ptr<platform::PictureStream>> record(const platform::ScreenRequest& request,
                                                                   platform::PictureHandler handler) override {
         if (refuses) return base::fail("нельзя");
+        if (stopped.exchange(false)) return base::fail_cancelled();
         left = request.area.x;
         pointer_drawn = request.pointer;
         return std::make_unique<Frames>(*this, request.width, request.height, handler);

@@ -103,7 +103,10 @@ export const REPLIES = {
   get_integrations: { autostart: false, context_menu: false, watch_enabled: false, watch_folder: '' },
   list_models: [{ repo: 'gigaam-v4-rnnt', label: 'GigaAM v4 — лучший русский', name: 'GigaAM v4', downloaded: true, active: true, size_mb: 892 }],
   models_status: { asr: true, diar: true, ffmpeg: true, ytdlp: true }, app_version: VERSION, list_speakers: [],
-  platform_info: { os: 'linux', calls: true, contextMenu: false, dictation: true, gpuChoice: false, needsPermissionHints: false },
+  platform_info: {
+    os: 'linux', calls: true, contextMenu: false, dictation: true, gpuChoice: false, needsPermissionHints: false,
+    updates: true, statistics: true,
+  },
   queue_snapshot: { pending: [], active: null }, history_page: { items: [], total: 0, nextCursor: null },
   onboarding_status: { needed: false }, list_permissions: [], get_update_status: { stage: 'idle' }, ui_close_pending: null,
   app_icons: {}, allow_asset: null, bench_status: null, video_export_status: { recent: [], queued: [], current: null },

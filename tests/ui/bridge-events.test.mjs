@@ -2,7 +2,7 @@
 import assert from 'node:assert/strict';
 import test from 'node:test';
 import { NOTES_SEEN } from '../e2e/korvel.mjs';
-import { openPage } from './app-page.mjs';
+import { openPage, stopClock } from './app-page.mjs';
 
 const record = (name, at, more) => ({
   key: `/m/${name}`, file: `/m/${name}`, created_at: at, names: ['Спикер 1'], duration_sec: 60,
@@ -170,10 +170,29 @@ test('a new run first writes what was typed into the old text', () => withPage(
   },
 ));
 
+test('components that broke off are told once, wait for the line and go on by themselves', () => withPage({
+  models_status: { asr: false, diar: true, ffmpeg: true },
+}, async ({ page, emit, named, toasts }) => {
+  await stopClock(page);
+  const text = () => page.evaluate(() => document.querySelector('.notice').innerText);
+  const begun = (await named('download_models')).length;
+  await emit(['models:progress', { part: 'asr', file: 'a', done: 41, total: 100 }], ['models:line', { gone: true }]);
+  assert.match(await text(), /^Нет интернета — жду связи[^]*41%/);
+  await page.evaluate(() => window.app.setState({ screen: 'history', toasts: [] }));
+  for (const told of [['Загрузка компонентов: нет интернета'], []]) {
+    await emit(['models:done', { ok: false, error: 'нет интернета', offline: true }]);
+    assert.match(await text(), /^Нет интернета — жду связи/);
+    assert.deepEqual(await toasts(), told);
+    await page.clock.runFor(15_000);
+  }
+  assert.equal((await named('download_models')).length, begun + 2);
+}));
+
 test('downloads, updates and measurements show where they are', () => withPage({}, async ({ page, emit, state, toasts }) => {
-  await emit(['models:progress', { part: 'asr', file: 'model.onnx', done: 1, total: 0 }]);
-  assert.deepEqual(await state('toolDownload', 'onbDlParts'),
-    [{ name: 'GigaAM v4', pct: 0, determinate: false }, { asr: { pct: 0, determinate: false } }]);
+  const repo = 'gigaam-v4-rnnt';
+  await emit(['models:progress', { part: 'asr', repo, file: 'model.onnx', done: 1, total: 0 }]);
+  assert.deepEqual(await state('toolDownload', 'modelDownloading', 'onbDlParts'),
+    [{ name: 'GigaAM v4', pct: 0, determinate: false }, repo, { asr: { pct: 0, determinate: false } }]);
   await emit(['models:done', { ok: false, error: 'нет сети' }]);
   assert.deepEqual(await state('toolDownload', 'componentError'), [null, 'нет сети']);
 

@@ -237,6 +237,7 @@ test('an edit by the model shows what it changes, is applied and taken back', ()
     key, kind: 'edit', gen: app._aiGen, ok: true, changed: 1, skipped: 0, total: 3, utterances: [{ text: 'Короче' }, {}, {}],
   }), KEY);
   await page.getByText('Реплик изменится: 1 из 3.').waitFor();
+  assert.match(await page.locator('.change').textContent(), /^Коллеги, доброе утро.*…Короче$/);
   await page.getByRole('button', { name: 'Применить' }).click();
   await page.locator('.ln', { hasText: 'Короче' }).waitFor();
   await page.getByRole('button', { name: 'Отменить' }).click();
@@ -260,7 +261,7 @@ test('beside a record: shares, an answer\'s table, an unsent question, and the p
   assert.equal(await box.evaluate((element) => element.scrollTop), 300);
 
   await page.getByRole('tab', { name: 'Конспект' }).click();
-  assert.ok((await page.locator('.md pre').first().boundingBox()).height >= 20);
+  assert.ok((await page.locator('.md tr').first().boundingBox()).height >= 20);
 
   await page.getByRole('tab', { name: 'Чат' }).click();
   await page.getByLabel('Вопрос о записи').fill('Кто обещал?');

@@ -56,6 +56,8 @@ test('no page is cut off or scrolls sideways from 680 to 1600 wide', async () =>
     }
     assert.equal(await page.locator('.pickbtn').isVisible(), width < 1080);
   }
+  assert.ok(await page.locator('.sitems').evaluate((menu) => menu.scrollHeight > menu.clientHeight && menu.offsetWidth > menu.clientWidth),
+    'a bar tells that the menu goes on');
   await resize(page, 1360, 900);
   assert.deepEqual(tools.problems, []);
 });

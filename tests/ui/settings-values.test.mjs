@@ -34,6 +34,7 @@ test('the speed table is measured against the recording itself', () => {
   const fast = benchTable({ ...state, benchRows: [{ repo: 'a', x: 91 }] });
   assert.deepEqual([fast.rows[0].value, fast.rows[0].width, fast.referenceWidth, fast.verdict.tone], ['40 с', 100, 1.5, 'ok']);
   assert.equal(fast.rows[1].offer, 'Скачать · 150 МБ');
+  assert.equal(benchTable({ ...state, toolDownload: { pct: 1 } }).rows[1].offer, '');  // one download at a time
   const slow = benchTable({ ...state, bench: { saved: { rows: [{ repo: 'a', x: 0.5 }] } } });
   assert.deepEqual([slow.rows[0].slow, slow.rows[0].width, slow.rows[0].markAt, slow.referenceWidth, slow.verdict.tone], [true, 50, null, 100, 'bad']);
   const failed = benchTable({ ...state, benchRows: [{ repo: 'a', x: 9, error: 'нет памяти' }] });

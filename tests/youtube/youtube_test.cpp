@@ -47,7 +47,8 @@ protected:
                         "\n[ \"$*\" != '--ignore-config --verbose' ] || exec echo " + libraries +
                         " >&2\necho \"$@\" >" + (home / "arguments").string() + "\ncat >" +
                         (home / "links").string() + "\nsound=" + (home / "talk.wav").string() +
-                        "\nwhile [ \"$1\" != -P ]; do shift; done; folder=$2\n" + script);
+                        "\nwhile [ \"$1\" != -P ]; do shift; done; folder=$2; IFS=\n" +  // it holds a space
+                        script);
         ::chmod(file.c_str(), 0755);
         ::setenv("PATH", ((home / "bin").string() + ":" + old_path_).c_str(), 1);
     }
@@ -130,11 +131,9 @@ TEST_F(LinksTest, DownloadBecomesAJob) {
         (home / "go").string() +
         " ]; do sleep 0.02; done; cp $sound $folder/sound.m4a; touch $TMPDIR/unpacked\n"
         "echo $folder/sound.m4a");
-    auto old = youtube::downloads_folder() / "old", waiting = youtube::downloads_folder() / "waiting",
-         cut_off = youtube::downloads_folder() / "cut-off";
-    write(old / "x.m4a", "x");
+    auto old = youtube::downloads_folder() / "old", waiting = youtube::downloads_folder() / "waiting";
+    write(old / youtube::kWorkFolder / "x.part", "x");
     write(waiting / "waiting.m4a", "x");
-    write(cut_off / youtube::kWorkFolder / "x.part", "x");
     for (const auto& folder : {old, waiting})
         std::filesystem::last_write_time(
             folder, std::filesystem::file_time_type::clock::now() - std::chrono::hours(25));
@@ -155,10 +154,10 @@ TEST_F(LinksTest, DownloadBecomesAJob) {
     EXPECT_FALSE(std::filesystem::exists(std::filesystem::path(queued[0]).parent_path() / "work"));
     EXPECT_EQ(read(home / "links"), "https://example.org/talk\n");
     EXPECT_THAT(read(home / "arguments"),  // which every user of the computer can read
-                AllOf(HasSubstr("--ignore-config"), testing::Not(HasSubstr("example.org")),
-                      testing::Not(HasSubstr("--cookies")), testing::Not(HasSubstr("--js-runtimes"))));
+                AllOf(HasSubstr("--ignore-config"), HasSubstr("--retry-sleep"),
+                      testing::Not(HasSubstr("example.org")), testing::Not(HasSubstr("--cookies")),
+                      testing::Not(HasSubstr("--js-runtimes"))));
     EXPECT_FALSE(std::filesystem::exists(old));
-    EXPECT_FALSE(std::filesystem::exists(cut_off));
     EXPECT_TRUE(std::filesystem::exists(waiting / "waiting.m4a"));
     wait_until_idle(kLink);
 
@@ -194,6 +193,8 @@ TEST_F(LinksTest, FailuresAreToldAndTidiedUp) {
              {"echo text >$folder/a.mp4; echo $folder/a.mp4", "по этой ссылке нет видео или звука"},
              {error("x: HTTP Error 429: Too Many Requests"),
               "сайт просит подождать: запросов было слишком много"},
+             {error("[site] 5: Video unavailable. The session has been rate-limited for up to an hour"),
+              "сайт просит подождать до часа: запросов было слишком много"},
              {error("x: HTTP Error 302: Found (redirect loop detected)"),
               "сайт пересылает по кругу — скопируйте адрес из браузера, когда запись откроется"},
              {error("Unable to download webpage: <urlopen error [Errno -2] Name or service>"),
@@ -214,6 +215,54 @@ TEST_F(LinksTest, FailuresAreToldAndTidiedUp) {
     EXPECT_TRUE(queued.empty());
 }
 
+TEST_F(LinksTest, WhatCameBeforeTheLineBrokeIsGoneOnWith) {
+    downloader("echo half >>$folder/sound.part; echo 'ERROR: x: Connection reset by peer' >&2; exit 1");
+    ASSERT_TRUE(jobs.transcribe_url(kLink));
+    EXPECT_THAT(wait_for_end(), HasSubstr("сайт оборвал связь"));
+    wait_until_idle(kLink);
+
+    downloader("mv $folder/sound.part " + (home / "came").string() + "; exit 1");
+    ASSERT_TRUE(jobs.transcribe_url("https://example.org/other"));
+    wait_for_end();
+    wait_until_idle("https://example.org/other");
+    EXPECT_FALSE(std::filesystem::exists(home / "came")) << "it is another link's";
+    ASSERT_TRUE(jobs.transcribe_url(kLink));
+    wait_for_end();
+    wait_until_idle(kLink);
+    EXPECT_EQ(read(home / "came"), "half\n");
+    EXPECT_TRUE(std::filesystem::is_empty(youtube::downloads_folder())) << "nothing is left to go on with";
+}
+
+TEST_F(LinksTest, WhatCameOfAnotherFileIsLeftOut) {
+    const std::string head = "echo 'KV 6 ", tail = " NA'; ";
+    downloader(head + "5000" + tail + "echo old >$folder/a.wav; exit 1");
+    ASSERT_TRUE(jobs.transcribe_url(kLink));
+    EXPECT_THAT(wait_for_end(), HasSubstr("job:error"));
+    wait_until_idle(kLink);
+    downloader(head + "9000" + tail +
+               "[ ! -e $folder/a.wav ] || sleep 3000; cp $sound $folder/a.wav; echo $folder/a.wav");
+    ASSERT_TRUE(jobs.transcribe_url(kLink));
+    EXPECT_THAT(wait_for_end(), HasSubstr("job:gone"));
+    ASSERT_EQ(queued.size(), 1u);
+    EXPECT_EQ(read(queued[0]), wave());
+}
+
+TEST_F(LinksTest, AStreamMayLackAPieceButNotForWantOfALine) {
+    const auto fail_with = [&](const std::string& text) {
+        downloader("if grep -q skip-unavailable " + (home / "arguments").string() +
+                   "; then cp $sound $folder/a.wav; echo $folder/a.wav; exit; fi\n"
+                   "echo 'ERROR: Got error: " +
+                   text + ". Giving up after 10 retries' >&2; exit 1");
+    };
+    fail_with("HTTP Error 404: Not Found");
+    ASSERT_TRUE(jobs.transcribe_url(kLink));
+    EXPECT_THAT(wait_for_end(), HasSubstr("job:gone"));
+    wait_until_idle(kLink);
+    fail_with("[Errno 111] Connection refused");
+    ASSERT_TRUE(jobs.transcribe_url(kLink));
+    EXPECT_THAT(wait_for_end(), HasSubstr("нет связи с сайтом"));
+}
+
 TEST_F(LinksTest, APrivateVideoAsksForASignInOnce) {
     const std::string link = "https://www.youtube.com/watch?v=a";
     downloader(
@@ -222,7 +271,7 @@ TEST_F(LinksTest, APrivateVideoAsksForASignInOnce) {
         ASSERT_TRUE(jobs.transcribe_url(link));
         EXPECT_THAT(wait_for_end(), HasSubstr(event));
         wait_until_idle(link);
-        write(youtube::cookies_path(), "# Netscape HTTP Cookie File\n");
+        write(youtube::cookies_path(), youtube::cookie_file({{.name = "LOGIN_INFO", .domain = ".site.org"}}));
     }
 }
 

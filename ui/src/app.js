@@ -31,7 +31,7 @@ import { renderSettings } from './screens/settings.js';
 import { AuroraCanvas } from './shader.js';
 import {
   renderAnchoredPop, renderBug, renderCallsPicker, renderConfirm, renderDropOverlay, renderHeader, renderIconPicker,
-  renderNav, renderPatchnotes, renderPermissions, renderToasts, renderToolStrip, renderVideoPlayer, screenName,
+  renderNav, renderPatchnotes, renderPermissions, renderToasts, renderVideoPlayer, screenName,
 } from './shell.js';
 import { INITIAL_STATE } from './state.js';
 import { Component, IS_NATIVE, NATIVE_TITLEBAR, createRef, html, render } from './util.js';
@@ -184,7 +184,6 @@ class App extends Component {
         ${renderAiSetup(this, v)}
         ${renderOnboarding(this, v)}
         ${renderToasts(v)}
-        ${renderToolStrip(v)}
         <div class="body" style=${onboardingOpen ? { visibility: 'hidden' } : undefined}>
           ${renderNav(this, v)}
           <main class=${v.screenClass} aria-label=${screenName(this, v)} ref=${this.screenRef} tabIndex="-1">

@@ -110,9 +110,23 @@ const codeBlock = (lines, closed) => html`<pre style=${{
   border: closed ? `1px solid ${C.line}` : 'none', fontFamily: MONO, fontSize: 13, lineHeight: '19px', letterSpacing: 0,
 }}>${lines.join('\n')}</pre>`;
 
-const tableLine = (text) => html`<pre style=${{
-  margin: 0, overflowX: 'auto', fontFamily: MONO, fontSize: 13, lineHeight: '20px', letterSpacing: 0,
-}}>${text}</pre>`;
+const TABLE_LINE = /^\s*\|.*\|$/;
+const TABLE_RULE = /^[\s|:-]*$/;
+const CELL = {
+  minWidth: 72, padding: '6px 12px 6px 0', borderBottom: `1px solid ${C.line}`, textAlign: 'left', verticalAlign: 'top', overflowWrap: 'break-word',
+};
+
+/** Cells wrap as long as the panel is wide enough, then the table scrolls as one. */
+function table(lines) {
+  const hasHead = lines.length > 1 && TABLE_RULE.test(lines[1]);
+  const rows = lines.filter((line) => !TABLE_RULE.test(line)).map((line) => line.trim().slice(1, -1).split('|'));
+  const row = (cells, i) => html`<tr>${cells.map((cell) => (hasHead && i === 0
+    ? html`<th style=${{ ...CELL, fontWeight: 600, color: C.text }}>${inline(cell.trim())}</th>`
+    : html`<td style=${CELL}>${inline(cell.trim())}</td>`))}</tr>`;
+  return rows.length > 0 && html`<div style=${{ overflowX: 'auto', paddingBottom: 10 }}><table style=${{
+    width: '100%', borderCollapse: 'collapse', fontSize: 13, lineHeight: '19px',
+  }}>${rows.map(row)}</table></div>`;
+}
 
 const quote = (text) => html`<div style=${{ ...PARAGRAPH, paddingLeft: 11, borderLeft: `2px solid ${C.cyan(0.5)}` }}>
   ${inline(text)}</div>`;
@@ -126,32 +140,44 @@ const LINE_KINDS = [
   [/^\s*([-*_])\1{2,}$/, rule],
   [/^ *[-*•]\s+(.+)$/, ([, text]) => listRow('•', text)],
   [/^ *(\d{1,3})[.)]\s+(.+)$/, ([, number, text]) => listRow(`${number}.`, text)],
-  [/^\s*\|[\s|:-]*\|$/, () => null],
-  [/^\s*(\|.*\|)$/, ([, text]) => tableLine(text)],
   [/^ *> ?(.+)$/, ([, text]) => quote(text)],
 ];
+
+const SHEET = /^\s*```\s*(?:markdown|md)$/i;
 
 /** The elements of a text; nothing for a missing one. */
 export function renderMarkdown(text) {
   if (!text) return null;
   const blocks = [];
   let paragraph = [];
+  let rows = [];
   let code = null;
+  let sheet = false;  // some models hand an answer over as a file of Markdown
 
   const endParagraph = () => {
     if (paragraph.length) blocks.push(html`<p style=${PARAGRAPH}>${inline(paragraph.join(' '))}</p>`);
+    if (rows.length) blocks.push(table(rows));
     paragraph = [];
+    rows = [];
   };
 
   for (const raw of String(text).replaceAll('\r', '').split('\n')) {
     const line = raw.trimEnd();
     if (line.trimStart().startsWith('```')) {
       endParagraph();
-      if (code) blocks.push(codeBlock(code, true));
-      code = code ? null : [];
+      if (!code && (sheet ? line.trim() === '```' : SHEET.test(line))) {
+        sheet = !sheet;
+      } else {
+        if (code) blocks.push(codeBlock(code, true));
+        code = code ? null : [];
+      }
     } else if (code) {
       code.push(raw);
+    } else if (TABLE_LINE.test(line)) {
+      if (!rows.length) endParagraph();
+      rows.push(line);
     } else {
+      if (rows.length) endParagraph();
       const kind = LINE_KINDS.find(([pattern]) => pattern.test(line));
       if (kind) {
         endParagraph();

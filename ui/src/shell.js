@@ -50,6 +50,7 @@ export function renderHeader(app, v) {
   return html`<header class=${`titlebar ${system ? (fullscreen ? 'native full' : 'native') : ''}`} ...${dragArea(app)}>
     <img class="logo" src="./favicon.png" alt="" draggable=${false} /><span class="name">Korvel</span>
     ${callsRecording && recordingPill(app, v)}
+    <span class="toolstrip cut" role="status">${v.toolStrip}</span>
     <span class="end">
       ${v.appVersionLabel && html`<button type="button" class="hbtn soft txt" aria-label=${`Что нового, версия ${v.appVersionLabel}`}
         onClick=${app.togglePatchnotes}>${v.appVersionLabel}</button>`}
@@ -98,9 +99,6 @@ export function renderNav(app, v) {
       onClick=${app.quit}>${Icon('i-power', 16)}<span class="tip" aria-hidden="true">Выйти из Korvel</span></button>`}
   </div></aside>`;
 }
-
-/** Shown above the screens while background tools download. */
-export const renderToolStrip = (v) => (v.toolStrip ? html`<div class="toolstrip" role="status">${v.toolStrip}</div>` : null);
 
 // ---- lists, toasts, drop zone ----------------------------------------------------------------
 

@@ -1,4 +1,5 @@
 // Values of the window frame: title bar, rail, and everything that floats over the screens.
+import { waitsForLine } from './backend/format.js';
 import { isRunning } from './backend/rows.js';
 import { PLANS_TAB } from './features.js';
 import { releaseNotes } from './release-notes.js';
@@ -159,6 +160,14 @@ function playerVals({ videoSize, videoDragPos }, { previewPct, pictureMissing })
   };
 }
 
+/** What the program downloads for itself. The wizard, the home screen and a record tell it themselves. */
+function toolStrip(state) {
+  const { screen, onboardingOpen, toolDownload, componentError } = state;
+  if (onboardingOpen || screen === 'home' || screen === 'job') return '';
+  if (waitsForLine(state) && (toolDownload || componentError)) return 'Нет интернета — жду связи';
+  return toolDownload ? `Готовим компоненты: ${toolDownload.name} — ${Math.round(toolDownload.pct)}%` : '';
+}
+
 export function frameVals(app) {
   const { state } = app;
   const widths = frameWidths(state);
@@ -176,8 +185,7 @@ export function frameVals(app) {
     callsHeaderApp: [state.callsPaused && 'Пауза', state.callsApp !== 'Созвон' && state.callsApp].filter(Boolean).join(' · '),
     callsHeaderTime: clockLabel((state.callsElapsed || 0) * 1000),
     bugTipText: state.bugHint ? 'Что-то не работает — сообщите здесь' : 'Сообщить о проблеме',
-    toolStrip: state.toolDownload && screen !== 'home' && screen !== 'job'
-      ? `Готовим компоненты: ${state.toolDownload.name} — ${Math.round(state.toolDownload.pct)}%` : '',
+    toolStrip: toolStrip(state),
     toasts: state.toasts.map((toast) => ({ ...toast, ...(TOAST_TONES[toast.kind] || TOAST_TONES.ok) })),
     anchorPop: state.anchorPop,
     dragOver: state.dragOver,

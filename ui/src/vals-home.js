@@ -1,4 +1,5 @@
 // Values of the home screen.
+import { waitsForLine } from './backend/format.js';
 import { isRunning, shortLabelFromEntry } from './backend/rows.js';
 import { recordLine } from './record-cache.js';
 import { capFirst, plural } from './vals-format.js';
@@ -64,6 +65,7 @@ function homeLists(app, { langMode, qualityMode, backendModels }) {
 
 /** What is missing before the first file can be processed. */
 function componentVals(app, { componentsStatus: status, toolDownload, componentError, jobs }) {
+  const waits = waitsForLine(app.state);
   const missing = status ? [
     !status.ffmpeg && 'FFmpeg',
     !status.asr && 'модель распознавания',
@@ -73,9 +75,9 @@ function componentVals(app, { componentsStatus: status, toolDownload, componentE
   return {
     componentsNeedSetup: !!status && !!(missing.length || toolDownload || componentError),
     componentsFailed: !!componentError,
-    componentsTitle: componentError ? 'Не удалось скачать компоненты'
+    componentsTitle: waits ? 'Нет интернета — жду связи' : componentError ? 'Не удалось скачать компоненты'
       : toolDownload ? 'Готовим приложение к работе' : 'Перед первой обработкой нужны компоненты',
-    componentsDetail: capFirst(componentError || '')
+    componentsDetail: (waits ? 'Как только он появится, загрузка продолжится сама.' : capFirst(componentError || ''))
       || (missing.length ? `Нужно подготовить: ${missing.join(', ')}.` : 'Проверяем готовность файлов.'),
     componentsQueue: queued
       ? `В очереди ${plural(queued, 'файл', 'файла', 'файлов')}. Обработка запустится автоматически.`
@@ -88,7 +90,7 @@ function componentVals(app, { componentsStatus: status, toolDownload, componentE
 }
 
 /** A better speech model came out: offered once, until it is downloaded or turned down. */
-function offerVals(app, { asrOfferRepo, backendModels, modelDownloading, modelDownloadProgress }, needSetup) {
+function offerVals(app, { asrOfferRepo, backendModels, lineGone, modelDownloading, modelDownloadProgress }, needSetup) {
   const entry = backendModels.find((model) => model.repo === asrOfferRepo);
   if (!entry || entry.downloaded || needSetup) return { asrOffer: null };
   const loading = modelDownloading === entry.repo;
@@ -100,7 +102,7 @@ function offerVals(app, { asrOfferRepo, backendModels, modelDownloading, modelDo
         + '«Rustor» и «iOoS». Скорость та же.',
       loading,
       pct,
-      size: loading ? `${Math.round((pct / 100) * entry.size_mb)} из ${entry.size_mb} МБ` : `${entry.size_mb} МБ`,
+      size: loading && lineGone ? 'Нет интернета — жду связи' : loading ? `${Math.round((pct / 100) * entry.size_mb)} из ${entry.size_mb} МБ` : `${entry.size_mb} МБ`,
       onDownload: () => app.downloadModel(entry.repo),
       onDismiss: () => app.backend.dismissAsrOffer(),
     },

@@ -134,9 +134,34 @@ function editText({ changed, skipped, total }) {
   return skipped ? `${text} Часть текста осталась прежней: модель с ней не справилась.` : text;
 }
 
+const SAMPLES = 3;
+const SAMPLE_LENGTH = 100;
+const samples = new WeakMap();
+
+/** Both texts from shortly before the first difference on. */
+function around(was, willBe) {
+  let at = 0;
+  while (at < was.length && was[at] === willBe[at]) at += 1;
+  const from = at < SAMPLE_LENGTH / 2 ? 0 : was.lastIndexOf(' ', at - 30) + 1;
+  return [was, willBe].map((text) => `${from ? '…' : ''}${text.slice(from, from + SAMPLE_LENGTH)}${text.length > from + SAMPLE_LENGTH ? '…' : ''}`);
+}
+
+/** Some of the lines that an edit changes, from all over the record. */
+function editSamples(result, lines) {
+  if (!samples.has(result)) {
+    const changed = lines.map(({ text }, i) => [String(text || '').trim(), result.utterances[i]?.text?.trim()])
+      .filter(([was, willBe]) => willBe !== undefined && willBe !== was);
+    const count = Math.min(SAMPLES, changed.length);
+    samples.set(result, Array.from({ length: count }, (_, i) => around(...changed[Math.floor(i * changed.length / count)])));
+  }
+  return samples.get(result);
+}
+
 function editVals(app, { aiEditResult: result, aiEditTitle }, job, key) {
   if (result?.key === key) {
-    return { title: aiEditTitle || 'Правка расшифровки', text: editText(result), canApply: result.changed > 0 };
+    return {
+      title: aiEditTitle || 'Правка расшифровки', text: editText(result), canApply: result.changed > 0, samples: editSamples(result, job.transcript),
+    };
   }
   return app._editUndo?.id === job.id ? { applied: true } : null;
 }

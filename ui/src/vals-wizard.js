@@ -1,4 +1,5 @@
 // Values of the first-run wizard: the way through it, the downloads and what its steps show.
+import { waitsForLine } from './backend/format.js';
 import { shortLabelFromEntry } from './backend/rows.js';
 import { watchedPrograms } from './screens/settings/capture.js';
 import { benchTime, benchTimes, dictationWait, modelRemark, onbSize, plural } from './vals-format.js';
@@ -99,7 +100,7 @@ function partRow(part, { state, ready, started, entry }) {
     name: part.key === 'asr' && entry ? shortLabelFromEntry(entry) : part.name,
     text: part.key === 'ytdlp' && failed && !state.componentError ? NO_LINKS : part.text,
     size: part.key === 'asr' ? onbSize(mb) : `~${onbSize(mb)}`,
-    status: !started || done ? '' : failed ? 'не вышло' : pct > 0 ? `${pct}%` : 'в очереди',
+    status: !started || done ? '' : failed ? (waitsForLine(state) ? 'ждёт связи' : 'не вышло') : pct > 0 ? `${pct}%` : 'в очереди',
   };
 }
 
@@ -128,7 +129,7 @@ function downloadVals(app) {
     onbTotalPct: totalPct(parts, state.onbDlParts),
     onbFeaturesNeedDl: !started && !complete,
     onbDl: {
-      started, complete, failed, running,
+      started, complete, failed, running, waits: started && !complete && waitsForLine(state),
       title: complete ? 'Всё скачано' : running ? 'Скачиваем' : failed ? 'Скачалось не всё' : 'Что скачаем',
       startLabel: missing ? `Скачать · ${onbSize(missing)}` : 'Скачать всё',
     },
@@ -138,6 +139,9 @@ function downloadVals(app) {
 /** The download in the corner of the later steps. */
 function badgeVals(app, { onbReady, onbTotalPct, onbDl }) {
   const { componentError, ollamaPull } = app.state;
+  if (onbDl.waits && !onbReady) {
+    return { pct: onbTotalPct, label: 'Нет интернета — жду связи', hint: 'Загрузка продолжится сама — можно настраивать дальше' };
+  }
   if (onbDl.started && componentError) {
     return { bad: true, label: 'Не скачалось · повторить', hint: componentError, onClick: app.onbRetry };
   }
@@ -274,12 +278,13 @@ export function benchResult(state) {
   return null;
 }
 
-function doneVals(app, { onbReady }) {
+function doneVals(app, { onbReady, onbDl }) {
   const { state } = app;
   const { componentError, onbBenchStarted, benchRunning } = state;
   return {
     onbTitle: onbReady ? 'Всё готово' : 'Почти готово',
     onbLead: onbReady ? 'Перетащите файл в окно — он станет текстом.'
+      : onbDl.waits ? 'Модели докачаются, когда появится интернет.'
       : componentError ? 'Модели не скачались — попробуйте ещё раз.' : 'Модели докачиваются — работать можно уже сейчас.',
     onbBenchResult: onbBenchStarted && !benchRunning ? benchResult(state) : null,
     onbBenchRun: app.onbBenchRun,

@@ -95,7 +95,7 @@ private:
             pollfd waiting{device_.get(), POLLIN, 0};
             if (::poll(&waiting, 1, kStopCheck) <= 0) continue;
             if (take_picture()) continue;
-            if (handler_.lost) handler_.lost(errno == ENODEV ? "камера отключена" : reason_of(errno));
+            if (handler_.lost) handler_.lost({errno == ENODEV ? "камера отключена" : reason_of(errno)});
             return;
         }
     }

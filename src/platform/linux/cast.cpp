@@ -1,5 +1,6 @@
 #include "platform/linux/cast.h"
 
+#include <chrono>
 #include <future>
 
 #include "platform/linux/portals.h"
@@ -14,6 +15,8 @@ constexpr const char* kClosed = "рабочий стол закончил пок
 constexpr guint32 kScreen = 1, kWindow = 2;
 constexpr guint32 kDrawn = 2, kApart = 4;  // what becomes of the pointer
 constexpr guint32 kUntilRevoked = 2;
+constexpr int kComesBack = 3000;  // ms, after a crash; it is asked again then
+constexpr std::chrono::seconds kUserDecides{300}, kNobodyIsAsked{10};
 
 }  // namespace
 
@@ -23,30 +26,51 @@ struct Asking : std::enable_shared_from_this<Asking> {
     Cast::Wish wish;
     std::shared_ptr<Cast> cast{new Cast};
     std::promise<base::Result<std::shared_ptr<Cast>>> answer;
+    std::string request;  // the one that the desktop has yet to answer
+    bool withdrawn = false;
 
     void give_up(const base::Error& error) { answer.set_value(std::unexpected(error)); }
 
     // The next step takes the answer of this one, unless that is an error.
     void ask(const char* method, std::vector<GVariant*> arguments, Options options,
              void (Asking::*next)(GVariant*)) {
+        if (withdrawn) return give_up({"вопрос закрыт", base::ErrorKind::cancelled});
         arguments.insert(arguments.begin(), g_variant_new_object_path(cast->session_.c_str()));
-        Portals::get().ask(kPortal, method, arguments, std::move(options),
-                           [self = shared_from_this(), next](base::Result<Variant> details) {
-                               if (!details) return self->give_up(details.error());
-                               (self.get()->*next)(details->get());
-                           });
+        request = Portals::get().ask(kPortal, method, arguments, std::move(options),
+                                     [self = shared_from_this(), next](base::Result<Variant> details) {
+                                         if (!details) return self->give_up(details.error());
+                                         (self.get()->*next)(details->get());
+                                     });
     }
 
     void start() {
+        if (wish.may_ask) {  // the dialog of the last question may be hidden behind a window
+            static std::weak_ptr<Asking> last;
+            if (auto open = last.lock()) open->withdraw();
+            last = weak_from_this();
+        }
         const guint32 pointers = Portals::get().number(kPortal, "AvailableCursorModes");
         if (pointers == 0) return give_up({"этот рабочий стол не показывает экран программам"});
         cast->pointer_is_drawn_ = wish.draws_pointer || !(pointers & kApart);
-        Portals::get().open_session(kPortal, {},
-                                    [self = shared_from_this()](base::Result<std::string> session) {
-                                        if (!session) return self->give_up(session.error());
-                                        self->cast->session_ = *session;
-                                        self->select();
-                                    });
+        Portals::get().open_session(
+            kPortal, {},
+            [self = shared_from_this()](base::Result<std::string> session) {
+                if (!session) return self->give_up(session.error());
+                self->cast->session_ = *session;
+                self->select();
+            },
+            [cast = std::weak_ptr(cast)](SessionEnd end) {
+                auto tell = [cast, end] {
+                    if (auto ended = cast.lock()) ended->on_end(end == SessionEnd::closed);
+                };
+                if (end == SessionEnd::closed) tell();
+                if (end == SessionEnd::desktop_crashed) post_after(kComesBack, tell);
+            });
+    }
+
+    void withdraw() {
+        withdrawn = true;
+        Portals::get().withdraw(request);
     }
 
     void select() {
@@ -72,53 +96,51 @@ struct Asking : std::enable_shared_from_this<Asking> {
         gint32 x = 0, y = 0;
         g_variant_lookup(facts, "position", "(ii)", &x, &y);
         cast->corner_ = Point(x, y);
-        Portals::get().listen(
-            "Session", "Closed",
-            [cast = std::weak_ptr(cast)](GVariant*) {
-                if (auto ended = cast.lock()) ended->on_closed();
-            },
-            cast->session_);
         answer.set_value(cast);
-    }
-
-    static base::Result<std::shared_ptr<Cast>> wait(const Cast::Wish& wish) {
-        auto asking = std::make_shared<Asking>();
-        asking->wish = wish;
-        auto answer = asking->answer.get_future();
-        post([asking = std::move(asking)] { asking->start(); });
-        if (answer.wait_for(wish.patience) != std::future_status::ready)
-            return base::fail_cancelled("рабочему столу никто не ответил");
-        return answer.get();
     }
 };
 
-base::Result<std::shared_ptr<Cast>> Cast::open(const Wish& wish) {
-    auto cast = Asking::wait(wish);
-    if (!cast) return cast;
-    auto remote = Portals::get().open_pipewire((*cast)->session_);
+base::Result<std::shared_ptr<Cast>> Cast::ask(const Wish& wish) {
+    auto asking = std::make_shared<Asking>();
+    asking->wish = wish;
+    auto answer = asking->answer.get_future();
+    post([asking] { asking->start(); });
+    if (answer.wait_for(wish.may_ask ? kUserDecides : kNobodyIsAsked) == std::future_status::ready)
+        return answer.get();
+    post([asking] { asking->withdraw(); });
+    return std::unexpected(base::Error{"рабочему столу никто не ответил",
+                                       wish.may_ask ? base::ErrorKind::cancelled : base::ErrorKind::failed});
+}
+
+base::Result<> Cast::start(std::function<bool()> is_there) {
+    {
+        std::lock_guard lock(closing_);
+        is_there_ = std::move(is_there);
+    }
+    auto remote = Portals::get().open_pipewire(session_);
     if (!remote) return base::pass(remote);
-    auto stream = CastStream::open(std::move(*remote), (*cast)->node_);
+    auto stream = CastStream::open(std::move(*remote), node_, corner_);
     if (!stream) return base::pass(stream);
-    std::lock_guard lock((*cast)->closing_);
-    if ((*cast)->closed_) return base::fail_text(kClosed);
-    (*cast)->stream_ = std::move(*stream);
-    return cast;
+    std::lock_guard lock(closing_);
+    if (stopped_) return base::fail_cancelled(kClosed);
+    stream_ = std::move(*stream);
+    return {};
 }
 
-bool Cast::was_closed() {
+bool Cast::was_stopped() {
     std::lock_guard lock(closing_);
-    return closed_;
+    return stopped_;
 }
 
-void Cast::on_closed() {
+void Cast::on_end(bool closed) {
     std::lock_guard lock(closing_);
-    closed_ = true;
-    if (stream_) stream_->end(kClosed);
+    stopped_ = closed && (!is_there_ || is_there_());
+    if (stream_) stream_->end({kClosed, stopped_ ? base::ErrorKind::cancelled : base::ErrorKind::failed});
 }
 
 Cast::~Cast() {
     stream_.reset();
-    if (!session_.empty()) post([session = session_] { Portals::get().close_session(session); });
+    if (!session_.empty()) Portals::get().close_session(session_);
 }
 
 }  // namespace platform::native

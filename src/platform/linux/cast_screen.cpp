@@ -6,66 +6,38 @@
 #include <ranges>
 
 #include "base/log.h"
-#include "base/threads.h"
-#include "platform/identity.h"
 #include "platform/linux/cast.h"
 #include "platform/linux/cast_library.h"
+#include "platform/linux/cast_tokens.h"
 #include "platform/linux/portals.h"
 #include "platform/main_loop.h"
-#include "platform/secrets.h"
 
 namespace platform::native {
 
 namespace {
 
-constexpr std::chrono::seconds kUserIsAsked{300}, kNobodyIsAsked{10};
 constexpr uint64_t kFirstNumber = uint64_t{1} << 32;  // windows of X11 have smaller ones
 
 bool is_cast_window(uint64_t number) {
     return number > kFirstNumber;
 }
 
-bool holds(const Rect& outer, const Rect& inner) {
-    return inner.x >= outer.x && inner.y >= outer.y && inner.x + inner.width <= outer.x + outer.width &&
-           inner.y + inner.height <= outer.y + outer.height;
+// An area lies on one display; rounding may push it over the edge.
+bool is_on(const Rect& display, const Rect& area) {
+    const double x = area.x + area.width / 2 - display.x, y = area.y + area.height / 2 - display.y;
+    return x >= 0 && x < display.width && y >= 0 && y < display.height;
 }
 
 struct Shown {
     std::shared_ptr<Cast> cast;
     uint64_t window = 0;
-    Rect area;  // a screen's, on the desktop
+    Display display{};  // without a window; where it stood when it was shown first
 };
-
-Rect area_of(const Shown& shown) {
-    if (!shown.window) return shown.area;
-    const Size size = shown.cast->stream().size();
-    return {0, 0, size.width, size.height};
-}
 
 struct Recording : PictureStream {
     std::shared_ptr<const Shown> shown;
     std::unique_ptr<PictureStream> pictures;  // ends before the cast
 };
-
-// ---- The desktop doesn't ask again for a screen that it has shown before
-
-std::string token_name(const Rect& screen) {
-    return fmt::format("screen-cast {},{}", screen.x, screen.y);
-}
-
-std::string read_token(const Rect& screen) {
-    auto token = read_secret(kApplicationId, token_name(screen));
-    return token ? token->value_or("") : "";
-}
-
-void keep_token(const Rect& screen, const std::string& token) {
-    if (token.empty()) return;
-    base::run_on_pool([=] {  // the user may be asked for a password first
-        if (auto kept = set_secret(kApplicationId, token_name(screen), token); !kept)
-            base::log_warn("разрешение на запись экрана придётся дать и в следующий раз: {}",
-                           kept.error().text);
-    });
-}
 
 class CastScreen : public Screen {
 public:
@@ -113,7 +85,7 @@ public:
 
     base::Result<Permit> permit(const ScreenRequest& wish) override {
         if (wish.window && wish.window != kPickedWindow) return x11_.permit(wish);
-        auto shown = open(wish, kUserIsAsked);
+        auto shown = open(wish, true);
         if (!shown) return base::pass(shown);
         return Permit{(*shown)->window, area_of(**shown), *shown};
     }
@@ -122,8 +94,9 @@ public:
         const auto shown = request.window ? nullptr : find_area(request.area);
         if (!shown) return x11_.pixels(request);
         const Size size = shown->cast->stream().size();
-        return Size(request.area.width * size.width / shown->area.width,
-                    request.area.height * size.height / shown->area.height);
+        const Rect screen = area_of(*shown);
+        return Size(request.area.width * size.width / screen.width,
+                    request.area.height * size.height / screen.height);
     }
 
     base::Result<std::unique_ptr<PictureStream>> record(const ScreenRequest& request,
@@ -134,17 +107,17 @@ public:
                                     : find_area(request.area);
         const bool ended = shown && shown->cast->stream().ended();
         if (request.window && (!shown || ended)) return base::fail("этого окна уже нет");
-        if (ended && shown->cast->was_closed()) return base::fail("рабочий стол больше не показывает экран");
+        if (ended && shown->cast->was_stopped())
+            return base::fail_cancelled("рабочий стол больше не показывает экран");
         if (!shown || ended) {
-            auto opened = open(request, kNobodyIsAsked);
+            auto opened = open(request, false);
             if (!opened) return base::pass(opened);
             shown = *opened;
         }
         Rect part{0, 0, 1, 1};
-        if (!request.window)
-            part = {(request.area.x - shown->area.x) / shown->area.width,
-                    (request.area.y - shown->area.y) / shown->area.height,
-                    request.area.width / shown->area.width, request.area.height / shown->area.height};
+        if (const Rect screen = area_of(*shown); !request.window)
+            part = {(request.area.x - screen.x) / screen.width, (request.area.y - screen.y) / screen.height,
+                    request.area.width / screen.width, request.area.height / screen.height};
         auto recording = std::make_unique<Recording>();
         recording->shown = shown;
         recording->pictures =
@@ -166,35 +139,69 @@ private:
         return nullptr;
     }
     Found find_area(const Rect& area) {
-        return find([&](const Shown& each) { return !each.window && holds(each.area, area); });
+        return find([&](const Shown& each) { return !each.window && is_on(area_of(each), area); });
     }
 
-    Rect screen_around(const Rect& area) {
-        for (const Display& display : displays())
-            if (holds(display.area, area)) return display.area;
-        return area;
-    }
-
-    base::Result<Found> open(const ScreenRequest& wish, std::chrono::seconds patience) {
-        Cast::Wish asked{.window = wish.window != 0, .draws_pointer = wish.pointer, .patience = patience};
-        Rect screen = asked.window ? Rect() : screen_around(wish.area);
-        if (!asked.window) asked.token = read_token(screen);
-        if (asked.token.empty() && patience == kNobodyIsAsked) return base::fail_text(kNeverAsked);
-        auto cast = Cast::open(asked);
-        if (!cast) return base::pass(cast);
-        auto shown = std::make_shared<Shown>(Shown{*cast});
-        if (asked.window) {
-            shown->window = kFirstNumber + ++count_;
-        } else {
-            for (const Display& display : displays())
-                if (display.area.x == (*cast)->corner().x && display.area.y == (*cast)->corner().y)
-                    screen = display.area;
-            shown->area = screen;
-            keep_token(screen, (*cast)->token());
+    // Monitors may have changed their places since.
+    Rect area_of(const Shown& shown) {
+        if (shown.window) {
+            const Size size = shown.cast->stream().size();
+            return {0, 0, size.width, size.height};
         }
+        for (const Display& display : displays())
+            if (display.id == shown.display.id) return display.area;
+        return shown.display.area;
+    }
+
+    template <class Fits>
+    std::optional<Display> find_display(Fits fits) {
+        const auto all = displays();
+        auto found = std::ranges::find_if(all, fits);
+        return found == all.end() ? std::nullopt : std::optional(*found);
+    }
+
+    base::Result<Found> open(const ScreenRequest& wish, bool may_ask) {
+        auto shown = std::make_shared<Shown>();
+        const Cast::Wish asked{.window = wish.window != 0, .draws_pointer = wish.pointer, .may_ask = may_ask};
+        auto opened = asked.window ? open_window(asked, *shown) : open_display(asked, wish.area, *shown);
+        if (!opened) return base::pass(opened);
+        auto is_there = [this, window = shown->window, id = shown->display.id] {
+            return window || find_display([&](const Display& each) { return each.id == id; });
+        };
+        if (auto started = shown->cast->start(is_there); !started) return base::pass(started);
         std::lock_guard lock(mutex_);
         all_.push_back(shown);
         return Found(shown);
+    }
+
+    base::Result<> open_window(const Cast::Wish& wish, Shown& shown) {
+        auto cast = Cast::ask(wish);
+        if (!cast) return base::pass(cast);
+        shown.cast = *cast;
+        shown.window = kFirstNumber + ++count_;
+        return {};
+    }
+
+    base::Result<> open_display(Cast::Wish wish, const Rect& area, Shown& shown) {
+        const auto wanted = find_display([&](const Display& each) { return is_on(each.area, area); });
+        if (!wanted) return base::fail("этой части экрана нет");
+        wish.token = read_cast_token(wanted->id);
+        for (;;) {
+            if (wish.token.empty() && !wish.may_ask) return base::fail_text(kNeverAsked);
+            auto cast = Cast::ask(wish);
+            if (!cast) return base::pass(cast);
+            const auto came = find_display([&](const Display& each) {
+                return each.area.x == (*cast)->corner().x && each.area.y == (*cast)->corner().y;
+            });
+            shown.display = came.value_or(*wanted);
+            keep_cast_token(shown.display.id, (*cast)->token());
+            // What the user picks holds; what he once allowed may be another monitor than the one chosen now.
+            if (shown.display.id == wanted->id || wish.token.empty()) {
+                shown.cast = std::move(*cast);
+                return {};
+            }
+            wish.token.clear();
+        }
     }
 
     Screen& x11_;

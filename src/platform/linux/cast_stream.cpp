@@ -7,6 +7,7 @@
 #include <chrono>
 #include <cmath>
 
+#include "base/threads.h"
 #include "platform/linux/cast_library.h"
 #include "platform/linux/picture_maker.h"
 #include "platform/linux/x11.h"
@@ -23,6 +24,8 @@ using Ticks = std::chrono::duration<int64_t, std::ratio<1, 30>>;  // the video's
 constexpr auto kOnItsWay = 8ms;    // a picture of the desktop's, after the moment that it shows
 constexpr auto kOldest = 250ms;    // a time before that can't be the picture's
 constexpr int kFirstPicture = 15;  // s; a busy desktop takes its time
+constexpr auto kLastWord = 500ms;  // until the desktop has said why it ends
+constexpr int kBlink = 100;        // ms
 constexpr int kPointerSide =
     1024;  // the largest there is room for; with less than 384 GNOME tells no pointer
 
@@ -43,6 +46,33 @@ private:
     spa_pod_builder builder_{room_.data(), static_cast<uint32_t>(room_.size()), 0, {}, {}};
 };
 
+// The desktop gives no picture of a still screen. So a pixel of it comes and goes until there is one.
+class Speck {
+public:
+    explicit Speck(const Point& corner) {
+        if (!server_.works()) return;
+        constexpr int kBesidePanels = 200;                            // they would cover it
+        const uint32_t values[] = {server_.screen().black_pixel, 1};  // and no window manager
+        window_ = xcb_generate_id(server_.get());
+        xcb_create_window(server_.get(), XCB_COPY_FROM_PARENT, window_, server_.root(),
+                          static_cast<int16_t>(corner.x + kBesidePanels),
+                          static_cast<int16_t>(corner.y + kBesidePanels), 1, 1, 0,
+                          XCB_WINDOW_CLASS_INPUT_OUTPUT, XCB_COPY_FROM_PARENT,
+                          XCB_CW_BACK_PIXEL | XCB_CW_OVERRIDE_REDIRECT, values);
+    }
+    void blink() {
+        if (!window_) return;
+        shown_ = !shown_;
+        shown_ ? xcb_map_window(server_.get(), window_) : xcb_unmap_window(server_.get(), window_);
+        xcb_flush(server_.get());
+    }
+
+private:
+    XServer server_;  // takes the window along
+    xcb_window_t window_ = 0;
+    bool shown_ = false;
+};
+
 class Stream : public CastStream {
 public:
     ~Stream() override {
@@ -53,7 +83,7 @@ public:
         if (loop_) pw_thread_loop_destroy(loop_);
     }
 
-    base::Result<> start(base::Fd remote, uint32_t node) {
+    base::Result<> start(base::Fd remote, uint32_t node, const Point& corner) {
         loop_ = pw_thread_loop_new("kv-screen", nullptr);
         context_ = loop_ ? pw_context_new(pw_thread_loop_get_loop(loop_), nullptr, 0) : nullptr;
         core_ = context_ ? pw_context_connect_fd(context_, remote.release(), nullptr, 0) : nullptr;
@@ -68,12 +98,17 @@ public:
         pw_stream_add_listener(stream_, &listener_, &events(), this);
         if (!connect(node) || pw_thread_loop_start(loop_) != 0)
             return base::fail("PipeWire не начал показ экрана");
-        const Lock lock(*this);
-        const auto patience = Clock::now() + std::chrono::seconds(kFirstPicture);
-        while (!picture_ && !lost_ && Clock::now() < patience) pw_thread_loop_timed_wait(loop_, 1);
-        if (lost_) return base::fail_text(*lost_);
-        if (!picture_) return base::fail("рабочий стол не дал ни кадра за {} с", kFirstPicture);
-        return {};
+        Speck speck(corner);
+        for (const auto end = Clock::now() + std::chrono::seconds(kFirstPicture); Clock::now() < end;) {
+            {
+                const Lock lock(*this);
+                if (lost_) return std::unexpected(*lost_);
+                if (picture_) return {};
+            }
+            base::sleep_ms(kBlink);
+            speck.blink();
+        }
+        return base::fail("рабочий стол не дал ни кадра за {} с", kFirstPicture);
     }
 
     Size size() const override {
@@ -89,7 +124,7 @@ public:
         const Lock lock(*this);
         return lost_.has_value();
     }
-    void end(std::string reason) override {
+    void end(base::Error reason) override {
         const Lock lock(*this);
         lose(std::move(reason));
     }
@@ -175,7 +210,7 @@ private:
 
     void on_state(pw_stream_state before, pw_stream_state now, const char* error) {
         if (now == PW_STREAM_STATE_ERROR || (now == PW_STREAM_STATE_UNCONNECTED && before > now))
-            lose(error ? error : "показ экрана прервался");
+            lose({error ? error : "показ экрана прервался"}, kLastWord);
     }
 
     void on_format(const spa_pod* param) {
@@ -216,7 +251,6 @@ private:
             shown_ = shown_part(*buffer->buffer);
             taken_ = taken;
             is_new_ = true;
-            pw_thread_loop_signal(loop_, false);
         }
         hand_over_if_due();
     }
@@ -321,11 +355,10 @@ private:
         watcher_->handler.picture(watcher_->maker.make(pixels, time));
     }
 
-    void lose(std::string reason) {
-        if (lost_) return;
+    void lose(base::Error reason, std::chrono::nanoseconds told_after = 1ns) {
+        if (lost_ && !reason.cancelled()) return;
         lost_ = std::move(reason);
-        pw_thread_loop_signal(loop_, false);
-        wake_in(1ns);
+        wake_in(told_after);
     }
     void tell_loss() {
         if (!std::exchange(watcher_->told, true) && watcher_->handler.lost) watcher_->handler.lost(*lost_);
@@ -345,16 +378,17 @@ private:
     Clock::time_point taken_;
     bool is_new_ = false;  // to the watcher
     std::optional<spa_point> pointer_;
-    std::optional<std::string> lost_;
+    std::optional<base::Error> lost_;
     Watcher* watcher_ = nullptr;
 };
 
 }  // namespace
 
-base::Result<std::unique_ptr<CastStream>> CastStream::open(base::Fd remote, uint32_t node) {
+base::Result<std::unique_ptr<CastStream>> CastStream::open(base::Fd remote, uint32_t node,
+                                                           const Point& corner) {
     if (auto loaded = load_pipewire(); !loaded) return base::pass(loaded);
     auto stream = std::make_unique<Stream>();
-    if (auto started = stream->start(std::move(remote), node); !started) return base::pass(started);
+    if (auto started = stream->start(std::move(remote), node, corner); !started) return base::pass(started);
     return stream;
 }
 

@@ -13,8 +13,9 @@ namespace platform::native {
 // something has changed, the pointer apart from it. From any thread.
 class CastStream {
 public:
-    // Waits for the first picture.
-    static base::Result<std::unique_ptr<CastStream>> open(base::Fd remote, uint32_t node);
+    // Waits for the first picture. corner: of the screen on the desktop.
+    static base::Result<std::unique_ptr<CastStream>> open(base::Fd remote, uint32_t node,
+                                                          const Point& corner);
     virtual ~CastStream() = default;
 
     virtual Size size() const = 0;                     // of what it shows now, in pixels
@@ -24,7 +25,7 @@ public:
     // part: of the whole, which is 1 wide and 1 high.
     virtual std::unique_ptr<PictureStream> watch(const Rect& part, int width, int height,
                                                  PictureHandler handler) = 0;
-    virtual void end(std::string reason) = 0;  // no more pictures will come
+    virtual void end(base::Error reason) = 0;  // no more pictures will come
     virtual bool ended() const = 0;
 };
 

@@ -5,18 +5,15 @@
 #include <gio/gio.h>
 #include <gtk/gtk.h>
 
-#include <algorithm>
 #include <memory>
 
 #include "base/files.h"
 #include "base/http.h"
-#include "base/process.h"
 #include "base/text.h"
 #include "platform/identity.h"
 #include "platform/linux/object.h"
 #include "platform/main_loop.h"
 #include "platform/programs.h"
-#include "platform/resources.h"
 
 namespace platform {
 
@@ -135,72 +132,6 @@ base::Result<> show_in_folder(const std::filesystem::path& path) {
 base::Result<> move_to_trash(const std::filesystem::path& path) {
     GError* error = nullptr;
     if (!g_file_trash(file_of(path).get(), nullptr, &error)) return failure(error);
-    return {};
-}
-
-std::filesystem::path login_entry_file() {
-    return std::filesystem::path(g_get_user_config_dir()) / "autostart" /
-           fmt::format("{}.desktop", kApplicationId);
-}
-
-bool login_entry_exists() {
-    auto entry = base::read_file(login_entry_file());
-    // The desktop's own settings switch an entry off instead of deleting it.
-    return entry && std::ranges::none_of(base::split_lines(*entry), [](std::string_view line) {
-               const std::string setting = base::replace_all(std::string(line), " ", "");
-               return setting == "Hidden=true" || setting == "X-GNOME-Autostart-enabled=false";
-           });
-}
-
-namespace {
-
-// An argument of an Exec line: quoted, and every backslash doubled once more for the file's own rules.
-std::string exec_argument(std::string_view text) {
-    std::string quoted = "\"";
-    for (char c : text) {
-        if (c == '"' || c == '`' || c == '$' || c == '\\') quoted += '\\';
-        if (c == '%') quoted += '%';
-        quoted += c;
-    }
-    return base::replace_all(quoted + "\"", "\\", "\\\\");
-}
-
-}  // namespace
-
-base::Result<> write_login_entry(const std::vector<std::string>& arguments) {
-    std::string exec = exec_argument(base::own_program().native());
-    for (const auto& argument : arguments) exec += " " + argument;
-    return base::write_atomic(login_entry_file(),
-                              fmt::format("[Desktop Entry]\nType=Application\nName={}\nIcon={}\n"
-                                          "Exec={}\nTerminal=false\nX-GNOME-Autostart-enabled=true\n",
-                                          kApplicationName, kApplicationId, exec));
-}
-
-base::Result<> remove_login_entry() {
-    std::error_code error;
-    std::filesystem::remove(login_entry_file(), error);
-    if (error) return base::system_failure(error.value());
-    return {};
-}
-
-base::Result<> write_menu_entry() {
-    const std::string name = fmt::format("{}.desktop", kApplicationId);
-    auto entry = base::read_file(resource(name));
-    if (!entry) return {};  // installed: it lies among the system's
-    for (const char* const* folder = g_get_system_data_dirs(); *folder; ++folder)
-        if (base::is_regular_file(std::filesystem::path(*folder) / "applications" / name)) return {};
-
-    const std::string program = base::own_program().native();
-    std::string text = base::replace_all(*entry, "Exec=korvel ", "Exec=" + exec_argument(program) + " ");
-    text = base::replace_all(text, fmt::format("Icon={}", kApplicationId),
-                             "Icon=" + resource("icons/korvel-256.png").native());
-    text += "TryExec=" + base::replace_all(program, "\\", "\\\\") + "\n";  // unseen once the program is gone
-    const auto folder = std::filesystem::path(g_get_user_data_dir()) / "applications";
-    if (auto present = base::read_file(folder / name); present && *present == text) return {};
-    if (auto written = base::write_atomic(folder / name, text); !written) return written;
-    base::run_on_pool([folder] {  // "Open with" comes from an index, which not every system has
-        (void)base::run_process({.program = "update-desktop-database", .arguments = {folder.native()}});
-    });
     return {};
 }
 

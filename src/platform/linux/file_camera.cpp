@@ -60,7 +60,7 @@ private:
             handler_.picture(
                 maker_.make({pixels_.data(), format_.width * 4, format_.width, format_.height}, due));
             if (base::is_regular_file(file_) && read_frame(*decoder)) continue;
-            if (handler_.lost) handler_.lost("камера отключена");
+            if (handler_.lost) handler_.lost({"камера отключена"});
             return;
         }
     }

@@ -24,6 +24,7 @@ namespace {
 constexpr const char* kPortal = "GlobalShortcuts";
 constexpr guint kGather = 200;       // ms; the desktop takes all keys at once
 constexpr int kReleased = 1000;      // ms
+constexpr int kComesBack = 1000;     // ms
 constexpr guint kRepeatGap = 400;    // ms without a repeat: the key is up
 constexpr guint kDelayMargin = 400;  // ms that the first repeat may be late
 
@@ -265,19 +266,32 @@ void bind_keys(const std::string& session, bool only_given) {
         });
 }
 
+// The desktop has dropped its keys, or crashed: it is given time to come back.
+void open_again_soon() {
+    base::log_warn("горячие клавиши: рабочий стол их отпустил — прошу снова");
+    post_after(kComesBack, [round = shortcuts.round] {
+        if (round == shortcuts.round && has_given_keys()) open_session(true);
+    });
+}
+
 void open_session(bool only_given) {
     if (!shortcuts.session.empty()) Portals::get().close_session(std::exchange(shortcuts.session, ""));
-    Portals::get().open_session(kPortal, {},
-                                [round = ++shortcuts.round, only_given](base::Result<std::string> session) {
-                                    if (!session) {
-                                        base::log_warn("горячие клавиши: {}", session.error().text);
-                                        return settle();
-                                    }
-                                    if (round == shortcuts.round)
-                                        bind_keys(*session, only_given);
-                                    else
-                                        Portals::get().close_session(*session);
-                                });
+    const int round = ++shortcuts.round;
+    Portals::get().open_session(
+        kPortal, {},
+        [round, only_given](base::Result<std::string> session) {
+            if (!session) {
+                base::log_warn("горячие клавиши: {}", session.error().text);
+                return settle();
+            }
+            if (round == shortcuts.round)
+                bind_keys(*session, only_given);
+            else
+                Portals::get().close_session(*session);
+        },
+        [round](SessionEnd) {
+            if (round == shortcuts.round) open_again_soon();
+        });
 }
 
 // What GNOME has bound in earlier runs. As soon as one key is new it asks about all, and none works until

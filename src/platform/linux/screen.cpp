@@ -104,7 +104,7 @@ private:
             Step step = request_.window ? take_window() : take_area();
             if (step == Step::lost) {
                 if (handler_.lost)
-                    handler_.lost(request_.window ? "окно закрыто" : "экран изменился или недоступен");
+                    handler_.lost({request_.window ? "окно закрыто" : "экран изменился или недоступен"});
                 return;
             }
             if (step == Step::taken) hand_over(time);

@@ -144,6 +144,20 @@ void set_own_icon() {
     g_list_free_full(icons, g_object_unref);
 }
 
+// Some window managers leave a window larger than the free part of the screen, with its lower end out of
+// reach.
+Size that_fits(Size wanted, const WindowOptions& options) {
+    if (is_panel(options)) return wanted;
+    GdkDisplay* display = gdk_display_get_default();
+    int x, y;
+    gdk_device_get_position(gdk_seat_get_pointer(gdk_display_get_default_seat(display)), nullptr, &x, &y);
+    GdkRectangle free;  // of the monitor that GTK centres it on
+    gdk_monitor_get_workarea(gdk_display_get_monitor_at_point(display, x, y), &free);
+    const int title_bar = options.framed ? 40 : 0;  // as high as they come
+    return {std::min<double>(wanted.width, free.width),
+            std::min<double>(wanted.height, free.height - title_bar)};
+}
+
 GtkWindow* build(const WindowOptions& options) {
     static std::once_flag icon;
     std::call_once(icon, [] { post(set_own_icon); });
@@ -151,13 +165,13 @@ GtkWindow* build(const WindowOptions& options) {
     GtkWindow* window = GTK_WINDOW(widget);
     gtk_window_set_title(window, options.title.c_str());
     gtk_window_set_decorated(window, options.framed);
-    gtk_window_set_default_size(window, static_cast<int>(options.size.width),
-                                static_cast<int>(options.size.height));
+    const Size size = that_fits(options.size, options), minimum = that_fits(options.minimum, options);
+    gtk_window_set_default_size(window, static_cast<int>(size.width), static_cast<int>(size.height));
     gtk_window_set_skip_taskbar_hint(window, options.skips_taskbar || is_panel(options));
     gtk_window_set_skip_pager_hint(window, options.skips_taskbar || is_panel(options));
-    if (options.minimum.width > 0)
-        gtk_widget_set_size_request(widget, static_cast<int>(options.minimum.width),
-                                    static_cast<int>(options.minimum.height));
+    if (minimum.width > 0)
+        gtk_widget_set_size_request(widget, static_cast<int>(minimum.width),
+                                    static_cast<int>(minimum.height));
     if (options.transparent)
         make_transparent(widget);
     else if (options.foreign_address.empty())

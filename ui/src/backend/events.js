@@ -1,7 +1,7 @@
 // What the back end reports by itself, event by event. A handler reads the payload and changes the state
 // in one update, computed from the state of that moment.
-import { activeModelShortLabel, failedRow, liveLinePatch, chunkWords, matchesJobKey } from './rows.js';
-import { errorText } from './format.js';
+import { failedRow, liveLinePatch, chunkWords, matchesJobKey } from './rows.js';
+import { NO_LINE, errorText } from './format.js';
 
 const STAGE_LABELS = {
   models: 'Готовим модели…',
@@ -196,9 +196,6 @@ const showsComponents = (app) => app.state.onboardingOpen || app.state.screen ==
 /** The wizard and the page about speed tell of a failed measurement themselves. */
 const showsBench = ({ state }) => state.onboardingOpen || (state.screen === 'settings' && state.settingsPage === 'bench');
 
-/** Models have names; their files' ones say nothing to the user. */
-const partName = (state, part) => ({ asr: activeModelShortLabel(state), diar: 'модель голосов' }[part]);
-
 const systemEvents = {
   'update:checking'() {
     this.app.setState({ updateStage: 'checking' });
@@ -220,35 +217,43 @@ const systemEvents = {
     this.app.addError(`Обновления: ${errorText(message, 160)}`);
     this.syncUpdateStatus();  // an earlier download may still be there
   },
-  'models:progress'({ part, file, done, total, failed }) {
+  'models:line'({ gone }) {
+    this.app.setState({ lineGone: gone });
+  },
+  'models:progress'({ part, repo, file, done, total, failed }) {
     const pct = total ? (done / total) * 100 : 0;
     const determinate = total > 0;
     // The next part begins when the one before it is in its place.
     if (part !== this._loadingPart) this.refreshComponentStatus();
     this._loadingPart = part;
+    // Models have names; their files' ones say nothing to the user.
+    const name = repo ? this.modelName(repo) : part === 'diar' ? 'модель голосов' : file || 'компоненты';
     this.app.setState((state) => ({
-      ...(this._pendingModelRepo
-        ? { modelDownloading: this._pendingModelRepo, modelDownloadProgress: pct }
-        : { toolDownload: { name: partName(state, part) || file || 'компоненты', pct, determinate }, componentError: '' }),
+      modelDownloading: this._pendingModelRepo || repo || null,
+      modelDownloadProgress: pct,
+      ...(this._pendingModelRepo ? {} : { toolDownload: { name, pct, determinate }, componentError: '' }),
       ...(part
         ? { onbDlParts: { ...state.onbDlParts, [part]: failed ? { failed: true, pct: 0 } : { pct, determinate } } }
         : {}),
     }));
   },
-  'models:done'({ ok, repo, error }) {
+  'models:done'({ ok, repo, error, offline }) {
     const wasModel = !!this._pendingModelRepo;
+    const waits = !!offline && !wasModel;
+    const isNews = !waits || this.app.state.componentError !== NO_LINE;
     this._pendingModelRepo = null;
     this.app.setState({
-      modelDownloading: null, modelDownloadProgress: 0, toolDownload: null,
-      componentError: ok || wasModel ? '' : error || 'Неизвестная ошибка загрузки',
+      modelDownloading: null, modelDownloadProgress: 0, toolDownload: null, lineGone: false,
+      componentError: ok || wasModel ? '' : waits ? NO_LINE : error || 'Неизвестная ошибка загрузки',
     });
+    if (waits) this.tryComponentsLater();
     this.refreshComponentStatus();
     this.app.onbDownloadFinished(ok && repo);
     if (ok) {
       this.app.addToast(repo ? `Модель «${this.modelName(repo)}» готова` : 'Компоненты обработки готовы');
       this.refreshModels();
       this.resumeWaitingFiles();
-    } else if (error && (wasModel || !showsComponents(this.app))) {
+    } else if (error && isNews && (wasModel || !showsComponents(this.app))) {
       this.app.addError(`${wasModel ? 'Загрузка модели' : 'Загрузка компонентов'}: ${errorText(error)}`);
     }
   },

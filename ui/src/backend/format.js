@@ -29,6 +29,11 @@ export function pct200(value) {
     : 100;
 }
 
+export const NO_LINE = 'нет интернета — жду связи';
+
+/** Whether a download waits for the internet, be it half-way or before its first byte. */
+export const waitsForLine = ({ componentError, lineGone }) => (componentError ? componentError === NO_LINE : lineGone);
+
 export const basename = (path) => String(path || '').split(/[/\\]/).pop();
 
 export function fmtBytes(bytes) {

@@ -1,8 +1,9 @@
 // Settings, integrations, models, storage, speed, updates and feedback.
-import { errorText, fmtBytes } from './format.js';
+import { NO_LINE, errorText, fmtBytes } from './format.js';
 
 const ANOTHER_DOWNLOAD = 'другая модель уже скачивается';
 const SCAN_RUNS = 'уже идёт';
+const LINE_PAUSE_MS = 15_000;
 const SCREENSHOTS = ['png', 'jpg', 'jpeg', 'webp', 'bmp'];
 
 const list = (value) => (Array.isArray(value) ? value : []);
@@ -76,8 +77,15 @@ export const systemMethods = {
       if (!errorText(error, Infinity).includes(ANOTHER_DOWNLOAD)) this.app.setState({ componentError: errorText(error) });
     }
   },
+  /** The download goes on by itself when the internet is back, unless the user has done something about it. */
+  tryComponentsLater() {
+    clearTimeout(this._componentsTimer);
+    this._componentsTimer = setTimeout(() => {
+      if (this.app.state.componentError === NO_LINE) this.quietly('download_models');
+    }, LINE_PAUSE_MS);
+  },
   downloadModel(repo) {
-    if (this._pendingModelRepo) {
+    if (this._pendingModelRepo || this.app.state.toolDownload) {
       this.app.addInfo('Дождитесь окончания текущей загрузки модели');
       return undefined;
     }

@@ -121,7 +121,8 @@ function editCard(app, edit) {
   if (edit.applied) {
     return html`<p class="applied">${Icon('i-check', 13, 2.4)}Правка применена · ${linkBtn('Отменить', app.undoAiEdit)}</p>`;
   }
-  return html`<section class="result" aria-label=${edit.title}><h3>${edit.title}</h3><p class="small t3">${nbsp(edit.text)}</p><div class="row">${
+  return html`<section class="result" aria-label=${edit.title}><h3>${edit.title}</h3><p class="small t3">${nbsp(edit.text)}</p>${
+    edit.samples.map(([was, willBe], i) => html`<div class="change small" key=${i}><del>${was}</del><ins>${willBe}</ins></div>`)}<div class="row">${
     edit.canApply && btn('Применить', app.applyAiEdit, { kind: 'xs primary' })}${
     btn(edit.canApply ? 'Не надо' : 'Понятно', app.dismissAiEdit, { kind: 'xs' })}</div></section>`;
 }

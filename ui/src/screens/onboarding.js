@@ -75,7 +75,8 @@ function featuresStep(app, v) {
     ${downloadHead(app, v)}
     <div class="box">${v.onbParts.map((part) => (part.key === 'asr' ? modelRow(app, part, v.onbAsr)
       : html`<div class="lrow" key=${part.key}>${partText(part)}</div>`))}</div>
-    ${componentError ? html`<p class="note bad" role="alert">${capFirst(componentError)}</p>` : html`<p class="note">${nbsp(v.onbDeviceLine)}</p>`}`;
+    ${v.onbDl.waits ? html`<p class="note" role="status">Нет интернета — жду связи</p>`
+    : componentError ? html`<p class="note bad" role="alert">${capFirst(componentError)}</p>` : html`<p class="note">${nbsp(v.onbDeviceLine)}</p>`}`;
 }
 
 // ---- permissions ---------------------------------------------------------------------------
@@ -182,7 +183,7 @@ const bigBox = (icon, tone = 'on') => iconBox(icon, { tone: `big ${tone}`, size:
 
 function benchCard(app, v) {
   const { benchRunning, benchNow, benchIndex, benchTotal, benchError, componentError, modelDownloading, modelDownloadProgress } = app.state;
-  if (!v.onbReady && componentError) {
+  if (!v.onbReady && componentError && !v.onbDl.waits) {
     return html`${bigBox('i-alert', 'bad')}<h2>Скачалось не всё</h2><p role="alert">${capFirst(componentError)}</p>
       ${btn('Повторить', app.onbRetry, { kind: 'sm', icon: 'i-rotate' })}`;
   }
@@ -190,7 +191,7 @@ function benchCard(app, v) {
     const now = v.onbParts.find(({ done, pct }) => !done && pct > 0);
     return html`<span class="dlring" role="progressbar" aria-label="Модели скачаны" aria-valuenow=${v.onbTotalPct}>${
       ring(v.onbTotalPct, 64)}<b>${v.onbTotalPct}%</b></span><h2>Скачиваем модели</h2>
-      <p>${now ? `${now.name} — ${now.pct}%` : 'Скоро начнём'}</p>`;
+      <p>${v.onbDl.waits ? 'Нет интернета — жду связи' : now ? `${now.name} — ${now.pct}%` : 'Скоро начнём'}</p>`;
   }
   if (benchRunning) {
     return html`${bigBox(spinner(26))}<h2>Измеряем скорость</h2><div role="status">${

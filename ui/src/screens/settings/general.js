@@ -31,13 +31,13 @@ const UPDATE_BUTTON = {
 };
 
 function versionRow(app) {
-  const { appVersion, updateStage, updateVersion } = app.state;
+  const { appVersion, updateStage, updateVersion, platform } = app.state;
   const coming = ['available', 'downloading'].includes(updateStage) && updateVersion ? ` → v${updateVersion}` : '';
   const { label, icon, disabled } = (UPDATE_BUTTON[updateStage] || UPDATE_BUTTON.idle)(updateVersion);
   return html`<div class="srow top"><div><div class="ttl">Версия приложения</div>
     <button type="button" class="tlink" title="Что нового" style=${{ marginTop: 2 }} onClick=${app.togglePatchnotes}>${
       appVersion ? `v${appVersion}` : 'Что нового'}${coming}</button></div>
-    <div class="ctl">${button(label, app.checkUpdate, { icon, disabled })}</div></div>`;
+    ${platform.updates && html`<div class="ctl">${button(label, app.checkUpdate, { icon, disabled })}</div>`}</div>`;
 }
 
 const intoView = (element) => element?.scrollIntoView({ block: 'center' });
@@ -81,7 +81,7 @@ export function generalPage(app) {
     }))),
     section({}, card(
       versionRow(app),
-      switchRow({ title: 'Обновляться автоматически', on: autoInstall, onClick: app.toggleAutoInstall }),
+      platform.updates && switchRow({ title: 'Обновляться автоматически', on: autoInstall, onClick: app.toggleAutoInstall }),
     )),
   ];
 }
@@ -178,8 +178,10 @@ export const advancedPage = (app) => [
       title: 'Папка данных', text: 'Здесь лежат config.json, speakers.json, история и файлы журнала.',
       control: button('Открыть папку', () => app.backend.openDataDir()),
     }),
+    // One answer for all that nobody needs: a build without statistics still looks for icons.
     switchRow({
-      title: 'Отправлять анонимную статистику', text: 'Если выключить, значки сервисов тоже не будут загружаться из интернета.',
+      title: app.state.platform.statistics ? 'Отправлять анонимную статистику' : 'Загружать значки сервисов',
+      text: app.state.platform.statistics && 'Если выключить, значки сервисов тоже не будут загружаться из интернета.',
       on: app.state.telemetry, onClick: app.toggleTelemetry,
     }),
     app.state.youtubeIn && row({

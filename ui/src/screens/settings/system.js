@@ -95,7 +95,7 @@ const GOOD = 8;
 const FAIR = 1.5;
 
 /** Each model against the recording's own length; the fastest fills its bar. */
-export function benchTable({ backendModels, bench, benchRows, benchRunning, modelDownloading, modelDownloadProgress }) {
+export function benchTable({ backendModels, bench, benchRows, benchRunning, modelDownloading, modelDownloadProgress, toolDownload }) {
   const resultOf = (repo) => benchRows.find((row) => row.repo === repo)
     || (bench?.saved?.rows || []).find((row) => row.repo === repo);
   const models = backendModels.map((entry) => {
@@ -112,7 +112,7 @@ export function benchTable({ backendModels, bench, benchRows, benchRunning, mode
       repo: entry.repo, label: shortLabelFromEntry(entry), width: widthOf(x), markAt, slow: x > 0 && x < 1, tested: x > 0, x,
       value: loading ? `Качаю ${Math.round(modelDownloadProgress || 0)}%` : x > 0 ? benchTime(60 / x) : untested,
       hint: x > 0 ? `${benchTimes(x)}× быстрее записи` : '',
-      offer: !entry.downloaded && !modelDownloading && !benchRunning
+      offer: !entry.downloaded && !modelDownloading && !toolDownload && !benchRunning
         ? `Скачать${entry.size_mb ? ` · ${entry.size_mb} МБ` : ''}` : '',
     };
   });

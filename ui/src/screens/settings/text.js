@@ -11,10 +11,12 @@ import { button, card, choices, listField, percentRing, pills, row, section, swi
 const DEVICES = [['auto', 'Авто'], ['gpu', 'GPU'], ['cpu', 'CPU']];
 
 function modelControl(app, entry) {
-  const { modelDownloading, modelDownloadProgress } = app.state;
-  if (modelDownloading === entry.repo) return percentRing(modelDownloadProgress || 0);
+  const { lineGone, modelDownloading, modelDownloadProgress, toolDownload } = app.state;
+  if (modelDownloading === entry.repo) {
+    return lineGone ? html`<span class="small muted">Жду связи</span>` : percentRing(modelDownloadProgress || 0);
+  }
   // One download at a time; the other rows wait for it.
-  if (modelDownloading) return null;
+  if (modelDownloading || toolDownload) return null;
   const name = shortLabelFromEntry(entry);
   if (!entry.downloaded) return button('Скачать', () => app.downloadModel(entry.repo), { title: `Скачать ${name}` });
   if (entry.active) return null;
