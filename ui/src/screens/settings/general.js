@@ -181,7 +181,8 @@ export const advancedPage = (app) => [
     // One answer for all that nobody needs: a build without statistics still looks for icons.
     switchRow({
       title: app.state.platform.statistics ? 'Отправлять анонимную статистику' : 'Загружать значки сервисов',
-      text: app.state.platform.statistics && 'Если выключить, значки сервисов тоже не будут загружаться из интернета.',
+      text: app.state.platform.statistics ? 'Если выключить, значки сервисов тоже не будут загружаться из интернета.'
+        : 'Из интернета, когда на компьютере их нет.',
       on: app.state.telemetry, onClick: app.toggleTelemetry,
     }),
     app.state.youtubeIn && row({
