@@ -61,6 +61,8 @@ std::optional<std::string> web_service_icon(const std::string& program) {
     std::lock_guard lock(one_at_a_time);
     base::fs::path file = config::data_dir() / "icons" / (domain + ".png");
     if (auto kept = base::read_file(file, kBiggestIcon); kept && !kept->empty()) return data_url(*kept);
+    // Whoever sends no statistics doesn't want those sites to hear of him either.
+    if (!config::is_on(config::load(), "telemetry.enabled", true)) return std::nullopt;
     if (!asked->insert(domain).second) return std::nullopt;
     std::string fetched = fetch_icon(domain);
     if (fetched.empty()) return std::nullopt;

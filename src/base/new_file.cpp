@@ -14,10 +14,14 @@ namespace base {
 
 namespace {
 
-// ".<pid>-<n>.tmp" of another run (only one program works at a time), or an old part with its note.
+bool is_old_part(const fs::path& file) {
+    const std::string name = file.filename();
+    return (name.ends_with(".part") || name.ends_with(".part.json")) && age_of(file) > std::chrono::days(7);
+}
+
+// ".<pid>-<n>.tmp" of another run; only one program works at a time.
 bool is_abandoned(const fs::path& file) {
     const std::string name = file.filename();
-    if (name.ends_with(".part") || name.ends_with(".part.json")) return age_of(file) > std::chrono::days(7);
     if (!name.starts_with('.') || !name.ends_with(".tmp")) return false;
     auto numbers = split(std::string_view(name).substr(1, name.size() - 5), "-");
     auto pid = parse_int<int>(numbers[0]);
@@ -86,11 +90,16 @@ void remove_unfinished_files(const fs::path& folder, int levels) {
     std::error_code problem, ignored;
     for (fs::directory_iterator entry(folder, problem), end; !problem && entry != end;
          entry.increment(problem)) {
-        if (is_abandoned(entry->path()))
+        if (is_abandoned(entry->path()) || is_old_part(entry->path()))
             ::unlink(entry->path().c_str());
         else if (levels > 0 && entry->is_directory(ignored))
             remove_unfinished_files(entry->path(), levels - 1);
     }
+}
+
+void remove_unfinished_copies(const fs::path& folder) {
+    for (const fs::path& file : entries_of(folder))
+        if (is_abandoned(file) && age_of(file) > std::chrono::hours(1)) ::unlink(file.c_str());
 }
 
 }  // namespace base

@@ -34,8 +34,11 @@ private:
 
 fs::path part_path(const fs::path& target);
 
-// What earlier runs were writing when they were killed, in the folder and so many levels below it, and parts
-// that nobody has gone on with for a week.
+// What earlier runs were writing when they were killed, in a folder of the program's own and so many levels
+// below it, and parts that nobody has gone on with for a week.
 void remove_unfinished_files(const fs::path& folder, int levels = 0);
+// The first in a folder of the user's, where other programs have parts of their own, and other accounts and
+// computers may be writing.
+void remove_unfinished_copies(const fs::path& folder);
 
 }  // namespace base

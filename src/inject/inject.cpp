@@ -100,9 +100,11 @@ base::Result<> paste(const Target& target, bool of_selection = false) {
     return {};
 }
 
-base::Result<> lend_clipboard_and_paste(std::string_view text, const std::optional<std::string>& saved,
-                                        const Target& target) {
-    if (auto written = platform::write_clipboard(text); !written) return written;
+// Without a way to give the clipboard back the text stays there.
+base::Result<> paste_text(std::string_view text, const std::function<void()>& give_back,
+                          const Target& target) {
+    if (auto written = give_back ? platform::lend_clipboard(text) : platform::write_clipboard(text); !written)
+        return written;
     // Wayland's terminals have keys of their own for the clipboard, but all paste what is selected by the
     // same ones. So do programs that nobody knows. The others would forget what the user has selected for the
     // text to replace.
@@ -114,9 +116,9 @@ base::Result<> lend_clipboard_and_paste(std::string_view text, const std::option
         if (pasted) wait_until_nobody_asks();
         platform::restore_selection(std::move(selected));
     }
-    if (!saved || *saved == text) return pasted;
+    if (!give_back) return pasted;
     if (pasted) wait_until_nobody_asks();
-    platform::restore_clipboard(*saved);
+    give_back();
     return pasted;
 }
 
@@ -141,13 +143,15 @@ base::Result<> insert_text(std::string_view text, const Target& target) {
     const bool takes_keys = front_takes_keys();
     if (target.terminal && takes_keys) return type(text, target);
     platform::Clipboard clipboard = platform::read_clipboard();
-    if (clipboard.only_text) return lend_clipboard_and_paste(text, clipboard.text, target);
+    if (clipboard.only_text && (!clipboard.text || *clipboard.text == text))
+        return paste_text(text, {}, target);
+    if (clipboard.only_text)
+        return paste_text(
+            text, [&] { platform::restore_clipboard(*clipboard.text); }, target);
     if (takes_keys) return type(text, target);
-    platform::ClipboardContents contents = platform::read_whole_clipboard();
-    auto pasted = lend_clipboard_and_paste(text, std::nullopt, target);
-    if (pasted) wait_until_nobody_asks();
-    platform::restore_clipboard(std::move(contents));
-    return pasted;
+    const platform::ClipboardContents contents = platform::read_whole_clipboard();
+    return paste_text(
+        text, [&] { platform::restore_clipboard(contents); }, target);
 }
 
 base::Result<> insert_dictation(std::string_view text, const Target& target) {

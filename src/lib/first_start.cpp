@@ -40,8 +40,8 @@ void remove_unfinished_writes() {
     base::remove_unfinished_files(config::data_dir(), 2);
     const Json settings = config::load();
     for (const char* key : {"output.kb_folder", "integrations.obsidian.folder", "watch_folder"})
-        base::remove_unfinished_files(config::get_str(settings, key));
-    base::remove_unfinished_files(screenrec::companion_dir(screenrec::recordings_dir(settings) / "any.mp4"));
+        base::remove_unfinished_copies(config::get_str(settings, key));
+    base::remove_unfinished_copies(screenrec::companion_dir(screenrec::recordings_dir(settings) / "any.mp4"));
 }
 
 Traces find_traces() {

@@ -165,14 +165,21 @@ void report(const Run& run, const Progress& progress) {
 
 llm::LlmResult<void> wake_server(const Run& run) {
     const std::string& address = run.endpoint.base_url;
-    if (!run.endpoint.local_server || !llm::is_local_url(address) || ollama::is_up(address, run.cancel()))
-        return {};
-    if (run.cancelled()) return std::unexpected(llm::cancelled_error());
-    report(run, {.phase = "wake", .note = "Запускаю Ollama…", .step = "Запускаю Ollama"});
-    auto running = ollama::ensure_running(address, run.cancel());
-    if (running) return {};
-    if (running.error().cancelled()) return std::unexpected(llm::cancelled_error());
-    return std::unexpected(llm::LlmError{.text = running.error().text});
+    if (!run.endpoint.local_server) return {};
+    if (llm::is_local_url(address) && !ollama::is_up(address, run.cancel())) {
+        if (run.cancelled()) return std::unexpected(llm::cancelled_error());
+        report(run, {.phase = "wake", .note = "Запускаю Ollama…", .step = "Запускаю Ollama"});
+        auto running = ollama::ensure_running(address, run.cancel());
+        if (!running && running.error().cancelled()) return std::unexpected(llm::cancelled_error());
+        if (!running) return std::unexpected(llm::LlmError{.text = running.error().text});
+    }
+    // Whoever has chosen it wants nothing to leave the computer.
+    if (run.endpoint.provider == "ollama" && ollama::is_in_cloud(address, run.model, run.cancel()))
+        return std::unexpected(llm::LlmError{
+            .text = fmt::format("Модель «{}» работает в облаке Ollama, а не на компьютере. Текст туда не "
+                                "отправлен — выберите другую модель",
+                                run.model)});
+    return {};
 }
 
 llm::ChatRequest Run::request(std::vector<llm::ChatMessage> messages, size_t answer_limit) const {

@@ -151,6 +151,7 @@ llm::LlmResult<std::vector<std::string>> list_models(const llm::AiEndpoint& endp
     for (const Json& model : base::json_member(*body, local ? "models" : "data")) {
         const Json& name = base::json_member(model, local ? "name" : "id");
         if (!name.is_string() || (!local && !can_chat(model))) continue;
+        if (endpoint.provider == "ollama" && ollama::is_in_cloud(model)) continue;
         const std::string& full = name.get_ref<const std::string&>();
         names.emplace(local ? ollama::plain_name(full) : full);
     }

@@ -68,10 +68,11 @@ std::string verdict(const Recommended& row, const HwInfo& machine) {
                        needed, room);
 }
 
-// The models of "/api/tags": name without ":latest" → size, in the server's order.
+// The models of "/api/tags" that work there: name without ":latest" → size, in the server's order.
 std::vector<std::pair<std::string, uint64_t>> installed_models(const Json& tags) {
     std::vector<std::pair<std::string, uint64_t>> models;
     for (const Json& model : base::json_member(tags, "models")) {
+        if (is_in_cloud(model)) continue;
         const Json& name = base::json_member(model, "name");
         const Json& size = base::json_member(model, "size");
         if (name.is_string())
@@ -190,6 +191,17 @@ std::string_view plain_name(std::string_view name) {
     constexpr std::string_view suffix = ":latest";
     while (name.ends_with(suffix)) name.remove_suffix(suffix.size());
     return name;
+}
+
+bool is_in_cloud(const Json& model) {
+    return !base::json_string(model, "remote_host").empty();
+}
+
+bool is_in_cloud(std::string_view address, std::string_view model, const base::CancelFlag& cancel) {
+    const Json tags = get_json(address, "/api/tags", seconds(2), cancel).value_or(Json());
+    return std::ranges::any_of(base::json_member(tags, "models"), [&](const Json& row) {
+        return plain_name(base::json_string(row, "name")) == plain_name(model) && is_in_cloud(row);
+    });
 }
 
 std::optional<std::vector<std::string>> installed_names(std::string_view address) {

@@ -26,7 +26,10 @@ std::string base_url();  // of the settings on the disk
 bool is_up(std::string_view address, const base::CancelFlag& cancel = {});
 bool is_installed();
 std::string_view plain_name(std::string_view model);  // "small" and "small:latest" are one model
-// The models that it has, by their plain names; nothing when it's down.
+// Whether the server only passes requests for the model on to its makers. `model` is a row of "/api/tags".
+bool is_in_cloud(const Json& model);
+bool is_in_cloud(std::string_view address, std::string_view model, const base::CancelFlag& cancel = {});
+// The models that work there, by their plain names; nothing when it's down.
 std::optional<std::vector<std::string>> installed_names(std::string_view address);
 
 // Starts a server on this computer that doesn't answer and waits until it does; one start serves all who ask.

@@ -39,6 +39,9 @@ struct Clipboard {
 // Waits up to a second for the program that holds it; what a slower one holds counts as more than text.
 Clipboard read_clipboard();
 base::Result<> write_clipboard(std::string_view text);
+// For a moment: neither this text nor the one that comes back gets into the desktop's list of what was
+// copied.
+base::Result<> lend_clipboard(std::string_view text);
 void restore_clipboard(std::string text);  // writes only while it is still ours
 // The same for all that it holds, by type, where it is lent although it has more than text. Waits up to three
 // seconds.
@@ -46,7 +49,7 @@ using ClipboardContents = std::map<std::string, std::string>;
 ClipboardContents read_whole_clipboard();
 void restore_clipboard(ClipboardContents contents);
 uint64_t clipboard_questions();  // so far, for the text or for its kinds
-// Since the last write_clipboard:
+// Since the last text that was written or lent:
 bool clipboard_is_ours();              // nobody has copied anything
 std::vector<int> clipboard_readers();  // the processes that have fetched the text, 0 for an unknown one
 

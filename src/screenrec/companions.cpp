@@ -42,10 +42,15 @@ fs::path companion_dir(const fs::path& video) {
 }
 
 Result<fs::path> ensure_companion_dir(const fs::path& video) {
-    auto made = base::make_private_folder(companion_dir(video));
+    const fs::path folder = companion_dir(video);
+    auto made = base::make_private_folder(folder);
     if (!made)
         return base::fail_because(made.error(), "служебная папка ролика не создалась: {}", made.error().text);
-    return companion_dir(video);
+    // Several accounts may record into one folder: whoever may write there may write here.
+    std::error_code ignored;
+    const fs::perms rights = fs::status(folder.parent_path(), ignored).permissions();
+    if (!ignored) fs::permissions(folder, rights, ignored);
+    return folder;
 }
 
 CameraCompanions camera_companion_paths(const fs::path& video) {

@@ -15,13 +15,17 @@ namespace {
 
 constexpr std::string_view kVideos[] = {"mp4", "mov", "mkv", "webm"};
 
-void trash_files(const std::vector<fs::path>& files) {
+// False when one of them stays.
+bool trash_files(const std::vector<fs::path>& files) {
+    bool all_gone = true;
     for (const fs::path& file : files) {
         if (!base::is_regular_file(file)) continue;
         auto moved = record_files::move_to_trash(file);
-        if (!moved)
-            base::log_warn("история: {} не ушёл в Корзину: {}", base::path_text(file), moved.error().text);
+        if (moved) continue;
+        base::log_warn("история: {} не ушёл в Корзину: {}", base::path_text(file), moved.error().text);
+        all_gone = false;
     }
+    return all_gone;
 }
 
 Result<> trash_video(const fs::path& video) {
@@ -69,6 +73,13 @@ Result<bool> delete_history_entry(const std::string& key, When created_at, bool 
     std::string video = base::json_string(record, "video");
     if (with_video && !video.empty())
         if (auto gone = trash_video(video); !gone) return base::pass(gone);
+    const bool is_last = std::ranges::none_of(*records, [&](const record_files::Entry& other) {
+        return &other != entry && record_files::same_file_path(other.key, entry->key);
+    });
+    auto remains = [&] { return is_last ? record_files::remains_of(record) : record_files::Remains(); };
+    // Without its record nobody would find the sound again.
+    if (with_video && !trash_files(remains().recorded))
+        return base::fail("Звук не ушёл в Корзину — возможно, на диске нет места. Запись не удалена.");
 
     {
         record_files::HistoryLock lock;  // only now: the trash may take its time
@@ -83,13 +94,7 @@ Result<bool> delete_history_entry(const std::string& key, When created_at, bool 
     base::remove_quietly(record_files::answers_path(entry->file));
     base::remove_quietly(record_files::answers_path(entry->key));  // as earlier versions named it
     remove_own_copy(record_files::own_copy(record, "app_md"));
-    if (std::ranges::any_of(*records, [&](const record_files::Entry& other) {
-            return &other != entry && record_files::same_file_path(other.key, entry->key);
-        }))
-        return true;  // the rest is its, too
-    const record_files::Remains remains = record_files::remains_of(record);
-    std::ranges::for_each(remains.notes, base::remove_quietly);
-    if (with_video) trash_files(remains.recorded);
+    std::ranges::for_each(remains().notes, base::remove_quietly);
     return true;
 }
 

@@ -22,6 +22,7 @@ constexpr int kTileHeight = 90;
 constexpr size_t kStillsInBatch = 12;  // share one run of the converter
 constexpr size_t kBatchesAtOnce = 3;
 constexpr std::chrono::days kKeptFor{7};
+constexpr std::string_view kStemOtherwise = "video";
 
 int tile_width(const ffmpeg::MediaProbe& probe) {
     double width = static_cast<double>(probe.width) * kTileHeight / probe.height;
@@ -109,19 +110,20 @@ Result<> build_strip(const Source& source, uint32_t count, const fs::path& strip
     return made;
 }
 
-Result<fs::path> strip_path(const fs::path& video, uint32_t count) {
+Result<fs::path> strips_folder() {
     auto temporary = base::user_temp_dir();
     if (!temporary) return temporary;
-    return *temporary / "thumbs" / (base::cache_name(video, "video", std::to_string(count)) + ".jpg");
+    return *temporary / "thumbs";
 }
 
 Result<fs::path> cached_strip(const Source& source, uint32_t count) {
-    auto path = strip_path(source.record.source, count);
-    if (!path) return path;
-    const fs::path& strip = *path;
+    auto folder = strips_folder();
+    if (!folder) return folder;
+    fs::path strip =
+        *folder / (base::cache_name(source.record.source, kStemOtherwise, std::to_string(count)) + ".jpg");
     if (base::is_regular_file(strip)) return strip;
 
-    for (const fs::path& entry : base::entries_of(strip.parent_path()))
+    for (const fs::path& entry : base::entries_of(*folder))
         if (base::age_of(entry) > kKeptFor) base::remove_with_contents(entry);
     int64_t started = base::steady_millis();
     if (auto built = build_strip(source, count, strip); !built) return base::pass(built);
@@ -152,8 +154,10 @@ Result<Json> video_thumbs(const std::string& key, uint32_t count) {
 }
 
 void remove_thumbs(const fs::path& video) {
-    for (uint32_t count = 1; count <= kMostStills; ++count)
-        if (auto strip = strip_path(video, count)) base::remove_quietly(*strip);
+    const auto folder = strips_folder();
+    if (!folder) return;
+    for (const fs::path& strip : base::entries_of(*folder))
+        if (base::may_come_from(strip, video, kStemOtherwise)) base::remove_quietly(strip);
 }
 
 }  // namespace video_edit

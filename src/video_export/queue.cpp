@@ -1,6 +1,9 @@
+#include <fcntl.h>
+#include <sys/file.h>
 #include <unistd.h>
 
 #include <algorithm>
+#include <cerrno>
 
 #include "base/disk.h"
 #include "base/files.h"
@@ -32,13 +35,28 @@ void remove_work_folder(const fs::path& folder) {
     base::log_warn("выгрузка: рабочая папка не удалилась");
 }
 
+// Held while an export works: other accounts and computers may record into the same folder.
+constexpr const char* kLockFile = "lock";
+
+base::Fd lock_work_folder(const fs::path& folder) {
+    base::Fd lock(::open((folder / kLockFile).c_str(), O_RDWR | O_CREAT | O_CLOEXEC, 0600));
+    if (lock) ::flock(lock.get(), LOCK_EX);
+    return lock;
+}
+
+bool is_somebodys(const fs::path& folder) {
+    const base::Fd lock(::open((folder / kLockFile).c_str(), O_RDWR | O_CLOEXEC));
+    if (!lock) return errno == EACCES;
+    return ::flock(lock.get(), LOCK_EX | LOCK_NB) != 0 && errno == EWOULDBLOCK;
+}
+
 // What an export of this run has at work may be spared.
 void remove_leftovers(const fs::path& parent, bool spare_ours = false) {
     const std::string ours = fmt::format("{}{}-", kWorkFolderPrefix, ::getpid());
     for (const fs::path& entry : base::entries_of(parent)) {
         const std::string name = entry.filename();
         if (!name.starts_with(kWorkFolderPrefix) || !base::is_folder(entry)) continue;
-        if (spare_ours && name.starts_with(ours)) continue;
+        if ((spare_ours && name.starts_with(ours)) || is_somebodys(entry)) continue;
         base::log_info("выгрузка: убираю брошенные куски прошлой выгрузки");
         remove_unfinished_copy(entry);
         remove_work_folder(entry);
@@ -65,6 +83,7 @@ Rendered carry_out(const Export& work, uint64_t id, const base::CancelFlag& canc
     auto shop = open_workshop(work, id);
     if (!shop) return {base::pass(shop)};
     base::ScopeGuard clear_up([&] { remove_work_folder(shop->folder); });
+    const base::Fd lock = lock_work_folder(shop->folder);
     std::mutex telling;  // picture and sound are made side by side
     auto gate = [&] {
         std::lock_guard lock(telling);

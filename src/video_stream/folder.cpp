@@ -77,7 +77,7 @@ fs::path copies_dir() {
 base::Result<std::string> preview_copy_name(const fs::path& file) {
     if (!shell::is_supported_media(file) || !base::is_regular_file(file))
         return base::fail("поддерживаемый аудио- или видеофайл не найден");
-    return base::cache_name(file, "preview");
+    return base::cache_name(file, kStemOtherwise);
 }
 
 fs::path copy_path(const std::string& name) {

@@ -3,6 +3,7 @@
 #include <cstdint>
 #include <filesystem>
 #include <string>
+#include <string_view>
 
 #include "base/result.h"
 
@@ -13,6 +14,7 @@ namespace video_stream {
 namespace fs = std::filesystem;
 
 inline constexpr const char* kPlaylist = "index.m3u8";  // in a stream's folder; its age is the folder's
+inline constexpr std::string_view kStemOtherwise = "preview";  // in the name of a copy
 
 fs::path copies_dir();
 base::Result<std::string> preview_copy_name(const fs::path& file);

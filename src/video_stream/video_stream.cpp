@@ -2,6 +2,7 @@
 
 #include <cmath>
 
+#include "base/cache.h"
 #include "base/disk.h"
 #include "base/files.h"
 #include "video_stream/copies.h"
@@ -73,10 +74,8 @@ std::vector<fs::path> Playback::in_use() const {
 }
 
 void Playback::remove_copies(const std::string& file) {
-    auto name = preview_copy_name(absolute_path(file));
-    if (!name) return;
     for (const fs::path& entry : base::entries_of(copies_dir())) {
-        if (!entry.filename().native().starts_with(*name + ".")) continue;
+        if (!base::may_come_from(entry, file, kStemOtherwise)) continue;
         parts_->converter.leave(entry);
         base::remove_with_contents(entry);
     }

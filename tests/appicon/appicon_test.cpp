@@ -23,6 +23,8 @@ protected:
 TEST_F(AppIcons, ServicesGiveTheirSiteIconOnceAndAfterTheWizard) {
     write(data / "config.json", "{}");
     EXPECT_EQ(appicon::icon_data_url("zoom.exe"), std::nullopt);
+    write(data / "config.json", R"({"onboarding": {"completed": true}, "telemetry": {"enabled": false}})");
+    EXPECT_EQ(appicon::icon_data_url("discord.exe"), std::nullopt);
     EXPECT_TRUE(server.requests().empty());
     write(data / "config.json", R"({"onboarding": {"completed": true}})");
     server.put("/s2/favicons?domain=zoom.us&sz=128", png(399));  // a placeholder

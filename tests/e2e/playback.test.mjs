@@ -1,6 +1,6 @@
 // Videos in the real window: one that the web view can't play as it is, and one that is played at once.
 import assert from 'node:assert/strict';
-import { readdirSync } from 'node:fs';
+import { existsSync, readdirSync, rmSync } from 'node:fs';
 import { basename, join } from 'node:path';
 import { test } from 'node:test';
 
@@ -43,6 +43,11 @@ test('plays as a stream from any place, and as its copy once there is one', asyn
   assert.equal(await app.call('make_preview', { file }), null);
   const { payload } = await app.event('preview:ready', undefined, PATIENCE);
   assert.deepEqual(await app.call('video_stream_open', { file }), { copy: payload.path });
+
+  const strip = await app.call('video_thumbs', { key: file, count: 3 });
+  rmSync(file);
+  await app.call('delete_history', { key: file, createdAt: null, withVideo: false });
+  assert.deepEqual([copies(), existsSync(strip.path)], [[], false]);
 });
 
 test('sound whose length the web view only guesses plays as a copy, and so does what it refuses', async (t) => {

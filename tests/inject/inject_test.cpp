@@ -211,11 +211,14 @@ TEST(InjectTrouble, AProgramThatAsksAgainAfterAWhileStillGetsTheText) {
     auto inserting = base::Worker<bool>::start(
         "inject", [&] { return inject::insert_text("новое", field.target).has_value(); });
     EXPECT_TRUE(Desktop::wait([] { return !platform::clipboard_readers().empty(); }, kLong));
+    // So managers of the clipboard keep neither the dictated text nor a password that was copied before.
+    EXPECT_EQ(clipboard("x-kde-passwordManagerHint"), "secret");
     Desktop::pause(1500);  // too early for what was copied before
     field.go_on();
     field.expect("новое");
     EXPECT_TRUE(Desktop::wait([&] { return inserting->ended(); }, kLong));
     EXPECT_EQ(clipboard(), "прежнее");
+    EXPECT_EQ(clipboard("x-kde-passwordManagerHint"), "secret");
 }
 
 TEST(InjectTrouble, AClipboardManagerIsNotTheProgramThatWasMeant) {

@@ -1,3 +1,4 @@
+#include "base/disk.h"
 #include "config/config.h"
 #include "lib/arguments.h"
 #include "lib/first_start.h"
@@ -111,4 +112,19 @@ TEST(PromptMigration, MovesTheOwnPromptIntoTheList) {
     Json blank = Json::parse(R"({"ai": {"summary": {"custom": "  "}}})");
     EXPECT_FALSE(lib::migrate_prompts(blank));
     EXPECT_EQ(blank["ai"], Json::parse(R"({"summary": {}, "prompts": [], "prompts_migrated": 2})"));
+}
+
+TEST_F(FirstStart, OfTheUsersFoldersOnlyOwnOldLeftoversAreCleared) {
+    const std::filesystem::path folder = home / "Загрузки";
+    write(data / "config.json", Json{{"watch_folder", folder}}.dump());
+    for (const char* name : {".1-1.tmp", "фильм.mkv.part", "фильм.part.json"}) {
+        write(folder / name, "x");
+        std::filesystem::last_write_time(
+            folder / name, std::filesystem::file_time_type::clock::now() - std::chrono::days(30));
+    }
+    write(folder / ".1-2.tmp", "another account's");
+    lib::remove_unfinished_writes();
+    EXPECT_THAT(base::entries_of(folder),
+                testing::UnorderedElementsAre(folder / ".1-2.tmp", folder / "фильм.mkv.part",
+                                              folder / "фильм.part.json"));
 }

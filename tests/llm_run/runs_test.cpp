@@ -201,6 +201,16 @@ TEST_F(Assistant, FindsOutWhatStandsAtAnOwnAddress) {
     EXPECT_THAT(ollama.whole_requests().back(), HasSubstr(R"("num_ctx":8192)"));
 }
 
+TEST_F(Assistant, NothingGoesToTheCloudThroughTheLocalServer) {
+    use("ollama");
+    server.put("/api/tags",
+               R"({"models":[{"name":"m:latest","remote_host":"https://ollama.com:443"},{"name":"own"}]})");
+    EXPECT_THAT(chat()["error"].get<std::string>(), HasSubstr("работает в облаке Ollama"));
+    EXPECT_THAT(summary()["error"].get<std::string>(), HasSubstr("работает в облаке Ollama"));
+    EXPECT_TRUE(chat_bodies().empty());
+    EXPECT_THAT(llm_run::ai_list_models("ollama", std::nullopt).value(), ElementsAre("own"));
+}
+
 TEST_F(Assistant, KeepsNothingOfARecordThatIsDeletedMeanwhile) {
     Json lines = Json::array();
     for (int i = 0; i < 40; ++i) lines.push_back(line(i, std::string(1000, 'a')));

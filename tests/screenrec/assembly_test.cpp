@@ -125,10 +125,12 @@ TEST_F(Assembling, PutsEverythingOnOneTimeline) {
     EXPECT_NEAR(media::onset_ms(media::sound(video)), 2000, 2);
     EXPECT_NEAR(media::onset_ms(media::sound(clean_mic_path(video))), 2000, 2);
 
-    // The editor finds the sides gone, and asks for them twice.
+    // The editor finds the sides gone, and asks for them twice. Other accounts may record into the folder.
     fs::remove_all(companion_dir(video));
+    fs::permissions(videos, fs::perms::owner_all | fs::perms::group_all);
     auto extract = [&] { EXPECT_TRUE(extract_audio_tracks(video).value_or(std::nullopt)); };
     side_by_side({extract, extract});
+    EXPECT_EQ(fs::status(companion_dir(video)).permissions(), fs::status(videos).permissions());
     EXPECT_NEAR(media::onset_ms(media::sound(track_companion_paths(video).sys)), 5000, 2);
     EXPECT_EQ(media::names_in(companion_dir(video)).size(), 2u);
 }

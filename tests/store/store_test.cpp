@@ -201,15 +201,20 @@ TEST_F(Store, OnlyVideosGoToTheTrash) {
     fs::path video = home / "v.mp4";
     write(video, "x");
     record("2", {{"key", "/b"}, {"video", video}});
+    const fs::path call = record_files::calls_dir() / "a.wav";
+    write(call, "x");
+    record("3", {{"key", call}, {"kind", "call"}});
     fs::remove_all(desktop.folder / "Trash");
     write(desktop.folder / "Trash", "in the way");
     auto deleted = store::delete_history_entry("/b", {}, true);
+    EXPECT_THAT(store::delete_history_entry(call, {}, true).error().text,
+                testing::StartsWith("Звук не ушёл в Корзину"));
     fs::remove(desktop.folder / "Trash");
     ASSERT_FALSE(deleted);
     EXPECT_EQ(deleted.error().text,
               "Ролик не ушёл в Корзину — возможно, он открыт в плеере. Запись не удалена.");
-    EXPECT_TRUE(fs::exists(video));
-    EXPECT_EQ(store::history_total(), 1u);
+    EXPECT_TRUE(fs::exists(video) && fs::exists(call));
+    EXPECT_EQ(store::history_total(), 2u);
 }
 
 }  // namespace

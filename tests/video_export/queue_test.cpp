@@ -1,3 +1,6 @@
+#include <fcntl.h>
+#include <sys/file.h>
+
 #include "base/hash.h"
 #include "config/config.h"
 #include "record_files/exports.h"
@@ -123,6 +126,16 @@ TEST_F(QueueTest, FailureIsNeverCalledDone) {
     EXPECT_THAT(log(), HasSubstr("в out.mp4 кадров 15 вместо 30"));
     EXPECT_THAT(base::entries_of(out), ElementsAre(out / "clip.mp4"));
     EXPECT_EQ(read(out / "clip.mp4"), "the old file");
+}
+
+TEST_F(QueueTest, AccountsThatShareAFolderLeaveEachOthersExportsAlone) {
+    const fs::path theirs = video.parent_path() / ".korvel-export-1-1";
+    write(theirs / "lock", "");
+    const base::Fd held(::open((theirs / "lock").c_str(), O_RDWR | O_CLOEXEC));
+    ASSERT_EQ(::flock(held.get(), LOCK_EX), 0);
+    before_pieces("flock -n lock true && exit 1");  // ours is locked as well
+    EXPECT_EQ(wait_for(start(job()))["state"], "done") << log();
+    EXPECT_EQ(fs::remove_all(theirs), 2u);
 }
 
 TEST_F(QueueTest, PictureEndsWithTheSoundThatFails) {

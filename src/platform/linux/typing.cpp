@@ -154,7 +154,16 @@ int asking_process() {
     return server->process_of(static_cast<xcb_window_t>(GDK_WINDOW_XID(event->selection.requestor)));
 }
 
-void on_asked(GtkClipboard*, GtkSelectionData* answer, guint, gpointer text) {
+// Managers of the clipboard write down what they find there, unless it says that it is a secret.
+constexpr const char* kSecrecy = "x-kde-passwordManagerHint";
+enum Question : guint { kForText, kForSecrecy };
+
+void on_asked(GtkClipboard*, GtkSelectionData* answer, guint question, gpointer text) {
+    if (question == kForSecrecy) {
+        constexpr std::string_view kSecret = "secret";
+        return gtk_selection_data_set(answer, gtk_selection_data_get_target(answer), 8,
+                                      reinterpret_cast<const guchar*>(kSecret.data()), kSecret.size());
+    }
     auto& ours = *static_cast<std::string*>(text);
     gtk_selection_data_set_text(answer, ours.data(), static_cast<int>(ours.size()));
     int reader = asking_process();
@@ -168,11 +177,12 @@ void on_replaced(GtkClipboard*, gpointer text) {
 }
 
 // Fails without a call of `replaced`.
-bool offer_text(GtkClipboard* place, std::string* text, GtkClipboardClearFunc replaced) {
+bool offer_text(GtkClipboard* place, std::string* text, bool lent, GtkClipboardClearFunc replaced) {
     [[maybe_unused]] static const bool listening =
         (gdk_window_add_filter(nullptr, on_server_event, nullptr), true);
     GtkTargetList* list = gtk_target_list_new(nullptr, 0);
-    gtk_target_list_add_text_targets(list, 0);
+    gtk_target_list_add_text_targets(list, kForText);
+    if (lent) gtk_target_list_add(list, gdk_atom_intern_static_string(kSecrecy), 0, kForSecrecy);
     int count = 0;
     GtkTargetEntry* types = gtk_target_table_new_from_list(list, &count);
     bool taken =
@@ -183,13 +193,13 @@ bool offer_text(GtkClipboard* place, std::string* text, GtkClipboardClearFunc re
     return taken;
 }
 
-bool take_clipboard(std::string text) {
+bool take_clipboard(std::string text, bool lent) {
     auto* ours = new std::string(std::move(text));
     {
         std::lock_guard lock(readers_mutex);
         readers.clear();
     }
-    const bool taken = offer_text(clipboard(), ours, on_replaced);
+    const bool taken = offer_text(clipboard(), ours, lent, on_replaced);
     if (taken)
         our_text = ours;
     else
@@ -205,7 +215,7 @@ bool selection_is_ours = false;  // main thread
 
 void take_selection(std::string text) {
     auto* ours = new std::string(std::move(text));
-    selection_is_ours = offer_text(selection(), ours, [](GtkClipboard*, gpointer lent) {
+    selection_is_ours = offer_text(selection(), ours, true, [](GtkClipboard*, gpointer lent) {
         selection_is_ours = false;
         delete static_cast<std::string*>(lent);
     });
@@ -223,18 +233,30 @@ Clipboard read_clipboard() {
     return answer.get();
 }
 
-base::Result<> write_clipboard(std::string_view text) {
+namespace {
+
+base::Result<> put_on_clipboard(std::string_view text, bool lent) {
     auto taken = std::make_shared<std::promise<bool>>();
     auto answer = taken->get_future();
-    post([taken, text = std::string(text)] { taken->set_value(take_clipboard(text)); });
+    post([=, text = std::string(text)] { taken->set_value(take_clipboard(text, lent)); });
     if (answer.wait_for(kMainLoopLimit) != std::future_status::ready || !answer.get())
         return base::fail("буфер обмена не принял текст");
     return {};
 }
 
+}  // namespace
+
+base::Result<> write_clipboard(std::string_view text) {
+    return put_on_clipboard(text, false);
+}
+
+base::Result<> lend_clipboard(std::string_view text) {
+    return put_on_clipboard(text, true);
+}
+
 void restore_clipboard(std::string text) {
     run_on_main_sync([text = std::move(text)] {
-        if (clipboard_is_ours()) take_clipboard(text);
+        if (clipboard_is_ours()) take_clipboard(text, true);  // it may be a password
     });
 }
 

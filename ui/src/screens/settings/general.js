@@ -178,8 +178,12 @@ export const advancedPage = (app) => [
       title: 'Папка данных', text: 'Здесь лежат config.json, speakers.json, история и файлы журнала.',
       control: button('Открыть папку', () => app.backend.openDataDir()),
     }),
-    app.state.platform.statistics && switchRow({
-      title: 'Отправлять анонимную статистику', on: app.state.telemetry, onClick: app.toggleTelemetry,
+    // One answer for all that nobody needs: a build without statistics still looks for icons.
+    switchRow({
+      title: app.state.platform.statistics ? 'Отправлять анонимную статистику' : 'Загружать значки сервисов',
+      text: app.state.platform.statistics ? 'Если выключить, значки сервисов тоже не будут загружаться из интернета.'
+        : 'Из интернета, когда на компьютере их нет.',
+      on: app.state.telemetry, onClick: app.toggleTelemetry,
     }),
     app.state.youtubeIn && row({
       title: 'Вход в YouTube', text: 'Видео по ссылкам скачиваются от вашего имени.',
