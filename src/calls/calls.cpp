@@ -85,12 +85,29 @@ base::Result<> Calls::start(const CallApp& app, bool is_call, std::optional<Vide
 base::Result<> Calls::start_after(std::optional<uint64_t> last, const CallApp& app, Instant first_word) {
     std::lock_guard change(change_mutex_);
     auto running = recording();
-    if (!last || !running || running->number != *last) return begin(app, true, {}, {});
+    if (!last || !running || running->number != *last) {
+        Beginning heard = std::exchange(ahead_, {});
+        if (heard.instant) heard.instant = std::max(first_word, *heard.instant);
+        return begin(app, true, {}, heard);
+    }
     Beginning beginning{std::max(first_word, running->origin), running->ears()};
     end(running);
     // Calls that went on side by side for longer can't be told apart.
     if (services.now() - first_word > Ear::kMemory) beginning.instant = running->stopped_at();
     return begin(app, true, {}, beginning);
+}
+
+void Calls::listen_ahead(bool wanted) {
+    std::lock_guard change(change_mutex_);
+    if (!wanted || is_recording()) {
+        ahead_ = {};
+    } else if (!ahead_.instant) {
+        ahead_.instant = services.now();
+        auto open = [&](audio_in::CaptureSource source) {
+            return Ear::open(services, source, *ahead_.instant).value_or(nullptr);
+        };
+        ahead_.ears = {open({audio_in::CaptureSource::microphone}), open({audio_in::CaptureSource::system})};
+    }
 }
 
 base::Result<> Calls::begin(const CallApp& app, bool is_call, std::optional<VideoOptions> video,

@@ -59,9 +59,11 @@ public:
     ~Calls();  // stops, and waits until all is on the disk
 
     base::Result<> start(const CallApp& app, bool is_call = true, std::optional<VideoOptions> video = {});
-    // The next call in a row. The recording of the last one ends where that call did, and this one begins
-    // with what was said since its first word. Without a number nothing runs.
+    // A call that the detector has noticed begins with what was said since its first word, as far as that was
+    // heard. The recording of the last one, if one runs, ends where that call did.
     base::Result<> start_after(std::optional<uint64_t> last, const CallApp& app, Instant first_word);
+    // While a program may be starting a call that is recorded unasked: hears it already, and writes nothing.
+    void listen_ahead(bool wanted);
     // Doesn't wait for the files. With a number only that recording is meant. False: it wasn't running.
     bool stop(std::optional<uint64_t> number = std::nullopt);
     base::Result<> set_paused(bool paused);
@@ -129,6 +131,7 @@ private:
 
     std::mutex assembly_mutex_;
     std::mutex change_mutex_;   // held through a start, pause or stop, so that their news keep their order
+    Beginning ahead_;           // what is heard of a call that may come; locked by the changes
     mutable std::mutex mutex_;  // of the members below; never held for long
     std::condition_variable finished_;
     bool starting_ = false, saving_ = false;

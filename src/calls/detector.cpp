@@ -35,7 +35,10 @@ void Detector::start() {
 
 std::chrono::milliseconds Detector::check() {
     base::Json settings = config::load();
-    if (!config::is_on(settings, "calls.enabled") || config::is_first_run(settings)) return kPeriod;
+    if (!config::is_on(settings, "calls.enabled") || config::is_first_run(settings)) {
+        calls_.listen_ahead(false);
+        return kPeriod;
+    }
     observe(settings);
     hear_answers(settings);
     follow_recording();
@@ -44,6 +47,7 @@ std::chrono::milliseconds Detector::check() {
     for (ProgramCall* call : undecided()) decide(*call, settings);
     stop_ended();
     publish();
+    listen_ahead(settings);
     const bool may_call = std::ranges::any_of(
         seen_, [](const ProgramCall& call) { return call.selected && call.uses_microphone(); });
     return may_call ? kCallPeriod : kPeriod;
@@ -164,7 +168,7 @@ void Detector::decide(ProgramCall& call, const base::Json& settings) {
     }
     const CallApp& app = call.app;
     const CallRule rule = rule_for_app(settings, app.id);
-    const bool at_start = call.begun() - *first_check_ < kStartWindow;
+    const bool at_start = was_at_start(call);
     const bool unsure = refused_.contains(app.id);
     const bool asks = rule == CallRule::ask || at_start || call.is_tentative() || unsure;
     if (asks && is_newer_offered(call)) return;
@@ -188,6 +192,11 @@ void Detector::decide(ProgramCall& call, const base::Json& settings) {
     record(call, rule);
 }
 
+// It may have begun before the program did.
+bool Detector::was_at_start(const ProgramCall& call) const {
+    return call.begun() - *first_check_ < kStartWindow;
+}
+
 bool Detector::is_newer_offered(const ProgramCall& call) const {
     return std::ranges::any_of(seen_, [&](const ProgramCall& other) {
         return &other != &call && other.is_offered() && other.begun() > call.begun();
@@ -198,6 +207,14 @@ bool Detector::is_newer_offered(const ProgramCall& call) const {
 void Detector::withdraw_other_offers(const ProgramCall& shown) {
     for (ProgramCall& call : seen_)
         if (&call != &shown && call.is_offered()) call.asked = call.decided = false;
+}
+
+// It takes seconds to know that it is a call, and people begin with who they are.
+void Detector::listen_ahead(const base::Json& settings) {
+    calls_.listen_ahead(std::ranges::any_of(seen_, [&](const ProgramCall& call) {
+        return call.may_become_one() && rule_for_app(settings, call.app.id) == CallRule::audio &&
+               !call.answered && !was_at_start(call) && !refused_.contains(call.app.id);
+    }));
 }
 
 void Detector::ask(ProgramCall& call) {

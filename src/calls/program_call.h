@@ -27,7 +27,7 @@ public:
     bool uses_sound() const { return uses_sound_; }
     bool uses_microphone() const { return !microphone_.empty(); }  // or has done so
 
-    Instant begun() const { return begun_; }
+    Instant begun() const { return may_become_one() ? *active_since_ : begun_; }
     Instant first_word() const { return first_word_; }         // the check before: nothing was said earlier
     std::optional<Instant> let_go() const { return let_go_; }  // since then it may be over
     bool is_offered() const { return asked && !answered; }

@@ -129,60 +129,60 @@ const Story kStories[] = {
     {"InAnotherProgram",
      {{kZoom, 0, 20}, {kTelegram, 22, 40}},
      {},
-     {"us.zoom.xos 6-20", "ru.keepcoder.telegram 22-40"}},
-    {"InTheSameProgram", {{kZoom, 0, 20}, {kZoom, 22, 40}}, {}, {"us.zoom.xos 6-20", "us.zoom.xos 22-40"}},
+     {"us.zoom.xos 0-20", "ru.keepcoder.telegram 22-40"}},
+    {"InTheSameProgram", {{kZoom, 0, 20}, {kZoom, 22, 40}}, {}, {"us.zoom.xos 0-20", "us.zoom.xos 22-40"}},
     {"AlsoWhenTheProgramClosesItsOutputLate",
      {{kZoom, 0, 26, 20, 26}, {kZoom, 22, 40}},
      {},
-     {"us.zoom.xos 6-20", "us.zoom.xos 22-40"}},
+     {"us.zoom.xos 0-20", "us.zoom.xos 22-40"}},
     {"WhenTheLastIsAboutToBeGivenUp",
      {{kZoom, 0, 20}, {kTelegram, 34, 60}},
      {},
-     {"us.zoom.xos 6-20", "ru.keepcoder.telegram 34-60"}},
+     {"us.zoom.xos 0-20", "ru.keepcoder.telegram 34-60"}},
     {"TakenBeforeTheLastIsLeft",
      {{kZoom, 0, 20}, {kTelegram, 14, 40}},
      {},
-     {"us.zoom.xos 6-20", "ru.keepcoder.telegram 14-40"}},
+     {"us.zoom.xos 0-20", "ru.keepcoder.telegram 14-40"}},
     {"TakenLongBefore",
      {{kZoom, 0, 100}, {kTelegram, 14, 120}},
      {},
-     {"us.zoom.xos 6-100", "ru.keepcoder.telegram 100-120"}},
+     {"us.zoom.xos 0-100", "ru.keepcoder.telegram 100-120"}},
     {"EachIsAskedAbout",
      {{kTeams, 0, 12}, {kTeams, 14, 26}, {kZoom, 28, 40}, {kTeams, 42, 60}},
      {{8, accept}, {22, decline}},
-     {"com.microsoft.teams2 8-12", "us.zoom.xos 34-40"},
+     {"com.microsoft.teams2 8-12", "us.zoom.xos 28-40"},
      3},
     {"AnOfferComesAgainAfterACallThatCoveredIt",
      {{kTeams, 0, 60}, {kTelegram, 10, 30}},
      {},
-     {"ru.keepcoder.telegram 16-30"},
+     {"ru.keepcoder.telegram 10-30"},
      2},
     {"AndAfterTheOfferOfANewerCall", {{kTeams, 0, 90}, {kSlack, 10, 40}, {kZoom, 85, 90}}, {}, {}, 3},
     {"ButNotWhenItsCallIsOver",
      {{kTeams, 0, 14}, {kTelegram, 10, 26}},
      {},
-     {"ru.keepcoder.telegram 16-26"},
+     {"ru.keepcoder.telegram 10-26"},
      1},
     {"FiveInARow",
      {{kZoom, 0, 20}, {kTeams, 22, 40}, {kTeams, 42, 54}, {kZoom, 56, 76}, {kTeams, 70, 96}},
      {{30, accept}, {50, decline}, {80, accept}},
-     {"us.zoom.xos 6-20", "com.microsoft.teams2 30-40", "us.zoom.xos 62-76", "com.microsoft.teams2 80-96"},
+     {"us.zoom.xos 0-20", "com.microsoft.teams2 30-40", "us.zoom.xos 56-76", "com.microsoft.teams2 80-96"},
      3},
     {"AStopIsForOneCall",
      {{kZoom, 0, 20}, {kZoom, 22, 40}},
      {{10, stop}},
-     {"us.zoom.xos 6-10", "us.zoom.xos 28-40"}},
+     {"us.zoom.xos 0-10", "us.zoom.xos 22-40"}},
     {"APauseIsForOneCall",
      {{kZoom, 0, 20}, {kZoom, 22, 40}},
      {{10, pause_it}},
-     {"us.zoom.xos 6-10", "us.zoom.xos 22-40"}},
-    {"AStopHoldsWhileTheUserIsMuted", {{kZoom, 0, 60, 14, 38}}, {{10, stop}}, {"us.zoom.xos 6-10"}},
-    {"InABrowserThatMayBeTheNextCall", {{kBrowser, 0, 80, 24, 48}}, {{18, stop}}, {"chromium 12-18"}, 1},
-    {"AMutedUserIsLeftOut", {{kZoom, 0, 60, 14, 38}}, {}, {"us.zoom.xos 6-14 38-60"}},
-    {"AlsoWhenHeIsMutedForAMoment", {{kZoom, 0, 40, 14, 18}}, {}, {"us.zoom.xos 6-14 18-40"}},
-    {"AlsoWhenTheMicrophoneIsKept", {{kZoom, 0, 60, 14, 38, true}}, {}, {"us.zoom.xos 6-14 38-60"}},
-    {"AChangedDeviceIsNoEnd", {{kZoom, 0, 20}, {kZoom, 21, 40}}, {}, {"us.zoom.xos 6-40"}},
-    {"MusicInTheBrowserIsNoCall", {{kBrowser, 0, 90, 30, 90}}, {}, {"chromium 12-30"}},
+     {"us.zoom.xos 0-10", "us.zoom.xos 22-40"}},
+    {"AStopHoldsWhileTheUserIsMuted", {{kZoom, 0, 60, 14, 38}}, {{10, stop}}, {"us.zoom.xos 0-10"}},
+    {"InABrowserThatMayBeTheNextCall", {{kBrowser, 0, 80, 24, 48}}, {{18, stop}}, {"chromium 0-18"}, 1},
+    {"AMutedUserIsLeftOut", {{kZoom, 0, 60, 14, 38}}, {}, {"us.zoom.xos 0-14 38-60"}},
+    {"AlsoWhenHeIsMutedForAMoment", {{kZoom, 0, 40, 14, 18}}, {}, {"us.zoom.xos 0-14 18-40"}},
+    {"AlsoWhenTheMicrophoneIsKept", {{kZoom, 0, 60, 14, 38, true}}, {}, {"us.zoom.xos 0-14 38-60"}},
+    {"AChangedDeviceIsNoEnd", {{kZoom, 0, 20}, {kZoom, 21, 40}}, {}, {"us.zoom.xos 0-40"}},
+    {"MusicInTheBrowserIsNoCall", {{kBrowser, 0, 90, 30, 90}}, {}, {"chromium 0-30"}},
 };
 
 class CallsInARow : public Detection, public testing::WithParamInterface<Story> {
@@ -250,6 +250,27 @@ TEST_P(CallsInARow, GiveTheRecordsThatTheUserWants) {
 
 INSTANTIATE_TEST_SUITE_P(Detection, CallsInARow, testing::ValuesIn(kStories),
                          [](const auto& story) { return story.param.name; });
+
+// It may be one that is recorded unasked: then it begins with its first word.
+TEST_F(Detection, OnlyWhatMayBecomeACallIsHeardBeforeItIsKnownForOne) {
+    rule(kZoom, "audio");
+    rule(kTeams, "ask");
+    hold(kTeams);
+    run(4);
+    EXPECT_THAT(captures, IsEmpty());
+    hold(kZoom);
+    run(4);
+    EXPECT_THAT(captures, SizeIs(2));
+    use.programs.clear();
+    run(30);
+    EXPECT_THAT(captures, IsEmpty());
+    hold(kZoom);
+    run(4);
+    set("calls.enabled", false);
+    run(1);
+    EXPECT_THAT(captures, IsEmpty());
+    EXPECT_THAT(sent("call:started"), IsEmpty());
+}
 
 TEST_F(Detection, ARestartOfTheSoundServerAndAnotherHeadsetEndNoCall) {
     rule(kZoom, "audio");
