@@ -1,9 +1,10 @@
+#include "platform/screen.h"
+
 #include "campreview/campreview.h"
 #include "capture/controls.h"
 #include "commands/areas.h"
 #include "config/config.h"
 #include "platform/desktop.h"
-#include "platform/screen.h"
 #include "recwin/recwin.h"
 
 namespace commands {
