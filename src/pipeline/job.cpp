@@ -78,7 +78,7 @@ private:
             events_.log(fmt::format("«{}» ещё записывается — жду, пока файл будет целым",
                                     display_name(queued_.path)));
         });
-        if (cancel_.is_set()) return base::fail_cancelled();
+        if (cancel_.is_set() || was_deleted()) return base::fail_cancelled();
         if (plan_.find_record) {
             if (auto found = find_own_record(state_, queued_.path); !found) return base::pass(found);
             record_ = record_files::record_id(queued_.path);

@@ -94,6 +94,7 @@ test('a deleted record is read no further, and nothing that was made of it stays
 
   const [file] = app.talks;
   await app.transcribe([file]);
+  app.events.length = 0;
   await app.call('enqueue_paths', { paths: [file] });
   await app.event('job:stage', ({ stage }) => stage === 'asr');
   await app.call('delete_history', { key: file, createdAt: null, withVideo: false });
