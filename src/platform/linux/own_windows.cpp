@@ -106,6 +106,7 @@ void OwnWindows::leave_traces() {
 
 // The pixels are older than our look at the windows: those may have moved or gone in between.
 bool OwnWindows::remove_from(uint8_t* pixels, const Box& place) {
+    std::erase_if(unpainted_, [this](Unpainted& part) { return is_painted(part); });
     leave_traces();
     if (std::exchange(changed_, false)) {
         look();
@@ -117,7 +118,6 @@ bool OwnWindows::remove_from(uint8_t* pixels, const Box& place) {
         --trace.frames_left;
     }
     std::erase_if(traces_, [](const Trace& trace) { return trace.frames_left == 0; });
-    std::erase_if(unpainted_, [this](Unpainted& part) { return is_painted(part); });
     return unpainted_.empty();
 }
 
@@ -141,19 +141,22 @@ void OwnWindows::clear(uint8_t* pixels, const Box& place, const Box& part) {
     if (part.is_empty()) return;
     const size_t known = whole_.size();
     if (!read_below(part)) return;
-    size_t equal = 0;
-    for (int y = 0; y < part.height; ++y) {
-        uint8_t* shown =
-            pixels + 4 * (static_cast<ptrdiff_t>(part.y - place.y + y) * place.width + part.x - place.x);
-        const uint8_t* below = pixels_.bytes() + 4 * static_cast<ptrdiff_t>(y) * part.width;
-        equal += equal_pixels(shown, below, static_cast<size_t>(part.width));
-        std::memcpy(shown, below, 4 * static_cast<size_t>(part.width));
-    }
-    const size_t count = static_cast<size_t>(part.width) * static_cast<size_t>(part.height);
+    for (int y = 0; y < part.height; ++y)
+        std::memcpy(
+            pixels + 4 * (static_cast<ptrdiff_t>(part.y - place.y + y) * place.width + part.x - place.x),
+            pixels_.bytes() + 4 * static_cast<ptrdiff_t>(y) * part.width,
+            4 * static_cast<size_t>(part.width));
     const bool covered =
         std::ranges::any_of(ours_, [&](const Window& ours) { return !common(ours.place, part).is_empty(); });
-    if (whole_.size() > known && covered && equal > count / 2)
-        unpainted_.push_back({part, {pixels_.bytes(), pixels_.bytes() + 4 * count}, kPaintFrames});
+    if (whole_.size() > known && covered) note_unpainted(part);
+}
+
+// The pixels read last are what lies below the part, and are the screen's own when nobody has painted them.
+void OwnWindows::note_unpainted(const Box& part) {
+    const size_t count = static_cast<size_t>(part.width) * static_cast<size_t>(part.height);
+    std::vector<uint8_t> below(pixels_.bytes(), pixels_.bytes() + 4 * count);
+    if (pixels_.read(server_.root(), part) && equal_pixels(below.data(), pixels_.bytes(), count) > count / 2)
+        unpainted_.push_back({part, std::move(below), kPaintFrames});
 }
 
 xcb_render_pictformat_t OwnWindows::format_of(xcb_visualid_t wanted) const {

@@ -44,6 +44,7 @@ private:
     xcb_render_pictformat_t format_of(xcb_visualid_t visual) const;  // the name that drawing has for it
     bool read_below(const Box& part);                                // into pixels_
     void draw_below(const Box& part, xcb_pixmap_t picture);
+    void note_unpainted(const Box& part);
     bool is_painted(Unpainted& part);
 
     XServer& server_;
