@@ -80,7 +80,7 @@ class App extends Component {
       [document, 'dragstart', (e) => e.preventDefault()],
       [document, 'mousemove', this.onPanelGlow],
       [document, 'mouseover', this.onNameHover],
-      [document, 'focusin', () => { this._hadFocus = true; }],
+      [document, 'focusin', this.onFocus],
       [document, 'focusout', this.onFieldLeft],
       [document, 'change', this.onFieldLeft],
     ];

@@ -71,8 +71,8 @@ export class Dialog extends Component {
     focusQuietly(elements[e.shiftKey ? elements.length - 1 : 0] || this.root.current);
   }
 
-  render({ label, style, onClick, children }) {
-    return html`<div ref=${this.root} role="dialog" aria-modal="true" aria-label=${label} tabindex="-1"
+  render({ label, describedBy, style, onClick, children }) {
+    return html`<div ref=${this.root} role="dialog" aria-modal="true" aria-label=${label} aria-describedby=${describedBy} tabindex="-1"
       style=${{ outline: 'none', ...style }} onClick=${onClick} onKeyDown=${this.onKeyDown}>${children}</div>`;
   }
 }

@@ -160,11 +160,11 @@ const closeButton = (onClick, label = 'Закрыть') => html`<button type="bu
   onClick=${onClick}>${Icon('i-x', 13, 2.2)}</button>`;
 
 /** A card over the whole frame. Without `onShade` a click beside it does nothing. */
-function modal({ label, level, top, width, cls = '', radius, onClose, onShade }, content) {
+function modal({ label, describedBy, level, top, width, cls = '', radius, onClose, onShade }, content) {
   return html`<div class="modal-shade" style=${{ zIndex: level, paddingTop: top, borderRadius: radius }} onClick=${(e) => {
     e.stopPropagation();
     if (onShade && e.target === e.currentTarget) onShade(e);
-  }}><${Dialog} label=${label} onClose=${onClose} style=${{ width: `min(${width}px, 100% - 48px)`, maxHeight: '100%', display: 'flex' }}
+  }}><${Dialog} label=${label} describedBy=${describedBy} onClose=${onClose} style=${{ width: `min(${width}px, 100% - 48px)`, maxHeight: '100%', display: 'flex' }}
     onClick=${(e) => e.stopPropagation()}><div class=${`modal ${cls}`}>${content}</div><//></div>`;
 }
 
@@ -194,10 +194,10 @@ export function renderConfirm(app, v) {
   if (!v.confirmOpen) return null;
   const input = v.confirmInput;
   return modal({
-    label: v.confirmTitle, level: Z.confirm, top: 140, width: 380, radius: v.frameRadius,
+    label: v.confirmTitle, describedBy: 'confirm-text', level: Z.confirm, top: 140, width: 380, radius: v.frameRadius,
     onClose: app.closeConfirm, onShade: app.closeConfirm,
   }, html`<h2 class="mtitle">${nbsp(v.confirmTitle)}</h2>
-    <p class="mtext">${nbsp(v.confirmText)}</p>
+    <p class="mtext" id="confirm-text">${nbsp(v.confirmText)}</p>
     ${input && html`<input class="input" type="text" maxlength="200" aria-label=${v.confirmTitle} value=${input.value}
       placeholder=${input.placeholder} onFocus=${(e) => e.target.select()} onInput=${app.onConfirmInput}
       onKeyDown=${app.onConfirmInputKey} />`}

@@ -29,7 +29,14 @@ export const navigation = {
   focusShownScreen() {
     const focused = document.activeElement;
     if ((focused !== document.body && !focused?.closest('[hidden]')) || document.querySelector('.popup')) return;
-    (document.querySelector('.wiz h1') || this.screenRef.current)?.focus({ preventScroll: true });
+    const panel = this._focusedPanel?.closest('[hidden]') ? null : this._focusedPanel?.querySelector('[role="tabpanel"]');
+    (document.querySelector('.wiz h1') || (panel?.isConnected && panel) || this.screenRef.current)?.focus({ preventScroll: true });
+  },
+
+  /** A dialog leaves the panel known that it was opened from. */
+  onFocus({ target }) {
+    this._hadFocus = true;
+    if (this.screenRef.current?.contains(target)) this._focusedPanel = target.closest('.side');
   },
 
   goBackFromJob() {

@@ -115,6 +115,9 @@ export const popups = {
 
   // ---- toasts ------------------------------------------------------------------------------
 
+  /** To a screen reader. What a screen shows by itself must be told, too. */
+  say(text) { invokeQuietly('say', { text: sentence(text) }); },
+
   addToast(text, kind = 'ok', action = null, action2 = null) {
     this._toastId = (this._toastId || 0) + 1;
     const id = this._toastId;
@@ -127,7 +130,7 @@ export const popups = {
     };
     const toast = { id, text, kind, action: wrap(action), action2: wrap(action2), leaving: false };
     this.setState(({ toasts }) => ({ toasts: [...toasts, toast].slice(-MAX_TOASTS) }));
-    invokeQuietly('say', { text: sentence(text) });
+    this.say(text);
     setTimeout(() => this.startRemoveToast(id), toastLife(kind, action));
   },
   addError(text, action, action2) { this.addToast(text, 'err', action, action2); },

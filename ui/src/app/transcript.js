@@ -444,14 +444,23 @@ export const transcript = {
   findNext() { this.findStep(1); },
   findPrev() { this.findStep(-1); },
 
-  findReveal() {
+  /** The line of the match that one stands at. */
+  foundLine() {
     const matches = this.findActiveMatches();
-    if (matches.length) this.flashLine(matches[clamp(this.state.findIndex || 0, 0, matches.length - 1)].line);
+    return matches[clamp(this.state.findIndex || 0, 0, matches.length - 1)]?.line;
   },
 
+  findReveal() {
+    const line = this.foundLine();
+    if (line !== undefined) this.flashLine(line);
+  },
+
+  /** Leads to the found words, where they can be heard and corrected. */
   closeFind() {
+    const line = this.foundLine();
     this.setState({ findQuery: '', findIndex: 0 });
     this.findInputRef.current?.blur();
+    if (line !== undefined) this.textView?.focusLine(line);
   },
 
   focusFind(field = this.findInputRef.current) {

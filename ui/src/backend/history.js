@@ -33,6 +33,7 @@ export const historyMethods = {
     this.app.updateJob(key, (row) => ({ ...doneRow(row, payload), countWaits: false }));
     this.app.onHistorySaved(key, createdAt);
     if (before.countWaits) this.app.takeNumSpeakers(key, isCorrected(before));
+    this.app.say(`Готово: ${before.name || payload.name || basename(key)}`);
   },
 
   /** Says which file failed, unless its own screen stands open and says why. */
@@ -40,7 +41,9 @@ export const historyMethods = {
     await this.app.stateApplied();
     const row = this.app.findJob(key);
     const isShown = this.app.state.screen === 'job' && row === this.app.activeJob() && row?.aiMode !== 'video';
-    if (!isShown) this.app.addError(`${row ? `«${row.name}»: ` : ''}${errorText(message)}`);
+    const text = `${row ? `«${row.name}»: ` : ''}${errorText(message)}`;
+    if (isShown) this.app.say(text);
+    else this.app.addError(text);
   },
 
   /** The row of a job that was called off: its record comes back as saved, a row without one goes. */

@@ -39,13 +39,14 @@ const formatList = ({ options, extra, folder }) => html`<div class="pop" onClick
 
 function exportButton({ format, onExport }, off = false) {
   const state = { class: 'btn sm primary', 'aria-disabled': off || undefined };
-  return html`<div class=${classes('ve-split', format && 'two')}><button type="button" ...${state} onClick=${off ? undefined : onExport}>${
+  return html`<div class=${classes('ve-split', format && 'two')} key="export"><button type="button" ...${state} onClick=${off ? undefined : onExport}>${
     !off && Icon('i-upload', 15)}Выгрузить</button>${format && html`<button type="button" ...${state} aria-label=${`Формат выгрузки: ${format.label}`}
     aria-expanded=${!!format.open && !off} onClick=${off ? undefined : own(format.onToggle)}>${format.label}${
     Icon(format.open ? 'i-chevup' : 'i-chevd', 13, 2.4)}</button>${format.open && !off && formatList(format)}`}</div>`;
 }
 
-const progress = (pct, { onCancel }) => html`<div class="going">${
+// The keys keep the focus from the pressed button to the one that cancels, where a second press would end the export.
+const progress = (pct, { onCancel }) => html`<div class="going" key="going">${
   progressBar(pct, { role: 'progressbar', 'aria-label': 'Выгрузка', 'aria-valuenow': pct })}${link('Отменить', onCancel)}</div>`;
 
 function running(o) {

@@ -97,7 +97,7 @@ function tabbed(app, v) {
   return html`<div class="tabs"><div role="tablist" aria-label="Панель записи" onKeyDown=${chooseByArrows}>${v.jobTabs.map((tab) => html`<button
       type="button" role="tab" key=${tab.key} id=${`tab-${tab.key}`} class=${tab.on ? 'on' : ''} aria-selected=${tab.on} tabIndex=${tab.on ? 0 : -1}
       aria-controls=${tab.on ? 'tab-body' : undefined} disabled=${tab.disabled} onClick=${tab.onClick}>${tab.label}</button>`)}</div>${closePanel(app)}</div>
-    <div class=${`sbody ${cls}`} id="tab-body" role="tabpanel" aria-labelledby=${`tab-${active.key}`}
+    <div class=${`sbody ${cls}`} id="tab-body" role="tabpanel" tabIndex="-1" aria-labelledby=${`tab-${active.key}`}
       key=${`${active.key} ${app.state.openings}`} onScroll=${app.onAiScroll}><h2 class="sr">${active.label}</h2>${body(app, v)}</div>
     ${footer && html`<div class="sfoot">${footer}</div>`}`;
 }

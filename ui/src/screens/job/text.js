@@ -115,9 +115,11 @@ class Part extends Component {
       aria-haspopup="true" aria-label=${`Спикер: ${label}`}>${shown || label}</button>`;
   }
 
-  time(index) {
+  /** `words`: the element with what one would listen to, where arrows lead past it from button to button. */
+  time(index, words) {
     const { lines } = this.props;
-    return html`<button type="button" class="tm" data-line=${index} tabIndex="-1" aria-label=${`Слушать с ${lines[index].time}`}>${
+    return html`<button type="button" class="tm" data-line=${index} tabIndex="-1" aria-label=${`Слушать с ${lines[index].time}`}
+      aria-describedby=${words}>${
       lines[index].time}</button>`;
   }
 
@@ -138,7 +140,7 @@ class Part extends Component {
       return html`<div class=${begins ? 'run' : 'run on'} key=${run[0]} style=${{ '--c': this.hue(run[0]) }}>
         ${begins && speakers.length > 0 && this.name(run[0], 'who')}
         ${run.map((i) => html`<div class=${isLit(i, this.props) ? 'ln now' : 'ln'} key=${i} data-idx=${i}
-          style=${this.props.drag ? { '--c': this.hue(i) } : undefined}>${this.time(i)}<span>${
+          style=${this.props.drag ? { '--c': this.hue(i) } : undefined}>${this.time(i, `words-${i}`)}<span id=${`words-${i}`}>${
           marked(lines[i].text, this.found(i), current)}</span>${writes && i === lines.length - 1 && html`<i class="caret"></i>`}</div>`)}
       </div>`;
     });
@@ -392,6 +394,9 @@ export class RecordText extends Component {
     const index = line ?? this.props.app.firstRowWhere((row, top) => row.top >= top)?.dataset.idx;
     if (index !== undefined) this.correct(Number(index));
   }
+
+  /** From a line's time arrows, Enter and F2 go on. */
+  focusLine(index) { this.controls(index).find((control) => control.classList.contains('tm'))?.focus({ preventScroll: true }); }
 
   openMenuAt(index) {
     const name = this.controls(index).find((control) => !control.isContentEditable && !control.classList.contains('tm'));

@@ -52,6 +52,6 @@ export function videoPanel(app, { video: { panel, footer } }) {
     <div class="ve-tabs"><div role="tablist" inert=${inert}>${panel.tabs.map(({ key, label, icon, on, onClick }) => html`<button type="button" role="tab"
       key=${key} class=${on ? 'on' : ''} aria-selected=${on} onClick=${onClick}>${Icon(icon, 18)}${label}</button>`)}</div>${
   iconButton('Закрыть панель', 'i-x', app.closeJobSidebar, { cls: 'only-narrow' })}</div>
-    <div class="sbody ve-stack" role="tabpanel" key=${panel.page} inert=${inert}>${panel.groups.map((one) => group(app.videoEd, one))}</div>
+    <div class="sbody ve-stack" role="tabpanel" tabIndex="-1" aria-label=${panel.tabs.find(({ on }) => on)?.label} key=${panel.page} inert=${inert}>${panel.groups.map((one) => group(app.videoEd, one))}</div>
     <div class="sfoot" inert=${panel.cropping || undefined}>${exportFooter({ ...footer, format: { ...footer.format, extra: formatChoices(footer.format.choices) } })}</div></aside>`;
 }
