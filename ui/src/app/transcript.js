@@ -1,6 +1,7 @@
 // Reading and editing a transcript: speakers, lines, find, and following the text or the playhead.
 import { mmss0 } from '../backend/format.js';
 import { isRunning } from '../backend/rows.js';
+import { focusQuietly } from '../dialog.js';
 import { SPEAKER_COLORS } from '../styles.js';
 import { fold } from '../util.js';
 import { plural } from '../vals-format.js';
@@ -359,13 +360,18 @@ export const transcript = {
     });
   },
 
+  /** The panel lies over what had the focus, so it takes it, and gives it back. */
   toggleJobSidebar(e) {
     this.stop(e);
-    this.setState((state) => ({ jobSidebarOpen: !state.jobSidebarOpen }));
+    if (this.state.jobSidebarOpen) this.closeJobSidebar();
+    else this.setState({ jobSidebarOpen: true }, () => focusQuietly(this.inJob('.side [aria-selected="true"]') || this.inJob('.side button')));
   },
   closeJobSidebar() {
-    this.setState({ jobSidebarOpen: false });
+    this.setState({ jobSidebarOpen: false }, () => {
+      if (document.activeElement.closest('.side')) focusQuietly(this.inJob('.only-narrow[aria-expanded]'));
+    });
   },
+  inJob(selector) { return this.screenRef.current.querySelector(`.job ${selector}`); },
 
   // ---- taking the text away ----------------------------------------------------------------
 
