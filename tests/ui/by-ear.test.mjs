@@ -1,6 +1,7 @@
 // The main window without a mouse and without a look at it: where the focus goes, and what a screen reader hears.
 import assert from 'node:assert/strict';
 import test from 'node:test';
+import { resize } from './app-page.mjs';
 import { record } from './job-page.mjs';
 import { openSettings } from './settings-page.mjs';
 
@@ -41,5 +42,36 @@ test('the focus stays on a named screen, buttons name what they act on, rows of 
     return !before.isConnected;
   }, state);
   assert.deepEqual([await change({ callsRecording: true }), await change({ callsElapsed: 7 }), await change({ callsPaused: true })], [true, false, true]);
+  assert.deepEqual(problems, []);
+});
+
+test('a search ends at the found line, which is read out as questions and news are, and a panel over the text has the focus', async (t) => {
+  const key = '/m/Планёрка.wav';
+  const { page, problems, close } = await openSettings({ history_page: { items: [record({ title: 'Планёрка', key, file: key })], total: 1, nextCursor: null } });
+  t.after(close);
+  const press = (name) => page.getByRole('button', { name, exact: true }).press('Enter');
+  const focused = (name) => page.waitForFunction((wanted) => (document.activeElement.ariaLabel || document.activeElement.textContent) === wanted, name);
+  const description = () => page.evaluate(() => document.getElementById(document.activeElement.closest('[aria-describedby]')
+    .getAttribute('aria-describedby')).textContent);
+
+  await press('История');
+  await press('Планёрка');
+  await page.keyboard.press('Control+f');
+  await page.keyboard.type('радиус сокращаем');
+  await page.keyboard.press('Escape');
+  await focused('Слушать с 01:04');
+  assert.match(await description(), /Радиус сокращаем сегодня/);
+  await press('Разделить заново');
+  await focused('Отмена');
+  assert.match(await description(), /правки пропадут/);
+  await page.keyboard.press('Escape');
+  await page.evaluate((file) => fake.emit('job:done', { key: file, file, names: [], utterances: [{ start: 0, end: 1, text: 'Да.' }] }), key);
+  await page.waitForFunction(() => fake.named('say').some(({ text }) => text.startsWith('Готово: Планёрка')));
+
+  await resize(page, 900, 700);
+  await press('Панель записи');
+  await focused('Спикеры');
+  await page.keyboard.press('Escape');
+  await focused('Панель записи');
   assert.deepEqual(problems, []);
 });

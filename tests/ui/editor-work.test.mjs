@@ -302,8 +302,9 @@ test('an export goes from the dialog to its end, whatever order its events come 
   assert.match(await footer(page), /^Выгрузить/);
 
   await page.evaluate(() => { fake.chosen = '/d/ролик.mp4'; });
-  await page.click('.ve-export button:has-text("Выгрузить")');
+  await page.press('.ve-export button:has-text("Выгрузить")', 'Enter');
   await untilFooter(page, 'Ждёт: идёт другая выгрузка');
+  await page.waitForFunction(() => document.activeElement.role === 'tabpanel'); // another Enter cancels nothing
   const [{ job }, ...more] = await sent(page, 'video_export_start');
   assert.deepEqual([more, job.key, job.dest_path, job.backdrop_png, job.mask_png], [[], KEY, '/d/ролик.mp4', null, null]);
   assert.deepEqual([job.spot.runs.map((run) => run.at(-1)), job.spot.masks.length], [[0, -1, 0], 1]);
