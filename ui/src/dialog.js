@@ -4,7 +4,7 @@ import { Component, createRef, html } from './util.js';
 const FOCUSABLE = ['button:not(:disabled)', 'input:not(:disabled)', 'textarea:not(:disabled)',
   'select:not(:disabled)', '[href]', '[tabindex="0"]', '[contenteditable="true"]'].join(',');
 
-const isReachable = (element) => !element.closest('[inert]')
+export const isReachable = (element) => !element.closest('[inert]')
   && element.getClientRects().length > 0
   && getComputedStyle(element).visibility !== 'hidden';
 

@@ -1,4 +1,5 @@
 // Which screen is open, where "back" leads, and the window's buttons.
+import { focusQuietly, isReachable } from '../dialog.js';
 import { invoke } from '../native.js';
 
 export const navigation = {
@@ -29,8 +30,8 @@ export const navigation = {
   focusShownScreen() {
     const focused = document.activeElement;
     if ((focused !== document.body && !focused?.closest('[hidden]')) || document.querySelector('.popup')) return;
-    const panel = this._focusedPanel?.closest('[hidden]') ? null : this._focusedPanel?.querySelector('[role="tabpanel"]');
-    (document.querySelector('.wiz h1') || (panel?.isConnected && panel) || this.screenRef.current)?.focus({ preventScroll: true });
+    const panel = this._focusedPanel?.querySelector('[role="tabpanel"]');
+    focusQuietly(document.querySelector('.wiz h1') || (panel && isReachable(panel) ? panel : this.screenRef.current));
   },
 
   /** A dialog leaves the panel known that it was opened from. */
