@@ -204,9 +204,9 @@ TEST(InjectDictation, AnotherWindowInBetweenOrAnotherLayoutTakesNoSpaceAway) {
     dictate(letter, "Раз.");
     dictate(notes, "Заметка.");
     Desktop::act("key Return");
-    Desktop::act("key Caps_Lock");
     dictate(letter, "Два.");
     Desktop::act("key ctrl+s");
+    Desktop::act("key Caps_Lock");
     dictate(letter, "Три.");
     letter.expect("Раз. Два. Три.");
     dictate(notes, "Другая.");
