@@ -6,8 +6,8 @@
 #include <X11/extensions/XInput2.h>
 #include <X11/extensions/XTest.h>
 #include <X11/keysym.h>
-#include <gdk/gdk.h>
 #include <glib-unix.h>
+#include <glib.h>
 
 #include <algorithm>
 #include <array>
