@@ -47,6 +47,7 @@ class Capture {
 public:
     virtual ~Capture() = default;
     virtual Instant started() const = 0;
+    virtual double seconds_unplugged() const { return 0; }  // since the last microphone has gone
     // Waits until the sink has all that was heard up to now, the last block filled up with zeros. An error:
     // the sink threw.
     virtual base::Result<> stop_and_join() = 0;

@@ -1,4 +1,5 @@
 #include <algorithm>
+#include <atomic>
 #include <cmath>
 
 #include "audio_in/audio_in.h"
@@ -32,6 +33,7 @@ public:
     }
 
     Instant started() const override { return started_; }
+    double seconds_unplugged() const override { return unplugged_; }
 
     base::Result<> stop_and_join() override {
         stream_.reset();
@@ -69,6 +71,10 @@ private:
 
     void take(const platform::SoundBlock& sound) {
         note_device(sound.microphone);
+        const bool is_unplugged =
+            config_.source.kind == CaptureSource::microphone && sound.microphone.empty();
+        const size_t frames = sound.samples.size() / config_.channels;
+        unplugged_ = is_unplugged ? unplugged_ + static_cast<double>(frames) / config_.sample_rate : 0;
         for (auto rest = sound.samples; !rest.empty();) {
             auto part = rest.first(std::min(rest.size(), block_size() - block_.size()));
             block_.reserve(block_size());
@@ -105,6 +111,7 @@ private:
     const Instant started_;
     std::vector<float> block_;  // these two belong to the stream's thread while it runs
     std::string device_;
+    std::atomic<double> unplugged_ = 0;
     base::Channel<std::vector<float>> blocks_;
     CaptureSink sink_;      // until its thread takes it
     bool crashed_ = false;  // read after the join

@@ -21,6 +21,7 @@ using base::kSpeechRate;
 constexpr size_t kShortestSpeech = 5'600, kLongestKept = 300 * kSpeechRate;
 constexpr size_t kGuessEvery = 11'200, kShortestGuess = 8'000, kLongestGuess = 12 * kSpeechRate;
 
+constexpr double kLongestUnplugged = 5;  // seconds; a headset that changes its profile is away for less
 constexpr double kLongestWholePass = 8;  // seconds that the user is asked to wait for it
 constexpr const char* kNothingHeard = "Ничего не услышал";
 
@@ -88,7 +89,8 @@ void Session::run() {
     while (auto block = blocks_.receive()) {
         take(*block);
         if (reached_limit()) break;
-        if (stopped_) continue;  // the final pass may make these phrases needless
+        if (!stopped_ && is_unplugged()) stop();  // what is still waiting was heard before
+        if (stopped_) continue;                   // the final pass may make these phrases needless
         if (phrases_.empty())
             guess();
         else
@@ -107,6 +109,13 @@ bool Session::reached_limit() const {
     }
     if (static_cast<double>(now_ - last_speech_) < options_.idle_stop_sec * kSpeechRate) return false;
     base::log_info("диктовка: закрыл сессию после {:.0f} с тишины", options_.idle_stop_sec);
+    return true;
+}
+
+bool Session::is_unplugged() {
+    std::lock_guard lock(capture_mutex_);
+    if (!capture_ || capture_->seconds_unplugged() < kLongestUnplugged) return false;
+    base::log_warn("диктовка: микрофон отключён — заканчиваю");
     return true;
 }
 

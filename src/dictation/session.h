@@ -53,6 +53,7 @@ private:
     using Samples = std::vector<float>;
 
     bool reached_limit() const;
+    bool is_unplugged();
     void take(const Samples& block);
     void keep_speech(const Samples& phrase);
     void recognise_phrases();

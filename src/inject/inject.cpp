@@ -1,6 +1,7 @@
 #include "inject/inject.h"
 
 #include <algorithm>
+#include <map>
 
 #include "base/text.h"
 #include "base/threads.h"
@@ -155,24 +156,30 @@ base::Result<> insert_text(std::string_view text, const Target& target) {
 }
 
 base::Result<> insert_dictation(std::string_view text, const Target& target) {
-    static struct {
-        uint64_t window = 0, actions = 0;  // without a window nothing can follow
+    struct Insertion {
+        int pid;
         std::string end;
-    } last;
+    };
+    static std::map<uint64_t, Insertion> last;  // by window: users dictate into several in turn
     auto window = platform::front_window();
     // Nobody sees what the user does in a Wayland window, but many programs tell what stands before the
     // cursor.
-    auto cursor_is_there = [&] {
-        if (window->takes_keys) return last.actions == platform::user_actions();
-        return platform::text_before_cursor(kEndLength).value_or("").ends_with(last.end);
+    auto cursor_stands_behind = [&](const Insertion& before) {
+        if (before.pid != window->pid) return false;  // the numbers of windows are used again
+        if (window->takes_keys) return platform::cursor_has_stayed(window->id);
+        return platform::text_before_cursor(kEndLength).value_or("").ends_with(before.end);
     };
-    const bool goes_on = window && window->id == last.window && cursor_is_there();
+    const auto before = last.find(window ? window->id : 0);
+    const bool goes_on = before != last.end() && cursor_stands_behind(before->second);
     const bool is_apart =
         text.empty() || text.starts_with("…") || std::string_view(" \n.,!?:;)").contains(text.front());
     auto inserted = insert_text(goes_on && !is_apart ? fmt::format(" {}", text) : std::string(text), target);
-    last = {};
-    if (inserted && window && !text.ends_with(' ') && !text.ends_with('\n'))
-        last = {window->id, platform::user_actions(), end_of(text)};
+    if (!window) return inserted;
+    last.erase(window->id);
+    if (inserted && !text.ends_with(' ') && !text.ends_with('\n')) {
+        last[window->id] = {window->pid, end_of(text)};
+        platform::watch_cursor(window->id);
+    }
     return inserted;
 }
 

@@ -35,9 +35,10 @@ bool switch_the_layout(uint32_t modifiers);
 // Called on the main thread when such a desktop, or its user, has decided about shortcuts or about typing.
 void set_decision_handler(std::function<void()> handler);
 
-// How often the user has pressed a key or a mouse button that can have moved the cursor of the program in
-// front. Keys that are pressed for the user count, too; shortcuts and clicks on our own windows don't.
-uint64_t user_actions();
+// Whether the cursor of an X11 window is where it was when the watch began: nobody has clicked there or
+// pressed a key that can have moved it. Keys that are pressed for the user count, too; shortcuts don't.
+void watch_cursor(uint64_t window);
+bool cursor_has_stayed(uint64_t window);
 
 // Whichever window has the keyboard; the key isn't taken from it. From any thread.
 bool escape_is_down();

@@ -41,7 +41,9 @@ protected:
         handler = std::move(take);
         return std::unique_ptr<platform::SoundStream>(std::make_unique<Stream>(streams));
     }
-    void hear(float value, size_t samples) { handler({std::vector<float>(samples, value), {}}); }
+    void hear(float value, size_t samples, std::string_view microphone = "") {
+        handler({std::vector<float>(samples, value), {}, microphone});
+    }
 
     std::function<void()> while_opening = [] {};
     platform::SoundHandler handler;
@@ -66,6 +68,15 @@ TEST_F(Capturing, APinnedMicrophoneThatIsGoneGivesWayToTheDefaultOne) {
     auto capture = start_capture({}, [](auto) {});
     EXPECT_TRUE(capture);
     EXPECT_EQ(streams, 1);
+}
+
+TEST_F(Capturing, ItTellsForHowLongThereHasBeenNoMicrophone) {
+    auto capture = start_capture({}, [](auto) {});
+    ASSERT_TRUE(capture);
+    for (int second = 0; second < 3; ++second) hear(0, 16'000);
+    EXPECT_EQ((*capture)->seconds_unplugged(), 3);
+    hear(0, 16'000, "headset");
+    EXPECT_EQ((*capture)->seconds_unplugged(), 0);
 }
 
 TEST_F(Capturing, AMonitorReportsPeaksAndNeverOutlivesItsStop) {

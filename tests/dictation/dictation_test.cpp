@@ -78,6 +78,7 @@ protected:
     struct Microphone : audio_in::Capture {
         explicit Microphone(Dictating& own) : scene(own) {}
         audio_in::Instant started() const override { return {}; }
+        double seconds_unplugged() const override { return scene.unplugged; }
         base::Result<> stop_and_join() override {
             std::lock_guard lock(scene.mutex);
             scene.sink = nullptr;
@@ -146,6 +147,7 @@ protected:
     std::atomic<int> requests = 0, failures = 0;
     std::atomic<size_t> most_words = 100;  // of more it forgets all but the first
     std::atomic<float> factor = 0.1f;
+    std::atomic<double> unplugged = 0;
     base::Result<inject::Target> target = inject::Target{.pid = 7, .name = "Редактор", .id = "editor"};
     std::recursive_mutex mutex;
     audio_in::CaptureSink sink;
@@ -323,6 +325,15 @@ TEST_F(Dictating, EndsByItselfAtItsLimitsAndTheNextPressStartsAnew) {
         ASSERT_TRUE(eventually([&] { return !dictation.running(); }));
     }
     EXPECT_EQ(inserted, Texts(2, "Раз два"));
+}
+
+TEST_F(Dictating, WithoutAnyMicrophoneLeftItEndsAndDeliversWhatWasSaid) {
+    press();
+    say("раз");
+    unplugged = 5;
+    hear(0.1);
+    ASSERT_TRUE(eventually([&] { return !dictation.running(); }));
+    EXPECT_EQ(inserted, Texts{"Раз"});
 }
 
 TEST(LevelMeter, AVoiceLiftsItsBandsAndSilenceNone) {

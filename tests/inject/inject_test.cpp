@@ -194,6 +194,26 @@ TEST(InjectDictation, OneAfterTheOtherIsSetOffByASpace) {
     field.expect("\nНовая строка.\nЕщё одна.");
 }
 
+TEST(InjectDictation, AnotherWindowInBetweenOrAnotherLayoutTakesNoSpaceAway) {
+    Desktop::run("setxkbmap", "-layout us,ru -option grp:caps_toggle");
+    Field letter("gtk"), notes("gtk");
+    auto dictate = [](const Field& field, const std::string& text) {
+        Desktop::act("windowactivate --sync " + std::to_string(field.target.window));
+        EXPECT_TRUE(off_main([&] { return inject::insert_dictation(text, field.target); }));
+    };
+    dictate(letter, "Раз.");
+    dictate(notes, "Заметка.");
+    Desktop::act("key Return");
+    dictate(letter, "Два.");
+    Desktop::act("key ctrl+s");
+    Desktop::act("key Caps_Lock");
+    dictate(letter, "Три.");
+    letter.expect("Раз. Два. Три.");
+    dictate(notes, "Другая.");
+    notes.expect("Заметка.\nДругая.");
+    Desktop::run("setxkbmap", "-layout us -option");
+}
+
 TEST(InjectTrouble, ASlowProgramStillGetsTheTextAndNotWhatWasCopiedBefore) {
     Field field("gtk");
     auto owner = copy("прежнее");

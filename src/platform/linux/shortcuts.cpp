@@ -2,20 +2,23 @@
 
 #include <X11/XKBlib.h>
 #include <X11/Xlib.h>
+#include <X11/Xutil.h>
 #include <X11/extensions/XInput2.h>
 #include <X11/extensions/XTest.h>
 #include <X11/keysym.h>
-#include <gdk/gdk.h>
 #include <glib-unix.h>
+#include <glib.h>
 
 #include <algorithm>
 #include <array>
 #include <atomic>
+#include <bitset>
 #include <cstring>
 #include <map>
 #include <memory>
 #include <mutex>
 #include <optional>
+#include <set>
 #include <string_view>
 #include <utility>
 #include <vector>
@@ -79,9 +82,10 @@ struct Keyboard {
     Display* display = nullptr;
     Window root = 0;
     unsigned num_lock = 0, alt = 0, super = 0;
-    uint64_t actions = 0;
+    std::set<xcb_window_t> watched{};           // until their cursors may have moved
     int input_events = 0;                       // the number of the extension that tells of all keys
     std::array<unsigned, 256> modifier_keys{};  // what each key is on the keyboard, whatever it does
+    std::bitset<256> down{};                    // of these, by the events so far
     std::vector<Grab> grabs;
     ShortcutHandler handler;
     guint held_check = 0;
@@ -171,17 +175,42 @@ unsigned held_modifiers() {
     return held;
 }
 
-bool is_shortcut(size_t key) {
-    auto& grabs = keyboard().grabs;
-    return std::ranges::count(grabs, key, &Grab::key) > 0 &&
-           std::ranges::any_of(grabs, [key, held = held_modifiers()](const Grab& grab) {
-               return grab.key == key && (grab.held || grab.modifiers == held);
-           });
+bool is_shortcut(size_t key, unsigned held) {
+    return std::ranges::any_of(keyboard().grabs, [&](const Grab& grab) {
+        return grab.key == key && (grab.held || grab.modifiers == held);
+    });
 }
 
-bool pointer_is_over_us() {
-    GdkDevice* pointer = gdk_seat_get_pointer(gdk_display_get_default_seat(gdk_display_get_default()));
-    return gdk_device_get_window_at_position(pointer, nullptr, nullptr) != nullptr;
+// Layouts are switched, windows changed, files saved and the sound turned up between two dictations: the
+// cursor stays.
+bool can_move_cursor(size_t key) {
+    constexpr size_t kS = 39;            // by its number, which all keyboards share
+    constexpr KeySym kDevices = 0x1008;  // in the upper half: volume, brightness, players
+    Keyboard& keys = keyboard();
+    unsigned held = 0;
+    for (size_t one = 0; one < keys.down.size(); ++one)
+        if (keys.down[one]) held |= keys.modifier_keys[one];
+    const KeySym meaning = XkbKeycodeToKeysym(keys.display, static_cast<KeyCode>(key), 0, 0);
+    return key != native::kNoKey && !is_shortcut(key, held) && !(held & (keys.alt | keys.super)) &&
+           !(held == ControlMask && key == kS) && !IsModifierKey(meaning) && meaning >> 16 != kDevices;
+}
+
+// Where a key or a click goes.
+void forget_cursor(bool is_click) {
+    static auto* server = new native::XServer;
+    std::set<xcb_window_t>& watched = keyboard().watched;
+    if (watched.empty()) return;
+    if (!server->works()) return watched.clear();
+    if (!is_click) {
+        for (uint32_t front : server->numbers(server->root(), "_NET_ACTIVE_WINDOW")) watched.erase(front);
+        return;
+    }
+    const native::Answer<xcb_query_pointer_reply_t> pointer(
+        xcb_query_pointer_reply(server->get(), xcb_query_pointer(server->get(), server->root()), nullptr));
+    std::erase_if(watched, [&](xcb_window_t window) {
+        const xcb_window_t top = server->top_of(window);
+        return top == 0 || (pointer && pointer->child == top);
+    });
 }
 
 void follow_modifiers();
@@ -192,12 +221,14 @@ void on_any_input(XGenericEventCookie& event) {
     if (event.extension != keys.input_events || !XGetEventData(keys.display, &event)) return;
     auto key = static_cast<size_t>(static_cast<XIRawEvent*>(event.data)->detail);
     XFreeEventData(keys.display, &event);
-    if (event.evtype == XI_RawButtonPress)
-        keys.actions += key <= kLastButton && !pointer_is_over_us();
-    else if (key < keys.modifier_keys.size() && keys.modifier_keys[key])
+    if (event.evtype == XI_RawButtonPress) {
+        if (key <= kLastButton) forget_cursor(true);
+    } else if (key < keys.modifier_keys.size() && keys.modifier_keys[key]) {
+        keys.down[key] = event.evtype == XI_RawKeyPress;
         follow_modifiers();
-    else if (event.evtype == XI_RawKeyPress && key != native::kNoKey && !is_shortcut(key))
-        ++keys.actions;
+    } else if (event.evtype == XI_RawKeyPress && can_move_cursor(key)) {
+        forget_cursor(false);
+    }
 }
 
 void take_events() {
@@ -243,6 +274,14 @@ bool connect() {
     find_modifier_keys();
     listen_to_all_input();
     g_unix_fd_add(ConnectionNumber(keys.display), G_IO_IN, on_readable, nullptr);
+    return true;
+}
+
+// With all that the user has pressed so far.
+bool catch_up() {
+    if (!connect()) return false;
+    XSync(keyboard().display, False);
+    take_events();
     return true;
 }
 
@@ -364,15 +403,18 @@ void unregister_all_shortcuts() {
     }
 }
 
-uint64_t user_actions() {
-    auto actions = std::make_shared<std::atomic<uint64_t>>(0);
-    run_on_main_sync([actions] {
-        if (!connect()) return;
-        XSync(keyboard().display, False);  // what has happened so far has arrived
-        take_events();
-        *actions = keyboard().actions;
+void watch_cursor(uint64_t window) {
+    run_on_main_sync([window] {
+        if (catch_up()) keyboard().watched.insert(static_cast<xcb_window_t>(window));
     });
-    return *actions;
+}
+
+bool cursor_has_stayed(uint64_t window) {
+    auto stayed = std::make_shared<std::atomic<bool>>(false);
+    run_on_main_sync([stayed, window] {
+        *stayed = catch_up() && keyboard().watched.contains(static_cast<xcb_window_t>(window));
+    });
+    return *stayed;
 }
 
 // By what the keys mean: users put Escape on Caps Lock.
