@@ -9,6 +9,7 @@
 #include "pipeline/record.h"
 #include "pipeline/speakers.h"
 #include "sinks/sinks.h"
+#include "support/desktop_data.h"
 #include "support/eventually.h"
 #include "support/temp_home.h"
 #include "support/videos.h"
@@ -233,6 +234,13 @@ TEST_F(Jobs, AResumedCompressionLeavesAFileInWorkAlone) {
     resume_compressions_at_start(state);
     EXPECT_TRUE(base::is_regular_file(part));
     EXPECT_TRUE(state.queue.snapshot().waiting.empty());
+}
+
+TEST_F(Jobs, AStartThatIsLateLeavesTheUsersWatcherAlone) {
+    watch_restart(state);
+    const uint64_t users = state.watcher_generation;
+    watch_from_last_time(state);
+    EXPECT_EQ(state.watcher_generation, users);
 }
 
 // Between the news of its job and the job's first step, too.
