@@ -14,6 +14,20 @@
 
 namespace base {
 
+namespace {
+
+Result<fs::path> make_folder_of_user(const fs::path& folder) {
+    if (::mkdir(folder.c_str(), 0700) != 0 && errno != EEXIST) return system_failure();
+    struct stat status {};
+    if (::lstat(folder.c_str(), &status) != 0) return system_failure();
+    if (!S_ISDIR(status.st_mode) || status.st_uid != ::getuid())
+        return fail("временная папка {} принадлежит не вам", path_text(folder));
+    if ((status.st_mode & 0077) != 0 && ::chmod(folder.c_str(), 0700) != 0) return system_failure();
+    return folder;
+}
+
+}  // namespace
+
 void Fd::reset(int fd) {
     if (fd_ >= 0) ::close(fd_);
     fd_ = fd;
@@ -130,14 +144,13 @@ Result<fs::path> user_temp_dir() {
     std::error_code ignored;
     fs::path parent = fs::temp_directory_path(ignored);
     if (parent.empty()) parent = "/tmp";
-    fs::path folder = parent / fmt::format("korvel-{}", ::getuid());
-    if (::mkdir(folder.c_str(), 0700) != 0 && errno != EEXIST) return system_failure();
-    struct stat status {};
-    if (::lstat(folder.c_str(), &status) != 0) return system_failure();
-    if (!S_ISDIR(status.st_mode) || status.st_uid != ::getuid())
-        return fail("временная папка {} принадлежит не вам", path_text(folder));
-    if ((status.st_mode & 0077) != 0 && ::chmod(folder.c_str(), 0700) != 0) return system_failure();
-    return folder;
+    auto folder = make_folder_of_user(parent / fmt::format("korvel-{}", ::getuid()));
+    const char* home = std::getenv("HOME");
+    if (folder || !home) return folder;
+    // Another account may have taken that name before us; it can't take one in our home.
+    const fs::path caches = fs::path(home) / ".cache";
+    if (auto made = make_private_folder(caches); !made) return pass(made);
+    return make_folder_of_user(caches / "korvel");
 }
 
 std::string file_name(const fs::path& path) {

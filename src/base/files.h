@@ -61,8 +61,8 @@ bool is_folder(const fs::path& path);
 // The whole file at once (see NewFile). On failure the old one stays.
 Result<> write_atomic(const fs::path& target, std::string_view bytes, int mode = 0600);
 
-Result<> make_private_folder(const fs::path& folder);            // with its parents; 0700
-Result<fs::path> user_temp_dir();                                // 0700, owned by this user, never a link
+Result<> make_private_folder(const fs::path& folder);  // with its parents; 0700
+Result<fs::path> user_temp_dir();  // 0700, owned by this user, never a link; mostly the same one
 std::string unique_temp_name(std::string_view suffix = ".tmp");  // short: "<pid>-<n><suffix>"
 
 std::string file_name(const fs::path& path);  // last component, repaired to UTF-8

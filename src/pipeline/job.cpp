@@ -81,7 +81,9 @@ private:
         if (cancel_.is_set() || was_deleted()) return base::fail_cancelled();
         if (plan_.find_record) {
             if (auto found = find_own_record(state_, queued_.path); !found) return base::pass(found);
-            record_ = record_files::record_id(queued_.path);
+            std::string record = record_files::record_id(queued_.path);
+            if (was_deleted()) return base::fail_cancelled();
+            plan_.record = std::move(record);
         }
         auto stamp = base::file_stamp(queued_.path);
         if (!stamp) return base::fail(kSourceGone);
@@ -108,6 +110,7 @@ private:
             static_cast<uint64_t>(base::json_int(stored, "created_at", base::unix_seconds()));
         transcript.elapsed_sec = static_cast<float>(base::steady_millis() - started_) / 1000;
         transcript.batch = queued_.batch;
+        transcript.is_first = plan_.record.empty();
         if (transcript.lines.empty())
             events_.log("Речь не распознана — сохраняю запись без реплик");
         else
@@ -117,7 +120,7 @@ private:
                                           {"duration_sec", base::json_number(transcript.duration_sec)}});
         auto record = save_transcript(state_, events_, settings_, transcript);
         if (!record) {
-            state_.unsaved.put(queued_.path, std::move(transcript));
+            if (!record.error().cancelled()) state_.unsaved.put(queued_.path, std::move(transcript));
             return base::pass(record);
         }
         state_.queue.set_rest(plan_.compress ? std::optional(fmt::format("compress_{}", plan_.height))
@@ -181,7 +184,7 @@ private:
     }
 
     // Who deletes a record while its file is transcribed anew doesn't want it back.
-    bool was_deleted() const { return !record_.empty() && !record_files::is_there(record_); }
+    bool was_deleted() const { return !plan_.record.empty() && !record_files::is_there(plan_.record); }
 
     // A video without sound becomes a record all the same: it can be edited.
     base::Result<Recognised> without_samples(std::string reason) const {
@@ -297,6 +300,7 @@ private:
 
     base::Result<> make_smaller() {
         auto copy = compress(queued_.path, plan_.height, settings_, events_, cancel_);
+        if (copy && was_deleted()) return {};
         if (copy) {
             auto noted = note_compression(events_, settings_, *copy, !plan_.recognise);
             if (noted) return {};
@@ -319,7 +323,6 @@ private:
     base::CancelFlag cancel_;
     Events events_;
     base::Json settings_;
-    std::string record_ = record_files::record_id(queued_.path);  // "" at the first time
     int64_t started_ = base::steady_millis();
     base::FileStamp source_;  // before it was read
 };

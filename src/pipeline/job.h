@@ -12,6 +12,7 @@ struct Plan {
     bool compress = false;
     int height = 0;            // of the compressed picture
     bool find_record = false;  // the file wasn't whole when its record was looked for
+    std::string record;        // the id of the file's, from before the job began; "" at the first time
 };
 Plan plan_of(const std::optional<std::string>& action, const base::Json& settings);
 models::ComponentMask components_for(const Plan& plan);

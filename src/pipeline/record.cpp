@@ -68,6 +68,14 @@ void keep_unsettled_video(base::Json& record, const base::Json& stored) {
         {{"video_pending", true}, {"video_planned", stored["video"]}, {"video_error", "запись оборвалась"}});
 }
 
+base::Result<base::Json> write_record(base::Json record, bool is_first) {
+    if (is_first) return record_files::upsert_history_entry(std::move(record));
+    auto replaced = record_files::replace_history_entry(std::move(record));
+    if (!replaced) return base::pass(replaced);
+    if (!*replaced) return base::fail_cancelled();
+    return std::move(**replaced);
+}
+
 bool trash_source(const Events& events, const base::Json& settings, const Compressed& copy) {
     bool wanted =
         config::is_on(settings, "output.delete_source_after_success") && copy.bytes < copy.source.size;
@@ -153,7 +161,7 @@ base::Result<base::Json> save_transcript(AppState& state, const Events& events, 
     mark_link(record, stored);
     keep_compressed_copy(record, stored);
     keep_unsettled_video(record, stored);
-    auto written = record_files::upsert_history_entry(std::move(record));
+    auto written = write_record(std::move(record), transcript.is_first);
     if (!written) return written;
     events.send("job:saved", {{"created_at", transcript.created_at},
                               {record_files::kRecordId, (*written)[record_files::kRecordId]}});

@@ -10,7 +10,8 @@
 // What jobs write into the history.
 namespace pipeline {
 
-// Markdown copies first, since the record holds their paths. The answer is the stored record.
+// Markdown copies first, since the record holds their paths. The answer is the stored record; cancelled when
+// the user has deleted it.
 base::Result<base::Json> save_transcript(AppState& state, const Events& events, const base::Json& settings,
                                          const NewTranscript& transcript);
 

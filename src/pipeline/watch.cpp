@@ -286,7 +286,8 @@ private:
 };
 
 void start_watcher(AppState& state, bool goes_on) {
-    std::lock_guard lock(list_mutex);  // an earlier watcher may be looking just now
+    std::lock_guard lock(list_mutex);                     // an earlier watcher may be looking just now
+    if (goes_on && state.watcher_generation > 0) return;  // the user was quicker than the start
     uint64_t generation = ++state.watcher_generation;
     base::Json settings = config::load();
     auto watch = config::watch_settings(settings);

@@ -11,6 +11,7 @@
 #include "pipeline/journal.h"
 #include "pipeline/record.h"
 #include "pipeline/recordings.h"
+#include "record_files/record_files.h"
 #include "shell/shell.h"
 
 namespace pipeline {
@@ -101,6 +102,7 @@ void work_off_next(AppState& state) {
         return;
     }
     if (waits_for_answer(state, job, plan)) return;
+    plan.record = record_files::record_id(job.path);
     auto cancel = state.queue.start(job);
     if (!cancel) return;
     state.unfinished.save(state.queue);

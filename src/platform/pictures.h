@@ -10,6 +10,9 @@
 // Moving pictures, of the screen and of cameras.
 namespace platform {
 
+inline constexpr int kFrameRate = 30;  // of the videos that are made of them, at most
+using FrameTicks = std::chrono::duration<int64_t, std::ratio<1, kFrameRate>>;
+
 // NV12 without padding: a byte of brightness for each pixel, then a pair of colour bytes for each four.
 // BT.709, video range, as the encoders take it. Valid during the call.
 struct Picture {

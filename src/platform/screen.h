@@ -79,8 +79,8 @@ public:
         return Size(request.area.width, request.area.height);
     }
 
-    // At most 30 pictures a second, the first at once; none while a window is minimised or a display gone.
-    // Lost when the window is closed or the area is no longer on the desktop.
+    // At most kFrameRate pictures a second, the first at once; none while a window is minimised or a display
+    // gone. Lost when the window is closed or the area is no longer on the desktop.
     virtual base::Result<std::unique_ptr<PictureStream>> record(const ScreenRequest& request,
                                                                 PictureHandler handler) = 0;
 };

@@ -5,6 +5,7 @@
 #include <cmath>
 
 #include "screenrec/filming.h"
+#include "screenrec/sources.h"
 
 namespace screenrec {
 

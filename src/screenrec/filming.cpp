@@ -2,14 +2,13 @@
 
 #include <algorithm>
 #include <atomic>
-#include <cmath>
 
 #include "base/disk.h"
 #include "base/log.h"
 #include "base/text.h"
 #include "ffmpeg/graph.h"
-#include "platform/screen.h"
 #include "screenrec/encoders.h"
+#include "screenrec/sources.h"
 
 namespace screenrec {
 
@@ -73,31 +72,6 @@ Result<> start_encoder(Filming& filming, const fs::path& converter, const std::v
 }
 
 // ---- The screen
-
-platform::Rect in_pixels(const Area& area) {
-    const double scale = platform::desktop_scale();
-    return {std::round(area.x * scale), std::round(area.y * scale), std::round(area.width * scale),
-            std::round(area.height * scale)};
-}
-
-Result<platform::ScreenRequest> request_for(const DisplaySource& source) {
-    for (const platform::Display& display : platform::screen().displays())
-        if (display.id == source.id)
-            return platform::ScreenRequest{.area = display.area, .display = display.id};
-    return base::fail_text(kDisplayGone);
-}
-
-Result<platform::ScreenRequest> request_for(const WindowSource& source) {
-    auto window = platform::screen().window(source.number);
-    if (!window || window->process != source.pid) return base::fail("Окно пропало до начала записи.");
-    return platform::ScreenRequest{.window = source.number, .area = window->filmed};
-}
-
-Result<platform::ScreenRequest> request_for(const Area& source) {
-    auto fitted = area_on_display(display_labels(), source);
-    if (!fitted) return base::fail_text(kAreaTooSmall);
-    return platform::ScreenRequest{.area = in_pixels(*fitted)};
-}
 
 Result<> open_screen(Filming& filming, const platform::ScreenRequest& request) {
     filming.slot = std::make_shared<FrameSlot>(FrameSize{request.width, request.height});
@@ -183,38 +157,6 @@ FrameSize video_size(FrameSize source, int max_height) {
     if (source.width <= 0 || source.height <= 0) return {even(16 * max_height / 9), even(max_height)};
     const int height = std::min(max_height, source.height);
     return {even(int64_t{source.width} * height / source.height), even(height)};
-}
-
-Result<platform::ScreenRequest> screen_request(const ScreenSource& source) {
-    return std::visit([](const auto& kind) { return request_for(kind); }, source);
-}
-
-const WindowSource kPickedWindow{0, platform::kPickedWindow};
-
-bool desktop_asks_user() {
-    return platform::screen().asks_user();
-}
-
-Result<Permitted> ask_desktop(const ScreenSource& source, bool pointer) {
-    if (!desktop_asks_user()) return Permitted{source, {}};
-    const bool picks = source == ScreenSource(kPickedWindow);
-    auto request =
-        picks ? platform::ScreenRequest{.window = platform::kPickedWindow} : screen_request(source);
-    if (!request) return base::pass(request);
-    request->pointer = pointer;
-    auto permit = platform::screen().permit(*request);
-    if (!permit) return base::pass(permit);
-    const auto& [x, y, width, height] = permit->area;
-    const platform::Rect& area = request->area;
-    if (std::holds_alternative<Area>(source) &&
-        (area.x < x || area.y < y || area.x + area.width > x + width || area.y + area.height > y + height))
-        return base::fail("Область лежит на другом экране. Разрешите рабочему столу показать тот, где она.");
-    Permitted permitted{source, permit->held};
-    if (picks) permitted.source = WindowSource{0, permit->window};
-    if (std::holds_alternative<DisplaySource>(source))
-        for (const platform::Display& display : platform::screen().displays())
-            if (display.area == permit->area) permitted.source = DisplaySource{display.id};
-    return permitted;
 }
 
 FilmingStart start_screen_video(const ScreenJob& job) {

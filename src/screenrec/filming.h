@@ -5,7 +5,6 @@
 #include <string>
 
 #include "audio_in/pauses.h"
-#include "platform/screen.h"
 #include "screenrec/frames.h"
 
 // One segment in the making: a source, its slot and its converter. Starting one takes its time, and so does
@@ -38,8 +37,6 @@ struct SegmentFormat {
 };
 
 FrameSize video_size(FrameSize source, int max_height);  // never taller than the source
-
-Result<platform::ScreenRequest> screen_request(const ScreenSource& source);  // its area: where it is now
 
 struct ScreenJob {
     fs::path output;

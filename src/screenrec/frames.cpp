@@ -18,8 +18,6 @@ using namespace std::chrono_literals;
 
 namespace {
 
-using Ticks = std::chrono::duration<int64_t, std::ratio<1, kFrameRate>>;
-
 // A source that has been still for so long gets its last frame repeated, so that the file keeps growing.
 constexpr auto kStill = 130ms;
 constexpr int64_t kUnderWay = 2;  // ticks that such a repeat leaves to a frame that is being captured
@@ -37,7 +35,7 @@ std::string stream_header(FrameSize size) {
     header.replace(8, 4, "NV12");
     put(&header[12], static_cast<uint64_t>(size.width), 2);
     put(&header[14], static_cast<uint64_t>(size.height), 2);
-    put(&header[16], kFrameRate, 4);
+    put(&header[16], platform::kFrameRate, 4);
     put(&header[20], 1, 4);
     return header;
 }
@@ -167,7 +165,7 @@ bool FrameConverter::wait_while_it_writes(const std::function<bool()>& done) con
 
 // A frame is shown from half a tick before it was captured until half a tick after.
 Instant FrameConverter::started() const {
-    return started_ - std::chrono::duration_cast<Instant::duration>(Ticks(1)) / 2;
+    return started_ - std::chrono::duration_cast<Instant::duration>(platform::FrameTicks(1)) / 2;
 }
 
 std::optional<std::string> FrameConverter::failure() {
@@ -177,7 +175,7 @@ std::optional<std::string> FrameConverter::failure() {
 }
 
 int64_t FrameConverter::tick_at(Instant instant) const {
-    return std::chrono::round<Ticks>(instant - started_).count();
+    return std::chrono::round<platform::FrameTicks>(instant - started_).count();
 }
 
 // A tick without a frame shows the one before it. Copies would have to be encoded, too: on a busy machine

@@ -20,7 +20,6 @@ namespace screenrec {
 
 using Instant = std::chrono::steady_clock::time_point;
 
-inline constexpr int kFrameRate = 30;
 inline constexpr int64_t kNoGrowth = 15'000;  // ms without a change of its file: a converter hangs
 
 inline Instant now() {

@@ -111,7 +111,7 @@ std::string camera_graph(const Json& webcam, uint32_t height) {
     return fmt::format(
         "[1:v]{0}[c];[0:v]fps={5}[s];[s][c]overlay=x='{1}+(main_w-overlay_w-{2})*{3:.4f}':"
         "y='{1}+(main_h-overlay_h-{2})*{4:.4f}':eof_action=pass[out]",
-        shape, margin, 2 * margin, place(0), place(1), kFrameRate);
+        shape, margin, 2 * margin, place(0), place(1), platform::kFrameRate);
 }
 
 }  // namespace

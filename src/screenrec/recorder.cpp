@@ -6,11 +6,11 @@
 #include "base/log.h"
 #include "models/models.h"
 #include "platform/machine.h"
-#include "platform/screen.h"
 #include "record_files/record_files.h"
 #include "screenrec/camera_track.h"
 #include "screenrec/encoders.h"
 #include "screenrec/screen_track.h"
+#include "screenrec/sources.h"
 #include "screenrec/tracks.h"
 
 namespace screenrec {

@@ -1,10 +1,10 @@
+#include "screenrec/sources.h"
+
 #include <algorithm>
 #include <cmath>
 #include <tuple>
 
 #include "base/numbers.h"
-#include "platform/screen.h"
-#include "screenrec/screenrec.h"
 
 namespace screenrec {
 
@@ -21,6 +21,12 @@ Area in_points(const platform::Rect& pixels) {
     return {x, y, up(pixels.x + pixels.width) - x, up(pixels.y + pixels.height) - y};
 }
 
+platform::Rect in_pixels(const Area& area) {
+    const double scale = platform::desktop_scale();
+    return {std::round(area.x * scale), std::round(area.y * scale), std::round(area.width * scale),
+            std::round(area.height * scale)};
+}
+
 WindowRecord record_of(const platform::ScreenWindow& window) {
     return {.number = window.number,
             .pid = window.process,
@@ -29,6 +35,25 @@ WindowRecord record_of(const platform::ScreenWindow& window) {
             .area = in_points(window.place),
             .layer = window.ordinary ? 0 : 1,
             .alpha = window.opacity};
+}
+
+Result<platform::ScreenRequest> request_for(const DisplaySource& source) {
+    for (const platform::Display& display : platform::screen().displays())
+        if (display.id == source.id)
+            return platform::ScreenRequest{.area = display.area, .display = display.id};
+    return base::fail_text(kDisplayGone);
+}
+
+Result<platform::ScreenRequest> request_for(const WindowSource& source) {
+    auto window = platform::screen().window(source.number);
+    if (!window || window->process != source.pid) return base::fail("Окно пропало до начала записи.");
+    return platform::ScreenRequest{.window = source.number, .area = window->filmed};
+}
+
+Result<platform::ScreenRequest> request_for(const Area& source) {
+    auto fitted = area_on_display(display_labels(), source);
+    if (!fitted) return base::fail_text(kAreaTooSmall);
+    return platform::ScreenRequest{.area = in_pixels(*fitted)};
 }
 
 }  // namespace
@@ -115,6 +140,38 @@ Result<> check_screen_access(const ScreenSource& source) {
             "Записать "
             "можно окна программ X11, а экран и область — в сеансе X11.");
     return {};
+}
+
+Result<platform::ScreenRequest> screen_request(const ScreenSource& source) {
+    return std::visit([](const auto& kind) { return request_for(kind); }, source);
+}
+
+const WindowSource kPickedWindow{0, platform::kPickedWindow};
+
+bool desktop_asks_user() {
+    return platform::screen().asks_user();
+}
+
+Result<Permitted> ask_desktop(const ScreenSource& source, bool pointer) {
+    if (!desktop_asks_user()) return Permitted{source, {}};
+    const bool picks = source == ScreenSource(kPickedWindow);
+    auto request =
+        picks ? platform::ScreenRequest{.window = platform::kPickedWindow} : screen_request(source);
+    if (!request) return base::pass(request);
+    request->pointer = pointer;
+    auto permit = platform::screen().permit(*request);
+    if (!permit) return base::pass(permit);
+    const auto& [x, y, width, height] = permit->area;
+    const platform::Rect& area = request->area;
+    if (std::holds_alternative<Area>(source) &&
+        (area.x < x || area.y < y || area.x + area.width > x + width || area.y + area.height > y + height))
+        return base::fail("Область лежит на другом экране. Разрешите рабочему столу показать тот, где она.");
+    Permitted permitted{source, permit->held};
+    if (picks) permitted.source = WindowSource{0, permit->window};
+    if (std::holds_alternative<DisplaySource>(source))
+        for (const platform::Display& display : platform::screen().displays())
+            if (display.area == permit->area) permitted.source = DisplaySource{display.id};
+    return permitted;
 }
 
 }  // namespace screenrec

@@ -78,6 +78,20 @@ TEST(Files, AtomicWriteReplacesWholeFilesOnly) {
     fs::remove_all(folder);
 }
 
+TEST(Files, WhoTakesOurTemporaryFolderGetsNothingOfOurs) {
+    const fs::path folder = *user_temp_dir() / ("taken-" + random_hex(4)), taken = folder / "somebody's";
+    fs::create_directories(taken);
+    const std::map<std::string, std::string> before{{"TMPDIR", getenv("TMPDIR") ? getenv("TMPDIR") : "/tmp"},
+                                                    {"HOME", getenv("HOME")}};
+    for (const auto& [name, value] : before) setenv(name.c_str(), folder.c_str(), 1);
+    fs::create_directory_symlink(taken, folder / fmt::format("korvel-{}", getuid()));
+    const fs::path other = user_temp_dir().value();
+    for (const auto& [name, value] : before) setenv(name.c_str(), value.c_str(), 1);
+    EXPECT_EQ(other, folder / ".cache/korvel");
+    EXPECT_EQ(fs::status(other).permissions(), fs::perms::owner_all);
+    fs::remove_all(folder);
+}
+
 TEST(Files, SearchPathSkipsRelativeEntriesAndFolders) {
     fs::path folder = *user_temp_dir() / ("path-" + random_hex(4));
     fs::create_directories(folder / "a" / "korvel-tool");

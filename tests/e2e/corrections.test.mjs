@@ -81,13 +81,13 @@ test('what is corrected while the file waits for its turn stays until the answer
   await app.call('set_compression', { value: true });
   await app.call('enqueue_paths', { paths: [video] });
   await app.event('job:stage', ({ stage }) => stage === 'compress');
-  const signal = (name) => run('pkill', `-${name}`, '-P', app.child.pid, 'ffmpeg');
-  await until(() => { try { return signal('STOP'); } catch { return false; } }, 'the converter');
+  const hold = () => { try { return run('pkill', '-STOP', '-P', app.child.pid, 'ffmpeg'); } catch { return false; } };
+  await until(hold, 'the converter');
   await app.call('regenerate', { file });
   await correct(app, 'Привет, мир!');
   await press(app, 'Назад');
   await shows(app, 'В очереди');
-  signal('CONT');
+  await app.call('cancel_job', { file: video });  // a busy machine would take minutes for the rest
 
   await press(app, 'Оставить правки');
   await until(async () => !(await app.call('queue_snapshot')).held, 'the answer');

@@ -9,7 +9,10 @@
 #include "pipeline/record.h"
 #include "pipeline/speakers.h"
 #include "sinks/sinks.h"
+#include "support/desktop_data.h"
+#include "support/eventually.h"
 #include "support/temp_home.h"
+#include "support/videos.h"
 
 using namespace pipeline;
 
@@ -231,6 +234,32 @@ TEST_F(Jobs, AResumedCompressionLeavesAFileInWorkAlone) {
     resume_compressions_at_start(state);
     EXPECT_TRUE(base::is_regular_file(part));
     EXPECT_TRUE(state.queue.snapshot().waiting.empty());
+}
+
+TEST_F(Jobs, AStartThatIsLateLeavesTheUsersWatcherAlone) {
+    watch_restart(state);
+    const uint64_t users = state.watcher_generation;
+    watch_from_last_time(state);
+    EXPECT_EQ(state.watcher_generation, users);
+}
+
+// Between the news of its job and the job's first step, too.
+TEST_F(Jobs, ARecordThatIsDeletedOnceItsJobBeginsDoesNotComeBack) {
+    const auto video = videos::make_numbered(home / "v.mkv", 0.2);
+    const base::Json record{{"key", video}, {"file", video}, {"utterances", base::Json::array()}};
+    const std::string id = record_files::upsert_history_entry(record).value()[record_files::kRecordId];
+    std::atomic<bool> ended = false;
+    state.emit = [&](const std::string& event, const base::Json&) {
+        if (event == "job:start") std::filesystem::remove(record_files::history_dir() / id);
+        if (event == "job:cancelled" || event == "job:done" || event == "job:error") ended = true;
+    };
+    enqueue_job(state, video, "compress_720", "resume");
+    ASSERT_TRUE(eventually([&] { return ended.load(); }));
+    EXPECT_TRUE(std::filesystem::is_empty(record_files::history_dir()));
+
+    NewTranscript again;  // deleted while its copies were written
+    again.is_first = false;
+    EXPECT_TRUE(save_transcript(state, Events(state, video), {}, again).error().cancelled());
 }
 
 TEST_F(Copies, FollowTheRecordUntilTheUserWritesIntoThem) {

@@ -78,6 +78,18 @@ TEST(SoundTimeline, KeepsStepWithTheClockAndLosesNoSpeech) {
     }
 }
 
+TEST(SoundTimeline, LeavesPhrasesAsTheyWereWhenAClockDrifts) {
+    for (double pace : {1.001, 0.999}) {
+        const auto track = record({{.name = "drifts", .pace = pace}}, 60);
+        auto is_silent = [](float sample) { return sample == 0; };
+        for (auto from = track.begin() + 7 * kRate / 2; from < track.begin() + 58 * kRate;) {
+            const auto first = std::find_if_not(from, track.end(), is_silent);
+            from = std::find_if(first, track.end(), is_silent);
+            EXPECT_NEAR(from - first, 3 * kRate * pace, 1);
+        }
+    }
+}
+
 TEST(SoundTimeline, MixesInputsWithoutHolesWhenOneIsLateOrFallsSilent) {
     auto track =
         record({{.name = "steady"}, {.name = "late", .holds = between(1, 1.4), .loses = between(2, 9)}}, 3);

@@ -1,31 +1,15 @@
 #include "store/store.h"
 
-#include <glib.h>
-
 #include <set>
 
 #include "logs/logs.h"
+#include "support/desktop_data.h"
 #include "support/temp_home.h"
 
 using base::Json;
 namespace fs = std::filesystem;
 
 namespace {
-
-// The desktop's trash lies in a folder of the tests' own; its place is fixed for the life of the process.
-struct DesktopData {
-    fs::path folder = fs::temp_directory_path() / ("korvel-test-desktop-" + std::to_string(::getpid()));
-    DesktopData() {
-        fs::create_directories(folder);
-        ::setenv("XDG_DATA_HOME", folder.c_str(), 1);
-        ::setenv("HOME", folder.c_str(), 1);
-        g_get_home_dir();  // it is kept, too, and the trash needs it to exist
-    }
-    ~DesktopData() {
-        std::error_code ignored;
-        fs::remove_all(folder, ignored);
-    }
-} desktop;
 
 class Store : public TempHome {
 protected:

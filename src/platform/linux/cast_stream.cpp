@@ -19,8 +19,6 @@ namespace {
 using Clock = std::chrono::steady_clock;
 using namespace std::chrono_literals;
 
-using Ticks = std::chrono::duration<int64_t, std::ratio<1, 30>>;  // the video's rhythm
-
 constexpr auto kOnItsWay = 8ms;    // a picture of the desktop's, after the moment that it shows
 constexpr auto kOldest = 250ms;    // a time before that can't be the picture's
 constexpr int kFirstPicture = 15;  // s; a busy desktop takes its time
@@ -165,7 +163,7 @@ private:
         PictureMaker maker;
         const PictureHandler handler;
         const Clock::time_point since = Clock::now();
-        Ticks last{-1};  // that a picture was handed over for
+        FrameTicks last{-1};  // that a picture was handed over for
         bool told = false;
     };
 
@@ -323,8 +321,9 @@ private:
 
     // The desktop draws in a rhythm of its own. Each tick of the video gets what the screen showed then: the
     // last picture before it.
-    Ticks tick() const {
-        return std::max(std::chrono::ceil<Ticks>(taken_ - watcher_->since), watcher_->last + Ticks(1));
+    FrameTicks tick() const {
+        return std::max(std::chrono::ceil<FrameTicks>(taken_ - watcher_->since),
+                        watcher_->last + FrameTicks(1));
     }
     Clock::time_point time_of_tick() const {
         return watcher_->since + std::chrono::duration_cast<Clock::duration>(tick());

@@ -8,7 +8,8 @@
 // Keys that the desktop holds for a program of a Wayland session. Main thread.
 namespace platform::native {
 
-bool portal_holds_shortcuts();  // in this session; waits for the desktop the first time
+// In this session; waits for the desktop the first time. From any thread.
+bool portal_holds_shortcuts();
 // The desktop may ask the user first; the keys work from then on.
 void hold_by_portal(const Shortcut& shortcut, const std::string& title, ShortcutHandler report);
 void release_portal_shortcuts();

@@ -48,7 +48,7 @@ public:
     // A physical key by its number in the kernel. From any thread, in a session of RemoteDesktop.
     base::Result<> press(const std::string& session, int key, bool down);
     base::Result<base::Fd> open_pipewire(const std::string& session);  // of ScreenCast; from any thread
-    // For the rest of the program's life.
+    // For the rest of the program's life; from any thread.
     void listen(const std::string& interface, const std::string& signal,
                 std::function<void(GVariant* arguments)> heard);
 

@@ -25,7 +25,7 @@ using native::XServer;
 
 namespace {
 
-constexpr auto kFrame = std::chrono::nanoseconds(1'000'000'000 / 30);
+constexpr auto kFrame = std::chrono::duration_cast<std::chrono::nanoseconds>(FrameTicks(1));
 constexpr const char* kNoDisplay = "экран недоступен: нужен сеанс X11 или XWayland";
 constexpr const char* kWayland =
     "в сеансе Wayland записываются только отдельные окна программ X11 — для записи экрана войдите в сеанс "

@@ -12,10 +12,9 @@
 #include <set>
 
 #include "base/log.h"
-#include "base/numbers.h"
 #include "base/sound.h"
 #include "base/threads.h"
-#include "platform/identity.h"
+#include "platform/linux/sound_server.h"
 #include "platform/linux/sound_timeline.h"
 #include "platform/linux/stream_thread.h"
 #include "platform/programs.h"
@@ -23,106 +22,21 @@
 namespace platform {
 
 using Clock = std::chrono::steady_clock;
+using native::is_monitor;
+using native::is_passed_on;
+using native::Owners;
+using native::SoundServer;
+using native::text_of;
 using std::chrono::milliseconds;
 
 namespace {
 
-constexpr milliseconds kAnswerLimit{45'000};  // a busy machine's server takes many seconds
 constexpr milliseconds kTurn{20};
 constexpr milliseconds kRetry{500};
 constexpr milliseconds kLastSound{150};  // for what was captured before the stop to arrive
 constexpr milliseconds kHeldUp{5'000};   // the same, while the server is busy
 
-std::string text_of(const char* text) {
-    return text ? text : "";
-}
-
-// A connection to the sound server whose loop runs on the thread that uses it.
-class Server {
-public:
-    explicit Server(std::function<bool()> is_stopping = [] { return false; })
-        : is_stopping_(std::move(is_stopping)),
-          loop_(pa_mainloop_new()),
-          context_(pa_context_new(pa_mainloop_get_api(loop_), kApplicationName)) {
-        pa_context_connect(context_, nullptr, PA_CONTEXT_NOFLAGS, nullptr);
-        wait([this] { return pa_context_get_state(context_) == PA_CONTEXT_READY; });
-    }
-    ~Server() {
-        if (question_) pa_operation_unref(question_);
-        pa_context_disconnect(context_);
-        pa_context_unref(context_);
-        pa_mainloop_free(loop_);
-    }
-    Server(const Server&) = delete;
-
-    pa_context* context() const { return context_; }
-    bool is_ready() const { return pa_context_get_state(context_) == PA_CONTEXT_READY; }
-    std::string error() const {
-        int error = pa_context_errno(context_);
-        return pa_strerror(error ? error : PA_ERR_TIMEOUT);
-    }
-    std::unexpected<base::Error> failure() const {
-        return base::fail("звуковой сервер не отвечает ({})", error());
-    }
-
-    // Handles what came; waits for it at most so long.
-    bool turn(milliseconds limit) {
-        return pa_mainloop_prepare(loop_,
-                                   static_cast<int>(std::max(limit, milliseconds(0)).count() * 1000)) >= 0 &&
-               pa_mainloop_poll(loop_) >= 0 && pa_mainloop_dispatch(loop_) >= 0;
-    }
-    // Handles all that has piled up, so that sound which waits isn't taken for silence.
-    void catch_up() {
-        while (pa_mainloop_iterate(loop_, 0, nullptr) > 0) {
-        }
-    }
-    // Whether the question of the last call still has no answer; else asks the next one.
-    bool is_held_up() {
-        if (question_ && pa_operation_get_state(question_) == PA_OPERATION_RUNNING) return true;
-        if (question_) pa_operation_unref(question_);
-        auto ignore = [](pa_context*, const pa_server_info*, void*) {};
-        question_ = pa_context_get_server_info(context_, ignore, nullptr);
-        return false;
-    }
-    template <class F>
-    bool wait(F done) {
-        auto end = Clock::now() + kAnswerLimit;
-        while (!done())
-            if (is_stopping_() || !PA_CONTEXT_IS_GOOD(pa_context_get_state(context_)) || Clock::now() > end ||
-                !turn(kTurn))
-                return false;
-        return true;
-    }
-    bool finish(pa_operation* operation) {
-        if (!operation) return false;
-        wait([=] { return pa_operation_get_state(operation) != PA_OPERATION_RUNNING; });
-        bool done = pa_operation_get_state(operation) == PA_OPERATION_DONE;
-        if (!done) pa_operation_cancel(operation);
-        pa_operation_unref(operation);
-        return done;
-    }
-    // server.list<pa_source_info>(pa_context_get_source_info_list, [](const pa_source_info& source) { … });
-    template <class Info, class Each>
-    bool list(pa_operation* (*ask)(pa_context*, void (*)(pa_context*, const Info*, int, void*), void*),
-              Each each) {
-        auto pass = [](pa_context*, const Info* info, int end, void* each) {
-            if (end == 0) (*static_cast<Each*>(each))(*info);
-        };
-        return finish(ask(context_, pass, &each));
-    }
-
-private:
-    std::function<bool()> is_stopping_;  // nobody waits for the answers any more
-    pa_mainloop* loop_;
-    pa_context* context_;
-    pa_operation* question_ = nullptr;
-};
-
-bool is_monitor(const pa_source_info& source) {
-    return source.monitor_of_sink != PA_INVALID_INDEX;
-}
-
-base::Result<std::vector<Microphone>> microphones_of(Server& server) {
+base::Result<std::vector<Microphone>> microphones_of(SoundServer& server) {
     std::string standard;
     server.finish(pa_context_get_server_info(
         server.context(),
@@ -139,40 +53,6 @@ base::Result<std::vector<Microphone>> microphones_of(Server& server) {
     if (!server.list<pa_source_info>(pa_context_get_source_info_list, add)) return server.failure();
     std::ranges::stable_partition(found, &Microphone::is_default);
     return found;
-}
-
-// Who is behind the streams. Programs that speak PipeWire's own protocol tell it only for their client.
-class Owners {
-public:
-    explicit Owners(Server& server) {
-        server.list<pa_client_info>(pa_context_get_client_info_list, [&](const pa_client_info& client) {
-            clients_[client.index] = claim_of(client.proplist);
-        });
-    }
-    template <class Info>
-    int pid_of(const Info& stream) {
-        Claim claim = claim_of(stream.proplist);
-        if (claim.pid == 0) claim = clients_[stream.client];
-        return process_by_own_number(claim.pid, claim.executable);
-    }
-
-private:
-    struct Claim {
-        int pid = 0;
-        std::string executable;
-    };
-    static Claim claim_of(pa_proplist* properties) {
-        std::string pid = text_of(pa_proplist_gets(properties, PA_PROP_APPLICATION_PROCESS_ID));
-        return {base::parse_int<int>(pid).value_or(0),
-                text_of(pa_proplist_gets(properties, PA_PROP_APPLICATION_PROCESS_BINARY))};
-    }
-    std::map<uint32_t, Claim> clients_;
-};
-
-// Effects and devices made of others are no programs: they hand on what those play or hear.
-template <class Info>
-bool is_passed_on(const Info& stream) {
-    return stream.client == PA_INVALID_INDEX || pa_proplist_contains(stream.proplist, "node.link-group");
 }
 
 // What one source or one playing program delivers.
@@ -225,7 +105,7 @@ private:
     bool is_microphone() const { return request_.source == SoundSource::microphone; }
 
     void run(const native::StreamThread::Opened& opened) {
-        std::optional<Server> server(std::in_place, is_stopping_);
+        std::optional<SoundServer> server(std::in_place, is_stopping_);
         base::ScopeGuard before_the_server([this] { taps_.clear(); });
         base::Result<> result = open(*server);
         start_ = request_.start.value_or(Clock::now());
@@ -240,7 +120,7 @@ private:
         finish(*server);
     }
 
-    base::Result<> open(Server& server) {
+    base::Result<> open(SoundServer& server) {
         if (!server.is_ready()) return server.failure();
         subscribe(server);
         if (!is_microphone()) {
@@ -257,7 +137,7 @@ private:
         return {};
     }
 
-    void subscribe(Server& server) {
+    void subscribe(SoundServer& server) {
         pa_context_set_subscribe_callback(
             server.context(),
             [](pa_context*, pa_subscription_event_type_t, uint32_t, void* self) {
@@ -272,7 +152,7 @@ private:
     }
 
     // One turn: few large blocks, however often the server sends.
-    void listen(Server& server) {
+    void listen(SoundServer& server) {
         const int64_t begun = collected_;
         auto end = Clock::now() + kTurn;
         while (Clock::now() < end && server.turn(std::chrono::ceil<milliseconds>(end - Clock::now())))
@@ -284,7 +164,7 @@ private:
         deliver(&native::SoundTimeline::take, collected_);
     }
 
-    void collect(Server& server) {
+    void collect(SoundServer& server) {
         server.catch_up();
         collected_ = now();
         for (Tap& tap : taps_) {
@@ -293,7 +173,7 @@ private:
         }
     }
 
-    void reconnect(std::optional<Server>& server) {
+    void reconnect(std::optional<SoundServer>& server) {
         if (!std::exchange(interrupted_, true))
             base::log_warn("звуковой сервер прервал захват — открываю заново");
         remove_taps([](const Tap&) { return true; });
@@ -306,7 +186,7 @@ private:
         subscribe(*server);
     }
 
-    void finish(Server& server) {
+    void finish(SoundServer& server) {
         int64_t stop = now();
         const auto limit = Clock::now() + kHeldUp;
         auto end = Clock::now() + kLastSound;
@@ -318,7 +198,7 @@ private:
     }
 
     // Keeps the taps on what is wanted. A device that didn't open, or a tap that ended, is tried again.
-    void follow(Server& server) {
+    void follow(SoundServer& server) {
         bool broken = std::ranges::any_of(taps_, &Tap::has_ended) || (is_microphone() && taps_.empty());
         if (!std::exchange(changed_, false) && !(broken && Clock::now() > followed_ + kRetry)) return;
         followed_ = Clock::now();
@@ -335,7 +215,7 @@ private:
 
     // The server keeps an unnamed choice on the default device, and moves a stream whose device went to any
     // other: both may be no microphone at all, but what the computer plays.
-    void follow_microphone(Server& server, const std::vector<Microphone>& present) {
+    void follow_microphone(SoundServer& server, const std::vector<Microphone>& present) {
         std::string choice = has(present, request_.microphone)          ? request_.microphone
                              : present.empty() || present[0].is_default ? ""
                                                                         : present[0].id;
@@ -349,7 +229,7 @@ private:
 
     // One tap for each playing stream of the wanted programs. A stream that moves to another device ends its
     // tap. One without a device sounds nowhere, and PipeWire drops whoever asks to hear it.
-    void follow_programs(Server& server) {
+    void follow_programs(SoundServer& server) {
         Owners owners(server);
         std::set<uint32_t> wanted;
         auto add = [&](const pa_sink_input_info& input) {
@@ -369,7 +249,7 @@ private:
         for (uint32_t input : wanted) add_tap(server, input, "");
     }
 
-    Tap& add_tap(Server& server, uint32_t input, const std::string& device) {
+    Tap& add_tap(SoundServer& server, uint32_t input, const std::string& device) {
         // Always stereo: servers differ in how loud they make one channel of two.
         pa_sample_spec format{PA_SAMPLE_FLOAT32LE, request_.rate, 2};
         auto turn = static_cast<uint32_t>(pa_usec_to_bytes(kTurn.count() * 1000, &format));
@@ -423,7 +303,7 @@ class System : public SoundIn {
 public:
     base::Result<std::vector<Microphone>> microphones() override {
         std::lock_guard lock(mutex_);
-        Server& server = connection();
+        SoundServer& server = connection();
         if (!server.is_ready()) return server.failure();
         return microphones_of(server);
     }
@@ -437,7 +317,7 @@ public:
 
     std::vector<SoundUser> users() override {
         std::lock_guard lock(mutex_);
-        Server& server = connection();
+        SoundServer& server = connection();
         std::vector<SoundUser> found;
         const auto foreign = std::exchange(foreign_, {});
         Owners owners(server);
@@ -485,7 +365,7 @@ public:
 
 private:
     // Kept, since call detection asks all the time.
-    Server& connection() {
+    SoundServer& connection() {
         if (server_) server_->turn(milliseconds(0));  // learns that the server has gone
         if (server_ && !server_->is_ready()) ++restarts_;
         if (!server_ || !server_->is_ready()) server_.emplace();
@@ -493,7 +373,7 @@ private:
     }
 
     std::mutex mutex_;
-    std::optional<Server> server_;
+    std::optional<SoundServer> server_;
     int restarts_ = 0;
     std::set<int> foreign_;  // the last users: their ancestors needn't be walked again
 };

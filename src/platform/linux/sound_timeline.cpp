@@ -13,6 +13,7 @@ constexpr int kOnItsWay = 60;   // silence is certain only this long after: soun
 constexpr int kPatience = 500;  // with an input that stalls; a busy server sends its sound late, but whole
 constexpr int kMeasured = 2000;
 constexpr int kInStep = 5;
+constexpr int kCanWait = 15, kBetweenPhrases = 600;
 constexpr int kJump = 40;        // more than a clock drifts: sound was lost, or silence put in its place
 constexpr int kFarAhead = 1000;  // no pause to shorten has come for too long
 constexpr float kQuiet = 0.005f;
@@ -50,17 +51,23 @@ void SoundTimeline::add_silence(Input& input, int64_t frames) const {
     if (frames > 0) input.waiting.resize(input.waiting.size() + samples_of(frames));
 }
 
-// Drift is made good by a frame at a time, which nobody hears; a jump by silence, added or left out.
+// Drift is made good between phrases: in one of the microphone's, the least shift hides that it only heard
+// the loudspeakers. When no pause comes, by a frame at a time, which nobody hears; a jump by silence, added
+// or left out.
 void SoundTimeline::add_corrected(Input& input, std::span<const float> samples) const {
+    input.quiet = is_quiet(samples) ? input.quiet + frames_of(samples.size()) : 0;
+    const bool in_phrase = input.quiet < frames_in(kBetweenPhrases);
     int64_t change = std::clamp<int64_t>(input.correction, -1, 1);
-    if (input.correction > frames_in(kJump)) {
+    if (in_phrase && std::abs(input.correction) <= frames_in(kCanWait)) {
+        change = 0;
+    } else if (input.correction > (in_phrase ? frames_in(kJump) : 0)) {
         change = input.correction;
         add_silence(input, change);
     } else if (input.correction > 0) {
         auto first = samples.first(channels_);
         input.waiting.insert(input.waiting.end(), first.begin(), first.end());
     } else if (input.correction < 0) {
-        if (input.correction < -frames_in(kFarAhead) || is_quiet(samples))
+        if (input.correction < -frames_in(kFarAhead) || input.quiet > 0)
             change = std::max(input.correction, -frames_of(samples.size()));
         samples = samples.subspan(samples_of(-change));
     }

@@ -32,6 +32,7 @@ private:
         // Sound is often late and never early: the least delay of a while tells where the input stands.
         int64_t least_delay = 0, measured_since = 0;
         int64_t correction = 0;  // frames still to add, or to drop when negative
+        int64_t quiet = 0;       // frames since something was heard
     };
     int64_t frames_in(int64_t milliseconds) const { return milliseconds * rate_ / 1000; }
     int64_t frames_of(size_t samples) const { return static_cast<int64_t>(samples / channels_); }
