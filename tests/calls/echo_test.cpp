@@ -47,6 +47,18 @@ void mix_in(Sound& sound, const Sound& other, size_t at) {
     for (size_t i = 0; i < other.size() && at + i < sound.size(); ++i) sound[at + i] += other[i];
 }
 
+// Each device counts the seconds by its own clock.
+Sound by_another_clock(const Sound& sound, double millionths) {
+    Sound heard(sound.size());
+    for (size_t i = 0; i < heard.size(); ++i) {
+        const double at = static_cast<double>(i) * (1 + millionths / 1e6);
+        const auto before = static_cast<size_t>(at);
+        const auto part = static_cast<float>(at - static_cast<double>(before));
+        if (before + 1 < sound.size()) heard[i] = sound[before] * (1 - part) + sound[before + 1] * part;
+    }
+    return heard;
+}
+
 // The other side talks for ten seconds. The phrase is all but the first two.
 class Echo : public CallScene {
 protected:
@@ -70,6 +82,12 @@ TEST_F(Echo, WhatOnlyTheLoudspeakersSaidIsNobodysPhrase) {
     hear(2, 0);
     finish();
     EXPECT_EQ(record(key)["names"], Json({"Собеседник"}));
+}
+
+TEST_F(Echo, TheMicrophonesClockMayDrift) {
+    for (double drift : {-150.0, -40.0, 22.0, 90.0})
+        EXPECT_THAT(own_in(by_another_clock(through_the_room(played, 10), drift), played), IsEmpty())
+            << drift;
 }
 
 TEST_F(Echo, WhatTheUserSaysMeanwhileStaysAndLittleElse) {
