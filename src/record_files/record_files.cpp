@@ -233,7 +233,7 @@ std::optional<Json> read_entry_cached(std::string_view key) {
 }
 
 bool same_file_path(std::string_view a, std::string_view b) {
-    return a == b || normal_path(a) == normal_path(b);
+    return a == b || (is_windows_path(base::trim(a)) && normal_path(a) == normal_path(b));
 }
 
 fs::path words_path(std::string_view key) {

@@ -369,6 +369,27 @@ test('a search tells how much it has found, and loads more of that', () => withP
   assert.deepEqual((await page.evaluate(() => fake.named('history_search'))).map(({ before }) => before), [null, { createdAt: 5, file: 'f' }]);
 }));
 
+test('what a search found far down stands in the list only once the list has got there', () => withPage({
+  history_page: { items: [RECORD], total: 3, nextCursor: { createdAt: CREATED, file: 'f' } },
+}, async (page) => {
+  const old = (name, at) => ({ ...RECORD, key: `/m/${name}.wav`, file: `/m/${name}.wav`, created_at: at, updated_at: at });
+  const [found, neighbour] = [old('планёрка', CREATED - 9e6), old('смета', CREATED - 8e6)];
+  await page.evaluate((record) => {
+    fake.replies.history_search = { items: [record], matches: 1, nextCursor: null };
+    app.setState({ screen: 'history' });
+  }, found);
+  const names = () => page.locator('.list .nm').allTextContents();
+  await page.getByRole('textbox', { name: 'Поиск по истории' }).fill('планёрка');
+  await page.getByText('планёрка.wav').first().waitFor();
+  await page.getByRole('textbox', { name: 'Поиск по истории' }).fill('');
+  await page.getByText('Загружено 1 запись из 3').waitFor();
+  assert.deepEqual(await names(), ['a.mp4']);
+  await page.evaluate((items) => { fake.replies.history_page = { items, total: 3, nextCursor: null }; }, [neighbour, found]);
+  await page.getByRole('button', { name: 'Загрузить ещё' }).click();
+  await page.getByText('смета.wav').first().waitFor();
+  assert.deepEqual(await names(), ['a.mp4', 'смета.wav', 'планёрка.wav']);
+}));
+
 test('a number of voices chosen during a run rebuilds the text, a corrected one only after a question', () => withPage({}, async (page) => {
   const KEY = '/m/a.mp4';
   const heard = { key: KEY, names: ['Спикер 1', 'Спикер 2'], utterances: RECORD.utterances, duration_sec: 3725, created_at: CREATED + 1 };

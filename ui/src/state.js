@@ -121,6 +121,7 @@ export const INITIAL_STATE = {
   historyKind: 'all',
   historyOpenId: null,
   historyTotal: 0,
+  historyNext: null,  // where the list goes on
   jobs: [],
   speakerDrag: null,
   flashLineIdx: null,

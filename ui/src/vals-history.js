@@ -120,13 +120,29 @@ export const isFound = (job, query) => !query
   || [job.name, basename(job.file), job.kind === 'call' && 'созвон', job.callApp, job.dictationText, job.targetApp,
     ...(job.speakers || []).map(({ name }) => name)].some((text) => text && text.toLowerCase().includes(query));
 
+/** Where the list, or the answer of the search, goes on. */
+function listEnd({ historyNext, historySearched, historySearchNext }, query) {
+  if (query.length < MIN_SEARCH) return historyNext;
+  return historySearched === query ? historySearchNext : null;
+}
+
+/**
+ * Records that the list has reached. A search brings single older ones along; without their neighbours they would pass for
+ * all that there is of their time.
+ */
+export function reachedJobs(state, query) {
+  const from = (listEnd(state, query)?.createdAt || 0) * 1000;
+  return state.jobs.filter((job) => job.status !== 'done' || !job.updatedAt || job.updatedAt >= from);
+}
+
 /** What the list lacks, and how it comes: of a search the next ones that fit. */
-function listEndVals({ state, backend }, query) {
-  const { jobs, historyTotal, historySearchMatches: matches } = state;
+function listEndVals({ state, backend }, jobs, query) {
+  const { historyTotal, historySearchMatches: matches } = state;
+  const hasMore = !!listEnd(state, query);
   if (query.length < MIN_SEARCH) {
     return {
-      historyHasMore: !!state.historyHasMore,
-      historyCutLabel: state.historyHasMore && jobs.length && jobs.length < historyTotal
+      historyHasMore: hasMore,
+      historyCutLabel: hasMore && jobs.length && jobs.length < historyTotal
         ? `Загружено ${plural(jobs.length, 'запись', 'записи', 'записей')} из ${historyTotal}. Поиск идёт по всему архиву; `
           + 'старые записи можно загрузить ниже.' : '',
       loadMoreHistory: () => backend.loadHistoryPage(),
@@ -134,16 +150,16 @@ function listEndVals({ state, backend }, query) {
   }
   const shown = Math.min(matches, jobs.filter((job) => isFound(job, query)).length);
   return {
-    historyHasMore: state.historySearched === query && !!state.historySearchNext,
+    historyHasMore: hasMore,
     historyCutLabel: `Показано ${shown} из ${plural(matches, 'найденной записи', 'найденных записей', 'найденных записей')}.`,
     loadMoreHistory: () => backend.loadMoreFound(),
   };
 }
 
 /** How many records the list is about. Those of one kind are known only once all are loaded. */
-function countLabel({ jobs, historyKind, historyTotal, historyHasMore, historySearched, historySearchMatches }, passing, query) {
+function countLabel({ jobs, historyKind, historyTotal, historyNext, historySearched, historySearchMatches }, passing, query) {
   const one = (count) => plural(count, 'запись', 'записи', 'записей');
-  if (historyKind !== 'all') return historyHasMore ? '' : one(passing);
+  if (historyKind !== 'all') return historyNext ? '' : one(passing);
   if (query) return one(historySearched === query ? Math.max(historySearchMatches, passing) : passing);
   return one(Math.max(historyTotal, jobs.length));
 }
@@ -152,7 +168,8 @@ export function historyVals(app) {
   const { state } = app;
   const { jobs, historyKind, historySearch } = state;
   const query = historySearch.trim().toLowerCase();
-  const passing = jobs.filter((job) => kindFilter(historyKind).matches(job) && isFound(job, query)).sort(historyOrder);
+  const reached = reachedJobs(state, query);
+  const passing = reached.filter((job) => kindFilter(historyKind).matches(job) && isFound(job, query)).sort(historyOrder);
   const filtered = !!query || historyKind !== 'all';
   // Until the archive has answered, an empty list doesn't mean that there is nothing.
   const emptySearch = query.length >= MIN_SEARCH && !passing.length;
@@ -168,7 +185,7 @@ export function historyVals(app) {
       .map((kind) => ({ ...kind, on: kind.key === historyKind, onClick: () => app.setState({ historyKind: kind.key }) })),
     clearHistoryFilters: () => app.setState({ historySearch: '', historyKind: 'all' }),
     clearHistorySearch: () => app.setState({ historySearch: '' }),
-    ...listEndVals(app, query),
+    ...listEndVals(app, reached, query),
     historyLoading: !!state.historyLoading || searching,
     historyLoadError: state.historyLoadError || '',
   };

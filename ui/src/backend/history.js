@@ -70,7 +70,7 @@ export const historyMethods = {
       const page = await this.invoke('history_page', { before: refresh ? null : this._historyCursor });
       if (!refresh || !this._historyCursor) {
         this._historyCursor = page.nextCursor || null;
-        this.app.setState({ historyHasMore: !!page.nextCursor });
+        this.app.setState({ historyNext: this._historyCursor });
       }
       this.mergeRecords(page.items, seen, { historyTotal: page.total });
       if (refresh) await this.refreshOlder(page.nextCursor, seen);
