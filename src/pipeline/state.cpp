@@ -204,14 +204,15 @@ void resume_jobs_at_start(AppState& state) {
             (void)state.links.transcribe_url(job.path);
             continue;
         }
-        if (job.begun >= kMostTries)
+        if (job.begun >= kMostTries) {
             hold(state, job.path,
                  {job.action,
                   "программа уже не раз закрывалась, пока работала с этим файлом. Чтобы попробовать ещё раз, "
                   "добавьте его снова"});
+            continue;  // every start tells it, until the user decides
+        }
         // A compression that has begun is in a list of its own.
-        else if (!is_in_journal(job.path) &&
-                 (job.may_replace || !hold_if_needed(state, job.path, job.action)))
+        if (!is_in_journal(job.path) && (job.may_replace || !hold_if_needed(state, job.path, job.action)))
             queue_job(state, job, "resume");
         state.unfinished.drop_outside(job.path);
     }

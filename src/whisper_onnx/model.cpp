@@ -1,5 +1,8 @@
 #include "whisper_onnx/model.h"
 
+#include <chrono>
+#include <thread>
+
 namespace whisper_onnx {
 
 using asr::Session;
@@ -21,18 +24,20 @@ std::span<const float> Scores::all() const {
     return widened_.empty() ? *logits_.floats() : std::span<const float>(widened_);
 }
 
+void Model::let_phrases_pass(const asr::RunStopper& stopper) const {
+    while (phrases_ > 0 && !stopper.stopped()) std::this_thread::sleep_for(std::chrono::milliseconds(10));
+}
+
 base::Result<Tensor> Model::encode(std::span<const float> window, const asr::Speaker* speaker,
                                    const asr::RunStopper& stopper) const {
     constexpr size_t kSecond = kWindow / 30, kFading = 4 * kSecond;  // until the silence is like any other
     constexpr size_t kWorthIt = 5 * kSecond;
-    const int phrases = speaker ? 1 : 0;
-    phrases_ += phrases;
     std::unique_lock lock(encoding_);
-    base::ScopeGuard turn([&] {
-        phrases_ -= phrases;
-        encoded_.notify_all();
-    });
-    if (!speaker) encoded_.wait(lock, [&] { return phrases_ == 0; });
+    while (!speaker && phrases_ > 0 && !stopper.stopped()) {
+        lock.unlock();
+        let_phrases_pass(stopper);
+        lock.lock();
+    }
     const size_t end = (window.size() + kFading + kSecond - 1) / kSecond * kSecond;
     if (!speaker || !speaker->hurry || !graphs_.encoder.takes_any_length() || end >= kWindow)
         return hear(window, kWindow, stopper);
@@ -83,6 +88,7 @@ base::Result<Scores> Model::read_on(std::span<const int64_t> tokens, const Tenso
 base::Result<Scores> Model::run(const Session& decoder, std::span<const int64_t> texts, int64_t rows,
                                 const Tensor* states, Memory& memory, const asr::RunStopper& stopper) const {
     constexpr std::string_view kPresent = "present.", kPast = "past_key_values.";
+    if (memory.of_file) let_phrases_pass(stopper);
     const int64_t length = std::ssize(texts) / rows;
     const Tensor ids = Tensor::view(texts, {rows, length});
     std::vector<int64_t> positions;

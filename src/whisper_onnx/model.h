@@ -1,7 +1,6 @@
 #pragma once
 
 #include <atomic>
-#include <condition_variable>
 #include <map>
 #include <mutex>
 #include <span>
@@ -38,6 +37,7 @@ private:
 struct Memory {
     std::map<std::string, asr::Tensor> cache{};
     int64_t position = 0;  // tokens of each row
+    bool of_file = false;  // then live phrases go first
 };
 
 // The graphs of a model. Several threads may use them at once.
@@ -52,9 +52,17 @@ public:
         : graphs_(std::move(graphs)),
           past_takes_states_(graphs_.decoder_with_past.input("encoder_hidden_states") != nullptr) {}
 
-    // What the model hears in a window after the silence: [1, states, width], always those of 30 s. The
-    // phrase of a speaker doesn't wait behind the windows of a file. In a hurry the model hears what is
-    // silent after it only once, and keeps its states; a few more words are wrong then.
+    // While this lives, a speaker's phrase has the processor to itself and the windows of files wait: on a
+    // slow computer the text of a call would else come later and later.
+    auto turn_of(const asr::Speaker* speaker) const {
+        const int phrases = speaker ? 1 : 0;
+        phrases_ += phrases;
+        return base::ScopeGuard([this, phrases] { phrases_ -= phrases; });
+    }
+
+    // What the model hears in a window after the silence: [1, states, width], always those of 30 s. In a
+    // hurry the model hears what is silent after it only once, and keeps its states; a few more words are
+    // wrong then.
     base::Result<asr::Tensor> encode(std::span<const float> window, const asr::Speaker* speaker,
                                      const asr::RunStopper& stopper) const;
 
@@ -68,15 +76,15 @@ public:
 private:
     base::Result<asr::Tensor> hear(std::span<const float> window, size_t length,
                                    const asr::RunStopper& stopper) const;
+    void let_phrases_pass(const asr::RunStopper& stopper) const;
     base::Result<Scores> run(const asr::Session& decoder, std::span<const int64_t> texts, int64_t rows,
                              const asr::Tensor* states, Memory& memory, const asr::RunStopper& stopper) const;
 
     const Graphs graphs_;
     const bool past_takes_states_;
     mutable std::mutex encoding_;  // one at a time: it keeps all cores busy and takes the most memory
-    mutable std::condition_variable encoded_;
-    mutable std::atomic<int> phrases_ = 0;  // that are encoded or wait for it
-    mutable asr::Tensor quiet_;             // states of a window that was silent from there on
+    mutable std::atomic<int> phrases_ = 0;
+    mutable asr::Tensor quiet_;  // states of a window that was silent from there on
     mutable size_t quiet_from_ = kWindow;
 };
 

@@ -178,6 +178,7 @@ Listener::Listener(const Parts& parts, asr::Speaker* speaker)
 base::Result<Segments> Listener::transcribe(std::span<const float> samples, int pieces_at_once,
                                             const asr::AsrProgress& progress,
                                             const base::CancelFlag& cancel) {
+    const auto turn = model_.turn_of(speaker_);
     auto recognise = [&](std::span<const Window> windows, const RunStopper& stopper) {
         return hear(windows, known(), stopper);
     };
@@ -228,7 +229,7 @@ base::Result<std::vector<Listener::Heard>> Listener::write_down(std::span<const 
     constexpr float kMayBeSilent = 0.6f;
     auto states = encode(windows, stopper);
     if (!states) return base::pass(states);
-    Memory memory;
+    Memory memory{.of_file = !speaker_};
     auto scores = model_.read(std::vector(windows.size(), special_.start), *states, memory, stopper);
     if (!scores) return base::pass(scores);
     std::vector<Heard> heard(windows.size());
@@ -367,7 +368,7 @@ base::Result<std::vector<float>> Listener::chances_in(asr::Stretch stretch, cons
     };
     const int64_t first = std::min(state_at(stretch.begin), length - 1);
     const int64_t count = std::max<int64_t>(state_at(stretch.end) - first, 1);
-    Memory memory;
+    Memory memory{.of_file = !speaker_};
     auto scores =
         model_.read({&special_.start, 1}, states.part(first * width, {1, count, width}), memory, stopper);
     if (!scores) return base::pass(scores);

@@ -2,19 +2,26 @@
 
 #include <gmock/gmock.h>
 
+#include <atomic>
+#include <functional>
+#include <thread>
+
 #include "whisper_onnx/model.h"
 
 namespace {
 
 namespace fs = std::filesystem;
 
+const fs::path kSource = KORVEL_SOURCE;
+const fs::path kTiny = kSource / "tests/data/tiny-speech";
+const fs::path kGraphs = kTiny / "models/whisper-onnx/onnx-community_whisper-base/onnx";
+
+asr::Session preprocessor(const fs::path& folder = kSource) {
+    return std::move(*asr::make_session(folder / "resources/whisper80.onnx"));
+}
+
 TEST(Encoder, HearsAShortPhraseWithoutTheRestOfHalfAMinute) {
-    const fs::path source = KORVEL_SOURCE;
-    auto preprocessor = [&] { return std::move(*asr::make_session(source / "resources/whisper80.onnx")); };
-    auto encoder = whisper_onnx::Encoder::open(
-        source /
-            "tests/data/tiny-speech/models/whisper-onnx/onnx-community_whisper-base/onnx/tied_encoder.onnx",
-        false);
+    auto encoder = whisper_onnx::Encoder::open(kGraphs / "tied_encoder.onnx", false);
     ASSERT_TRUE(encoder) << encoder.error().text;
     ASSERT_TRUE(encoder->takes_any_length());
     const whisper_onnx::Model model({preprocessor(), std::move(*encoder), preprocessor(), preprocessor()});
@@ -35,6 +42,40 @@ TEST(Encoder, HearsAShortPhraseWithoutTheRestOfHalfAMinute) {
     EXPECT_GT(louder[50], whole[50] + 0.1f);
     EXPECT_GT(louder[299], whole[299] + 0.1f) << "silence right after the phrase is its own";
     EXPECT_EQ(louder[300], whole[300]) << "later it is that of the first phrase";
+}
+
+// A call beside a transcribed file would else fall behind on a slow computer.
+TEST(Encoder, APhraseHasTheModelToItself) {
+    const whisper_onnx::Model model(
+        {preprocessor(kTiny),
+         std::move(*whisper_onnx::Encoder::open(kGraphs / "encoder_model_int8.onnx", false)),
+         std::move(*asr::make_session(kGraphs / "decoder_model_int8.onnx")), preprocessor()});
+    const asr::Speaker speaker;
+    const std::vector<float> sound(16000);
+    const auto states = model.encode(sound, &speaker, {});
+    ASSERT_TRUE(states) << states.error().text;
+    auto read = [&](bool of_file) {
+        whisper_onnx::Memory memory{.of_file = of_file};
+        const int64_t start = 0;
+        return model.read({&start, 1}, *states, memory, {}).has_value();
+    };
+    for (const auto& work : {std::function([&] { return read(true); }),
+                             std::function([&] { return model.encode(sound, nullptr, {}).has_value(); })}) {
+        std::atomic<bool> begun = false, done = false;
+        std::thread file;
+        {
+            const auto turn = model.turn_of(&speaker);
+            file = std::thread([&] {
+                begun = true;
+                done = work();
+            });
+            while (!begun) std::this_thread::yield();
+            for (int i = 0; i < 20; ++i) EXPECT_TRUE(read(false) && model.encode(sound, &speaker, {}));
+            EXPECT_FALSE(done);
+        }
+        file.join();
+        EXPECT_TRUE(done);
+    }
 }
 
 }  // namespace

@@ -235,8 +235,17 @@ test('what was dropped goes on at the next start, whether the program was killed
   await app.call('enqueue_paths', { paths: [second] });
   for (const signal of ['SIGKILL', 'SIGKILL']) await endDuring(second, signal);
   const held = async () => (await app.call('queue_snapshot')).held;
-  await until(held, 'the question');
-  assert.match((await held())[0].refusal, /не раз закрывалась/);
+  const isTold = async () => {
+    await until(held, 'the question');
+    assert.match((await held())[0].refusal, /не раз закрывалась/);
+  };
+  await isTold();
+  app.child.kill('SIGTERM');
+  await app.ended();
+  app = await start(t, { home: app.home });
+  await isTold();  // until the user decides
+  await app.call('cancel_job', { file: second });
+  await until(() => app.read('queue.json') === '[]', 'the list without it');
 });
 
 const probe = (file) => JSON.parse(execFileSync('ffprobe',
