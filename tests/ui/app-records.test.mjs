@@ -24,7 +24,6 @@ async function withPage(replies, work) {
 
 const openRecord = (page) => page.evaluate(() => app.openHistoryJob(app.state.jobs[0].id)());
 const writes = (page) => page.evaluate(() => fake.named('update_history'));
-const saveState = (page) => page.evaluate(() => app.state.jobs[0].saveState);
 const saved = (page) => page.waitForFunction(() => app.state.jobs[0].saveState === 'saved');
 
 test('typing is written once after a pause, and no key waits for the page', () => withPage({}, async (page) => {
