@@ -350,6 +350,8 @@ test('a record\'s line has its own time, and a tooltip only for a cut name', () 
     await row.locator('.nm').hover();
     assert.equal(await row.locator('.nm').getAttribute('title'), title);
   }
+  await short.locator('.acts button').hover();
+  assert.equal(await short.locator('.acts button').getAttribute('title'), 'Действия');
 }));
 
 test('a search tells how much it has found, and loads more of that', () => withPage({ history_page: { ...HISTORY, total: 9 } }, async (page) => {
@@ -366,6 +368,13 @@ test('a search tells how much it has found, and loads more of that', () => withP
   await page.getByText('планёрка 2').first().waitFor();
   await page.getByRole('button', { name: 'Загрузить ещё' }).waitFor({ state: 'detached' });
   assert.deepEqual((await page.evaluate(() => fake.named('history_search'))).map(({ before }) => before), [null, { createdAt: 5, file: 'f' }]);
+  // How many there are of a kind is known only with the last page.
+  const ofKind = (more) => page.evaluate(async (historyHasMore) => {
+    app.setState({ historySearch: '', historyKind: 'files', historyHasMore });
+    await app.stateApplied();
+    return document.querySelector('.count')?.textContent ?? '';
+  }, more);
+  assert.deepEqual([await ofKind(true), await ofKind(false)], ['', '3 записи']);
 }));
 
 test('a number of voices chosen during a run rebuilds the text, a corrected one only after a question', () => withPage({}, async (page) => {
@@ -422,8 +431,14 @@ test('a voice has its new name at once, and the page says that its records follo
 ));
 
 test('a known voice gets a new name; two people become one only when the user says so', () => withPage(
-  { list_speakers: [{ name: 'Анна' }, { name: 'Олег' }], rename_saved_speaker: null },
+  { list_speakers: [{ name: 'Анна', records: 7 }, { name: 'Олег' }], rename_saved_speaker: null },
   async (page) => {
+    await page.evaluate(() => app.setState({ screen: 'people' }));
+    // A voice knows of more records than the list holds, and leads to them.
+    await page.getByRole('button', { name: 'Записи: Анна' }).click();
+    assert.equal(await page.locator('.prow:visible .num').filter({ hasText: /^7$/ }).count(), 1);
+    await page.getByRole('button', { name: 'Остальные — в Истории' }).click();
+    await page.waitForFunction(() => fake.named('history_search').at(-1)?.query === 'Анна');
     await page.evaluate(() => app.setState({ screen: 'people' }));
     const rename = async (name) => {
       await page.getByRole('button', { name: 'Переименовать' }).first().click();

@@ -130,6 +130,8 @@ test('a record whose path another recording took stays open under its new one, w
     await page.waitForFunction(() => window.app.state.jobs[0].saveState === 'saved');
     assert.deepEqual([...new Set((await named('update_history')).map((write) => write.key))], ['one.json']);
     assert.equal(active, jobs[0].id);
+    for (const { id } of jobs) await page.evaluate((row) => window.app.commitSpeakerName(row, 0, 'Анна'), id);
+    assert.deepEqual((await named('rename_speaker')).map(({ file }) => file), ['one.json', 'two.json']);
   },
 ));
 
@@ -184,9 +186,14 @@ test('components that broke off are told once, wait for the line and go on by th
     await emit(['models:done', { ok: false, error: 'нет интернета', offline: true }]);
     assert.match(await text(), /^Нет интернета — жду связи/);
     assert.deepEqual(await toasts(), told);
+    assert.equal(await page.locator('.toolstrip').textContent(), 'Нет интернета — жду связи');
     await page.clock.runFor(15_000);
   }
+  // Nothing is begun again behind the back of a download that has come through.
+  await emit(['models:done', { ok: false, offline: true }], ['models:line', { gone: true }], ['models:done', { ok: true }]);
+  await page.clock.runFor(15_000);
   assert.equal((await named('download_models')).length, begun + 2);
+  assert.equal(await page.locator('.toolstrip').textContent(), '');
 }));
 
 test('downloads, updates and measurements show where they are', () => withPage({}, async ({ page, emit, state, toasts }) => {

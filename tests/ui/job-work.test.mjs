@@ -49,6 +49,24 @@ test('the text is copied as the button copies it, however much is selected', () 
   await page.keyboard.press('Control+a');
   const all = await copied();
   assert.deepEqual([all.length, all[0].startsWith(first)], [60, true]);
+  // Neither the window around the text is selected, nor a text that isn't seen; a field selects its own.
+  const selects = (selector) => page.evaluate((found) => getSelection().containsNode(document.querySelector(found), true), selector);
+  assert.equal(await selects('.titlebar'), false);
+  await page.evaluate(() => {
+    getSelection().removeAllRanges();
+    app.askConfirm({ title: 'Удалить?' });
+    return app.stateApplied();
+  });
+  await page.keyboard.press('Control+a');
+  assert.equal(await selects('.ln'), false);
+  await page.keyboard.press('Escape');
+  await page.keyboard.press('Control+f');
+  for (const text of ['склад', 'курьеры']) {
+    await page.keyboard.type(text);
+    await page.keyboard.press('Control+a');
+  }
+  assert.equal(await page.getByLabel('Найти в тексте').inputValue(), 'курьеры');
+  await page.keyboard.press('Escape');
 
   await page.evaluate(() => {
     const [from, to] = [1, 2].map((index) => document.querySelector(`[data-idx="${index}"] > span`).firstChild);
@@ -60,10 +78,31 @@ test('the text is copied as the button copies it, however much is selected', () 
 
 test('a click into the running text and F2 lead to where it can be corrected', () => withRecord({ utterances: utterances(5) }, async (page) => {
   const isCaretIn = (line) => page.waitForFunction((index) => document.activeElement.dataset.line === index, line);
-  await page.locator('[data-idx="4"] > span').click({ position: { x: 2, y: 8 } });
+  const at = (word) => page.evaluate((wanted) => {
+    const { firstChild } = document.querySelector('[data-idx="4"] > span');
+    const texts = document.createTreeWalker(firstChild.parentElement, NodeFilter.SHOW_TEXT);
+    while (!texts.nextNode().data.includes(wanted));
+    const range = document.createRange();
+    range.setStart(texts.currentNode, texts.currentNode.data.indexOf(wanted));
+    const { x, y, height } = range.getBoundingClientRect();
+    return [x + 1, y + height / 2];
+  }, word);
+  await page.keyboard.press('Control+f');
+  await page.keyboard.type('сможет');  // what is found stands in elements of its own
+  await page.locator('mark').waitFor();
+  // Who selects words, or ends a selection, only reads.
+  await page.mouse.move(...await at('выйти'));
+  await page.mouse.down();
+  await page.mouse.move(...await at('смена'));
+  await page.mouse.up();
+  await page.mouse.click(...await at('выйти'));
+  assert.equal(await page.evaluate(() => app.activeJob().viewMode), 'solid');
+  await page.mouse.click(...await at('вторая'));
   await isCaretIn('4');
-  await page.keyboard.type('А ');
-  assert.equal((await lastWrite(page)).utterances[4].text, 'А Когда сможет выйти вторая смена?');
+  await page.keyboard.type('наша');
+  await page.keyboard.press('F2');  // the caret is where it is needed
+  await page.keyboard.type(' ');
+  assert.equal((await lastWrite(page)).utterances[4].text, 'Когда сможет выйти наша вторая смена?');
   await page.getByRole('button', { name: 'Сплошной' }).click();
   await page.keyboard.press('F2');
   await isCaretIn('0');
@@ -119,18 +158,19 @@ test('a voice is named once, from the known ones', () => withRecord({ names: [..
 }));
 
 test('one name is one speaker, or the user says who is who', () => withRecord({ utterances: utterances(6) }, async (page) => {
-  const nameSecond = async (answer) => {
-    await page.locator('.who', { hasText: NAMES[1] }).first().click();
+  const nameAs = async (answer, before = NAMES[1]) => {
+    await page.locator('.who', { hasText: before }).first().click();
     await page.keyboard.type(NAMES[0].toUpperCase());
     await page.keyboard.press('Enter');
     await page.getByRole('button', { name: answer }).click();
   };
   const speakers = () => page.evaluate(() => app.activeJob().speakers.map((speaker) => speaker.name));
-  await nameSecond('Разные люди');
-  assert.deepEqual(await speakers(), [NAMES[0], `${NAMES[0].toUpperCase()} (2)`, NAMES[2]]);
-  await page.evaluate((name) => app.pickSpeakerName(app.activeJob().id, 1, name), NAMES[1]);
+  await nameAs('Разные люди');
+  await nameAs('Разные люди', NAMES[2]);
+  assert.deepEqual(await speakers(), [NAMES[0], ...[2, 3].map((number) => `${NAMES[0].toUpperCase()} (${number})`)]);
+  await page.evaluate((names) => [1, 2].forEach((i) => app.pickSpeakerName(app.activeJob().id, i, names[i])), NAMES);
   const before = await page.evaluate(() => app.activeJob().transcript.map((line) => line.speakerIdx));
-  await nameSecond('Один человек');
+  await nameAs('Один человек');
   await page.waitForFunction(() => app.activeJob().speakers.length === 2);
   assert.deepEqual(await speakers(), [NAMES[0], NAMES[2]]);
   assert.deepEqual(await page.evaluate(() => app.activeJob().transcript.map((line) => line.speakerIdx)), before.map((one) => [0, 0, 1][one]));
@@ -237,7 +277,7 @@ test('an edit by the model shows what it changes, is applied and taken back', ()
     key, kind: 'edit', gen: app._aiGen, ok: true, changed: 1, skipped: 0, total: 3, utterances: [{ text: 'Короче' }, {}, {}],
   }), KEY);
   await page.getByText('Реплик изменится: 1 из 3.').waitFor();
-  assert.match(await page.locator('.change').textContent(), /^Коллеги, доброе утро.*…Короче$/);
+  assert.deepEqual(await page.locator('.change').allTextContents().then((all) => all.map((text) => /^Коллеги, доброе утро.*…Короче$/.test(text))), [true]);
   await page.getByRole('button', { name: 'Применить' }).click();
   await page.locator('.ln', { hasText: 'Короче' }).waitFor();
   await page.getByRole('button', { name: 'Отменить' }).click();
