@@ -431,14 +431,14 @@ test('a voice has its new name at once, and the page says that its records follo
 ));
 
 test('a known voice gets a new name; two people become one only when the user says so', () => withPage(
-  { list_speakers: [{ name: 'Анна', records: 7 }, { name: 'Олег' }], rename_saved_speaker: null },
+  { list_speakers: [{ name: 'Анна', records: 7, last: CREATED + 9 * 86400 }, { name: 'Олег' }], rename_saved_speaker: null },
   async (page) => {
-    await page.evaluate(() => app.setState({ screen: 'people' }));
-    // A voice knows of more records than the list holds, and leads to them.
+    await page.evaluate(() => app.setState({ screen: 'people', historyKind: 'dictation' }));
+    // A voice knows of more and later records than the list holds, and leads to them.
     await page.getByRole('button', { name: 'Записи: Анна' }).click();
-    assert.equal(await page.locator('.prow:visible .num').filter({ hasText: /^7$/ }).count(), 1);
+    assert.match((await page.locator('.prow:visible .num').allTextContents()).join(), /7,[34] янв/);
     await page.getByRole('button', { name: 'Остальные — в Истории' }).click();
-    await page.waitForFunction(() => fake.named('history_search').at(-1)?.query === 'Анна');
+    await page.waitForFunction(() => app.state.historyKind === 'all' && fake.named('history_search').at(-1)?.query === 'Анна');
     await page.evaluate(() => app.setState({ screen: 'people' }));
     const rename = async (name) => {
       await page.getByRole('button', { name: 'Переименовать' }).first().click();

@@ -181,6 +181,7 @@ test('components that broke off are told once, wait for the line and go on by th
   const begun = (await named('download_models')).length;
   await emit(['models:progress', { part: 'asr', file: 'a', done: 41, total: 100 }], ['models:line', { gone: true }]);
   assert.match(await text(), /^Нет интернета — жду связи[^]*41%/);
+  assert.equal(await page.locator('.toolstrip').textContent(), '');  // once is enough
   await page.evaluate(() => window.app.setState({ screen: 'history', toasts: [] }));
   for (const told of [['Загрузка компонентов: нет интернета'], []]) {
     await emit(['models:done', { ok: false, error: 'нет интернета', offline: true }]);
@@ -193,7 +194,10 @@ test('components that broke off are told once, wait for the line and go on by th
   await emit(['models:done', { ok: false, offline: true }], ['models:line', { gone: true }], ['models:done', { ok: true }]);
   await page.clock.runFor(15_000);
   assert.equal((await named('download_models')).length, begun + 2);
-  assert.equal(await page.locator('.toolstrip').textContent(), '');
+  await emit(['models:progress', { part: 'diar', done: 41, total: 100 }]);
+  assert.equal(await page.locator('.toolstrip').textContent(), 'Готовим компоненты: модель голосов — 41%');
+  await page.evaluate(() => window.app.backend.downloadModel('x/y'));
+  assert.deepEqual(await named('download_model'), []);
 }));
 
 test('downloads, updates and measurements show where they are', () => withPage({}, async ({ page, emit, state, toasts }) => {
@@ -207,7 +211,7 @@ test('downloads, updates and measurements show where they are', () => withPage({
   await page.evaluate(() => { window.app.backend.downloadModel('x/y'); window.app.backend.downloadModel('x/z'); });
   await emit(['models:progress', { done: 1, total: 4 }]);
   assert.deepEqual(await state('modelDownloading', 'modelDownloadProgress'), ['x/y', 25]);
-  await emit(['models:done', { ok: false, error: 'обрыв' }]);
+  await emit(['models:done', { ok: false, error: 'обрыв', offline: true }]);
   assert.deepEqual(await state('modelDownloading', 'componentError'), [null, '']);
   assert.deepEqual(await toasts(), ['Дождитесь окончания текущей загрузки модели', 'Загрузка модели: обрыв']);
 

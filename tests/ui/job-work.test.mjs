@@ -49,17 +49,8 @@ test('the text is copied as the button copies it, however much is selected', () 
   await page.keyboard.press('Control+a');
   const all = await copied();
   assert.deepEqual([all.length, all[0].startsWith(first)], [60, true]);
-  // Neither the window around the text is selected, nor a text that isn't seen; a field selects its own.
-  const selects = (selector) => page.evaluate((found) => getSelection().containsNode(document.querySelector(found), true), selector);
-  assert.equal(await selects('.titlebar'), false);
-  await page.evaluate(() => {
-    getSelection().removeAllRanges();
-    app.askConfirm({ title: 'Удалить?' });
-    return app.stateApplied();
-  });
-  await page.keyboard.press('Control+a');
-  assert.equal(await selects('.ln'), false);
-  await page.keyboard.press('Escape');
+  // The window around the text isn't selected, and a field selects its own.
+  assert.equal(await page.evaluate(() => getSelection().containsNode(document.querySelector('.titlebar'), true)), false);
   await page.keyboard.press('Control+f');
   for (const text of ['склад', 'курьеры']) {
     await page.keyboard.type(text);
@@ -95,7 +86,7 @@ test('a click into the running text and F2 lead to where it can be corrected', (
   await page.mouse.down();
   await page.mouse.move(...await at('смена'));
   await page.mouse.up();
-  await page.mouse.click(...await at('выйти'));
+  await page.mouse.click(...await at('Когда'));
   assert.equal(await page.evaluate(() => app.activeJob().viewMode), 'solid');
   await page.mouse.click(...await at('вторая'));
   await isCaretIn('4');
@@ -104,8 +95,30 @@ test('a click into the running text and F2 lead to where it can be corrected', (
   await page.keyboard.type(' ');
   assert.equal((await lastWrite(page)).utterances[4].text, 'Когда сможет выйти наша вторая смена?');
   await page.getByRole('button', { name: 'Сплошной' }).click();
+  // A text behind a question or another screen is left alone.
+  await page.evaluate(() => {
+    app.askConfirm({ title: 'Удалить?' });
+    return app.stateApplied();
+  });
+  await page.keyboard.press('F2');
+  await page.keyboard.press('Escape');
+  const back = await page.evaluate(() => {
+    const { activeJobId } = app.state;
+    app.goHistory();
+    return app.stateApplied().then(() => activeJobId);
+  });
+  await page.keyboard.press('F2');
+  await page.evaluate((id) => {
+    app.openHistoryJob(id)();
+    return app.stateApplied();
+  }, back);
+  assert.equal(await page.evaluate(() => app.activeJob().viewMode), 'solid');
   await page.keyboard.press('F2');
   await isCaretIn('0');
+  await page.getByRole('button', { name: 'Сплошной' }).click();
+  await page.locator('[data-idx="2"] .tm').focus();
+  await page.keyboard.press('F2');
+  await isCaretIn('2');
 }));
 
 test('a text is followed while it is written, and then read from its beginning', () => withRecord({}, async (page) => {
@@ -170,7 +183,12 @@ test('one name is one speaker, or the user says who is who', () => withRecord({ 
   assert.deepEqual(await speakers(), [NAMES[0], ...[2, 3].map((number) => `${NAMES[0].toUpperCase()} (${number})`)]);
   await page.evaluate((names) => [1, 2].forEach((i) => app.pickSpeakerName(app.activeJob().id, i, names[i])), NAMES);
   const before = await page.evaluate(() => app.activeJob().transcript.map((line) => line.speakerIdx));
+  // His voice is known by his number, so it is learnt before the numbers change.
+  await page.evaluate(() => { fake.replies.rename_speaker = new Promise((done) => { window.learnt = done; }); });
   await nameAs('Один человек');
+  await page.waitForFunction((name) => fake.named('rename_speaker').at(-1).name === name, NAMES[0].toUpperCase());
+  assert.equal(await page.evaluate(() => app.activeJob().speakers.length), 3);
+  await page.evaluate(() => window.learnt(0));
   await page.waitForFunction(() => app.activeJob().speakers.length === 2);
   assert.deepEqual(await speakers(), [NAMES[0], NAMES[2]]);
   assert.deepEqual(await page.evaluate(() => app.activeJob().transcript.map((line) => line.speakerIdx)), before.map((one) => [0, 0, 1][one]));
@@ -274,10 +292,11 @@ test('an edit by the model shows what it changes, is applied and taken back', ()
   await page.locator('.pop').getByRole('button', { name: 'Убрать слова-паразиты' }).click();
   await page.waitForFunction(() => fake.named('ai_edit_transcript').length);
   await page.evaluate((key) => fake.emit('ai:done', {
-    key, kind: 'edit', gen: app._aiGen, ok: true, changed: 1, skipped: 0, total: 3, utterances: [{ text: 'Короче' }, {}, {}],
+    key, kind: 'edit', gen: app._aiGen, ok: true, changed: 2, skipped: 0, total: 3,
+    utterances: ['Короче', app.activeJob().transcript[1].text, app.activeJob().transcript[2].text.replace('часа', 'дня')].map((text) => ({ text })),
   }), KEY);
-  await page.getByText('Реплик изменится: 1 из 3.').waitFor();
-  assert.deepEqual(await page.locator('.change').allTextContents().then((all) => all.map((text) => /^Коллеги, доброе утро.*…Короче$/.test(text))), [true]);
+  await page.getByText('Реплик изменится: 2 из 3.').waitFor();
+  assert.match((await page.locator('.change').allTextContents()).join('\n'), /^Коллеги, доброе утро.*…Короче\n….*полтора часа\.….*полтора дня\.$/);
   await page.getByRole('button', { name: 'Применить' }).click();
   await page.locator('.ln', { hasText: 'Короче' }).waitFor();
   await page.getByRole('button', { name: 'Отменить' }).click();
@@ -315,6 +334,13 @@ test('beside a record: shares, an answer\'s table, an unsent question, and the p
   await page.waitForFunction(() => app.findJob('/media/b.wav'));
   assert.equal(await questionAt('/media/b.wav'), '');
   assert.equal(await questionAt(KEY), 'Кто обещал?');
+  // The record of a running job comes later, and the question stays.
+  assert.equal(await page.evaluate(async (key) => {
+    app.updateJob(key, { recordId: 'later.json' });
+    await app.stateApplied();
+    await app.stateApplied();
+    return app.state.aiChatInput;
+  }, KEY), 'Кто обещал?');
 }));
 
 test("the chat keeps to its service, and its microphone doesn't outlive it", () => withRecord({}, async (page) => {

@@ -45,7 +45,7 @@ test('choose a model, download it, measure it, begin', async (t) => {
   await emit('models:progress', { part: 'asr', file: 'encoder', done: 41, total: 100 });
   await page.getByText('Parakeet TDT 0.6b v3 — 41%').waitFor();
   await emit('models:done', { ok: false, offline: true });
-  await page.locator('.finish').getByText('Нет интернета — жду связи').waitFor();
+  await page.locator('.finish', { hasText: /^.*Скачиваем модели.*Нет интернета — жду связи/ }).waitFor();
   await emit('models:done', { ok: false, error: 'модель распознавания речи: нет связи' });
   await page.getByRole('alert').getByText('Модель распознавания речи: нет связи').waitFor();
   await button('Повторить').click();
