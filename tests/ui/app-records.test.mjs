@@ -328,11 +328,17 @@ test('a microphone that is plugged in appears by itself, with its level', () => 
     await page.getByText('Подключите микрофон — он появится в списке.').waitFor();
     await page.evaluate(() => {
       fake.replies.mic_monitor_start = null;
-      fake.replies.mic_devices = { devices: [{ id: 'usb', name: 'Новый микрофон', default: true }], picked: '' };
+      fake.replies.mic_devices = { devices: [{ id: 'usb', name: 'Новый микрофон', default: true }], picked: 'usb' };
     });
     await page.clock.runFor(2500);
     await page.getByText('Новый микрофон').waitFor();
-    assert.deepEqual(await page.evaluate(() => [fake.named('mic_monitor_start').length, app.state.onbMicError]), [2, '']);
+    // The next look finds nothing new, and none undoes what is being chosen here.
+    await page.clock.runFor(2500);
+    await page.waitForFunction(() => fake.named('mic_devices').length === 3);
+    assert.deepEqual(await page.evaluate(async () => {
+      await app.stateApplied();
+      return [fake.named('mic_monitor_start').length, app.state.onbMicError, app.state.onbMicPicked];
+    }), [2, '', '']);
   },
 ));
 
@@ -363,9 +369,10 @@ test('a search tells how much it has found, and loads more of that', () => withP
   await page.getByRole('textbox', { name: 'Поиск по истории' }).fill('планёрка');
   await page.getByText('Показано 1 из 2 найденных записей').waitFor();
   assert.equal(await page.locator('.count').textContent(), '2 записи');
-  await page.evaluate((second) => { fake.replies.history_search = { items: [second], matches: 2, nextCursor: null }; }, found('планёрка 2'));
+  await page.evaluate((second) => { fake.replies.history_search = { items: [second], matches: 2, nextCursor: null }; },
+    { ...found('планёрка 2'), text_pending: true });
   await page.getByRole('button', { name: 'Загрузить ещё' }).click();
-  await page.getByText('планёрка 2').first().waitFor();
+  await page.locator('.hrow', { hasText: 'планёрка 2' }).getByText('Расшифрована не вся').waitFor();
   await page.getByRole('button', { name: 'Загрузить ещё' }).waitFor({ state: 'detached' });
   assert.deepEqual((await page.evaluate(() => fake.named('history_search'))).map(({ before }) => before), [null, { createdAt: 5, file: 'f' }]);
   // How many there are of a kind is known only with the last page.

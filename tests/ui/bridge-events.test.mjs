@@ -260,6 +260,12 @@ test('the start reads settings, queue and an early close; a failure says so', as
     assert.deepEqual(await named('set_config_value'), [{ key: 'ui.notes_seen', value: NOTES_SEEN }]);
     assert.deepEqual(await named('download_models'), []);
     await page.getByRole('dialog', { name: 'Что нового' }).waitFor();
+    // Of a reset that failed some may be done.
+    await page.evaluate(() => {
+      window.fake.replies.reset_config = { fails: 'связка ключей закрыта' };
+      window.app.backend.resetConfig();
+    });
+    await page.waitForFunction(() => window.fake.named('get_settings').length === 2);
   });
   const tools = await openPage({ get_settings: { fails: 'config.json сейчас не читается' } });
   t.after(() => tools.close());

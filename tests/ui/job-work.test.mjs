@@ -104,10 +104,12 @@ test('a click into the running text and F2 lead to where it can be corrected', (
   await page.keyboard.press('Escape');
   const back = await page.evaluate(() => {
     const { activeJobId } = app.state;
+    getSelection().removeAllRanges();
     app.goHistory();
     return app.stateApplied().then(() => activeJobId);
   });
-  await page.keyboard.press('F2');
+  for (const key of ['F2', 'Control+a']) await page.keyboard.press(key);
+  assert.equal(await page.evaluate(() => getSelection().isCollapsed), true);
   await page.evaluate((id) => {
     app.openHistoryJob(id)();
     return app.stateApplied();
@@ -218,6 +220,14 @@ test('the first line of nobody is found and its list opened', () => withRecord({
   await page.locator('.pop').getByRole('button', { name: NAMES[0] }).click();
   assert.equal(await page.evaluate(() => app.activeJob().transcript[70].speakerIdx), 0);
 }));
+
+test('with text twice as large a record still shows six lines, and notices leave them alone', () => withRecord({ key: '/media/a.wav', file: '/media/a.wav' }, async (page) => {
+  await page.evaluate(() => app.addInfo('Скопировано'));
+  const { y, height } = await page.getByRole('region', { name: 'Текст записи' }).boundingBox();
+  const toast = await page.locator('.toast').boundingBox();
+  assert.ok(height >= 6 * 24, `${height}`);
+  assert.ok(toast.y >= y + height || toast.y + toast.height <= y, 'beside the text');
+}, { size: { width: 680, height: 400 } }));
 
 test('any place of a long text is reached at once', () => withRecord({
   utterances: utterances(3000), duration_sec: 10800, key: '/media/Лекция.mp3', file: '/media/Лекция.mp3',
