@@ -133,6 +133,54 @@ test("a service's first marked model is the one that answers", async () => {
     [['ai.picked.custom', ['own']], ['ai.model', 'own'], ['ai.provider', 'custom'], ['ai.picked.custom', ['own', 'second']]]);
 });
 
+test('who connects a service means to use it; whoever switched the assistant off is asked for no key', async () => {
+  const after = (act) => page.evaluate(async (work) => {
+    app.enableAi(false);
+    await app.stateApplied();
+    await new Function('app', `return ${work}`)(app);
+    await app.stateApplied();
+    return app.state.ai.enabled;
+  }, act);
+  await page.evaluate(() => {
+    app.setAiMode('chat');
+    window.loadAi = app.backend.loadAi;
+    app.backend.loadAi = async () => {};  // it would bring back the answer of the start
+  });
+  assert.equal(await after("app.autoPickModels('proxyapi', ['openai/gpt-5-mini'])"), false);
+  await page.getByRole('button', { name: 'Подключить' }).waitFor();
+  assert.equal(await after("app.setAiModel('a/b', 'polza')"), true);
+  assert.equal(await after("(app.setState({ aiKeyDraft: 'k' }), app.stateApplied().then(() => app.saveAiKey()))"), true);
+  await page.evaluate(() => { app.backend.loadAi = window.loadAi; });
+});
+
+test('a key is sent after the address that it is for, and a service that keeps its key keeps its address', async () => {
+  await page.evaluate(() => {
+    fake.calls.length = 0;
+    fake.replies.set_config_value = new Promise((done) => { window.written = done; });
+    app.setState({ aiBaseDraft: 'http://other' });
+  });
+  const told = () => page.evaluate(() => fake.calls.map(({ name }) => name).filter((name) => /^(set_|ai_config)/.test(name)));
+  await page.evaluate(async () => {
+    await app.stateApplied();
+    app.commitAiBase();
+    app.backend.setLlmKey('custom', 'k');
+    await app.stateApplied();
+  });
+  assert.deepEqual(await told(), ['set_config_value']);
+  await page.evaluate(() => window.written(null));
+  await page.waitForFunction(() => fake.named('ai_config').length === 2);
+  assert.deepEqual((await told()).sort(), ['ai_config', 'ai_config', 'set_config_value', 'set_llm_key']);
+
+  await page.evaluate(() => {
+    Object.assign(fake.replies, { set_config_value: null, set_llm_key: { fails: 'связка ключей закрыта' } });
+    app.forgetAiService('custom', 'Свой');
+  });
+  await page.getByRole('button', { name: 'Забыть' }).click();
+  await page.getByText('Связка ключей закрыта').first().waitFor();
+  assert.equal((await commands('set_config_value')).length, 1);
+  await page.evaluate(() => { fake.replies.set_llm_key = null; });
+});
+
 test('a question that got no answer goes back into its field', async () => {
   const ask = async (question) => {
     await page.evaluate((text) => app.setState({ aiChatInput: text }), question);

@@ -24,7 +24,6 @@ async function withPage(replies, work) {
 
 const openRecord = (page) => page.evaluate(() => app.openHistoryJob(app.state.jobs[0].id)());
 const writes = (page) => page.evaluate(() => fake.named('update_history'));
-const saveState = (page) => page.evaluate(() => app.state.jobs[0].saveState);
 const saved = (page) => page.waitForFunction(() => app.state.jobs[0].saveState === 'saved');
 
 test('typing is written once after a pause, and no key waits for the page', () => withPage({}, async (page) => {
@@ -329,11 +328,17 @@ test('a microphone that is plugged in appears by itself, with its level', () => 
     await page.getByText('Подключите микрофон — он появится в списке.').waitFor();
     await page.evaluate(() => {
       fake.replies.mic_monitor_start = null;
-      fake.replies.mic_devices = { devices: [{ id: 'usb', name: 'Новый микрофон', default: true }], picked: '' };
+      fake.replies.mic_devices = { devices: [{ id: 'usb', name: 'Новый микрофон', default: true }], picked: 'usb' };
     });
     await page.clock.runFor(2500);
     await page.getByText('Новый микрофон').waitFor();
-    assert.deepEqual(await page.evaluate(() => [fake.named('mic_monitor_start').length, app.state.onbMicError]), [2, '']);
+    // The next look finds nothing new, and none undoes what is being chosen here.
+    await page.clock.runFor(2500);
+    await page.waitForFunction(() => fake.named('mic_devices').length === 3);
+    assert.deepEqual(await page.evaluate(async () => {
+      await app.stateApplied();
+      return [fake.named('mic_monitor_start').length, app.state.onbMicError, app.state.onbMicPicked];
+    }), [2, '', '']);
   },
 ));
 
@@ -351,6 +356,8 @@ test('a record\'s line has its own time, and a tooltip only for a cut name', () 
     await row.locator('.nm').hover();
     assert.equal(await row.locator('.nm').getAttribute('title'), title);
   }
+  await short.locator('.acts button').hover();
+  assert.equal(await short.locator('.acts button').getAttribute('title'), 'Действия');
 }));
 
 test('a search tells how much it has found, and loads more of that', () => withPage({ history_page: { ...HISTORY, total: 9 } }, async (page) => {
@@ -362,11 +369,19 @@ test('a search tells how much it has found, and loads more of that', () => withP
   await page.getByRole('textbox', { name: 'Поиск по истории' }).fill('планёрка');
   await page.getByText('Показано 1 из 2 найденных записей').waitFor();
   assert.equal(await page.locator('.count').textContent(), '2 записи');
-  await page.evaluate((second) => { fake.replies.history_search = { items: [second], matches: 2, nextCursor: null }; }, found('планёрка 2'));
+  await page.evaluate((second) => { fake.replies.history_search = { items: [second], matches: 2, nextCursor: null }; },
+    { ...found('планёрка 2'), text_pending: true });
   await page.getByRole('button', { name: 'Загрузить ещё' }).click();
-  await page.getByText('планёрка 2').first().waitFor();
+  await page.locator('.hrow', { hasText: 'планёрка 2' }).getByText('Расшифрована не вся').waitFor();
   await page.getByRole('button', { name: 'Загрузить ещё' }).waitFor({ state: 'detached' });
   assert.deepEqual((await page.evaluate(() => fake.named('history_search'))).map(({ before }) => before), [null, { createdAt: 5, file: 'f' }]);
+  // How many there are of a kind is known only with the last page.
+  const ofKind = (more) => page.evaluate(async (historyHasMore) => {
+    app.setState({ historySearch: '', historyKind: 'files', historyHasMore });
+    await app.stateApplied();
+    return document.querySelector('.count')?.textContent ?? '';
+  }, more);
+  assert.deepEqual([await ofKind(true), await ofKind(false)], ['', '3 записи']);
 }));
 
 test('what a search found far down stands in the list only once the list has got there', () => withPage({
@@ -444,8 +459,14 @@ test('a voice has its new name at once, and the page says that its records follo
 ));
 
 test('a known voice gets a new name; two people become one only when the user says so', () => withPage(
-  { list_speakers: [{ name: 'Анна' }, { name: 'Олег' }], rename_saved_speaker: null },
+  { list_speakers: [{ name: 'Анна', records: 7, last: CREATED + 9 * 86400 }, { name: 'Олег' }], rename_saved_speaker: null },
   async (page) => {
+    await page.evaluate(() => app.setState({ screen: 'people', historyKind: 'dictation' }));
+    // A voice knows of more and later records than the list holds, and leads to them.
+    await page.getByRole('button', { name: 'Записи: Анна' }).click();
+    assert.match((await page.locator('.prow:visible .num').allTextContents()).join(), /7,[34] янв/);
+    await page.getByRole('button', { name: 'Остальные — в Истории' }).click();
+    await page.waitForFunction(() => app.state.historyKind === 'all' && fake.named('history_search').at(-1)?.query === 'Анна');
     await page.evaluate(() => app.setState({ screen: 'people' }));
     const rename = async (name) => {
       await page.getByRole('button', { name: 'Переименовать' }).first().click();

@@ -130,6 +130,8 @@ test('a record whose path another recording took stays open under its new one, w
     await page.waitForFunction(() => window.app.state.jobs[0].saveState === 'saved');
     assert.deepEqual([...new Set((await named('update_history')).map((write) => write.key))], ['one.json']);
     assert.equal(active, jobs[0].id);
+    for (const { id } of jobs) await page.evaluate((row) => window.app.commitSpeakerName(row, 0, 'Анна'), id);
+    assert.deepEqual((await named('rename_speaker')).map(({ file }) => file), ['one.json', 'two.json']);
   },
 ));
 
@@ -179,14 +181,23 @@ test('components that broke off are told once, wait for the line and go on by th
   const begun = (await named('download_models')).length;
   await emit(['models:progress', { part: 'asr', file: 'a', done: 41, total: 100 }], ['models:line', { gone: true }]);
   assert.match(await text(), /^Нет интернета — жду связи[^]*41%/);
+  assert.equal(await page.locator('.toolstrip').textContent(), '');  // once is enough
   await page.evaluate(() => window.app.setState({ screen: 'history', toasts: [] }));
   for (const told of [['Загрузка компонентов: нет интернета'], []]) {
     await emit(['models:done', { ok: false, error: 'нет интернета', offline: true }]);
     assert.match(await text(), /^Нет интернета — жду связи/);
     assert.deepEqual(await toasts(), told);
+    assert.equal(await page.locator('.toolstrip').textContent(), 'Нет интернета — жду связи');
     await page.clock.runFor(15_000);
   }
+  // Nothing is begun again behind the back of a download that has come through.
+  await emit(['models:done', { ok: false, offline: true }], ['models:line', { gone: true }], ['models:done', { ok: true }]);
+  await page.clock.runFor(15_000);
   assert.equal((await named('download_models')).length, begun + 2);
+  await emit(['models:progress', { part: 'diar', done: 41, total: 100 }]);
+  assert.equal(await page.locator('.toolstrip').textContent(), 'Готовим компоненты: модель голосов — 41%');
+  await page.evaluate(() => window.app.backend.downloadModel('x/y'));
+  assert.deepEqual(await named('download_model'), []);
 }));
 
 test('downloads, updates and measurements show where they are', () => withPage({}, async ({ page, emit, state, toasts }) => {
@@ -200,7 +211,7 @@ test('downloads, updates and measurements show where they are', () => withPage({
   await page.evaluate(() => { window.app.backend.downloadModel('x/y'); window.app.backend.downloadModel('x/z'); });
   await emit(['models:progress', { done: 1, total: 4 }]);
   assert.deepEqual(await state('modelDownloading', 'modelDownloadProgress'), ['x/y', 25]);
-  await emit(['models:done', { ok: false, error: 'обрыв' }]);
+  await emit(['models:done', { ok: false, error: 'обрыв', offline: true }]);
   assert.deepEqual(await state('modelDownloading', 'componentError'), [null, '']);
   assert.deepEqual(await toasts(), ['Дождитесь окончания текущей загрузки модели', 'Загрузка модели: обрыв']);
 
@@ -249,6 +260,12 @@ test('the start reads settings, queue and an early close; a failure says so', as
     assert.deepEqual(await named('set_config_value'), [{ key: 'ui.notes_seen', value: NOTES_SEEN }]);
     assert.deepEqual(await named('download_models'), []);
     await page.getByRole('dialog', { name: 'Что нового' }).waitFor();
+    // Of a reset that failed some may be done.
+    await page.evaluate(() => {
+      window.fake.replies.reset_config = { fails: 'связка ключей закрыта' };
+      window.app.backend.resetConfig();
+    });
+    await page.waitForFunction(() => window.fake.named('get_settings').length === 2);
   });
   const tools = await openPage({ get_settings: { fails: 'config.json сейчас не читается' } });
   t.after(() => tools.close());

@@ -55,7 +55,7 @@ test('records are named by what they are', () => {
     [{}, 'x.wav'], [{ title: ' Итог ' }, 'Итог'],
     [{ kind: 'call', call_app: 'Созвон' }, 'Созвон'], [{ kind: 'call', call_app: 'Zoom' }, 'Созвон в Zoom'],
     [{ kind: 'call', call_app: 'Firefox', video_mode: 'window', video_call: false }, 'Запись окна · Firefox'],
-    [{ kind: 'call', call_app: 'Экран', video_mode: 'screen' }, 'Запись экрана'],
+    [{ kind: 'call', call_app: 'Окно', video_mode: 'window', video_call: false }, 'Запись окна'], [{ kind: 'call', call_app: 'Экран', video_mode: 'screen' }, 'Запись экрана'],
     [{ kind: 'call', call_app: 'Zoom', video_mode: 'screen' }, 'Созвон в Zoom'],
     [{ kind: 'dictation', target_app: 'Gedit' }, 'Gedit'],
   ];

@@ -12,6 +12,9 @@ test('the focus stays on a named screen, buttons name what they act on, rows of 
   const press = (name, key = 'Enter') => page.getByRole('button', { name, exact: true }).press(key);
   const focused = (name) => page.waitForFunction((wanted) => document.activeElement.ariaLabel === wanted, name);
 
+  // The focus has been nowhere yet: Tab begins at the title bar.
+  await page.keyboard.press('Tab');
+  assert.equal(await page.evaluate(() => !!document.activeElement.closest('.titlebar')), true);
   await press('История');
   await press('Удалить: Планёрка');
   await press('Удалить');
@@ -27,8 +30,8 @@ test('the focus stays on a named screen, buttons name what they act on, rows of 
 
   await show('calls');
   const stops = await page.locator('[role="radiogroup"]').evaluateAll((rows) => rows.filter((row) => row.offsetParent)
-    .map((row) => row.querySelectorAll('[tabindex="0"]').length));
-  assert.ok(stops.length > 5 && stops.every((count) => count === 1), String(stops));
+    .map((row) => [...row.querySelectorAll('[tabindex="0"]')].map((radio) => radio.ariaChecked).join()));
+  assert.ok(stops.length > 5 && stops.every((chosen) => chosen === 'true'), String(stops));
   const discord = page.getByRole('radiogroup', { name: 'Discord' }).getByRole('radio');
   await discord.first().press('ArrowLeft');
   await page.waitForFunction(() => fake.named('set_call_rule').at(-1)?.rule === 'off');

@@ -86,7 +86,7 @@ test('from the stop to the summary, under a countdown, and a failure that waits 
 });
 
 test('an offer tells which key records, if one does, and is said: the badge never has the keyboard', async (t) => {
-  const { page, emit, reply, shows } = await openBadge(t, {
+  const { page, emit, asked, reply, shows } = await openBadge(t, {
     calls_status: { detected: true, app: 'Zoom' }, dictation_status: { hotkeys: { record_sound: 'ctrl+alt+KeyR' }, failures: {} },
   });
   const said = (count) => page.waitForFunction((least) => fake.named('say').length === least && fake.named('say').at(-1).text, count)
@@ -96,6 +96,12 @@ test('an offer tells which key records, if one does, and is said: the badge neve
   await reply({ dictation_status: { hotkeys: { record_sound: 'ctrl+alt+KeyR' }, failures: { record_sound: 'занята' } } });
   await emit('call:detected', { app: 'Teams', ask: true });
   assert.equal(await said(2), 'Похоже, идёт созвон в Teams. Записать? Клавишу для этого можно назначить в настройках.');
+  // What was answered meanwhile is offered no more.
+  await page.evaluate(() => { window.fake.replies.dictation_status = new Promise((done) => { window.tellKeys = done; }); });
+  await emit('call:detected', { app: 'Zoom', ask: true });
+  await emit('call:started', { app: 'Zoom' });
+  await page.evaluate(() => window.tellKeys({ hotkeys: {}, failures: {} }));
+  assert.equal((await asked('say')).length, 2);
 });
 
 test('a double click starts one recording; a drag is remembered by the lower edge, and neither a click nor scrolling is one', async (t) => {

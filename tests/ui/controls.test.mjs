@@ -56,10 +56,13 @@ test('a region starts on release, or is adjusted first; a stray click is dropped
 
 test('the panel: a refused switch jumps back, a chosen device is switched on, Escape closes the list first', async (t) => {
   const { page, asked, reply } = await open(t, 'capture.html', [588, 316], {
-    capture_state: { system_audio: true, mic: false, camera: true }, capture_set: { fails: 'нет' }, capture_pick: { hangs: true },
+    capture_state: { system_audio: true, mic: false, camera: true, desktop_picks: true }, capture_set: { fails: 'нет' }, capture_pick: { hangs: true },
     mic_devices: MICROPHONES, camera_devices: { devices: [], picked: '' },
   });
   await page.waitForSelector('#camgroup.none:not(.on)');
+  // Where the desktop asks for the window, it doesn't tell whose sound to take.
+  assert.deepEqual(await page.evaluate(() => [...document.querySelectorAll('[data-kind=window], #sound button')].map(({ title }) => title).sort()),
+    ['Звук компьютера пишется', 'Рабочий стол спросит, какое окно']);
   await page.click('#camgroup button');
   await page.click('#sound button');
   await page.waitForSelector('#sound.on');

@@ -248,6 +248,15 @@ test('a blur that seems to cover all of the clip does: not one frame at its ends
   assert.deepEqual(await blurred(), [5000, 20000]);
   await drag(page, await beside(10000, 0), await beside(30000, 2));
   assert.deepEqual(await blurred(), [25000, 40000]);
+  await page.evaluate(() => ed.playback.seek(50000));
+  await drag(page, await beside(40000, -2), await beside(50000, -4));
+  assert.deepEqual(await blurred(), [25000, 50000]);
+  // Its own edge holds it nowhere, and a step to another frame leaves it selected.
+  await page.evaluate(() => ed.playback.seek(0));
+  await drag(page, await beside(50000, -2), await beside(50000, 2));
+  assert.notEqual((await blurred())[1], 50000);
+  await page.keyboard.press('ArrowRight');
+  assert.equal(await page.evaluate(() => !!ed.selected?.block), true);
 });
 
 test('playing leaves out cuts, stops at the end and starts over; leaving gives the element back', async (t) => {

@@ -31,6 +31,8 @@ const STATES = {
     record: { key: 'c', file: 'c', kind: 'call', in_progress: true, utterances: [], names: [] },
     act: emit(['call:started', {}], ['call:line', { side: 'me', text: 'Алло', at: 3, end: 4 }], ['call:line', { side: 'them', text: 'Да', at: 50, end: 53 }]),
     text: '25%' },
+  'a recording that waits for its text': { record: { kind: 'call', text_pending: true, utterances: [], names: [] },
+    act: (page) => page.getByRole('button', { name: 'Расшифровать', exact: true }).click(), text: 'Расшифровки ещё нет' },
   'a call with gaps': { record: { kind: 'call', text_pending: true }, text: 'Часть не распозналась' },
   'compressing beside a video recording': { act: emit(['job:start', { key: 'x', name: 'x.mp4' }], ['job:stage', { key: 'x', stage: 'compress', pct: 0.3 }],
     ['call:started', { video: true }]), text: 'пока идёт запись видео' },

@@ -49,6 +49,15 @@ test('the text is copied as the button copies it, however much is selected', () 
   await page.keyboard.press('Control+a');
   const all = await copied();
   assert.deepEqual([all.length, all[0].startsWith(first)], [60, true]);
+  // The window around the text isn't selected, and a field selects its own.
+  assert.equal(await page.evaluate(() => getSelection().containsNode(document.querySelector('.titlebar'), true)), false);
+  await page.keyboard.press('Control+f');
+  for (const text of ['склад', 'курьеры']) {
+    await page.keyboard.type(text);
+    await page.keyboard.press('Control+a');
+  }
+  assert.equal(await page.getByLabel('Найти в тексте').inputValue(), 'курьеры');
+  await page.keyboard.press('Escape');
 
   await page.evaluate(() => {
     const [from, to] = [1, 2].map((index) => document.querySelector(`[data-idx="${index}"] > span`).firstChild);
@@ -60,13 +69,58 @@ test('the text is copied as the button copies it, however much is selected', () 
 
 test('a click into the running text and F2 lead to where it can be corrected', () => withRecord({ utterances: utterances(5) }, async (page) => {
   const isCaretIn = (line) => page.waitForFunction((index) => document.activeElement.dataset.line === index, line);
-  await page.locator('[data-idx="4"] > span').click({ position: { x: 2, y: 8 } });
+  const at = (word) => page.evaluate((wanted) => {
+    const { firstChild } = document.querySelector('[data-idx="4"] > span');
+    const texts = document.createTreeWalker(firstChild.parentElement, NodeFilter.SHOW_TEXT);
+    while (!texts.nextNode().data.includes(wanted));
+    const range = document.createRange();
+    range.setStart(texts.currentNode, texts.currentNode.data.indexOf(wanted));
+    const { x, y, height } = range.getBoundingClientRect();
+    return [x + 1, y + height / 2];
+  }, word);
+  await page.keyboard.press('Control+f');
+  await page.keyboard.type('сможет');  // what is found stands in elements of its own
+  await page.locator('mark').waitFor();
+  // Who selects words, or ends a selection, only reads.
+  await page.mouse.move(...await at('выйти'));
+  await page.mouse.down();
+  await page.mouse.move(...await at('смена'));
+  await page.mouse.up();
+  await page.mouse.click(...await at('Когда'));
+  assert.equal(await page.evaluate(() => app.activeJob().viewMode), 'solid');
+  await page.mouse.click(...await at('вторая'));
   await isCaretIn('4');
-  await page.keyboard.type('А ');
-  assert.equal((await lastWrite(page)).utterances[4].text, 'А Когда сможет выйти вторая смена?');
+  await page.keyboard.type('наша');
+  await page.keyboard.press('F2');  // the caret is where it is needed
+  await page.keyboard.type(' ');
+  assert.equal((await lastWrite(page)).utterances[4].text, 'Когда сможет выйти наша вторая смена?');
   await page.getByRole('button', { name: 'Сплошной' }).click();
+  // A text behind a question or another screen is left alone.
+  await page.evaluate(() => {
+    app.askConfirm({ title: 'Удалить?' });
+    return app.stateApplied();
+  });
+  await page.keyboard.press('F2');
+  await page.keyboard.press('Escape');
+  const back = await page.evaluate(() => {
+    const { activeJobId } = app.state;
+    getSelection().removeAllRanges();
+    app.goHistory();
+    return app.stateApplied().then(() => activeJobId);
+  });
+  for (const key of ['F2', 'Control+a']) await page.keyboard.press(key);
+  assert.equal(await page.evaluate(() => getSelection().isCollapsed), true);
+  await page.evaluate((id) => {
+    app.openHistoryJob(id)();
+    return app.stateApplied();
+  }, back);
+  assert.equal(await page.evaluate(() => app.activeJob().viewMode), 'solid');
   await page.keyboard.press('F2');
   await isCaretIn('0');
+  await page.getByRole('button', { name: 'Сплошной' }).click();
+  await page.locator('[data-idx="2"] .tm').focus();
+  await page.keyboard.press('F2');
+  await isCaretIn('2');
 }));
 
 test('a text is followed while it is written, and then read from its beginning', () => withRecord({}, async (page) => {
@@ -119,18 +173,24 @@ test('a voice is named once, from the known ones', () => withRecord({ names: [..
 }));
 
 test('one name is one speaker, or the user says who is who', () => withRecord({ utterances: utterances(6) }, async (page) => {
-  const nameSecond = async (answer) => {
-    await page.locator('.who', { hasText: NAMES[1] }).first().click();
+  const nameAs = async (answer, before = NAMES[1]) => {
+    await page.locator('.who', { hasText: before }).first().click();
     await page.keyboard.type(NAMES[0].toUpperCase());
     await page.keyboard.press('Enter');
     await page.getByRole('button', { name: answer }).click();
   };
   const speakers = () => page.evaluate(() => app.activeJob().speakers.map((speaker) => speaker.name));
-  await nameSecond('Разные люди');
-  assert.deepEqual(await speakers(), [NAMES[0], `${NAMES[0].toUpperCase()} (2)`, NAMES[2]]);
-  await page.evaluate((name) => app.pickSpeakerName(app.activeJob().id, 1, name), NAMES[1]);
+  await nameAs('Разные люди');
+  await nameAs('Разные люди', NAMES[2]);
+  assert.deepEqual(await speakers(), [NAMES[0], ...[2, 3].map((number) => `${NAMES[0].toUpperCase()} (${number})`)]);
+  await page.evaluate((names) => [1, 2].forEach((i) => app.pickSpeakerName(app.activeJob().id, i, names[i])), NAMES);
   const before = await page.evaluate(() => app.activeJob().transcript.map((line) => line.speakerIdx));
-  await nameSecond('Один человек');
+  // His voice is known by his number, so it is learnt before the numbers change.
+  await page.evaluate(() => { fake.replies.rename_speaker = new Promise((done) => { window.learnt = done; }); });
+  await nameAs('Один человек');
+  await page.waitForFunction((name) => fake.named('rename_speaker').at(-1).name === name, NAMES[0].toUpperCase());
+  assert.equal(await page.evaluate(() => app.activeJob().speakers.length), 3);
+  await page.evaluate(() => window.learnt(0));
   await page.waitForFunction(() => app.activeJob().speakers.length === 2);
   assert.deepEqual(await speakers(), [NAMES[0], NAMES[2]]);
   assert.deepEqual(await page.evaluate(() => app.activeJob().transcript.map((line) => line.speakerIdx)), before.map((one) => [0, 0, 1][one]));
@@ -160,6 +220,14 @@ test('the first line of nobody is found and its list opened', () => withRecord({
   await page.locator('.pop').getByRole('button', { name: NAMES[0] }).click();
   assert.equal(await page.evaluate(() => app.activeJob().transcript[70].speakerIdx), 0);
 }));
+
+test('with text twice as large a record still shows six lines, and notices leave them alone', () => withRecord({ key: '/media/a.wav', file: '/media/a.wav' }, async (page) => {
+  await page.evaluate(() => app.addInfo('Скопировано'));
+  const { y, height } = await page.getByRole('region', { name: 'Текст записи' }).boundingBox();
+  const toast = await page.locator('.toast').boundingBox();
+  assert.ok(height >= 6 * 24, `${height}`);
+  assert.ok(toast.y >= y + height || toast.y + toast.height <= y, 'beside the text');
+}, { size: { width: 680, height: 400 } }));
 
 test('any place of a long text is reached at once', () => withRecord({
   utterances: utterances(3000), duration_sec: 10800, key: '/media/Лекция.mp3', file: '/media/Лекция.mp3',
@@ -234,10 +302,11 @@ test('an edit by the model shows what it changes, is applied and taken back', ()
   await page.locator('.pop').getByRole('button', { name: 'Убрать слова-паразиты' }).click();
   await page.waitForFunction(() => fake.named('ai_edit_transcript').length);
   await page.evaluate((key) => fake.emit('ai:done', {
-    key, kind: 'edit', gen: app._aiGen, ok: true, changed: 1, skipped: 0, total: 3, utterances: [{ text: 'Короче' }, {}, {}],
+    key, kind: 'edit', gen: app._aiGen, ok: true, changed: 2, skipped: 0, total: 3,
+    utterances: ['Короче', app.activeJob().transcript[1].text, app.activeJob().transcript[2].text.replace('часа', 'дня')].map((text) => ({ text })),
   }), KEY);
-  await page.getByText('Реплик изменится: 1 из 3.').waitFor();
-  assert.match(await page.locator('.change').textContent(), /^Коллеги, доброе утро.*…Короче$/);
+  await page.getByText('Реплик изменится: 2 из 3.').waitFor();
+  assert.match((await page.locator('.change').allTextContents()).join('\n'), /^Коллеги, доброе утро.*…Короче\n….*полтора часа\.….*полтора дня\.$/);
   await page.getByRole('button', { name: 'Применить' }).click();
   await page.locator('.ln', { hasText: 'Короче' }).waitFor();
   await page.getByRole('button', { name: 'Отменить' }).click();
@@ -275,6 +344,13 @@ test('beside a record: shares, an answer\'s table, an unsent question, and the p
   await page.waitForFunction(() => app.findJob('/media/b.wav'));
   assert.equal(await questionAt('/media/b.wav'), '');
   assert.equal(await questionAt(KEY), 'Кто обещал?');
+  // The record of a running job comes later, and the question stays.
+  assert.equal(await page.evaluate(async (key) => {
+    app.updateJob(key, { recordId: 'later.json' });
+    await app.stateApplied();
+    await app.stateApplied();
+    return app.state.aiChatInput;
+  }, KEY), 'Кто обещал?');
 }));
 
 test("the chat keeps to its service, and its microphone doesn't outlive it", () => withRecord({}, async (page) => {

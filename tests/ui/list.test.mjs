@@ -22,6 +22,12 @@ test('lists', async (t) => {
   await t.test('arrows and Tab stay inside, Escape gives the focus back', async () => {
     await page.getByRole('button', { name: 'Действия' }).press('Enter');
     assert.equal(await after('ArrowDown'), 'Показать в папке');
+    // With the focus gone, and the page drawn anew, the list hears the keys all the same.
+    await page.evaluate(() => {
+      document.activeElement.blur();
+      app.forceUpdate();
+      return app.stateApplied();
+    });
     assert.equal(await after('ArrowUp'), 'Удалить запись');
     assert.equal(await after('Tab'), 'Показать в папке');
     assert.equal(await after('End', 'Shift+Tab'), 'Расшифровать заново');

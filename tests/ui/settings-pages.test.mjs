@@ -189,6 +189,7 @@ test('every change arrives as its command', async () => {
       assert.deepEqual(await sentCommands(expected.length), expected, `${key}: ${selector}`);
     }
   }
+  await page.locator('[title="Выйти из YouTube"]').waitFor({ state: 'detached' });
 });
 
 test('sliders of the voices move by ten, by pointer and by keys, and write once', async () => {

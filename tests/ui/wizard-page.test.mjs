@@ -44,6 +44,8 @@ test('choose a model, download it, measure it, begin', async (t) => {
 
   await emit('models:progress', { part: 'asr', file: 'encoder', done: 41, total: 100 });
   await page.getByText('Parakeet TDT 0.6b v3 — 41%').waitFor();
+  await emit('models:done', { ok: false, offline: true });
+  await page.locator('.finish', { hasText: /^.*Скачиваем модели.*Нет интернета — жду связи/ }).waitFor();
   await emit('models:done', { ok: false, error: 'модель распознавания речи: нет связи' });
   await page.getByRole('alert').getByText('Модель распознавания речи: нет связи').waitFor();
   await button('Повторить').click();
@@ -134,7 +136,7 @@ test('every step fits from 680 to 1360 and names its controls', async (t) => {
 test('calls need a program, and what the title bar opens stands over the wizard', async (t) => {
   const { page } = await openWizard(t, SETTINGS_REPLIES);
   await page.evaluate(async () => {
-    app.setState({ onbStep: 'calls', onbFeatures: { calls: true }, callsKnownApps: [{ exe: 'zoom', title: 'Zoom', rule: 'off', on: false }] });
+    app.setState({ onbStep: 'calls', onbFeatures: { calls: true, dict: true }, callsKnownApps: [{ exe: 'zoom', title: 'Zoom', rule: 'off', on: false }] });
     await app.stateApplied();
   });
   await page.getByRole('button', { name: 'Дальше' }).click();
@@ -146,5 +148,6 @@ test('calls need a program, and what the title bar opens stands over the wizard'
   await page.getByRole('dialog', { name: 'Сообщить о проблеме' }).getByRole('button', { name: 'Закрыть' }).click();
   await page.getByRole('button', { name: 'Мне это не нужно' }).click();
   await page.getByRole('heading', { name: 'Почти готово' }).waitFor();
+  await page.getByText('Дальше рабочий стол спросит об удалённом взаимодействии').waitFor();
   assert.deepEqual(await page.evaluate(() => fake.named('set_config_value').at(-1)), { key: 'calls.enabled', value: false });
 });

@@ -1,6 +1,7 @@
 // What the first-run wizard shows, worked out from the page's state.
 import assert from 'node:assert/strict';
 import test from 'node:test';
+import { NO_LINE } from '../../ui/src/backend/format.js';
 import { INITIAL_STATE } from '../../ui/src/state.js';
 import { benchResult, onbRuleOf, wizardPath, wizardVals } from '../../ui/src/vals-wizard.js';
 
@@ -62,6 +63,10 @@ test('downloads: what is missing, how far it is, what went wrong', () => {
   assert.deepEqual(failed.onbParts.map((part) => part.failed), [false, true, false, false]);
   assert.equal(failed.onbDlBadge.bad, true);
   assert.equal(failed.onbLead, 'Модели не скачались — попробуйте ещё раз.');
+
+  const offline = show({ onbStep: 'done', onbDlStarted: true, componentError: NO_LINE, onbDlParts: { asr: { failed: true } } });
+  assert.deepEqual([row(offline, 'asr').status, offline.onbDlBadge.label, offline.onbLead],
+    ['ждёт связи', 'Нет интернета — жду связи', 'Модели докачаются, когда появится интернет.']);
 
   // Without the link downloader everything else works.
   const noLinks = show({ onbStep: 'done', onbDlStarted: true, componentsStatus: { ...ALL, ytdlp: false }, onbDlParts: { ytdlp: { failed: true } } });

@@ -174,7 +174,6 @@ export function renderMarkdown(text) {
     } else if (code) {
       code.push(raw);
     } else if (TABLE_LINE.test(line)) {
-      if (!rows.length) endParagraph();
       rows.push(line);
     } else {
       if (rows.length) endParagraph();

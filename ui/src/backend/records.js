@@ -3,7 +3,7 @@ import { isNumbered, sameName, withoutNamesakes } from '../app/transcript.js';
 import { AUDIO_EXTS, VIDEO_EXTS } from '../util.js';
 import { plural } from '../vals-format.js';
 import { basename, errorText } from './format.js';
-import { isRunning, jobMode, recordId, recordKey, waitsForModels } from './rows.js';
+import { isRunning, jobMode, recordId, waitsForModels } from './rows.js';
 
 const MEDIA_EXTS = [...VIDEO_EXTS, ...AUDIO_EXTS];
 const SENT_MS = 1400;

@@ -1,5 +1,5 @@
 // A record: read, listen, correct, ask, take away.
-import { iconBox, nbsp } from '../ds.js';
+import { btn, iconBox, nbsp } from '../ds.js';
 import { following } from '../player/views.js';
 import { Icon, html } from '../util.js';
 import { recordHeader } from './job/header.js';
