@@ -150,6 +150,7 @@ TEST_F(ModelsTest, NoNetworkIsToldOnce) {
     models::set_build_pins(models::default_pins("http://127.0.0.1:1", "http://127.0.0.1:1"));
     EXPECT_EQ(models::download_all(emit, models::kSpeechModel | models::kSpeakerModels).error().text,
               "нет интернета или сервер недоступен — проверьте подключение");
+    EXPECT_EQ(events.back().second["offline"], true) << "the page then waits for the line";
 }
 
 TEST_F(ModelsTest, OnlyAnInactiveModelMayGo) {
