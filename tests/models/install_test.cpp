@@ -111,6 +111,7 @@ TEST_F(ModelsTest, NemoFallsBackToFullPrecisionWithItsWeights) {
     events.clear();
     models::install_model(emit, "a/small");
     EXPECT_EQ(server.requests().size(), 3u);
+    EXPECT_EQ(events.front().second["repo"], "a/small");
     EXPECT_THAT(progress(), ElementsAre(3333, 6666, 10000, 10000));
 }
 

@@ -7,6 +7,7 @@
 #include "asr_load/asr_load.h"
 #include "base/channel.h"
 #include "pipeline/pipeline.h"
+#include "store/store.h"
 #include "support/eventually.h"
 #include "support/manual_clock.h"
 
@@ -241,18 +242,30 @@ TEST_F(VoicesTest, AFileThatIsCopiedOverItselfKeepsItsRecord) {
         EXPECT_THAT(event("job:log")["message"], testing::HasSubstr("ещё записывается"));
         EXPECT_EQ(record_files::record_id(file), record) << "half of it looks like another recording";
         copy << bytes.substr(bytes.size() / 2);
-        copy.close();
-        ASSERT_NE(event("job:done"), Json());
     };
     copy_over_it(sound);
+    ASSERT_NE(event("job:done"), Json());
     EXPECT_EQ(record_files::record_id(file), record);
     EXPECT_EQ(record_files::known_records(record_files::HistoryLock())->size(), 1u);
 
     std::string other = sound;
     std::rotate(other.begin() + 44, other.begin() + 400'044, other.end());
     copy_over_it(other);
+    ASSERT_NE(event("job:done"), Json());
     EXPECT_TRUE(record_files::is_there(record)) << "the earlier recording's";
     EXPECT_NE(record_files::record_id(file), record);
+}
+
+TEST_F(VoicesTest, ARecordThatIsDeletedWhileItsFileIsCopiedDoesNotComeBack) {
+    const std::string file = record("a.wav", {"Анна"}, {kAnna}), sound = read(kSpeech);
+    std::ofstream copy(file, std::ios::binary);
+    copy << sound.substr(0, 1000) << std::flush;
+    ASSERT_TRUE(enqueue_paths(state, {file}));
+    EXPECT_THAT(event("job:log")["message"], testing::HasSubstr("ещё записывается"));
+    ASSERT_TRUE(*store::delete_history_entry(file, std::nullopt, false));
+    copy << sound.substr(1000);
+    copy.close();
+    EXPECT_EQ(event("job:cancelled")["key"], file);
 }
 
 TEST_F(VoicesTest, ASeparationCanBeStopped) {
