@@ -201,7 +201,6 @@ private:
             if (auto call = call_to_hear(stored)) return hear_call(transcript, std::move(*call), stored);
         auto recognised = hear(transcript);
         if (!recognised) return base::pass(recognised);
-        if (was_deleted()) return base::fail_cancelled();
         Speakers speakers;
         if (recognised->voices)
             speakers = tell_speakers_apart(

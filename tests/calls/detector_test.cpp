@@ -352,6 +352,7 @@ TEST_F(Detection, ACallThatWasGoingOnAlreadyIsNotRecordedUnasked) {
     hold(kZoom);
     calls::Detector fresh(calls, [this] { return use; });
     for (int i = 0; i < 30; ++i, clock.advance(2s)) fresh.check();
+    EXPECT_EQ(opened[Source::microphone], 0);
     EXPECT_THAT(sent("call:detected"), SizeIs(1));
     EXPECT_EQ(recorded(), "nothing");
 }
@@ -359,10 +360,20 @@ TEST_F(Detection, ACallThatWasGoingOnAlreadyIsNotRecordedUnasked) {
 TEST_F(Detection, ANoHoldsForTheCallAndASnoozeForItsTime) {
     hold(kTeams);
     run(30);
-    rule(kTeams, "audio");  // in the middle of a call: asks first, and would record six seconds later
+    hold(kZoom);
+    run(30);
+    for (const std::string& id : {kTeams, kZoom}) {  // in the middle of a call: asks first
+        events.clear();
+        rule(id, "audio");
+        run(2);
+        EXPECT_THAT(sent("call:detected"), SizeIs(1));
+        EXPECT_EQ(recorded(), "nothing");
+        if (id == kTeams) calls::dismiss(calls);
+    }
+    run(8);
+    EXPECT_EQ(recorded(), kZoom) << "without an answer it is recorded as the rule says";
+    use.programs.erase(kZoom);
     run(2);
-    EXPECT_THAT(sent("call:detected"), SizeIs(1));
-    calls::dismiss(calls);
     run(60);
     EXPECT_EQ(recorded(), "nothing");
 
@@ -372,7 +383,9 @@ TEST_F(Detection, ANoHoldsForTheCallAndASnoozeForItsTime) {
         use.programs.clear();
         run(30);
         hold(kTeams);
-        run(8);
+        run(4);
+        EXPECT_THAT(captures, SizeIs(expected == kTeams ? 2 : 0)) << "nobody listens to what is snoozed";
+        run(4);
         EXPECT_EQ(recorded(), expected);
         rule(kTeams, "audio");  // ends the snooze
     }

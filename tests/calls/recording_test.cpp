@@ -2,6 +2,7 @@
 
 #include <csignal>
 
+#include "base/disk.h"
 #include "base/process.h"
 #include "calls/commands.h"
 #include "calls/history.h"
@@ -47,6 +48,8 @@ private:
 
 TEST_F(Recordings, ACallBecomesItsFilesAndARecordWithBothSides) {
     set("calls.clean_mic", true);
+    std::string ready;  // for the summary
+    jobs.text_ready = [&](const std::string& record) { ready = record; };
     std::string key = start({"Zoom: встреча/1", "us.zoom.xos"});
     EXPECT_THAT(key, EndsWith(" · Zoom встреча1.wav"));
     EXPECT_EQ(calls.start({}).error().text, "запись уже идёт");
@@ -63,6 +66,7 @@ TEST_F(Recordings, ACallBecomesItsFilesAndARecordWithBothSides) {
         if (name != "call:state" && name != "call:mic_level") order.push_back(name);
     EXPECT_THAT(order, ElementsAre("history:added", "call:started", "call:line", "call:line", "call:stopping",
                                    "history:added", "call:text_saved", "call:saved", "call:finished"));
+    EXPECT_EQ(ready, key);
     EXPECT_THAT(texts(key), ElementsAre("30", "20"));  // in the order in which they began
     EXPECT_EQ(record(key)["names"], Json({"Вы", "Собеседник"}));
     EXPECT_EQ(record(key)["utterances"][1]["speaker"], 0);
@@ -176,6 +180,8 @@ TEST_F(Recordings, ARecordThatIsDeletedBeforeItsEndStaysDeleted) {
     ASSERT_TRUE(eventually([&] { return !calls.is_active(); }));
     EXPECT_EQ(record(next), Json());
     EXPECT_THAT(sent("call:saved"), IsEmpty());
+    EXPECT_THAT(files(), testing::Not(testing::Contains(EndsWith(".voices.json")))) << "they hold its words";
+    EXPECT_THAT(base::entries_of(record_files::transcript_copies_dir()), IsEmpty());
 }
 
 TEST_F(Recordings, APauseLeavesNoSample) {

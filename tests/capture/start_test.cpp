@@ -1,4 +1,4 @@
-#include <gtest/gtest.h>
+#include <gmock/gmock.h>
 #include <unistd.h>
 
 #include "capture/capture.h"
@@ -78,6 +78,8 @@ TEST(ErrorView, ShowsOnlySentencesForTheUser) {
     EXPECT_EQ(error_view({screenrec::kDisplayGone}),
               (Json{{"view", "error"}, {"text", screenrec::kDisplayGone}, {"retry_pick", false}}));
     EXPECT_EQ(error_view({kWindowGone})["retry_pick"], true);
+    EXPECT_THAT(error_view({"что угодно", base::ErrorKind::busy})["text"].get<std::string>(),
+                testing::StartsWith("Уже идёт другая запись."));
 }
 
 }  // namespace

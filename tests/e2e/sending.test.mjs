@@ -41,6 +41,7 @@ test('summaries that start by themselves need no window, and end with whatever t
   await app.transcribe(app.talks);
   for (const file of app.talks) {
     const { payload } = await app.event('ai:done');
+    assert.equal((await app.event('ai:started')).payload.gen, payload.gen);
     const { record_id: id, ai: { summary } } = await record(file);
     assert.deepEqual([payload.key, summary.text], [id, 'Готовый ответ.']);
   }
@@ -56,6 +57,7 @@ test('summaries that start by themselves need no window, and end with whatever t
     'another service is chosen': () => app.set('ai.provider', 'ollama'),
     'the address is another one': () => app.set('ai.base_url', other.address),
     'the service gets another key': () => app.call('set_llm_key', { provider: 'custom', key: 'another' }),
+    'which is replaced': () => app.call('set_llm_key', { provider: 'custom', key: 'a third' }),
     'the running one is stopped': () => app.call('ai_cancel'),
   };
   for (const [name, act] of Object.entries(cases)) {

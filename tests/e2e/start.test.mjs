@@ -5,9 +5,14 @@ import { join } from 'node:path';
 import { test } from 'node:test';
 import { setTimeout as sleep } from 'node:timers/promises';
 
-import { Korvel, ROOT, VERSION, click, newHome, until } from './korvel.mjs';
+import { Korvel, PROGRAM, ROOT, VERSION, click, newHome, until } from './korvel.mjs';
 import { windowNamed, xdotool } from './programs.mjs';
 import { trayMenu } from './tray.mjs';
+
+test('who asks for help gets it in the terminal, without a screen, too', () => {
+  const { status, stdout } = spawnSync(PROGRAM, ['--help'], { encoding: 'utf8', env: {} });
+  assert.deepEqual([status, stdout.split(' ')[0]], [0, 'korvel'], stdout);
+});
 
 test('a fresh start shows the page, leaves settings and log, and ends on SIGTERM', async (t) => {
   const app = await Korvel.start(t, { wizard: true });

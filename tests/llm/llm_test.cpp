@@ -97,6 +97,7 @@ TEST(Refusals, AreToldByTheirStatus) {
         {418, R"({"message":"token=abcdefgh12345678"})", LlmErrorKind::other, "Ошибка 418: token=***"},
         {302, "", LlmErrorKind::other, "Сервер отвечает переадресацией"},
         {429, "x", LlmErrorKind::rate_limit, "Слишком часто"},
+        {402, "", LlmErrorKind::no_credit, "Ошибка 402"},
         {429, R"({"error":{"message":"Top up","code":"insufficient_quota"}})", LlmErrorKind::no_credit,
          "У провайдера кончились деньги на счету или лимит ключа (429): Top up"},
     };

@@ -225,6 +225,22 @@ TEST_F(Assistant, KeepsNothingOfARecordThatIsDeletedMeanwhile) {
     EXPECT_FALSE(std::filesystem::exists(data / "words"));
 }
 
+TEST_F(Assistant, AServiceWithoutCreditIsAskedForNoFurtherPart) {
+    Json lines = Json::array();
+    for (int i = 0; i < 40; ++i) lines.push_back(line(i, std::string(3000, 'a')));
+    save_record({{"utterances", lines}});
+    server.otherwise([asked = 0](const std::string& request) mutable {
+        if (!request.starts_with("POST")) return FileServer::answer(404, "");
+        return ++asked == 1 ? FileServer::answer(200, R"({"choices":[{"message":{"content":"Часть."}}]})")
+                            : FileServer::answer(402, R"({"error":"Счёт пуст."})");
+    });
+    EXPECT_EQ(summary()["error"],
+              "Ошибка 402: Счёт пуст. Прочитанное сохранено: запустите ещё раз — и продолжу с этого места");
+    chat_bodies();
+    EXPECT_THAT(edit()["error"].get<std::string>(), StartsWith("Ошибка 402: Счёт пуст."));
+    EXPECT_EQ(chat_bodies().size(), 1);
+}
+
 // Reads 4096 tokens of three bytes, twice a minute, and refuses longer texts in its own manner.
 class SmallModel {
 public:

@@ -33,6 +33,7 @@ TEST_F(Assistant, SaysHowAStreamEnded) {
         {piece("Да") + "data: \xFF\n", "Да" + kBroken, ""},
         {piece("Да") + event({{"finish_reason", "length"}}) + piece("!"),
          "Да\n\n— ответ оборван: модель упёрлась в потолок длины —", ""},
+        {piece("Да") + event({{"finish_reason", "error"}}), "Да" + broken("сервис сообщил об ошибке"), ""},
         {"data: {\"error\":\"token=abcdefgh12345678\"}\n", "", "token=***"},
         {thought(10'000) + piece("Да") + thought(20'000) + kDone, "Да", ""},
         {thought(10'001), "", "Модель зациклилась в размышлениях"},

@@ -51,11 +51,11 @@ protected:
 };
 
 TEST_F(Log, LinesAreDatedMaskedAndWhole) {
-    base::log_info("проверка: token=abcdefghij");
+    base::log_info("проверка: token=abcdefghij /home/anna/Анна.mp4");
     base::log_warn("вторая {}", 2);
-    EXPECT_THAT(read(file),
-                testing::MatchesRegex("[0-9]{4}-[0-9]{2}-[0-9]{2} [0-9]{2}:[0-9]{2}:[0-9]{2}Z \\[INFO\\] "
-                                      "проверка: token=\\*\\*\\*\n.*Z \\[WARN\\] вторая 2\n"));
+    EXPECT_THAT(read(file), testing::MatchesRegex(
+                                "[0-9]{4}-[0-9]{2}-[0-9]{2} [0-9]{2}:[0-9]{2}:[0-9]{2}Z \\[INFO\\] "
+                                "проверка: token=\\*\\*\\* ‹[0-9a-f]{4}›.mp4\n.*Z \\[WARN\\] вторая 2\n"));
 
     std::filesystem::remove_all(home / "logs");
     std::vector<std::jthread> writers;
@@ -78,16 +78,16 @@ TEST_F(Log, RotatesAboveTheLimit) {
     EXPECT_THAT(read(file), testing::EndsWith("Z [INFO] уже в новый\n"));
 }
 
-TEST_F(Log, TailStartsWithAWholeLineAndIsMasked) {
+TEST_F(Log, TailStartsWithAWholeLineAndTellsNothing) {
     EXPECT_EQ(logs::read_tail(), "");
-    std::string old_line = "строка token=abcdefghij конец\n";
+    std::string old_line = "строка token=abcdefghij https://a.b/anna конец\n";
     std::string old_text;
     while (old_text.size() < 100'000) old_text += old_line;
     write(older, old_text);
     write(file, "последняя\n");
     std::string tail = logs::read_tail();
     EXPECT_LE(tail.size(), 64'000u);
-    EXPECT_THAT(tail, testing::StartsWith("строка token=*** конец\n"));
+    EXPECT_THAT(tail, testing::StartsWith("строка token=*** https://a.b/… конец\n"));
     EXPECT_THAT(tail, testing::EndsWith("конец\nпоследняя\n"));
 }
 

@@ -121,6 +121,12 @@ TEST_F(ModelsTest, WhatHasComeStaysForTheNextTry) {
     go_on();
     EXPECT_EQ(server.requests().size(), 3u);
 
+    // A newer build wants another file from there.
+    break_off();
+    server.put(page, "newer");
+    ASSERT_TRUE(models::download_verified(server.host + page, folder / "m.bin", base::sha256_hex("newer")));
+    EXPECT_EQ(read(folder / "m.bin"), "newer");
+
     // Whole already: only its check was missing.
     break_off();
     write(part, body);

@@ -111,6 +111,7 @@ TEST_F(ModelsTest, NemoFallsBackToFullPrecisionWithItsWeights) {
     events.clear();
     models::install_model(emit, "a/small");
     EXPECT_EQ(server.requests().size(), 3u);
+    EXPECT_EQ(events.front().second["repo"], "a/small");
     EXPECT_THAT(progress(), ElementsAre(3333, 6666, 10000, 10000));
 }
 
@@ -150,6 +151,7 @@ TEST_F(ModelsTest, NoNetworkIsToldOnce) {
     models::set_build_pins(models::default_pins("http://127.0.0.1:1", "http://127.0.0.1:1"));
     EXPECT_EQ(models::download_all(emit, models::kSpeechModel | models::kSpeakerModels).error().text,
               "нет интернета или сервер недоступен — проверьте подключение");
+    EXPECT_EQ(events.back().second["offline"], true) << "the page then waits for the line";
 }
 
 TEST_F(ModelsTest, OnlyAnInactiveModelMayGo) {

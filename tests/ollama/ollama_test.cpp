@@ -72,6 +72,7 @@ TEST(Catalogue, SaysWhatFitsAndWhatIsThere) {
     const Json tags = {{"models",
                         {{{"name", "qwen3:4b-instruct:latest"}, {"size", 5}},
                          {{"name", "own:latest"}, {"size", kGiB}},
+                         {{"name", "their"}, {"size", kGiB}, {"remote_host", "https://ollama.com"}},
                          {{"size", 1}},
                          "odd"}}};
     const Json small = ollama::catalog({"", 0, 8 * kGiB, 8, true}, &tags);

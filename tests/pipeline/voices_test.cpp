@@ -7,6 +7,7 @@
 #include "asr_load/asr_load.h"
 #include "base/channel.h"
 #include "pipeline/pipeline.h"
+#include "store/store.h"
 #include "support/eventually.h"
 #include "support/manual_clock.h"
 
@@ -72,12 +73,12 @@ protected:
 TEST_F(VoicesTest, AMistakenNameLeavesNoTraceInTheSavedVoices) {
     const std::string a = record("a.wav", {"Спикер 1"}, {kAnna});
     const std::string b = record("b.wav", {"Спикер 1"}, {kOleg});
-    name(a, 0, "Анна");
-    name(b, 0, "Анна");
+    for (const std::string& file : {a, a, b}) name(file, 0, "Анна");
+    EXPECT_EQ(saved(), "Анна 2") << "each record counts once";
     name(b, 0, "Олег");
     EXPECT_EQ(saved(), "Анна 1, Олег 1");
     EXPECT_EQ(state.voices.base().db.speakers[0].centroid, kAnna);
-    name(b, 0, "Спикер 1");
+    for (const char* text : {"Спикер 1", "Анна", "Спикер 1"}) name(b, 0, text);
     EXPECT_EQ(saved(), "Анна 1");
 
     // Whoever has the name now isn't the one that the record gave it to.
@@ -89,6 +90,15 @@ TEST_F(VoicesTest, AMistakenNameLeavesNoTraceInTheSavedVoices) {
     ASSERT_TRUE(rename_saved_speaker(state, "Аня", "Мария", false));
     name(a, 0, "Марина");
     EXPECT_EQ(saved(), "Анна 1, Марина 1");
+    ASSERT_TRUE(*rename_saved_speaker(state, "Марина", "Анна", true));
+    name(a, 0, "Вера");
+    EXPECT_EQ(saved(), "Анна 1, Вера 1");
+
+    // Where the user gave the name himself it was no mistake, however odd the voice.
+    const std::string c = record("c.wav", {"Спикер 1"}, {kVera}), d = record("d.wav", {"Спикер 1"}, {kAnna});
+    for (const std::string& file : {c, d}) name(file, 0, "Анна");
+    name(d, 0, "Олег");
+    EXPECT_EQ(names_of(c), Names{"Анна"});
 }
 
 TEST_F(VoicesTest, ARenamedVoiceLeavesItsRecordsWhereTheyStandInTheHistory) {
@@ -101,7 +111,8 @@ TEST_F(VoicesTest, ARenamedVoiceLeavesItsRecordsWhereTheyStandInTheHistory) {
 
 TEST_F(VoicesTest, TwoPeopleBecomeOneOnlyWhenTheUserSaysSo) {
     const Json lines = {{{"speaker", 0}}, {{"speaker", 1}}, {{"speaker", 2}}};
-    const std::string a = record("a.wav", {"Анна", "Олег", "Вера"}, {}, {{"utterances", lines}});
+    const std::string a =
+        record("a.wav", {"Анна", "Олег", "Вера"}, {kAnna, kOleg, kVera}, {{"utterances", lines}});
     state.voices.base().db.speakers = {{"Анна", kAnna, 1}, {"Олег", kOleg, 1}};
     for (const char* taken : {"олег", "Вера"}) {
         EXPECT_EQ(*rename_saved_speaker(state, "Анна", taken, false), std::nullopt) << taken;
@@ -113,6 +124,7 @@ TEST_F(VoicesTest, TwoPeopleBecomeOneOnlyWhenTheUserSaysSo) {
     EXPECT_EQ(names_of(a), (Names{"Олег", "Вера"}));
     EXPECT_EQ(record_files::load_transcript(a)->at("utterances"),
               Json({{{"speaker", 0}}, {{"speaker", 0}}, {{"speaker", 1}}}));
+    EXPECT_FALSE(state.speaker_centroids.get(a)) << "the voices go by the old numbers";
 }
 
 TEST_F(VoicesTest, AVoiceIsNamedInOtherRecordsWhereOnlyTheProgramNamedIt) {
@@ -223,16 +235,37 @@ TEST_F(VoicesTest, AFileThatIsCopiedOverItselfKeepsItsRecord) {
     ASSERT_NE(event("job:done"), Json());
     const std::string record = record_files::record_id(file);
 
-    std::ofstream copy(file, std::ios::binary);
-    copy << sound.substr(0, sound.size() / 2) << std::flush;
-    ASSERT_TRUE(enqueue_paths(state, {file}));
-    EXPECT_THAT(event("job:log")["message"], testing::HasSubstr("ещё записывается"));
-    EXPECT_EQ(record_files::record_id(file), record) << "half of it looks like another recording";
-    copy << sound.substr(sound.size() / 2);
-    copy.close();
+    auto copy_over_it = [&](const std::string& bytes) {
+        std::ofstream copy(file, std::ios::binary);
+        copy << bytes.substr(0, bytes.size() / 2) << std::flush;
+        ASSERT_TRUE(enqueue_paths(state, {file}));
+        EXPECT_THAT(event("job:log")["message"], testing::HasSubstr("ещё записывается"));
+        EXPECT_EQ(record_files::record_id(file), record) << "half of it looks like another recording";
+        copy << bytes.substr(bytes.size() / 2);
+    };
+    copy_over_it(sound);
     ASSERT_NE(event("job:done"), Json());
     EXPECT_EQ(record_files::record_id(file), record);
     EXPECT_EQ(record_files::known_records(record_files::HistoryLock())->size(), 1u);
+
+    std::string other = sound;
+    std::rotate(other.begin() + 44, other.begin() + 400'044, other.end());
+    copy_over_it(other);
+    ASSERT_NE(event("job:done"), Json());
+    EXPECT_TRUE(record_files::is_there(record)) << "the earlier recording's";
+    EXPECT_NE(record_files::record_id(file), record);
+}
+
+TEST_F(VoicesTest, ARecordThatIsDeletedWhileItsFileIsCopiedDoesNotComeBack) {
+    const std::string file = record("a.wav", {"Анна"}, {kAnna}), sound = read(kSpeech);
+    std::ofstream copy(file, std::ios::binary);
+    copy << sound.substr(0, 1000) << std::flush;
+    ASSERT_TRUE(enqueue_paths(state, {file}));
+    EXPECT_THAT(event("job:log")["message"], testing::HasSubstr("ещё записывается"));
+    ASSERT_TRUE(*store::delete_history_entry(file, std::nullopt, false));
+    copy << sound.substr(1000);
+    copy.close();
+    EXPECT_EQ(event("job:cancelled")["key"], file);
 }
 
 TEST_F(VoicesTest, ASeparationCanBeStopped) {

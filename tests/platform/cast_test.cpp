@@ -275,7 +275,10 @@ public:
                                                    expect_next_tick(picture.time);
                                                    bytes_.assign(picture.bytes.begin(), picture.bytes.end());
                                                },
-                                               [this](const base::Error&) { lost = true; }});
+                                               [this](const base::Error& why) {
+                                                   by_user = why.cancelled();
+                                                   lost = true;
+                                               }});
         EXPECT_TRUE(started) << started.error().text;
         if (started) stream_ = std::move(*started);
     }
@@ -286,7 +289,7 @@ public:
         };
         return testing::AssertionResult(DesktopSession::wait([&] { return at() == brightness; })) << at();
     }
-    std::atomic<bool> lost = false;
+    std::atomic<bool> lost = false, by_user = false;
 
 private:
     // A time between two ticks of the video would put the picture up to one off its sound.
@@ -411,6 +414,13 @@ TEST_F(Casts, ShowTheScreenAndAWindow) {
     ASSERT_TRUE(permit) << permit.error().text;
     EXPECT_EQ(permit->area, whole.area);
     EXPECT_EQ(screen.pixels(whole), Size(kWidth, kHeight));
+    auto move_it = [&](std::vector<Monitor> monitors) {
+        std::lock_guard lock(desktop.mutex);
+        desktop.monitors = std::move(monitors);
+    };
+    move_it({{"new", kSecondary}, {"left", kPrimary}});
+    EXPECT_EQ(screen.pixels({.area = {1600, 0, 1600, 1000}}), Size(kWidth, kHeight));
+    move_it({{"left", kPrimary}});
     {
         Viewer viewer(screen, whole);
         EXPECT_TRUE(viewer.shows(200, 125, kGreenIs));  // though nothing has changed since
@@ -435,10 +445,23 @@ TEST_F(Casts, ShowTheScreenAndAWindow) {
         EXPECT_TRUE(corner.shows(49, 50, kGreenIs) && corner.shows(51, 50, kWhiteIs));
         desktop.stop_showing();
         EXPECT_TRUE(DesktopSession::wait([&] { return corner.lost.load(); }));
+        EXPECT_TRUE(corner.by_user);
     }
-    EXPECT_FALSE(screen.record(whole, {}));  // the user doesn't want it any more
+    EXPECT_TRUE(screen.record(whole, {}).error().cancelled()) << "the user doesn't want it any more";
     permit->held.reset();
     EXPECT_TRUE(DesktopSession::wait([&] { return desktop.closed.load(); }));
+
+    permit = ask(screen, whole, caster, {kGreen});
+    ASSERT_TRUE(permit) << permit.error().text;
+    {
+        Viewer viewer(screen, whole);
+        move_it({});
+        desktop.stop_showing();
+        EXPECT_TRUE(DesktopSession::wait([&] { return viewer.lost.load(); }));
+        EXPECT_FALSE(viewer.by_user) << "its monitor has gone";
+        move_it({{"left", kPrimary}});
+    }
+    permit->held.reset();
 
     Caster window(socket, SPA_VIDEO_FORMAT_BGRA);
     desktop.node = window.node();

@@ -49,6 +49,7 @@ TEST(Instance, SecondLaunchHandsItsArgumentsOver) {
 TEST(Volumes, AreFoundAlsoForFoldersThatAreStillToBeMade) {
     EXPECT_GT(platform::free_bytes(*base::user_temp_dir() / "not" / "yet").value_or(0), 0u);
     EXPECT_EQ(platform::free_bytes("/proc/not/yet"), 0u);
+    EXPECT_EQ(platform::largest_file("/proc/not/yet"), std::nullopt);
     EXPECT_EQ(platform::volume_name("/proc/sys/not/yet"), "proc");
 }
 

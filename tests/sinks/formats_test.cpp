@@ -68,6 +68,9 @@ xxxxxxxx
     transcript.words = {{0, 1, "раз"}, {1, 2, "два,"}, {7, 7.4f, "че"}, {7.4f, 7.5f, "ты"}, {7.5f, 8, "ре"}};
     EXPECT_EQ(sinks::render_srt(transcript),
               "1\n00:00:00,000 --> 00:00:02,000\nраз и два,\n\n2\n00:00:07,000 --> 00:00:08,000\nчетыре\n\n");
+    transcript.video_start_sec = 0.25f;
+    EXPECT_EQ(sinks::render_srt(transcript),
+              "1\n00:00:00,000 --> 00:00:01,750\nраз и два,\n\n2\n00:00:06,750 --> 00:00:07,750\nчетыре\n\n");
 }
 
 TEST_F(FormatsTest, WhoInterruptsTakesNoSubtitleAway) {

@@ -195,6 +195,8 @@ TEST_F(LinksTest, FailuresAreToldAndTidiedUp) {
               "сайт просит подождать: запросов было слишком много"},
              {error("[site] 5: Video unavailable. The session has been rate-limited for up to an hour"),
               "сайт просит подождать до часа: запросов было слишком много"},
+             {error("unable to write data: [Errno 28] No space left on device"),
+              "на диске не осталось места"},
              {error("x: HTTP Error 302: Found (redirect loop detected)"),
               "сайт пересылает по кругу — скопируйте адрес из браузера, когда запись откроется"},
              {error("Unable to download webpage: <urlopen error [Errno -2] Name or service>"),
