@@ -52,10 +52,10 @@ public:
         : graphs_(std::move(graphs)),
           past_takes_states_(graphs_.decoder_with_past.input("encoder_hidden_states") != nullptr) {}
 
-    // What the model hears in a window after the silence: [1, states, width], always those of 30 s. The
+    // What the model hears in a window after so much silence: [1, states, width], always those of 30 s. The
     // phrase of a speaker doesn't wait behind the windows of a file. In a hurry the model hears what is
     // silent after it only once, and keeps its states; a few more words are wrong then.
-    base::Result<asr::Tensor> encode(std::span<const float> window, const asr::Speaker* speaker,
+    base::Result<asr::Tensor> encode(std::span<const float> window, size_t lead, const asr::Speaker* speaker,
                                      const asr::RunStopper& stopper) const;
 
     // Rows of equally long texts, each over its own row of states.
@@ -66,7 +66,7 @@ public:
                                  const asr::RunStopper& stopper) const;
 
 private:
-    base::Result<asr::Tensor> hear(std::span<const float> window, size_t length,
+    base::Result<asr::Tensor> hear(std::span<const float> window, size_t lead, size_t length,
                                    const asr::RunStopper& stopper) const;
     base::Result<Scores> run(const asr::Session& decoder, std::span<const int64_t> texts, int64_t rows,
                              const asr::Tensor* states, Memory& memory, const asr::RunStopper& stopper) const;

@@ -23,7 +23,7 @@ TEST(Encoder, HearsAShortPhraseWithoutTheRestOfHalfAMinute) {
     auto states_of = [&](float loudness) {
         std::vector<float> phrase(2 * 16000);
         for (size_t i = 0; i < phrase.size(); ++i) phrase[i] = i / 20 % 2 ? loudness : -loudness;
-        auto states = model.encode(phrase, &speaker, {});
+        auto states = model.encode(phrase, whisper_onnx::kLead, &speaker, {});
         EXPECT_TRUE(states) << states.error().text;
         auto values = *states->floats();
         return std::vector<float>(values.begin(), values.end());
