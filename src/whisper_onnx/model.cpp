@@ -28,7 +28,7 @@ void Model::let_phrases_pass(const asr::RunStopper& stopper) const {
     while (phrases_ > 0 && !stopper.stopped()) std::this_thread::sleep_for(std::chrono::milliseconds(10));
 }
 
-base::Result<Tensor> Model::encode(std::span<const float> window, const asr::Speaker* speaker,
+base::Result<Tensor> Model::encode(std::span<const float> window, size_t lead, const asr::Speaker* speaker,
                                    const asr::RunStopper& stopper) const {
     constexpr size_t kSecond = kWindow / 30, kFading = 4 * kSecond;  // until the silence is like any other
     constexpr size_t kWorthIt = 5 * kSecond;
@@ -40,28 +40,28 @@ base::Result<Tensor> Model::encode(std::span<const float> window, const asr::Spe
     }
     const size_t end = (window.size() + kFading + kSecond - 1) / kSecond * kSecond;
     if (!speaker || !speaker->hurry || !graphs_.encoder.takes_any_length() || end >= kWindow)
-        return hear(window, kWindow, stopper);
+        return hear(window, lead, kWindow, stopper);
     if (end + kWorthIt < quiet_from_) {
-        auto states = hear(window, kWindow, stopper);
+        auto states = hear(window, lead, kWindow, stopper);
         if (!states) return states;
         quiet_ = Tensor::joined({&*states, 1});
         quiet_from_ = end;
         return states;
     }
     const size_t length = std::max(end, quiet_from_);
-    auto states = hear(window, length, stopper);
-    if (!states && !states.error().cancelled()) return hear(window, kWindow, stopper);
+    auto states = hear(window, lead, length, stopper);
+    if (!states && !states.error().cancelled()) return hear(window, lead, kWindow, stopper);
     if (!states || length == kWindow) return states;
     const int64_t count = quiet_.shape()[1], width = quiet_.shape()[2], heard = states->shape()[1];
     Tensor parts[] = {std::move(*states), quiet_.part(heard * width, {1, count - heard, width})};
     return Tensor::joined(parts, 1);
 }
 
-base::Result<Tensor> Model::hear(std::span<const float> window, size_t length,
+base::Result<Tensor> Model::hear(std::span<const float> window, size_t lead, size_t length,
                                  const asr::RunStopper& stopper) const {
     const Session& preprocessor = graphs_.preprocessor;
     if (preprocessor.outputs().empty()) return base::fail("препроцессор не вернул выход");
-    std::vector<float> padded(kLead);
+    std::vector<float> padded(lead);
     padded.insert(padded.end(), window.begin(), window.end());
     padded.resize(length);
     const auto samples = static_cast<int64_t>(length);

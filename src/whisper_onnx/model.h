@@ -60,10 +60,10 @@ public:
         return base::ScopeGuard([this, phrases] { phrases_ -= phrases; });
     }
 
-    // What the model hears in a window after the silence: [1, states, width], always those of 30 s. In a
+    // What the model hears in a window after so much silence: [1, states, width], always those of 30 s. In a
     // hurry the model hears what is silent after it only once, and keeps its states; a few more words are
     // wrong then.
-    base::Result<asr::Tensor> encode(std::span<const float> window, const asr::Speaker* speaker,
+    base::Result<asr::Tensor> encode(std::span<const float> window, size_t lead, const asr::Speaker* speaker,
                                      const asr::RunStopper& stopper) const;
 
     // Rows of equally long texts, each over its own row of states.
@@ -74,7 +74,7 @@ public:
                                  const asr::RunStopper& stopper) const;
 
 private:
-    base::Result<asr::Tensor> hear(std::span<const float> window, size_t length,
+    base::Result<asr::Tensor> hear(std::span<const float> window, size_t lead, size_t length,
                                    const asr::RunStopper& stopper) const;
     void let_phrases_pass(const asr::RunStopper& stopper) const;
     base::Result<Scores> run(const asr::Session& decoder, std::span<const int64_t> texts, int64_t rows,

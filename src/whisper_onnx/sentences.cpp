@@ -96,7 +96,7 @@ std::vector<Sentence> sentences_of(const Text& text, const Special& special, con
     float time = 0, before = 0;  // as the model said it, and moved to a pause
     for (auto at = tokens.begin(); at != tokens.end();) {
         if (is_time(*at)) {
-            time = kStep * static_cast<float>(*at++ - special.zero()) - seconds_of(kLead);
+            time = kStep * static_cast<float>(*at++ - special.zero()) - seconds_of(text.lead);
             before = std::clamp(at_pause(window, time), before, length);
             if (!sentences.empty() && time < length - kAtEnd)
                 sentences.back().end = std::min(sentences.back().end, before);

@@ -72,6 +72,8 @@ private:
     base::Result<std::vector<Heard>> write_down(std::span<const Window> windows, const Known& known,
                                                 const RunStopper& stopper);
     base::Result<Tensor> encode(std::span<const Window> windows, const RunStopper& stopper) const;
+    bool begins_unsurely(const Heard& heard, const Window& window) const;
+    base::Result<> write_again(Text& text, const Window& window, const RunStopper& stopper) const;
     base::Result<Segments> hear_shares(std::span<const Share> shares, const RunStopper& stopper);
     base::Result<Segments> words_in(Heard& heard, const Window& window, const RunStopper& stopper);
     base::Result<Segments> hear_left_out(const Window& window, float start, float end, int64_t language,
@@ -146,10 +148,10 @@ bool breaks_off(std::span<const float> samples) {
     return samples.size() > kEnd && power(samples.last(kEnd)) > kQuiet * kQuiet * power(samples);
 }
 
-bool is_doubtful(const Text& text) {
+float doubt_of(const Text& text) {
     float doubt = 0;
     for (float chance : text.chances) doubt -= std::log(chance);
-    return doubt > static_cast<float>(text.chances.size());
+    return doubt / static_cast<float>(text.chances.size());
 }
 
 // Credits that the sound gives no reason for: then the model began them against all odds.
@@ -216,7 +218,7 @@ base::Result<std::vector<Segments>> Listener::hear(std::span<const Window> windo
 base::Result<Tensor> Listener::encode(std::span<const Window> windows, const RunStopper& stopper) const {
     std::vector<Tensor> heard;
     for (const Window& window : windows) {
-        auto states = model_.encode(window.samples, speaker_, stopper);
+        auto states = model_.encode(window.samples, kLead, speaker_, stopper);
         if (!states) return base::pass(states);
         heard.push_back(std::move(*states));
     }
@@ -246,8 +248,36 @@ base::Result<std::vector<Listener::Heard>> Listener::write_down(std::span<const 
         if (texts[i].finished) heard[i].shares = std::move(*shares);
     }
     if (auto done = writer_.write_down(texts, *states, memory, stopper); !done) return base::pass(done);
-    for (size_t i = 0; i < windows.size(); ++i) heard[i].text = std::move(texts[i]);
+    for (size_t i = 0; i < windows.size(); ++i) {
+        heard[i].text = std::move(texts[i]);
+        if (!begins_unsurely(heard[i], windows[i])) continue;
+        if (auto done = write_again(heard[i].text, windows[i], stopper); !done) return base::pass(done);
+    }
     return heard;
+}
+
+// Whether the model guessed the first word. Only a recording's own beginning may lie within a word; to hear
+// the others again, too, would take a fifth longer.
+bool Listener::begins_unsurely(const Heard& heard, const Window& window) const {
+    constexpr float kSure = 0.6f;
+    if (heard.unproven || window.parts.front().begin >= kLongest || (speaker_ && speaker_->hurry))
+        return false;
+    return heard.text.tokens.size() > 1 && heard.text.chances[1] < kSure;
+}
+
+// After a shorter silence the model hears other beginnings well. The surer text stays.
+base::Result<> Listener::write_again(Text& text, const Window& window, const RunStopper& stopper) const {
+    constexpr size_t kShortLead = kLead / 3;
+    auto states = model_.encode(window.samples, kShortLead, speaker_, stopper);
+    if (!states) return base::pass(states);
+    Memory memory;
+    if (auto read = model_.read({&special_.start, 1}, *states, memory, stopper); !read)
+        return base::pass(read);
+    std::vector<Text> again = {{.language = text.language, .lead = kShortLead, .pauses = text.pauses}};
+    if (auto done = writer_.write_down(again, *states, memory, stopper); !done) return base::pass(done);
+    if (again.front().circles <= text.circles && doubt_of(again.front()) < doubt_of(text))
+        text = std::move(again.front());
+    return {};
 }
 
 base::Result<Segments> Listener::hear_shares(std::span<const Share> shares, const RunStopper& stopper) {
@@ -264,7 +294,7 @@ base::Result<Segments> Listener::words_in(Heard& heard, const Window& window, co
     constexpr float kLeftOut = 1;  // seconds
     Text& text = heard.text;
     if (breaks_off(window.samples)) writer_.leave_out_guesses(text);
-    if (heard.unproven && is_doubtful(text)) return Segments();
+    if (heard.unproven && doubt_of(text) > 1) return Segments();
     if (!has_words(tokens_.text(text.tokens))) return Segments();
 
     Segments words;

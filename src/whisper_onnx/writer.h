@@ -10,6 +10,7 @@ namespace whisper_onnx {
 // What is said in a window.
 struct Text {
     int64_t language = 0;
+    size_t lead = kLead;            // the silence that the model heard before the window
     std::vector<int64_t> tokens{};  // sentences, each between the times of its start and its end
     std::vector<float> chances{};   // of each token, and of the end
     size_t pauses = 0;              // of the speech, which may be repeated after each of them

@@ -30,7 +30,7 @@ TEST(Encoder, HearsAShortPhraseWithoutTheRestOfHalfAMinute) {
     auto states_of = [&](float loudness) {
         std::vector<float> phrase(2 * 16000);
         for (size_t i = 0; i < phrase.size(); ++i) phrase[i] = i / 20 % 2 ? loudness : -loudness;
-        auto states = model.encode(phrase, &speaker, {});
+        auto states = model.encode(phrase, whisper_onnx::kLead, &speaker, {});
         EXPECT_TRUE(states) << states.error().text;
         auto values = *states->floats();
         return std::vector<float>(values.begin(), values.end());
@@ -52,15 +52,16 @@ TEST(Encoder, APhraseHasTheModelToItself) {
          std::move(*asr::make_session(kGraphs / "decoder_model_int8.onnx")), preprocessor()});
     const asr::Speaker speaker;
     const std::vector<float> sound(16000);
-    const auto states = model.encode(sound, &speaker, {});
+    const auto states = model.encode(sound, whisper_onnx::kLead, &speaker, {});
     ASSERT_TRUE(states) << states.error().text;
     auto read = [&](bool of_file) {
         whisper_onnx::Memory memory{.of_file = of_file};
         const int64_t start = 0;
         return model.read({&start, 1}, *states, memory, {}).has_value();
     };
-    for (const auto& work : {std::function([&] { return read(true); }),
-                             std::function([&] { return model.encode(sound, nullptr, {}).has_value(); })}) {
+    for (const auto& work : {std::function([&] { return read(true); }), std::function([&] {
+                                 return model.encode(sound, whisper_onnx::kLead, nullptr, {}).has_value();
+                             })}) {
         std::atomic<bool> begun = false, done = false;
         std::thread file;
         {
@@ -70,7 +71,8 @@ TEST(Encoder, APhraseHasTheModelToItself) {
                 done = work();
             });
             while (!begun) std::this_thread::yield();
-            for (int i = 0; i < 20; ++i) EXPECT_TRUE(read(false) && model.encode(sound, &speaker, {}));
+            for (int i = 0; i < 20; ++i)
+                EXPECT_TRUE(read(false) && model.encode(sound, whisper_onnx::kLead, &speaker, {}));
             EXPECT_FALSE(done);
         }
         file.join();

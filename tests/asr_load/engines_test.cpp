@@ -80,6 +80,8 @@ TEST_F(Engines, LevelsBecomeTimedWords) {
         {kWhisper, {{9, 16000}, {1, 16000}}, "hello 0.00-0.92, привет 0.92-2.00", "ru"},
         // What the model writes under noise is left out, but not when somebody says it.
         {kWhisper, {{26, 16000}, {2, 16000}}, ""},
+        // An unsure beginning is heard once more, a little later in each second: there the word is clear.
+        {kWhisper, {{26, 9600}, {1, 6400}, {2, 16000}}, "привет 0.00-1.27, мир 1.27-2.00"},
         // Where the sound breaks off, the model guesses how the sentence ends.
         {kWhisper, {{1, 16000}, {26, 16000}}, "привет 0.00-2.00"},
         {kWhisper, {{1, 16000}, {26, 16000}, {0, 16000}}, "привет 0.00-0.91, субтитров 0.91-2.21"},
