@@ -89,7 +89,8 @@ test('an answer belongs to the run that asked for it', async () => {
     await app.startAi('chat');
     fake.emit('ai:done', { gen: app._aiGen, key: record, kind: 'chat', ok: true, text: '**Анна**' });
   }, key);
-  assert.deepEqual((await commands('say')).map(({ text }) => text).slice(-3), ['Конспект готов', 'Конспект не дописан: связь прервалась', 'Анна']);
+  const said = (await commands('say')).map(({ text }) => text.replaceAll('\u00a0', ' '));
+  assert.deepEqual(said.slice(-3), ['Конспект готов', 'Конспект не дописан: связь прервалась', 'Анна']);
 });
 
 test('a summary that started by itself is followed like one that was asked for', async () => {

@@ -58,6 +58,7 @@ test('a search ends at the found line, which is read out as questions and news a
   await press('Планёрка');
   await page.keyboard.press('Control+f');
   await page.keyboard.type('радиус сокращаем');
+  await page.waitForFunction(() => /^1\sиз\s\d$/.test(fake.named('say').at(-1)?.text));
   await page.keyboard.press('Escape');
   await focused('Слушать с 01:04');
   assert.match(await description(), /Радиус сокращаем сегодня/);

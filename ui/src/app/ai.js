@@ -122,7 +122,6 @@ export const ai = {
     this.aiEndSteps('error');
     this._aiStream = null;
     this.setState({ ...IDLE, aiError: errorText(error, 300), aiErrorKey: key });
-    this.say(errorText(error, 300));
   },
 
   async startAi(kind) {
@@ -317,9 +316,9 @@ export const ai = {
     this.aiEndSteps(!failure ? 'ok' : code === 'cancelled' ? 'cancelled' : 'error');
     this._aiStream = null;
     this.setState({ ...IDLE, aiError: failure, aiErrorKey: failure && key });
-    // An answer is read out without the marks of its layout.
-    this.say(failure || (kind === 'chat' ? content.replace(/[*#`|]/g, '') : 'Конспект готов'));
     if (!ok) return;
+    // An answer is read out without the marks of its layout.
+    if (!failure) this.say(kind === 'chat' ? content.replace(/[*#`|]/g, '') : 'Конспект готов');
     if (payload.saved === false) this.addWarn('Ответ готов, но не сохранился в записи. Скопируйте его, пока он на экране.');
     if (kind === 'chat') {
       this.updateJob(key, (row) => ({
