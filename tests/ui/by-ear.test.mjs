@@ -34,6 +34,12 @@ test('the focus stays on a named screen, buttons name what they act on, rows of 
   await page.waitForFunction(() => fake.named('set_call_rule').at(-1)?.rule === 'off');
   assert.equal(await discord.last().evaluate((radio) => document.activeElement === radio), true);
 
+  await show('transcription');
+  await page.evaluate(() => { fake.replies.list_models = []; });
+  await page.locator('[title="Удалить Whisper base"]').press('Enter');
+  await focused('Расшифровка');
+
+  await show('calls');
   // A new paragraph is read out, so the running clock must not make one.
   const change = (state) => page.evaluate(async (patch) => {
     const before = document.querySelector('.status p');

@@ -30,14 +30,14 @@ export const navigation = {
   focusShownScreen() {
     const focused = document.activeElement;
     if ((focused !== document.body && !focused?.closest('[hidden]')) || document.querySelector('.popup')) return;
-    const panel = this._focusedPanel?.querySelector('[role="tabpanel"]');
+    const panel = this._focusedPanel?.querySelector('[role="tabpanel"], .spage');
     focusQuietly(document.querySelector('.wiz h1') || (panel && isReachable(panel) ? panel : this.screenRef.current));
   },
 
   /** A dialog leaves the panel known that it was opened from. */
   onFocus({ target }) {
     this._hadFocus = true;
-    if (this.screenRef.current?.contains(target)) this._focusedPanel = target.closest('.side');
+    if (this.screenRef.current?.contains(target)) this._focusedPanel = target.closest('.side, .spanel');
   },
 
   goBackFromJob() {
