@@ -15,7 +15,7 @@ test('the focus stays on a named screen, buttons name what they act on, rows of 
   await press('История');
   await press('Удалить: Планёрка');
   await press('Удалить');
-  await focused('История');
+  await page.waitForFunction(() => document.activeElement.textContent === 'Звонок');
   await page.waitForFunction(() => fake.named('say').some(({ text }) => text.startsWith('Запись удалена')));
   await press('Звонок');
   await focused('Звонок');
