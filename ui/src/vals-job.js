@@ -4,7 +4,7 @@ import { basename } from './backend/format.js';
 import { isRunning, recordKey, waitsForModels } from './backend/rows.js';
 import { jobAiVals } from './vals-job-ai.js';
 import { capFirst, fmtDuration, fmtTime, homePath, plural, sentence, shortModelLabel } from './vals-format.js';
-import { speechModelOptions } from './vals-home.js';
+import { activeModelLabel, speechModelOptions } from './vals-home.js';
 import { videoVals } from './vals-video.js';
 import { SPEAKER_COLORS } from './styles.js';
 import { clockLabel, isVideoPath } from './util.js';
@@ -376,7 +376,7 @@ export function buildJobVals(app, state, job, v) {
     jobExports: exportVals(app, job, kind),
     jobFiles: fileVals(job),
     jobModelOptions: speechModelOptions(app, app.redoActiveJobWithModel),
-    jobModel: modelOf(state, job),
+    jobModel: activeModelLabel(state),
     ...(showsVideo && videoVals(app)),
   };
 }

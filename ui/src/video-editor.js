@@ -3,7 +3,7 @@
 import { basename, errorText } from './backend/format.js';
 import { recordKey } from './backend/rows.js';
 import { FilterChains, cloneFilter } from './filter-chains.js';
-import { IS_MAC, TEXT_FIELDS } from './util.js';
+import { ARROWS, IS_MAC, TEXT_FIELDS } from './util.js';
 import { DEFAULTS_KEY } from './video-defaults.js';
 import {
   MIN_BLOCK_MS, STEP_FPS, findBlock, firstShown, freeBlockId, isOfAnotherVideo, lookOf, parseTrail, pieceAt, piecesOf, projectFor, roomFor, sameValue, songEnd, splitAt, withBlock,
@@ -433,6 +433,8 @@ export class VideoEditor {
       if (openSel) return () => this.closeList();
       return crop ? () => this.endCrop(false) : this.selected && (() => this.set({ sel: null }));
     }
+    const push = this.#tabbed && target.closest('.ve-handles') && ARROWS[code];
+    if (push) return () => this.stage.push(push, shiftKey);
     const direction = { ArrowLeft: -1, ArrowRight: 1 }[code];
     // A control that the mouse was on keeps the focus.
     const isControls = this.#tabbed && target.closest('[type="range"], [role="slider"], [role="radio"]');
