@@ -142,9 +142,10 @@ TEST_F(Records, IndexReadsOnlyWhatChanged) {
     EXPECT_EQ(entries->at(1).created_at, 0u);
     std::string stored = read(index_file);
     EXPECT_THAT(stored, testing::StartsWith(R"([{"file":"1-a.json","size":)"));
-    EXPECT_THAT(stored,
-                testing::HasSubstr(
-                    R"(,"created_at":0,"updated_at":0,"key":"/b","search":"b","names":"","source":""}])"));
+    EXPECT_THAT(
+        stored,
+        testing::HasSubstr(
+            R"(,"created_at":0,"updated_at":0,"key":"/b","search":"b","names":"","source":"","kinds":"file"}])"));
 
     // A lasting invalid file doesn't make the index file be written again.
     fs::remove(index_file);
