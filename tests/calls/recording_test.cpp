@@ -1,7 +1,3 @@
-#include <sys/resource.h>
-
-#include <csignal>
-
 #include "base/disk.h"
 #include "base/process.h"
 #include "calls/commands.h"
@@ -9,6 +5,7 @@
 #include "calls/recorder.h"
 #include "calls/scene.h"
 #include "store/store.h"
+#include "support/full_disk.h"
 
 using namespace std::chrono_literals;
 using audio_in::wav_seconds;
@@ -30,21 +27,6 @@ std::vector<float> samples_of(const fs::path& file) {
     EXPECT_TRUE(reader && reader->read(0, samples)) << file;
     return samples;
 }
-
-// No file can grow beyond this size meanwhile.
-class FullDisk {
-public:
-    explicit FullDisk(rlim_t bytes) {
-        std::signal(SIGXFSZ, SIG_IGN);
-        ::getrlimit(RLIMIT_FSIZE, &before_);
-        rlimit limit{bytes, before_.rlim_max};
-        ::setrlimit(RLIMIT_FSIZE, &limit);
-    }
-    ~FullDisk() { ::setrlimit(RLIMIT_FSIZE, &before_); }
-
-private:
-    rlimit before_{};
-};
 
 TEST_F(Recordings, ACallBecomesItsFilesAndARecordWithBothSides) {
     set("calls.clean_mic", true);

@@ -9,6 +9,7 @@
 #include "pipeline/pipeline.h"
 #include "store/store.h"
 #include "support/eventually.h"
+#include "support/full_disk.h"
 #include "support/manual_clock.h"
 
 using namespace pipeline;
@@ -107,6 +108,21 @@ TEST_F(VoicesTest, ARenamedVoiceLeavesItsRecordsWhereTheyStandInTheHistory) {
     EXPECT_EQ(*rename_saved_speaker(state, "анна", "Аня", false), 1u);
     EXPECT_EQ(names_of(a), (Names{"Аня", "Олег"}));
     EXPECT_EQ(record_files::load_transcript(a)->at("updated_at"), 5);
+}
+
+TEST_F(VoicesTest, ARenamingThatAFullDiskBrokeOffIsDoneLater) {
+    const std::string a = record("a.wav", {"Анна"}, {}, {{"text", std::string(100'000, 'a')}});
+    const std::string b = record("b.wav", {"Анна"}, {});
+    state.voices.base().db.speakers = {{"Анна", kAnna, 1}};
+    {
+        const FullDisk disk(50'000);
+        EXPECT_FALSE(rename_saved_speaker(state, "Анна", "Аня", false));
+    }
+    EXPECT_EQ(saved(), "Анна 1");
+    EXPECT_TRUE(rename_saved_speaker(state, "Анна", "Аня", true));
+    EXPECT_EQ(saved(), "Аня 1");
+    EXPECT_EQ(names_of(a), Names{"Аня"});
+    EXPECT_EQ(names_of(b), Names{"Аня"});
 }
 
 TEST_F(VoicesTest, TwoPeopleBecomeOneOnlyWhenTheUserSaysSo) {
