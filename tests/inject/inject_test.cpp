@@ -279,15 +279,25 @@ TEST(InjectTrouble, NothingGoesToWhoeverHasGrabbedTheKeyboard) {
         };
         ASSERT_TRUE(grab());
         EXPECT_EQ(field.insert("тайна\n"), "экран заблокирован или открыто меню");
-        lock_screen.is_shown(lock_screen.root());  // all events have come
-        while (platform::native::Answer<xcb_generic_event_t> event{xcb_poll_for_event(x)})
-            EXPECT_NE(event->response_type, XCB_KEY_PRESS);
+        auto expect_none = [&](int type) {
+            lock_screen.is_shown(lock_screen.root());  // all events have come
+            while (platform::native::Answer<xcb_generic_event_t> event{xcb_poll_for_event(x)})
+                EXPECT_NE(event->response_type, type);
+        };
+        expect_none(XCB_KEY_PRESS);
         EXPECT_EQ(clipboard(), "прежнее");
 
         xcb_ungrab_keyboard(x, XCB_CURRENT_TIME);
+        // Looking for a grab isn't one: KWin would take the window for left, and the text would have no place
+        // to go.
+        platform::native::Answer<xcb_get_input_focus_reply_t> focus(
+            xcb_get_input_focus_reply(x, xcb_get_input_focus(x), nullptr));
+        const uint32_t mask = XCB_EVENT_MASK_FOCUS_CHANGE;
+        xcb_change_window_attributes(x, focus->focus, XCB_CW_EVENT_MASK, &mask);
         lock_screen.is_shown(lock_screen.root());
         EXPECT_EQ(field.insert("открыто"), "");
         field.expect("открыто");
+        expect_none(XCB_FOCUS_OUT);
     }
 }
 
