@@ -205,7 +205,7 @@ TEST(InjectDictation, AnotherWindowInBetweenOrAnotherLayoutTakesNoSpaceAway) {
     dictate(notes, "Заметка.");
     Desktop::act("key Return");
     dictate(letter, "Два.");
-    Desktop::act("key ctrl+s");
+    for (const char* key : {"ctrl+s", "Escape"}) Desktop::act(std::string("key ") + key);
     Desktop::act("key Caps_Lock");
     dictate(letter, "Три.");
     letter.expect("Раз. Два. Три.");

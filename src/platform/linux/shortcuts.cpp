@@ -181,8 +181,8 @@ bool is_shortcut(size_t key, unsigned held) {
     });
 }
 
-// Layouts are switched, windows changed, files saved and the sound turned up between two dictations: the
-// cursor stays.
+// Layouts are switched, windows changed, files saved, launchers closed and the sound turned up between two
+// dictations: the cursor stays.
 bool can_move_cursor(size_t key) {
     constexpr size_t kS = 39;            // by its number, which all keyboards share
     constexpr KeySym kDevices = 0x1008;  // in the upper half: volume, brightness, players
@@ -192,7 +192,8 @@ bool can_move_cursor(size_t key) {
         if (keys.down[one]) held |= keys.modifier_keys[one];
     const KeySym meaning = XkbKeycodeToKeysym(keys.display, static_cast<KeyCode>(key), 0, 0);
     return key != native::kNoKey && !is_shortcut(key, held) && !(held & (keys.alt | keys.super)) &&
-           !(held == ControlMask && key == kS) && !IsModifierKey(meaning) && meaning >> 16 != kDevices;
+           !(held == ControlMask && key == kS) && !IsModifierKey(meaning) && meaning != XK_Escape &&
+           meaning >> 16 != kDevices;
 }
 
 // Where a key or a click goes.
