@@ -81,7 +81,8 @@ private:
     base::ProcessOptions options() const {
         if (kind_ != "xterm" && kind_ != "chromium")
             return {.program = "/usr/bin/python3",
-                    .arguments = {KORVEL_SOURCE "/tests/support/text_field.py", file(), kind_}};
+                    .arguments = {KORVEL_SOURCE "/tests/support/text_field.py", file(), kind_},
+                    .variables = {{"NO_AT_BRIDGE", "0"}}};
         base::ProcessOptions made{.program = "xterm",
                                   .arguments = {"-e", "sh", "-c", "stty -icanon; cat >" + file().native()}};
         made.variables = {{"LC_ALL", "C.UTF-8"}};
@@ -212,6 +213,19 @@ TEST(InjectDictation, AnotherWindowInBetweenOrAnotherLayoutTakesNoSpaceAway) {
     dictate(notes, "Другая.");
     notes.expect("Заметка.\nДругая.");
     Desktop::run("setxkbmap", "-layout us -option");
+}
+
+TEST(InjectDictation, ACursorPutBackToTheEndTakesNoSpaceAway) {
+    Field field("gtk");
+    auto dictate = [&](const std::string& text) {
+        EXPECT_TRUE(off_main([&] { return inject::insert_dictation(text, field.target); }));
+    };
+    dictate("Раз.");
+    Desktop::act("key ctrl+End");  // like a click there, it may have moved the cursor
+    dictate("Два три.");
+    Desktop::act("key ctrl+Left key shift+End");  // the text takes the last word's place
+    dictate("Четыре.");
+    field.expect("Раз. Два Четыре.");
 }
 
 TEST(InjectTrouble, ASlowProgramStillGetsTheTextAndNotWhatWasCopiedBefore) {
