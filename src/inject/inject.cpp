@@ -178,7 +178,7 @@ base::Result<> insert_dictation(std::string_view text, const Target& target) {
     last.erase(window->id);
     if (inserted && !text.ends_with(' ') && !text.ends_with('\n')) {
         last[window->id] = {window->pid, end_of(text)};
-        platform::watch_cursor(window->id);
+        platform::watch_cursor(window->id, target.terminal);
     }
     return inserted;
 }

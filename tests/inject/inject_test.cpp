@@ -215,17 +215,26 @@ TEST(InjectDictation, AnotherWindowInBetweenOrAnotherLayoutTakesNoSpaceAway) {
     Desktop::run("setxkbmap", "-layout us -option");
 }
 
-TEST(InjectDictation, ACursorPutBackToTheEndTakesNoSpaceAway) {
-    Field field("gtk");
-    auto dictate = [&](const std::string& text) {
+TEST(InjectDictation, AClickThatLeavesTheCursorTakesNoSpaceAway) {
+    auto dictate = [](const Field& field, const std::string& text) {
         EXPECT_TRUE(off_main([&] { return inject::insert_dictation(text, field.target); }));
     };
-    dictate("Раз.");
-    Desktop::act("key ctrl+End");  // like a click there, it may have moved the cursor
-    dictate("Два три.");
-    Desktop::act("key ctrl+Left key shift+End");  // the text takes the last word's place
-    dictate("Четыре.");
-    field.expect("Раз. Два Четыре.");
+    auto click = [](const Field& field) {
+        Desktop::act("mousemove --window " + std::to_string(field.target.window) + " 300 150 click 1");
+    };
+    Field letter("gtk");
+    dictate(letter, "Раз.");
+    click(letter);  // behind the text
+    dictate(letter, "Два три.");
+    Desktop::act("key ctrl+Left key shift+End");  // the next text takes this word's place
+    dictate(letter, "Четыре.");
+    letter.expect("Раз. Два Четыре.");
+
+    Field terminal("xterm");
+    dictate(terminal, "Раз.");
+    click(terminal);
+    dictate(terminal, "Два.");
+    terminal.expect("Раз. Два.");
 }
 
 TEST(InjectTrouble, ASlowProgramStillGetsTheTextAndNotWhatWasCopiedBefore) {
