@@ -65,6 +65,12 @@ test('the text is copied as the button copies it, however much is selected', () 
   });
   assert.deepEqual(await copied(), ['Александр Ветров (00:14): удивились. Но есть обратная сторона: курьеров хватает только до шести вечера.',
     'Александр Ветров (00:21): Потом']);
+  // Words of one line are the browser's to copy, with the space before them.
+  await page.evaluate(() => {
+    const words = document.querySelector('[data-idx="1"] > span').firstChild;
+    getSelection().setBaseAndExtent(words, 4, words, 14);
+  });
+  assert.deepEqual(await copied(), ['']);
 }));
 
 test('a click into the running text and F2 lead to where it can be corrected', () => withRecord({ utterances: utterances(5) }, async (page) => {
@@ -133,11 +139,28 @@ test('a text is followed while it is written, and then read from its beginning',
   await tell('job:mode', { mode: 'transcribe' });
   await tell('job:words', { words: utterances(60, 6.6).map(({ text, start }) => ({ text, start })) });
   assert.ok(await place() > 300);
+  // It can't be corrected yet.
+  await page.locator('.ln > span').last().click();
+  assert.equal(await page.evaluate(() => app.activeJob().viewMode), 'solid');
   await tell('job:speakers', { utterances: utterances(60, 6.6), names: NAMES });
   assert.equal(await place(), 0);
+
+  // Who has scrolled away reads on where he is.
+  await tell('job:mode', { mode: 'transcribe' });
+  for (const count of [50, 55]) {
+    await tell('job:words', { words: utterances(count, 6.6).map(({ text, start }) => ({ text, start })) });
+    await page.getByRole('region', { name: 'Текст записи' }).evaluate((element) => new Promise((done) => {
+      element.addEventListener('scroll', () => requestAnimationFrame(done), { once: true });
+      element.scrollTop = element.scrollTop === 200 ? 201 : 200;
+    }));
+  }
+  await tell('job:words', { words: utterances(60, 6.6).map(({ text, start }) => ({ text, start })) });
+  assert.equal(await place(), 201);
+  await tell('job:speakers', { utterances: utterances(60, 6.6), names: NAMES });
+  assert.ok(await place() > 100);
 }));
 
-test('a voice is named once, from the known ones', () => withRecord({ names: [...NAMES.slice(0, 2), 'Спикер 3'] }, async (page) => {
+test('a voice is named once, from the known ones', () => withRecord({ names: [NAMES[0], 'Спикер 1', 'Спикер 3'] }, async (page) => {
   await page.locator('.who', { hasText: 'Спикер 3' }).first().click();
   await page.keyboard.type('Мари');
   await page.getByRole('button', { name: 'Мария Константинопольская-Белых' }).waitFor();
@@ -163,7 +186,7 @@ test('a voice is named once, from the known ones', () => withRecord({ names: [..
   assert.equal(await page.evaluate(() => app.activeJob().speakers[0].name), NAMES[0]);
   assert.equal(await page.evaluate(() => fake.named('rename_speaker').length), 2);
 
-  // Without a name the speaker has his number again, and the voice isn't known by it.
+  // Without a name the speaker has his number again, whoever else has it, and the voice isn't known by it.
   await page.locator('.who').first().click();
   await page.keyboard.press('Delete');
   await page.keyboard.press('Enter');
