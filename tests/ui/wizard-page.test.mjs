@@ -111,6 +111,7 @@ test('every step fits from 680 to 1360 and names its controls', async (t) => {
   const steps = ['Что настроить', 'Нужны три разрешения', 'Диктовка в любом окне', 'Созвоны запишутся сами', 'Где думать нейросети', 'Почти готово'];
   for (const title of steps) {
     await page.getByRole('heading', { name: title }).waitFor();
+    await page.waitForFunction(() => document.activeElement.matches('.wiz h1'));  // a new step is read from there on
     for (const width of [680, 899, 1360]) {
       await resize(page, width, 700);
       assert.deepEqual(await page.evaluate(crooked), [], `${title} at ${width}`);
