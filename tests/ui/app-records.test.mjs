@@ -341,17 +341,22 @@ test('a microphone that is plugged in appears by itself, with its level', () => 
     await stopClock(page);
     await page.evaluate(() => app.goSettingsPage('audio'));
     await page.getByText('Подключите микрофон — он появится в списке.').waitFor();
+    const look = async (count) => {
+      await page.clock.runFor(2000);
+      await page.waitForFunction((looks) => fake.named('mic_devices').length === looks, count);
+    };
+    // What didn't open isn't tried again and again.
+    await look(2);
+    await look(3);
+    assert.equal(await page.evaluate(() => fake.named('mic_monitor_start').length), 1);
     await page.evaluate(() => {
       fake.replies.mic_monitor_start = null;
       fake.replies.mic_devices = { devices: [{ id: 'usb', name: 'Новый микрофон', default: true }], picked: 'usb' };
     });
-    await page.clock.runFor(2500);
+    await look(4);
     await page.getByText('Новый микрофон').waitFor();
     // The next look finds nothing new, and none undoes what is being chosen here.
-    for (const looks of [3, 4]) {
-      await page.clock.runFor(2500);
-      await page.waitForFunction((count) => fake.named('mic_devices').length === count, looks);
-    }
+    await look(5);
     assert.deepEqual(await page.evaluate(async () => {
       await app.stateApplied();
       return [fake.named('mic_monitor_start').length, app.state.onbMicError, app.state.onbMicPicked];

@@ -73,7 +73,8 @@ test('the text is copied as the button copies it, however much is selected', () 
   assert.deepEqual(await copied(), ['']);
 }));
 
-test('a click into the running text and F2 lead to where it can be corrected', () => withRecord({ utterances: utterances(5) }, async (page) => {
+test('a click into the running text and F2 lead to where it can be corrected', () => withRecord({}, async (page) => {
+  const height = () => page.locator('[data-idx="4"]').evaluate((line) => line.getBoundingClientRect().top);
   const isCaretIn = (line) => page.waitForFunction((index) => document.activeElement.dataset.line === index, line);
   const at = (word) => page.evaluate((wanted) => {
     const { firstChild } = document.querySelector('[data-idx="4"] > span');
@@ -86,7 +87,7 @@ test('a click into the running text and F2 lead to where it can be corrected', (
   }, word);
   await page.keyboard.press('Control+f');
   await page.keyboard.type('сможет');  // what is found stands in elements of its own
-  await page.locator('mark').waitFor();
+  await page.locator('mark.cur').waitFor();
   // Who selects words, or ends a selection, only reads.
   await page.mouse.move(...await at('выйти'));
   await page.mouse.down();
@@ -94,8 +95,10 @@ test('a click into the running text and F2 lead to where it can be corrected', (
   await page.mouse.up();
   await page.mouse.click(...await at('Когда'));
   assert.equal(await page.evaluate(() => app.activeJob().viewMode), 'solid');
+  const before = await height();
   await page.mouse.click(...await at('вторая'));
   await isCaretIn('4');
+  await page.waitForFunction((top) => Math.abs(document.querySelector('[data-idx="4"]').getBoundingClientRect().top - top) < 2, before);
   await page.keyboard.type('наша');
   await page.keyboard.press('F2');  // the caret is where it is needed
   await page.keyboard.type(' ');
@@ -121,6 +124,7 @@ test('a click into the running text and F2 lead to where it can be corrected', (
     return app.stateApplied();
   }, back);
   assert.equal(await page.evaluate(() => app.activeJob().viewMode), 'solid');
+  await page.evaluate(() => { app.transcriptScrollRef.current.scrollTop = 0; });
   await page.keyboard.press('F2');
   await isCaretIn('0');
   await page.getByRole('button', { name: 'Сплошной' }).click();
