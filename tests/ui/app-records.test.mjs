@@ -400,12 +400,12 @@ test('a search tells how much it has found, and loads more of that', () => withP
   await page.getByRole('button', { name: 'Загрузить ещё' }).waitFor({ state: 'detached' });
   assert.deepEqual((await page.evaluate(() => fake.named('history_search'))).map(({ before }) => before), [null, { createdAt: 5, file: 'f' }]);
   // How many there are of a kind is known only with the last page.
-  const ofKind = (more) => page.evaluate(async (historyHasMore) => {
-    app.setState({ historySearch: '', historyKind: 'files', historyHasMore });
+  const ofKind = (more) => page.evaluate(async (historyNext) => {
+    app.setState({ historySearch: '', historyKind: 'files', historyNext });
     await app.stateApplied();
     return document.querySelector('.count')?.textContent ?? '';
   }, more);
-  assert.deepEqual([await ofKind(true), await ofKind(false)], ['', '3 записи']);
+  assert.deepEqual([await ofKind({ createdAt: 5, file: 'f' }), await ofKind(null)], ['', '3 записи']);
 }));
 
 test('what a search found far down stands in the list only once the list has got there', () => withPage({
