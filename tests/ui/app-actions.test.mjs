@@ -186,7 +186,15 @@ test('a key is sent after the address that it is for, and a service that keeps i
   await page.getByRole('button', { name: 'Забыть' }).click();
   await page.getByText('Связка ключей закрыта').first().waitFor();
   assert.equal((await commands('set_config_value')).length, 1);
-  await page.evaluate(() => { fake.replies.set_llm_key = null; });
+  // The address that is gone is read anew, after the key's own reading.
+  await page.evaluate(() => {
+    fake.replies.set_llm_key = null;
+    fake.calls.length = 0;
+    app.forgetAiService('custom', 'Свой');
+  });
+  await page.getByRole('button', { name: 'Забыть' }).click();
+  await page.getByText('Настройки сервиса стёрты').waitFor();
+  assert.deepEqual(await told(), ['set_llm_key', 'ai_config', 'set_config_value', 'ai_config']);
 });
 
 test('a question that got no answer goes back into its field', async () => {
@@ -264,10 +272,19 @@ test('an opened list closes the others, and Escape the list before the window be
   assert.deepEqual(await state(), [false, false, false, false]);
 });
 
-test('Space in a window that was minimised with the mouse does not minimise it again', async () => {
+test('Space in a window that was minimised with the mouse does not minimise it again, and one that closes saves its fields', async () => {
+  await page.evaluate(() => app.goSettingsPage('general'));
+  const field = page.getByRole('textbox', { name: 'Поиск по настройкам' });
+  await field.focus();
+  await page.click('[aria-label="Свернуть"]');
+  assert.equal(await field.evaluate((element) => element === document.activeElement), true);
+  await page.evaluate(() => document.activeElement.blur());
   await page.click('[aria-label="Свернуть"]');
   await page.keyboard.press('Space');
-  assert.equal((await commands('window_minimize')).length, 1);
+  assert.equal((await commands('window_minimize')).length, 2);
+  await field.focus();
+  await page.click('[aria-label="Закрыть окно"]');  // a field is written once the focus leaves it
+  assert.equal(await field.evaluate((element) => element === document.activeElement), false);
 });
 
 test('at most three notices stand, the newest ones', async () => {

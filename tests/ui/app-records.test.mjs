@@ -1,15 +1,19 @@
 // Records in the page with a scripted back end: edits reach the disk, survive a crash and hold the window open.
 import assert from 'node:assert/strict';
+import { readFileSync } from 'node:fs';
 import test from 'node:test';
 import { openPage, stopClock } from './app-page.mjs';
 
 const CREATED = 1766700000;
+const [, DISK_OF_SMALL_FILES] = /kDiskOfSmallFiles = "(.+)"/.exec(readFileSync('src/screenrec/assembly.h', 'utf8'));
 const RECORD = {
   key: '/m/a.mp4', file: '/m/a.mp4', created_at: CREATED, updated_at: CREATED, names: ['Анна', 'Спикер 2'], duration_sec: 3725,
   utterances: [{ start: 0, end: 5, text: 'раз', speaker: 0 }, { start: 600, end: 610, text: 'два', speaker: 1 },
     { start: 3700, end: 3725, text: 'три', speaker: 1 }],
 };
 const HISTORY = { items: [RECORD], total: 1, nextCursor: null };
+/** The same record as it is known by its own name, which isn't its file's. */
+const NAMED = { history_page: { ...HISTORY, items: [{ ...RECORD, record_id: 'a.json' }] } };
 
 async function withPage(replies, work) {
   const tools = await openPage({ history_page: HISTORY, ...replies });
@@ -49,7 +53,8 @@ test('typing is written once after a pause, and no key waits for the page', () =
   assert.equal(await page.evaluate(() => Object.keys(localStorage).length), 0);
 }));
 
-test('a draft of a crashed page comes back; one of a deleted record goes', () => withPage({}, async (page) => {
+test('a draft of a crashed page comes back; one of a deleted record goes', () => withPage(NAMED, async (page) => {
+  // It was typed before the record was written.
   await page.evaluate(() => localStorage.setItem('draft:/m/a.mp4', JSON.stringify({
     texts: { 1: 'два, но лучше' }, count: 3, ts: Date.now(),
   })));
@@ -86,11 +91,11 @@ test('an edit of a job without a record waits for the record', () => withPage(
     assert.equal((await writes(page)).length, 0);
     await page.evaluate(() => {
       fake.emit('job:speakers', { key: '/m/b.mp4', utterances: [{ start: 0, end: 1, text: 'раз', speaker: 0 }], names: ['Спикер 1'] });
-      fake.emit('job:saved', { key: '/m/b.mp4', created_at: 77 });
+      fake.emit('job:saved', { key: '/m/b.mp4', created_at: 77, record_id: 'b.json' });
     });
     await saved(page);
     const [write] = await writes(page);
-    assert.deepEqual([write.createdAt, write.numSpeakers], [77, 3]);
+    assert.deepEqual([write.key, write.createdAt, write.numSpeakers], ['b.json', 77, 3]);
   },
 ));
 
@@ -135,13 +140,23 @@ test('what is corrected in a new text before its record is written goes into tha
   assert.equal((await writes(page))[1].utterances[0].text, 'Заново.');
 }));
 
-test('a record that is deleted does not come back with its next run', () => withPage({ cancel_job: 'queued' }, async (page) => {
+test('a record that is deleted does not come back with its next run', () => withPage({ ...NAMED, cancel_job: 'queued' }, async (page) => {
   await page.evaluate(() => fake.emit('job:queued', { key: '/m/a.mp4', name: 'a.mp4' }));
   await page.waitForFunction(() => app.state.jobs[0].status === 'queued');
   await page.evaluate(() => app.deleteHistoryJob(app.state.jobs[0].id)());
   await page.getByRole('dialog').getByRole('button', { name: 'Удалить' }).click();
   await page.waitForFunction(() => app.state.jobs.length === 0);
   assert.deepEqual(await page.evaluate(() => fake.named('cancel_job').map(({ file }) => file)), ['/m/a.mp4']);
+
+  // One that waits for a model would be tried again at the next start.
+  await page.evaluate(async (record) => {
+    for (const [event, payload] of [['history:added', record], ['job:start', {}], ['job:error', { message: 'нет модели', code: 'components' }]]) {
+      fake.emit(event, { key: record.key, ...payload });
+      await app.stateApplied();
+    }
+    await app.deleteRecord(app.state.jobs[0], false);
+  }, NAMED.history_page.items[0]);
+  assert.deepEqual(await page.evaluate(() => fake.named('cancel_job').map(({ file }) => file)), ['/m/a.mp4', '/m/a.mp4']);
 }));
 
 test('a failed job is repeated as it was, whatever is switched on now', () => withPage({}, async (page) => {
@@ -326,15 +341,22 @@ test('a microphone that is plugged in appears by itself, with its level', () => 
     await stopClock(page);
     await page.evaluate(() => app.goSettingsPage('audio'));
     await page.getByText('Подключите микрофон — он появится в списке.').waitFor();
+    const look = async (count) => {
+      await page.clock.runFor(2000);
+      await page.waitForFunction((looks) => fake.named('mic_devices').length === looks, count);
+    };
+    // What didn't open isn't tried again and again.
+    await look(2);
+    await look(3);
+    assert.equal(await page.evaluate(() => fake.named('mic_monitor_start').length), 1);
     await page.evaluate(() => {
       fake.replies.mic_monitor_start = null;
       fake.replies.mic_devices = { devices: [{ id: 'usb', name: 'Новый микрофон', default: true }], picked: 'usb' };
     });
-    await page.clock.runFor(2500);
+    await look(4);
     await page.getByText('Новый микрофон').waitFor();
     // The next look finds nothing new, and none undoes what is being chosen here.
-    await page.clock.runFor(2500);
-    await page.waitForFunction(() => fake.named('mic_devices').length === 3);
+    await look(5);
     assert.deepEqual(await page.evaluate(async () => {
       await app.stateApplied();
       return [fake.named('mic_monitor_start').length, app.state.onbMicError, app.state.onbMicPicked];
@@ -343,8 +365,10 @@ test('a microphone that is plugged in appears by itself, with its level', () => 
 ));
 
 test('a record\'s line has its own time, and a tooltip only for a cut name', () => withPage({
-  history_page: { ...HISTORY, items: [{ ...RECORD, created_at: CREATED - 86400, title: 'Долгое имя '.repeat(20) }, { ...RECORD, key: '/m/b', title: 'Имя' }] },
+  history_page: { ...HISTORY, items: [{ ...RECORD, created_at: CREATED - 86400, title: 'Долгое имя '.repeat(20) }, { ...RECORD, key: '/m/b', title: 'Имя' },
+    { ...RECORD, key: '/m/c', title: 'Урок', kind: 'call', video_pending: true, video_error: DISK_OF_SMALL_FILES }] },
 }, async (page) => {
+  await page.locator('.hrow:visible', { hasText: 'Урок' }).getByText('выберите папку записей на другом диске').waitFor();
   // Without a heading above it a time of day would be taken for today's.
   assert.match(await page.locator('.hrow:visible', { hasText: /^Имя/ }).locator('.st i').textContent(), /^2\d дек/);
   await page.evaluate(() => app.goHistory());
@@ -376,12 +400,12 @@ test('a search tells how much it has found, and loads more of that', () => withP
   await page.getByRole('button', { name: 'Загрузить ещё' }).waitFor({ state: 'detached' });
   assert.deepEqual((await page.evaluate(() => fake.named('history_search'))).map(({ before }) => before), [null, { createdAt: 5, file: 'f' }]);
   // How many there are of a kind is known only with the last page.
-  const ofKind = (more) => page.evaluate(async (historyHasMore) => {
-    app.setState({ historySearch: '', historyKind: 'files', historyHasMore });
+  const ofKind = (more) => page.evaluate(async (historyNext) => {
+    app.setState({ historySearch: '', historyKind: 'files', historyNext });
     await app.stateApplied();
     return document.querySelector('.count')?.textContent ?? '';
   }, more);
-  assert.deepEqual([await ofKind(true), await ofKind(false)], ['', '3 записи']);
+  assert.deepEqual([await ofKind({ createdAt: 5, file: 'f' }), await ofKind(null)], ['', '3 записи']);
 }));
 
 test('records of a kind are shown however far down they stand', () => withPage({
@@ -477,7 +501,10 @@ test('a voice has its new name at once, and the page says that its records follo
 ));
 
 test('a known voice gets a new name; two people become one only when the user says so', () => withPage(
-  { list_speakers: [{ name: 'Анна', records: 7, last: CREATED + 9 * 86400 }, { name: 'Олег' }], rename_saved_speaker: null },
+  {
+    history_page: { ...HISTORY, items: [{ ...RECORD, names: [...RECORD.names, 'Олег'] }] }, rename_saved_speaker: null,
+    list_speakers: [{ name: 'Анна', records: 7, last: CREATED + 9 * 86400 }, { name: 'Олег' }],
+  },
   async (page) => {
     await page.evaluate(() => app.setState({ screen: 'people', historyKind: 'dictation' }));
     // A voice knows of more and later records than the list holds, and leads to them.
@@ -499,7 +526,7 @@ test('a known voice gets a new name; two people become one only when the user sa
     const asked = () => page.evaluate(() => fake.named('rename_saved_speaker').map((call) => `${call.newName} ${call.samePerson}`));
     await rename('Олег');
     await answer('Разные люди');
-    assert.deepEqual(await page.evaluate(() => app.state.jobs[0].speakers.map(({ name }) => name)), ['Анна', 'Спикер 2']);
+    assert.deepEqual(await page.evaluate(() => app.state.jobs[0].speakers.map(({ name }) => name)), ['Анна', 'Спикер 2', 'Олег']);
     await rename('Олег');
     await page.evaluate(() => { fake.replies.rename_saved_speaker = 1; });
     await answer('Один человек');

@@ -179,8 +179,11 @@ test('components that broke off are told once, wait for the line and go on by th
   await stopClock(page);
   const text = () => page.evaluate(() => document.querySelector('.notice').innerText);
   const begun = (await named('download_models')).length;
-  await emit(['models:progress', { part: 'asr', file: 'a', done: 41, total: 100 }], ['models:line', { gone: true }]);
+  await emit(['models:progress', { part: 'asr', repo: 'gigaam-v4-rnnt', file: 'a', done: 41, total: 100 }], ['models:line', { gone: true }]);
   assert.match(await text(), /^Нет интернета — жду связи[^]*41%/);
+  await page.evaluate(() => window.app.goSettingsPage('transcription'));
+  await page.getByText('Жду связи', { exact: true }).waitFor();
+  await page.evaluate(() => window.app.goHome());
   assert.equal(await page.locator('.toolstrip').textContent(), '');  // once is enough
   await page.evaluate(() => window.app.setState({ screen: 'history', toasts: [] }));
   for (const told of [['Загрузка компонентов: нет интернета'], []]) {
@@ -190,14 +193,18 @@ test('components that broke off are told once, wait for the line and go on by th
     assert.equal(await page.locator('.toolstrip').textContent(), 'Нет интернета — жду связи');
     await page.clock.runFor(15_000);
   }
+  // A model that the user chose meanwhile was in their way, and fails without them.
+  await page.evaluate(() => window.app.backend.downloadModel('x/y'));
+  await emit(['models:done', { ok: false, error: 'обрыв' }]);
+  await page.clock.runFor(15_000);
   // Nothing is begun again behind the back of a download that has come through.
   await emit(['models:done', { ok: false, offline: true }], ['models:line', { gone: true }], ['models:done', { ok: true }]);
   await page.clock.runFor(15_000);
-  assert.equal((await named('download_models')).length, begun + 2);
+  assert.equal((await named('download_models')).length, begun + 3);
   await emit(['models:progress', { part: 'diar', done: 41, total: 100 }]);
   assert.equal(await page.locator('.toolstrip').textContent(), 'Готовим компоненты: модель голосов — 41%');
-  await page.evaluate(() => window.app.backend.downloadModel('x/y'));
-  assert.deepEqual(await named('download_model'), []);
+  await page.evaluate(() => window.app.backend.downloadModel('x/z'));
+  assert.deepEqual(await named('download_model'), [{ repo: 'x/y' }]);
 }));
 
 test('downloads, updates and measurements show where they are', () => withPage({}, async ({ page, emit, state, toasts }) => {

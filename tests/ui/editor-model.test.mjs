@@ -1,7 +1,7 @@
 // The editor's pure side: reading a project, the edits, and the plan that the export is made from.
 import assert from 'node:assert/strict';
 import test from 'node:test';
-import { menuPlace, playheadGeom, rulerMarks, stripPieces } from '../../ui/src/ds-video.js';
+import { menuPlace, playheadGeom, rulerMarks, stripPieces, timelineStrip } from '../../ui/src/ds-video.js';
 import { exportPlan, needsBackdrop } from '../../ui/src/video-plan.js';
 import * as V from '../../ui/src/video-timeline.js';
 import { footerState } from '../../ui/src/video/export-states.js';
@@ -229,6 +229,9 @@ test('the timeline\'s builders place ticks, pieces and the playhead on whole pix
   assert.deepEqual(stripPieces({ ms: 1000, width: 1000, splits: [0, 500, 503, 1000] }).map(({ left, right }) => [left, right]), [[0, 498], [505, 1000]]);
   const crowded = stripPieces({ ms: 1000, width: 1000, splits: Array.from({ length: 333 }, (_, i) => 3 * i) });
   assert.ok(crowded.reduce((sum, { left, right }) => sum + right - left, 0) > 600, 'the strip is seen between crowded splits');
+  // The last thumbnail stands for a still picture only when all of it does: the sound may end a little later.
+  const [piece] = timelineStrip({ ms: 1000, width: 1000, tiles: ['a', 'b'], tileMs: 500, stillMs: 970 }).props.children[0];
+  assert.deepEqual(piece.props.children[0].props.children.map((tile) => tile.props.class).filter(Boolean), []);
   assert.deepEqual([playheadGeom(1), playheadGeom(1.5).tw * 1.5], [{ dpr: 1, lw: 2, tw: 12, th: 8, tl: -5 }, 17]);
   assert.deepEqual(menuPlace({ x: 1000, y: 700, items: Array(5) }, { innerWidth: 1000, innerHeight: 700 }), { left: 762, top: 496 });
 });

@@ -65,6 +65,18 @@ test('keys split, cut and undo in any layout, and leave fields and sliders alone
   await page.keyboard.press('Shift+Tab');
   await page.keyboard.press('ArrowRight');
   assert.deepEqual(await pad(), [65, 11000]);
+  // So it is with rows of radio buttons, of which one leads out of the editor.
+  await page.click('button:text-is("Видео")');
+  await page.keyboard.press('ArrowLeft');
+  const fill = async () => [await member(page, 'background.kind'), Math.round(await page.evaluate(() => ed.playback.time))];
+  await page.click('[role="radio"]:text-is("Цвет")');
+  await page.keyboard.press('ArrowRight');
+  assert.deepEqual(await fill(), ['color', 11000]);
+  await page.keyboard.press('Tab');
+  await page.keyboard.press('Shift+Tab');
+  await page.keyboard.press('ArrowRight');
+  assert.deepEqual(await fill(), ['gradient', 11000]);
+  for (let i = 0; i < 2; i += 1) await page.keyboard.press('Control+z');
   await page.evaluate(() => ed.playback.seek(20000));
   await page.click('[aria-label="Переименовать"]');
   await page.fill('.modal input', '');
@@ -178,6 +190,16 @@ test('a new video starts with the filters of the settings, and its own stay with
   await flush(page);
   const [{ defaults: look }] = await sent(page, 'video_defaults_save');
   assert.deepEqual([look.background.preset, look.sound.filters.mic, look.sound.filters.sys], ['lagoon', [gain('a')], []]);
+  // Another photo is handed on, too, though all members are as they were.
+  for (const count of [2, 3]) {
+    await page.evaluate(() => {
+      fake.chosen = ['/дача.jpg'];
+      fake.replies.video_bg_import = '/data/photo.jpg';
+      return ed.pickPhoto();
+    });
+    await flush(page);
+    assert.equal((await sent(page, 'video_defaults_save')).length, count);
+  }
 });
 
 test('paused in a long frame the element stands where that begins, and plays from the playhead', async (t) => {
@@ -191,6 +213,24 @@ test('paused in a long frame the element stands where that begins, and plays fro
   await page.evaluate(() => { app.player.element.play = async () => {}; });
   await page.evaluate(() => app.player.play());
   await untilAt(4902);
+
+  // Neither what plays in place of the file nor the next video has these frames.
+  await page.evaluate(() => {
+    app.player.pause();
+    app.player.update({ isCopy: true });
+    ed.playback.seek(4500);
+  });
+  await untilAt(4502);
+  await page.evaluate(() => {
+    app.player.update({ isCopy: false });
+    fake.replies.video_frame_steps = null;
+  });
+  await page.click('button:text-is("Текст")');
+  await page.waitForFunction(() => !ed.key);
+  await page.click('button:text-is("Видео")');
+  await page.waitForFunction(() => ed.p);
+  await page.evaluate(() => ed.playback.seek(4700));
+  await untilAt(4702);
 });
 
 test('the mouse trims, adds, moves and aims, and every drag is one undo step', async (t) => {
@@ -214,6 +254,9 @@ test('the mouse trims, adds, moves and aims, and every drag is one undo step', a
   await drag(page, corner, [corner[0] + 900, corner[1] + 900]);
   const { x, w } = await member(page, 'lanes.blur.0.rect');
   assert.deepEqual([x, x + w], [before.rect.x, 320]);
+  // Where the picture has no blur, there is none to take hold of.
+  await page.evaluate(() => ed.playback.seek(50000));
+  await page.waitForSelector('.ve-handles', { state: 'hidden' });
 
   await page.click('[aria-label="Назад к списку"]');
   await page.click('.ve-rows button:has-text("Приближение")');
@@ -280,7 +323,16 @@ test('playing leaves out cuts, stops at the end and starts over; leaving gives t
   const page = await openEditor(t, { seconds: 3600, info: { project } });
   await page.click('.ve-tools .play');
   await page.waitForFunction(() => ed.playback.time > 50000 && app.player.element.playbackRate === 2 && app.player.element.volume === 0);
-  await page.evaluate((t) => ed.playback.seek(t - 500), end);
+  assert.equal(await page.evaluate((t) => {
+    const { element } = app.player;
+    const { set } = Object.getOwnPropertyDescriptor(HTMLMediaElement.prototype, 'currentTime');
+    // The program's web view tells the time before a seek for a moment longer.
+    Object.defineProperty(element, 'currentTime', { get: () => 50, set, configurable: true });
+    ed.playback.seek(t - 500);
+    const { time } = ed.playback;
+    delete element.currentTime;
+    return time;
+  }, end), end - 500);
   await page.waitForFunction(() => ed.atEnd);
   assert.equal(await page.evaluate(() => ed.playback.time), end);
   assert.equal(await page.evaluate(() => {
@@ -319,8 +371,11 @@ test('an hour at the highest zoom draws only what is seen, wherever it is scroll
 test('an export goes from the dialog to its end, whatever order its events come in', async (t) => {
   const spotlight = (from, round) => ({ from, to: from + 1000, round });
   const project = { v: 2, background: { kind: 'none' }, lanes: { spot: [spotlight(0, 20), spotlight(2000, 0), spotlight(4000, 20)] } };
-  const page = await openEditor(t, { info: { project }, replies: { video_export_suggest: '/d/Урок.mp4', video_export_start: 5 } });
+  const replies = { video_export_suggest: '/d/Урок.mp4', video_export_start: 5, recording_info: { export_dir: '/d', export_next_dir: '/d/Уроки' } };
+  const page = await openEditor(t, { info: { project }, replies });
   const emit = (event) => page.evaluate((payload) => fake.emit('video:export', payload), { id: 5, key: KEY, ...event });
+  await page.click('[aria-label^="Формат выгрузки"]');
+  await page.click('.ve-export [title="/d/Уроки"]');  // where the next one goes
   await page.click('.ve-export button:has-text("Выгрузить")');
   await untilSent(page, 'video_export_suggest');
   assert.match(await footer(page), /^Выгрузить/);

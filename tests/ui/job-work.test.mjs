@@ -65,9 +65,16 @@ test('the text is copied as the button copies it, however much is selected', () 
   });
   assert.deepEqual(await copied(), ['Александр Ветров (00:14): удивились. Но есть обратная сторона: курьеров хватает только до шести вечера.',
     'Александр Ветров (00:21): Потом']);
+  // Words of one line are the browser's to copy, with the space before them.
+  await page.evaluate(() => {
+    const words = document.querySelector('[data-idx="1"] > span').firstChild;
+    getSelection().setBaseAndExtent(words, 4, words, 14);
+  });
+  assert.deepEqual(await copied(), ['']);
 }));
 
-test('a click into the running text and F2 lead to where it can be corrected', () => withRecord({ utterances: utterances(5) }, async (page) => {
+test('a click into the running text and F2 lead to where it can be corrected', () => withRecord({}, async (page) => {
+  const height = () => page.locator('[data-idx="4"]').evaluate((line) => line.getBoundingClientRect().top);
   const isCaretIn = (line) => page.waitForFunction((index) => document.activeElement.dataset.line === index, line);
   const at = (word) => page.evaluate((wanted) => {
     const { firstChild } = document.querySelector('[data-idx="4"] > span');
@@ -80,7 +87,7 @@ test('a click into the running text and F2 lead to where it can be corrected', (
   }, word);
   await page.keyboard.press('Control+f');
   await page.keyboard.type('сможет');  // what is found stands in elements of its own
-  await page.locator('mark').waitFor();
+  await page.locator('mark.cur').waitFor();
   // Who selects words, or ends a selection, only reads.
   await page.mouse.move(...await at('выйти'));
   await page.mouse.down();
@@ -88,8 +95,10 @@ test('a click into the running text and F2 lead to where it can be corrected', (
   await page.mouse.up();
   await page.mouse.click(...await at('Когда'));
   assert.equal(await page.evaluate(() => app.activeJob().viewMode), 'solid');
+  const before = await height();
   await page.mouse.click(...await at('вторая'));
   await isCaretIn('4');
+  await page.waitForFunction((top) => Math.abs(document.querySelector('[data-idx="4"]').getBoundingClientRect().top - top) < 2, before);
   await page.keyboard.type('наша');
   await page.keyboard.press('F2');  // the caret is where it is needed
   await page.keyboard.type(' ');
@@ -115,6 +124,7 @@ test('a click into the running text and F2 lead to where it can be corrected', (
     return app.stateApplied();
   }, back);
   assert.equal(await page.evaluate(() => app.activeJob().viewMode), 'solid');
+  await page.evaluate(() => { app.transcriptScrollRef.current.scrollTop = 0; });
   await page.keyboard.press('F2');
   await isCaretIn('0');
   await page.getByRole('button', { name: 'Сплошной' }).click();
@@ -133,11 +143,28 @@ test('a text is followed while it is written, and then read from its beginning',
   await tell('job:mode', { mode: 'transcribe' });
   await tell('job:words', { words: utterances(60, 6.6).map(({ text, start }) => ({ text, start })) });
   assert.ok(await place() > 300);
+  // It can't be corrected yet.
+  await page.locator('.ln > span').last().click();
+  assert.equal(await page.evaluate(() => app.activeJob().viewMode), 'solid');
   await tell('job:speakers', { utterances: utterances(60, 6.6), names: NAMES });
   assert.equal(await place(), 0);
+
+  // Who has scrolled away reads on where he is.
+  await tell('job:mode', { mode: 'transcribe' });
+  for (const count of [50, 55]) {
+    await tell('job:words', { words: utterances(count, 6.6).map(({ text, start }) => ({ text, start })) });
+    await page.getByRole('region', { name: 'Текст записи' }).evaluate((element) => new Promise((done) => {
+      element.addEventListener('scroll', () => requestAnimationFrame(done), { once: true });
+      element.scrollTop = element.scrollTop === 200 ? 201 : 200;
+    }));
+  }
+  await tell('job:words', { words: utterances(60, 6.6).map(({ text, start }) => ({ text, start })) });
+  assert.equal(await place(), 201);
+  await tell('job:speakers', { utterances: utterances(60, 6.6), names: NAMES });
+  assert.ok(await place() > 100);
 }));
 
-test('a voice is named once, from the known ones', () => withRecord({ names: [...NAMES.slice(0, 2), 'Спикер 3'] }, async (page) => {
+test('a voice is named once, from the known ones', () => withRecord({ names: [NAMES[0], 'Спикер 1', 'Спикер 3'] }, async (page) => {
   await page.locator('.who', { hasText: 'Спикер 3' }).first().click();
   await page.keyboard.type('Мари');
   await page.getByRole('button', { name: 'Мария Константинопольская-Белых' }).waitFor();
@@ -163,7 +190,7 @@ test('a voice is named once, from the known ones', () => withRecord({ names: [..
   assert.equal(await page.evaluate(() => app.activeJob().speakers[0].name), NAMES[0]);
   assert.equal(await page.evaluate(() => fake.named('rename_speaker').length), 2);
 
-  // Without a name the speaker has his number again, and the voice isn't known by it.
+  // Without a name the speaker has his number again, whoever else has it, and the voice isn't known by it.
   await page.locator('.who').first().click();
   await page.keyboard.press('Delete');
   await page.keyboard.press('Enter');

@@ -42,9 +42,12 @@ const crooked = () => {
 test('the icons of other programs are asked for with the first page that shows them', async () => {
   const asked = () => page.evaluate(() => window.fake.named('app_icons').flatMap(({ exes }) => exes));
   await tools.show('general');
+  await page.evaluate(() => app.setState({ callsOn: false }));
+  await tools.show('calls');
   assert.deepEqual(await asked(), []);
   await tools.show('integrations');
   assert.deepEqual(await asked(), ['obsidian.exe', 'notion.exe', 'n8n']);
+  await page.evaluate(() => app.setState({ callsOn: true }));
 });
 
 test('no page is cut off or scrolls sideways from 680 to 1600 wide', async () => {
@@ -190,6 +193,8 @@ test('every change arrives as its command', async () => {
     }
   }
   await page.locator('[title="Выйти из YouTube"]').waitFor({ state: 'detached' });
+  await page.evaluate(() => window.fake.emit('youtube:login', { ok: true }));
+  await page.locator('[title="Выйти из YouTube"]').waitFor();
 });
 
 test('sliders of the voices move by ten, by pointer and by keys, and write once', async () => {
@@ -225,9 +230,12 @@ test('the menu opens over a narrow page with the search in it', async () => {
   assert.deepEqual(await page.evaluate(() => [window.app.state.settingsPage, window.app.state.navDropdownOpen, window.app.state.settingsQuery]),
     ['cloud', false, 'ключ']);
   assert.equal(await page.locator('.snav').isVisible(), false);
-  // The only page that was found opens at once.
+  // The only page that was found opens at once, of several none.
   await tools.show('advanced');
   await page.click('.pickbtn');
-  await page.press('[aria-label="Поиск по настройкам"]', 'Enter');
-  assert.equal(await page.evaluate(() => window.app.state.settingsPage), 'cloud');
+  for (const [query, opened] of [['запис', 'advanced'], ['ключ', 'cloud']]) {
+    await page.fill('[aria-label="Поиск по настройкам"]', query);
+    await page.press('[aria-label="Поиск по настройкам"]', 'Enter');
+    assert.equal(await page.evaluate(() => window.app.state.settingsPage), opened);
+  }
 });

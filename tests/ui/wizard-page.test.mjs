@@ -68,6 +68,7 @@ test('choose a model, download it, measure it, begin', async (t) => {
   // The lighter model is a click away, and is measured as soon as it has come.
   await button('Быстрее: GigaAM v4 · 276 МБ').click();
   await page.getByRole('heading', { name: 'Скачиваем модель' }).waitFor();
+  await page.waitForFunction(() => document.activeElement.matches('.wiz h1'));  // the pressed button is gone
   assert.deepEqual(await calls('download_model'), [{ repo: GIGAAM }]);
   await page.evaluate((models) => { fake.replies.list_models = models; }, MODELS.map((model) => ({ ...model, downloaded: true })));
   await emit('models:done', { ok: true, repo: GIGAAM });
@@ -111,6 +112,7 @@ test('every step fits from 680 to 1360 and names its controls', async (t) => {
   const steps = ['Что настроить', 'Нужны три разрешения', 'Диктовка в любом окне', 'Созвоны запишутся сами', 'Где думать нейросети', 'Почти готово'];
   for (const title of steps) {
     await page.getByRole('heading', { name: title }).waitFor();
+    await page.waitForFunction(() => document.activeElement.matches('.wiz h1'));  // a new step is read from there on
     for (const width of [680, 899, 1360]) {
       await resize(page, width, 700);
       assert.deepEqual(await page.evaluate(crooked), [], `${title} at ${width}`);
@@ -134,7 +136,10 @@ test('every step fits from 680 to 1360 and names its controls', async (t) => {
 });
 
 test('calls need a program, and what the title bar opens stands over the wizard', async (t) => {
-  const { page } = await openWizard(t, SETTINGS_REPLIES);
+  const { page } = await openWizard(t, { ...SETTINGS_REPLIES, ai_config: { ...SETTINGS_REPLIES.ai_config, enabled: false } });
+  await page.waitForFunction(() => app.state.ai);
+  await page.getByText('AI-обработка текста').click();
+  assert.equal(await page.evaluate(() => app.state.ai.enabled), true);  // else the assistant would still ask to be connected
   await page.evaluate(async () => {
     app.setState({ onbStep: 'calls', onbFeatures: { calls: true, dict: true }, callsKnownApps: [{ exe: 'zoom', title: 'Zoom', rule: 'off', on: false }] });
     await app.stateApplied();

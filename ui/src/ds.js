@@ -156,13 +156,10 @@ export const chip = (content, onClick, { on, role, kind, ...rest } = {}) => html
 const ARROWS = { ArrowLeft: -1, ArrowUp: -1, ArrowRight: 1, ArrowDown: 1 };
 const choicesIn = (group) => [...group.querySelectorAll('[role="radio"]:enabled, [role="tab"]:enabled')];
 
-/**
- * Arrows choose among radio buttons or tabs, which together are one stop of the Tab key. After a mere click they are the page's:
- * in the video editor they lead from frame to frame.
- */
+/** Arrows choose among radio buttons or tabs, which together are one stop of the Tab key. */
 export function chooseByArrows(e) {
   const all = choicesIn(e.currentTarget);
-  if (!ARROWS[e.key] || !all.includes(e.target) || !e.target.matches(':focus-visible')) return;
+  if (!ARROWS[e.key] || !all.includes(e.target)) return;
   e.preventDefault();
   const next = all.at((all.indexOf(e.target) + ARROWS[e.key]) % all.length);
   next.focus();

@@ -20,6 +20,7 @@ import { Stage } from './video/stage.js';
 import { Timeline } from './video/timeline.js';
 
 const UNDO_STEPS = 100;
+const SIDEWAYS = { ArrowLeft: -1, ArrowRight: 1 };
 const UNREADABLE = 'Ролик не читается — возможно, запись оборвалась.';
 
 /** `vEd` between two records; `rev` and `exp` live on. */
@@ -78,6 +79,8 @@ export class VideoEditor {
     // A slider that is let go where it was taken reports no change, and its step is over all the same.
     window.addEventListener('pointerup', () => this.endGroup());
     window.addEventListener('pointerdown', () => { this.#tabbed = false; });
+    // An arrow after a click would else choose the next radio button, too; from "Видео" that leads out of the editor.
+    window.addEventListener('keydown', (e) => SIDEWAYS[e.code] && this.onKey(e) && e.stopPropagation(), true);
   }
 
   get atEnd() { return this.playback.atEnd; }
@@ -435,7 +438,7 @@ export class VideoEditor {
     }
     const push = this.#tabbed && target.closest('.ve-handles') && ARROWS[code];
     if (push) return () => this.stage.push(push, shiftKey);
-    const direction = { ArrowLeft: -1, ArrowRight: 1 }[code];
+    const direction = SIDEWAYS[code];
     // A control that the mouse was on keeps the focus.
     const isControls = this.#tabbed && target.closest('[type="range"], [role="slider"], [role="radio"]');
     if (direction) return !isControls && (() => this.#step(direction * (shiftKey ? STEP_FPS : 1)));

@@ -142,8 +142,9 @@ export const saving = {
     journal.write(key, { texts: { ...texts, [index]: text }, count, ts: Date.now() });
   },
 
+  /** Also what was typed before the record had its name: at the next start it would take the place of newer words. */
   clearDraft(row) {
-    journal.remove(this.draftKey(row));
+    journal.keys().filter((key) => matchesJobKey(row, key.slice(DRAFT.length))).forEach(journal.remove);
   },
 
   restoreDrafts() {

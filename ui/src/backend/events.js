@@ -239,12 +239,13 @@ const systemEvents = {
   },
   'models:done'({ ok, repo, error, offline }) {
     const wasModel = !!this._pendingModelRepo;
-    const waits = !!offline && !wasModel;
-    const isNews = !waits || this.app.state.componentError !== NO_LINE;
+    const waited = this.app.state.componentError === NO_LINE;
+    // The end of a model that the user chose is none of the components', which go on waiting.
+    const waits = wasModel ? waited : !!offline;
     this._pendingModelRepo = null;
     this.app.setState({
       modelDownloading: null, modelDownloadProgress: 0, toolDownload: null, lineGone: false,
-      componentError: ok || wasModel ? '' : waits ? NO_LINE : error || 'Неизвестная ошибка загрузки',
+      componentError: waits ? NO_LINE : ok || wasModel ? '' : error || 'Неизвестная ошибка загрузки',
     });
     if (waits) this.tryComponentsLater();
     this.refreshComponentStatus();
@@ -253,7 +254,7 @@ const systemEvents = {
       this.app.addToast(repo ? `Модель «${this.modelName(repo)}» готова` : 'Компоненты обработки готовы');
       this.refreshModels();
       this.resumeWaitingFiles();
-    } else if (error && isNews && (wasModel || !showsComponents(this.app))) {
+    } else if (error && (wasModel || !((waits && waited) || showsComponents(this.app)))) {
       this.app.addError(`${wasModel ? 'Загрузка модели' : 'Загрузка компонентов'}: ${errorText(error)}`);
     }
   },
