@@ -7,6 +7,7 @@
 #include "asr_load/asr_load.h"
 #include "base/channel.h"
 #include "pipeline/pipeline.h"
+#include "pipeline/recordings.h"
 #include "store/store.h"
 #include "support/eventually.h"
 #include "support/manual_clock.h"
@@ -254,6 +255,39 @@ TEST_F(VoicesTest, AFileThatIsCopiedOverItselfKeepsItsRecord) {
     ASSERT_NE(event("job:done"), Json());
     EXPECT_TRUE(record_files::is_there(record)) << "the earlier recording's";
     EXPECT_NE(record_files::record_id(file), record);
+}
+
+TEST_F(VoicesTest, ARecordFollowsItsRecordingWithAllThatIsKnownOfIt) {
+    write(data / "config.json", R"({"switches": {"diarization": false}})");
+    const std::string file = home / "a.wav", copy = home / "copy.wav", renamed = home / "b.wav";
+    std::filesystem::copy(kSpeech, file);
+    ASSERT_TRUE(enqueue_paths(state, {file}));
+    ASSERT_NE(event("job:done"), Json());
+    const std::string record = record_files::record_id(file);
+    state.speaker_centroids.put(file, {kAnna});
+
+    // Another converter rounds otherwise, and the bytes are others since it was tagged.
+    ASSERT_TRUE(record_files::modify_history_entry(record, [](Json& stored) {
+        std::string levels = stored["source_levels"];
+        ++levels.front();
+        stored.update({{"source_levels", levels}, {"source_stamp", "5:1"}, {"source_digest", "tagged"}});
+        return true;
+    }));
+    EXPECT_TRUE(*find_own_record(state, file));
+
+    std::filesystem::copy(file, copy);
+    EXPECT_FALSE(*find_own_record(state, copy)) << "the first one still holds it";
+    std::filesystem::rename(file, renamed);
+    ASSERT_TRUE(state.queue.reserve(file));
+    EXPECT_FALSE(*find_own_record(state, renamed)) << "somebody works on it";
+    state.queue.release(file);
+    EXPECT_TRUE(*find_own_record(state, renamed));
+    EXPECT_EQ(record_files::record_id(renamed), record);
+    EXPECT_TRUE(state.speaker_centroids.get(renamed));
+    EXPECT_TRUE(state.recognised.get(renamed));
+    EXPECT_TRUE(base::is_regular_file(record_files::words_path(renamed)));
+    const Json moved = *record_files::load_transcript(renamed);
+    EXPECT_EQ(record_files::untouched_copy(moved, "app_md"), moved["app_md"]);
 }
 
 TEST_F(VoicesTest, ARecordThatIsDeletedWhileItsFileIsCopiedDoesNotComeBack) {
