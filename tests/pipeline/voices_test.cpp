@@ -103,11 +103,12 @@ TEST_F(VoicesTest, AMistakenNameLeavesNoTraceInTheSavedVoices) {
 }
 
 TEST_F(VoicesTest, ARenamedVoiceLeavesItsRecordsWhereTheyStandInTheHistory) {
-    const std::string a = record("a.wav", {"Анна", "Олег"}, {}, {{"updated_at", 5}});
+    const std::string a = record("a.wav", {"Анна", "Олег"}, {}, {{"created_at", 3}, {"updated_at", 5}});
     state.voices.base().db.speakers = {{"Анна", kAnna, 1}};
     EXPECT_EQ(*rename_saved_speaker(state, "анна", "Аня", false), 1u);
     EXPECT_EQ(names_of(a), (Names{"Аня", "Олег"}));
     EXPECT_EQ(record_files::load_transcript(a)->at("updated_at"), 5);
+    EXPECT_EQ(list_speakers(state)[0]["last"], 5);
 }
 
 TEST_F(VoicesTest, TwoPeopleBecomeOneOnlyWhenTheUserSaysSo) {
@@ -131,9 +132,11 @@ TEST_F(VoicesTest, TwoPeopleBecomeOneOnlyWhenTheUserSaysSo) {
 TEST_F(VoicesTest, AVoiceIsNamedInOtherRecordsWhereOnlyTheProgramNamedIt) {
     const std::string a = record("a.wav", {"Спикер 1"}, {kAnna});
     const std::string b = record("b.wav", {"Вы", "Собеседник", "Хозяин"}, {kAnna, kOleg, kAnna});
+    const std::string namesake = record("c.wav", {"Спикер 1", "Анна"}, {kAnna, kOleg});
     EXPECT_EQ(*rename_speaker(state, a, 0, "Анна"), 1u);
     EXPECT_EQ(names_of(b), (Names{"Анна", "Собеседник", "Хозяин"}));
-    EXPECT_EQ(list_speakers(state)[0]["records"], 2);
+    EXPECT_EQ(names_of(namesake), (Names{"Спикер 1", "Анна"})) << "one name is one person";
+    EXPECT_EQ(list_speakers(state)[0]["records"], 3);
 }
 
 TEST_F(VoicesTest, AMistakenNameIsTakenBackEverywhereAlsoAfterARestart) {
@@ -239,6 +242,7 @@ TEST_F(VoicesTest, AFileThatIsCopiedOverItselfKeepsItsRecord) {
     auto copy_over_it = [&](const std::string& bytes) {
         std::ofstream copy(file, std::ios::binary);
         copy << bytes.substr(0, bytes.size() / 2) << std::flush;
+        EXPECT_FALSE(rediarize(state, file, {}));
         ASSERT_TRUE(enqueue_paths(state, {file}));
         EXPECT_THAT(event("job:log")["message"], testing::HasSubstr("ещё записывается"));
         EXPECT_EQ(record_files::record_id(file), record) << "half of it looks like another recording";
@@ -263,7 +267,8 @@ TEST_F(VoicesTest, ARecordFollowsItsRecordingWithAllThatIsKnownOfIt) {
     std::filesystem::copy(kSpeech, file);
     ASSERT_TRUE(enqueue_paths(state, {file}));
     ASSERT_NE(event("job:done"), Json());
-    const std::string record = record_files::record_id(file);
+    const Json before = *record_files::load_transcript(file);
+    const std::string record = before[record_files::kRecordId];
     state.speaker_centroids.put(file, {kAnna});
 
     // Another converter rounds otherwise, and the bytes are others since it was tagged.
@@ -286,7 +291,8 @@ TEST_F(VoicesTest, ARecordFollowsItsRecordingWithAllThatIsKnownOfIt) {
     EXPECT_TRUE(state.speaker_centroids.get(renamed));
     EXPECT_TRUE(state.recognised.get(renamed));
     EXPECT_TRUE(base::is_regular_file(record_files::words_path(renamed)));
-    const Json moved = *record_files::load_transcript(renamed);
+    ASSERT_TRUE(record_files::follow_recording(before, copy)) << "by somebody who didn't know yet";
+    const Json moved = record_files::load_transcript(renamed).value();
     EXPECT_EQ(record_files::untouched_copy(moved, "app_md"), moved["app_md"]);
 }
 
