@@ -745,4 +745,8 @@ test('new texts get their summaries one after another, without a window, too', a
   letEnd();
   for (const file of files) assert.equal((await app.event('ai:done')).payload.key, (await app.record(file)).record_id);
   assert.deepEqual(await Promise.all(files.map(async (file) => (await app.record(file)).ai.summary.text)), ['Первый.', 'Второй.']);
+
+  await app.call('set_config_value', { key: 'ai.model', value: '' });
+  await app.process(app.media('C.wav', 'B.wav'));
+  assert.match((await app.event('ai:done')).payload.error, /Не выбрана модель/);
 });
