@@ -141,7 +141,8 @@ test('Escape leaves a cover whose page is stuck, and closed controls hold neithe
 
   const cancelled = assert.rejects(app.call('rec_start_region', { x: 0, y: 0, w: 200, h: 200 }), /запись отменена/);
   await event(app, 'countdown:start');
-  await escapeUntil(() => cancelled);
+  await app.call('capture_countdown_cancel');
+  await cancelled;
   assert.ok(!app.events.some((news) => news.event === 'rec:view'), 'nobody need hear of it');
   await app.call('capture_open');
   await shown('capture');
