@@ -24,7 +24,7 @@ Json decision(Way way, const Json& settings) {
     if (!config::is_on(settings, "ai.enabled", true)) return {};
     if (way == Way::summaries && !config::is_on(settings, "ai.summary.autostart")) return {};
     const std::string provider = config::get_str(settings, "ai.provider");
-    return {provider, value(address_setting(provider)), value(fmt::format("ai.keys.{}_enc", provider))};
+    return {provider, value(address_setting(provider))};
 }
 
 }  // namespace

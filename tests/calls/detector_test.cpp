@@ -65,6 +65,16 @@ TEST_F(Detection, ACallIsOfferedOnceAndGoesOnce) {
         EXPECT_THAT(sent("call:detected"), SizeIs(1)) << id;
         EXPECT_THAT(sent("call:gone"), SizeIs(1)) << id;
     }
+
+    events.clear();
+    for (const std::string& id : {kZoom, kTeams}) {
+        rule(id, "ask");
+        hold(id);
+        run(8);
+    }
+    use.programs.erase(kZoom);
+    run(100);
+    EXPECT_THAT(sent("call:gone"), IsEmpty()) << "the other one is still offered";
 }
 
 TEST_F(Detection, ARuleRecordsTheCallAndNothingAfterIt) {

@@ -2,6 +2,7 @@
 
 #include <cmath>
 
+#include "support/keyring.h"
 #include "support/temp_home.h"
 
 using base::Json;
@@ -225,7 +226,7 @@ TEST_F(Config, FirstRunIsDecidedBySettingsThenByTraces) {
 
 }  // namespace
 
-// The last one: nobody is there to type the password that opens the session's keyring again.
+// The last one.
 TEST_F(Config, ALockedKeyringIsNoEmptyOne) {
     ASSERT_TRUE(config::set_notion_key("ключ Notion"));
     ASSERT_TRUE(config::keychain_set("polza", "ключ"));
@@ -234,10 +235,7 @@ TEST_F(Config, ALockedKeyringIsNoEmptyOne) {
         config::set(document, "language", "ru");
     }));
     const Json notion = stored()["integrations"]["notion"];
-    ASSERT_EQ(std::system("dbus-send --session --print-reply --dest=org.freedesktop.secrets "
-                          "/org/freedesktop/secrets org.freedesktop.Secret.Service.Lock "
-                          "array:objpath:/org/freedesktop/secrets/collection/login >/dev/null"),
-              0);
+    lock_keyring();
     EXPECT_EQ(config::set_notion_key("").error().text, "Ключ не удалён: хранилище паролей не открыто");
     EXPECT_EQ(stored()["integrations"]["notion"], notion);
     EXPECT_EQ(config::reset_config().error().text,

@@ -89,6 +89,10 @@ test('the picker lights up what can be recorded, and two clicks start one record
   await holds(app, 'capture-pick-0', 'document.hasFocus() && box.hidden');
   xdotool('key', 'Right');
   await holds(app, 'capture-pick-0', 'box.offsetLeft === 50');
+  xdotool('mousemove', 901, 700); // the mouse counts again
+  await holds(app, 'capture-pick-0', 'box.hidden');
+  xdotool('key', 'Right');
+  await holds(app, 'capture-pick-0', 'box.offsetLeft === 50');
   xdotool('key', 'Return');
   assert.equal((await event(app, 'call:started')).mode, 'window');
   await app.call('rec_stop');
@@ -134,6 +138,14 @@ test('Escape leaves a cover whose page is stuck, and closed controls hold neithe
     await shown('capture');
   }
   await shown('main');
+
+  const cancelled = assert.rejects(app.call('rec_start_region', { x: 0, y: 0, w: 200, h: 200 }), /запись отменена/);
+  await event(app, 'countdown:start');
+  await app.call('capture_countdown_cancel');
+  await cancelled;
+  assert.ok(!app.events.some((news) => news.event === 'rec:view'), 'nobody need hear of it');
+  await app.call('capture_open');
+  await shown('capture');
   await press(app, 'capture', 'Закрыть · Esc');
   await gone('campreview');
   await until(() => !listeners(), 'the microphone to be free');

@@ -38,6 +38,7 @@ before(() => {
     [join(ROOT, 'tests/tools/make_tiny_speaker_models.py'), 'wav', join(sounds, name), ...scene.split(' ')]);
   speak('A.wav', '~0.5 2:1,2 ~0.5 1:3,4,5 ~0.5 2:6,7,8 ~3.5 1:9,10 ~1 2:11,12 ~1 3:13,14,15 ~0.5');
   speak('B.wav', '~0.3 1:5,6,7 ~0.5 2:3,4');
+  speak('silence.wav', '~1');
   speak('other.wav', `1:${'23,24,25,26,'.repeat(15).slice(0, -1)}`);
   execFileSync('ffmpeg', ['-v', 'error', '-f', 'lavfi', '-i', 'testsrc2=size=642x482:rate=25:duration=15', '-i', join(sounds, 'A.wav'),
     '-vf', 'format=yuv420p,crop=642:481:exact=1', '-map', '0:v', '-map', '1:a', '-map', '1:a', '-c:v', 'ffv1', '-c:a', 'pcm_s16le',
@@ -740,8 +741,12 @@ test('new texts get their summaries one after another, without a window, too', a
   const files = [app.media('A.wav'), app.media('B.wav')];
   let letEnd;
   cloud.answer({ pieces: ['Первый.'], hold: new Promise((done) => { letEnd = done; }) }, { pieces: ['Второй.'] });
-  await app.process(...files);
+  await app.process(app.media('silence.wav', 'silence.wav'), ...files);
   letEnd();
   for (const file of files) assert.equal((await app.event('ai:done')).payload.key, (await app.record(file)).record_id);
   assert.deepEqual(await Promise.all(files.map(async (file) => (await app.record(file)).ai.summary.text)), ['Первый.', 'Второй.']);
+
+  await app.call('set_config_value', { key: 'ai.model', value: '' });
+  await app.process(app.media('C.wav', 'B.wav'));
+  assert.match((await app.event('ai:done')).payload.error, /Не выбрана модель/);
 });

@@ -1,6 +1,6 @@
 // A link that its site gives only to those who signed in: from the field on the page to the record.
 import assert from 'node:assert/strict';
-import { chmodSync, mkdirSync, mkdtempSync, readFileSync, rmSync, statSync, writeFileSync } from 'node:fs';
+import { chmodSync, existsSync, mkdirSync, mkdtempSync, readFileSync, rmSync, statSync, writeFileSync } from 'node:fs';
 import { createServer } from 'node:http';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
@@ -88,6 +88,10 @@ test('a link that wants a sign-in goes on by itself after it', async (t) => {
   const records = await app.call('history_list');
   assert.deepEqual(records.map(({ title, link }) => [title, link]), [['Доклад: начало', LINK]]);
   assert.ok(!(await app.windows()).includes('youtube-login'));
+  const [{ key }] = records;
+  assert.ok(existsSync(key));
+  await app.call('delete_history', { key, createdAt: null, withVideo: false });
+  assert.ok(!existsSync(key), 'what was fetched goes with its record');
 
   for (const command of ['youtube_logout', 'reset_config']) {
     app.write('youtube-cookies.txt', 'LOGIN_INFO');

@@ -45,6 +45,7 @@ test('summaries that start by themselves need no window, and end with whatever t
     const { record_id: id, ai: { summary } } = await record(file);
     assert.deepEqual([payload.key, summary.text], [id, 'Готовый ответ.']);
   }
+  await app.transcribe([last]);  // has its summary
 
   // One is being written, the other waits.
   const cases = {

@@ -10,6 +10,7 @@
 #include "llm_run/services.h"
 #include "record_files/record_files.h"
 #include "support/eventually.h"
+#include "support/keyring.h"
 
 using testing::ElementsAre;
 using testing::HasSubstr;
@@ -467,6 +468,12 @@ TEST_F(Assistant, SaysThatAStoredKeyCannotBeRead) {
     use("polza", {{"keys", {{"polza_enc", "of another computer"}}}});
     EXPECT_THAT(llm_run::start_chat(emit, {.key = "/a.wav"}, "Что?").error().text,
                 testing::HasSubstr("хранилище паролей"));
+}
+
+TEST_F(Assistant, SaysThatAKeyCannotBeDeleted) {
+    ASSERT_TRUE(llm_run::set_llm_key("polza", "ключ"));
+    lock_keyring();
+    EXPECT_EQ(llm_run::set_llm_key("polza", "").error().text, "Ключ не удалён: хранилище паролей не открыто");
 }
 
 TEST(NumberedLines, AreTakenOnlyWhenAllAreThere) {
