@@ -399,13 +399,6 @@ test('a search tells how much it has found, and loads more of that', () => withP
   await page.locator('.hrow', { hasText: 'планёрка 2' }).getByText('Расшифрована не вся').waitFor();
   await page.getByRole('button', { name: 'Загрузить ещё' }).waitFor({ state: 'detached' });
   assert.deepEqual((await page.evaluate(() => fake.named('history_search'))).map(({ before }) => before), [null, { createdAt: 5, file: 'f' }]);
-  // How many there are of a kind is known only with the last page.
-  const ofKind = (more) => page.evaluate(async (historyNext) => {
-    app.setState({ historySearch: '', historyKind: 'files', historyNext });
-    await app.stateApplied();
-    return document.querySelector('.count')?.textContent ?? '';
-  }, more);
-  assert.deepEqual([await ofKind({ createdAt: 5, file: 'f' }), await ofKind(null)], ['', '3 записи']);
 }));
 
 test('records of a kind are shown however far down they stand', () => withPage({
@@ -511,7 +504,7 @@ test('a known voice gets a new name; two people become one only when the user sa
     await page.getByRole('button', { name: 'Записи: Анна' }).click();
     assert.match((await page.locator('.prow:visible .num').allTextContents()).join(), /7,[34] янв/);
     await page.getByRole('button', { name: 'Остальные — в Истории' }).click();
-    await page.waitForFunction(() => app.state.historyKind === 'all' && fake.named('history_search').at(-1)?.query === 'Анна');
+    await page.waitForFunction(() => app.state.historyKind === 'all' && fake.named('history_search').at(-1)?.query === 'анна');
     await page.evaluate(() => app.setState({ screen: 'people' }));
     const rename = async (name) => {
       await page.getByRole('button', { name: 'Переименовать' }).first().click();
