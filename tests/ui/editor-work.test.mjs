@@ -320,6 +320,7 @@ test('playing leaves out cuts, stops at the end and starts over; leaving gives t
   }, end), end - 500);
   await page.waitForFunction(() => ed.atEnd);
   assert.equal(await page.evaluate(() => ed.playback.time), end);
+  assert.deepEqual(await sent(page, 'make_preview'), []);  // though it isn't as long as its sound
   assert.equal(await page.evaluate(() => {
     app.toggleJobPlay();
     const { time } = ed.playback;
