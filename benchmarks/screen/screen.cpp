@@ -175,7 +175,7 @@ void compare_lost_frames(const fs::path& folder) {
         double fresh = 1;
         for (size_t at = kRow; at + kRow <= cells.size(); at += kRow)
             fresh += cells.compare(at, kRow, cells, at - kRow, kRow) != 0;
-        return 100 - 100 * fresh / static_cast<double>(kFrameRate * kTime.count());
+        return 100 - 100 * fresh / static_cast<double>(platform::kFrameRate * kTime.count());
     };
     warm_up(false);
     auto busy = occupy_all_cores(4);
@@ -199,7 +199,7 @@ Seen look_at(const fs::path& video) {
     const auto times = base::split_lines(packets);
     for (size_t at = kRow; at + kRow <= cells.size(); at += kRow) {
         auto time_of = [&](size_t n) { return std::atof(std::string(times.at(n)).c_str()); };
-        const double time = time_of(at / kRow), tick = 1. / kFrameRate;
+        const double time = time_of(at / kRow), tick = 1. / platform::kFrameRate;
         for (double gap = time_of(at / kRow - 1) + tick; gap < time - tick / 2; gap += tick)
             seen.repeats.push_back(gap);
         if (cells.compare(at, kRow, cells, at - kRow, kRow) == 0) seen.repeats.push_back(time);

@@ -76,7 +76,8 @@ public:
     // The tray's items and the hot keys; failures go to the log.
     void start_from_tray();  // stops what runs, else records the detected call
     void toggle_pause();
-    void start_with_video(const CallApp& app);
+    // A call that the detector has noticed begins with its first word here, too; its picture comes later.
+    void start_with_video(const CallApp& app, std::optional<Instant> first_word = {});
 
     // The call that the detector sees, and the program whose call the user doesn't want recorded.
     std::optional<CallApp> detected() const;
@@ -116,6 +117,7 @@ private:
         std::optional<Instant> instant{};  // missing: when all is ready
         Ears ears{};                       // which have heard it
     };
+    Beginning heard_ahead(std::optional<Instant> first_word);
     base::Result<> begin(const CallApp& app, bool is_call, std::optional<VideoOptions> video,
                          const Beginning& beginning);
     void end(const std::shared_ptr<Recording>& running);
@@ -130,9 +132,10 @@ private:
     bool is_ours(const std::string& key) const;
 
     std::mutex assembly_mutex_;
-    std::mutex change_mutex_;   // held through a start, pause or stop, so that their news keep their order
-    Beginning ahead_;           // what is heard of a call that may come; locked by the changes
-    mutable std::mutex mutex_;  // of the members below; never held for long
+    std::mutex change_mutex_;  // held through a start, pause or stop, so that their news keep their order
+    Beginning ahead_;          // what is heard of a call that may come; locked by the changes
+    std::optional<Instant> first_word_;  // of the call that starts with its video; so is this
+    mutable std::mutex mutex_;           // of the members below; never held for long
     std::condition_variable finished_;
     bool starting_ = false, saving_ = false;
     size_t unfinished_ = 0;

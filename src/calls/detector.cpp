@@ -212,7 +212,8 @@ void Detector::withdraw_other_offers(const ProgramCall& shown) {
 // It takes seconds to know that it is a call, and people begin with who they are.
 void Detector::listen_ahead(const base::Json& settings) {
     calls_.listen_ahead(std::ranges::any_of(seen_, [&](const ProgramCall& call) {
-        return call.may_become_one() && rule_for_app(settings, call.app.id) == CallRule::audio &&
+        const CallRule rule = rule_for_app(settings, call.app.id);
+        return call.may_become_one() && (rule == CallRule::audio || rule == CallRule::video) &&
                !call.answered && !was_at_start(call) && !refused_.contains(call.app.id);
     }));
 }
@@ -229,7 +230,7 @@ void Detector::record(ProgramCall& call, CallRule rule) {
     withdraw_other_offers(call);
     if (rule == CallRule::video) {
         stop_ended();
-        calls_.start_with_video(call.app);
+        calls_.start_with_video(call.app, call.first_word());
     } else if (auto started = calls_.start_after(std::exchange(ended_, {}), call.app, call.first_word());
                !started) {
         report_failed_start(calls_, "автозапись", started.error());

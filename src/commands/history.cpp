@@ -32,9 +32,10 @@ void remove_copies_of(const base::Json& record, video_stream::Playback& playback
 void bind_history(Binder& bind, State& state) {
     bind("history_list", [] { return JsonText{store::history_list()}; });
     bind("history_page", [](const store::Before& before) { return JsonText{store::history_page(before)}; });
-    bind("history_search", [](const std::string& query, const store::Before& before) {
-        return JsonText{store::history_search(query, before)};
-    });
+    bind("history_search",
+         [](const std::string& query, const store::Before& before, const std::optional<std::string>& kind) {
+             return JsonText{store::history_search(query, before, kind)};
+         });
     bind("history_total", store::history_total);
 
     bind("history_files", record_files::history_files);

@@ -55,7 +55,7 @@ constexpr Row kTable[] = {
     {"history_open", records, {"key", "what"}},
     {"history_page", records, {"before"}},
     {"history_reveal", pool, {"key", "what"}},
-    {"history_search", records, {"query", "before"}},
+    {"history_search", records, {"query", "before", "kind"}},
     {"history_total", records},
     {"rename_history", records, {"key", "createdAt", "title"}},
     {"update_history", records, {"key", "createdAt", "utterances", "names", "numSpeakers"}},

@@ -162,11 +162,11 @@ base::Result<> insert_dictation(std::string_view text, const Target& target) {
     };
     static std::map<uint64_t, Insertion> last;  // by window: users dictate into several in turn
     auto window = platform::front_window();
-    // Nobody sees what the user does in a Wayland window, but many programs tell what stands before the
-    // cursor.
+    // A click may leave the cursor there, and nobody sees what the user does in a Wayland window; but many
+    // programs tell what stands before the cursor.
     auto cursor_stands_behind = [&](const Insertion& before) {
         if (before.pid != window->pid) return false;  // the numbers of windows are used again
-        if (window->takes_keys) return platform::cursor_has_stayed(window->id);
+        if (window->takes_keys && platform::cursor_has_stayed(window->id)) return true;
         return platform::text_before_cursor(kEndLength).value_or("").ends_with(before.end);
     };
     const auto before = last.find(window ? window->id : 0);
@@ -178,7 +178,7 @@ base::Result<> insert_dictation(std::string_view text, const Target& target) {
     last.erase(window->id);
     if (inserted && !text.ends_with(' ') && !text.ends_with('\n')) {
         last[window->id] = {window->pid, end_of(text)};
-        platform::watch_cursor(window->id);
+        platform::watch_cursor(window->id, target.terminal);
     }
     return inserted;
 }

@@ -132,7 +132,6 @@ base::Result<bool> find_own_record(AppState& state, const std::string& path) {
     const std::string from = base::json_string(*lost, "key");
     if (auto moved = report(state, from, record_files::follow_recording(*lost, path)); !moved)
         return base::pass(moved);
-    note_state(*lost, path, *now);
     return true;
 }
 

@@ -1,4 +1,5 @@
 #include <algorithm>
+#include <set>
 #include <unordered_map>
 
 #include "base/log.h"
@@ -121,7 +122,8 @@ base::Result<bool> change_names(AppState& state, const std::string& key, const E
         return changed;
     });
     if (!record) return base::pass(record);
-    if (!*record) return base::fail("запись не найдена в истории");
+    if (!*record)
+        return std::unexpected(base::Error{"запись не найдена в истории", base::ErrorKind::unreadable});
     if (joined)
         state.speaker_centroids.take(base::json_string(**record, "key"));  // the numbers are others now
     if (changed) (void)refresh_copies(**record);  // a copy that can't be written is in the log
@@ -138,17 +140,20 @@ std::vector<record_files::Entry> records_naming(const std::string& speaker) {
     return found;
 }
 
+bool is_saved(SavedVoices& voices, const std::string& name) {
+    std::lock_guard lock(voices.mutex);
+    return std::ranges::any_of(voices.base().db.speakers,
+                               [&](const diar::SpeakerRec& voice) { return same_name(voice.name, name); });
+}
+
 // By a saved voice or by anybody in the history.
 bool is_taken(SavedVoices& voices, const std::string& name) {
     const auto is_this = [&](std::string_view other) { return same_name(other, name); };
-    {
-        std::lock_guard lock(voices.mutex);
-        if (std::ranges::any_of(voices.base().db.speakers, is_this, &diar::SpeakerRec::name)) return true;
-    }
-    return std::ranges::any_of(records_naming(name), [&](const record_files::Entry& entry) {
-        auto record = record_files::read_json_or_none(record_files::history_dir() / entry.file);
-        return record && std::ranges::any_of(names_in(*record), is_this);
-    });
+    return is_saved(voices, name) ||
+           std::ranges::any_of(records_naming(name), [&](const record_files::Entry& entry) {
+               auto record = record_files::read_json_or_none(record_files::history_dir() / entry.file);
+               return record && std::ranges::any_of(names_in(*record), is_this);
+           });
 }
 
 // Names the voice in the other files that the program remembers, where the user has named nobody himself.
@@ -186,6 +191,34 @@ uint32_t name_elsewhere(AppState& state, const std::string& file, const std::str
             count += *changed;
     }
     if (count > 0) base::log_info("узнанные голоса подставлены в записей: {}", count);
+    return count;
+}
+
+// In all records but those already done. The answer tells how many have changed.
+base::Result<uint32_t> rename_in_records(AppState& state, const std::string& old_name,
+                                         const std::string& new_name, std::set<std::string>& done) {
+    uint32_t count = 0;
+    for (const record_files::Entry& record : records_naming(old_name)) {
+        if (!done.insert(record.file).second) continue;
+        auto changed = change_names(
+            state, record.file,
+            [&](std::vector<std::string>& names) {
+                bool any = false;
+                for (std::string& known : names) {
+                    if (!same_name(known, old_name)) continue;
+                    known = new_name;
+                    any = true;
+                }
+                return any;
+            },
+            Namesakes::join);
+        if (changed)
+            count += *changed;
+        else if (changed.error().unreadable())
+            base::log_warn("имя голоса не заменено в {}: {}", record.key, changed.error().text);
+        else
+            return base::pass(changed);
+    }
     return count;
 }
 
@@ -280,32 +313,23 @@ base::Result<std::optional<uint32_t>> rename_saved_speaker(AppState& state, cons
     auto name = checked_name(new_name);
     if (!name) return base::pass(name);
     if (!same_person && !same_name(old_name, *name) && is_taken(state.voices, *name)) return std::nullopt;
+    const auto not_found = [&] { return base::fail("голос «{}» не найден", old_name); };
+    if (!is_saved(state.voices, old_name)) return not_found();
+
+    // The voice comes last: when the disk is full half way, the same renaming does the rest later.
+    std::set<std::string> done;
+    auto count = rename_in_records(state, old_name, *name, done);
+    if (!count) return base::pass(count);
     auto renamed = change_voices(state.voices, [&](diar::Db& db) -> base::Result<> {
-        if (!diar::rename_voice(db, old_name, *name)) return base::fail("голос «{}» не найден", old_name);
+        if (!diar::rename_voice(db, old_name, *name)) return not_found();
         return {};
     });
     if (!renamed) return base::pass(renamed);
-    uint32_t count = 0;
-    for (const record_files::Entry& record : records_naming(old_name)) {
-        auto changed = change_names(
-            state, record.file,
-            [&](std::vector<std::string>& names) {
-                bool any = false;
-                for (std::string& known : names) {
-                    if (!same_name(known, old_name)) continue;
-                    known = *name;
-                    any = true;
-                }
-                return any;
-            },
-            Namesakes::join);
-        if (!changed)
-            base::log_warn("имя голоса не заменено в {}: {}", record.key, changed.error().text);
-        else
-            count += *changed;
-    }
-    if (count > 0) base::log_info("голос переименован в записях: {}", count);
-    return count;
+    auto made_meanwhile = rename_in_records(state, old_name, *name, done);
+    if (!made_meanwhile) return base::pass(made_meanwhile);
+    *count += *made_meanwhile;
+    if (*count > 0) base::log_info("голос переименован в записях: {}", *count);
+    return *count;
 }
 
 base::Result<> delete_saved_speaker(AppState& state, const std::string& name) {

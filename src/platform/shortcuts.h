@@ -36,8 +36,9 @@ bool switch_the_layout(uint32_t modifiers);
 void set_decision_handler(std::function<void()> handler);
 
 // Whether the cursor of an X11 window is where it was when the watch began: nobody has clicked there or
-// pressed a key that can have moved it. Keys that are pressed for the user count, too; shortcuts don't.
-void watch_cursor(uint64_t window);
+// pressed a key that can have moved it. Keys that are pressed for the user count, too; shortcuts don't, nor
+// do clicks that only select in a terminal.
+void watch_cursor(uint64_t window, bool is_terminal);
 bool cursor_has_stayed(uint64_t window);
 
 // Whichever window has the keyboard; the key isn't taken from it. From any thread.

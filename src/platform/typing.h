@@ -58,7 +58,8 @@ std::vector<int> clipboard_readers();  // the processes that have fetched the te
 std::optional<std::string> lend_selection(std::string_view text);
 void restore_selection(std::optional<std::string> text);
 
-// The last characters before the cursor in a Wayland window, where its program tells them.
+// The last characters before the cursor in the window in front, where its program tells them. None while
+// something is selected: the next text takes its place.
 std::optional<std::string> text_before_cursor(int characters);
 
 // False while somebody has grabbed the keyboard, as lock screens, launchers and open menus do: keys would go

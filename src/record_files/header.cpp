@@ -22,6 +22,7 @@ const std::unordered_map<std::string_view, std::optional<std::string> Header::*>
     {"target_app", &Header::target_app},
     {"source_stamp", &Header::source_stamp},
     {"source_digest", &Header::source_digest},
+    {"video", &Header::video},
 };
 
 constexpr int kDepthLimit = base::kJsonDepthLimit - 2;  // replies hold records two levels down
@@ -38,6 +39,7 @@ public:
                 : name == "updated_at" ? &header.updated_at
                                        : nullptr;
         is_names_ = name == "names";
+        is_compress_only_ = name == "compress_only";
         // Of a repeated member the last one counts.
         if (text_) text_->reset();
         if (time_) time_->reset();
@@ -55,7 +57,10 @@ public:
         return time(base::saturate<uint64_t>(value));
     }
     bool null() override { return true; }
-    bool boolean(bool) override { return true; }
+    bool boolean(bool value) override {
+        if (depth_ == 1 && is_compress_only_) header.compress_only = value;
+        return true;
+    }
     bool binary(binary_t&) override { return true; }
     bool start_object(std::size_t) override { return ++depth_ <= kDepthLimit; }
     bool end_object() override { return --depth_, true; }
@@ -81,6 +86,7 @@ private:
     std::optional<std::string>* text_ = nullptr;  // of the member that is being read
     std::optional<uint64_t>* time_ = nullptr;
     bool is_names_ = false;
+    bool is_compress_only_ = false;
     bool in_names_ = false;
 };
 
@@ -114,6 +120,12 @@ std::string names_text(const Header& header) {
 std::string source_text(const Header& header) {
     const std::string stamp = header.source_stamp.value_or(""), digest = header.source_digest.value_or("");
     return digest.empty() ? "" : fmt::format("{}:{}", stamp.substr(0, stamp.find(':')), digest);
+}
+
+std::string kinds_text(const Header& header) {
+    const std::string kind = header.kind.value_or("file");
+    return (kind == "file" && header.compress_only ? "compress" : kind) +
+           (header.video.value_or("").empty() ? "" : " video");
 }
 
 }  // namespace record_files

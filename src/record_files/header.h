@@ -12,8 +12,9 @@ namespace record_files {
 struct Header {
     std::optional<uint64_t> created_at, updated_at;
     std::optional<std::string> key, file, kind, title, call_app, text, target_app, source_stamp,
-        source_digest;
+        source_digest, video;
     std::vector<std::string> names;
+    bool compress_only = false;
 };
 
 // Picks them without building the rest. Nothing when the text isn't exactly one JSON value.
@@ -22,5 +23,6 @@ std::optional<Header> read_header(std::string_view text);
 std::string search_text(const Header& header);  // lower case
 std::string names_text(const Header& header);   // see Entry::names
 std::string source_text(const Header& header);  // see Entry::source
+std::string kinds_text(const Header& header);   // see Entry::kinds
 
 }  // namespace record_files

@@ -62,7 +62,8 @@ std::optional<Entry> stored_entry(const Json& value) {
                               {"key", &entry.key},
                               {"search", &entry.search},
                               {"names", &entry.names},
-                              {"source", &entry.source}}) {
+                              {"source", &entry.source},
+                              {"kinds", &entry.kinds}}) {
         const Json& member = base::json_member(value, name);
         if (!member.is_string()) return std::nullopt;
         *text = member.get_ref<const std::string&>();
@@ -104,11 +105,11 @@ void save_index(Index& index) {
     for (const Entry* entry : sorted)
         fmt::format_to(
             std::back_inserter(text),
-            R"({}{{"file":{},"size":{},"modified_ns":{},"created_at":{},"updated_at":{},"key":{},"search":{},"names":{},"source":{}}})",
+            R"({}{{"file":{},"size":{},"modified_ns":{},"created_at":{},"updated_at":{},"key":{},"search":{},"names":{},"source":{},"kinds":{}}})",
             text.size() > 1 ? "," : "", base::json_text(Json(entry->file)), entry->size, entry->modified_ns,
             entry->created_at, entry->updated_at, base::json_text(Json(entry->key)),
             base::json_text(Json(entry->search)), base::json_text(Json(entry->names)),
-            base::json_text(Json(entry->source)));
+            base::json_text(Json(entry->source)), base::json_text(Json(entry->kinds)));
     text += "]";
     auto saved = base::write_atomic(index_path(index.folder), text);
     if (!saved) base::log_warn("индекс истории не сохранился: {}", saved.error().text);
@@ -127,7 +128,8 @@ std::optional<Entry> summarise(const fs::path& folder, const RecordFile& file) {
                  header->key.value_or(""),
                  search_text(*header),
                  names_text(*header),
-                 source_text(*header)};
+                 source_text(*header),
+                 kinds_text(*header)};
 }
 
 // Parsing it would take most of the time of a page.

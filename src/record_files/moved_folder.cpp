@@ -36,7 +36,7 @@ void follow(Json& value, const std::string& from, const std::string& to) {
 }
 
 bool follow_record(const HistoryLock& lock, const Entries& records, const Entry& entry,
-                   const std::string& from, const std::string& to) {
+                   const std::string& from, const std::string& to, bool& all_written) {
     const fs::path file = history_dir() / entry.file;
     auto record = read_json_or_none(file);
     if (!record) return false;
@@ -48,6 +48,7 @@ bool follow_record(const HistoryLock& lock, const Entries& records, const Entry&
         follow_copy(copy, base::json_string(moved, "app_md"));
     auto written = write_history_file(lock, file, moved);
     if (!written) base::log_warn("история: {}", written.error().text);
+    all_written &= written.has_value();
     return written.has_value();
 }
 
@@ -60,20 +61,23 @@ bool data_folder_moved() {
 void follow_data_folder(const std::function<void(double)>& progress) {
     if (!data_folder_moved()) return;
     const std::string to = base::path_text(config::data_dir());
+    std::string reached = to;
     HistoryLock lock;
     const Entries records = known_records(lock);
     if (auto place = earlier_place(records); place && *place != config::data_dir()) {
         const std::string from = base::path_text(*place);
         size_t seen = 0;
+        bool all_written = true;
         const auto count = std::ranges::count_if(*records, [&](const Entry& entry) {
             if (progress && seen++ % 100 == 0)
                 progress(static_cast<double>(seen) / static_cast<double>(records->size()));
-            return follow_record(lock, records, entry, from, to);
+            return follow_record(lock, records, entry, from, to, all_written);
         });
         hand_over_copies(from, to);
         base::log_info("история: папка данных переехала из {}, записей исправлено: {}", from, count);
+        if (!all_written) reached = from;  // the disk is full, say: the next start does the rest
     }
-    if (auto written = base::write_atomic(place_file(), to); !written)
+    if (auto written = base::write_atomic(place_file(), reached); !written)
         base::log_warn("папка данных не записана: {}", written.error().text);
 }
 

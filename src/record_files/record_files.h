@@ -104,6 +104,7 @@ struct Entry {
     std::string search;  // lower case
     std::string names;   // of the speakers, each with a line end
     std::string source;  // what its file held: "<size>:<digest>", "" when unknown
+    std::string kinds;  // of the list's filter: "file", "compress", "call" or "dictation", and maybe " video"
 };
 using Entries = std::shared_ptr<const std::vector<Entry>>;  // newest first, never null
 // Keeps the index file up to date.

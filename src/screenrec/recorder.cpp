@@ -88,6 +88,7 @@ private:
     };
 
     void run(const base::CancelFlag& stop) {
+        tracks_origin_ = now();
         if (plan_.camera) camera_.emplace(plan_.base, *plan_.camera, plan_.preset.quality, *links_.clock);
         screen_.start_segment();
         open_tracks();
@@ -127,7 +128,7 @@ private:
     void open_tracks() {
         using audio_in::CaptureSource;
         const TrackPaths paths = track_paths(plan_.base);
-        const TrackTimeline timeline{links_.origin, links_.pauses};
+        const TrackTimeline timeline{tracks_origin_, links_.pauses};
         if (plan_.mic)
             mic_.track = Track::open({{CaptureSource::microphone}, paths.mic48, timeline, plan_.mic_chain});
         auto open_system = [&](CaptureSource source) {
@@ -305,8 +306,9 @@ private:
 
     // ---- What is handed on
 
-    // Both tracks start with the recording's sound.
-    int64_t lead_ms() const { return timeline_ms(*links_.pauses, links_.origin, *screen_.first_picture()); }
+    int64_t lead_ms(Instant sound) const {
+        return timeline_ms(*links_.pauses, sound, *screen_.first_picture());
+    }
     int64_t length_until(Instant end) const {
         return timeline_ms(*links_.pauses, *screen_.first_picture(), end);
     }
@@ -317,10 +319,12 @@ private:
 
     void update_record() {
         if (!screen_.first_picture()) return;
-        auto lead = [&](const Sound& sound) { return sound.on_disk ? Json(lead_ms()) : Json(); };
+        auto lead = [&](const Sound& sound) {
+            return sound.on_disk ? Json(lead_ms(tracks_origin_)) : Json();
+        };
         Json members = {{"video_segments", segments_json(screen_.segments())},
                         {"video_lead_ms", {{"mic", lead(mic_)}, {"sys", lead(sys_)}}},
-                        {"video_offset_ms", lead_ms()}};
+                        {"video_offset_ms", lead_ms(links_.origin)}};
         if (plan_.camera) members.update(camera_fields(camera_take()));
         if (plan_.one_file) members["video_one_file"] = true;
         if (mic_live_) members["mic_live"] = mic_live_json(*mic_live_);
@@ -349,7 +353,8 @@ private:
     RecordingAssembly assembly(Instant end) const {
         const TrackPaths paths = track_paths(plan_.base);
         auto track = [&](const Sound& sound, const fs::path& file, int channels) {
-            return sound.on_disk ? std::optional(AssemblyTrack{file, -lead_ms(), channels}) : std::nullopt;
+            return sound.on_disk ? std::optional(AssemblyTrack{file, -lead_ms(tracks_origin_), channels})
+                                 : std::nullopt;
         };
         return {.base = plan_.base,
                 .target = plan_.target,
@@ -367,6 +372,7 @@ private:
     ScreenTrack screen_;
     std::optional<CameraTrack> camera_;
     Sound mic_, sys_;
+    Instant tracks_origin_;  // that of the recording's sound may be long before, when a call was noticed late
     std::optional<live_filters::LiveTrackResult> mic_live_;
 
     size_t next_pause_ = 0;  // the first whose end wasn't seen

@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <cstring>
+#include <set>
 
 #include "base/log.h"
 #include "base/text.h"
@@ -129,18 +130,24 @@ Result<HistoryCursor> read_cursor(const Json& value) {
 std::string history_page(const Before& before) {
     HistoryLock lock;
     auto index = history_index(lock);
+    std::set<std::string_view> kinds;
+    for (const Entry& entry : *index)
+        for (std::string_view kind : base::split(entry.kinds, " ")) kinds.insert(kind);
     return fmt::format(
-        R"({{{},"total":{}}})",
+        R"({{{},"total":{},"kinds":{}}})",
         page_members(lock, entries_that(index, [](const Entry&) { return true; }), before, kPageLimit),
-        index->size());
+        index->size(), base::json_text(Json(kinds)));
 }
 
-std::string history_search(const std::string& query, const Before& before) {
+std::string history_search(const std::string& query, const Before& before,
+                           const std::optional<std::string>& kind) {
     std::string wanted = base::lower(base::trim(query));
-    if (wanted.empty()) return R"({"items":[],"nextCursor":null,"matches":0})";
+    if (wanted.empty() && !kind) return R"({"items":[],"nextCursor":null,"matches":0})";
     HistoryLock lock;
     auto index = history_index(lock);
-    auto found = entries_that(index, [&](const Entry& entry) { return holds(entry.search, wanted); });
+    auto found = entries_that(index, [&](const Entry& entry) {
+        return holds(entry.search, wanted) && (!kind || holds(entry.kinds, *kind));
+    });
     const size_t matches = found.size();
     return fmt::format(R"({{{},"matches":{}}})", page_members(lock, std::move(found), before, kSearchLimit),
                        matches);

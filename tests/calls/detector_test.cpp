@@ -272,6 +272,20 @@ TEST_F(Detection, OnlyWhatMayBecomeACallIsHeardBeforeItIsKnownForOne) {
     EXPECT_THAT(sent("call:started"), IsEmpty());
 }
 
+TEST_F(Detection, ACallWithVideoBeginsWithItsFirstWordToo) {
+    calls.hooks.start_call_with_video = [&](const calls::CallApp& app) {
+        calls::VideoOptions video{.target = {calls::CaptureTarget::screen}, .folder = home};
+        video.start = [](calls::Recording&) { return nullptr; };
+        EXPECT_TRUE(calls.start(app, true, std::move(video)));
+    };
+    rule(kZoom, "video");
+    hold(kZoom);
+    const auto first_word = calls.services.now();
+    run(8);
+    ASSERT_EQ(recorded(), kZoom);
+    EXPECT_LE(calls.recording()->origin, first_word + kStep);
+}
+
 TEST_F(Detection, ARestartOfTheSoundServerAndAnotherHeadsetEndNoCall) {
     rule(kZoom, "audio");
     hold(kZoom);

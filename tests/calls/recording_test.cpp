@@ -1,14 +1,12 @@
-#include <sys/resource.h>
-
-#include <csignal>
-
 #include "base/disk.h"
 #include "base/process.h"
 #include "calls/commands.h"
 #include "calls/history.h"
 #include "calls/recorder.h"
 #include "calls/scene.h"
+#include "pipeline/record.h"
 #include "store/store.h"
+#include "support/full_disk.h"
 
 using namespace std::chrono_literals;
 using audio_in::wav_seconds;
@@ -30,21 +28,6 @@ std::vector<float> samples_of(const fs::path& file) {
     EXPECT_TRUE(reader && reader->read(0, samples)) << file;
     return samples;
 }
-
-// No file can grow beyond this size meanwhile.
-class FullDisk {
-public:
-    explicit FullDisk(rlim_t bytes) {
-        std::signal(SIGXFSZ, SIG_IGN);
-        ::getrlimit(RLIMIT_FSIZE, &before_);
-        rlimit limit{bytes, before_.rlim_max};
-        ::setrlimit(RLIMIT_FSIZE, &limit);
-    }
-    ~FullDisk() { ::setrlimit(RLIMIT_FSIZE, &before_); }
-
-private:
-    rlimit before_{};
-};
 
 TEST_F(Recordings, ACallBecomesItsFilesAndARecordWithBothSides) {
     set("calls.clean_mic", true);
@@ -277,16 +260,18 @@ TEST_F(Recordings, APhraseThatCouldNotBeRecognisedIsHeardAgainAfterTheCall) {
     EXPECT_THAT(sent("job:queued"), SizeIs(1));
     EXPECT_EQ(sent("call:saved").at(0)["queued"], true);
     ASSERT_TRUE(record_files::modify_history_entry(key, [](Json& stored) {
-        stored["created_at"] = 1000;
+        stored.update({{"created_at", 1000}, {pipeline::kTextTried, 2}});
         return true;
     }));
     EXPECT_THAT(transcribe(key).error().text, HasSubstr("не распозналась"));
     EXPECT_THAT(texts(key), ElementsAre("10", "40"));
     EXPECT_EQ(record(key)[calls::kTextPending], true) << "the next start tries again";
+    EXPECT_EQ(record(key)[pipeline::kTextTried], 2) << "but not every one";
 
     unheard = -1;
+    said_before = "Снова ";
     ASSERT_TRUE(transcribe(key));
-    EXPECT_THAT(texts(key), ElementsAre("10", "20", "40"));
+    EXPECT_THAT(texts(key), ElementsAre("10", "Снова 20", "40"));
     EXPECT_EQ(record(key)["names"], Json({"Вы", "Собеседник"}));
     EXPECT_EQ(record(key)["created_at"], 1000);
     EXPECT_FALSE(record(key).contains(calls::kTextPending));
@@ -311,9 +296,15 @@ TEST_F(Recordings, TranscribedAnewACallKeepsItsSidesAndItsDay) {
     base::CancelFlag cancelled;
     cancelled.set();
     EXPECT_TRUE(jobs.call_tracks.find_phrases(key, cancelled)->lost.empty());
+    const pipeline::Recognised earlier{.words = {{"раньше", 1, 2}}, .duration_sec = 15, .voices = {}};
+    jobs.recognised.put(key, earlier);
+    pipeline::write_words(key, earlier);
     said_before = "Снова ";
     ASSERT_TRUE(transcribe(key));
     EXPECT_THAT(texts(key), ElementsAre("Снова 10", "Снова 20", "Снова 40"));
+    EXPECT_EQ(diar::read_call_voices(key)->phrases.at(0).text, "Снова 10")
+        << "for another look at its voices";
+    EXPECT_THAT(pipeline::heard_words(jobs, key), IsEmpty()) << "those of the earlier text";
     for (const char* same : {"names", "created_at", "duration_sec", "kind"})
         EXPECT_EQ(record(key)[same], before[same]) << same;
     for (size_t i = 0; i < 3; ++i) {

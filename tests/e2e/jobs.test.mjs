@@ -154,6 +154,9 @@ test('a file becomes a record with its speakers; they are told apart anew and na
   assert.deepEqual((await app.process(b))[0].names, ['Спикер 1', 'Аня']);
   await app.call('delete_saved_speaker', { name: 'Аня' });
   await assert.rejects(app.call('delete_saved_speaker', { name: 'Аня' }), { message: 'голос «Аня» не найден' });
+
+  await app.call('set_setting', { key: 'num_speakers', value: 1 });
+  assert.equal((await app.process(b))[0].names.length, 1);
 });
 
 test('another model takes over a language that the chosen one does not speak', async (t) => {

@@ -81,7 +81,8 @@ private:
     base::ProcessOptions options() const {
         if (kind_ != "xterm" && kind_ != "chromium")
             return {.program = "/usr/bin/python3",
-                    .arguments = {KORVEL_SOURCE "/tests/support/text_field.py", file(), kind_}};
+                    .arguments = {KORVEL_SOURCE "/tests/support/text_field.py", file(), kind_},
+                    .variables = {{"NO_AT_BRIDGE", "0"}}};
         base::ProcessOptions made{.program = "xterm",
                                   .arguments = {"-e", "sh", "-c", "stty -icanon; cat >" + file().native()}};
         made.variables = {{"LC_ALL", "C.UTF-8"}};
@@ -205,13 +206,35 @@ TEST(InjectDictation, AnotherWindowInBetweenOrAnotherLayoutTakesNoSpaceAway) {
     dictate(notes, "Заметка.");
     Desktop::act("key Return");
     dictate(letter, "Два.");
-    Desktop::act("key ctrl+s");
+    for (const char* key : {"ctrl+s", "Escape"}) Desktop::act(std::string("key ") + key);
     Desktop::act("key Caps_Lock");
     dictate(letter, "Три.");
     letter.expect("Раз. Два. Три.");
     dictate(notes, "Другая.");
     notes.expect("Заметка.\nДругая.");
     Desktop::run("setxkbmap", "-layout us -option");
+}
+
+TEST(InjectDictation, AClickThatLeavesTheCursorTakesNoSpaceAway) {
+    auto dictate = [](const Field& field, const std::string& text) {
+        EXPECT_TRUE(off_main([&] { return inject::insert_dictation(text, field.target); }));
+    };
+    auto click = [](const Field& field) {
+        Desktop::act("mousemove --window " + std::to_string(field.target.window) + " 300 150 click 1");
+    };
+    Field letter("gtk");
+    dictate(letter, "Раз.");
+    click(letter);  // behind the text
+    dictate(letter, "Два три.");
+    Desktop::act("key ctrl+Left key shift+End");  // the next text takes this word's place
+    dictate(letter, "Четыре.");
+    letter.expect("Раз. Два Четыре.");
+
+    Field terminal("xterm");
+    dictate(terminal, "Раз.");
+    click(terminal);
+    dictate(terminal, "Два.");
+    terminal.expect("Раз. Два.");
 }
 
 TEST(InjectTrouble, ASlowProgramStillGetsTheTextAndNotWhatWasCopiedBefore) {
@@ -279,15 +302,25 @@ TEST(InjectTrouble, NothingGoesToWhoeverHasGrabbedTheKeyboard) {
         };
         ASSERT_TRUE(grab());
         EXPECT_EQ(field.insert("тайна\n"), "экран заблокирован или открыто меню");
-        lock_screen.is_shown(lock_screen.root());  // all events have come
-        while (platform::native::Answer<xcb_generic_event_t> event{xcb_poll_for_event(x)})
-            EXPECT_NE(event->response_type, XCB_KEY_PRESS);
+        auto expect_none = [&](int type) {
+            lock_screen.is_shown(lock_screen.root());  // all events have come
+            while (platform::native::Answer<xcb_generic_event_t> event{xcb_poll_for_event(x)})
+                EXPECT_NE(event->response_type, type);
+        };
+        expect_none(XCB_KEY_PRESS);
         EXPECT_EQ(clipboard(), "прежнее");
 
         xcb_ungrab_keyboard(x, XCB_CURRENT_TIME);
+        // Looking for a grab isn't one: KWin would take the window for left, and the text would have no place
+        // to go.
+        platform::native::Answer<xcb_get_input_focus_reply_t> focus(
+            xcb_get_input_focus_reply(x, xcb_get_input_focus(x), nullptr));
+        const uint32_t mask = XCB_EVENT_MASK_FOCUS_CHANGE;
+        xcb_change_window_attributes(x, focus->focus, XCB_CW_EVENT_MASK, &mask);
         lock_screen.is_shown(lock_screen.root());
         EXPECT_EQ(field.insert("открыто"), "");
         field.expect("открыто");
+        expect_none(XCB_FOCUS_OUT);
     }
 }
 

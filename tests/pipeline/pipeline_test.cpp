@@ -264,7 +264,7 @@ TEST_F(Jobs, ARecordThatIsDeletedOnceItsJobBeginsDoesNotComeBack) {
 
 TEST_F(Copies, FollowTheRecordUntilTheUserWritesIntoThem) {
     const auto own = sinks::save_copies({}, sinks::transcript_of("/a.wav", {}, {}, 1), {}).app_md.value();
-    base::Json record{{"file", "/a.wav"}, {"app_md", own.string()}, {"utterances", base::Json::array()}};
+    base::Json record{{"key", "/a.wav"}, {"file", "/a.wav"}, {"app_md", own.string()}};
     for (const char* text : {"один", "два"}) {
         record["utterances"] = {{{"start", 0}, {"end", 1}, {"text", text}}};
         ASSERT_TRUE(refresh_copies(record));
@@ -275,9 +275,20 @@ TEST_F(Copies, FollowTheRecordUntilTheUserWritesIntoThem) {
     ASSERT_TRUE(refresh_copies(record));
     EXPECT_THAT(read(own), testing::HasSubstr("два"));
     EXPECT_EQ(record_files::untouched_copy(record, "app_md"), own);
+    // Of two edits at once the later one may come first.
+    const base::Json later = record_files::upsert_history_entry(record).value();
+    record[record_files::kRecordId] = later[record_files::kRecordId];
+    record["utterances"][0]["text"] = "раньше";
+    ASSERT_TRUE(refresh_copies(record));
+    EXPECT_THAT(read(own), testing::HasSubstr("два"));
     write(own, "с пометками");
     ASSERT_TRUE(refresh_copies(record));
     EXPECT_EQ(read(own), "с пометками");
+
+    // The record makes room for another one while its copy is written.
+    record_files::claim_copy(own, "/a (2).wav", "");
+    record_files::renew_claim(own, "/a.wav", "");
+    EXPECT_TRUE(record_files::is_untouched_copy_of("/a (2).wav", own));
 }
 
 TEST_F(CallSpeakersTest, VoicesFollowTheRecordOnceItIsSaved) {

@@ -7,8 +7,10 @@
 #include "asr_load/asr_load.h"
 #include "base/channel.h"
 #include "pipeline/pipeline.h"
+#include "pipeline/recordings.h"
 #include "store/store.h"
 #include "support/eventually.h"
+#include "support/full_disk.h"
 #include "support/manual_clock.h"
 
 using namespace pipeline;
@@ -102,11 +104,27 @@ TEST_F(VoicesTest, AMistakenNameLeavesNoTraceInTheSavedVoices) {
 }
 
 TEST_F(VoicesTest, ARenamedVoiceLeavesItsRecordsWhereTheyStandInTheHistory) {
-    const std::string a = record("a.wav", {"Анна", "Олег"}, {}, {{"updated_at", 5}});
+    const std::string a = record("a.wav", {"Анна", "Олег"}, {}, {{"created_at", 3}, {"updated_at", 5}});
     state.voices.base().db.speakers = {{"Анна", kAnna, 1}};
     EXPECT_EQ(*rename_saved_speaker(state, "анна", "Аня", false), 1u);
     EXPECT_EQ(names_of(a), (Names{"Аня", "Олег"}));
     EXPECT_EQ(record_files::load_transcript(a)->at("updated_at"), 5);
+    EXPECT_EQ(list_speakers(state)[0]["last"], 5);
+}
+
+TEST_F(VoicesTest, ARenamingThatAFullDiskBrokeOffIsDoneLater) {
+    const std::string a = record("a.wav", {"Анна"}, {}, {{"text", std::string(100'000, 'a')}});
+    const std::string b = record("b.wav", {"Анна"}, {});
+    state.voices.base().db.speakers = {{"Анна", kAnna, 1}};
+    {
+        const FullDisk disk(50'000);
+        EXPECT_FALSE(rename_saved_speaker(state, "Анна", "Аня", false));
+    }
+    EXPECT_EQ(saved(), "Анна 1");
+    EXPECT_TRUE(rename_saved_speaker(state, "Анна", "Аня", true));
+    EXPECT_EQ(saved(), "Аня 1");
+    EXPECT_EQ(names_of(a), Names{"Аня"});
+    EXPECT_EQ(names_of(b), Names{"Аня"});
 }
 
 TEST_F(VoicesTest, TwoPeopleBecomeOneOnlyWhenTheUserSaysSo) {
@@ -130,9 +148,11 @@ TEST_F(VoicesTest, TwoPeopleBecomeOneOnlyWhenTheUserSaysSo) {
 TEST_F(VoicesTest, AVoiceIsNamedInOtherRecordsWhereOnlyTheProgramNamedIt) {
     const std::string a = record("a.wav", {"Спикер 1"}, {kAnna});
     const std::string b = record("b.wav", {"Вы", "Собеседник", "Хозяин"}, {kAnna, kOleg, kAnna});
+    const std::string namesake = record("c.wav", {"Спикер 1", "Анна"}, {kAnna, kOleg});
     EXPECT_EQ(*rename_speaker(state, a, 0, "Анна"), 1u);
     EXPECT_EQ(names_of(b), (Names{"Анна", "Собеседник", "Хозяин"}));
-    EXPECT_EQ(list_speakers(state)[0]["records"], 2);
+    EXPECT_EQ(names_of(namesake), (Names{"Спикер 1", "Анна"})) << "one name is one person";
+    EXPECT_EQ(list_speakers(state)[0]["records"], 3);
 }
 
 TEST_F(VoicesTest, AMistakenNameIsTakenBackEverywhereAlsoAfterARestart) {
@@ -238,6 +258,7 @@ TEST_F(VoicesTest, AFileThatIsCopiedOverItselfKeepsItsRecord) {
     auto copy_over_it = [&](const std::string& bytes) {
         std::ofstream copy(file, std::ios::binary);
         copy << bytes.substr(0, bytes.size() / 2) << std::flush;
+        EXPECT_FALSE(rediarize(state, file, {}));
         ASSERT_TRUE(enqueue_paths(state, {file}));
         EXPECT_THAT(event("job:log")["message"], testing::HasSubstr("ещё записывается"));
         EXPECT_EQ(record_files::record_id(file), record) << "half of it looks like another recording";
@@ -254,6 +275,41 @@ TEST_F(VoicesTest, AFileThatIsCopiedOverItselfKeepsItsRecord) {
     ASSERT_NE(event("job:done"), Json());
     EXPECT_TRUE(record_files::is_there(record)) << "the earlier recording's";
     EXPECT_NE(record_files::record_id(file), record);
+}
+
+TEST_F(VoicesTest, ARecordFollowsItsRecordingWithAllThatIsKnownOfIt) {
+    write(data / "config.json", R"({"switches": {"diarization": false}})");
+    const std::string file = home / "a.wav", copy = home / "copy.wav", renamed = home / "b.wav";
+    std::filesystem::copy(kSpeech, file);
+    ASSERT_TRUE(enqueue_paths(state, {file}));
+    ASSERT_NE(event("job:done"), Json());
+    const Json before = *record_files::load_transcript(file);
+    const std::string record = before[record_files::kRecordId];
+    state.speaker_centroids.put(file, {kAnna});
+
+    // Another converter rounds otherwise, and the bytes are others since it was tagged.
+    ASSERT_TRUE(record_files::modify_history_entry(record, [](Json& stored) {
+        std::string levels = stored["source_levels"];
+        ++levels.front();
+        stored.update({{"source_levels", levels}, {"source_stamp", "5:1"}, {"source_digest", "tagged"}});
+        return true;
+    }));
+    EXPECT_TRUE(*find_own_record(state, file));
+
+    std::filesystem::copy(file, copy);
+    EXPECT_FALSE(*find_own_record(state, copy)) << "the first one still holds it";
+    std::filesystem::rename(file, renamed);
+    ASSERT_TRUE(state.queue.reserve(file));
+    EXPECT_FALSE(*find_own_record(state, renamed)) << "somebody works on it";
+    state.queue.release(file);
+    EXPECT_TRUE(*find_own_record(state, renamed));
+    EXPECT_EQ(record_files::record_id(renamed), record);
+    EXPECT_TRUE(state.speaker_centroids.get(renamed));
+    EXPECT_TRUE(state.recognised.get(renamed));
+    EXPECT_TRUE(base::is_regular_file(record_files::words_path(renamed)));
+    ASSERT_TRUE(record_files::follow_recording(before, copy)) << "by somebody who didn't know yet";
+    const Json moved = record_files::load_transcript(renamed).value();
+    EXPECT_EQ(record_files::untouched_copy(moved, "app_md"), moved["app_md"]);
 }
 
 TEST_F(VoicesTest, ARecordThatIsDeletedWhileItsFileIsCopiedDoesNotComeBack) {

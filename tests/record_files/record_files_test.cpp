@@ -5,6 +5,7 @@
 #include "record_files/header.h"
 #include "record_files/remains.h"
 #include "record_files/side_files.h"
+#include "support/full_disk.h"
 #include "support/temp_home.h"
 
 using base::Json;
@@ -142,9 +143,10 @@ TEST_F(Records, IndexReadsOnlyWhatChanged) {
     EXPECT_EQ(entries->at(1).created_at, 0u);
     std::string stored = read(index_file);
     EXPECT_THAT(stored, testing::StartsWith(R"([{"file":"1-a.json","size":)"));
-    EXPECT_THAT(stored,
-                testing::HasSubstr(
-                    R"(,"created_at":0,"updated_at":0,"key":"/b","search":"b","names":"","source":""}])"));
+    EXPECT_THAT(
+        stored,
+        testing::HasSubstr(
+            R"(,"created_at":0,"updated_at":0,"key":"/b","search":"b","names":"","source":"","kinds":"file"}])"));
 
     // A lasting invalid file doesn't make the index file be written again.
     fs::remove(index_file);
@@ -272,11 +274,17 @@ TEST_F(Records, FollowTheDataFolderToAnotherHome) {
     write(copy, "текст");
     const std::string old_copy = old + "/Расшифровки/Созвон 1.md", old_key = old + "/Созвоны/Созвон 1.wav";
     upsert({{"key", old_key}, {"file", old_key}, {"kind", "call"}, {"app_md", old_copy}, {"title", old}});
-    upsert(
-        {{"key", "/home/anna/a.mp4"}, {"file", "/home/anna/a.mp4"}, {"app_md", old + "/Расшифровки/a.md"}});
+    upsert({{"key", "/home/anna/a.mp4"},
+            {"file", "/home/anna/a.mp4"},
+            {"app_md", old + "/Расшифровки/a.md"},
+            {"text", std::string(100'000, 'a')}});
     record_files::claim_copy(old_copy, old_key, "другой текст");
 
-    record_files::follow_data_folder();
+    {
+        const FullDisk disk(50'000);
+        record_files::follow_data_folder();
+    }
+    record_files::follow_data_folder();  // at the next start
     const Json call = record_files::load_transcript(sound.native()).value();
     EXPECT_EQ(base::json_string(call, "file"), sound);
     EXPECT_EQ(call["title"], old);

@@ -163,7 +163,7 @@ TEST_F(Recording, StaysInStepThroughAStallAPauseAndAKilledConverter) {
     pauses->set_paused(true, end);
     auto recording = recorder->end(end + 5s).value();
 
-    const int64_t lead = record()["video_lead_ms"]["mic"];
+    const int64_t lead = record()["video_offset_ms"];
     EXPECT_GE(lead, 700 - 17);  // the first frame may come at once, and shows half a frame ahead
     EXPECT_NEAR(recording.duration_ms, timeline_ms(*pauses, origin, end) - lead, 2);
     EXPECT_EQ(record()["video_segments"], segments_json(recording.segments));

@@ -29,7 +29,7 @@ protected:
 };
 
 TEST_F(Store, PagesLoseNothingWhenRecordsGo) {
-    EXPECT_EQ(store::history_page({}), R"({"items":[],"nextCursor":null,"total":0})");
+    EXPECT_EQ(store::history_page({}), R"({"items":[],"nextCursor":null,"total":0,"kinds":[]})");
     for (int i = 0; i < 250; ++i)
         record(fmt::format("{:03}", i), {{"key", fmt::format("/{}", i)}, {"created_at", 1000 + i / 2}});
     Json first = page();
@@ -85,6 +85,26 @@ TEST_F(Store, SearchIgnoresCaseAndCountsEverything) {
     EXPECT_EQ(rest["items"][0]["created_at"], 0);
     EXPECT_EQ(rest["nextCursor"], nullptr);
     EXPECT_EQ(store::history_search(" \n"), R"({"items":[],"nextCursor":null,"matches":0})");
+}
+
+TEST_F(Store, SearchFindsAllOfAKind) {
+    record("1", {{"created_at", 1}, {"kind", "call"}, {"video", "/v.mp4"}, {"title", "Смета"}});
+    record("2", {{"created_at", 2}, {"video", ""}});
+    record("3", {{"created_at", 3}, {"compress_only", true}});
+    record("4", {{"created_at", 4}, {"kind", "call"}});
+    record("5", {{"created_at", 5}, {"kind", "dictation"}, {"text", "смета"}});
+    auto found = [](const std::string& query, const std::string& kind) {
+        std::string times;
+        const Json answer = Json::parse(store::history_search(query, {}, kind));
+        for (const Json& item : answer["items"]) times += item["created_at"].dump();
+        return times;
+    };
+    EXPECT_EQ(found("", "call"), "41");
+    EXPECT_EQ(found("смета", "call"), "1");
+    EXPECT_EQ(found("", "video"), "1");
+    EXPECT_EQ(found("", "file"), "2");
+    EXPECT_EQ(found("", "compress"), "3");
+    EXPECT_EQ(page()["kinds"], Json({"call", "compress", "dictation", "file", "video"}));
 }
 
 TEST_F(Store, EditsChangeOneRecordInPlace) {

@@ -83,6 +83,14 @@ test('an answer belongs to the run that asked for it', async () => {
   await page.getByRole('button', { name: 'Заменить прежний' }).click();
   await page.waitForFunction(() => app.activeJob().ai.summary.text === 'гот' && !app.state.aiPiece);
   assert.equal((await commands('ai_summary_set'))[0].summary.text, 'гот');
+
+  await page.evaluate(async (record) => {
+    app.setState({ aiChatInput: 'Кто?' });
+    await app.startAi('chat');
+    fake.emit('ai:done', { gen: app._aiGen, key: record, kind: 'chat', ok: true, text: '**Анна**' });
+  }, key);
+  const said = (await commands('say')).map(({ text }) => text.replaceAll('\u00a0', ' '));
+  assert.deepEqual(said.slice(-3), ['Конспект готов', 'Конспект не дописан: связь прервалась', 'Анна']);
 });
 
 test('a summary that started by itself is followed like one that was asked for', async () => {

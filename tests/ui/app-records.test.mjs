@@ -408,6 +408,24 @@ test('a search tells how much it has found, and loads more of that', () => withP
   assert.deepEqual([await ofKind({ createdAt: 5, file: 'f' }), await ofKind(null)], ['', '3 записи']);
 }));
 
+test('records of a kind are shown however far down they stand', () => withPage({
+  history_page: { items: [RECORD], total: 900, nextCursor: { createdAt: CREATED, file: 'f' }, kinds: ['file', 'call'] },
+}, async (page) => {
+  const reply = (name, nextCursor) => page.evaluate((found) => { fake.replies.history_search = found; }, {
+    items: [{ ...RECORD, kind: 'call', title: name, key: `/m/${name}.wav`, file: `/m/${name}.wav`, created_at: CREATED - 9e6, updated_at: 0 }], matches: 2, nextCursor,
+  });
+  await reply('планёрка', { createdAt: 5, file: 'f' });
+  await page.evaluate(() => app.setState({ screen: 'history' }));
+  await page.getByRole('button', { name: 'Созвоны' }).click();
+  await page.getByText('планёрка').first().waitFor();
+  assert.equal(await page.locator('.count').textContent(), '2 записи');
+  await reply('смета', null);
+  await page.getByRole('button', { name: 'Загрузить ещё' }).click();
+  await page.getByText('смета').first().waitFor();
+  assert.deepEqual(await page.evaluate(() => fake.named('history_search')), [
+    { query: '', before: null, kind: 'call' }, { query: '', before: { createdAt: 5, file: 'f' }, kind: 'call' }]);
+}));
+
 test('what a search found far down stands in the list only once the list has got there', () => withPage({
   history_page: { items: [RECORD], total: 3, nextCursor: { createdAt: CREATED, file: 'f' } },
 }, async (page) => {

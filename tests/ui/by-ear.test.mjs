@@ -18,7 +18,7 @@ test('the focus stays on a named screen, buttons name what they act on, rows of 
   await press('История');
   await press('Удалить: Планёрка');
   await press('Удалить');
-  await focused('История');
+  await page.waitForFunction(() => document.activeElement.textContent === 'Звонок');
   await page.waitForFunction(() => fake.named('say').some(({ text }) => text.startsWith('Запись удалена')));
   await press('Звонок');
   await focused('Звонок');
@@ -37,6 +37,12 @@ test('the focus stays on a named screen, buttons name what they act on, rows of 
   await page.waitForFunction(() => fake.named('set_call_rule').at(-1)?.rule === 'off');
   assert.equal(await discord.last().evaluate((radio) => document.activeElement === radio), true);
 
+  await show('transcription');
+  await page.evaluate(() => { fake.replies.list_models = []; });
+  await page.locator('[title="Удалить Whisper base"]').press('Enter');
+  await focused('Расшифровка');
+
+  await show('calls');
   // A new paragraph is read out, so the running clock must not make one.
   const change = (state) => page.evaluate(async (patch) => {
     const before = document.querySelector('.status p');
@@ -61,6 +67,7 @@ test('a search ends at the found line, which is read out as questions and news a
   await press('Планёрка');
   await page.keyboard.press('Control+f');
   await page.keyboard.type('радиус сокращаем');
+  await page.waitForFunction(() => /^1\sиз\s\d$/.test(fake.named('say').at(-1)?.text));
   await page.keyboard.press('Escape');
   await focused('Слушать с 01:04');
   assert.match(await description(), /Радиус сокращаем сегодня/);

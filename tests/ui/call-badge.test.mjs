@@ -44,6 +44,9 @@ test('a running recording: its state at loading, warnings that the other side cl
   await press('#expand');
   await press('#pause');
   assert.equal(await shows(), `${line} Запись не идёт.`);
+  for (const paused of [false, true]) await emit('call:paused', { paused });
+  assert.deepEqual((await asked('say')).map(({ text }) => text),
+    ['Собеседника не слышно.', 'Микрофон снова пишется.', 'Видео остановилось.', 'Запись идёт дальше', 'Запись на паузе']);
 });
 
 test('from the stop to the summary, under a countdown, and a failure that waits to be read', async (t) => {

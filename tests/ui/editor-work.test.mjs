@@ -274,6 +274,21 @@ test('the mouse trims, adds, moves and aims, and every drag is one undo step', a
   assert.deepEqual(await member(page, 'crop'), { x: 160, y: 0, w: 160, h: 180 });
 });
 
+test('the arrow keys move and size a hidden area that Tab has led to', async (t) => {
+  const rect = { x: 100, y: 60, w: 80, h: 40 };
+  const page = await openEditor(t, { info: { project: { v: 2, lanes: { blur: [{ id: 'b', from: 0, to: 9000, rect }] } } } });
+  await page.evaluate(() => ed.set({ sel: { kind: 'blur', id: ed.p.lanes.blur[0].id } }));
+  await page.waitForSelector('.ve-handles:not([hidden])');
+  await page.focus('.ve-handles');
+  await page.keyboard.press('ArrowRight');  // as after a click: the next frame
+  assert.deepEqual([await member(page, 'lanes.blur.0.rect'), await page.evaluate(() => ed.playback.time > 0)], [rect, true]);
+  await page.keyboard.press('Tab');
+  await page.keyboard.press('Shift+Tab');
+  for (const key of ['ArrowLeft', 'ArrowDown', 'Shift+ArrowRight', 'Shift+ArrowUp']) await page.keyboard.press(key);
+  const { x, y, w, h } = await member(page, 'lanes.blur.0.rect');
+  assert.deepEqual([x < 100, y > 60, w > 80, h < 40], [true, true, true, true], `${[x, y, w, h]}`);
+});
+
 test('a blur that seems to cover all of the clip does: not one frame at its ends shows the name', async (t) => {
   const page = await openEditor(t, { info: { project: { v: 2, trim: { start: 5000 }, cuts: [{ from: 20000, to: 25000 }] } } });
   const beside = async (ms, pixels) => {

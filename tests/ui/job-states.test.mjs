@@ -36,6 +36,8 @@ const STATES = {
   'a call with gaps': { record: { kind: 'call', text_pending: true }, text: 'Часть не распозналась' },
   'compressing beside a video recording': { act: emit(['job:start', { key: 'x', name: 'x.mp4' }], ['job:stage', { key: 'x', stage: 'compress', pct: 0.3 }],
     ['call:started', { video: true }]), text: 'пока идёт запись видео' },
+  'transcribing beside a call': { act: emit(['job:start', { key: 'x', name: 'x.mp4' }], ['job:stage', { key: 'x', stage: 'asr', pct: 0.1 }],
+    ['call:started', {}]), text: 'Пока идёт запись, уступаем ей' },
   'compressed': { record: { compress_only: true, utterances: [], names: [], compressed: '/m/a.mp4', compressed_bytes: 412e6,
     compressed_source_bytes: 2.1e9 }, text: 'было 2,1 ГБ' },
   'a link that failed': { act: emit(['job:start', { key: LINK, name: 'Выпуск' }], ['job:error', { key: LINK, message: '429', code: 'youtube_bot' }]),

@@ -341,7 +341,7 @@ test('an edit by the model shows what it changes, is applied and taken back', ()
 }));
 
 test('beside a record: shares, an answer\'s table, an unsent question, and the place of the reader', () => withRecord({
-  ai: { summary: { ...SUMMARY, text: '| срок | что |\n'.repeat(60) } },
+  model: 'onnx-community/whisper-small', ai: { summary: { ...SUMMARY, text: '| срок | что |\n'.repeat(60) } },
 }, async (page) => {
   const shares = (await page.locator('.spk .pc').allTextContents()).map((label) => Number(/(\d+)%/.exec(label)[1]));
   assert.ok(Math.abs(shares.reduce((sum, share) => sum + share) - 100) <= 1, `${shares}`);
@@ -367,6 +367,10 @@ test('beside a record: shares, an answer\'s table, an unsent question, and the p
     await app.stateApplied();
     return app.state.aiChatInput;
   }, key);
+  // Done anew with the model that the button names, whichever heard the record.
+  await page.getByRole('tab', { name: 'Экспорт' }).click();
+  await page.getByRole('button', { name: 'Модель распознавания: GigaAM v4' }).waitFor();
+
   await page.evaluate(() => fake.emit('history:added', { key: '/media/b.wav', created_at: 1 }));
   await page.waitForFunction(() => app.findJob('/media/b.wav'));
   assert.equal(await questionAt('/media/b.wav'), '');

@@ -18,6 +18,7 @@ import { video } from './app/video.js';
 import { wizard } from './app/wizard.js';
 import { renderFilters } from './audio-filters.js';
 import { Backend } from './backend.js';
+import { readNewsOut } from './live-regions.js';
 import { setTimecodeHandler } from './md.js';
 import { addMethods } from './methods.js';
 import { Player } from './player.js';
@@ -118,6 +119,7 @@ class App extends Component {
     this.listeners.forEach(([target, event, handler, capture]) => target.addEventListener(event, handler, capture));
     setTimecodeHandler(this.seekToSeconds, () => this.activeJob()?.durationSec);
     this.watchPlayer();
+    readNewsOut();
     this.backend.attach();
     if (NATIVE_TITLEBAR) this.watchFullscreen();
   }

@@ -169,7 +169,9 @@ function showRecording({ app, mode, mic, paused = false, elapsed_sec: elapsed = 
 // Why a recording had to stop stays in sight until its summary goes.
 const lastWords = () => (state.warning?.kind === 'disk_full' ? state.warning : null);
 
-/** The badge never has the keyboard: who doesn't see it hears of the offer, and which key answers it. */
+/** The badge never has the keyboard: who doesn't see it hears of what must not be missed. */
+const say = (text) => invokeQuietly('say', { text });
+
 async function offer(app) {
   show('ask', { app });
   const offered = state;
@@ -177,7 +179,7 @@ async function offer(app) {
   if (state !== offered) return;
   change({ key: keys?.failures.record_sound ? '' : comboLabel(keys?.hotkeys.record_sound) });
   const { title, line } = cardOf(state);
-  invokeQuietly('say', { text: `${title}. ${line}${state.key ? '' : ' Клавишу для этого можно назначить в настройках.'}` });
+  say(`${title}. ${line}${state.key ? '' : ' Клавишу для этого можно назначить в настройках.'}`);
 }
 
 function showSummary(summary) {
@@ -249,6 +251,7 @@ const EVENTS = {
   'call:paused': during('recording', ({ paused, elapsed_sec: elapsed }) => {
     change({ paused });
     runClock(elapsed ?? state.elapsed);
+    say(paused ? 'Запись на паузе' : 'Запись идёт дальше');
   }),
   'call:line': during('recording', (line) => {
     addLine(line);
@@ -258,6 +261,7 @@ const EVENTS = {
   }),
   'call:warning': during('recording', ({ kind, text }) => {
     change({ open: false, warning: { kind, text: text || 'Собеседника не слышно.' } });
+    say(state.warning.text);
   }),
   'call:stopping': () => show('saving', { video: state.video, warning: lastWords() }),
   'call:text_saved': during('saving', ({ video }) => change({ textSaved: video })),

@@ -115,10 +115,12 @@ export const INITIAL_STATE = {
   openBatches: {},
   historySearch: '',
   voiceAtWork: '',  // whose new name is on its way into all records
-  historySearched: '', // the last words that the archive has answered
+  historySearched: '', // the last words that the archive has answered, and their kind
+  historySearchedKind: 'all',
   historySearchMatches: 0,
   historySearchNext: null,  // where its answer goes on
   historyKind: 'all',
+  historyKinds: [],  // that the archive has
   historyOpenId: null,
   historyTotal: 0,
   historyNext: null,  // where the list goes on

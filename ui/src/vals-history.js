@@ -4,7 +4,7 @@ import { isRunning } from './backend/rows.js';
 import { recordLine } from './record-cache.js';
 import { plural } from './vals-format.js';
 
-export const MIN_SEARCH = 2; // letters, before the whole archive is searched
+const MIN_SEARCH = 2; // letters, before the whole archive is searched
 const MIN_BATCH = 3;
 const BATCH_GAP_MS = 3000;
 
@@ -120,26 +120,35 @@ export const isFound = (job, query) => !query
   || [job.name, basename(job.file), job.kind === 'call' && 'созвон', job.callApp, job.dictationText, job.targetApp,
     ...(job.speakers || []).map(({ name }) => name)].some((text) => text && text.toLowerCase().includes(query));
 
+/** The words to ask the archive for, "" for all of a kind; null when the list itself goes on to whatever is shown. */
+export function archiveQuery({ historySearch, historyKind, historyNext }) {
+  const query = historySearch.trim().toLowerCase();
+  if (query.length >= MIN_SEARCH) return query;
+  return historyKind !== 'all' && historyNext ? '' : null;
+}
+
+const isAnswered = (state) => state.historySearched === archiveQuery(state) && state.historySearchedKind === state.historyKind;
+
 /** Where the list, or the answer of the search, goes on. */
-function listEnd({ historyNext, historySearched, historySearchNext }, query) {
-  if (query.length < MIN_SEARCH) return historyNext;
-  return historySearched === query ? historySearchNext : null;
+function listEnd(state) {
+  if (archiveQuery(state) === null) return state.historyNext;
+  return isAnswered(state) ? state.historySearchNext : null;
 }
 
 /**
  * Records that the list has reached. A search brings single older ones along; without their neighbours they would pass for
  * all that there is of their time.
  */
-export function reachedJobs(state, query) {
-  const from = (listEnd(state, query)?.createdAt || 0) * 1000;
+function reachedJobs(state) {
+  const from = (listEnd(state)?.createdAt || 0) * 1000;
   return state.jobs.filter((job) => job.status !== 'done' || !job.updatedAt || job.updatedAt >= from);
 }
 
 /** What the list lacks, and how it comes: of a search the next ones that fit. */
-function listEndVals({ state, backend }, jobs, query) {
+function listEndVals({ state, backend }, jobs, passing) {
   const { historyTotal, historySearchMatches: matches } = state;
-  const hasMore = !!listEnd(state, query);
-  if (query.length < MIN_SEARCH) {
+  const hasMore = !!listEnd(state);
+  if (archiveQuery(state) === null) {
     return {
       historyHasMore: hasMore,
       historyCutLabel: hasMore && jobs.length && jobs.length < historyTotal
@@ -148,7 +157,7 @@ function listEndVals({ state, backend }, jobs, query) {
       loadMoreHistory: () => backend.loadHistoryPage(),
     };
   }
-  const shown = Math.min(matches, jobs.filter((job) => isFound(job, query)).length);
+  const shown = Math.min(matches, passing);
   return {
     historyHasMore: hasMore,
     historyCutLabel: `Показано ${shown} из ${plural(matches, 'найденной записи', 'найденных записей', 'найденных записей')}.`,
@@ -156,36 +165,34 @@ function listEndVals({ state, backend }, jobs, query) {
   };
 }
 
-/** How many records the list is about. Those of one kind are known only once all are loaded. */
-function countLabel({ jobs, historyKind, historyTotal, historyNext, historySearched, historySearchMatches }, passing, query) {
+/** How many records the list is about. */
+function countLabel(state, passing) {
   const one = (count) => plural(count, 'запись', 'записи', 'записей');
-  if (historyKind !== 'all') return historyNext ? '' : one(passing);
-  if (query) return one(historySearched === query ? Math.max(historySearchMatches, passing) : passing);
-  return one(Math.max(historyTotal, jobs.length));
+  if (state.historyKind === 'all' && !state.historySearch.trim()) return one(Math.max(state.historyTotal, state.jobs.length));
+  return one(isAnswered(state) ? Math.max(state.historySearchMatches, passing) : passing);
 }
 
 export function historyVals(app) {
   const { state } = app;
-  const { jobs, historyKind, historySearch } = state;
+  const { jobs, historyKind, historyKinds, historySearch } = state;
   const query = historySearch.trim().toLowerCase();
-  const reached = reachedJobs(state, query);
+  const reached = reachedJobs(state);
   const passing = reached.filter((job) => kindFilter(historyKind).matches(job) && isFound(job, query)).sort(historyOrder);
   const filtered = !!query || historyKind !== 'all';
   // Until the archive has answered, an empty list doesn't mean that there is nothing.
-  const emptySearch = query.length >= MIN_SEARCH && !passing.length;
-  const searching = emptySearch && state.historySearched !== query;
+  const searching = !passing.length && archiveQuery(state) !== null && !isAnswered(state);
   return {
     historyEmpty: !jobs.length && !state.historyLoading,
     historyNoResults: jobs.length > 0 && filtered && !passing.length && !searching,
     historyDays: dayGroups(app, passing),
-    historyCountLabel: countLabel(state, passing.length, query),
+    historyCountLabel: countLabel(state, passing.length),
     historySearchHint: historyKind === 'dictation' ? 'Поиск по тексту диктовок' : 'Поиск по записям',
     historyKinds: HISTORY_KINDS
-      .filter((kind) => kind.key === 'all' || kind.key === historyKind || jobs.some(kind.matches))
-      .map((kind) => ({ ...kind, on: kind.key === historyKind, onClick: () => app.setState({ historyKind: kind.key }) })),
+      .filter((kind) => kind.key === 'all' || kind.key === historyKind || historyKinds.includes(kind.key) || jobs.some(kind.matches))
+      .map((kind) => ({ ...kind, on: kind.key === historyKind, onClick: () => app.setHistoryKind(kind.key) })),
     clearHistoryFilters: () => app.setState({ historySearch: '', historyKind: 'all' }),
-    clearHistorySearch: () => app.setState({ historySearch: '' }),
-    ...listEndVals(app, reached, query),
+    clearHistorySearch: () => app.setHistorySearch({ target: { value: '' } }),
+    ...listEndVals(app, reached, passing.length),
     historyLoading: !!state.historyLoading || searching,
     historyLoadError: state.historyLoadError || '',
   };

@@ -9,6 +9,12 @@ const QUALITIES = [['480', '480p'], ['720', '720p'], ['1080', '1080p'], ['4k', '
 const SHOWN_ACTIVE = 3;
 const SHOWN_RECENT = 3;
 
+/** The speech model that the next work is done with. */
+export function activeModelLabel({ backendModels }) {
+  const active = backendModels.find((entry) => entry.active);
+  return active ? shortLabelFromEntry(active) : 'Модель';
+}
+
 /** The speech models as a list; what a ready model does when chosen differs by place. */
 export function speechModelOptions(app, choose) {
   const { backendModels, modelDownloading, modelDownloadProgress } = app.state;
@@ -31,8 +37,7 @@ export function speechModelOptions(app, choose) {
   });
 }
 
-function homeLists(app, { langMode, qualityMode, backendModels }) {
-  const active = backendModels.find((entry) => entry.active);
+function homeLists(app, { langMode, qualityMode }) {
   return {
     langLabel: LANGUAGES.find(([key]) => key === langMode)?.[1] || 'Авто',
     langOptions: LANGUAGES.map(([key, label]) => ({
@@ -55,7 +60,7 @@ function homeLists(app, { langMode, qualityMode, backendModels }) {
         app.backend.setCompression(app.state.compressOn, app.qualityHeight(key));
       },
     })),
-    modelLabel: active ? shortLabelFromEntry(active) : 'Модель',
+    modelLabel: activeModelLabel(app.state),
     modelOptions: speechModelOptions(app, (repo) => {
       app.closeAnchored();
       app.selectModel(repo);

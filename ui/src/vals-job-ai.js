@@ -1,5 +1,5 @@
 // Values of the record's summary and chat.
-import { aiReady } from './app/ai.js';
+import { aiReady, editText } from './app/ai.js';
 import { recordId } from './backend/rows.js';
 import { clockLabel, spanLabel } from './util.js';
 import { capFirst, fmtTime } from './vals-format.js';
@@ -127,12 +127,6 @@ function choiceVals(app, state) {
 }
 
 // ---- chat ------------------------------------------------------------------------------------
-
-function editText({ changed, skipped, total }) {
-  if (!changed) return skipped ? 'Модель не справилась с этим текстом. Он остался прежним.' : 'Менять нечего: текст уже в порядке.';
-  const text = `Реплик изменится: ${changed} из ${total}. Порядок и имена сохраняются.`;
-  return skipped ? `${text} Часть текста осталась прежней: модель с ней не справилась.` : text;
-}
 
 const SAMPLES = 3;
 const SAMPLE_LENGTH = 100;

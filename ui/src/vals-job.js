@@ -4,7 +4,7 @@ import { basename } from './backend/format.js';
 import { isRunning, recordKey, waitsForModels } from './backend/rows.js';
 import { jobAiVals } from './vals-job-ai.js';
 import { capFirst, fmtDuration, fmtTime, homePath, plural, sentence, shortModelLabel } from './vals-format.js';
-import { speechModelOptions } from './vals-home.js';
+import { activeModelLabel, speechModelOptions } from './vals-home.js';
 import { videoVals } from './vals-video.js';
 import { SPEAKER_COLORS } from './styles.js';
 import { clockLabel, isVideoPath } from './util.js';
@@ -150,11 +150,12 @@ function playerVals(app, job, { lines, hasText }) {
 
 // ---- work in progress ------------------------------------------------------------------------
 
-function workNote({ callsVideo }, job, { hasText, editable, onlyVideo }) {
+function workNote({ callsVideo, callsRecording, callsPaused }, job, { hasText, editable, onlyVideo }) {
   if (job.status === 'queued') return 'Начнём сами, когда дойдёт очередь.';
   if (job.status === 'cancelling') return 'Останавливаем работу.';
   if (job.backendStage === 'download') return 'Расшифровка начнётся сама.';
   if (job.backendStage === 'compress' && callsVideo) return 'Ждёт, пока идёт запись видео, и продолжится само.';
+  if (job.backendStage === 'asr' && callsRecording && !callsPaused) return 'Пока идёт запись, уступаем ей и продвигаемся медленнее.';
   if (onlyVideo || job.mode === 'compress') return 'Когда закончим, здесь будет результат.';
   if (editable) return 'Текст уже можно читать и править.';
   return `Текст ${hasText ? 'появляется' : 'появится'} по ходу. Имена — в конце.`;
@@ -376,7 +377,7 @@ export function buildJobVals(app, state, job, v) {
     jobExports: exportVals(app, job, kind),
     jobFiles: fileVals(job),
     jobModelOptions: speechModelOptions(app, app.redoActiveJobWithModel),
-    jobModel: modelOf(state, job),
+    jobModel: activeModelLabel(state),
     ...(showsVideo && videoVals(app)),
   };
 }

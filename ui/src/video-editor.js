@@ -3,7 +3,7 @@
 import { basename, errorText } from './backend/format.js';
 import { recordKey } from './backend/rows.js';
 import { FilterChains, cloneFilter } from './filter-chains.js';
-import { IS_MAC, TEXT_FIELDS } from './util.js';
+import { ARROWS, IS_MAC, TEXT_FIELDS } from './util.js';
 import { DEFAULTS_KEY } from './video-defaults.js';
 import {
   MIN_BLOCK_MS, STEP_FPS, findBlock, firstShown, freeBlockId, isOfAnotherVideo, lookOf, parseTrail, pieceAt, piecesOf, projectFor, roomFor, sameValue, songEnd, splitAt, withBlock,
@@ -20,7 +20,7 @@ import { Stage } from './video/stage.js';
 import { Timeline } from './video/timeline.js';
 
 const UNDO_STEPS = 100;
-const ARROWS = { ArrowLeft: -1, ArrowRight: 1 };
+const SIDEWAYS = { ArrowLeft: -1, ArrowRight: 1 };
 const UNREADABLE = 'Ролик не читается — возможно, запись оборвалась.';
 
 /** `vEd` between two records; `rev` and `exp` live on. */
@@ -80,7 +80,7 @@ export class VideoEditor {
     window.addEventListener('pointerup', () => this.endGroup());
     window.addEventListener('pointerdown', () => { this.#tabbed = false; });
     // An arrow after a click would else choose the next radio button, too; from "Видео" that leads out of the editor.
-    window.addEventListener('keydown', (e) => ARROWS[e.code] && this.onKey(e) && e.stopPropagation(), true);
+    window.addEventListener('keydown', (e) => SIDEWAYS[e.code] && this.onKey(e) && e.stopPropagation(), true);
   }
 
   get atEnd() { return this.playback.atEnd; }
@@ -436,7 +436,9 @@ export class VideoEditor {
       if (openSel) return () => this.closeList();
       return crop ? () => this.endCrop(false) : this.selected && (() => this.set({ sel: null }));
     }
-    const direction = ARROWS[code];
+    const push = this.#tabbed && target.closest('.ve-handles') && ARROWS[code];
+    if (push) return () => this.stage.push(push, shiftKey);
+    const direction = SIDEWAYS[code];
     // A control that the mouse was on keeps the focus.
     const isControls = this.#tabbed && target.closest('[type="range"], [role="slider"], [role="radio"]');
     if (direction) return !isControls && (() => this.#step(direction * (shiftKey ? STEP_FPS : 1)));

@@ -103,6 +103,10 @@ public:
         Variant cursor = property(field, kText, "CaretOffset");
         if (!cursor || !g_variant_is_of_type(cursor.get(), G_VARIANT_TYPE_INT32)) return std::nullopt;
         const int end = g_variant_get_int32(cursor.get());
+        gint32 selected = 0;
+        if (Variant count = call(field, kText, "GetNSelections", nullptr, "(i)"))
+            g_variant_get(count.get(), "(i)", &selected);
+        if (selected > 0) return std::nullopt;
         Variant answer =
             call(field, kText, "GetText", g_variant_new("(ii)", std::max(0, end - characters), end), "(s)");
         if (!answer) return std::nullopt;

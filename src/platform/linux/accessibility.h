@@ -5,8 +5,8 @@
 
 #include "platform/typing.h"
 
-// What the accessibility bus knows of the program in front of a Wayland session, where the display tells
-// nothing. From any thread.
+// What the accessibility bus knows of the program in front; in a Wayland session the display tells nothing.
+// From any thread.
 namespace platform::native {
 
 FrontWindow front_wayland_window();  // without a process when the program keeps away from that bus

@@ -327,22 +327,20 @@ bool modifiers_held() {
     return keyboard.works() && keyboard.modifiers_held();
 }
 
-// The server tells nobody who has it: one can only try. On the window with the focus, or that would hear of
-// having lost it, and many a field closes then.
+// The server tells nobody who has it: one can only try. On a window that isn't shown nobody gets it, and yet
+// the answer names a grab first. One that succeeds tells the window with the focus of having lost it: KWin
+// takes that for the truth, and many a field closes.
 bool keyboard_is_free() {
     native::XServer server;
     if (!server.works()) return true;
     xcb_connection_t* x = server.get();
-    const native::Answer<xcb_get_input_focus_reply_t> focus(
-        xcb_get_input_focus_reply(x, xcb_get_input_focus(x), nullptr));
-    const bool has_window = focus && focus->focus > XCB_INPUT_FOCUS_POINTER_ROOT;
-    const auto question = xcb_grab_keyboard(x, false, has_window ? focus->focus : server.root(),
-                                            XCB_CURRENT_TIME, XCB_GRAB_MODE_ASYNC, XCB_GRAB_MODE_ASYNC);
+    const xcb_window_t hidden = xcb_generate_id(x);  // goes with the connection
+    xcb_create_window(x, 0, hidden, server.root(), 0, 0, 1, 1, 0, XCB_WINDOW_CLASS_INPUT_ONLY,
+                      XCB_COPY_FROM_PARENT, 0, nullptr);
+    const auto question =
+        xcb_grab_keyboard(x, false, hidden, XCB_CURRENT_TIME, XCB_GRAB_MODE_ASYNC, XCB_GRAB_MODE_ASYNC);
     const native::Answer<xcb_grab_keyboard_reply_t> answer(xcb_grab_keyboard_reply(x, question, nullptr));
-    const native::Answer<xcb_generic_error_t> let_go(
-        xcb_request_check(x, xcb_ungrab_keyboard_checked(x, XCB_CURRENT_TIME)));
-    return !answer ||
-           (answer->status != XCB_GRAB_STATUS_ALREADY_GRABBED && answer->status != XCB_GRAB_STATUS_FROZEN);
+    return !answer || answer->status != XCB_GRAB_STATUS_ALREADY_GRABBED;
 }
 
 base::Result<> press_paste(bool of_selection) {

@@ -18,7 +18,6 @@
 #include <memory>
 #include <mutex>
 #include <optional>
-#include <set>
 #include <string_view>
 #include <utility>
 #include <vector>
@@ -82,7 +81,7 @@ struct Keyboard {
     Display* display = nullptr;
     Window root = 0;
     unsigned num_lock = 0, alt = 0, super = 0;
-    std::set<xcb_window_t> watched{};           // until their cursors may have moved
+    std::map<xcb_window_t, bool> watched{};     // until their cursors may have moved; true: terminals
     int input_events = 0;                       // the number of the extension that tells of all keys
     std::array<unsigned, 256> modifier_keys{};  // what each key is on the keyboard, whatever it does
     std::bitset<256> down{};                    // of these, by the events so far
@@ -181,8 +180,8 @@ bool is_shortcut(size_t key, unsigned held) {
     });
 }
 
-// Layouts are switched, windows changed, files saved and the sound turned up between two dictations: the
-// cursor stays.
+// Layouts are switched, windows changed, files saved, launchers closed and the sound turned up between two
+// dictations: the cursor stays.
 bool can_move_cursor(size_t key) {
     constexpr size_t kS = 39;            // by its number, which all keyboards share
     constexpr KeySym kDevices = 0x1008;  // in the upper half: volume, brightness, players
@@ -192,24 +191,26 @@ bool can_move_cursor(size_t key) {
         if (keys.down[one]) held |= keys.modifier_keys[one];
     const KeySym meaning = XkbKeycodeToKeysym(keys.display, static_cast<KeyCode>(key), 0, 0);
     return key != native::kNoKey && !is_shortcut(key, held) && !(held & (keys.alt | keys.super)) &&
-           !(held == ControlMask && key == kS) && !IsModifierKey(meaning) && meaning >> 16 != kDevices;
+           !(held == ControlMask && key == kS) && !IsModifierKey(meaning) && meaning != XK_Escape &&
+           meaning >> 16 != kDevices;
 }
 
-// Where a key or a click goes.
-void forget_cursor(bool is_click) {
+// Where a key (0) or a click of this button goes. In a terminal the first one only selects.
+void forget_cursor(size_t button) {
     static auto* server = new native::XServer;
-    std::set<xcb_window_t>& watched = keyboard().watched;
+    auto& watched = keyboard().watched;
     if (watched.empty()) return;
     if (!server->works()) return watched.clear();
-    if (!is_click) {
+    if (button == 0) {
         for (uint32_t front : server->numbers(server->root(), "_NET_ACTIVE_WINDOW")) watched.erase(front);
         return;
     }
     const native::Answer<xcb_query_pointer_reply_t> pointer(
         xcb_query_pointer_reply(server->get(), xcb_query_pointer(server->get(), server->root()), nullptr));
-    std::erase_if(watched, [&](xcb_window_t window) {
-        const xcb_window_t top = server->top_of(window);
-        return top == 0 || (pointer && pointer->child == top);
+    std::erase_if(watched, [&](const auto& window) {
+        const xcb_window_t top = server->top_of(window.first);
+        const bool only_selects = window.second && button == 1;
+        return top == 0 || (pointer && pointer->child == top && !only_selects);
     });
 }
 
@@ -222,12 +223,12 @@ void on_any_input(XGenericEventCookie& event) {
     auto key = static_cast<size_t>(static_cast<XIRawEvent*>(event.data)->detail);
     XFreeEventData(keys.display, &event);
     if (event.evtype == XI_RawButtonPress) {
-        if (key <= kLastButton) forget_cursor(true);
+        if (key <= kLastButton) forget_cursor(key);
     } else if (key < keys.modifier_keys.size() && keys.modifier_keys[key]) {
         keys.down[key] = event.evtype == XI_RawKeyPress;
         follow_modifiers();
     } else if (event.evtype == XI_RawKeyPress && can_move_cursor(key)) {
-        forget_cursor(false);
+        forget_cursor(0);
     }
 }
 
@@ -403,9 +404,9 @@ void unregister_all_shortcuts() {
     }
 }
 
-void watch_cursor(uint64_t window) {
-    run_on_main_sync([window] {
-        if (catch_up()) keyboard().watched.insert(static_cast<xcb_window_t>(window));
+void watch_cursor(uint64_t window, bool is_terminal) {
+    run_on_main_sync([=] {
+        if (catch_up()) keyboard().watched[static_cast<xcb_window_t>(window)] = is_terminal;
     });
 }
 

@@ -23,6 +23,13 @@ const newStep = (label) => ({ label, t0: Date.now(), t1: 0 });
 const newStream = (key, kind) => ({ key, kind, text: '', think: '', markdown: growingMarkdown() });
 const nowSec = () => Math.floor(Date.now() / 1000);
 
+/** What an edit of the text by the model has come to. */
+export function editText({ changed, skipped, total }) {
+  if (!changed) return skipped ? 'Модель не справилась с этим текстом. Он остался прежним.' : 'Менять нечего: текст уже в порядке.';
+  const text = `Реплик изменится: ${changed} из ${total}. Порядок и имена сохраняются.`;
+  return skipped ? `${text} Часть текста осталась прежней: модель с ней не справилась.` : text;
+}
+
 /** Whether a model is chosen and may be used: a local one, or one whose key is there or not needed. */
 export function aiReady({ ai }) {
   if (!ai || ai.enabled === false) return false;
@@ -310,6 +317,8 @@ export const ai = {
     this._aiStream = null;
     this.setState({ ...IDLE, aiError: failure, aiErrorKey: failure && key });
     if (!ok) return;
+    // An answer is read out without the marks of its layout.
+    if (!failure) this.say(kind === 'chat' ? content.replace(/[*#`|]/g, '') : 'Конспект готов');
     if (payload.saved === false) this.addWarn('Ответ готов, но не сохранился в записи. Скопируйте его, пока он на экране.');
     if (kind === 'chat') {
       this.updateJob(key, (row) => ({
@@ -404,6 +413,7 @@ export const ai = {
     const source = this._aiEditSource?.key === key ? this._aiEditSource.source : null;
     this._aiStream = null;
     this.setState({ ...IDLE, aiEditResult: { key, source, changed, skipped, total, utterances } });
+    this.say(editText({ changed, skipped, total }));
   },
 
   applyAiEdit() {

@@ -4,7 +4,7 @@ import { basename, errorText, mmss0 } from '../backend/format.js';
 import { isRunning, matchesJobKey, recordId, recordKey, waitsForModels } from '../backend/rows.js';
 import { serviceColor } from '../styles.js';
 import { fmtShortDate, fmtTime, plural } from '../vals-format.js';
-import { MIN_SEARCH } from '../vals-history.js';
+import { archiveQuery } from '../vals-history.js';
 
 const PREVIEW_LINES = 5;
 const PREVIEW_LENGTH = 400;
@@ -232,9 +232,16 @@ export const history = {
     const historySearch = e.target.value;
     this.setState({ historySearch });
     clearTimeout(this._historySearchTimer);
-    const query = historySearch.trim();
-    if (query.length < MIN_SEARCH) return;
-    this._historySearchTimer = setTimeout(() => this.backend.searchHistory(query), SEARCH_DELAY_MS);
+    this._historySearchTimer = setTimeout(() => this.searchArchive(), SEARCH_DELAY_MS);
+  },
+
+  setHistoryKind(historyKind) {
+    this.setState({ historyKind }, () => this.searchArchive());
+  },
+
+  searchArchive() {
+    const query = archiveQuery(this.state);
+    if (query !== null) this.backend.searchHistory(query);
   },
 
   findInHistory(text) {

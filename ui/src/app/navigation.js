@@ -30,14 +30,18 @@ export const navigation = {
   focusShownScreen() {
     const focused = document.activeElement;
     if ((focused !== document.body && !focused?.closest('[hidden]')) || document.querySelector('.popup')) return;
-    const panel = this._focusedPanel?.querySelector('[role="tabpanel"]');
-    focusQuietly(document.querySelector('.wiz h1') || (panel && isReachable(panel) ? panel : this.screenRef.current));
+    const panel = this._focusedPanel?.querySelector('[role="tabpanel"], .spage');
+    const nextRecord = this._besideRow?.querySelector('.nm');  // of one that has been deleted
+    focusQuietly(document.querySelector('.wiz h1') || [nextRecord, panel].find((place) => place && isReachable(place)) || this.screenRef.current);
   },
 
-  /** A dialog leaves the panel known that it was opened from. */
+  /** A dialog leaves the place known that it was opened from. */
   onFocus({ target }) {
     this._hadFocus = true;
-    if (this.screenRef.current?.contains(target)) this._focusedPanel = target.closest('.side');
+    if (!this.screenRef.current?.contains(target)) return;
+    this._focusedPanel = target.closest('.side, .spanel');
+    const row = target.closest('.hrow');
+    this._besideRow = row && (row.nextElementSibling || row.previousElementSibling);
   },
 
   goBackFromJob() {

@@ -72,7 +72,7 @@ export const historyMethods = {
         this._historyCursor = page.nextCursor || null;
         this.app.setState({ historyNext: this._historyCursor });
       }
-      this.mergeRecords(page.items, seen, { historyTotal: page.total });
+      this.mergeRecords(page.items, seen, { historyTotal: page.total, historyKinds: page.kinds || [] });
       if (refresh) await this.refreshOlder(page.nextCursor, seen);
     } catch (error) {
       this.app.setState({ historyLoadError: errorText(error) });
@@ -112,18 +112,21 @@ export const historyMethods = {
     return this.quietly('history_total', {}, (total) => Number.isInteger(total) && { historyTotal: total });
   },
 
+  /** The whole archive's records with these words, of the kind that the list shows. */
   async searchHistory(query, before = null) {
     const text = String(query || '').trim();
-    if (!text) return;
+    const { historyKind } = this.app.state;
+    const kind = historyKind === 'all' ? null : historyKind;
+    if (!text && !kind) return;
     try {
-      const found = await this.invoke('history_search', { query: text, before });
+      const found = await this.invoke('history_search', { query: text, before, kind });
       this.mergeRecords(found.items, this.app.state.jobs, {
         historySearchMatches: found.matches || 0, historySearchNext: found.nextCursor || null,
       });
     } catch (error) {
       this.app.addError(`Поиск по истории: ${errorText(error)}`);
     }
-    this.app.setState({ historySearched: text.toLowerCase() });
+    this.app.setState({ historySearched: text.toLowerCase(), historySearchedKind: historyKind });
   },
 
   /** The next ones that the words of the search fit. */

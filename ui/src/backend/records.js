@@ -138,7 +138,7 @@ export const recordMethods = {
     // A long history takes its time: the new name stands at once, and the page says that there is more to do.
     if (!isTaken || samePerson) this.app.setState((state) => renamedVoice(state, oldName, name, samePerson));
     const tellWork = setTimeout(() => this.app.setState({ voiceAtWork: name }), VOICE_WORK_MS);
-    // Half of it with the old name would stay so for good.
+    // Broken off, it would leave two names for him.
     const count = await this.app.holdWindowFor(this.loudly('rename_saved_speaker', { oldName, newName: name, samePerson }));
     clearTimeout(tellWork);
     this.app.setState({ voiceAtWork: '' });

@@ -1,7 +1,7 @@
 // Controls of the editor's panel and of its tool row.
 import { clamp, followDrag } from '../app/common.js';
 import { classes, nbsp, range } from '../ds.js';
-import { IS_MAC, Icon, html } from '../util.js';
+import { ARROWS, IS_MAC, Icon, html } from '../util.js';
 import { RAINBOW, bgPreset, spotPercents } from '../video/looks.js';
 import { ARROW } from '../video/trail.js';
 
@@ -23,8 +23,6 @@ function sliderText({ text, value, step = 1, unit }) {
 export const slider = (o) => html`<div class=${classes('ve-slider', o.disabled && 'off')} title=${o.disabled ? o.hint : undefined}>
   <div><span>${o.label}</span><output>${sliderText(o)}</output></div>${range(o)}</div>`;
 
-const PAD_KEYS = { ArrowLeft: [-1, 0], ArrowRight: [1, 0], ArrowUp: [0, -1], ArrowDown: [0, 1] };
-
 export function offsetPad({ x, y, min, max, snap = 0, unit = '', onChange, onEnd }) {
   const dot = (value) => `clamp(7px, ${Math.round(((clamp(value, min, max) - min) / (max - min)) * 100)}%, 100% - 7px)`;
   const onPointerDown = (e) => {
@@ -39,9 +37,9 @@ export function offsetPad({ x, y, min, max, snap = 0, unit = '', onChange, onEnd
     followDrag(e, { move, end: () => onEnd?.() });
   };
   const onKeyDown = (e) => {
-    if (!PAD_KEYS[e.key]) return;
+    if (!ARROWS[e.key]) return;
     e.preventDefault();
-    onChange(clamp(x + PAD_KEYS[e.key][0], min, max), clamp(y + PAD_KEYS[e.key][1], min, max));
+    onChange(clamp(x + ARROWS[e.key][0], min, max), clamp(y + ARROWS[e.key][1], min, max));
     onEnd?.();
   };
   const readout = (name, value) => html`<div>${name}<b>${decimal(value)} ${unit}</b></div>`;

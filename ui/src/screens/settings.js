@@ -83,7 +83,7 @@ function settingsScreen(app, v) {
     ${dropsDown ? html`<${List} bare anchor=${document.querySelector('.pickbtn')} onClose=${app.closePops}>${nav}<//>` : nav}
     <section class="glass spanel"><header class="shead">${!v.narrowSettings && back}<h1>${page.label}</h1>
       ${!v.narrowSettings && action}</header>
-      <div class="spage" key=${page.key}>${BODIES[page.key](app)}</div></section></div>`;
+      <div class="spage" key=${page.key} role="group" aria-label=${page.label} tabIndex="-1">${BODIES[page.key](app)}</div></section></div>`;
 }
 
 export const renderSettings = (app, v) => keptScreen(app, 'settings', () => settingsScreen(app, v));

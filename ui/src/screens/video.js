@@ -18,7 +18,8 @@ const room = (app, v, { stage }) => html`<div class="ve-room" ref=${stage.attach
     ${Array.from({ length: SLOTS }, () => html`<canvas class="ve-sprite ve-ring"></canvas>`)}<canvas class="ve-sprite ve-pointer"></canvas>
     <div class="ve-camera"><video playsinline></video><canvas></canvas></div>
   </div></div>
-  <div class="ve-handles" onPointerDown=${stage.onHandleDown}>${HANDLES.map((name) => html`<i data-handle=${name} style=${{ cursor: `${name}-resize` }}></i>`)}</div>
+  <div class="ve-handles" role="application" aria-label="Область: стрелки двигают, с Shift меняют размер" tabIndex="0"
+    onPointerDown=${stage.onHandleDown}>${HANDLES.map((name) => html`<i data-handle=${name} style=${{ cursor: `${name}-resize` }}></i>`)}</div>
 </div>${noPicture(app, v)}</div>`;
 
 const trouble = ({ title, text, path }) => html`<div class="say" role="alert">${iconBox('i-film', { tone: 'bad', size: 26 })}<h2

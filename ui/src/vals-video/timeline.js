@@ -33,7 +33,9 @@ export function toolVals(app, editor, selected) {
     canSplit: () => !!editor.p && canSplit(editor.p, playback.time),
     split: { text: 'Разрезать', icon: 'i-scissors', kbd: 'S', onClick: () => editor.split() },
     remove: { text: 'Удалить', icon: 'i-trash', kbd: 'Del', disabled: !selected, onClick: () => editor.remove() },
-    speed: { text: speed === 1 ? 'Скорость' : times(speed), icon: 'i-gauge', on: speed !== 1, more: true, ...forPiece },
+    speed: {
+      text: speed === 1 ? 'Скорость' : times(speed), 'aria-label': `Скорость: ${times(speed)}`, icon: 'i-gauge', on: speed !== 1, more: true, ...forPiece,
+    },
     speeds: SPEEDS.map((value) => ({ label: times(value), on: value === speed, onClick: () => editor.setSpeed({ speed: value }) })),
     mute: { text: 'Без звука', icon: 'i-mute', on: mute, 'aria-pressed': mute, onClick: () => editor.setSpeed({ mute: !mute }), ...forPiece },
     undo: { text: 'Отменить', title: `Отменить (${comboLabel(`${MOD}+KeyZ`)})`, icon: 'i-undo', disabled: !past.length, onClick: () => editor.undo() },

@@ -16,6 +16,7 @@ const AIR = 20;
 const SPRITE_BOX = 100;   // the side that editor.css gives a sprite
 const CAMERA_LINGERS_MS = 500;
 const CROP_DIM = 0.62;
+const KEY_STEP = 8;   // window pixels
 const PARTS = ['fit', 'stage', 'scene', 'backdrop', 'content', 'source', 'blur', 'spot', 'pointer', 'camera', 'handles'];
 
 const px = (n) => `${n}px`;
@@ -241,18 +242,24 @@ export class Stage {
     });
   }
 
-  onHandleDown = (e) => {
+  onHandleDown = (e) => this.#drag(e, this.#reshaping(e.target.dataset.handle));
+
+  /** An arrow key moves the area, with Shift its lower right corner. */
+  push([across, down], isCorner) { this.#reshaping(isCorner ? 'se' : '')(across * KEY_STEP, down * KEY_STEP); }
+
+  /** Takes the area that stands between the handles as it is now, and hears how far one of them, or all, went from there. */
+  #reshaping(handle) {
     const editor = this.#editor;
     const { crop } = editor.vEd;
     const { kind, block } = this.#activeBlock('blur', 'spot') || {};
     const { content, view, k } = this.#scene;
     const perPixel = view.w / content.w / k;
-    const dragged = (rect, least, dx, dy) => draggedRect(rect, e.target.dataset.handle, dx * perPixel, dy * perPixel, wholeFrame(editor.p.source), least);
-    this.#drag(e, (dx, dy) => {
+    const dragged = (rect, least, dx, dy) => draggedRect(rect, handle, dx * perPixel, dy * perPixel, wholeFrame(editor.p.source), least);
+    return (dx, dy) => {
       if (!crop) editor.edit((p) => withBlock(p, kind, block.id, { rect: dragged(block.rect, MIN_AREA, dx, dy) }), 'stage');
       else if (editor.vEd.crop) editor.set({ crop: dragged(crop, MIN_CROP, dx, dy) });
-    });
-  };
+    };
+  }
 
   onPointerDown = (e) => {
     const editor = this.#editor;

@@ -10,8 +10,8 @@ function findField(app, { query, matches, countLabel }) {
   return html`<div class=${query ? 'find wide' : 'find'} role="search">${Icon('i-search', 14)}
     <input class="no-focus-ring" type="text" aria-label="Найти в тексте" placeholder="Найти в тексте" value=${query} ref=${app.findInputRef}
       spellcheck=${false} onInput=${app.onFindInput} onKeyDown=${app.onFindKeyDown} />
-    ${query && html`<span class="tiny nums" role="status">${announced(countLabel)}</span>
-      ${iconButton('Предыдущее', 'i-chevup', app.findPrev, { size: 14, disabled: !matches.length })}
+    <span class="tiny nums" role="status">${query && announced(countLabel)}</span>
+    ${query && html`${iconButton('Предыдущее', 'i-chevup', app.findPrev, { size: 14, disabled: !matches.length })}
       ${iconButton('Следующее', 'i-chevd', app.findNext, { size: 14, disabled: !matches.length })}`}</div>`;
 }
 

@@ -119,7 +119,7 @@ export const failBar = (app, { title, text, mainLabel, onMain }) => html`<footer
   ${reportButton(app, 'btn sm quiet')}
   ${btn(mainLabel, onMain, { kind: 'sm primary' })}</footer>`;
 
-export const failPage = (app, { title, text, mainLabel, onMain }) => html`<div class="say" role="alert">${
+export const failPage = (app, { title, text, mainLabel, onMain }) => html`<div class="say">${
   iconBox(Icon('i-alert', 26, 2.4), { tone: 'bad' })}<h2 class="say-h">${title}</h2><p class="lead why">${nbsp(text)}</p>
   <div class="ways">${btn(mainLabel, onMain, { kind: 'primary' })}${
   btn('Убрать из списка', (e) => app.deleteHistoryJob(app.state.activeJobId)(e))}</div>

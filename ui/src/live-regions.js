@@ -1,0 +1,15 @@
+// The screen readers pass over the live regions of this web view, so their news go by the command `say`: new paragraphs in a
+// region that stood there (role="status"), and every new warning (role="alert").
+import { invokeQuietly } from './native.js';
+
+const newsOf = ({ target, addedNodes }) => [...addedNodes].map((node) => {
+  if (target.closest('[role="status"], [role="alert"]')) return node;
+  return node.matches?.('[role="alert"]') ? node : node.querySelector?.('[role="alert"]');
+});
+
+export function readNewsOut(root = document.body) {
+  new MutationObserver((changes) => {
+    const texts = new Set(changes.flatMap(newsOf).map((node) => node?.textContent.trim()).filter(Boolean));
+    if (texts.size) invokeQuietly('say', { text: [...texts].join('. ') });
+  }).observe(root, { childList: true, subtree: true });
+}
