@@ -5,8 +5,12 @@ import { addMethods } from '../../ui/src/methods.js';
 import { openPage } from './app-page.mjs';
 import { record, utterances } from './job-page.mjs';
 
-const sound = (name) => record({ key: `/m/${name}.wav`, file: `/m/${name}.wav`, title: name, duration_sec: 60, utterances: utterances(7) });
-const RECORDS = [sound('a'), sound('b'), record({ key: '/m/c.mkv', file: '/m/c.mkv', title: 'c', duration_sec: 60, utterances: utterances(7) })];
+// The server has a minute of sound for each wave file and nothing else.
+const media = (name, type, seconds = 60) => record({
+  key: `/m/${name}.${type}`, file: `/m/${name}.${type}`, title: name, duration_sec: seconds, utterances: utterances(7),
+});
+const RECORDS = [media('a', 'wav'), media('b', 'wav', 0), media('c', 'mkv'), media('guessed', 'wav', 90), media('guessed late', 'wav', 90),
+  media('refused', 'mp3'), media('refused twice', 'mp3')];
 
 test('the player', async (t) => {
   const { page, problems, close } = await openPage({
@@ -74,7 +78,7 @@ test('the player', async (t) => {
       const streams = [[0, 0], [1, 1], [0, 1]].map(([pictures, sounds]) => {
         Object.defineProperties(element, Object.fromEntries([['videoTracks', pictures], ['audioTracks', sounds]]
           .map(([name, length]) => [name, { value: { length }, configurable: true }])));
-        element.dispatchEvent(new Event('canplay'));
+        element.dispatchEvent(new Event(pictures < sounds ? 'frameshown' : 'canplay'));  // it may be told only with a seek's frame
         return fake.named('video_stream_open').length;
       });
       ['videoTracks', 'audioTracks'].forEach((name) => delete element[name]);
@@ -92,6 +96,60 @@ test('the player', async (t) => {
     await page.evaluate(() => fake.emit('preview:ready', { file: '/m/c.mkv', path: '/cache/c.wav' }));
     await page.waitForFunction(() => app.player.element.currentTime === 20 && app.player.element.currentSrc.endsWith('/cache/c.wav'));
     assert.deepEqual(await page.evaluate(() => [app.player.state.isCopy, fake.named('video_stream_open').length]), [true, 2]);
+  });
+
+  const copies = (file) => page.evaluate((wanted) => fake.named('make_preview').filter((call) => call.file === wanted).length, file);
+  const copyIsReady = async (file) => {
+    await page.waitForFunction((wanted) => fake.named('make_preview').at(-1).file === wanted, file);
+    await page.evaluate((name) => fake.emit('preview:ready', { file: name, path: `/cache/${name.length}.wav` }), file);
+    await page.waitForFunction((name) => app.player.element.currentSrc.endsWith(`/cache/${name.length}.wav`), file);
+  };
+
+  await t.test('seeks only in the copy of a sound whose length is a guess, whenever that turns out', async () => {
+    for (const [name, event] of [['guessed', 'loadedmetadata'], ['guessed late', 'timeupdate']]) {
+      await page.evaluate((teller) => {
+        const { element } = app.player;
+        const { get } = Object.getOwnPropertyDescriptor(HTMLMediaElement.prototype, 'duration');
+        let isTold = false;
+        window.sought = [];
+        element.addEventListener(teller, () => { isTold ||= element.readyState > 0; }, { capture: true });
+        element.addEventListener('seeking', () => sought.push(element.currentSrc.includes('/cache/')));
+        Object.defineProperty(element, 'duration', { get: () => (isTold ? get.call(element) : 0), configurable: true });
+      }, event);
+      await open(name);
+      await page.evaluate(() => app.seekToSeconds(20));
+      await copyIsReady(`/m/${name}.wav`);
+      await page.waitForFunction(() => app.player.element.currentTime === 20 && app.activeJob().durationSec === 60);
+      assert.equal(await copies(`/m/${name}.wav`), 1);
+      if (event === 'loadedmetadata') assert.deepEqual(await page.evaluate(() => [...new Set(sought)]), [true]);
+    }
+    await page.evaluate(() => { delete app.player.element.duration; });
+    // Where the record knows no length, the file's own counts.
+    await open('b');
+    await page.evaluate(() => app.seekToSeconds(20));
+    await page.waitForFunction(() => app.player.element.currentTime === 20 && app.activeJob().durationSec === 60);
+  });
+
+  await t.test('plays on with the copy of a sound that the web view refuses', async () => {
+    await open('refused');
+    // The program's web view may refuse to play before its event tells why.
+    await page.evaluate(() => {
+      const { element } = app.player;
+      element.play = () => {
+        delete element.play;
+        return Promise.reject(new DOMException('', 'NotSupportedError'));
+      };
+    });
+    await press('Слушать');
+    await copyIsReady('/m/refused.mp3');
+    await playsBeyond(0);
+
+    await open('refused twice');
+    await press('Слушать');
+    await page.waitForFunction(() => fake.named('make_preview').at(-1).file === '/m/refused twice.mp3');
+    await page.evaluate(() => fake.emit('preview:ready', { file: '/m/refused twice.mp3', path: '/cache/none.mp3' }));
+    await page.getByText('этот звук здесь не воспроизводится').waitFor();
+    assert.equal(await copies('/m/refused twice.mp3'), 1);
   });
   assert.deepEqual(problems.filter((text) => !/404/.test(text)), []);
 });

@@ -298,8 +298,8 @@ export class Player {
 
   /** Some recorders write sound without a table of its places: its length is only guessed, and seeks lead elsewhere. */
   #isGuessed({ durationSec }) {
-    const { path, isCopy, offset } = this.state;
-    return !isCopy && !offset && !isVideoPath(path) && durationSec > 0 && Math.abs(this.element.duration - durationSec) > LENGTH_SLACK_SEC;
+    const { path, isCopy } = this.state;
+    return !isCopy && !isVideoPath(path) && durationSec > 0 && Math.abs(this.element.duration - durationSec) > LENGTH_SLACK_SEC;
   }
 
   /** The file knows its length best, unless it covers only a part of the text. */

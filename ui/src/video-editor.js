@@ -79,7 +79,7 @@ export class VideoEditor {
     // A slider that is let go where it was taken reports no change, and its step is over all the same.
     window.addEventListener('pointerup', () => this.endGroup());
     window.addEventListener('pointerdown', () => { this.#tabbed = false; });
-    // An arrow after a click would else choose the next radio button, too; from "Видео" that leads out of the editor.
+    // An arrow after a click would else choose the next radio button, too.
     window.addEventListener('keydown', (e) => SIDEWAYS[e.code] && this.onKey(e) && e.stopPropagation(), true);
   }
 
