@@ -4,6 +4,7 @@
 #include "capture/capture.h"
 #include "pipeline/pipeline.h"
 #include "platform/screen.h"
+#include "recwin/recwin.h"
 #include "support/eventually.h"
 #include "support/temp_home.h"
 
@@ -50,6 +51,7 @@ TEST_F(Start, AsksTheDesktopAnewWhileItsDialogStandsOpen) {
     EXPECT_FALSE(first.take()->error().cancelled()) << "the panel would come back over the new dialog";
     screen.cancelled = true;
     EXPECT_TRUE(second.take()->error().cancelled());
+    EXPECT_EQ(recwin::current_view(), (Json{{"view", "pick"}})) << "nobody need hear of it";
     platform::replace_screen(nullptr);
 }
 

@@ -138,14 +138,6 @@ test('Escape leaves a cover whose page is stuck, and closed controls hold neithe
     await shown('capture');
   }
   await shown('main');
-
-  const cancelled = assert.rejects(app.call('rec_start_region', { x: 0, y: 0, w: 200, h: 200 }), /запись отменена/);
-  await event(app, 'countdown:start');
-  await app.call('capture_countdown_cancel');
-  await cancelled;
-  assert.ok(!app.events.some((news) => news.event === 'rec:view'), 'nobody need hear of it');
-  await app.call('capture_open');
-  await shown('capture');
   await press(app, 'capture', 'Закрыть · Esc');
   await gone('campreview');
   await until(() => !listeners(), 'the microphone to be free');
