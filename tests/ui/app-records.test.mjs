@@ -511,7 +511,7 @@ test('a known voice gets a new name; two people become one only when the user sa
     await page.getByRole('button', { name: 'Записи: Анна' }).click();
     assert.match((await page.locator('.prow:visible .num').allTextContents()).join(), /7,[34] янв/);
     await page.getByRole('button', { name: 'Остальные — в Истории' }).click();
-    await page.waitForFunction(() => app.state.historyKind === 'all' && fake.named('history_search').at(-1)?.query === 'Анна');
+    await page.waitForFunction(() => app.state.historyKind === 'all' && fake.named('history_search').at(-1)?.query === 'анна');
     await page.evaluate(() => app.setState({ screen: 'people' }));
     const rename = async (name) => {
       await page.getByRole('button', { name: 'Переименовать' }).first().click();
