@@ -3,6 +3,7 @@
 #include "commands/areas.h"
 #include "config/config.h"
 #include "dictation/dictation.h"
+#include "llm_run/llm_run.h"
 #include "storage/storage.h"
 #include "video_stream/video_stream.h"
 
@@ -13,6 +14,7 @@ namespace {
 base::Result<> reset_config(State& state) {
     auto signed_out = youtube::log_out();
     auto reset = config::reset_config();
+    llm_run::ai_cancel();          // it would go on with the key that it began with
     state.hotkeys.register_all();  // the factory keys are back
     state.dictation.follow_settings();
     return reset ? signed_out : reset;

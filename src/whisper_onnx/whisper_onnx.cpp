@@ -270,7 +270,7 @@ base::Result<> Listener::write_again(Text& text, const Window& window, const Run
     constexpr size_t kShortLead = kLead / 3;
     auto states = model_.encode(window.samples, kShortLead, speaker_, stopper);
     if (!states) return base::pass(states);
-    Memory memory;
+    Memory memory{.of_file = !speaker_};
     if (auto read = model_.read({&special_.start, 1}, *states, memory, stopper); !read)
         return base::pass(read);
     std::vector<Text> again = {{.language = text.language, .lead = kShortLead, .pauses = text.pauses}};

@@ -10,7 +10,7 @@ const OPEN = { promptId: null, options: null, model: null };
 
 test('a record is summarised, asked about, edited, and left alone when the user stops', async (t) => {
   const cloud = await startModels(t, { key: 'secretkey1234' });
-  const app = await Korvel.start(t, { env: cloud.env, page: false, settings: { ai: { provider: 'polza', model: 'small' } } });
+  const app = await Korvel.start(t, { env: cloud.env, page: false, settings: { ai: { model: 'small' } } });
   app.write('transcripts/a.json', JSON.stringify({
     key: KEY, created_at: 1, names: ['Аня'], utterances: [{ start: 0, end: 1, text: 'ну привет', speaker: 0 }],
   }));
@@ -47,4 +47,10 @@ test('a record is summarised, asked about, edited, and left alone when the user 
   await app.call('ai_summary_clear', { key: KEY });
   assert.deepEqual(stored(), { chat: [], model: 'small', provider: 'polza' });
   await assert.rejects(app.call('ai_chat_clear', { key: 'gone' }), { message: 'запись не найдена' });
+
+  cloud.answer({ pieces: ['Начало'], stall: true });
+  await app.call('ai_chat', { key: KEY, gen: 5, question: 'Ещё?', ...OPEN });
+  await app.event('ai:delta', ({ text, gen }) => text === 'Начало' && gen === 5);
+  await app.call('reset_config');
+  assert.equal((await app.event('ai:done')).payload.code, 'cancelled', 'nothing goes on with a key that the user has deleted');
 });
