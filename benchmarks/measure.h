@@ -9,12 +9,14 @@
 #include <cstdlib>
 #include <functional>
 #include <optional>
+#include <string>
 #include <string_view>
 #include <vector>
 
 #include "base/files.h"
 #include "base/result.h"
 #include "base/text.h"
+#include "platform/identity.h"
 
 // What the benchmarks share: taking times, and the rows of the table that ./bench prints (measure.mjs writes
 // the same ones).
@@ -27,6 +29,12 @@ T need(base::Result<T> result) {
         std::exit(1);
     }
     if constexpr (!std::is_void_v<T>) return std::move(*result);
+}
+
+// For the setting "ui.notes_seen": the notes of a new version would else open over the page.
+inline std::string own_notes() {
+    const std::string version = platform::kVersion;
+    return version.substr(0, version.rfind('.'));
 }
 
 inline double seconds(const std::function<void()>& work) {

@@ -283,7 +283,7 @@ int main(int count, char** arguments) {
     need(base::make_private_folder(config::data_dir()));
     fs::copy(SPEECH_DATA "/models", config::data_dir() / "models", fs::copy_options::recursive);
     set("onboarding.completed", true);
-    set("ui.notes_seen", "3.8");
+    set("ui.notes_seen", measure::own_notes());
     set("model.asr_model", models::kGigaamV3Id);
     set("sounds.enabled", false);
     set("calls.clean_mic", false);

@@ -151,7 +151,7 @@ int main() {
     fs::copy(kSpeech / "models", config::data_dir() / "models", fs::copy_options::recursive);
     need(config::change([](base::Json& settings) {
         config::set(settings, "onboarding.completed", true);
-        config::set(settings, "ui.notes_seen", "3.8");
+        config::set(settings, "ui.notes_seen", measure::own_notes());
         config::set(settings, "model.asr_model", models::kGigaamV3Id);
         config::set(settings, "dictation", {{"enabled", true}, {"mode", "hold"}});
     }));

@@ -7,6 +7,7 @@ import { join } from 'node:path';
 import { setTimeout as sleep } from 'node:timers/promises';
 import { fileURLToPath } from 'node:url';
 
+import { NOTES_SEEN } from '../../tests/e2e/korvel.mjs';
 import { compare, memory, processorTime, value } from '../measure.mjs';
 
 const build = process.argv[2];
@@ -20,7 +21,7 @@ const home = mkdtempSync(join(tmpdir(), 'korvel-bench-'));
 const data = join(home, 'Library/Application Support/Korvel');
 mkdirSync(data, { recursive: true });
 const configure = (dictation) => writeFileSync(join(data, 'config.json'), JSON.stringify({
-  onboarding: { completed: true }, ui: { notes_seen: '3.8' }, dictation: { enabled: dictation },
+  onboarding: { completed: true }, ui: { notes_seen: NOTES_SEEN }, dictation: { enabled: dictation },
   calls: { enabled: true, rules: { chromium: 'ask' } },
 }));
 const env = { ...process.env, HOME: home };
