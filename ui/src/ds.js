@@ -1,7 +1,7 @@
 // The kit of every window: tokens, and builders that give the markup of the controls. Their look stands in kit.css, the
 // values of the tokens in tokens.css. Knows nothing of the App. What a builder doesn't name among its options goes to
 // its element as an attribute; `kind` is a list of the control's classes.
-import { Icon, html } from './util.js';
+import { ARROWS, Icon, html } from './util.js';
 
 // ---- tokens ----------------------------------------------------------------------------------
 
@@ -153,7 +153,6 @@ export const card = ({ icon, title: name, text, role, on, locked, hint, ...rest 
 export const chip = (content, onClick, { on, role, kind, ...rest } = {}) => html`<button type="button" class=${classes('chip', kind, on && 'on')}
   ...${chosen(role, on)} onClick=${onClick} ...${rest}>${content}</button>`;
 
-const ARROWS = { ArrowLeft: -1, ArrowUp: -1, ArrowRight: 1, ArrowDown: 1 };
 const choicesIn = (group) => [...group.querySelectorAll('[role="radio"]:enabled, [role="tab"]:enabled')];
 
 /** Arrows choose among radio buttons or tabs, which together are one stop of the Tab key. */
@@ -161,7 +160,8 @@ export function chooseByArrows(e) {
   const all = choicesIn(e.currentTarget);
   if (!ARROWS[e.key] || !all.includes(e.target)) return;
   e.preventDefault();
-  const next = all.at((all.indexOf(e.target) + ARROWS[e.key]) % all.length);
+  const [across, down] = ARROWS[e.key];
+  const next = all.at((all.indexOf(e.target) + across + down) % all.length);
   next.focus();
   next.click();
 }

@@ -20,7 +20,6 @@ import { Stage } from './video/stage.js';
 import { Timeline } from './video/timeline.js';
 
 const UNDO_STEPS = 100;
-const SIDEWAYS = { ArrowLeft: -1, ArrowRight: 1 };
 const UNREADABLE = 'Ролик не читается — возможно, запись оборвалась.';
 
 /** `vEd` between two records; `rev` and `exp` live on. */
@@ -80,7 +79,7 @@ export class VideoEditor {
     window.addEventListener('pointerup', () => this.endGroup());
     window.addEventListener('pointerdown', () => { this.#tabbed = false; });
     // An arrow after a click would else choose the next radio button, too.
-    window.addEventListener('keydown', (e) => SIDEWAYS[e.code] && this.onKey(e) && e.stopPropagation(), true);
+    window.addEventListener('keydown', (e) => ARROWS[e.code]?.[0] && this.onKey(e) && e.stopPropagation(), true);
   }
 
   get atEnd() { return this.playback.atEnd; }
@@ -438,7 +437,7 @@ export class VideoEditor {
     }
     const push = this.#tabbed && target.closest('.ve-handles') && ARROWS[code];
     if (push) return () => this.stage.push(push, shiftKey);
-    const direction = SIDEWAYS[code];
+    const direction = ARROWS[code]?.[0];
     // A control that the mouse was on keeps the focus.
     const isControls = this.#tabbed && target.closest('[type="range"], [role="slider"], [role="radio"]');
     if (direction) return !isControls && (() => this.#step(direction * (shiftKey ? STEP_FPS : 1)));
