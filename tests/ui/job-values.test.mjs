@@ -2,7 +2,8 @@
 import assert from 'node:assert/strict';
 import test from 'node:test';
 import { suggestNames } from '../../ui/src/screens/job/speaker-menu.js';
-import { foundPieces, shortNames } from '../../ui/src/screens/job/text.js';
+import { shortNames } from '../../ui/src/screens/job/text.js';
+import { foundPieces } from '../../ui/src/screens/job/text-part.js';
 import { isStale } from '../../ui/src/vals-job-ai.js';
 import { lanesOf, stepsOf, talkOf } from '../../ui/src/vals-job.js';
 

@@ -2,6 +2,7 @@
 import { ai } from './app/ai.js';
 import { aiServices } from './app/ai-services.js';
 import { calls } from './app/calls.js';
+import { find } from './app/find.js';
 import { frame, renderResizeHandles } from './app/frame.js';
 import { history } from './app/history.js';
 import { hotkeys } from './app/hotkeys.js';
@@ -10,9 +11,11 @@ import { monitors } from './app/monitors.js';
 import { navigation } from './app/navigation.js';
 import { popups } from './app/popups.js';
 import { prompts } from './app/prompts.js';
+import { reading } from './app/reading.js';
 import { rows } from './app/rows.js';
 import { saving } from './app/saving.js';
 import { settings } from './app/settings.js';
+import { speakers } from './app/speakers.js';
 import { transcript } from './app/transcript.js';
 import { video } from './app/video.js';
 import { wizard } from './app/wizard.js';
@@ -41,8 +44,8 @@ import { VideoDefaults } from './video-defaults.js';
 import { VideoEditor } from './video-editor.js';
 
 const ACTIONS = [
-  frame, navigation, rows, popups, saving, history, transcript, media, settings, hotkeys, calls, monitors, wizard, ai,
-  aiServices, prompts, video,
+  frame, navigation, rows, popups, saving, history, transcript, speakers, reading, find, media, settings, hotkeys, calls,
+  monitors, wizard, ai, aiServices, prompts, video,
 ];
 
 const REFS = ['panelRef', 'glowRef', 'frameRef', 'screenRef', 'transcriptScrollRef', 'findInputRef', 'historySearchRef',

@@ -1,5 +1,5 @@
 // Values of the record screen: its header, text, player, work in progress and side panel.
-import { MAX_SPEAKERS } from './app/transcript.js';
+import { MAX_SPEAKERS } from './app/speakers.js';
 import { basename } from './backend/format.js';
 import { isRunning, recordKey, waitsForModels } from './backend/rows.js';
 import { jobAiVals } from './vals-job-ai.js';

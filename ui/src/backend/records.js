@@ -1,5 +1,5 @@
 // What the user asks for files, links, records and saved voices.
-import { isNumbered, sameName, withoutNamesakes } from '../app/transcript.js';
+import { isNumbered, sameName, withoutNamesakes } from '../app/speakers.js';
 import { AUDIO_EXTS, VIDEO_EXTS } from '../util.js';
 import { plural } from '../vals-format.js';
 import { basename, errorText } from './format.js';

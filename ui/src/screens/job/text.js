@@ -1,9 +1,10 @@
 // The text of a record. It may have thousands of lines, so they are drawn in parts: a part is drawn again
 // only when something in it changed, the parts out of sight join after the first picture, and once the
 // height of a part is known the browser lays it out only while it is seen.
-import { lineSecond } from '../../app/transcript.js';
-import { hueOf } from '../../vals-job.js';
+import { lineSecond } from '../../app/reading.js';
 import { Component, createRef, html } from '../../util.js';
+import { caretOffset, putCaret, putCaretAt, selectedIn } from './caret.js';
+import { Part } from './text-part.js';
 
 const PART = 40;
 const AT_ONCE = 2;
@@ -14,195 +15,12 @@ const WORDS = '.ln > span, .bub > p';
 
 const partOf = (index) => Math.floor(index / PART);
 
-/** Recognition sends all lines anew with every event; most of them say the same. */
-const sameLine = (a, b) => a === b
-  || (!!a && !!b && a.text === b.text && a.speakerIdx === b.speakerIdx && a.time === b.time);
-
 /** The first word of a name, unless another speaker has the same one or it isn't a name. */
 export function shortNames(speakers) {
   const first = speakers.map(({ name }) => name.trim().split(/\s+/)[0]);
   return speakers.map(({ name }, i) => (
     name.startsWith('Спикер') || first.some((word, k) => k !== i && word === first[i]) ? name : first[i]));
 }
-
-// ---- found words -----------------------------------------------------------------------------
-
-/** The text cut at the found places: plain strings and [text, isCurrent] pairs. */
-export function foundPieces(text, found, current) {
-  const pieces = [];
-  let at = 0;
-  for (const match of found) {
-    pieces.push(text.slice(at, match.start), [text.slice(match.start, match.end), match === current]);
-    at = match.end;
-  }
-  return [...pieces, text.slice(at)].filter((piece) => piece.length);
-}
-
-const marked = (text, found, current) => (found.length
-  ? foundPieces(text, found, current).map((piece) => (typeof piece === 'string'
-    ? piece : html`<mark class=${piece[1] ? 'cur' : ''}>${piece[0]}</mark>`))
-  : text);
-
-/** An editable line owns its text nodes: drawing over them would throw the caret out. */
-class Words extends Component {
-  constructor(props) {
-    super(props);
-    this.leave = this.leave.bind(this);
-  }
-
-  componentDidMount() { this.paint(); }
-  componentDidUpdate() { this.paint(); }
-
-  /** Words typed since the last drawing stay as they stand; the next one brings their marks. */
-  leave() {
-    if (this.base?.textContent === this.props.text) this.paint();
-  }
-
-  paint() {
-    const { text, found, current } = this.props;
-    const element = this.base;
-    const isTyping = document.activeElement === element;
-    if (isTyping && element.textContent === text) return;
-    element.replaceChildren(...foundPieces(text, found, current).map((piece) => {
-      if (typeof piece === 'string') return piece;
-      const mark = document.createElement('mark');
-      mark.textContent = piece[0];
-      if (piece[1]) mark.className = 'cur';
-      return mark;
-    }));
-  }
-
-  render({ index, time }) {
-    return html`<p class="no-focus-ring" contentEditable="plaintext-only" role="textbox" tabIndex="-1" spellcheck=${false}
-      aria-label=${`Реплика ${time}`} data-line=${index} onBlur=${this.leave}></p>`;
-  }
-}
-
-// ---- a part of the lines ---------------------------------------------------------------------
-
-const isLit = (index, { now, flash, drag }) => index === now || index === flash
-  || (!!drag && index >= drag.from && index <= drag.to);
-
-class Part extends Component {
-  shouldComponentUpdate(next) {
-    const { lines, from, to } = this.props;
-    for (const name in next) if (name !== 'lines' && next[name] !== this.props[name]) return true;
-    if (lines === next.lines) return false;
-    // The neighbours decide where a speaker's run begins and ends.
-    for (let i = from - 1; i <= to; i += 1) if (!sameLine(lines[i], next.lines[i])) return true;
-    return false;
-  }
-
-  componentDidUpdate() { this.props.changed(this.base); }
-
-  hue(index) {
-    const { lines, speakers, drag } = this.props;
-    // Lines under a dragged name already wear its colour.
-    const taken = drag && index >= drag.from && index <= drag.to ? drag.speaker : lines[index].speakerIdx;
-    return hueOf(speakers[taken]);
-  }
-
-  begins(index) { return index === 0 || this.props.lines[index - 1].speakerIdx !== this.props.lines[index].speakerIdx; }
-  ends(index) { return index === this.props.lines.length - 1 || this.begins(index + 1); }
-
-  name(index, cls, shown) {
-    const { lines, speakers, named } = this.props;
-    const speaker = speakers[lines[index].speakerIdx];
-    const label = speaker ? speaker.name : 'Без спикера';
-    const look = `${cls} cut ${speaker ? '' : 'nobody'}`;
-    if (!named) return html`<span class=${look} title=${label}>${shown || label}</span>`;
-    return html`<button type="button" class=${look} data-line=${index} tabIndex="-1" title=${label}
-      aria-haspopup="true" aria-label=${`Спикер: ${label}`}>${shown || label}</button>`;
-  }
-
-  /** `words`: the element with what one would listen to, where arrows lead past it from button to button. */
-  time(index, words) {
-    const { lines } = this.props;
-    return html`<button type="button" class="tm" data-line=${index} tabIndex="-1" aria-label=${`Слушать с ${lines[index].time}`}
-      aria-describedby=${words}>${
-      lines[index].time}</button>`;
-  }
-
-  found(index) {
-    const { found } = this.props;
-    return found ? found.filter((match) => match.line === index) : [];
-  }
-
-  solid() {
-    const { lines, from, to, speakers, current, writes } = this.props;
-    const runs = [];
-    for (let i = from; i < to; i += 1) {
-      if (i === from || this.begins(i)) runs.push([]);
-      runs.at(-1).push(i);
-    }
-    return runs.map((run) => {
-      const begins = this.begins(run[0]);
-      return html`<div class=${begins ? 'run' : 'run on'} key=${run[0]} style=${{ '--c': this.hue(run[0]) }}>
-        ${begins && speakers.length > 0 && this.name(run[0], 'who')}
-        ${run.map((i) => html`<div class=${isLit(i, this.props) ? 'ln now' : 'ln'} key=${i} data-idx=${i}
-          style=${this.props.drag ? { '--c': this.hue(i) } : undefined}>${this.time(i, `words-${i}`)}<span id=${`words-${i}`}>${
-          marked(lines[i].text, this.found(i), current)}</span>${writes && i === lines.length - 1 && html`<i class="caret"></i>`}</div>`)}
-      </div>`;
-    });
-  }
-
-  segments() {
-    const { lines, from, to, current, short, menu } = this.props;
-    const rows = [];
-    for (let i = from; i < to; i += 1) {
-      const begins = this.begins(i);
-      const bubble = ['bub', begins && 'a', this.ends(i) && 'z', isLit(i, this.props) && 'now', menu === i && 'sel'];
-      rows.push(html`<div class=${begins ? 'sg first' : 'sg'} key=${i} data-idx=${i} style=${{ '--c': this.hue(i) }}>
-        ${this.name(i, begins || menu === i ? 'lab' : 'lab again', short[lines[i].speakerIdx])}
-        <div class=${bubble.filter(Boolean).join(' ')}><${Words} index=${i} text=${lines[i].text} time=${lines[i].time}
-          found=${this.found(i)} current=${current} />${this.time(i)}</div></div>`);
-    }
-    return rows;
-  }
-
-  render({ segments }) {
-    return html`<div class="part">${segments ? this.segments() : this.solid()}</div>`;
-  }
-}
-
-// ---- the caret -------------------------------------------------------------------------------
-
-function caretOffset(element) {
-  const selection = window.getSelection();
-  if (!selection.rangeCount) return 0;
-  const before = selection.getRangeAt(0).cloneRange();
-  before.setStart(element, 0);
-  return before.toString().length;
-}
-
-function putCaret(element, atEnd) {
-  element.focus();
-  const selection = window.getSelection();
-  selection.selectAllChildren(element);
-  if (atEnd) selection.collapseToEnd();
-  else selection.collapseToStart();
-}
-
-/** Found words stand in elements of their own. */
-function putCaretAt(element, offset) {
-  putCaret(element, true);
-  const texts = document.createTreeWalker(element, NodeFilter.SHOW_TEXT);
-  for (let left = offset; texts.nextNode(); left -= texts.currentNode.length) {
-    if (left <= texts.currentNode.length) return window.getSelection().collapse(texts.currentNode, left);
-  }
-}
-
-/** What is selected of an element's text. */
-function selectedIn(element, selection) {
-  const range = selection.getRangeAt(0);
-  const words = document.createRange();
-  words.selectNodeContents(element);
-  if (range.compareBoundaryPoints(Range.START_TO_START, words) > 0) words.setStart(range.startContainer, range.startOffset);
-  if (range.compareBoundaryPoints(Range.END_TO_END, words) < 0) words.setEnd(range.endContainer, range.endOffset);
-  return words.toString();
-}
-
-// ---- the whole text --------------------------------------------------------------------------
 
 /**
  * `follows`: the text is still being written and its end is what one reads.

@@ -1,0 +1,182 @@
+// The speakers of a record: their names, which lines are theirs, and how many there are.
+import { isRunning } from '../backend/rows.js';
+import { SPEAKER_COLORS } from '../styles.js';
+import { plural } from '../vals-format.js';
+import { clamp } from './common.js';
+
+export const MAX_SPEAKERS = 16;
+
+/** The row without one of its speakers; that speaker's lines belong to nobody. */
+export function withoutSpeaker(row, index) {
+  if (!row.speakers) return row;
+  const speakers = row.speakers.filter((_, i) => i !== index);
+  const moved = (speaker) => (speaker === index ? -1 : speaker > index ? speaker - 1 : speaker);
+  const transcript = row.transcript?.map((line) => (
+    line.speakerIdx >= index ? { ...line, speakerIdx: moved(line.speakerIdx) } : line));
+  return { ...row, speakers, transcript, speakerCount: speakers.length };
+}
+
+export const isNumbered = (name) => /^Спикер \d+$/.test(name);
+export const sameName = (a, b) => String(a || '').trim().toLowerCase() === String(b || '').trim().toLowerCase();
+
+/** The row with all speakers of this name as one, who keeps the first place. */
+export function withoutNamesakes(row, name) {
+  const first = (row.speakers || []).findIndex((speaker) => sameName(speaker.name, name));
+  let joined = row;
+  for (let index = (row.speakers || []).length - 1; index > first && first >= 0; index -= 1) {
+    if (!sameName(row.speakers[index].name, name)) continue;
+    const transcript = joined.transcript?.map((line) => (line.speakerIdx === index ? { ...line, speakerIdx: first } : line));
+    joined = withoutSpeaker({ ...joined, transcript }, index);
+  }
+  return joined;
+}
+
+export const speakers = {
+  // ---- names of speakers -------------------------------------------------------------------
+
+  renameSpeaker(id, index, name) {
+    this.updateJob(id, (row) => ({
+      ...row, speakers: row.speakers.map((speaker, i) => (i === index ? { ...speaker, name } : speaker)),
+    }));
+    this.openSpeakerSuggest(this.state.speakerSuggestAt ?? -1);
+  },
+
+  commitSpeakerName(id, index, name) {
+    const given = name.trim() || `Спикер ${index + 1}`;
+    if (!name.trim()) this.renameSpeaker(id, index, given);
+    const row = this.findJob(id);
+    const isTaken = !isNumbered(given) && row.speakers.some((speaker, i) => i !== index && sameName(speaker.name, given));
+    if (isTaken) {
+      this.askIfSameSpeaker(row, index, given);
+      return;
+    }
+    this.backend.renameSpeakerCommit(row, index, given);
+    this.persistJobHistory(id);
+  },
+
+  /** One name in a record is one person. */
+  askIfSameSpeaker(row, index, name) {
+    let number = 2;
+    while (row.speakers.some((speaker) => sameName(speaker.name, `${name} (${number})`))) number += 1;
+    const another = `${name} (${number})`;
+    this.askConfirm({
+      title: `«${name}» в этой записи уже есть`,
+      text: 'Если это один и тот же человек, его реплики объединятся под этим именем. Если разные люди, второй будет '
+        + `называться «${another}», и его можно переименовать.`,
+      confirmLabel: 'Один человек',
+      cancelLabel: 'Разные люди',
+      onConfirm: async () => {
+        // His voice first: it is known by his number.
+        await this.backend.renameSpeakerCommit(row, index, name);
+        this.updateJob(row.id, (now) => withoutNamesakes(now, name));
+        this.persistJobHistory(row.id);
+      },
+      onCancel: () => this.pickSpeakerName(row.id, index, another),
+    });
+  },
+
+  /** None of the names is chosen until an arrow key has done so. */
+  openSpeakerSuggest(lineIndex) {
+    this.setState({ speakerSuggestAt: lineIndex, speakerSuggestHi: -1 });
+  },
+  closeSpeakerSuggest() {
+    this.setState({ speakerSuggestAt: null, speakerSuggestHi: -1 });
+  },
+
+  pickSpeakerName(id, index, name) {
+    this.renameSpeaker(id, index, name);
+    this.closeSpeakerSuggest();
+    this.commitSpeakerName(id, index, name);
+  },
+
+  deleteSpeaker(id, index) {
+    this.persistJobHistory(id);
+    this.updateJob(id, (row) => withoutSpeaker(row, index));
+  },
+
+  // ---- whose line --------------------------------------------------------------------------
+
+  reassignLineSpeaker(id, index, speakerIdx) {
+    this.assignSpeakerRange(id, index, index, speakerIdx);
+  },
+
+  assignSpeakerRange(id, from, to, speakerIdx) {
+    const [first, last] = from <= to ? [from, to] : [to, from];
+    this.updateJob(id, (row) => ({
+      ...row,
+      transcript: row.transcript.map((line, i) => (i >= first && i <= last ? { ...line, speakerIdx } : line)),
+    }));
+    this.persistJobHistory(id);
+  },
+
+  createSpeakerForLine(id, index) {
+    this.updateJob(id, (row) => {
+      const position = (row.speakers || []).length;
+      const speaker = { name: `Спикер ${position + 1}`, color: SPEAKER_COLORS[position % SPEAKER_COLORS.length] };
+      return {
+        ...row,
+        speakers: [...(row.speakers || []), speaker],
+        speakerCount: position + 1,
+        transcript: row.transcript.map((line, i) => (i === index ? { ...line, speakerIdx: position } : line)),
+      };
+    });
+    this.persistJobHistory(id);
+  },
+
+  startSpeakerDrag(id, index, e) {
+    const line = this.findJob(id)?.transcript?.[index];
+    if (e.button !== 0 || !line) return;
+    e.preventDefault();
+    this._drag = { jobId: id, from: index, to: index, speakerIdx: line.speakerIdx ?? -1, moved: false };
+    this.setState({ speakerDrag: { from: index, to: index } });
+    document.addEventListener('mousemove', this.onSpeakerDragMove);
+    document.addEventListener('mouseup', this.onSpeakerDragEnd);
+  },
+
+  onSpeakerDragMove(e) {
+    const drag = this._drag;
+    const row = document.elementFromPoint(e.clientX, e.clientY)?.closest('[data-idx]');
+    const to = row ? Number(row.dataset.idx) : drag.to;
+    if (to === drag.to) return;
+    drag.to = to;
+    drag.moved ||= to !== drag.from;
+    this.setState({ speakerDrag: { from: drag.from, to } });
+  },
+
+  onSpeakerDragEnd() {
+    document.removeEventListener('mousemove', this.onSpeakerDragMove);
+    document.removeEventListener('mouseup', this.onSpeakerDragEnd);
+    const { jobId, from, to, speakerIdx, moved } = this._drag;
+    this._drag = null;
+    this.setState({ speakerDrag: null });
+    if (!moved) return;
+    this._suppressClick = true;
+    this.assignSpeakerRange(jobId, from, to, speakerIdx);
+    const count = Math.abs(to - from) + 1;
+    this.addToast(count === 1 ? 'Спикер назначен реплике' : `Спикер назначен ${plural(count, 'реплике', 'репликам', 'репликам')}`);
+  },
+
+  /** True once after a drag: the click that ends it must not open the line's menu. */
+  consumeDragClick() {
+    const swallow = !!this._suppressClick;
+    this._suppressClick = false;
+    return swallow;
+  },
+
+  // ---- participants ------------------------------------------------------------------------
+
+  stepNumSpeakers(step) {
+    return (e) => {
+      this.stop(e);
+      const now = this.activeJob()?.numSpeakers || 0;
+      this.setNumSpeakers(Math.max(0, now + step));
+    };
+  },
+
+  setNumSpeakers(value) {
+    const row = this.activeJob();
+    if (!row) return;
+    this.updateJob(row.id, { numSpeakers: value === 0 ? 0 : clamp(value, 1, MAX_SPEAKERS), countWaits: isRunning(row) });
+    this.persistJobHistory(row.id);
+  },
+};
