@@ -55,6 +55,8 @@ struct WindowOptions {
     // Shows this outside page (https) instead of ours: with a cookie store of its own that ends with the
     // window, without the page API, so that it can call nothing.
     std::string foreign_address;
+
+    bool is_panel() const { return kind != WindowKind::normal; }
 };
 
 struct WindowEvents {

@@ -12,6 +12,7 @@
 #include "platform/spotlight.h"
 #include "platform/windows.h"
 
+using WebKitURISchemeRequest = struct _WebKitURISchemeRequest;
 using WebKitWebView = struct _WebKitWebView;
 
 // What the GTK files of this folder share about a window. Main thread only.
@@ -58,12 +59,25 @@ struct Window {
 Window* find_window(const std::string& label,
                     const std::source_location& caller = std::source_location::current());
 std::vector<Window*> all_windows();
-void follow_scale();  // once, before the first window
 
 // web_view.cpp
 WebKitWebView* make_web_view(Window& window);  // not yet loaded
 void load_page(Window& window);
+
+// page_calls.cpp
+void hear_calls(Window& window);  // of its page
+void answer_request(WebKitURISchemeRequest* request, gpointer);
 void forget_replies(const std::string& label);
+
+// page_events.cpp
+void send_waiting_events(Window& window);
+
+// new_window.cpp
+GtkWindow* new_window(const WindowOptions& options);  // still without its page
+
+// monitors.cpp
+void follow_scale();  // once, before the first window
+Rect rect_of(const GdkRectangle& area, double scale = 1);
 
 // window_drag.cpp
 void listen_for_drags(Window& window);

@@ -1,15 +1,9 @@
 #include "platform/web_view.h"
 
-#include <atomic>
 #include <cmath>
-#include <map>
-#include <mutex>
 
-#include "base/hash.h"
 #include "base/log.h"
-#include "base/numbers.h"
 #include "base/text.h"
-#include "base/threads.h"
 #include "base/time.h"
 #include "platform/linux/gtk_window.h"
 #include "platform/linux/media_links.h"
@@ -28,7 +22,6 @@ namespace {
 
 constexpr const char* kScheme = "korvel";
 constexpr const char* kOrigin = "korvel://localhost/";
-constexpr std::string_view kReplyPath = "/.reply/";
 // Of the pages, so that nothing flashes white.
 constexpr GdkRGBA kPageColour{2 / 255., 10 / 255., 13 / 255., 1};
 constexpr int kCrashes = 3, kCrashMinutes = 5;  // a page that dies more often stays dead
@@ -38,253 +31,10 @@ constexpr char kPageApi[] =
 #include "page_api.inc"
     ;
 
-struct Pages {
-    PageService service;
-    std::filesystem::path data_folder;
-};
-
-Pages& pages() {
-    static auto* pages = new Pages;
-    return *pages;
+std::filesystem::path& data_folder() {
+    static auto* folder = new std::filesystem::path;
+    return *folder;
 }
-
-// ---- replies -----------------------------------------------------------------------------------
-
-enum class ReplyKind { json, bytes, error };
-
-// Raw bytes wait here until the page fetches them, once.
-class ByteStore {
-public:
-    uint32_t put(const std::string& label, std::string bytes) {
-        std::lock_guard lock(mutex_);
-        waiting_[++last_] = {label, std::move(bytes)};
-        return last_;
-    }
-    std::optional<std::string> take(uint32_t id) {
-        std::lock_guard lock(mutex_);
-        auto node = waiting_.extract(id);
-        return node ? std::optional(std::move(node.mapped().bytes)) : std::nullopt;
-    }
-    void forget(const std::string& label) {
-        std::lock_guard lock(mutex_);
-        std::erase_if(waiting_, [&](const auto& entry) { return entry.second.label == label; });
-    }
-
-private:
-    struct Entry {
-        std::string label, bytes;
-    };
-    std::mutex mutex_;
-    std::map<uint32_t, Entry> waiting_;
-    uint32_t last_ = 0;
-};
-
-ByteStore& byte_store() {
-    static auto* store = new ByteStore;
-    return *store;
-}
-
-}  // namespace
-
-struct Reply::Channel {
-    std::function<void(ReplyKind, std::string)> answer;
-    std::atomic<bool> answered = false;
-
-    explicit Channel(std::function<void(ReplyKind, std::string)> answer) : answer(std::move(answer)) {}
-    ~Channel() { send(ReplyKind::error, "команда не ответила"); }
-    void send(ReplyKind kind, std::string text) {
-        if (!answered.exchange(true)) answer(kind, std::move(text));
-    }
-};
-
-void Reply::value(const base::Json& value) {
-    json(base::json_text(value));
-}
-void Reply::value(const base::OrderedJson& value) {
-    json(base::json_text(value));
-}
-void Reply::json(std::string text) {
-    channel_->send(ReplyKind::json, std::move(text));
-}
-void Reply::bytes(std::string data) {
-    channel_->send(ReplyKind::bytes, std::move(data));
-}
-void Reply::error(std::string_view text) {
-    channel_->send(ReplyKind::error, std::string(text));
-}
-
-Reply make_reply(std::function<void(std::string)> value, std::function<void(std::string)> error) {
-    return Reply(std::make_shared<Reply::Channel>([=](ReplyKind kind, std::string text) {
-        if (kind == ReplyKind::error)
-            error(std::move(text));
-        else
-            value(kind == ReplyKind::json ? std::move(text)
-                                          : base::json_text(base::Json(base::base64_encode(text))));
-    }));
-}
-
-namespace {
-
-// The web view's side of a reply, touched on the main thread only.
-Reply page_reply(const std::string& label, JSCContext* context, WebKitScriptMessageReply* native) {
-    webkit_script_message_reply_ref(native);
-    g_object_ref(context);
-    return Reply(std::make_shared<Reply::Channel>([label, context, native](ReplyKind kind, std::string text) {
-        post([=, text = std::move(text)]() mutable {
-            if (kind == ReplyKind::error) {
-                webkit_script_message_reply_return_error_message(native, base::repair_utf8(text).c_str());
-            } else {
-                Object<JSCValue> value(
-                    kind == ReplyKind::json
-                        ? jsc_value_new_string(context, text.c_str())
-                        : jsc_value_new_number(context, byte_store().put(label, std::move(text))));
-                webkit_script_message_reply_return_value(native, value.get());
-            }
-            webkit_script_message_reply_unref(native);
-            g_object_unref(context);
-        });
-    }));
-}
-
-// ---- events ------------------------------------------------------------------------------------
-
-struct Event {
-    std::string text;  // ["name",payload]
-    std::optional<std::string> label;
-};
-
-// Events in quick succession share one way into the pages: each costs more than what it carries.
-constexpr int64_t kEventPause = 25;
-
-struct EventQueue {
-    std::mutex mutex;
-    std::vector<Event> waiting;
-    int64_t delivered_at = 0;
-    EventTap tap;
-};
-
-EventQueue& event_queue() {
-    static auto* queue = new EventQueue;
-    return *queue;
-}
-
-// One call for all events of a turn; they travel as an argument, never as script text.
-void send_waiting_events(Window& window) {
-    if (!window.page_started || window.waiting_events.empty()) return;
-    std::string batch = "[" + base::join(window.waiting_events, ",") + "]";
-    window.waiting_events.clear();
-    GVariantDict arguments;
-    g_variant_dict_init(&arguments, nullptr);
-    g_variant_dict_insert(&arguments, "batch", "s", batch.c_str());
-    webkit_web_view_call_async_javascript_function(window.view, "__korvelReceive(JSON.parse(batch))", -1,
-                                                   g_variant_dict_end(&arguments), nullptr, nullptr, nullptr,
-                                                   nullptr, nullptr);
-}
-
-void deliver_events() {
-    std::vector<Event> events;
-    {
-        EventQueue& queue = event_queue();
-        std::lock_guard lock(queue.mutex);
-        events.swap(queue.waiting);
-        queue.delivered_at = base::steady_millis();
-    }
-    for (Window* window : native::all_windows()) {
-        if (!window->view || !window->options.foreign_address.empty()) continue;
-        for (const Event& event : events)
-            if (!event.label || *event.label == window->options.label)
-                window->waiting_events.push_back(event.text);
-        send_waiting_events(*window);
-    }
-}
-
-// ---- calls of the pages ------------------------------------------------------------------------
-
-struct Message {
-    std::string label;
-    std::vector<std::string> slices;
-    Reply reply;
-};
-
-// Parsing happens here, one after another so that calls keep their order.
-base::SerialQueue& parser() {
-    static auto* queue = new base::SerialQueue("kv-page-calls");
-    return *queue;
-}
-
-void parse_and_call(Message message) {
-    auto parsed = base::parse_json(base::join(std::exchange(message.slices, {}), ""));
-    bool whole = parsed && parsed->is_array() && parsed->size() == 2 && (*parsed)[0].is_string();
-    if (!whole) return message.reply.error("invalid call");
-    base::Json arguments = std::move((*parsed)[1]);
-    if (!arguments.is_object()) arguments = base::Json::object();
-    auto call = std::make_shared<PageCall>(PageCall{message.label, (*parsed)[0].get<std::string>(),
-                                                    std::move(arguments), std::move(message.reply)});
-    post([call] {
-        if (pages().service.call) pages().service.call(std::move(*call));
-    });
-}
-
-gboolean on_message(WebKitUserContentManager*, JSCValue* value, WebKitScriptMessageReply* native,
-                    gpointer data) {
-    auto& window = *static_cast<Window*>(data);
-    char* chars = jsc_value_to_string(value);
-    std::string text = chars ? chars : "";
-    g_free(chars);
-    Reply reply = page_reply(window.options.label, jsc_value_get_context(value), native);
-    if (text == "started") {
-        window.page_started = true;
-        window.call_slices.clear();
-        send_waiting_events(window);
-        reply.json("null");
-        return TRUE;
-    }
-    const bool goes_on = text.starts_with('+');
-    window.call_slices.push_back(std::move(text.erase(0, 1)));
-    if (goes_on) {
-        reply.json("null");
-        return TRUE;
-    }
-    parser().post(
-        [message = std::make_shared<Message>(window.options.label, std::exchange(window.call_slices, {}),
-                                             std::move(reply))] { parse_and_call(std::move(*message)); });
-    return TRUE;
-}
-
-// ---- files of the pages ------------------------------------------------------------------------
-
-PageFile file_for(const std::string& path) {
-    if (path.starts_with(kReplyPath)) {
-        auto id = base::parse_int<uint32_t>(std::string_view(path).substr(kReplyPath.size()));
-        auto bytes = id ? byte_store().take(*id) : std::nullopt;
-        return {bytes.value_or(""), "application/octet-stream"};
-    }
-    return pages().service.file ? pages().service.file(path) : PageFile{};
-}
-
-void finish(WebKitURISchemeRequest* request, PageFile file) {
-    auto* bytes = new std::string(std::move(file.bytes));
-    Object<GInputStream> stream(
-        g_memory_input_stream_new_from_data(bytes->data(), static_cast<gssize>(bytes->size()), nullptr));
-    g_object_set_data_full(G_OBJECT(stream.get()), "bytes", bytes,
-                           [](gpointer data) { delete static_cast<std::string*>(data); });
-    Object<WebKitURISchemeResponse> response(
-        webkit_uri_scheme_response_new(stream.get(), static_cast<gint64>(bytes->size())));
-    webkit_uri_scheme_response_set_content_type(response.get(), file.type.c_str());
-    webkit_uri_scheme_request_finish_with_response(request, response.get());
-    g_object_unref(request);
-}
-
-void on_request(WebKitURISchemeRequest* request, gpointer) {
-    g_object_ref(request);
-    std::string path = webkit_uri_scheme_request_get_path(request);
-    base::run_on_pool([request, path] {
-        auto file = std::make_shared<PageFile>(file_for(path));
-        post([request, file] { finish(request, std::move(*file)); });
-    });
-}
-
-// ---- web views ---------------------------------------------------------------------------------
 
 WebKitWebContext* new_context(const std::filesystem::path& folder) {
     Object<WebKitWebsiteDataManager> data(
@@ -299,8 +49,8 @@ WebKitWebContext* new_context(const std::filesystem::path& folder) {
 
 WebKitWebContext* own_context() {
     static WebKitWebContext* context = [] {
-        WebKitWebContext* made = new_context(pages().data_folder);
-        webkit_web_context_register_uri_scheme(made, kScheme, on_request, nullptr, nullptr);
+        WebKitWebContext* made = new_context(data_folder());
+        webkit_web_context_register_uri_scheme(made, kScheme, native::answer_request, nullptr, nullptr);
         WebKitSecurityManager* security = webkit_web_context_get_security_manager(made);
         webkit_security_manager_register_uri_scheme_as_secure(security, kScheme);
         webkit_security_manager_register_uri_scheme_as_cors_enabled(security, kScheme);
@@ -360,8 +110,7 @@ void add_page_api(Window& window) {
         // Without it each file of a local scheme is an origin of its own: no modules, no fetch.
         webkit_settings_set_allow_file_access_from_file_urls(webkit_web_view_get_settings(window.view), TRUE);
     }
-    g_signal_connect(manager, "script-message-with-reply-received::korvel", G_CALLBACK(on_message), &window);
-    webkit_user_content_manager_register_script_message_handler_with_reply(manager, "korvel", nullptr);
+    native::hear_calls(window);
     base::Json options{{"label", window.options.label},
                        {"mediaRoot", media_root()},
                        {"linksRoot", file_filter.filter ? native::media_links_root() : ""},
@@ -516,7 +265,7 @@ WebKitWebView* make_web_view(Window& window) {
     g_signal_connect(view, "web-process-terminated", G_CALLBACK(on_crash), &window);
     g_signal_connect(view, "query-tooltip", G_CALLBACK(on_tool_tip), &window);
     if (!foreign) g_signal_connect(view, "context-menu", G_CALLBACK(on_context_menu), nullptr);
-    if (window.options.kind != WindowKind::normal) {
+    if (window.options.is_panel()) {
         keep_size(view);
         g_signal_connect_object(gtk_widget_get_settings(GTK_WIDGET(view)), "notify::gtk-xft-dpi",
                                 G_CALLBACK(keep_size), view, G_CONNECT_SWAPPED);
@@ -533,37 +282,10 @@ void load_page(Window& window) {
                              (foreign.empty() ? kOrigin + window.options.page : foreign).c_str());
 }
 
-void forget_replies(const std::string& label) {
-    byte_store().forget(label);
-}
-
 }  // namespace native
 
-void set_page_service(PageService service) {
-    pages().service = std::move(service);
-}
 void set_web_data_folder(std::filesystem::path folder) {
-    pages().data_folder = std::move(folder);
-}
-
-void emit(std::string event, base::Json payload, std::optional<std::string> label) {
-    EventQueue& queue = event_queue();
-    std::string text = fmt::format("[{},{}]", base::json_text(base::Json(event)), base::json_text(payload));
-    std::lock_guard lock(queue.mutex);
-    if (queue.tap) queue.tap(event, payload, label);
-    if (queue.waiting.empty()) {
-        const int64_t pause = queue.delivered_at + kEventPause - base::steady_millis();
-        if (pause > 0)
-            post_after(static_cast<int>(pause), deliver_events);
-        else
-            post(deliver_events);
-    }
-    queue.waiting.push_back({std::move(text), std::move(label)});
-}
-
-void set_event_tap(EventTap tap) {
-    std::lock_guard lock(event_queue().mutex);
-    event_queue().tap = std::move(tap);
+    data_folder() = std::move(folder);
 }
 
 void read_cookies(const std::string& label, std::function<void(std::vector<Cookie>)> done) {

@@ -36,7 +36,7 @@ std::string edge_at(const Window& window, double x, double y) {
 
 bool has_own_edges(const Window& window) {
     const std::string& label = window.options.label;
-    return !window.options.framed && window.options.resizable && window.options.kind == WindowKind::normal &&
+    return !window.options.framed && window.options.resizable && !window.options.is_panel() &&
            !window_maximised(label) && !window_fullscreen(label);
 }
 

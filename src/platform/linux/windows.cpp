@@ -4,12 +4,10 @@
 #include <pthread.h>
 
 #include <algorithm>
-#include <atomic>
 #include <cmath>
 #include <cstdlib>
 #include <map>
 #include <memory>
-#include <mutex>
 #include <utility>
 
 #include "base/log.h"
@@ -18,8 +16,6 @@
 #include "platform/linux/webkit.h"
 #include "platform/linux/x11.h"
 #include "platform/main_loop.h"
-#include "platform/resources.h"
-#include "platform/screen.h"
 
 namespace platform {
 
@@ -28,8 +24,6 @@ using native::Window;
 namespace {
 
 constexpr int kPlacedAfter = 200;  // ms that a window manager may take
-
-std::atomic<double> scale_now = 1;
 
 std::map<std::string, std::unique_ptr<Window>>& windows() {
     static auto* map = new std::map<std::string, std::unique_ptr<Window>>;
@@ -49,10 +43,6 @@ bool has_state(const std::string& label, GdkWindowState state) {
     Window* window = native::find_window(label);
     GdkWindow* gdk = window ? surface(*window) : nullptr;
     return gdk && (gdk_window_get_state(gdk) & state);
-}
-
-bool is_panel(const WindowOptions& options) {
-    return options.kind != WindowKind::normal;
 }
 
 gboolean on_configure(GtkWidget*, GdkEventConfigure*, gpointer data) {
@@ -118,88 +108,6 @@ gboolean on_unused_key(GtkWidget*, GdkEventKey* event, gpointer data) {
     return GDK_EVENT_STOP;
 }
 
-// The window manager knows nothing of a plain panel: only so it stays over other programs' full screens, on
-// all desktops and without the focus. One that may take the keyboard needs the manager's help for that.
-GtkWidget* new_window(const WindowOptions& options) {
-    if (options.kind == WindowKind::panel) return gtk_window_new(GTK_WINDOW_POPUP);
-    GtkWidget* widget = gtk_window_new(GTK_WINDOW_TOPLEVEL);
-    if (options.kind == WindowKind::normal) return widget;
-    GtkWindow* window = GTK_WINDOW(widget);
-    gtk_window_set_type_hint(window, GDK_WINDOW_TYPE_HINT_UTILITY);
-    gtk_window_set_focus_on_map(window, FALSE);
-    gtk_window_set_keep_above(window, TRUE);
-    gtk_window_stick(window);
-    return widget;
-}
-
-// What shows until the page has drawn for the first time.
-void paint_dark(GtkWidget* window) {
-    static GtkCssProvider* style = [] {
-        GtkCssProvider* made = gtk_css_provider_new();
-        gtk_css_provider_load_from_data(made, "window { background: #020a0d; }", -1, nullptr);
-        return made;
-    }();
-    gtk_style_context_add_provider(gtk_widget_get_style_context(window), GTK_STYLE_PROVIDER(style),
-                                   GTK_STYLE_PROVIDER_PRIORITY_APPLICATION);
-}
-
-void make_transparent(GtkWidget* window) {
-    if (GdkVisual* visual = gdk_screen_get_rgba_visual(gtk_widget_get_screen(window))) {
-        gtk_widget_set_visual(window, visual);
-        gtk_widget_set_app_paintable(window, TRUE);
-    }
-}
-
-// After the first window, which needn't wait for pictures.
-void set_own_icon() {
-    GList* icons = nullptr;
-    for (const char* name : {"icons/korvel-32.png", "icons/korvel-128.png"})
-        if (GdkPixbuf* icon = gdk_pixbuf_new_from_file(resource(name).c_str(), nullptr))
-            icons = g_list_append(icons, icon);
-    gtk_window_set_default_icon_list(icons);
-    for (Window* window : native::all_windows()) gtk_window_set_icon_list(window->window, icons);
-    g_list_free_full(icons, g_object_unref);
-}
-
-// Some window managers leave a window larger than the free part of the screen, with its lower end out of
-// reach.
-Size that_fits(Size wanted, const WindowOptions& options) {
-    if (is_panel(options)) return wanted;
-    GdkDisplay* display = gdk_display_get_default();
-    int x, y;
-    gdk_device_get_position(gdk_seat_get_pointer(gdk_display_get_default_seat(display)), nullptr, &x, &y);
-    GdkRectangle free;  // of the monitor that GTK centres it on
-    gdk_monitor_get_workarea(gdk_display_get_monitor_at_point(display, x, y), &free);
-    const int title_bar = options.framed ? 40 : 0;  // as high as they come
-    return {std::min<double>(wanted.width, free.width),
-            std::min<double>(wanted.height, free.height - title_bar)};
-}
-
-GtkWindow* build(const WindowOptions& options) {
-    static std::once_flag icon;
-    std::call_once(icon, [] { post(set_own_icon); });
-    GtkWidget* widget = new_window(options);
-    GtkWindow* window = GTK_WINDOW(widget);
-    gtk_window_set_title(window, options.title.c_str());
-    gtk_window_set_decorated(window, options.framed);
-    const Size size = that_fits(options.size, options), minimum = that_fits(options.minimum, options);
-    gtk_window_set_default_size(window, static_cast<int>(size.width), static_cast<int>(size.height));
-    gtk_window_set_skip_taskbar_hint(window, options.skips_taskbar || is_panel(options));
-    gtk_window_set_skip_pager_hint(window, options.skips_taskbar || is_panel(options));
-    if (minimum.width > 0)
-        gtk_widget_set_size_request(widget, static_cast<int>(minimum.width),
-                                    static_cast<int>(minimum.height));
-    if (options.transparent)
-        make_transparent(widget);
-    else if (options.foreign_address.empty())
-        paint_dark(widget);
-    if (options.position)
-        gtk_window_move(window, static_cast<int>(options.position->x), static_cast<int>(options.position->y));
-    else
-        gtk_window_set_position(window, GTK_WIN_POS_CENTER);
-    return window;
-}
-
 void listen_to(Window& window) {
     g_signal_connect(window.window, "delete-event", G_CALLBACK(on_delete), &window);
     g_signal_connect(window.window, "map-event", G_CALLBACK(on_map), &window);
@@ -223,10 +131,6 @@ void forget_page(Window& window) {
     if (!window.view) return;
     g_signal_handlers_disconnect_by_data(webkit_web_view_get_user_content_manager(window.view), &window);
     g_signal_handlers_disconnect_by_data(window.view, &window);
-}
-
-Rect rect_of(const GdkRectangle& area, double scale) {
-    return {area.x * scale, area.y * scale, area.width * scale, area.height * scale};
 }
 
 bool overlap(const Window& one, const Window& other) {
@@ -256,20 +160,6 @@ bool tuck_under_key_panel(const Window& window) {
     return false;
 }
 
-// A wide screen may be split into monitors; GDK knows only the one that has its output.
-void add_parts_of_screens(std::vector<Monitor>& list) {
-    for (const auto& [id, area, is_main] : screen().displays()) {
-        const Point centre{area.x + area.width / 2, area.y + area.height / 2};
-        const bool known = std::ranges::any_of(list, [&](const Monitor& monitor) {
-            const Rect& place = monitor.area;
-            return centre.x >= place.x && centre.x < place.x + place.width && centre.y >= place.y &&
-                   centre.y < place.y + place.height;
-        });
-        if (!known)
-            list.push_back({.name = "", .area = area, .work_area = area, .scale = list.front().scale});
-    }
-}
-
 }  // namespace
 
 namespace native {
@@ -293,16 +183,6 @@ std::vector<Window*> all_windows() {
     return list;
 }
 
-void follow_scale() {
-    auto read = [](GdkScreen* screen) {
-        GdkMonitor* monitor = gdk_display_get_monitor(gdk_screen_get_display(screen), 0);
-        if (monitor) scale_now = gdk_monitor_get_scale_factor(monitor);
-    };
-    GdkScreen* screen = gdk_screen_get_default();
-    g_signal_connect(screen, "monitors-changed", G_CALLBACK(+read), nullptr);
-    read(screen);
-}
-
 }  // namespace native
 
 void set_window_events(WindowEvents handlers) {
@@ -318,7 +198,7 @@ base::Result<> create_window(const WindowOptions& options) {
     if (is_new) window = std::make_unique<Window>();
     window->options = options;
     if (is_new) {
-        window->window = build(options);
+        window->window = native::new_window(options);
         listen_to(*window);
     }
     if (options.minimised)
@@ -341,7 +221,7 @@ std::vector<std::string> window_labels() {
 
 void show_window(const std::string& label) {
     if (Window* window = native::find_window(label)) {
-        if (is_panel(window->options) && !window_visible(label)) native::remember_backdrop();
+        if (window->options.is_panel() && !window_visible(label)) native::remember_backdrop();
         native::hide_until_page_seen(*window);
         gtk_widget_show(GTK_WIDGET(window->window));
         gtk_window_deiconify(window->window);
@@ -351,7 +231,7 @@ void show_window(const std::string& label) {
 void hide_window(const std::string& label) {
     Window* window = native::find_window(label);
     if (!window) return;
-    if (is_panel(window->options) && window_visible(label)) native::on_panel_hidden();
+    if (window->options.is_panel() && window_visible(label)) native::on_panel_hidden();
     gtk_widget_hide(GTK_WIDGET(window->window));
 }
 
@@ -452,12 +332,12 @@ std::optional<Rect> window_place(const std::string& label) {
     if (GdkWindow* gdk = surface(*window)) {
         GdkRectangle frame;
         gdk_window_get_frame_extents(gdk, &frame);
-        return rect_of(frame, 1);
+        return native::rect_of(frame);
     }
     GdkRectangle asked{};
     gtk_window_get_position(window->window, &asked.x, &asked.y);
     gtk_window_get_size(window->window, &asked.width, &asked.height);
-    return rect_of(asked, 1);
+    return native::rect_of(asked);
 }
 
 void move_window(const std::string& label, Point position) {
@@ -506,37 +386,6 @@ uint64_t window_number(const std::string& label) {
     Window* window = native::find_window(label);
     GdkWindow* gdk = window ? surface(*window) : nullptr;
     return gdk && GDK_IS_X11_WINDOW(gdk) ? gdk_x11_window_get_xid(gdk) : 0;
-}
-
-std::vector<Monitor> monitors() {
-    std::vector<Monitor> list;
-    GdkDisplay* display = gdk_display_get_default();
-    for (int i = 0; display && i < gdk_display_get_n_monitors(display); ++i) {
-        GdkMonitor* native = gdk_display_get_monitor(display, i);
-        GdkRectangle area, work;
-        gdk_monitor_get_geometry(native, &area);
-        gdk_monitor_get_workarea(native, &work);
-        double scale = gdk_monitor_get_scale_factor(native);
-        const char* model = gdk_monitor_get_model(native);
-        list.push_back({.name = model ? model : "",
-                        .area = rect_of(area, scale),
-                        .work_area = rect_of(work, scale),
-                        .scale = scale,
-                        .main = static_cast<bool>(gdk_monitor_is_primary(native))});
-    }
-    if (!list.empty()) add_parts_of_screens(list);
-    if (!list.empty() && std::ranges::none_of(list, &Monitor::main)) list.front().main = true;
-    std::ranges::stable_partition(list, &Monitor::main);
-    return list;
-}
-
-double desktop_scale() {
-    return scale_now;
-}
-
-bool screen_is_composited() {
-    GdkScreen* screen = gdk_screen_get_default();
-    return screen && gdk_screen_is_composited(screen);
 }
 
 }  // namespace platform
