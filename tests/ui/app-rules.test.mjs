@@ -3,7 +3,6 @@ import assert from 'node:assert/strict';
 import test from 'node:test';
 import { aiReady } from '../../ui/src/app/ai.js';
 import { pickLatest } from '../../ui/src/app/ai-services.js';
-import { labelSeconds } from '../../ui/src/app/common.js';
 import { findMatches } from '../../ui/src/app/find.js';
 import { jobPhase } from '../../ui/src/app/history.js';
 import { lineTarget } from '../../ui/src/app/media.js';
@@ -11,6 +10,7 @@ import { lineAt } from '../../ui/src/app/reading.js';
 import { draftTranscript } from '../../ui/src/app/saving.js';
 import { withoutSpeaker } from '../../ui/src/app/speakers.js';
 import { splitLines, transcript } from '../../ui/src/app/transcript.js';
+import { labelSeconds } from '../../ui/src/format.js';
 import { anchorGeometry } from '../../ui/src/list.js';
 import { mediaCandidates } from '../../ui/src/player.js';
 

@@ -2,12 +2,12 @@
 import assert from 'node:assert/strict';
 import { readFileSync, readdirSync } from 'node:fs';
 import test from 'node:test';
-import { readSetting, stateFromConfig } from '../../ui/src/backend/config.js';
-import { fmtBytes, mmss, mmss0, pct200, timing } from '../../ui/src/backend/format.js';
+import { pct200, readSetting, stateFromConfig } from '../../ui/src/backend/config.js';
 import {
-  carryEdits, chunkWords, doneRow, exportStem, failedRow, historyRow, liveLinePatch, matchesJobKey, newestPerSource, refreshedRow,
-  upsertJobPatch, utterancesOf, withoutJob,
+  carryEdits, chunkWords, doneRow, exportStem, failedRow, historyRow, liveLinePatch, matchesJobKey, newestPerSource,
+  refreshedRow, timing, upsertJobPatch, utterancesOf, withoutJob,
 } from '../../ui/src/backend/rows.js';
+import { fmtBytes, mmss, mmss0 } from '../../ui/src/format.js';
 
 const RECORD = {
   key: '/m/a.mp4', file: '/m/a.mp4', created_at: 100, names: ['Анна'], duration_sec: 9,

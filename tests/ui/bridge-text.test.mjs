@@ -1,6 +1,7 @@
 // Labels of keys and durations, and the text of the language models, without a browser.
 import assert from 'node:assert/strict';
 import test from 'node:test';
+import { clockLabel, spanLabel } from '../../ui/src/format.js';
 import { renderMarkdown, setTimecodeHandler } from '../../ui/src/md.js';
 import * as here from '../../ui/src/util.js';
 
@@ -17,8 +18,8 @@ test('keys are labelled as the system writes them', async () => {
 });
 
 test('durations, colours and file kinds', () => {
-  assert.deepEqual([0, 208e3, 3600e3, 3900e3].map(here.spanLabel), ['1 с', '3 мин 28 с', '1 ч', '1 ч 05 мин']);
-  assert.deepEqual([7e3, 3725e3].map(here.clockLabel), ['0:07', '1:02:05']);
+  assert.deepEqual([0, 208e3, 3600e3, 3900e3].map(spanLabel), ['1 с', '3 мин 28 с', '1 ч', '1 ч 05 мин']);
+  assert.deepEqual([7e3, 3725e3].map(clockLabel), ['0:07', '1:02:05']);
   assert.deepEqual([here.hexToRgba('#0a0b0c', 0.5), here.hexToRgba('rgba(1,2,3,1)', 0.5)], ['rgba(10,11,12,0.5)', 'rgba(136,136,136,0.5)']);
   assert.deepEqual(['a.MOV', 'a.m4a', 'mp4', undefined].map(here.isVideoPath), [true, false, false, false]);
 });

@@ -2,8 +2,8 @@
 import assert from 'node:assert/strict';
 import test from 'node:test';
 import { nbsp, meterPct, ringDash } from '../../ui/src/ds.js';
+import * as format from '../../ui/src/format.js';
 import { serviceColor } from '../../ui/src/styles.js';
-import * as format from '../../ui/src/vals-format.js';
 import { batchRuns, historyOrder, isFound } from '../../ui/src/vals-history.js';
 
 const records = (n) => format.plural(n, 'запись', 'записи', 'записей');

@@ -1,7 +1,7 @@
 // What the first-run wizard shows, worked out from the page's state.
 import assert from 'node:assert/strict';
 import test from 'node:test';
-import { NO_LINE } from '../../ui/src/backend/format.js';
+import { NO_LINE } from '../../ui/src/backend/system.js';
 import { INITIAL_STATE } from '../../ui/src/state.js';
 import { benchResult, onbRuleOf, wizardPath, wizardVals } from '../../ui/src/vals-wizard.js';
 

@@ -1,9 +1,9 @@
 // The window of a track's sound filters, over the editor or over the settings.
 import { followDrag } from './app/common.js';
-import { basename } from './backend/format.js';
 import { Dialog } from './dialog.js';
-import { contextMenu, decimal, filterError, filterRow, own, slider, timeText } from './ds-video.js';
+import { contextMenu, filterError, filterRow, own, slider, timeText } from './ds-video.js';
 import { btn, iconButton, nbsp, segmentBar, spinner } from './ds.js';
+import { basename, decimal } from './format.js';
 import { isOpen, stopGlyph } from './screens/parts.js';
 import { Z } from './styles.js';
 import { html } from './util.js';

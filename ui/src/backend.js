@@ -2,12 +2,12 @@
 import { assistantMethods } from './backend/assistant.js';
 import { captureMethods } from './backend/capture.js';
 import { eventMethods } from './backend/events.js';
-import { errorText } from './backend/format.js';
 import { historyMethods } from './backend/history.js';
 import { mediaMethods } from './backend/media.js';
 import { recordMethods } from './backend/records.js';
 import { startMethods } from './backend/start.js';
 import { systemMethods } from './backend/system.js';
+import { errorText } from './format.js';
 import { addMethods } from './methods.js';
 
 const METHODS = [

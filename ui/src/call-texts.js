@@ -1,6 +1,5 @@
 // What the call badge says in each of its states.
-import { basename, fmtBytes } from './backend/format.js';
-import { plural } from './vals-format.js';
+import { basename, fmtBytes, plural } from './format.js';
 
 const STICKY_WARNINGS = ['audio_fallback', 'video_failed', 'video_lost', 'camera_failed', 'disk_full', 'mic_lost'];
 

@@ -1,12 +1,12 @@
 // The call badge: the offer to record, the running recording, its saving and its summary, and the countdown
 // before a screen recording. Events change the state, draw() shows it; the back end sets the window's size.
-import { errorText } from './backend/format.js';
 import { cardOf, isDisproved, sizeText, voicesText } from './call-texts.js';
 import { enableDrag } from './drag.js';
 import { nbsp } from './ds.js';
+import { clockLabel, errorText } from './format.js';
 import { IS_NATIVE, invoke, invokeQuietly, listen } from './native.js';
 import { $, levelShower } from './small-window.js';
-import { clockLabel, comboLabel } from './util.js';
+import { comboLabel } from './util.js';
 
 const MAX_LINES = 400;
 const SUMMARY_MS = 12000;

@@ -1,6 +1,6 @@
 // The controller of the filter window, for the tracks of a record and for the channels of the recording defaults.
 // Every change applies at once.
-import { errorText } from './backend/format.js';
+import { errorText } from './format.js';
 import {
   EXPANDER_PRESETS, MAX_FILTERS, filterTitle, isPlugin, newFilterId, normaliseFilter,
 } from './video/filter-types.js';

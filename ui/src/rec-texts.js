@@ -1,10 +1,10 @@
 // What the recording window says in its views other than the list: {title, text, buttons}.
-import { plural } from './vals-format.js';
+import { decimal, plural } from './format.js';
 
 const button = (label, command, kind = '', args = {}) => ({ label, command, kind, args });
 const closing = (label) => button(label, 'rec_close', 'primary');
 
-const gigabytes = (amount) => `${String(amount ?? 0).replace('.', ',')}\u00a0ГБ`;
+const gigabytes = (amount) => `${decimal(amount ?? 0)}\u00a0ГБ`;
 const minutesText = (count) => plural(count, 'минуты', 'минут', 'минут').replace(' ', '\u00a0');
 
 function lowDisk({ phase, volume, disk, minutes, free_gb: freeGb, need_gb: needGb, recording }) {

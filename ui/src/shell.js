@@ -1,13 +1,13 @@
 // The window around the screens: title bar, navigation rail and the overlays that lie over everything.
 // Every overlay is a direct child of the frame, so that the levels of `Z` compare.
 import { Dialog } from './dialog.js';
+import { sentence } from './format.js';
 import { Z } from './styles.js';
 import { AppMark, Icon, IS_NATIVE, LucideIcon, html } from './util.js';
 import { btn, divider, iconBox, mainBtn, nbsp, pillGroup, toggle } from './ds.js';
 import { List } from './list.js';
 import { playerSlot } from './player/views.js';
 import { focusField, pipGlyph } from './screens/parts.js';
-import { sentence } from './vals-format.js';
 
 // ---- title bar -------------------------------------------------------------------------------
 

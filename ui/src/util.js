@@ -1,11 +1,11 @@
-// What every page script shares: the template tag, platform flags, small element builders,
-// the vocabulary of hot keys and a few formatters. Touches no document while loading.
-import { h, Component, Fragment, createRef, render } from '../vendor/preact.module.js';
+// What every page script shares: the template tag, platform flags, small element builders and the vocabulary of
+// hot keys. Touches no document while loading.
+import { h, Component, createRef, render } from '../vendor/preact.module.js';
 import htm from '../vendor/htm.module.js';
 import { logoFor } from './logos.js';
 import { IS_NATIVE } from './native.js';
 
-export { h, Component, Fragment, createRef, render, IS_NATIVE };
+export { h, Component, createRef, render, IS_NATIVE };
 export const html = htm.bind(h);
 
 const PLATFORM_TEXT = typeof navigator === 'undefined'
@@ -70,6 +70,17 @@ export function kbd(activate, { disabled = false, role = 'button' } = {}) {
     },
   };
 }
+
+/** "#63c9f5" as "99,201,245", the way the style sheets take a hue; nothing for any other text. */
+export function hueTriple(color) {
+  const [, digits] = /^#([0-9a-f]{6})$/i.exec(color || '') || [];
+  return digits && [0, 2, 4].map((at) => parseInt(digits.slice(at, at + 2), 16)).join();
+}
+
+export const hexToRgba = (hex, alpha = 1) => `rgba(${hueTriple(hex) || '136,136,136'},${alpha})`;
+
+/** A colour as a quiet background; what is none gives the accent. */
+export const tint = (color) => (hueTriple(color) ? hexToRgba(color, 0.14) : 'rgba(var(--cyan),0.14)');
 
 const LINE = { 'stroke-linecap': 'round', 'stroke-linejoin': 'round', 'aria-hidden': 'true' };
 
@@ -202,31 +213,3 @@ export function sameCombo(a, b) {
 /** A registrar's failure with its combinations written the way the user sees them. */
 export const hotkeyFailureText = (text) => String(text || '')
   .replace(/«([A-Za-z0-9+]+)»/g, (_, combo) => `«${comboLabel(combo)}»`);
-
-// ---- colours and durations -----------------------------------------------------------------
-
-export function hexToRgba(hex = '#888888', alpha = 1) {
-  const digits = /^#?([0-9a-f]{6})$/i.exec(hex || '');
-  const value = parseInt(digits ? digits[1] : '888888', 16);
-  return `rgba(${value >> 16},${(value >> 8) & 255},${value & 255},${alpha})`;
-}
-
-export const two = (n) => String(n).padStart(2, '0');
-
-/** A running clock: 0:07, 1:02:05. */
-export function clockLabel(ms) {
-  const total = Math.max(0, Math.floor((ms || 0) / 1000));
-  const hours = Math.floor(total / 3600);
-  const minutes = Math.floor(total / 60) % 60;
-  return hours ? `${hours}:${two(minutes)}:${two(total % 60)}` : `${minutes}:${two(total % 60)}`;
-}
-
-/** A duration in words: 40 с, 3 мин 28 с, 1 ч 05 мин. */
-export function spanLabel(ms) {
-  const total = Math.max(1, Math.round((ms || 0) / 1000));
-  if (total < 60) return `${total} с`;
-  const hours = Math.floor(total / 3600);
-  const minutes = Math.floor(total / 60) % 60;
-  if (hours) return minutes ? `${hours} ч ${two(minutes)} мин` : `${hours} ч`;
-  return total % 60 ? `${minutes} мин ${total % 60} с` : `${minutes} мин`;
-}

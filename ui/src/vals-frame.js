@@ -1,10 +1,11 @@
 // Values of the window frame: title bar, rail, and everything that floats over the screens.
-import { waitsForLine } from './backend/format.js';
 import { isRunning } from './backend/rows.js';
+import { waitsForLine } from './backend/system.js';
 import { PLANS_TAB } from './features.js';
+import { clockLabel } from './format.js';
 import { releaseNotes } from './release-notes.js';
 import { Z, serviceColor } from './styles.js';
-import { IS_NATIVE, NATIVE_TITLEBAR, clockLabel } from './util.js';
+import { IS_NATIVE, NATIVE_TITLEBAR } from './util.js';
 
 /** Widths of the frame at which its layouts change. */
 const frameWidths = ({ frameWidth }) => ({

@@ -1,8 +1,7 @@
 // Values of the history screen: which records pass, in what order, and how they fold into days and batches.
-import { basename } from './backend/format.js';
 import { isRunning } from './backend/rows.js';
+import { basename, plural } from './format.js';
 import { recordLine } from './record-cache.js';
-import { plural } from './vals-format.js';
 
 const MIN_SEARCH = 2; // letters, before the whole archive is searched
 const MIN_BATCH = 3;

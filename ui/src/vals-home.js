@@ -1,41 +1,14 @@
 // Values of the home screen.
-import { waitsForLine } from './backend/format.js';
-import { isRunning, shortLabelFromEntry } from './backend/rows.js';
+import { isRunning } from './backend/rows.js';
+import { waitsForLine } from './backend/system.js';
+import { capFirst, fmtShortDate, plural } from './format.js';
 import { recordLine } from './record-cache.js';
-import { capFirst, fmtShortDate, plural } from './vals-format.js';
+import { activeModelShortLabel, speechModelOptions } from './speech-models.js';
 
 export const LANGUAGES = [['auto', 'Авто'], ['ru', 'Русский'], ['en', 'English']];
 const QUALITIES = [['480', '480p'], ['720', '720p'], ['1080', '1080p'], ['4k', '4К']];
 const SHOWN_ACTIVE = 3;
 const SHOWN_RECENT = 3;
-
-/** The speech model that the next work is done with. */
-export function activeModelLabel({ backendModels }) {
-  const active = backendModels.find((entry) => entry.active);
-  return active ? shortLabelFromEntry(active) : 'Модель';
-}
-
-/** The speech models as a list; what a ready model does when chosen differs by place. */
-export function speechModelOptions(app, choose) {
-  const { backendModels, modelDownloading, modelDownloadProgress } = app.state;
-  return backendModels.map((entry) => {
-    const loading = modelDownloading === entry.repo;
-    const pct = Math.round(modelDownloadProgress || 0);
-    return {
-      key: entry.repo,
-      label: shortLabelFromEntry(entry),
-      meta: loading ? `${pct}%` : entry.downloaded ? '' : 'не скачана',
-      on: !!entry.active && !!entry.downloaded,
-      loading,
-      pct,
-      onClick: () => {
-        if (loading) return;
-        if (entry.downloaded) choose(entry.repo);
-        else app.downloadModel(entry.repo);
-      },
-    };
-  });
-}
 
 function homeLists(app, { langMode, qualityMode }) {
   return {
@@ -60,7 +33,7 @@ function homeLists(app, { langMode, qualityMode }) {
         app.backend.setCompression(app.state.compressOn, app.qualityHeight(key));
       },
     })),
-    modelLabel: activeModelLabel(app.state),
+    modelLabel: activeModelShortLabel(app.state),
     modelOptions: speechModelOptions(app, (repo) => {
       app.closeAnchored();
       app.selectModel(repo);

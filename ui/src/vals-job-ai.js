@@ -1,8 +1,7 @@
 // Values of the record's summary and chat.
 import { aiReady, editText } from './app/ai.js';
 import { recordId } from './backend/rows.js';
-import { clockLabel, spanLabel } from './util.js';
-import { capFirst, fmtTime } from './vals-format.js';
+import { capFirst, clockLabel, fmtTime, spanLabel } from './format.js';
 
 const STALE_SHARE = 0.15;
 

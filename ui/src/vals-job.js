@@ -1,13 +1,12 @@
 // Values of the record screen: its header, text, player, work in progress and side panel.
 import { MAX_SPEAKERS } from './app/speakers.js';
-import { basename } from './backend/format.js';
 import { isRunning, recordKey, waitsForModels } from './backend/rows.js';
+import { basename, capFirst, clockLabel, fmtDuration, fmtTime, homePath, plural, sentence } from './format.js';
+import { activeModelShortLabel, shortModelLabel, speechModelOptions } from './speech-models.js';
 import { jobAiVals } from './vals-job-ai.js';
-import { capFirst, fmtDuration, fmtTime, homePath, plural, sentence, shortModelLabel } from './vals-format.js';
-import { activeModelLabel, speechModelOptions } from './vals-home.js';
 import { videoVals } from './vals-video.js';
 import { SPEAKER_COLORS } from './styles.js';
-import { clockLabel, isVideoPath } from './util.js';
+import { isVideoPath } from './util.js';
 
 const LANES = SPEAKER_COLORS.length;
 // Stretches of one voice nearer than this share of the record look like one on the map.
@@ -377,7 +376,7 @@ export function buildJobVals(app, state, job, v) {
     jobExports: exportVals(app, job, kind),
     jobFiles: fileVals(job),
     jobModelOptions: speechModelOptions(app, app.redoActiveJobWithModel),
-    jobModel: activeModelLabel(state),
+    jobModel: activeModelShortLabel(state),
     ...(showsVideo && videoVals(app)),
   };
 }

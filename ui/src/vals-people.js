@@ -1,5 +1,5 @@
 // Values of the people screen: the voices the application knows and the records they speak in.
-import { fmtDurationWords, fmtShortDate } from './vals-format.js';
+import { fmtDurationWords, fmtShortDate } from './format.js';
 
 const byName = new Intl.Collator('ru', { numeric: true });
 const COLUMNS = [

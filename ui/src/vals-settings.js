@@ -1,7 +1,7 @@
 // Values of the settings that the window's chrome and other screens share: the model vendors, the icon picker.
 // The pages themselves stand in screens/settings.
+import { capFirst } from './format.js';
 import { iconGroups } from './screens/settings/icon-groups.js';
-import { capFirst } from './vals-format.js';
 
 /** How many models of a service may be marked for the chat's list. */
 export const PICKED_MAX = 10;

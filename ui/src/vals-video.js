@@ -1,9 +1,9 @@
 // The values of the video editor's screen: labels, handlers and the arguments of its builders.
 import { filtersVals } from './audio-filters.js';
+import { homePath } from './format.js';
 import { exportVals } from './vals-video/export.js';
 import { panelVals } from './vals-video/panel.js';
 import { timelineVals, toolVals } from './vals-video/timeline.js';
-import { homePath } from './vals-format.js';
 
 function troubleVals({ info, vEd: { status, problem } }) {
   const path = homePath(info?.source?.path);

@@ -1,8 +1,8 @@
 // Values of the first-run wizard: the way through it, the downloads and what its steps show.
-import { waitsForLine } from './backend/format.js';
-import { shortLabelFromEntry } from './backend/rows.js';
+import { waitsForLine } from './backend/system.js';
+import { benchTime, benchTimes, onbSize, plural } from './format.js';
 import { watchedPrograms } from './screens/settings/capture.js';
-import { benchTime, benchTimes, dictationWait, modelRemark, onbSize, plural } from './vals-format.js';
+import { dictationWait, modelRemark, shortLabelFromEntry } from './speech-models.js';
 
 // ---- features ------------------------------------------------------------------------------
 

@@ -1,7 +1,6 @@
 // What new recordings start with: the look of the last clip, and the filters that the settings edit and let one hear.
-import { errorText } from './backend/format.js';
 import { FilterChains, filtersJob } from './filter-chains.js';
-import { plural } from './vals-format.js';
+import { errorText, plural } from './format.js';
 import { asRecord } from './video/readers.js';
 import { release } from './video/sources.js';
 

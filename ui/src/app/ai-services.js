@@ -1,7 +1,6 @@
 // Where language models run, which one answers, their keys and the small set-up wizard.
 // Keys are never held here: the page knows only whether one is stored.
-import { errorText } from '../backend/format.js';
-import { plural } from '../vals-format.js';
+import { errorText, plural } from '../format.js';
 import { PICKED_MAX } from '../vals-settings.js';
 
 // Vendors whose newest middle model is marked for the chat, with the kind that is preferred.

@@ -1,10 +1,10 @@
 // Language-model work on a record: summaries, the chat and the edit of a transcript. One run at a time;
 // its generation number travels to the back end and back, so late events of an old run are dropped.
 import { settingOf } from '../backend/config.js';
-import { errorText } from '../backend/format.js';
 import { matchesJobKey, recordId } from '../backend/rows.js';
+import { clockLabel, errorText } from '../format.js';
 import { growingMarkdown } from '../md.js';
-import { clockLabel, render } from '../util.js';
+import { render } from '../util.js';
 
 const STICK_PX = 40;
 // Words may come faster than anybody reads: their drawing takes at most this share of the time.

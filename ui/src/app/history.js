@@ -1,9 +1,8 @@
 // The record list: what a line shows, its menu, and everything one can do with a record or send from
 // the home screen.
-import { basename, errorText, mmss0 } from '../backend/format.js';
 import { isRunning, matchesJobKey, recordId, recordKey, waitsForModels } from '../backend/rows.js';
+import { basename, errorText, fmtShortDate, fmtTime, mmss0, plural } from '../format.js';
 import { serviceColor } from '../styles.js';
-import { fmtShortDate, fmtTime, plural } from '../vals-format.js';
 import { archiveQuery } from '../vals-history.js';
 
 const PREVIEW_LINES = 5;

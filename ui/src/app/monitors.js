@@ -1,6 +1,6 @@
 // Live levels of the microphone and of the computer's sound. A monitor holds the device open, and a busy
 // microphone looks like a call, so it runs only while its level is on screen.
-import { errorText } from '../backend/format.js';
+import { errorText } from '../format.js';
 import { HOST_OS } from '../util.js';
 
 const HEARD_LEVEL = 0.02;

@@ -1,7 +1,6 @@
 // Lists and drop-downs, the confirmation dialog, toasts, the bug report and the release notes.
-import { errorText } from '../backend/format.js';
+import { errorText, sentence } from '../format.js';
 import { invokeQuietly } from '../native.js';
-import { sentence } from '../vals-format.js';
 
 const MAX_TOASTS = 3;
 const TOAST_LEAVE_MS = 260;

@@ -1,5 +1,5 @@
 // The user's prompts for summaries and the chat, and the picker of their icons.
-import { errorText } from '../backend/format.js';
+import { errorText } from '../format.js';
 
 const ICON_PORTION = 240;
 const PROMPT_ICON = 'i-sparkle';

@@ -1,5 +1,5 @@
 // Moving through a record's text, by hand, with what is being recognised and with the playhead.
-import { labelSeconds } from './common.js';
+import { labelSeconds } from '../format.js';
 
 const FLASH_MS = 1400;
 const TOP_SLACK = 4;

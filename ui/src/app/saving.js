@@ -1,8 +1,7 @@
 // Writing the edits of open records to disk, the journal that keeps typed text through a crash, and
 // the answer to the back end when the window is about to close.
-import { errorText } from '../backend/format.js';
 import { hasUnsavedEdit, isRunning, matchesJobKey, recordId } from '../backend/rows.js';
-import { plural } from '../vals-format.js';
+import { errorText, plural } from '../format.js';
 
 const CLOSE_SAVE_TIMEOUT_MS = 30000;
 const HEARTBEAT_MS = 1500;

@@ -1,7 +1,7 @@
 // The speakers of a record: their names, which lines are theirs, and how many there are.
 import { isRunning } from '../backend/rows.js';
+import { plural } from '../format.js';
 import { SPEAKER_COLORS } from '../styles.js';
-import { plural } from '../vals-format.js';
 import { clamp } from './common.js';
 
 export const MAX_SPEAKERS = 16;

@@ -1,6 +1,6 @@
 // A record's text: correcting it and taking it away.
-import { mmss0 } from '../backend/format.js';
 import { focusQuietly } from '../dialog.js';
+import { mmss0 } from '../format.js';
 
 const SPLIT_BLUR_MS = 800;
 

@@ -1,5 +1,5 @@
 // The first-run wizard: its way from step to step, the downloads and the end.
-import { errorText } from '../backend/format.js';
+import { errorText } from '../format.js';
 import { onbWants } from '../vals-wizard.js';
 
 const OPTIONAL = { dict: 'dictation.enabled', calls: 'calls.enabled', ai: 'ai.enabled' };

@@ -1,5 +1,5 @@
 // Language models: services, keys, models, prompts and the runs on a record.
-import { errorText } from './format.js';
+import { errorText } from '../format.js';
 
 export const assistantMethods = {
   /** The reply is returned too: the state holds it only after the next frame. */

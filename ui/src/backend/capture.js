@@ -1,6 +1,6 @@
 // Recording the screen, calls and dictation; keys, devices and permissions they need.
+import { errorText } from '../format.js';
 import { hotkeyFailureText } from '../util.js';
-import { errorText } from './format.js';
 
 const NO_CAMERAS = { devices: [], picked: '' };
 // What holds when the recording information doesn't say.

@@ -1,5 +1,5 @@
 // Which setting a field of the page's state stands for, and what holds without it.
-import { pct200 } from './format.js';
+import { clamp } from '../app/common.js';
 
 /** A setting by its dotted path; missing and null give the default. */
 export function readSetting(config, path, fallback) {
@@ -9,6 +9,9 @@ export function readSetting(config, path, fallback) {
   }
   return value ?? fallback;
 }
+
+/** A mixer level in percent; anything that isn't a number is the normal level. */
+export const pct200 = (value) => (Number.isFinite(value) ? clamp(Math.round(value), 0, 200) : 100);
 
 export const isOn = (value) => Number(value) >= 0.5;
 const text = (value) => String(value);

@@ -1,7 +1,8 @@
 // What the back end reports by itself, event by event. A handler reads the payload and changes the state
 // in one update, computed from the state of that moment.
+import { errorText } from '../format.js';
 import { failedRow, liveLinePatch, chunkWords, matchesJobKey } from './rows.js';
-import { NO_LINE, errorText } from './format.js';
+import { NO_LINE } from './system.js';
 
 const STAGE_LABELS = {
   models: 'Готовим модели…',

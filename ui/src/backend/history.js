@@ -1,5 +1,5 @@
 // The bridge's side of the list `jobs`: job results, pages of the history, edits on their way to disk.
-import { basename, errorText } from './format.js';
+import { basename, errorText } from '../format.js';
 import {
   carryEdits, doneRow, exportFolder, exportStem, historyRow, historyRows, isCorrected, matchesJobKey, recordId, recordKey,
   refreshedRow, sameSource, savedRecordOf, speakersPatch, upsertJobPatch, utterancesOf, withoutJob,

@@ -1,6 +1,6 @@
 // Playing a record, and the commands for the video editor.
+import { errorText } from '../format.js';
 import { AUDIO_EXTS, isVideoPath } from '../util.js';
-import { errorText } from './format.js';
 
 const HLS_SCRIPT = './vendor/hls.light.min.js';
 const EXPORT_FILTERS = { mp4: 'Видео MP4', gif: 'Анимация GIF', webp: 'Анимация WebP' };

@@ -1,8 +1,7 @@
 // What the user asks for files, links, records and saved voices.
 import { isNumbered, sameName, withoutNamesakes } from '../app/speakers.js';
+import { basename, errorText, plural } from '../format.js';
 import { AUDIO_EXTS, VIDEO_EXTS } from '../util.js';
-import { plural } from '../vals-format.js';
-import { basename, errorText } from './format.js';
 import { isRunning, jobMode, recordId, waitsForModels } from './rows.js';
 
 const MEDIA_EXTS = [...VIDEO_EXTS, ...AUDIO_EXTS];

@@ -1,9 +1,9 @@
 // One row of the list `jobs`: a queued or running file, a link, or a record of the history.
 // Everything here is pure: payloads and rows in, new rows out.
 import { asList, isRecord } from '../app/common.js';
+import { basename, fmtBytes, mmss, mmss0 } from '../format.js';
 import { SPEAKER_COLORS } from '../styles.js';
 import { AUDIO_EXTS, VIDEO_EXTS } from '../util.js';
-import { basename, fmtBytes, mmss, mmss0, timing } from './format.js';
 
 const LIVE_CALL_MAX_LINES = 400;
 const LIVE_CALL_SPEAKERS = [
@@ -100,15 +100,6 @@ export function utterancesOf(row) {
   }));
 }
 
-// ---- models and modes ----------------------------------------------------------------------
-
-export const shortLabelFromEntry = (entry) => String(entry.label || entry.repo || '').split(' — ')[0];
-
-export function activeModelShortLabel(state) {
-  const active = (state.backendModels || []).find((entry) => entry.active);
-  return active ? shortLabelFromEntry(active) : 'модель распознавания';
-}
-
 export function jobMode(state) {
   if (state.transcribeOn) return state.compressOn ? 'both' : 'transcribe';
   return 'compress';
@@ -178,6 +169,18 @@ export function speakersPatch(payload) {
     stage: 'labeled', transcript, visibleCount: transcript.length, speakers, speakerCount: speakers.length,
     heard: { transcript, speakers },
     ...(payload.duration_sec ? { audioDuration: mmss(payload.duration_sec), durationSec: payload.duration_sec } : {}),
+  };
+}
+
+/** How long a job took and how many times faster than real time that is. */
+export function timing(payload, fallback = {}) {
+  const { elapsed_sec: elapsed, duration_sec: duration } = payload;
+  if (!elapsed) {
+    return { transcribeTime: fallback.transcribeTime ?? null, speedFactor: fallback.speedFactor ?? null };
+  }
+  return {
+    transcribeTime: mmss(elapsed),
+    speedFactor: duration ? `${(duration / elapsed).toFixed(1).replace(/\.0$/, '')}x` : fallback.speedFactor ?? null,
   };
 }
 

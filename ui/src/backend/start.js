@@ -1,9 +1,9 @@
 // What the page reads when it opens: settings, statuses, the queue and the first page of the history.
 import { PLANS_TAB } from '../features.js';
+import { errorText } from '../format.js';
 import { releaseNotes } from '../release-notes.js';
+import { shortLabelFromEntry } from '../speech-models.js';
 import { isOn, readSetting, stateFromConfig } from './config.js';
-import { errorText } from './format.js';
-import { shortLabelFromEntry } from './rows.js';
 
 const DAMAGED_SETTINGS = 'Файл настроек config.json повреждён — пока действуют обычные настройки. Его копия: config.json.broken';
 

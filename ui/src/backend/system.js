@@ -1,5 +1,10 @@
 // Settings, integrations, models, storage, speed, updates and feedback.
-import { NO_LINE, errorText, fmtBytes } from './format.js';
+import { errorText, fmtBytes } from '../format.js';
+
+export const NO_LINE = 'нет интернета — жду связи';
+
+/** Whether a download waits for the internet, be it half-way or before its first byte. */
+export const waitsForLine = ({ componentError, lineGone }) => (componentError ? componentError === NO_LINE : lineGone);
 
 const ANOTHER_DOWNLOAD = 'другая модель уже скачивается';
 const SCAN_RUNS = 'уже идёт';

@@ -1,6 +1,7 @@
 // Controls of the editor's panel and of its tool row.
 import { clamp, followDrag } from '../app/common.js';
 import { classes, nbsp, range } from '../ds.js';
+import { decimal } from '../format.js';
 import { ARROWS, IS_MAC, Icon, html } from '../util.js';
 import { RAINBOW, bgPreset, spotPercents } from '../video/looks.js';
 import { ARROW } from '../video/trail.js';
@@ -10,9 +11,6 @@ export const own = (handler) => (e) => {
   e.stopPropagation();
   handler?.(e);
 };
-
-/** A number as Russian writes it. */
-export const decimal = (value) => String(value).replace('.', ',').replace('-', '−');
 
 function sliderText({ text, value, step = 1, unit }) {
   if (text !== undefined) return text;

@@ -1,6 +1,6 @@
 // What plays in place of a file that the web view can't show: a stream that the program converts while one
 // watches and, when that fails, a preview copy made once.
-import { errorText } from '../backend/format.js';
+import { errorText } from '../format.js';
 import { watchStalls } from './stalls.js';
 
 const HLS_TYPE = 'application/vnd.apple.mpegurl';

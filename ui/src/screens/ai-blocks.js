@@ -1,8 +1,7 @@
 // The language model's blocks beside a record: the summary, the chat, and what the model is doing.
 import { btn, chip, divider, iconBox, iconButton, linkBtn, mark, nbsp, opt, progressBar, segmentBar, toggle } from '../ds.js';
 import { renderMarkdown } from '../md.js';
-import { Component, Icon, PromptIcon, html } from '../util.js';
-import { tint } from '../vals-format.js';
+import { Component, Icon, PromptIcon, html, tint } from '../util.js';
 import { isOpen, stopGlyph } from './parts.js';
 
 const TIMECODE_NOTE = 'Время в ответе ведёт к этому месту записи.';

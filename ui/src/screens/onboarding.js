@@ -1,8 +1,8 @@
 // The first-run wizard: over the whole window, so that nothing distracts from the next step.
 import { addPill, announced, badge, btn, card, checkbox, iconBox, micPicker, nbsp, pillGroup, ring, spinner, stepLine } from '../ds.js';
+import { capFirst } from '../format.js';
 import { AppMark, Icon, comboLabel, html } from '../util.js';
 import { aiWhere, hardwareHint, localModelRows } from '../vals-ai-setup.js';
-import { capFirst } from '../vals-format.js';
 import { onbWants } from '../vals-wizard.js';
 import { cloudBlock, localBlock, whereTiles } from './ai-connect.js';
 import { opensList, pickField, pickList, pickOption, spoken } from './pick-list.js';

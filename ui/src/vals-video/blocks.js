@@ -1,5 +1,6 @@
 // The controls of a selected block.
-import { decimal, timeText } from '../ds-video.js';
+import { timeText } from '../ds-video.js';
+import { decimal } from '../format.js';
 import { CORNERS, LIMITS, withPart, withZoomPoint } from '../video-timeline.js';
 import { PERCENT, blockControls, hint, shapeTiles } from './controls.js';
 import { KINDS, playheadMark, times } from './effects.js';

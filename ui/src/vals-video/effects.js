@@ -1,5 +1,6 @@
 // The kinds of blocks as the timeline and the panel name them.
-import { decimal, timeText } from '../ds-video.js';
+import { timeText } from '../ds-video.js';
+import { decimal } from '../format.js';
 import { EFFECTS, roomFor } from '../video-timeline.js';
 
 const CAMERA_LAYOUTS = { hide: 'Камера скрыта', corner: 'Камера в углу', center: 'Камера крупно', full: 'Камера во весь кадр' };

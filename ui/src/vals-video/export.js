@@ -1,5 +1,5 @@
 // The export's foot, and its button in the header of a narrow window.
-import { homePath } from '../vals-format.js';
+import { homePath } from '../format.js';
 import { defaultFps, mostFps, outDuration, ownHeight, restoredAll, withPart } from '../video-timeline.js';
 import { footerState } from '../video/export-states.js';
 import { isUnderWay } from '../video/exports.js';

@@ -1,5 +1,5 @@
 // From an export's state, and the program's sentence about a failure, to what the footer shows.
-import { plural } from '../vals-format.js';
+import { plural } from '../format.js';
 
 /** A key of the footer's texts, and how the sentences begin that lead to it. */
 const REASONS = {

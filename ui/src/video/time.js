@@ -1,5 +1,5 @@
 // The recording's time and the clip's: what is kept, how fast it runs, where a moment ends up.
-import { two } from '../util.js';
+import { two } from '../format.js';
 import { blockAt } from './numbers.js';
 
 export const STEP_FPS = 30;

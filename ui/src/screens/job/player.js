@@ -1,7 +1,8 @@
 // The foot of a record: its player with the map of who talks when, or the work that is still going on.
 import { btn, iconBox, iconButton, nbsp, ring } from '../../ds.js';
+import { clockLabel } from '../../format.js';
 import { following } from '../../player/views.js';
-import { Component, Icon, clockLabel, html } from '../../util.js';
+import { Component, Icon, html } from '../../util.js';
 import { lanesOf } from '../../vals-job.js';
 import { pauseGlyph, pipGlyph, playGlyph, stopGlyph } from '../parts.js';
 

@@ -1,7 +1,7 @@
 // Pages "Микрофон и звук", "Созвоны", "Запись экрана" and "Диктовка".
 import { addPill, announced, levelMeter, linkBtn, micPicker, nbsp, range, trackHead } from '../../ds.js';
+import { fmtDuration, fmtTime, plural } from '../../format.js';
 import { serviceColor } from '../../styles.js';
-import { fmtDuration, fmtTime, plural } from '../../vals-format.js';
 import { AppMark, Icon, comboKeys, html } from '../../util.js';
 import { comboButton, comboFailure } from './general.js';
 import { WARN_PEOPLE, osWords } from './os-words.js';

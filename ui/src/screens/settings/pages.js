@@ -1,6 +1,6 @@
 // The table of settings pages, which of them exist here, and the search over them.
+import { capFirst } from '../../format.js';
 import { fold } from '../../util.js';
-import { capFirst } from '../../vals-format.js';
 
 const GROUPS = [
   ['main', ''],

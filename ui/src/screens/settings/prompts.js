@@ -1,6 +1,6 @@
 // Pages "Конспект" and "AI-чат": the prompts, and the editor of one.
 import { badge, iconButton, input, radioGroup } from '../../ds.js';
-import { Icon, PromptIcon, html } from '../../util.js';
+import { Icon, PromptIcon, html, hueTriple } from '../../util.js';
 import { button, card, field, note, section, switchRow, waitLine } from './parts.js';
 
 const COLORS = [
@@ -9,11 +9,7 @@ const COLORS = [
 ];
 const PREVIEW_LENGTH = 120;
 
-/** "#63c9f5" as "99,201,245"; anything else is the first colour. */
-function triple(color) {
-  const value = parseInt((/^#([0-9a-f]{6})$/i.exec(color || '') || [0, COLORS[0][0].slice(1)])[1], 16);
-  return `${value >> 16},${(value >> 8) & 255},${value & 255}`;
-}
+const triple = (color) => hueTriple(color) || hueTriple(COLORS[0][0]);
 
 // What the two pages differ in.
 const PAGES = {

@@ -1,6 +1,6 @@
 // Pages "Локальные" and "Облачные": where language models run.
-import { fmtBytes } from '../../backend/format.js';
 import { announced, badge, iconButton, input, linkBtn, nbsp, progressBar, spinner, stepDot } from '../../ds.js';
+import { decimal, fmtBytes } from '../../format.js';
 import { logoFor } from '../../logos.js';
 import { AppMark, Icon, html } from '../../util.js';
 import { modelNames } from '../../vals-ai-setup.js';
@@ -239,7 +239,7 @@ const guideCard = (app, guide) => card(html`<div class="srow top"><p class="dsc"
   nbsp(guide.text)}</p><div class="ctl">${guide.site && button('Открыть сайт', () => app.openExternal(guide.site))}</div></div>`);
 
 const money = (amount) => (amount !== '' && Number.isFinite(Number(amount))
-  ? `${Number(amount).toFixed(2).replace('.', ',')} ₽` : amount);
+  ? `${decimal(Number(amount).toFixed(2))} ₽` : amount);
 
 /** The state of a stored key: what the service last said about it. */
 function keyState({ aiBalanceLoading, aiBalanceFor, aiBalanceOk }, provider) {

@@ -1,8 +1,7 @@
 // Pages "Память" and "Скорость".
-import { fmtBytes } from '../../backend/format.js';
-import { shortLabelFromEntry } from '../../backend/rows.js';
 import { announced, iconButton, linkBtn, nbsp, spinner } from '../../ds.js';
-import { benchTime, benchTimes, dictationWait, fmtAgo, plural } from '../../vals-format.js';
+import { benchTime, benchTimes, fmtAgo, fmtBytes, plural } from '../../format.js';
+import { dictationWait, shortLabelFromEntry } from '../../speech-models.js';
 import { html } from '../../util.js';
 import { button, card, footnote, note, section } from './parts.js';
 

@@ -1,8 +1,7 @@
 // Pages "Расшифровка" and "Спикеры".
 import { badge, linkBtn, rangeRow } from '../../ds.js';
-import { shortLabelFromEntry } from '../../backend/rows.js';
+import { modelRemark, shortLabelFromEntry } from '../../speech-models.js';
 import { html } from '../../util.js';
-import { modelRemark } from '../../vals-format.js';
 import { LANGUAGES } from '../../vals-home.js';
 import { button, card, choices, listField, percentRing, pills, row, section, switchRow } from './parts.js';
 
