@@ -161,7 +161,7 @@ test('a record that is deleted does not come back with its next run', () => with
 
 test('a failed job is repeated as it was, whatever is switched on now', () => withPage({}, async (page) => {
   await page.evaluate(() => {
-    app.setState({ transcribeOn: true, compressOn: false, qualityMode: '1080' });
+    app.setState({ transcribeOn: true, compressOn: false, qualityDef: '1080' });
     fake.emit('job:start', { key: '/m/b.mp4', name: 'b.mp4' });
     fake.emit('job:mode', { key: '/m/b.mp4', mode: 'compress' });
     fake.emit('job:error', { key: '/m/b.mp4', message: 'на диске не осталось места' });

@@ -4,7 +4,7 @@ import test from 'node:test';
 import { aiReady } from '../../ui/src/app/ai.js';
 import { pickLatest } from '../../ui/src/app/ai-services.js';
 import { findMatches } from '../../ui/src/app/find.js';
-import { jobPhase } from '../../ui/src/app/history.js';
+import { jobPhase } from '../../ui/src/app/history-lines.js';
 import { lineTarget } from '../../ui/src/app/media.js';
 import { lineAt } from '../../ui/src/app/reading.js';
 import { draftTranscript } from '../../ui/src/app/saving.js';

@@ -2,6 +2,7 @@
 import assert from 'node:assert/strict';
 import { readFileSync, readdirSync } from 'node:fs';
 import test from 'node:test';
+import { history } from '../../ui/src/app/history.js';
 import { pct200, readSetting, stateFromConfig } from '../../ui/src/backend/config.js';
 import {
   carryEdits, chunkWords, doneRow, exportStem, failedRow, historyRow, liveLinePatch, matchesJobKey, newestPerSource,
@@ -160,7 +161,7 @@ test('a proposed file name loses only a media extension and what no disk takes',
 
 test('settings that no page offers fall back to ones it does', () => {
   const read = (config) => stateFromConfig(config);
-  assert.deepEqual((({ qualityMode, qualityDef }) => [qualityMode, qualityDef])(read({ compression: { height: 1440 } })), ['720', '1440']);
+  assert.equal(history.qualityHeight.call({ state: read({ compression: { height: 1440 } }) }), 720);
   assert.equal(read({ compression: { codec: 'vp9' } }).codec, 'h265');
   assert.equal(read({ language: 'de' }).langMode, 'auto');
   assert.deepEqual(['yes', true, 0, null].map((transcription) => read({ switches: { transcription } }).transcribeOn), [false, true, false, true]);

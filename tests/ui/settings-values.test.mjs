@@ -67,12 +67,12 @@ test('programs of one title are one line', () => {
 test('the microphone field tells what is wrong with the choice', () => {
   const rode = { id: 'r', name: 'Rode', default: true };
   const state = { onbMicDevices: [rode], onbMicPicked: '', onbMicError: '', onbMicLevel: 0.2, micMonitorSince: 0, micLastHeard: 0, platform: { os: 'linux' } };
-  const mic = (more, busy = false) => (({ state: name, label, stateBad }) => [name, label, stateBad])(micModel({}, { ...state, ...more }, busy));
+  const mic = (more) => (({ state: name, label, stateBad }) => [name, label, stateBad])(micModel({ state: { ...state, ...more } }));
   assert.deepEqual(mic(), ['ok', 'Rode', false]);
   assert.deepEqual(mic({ onbMicDevices: null }), ['loading', 'Ищу микрофоны…', false]);
   assert.deepEqual(mic({ onbMicDevices: [] }), ['none', 'Микрофона нет', false]);
   assert.deepEqual(mic({ onbMicPicked: 'gone' }), ['missing', 'Rode · из системы', true]);
-  assert.deepEqual(mic({ onbMicError: 'занят' }, true), ['busy', 'Rode', false]);
+  assert.deepEqual(mic({ onbMicError: 'занят', callsRecording: true }), ['busy', 'Rode', false]);
 });
 
 test('models are grouped by vendor, the popular first; a model in half the memory warns', () => {

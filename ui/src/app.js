@@ -5,6 +5,7 @@ import { calls } from './app/calls.js';
 import { find } from './app/find.js';
 import { frame, renderResizeHandles } from './app/frame.js';
 import { history } from './app/history.js';
+import { historyLines } from './app/history-lines.js';
 import { hotkeys } from './app/hotkeys.js';
 import { media } from './app/media.js';
 import { monitors } from './app/monitors.js';
@@ -44,7 +45,7 @@ import { VideoDefaults } from './video-defaults.js';
 import { VideoEditor } from './video-editor.js';
 
 const ACTIONS = [
-  frame, navigation, rows, popups, saving, history, transcript, speakers, reading, find, media, settings, hotkeys, calls,
+  frame, navigation, rows, popups, saving, history, historyLines, transcript, speakers, reading, find, media, settings, hotkeys, calls,
   monitors, wizard, ai, aiServices, prompts, video,
 ];
 

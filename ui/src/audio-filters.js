@@ -1,5 +1,5 @@
 // The window of a track's sound filters, over the editor or over the settings.
-import { followDrag } from './app/common.js';
+import { followDrag } from './common.js';
 import { Dialog } from './dialog.js';
 import { contextMenu, filterError, filterRow, own, slider, timeText } from './ds-video.js';
 import { btn, iconButton, nbsp, segmentBar, spinner } from './ds.js';

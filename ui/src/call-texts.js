@@ -1,12 +1,10 @@
 // What the call badge says in each of its states.
-import { basename, fmtBytes, plural } from './format.js';
+import { basename, fmtBytes, joined, plural } from './format.js';
 
 const STICKY_WARNINGS = ['audio_fallback', 'video_failed', 'video_lost', 'camera_failed', 'disk_full', 'mic_lost'];
 
 /** Whether a line of that side ends the warning. Most doubt that the other side is heard. */
 export const isDisproved = (kind, side) => !STICKY_WARNINGS.includes(kind) && (side !== 'me' || kind === 'mic_back');
-
-const joined = (...parts) => parts.filter(Boolean).join(' · ');
 
 export const sizeText = (bytes) => (bytes ? `· ${fmtBytes(Math.max(bytes, 1e6))}` : '');
 export const voicesText = (count) => (count > 2 ? `· ${plural(count, 'голос', 'голоса', 'голосов')}` : '');

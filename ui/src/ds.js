@@ -1,6 +1,7 @@
 // The kit of every window: tokens, and builders that give the markup of the controls. Their look stands in kit.css, the
 // values of the tokens in tokens.css. Knows nothing of the App. What a builder doesn't name among its options goes to
 // its element as an attribute; `kind` is a list of the control's classes.
+import { clamp } from './common.js';
 import { ARROWS, Icon, html } from './util.js';
 
 // ---- tokens ----------------------------------------------------------------------------------
@@ -72,12 +73,12 @@ export function nbsp(text) {
 /** A peak level in 0…1 as the share of a meter in percent: −60 dB is empty, 0 dB full. */
 export function meterPct(level) {
   if (!(level > 0.001)) return 0;
-  return Math.min(100, Math.max(0, ((20 * Math.log10(level) + 60) / 60) * 100));
+  return clamp(((20 * Math.log10(level) + 60) / 60) * 100, 0, 100);
 }
 
 export const meterColor = (level) => (level >= 0.99 ? C.bad : cyan(0.86));
 
-const clampPct = (pct) => Math.min(100, Math.max(0, Number(pct) || 0));
+const clampPct = (pct) => clamp(Number(pct) || 0, 0, 100);
 
 /** The `stroke-dasharray` of a progress ring. */
 export const ringDash = (pct) => `${((clampPct(pct) / 100) * RING_LEN).toFixed(1)} ${RING_LEN}`;
@@ -256,7 +257,7 @@ export const stepLine = (steps) => html`<div class="steps">${steps.map(step)}</d
 /** The one slider: the style sheet draws its track from the filled share. */
 export function range({ min = 0, max = 100, step = 1, value, disabled, label: name, onInput, onCommit }) {
   const filled = max > min && Number.isFinite(Number(value))
-    ? Math.round(((Math.min(max, Math.max(min, Number(value))) - min) / (max - min)) * 100) : 0;
+    ? Math.round(((clamp(Number(value), min, max) - min) / (max - min)) * 100) : 0;
   return html`<input type="range" class="ui-range" min=${min} max=${max} step=${step} value=${value} disabled=${disabled}
     aria-label=${name} onInput=${onInput} onChange=${onCommit} style=${{ '--p': filled }} />`;
 }
@@ -274,7 +275,7 @@ export function rangeRow({ label: name, value, min, max, onInput, onCommit }) {
   const place = (pct) => ({ left: `calc(8px + (100% - 16px) * ${pct / 100})` });
   const ticks = Array.from({ length: (max - min) / STEP - 1 }, (_, i) => share(min + (i + 1) * STEP));
   const set = (slider, next) => {
-    slider.value = Math.min(max, Math.max(min, next));
+    slider.value = clamp(next, min, max);
     onInput({ target: slider });
   };
   const onKeyDown = (e) => {

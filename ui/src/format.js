@@ -14,6 +14,9 @@ export function plural(n, one, few, many) {
 
 export const capFirst = (text) => (text ? text[0].toUpperCase() + text.slice(1) : '');
 
+/** Facts in one line, without those that are missing: 36 мин · Zoom. */
+export const joined = (...facts) => facts.filter(Boolean).join(' · ');
+
 /** An error as a sentence of its own; a program's name keeps its small letter. */
 export const sentence = (text) => (/^[а-яё]/.test(text) ? capFirst(text) : text);
 

@@ -1,5 +1,5 @@
 // The rectangle {x, y, w, h} of the region's selection, in CSS pixels of a window of the size {w, h}.
-import { clamp } from './app/common.js';
+import { clamp } from './common.js';
 
 const SHORTEST_SIDE = 64;
 const GAP = 10;

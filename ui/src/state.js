@@ -49,7 +49,7 @@ export const INITIAL_STATE = {
   // Every capability on, so that the pages draw their full form until the back end answers.
   platform: {
     os: HOST_OS, calls: true, contextMenu: HOST_OS === 'windows', dictation: true, gpuChoice: true,
-    needsPermissionHints: false, updates: true, statistics: true,
+    updates: true, statistics: true,
   },
   watchOn: false,
   watchFolder: '',

@@ -40,6 +40,11 @@ const SERVICE_COLORS = {
   'firefox.exe': '#FF7139', 'firefox': '#FF7139', 'firefox-esr': '#FF7139',
 };
 
+/** What stands for a program without an icon; `none` is the letter of one without a title. */
+export const programLook = (exe, title, none) => ({
+  exe, color: serviceColor(exe, title), initial: String(title || '').trim().charAt(0).toUpperCase() || none,
+});
+
 /** The colour of a program's initial: its brand's, else a hue that stays the same for the same name. */
 export function serviceColor(exe, title) {
   const key = String(exe || '').toLowerCase();

@@ -1,27 +1,21 @@
 // Values of the window frame: title bar, rail, and everything that floats over the screens.
+import { WIDE_SETTINGS } from './app/frame.js';
 import { isRunning } from './backend/rows.js';
 import { waitsForLine } from './backend/system.js';
 import { PLANS_TAB } from './features.js';
-import { clockLabel } from './format.js';
+import { clockLabel, joined } from './format.js';
 import { releaseNotes } from './release-notes.js';
-import { Z, serviceColor } from './styles.js';
+import { Z, programLook } from './styles.js';
 import { IS_NATIVE, NATIVE_TITLEBAR } from './util.js';
 
-/** Widths of the frame at which its layouts change. */
-const frameWidths = ({ frameWidth }) => ({
-  narrowSettings: frameWidth < 1080,
-  wideSettings: frameWidth >= 1080,
-  narrowJob: frameWidth < 1040,
-  narrowMenu: frameWidth < 768,
-  narrowPanel: frameWidth < 640,
-});
+const NARROW_MENU = 768;
 
 /** In an ordinary browser the page draws an imitation of the window, which can be resized by hand. */
-function frameStyles({ frameWidth, frameHeight }, narrowMenu) {
+function frameStyles({ frameWidth, frameHeight }) {
   if (IS_NATIVE) return { outerStyle: { height: '100%' }, frameStyle: {}, frameRadius: 0 };
   return {
     outerStyle: {
-      display: 'flex', alignItems: 'center', justifyContent: 'center', height: '100%', padding: narrowMenu ? 8 : 24,
+      display: 'flex', alignItems: 'center', justifyContent: 'center', height: '100%', padding: frameWidth < NARROW_MENU ? 8 : 24,
     },
     frameStyle: {
       width: frameWidth, height: frameHeight || 'min(800px, calc(100vh - 24px))', minHeight: 640, borderRadius: 12,
@@ -135,12 +129,10 @@ function callsPickerVals(app, state) {
     pickCallsExeLabel: choice.label,
     pickCallsExeHint: choice.hint,
     callsPickerRows: callsMicProcesses.map(({ exe, title }) => ({
-      exe,
       title: title || exe,
       known: known.has(exe),
       icon: app.iconOf(exe),
-      color: serviceColor(exe, title),
-      initial: (title || exe).charAt(0).toUpperCase(),
+      ...programLook(exe, title || exe),
       onClick: () => app.addCallsApp(exe),
     })),
   };
@@ -171,26 +163,23 @@ function toolStrip(state) {
 
 export function frameVals(app) {
   const { state } = app;
-  const widths = frameWidths(state);
   const screen = state.screen;
   return {
-    ...widths,
-    ...frameStyles(state, widths.narrowMenu),
-    onMac: state.platform.os === 'macos',
+    ...frameStyles(state),
+    narrowSettings: state.frameWidth < WIDE_SETTINGS,
     screenClass: SCREEN_CLASSES[screen] || 'screen center',
     isJob: screen === 'job',
     nativeWindowButtons: NATIVE_TITLEBAR,
     activeJobsCount: state.jobs.filter(isRunning).length,
     appVersionLabel: state.appVersion ? `v${state.appVersion}` : IS_NATIVE ? '' : 'v0.9.1',
     showUpdateBtn: state.updateStage === 'ready',
-    callsHeaderApp: [state.callsPaused && 'Пауза', state.callsApp !== 'Созвон' && state.callsApp].filter(Boolean).join(' · '),
+    callsHeaderApp: joined(state.callsPaused && 'Пауза', state.callsApp !== 'Созвон' && state.callsApp),
     callsHeaderTime: clockLabel((state.callsElapsed || 0) * 1000),
     bugTipText: state.bugHint ? 'Что-то не работает — сообщите здесь' : 'Сообщить о проблеме',
     toolStrip: toolStrip(state),
     toasts: state.toasts.map((toast) => ({ ...toast, ...(TOAST_TONES[toast.kind] || TOAST_TONES.ok) })),
     anchorPop: state.anchorPop,
     dragOver: state.dragOver,
-    aiBusy: !!state.aiRunning,
     bugScreens: Array.from({ length: state.bugScreenCount }, (_, i) => ({
       src: state.bugScreenSrcs[i] || '', onRemove: () => app.removeBugScreen(i),
     })),

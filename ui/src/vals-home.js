@@ -6,11 +6,13 @@ import { recordLine } from './record-cache.js';
 import { activeModelShortLabel, speechModelOptions } from './speech-models.js';
 
 export const LANGUAGES = [['auto', 'Авто'], ['ru', 'Русский'], ['en', 'English']];
-const QUALITIES = [['480', '480p'], ['720', '720p'], ['1080', '1080p'], ['4k', '4К']];
+/** Heights of a compressed video. */
+export const QUALITIES = [['480', '480p'], ['720', '720p'], ['1080', '1080p'], ['2160', '4K']];
 const SHOWN_ACTIVE = 3;
 const SHOWN_RECENT = 3;
 
-function homeLists(app, { langMode, qualityMode }) {
+function homeLists(app, { langMode }) {
+  const height = String(app.qualityHeight());
   return {
     langLabel: LANGUAGES.find(([key]) => key === langMode)?.[1] || 'Авто',
     langOptions: LANGUAGES.map(([key, label]) => ({
@@ -22,15 +24,15 @@ function homeLists(app, { langMode, qualityMode }) {
         app.setLanguage(key);
       },
     })),
-    qualityLabel: QUALITIES.find(([key]) => key === qualityMode)?.[1] || '720p',
+    qualityLabel: QUALITIES.find(([key]) => key === height)[1],
     qualityOptions: QUALITIES.map(([key, label]) => ({
       key,
       label,
-      on: key === qualityMode,
+      on: key === height,
       onClick: () => {
         app.closeAnchored();
-        app.setState({ qualityMode: key, qualityDef: key === '4k' ? '2160' : key });
-        app.backend.setCompression(app.state.compressOn, app.qualityHeight(key));
+        app.setState({ qualityDef: key });
+        app.backend.setCompression(app.state.compressOn, Number(key));
       },
     })),
     modelLabel: activeModelShortLabel(app.state),

@@ -1,7 +1,7 @@
 // Values of the record's summary and chat.
 import { aiReady, editText } from './app/ai.js';
 import { recordId } from './backend/rows.js';
-import { capFirst, clockLabel, fmtTime, spanLabel } from './format.js';
+import { capFirst, clockLabel, fmtTime, joined, spanLabel } from './format.js';
 
 const STALE_SHARE = 0.15;
 
@@ -90,7 +90,7 @@ function summaryVals(app, job, lines) {
   if (!summary?.text?.trim()) return null;
   return {
     text: summary.text,
-    meta: [shortModel(summary.model || (!job.ai.chat?.length && job.ai.model)), madeAt(app, summary.created_at)].filter(Boolean).join(' · '),
+    meta: joined(shortModel(summary.model || (!job.ai.chat?.length && job.ai.model)), madeAt(app, summary.created_at)),
     stale: isStale(summary, lines),
   };
 }

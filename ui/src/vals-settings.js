@@ -44,7 +44,6 @@ export function settingsVals(app) {
     aiIconQuery: iconQuery,
     aiOnIconQuery: app.onIconQuery,
     aiIconsLoading: !lucide,
-    aiIconTotal: lucideNames.length,
     aiIconFound: found,
     aiIconHasMore: !iconQuery.trim() && found > iconShown,
     aiIconMore: app.showMoreIcons,

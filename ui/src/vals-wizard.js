@@ -1,5 +1,6 @@
 // Values of the first-run wizard: the way through it, the downloads and what its steps show.
 import { waitsForLine } from './backend/system.js';
+import { clamp } from './common.js';
 import { benchTime, benchTimes, onbSize, plural } from './format.js';
 import { watchedPrograms } from './screens/settings/capture.js';
 import { dictationWait, modelRemark, shortLabelFromEntry } from './speech-models.js';
@@ -93,7 +94,7 @@ function partRow(part, { state, ready, started, entry }) {
   const { pct: share = 0, failed: broke } = state.onbDlParts[part.key] || {};
   const done = !!ready[part.key];
   const failed = !done && started && (!!broke || !!state.componentError);
-  const pct = done ? 100 : Math.round(Math.min(100, Math.max(0, share)));
+  const pct = done ? 100 : Math.round(clamp(share, 0, 100));
   const mb = part.key === 'asr' ? entry?.size_mb || 0 : part.mb;
   return {
     ...part, done, failed, pct, mb,

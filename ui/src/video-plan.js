@@ -1,6 +1,6 @@
 // The export's plan: every frame of the clip, walked with the functions that move the stage, and written down as
 // rows and runs. The program computes nothing of it again. No document, no window.
-import { wait } from './app/common.js';
+import { wait } from './common.js';
 import {
   blurAt, blurSpec, cameraAt, contentRect, frameCount, fxAt, isPlain, laneOf, musicSpan, outDuration, outSegments,
   spotAt, spotSpec, spritePlace, stageSize, toSrc, webcamKey, webcamRect, webcamRectAt,

@@ -1,5 +1,6 @@
 // Where language models run, which one answers, their keys and the small set-up wizard.
 // Keys are never held here: the page knows only whether one is stored.
+import { asList } from '../common.js';
 import { errorText, plural } from '../format.js';
 import { PICKED_MAX } from '../vals-settings.js';
 
@@ -306,8 +307,7 @@ export const aiServices = {
     const provider = this.aiProviderFor(scope);
     if (!force && this.state.aiModelsFor === provider && this.state.aiModels.length) return;
     this.setState({ aiModelsLoading: true });
-    const reply = await this.backend.aiListModels(provider, this.aiBaseForRequest(scope)).catch(() => []);
-    const models = Array.isArray(reply) ? reply : [];
+    const models = asList(await this.backend.aiListModels(provider, this.aiBaseForRequest(scope)).catch(() => null));
     this.setState({ aiModels: models, aiModelsFor: provider, aiModelsLoading: false });
     if (provider !== 'ollama' && models.length) this.autoPickModels(provider, models);
   },
@@ -316,8 +316,7 @@ export const aiServices = {
 
   /** The models marked for the chat's list: those of the active service stand apart from the others'. */
   aiPickedOf(ai, provider) {
-    const picked = provider === (ai?.provider || 'polza') ? ai?.picked : ai?.picked_by?.[provider];
-    return Array.isArray(picked) ? picked : [];
+    return asList(provider === (ai?.provider || 'polza') ? ai?.picked : ai?.picked_by?.[provider]);
   },
 
   withPicked(ai, provider, picked) {

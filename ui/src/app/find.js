@@ -1,6 +1,6 @@
 // Words that are looked for in the open record's text.
+import { clamp } from '../common.js';
 import { fold } from '../util.js';
-import { clamp } from './common.js';
 
 const FIND_PAUSE_MS = 150;
 

@@ -1,14 +1,14 @@
 // The frame around the screens: its width, the home panel's glow and the keys that work everywhere.
+import { clamp, followDistance } from '../common.js';
 import { Z } from '../styles.js';
 import { IS_NATIVE, TEXT_FIELDS, hov, html } from '../util.js';
-import { clamp, followDistance } from './common.js';
 
 const MIN_WIDTH = 420;
 const MAX_WIDTH = 2560;
 const MIN_HEIGHT = 360;
 const UNKNOWN_HEIGHT = 800;
 const MARGIN = 48;
-const WIDE_SETTINGS = 1080;
+export const WIDE_SETTINGS = 1080;
 const WIDE_JOB = 1040;
 
 // The imitation of a window in an ordinary browser is resized by its right and bottom edges.

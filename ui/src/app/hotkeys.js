@@ -108,7 +108,7 @@ export const hotkeys = {
 
   /** The window never receives the Fn key, so it has a button of its own. */
   useDictationFn() {
-    const combo = this.state.dictationHotkey === 'fn' ? 'ctrl+shift+space' : 'fn';
+    const combo = this.state.dictationHotkey === 'fn' ? this.state.hotkeyDefaults.dictate : 'fn';
     this.cancelHotkeyCapture();
     this.storeHotkey('dictate', combo, combo);
   },

@@ -1,6 +1,6 @@
 // What the record screen does with the player: keeping it with the open record, moving by the text, and its windows.
 import { isRunning } from '../backend/rows.js';
-import { clamp, followDistance, wait } from './common.js';
+import { clamp, followDistance, wait } from '../common.js';
 import { lineAt, lineSecond } from './reading.js';
 
 const PLAYER = { w: 364, h: 205, minW: 280, maxW: 1200, minH: 180, maxH: 900 };

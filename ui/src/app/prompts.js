@@ -1,4 +1,5 @@
 // The user's prompts for summaries and the chat, and the picker of their icons.
+import { asList } from '../common.js';
 import { errorText } from '../format.js';
 
 const ICON_PORTION = 240;
@@ -59,8 +60,7 @@ export const prompts = {
 
   /** Always from what is stored: the shown list lacks hidden prompts, and they would come back. */
   promptOverrides() {
-    const stored = this.state.ai?.prompt_overrides;
-    return Array.isArray(stored) ? [...stored] : [];
+    return [...asList(this.state.ai?.prompt_overrides)];
   },
 
   async writePromptOverrides(overrides, message) {

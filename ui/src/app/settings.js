@@ -1,8 +1,8 @@
 // Settings are written through at once: a handler changes the field the page shows and writes the key in
 // the same step. There is no "Save" and no local copy to reconcile.
 import { settingOf } from '../backend/config.js';
+import { clamp } from '../common.js';
 import { errorText } from '../format.js';
-import { clamp } from './common.js';
 
 const STORAGE_TTL_SEC = 300;
 const WEBHOOK_DELAY_MS = 500;

@@ -1,8 +1,8 @@
 // The speakers of a record: their names, which lines are theirs, and how many there are.
 import { isRunning } from '../backend/rows.js';
+import { clamp } from '../common.js';
 import { plural } from '../format.js';
 import { SPEAKER_COLORS } from '../styles.js';
-import { clamp } from './common.js';
 
 export const MAX_SPEAKERS = 16;
 

@@ -1,6 +1,6 @@
 // Where the App meets the video editor and the recording defaults, which keep their own state and methods.
 import { filtersVals } from '../audio-filters.js';
-import { wait } from './common.js';
+import { wait } from '../common.js';
 
 export const video = {
   onVideoDefaults(look) { this.videoDefaults.adopt(look); },

@@ -1,4 +1,5 @@
 // Recording the screen, calls and dictation; keys, devices and permissions they need.
+import { asList } from '../common.js';
 import { errorText } from '../format.js';
 import { hotkeyFailureText } from '../util.js';
 
@@ -15,15 +16,6 @@ export const captureMethods = {
     this.invoke('camera_devices').catch(() => null)
       .then((recCameras) => this.app.setState({ recCameras: recCameras || NO_CAMERAS }));
     return this.quietly('recording_info', {}, (reply) => ({ recInfo: reply && { ...REC_SWITCHES, ...reply } }));
-  },
-  async setRecCamera(on) {
-    this.app.setState(({ recInfo }) => ({ recInfo: { ...recInfo, camera: on } }));
-    await this.loudly('capture_set', { key: 'camera', on });
-    await this.loadRecording();
-  },
-  async setRecCameraDevice(name) {
-    await this.loudly('rec_set_camera', { name });
-    await this.loadRecording();
   },
   recordingOpenDir() { return this.loudly('recording_open_dir'); },
   // The recording window itself reports why a recording didn't start.
@@ -48,7 +40,7 @@ export const captureMethods = {
       callsOn: !!status.enabled,
       callsVideoRules: status.video_rules !== false,
       callsTrigger: status.trigger || 'ask',
-      callsKnownApps: Array.isArray(status.known_apps) ? status.known_apps : [],
+      callsKnownApps: asList(status.known_apps),
       callsRecording: !!status.recording,
       callsPaused: !!status.paused,
       callsVideo: !!status.recording && status.mode !== 'audio',
@@ -77,9 +69,7 @@ export const captureMethods = {
   callsStart() { return this.loudly('calls_start', { appName: null }, { label: 'Запись созвона: ' }); },
   callsStop() { return this.quietly('calls_stop'); },
   async loadMicProcesses() {
-    const reply = await this.quietly('calls_mic_processes');
-    const rows = Array.isArray(reply) ? reply : [];
-    this.app.setState({ callsMicProcesses: rows });
+    this.app.setState({ callsMicProcesses: asList(await this.quietly('calls_mic_processes')) });
   },
   async pickExe(assign) {
     const [path] = await this.pick({}, 'Выбор программы: ');

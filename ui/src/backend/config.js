@@ -1,5 +1,5 @@
 // Which setting a field of the page's state stands for, and what holds without it.
-import { clamp } from '../app/common.js';
+import { clamp } from '../common.js';
 
 /** A setting by its dotted path; missing and null give the default. */
 export function readSetting(config, path, fallback) {
@@ -16,7 +16,6 @@ export const pct200 = (value) => (Number.isFinite(value) ? clamp(Math.round(valu
 export const isOn = (value) => Number(value) >= 0.5;
 const text = (value) => String(value);
 const oneOf = (...allowed) => (value, fallback) => (allowed.includes(value) ? value : fallback);
-const HEIGHT_MODES = { 480: '480', 720: '720', 1080: '1080', 2160: '4k' };
 
 // [state field, setting, default, reading]
 const FROM_CONFIG = [
@@ -34,7 +33,6 @@ const FROM_CONFIG = [
   ['mixerMic', 'mixer.mic', 100, pct200],
   ['mixerSys', 'mixer.sys', 100, pct200],
   ['bgAnimated', 'ui.background_animation', 1, isOn],
-  ['qualityMode', 'compression.height', 720, (height) => HEIGHT_MODES[height] || '720'],
   ['qualityDef', 'compression.height', 720, text],
   ['suffixTemplate', 'compression.suffix', '_compressed', text],
   ['namingTemplate', 'output.naming', '{date} · {name}', text],

@@ -1,5 +1,6 @@
 // What the user asks for files, links, records and saved voices.
 import { isNumbered, sameName, withoutNamesakes } from '../app/speakers.js';
+import { asList } from '../common.js';
 import { basename, errorText, plural } from '../format.js';
 import { AUDIO_EXTS, VIDEO_EXTS } from '../util.js';
 import { isRunning, jobMode, recordId, waitsForModels } from './rows.js';
@@ -127,7 +128,7 @@ export const recordMethods = {
     if (count) this.restoreHistory();
   },
   async refreshSpeakers() {
-    await this.quietly('list_speakers', {}, (reply) => ({ savedSpeakers: Array.isArray(reply) ? reply : [] }));
+    await this.quietly('list_speakers', {}, (reply) => ({ savedSpeakers: asList(reply) }));
   },
   async renameSavedSpeaker(oldName, newName, samePerson = false) {
     const name = String(newName || '').trim();

@@ -1,6 +1,6 @@
 // One row of the list `jobs`: a queued or running file, a link, or a record of the history.
 // Everything here is pure: payloads and rows in, new rows out.
-import { asList, isRecord } from '../app/common.js';
+import { asList, isRecord } from '../common.js';
 import { basename, fmtBytes, mmss, mmss0 } from '../format.js';
 import { SPEAKER_COLORS } from '../styles.js';
 import { AUDIO_EXTS, VIDEO_EXTS } from '../util.js';
@@ -352,7 +352,7 @@ export function historyRow(stored) {
 function videoOf(record) {
   return {
     videoPath: record.video || null, videoMode: record.video_mode || null,
-    videoSeparate: record.video_separate !== false, videoByButton: isScreenRecording(record),
+    videoByButton: isScreenRecording(record),
     videoOffsetSec: record.video_offset_ms > 0 ? record.video_offset_ms / 1000 : 0,
     hasVideo: !!record.video, videoPending: !record.video && !!record.video_pending && !record.video_error,
     videoTrouble: !record.video && record.video_error ? (record.video_pending ? 'waits' : 'failed') : null,

@@ -1,4 +1,5 @@
 // What the page reads when it opens: settings, statuses, the queue and the first page of the history.
+import { asList } from '../common.js';
 import { PLANS_TAB } from '../features.js';
 import { errorText } from '../format.js';
 import { releaseNotes } from '../release-notes.js';
@@ -90,7 +91,7 @@ export const startMethods = {
       watchOn: !!integrations.watch_enabled,
       watchFolder: integrations.watch_folder || '',
       backendModels: models,
-      savedSpeakers: Array.isArray(speakers) ? speakers : [],
+      savedSpeakers: asList(speakers),
       componentsStatus: components,
     });
   },

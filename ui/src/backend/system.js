@@ -1,4 +1,5 @@
 // Settings, integrations, models, storage, speed, updates and feedback.
+import { asList } from '../common.js';
 import { errorText, fmtBytes } from '../format.js';
 
 export const NO_LINE = 'нет интернета — жду связи';
@@ -10,8 +11,6 @@ const ANOTHER_DOWNLOAD = 'другая модель уже скачиваетс�
 const SCAN_RUNS = 'уже идёт';
 const LINE_PAUSE_MS = 15_000;
 const SCREENSHOTS = ['png', 'jpg', 'jpeg', 'webp', 'bmp'];
-
-const list = (value) => (Array.isArray(value) ? value : []);
 
 export const systemMethods = {
   // ---- settings ----------------------------------------------------------------------------
@@ -123,9 +122,9 @@ export const systemMethods = {
   loadStorage() {
     const scansBefore = this._scansEnded;
     return this.quietly('storage_quick', {}, (reply) => ({
-      storageOff: list(reply.off), storageKnown: list(reply.known),
+      storageOff: asList(reply.off), storageKnown: asList(reply.known),
       // A scan that ended meanwhile knows better than this answer.
-      ...(this._scansEnded === scansBefore && { storage: list(reply.areas), storageAt: reply.at || 0, storageScanning: !!reply.scanning }),
+      ...(this._scansEnded === scansBefore && { storage: asList(reply.areas), storageAt: reply.at || 0, storageScanning: !!reply.scanning }),
     }));
   },
   async storageScan() {
@@ -184,13 +183,9 @@ export const systemMethods = {
 
   async loadPlanVotes() {
     this.quietly('fetch_my_plan_votes', {}, (keys) => (
-      { planVoted: Object.fromEntries(list(keys).map((key) => [key, true])) }));
-    try {
-      const rows = await this.invoke('fetch_plan_votes');
-      this.app.setState({ planVotes: Object.fromEntries(rows.map(({ plan_key: key, votes }) => [key, votes])) });
-    } catch (error) {
-      this.app.setState({ planVotesError: errorText(error, 120) });
-    }
+      { planVoted: Object.fromEntries(asList(keys).map((key) => [key, true])) }));
+    await this.quietly('fetch_plan_votes', {}, (rows) => (
+      { planVotes: Object.fromEntries(rows.map(({ plan_key: key, votes }) => [key, votes])) }));
   },
   async setPlanVote(key, voted) {
     await this.loudly('set_plan_vote', { planKey: key, voted }, { label: 'Голос не сохранился: ', length: 140 });

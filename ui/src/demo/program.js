@@ -1,6 +1,6 @@
 // The demonstration: what stands in for `window.korvel` in an ordinary browser. It answers commands from sample data and
 // plays short scenes through the same events as the program, so the page knows no second way to do anything.
-import { wait } from '../app/common.js';
+import { wait } from '../common.js';
 import { basename } from '../format.js';
 import { AI, FIXED_REPLIES, MODELS, NAMES, UTTERANCES, records as sampleRecords } from './sample-data.js';
 

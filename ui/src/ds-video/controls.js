@@ -1,5 +1,5 @@
 // Controls of the editor's panel and of its tool row.
-import { clamp, followDrag } from '../app/common.js';
+import { clamp, followDrag } from '../common.js';
 import { classes, nbsp, range } from '../ds.js';
 import { decimal } from '../format.js';
 import { ARROWS, IS_MAC, Icon, html } from '../util.js';

@@ -104,7 +104,7 @@ function permissionsStep(app, v) {
 const HYBRID_HINT = 'Держите — пишет, пока держите. Коротко нажали — пишет до второго нажатия.';
 
 function micBox(app) {
-  const mic = micModel(app, app.state, app.state.callsRecording);
+  const mic = micModel(app);
   const text = mic.stateText || (!mic.showLevel ? '' : app.state.onbMicHeard ? 'Слышно хорошо.'
     : 'Скажите что-нибудь — полоска должна двигаться.');
   const select = pickField(app, {

@@ -1,13 +1,12 @@
 // The line of a record, the same on the home screen and in the history.
 import { divider, iconBox, iconButton, opt, ring } from '../ds.js';
+import { joined } from '../format.js';
 import { drawnOnce } from '../record-cache.js';
 import { AppMark, Icon, html } from '../util.js';
 import { stopGlyph } from './parts.js';
 
-const join = (...parts) => parts.filter(Boolean).join(' · ');
-
 /** A program's own icon, else its initial on its brand's colour. */
-const programMark = ({ icon, color, letter }) => AppMark({ icon, color, initial: letter, size: 36, radius: 9 });
+const programMark = ({ icon, color, initial }) => AppMark({ icon, color, initial, size: 36, radius: 9 });
 
 function rowMark(row) {
   if (row.isQueued) return iconBox('i-queue');
@@ -46,14 +45,14 @@ function recordMenu({ historyMenu: menu }) {
 // The name is the line's button and spreads over the whole of it; the other buttons lie above.
 const plainRow = (row, mark) => html`<div key=${row.id} class=${`hrow ${row.menuOpen ? 'hov' : ''}`}>${mark}
   <div class="txt"><button type="button" class="nm" title=${row.name} onClick=${row.onClick}>${row.name}</button>
-    <div class="sub">${join(row.modeLabel, row.sizeBits)}</div></div>
+    <div class="sub">${joined(row.modeLabel, row.sizeBits)}</div></div>
   ${rowStatus(row)}<span class="acts">${rowAction(row, recordMenu)}</span></div>`;
 
 function dictationRow(row) {
   return html`<div key=${row.id} class=${`hrow ${row.open ? 'tall' : ''}`}>${rowMark(row)}
     <div class="txt"><button type="button" class="nm" aria-expanded=${row.open} onClick=${row.onClick}>${row.name}</button>
       <div class=${`sub dict ${row.open ? 'all' : ''}`}>${row.open ? row.fullText : row.preview}</div>
-      ${row.open && html`<div class="sub">${join(row.modeLabel, row.sizeBits)}</div>`}</div>
+      ${row.open && html`<div class="sub">${joined(row.modeLabel, row.sizeBits)}</div>`}</div>
     ${row.isError ? timeOrBin(row, row.statusLabel, 'warn') : timeOrBin(row)}
     <span class="acts">${iconButton('Скопировать', 'i-copy', row.onCopy, { of: row.name })}</span></div>`;
 }

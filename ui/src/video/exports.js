@@ -1,5 +1,5 @@
 // Exports, by record: from the question for the file to the program's last word about it.
-import { wait } from '../app/common.js';
+import { wait } from '../common.js';
 import { errorText } from '../format.js';
 import { exportPlan } from '../video-plan.js';
 import { outDuration } from '../video-timeline.js';

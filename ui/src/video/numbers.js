@@ -1,5 +1,5 @@
 // Small arithmetic and searches that the editor's pure functions share.
-import { clamp } from '../app/common.js';
+import { clamp } from '../common.js';
 
 export { clamp };
 export const even = (n) => 2 * Math.round(n / 2);

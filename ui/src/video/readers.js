@@ -1,6 +1,6 @@
 // Readers turn whatever a stored file holds into a value that may be used: a number is clamped and rounded,
 // anything else that doesn't fit becomes the default. A reader also tells a control its range.
-import { asList, clamp, isRecord } from '../app/common.js';
+import { asList, clamp, isRecord } from '../common.js';
 
 export { asList, isRecord };
 export const asRecord = (value) => (isRecord(value) ? value : {});

@@ -1,6 +1,6 @@
 // The stage. The screen gives it its elements once; what moves is written straight into them, in the pixels of the
 // exported file, and one transform makes the whole scene fit the room.
-import { dragCover, followDrag } from '../app/common.js';
+import { dragCover, followDrag } from '../common.js';
 import { watchFrames } from '../player/frames.js';
 import { backdrop, pointerSprite, ringSprite, webcamRing } from '../video-paint.js';
 import { SLOTS } from '../video-plan.js';

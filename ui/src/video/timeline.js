@@ -1,5 +1,5 @@
 // The timeline's zoom and scrolling, and all that the pointer does on it.
-import { dragCover, followDrag } from '../app/common.js';
+import { dragCover, followDrag } from '../common.js';
 import { LANE_ICON_W, timeText, timelineScale } from '../ds-video.js';
 import {
   LANES, MIN_BLOCK_MS, NEW_BLOCK_MS, clamp, draggedBlock, findBlock, frameText, pieceAt, piecesOf, snapTime, trimmed,

@@ -2,6 +2,7 @@
 // only when something in it changed, the parts out of sight join after the first picture, and once the
 // height of a part is known the browser lays it out only while it is seen.
 import { lineSecond } from '../../app/reading.js';
+import { clamp } from '../../common.js';
 import { Component, createRef, html } from '../../util.js';
 import { caretOffset, putCaret, putCaretAt, selectedIn } from './caret.js';
 import { Part } from './text-part.js';
@@ -120,7 +121,7 @@ export class RecordText extends Component {
     if (!this.stepping) return;
     this.stepping = false;
     const took = performance.now() - this.stepAt;
-    this.pace = Math.min(MOST_AT_STEP, Math.max(1, Math.floor((this.pace * this.budget) / took)));
+    this.pace = clamp(Math.floor((this.pace * this.budget) / took), 1, MOST_AT_STEP);
   }
 
   setHeight(part, height) {

@@ -1,7 +1,7 @@
 // Pages "Микрофон и звук", "Созвоны", "Запись экрана" and "Диктовка".
 import { addPill, announced, levelMeter, linkBtn, micPicker, nbsp, range, trackHead } from '../../ds.js';
-import { fmtDuration, fmtTime, plural } from '../../format.js';
-import { serviceColor } from '../../styles.js';
+import { fmtDuration, fmtTime, joined, plural } from '../../format.js';
+import { programLook } from '../../styles.js';
 import { AppMark, Icon, comboKeys, html } from '../../util.js';
 import { comboButton, comboFailure } from './general.js';
 import { WARN_PEOPLE, osWords } from './os-words.js';
@@ -40,8 +40,9 @@ const MIC_TEXTS = {
 };
 
 /** The one microphone choice of the application, for this page and for the wizard. */
-export function micModel(app, state, recordingBusy) {
-  const { onbMicDevices: list, onbMicPicked: pickedId, onbMicError, onbMicLevel, micMonitorSince, micLastHeard } = state;
+export function micModel(app) {
+  const { state } = app;
+  const { onbMicDevices: list, onbMicPicked: pickedId, onbMicError, onbMicLevel, micMonitorSince, micLastHeard, callsRecording } = state;
   const devices = list || [];
   const words = osWords(state.platform);
   const standard = devices.find((device) => device.default);
@@ -49,7 +50,7 @@ export function micModel(app, state, recordingBusy) {
   const missing = !!pickedId && devices.length > 0 && !picked;
   const silent = !!micMonitorSince && Date.now() - Math.max(micMonitorSince, micLastHeard) > SILENT_AFTER_MS;
   const status = [
-    [!list, 'loading'], [list && !devices.length, 'none'], [recordingBusy, 'busy'], [onbMicError, 'error'],
+    [!list, 'loading'], [list && !devices.length, 'none'], [callsRecording, 'busy'], [onbMicError, 'error'],
     [missing, 'missing'], [silent, 'silent'], [true, 'ok'],
   ].find(([holds]) => holds)[1];
   const labels = {
@@ -73,7 +74,7 @@ export function micModel(app, state, recordingBusy) {
         app.setPop('onbMicPop', false);
       },
     })),
-    showLevel: devices.length > 0 && !recordingBusy && status !== 'error',
+    showLevel: devices.length > 0 && !callsRecording && status !== 'error',
     levelPct: silent ? 0 : Math.min(100, Math.round(onbMicLevel * 260)),
     onKeepSystem: missing ? () => app.pickMic('') : undefined,
   };
@@ -82,8 +83,8 @@ export function micModel(app, state, recordingBusy) {
 // ---- Микрофон и звук -----------------------------------------------------------------------
 
 function micRow(app) {
-  const mic = micModel(app, app.state, app.state.callsRecording);
-  const options = () => micModel(app, app.state, app.state.callsRecording).devices.map((device) => ({
+  const mic = micModel(app);
+  const options = () => micModel(app).devices.map((device) => ({
     key: device.id, label: device.name, small: device.isDefault && mic.defaultLabel, on: device.picked,
     onClick: () => app.pickMic(device.id),
   }));
@@ -160,7 +161,7 @@ export function audioPage(app) {
 // ---- Созвоны -------------------------------------------------------------------------------
 
 function callStatus({ callsRecording, callsPaused, callsDetected, callsApp }) {
-  if (callsRecording) return [callsPaused ? 'Запись на паузе' : 'Записываю', callsApp].filter(Boolean).join(' · ');
+  if (callsRecording) return joined(callsPaused ? 'Запись на паузе' : 'Записываю', callsApp);
   return callsDetected ? `Созвон идёт${callsApp ? ` в ${callsApp}` : ''} — запись не ведётся` : 'Созвон не обнаружен';
 }
 
@@ -186,8 +187,8 @@ export function watchedPrograms(app) {
   const rows = new Map();
   for (const known of app.state.callsKnownApps) {
     const program = rows.get(known.title) || {
-      title: known.title, exe: known.exe, exes: [], icon: '', rule: ruleOf(known), snooze: snoozeText(known.snoozed_until),
-      color: serviceColor(known.exe, known.title), initial: (known.title || '').trim().charAt(0).toUpperCase() || '?',
+      title: known.title, exes: [], icon: '', rule: ruleOf(known), snooze: snoozeText(known.snoozed_until),
+      ...programLook(known.exe, known.title, '?'),
     };
     program.exes.push(known.exe);
     program.icon ||= app.iconOf(known.exe);

@@ -1,18 +1,13 @@
 // Pages "Сжатие видео", "Куда отдавать" and "Следить за папкой".
 import { input } from '../../ds.js';
 import { AppMark, html } from '../../util.js';
+import { QUALITIES } from '../../vals-home.js';
 import { osWords } from './os-words.js';
 import { button, card, choices, folderField, note, pills, row, section, switchRow } from './parts.js';
 
 // ---- Сжатие видео --------------------------------------------------------------------------
 
-// [height, label, value of the home panel, size of an hour]
-const HEIGHTS = [
-  ['480', '480p', '480', '~150 МБ на час видео'],
-  ['720', '720p', '720', '~350 МБ на час видео'],
-  ['1080', '1080p', '1080', '~700 МБ на час видео'],
-  ['2160', '4K', '4k', '~2,5 ГБ на час видео'],
-];
+const HOUR_SIZES = { 480: '~150 МБ', 720: '~350 МБ', 1080: '~700 МБ', 2160: '~2,5 ГБ' };
 const CODECS = [['h264', 'H.264'], ['h265', 'H.265'], ['av1', 'AV1']];
 const CODEC_TEXTS = {
   av1: () => 'Самый маленький файл при том же качестве. Нужен аппаратный кодировщик: NVIDIA RTX 40, AMD RDNA3 или Intel Arc '
@@ -25,7 +20,7 @@ const CODEC_TEXTS = {
 };
 
 function chooseHeight(app, height) {
-  app.setState({ qualityDef: height, qualityMode: HEIGHTS.find(([key]) => key === height)[2] });
+  app.setState({ qualityDef: height });
   app.backend.setConfig('compression.height', Number(height));
 }
 
@@ -40,8 +35,8 @@ export function compressionPage(app) {
       }),
     }),
     row({
-      title: 'Качество на выходе', text: HEIGHTS.find(([key]) => key === qualityDef)?.[3], wide: true,
-      control: pills('Качество на выходе', choices(HEIGHTS, qualityDef, (height) => chooseHeight(app, height))),
+      title: 'Качество на выходе', text: HOUR_SIZES[qualityDef] && `${HOUR_SIZES[qualityDef]} на час видео`, wide: true,
+      control: pills('Качество на выходе', choices(QUALITIES, qualityDef, (height) => chooseHeight(app, height))),
     }),
     row({
       title: 'Кодек', text: CODEC_TEXTS[codec](nvenc), wide: true,

@@ -1,5 +1,5 @@
 // The table of settings pages, which of them exist here, and the search over them.
-import { capFirst } from '../../format.js';
+import { capFirst, joined } from '../../format.js';
 import { fold } from '../../util.js';
 
 const GROUPS = [
@@ -89,7 +89,7 @@ function hintOf(page, words) {
   const group = capFirst(GROUPS.find(([key]) => key === page.group)[1].toLowerCase());
   const hits = fold(page.label).includes(words[0]) ? []
     : page.words.toLowerCase().split(' ').filter((token) => words.some((word) => fold(token).includes(word)));
-  return [group, [...new Set(hits)].slice(0, MAX_HINT_WORDS).join(', ')].filter(Boolean).join(' · ');
+  return joined(group, [...new Set(hits)].slice(0, MAX_HINT_WORDS).join(', '));
 }
 
 /** Pages whose label, words or titles hold every word of the query; null without a query. */

@@ -1,6 +1,6 @@
 // Pages "Локальные" and "Облачные": where language models run.
 import { announced, badge, iconButton, input, linkBtn, nbsp, progressBar, spinner, stepDot } from '../../ds.js';
-import { decimal, fmtBytes } from '../../format.js';
+import { decimal, fmtBytes, joined } from '../../format.js';
 import { logoFor } from '../../logos.js';
 import { AppMark, Icon, html } from '../../util.js';
 import { modelNames } from '../../vals-ai-setup.js';
@@ -100,7 +100,7 @@ function downloadCatalog(app) {
   const { ollamaCatalog: catalog, ollamaPull } = app.state;
   const offered = (catalog?.items || []).filter((item) => !item.installed || ollamaPull?.model === item.id);
   if (!offered.length) return null;
-  const budget = [catalog.gpu, `доступно ${catalog.budget_label}`].filter(Boolean).join(' · ');
+  const budget = joined(catalog.gpu, `доступно ${catalog.budget_label}`);
   return html`<div class="srow top"><div class="under row" style=${{ margin: 0, justifyContent: 'space-between', gap: 16 }}>
     <div class="ttl">Можно скачать</div><span class="small muted cut" title=${budget}>${budget}</span></div>
     ${catalog.items.every((item) => !item.fits) && html`<p class="under note">${nbsp('На этой машине локально считать нечем: те '

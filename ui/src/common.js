@@ -1,4 +1,4 @@
-// Small rules that several groups of actions share.
+// Small rules and pointer drags that many scripts share.
 
 export const clamp = (value, low, high) => Math.min(high, Math.max(low, value));
 

@@ -1,0 +1,182 @@
+// What a line of the record list shows, and its menu.
+import { isRunning, waitsForModels } from '../backend/rows.js';
+import { basename, fmtShortDate, fmtTime, joined, mmss0, plural } from '../format.js';
+import { programLook } from '../styles.js';
+
+const PREVIEW_LINES = 5;
+const PREVIEW_LENGTH = 400;
+
+const PHASES = {
+  models: 'Подготовка', download: 'Скачивание', audio: 'Подготовка', asr: 'Расшифровка', speakers: 'Спикеры',
+  compress: 'Сжатие',
+};
+const MODES = { transcribe: 'Перевод в текст', compress: 'Сжатие', both: 'Перевод в текст · Сжатие' };
+
+const voices = (n) => plural(n, 'голос', 'голоса', 'голосов');
+
+/** The time of the record itself. A later edit moves it to another day, where its own day says more. */
+const madeAt = ({ createdAt, updatedAt }) => (new Date(createdAt).toDateString() === new Date(updatedAt || createdAt).toDateString()
+  ? fmtTime(createdAt) : fmtShortDate(createdAt));
+
+/** What a running job does now and how far it is, in percent. */
+export function jobPhase(row) {
+  const compressPct = row.compressDone ? 100 : row.compressPct || 0;
+  const progress = row.progress || 0;
+  if (row.backendStage) {
+    const phase = Object.hasOwn(PHASES, row.backendStage) ? PHASES[row.backendStage] : 'Обработка';
+    return { phase, pct: row.backendStage === 'compress' ? compressPct : progress };
+  }
+  if (row.mode === 'compress') return { phase: 'Сжатие', pct: row.compressPct || progress };
+  const lines = row.transcript?.length || 0;
+  const share = lines ? (row.visibleCount || 0) / lines : 0;
+  if (row.mode === 'both' && (share >= 1 || compressPct > 0)) return { phase: 'Сжатие', pct: compressPct };
+  return { phase: 'Расшифровка', pct: lines ? share * 100 : progress };
+}
+
+export const historyLines = {
+  historyRowVM(row) {
+    if (row.kind === 'dictation') return this.dictationRowVM(row);
+    const isCall = row.kind === 'call';
+    const isRecording = isCall && row.status === 'recording';
+    const isError = row.status === 'error';
+    const isProcessing = isRunning(row);
+    const isVideoPending = isCall && !isRecording && !isProcessing && !!row.videoPending;
+    const { phase, pct } = jobPhase(row);
+    const status = [
+      [isRecording, () => `${this.state.callsPaused ? 'Пауза' : 'Запись'} · ${mmss0(this.state.callsElapsed)}`],
+      [isError, () => (waitsForModels(row) ? 'Ждёт модели' : 'Ошибка')],
+      [row.status === 'cancelling', () => 'Отмена…'],
+      [row.status === 'queued', () => 'В очереди'],
+      [isProcessing, () => (row.unmeasured ? row.stageLabel : `${phase} · ${Math.round(pct)}%`)],
+      [isVideoPending, () => 'Собираю ролик…'],
+      [row.textPending, () => (row.speakerCount ? 'Расшифрована не вся' : 'Ждёт расшифровки')],
+      [row.interrupted, () => 'Оборвана'],
+      [true, () => 'Готово'],
+    ];
+    return {
+      id: row.id,
+      name: row.name,
+      iconCombo: !isCall && row.mode === 'both',
+      iconFilm: !isCall && row.mode === 'compress',
+      ...(isCall ? this.callMark(row) : { screenIcon: '', badge: null }),
+      modeLabel: isCall ? this.callModeLabel(row) : MODES[row.mode] || MODES.transcribe,
+      dateLabel: madeAt(row),
+      sizeBits: joined(row.audioDuration, row.compressedInfo),
+      statusLabel: status.find(([applies]) => applies)[1](),
+      progressPct: Math.round(pct),
+      isProcessing,
+      isQueued: row.status === 'queued',
+      isError,
+      isRecording,
+      isTextPending: !!row.textPending,
+      isInterrupted: !!row.interrupted,
+      isVideoPending,
+      onClick: this.openHistoryJob(row.id),
+      onIconClick: isRecording ? this.stopCallRecording
+        : isProcessing ? this.cancelHistoryJob(row.id) : this.deleteHistoryJob(row.id),
+      ...this.historyMenuVM(row.id),
+    };
+  },
+
+  callModeLabel(row) {
+    if (row.status === 'recording') return joined(this.state.callsPaused ? 'Запись на паузе' : 'Идёт запись', row.callApp);
+    const [, folder] = /^нет папки «(.+)»$/.exec(row.videoError) || [];
+    if (row.videoTrouble === 'waits') {
+      if (row.videoError === 'диск не хранит файлы больше 4 ГБ') return 'Видео больше 4 ГБ — выберите папку записей на другом диске';
+      return folder ? `Видео ждёт папку «${basename(folder)}»` : 'Видео не собралось — попробую при следующем запуске';
+    }
+    if (row.videoTrouble) return 'Видео не собралось — звук сохранён';
+    if (row.interrupted) return `Запись прервалась — ${row.hasVideo ? 'видео и звук сохранены' : 'звук сохранён'}`;
+    const video = (row.hasVideo || row.videoPending) && 'Видео';
+    return row.speakerCount ? joined(video, voices(row.speakerCount)) : video || 'Запись созвона';
+  },
+
+  /** The mark of a call: the program's badge, or the screen or region a button recorded. */
+  callMark(row) {
+    const app = (row.callApp || '').trim();
+    const known = this.state.callsKnownApps;
+    const exe = row.callExe
+      || known.find((program) => program.title === row.callApp)?.exe
+      || known.find((program) => program.exe.toLowerCase().replace(/\.exe$/, '') === app.toLowerCase())?.exe
+      || '';
+    if (row.videoByButton && !exe) {
+      return { screenIcon: row.videoMode === 'region' ? 'i-region' : 'i-monitor', badge: null };
+    }
+    return { screenIcon: '', badge: { icon: this.iconOf(exe), ...programLook(exe, row.callApp, 'С') } };
+  },
+
+  /** The icon of a program that is being drawn. Those not known yet are asked for once the page stands. */
+  iconOf(exe) {
+    this._shownPrograms.add(exe);
+    return this.state.appIcons[exe] || '';
+  },
+
+  dictationRowVM(row) {
+    const facts = joined(row.words && plural(row.words, 'слово', 'слова', 'слов'), row.wpm && `${row.wpm} сл/мин`);
+    const fullText = (row.dictationText || '').trim();
+    const lines = fullText.split('\n');
+    const isLong = lines.length > PREVIEW_LINES || fullText.length > PREVIEW_LENGTH;
+    return {
+      id: row.id,
+      name: row.name,
+      isDictation: true,
+      iconMic: true,
+      badge: { icon: this.iconOf(row.targetExe), ...programLook(row.targetExe, row.targetApp, 'Д') },
+      preview: isLong ? `${lines.slice(0, PREVIEW_LINES).join('\n').slice(0, PREVIEW_LENGTH).trimEnd()}…` : fullText,
+      fullText,
+      modeLabel: facts || 'Диктовка',
+      dateLabel: fmtTime(row.createdAt),
+      sizeBits: row.audioDuration || '',
+      statusLabel: row.inserted ? 'Готово' : 'Не вставилось',
+      isError: !row.inserted,
+      open: this.state.historyOpenId === row.id,
+      onClick: (e) => {
+        this.stop(e);
+        this.setState((state) => ({ historyOpenId: state.historyOpenId === row.id ? null : row.id }));
+      },
+      onCopy: (e) => {
+        this.stop(e);
+        this.copyDictation(fullText);
+      },
+      onIconClick: this.deleteHistoryJob(row.id),
+      ...this.historyMenuVM(row.id),
+    };
+  },
+
+  historyDayLabel(date) {
+    const day = new Date(date);
+    const today = new Date();
+    const yesterday = new Date(today.getFullYear(), today.getMonth(), today.getDate() - 1);
+    if (day.toDateString() === today.toDateString()) return 'Сегодня';
+    if (day.toDateString() === yesterday.toDateString()) return 'Вчера';
+    const year = day.getFullYear() === today.getFullYear() ? {} : { year: 'numeric' };
+    return day.toLocaleDateString('ru-RU', { day: 'numeric', month: 'long', ...year });
+  },
+
+  // ---- the "⋯" menu ------------------------------------------------------------------------
+
+  historyMenuVM(id) {
+    const kind = `historyMenu:${id}`;
+    return {
+      menuOpen: this.state.anchorPop?.kind === kind,
+      onMenu: (e, render) => {
+        this.stop(e);
+        if (this.state.anchorPop?.kind !== kind) this.openHistoryMenu(id);
+        this.openAnchored(kind, e, render, { minWidth: 250, alignRight: true });
+      },
+    };
+  },
+
+  /** Asked on every opening: the files may have moved since. */
+  async openHistoryMenu(id) {
+    const none = { video: null, exports: [] };
+    const row = this.findJob(id);
+    const key = row?.baseKey || row?.file || '';
+    this.setState({ historyMenuFor: { id, key, files: key ? null : none } });
+    if (!key) return;
+    const files = await this.backend.historyFiles(key).catch(() => none);
+    // Another record's menu may be open by now.
+    this.setState(({ historyMenuFor: menu }) => (
+      menu?.id === id ? { historyMenuFor: { id, key, files: files || none } } : null));
+  },
+};
