@@ -4,7 +4,7 @@ import {
   ratioTile, slider, swatch, timelineLane, timelinePlayhead, timelineRuler, timelineScale, timelineStrip, timelineTip, toolBtn, trimHandle,
   zoomBlock, zoomButtons,
 } from './ds-video.js';
-import { C, btn, groupHead, mainBtn, rangeRow, segmentBar, toggle } from './ds.js';
+import { btn, groupHead, mainBtn, rangeRow, segmentBar, toggle } from './ds.js';
 import { Component, html } from './util.js';
 import { CURSOR_STYLES, frameText } from './video-timeline.js';
 
@@ -45,7 +45,7 @@ function timelines() {
   return [
     tools(false),
     track(WIDTH,
-      timelineRuler({ ...whole, hideAt: x(trim.start) }), timelineTip({ x: x(trim.start), text: frameText(trim.start), width: WIDTH, stem: C.accent }),
+      timelineRuler({ ...whole, hideAt: x(trim.start) }), timelineTip({ x: x(trim.start), text: frameText(trim.start), width: WIDTH, stem: 'var(--accent)' }),
       html`<div class="tl-film">${edited}${['start', 'end'].map((side) => trimHandle({ side, x: x(trim[side]), time: trim[side], dragging: side === 'start' }))}</div>`,
       html`<div style=${timelineLane(20)}>${[
         zoom(at(0, 20), at(0, 38), { text: '×1,8', on: true }), zoom(at(0, 55), at(1, 25), { text: '×1,8 авто', auto: true }),

@@ -5,7 +5,6 @@ import { VideoStand } from './ds-lab-video.js';
 import { List } from './list.js';
 import { Component, Icon, html, render } from './util.js';
 
-const { C, F, FONT, R } = ds;
 const WATCHED = ['./src/ds.js', './kit.css', './tokens.css', './editor.css'];
 
 const section = (name, ...content) => html`<section key=${name}>${ds.groupHead(name)}${content}</section>`;
@@ -14,8 +13,8 @@ const columns = (count, ...children) => html`<div class="columns" style=${{ '--c
 const caption = (text) => html`<span class="tiny muted">${text}</span>`;
 
 const swatch = (name, look) => html`<div key=${name} style=${{ display: 'flex', flexDirection: 'column', gap: 6 }}>
-  <div style=${{ height: 52, borderRadius: R.ctl, ...look }}></div>${caption(name)}</div>`;
-const swatches = (names) => html`<div class="swatches">${names.map((name) => swatch(name, { background: C[name] }))}</div>`;
+  <div style=${{ height: 52, borderRadius: 'var(--r-ctl)', ...look }}></div>${caption(name)}</div>`;
+const swatches = (names) => html`<div class="swatches">${names.map((name) => swatch(name, { background: `var(--${name})` }))}</div>`;
 
 const button = (text, kind, options) => ds.btn(text, undefined, { kind, ...options });
 
@@ -42,9 +41,8 @@ class Lab extends Component {
   set(patch) { return () => this.setState(patch); }
 
   words() {
-    return section('Кегли', Object.keys(F).map((name) => html`<div key=${name} style=${{ display: 'flex', alignItems: 'baseline', gap: 16 }}>
-      <span style=${{ ...F[name], ...(name === 'title' && { fontFamily: FONT.display, fontWeight: 700, letterSpacing: FONT.displayTracking }) }}
-        >Планёрка с региональными менеджерами</span>${caption(`${name} · ${F[name].fontSize} / ${F[name].lineHeight}`)}</div>`));
+    return section('Кегли', ['title', 'lead', 'small', 'tiny', 'micro'].map((name) => html`<div key=${name}
+      style=${{ display: 'flex', alignItems: 'baseline', gap: 16 }}><span class=${name}>Планёрка с региональными менеджерами</span>${caption(name)}</div>`));
   }
 
   /** A field and, while it is the open one, its list. */
@@ -124,10 +122,10 @@ class Lab extends Component {
   render() {
     return html`<header>${ds.title('Дизайн-система')}${ds.note('ui/src/ds.js — правь там, страница перезагрузится сама')}</header>
       ${section('Чернила', swatches(['text', 'text2', 'text3', 'muted', 'dim', 'faint', 'ghost']))}
-      ${section('Поверхности', swatches(['sunken', 'card', 'control', 'control2', 'hover', 'hoverUp', 'line', 'glass']))}
-      ${section('Акцент и состояния', swatches(['accent', 'sel', 'selSoft', 'selFaint', 'ok', 'okSoft', 'bad', 'badSoft', 'warn']))}
-      ${section('Радиусы', stage(Object.keys(R).map((name) => html`<div key=${name}>${swatch(`${name} · ${R[name]}`,
-    { width: 88, height: 66, background: C.control2, borderRadius: R[name] })}</div>`)))}
+      ${section('Поверхности', swatches(['sunken', 'card', 'control', 'control2', 'hover', 'hover-up', 'line', 'glass']))}
+      ${section('Акцент и состояния', swatches(['accent', 'sel', 'sel-soft', 'sel-faint', 'ok', 'ok-soft', 'bad', 'bad-soft', 'warn']))}
+      ${section('Радиусы', stage(['panel', 'card', 'ctl', 'chip', 'pill'].map((name) => html`<div key=${name}>${
+    swatch(name, { width: 88, height: 66, background: 'var(--control2)', borderRadius: `var(--r-${name})` })}</div>`)))}
       ${this.words()}
       ${section('Кнопки', stage(button('Дальше', 'primary'), button('Мне это не нужно', 'quiet'), button('Назад'),
     button('Дальше', 'primary', { disabled: true }), button('Проверить', 'sm'), button('Разрешить', 'xs primary')))}

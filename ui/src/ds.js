@@ -1,58 +1,8 @@
-// The kit of every window: tokens, and builders that give the markup of the controls. Their look stands in kit.css, the
-// values of the tokens in tokens.css. Knows nothing of the App. What a builder doesn't name among its options goes to
-// its element as an attribute; `kind` is a list of the control's classes.
+// The kit of every window: builders that give the markup of the controls. Their look stands in kit.css, the palette in
+// tokens.css. Knows nothing of the App. What a builder doesn't name among its options goes to its element as an
+// attribute; `kind` is a list of the control's classes.
 import { clamp } from './common.js';
 import { ARROWS, Icon, html } from './util.js';
-
-// ---- tokens ----------------------------------------------------------------------------------
-
-const alpha = (hue) => (a) => `rgba(var(--${hue}),${a})`;
-const ink = alpha('ink');
-const cyan = alpha('cyan');
-const white = alpha('w');
-const green = alpha('green');
-
-export const C = {
-  text: 'var(--text)', text2: 'var(--text2)', text3: 'var(--text3)', muted: 'var(--muted)', dim: 'var(--dim)',
-  faint: 'var(--faint)', ghost: 'var(--ghost)', ink,
-  accent: 'var(--accent)', accentText: 'var(--accent-text)', on: 'var(--on-accent)', onDeep: 'var(--on-deep)',
-  sel: 'var(--sel)', selSoft: 'var(--sel-soft)', selFaint: 'var(--sel-faint)', cyan,
-  ok: 'var(--ok)', okText: 'var(--ok-text)', okSoft: 'var(--ok-soft)', green,
-  bad: 'var(--bad)', badText: 'var(--bad-text)', badSoft: 'var(--bad-soft)', badLine: 'var(--bad-line)',
-  warn: 'var(--warn)',
-  sunken: 'var(--sunken)', card: 'var(--card)', lineSoft: 'var(--line-soft)', control: 'var(--control)',
-  control2: 'var(--control2)', hover: 'var(--hover)', line: 'var(--line)', hoverUp: 'var(--hover-up)', white,
-  shade: (a) => `rgba(0,0,0,${a})`,
-  glass: 'var(--glass)', glassBlur: 'blur(26px)', pop: 'var(--pop)', modal: 'var(--modal)',
-  popShadow: 'var(--pop-shadow)', window: '#06090c',
-};
-
-/** Radii by nesting: the panel holds the card, the card the control, the control the chip. */
-export const R = { panel: 24, card: 16, ctl: 12, chip: 8, pill: 999 };
-
-/** Font size and line height always go together. */
-export const F = {
-  title: { fontSize: 22, lineHeight: '28px' },
-  lead: { fontSize: 15, lineHeight: '24px' },
-  body: { fontSize: 14, lineHeight: '20px' },
-  small: { fontSize: 13, lineHeight: '20px' },
-  tiny: { fontSize: 12, lineHeight: '16px' },
-  micro: { fontSize: 11, lineHeight: '16px' },
-};
-
-export const FONT = {
-  display: 'var(--display)',
-  text: 'var(--sans)',
-  displayTracking: '0.055em',
-  textTracking: '0.035em',
-  nums: { fontVariantNumeric: 'tabular-nums' },
-};
-
-export const T = { fast: '.12s', mid: '.18s', slow: '.24s', ease: 'cubic-bezier(.2,.8,.2,1)' };
-export const H = { btn: 48, btnSm: 40, btnXs: 32, field: 40, row: 40 };
-
-/** Circumference of the progress ring, radius 9.5 on a 24-unit box. */
-export const RING_LEN = 59.69;
 
 export const classes = (...names) => names.filter(Boolean).join(' ');
 const iconOf = (icon, size) => (typeof icon === 'string' ? Icon(icon, size) : icon);
@@ -76,9 +26,12 @@ export function meterPct(level) {
   return clamp(((20 * Math.log10(level) + 60) / 60) * 100, 0, 100);
 }
 
-export const meterColor = (level) => (level >= 0.99 ? C.bad : cyan(0.86));
+export const meterColor = (level) => (level >= 0.99 ? 'var(--bad)' : 'rgba(var(--cyan),0.86)');
 
 const clampPct = (pct) => clamp(Number(pct) || 0, 0, 100);
+
+/** Circumference of the progress ring, radius 9.5 on a 24-unit box. */
+const RING_LEN = 59.69;
 
 /** The `stroke-dasharray` of a progress ring. */
 export const ringDash = (pct) => `${((clampPct(pct) / 100) * RING_LEN).toFixed(1)} ${RING_LEN}`;

@@ -1,6 +1,7 @@
-// Text of the language models as page elements. The text is outside input: no markup of its own gets in.
-import { html, hov } from './util.js';
-import { C, FONT, nbsp } from './ds.js';
+// Text of the language models as page elements, whose look stands in record.css. The text is outside input: no markup of its
+// own gets in.
+import { nbsp } from './ds.js';
+import { html } from './util.js';
 
 let onTimecode = null;
 let lengthOf = null;
@@ -17,17 +18,10 @@ export function setTimecodeHandler(handler, recordingLength = () => 0) {
 const TIMECODE = /\[?(\d{1,2}):(\d\d)(?::(\d\d))?(?!\d)\]?/y;
 const DIGITS = /\d+/y;
 const MARKERS = [
-  [/\*\*([^*]+)\*\*|__([^_]+)__/y, (text) => html`<b style=${{ fontWeight: 600, color: C.ink(0.96) }}>${nbsp(text)}</b>`],
-  [/`([^`]+)`/y, (text) => html`<code style=${CODE}>${text}</code>`],
+  [/\*\*([^*]+)\*\*|__([^_]+)__/y, (text) => html`<b>${nbsp(text)}</b>`],
+  [/`([^`]+)`/y, (text) => html`<code>${text}</code>`],
   [/\*([^*\n]+)\*/y, (text) => html`<i>${nbsp(text)}</i>`],
 ];
-const MONO = "ui-monospace,Consolas,'DejaVu Sans Mono',monospace";
-const CODE = { fontFamily: MONO, fontSize: '0.92em', padding: '1px 5px', borderRadius: 5, background: C.hover };
-const PILL = {
-  display: 'inline-block', padding: '1px 6px', margin: '0 1px', borderRadius: 6, whiteSpace: 'nowrap',
-  fontSize: '0.85em', cursor: 'pointer', color: C.accentText, background: `var(--hb-time, ${C.selFaint})`,
-  boxShadow: `inset 0 0 0 1px ${C.cyan(0.2)}`, ...FONT.nums,
-};
 const TIMECODE_LABEL = 'Перейти к этому месту записи';
 
 function matchAt(pattern, text, at) {
@@ -49,8 +43,7 @@ function timecodeAt(text, at) {
   const label = match[0].replace(/^\[|\]$/g, '');
   return {
     length: match[0].length,
-    element: html`<button type="button" class="ui-button" title=${TIMECODE_LABEL}
-      style=${PILL} ...${hov({ '--hb-time': C.cyan(0.2) })} onClick=${() => onTimecode(seconds)}>${label}</button>`,
+    element: html`<button type="button" class="at" title=${TIMECODE_LABEL} onClick=${() => onTimecode(seconds)}>${label}</button>`,
   };
 }
 
@@ -92,52 +85,33 @@ function inline(text) {
 
 // ---- blocks --------------------------------------------------------------------------------
 
-const PARAGRAPH = { margin: 0, fontSize: 14, lineHeight: '22px', overflowWrap: 'anywhere' };
-const HEADING = { margin: '6px 0 0', fontFamily: FONT.text, fontWeight: 600, letterSpacing: '0.01em', color: C.text };
-
 function heading(level, text) {
-  if (level <= 2) return html`<h3 style=${{ ...HEADING, fontSize: 16, lineHeight: '22px' }}>${inline(text)}</h3>`;
-  const style = { ...HEADING, fontSize: 14, lineHeight: '20px' };
-  return level <= 4 ? html`<h4 style=${style}>${inline(text)}</h4>` : html`<h5 style=${style}>${inline(text)}</h5>`;
+  if (level <= 2) return html`<h3>${inline(text)}</h3>`;
+  return level <= 4 ? html`<h4>${inline(text)}</h4>` : html`<h5>${inline(text)}</h5>`;
 }
 
-const listRow = (mark, text) => html`<div style=${{ ...PARAGRAPH, display: 'flex', alignItems: 'flex-start', gap: 9 }}>
-  <span style=${{ flex: 'none', minWidth: 14, color: C.accentText }}>${mark}</span>
-  <span style=${{ minWidth: 0 }}>${inline(text)}</span></div>`;
+const listRow = (mark, text) => html`<div class="item"><span>${mark}</span><span>${inline(text)}</span></div>`;
 
-const codeBlock = (lines, closed) => html`<pre style=${{
-  margin: 0, padding: '11px 13px', borderRadius: 10, overflowX: 'auto', background: C.card,
-  border: closed ? `1px solid ${C.line}` : 'none', fontFamily: MONO, fontSize: 13, lineHeight: '19px', letterSpacing: 0,
-}}>${lines.join('\n')}</pre>`;
+const codeBlock = (lines, closed) => html`<pre class=${closed ? '' : 'cut-off'}>${lines.join('\n')}</pre>`;
 
 const TABLE_LINE = /^\s*\|.*\|$/;
 const TABLE_RULE = /^[\s|:-]*$/;
-const CELL = {
-  minWidth: 72, padding: '6px 12px 6px 0', borderBottom: `1px solid ${C.line}`, textAlign: 'left', verticalAlign: 'top', overflowWrap: 'break-word',
-};
-
 /** Cells wrap as long as the panel is wide enough, then the table scrolls as one. */
 function table(lines) {
   const hasHead = lines.length > 1 && TABLE_RULE.test(lines[1]);
   const rows = lines.filter((line) => !TABLE_RULE.test(line)).map((line) => line.trim().slice(1, -1).split('|'));
   const row = (cells, i) => html`<tr>${cells.map((cell) => (hasHead && i === 0
-    ? html`<th style=${{ ...CELL, fontWeight: 600, color: C.text }}>${inline(cell.trim())}</th>`
-    : html`<td style=${CELL}>${inline(cell.trim())}</td>`))}</tr>`;
-  return rows.length > 0 && html`<div style=${{ overflowX: 'auto', paddingBottom: 10 }}><table style=${{
-    width: '100%', borderCollapse: 'collapse', fontSize: 13, lineHeight: '19px',
-  }}>${rows.map(row)}</table></div>`;
+    ? html`<th>${inline(cell.trim())}</th>` : html`<td>${inline(cell.trim())}</td>`))}</tr>`;
+  return rows.length > 0 && html`<div class="sheet"><table>${rows.map(row)}</table></div>`;
 }
 
-const quote = (text) => html`<div style=${{ ...PARAGRAPH, paddingLeft: 11, borderLeft: `2px solid ${C.cyan(0.5)}` }}>
-  ${inline(text)}</div>`;
-
-const rule = () => html`<hr style=${{ width: '100%', height: 1, margin: '2px 0', border: 0, background: C.line }} />`;
+const quote = (text) => html`<div class="quote">${inline(text)}</div>`;
 
 // Each: pattern of a whole line, what it becomes (nothing for a line that only ends the paragraph).
 const LINE_KINDS = [
   [/^$/, () => null],
   [/^(#{1,6})\s+(.+)$/, ([, marks, text]) => heading(marks.length, text)],
-  [/^\s*([-*_])\1{2,}$/, rule],
+  [/^\s*([-*_])\1{2,}$/, () => html`<hr />`],
   [/^ *[-*•]\s+(.+)$/, ([, text]) => listRow('•', text)],
   [/^ *(\d{1,3})[.)]\s+(.+)$/, ([, number, text]) => listRow(`${number}.`, text)],
   [/^ *> ?(.+)$/, ([, text]) => quote(text)],
@@ -155,7 +129,7 @@ export function renderMarkdown(text) {
   let sheet = false;  // some models hand an answer over as a file of Markdown
 
   const endParagraph = () => {
-    if (paragraph.length) blocks.push(html`<p style=${PARAGRAPH}>${inline(paragraph.join(' '))}</p>`);
+    if (paragraph.length) blocks.push(html`<p>${inline(paragraph.join(' '))}</p>`);
     if (rows.length) blocks.push(table(rows));
     paragraph = [];
     rows = [];
