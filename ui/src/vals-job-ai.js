@@ -1,5 +1,6 @@
 // Values of the record's summary and chat.
-import { aiReady, editText } from './app/ai.js';
+import { aiReady } from './app/ai.js';
+import { editText } from './app/ai-edit.js';
 import { recordId } from './backend/rows.js';
 import { capFirst, clockLabel, fmtTime, joined, spanLabel } from './format.js';
 

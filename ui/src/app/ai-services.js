@@ -151,12 +151,7 @@ export const aiServices = {
       confirmLabel: 'Забыть',
       onConfirm: async () => {
         const isCustom = id === 'custom';
-        try {
-          await this.backend.setLlmKey(id, '');
-        } catch (error) {
-          this.addError(errorText(error));
-          return;
-        }
+        if (!await this.backend.setLlmKey(id, '')) return;
         await this.backend.setConfig(isCustom ? 'ai.base_url' : `ai.${id}.base_url`, '');
         await this.backend.loadAi();
         this.setState({ ...NO_DRAFTS, aiBaseDraft: null, aiSvcDraft: null });
@@ -172,13 +167,7 @@ export const aiServices = {
 
   async saveAiKey() {
     const key = this.state.aiKeyDraft.trim();
-    if (!key) return false;
-    try {
-      await this.backend.setLlmKey(this.cloudProvider(), key);
-    } catch (error) {
-      this.addError(errorText(error));
-      return false;
-    }
+    if (!key || !await this.backend.setLlmKey(this.cloudProvider(), key)) return false;
     this.switchAiOn();
     this.setState(NO_DRAFTS);
     return true;
@@ -200,12 +189,7 @@ export const aiServices = {
       danger: true,
       confirmLabel: 'Удалить',
       onConfirm: async () => {
-        try {
-          await this.backend.setLlmKey(provider, '');
-        } catch (error) {
-          this.addError(errorText(error));
-          return;
-        }
+        if (!await this.backend.setLlmKey(provider, '')) return;
         this.setState({ ...NO_DRAFTS, aiModels: [], aiModelsFor: '' });
         this.addToast('Ключ удалён');
       },

@@ -1,4 +1,4 @@
-// Language-model work on a record: summaries, the chat and the edit of a transcript. One run at a time;
+// Language-model work on a record: summaries and the chat, and what its corrections (ai-edit.js) share. One run at a time;
 // its generation number travels to the back end and back, so late events of an old run are dropped.
 import { settingOf } from '../backend/config.js';
 import { matchesJobKey, recordId } from '../backend/rows.js';
@@ -11,24 +11,17 @@ const STICK_PX = 40;
 const PAINT_SHARE = 0.05;
 /** Where the processor draws the window, a picture costs far more than the words in it. */
 const paintPause = () => (document.documentElement.classList.contains('plain-glass') ? 120 : 40);
-const WAIT_TEXT = 'Дождитесь текущего ответа или остановите его';
+export const WAIT_TEXT = 'Дождитесь текущего ответа или остановите его';
 
 /** State field of a summary option: its settings key. */
 const AI_OPT_KEYS = Object.fromEntries([
   'aiOptTimestamps', 'aiOptSpeakers', 'aiOptActions', 'aiOptSections', 'aiOptBullets', 'aiOptLang', 'aiOptAutostart',
 ].map((name) => [name, settingOf(name)]));
 
-const IDLE = { aiRunning: false, aiPhase: '', aiPct: 0, aiNote: '' };
+export const IDLE = { aiRunning: false, aiPhase: '', aiPct: 0, aiNote: '' };
 const newStep = (label) => ({ label, t0: Date.now(), t1: 0 });
 const newStream = (key, kind) => ({ key, kind, text: '', think: '', markdown: growingMarkdown() });
 const nowSec = () => Math.floor(Date.now() / 1000);
-
-/** What an edit of the text by the model has come to. */
-export function editText({ changed, skipped, total }) {
-  if (!changed) return skipped ? 'Модель не справилась с этим текстом. Он остался прежним.' : 'Менять нечего: текст уже в порядке.';
-  const text = `Реплик изменится: ${changed} из ${total}. Порядок и имена сохраняются.`;
-  return skipped ? `${text} Часть текста осталась прежней: модель с ней не справилась.` : text;
-}
 
 /** Whether a model is chosen and may be used: a local one, or one whose key is there or not needed. */
 export function aiReady({ ai }) {
@@ -341,12 +334,7 @@ export const ai = {
   /** A new summary that broke off stands beside the old one until the user decides. */
   async takeAiPiece() {
     const { key, summary } = this.state.aiPiece;
-    try {
-      await this.backend.aiSetSummary(key, summary);
-    } catch (error) {
-      this.addError(errorText(error));
-      return;
-    }
+    if (await this.backend.aiSetSummary(key, summary) === undefined) return;
     this.showSummary(key, summary);
     this.dismissAiPiece();
   },
@@ -374,86 +362,10 @@ export const ai = {
     }
     const row = this.activeJob();
     if (!row) return;
-    try {
-      await this.backend.aiClear(recordId(row), kind);
-    } catch (error) {
-      this.addError(errorText(error));
-      return;
-    }
+    if (await this.backend.aiClear(recordId(row), kind) === undefined) return;
     const cleared = kind === 'chat' ? { chat: [] } : { summary: undefined };
     this.updateJob(row.id, (now) => ({ ...now, ai: { ...now.ai, ...cleared } }));
   },
-
-  // ---- editing the transcript --------------------------------------------------------------
-
-  async aiEditTranscript(instruction) {
-    const row = this.activeJob();
-    if (!row) return;
-    if (this.state.aiRunning) {
-      this.addInfo(WAIT_TEXT);
-      return;
-    }
-    const wanted = String(instruction || '').trim();
-    if (!wanted) return;
-    const key = recordId(row);
-    const gen = this.beginAiRun(key, 'edit');
-    this.setState({ aiEditResult: null });
-    try {
-      await this.flushHistoryEdits(row.id);
-      if (gen !== this._aiGen) return;
-      this._aiEditSource = { key, source: JSON.stringify(this.findJob(row.id)?.transcript) };
-      await this.backend.aiEditTranscript(key, gen, wanted, null);
-    } catch (error) {
-      this.failAiRun(gen, key, error);
-    }
-  },
-
-  /** The result waits for the user's decision. */
-  onAiEditDone({ key, changed = 0, skipped = 0, total = 0, utterances = [] }) {
-    const source = this._aiEditSource?.key === key ? this._aiEditSource.source : null;
-    this._aiStream = null;
-    this.setState({ ...IDLE, aiEditResult: { key, source, changed, skipped, total, utterances } });
-    this.say(editText({ changed, skipped, total }));
-  },
-
-  applyAiEdit() {
-    const { aiEditResult: result } = this.state;
-    const row = this.activeJob();
-    if (!result?.utterances?.length || !row) return;
-    if (!matchesJobKey(row, result.key)) {
-      this.addError('Эта правка относится к другой записи. Откройте исходную запись.');
-      return;
-    }
-    if (JSON.stringify(row.transcript) !== result.source) {
-      this.addError('Расшифровка изменилась после начала обработки. Запустите правку заново.');
-      return;
-    }
-    const transcript = row.transcript.map((line, i) => {
-      const text = result.utterances[i]?.text;
-      return typeof text === 'string' ? { ...line, text } : line;
-    });
-    this._editUndo = { id: row.id, transcript: row.transcript, applied: JSON.stringify(transcript) };
-    this.updateJob(row.id, { transcript });
-    this.setState({ aiEditResult: null });
-    this.persistJobHistory(row.id);
-    this.addToast('Расшифровка обновлена');
-  },
-
-  undoAiEdit() {
-    const undo = this._editUndo;
-    const row = this.activeJob();
-    if (!undo || row?.id !== undo.id) return;
-    if (JSON.stringify(row.transcript) !== undo.applied) {
-      this.addError('После правки нейронки расшифровка изменилась. Отмена затёрла бы новые изменения.');
-      return;
-    }
-    this._editUndo = null;
-    this.updateJob(row.id, { transcript: undo.transcript });
-    this.persistJobHistory(row.id);
-    this.addToast('Правка отменена');
-  },
-
-  dismissAiEdit() { this.setState({ aiEditResult: null }); },
 
   // ---- the chat field ----------------------------------------------------------------------
 

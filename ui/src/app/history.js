@@ -89,13 +89,8 @@ export const history = {
       confirmLabel: 'Переименовать',
       cancelLabel: 'Отменить',
       onConfirm: async (_, text) => {
-        let title;
-        try {
-          title = await this.backend.renameHistory(row, text);
-        } catch (error) {
-          this.addError(`Не удалось переименовать: ${errorText(error, 180)}`);
-          return;
-        }
+        const title = await this.backend.renameHistory(row, text);
+        if (title === undefined) return;
         this.updateJob(id, (now) => ({
           ...now, name: title || now.defaultName || now.name, customTitle: title || '', updatedAt: Date.now(),
         }));
@@ -131,12 +126,7 @@ export const history = {
   async deleteRecord(row, withVideo) {
     const now = this.findJob(row.id);
     if (now && isRunning(now)) await this.backend.cancelJob(recordKey(now));  // its run would bring the record back
-    try {
-      await this.backend.deleteHistory(row, withVideo);
-    } catch (error) {
-      this.addError(`Не удалось удалить запись: ${errorText(error, 180)}`);
-      return;
-    }
+    if (await this.backend.deleteHistory(row, withVideo) === undefined) return;
     this.forgetRow(row);
     this.addToast(withVideo ? recordedOf(row).done : 'Запись удалена из истории');
   },

@@ -1,6 +1,5 @@
 // The user's prompts for summaries and the chat, and the picker of their icons.
 import { asList } from '../common.js';
-import { errorText } from '../format.js';
 
 const ICON_PORTION = 240;
 const PROMPT_ICON = 'i-sparkle';
@@ -64,12 +63,7 @@ export const prompts = {
   },
 
   async writePromptOverrides(overrides, message) {
-    try {
-      await this.backend.savePrompts(overrides);
-    } catch (error) {
-      this.addError(errorText(error));
-      return;
-    }
+    if (await this.backend.savePrompts(overrides) === undefined) return;
     this.closePrompt();
     this.addToast(message);
   },

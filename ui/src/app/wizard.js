@@ -1,4 +1,5 @@
 // The first-run wizard: its way from step to step, the downloads and the end.
+import { downloadRuns } from '../backend/system.js';
 import { errorText } from '../format.js';
 import { onbWants } from '../vals-wizard.js';
 
@@ -111,11 +112,7 @@ export const wizard = {
       await this.backend.invoke('download_models');
     } catch (error) {
       this._onbDownloading = false;
-      const text = errorText(error, Infinity);
-      this.setState({
-        componentError: text.includes('другая модель уже скачивается')
-          ? 'Загрузка уже идёт — дождитесь её окончания' : text.slice(0, 200),
-      });
+      this.setState({ componentError: downloadRuns(error) ? 'Загрузка уже идёт — дождитесь её окончания' : errorText(error) });
     }
   },
 
@@ -153,14 +150,9 @@ export const wizard = {
   async onbFinish() {
     this.stopMicMonitor();
     const { asr, diar, ffmpeg } = this.state.componentsStatus || {};
-    try {
-      // Unfinished downloads go on in the background.
-      if (asr && diar && ffmpeg) await this.backend.finishOnboarding();
-      else await this.backend.skipOnboarding();
-    } catch (error) {
-      this.addError(errorText(error));
-      return false;
-    }
+    // Unfinished downloads go on in the background.
+    const isReady = asr && diar && ffmpeg;
+    if (await (isReady ? this.backend.finishOnboarding() : this.backend.skipOnboarding()) === undefined) return false;
     this.setState({ onboardingOpen: false, onbStep: 'features' });
     this.showBugHint();
     this.afterOnboarding();
@@ -180,12 +172,7 @@ export const wizard = {
   },
 
   async restartOnboarding() {
-    try {
-      await this.backend.restartOnboarding();
-    } catch (error) {
-      this.addError(errorText(error));
-      return;
-    }
+    if (await this.backend.restartOnboarding() === undefined) return;
     this.setState((state) => ({
       ...CLOSED_POPS,
       onboardingOpen: true,

@@ -39,15 +39,16 @@ export const assistantMethods = {
 
   aiListModels(provider, baseUrl) { return this.invoke('ai_list_models', { provider, baseUrl: baseUrl || null }); },
   aiTest(provider, baseUrl) { return this.afterWrites(() => this.invoke('ai_test', { provider, baseUrl: baseUrl || null })); },
-  /** The key is for the server whose address stands in the settings by then. */
+  /** True once it is stored. The key is for the server whose address stands in the settings by then. */
   async setLlmKey(provider, key) {
-    await this.afterWrites(() => this.invoke('set_llm_key', { provider, key }));
-    await this.loadAi();
+    const isStored = await this.afterWrites(() => this.loudly('set_llm_key', { provider, key })) !== undefined;
+    if (isStored) await this.loadAi();
+    return isStored;
   },
-  async savePrompts(prompts) {
-    const reply = await this.invoke('ai_prompts_save', { prompts });
-    this.app.setState(({ ai }) => ({ ai: { ...ai, ...reply } }));
-    return reply;
+  savePrompts(prompts) {
+    return this.loudly('ai_prompts_save', { prompts }, {
+      done: (reply) => this.app.setState(({ ai }) => ({ ai: { ...ai, ...reply } })),
+    });
   },
   aiLocalFit() { return this.invoke('ai_local_fit'); },
   aiBalance(provider) { return this.invoke('ai_balance', { provider }); },
@@ -63,7 +64,7 @@ export const assistantMethods = {
   aiEditTranscript(key, gen, instruction, model) {
     return this.invoke('ai_edit_transcript', { key, gen, instruction, model: model || null });
   },
-  aiSetSummary(key, summary) { return this.invoke('ai_summary_set', { key, summary }); },
-  aiClear(key, kind) { return this.invoke(kind === 'chat' ? 'ai_chat_clear' : 'ai_summary_clear', { key }); },
+  aiSetSummary(key, summary) { return this.loudly('ai_summary_set', { key, summary }); },
+  aiClear(key, kind) { return this.loudly(kind === 'chat' ? 'ai_chat_clear' : 'ai_summary_clear', { key }); },
   aiCancel() { return this.quietly('ai_cancel'); },
 };

@@ -144,10 +144,11 @@ export const captureMethods = {
       ({ onboarding }) => ({ onboarding: { ...onboarding, needed: false } })));
   },
   async restartOnboarding() {
-    await this.invoke('onboarding_restart');
-    await this.loadOnboarding();
+    const reply = await this.loudly('onboarding_restart');
+    if (reply !== undefined) await this.loadOnboarding();
+    return reply;
   },
-  finishOnboarding() { return this.invoke('onboarding_finish'); },
+  finishOnboarding() { return this.loudly('onboarding_finish'); },
   loadPermissions() {
     return this.quietly('list_permissions', {}, (permissions) => ({ permissions: permissions || [] }));
   },

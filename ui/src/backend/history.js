@@ -9,7 +9,6 @@ const HEAD_SYNC_MIN_MS = 1500;
 
 const FILTER_NAMES = { md: 'Markdown', txt: 'Текст', srt: 'Субтитры SRT' };
 
-
 /** Pages begin with what was changed last; the cursor tells that time. */
 const isOlder = (cursor, time) => !cursor || cursor.createdAt < time;
 const touchedAt = (row) => (row.histTs ? Math.floor((row.updatedAt || row.createdAt) / 1000) : Infinity);
@@ -53,7 +52,6 @@ export const historyMethods = {
       return keepsAll ? { jobs: withoutJob(state.jobs, key) } : this.app.removeJobState(state, key);
     });
   },
-
 
   // ---- reading the history -----------------------------------------------------------------
 

@@ -243,12 +243,12 @@ export const recordMethods = {
   // ---- records on disk ---------------------------------------------------------------------
 
   renameHistory(row, title) {
-    return this.invoke('rename_history', { ...address(row), title: String(title || '') });
+    return this.loudly('rename_history', { ...address(row), title: String(title || '') }, { label: 'Не удалось переименовать: ' });
   },
-  async deleteHistory(row, withVideo) {
-    if (!row) return;
-    await this.invoke('delete_history', { ...address(row), withVideo: !!withVideo });
-    this.countHistory();
+  deleteHistory(row, withVideo) {
+    return this.loudly('delete_history', { ...address(row), withVideo: !!withVideo }, {
+      label: 'Не удалось удалить запись: ', done: () => this.countHistory(),
+    });
   },
   historyFiles(key) {
     return this.invoke('history_files', { key });

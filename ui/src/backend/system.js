@@ -7,7 +7,9 @@ export const NO_LINE = 'нет интернета — жду связи';
 /** Whether a download waits for the internet, be it half-way or before its first byte. */
 export const waitsForLine = ({ componentError, lineGone }) => (componentError ? componentError === NO_LINE : lineGone);
 
-const ANOTHER_DOWNLOAD = 'другая модель уже скачивается';
+/** The download that was asked for runs already, begun by a watched folder, say. */
+export const downloadRuns = (error) => errorText(error, Infinity).includes('другая модель уже скачивается');
+
 const SCAN_RUNS = 'уже идёт';
 const LINE_PAUSE_MS = 15_000;
 const SCREENSHOTS = ['png', 'jpg', 'jpeg', 'webp', 'bmp'];
@@ -77,8 +79,7 @@ export const systemMethods = {
     try {
       await this.invoke('download_models');
     } catch (error) {
-      // A watched folder or an opened file may have started the download already.
-      if (!errorText(error, Infinity).includes(ANOTHER_DOWNLOAD)) this.app.setState({ componentError: errorText(error) });
+      if (!downloadRuns(error)) this.app.setState({ componentError: errorText(error) });
     }
   },
   /** The download goes on by itself when the internet is back, unless the user has done something about it. */

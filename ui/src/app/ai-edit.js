@@ -1,0 +1,81 @@
+// Corrections of a transcript by the language model, which the user takes over or not.
+import { matchesJobKey, recordId } from '../backend/rows.js';
+import { IDLE, WAIT_TEXT } from './ai.js';
+
+/** What an edit of the text by the model has come to. */
+export function editText({ changed, skipped, total }) {
+  if (!changed) return skipped ? 'Модель не справилась с этим текстом. Он остался прежним.' : 'Менять нечего: текст уже в порядке.';
+  const text = `Реплик изменится: ${changed} из ${total}. Порядок и имена сохраняются.`;
+  return skipped ? `${text} Часть текста осталась прежней: модель с ней не справилась.` : text;
+}
+
+export const aiEdit = {
+  async aiEditTranscript(instruction) {
+    const row = this.activeJob();
+    if (!row) return;
+    if (this.state.aiRunning) {
+      this.addInfo(WAIT_TEXT);
+      return;
+    }
+    const wanted = String(instruction || '').trim();
+    if (!wanted) return;
+    const key = recordId(row);
+    const gen = this.beginAiRun(key, 'edit');
+    this.setState({ aiEditResult: null });
+    try {
+      await this.flushHistoryEdits(row.id);
+      if (gen !== this._aiGen) return;
+      this._aiEditSource = { key, source: JSON.stringify(this.findJob(row.id)?.transcript) };
+      await this.backend.aiEditTranscript(key, gen, wanted, null);
+    } catch (error) {
+      this.failAiRun(gen, key, error);
+    }
+  },
+
+  /** The result waits for the user's decision. */
+  onAiEditDone({ key, changed = 0, skipped = 0, total = 0, utterances = [] }) {
+    const source = this._aiEditSource?.key === key ? this._aiEditSource.source : null;
+    this._aiStream = null;
+    this.setState({ ...IDLE, aiEditResult: { key, source, changed, skipped, total, utterances } });
+    this.say(editText({ changed, skipped, total }));
+  },
+
+  applyAiEdit() {
+    const { aiEditResult: result } = this.state;
+    const row = this.activeJob();
+    if (!result?.utterances?.length || !row) return;
+    if (!matchesJobKey(row, result.key)) {
+      this.addError('Эта правка относится к другой записи. Откройте исходную запись.');
+      return;
+    }
+    if (JSON.stringify(row.transcript) !== result.source) {
+      this.addError('Расшифровка изменилась после начала обработки. Запустите правку заново.');
+      return;
+    }
+    const transcript = row.transcript.map((line, i) => {
+      const text = result.utterances[i]?.text;
+      return typeof text === 'string' ? { ...line, text } : line;
+    });
+    this._editUndo = { id: row.id, transcript: row.transcript, applied: JSON.stringify(transcript) };
+    this.updateJob(row.id, { transcript });
+    this.setState({ aiEditResult: null });
+    this.persistJobHistory(row.id);
+    this.addToast('Расшифровка обновлена');
+  },
+
+  undoAiEdit() {
+    const undo = this._editUndo;
+    const row = this.activeJob();
+    if (!undo || row?.id !== undo.id) return;
+    if (JSON.stringify(row.transcript) !== undo.applied) {
+      this.addError('После правки нейронки расшифровка изменилась. Отмена затёрла бы новые изменения.');
+      return;
+    }
+    this._editUndo = null;
+    this.updateJob(row.id, { transcript: undo.transcript });
+    this.persistJobHistory(row.id);
+    this.addToast('Правка отменена');
+  },
+
+  dismissAiEdit() { this.setState({ aiEditResult: null }); },
+};
