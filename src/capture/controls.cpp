@@ -1,6 +1,7 @@
 #include "capture/controls.h"
 
 #include "base/log.h"
+#include "capture/targets.h"
 #include "config/config.h"
 #include "platform/main_loop.h"
 #include "platform/screen.h"

@@ -1,3 +1,5 @@
+#include "capture/targets.h"
+
 #include <unistd.h>
 
 #include <algorithm>
@@ -5,7 +7,6 @@
 
 #include "appicon/appicon.h"
 #include "base/text.h"
-#include "capture/capture.h"
 #include "config/config.h"
 #include "platform/programs.h"
 
@@ -23,7 +24,7 @@ int64_t size_of(const WindowRecord& window) {
 
 }  // namespace
 
-Result<screenrec::DisplayEntry> find_monitor(std::optional<uint32_t> display) {
+base::Result<screenrec::DisplayEntry> find_monitor(std::optional<uint32_t> display) {
     const auto displays = screenrec::display_labels();
     auto found = std::ranges::find_if(
         displays, [&](const auto& entry) { return display ? entry.id == *display : entry.main; });
@@ -54,7 +55,7 @@ std::optional<WindowRecord> pick_call_window(std::vector<WindowRecord> windows) 
     return size_of(largest) > 4 * size_of(windows.front()) ? largest : windows.front();
 }
 
-Json error_view(const base::Error& error) {
+base::Json error_view(const base::Error& error) {
     const std::string_view first = base::first_chars(error.text, 1);
     std::string text = error.text;
     if (error.busy())
@@ -64,8 +65,8 @@ Json error_view(const base::Error& error) {
     return {{"view", "error"}, {"text", text}, {"retry_pick", error.text == kWindowGone}};
 }
 
-Json recordable_windows() {
-    Json list = Json::array();
+base::Json recordable_windows() {
+    base::Json list = base::Json::array();
     for (const WindowRecord& window : screenrec::list_windows()) {
         const auto app = is_recordable(window) ? app_of_window(window) : std::nullopt;
         if (!app) continue;
@@ -75,13 +76,13 @@ Json recordable_windows() {
                         {"exe", app->id},
                         {"app", app->name},
                         {"title", window.title},
-                        {"icon", icon ? Json(*icon) : Json()}});
+                        {"icon", icon ? base::Json(*icon) : base::Json()}});
     }
     return list;
 }
 
-Json monitor_entries() {
-    Json list = Json::array();
+base::Json monitor_entries() {
+    base::Json list = base::Json::array();
     for (const screenrec::DisplayEntry& display : screenrec::display_labels())
         list.push_back({{"index", display.id},
                         {"name", display.label},
@@ -94,9 +95,9 @@ Json monitor_entries() {
     return list;
 }
 
-Json camera_devices(bool refresh) {
+base::Json camera_devices(bool refresh) {
     const std::string chosen = config::get_str(config::load(), "recording.camera_device");
-    Json devices = Json::array();
+    base::Json devices = base::Json::array();
     std::string picked;
     for (const platform::Camera& camera : screenrec::camera_devices(refresh)) {
         if (camera.name == chosen || (chosen.empty() && devices.empty())) picked = camera.name;

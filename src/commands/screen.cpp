@@ -2,6 +2,7 @@
 
 #include "campreview/campreview.h"
 #include "capture/controls.h"
+#include "capture/targets.h"
 #include "commands/areas.h"
 #include "config/config.h"
 #include "platform/desktop.h"

@@ -258,10 +258,8 @@ DiarResult diarize_phrases(const std::vector<DiarPhrase>& phrases, std::optional
     for (size_t i = 0; i < others.size(); ++i) result.labels[others[i]] = first + speakers[i];
 
     std::vector<std::vector<const Embedding*>> vectors(std::ranges::max(result.labels) + 1);
-    for (size_t i = 0; i < phrases.size(); ++i)
-        if (!phrases[i].xv.empty()) vectors[result.labels[i]].push_back(&phrases[i].xv);
-    for (const auto& voice : vectors)
-        result.centroids.push_back(voice.empty() ? Embedding{} : sum_vectors(voice));
+    for (size_t i = 0; i < phrases.size(); ++i) vectors[result.labels[i]].push_back(&phrases[i].xv);
+    std::ranges::transform(vectors, std::back_inserter(result.centroids), sum_vectors);
     return result;
 }
 

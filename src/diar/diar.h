@@ -71,7 +71,7 @@ struct DiarResult {
 DiarResult diarize_phrases(const std::vector<DiarPhrase>& phrases, std::optional<uint32_t> fixed_count,
                            float cut);
 
-// The common direction of at least one vector, as long as the first.
+// The common direction of those vectors that aren't empty; an empty one when all are.
 Embedding sum_vectors(const std::vector<const Embedding*>& vectors);
 
 // ---- A call: its phrases come one by one, each is one voice

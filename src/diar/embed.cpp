@@ -62,9 +62,11 @@ base::Result<Embedding> embed(const asr::Session& model, std::span<const float> 
 }
 
 Embedding sum_vectors(const std::vector<const Embedding*>& vectors) {
-    Embedding sum(vectors.front()->size());
-    for (const Embedding* vector : vectors)
+    Embedding sum;
+    for (const Embedding* vector : vectors) {
+        if (sum.empty()) sum.resize(vector->size());
         for (size_t i = 0; i < std::min(sum.size(), vector->size()); ++i) sum[i] += (*vector)[i];
+    }
     float squares = 0;
     for (float value : sum) squares += value * value;
     const float length = std::sqrt(squares) + 1e-9f;

@@ -92,9 +92,8 @@ std::optional<Labelled> split_own_side(const CallPhrases& phrases, const Indices
 
 diar::Embedding voice_of(const CallPhrases& phrases, const Indices& chosen) {
     std::vector<const diar::Embedding*> voices;
-    for (size_t i : chosen)
-        if (!phrases[i].xv.empty()) voices.push_back(&phrases[i].xv);
-    return voices.empty() ? diar::Embedding() : diar::sum_vectors(voices);
+    for (size_t i : chosen) voices.push_back(&phrases[i].xv);
+    return diar::sum_vectors(voices);
 }
 
 Labelled one_for_each_side(const CallPhrases& phrases, const Indices& own, const Indices& far, bool has_me) {

@@ -33,8 +33,8 @@ diar::Embedding common_voice(const std::vector<diar::Embedding>& centroids,
                              const std::vector<uint32_t>& place, uint32_t speaker) {
     std::vector<const diar::Embedding*> voices;
     for (size_t k = 0; k < centroids.size(); ++k)
-        if (place[k] == speaker && !centroids[k].empty()) voices.push_back(&centroids[k]);
-    return voices.empty() ? diar::Embedding() : diar::sum_vectors(voices);
+        if (place[k] == speaker) voices.push_back(&centroids[k]);
+    return diar::sum_vectors(voices);
 }
 
 // A line of the recording, with what is around it, in a stretch of its own.
@@ -89,38 +89,33 @@ std::optional<uint32_t> speaker_at(const Lines& lines, float second) {
     return line == lines.end() ? std::nullopt : line->speaker;
 }
 
-diar::Embedding sum_of(const std::vector<diar::Embedding>& voices) {
-    std::vector<const diar::Embedding*> heard;
-    for (const diar::Embedding& voice : voices)
-        if (!voice.empty()) heard.push_back(&voice);
-    return heard.empty() ? diar::Embedding() : diar::sum_vectors(heard);
-}
-
 }  // namespace
 
 base::Result<std::vector<diar::Embedding>> hear_speakers(AppState& state, const base::Json& record) {
     const std::string file = base::json_string(record, "file");
     const Lines lines = lines_in(record).value_or(Lines());
-    std::vector<std::vector<diar::Embedding>> heard(names_in(record).size());
-    if (auto call = diar::read_call_voices(file)) {
+    std::vector<std::vector<const diar::Embedding*>> heard(names_in(record).size());
+    const auto call = diar::read_call_voices(file);
+    base::Result<diar::FileVoices> found;
+    if (call) {
         for (const diar::CallPhrase& phrase : call->phrases)
             if (auto speaker = speaker_at(lines, (phrase.start + phrase.end) / 2);
                 speaker && *speaker < heard.size())
-                heard[*speaker].push_back(phrase.xv);
+                heard[*speaker].push_back(&phrase.xv);
     } else {
         auto samples = ffmpeg::decode_f32_16k(file, {});
         if (!samples)
             return base::fail("{}",
                               base::is_regular_file(file) ? samples.error().text : why_source_is_gone(file));
         const Excerpts excerpts = excerpts_of(lines, heard.size(), *samples);
-        auto found = find_voices_beside_jobs(state.models, excerpts.samples);
+        found = find_voices_beside_jobs(state.models, excerpts.samples);
         if (!found) return base::pass(found);
         for (const Excerpt& line : excerpts.list)
             if (const diar::DiarPhrase* voice = voice_in(line, *found))
-                heard[line.speaker].push_back(voice->xv);
+                heard[line.speaker].push_back(&voice->xv);
     }
     std::vector<diar::Embedding> voices;
-    std::ranges::transform(heard, std::back_inserter(voices), sum_of);
+    std::ranges::transform(heard, std::back_inserter(voices), diar::sum_vectors);
     return voices;
 }
 

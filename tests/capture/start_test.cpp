@@ -2,6 +2,7 @@
 #include <unistd.h>
 
 #include "capture/capture.h"
+#include "capture/targets.h"
 #include "pipeline/pipeline.h"
 #include "platform/screen.h"
 #include "recwin/recwin.h"
