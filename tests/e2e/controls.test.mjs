@@ -44,7 +44,7 @@ test('the whole way by mouse: key, region, countdown, drag, pause, stop', async 
   xdotool('mousedown', 1, 'mousemove_relative', 500, 0);
   await until(() => { // the drag begins when the page has asked for it
     xdotool('mousemove_relative', 1, 0, 'mousemove_relative', '--', -1, 0);
-    return placeOf('regionframe')[0] > 590;
+    return placeOf('regionframe')?.[0] > 590;
   }, 'the frame to follow the badge');
   xdotool('mouseup', 1);
   await segment('video.2.mp4');

@@ -3,6 +3,7 @@
 export const clamp = (value, low, high) => Math.min(high, Math.max(low, value));
 
 export const isRecord = (value) => !!value && typeof value === 'object' && !Array.isArray(value);
+export const asRecord = (value) => (isRecord(value) ? value : {});
 export const asList = (value) => (Array.isArray(value) ? value : []);
 
 export const wait = (ms) => new Promise((resolve) => { setTimeout(resolve, ms); });

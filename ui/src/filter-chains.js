@@ -6,8 +6,6 @@ import {
 } from './video/filter-types.js';
 import { release } from './video/sources.js';
 
-export { filtersJob } from './video/filter-types.js';
-
 /** The copied filter and whose it was; it can be pasted into any chain of the page. */
 let copied = null;
 

@@ -1,7 +1,8 @@
 // What new recordings start with: the look of the last clip, and the filters that the settings edit and let one hear.
-import { FilterChains, filtersJob } from './filter-chains.js';
+import { asRecord } from './common.js';
+import { FilterChains } from './filter-chains.js';
 import { errorText, plural } from './format.js';
-import { asRecord } from './video/readers.js';
+import { filtersJob } from './video/filter-types.js';
 import { release } from './video/sources.js';
 
 /** The name under which the program knows the defaults where it expects a record. */

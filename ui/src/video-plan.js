@@ -7,8 +7,6 @@ import {
 } from './video-timeline.js';
 import { filtersJob } from './video/filter-types.js';
 
-export { frameCount };
-
 /** A ring lives 0.4 s, and nobody clicks ten times a second. */
 export const SLOTS = 4;
 export const SPRITE = 256;

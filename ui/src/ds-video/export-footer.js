@@ -1,7 +1,7 @@
 // The foot of the editor's panel: the export button and all that happens to an export.
+import { clamp } from '../common.js';
 import { classes, linkBtn, nbsp, opt, progressBar } from '../ds.js';
 import { Icon, html } from '../util.js';
-import { clamp } from '../video/numbers.js';
 import { own } from './controls.js';
 
 /** The only texts that a failed export shows; the converter's own words go to the log. */

@@ -1,8 +1,8 @@
 // The timeline's scale, ruler, time tip and playhead. Times are ms of the recording, places whole pixels from the
 // track's left edge. With `view` {l, r} a builder leaves out whatever lies outside those pixels.
+import { clamp } from '../common.js';
 import { clockLabel } from '../format.js';
 import { html } from '../util.js';
-import { clamp } from '../video/numbers.js';
 import { STEP_FPS, frameText } from '../video/time.js';
 
 const FRAME = 1000 / STEP_FPS;

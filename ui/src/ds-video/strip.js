@@ -1,8 +1,8 @@
 // The strip of thumbnails with what is trimmed, cut, sped up and selected. The whole recording is always there.
+import { clamp } from '../common.js';
 import { classes } from '../ds.js';
 import { decimal } from '../format.js';
 import { Icon, html } from '../util.js';
-import { clamp } from '../video/numbers.js';
 import { frameText } from '../video/time.js';
 import { own } from './controls.js';
 import { timelineLane, timelineScale, visiblePart } from './ruler.js';

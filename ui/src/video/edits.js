@@ -1,6 +1,7 @@
 // Edits: each takes a project and gives a new one that shares what it didn't change, or the same one when there is
 // nothing to do.
-import { blockAt, clamp, even } from './numbers.js';
+import { clamp } from '../common.js';
+import { blockAt, even } from './numbers.js';
 import {
   LANES, LIMITS, LOOK, MIN_BLOCK_MS, MIN_KEPT_MS, readBlock, readCuts, readSpeeds, readSplits,
 } from './project.js';

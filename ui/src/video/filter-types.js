@@ -1,5 +1,6 @@
 // The sound filters: their names, their parameters with ranges and controls, and the stored form of a chain.
-import { asList, asRecord, choice, isRecord, number, text } from './readers.js';
+import { asList, asRecord, isRecord } from '../common.js';
+import { choice, number, text } from './readers.js';
 
 export const MAX_FILTERS = 32;
 export const TRACK_TITLES = { mic: 'Микрофон', sys: 'Звук компьютера', mix: 'Звук ролика' };

@@ -1,7 +1,7 @@
 // A media element that runs beside the recording's: a sound track, music, the camera.
+import { clamp } from '../common.js';
 import { warmUp } from '../player/warm-up.js';
 import { IS_WEBKIT_GTK } from '../util.js';
-import { clamp } from '../video-timeline.js';
 
 const TOLERANCE_MS = 80;
 // After a seek an element needs a moment until its time means something.

@@ -1,5 +1,6 @@
 // Where everything stands on the stage, in the pixels of the exported file.
-import { clamp, even, evenDown } from './numbers.js';
+import { clamp } from '../common.js';
+import { even, evenDown } from './numbers.js';
 import { blockOnFrame } from './time.js';
 import { lastClick, pointerAt } from './trail.js';
 

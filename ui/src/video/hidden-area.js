@@ -1,5 +1,6 @@
 // A blurred or pixelated area on the stage: a small copy of that part of the frame, laid over it.
-import { clamp, sigma } from '../video-timeline.js';
+import { clamp } from '../common.js';
+import { sigma } from '../video-timeline.js';
 
 // The deviation that a blurred copy keeps in its own pixels; more pixels would only be blurred away.
 const COPY_DEVIATION = 3;

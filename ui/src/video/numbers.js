@@ -1,7 +1,6 @@
 // Small arithmetic and searches that the editor's pure functions share.
 import { clamp } from '../common.js';
 
-export { clamp };
 export const even = (n) => 2 * Math.round(n / 2);
 export const evenDown = (n) => 2 * Math.floor(n / 2);
 export const mix = (a, b, share) => a + (b - a) * share;

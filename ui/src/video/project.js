@@ -1,9 +1,10 @@
 // The edit project: every member with its range and default, and the reading of a stored one.
+import { asList, asRecord, clamp, isRecord } from '../common.js';
 import { filtersJob } from './filter-types.js';
 import { CORNERS } from './geometry.js';
 import { BG_PRESETS, CURSOR_STYLES, WALLPAPERS } from './looks.js';
-import { clamp, even, evenDown } from './numbers.js';
-import { asList, asRecord, choice, colour, flag, isRecord, number, readAll, text } from './readers.js';
+import { even, evenDown } from './numbers.js';
+import { choice, colour, flag, number, readAll, text } from './readers.js';
 
 export const LIMITS = { cuts: 2000, splits: 2000, speed: 500, blocks: 500, points: 64, segments: 2001 };
 export const MIN_KEPT_MS = 100;

@@ -1,9 +1,6 @@
 // Readers turn whatever a stored file holds into a value that may be used: a number is clamped and rounded,
 // anything else that doesn't fit becomes the default. A reader also tells a control its range.
-import { asList, clamp, isRecord } from '../common.js';
-
-export { asList, isRecord };
-export const asRecord = (value) => (isRecord(value) ? value : {});
+import { asRecord, clamp } from '../common.js';
 
 export function number(min, max, fallback, decimals = 0) {
   // Adding 0 turns −0 into 0.

@@ -2,7 +2,8 @@
 // Plain media elements play it. An element that goes through web audio is heard a second behind its own time in this web
 // view, and on after a pause; decoded buffers can't change their speed and keep their pitch. So nothing gets louder than
 // its file, and levels above that keep the balance by making the others quieter.
-import { blockAt, clamp, musicSpan, toOut } from '../video-timeline.js';
+import { clamp } from '../common.js';
+import { blockAt, musicSpan, toOut } from '../video-timeline.js';
 import { Follower } from './follower.js';
 import { Meters } from './meters.js';
 import { release } from './sources.js';

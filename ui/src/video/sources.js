@@ -1,6 +1,6 @@
 // What the editor loads besides the project: the video's measures, pictures, thumbnails, the length of music.
+import { clamp } from '../common.js';
 import { painted } from '../video-paint.js';
-import { clamp } from '../video-timeline.js';
 
 const METADATA_LIMIT_MS = 5000;
 

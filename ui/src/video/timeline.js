@@ -1,8 +1,8 @@
 // The timeline's zoom and scrolling, and all that the pointer does on it.
-import { dragCover, followDrag } from '../common.js';
+import { clamp, dragCover, followDrag } from '../common.js';
 import { LANE_ICON_W, timeText, timelineScale } from '../ds-video.js';
 import {
-  LANES, MIN_BLOCK_MS, NEW_BLOCK_MS, clamp, draggedBlock, findBlock, frameText, pieceAt, piecesOf, snapTime, trimmed,
+  LANES, MIN_BLOCK_MS, NEW_BLOCK_MS, draggedBlock, findBlock, frameText, pieceAt, piecesOf, snapTime, trimmed,
 } from '../video-timeline.js';
 
 const END_HANDLE_W = 12;

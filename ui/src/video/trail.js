@@ -1,5 +1,6 @@
 // The pointer's trail that the recorder left, and the pointer's place at a time.
-import { clamp, lastBefore, mix } from './numbers.js';
+import { clamp } from '../common.js';
+import { lastBefore, mix } from './numbers.js';
 
 /** The drawn arrow in fractions of its height, tip at (0, 0). */
 export const ARROW = [[0, 0], [0, 0.81], [0.19, 0.64], [0.315, 0.95], [0.445, 0.895], [0.32, 0.595], [0.57, 0.575]];

@@ -1,5 +1,6 @@
 // Which part of the recording is shown at a time.
-import { clamp, ease, even, lastBefore, mix } from './numbers.js';
+import { clamp } from '../common.js';
+import { ease, even, lastBefore, mix } from './numbers.js';
 import { STEP_FPS } from './time.js';
 import { pointerAt } from './trail.js';
 
