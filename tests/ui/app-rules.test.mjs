@@ -1,8 +1,7 @@
 // The page's own rules that need no page: splitting lines, drafts, finding, choosing files and models.
 import assert from 'node:assert/strict';
 import test from 'node:test';
-import { aiReady } from '../../ui/src/app/ai.js';
-import { pickLatest } from '../../ui/src/app/ai-services.js';
+import { pickLatest } from '../../ui/src/app/ai-models.js';
 import { findMatches } from '../../ui/src/app/find.js';
 import { jobPhase } from '../../ui/src/app/history-lines.js';
 import { lineTarget } from '../../ui/src/app/media.js';
@@ -11,6 +10,7 @@ import { draftTranscript } from '../../ui/src/app/saving.js';
 import { withoutSpeaker } from '../../ui/src/app/speakers.js';
 import { splitLines, transcript } from '../../ui/src/app/transcript.js';
 import { labelSeconds } from '../../ui/src/format.js';
+import { aiReady } from '../../ui/src/language-models.js';
 import { anchorGeometry } from '../../ui/src/list.js';
 import { mediaCandidates } from '../../ui/src/player.js';
 

@@ -1,6 +1,7 @@
 // The main window's page: one component owns the state, offers every action and draws the frame.
 import { ai } from './app/ai.js';
 import { aiEdit } from './app/ai-edit.js';
+import { aiModels } from './app/ai-models.js';
 import { aiServices } from './app/ai-services.js';
 import { calls } from './app/calls.js';
 import { find } from './app/find.js';
@@ -47,7 +48,7 @@ import { VideoEditor } from './video-editor.js';
 
 const ACTIONS = [
   frame, navigation, rows, popups, saving, history, historyLines, transcript, speakers, reading, find, media, settings, hotkeys,
-  calls, monitors, wizard, ai, aiEdit, aiServices, prompts, video,
+  calls, monitors, wizard, ai, aiEdit, aiModels, aiServices, prompts, video,
 ];
 
 const REFS = ['panelRef', 'glowRef', 'frameRef', 'screenRef', 'transcriptScrollRef', 'findInputRef', 'historySearchRef',

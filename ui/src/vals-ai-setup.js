@@ -1,5 +1,5 @@
 // Values for connecting a language model: the dialog over a record and the wizard's step show the same.
-import { aiReady } from './app/ai.js';
+import { aiReady, keyOf, presetOf } from './language-models.js';
 
 /** Where to compute: the user's choice, else what suits the machine. */
 export const aiWhere = ({ onbHw }, chosen) => chosen || (onbHw?.local_ok ? 'local' : 'cloud');
@@ -55,12 +55,12 @@ export function cloudVals(app) {
   const { state } = app;
   const { ai, aiKeyEditing, aiKeyDraft } = state;
   const provider = app.aiProvider();
-  const key = (ai?.keys || []).find((stored) => stored.provider === provider && stored.present);
+  const key = keyOf(ai, provider);
   const models = modelNames(state, provider);
   const aiKeySaved = !!key && !aiKeyEditing;
   return {
     provider,
-    isCustom: !!(ai?.presets || []).find(({ id }) => id === provider)?.custom,
+    isCustom: !!presetOf(ai, provider)?.custom,
     hasKey: !!key,
     aiKeySaved,
     aiKeyFieldValue: aiKeySaved ? `${'•'.repeat(12)}${key.tail || ''}` : aiKeyDraft,

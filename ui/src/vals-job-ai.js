@@ -1,8 +1,8 @@
 // Values of the record's summary and chat.
-import { aiReady } from './app/ai.js';
 import { editText } from './app/ai-edit.js';
 import { recordId } from './backend/rows.js';
 import { capFirst, clockLabel, fmtTime, joined, spanLabel } from './format.js';
+import { aiReady } from './language-models.js';
 
 const STALE_SHARE = 0.15;
 

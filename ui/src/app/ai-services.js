@@ -1,44 +1,7 @@
 // Where language models run, which one answers, their keys and the small set-up wizard.
 // Keys are never held here: the page knows only whether one is stored.
-import { asList } from '../common.js';
-import { errorText, plural } from '../format.js';
-import { PICKED_MAX } from '../vals-settings.js';
-
-// Vendors whose newest middle model is marked for the chat, with the kind that is preferred.
-const AUTO_PICKS = [
-  ['deepseek', /flash|chat/i], ['x-ai', null], ['qwen', null], ['google', /flash/i], ['anthropic', /haiku/i],
-  ['openai', /chat|mini/i],
-];
-const NOT_MIDDLE = new RegExp(['thinking', 'reason', 'codex', 'coder', 'vision', '-vl', 'nano', 'lite', 'preview',
-  '-exp', 'experimental', 'distill', 'multi-agent', '-build', '-pro\\b', '-max\\b', '-opus', '-r1\\b', 'audio',
-  'realtime', 'search', 'image', 'video'].join('|'), 'i');
-
-/** The numbers of a model's version; dates, sizes and other years don't belong to it. */
-function modelVersion(name) {
-  const bare = name
-    .replace(/(?<!\d)(?:19|20)\d\d(?:[-_.]?\d\d){0,2}(?!\d)/g, '')
-    .replace(/\d+(?:\.\d+)?b\b/gi, '')
-    .replace(/(?<!\d)\d{4}(?!\d)/g, '');
-  return (bare.match(/\d+(?:\.\d+)?/g) || []).map(Number);
-}
-
-const byNewest = (a, b) => {
-  const left = modelVersion(a);
-  const right = modelVersion(b);
-  for (let i = 0; i < Math.max(left.length, right.length); i += 1) {
-    const difference = (right[i] || 0) - (left[i] || 0);
-    if (difference) return difference;
-  }
-  return a.length - b.length;
-};
-
-/** The newest middle model of a vendor, a preferred one first. */
-export function pickLatest(models, vendor, preferred) {
-  const candidates = models
-    .filter((name) => name.toLowerCase().startsWith(`${vendor}/`) && !NOT_MIDDLE.test(name))
-    .sort(byNewest);
-  return (preferred && candidates.find((name) => preferred.test(name))) || candidates[0];
-}
+import { errorText } from '../format.js';
+import { keyOf, presetOf, providerOf } from '../language-models.js';
 
 /** A draft on the way to a setting that is written when the user leaves the field. */
 const draftInput = (field) => function input(e) { this.setState({ [field]: e.target.value }); };
@@ -49,7 +12,7 @@ const NO_BALANCE = { aiBalance: '', aiBalanceSpent: '', aiBalanceFor: '', aiBala
 export const aiServices = {
   // ---- which service -----------------------------------------------------------------------
 
-  aiProvider() { return this.state.ai?.provider || 'polza'; },
+  aiProvider() { return providerOf(this.state.ai); },
 
   cloudProvider() {
     const active = this.aiProvider();
@@ -208,8 +171,7 @@ export const aiServices = {
   async refreshAiBalance() {
     const provider = this.cloudProvider();
     if (provider === 'ollama' || this.state.aiBalanceLoading) return;
-    const hasKey = (this.state.ai?.keys || []).some((key) => key.provider === provider && key.present);
-    if (!hasKey) {
+    if (!keyOf(this.state.ai, provider)) {
       this.setState(NO_BALANCE);
       return;
     }
@@ -285,75 +247,13 @@ export const aiServices = {
     });
   },
 
-  // ---- model lists -------------------------------------------------------------------------
-
-  async loadAiModels(scope, force = false) {
-    const provider = this.aiProviderFor(scope);
-    if (!force && this.state.aiModelsFor === provider && this.state.aiModels.length) return;
-    this.setState({ aiModelsLoading: true });
-    const models = asList(await this.backend.aiListModels(provider, this.aiBaseForRequest(scope)).catch(() => null));
-    this.setState({ aiModels: models, aiModelsFor: provider, aiModelsLoading: false });
-    if (provider !== 'ollama' && models.length) this.autoPickModels(provider, models);
-  },
-
-  onAiModelFilter: draftInput('aiModelFilter'),
-
-  /** The models marked for the chat's list: those of the active service stand apart from the others'. */
-  aiPickedOf(ai, provider) {
-    return asList(provider === (ai?.provider || 'polza') ? ai?.picked : ai?.picked_by?.[provider]);
-  },
-
-  withPicked(ai, provider, picked) {
-    const by = { ...ai?.picked_by, [provider]: picked };
-    return { ...ai, picked_by: by, ...(provider === (ai?.provider || 'polza') ? { picked } : {}) };
-  },
-
-  toggleAiPicked(model) {
-    const provider = this.cloudProvider();
-    if (provider === 'ollama') return;
-    let refused = false;
-    let next = null;
-    let isFirst = false;
-    // Inside the update, so that quick clicks never start from an old list.
-    this.setState(({ ai }) => {
-      const picked = this.aiPickedOf(ai, provider);
-      const isMarked = picked.includes(model);
-      refused = !isMarked && picked.length >= PICKED_MAX;
-      if (refused) return null;
-      next = isMarked ? picked.filter((id) => id !== model) : [...picked, model];
-      isFirst = !picked.length && !(provider === (ai?.provider || 'polza') && ai?.model);
-      return { ai: this.withPicked(ai, provider, next) };
-    });
-    if (refused) {
-      this.addWarn(`Больше ${PICKED_MAX} не поместится в выпадашку чата`);
-      return;
-    }
-    this.backend.setConfig(`ai.picked.${provider}`, next);
-    // Who marks a service's first model means to use it.
-    if (isFirst) this.setAiModel(model, provider);
-  },
+  // ---- connecting a model ------------------------------------------------------------------
 
   toggleAiThink() {
     const think = !this.state.ai?.think;
     this.changeAi({ think });
     this.backend.setConfig('ai.think', think);
   },
-
-  /** A first choice for a new service; a list the user has marked is never touched. */
-  autoPickModels(provider, models) {
-    const { ai } = this.state;
-    const isLocal = (ai?.presets || []).some((preset) => preset.id === provider && preset.local);
-    if (isLocal || this.aiPickedOf(ai, provider).length) return;
-    const names = models.map((model) => model.id ?? model);
-    const found = AUTO_PICKS.map(([vendor, preferred]) => pickLatest(names, vendor, preferred)).filter(Boolean);
-    if (!found.length) return;
-    this.setState((state) => ({ ai: this.withPicked(state.ai, provider, found) }));
-    this.backend.setConfig(`ai.picked.${provider}`, found);
-    if (ai?.enabled !== false && !names.includes(ai?.model)) this.setAiModel(found[0], provider);
-    this.addToast(`Отмечено ${plural(found.length, 'модель', 'модели', 'моделей')} — поменять можно здесь же`);
-  },
-
-  // ---- connecting a model ------------------------------------------------------------------
 
   enableAi(enabled) {
     this.changeAi({ enabled });
@@ -373,8 +273,9 @@ export const aiServices = {
 
   /** A cloud service that works already stays. */
   useCloudAi() {
-    const { provider, presets = [] } = this.state.ai || {};
-    const isLocal = provider === 'ollama' || presets.some(({ id, local }) => id === provider && local);
+    const { ai } = this.state;
+    const provider = ai?.provider;
+    const isLocal = provider === 'ollama' || presetOf(ai, provider)?.local;
     if (!provider || isLocal) this.setAiProvider(this.state.aiLastCloud || 'polza');
     else this.setState({ aiCloudProvider: provider });
   },

@@ -3,6 +3,7 @@
 import { settingOf } from '../backend/config.js';
 import { matchesJobKey, recordId } from '../backend/rows.js';
 import { clockLabel, errorText } from '../format.js';
+import { aiReady } from '../language-models.js';
 import { growingMarkdown } from '../md.js';
 import { render } from '../util.js';
 
@@ -22,16 +23,6 @@ export const IDLE = { aiRunning: false, aiPhase: '', aiPct: 0, aiNote: '' };
 const newStep = (label) => ({ label, t0: Date.now(), t1: 0 });
 const newStream = (key, kind) => ({ key, kind, text: '', think: '', markdown: growingMarkdown() });
 const nowSec = () => Math.floor(Date.now() / 1000);
-
-/** Whether a model is chosen and may be used: a local one, or one whose key is there or not needed. */
-export function aiReady({ ai }) {
-  if (!ai || ai.enabled === false) return false;
-  const provider = ai.provider || 'polza';
-  if (provider === 'ollama') return !!ai.ollama?.model;
-  const preset = (ai.presets || []).find(({ id }) => id === provider);
-  const keyPresent = (ai.keys || []).some((key) => key.provider === provider && key.present);
-  return !!ai.model && (keyPresent || preset?.needs_key === false);
-}
 
 export const ai = {
   // ---- modes and options -------------------------------------------------------------------

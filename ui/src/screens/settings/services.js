@@ -1,6 +1,7 @@
 // Pages "Локальные" and "Облачные": where language models run.
 import { announced, badge, iconButton, input, linkBtn, nbsp, progressBar, spinner, stepDot } from '../../ds.js';
 import { decimal, fmtBytes, joined } from '../../format.js';
+import { keyOf, presetOf } from '../../language-models.js';
 import { logoFor } from '../../logos.js';
 import { AppMark, Icon, html } from '../../util.js';
 import { modelNames } from '../../vals-ai-setup.js';
@@ -12,14 +13,13 @@ import { button, card, field, listField, note, row, section, waitLine } from './
 
 const CHIP_COLORS = { polza: '#3b6cf6', proxyapi: '#7a5af5' };
 
-const keyOf = (ai, id) => (ai.keys || []).find((key) => key.provider === id);
 export const addressOf = (ai, preset) => ai[preset.id]?.base_url || preset.default_base || '';
 
 /** Set up: the local server answers, an address is known, or a key is stored. */
 function isConfigured(ai, preset) {
   if (preset.id === 'ollama') return !!ai.ollama?.reachable;
   if (preset.local) return !!addressOf(ai, preset);
-  return preset.custom ? !!ai.base_url : !!keyOf(ai, preset.id)?.present;
+  return preset.custom ? !!ai.base_url : !!keyOf(ai, preset.id);
 }
 
 const WORKS_NOW = 'Сейчас считает этот сервис';
@@ -300,8 +300,8 @@ export function cloudPage(app) {
   if (!ai) return [waitLine()];
   const presets = (ai.presets || []).filter((preset) => !preset.local);
   const edited = app.cloudProvider();
-  const isCustom = !!presets.find(({ id }) => id === edited)?.custom;
-  const hasKey = !!keyOf(ai, edited)?.present;
+  const isCustom = !!presetOf(ai, edited)?.custom;
+  const hasKey = !!keyOf(ai, edited);
   const guide = GUIDES[isCustom ? 'custom' : edited];
   return [
     serviceChips(app, presets, edited, app.pickCloudProvider),
