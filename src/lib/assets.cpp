@@ -40,24 +40,6 @@ std::string unpack(std::string_view packed) {
     return bytes;
 }
 
-}  // namespace
-
-platform::PageFile page_file(std::string_view request) {
-    std::string path = base::percent_decode(request.substr(0, request.find_first_of("?#")));
-    if (path.ends_with('/')) path.pop_back();
-    if (!path.starts_with('/')) path = "/" + path;
-    for (const std::string& name : {path, path + ".html", std::string("/index.html")})
-        if (auto asset = assets().find(name); asset != assets().end())
-            return {unpack(asset->second), content_type(name)};
-    return {};
-}
-
-std::vector<std::string> page_files() {
-    std::vector<std::string> paths;
-    for (const auto& [path, packed] : assets()) paths.emplace_back(path);
-    return paths;
-}
-
 std::string content_type(std::string_view path) {
     static constexpr std::array<std::pair<std::string_view, std::string_view>, 11> kTypes = {{
         {"html", "text/html"},
@@ -76,6 +58,24 @@ std::string content_type(std::string_view path) {
     for (const auto& [known, type] : kTypes)
         if (known == extension) return std::string(type);
     return "application/octet-stream";
+}
+
+}  // namespace
+
+platform::PageFile page_file(std::string_view request) {
+    std::string path = base::percent_decode(request.substr(0, request.find_first_of("?#")));
+    if (path.ends_with('/')) path.pop_back();
+    if (!path.starts_with('/')) path = "/" + path;
+    for (const std::string& name : {path, path + ".html", std::string("/index.html")})
+        if (auto asset = assets().find(name); asset != assets().end())
+            return {unpack(asset->second), content_type(name)};
+    return {};
+}
+
+std::vector<std::string> page_files() {
+    std::vector<std::string> paths;
+    for (const auto& [path, packed] : assets()) paths.emplace_back(path);
+    return paths;
 }
 
 }  // namespace lib

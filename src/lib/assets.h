@@ -13,6 +13,5 @@ namespace lib {
 platform::PageFile page_file(std::string_view request);
 
 std::vector<std::string> page_files();  // their paths, "/index.html"
-std::string content_type(std::string_view path);
 
 }  // namespace lib

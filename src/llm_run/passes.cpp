@@ -81,6 +81,13 @@ std::string_view first_chunk(std::string_view text, size_t budget) {
     return base::trim(text.substr(0, end));
 }
 
+// When even little pieces are too long.
+LlmError too_small_model() {
+    return {.text =
+                "Текст не помещается даже мелкими кусками — у модели слишком маленький контекст. Возьмите "
+                "модель побольше или конспект по части записи"};
+}
+
 class Reader {
 public:
     // plan tells the user how the talk is read: anew when the parts have to be smaller.
@@ -274,12 +281,6 @@ private:
 };
 
 }  // namespace
-
-LlmError too_small_model() {
-    return {.text =
-                "Текст не помещается даже мелкими кусками — у модели слишком маленький контекст. Возьмите "
-                "модель побольше или конспект по части записи"};
-}
 
 std::vector<std::string> split_into_chunks(std::string_view text, size_t budget) {
     std::vector<std::string> chunks;

@@ -26,6 +26,4 @@ void end_question(const Run& run, std::string_view question, std::string_view ta
 // No chunk is longer than the budget in bytes (400 at least); lines are cut only when one alone is longer.
 std::vector<std::string> split_into_chunks(std::string_view text, size_t budget);
 
-llm::LlmError too_small_model();  // when even little pieces are too long
-
 }  // namespace llm_run

@@ -114,6 +114,26 @@ std::string camera_graph(const Json& webcam, uint32_t height) {
         shape, margin, 2 * margin, place(0), place(1), platform::kFrameRate);
 }
 
+// For the converter's "concat".
+std::string segment_list(const std::vector<VideoSegment>& segments) {
+    std::string list = "ffconcat version 1.0\n";
+    for (size_t i = 0; i < segments.size(); ++i) {
+        const VideoSegment& segment = segments[i];
+        list += fmt::format("file '{}'\n", base::replace_all(ffmpeg::file_url(segment.file), "'", "'\\''"));
+        if (i + 1 == segments.size()) {
+            if (segment.video_ms > 0) list += fmt::format("outpoint {}\n", seconds_text(*segment.video_ms));
+            break;
+        }
+        // The next one starts where it was filmed, whatever this one holds: errors never add up.
+        const int64_t gap = segments[i + 1].at_ms - segment.at_ms;
+        const int64_t room = std::max<int64_t>(gap > 0 ? gap : segment.video_ms.value_or(0), 1);
+        list += fmt::format("outpoint {}\nduration {}\n",
+                            seconds_text(std::clamp<int64_t>(segment.video_ms.value_or(room), 1, room)),
+                            seconds_text(room));
+    }
+    return list;
+}
+
 }  // namespace
 
 void side_by_side(const std::vector<std::function<void()>>& steps) {
@@ -133,25 +153,6 @@ Result<std::optional<int64_t>> video_length_ms(const fs::path& file) {
     if (!probe && probe.error().no_answer()) return base::pass(probe);
     if (!probe || !probe->video_duration_ms) return std::nullopt;
     return static_cast<int64_t>(*probe->video_duration_ms);
-}
-
-std::string segment_list(const std::vector<VideoSegment>& segments) {
-    std::string list = "ffconcat version 1.0\n";
-    for (size_t i = 0; i < segments.size(); ++i) {
-        const VideoSegment& segment = segments[i];
-        list += fmt::format("file '{}'\n", base::replace_all(ffmpeg::file_url(segment.file), "'", "'\\''"));
-        if (i + 1 == segments.size()) {
-            if (segment.video_ms > 0) list += fmt::format("outpoint {}\n", seconds_text(*segment.video_ms));
-            break;
-        }
-        // The next one starts where it was filmed, whatever this one holds: errors never add up.
-        const int64_t gap = segments[i + 1].at_ms - segment.at_ms;
-        const int64_t room = std::max<int64_t>(gap > 0 ? gap : segment.video_ms.value_or(0), 1);
-        list += fmt::format("outpoint {}\nduration {}\n",
-                            seconds_text(std::clamp<int64_t>(segment.video_ms.value_or(room), 1, room)),
-                            seconds_text(room));
-    }
-    return list;
 }
 
 JoinedSegments::JoinedSegments(const std::vector<VideoSegment>& segments, fs::path list)

@@ -23,8 +23,6 @@ Result<> run_assembly(const Arguments& arguments, int64_t duration_ms);
 // Of its picture; nothing when it has none or can't be read. An error says that the probe gave no answer.
 Result<std::optional<int64_t>> video_length_ms(const fs::path& file);
 
-std::string segment_list(const std::vector<VideoSegment>& segments);  // for the converter's "concat"
-
 // Segments as one video stream that is copied, not encoded. The converter ends well at the first segment that
 // it can't read and loses all behind it: such ones are left out.
 class JoinedSegments {
