@@ -58,6 +58,13 @@ test('narrow layouts come with large text, too: the web view zooms no pixels of 
   assert.deepEqual(rules.filter((rule) => !/\d(\.\d+)?rem\)/.test(rule)), []);
 });
 
+test('at 200 % the sections stand in the title bar, and a click reaches them, not the bar', async (t) => {
+  const { page, close } = await openPage({}, { width: 680, height: 450 });
+  t.after(close);
+  await page.getByRole('button', { name: 'История' }).click({ timeout: 30_000 });
+  await page.getByRole('main', { name: 'История' }).waitFor();
+});
+
 test('controls have names and roles', async () => {
   const { page, close } = await openPage();
   try {
