@@ -51,6 +51,9 @@ test('the focus stays on a named screen, buttons name what they act on, rows of 
     return !before.isConnected;
   }, state);
   assert.deepEqual([await change({ callsRecording: true }), await change({ callsElapsed: 7 }), await change({ callsPaused: true })], [true, false, true]);
+  // Some desktops' trays can't be reached.
+  await page.keyboard.press('Control+q');
+  await page.waitForFunction(() => fake.named('quit_app').length === 1);
   assert.deepEqual(problems, []);
 });
 

@@ -126,6 +126,5 @@ export const navigation = {
   windowMinimize() { return invoke('window_minimize'); },
   windowToggleMaximize() { return invoke('window_toggle_maximize'); },
   windowClose() { return invoke('window_close'); },
-  /** Elsewhere the tray's menu does it. */
   quit() { return invoke('quit_app'); },
 };
