@@ -42,6 +42,9 @@ test('the focus stays on a named screen, buttons name what they act on, rows of 
   await page.locator('[title="Удалить Whisper base"]').press('Enter');
   await focused('Расшифровка');
 
+  await show('speakers');
+  assert.deepEqual(await page.getByRole('slider').evaluateAll((sliders) => sliders.map((slider) => slider.ariaValueText)), ['70%', '75%']);
+
   await show('calls');
   // A new paragraph is read out, so the running clock must not make one.
   const change = (state) => page.evaluate(async (patch) => {

@@ -59,6 +59,7 @@ test('keys split, cut and undo in any layout, and leave fields and sliders alone
 
   const pad = async () => [await member(page, 'frame.pad'), Math.round(await page.evaluate(() => ed.playback.time))];
   await page.focus('[aria-label="Отступ"]');
+  assert.match(await page.evaluate(() => document.activeElement.ariaValueText), /^\d+\spx$/);
   await page.keyboard.press('ArrowRight');  // as after a drag
   assert.deepEqual(await pad(), [64, 11000]);
   await page.keyboard.press('Tab');

@@ -20,8 +20,11 @@ function sliderText({ text, value, step = 1, unit }) {
   return unit ? `${shown}\u00a0${unit}` : shown;
 }
 
-export const slider = (o) => html`<div class=${classes('ve-slider', o.disabled && 'off')} title=${o.disabled ? o.hint : undefined}>
-  <div><span>${o.label}</span><output>${sliderText(o)}</output></div>${range(o)}</div>`;
+export function slider(o) {
+  const text = sliderText(o);
+  return html`<div class=${classes('ve-slider', o.disabled && 'off')} title=${o.disabled ? o.hint : undefined}>
+    <div><span>${o.label}</span><output>${text}</output></div>${range({ ...o, text })}</div>`;
+}
 
 export function offsetPad({ x, y, min, max, snap = 0, unit = '', onChange, onEnd }) {
   const dot = (value) => `clamp(7px, ${Math.round(((clamp(value, min, max) - min) / (max - min)) * 100)}%, 100% - 7px)`;
