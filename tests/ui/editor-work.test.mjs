@@ -66,6 +66,11 @@ test('keys split, cut and undo in any layout, and leave fields and sliders alone
   await page.keyboard.press('Shift+Tab');
   await page.keyboard.press('ArrowRight');
   assert.deepEqual(await pad(), [65, 11000]);
+  // Tab passes over a colour field in the program's web view, not over its tile.
+  await page.click('[role="radio"]:text-is("Цвет")');
+  await page.evaluate(() => document.querySelector('[type="color"]').addEventListener('click', (e) => { window.asked = !e.preventDefault(); }));
+  await page.getByRole('button', { name: 'Свой цвет' }).press('Enter');
+  assert.equal(await page.evaluate(() => window.asked), true);
   // So it is with rows of radio buttons.
   const fill = async () => [await member(page, 'background.kind'), Math.round(await page.evaluate(() => ed.playback.time))];
   await page.click('[role="radio"]:text-is("Цвет")');

@@ -1,7 +1,7 @@
 // Controls of the editor's panel and of its tool row.
 import { clamp, followDrag } from '../app/common.js';
 import { classes, nbsp, range } from '../ds.js';
-import { ARROWS, IS_MAC, Icon, html } from '../util.js';
+import { ARROWS, IS_MAC, Icon, html, kbd } from '../util.js';
 import { RAINBOW, bgPreset, spotPercents } from '../video/looks.js';
 import { ARROW } from '../video/trail.js';
 
@@ -67,10 +67,12 @@ const colourDot = (background) => html`<i class="dot" style=${{ background }}></
 export function swatch(o) {
   const name = o.label || (o.preset && bgPreset(o.preset).name);
   const look = classes('ve-swatch', o.fluid && 'fluid', o.square && 'square', o.on && 'on', o.none && 'none', o.disabled && 'off');
-  // A colour field inside a button is no valid markup.
+  // A colour field inside a button is no valid markup, and Tab passes over it in this web view.
   if (o.color) {
-    return html`<label class=${look} title=${name}>${colourDot(o.rainbow ? RAINBOW : o.color)}<input type="color" aria-label=${name}
-      value=${o.color} disabled=${o.disabled} onInput=${(e) => o.onColor(e.target.value)} onChange=${o.onCommit} /></label>`;
+    const open = (e) => e.currentTarget.lastElementChild.click();
+    return html`<label class=${look} title=${name} aria-label=${name} ...${kbd(open, { disabled: o.disabled })}>${
+      colourDot(o.rainbow ? RAINBOW : o.color)}<input type="color" tabindex="-1" aria-hidden="true" value=${o.color} disabled=${o.disabled}
+      onInput=${(e) => o.onColor(e.target.value)} onChange=${o.onCommit} /></label>`;
   }
   const background = o.preset ? presetFill(o.preset) : o.image ? `center / cover url(${JSON.stringify(o.image)})` : o.fill;
   return html`<button type="button" class=${look} style=${{ background }} title=${name} aria-label=${name} aria-pressed=${!!o.on}
