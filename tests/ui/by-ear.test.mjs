@@ -77,6 +77,9 @@ test('a search ends at the found line, which is read out as questions and news a
   await page.keyboard.press('Escape');
   await focused('Слушать с 01:04');
   assert.match(await description(), /Радиус сокращаем сегодня/);
+  await page.evaluate(() => { app.player.play = () => { window.plays = Math.round(app.player.time); }; });
+  await page.keyboard.press('Enter');
+  assert.equal(await page.evaluate(() => window.plays), 64);
   await press('Разделить заново');
   await focused('Отмена');
   assert.match(await description(), /правки пропадут/);
