@@ -71,6 +71,17 @@ test('at 200 % a click reaches the sections in the title bar, and what has the f
   assert.ok(rooms.length > 3 && Math.min(...rooms) >= 26, String(rooms));
 });
 
+test('a theme of high contrast makes quiet texts louder, in the small windows too', async (t) => {
+  for (const file of ['', 'campreview.html']) {
+    const { page, close } = await openPage({}, { file });
+    t.after(close);
+    const dim = () => page.evaluate(() => Number(getComputedStyle(document.documentElement).getPropertyValue('--dim').match(/[\d.]+(?=\)$)/)));
+    const before = await dim();
+    await page.emulateMedia({ contrast: 'more' });
+    assert.ok(await dim() > before + 0.2);
+  }
+});
+
 test('controls have names and roles', async () => {
   const { page, close } = await openPage();
   try {
