@@ -460,6 +460,13 @@ test('the filter window builds a chain, and what fails stands at its filter', as
     await page.click('text=Добавить фильтр');
     await page.click(`.flt-kinds button:has-text("${name}")`);
   }
+  // As the program's web view tells of the menu key: below the row.
+  await page.focus('.flt-row:has-text("Зал")');
+  await page.dispatchEvent('[role="listbox"]', 'contextmenu', { button: 2, clientX: 500, clientY: 400 });
+  await page.keyboard.press('ArrowDown');
+  assert.equal(await page.evaluate(() => document.activeElement.textContent), 'Дублировать');
+  await page.keyboard.press('Escape');
+  assert.equal(await page.evaluate(() => document.activeElement.ariaLabel), 'Зал');
   await page.click('.flt-row:has-text("Зал")', { button: 'right' });
   await page.click('text=Дублировать');
   await page.dblclick('.flt-row >> nth=2');

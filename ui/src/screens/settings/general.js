@@ -142,6 +142,7 @@ const WINDOW_KEYS = [
     [['ArrowLeft', 'ArrowRight'], 'На кадр назад и вперёд'],
     [['shift+ArrowLeft', 'shift+ArrowRight'], 'На секунду назад и вперёд'],
     [['Tab'], 'К области на картинке: стрелки двигают её, с Shift меняют размер'],
+    [['alt+ArrowUp', 'alt+ArrowDown'], 'Переставить фильтр звука'],
     [['mod+KeyZ'], 'Отменить'],
     [['mod+shift+KeyZ', 'redo'], 'Вернуть'],
     [['Escape'], 'Снять выделение или выйти из обрезки']],
