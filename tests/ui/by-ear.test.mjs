@@ -16,6 +16,13 @@ test('the focus stays on a named screen, buttons name what they act on, rows of 
   await page.keyboard.press('Tab');
   assert.equal(await page.evaluate(() => !!document.activeElement.closest('.titlebar')), true);
   await press('История');
+  // Where the title bar's button goes, no record is meant.
+  const records = (patch) => page.evaluate((state) => { app.setState(state); return app.stateApplied(); }, patch);
+  await page.getByRole('button', { name: 'Звонок', exact: true }).focus();
+  await records({ callsRecording: true });
+  await press('Стоп');
+  await records({ callsRecording: false });
+  await focused('История');
   await press('Удалить: Планёрка');
   await press('Удалить');
   await page.waitForFunction(() => document.activeElement.textContent === 'Звонок');

@@ -44,6 +44,7 @@ export const navigation = {
   /** A dialog leaves the place known that it was opened from. */
   onFocus({ target }) {
     this._hadFocus = true;
+    if (target.closest('.titlebar, .rail')) this._focusedPanel = this._besideRow = null;
     if (!this.screenRef.current?.contains(target)) return;
     this._focusedPanel = target.closest('.side, .spanel');
     const row = target.closest('.hrow');
