@@ -12,6 +12,7 @@
 namespace calls {
 
 using overlay::Corner;
+using overlay::enlarged;
 using platform::Point;
 using platform::Rect;
 using platform::Size;
@@ -24,13 +25,14 @@ constexpr double kFrame = 3;  // the region's frame lies outside of it
 constexpr double kMargin = 24;
 
 overlay::Panel panel_of(Size size) {
-    return {kBadgeWindow, "call.html", "Созвон", size};
+    return {
+        .label = kBadgeWindow, .page = "call.html", .title = "Созвон", .size = size, .follows_text = true};
 }
 
 void cut_to_card(Size size) {
-    constexpr double kInset = 6, kRadius = 16;
+    const double inset = 6 * platform::text_scale(), radius = 16 * platform::text_scale();
     platform::set_outline(kBadgeWindow,
-                          {{{kInset, kInset, size.width - 2 * kInset, size.height - 2 * kInset}, kRadius}});
+                          {{{inset, inset, size.width - 2 * inset, size.height - 2 * inset}, radius}});
 }
 
 void place_badge(const Rect& place) {
@@ -103,14 +105,14 @@ void Badge::show_recording(bool video) {
 
 void Badge::reshape(Shape shape) {
     platform::post([this, shape] {
-        const Size sizes[] = {line_size(), kTranscript, kWarning};
+        const Size sizes[] = {line_size(), enlarged(kTranscript), enlarged(kWarning)};
         if (recording_) resize(sizes[static_cast<size_t>(shape)]);
     });
 }
 
 void Badge::show_saving() {
     platform::post([this] {
-        if (std::exchange(recording_, false)) resize(kSaving);
+        if (std::exchange(recording_, false)) resize(enlarged(kSaving));
     });
 }
 
@@ -195,7 +197,8 @@ void Badge::show(const Size& size, std::optional<Point> position) {
 
 void Badge::present(Card card) {
     Corner corner = card == Card::saved_video ? Corner::bottom_right : Corner::top_right;
-    show(kCard, overlay::default_position(corner, kCard));
+    const Size size = enlarged(kCard);
+    show(size, overlay::default_position(corner, size));
 }
 
 void Badge::present_line(bool video) {
@@ -223,7 +226,7 @@ void Badge::resize(Size size) {
 }
 
 Size Badge::line_size() const {
-    return region() ? kRegionLine : kLine;
+    return enlarged(region() ? kRegionLine : kLine);
 }
 
 std::optional<Point> Badge::position_at_region(Size size) {

@@ -1,6 +1,7 @@
 #include "overlay/panels.h"
 
 #include <algorithm>
+#include <cmath>
 
 #include "base/log.h"
 #include "base/time.h"
@@ -47,6 +48,7 @@ bool make_window(const Panel& panel, std::optional<Point> position) {
         .transparent = true,
         .visible = false,
         .skips_taskbar = true,
+        .follows_text = panel.follows_text,
         .needs_webgl = panel.needs_webgl,
         .translucent = panel.translucent,
     });
@@ -58,6 +60,10 @@ bool make_window(const Panel& panel, std::optional<Point> position) {
 }
 
 }  // namespace
+
+Size enlarged(Size size) {
+    return {std::ceil(size.width * platform::text_scale()), std::ceil(size.height * platform::text_scale())};
+}
 
 bool prepare_panel(const Panel& panel) {
     return platform::window_exists(panel.label) || make_window(panel, std::nullopt);

@@ -14,7 +14,11 @@ struct Panel {
     bool takes_keys = false;
     platform::Size minimum{};  // with one, the user may resize it
     bool needs_webgl = false, translucent = false;
+    bool follows_text = false;  // its size is an enlarged() one
 };
+
+// What a page of texts takes on the screen when it is made for this size.
+platform::Size enlarged(platform::Size size);
 
 // Makes the window at its first call, later only shows it again: frameless, transparent, kept in front, never
 // taking the focus by itself. Without a position it stays where it is. False, with a line in the log, when it

@@ -47,7 +47,8 @@ struct WindowOptions {
     bool minimised = false;      // without its page, see release_page
     bool accepts_files = false;  // dropped files reach the page
     bool skips_taskbar = false;
-    bool needs_webgl = false;  // other pages have it only with a graphics card
+    bool follows_text = false;  // a panel's page is shown text_scale() times as large, else as it is
+    bool needs_webgl = false;   // other pages have it only with a graphics card
     // Its page changes what shines through. Without a graphics card, where the web view else paints each
     // frame over the last one, that is slower.
     bool translucent = false;
@@ -126,7 +127,9 @@ struct Monitor {
     bool main = false;
 };
 std::vector<Monitor> monitors();  // the main one first
-double desktop_scale();           // pixels per point, as it is now; from any thread
+// How much larger than usual the desktop's text was when the program started: 1 to 2. Main thread only.
+double text_scale();
+double desktop_scale();  // pixels per point, as it is now; from any thread
 // Without a compositor nothing shines through a transparent window: its clear parts are cut
 // out, the rest is opaque.
 bool screen_is_composited();

@@ -44,24 +44,32 @@ bool is_about_recording(const Json& view) {
 // ---- Main thread: by then the view may be another one, or gone.
 
 overlay::Panel panel_of(platform::Size size) {
-    return {.label = kWindow, .page = "rec.html", .title = "Запись", .size = size, .takes_keys = true};
+    return {.label = kWindow,
+            .page = "rec.html",
+            .title = "Запись",
+            .size = size,
+            .takes_keys = true,
+            .follows_text = true};
 }
 
-// On the monitor that the user is looking at.
-std::optional<platform::Point> centred(platform::Size size) {
+// Of the monitor that the user is looking at.
+std::optional<platform::Rect> free_area() {
     const screenrec::Area pointer = screenrec::pointer_area();
-    const auto area = overlay::work_area_around(platform::Rect(pointer.x, pointer.y, 0, 0));
-    if (!area) return std::nullopt;
-    return platform::Point{area->x + (area->width - size.width) / 2,
-                           area->y + (area->height - size.height) / 2};
+    return overlay::work_area_around(platform::Rect(pointer.x, pointer.y, 0, 0));
 }
 
 void present(platform::Size size) {
     const Json view = stored();
     if (view.is_null() || !platform::window_exists(kWindow)) return;
-    if (is_list(view)) size = kList;
-    platform::set_outline(kWindow, {{{1, 1, size.width - 2, size.height - 2}, kRadius}});
-    overlay::show_panel(panel_of(size), centred(size));
+    size = overlay::enlarged(is_list(view) ? kList : size);
+    std::optional<platform::Point> centred;
+    if (const auto area = free_area()) {
+        size.height = std::min(size.height, area->height);
+        centred = {area->x + (area->width - size.width) / 2, area->y + (area->height - size.height) / 2};
+    }
+    platform::set_outline(kWindow,
+                          {{{1, 1, size.width - 2, size.height - 2}, kRadius * platform::text_scale()}});
+    overlay::show_panel(panel_of(size), centred);
     if (!is_about_recording(view)) platform::focus_window(kWindow);
 }
 

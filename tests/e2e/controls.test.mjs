@@ -192,12 +192,16 @@ test('two monitors under a compositor: a screen is picked, a region is adjusted,
   await standsAt('capture', [212, 656, 588, 316]);
 });
 
-test('large text enlarges the main page and leaves the panels whole', async (t) => {
+test('large text enlarges the main page, and panels as wholes', async (t) => {
   execFileSync('xrdb', ['-merge'], { input: 'Xft.dpi: 144\n' });
   t.after(() => run('xrdb', '-remove'));
   const app = await start(t);
   await app.call('capture_open');
   await shown('capture');
   assert.ok(await app.evaluate('innerWidth') < 1000);
-  assert.equal(await app.evaluate('innerWidth', 'capture'), placeOf('capture')[2]);
+  assert.deepEqual([await app.evaluate('innerWidth', 'capture'), placeOf('capture')[2]], [588, 882]);
+  await app.call('capture_close');
+  await app.call('calls_start', { appName: null });
+  await shown('call');
+  assert.deepEqual([await app.evaluate('innerWidth', 'call'), placeOf('call')[2]], [332, 498]);
 });

@@ -8,6 +8,7 @@ import { join } from 'node:path';
 import { test } from 'node:test';
 
 import { Korvel, ROOT, newHome, until } from './korvel.mjs';
+import { xdotool } from './programs.mjs';
 
 const SPEECH = join(ROOT, 'tests/data/espeak-speech');
 const MODEL = 'dornvik/gigaam-v3-onnx';
@@ -78,6 +79,18 @@ test('a field that is being typed in when the session ends is saved', async (t) 
   app.child.kill('SIGTERM');
   assert.equal(await app.ended(), 0);
   assert.equal(app.settings().integrations.obsidian.folder, notes);
+});
+
+test('Tab leads from a changed field to the next control, though what was typed is wrong', async (t) => {
+  const app = await start(t);
+  await app.open('integrations');
+  await app.press('Obsidian');
+  await until(() => app.evaluate(`document.querySelector('[aria-label="Папка хранилища"]')?.focus();
+    document.hasFocus() && document.activeElement.ariaLabel === 'Папка хранилища'`), 'the field to have the keys');
+  xdotool('type', 'notes');
+  xdotool('key', 'Tab');
+  await app.shows('Нужен полный путь к папке');
+  assert.equal(await app.evaluate('document.activeElement.title'), 'Папка хранилища: выбрать');
 });
 
 test('a recording goes where the pages say, and a reset takes everything back', async (t) => {

@@ -240,6 +240,7 @@ test('a hot key is caught, refused or given up', async () => {
   const capture = (action) => page.evaluate((name) => app.startHotkeyCapture(name)(), action);
   const bound = () => commands('set_hotkey').then((calls) => calls.at(-1));
   await capture('capture');
+  assert.deepEqual((await commands('say')).at(-1), { text: 'Нажмите комбинацию' });
   await page.keyboard.press('Shift+Z');
   await page.getByText('Нужен Ctrl, Alt или Super').waitFor();
   await page.keyboard.press('Control+Shift+Space');

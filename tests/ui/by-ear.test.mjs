@@ -16,6 +16,13 @@ test('the focus stays on a named screen, buttons name what they act on, rows of 
   await page.keyboard.press('Tab');
   assert.equal(await page.evaluate(() => !!document.activeElement.closest('.titlebar')), true);
   await press('История');
+  // Where the title bar's button goes, no record is meant.
+  const records = (patch) => page.evaluate((state) => { app.setState(state); return app.stateApplied(); }, patch);
+  await page.getByRole('button', { name: 'Звонок', exact: true }).focus();
+  await records({ callsRecording: true });
+  await press('Стоп');
+  await records({ callsRecording: false });
+  await focused('История');
   await press('Удалить: Планёрка');
   await press('Удалить');
   await page.waitForFunction(() => document.activeElement.textContent === 'Звонок');
@@ -42,6 +49,9 @@ test('the focus stays on a named screen, buttons name what they act on, rows of 
   await page.locator('[title="Удалить Whisper base"]').press('Enter');
   await focused('Расшифровка');
 
+  await show('speakers');
+  assert.deepEqual(await page.getByRole('slider').evaluateAll((sliders) => sliders.map((slider) => slider.ariaValueText)), ['70%', '75%']);
+
   await show('calls');
   // A new paragraph is read out, so the running clock must not make one.
   const change = (state) => page.evaluate(async (patch) => {
@@ -51,6 +61,9 @@ test('the focus stays on a named screen, buttons name what they act on, rows of 
     return !before.isConnected;
   }, state);
   assert.deepEqual([await change({ callsRecording: true }), await change({ callsElapsed: 7 }), await change({ callsPaused: true })], [true, false, true]);
+  // Some desktops' trays can't be reached.
+  await page.keyboard.press('Control+q');
+  await page.waitForFunction(() => fake.named('quit_app').length === 1);
   assert.deepEqual(problems, []);
 });
 
@@ -71,6 +84,9 @@ test('a search ends at the found line, which is read out as questions and news a
   await page.keyboard.press('Escape');
   await focused('Слушать с 01:04');
   assert.match(await description(), /Радиус сокращаем сегодня/);
+  await page.evaluate(() => { app.player.play = () => { window.plays = Math.round(app.player.time); }; });
+  await page.keyboard.press('Enter');
+  assert.equal(await page.evaluate(() => window.plays), 64);
   await press('Разделить заново');
   await focused('Отмена');
   assert.match(await description(), /правки пропадут/);

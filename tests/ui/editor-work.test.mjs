@@ -59,12 +59,18 @@ test('keys split, cut and undo in any layout, and leave fields and sliders alone
 
   const pad = async () => [await member(page, 'frame.pad'), Math.round(await page.evaluate(() => ed.playback.time))];
   await page.focus('[aria-label="Отступ"]');
+  assert.match(await page.evaluate(() => document.activeElement.ariaValueText), /^\d+\spx$/);
   await page.keyboard.press('ArrowRight');  // as after a drag
   assert.deepEqual(await pad(), [64, 11000]);
   await page.keyboard.press('Tab');
   await page.keyboard.press('Shift+Tab');
   await page.keyboard.press('ArrowRight');
   assert.deepEqual(await pad(), [65, 11000]);
+  // Tab passes over a colour field in the program's web view, not over its tile.
+  await page.click('[role="radio"]:text-is("Цвет")');
+  await page.evaluate(() => document.querySelector('[type="color"]').addEventListener('click', (e) => { window.asked = !e.preventDefault(); }));
+  await page.getByRole('button', { name: 'Свой цвет' }).press('Enter');
+  assert.equal(await page.evaluate(() => window.asked), true);
   // So it is with rows of radio buttons.
   const fill = async () => [await member(page, 'background.kind'), Math.round(await page.evaluate(() => ed.playback.time))];
   await page.click('[role="radio"]:text-is("Цвет")');
@@ -454,6 +460,13 @@ test('the filter window builds a chain, and what fails stands at its filter', as
     await page.click('text=Добавить фильтр');
     await page.click(`.flt-kinds button:has-text("${name}")`);
   }
+  // As the program's web view tells of the menu key: below the row.
+  await page.focus('.flt-row:has-text("Зал")');
+  await page.dispatchEvent('[role="listbox"]', 'contextmenu', { button: 2, clientX: 500, clientY: 400 });
+  await page.keyboard.press('ArrowDown');
+  assert.equal(await page.evaluate(() => document.activeElement.textContent), 'Дублировать');
+  await page.keyboard.press('Escape');
+  assert.equal(await page.evaluate(() => document.activeElement.ariaLabel), 'Зал');
   await page.click('.flt-row:has-text("Зал")', { button: 'right' });
   await page.click('text=Дублировать');
   await page.dblclick('.flt-row >> nth=2');

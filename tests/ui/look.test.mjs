@@ -58,6 +58,30 @@ test('narrow layouts come with large text, too: the web view zooms no pixels of 
   assert.deepEqual(rules.filter((rule) => !/\d(\.\d+)?rem\)/.test(rule)), []);
 });
 
+test('at 200 % a click reaches the sections in the title bar, and what has the focus isn\'t faded out', async (t) => {
+  const { page, close } = await openPage({}, { width: 680, height: 450 });
+  t.after(close);
+  await page.getByRole('button', { name: 'История' }).click({ timeout: 30_000 });
+  await page.getByRole('main', { name: 'История' }).waitFor();
+  await page.getByRole('button', { name: 'Настройки' }).click();
+  const rooms = await page.locator('.spage button').evaluateAll((buttons) => buttons.slice(0, -1).map((button) => {
+    button.focus();
+    return button.closest('.spage').getBoundingClientRect().bottom - button.getBoundingClientRect().bottom;
+  }));
+  assert.ok(rooms.length > 3 && Math.min(...rooms) >= 26, String(rooms));
+});
+
+test('a theme of high contrast makes quiet texts louder, in the small windows too', async (t) => {
+  for (const file of ['', 'campreview.html']) {
+    const { page, close } = await openPage({}, { file });
+    t.after(close);
+    const dim = () => page.evaluate(() => Number(getComputedStyle(document.documentElement).getPropertyValue('--dim').match(/[\d.]+(?=\)$)/)));
+    const before = await dim();
+    await page.emulateMedia({ contrast: 'more' });
+    assert.ok(await dim() > before + 0.2);
+  }
+});
+
 test('controls have names and roles', async () => {
   const { page, close } = await openPage();
   try {

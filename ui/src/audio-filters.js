@@ -54,8 +54,13 @@ function rowVals(chains, filter, position) {
   };
 }
 
-const menuOpener = (chains, id) => own((e) => {
+/** The menu key opens it below what has the focus, so the web view names the list as its place. */
+const focusedRow = (chains, { buttons, currentTarget }) => (
+  !buttons && chains.chain[[...currentTarget.children].indexOf(document.activeElement)]?.id) || null;
+
+const menuOpener = (chains, row) => own((e) => {
   e.preventDefault();
+  const id = row ?? focusedRow(chains, e);
   chains.update({ menu: { id, x: e.clientX, y: e.clientY }, sel: id ?? chains.state.sel });
 });
 

@@ -115,7 +115,6 @@ function showList(key) {
   render(list && html`<${List} bare key=${key} anchor=${buttonsOf(key)[1]} onClose=${() => showList(null)}>
     <h2>${LISTS[key].heading}</h2>${rows.map(rowOf(key))}<//>`, $('list'));
   $('list').hidden = !list;
-  if (!rows.some((row) => row.chosen)) focusQuietly($('list').querySelector('.opt'));
   draw();
   placeList();
 }

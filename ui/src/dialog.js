@@ -36,10 +36,15 @@ export class Dialog extends Component {
     this.focusFirst();
   }
 
-  componentDidUpdate() {
+  hasFocus() {
     const focused = document.activeElement;
     // A list opened from the dialog may stand outside it.
-    if (!(this.root.current.contains(focused) || focused.closest('.popup')) || focused.disabled) this.focusFirst();
+    return (this.root.current.contains(focused) || focused.closest('.popup')) && !focused.disabled;
+  }
+
+  componentDidUpdate() {
+    // While Tab leads from a changed field to the next control, neither has the focus.
+    if (!this.hasFocus()) setTimeout(() => this.root.current && !this.hasFocus() && this.focusFirst());
   }
 
   componentWillUnmount() {

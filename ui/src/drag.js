@@ -14,7 +14,8 @@ export function enableDrag(root, label, usualHeight) {
     try {
       const [from, to] = [await began, await api.window.outerPosition()];
       if (from.x === to.x && from.y === to.y) return;
-      const grown = Math.round((innerHeight - usualHeight) * devicePixelRatio);
+      const enlarged = outerHeight / innerHeight;  // with the desktop's text
+      const grown = Math.round((innerHeight - usualHeight) * enlarged * devicePixelRatio);
       await api.invoke('overlay_save_pos', { label, x: to.x, y: to.y + grown });
     } catch {
       // The panel then opens in its usual corner.

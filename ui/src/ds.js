@@ -207,12 +207,12 @@ export const stepLine = (steps) => html`<div class="steps">${steps.map(step)}</d
 
 // ---- sliders and levels ----------------------------------------------------------------------
 
-/** The one slider: the style sheet draws its track from the filled share. */
-export function range({ min = 0, max = 100, step = 1, value, disabled, label: name, onInput, onCommit }) {
+/** The one slider: the style sheet draws its track from the filled share. `text`: its value as it is told, with the unit. */
+export function range({ min = 0, max = 100, step = 1, value, text, disabled, label: name, onInput, onCommit }) {
   const filled = max > min && Number.isFinite(Number(value))
     ? Math.round(((clamp(Number(value), min, max) - min) / (max - min)) * 100) : 0;
   return html`<input type="range" class="ui-range" min=${min} max=${max} step=${step} value=${value} disabled=${disabled}
-    aria-label=${name} onInput=${onInput} onChange=${onCommit} style=${{ '--p': filled }} />`;
+    aria-label=${name} aria-valuetext=${text} onInput=${onInput} onChange=${onCommit} style=${{ '--p': filled }} />`;
 }
 
 const STEP = 10;
@@ -250,7 +250,7 @@ export function rangeRow({ label: name, value, min, max, onInput, onCommit }) {
   const onPointerDown = ({ currentTarget: box }) => window.addEventListener('pointerup', () => commit(box), { once: true });
   return html`<div class="slide" ref=${remember} onKeyDown=${onKeyDown} onKeyUp=${onRelease} onChange=${onRelease}
     onPointerDown=${onPointerDown}>${ticks.map((pct) => html`<i class="tick" key=${pct} style=${place(pct)}></i>`)}
-    ${range({ label: name, min, max, value, onInput: (e) => set(e.target, Math.round(e.target.value / STEP) * STEP) })}
+    ${range({ label: name, min, max, value, text: `${value}%`, onInput: (e) => set(e.target, Math.round(e.target.value / STEP) * STEP) })}
     <span class="tip" aria-hidden="true" style=${place(share(value))}>${value}%</span>
     <div class="ends" aria-hidden="true"><span>${min}</span><span>${max}</span></div></div>`;
 }
@@ -265,7 +265,9 @@ export const trackHead = ({ label: name, filters, right }) => html`<div class="t
     'aria-label': filters.label, cls: filters.bad ? 'bad' : filters.active && 'active',
   })}</span>${right}</div>`;
 
-export const mixerChannel = ({ label: name, value, level, meter, meterKey, onInput, onCommit, filters }) => html`<div class="channel">
-  ${trackHead({ label: name, filters, right: html`<span class="small nums t3">${Math.round(value)}${'\u00a0%'}</span>` })}
+export function mixerChannel({ label: name, value, level, meter, meterKey, onInput, onCommit, filters }) {
+  const percent = `${Math.round(value)}\u00a0%`;
+  return html`<div class="channel">${trackHead({ label: name, filters, right: html`<span class="small nums t3">${percent}</span>` })}
   ${meter && levelMeter(level, meterKey)}
-  ${range({ max: 200, value, label: `Громкость: ${name}`, onInput, onCommit })}</div>`;
+  ${range({ max: 200, value, text: percent, label: `Громкость: ${name}`, onInput, onCommit })}</div>`;
+}

@@ -93,7 +93,7 @@ export class List extends Component {
     const { base: list } = this;
     if (list.contains(document.activeElement)) return;
     const chosen = list.querySelector(CHOSEN);
-    focusQuietly(list.querySelector(TEXT_FIELD) || chosen || list);
+    focusQuietly(list.querySelector(TEXT_FIELD) || chosen || (this.props.bare ? reachableIn(list)[0] : list));
     chosen?.scrollIntoView({ block: 'nearest' });
   }
 

@@ -1,5 +1,6 @@
 #include "platform/web_view.h"
 
+#include <algorithm>
 #include <cmath>
 
 #include "base/log.h"
@@ -233,12 +234,20 @@ WebKitSettings* page_settings(const WindowOptions& options) {
     return settings;
 }
 
-// The web view enlarges a page with the desktop's text. A panel has a fixed size, and half of its buttons
-// would lie outside; the covers name places of the screen.
-void keep_size(WebKitWebView* view) {
+// As large as the web view shows a page.
+double text_scale_now() {
     int dpi = 0;  // 1024ths
-    g_object_get(gtk_widget_get_settings(GTK_WIDGET(view)), "gtk-xft-dpi", &dpi, nullptr);
-    webkit_web_view_set_zoom_level(view, dpi > 0 ? 96.0 * 1024 / dpi : 1);
+    g_object_get(gtk_settings_get_default(), "gtk-xft-dpi", &dpi, nullptr);
+    return dpi > 0 ? dpi / (96.0 * 1024) : 1;
+}
+
+// The web view enlarges a page with the desktop's text. A panel has the size that it was given, and half of
+// its buttons would lie outside; the covers name places of the screen.
+void keep_size(WebKitWebView* view) {
+    webkit_web_view_set_zoom_level(view, 1 / text_scale_now());
+}
+void keep_text_size(WebKitWebView* view) {
+    webkit_web_view_set_zoom_level(view, text_scale() / text_scale_now());
 }
 
 }  // namespace
@@ -266,9 +275,10 @@ WebKitWebView* make_web_view(Window& window) {
     g_signal_connect(view, "query-tooltip", G_CALLBACK(on_tool_tip), &window);
     if (!foreign) g_signal_connect(view, "context-menu", G_CALLBACK(on_context_menu), nullptr);
     if (window.options.is_panel()) {
-        keep_size(view);
-        g_signal_connect_object(gtk_widget_get_settings(GTK_WIDGET(view)), "notify::gtk-xft-dpi",
-                                G_CALLBACK(keep_size), view, G_CONNECT_SWAPPED);
+        auto* keep = window.options.follows_text ? keep_text_size : keep_size;
+        keep(view);
+        g_signal_connect_object(gtk_settings_get_default(), "notify::gtk-xft-dpi", G_CALLBACK(keep), view,
+                                G_CONNECT_SWAPPED);
     }
     return view;
 }
@@ -283,6 +293,11 @@ void load_page(Window& window) {
 }
 
 }  // namespace native
+
+double text_scale() {
+    static const double scale = std::clamp(text_scale_now(), 1.0, 2.0);
+    return scale;
+}
 
 void set_web_data_folder(std::filesystem::path folder) {
     data_folder() = std::move(folder);

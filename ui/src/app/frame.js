@@ -116,6 +116,8 @@ export const frame = {
       e.preventDefault();
       this.shownText()?.selectAll();
     }
+    // Not every desktop's tray can be reached by keys, and closing the window may leave the program running there.
+    if (e.code === 'KeyQ' && (e.ctrlKey || e.metaKey) && !e.altKey && !e.shiftKey) this.quit();
     if (e.key === 'F2' && !isField) this.shownText()?.correctHere();
     if (e.key !== 'Escape' || e.isComposing) return;
     const { anchorPop, navDropdownOpen, aiSetupOpen, jobSidebarOpen } = this.state;

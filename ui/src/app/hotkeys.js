@@ -41,6 +41,7 @@ export const hotkeys = {
       clearTimeout(this._captureTimer);
       this._modifiersDown = new Set();
       this.setState({ dictationCapture: action });
+      this.say('Нажмите комбинацию');
       this.backend.holdHotkeys(false);
       window.addEventListener('keydown', this.onHotkeyCapture, true);
       window.addEventListener('keyup', this.onHotkeyCapture, true);

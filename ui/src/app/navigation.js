@@ -2,6 +2,10 @@
 import { focusQuietly, isReachable } from '../dialog.js';
 import { invoke } from '../native.js';
 
+/** Also for a moment while Tab leads from a changed field to the next control. */
+const isFocusLost = () => (document.activeElement === document.body || document.activeElement?.closest('[hidden]'))
+  && !document.querySelector('.popup');
+
 export const navigation = {
   goHome() { this.setState({ screen: 'home' }); },
   goHistory() { this.setState({ screen: 'history' }); },
@@ -28,8 +32,10 @@ export const navigation = {
    * on from there, and a screen reader would fall silent. An open list hears the keys even so.
    */
   focusShownScreen() {
-    const focused = document.activeElement;
-    if ((focused !== document.body && !focused?.closest('[hidden]')) || document.querySelector('.popup')) return;
+    if (isFocusLost()) setTimeout(() => isFocusLost() && this.focusNearby());
+  },
+
+  focusNearby() {
     const panel = this._focusedPanel?.querySelector('[role="tabpanel"], .spage');
     const nextRecord = this._besideRow?.querySelector('.nm');  // of one that has been deleted
     focusQuietly(document.querySelector('.wiz h1') || [nextRecord, panel].find((place) => place && isReachable(place)) || this.screenRef.current);
@@ -38,6 +44,7 @@ export const navigation = {
   /** A dialog leaves the place known that it was opened from. */
   onFocus({ target }) {
     this._hadFocus = true;
+    if (target.closest('.titlebar, .rail')) this._focusedPanel = this._besideRow = null;
     if (!this.screenRef.current?.contains(target)) return;
     this._focusedPanel = target.closest('.side, .spanel');
     const row = target.closest('.hrow');
@@ -126,6 +133,5 @@ export const navigation = {
   windowMinimize() { return invoke('window_minimize'); },
   windowToggleMaximize() { return invoke('window_toggle_maximize'); },
   windowClose() { return invoke('window_close'); },
-  /** Elsewhere the tray's menu does it. */
   quit() { return invoke('quit_app'); },
 };

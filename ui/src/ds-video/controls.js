@@ -2,7 +2,7 @@
 import { clamp, followDrag } from '../common.js';
 import { classes, nbsp, range } from '../ds.js';
 import { decimal } from '../format.js';
-import { ARROWS, IS_MAC, Icon, html } from '../util.js';
+import { ARROWS, IS_MAC, Icon, html, kbd } from '../util.js';
 import { RAINBOW, bgPreset, spotPercents } from '../video/looks.js';
 import { ARROW } from '../video/trail.js';
 
@@ -18,8 +18,11 @@ function sliderText({ text, value, step = 1, unit }) {
   return unit ? `${shown}\u00a0${unit}` : shown;
 }
 
-export const slider = (o) => html`<div class=${classes('ve-slider', o.disabled && 'off')} title=${o.disabled ? o.hint : undefined}>
-  <div><span>${o.label}</span><output>${sliderText(o)}</output></div>${range(o)}</div>`;
+export function slider(o) {
+  const text = sliderText(o);
+  return html`<div class=${classes('ve-slider', o.disabled && 'off')} title=${o.disabled ? o.hint : undefined}>
+    <div><span>${o.label}</span><output>${text}</output></div>${range({ ...o, text })}</div>`;
+}
 
 export function offsetPad({ x, y, min, max, snap = 0, unit = '', onChange, onEnd }) {
   const dot = (value) => `clamp(7px, ${Math.round(((clamp(value, min, max) - min) / (max - min)) * 100)}%, 100% - 7px)`;
@@ -62,10 +65,12 @@ const colourDot = (background) => html`<i class="dot" style=${{ background }}></
 export function swatch(o) {
   const name = o.label || (o.preset && bgPreset(o.preset).name);
   const look = classes('ve-swatch', o.fluid && 'fluid', o.square && 'square', o.on && 'on', o.none && 'none', o.disabled && 'off');
-  // A colour field inside a button is no valid markup.
+  // A colour field inside a button is no valid markup, and Tab passes over it in this web view.
   if (o.color) {
-    return html`<label class=${look} title=${name}>${colourDot(o.rainbow ? RAINBOW : o.color)}<input type="color" aria-label=${name}
-      value=${o.color} disabled=${o.disabled} onInput=${(e) => o.onColor(e.target.value)} onChange=${o.onCommit} /></label>`;
+    const open = (e) => e.currentTarget.lastElementChild.click();
+    return html`<label class=${look} title=${name} aria-label=${name} ...${kbd(open, { disabled: o.disabled })}>${
+      colourDot(o.rainbow ? RAINBOW : o.color)}<input type="color" tabindex="-1" aria-hidden="true" value=${o.color} disabled=${o.disabled}
+      onInput=${(e) => o.onColor(e.target.value)} onChange=${o.onCommit} /></label>`;
   }
   const background = o.preset ? presetFill(o.preset) : o.image ? `center / cover url(${JSON.stringify(o.image)})` : o.fill;
   return html`<button type="button" class=${look} style=${{ background }} title=${name} aria-label=${name} aria-pressed=${!!o.on}

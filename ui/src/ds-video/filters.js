@@ -1,5 +1,6 @@
 // A track's chain of sound filters: its rows, their menu, and the box that tells what went wrong.
 import { btn, classes, nbsp } from '../ds.js';
+import { List } from '../list.js';
 import { IS_MAC, Icon, html, kbd } from '../util.js';
 import { own } from './controls.js';
 
@@ -48,7 +49,7 @@ export function filterRow(o) {
   };
   const button = (cls, icon, onClick, attributes) => html`<button type="button" class=${cls} ...${attributes} onClick=${own(onClick)}
     onDblClick=${own()}>${icon}</button>`;
-  return html`<div key=${o.id} class=${classes('opt flt-row', o.sel && 'on', !o.on && 'no', o.over && 'over', o.below && 'below', o.rename && 'renaming')} ...${keyboard} aria-selected=${!!o.sel}
+  return html`<div key=${o.id} class=${classes('opt flt-row', o.sel && 'on', !o.on && 'no', o.over && 'over', o.below && 'below', o.rename && 'renaming')} ...${keyboard} aria-label=${o.title} aria-selected=${!!o.sel}
     ...${!o.rename && o.drag} onKeyDown=${onKeyDown} onClick=${o.onSelect} onDblClick=${o.onRename} onContextMenu=${o.onContext}>
     <span class="grip" title="Перетащите, чтобы поменять порядок">${Icon('i-grip', 14)}</span>
     ${button('eye', Icon(o.on ? 'i-eye' : 'i-eye-off', 15), o.onEye, { 'aria-pressed': !o.on, 'aria-label': o.eyeLabel, title: o.eyeLabel })}
@@ -66,10 +67,10 @@ export function contextMenu(m) {
     e.preventDefault();
     m.onClose();
   });
-  return html`<div class="pop flt-menu" role="menu" aria-label="Действия с фильтром" style=${{ ...menuPlace(m), width: MENU_W }} onClick=${own()}
-    onContextMenu=${close}>${m.items.map(({ key, label, icon, hint, danger, sep, disabled, onClick }) => html`${sep && html`<hr class="hr" />`}<button
-    type="button" key=${key} role="menuitem" class=${classes('opt', danger && 'danger')} disabled=${disabled} onClick=${onClick}>${Icon(icon, 14)}<span
-    class="grow cut">${label}</span>${hint && html`<span class="micro dim">${hint}</span>`}</button>`)}</div>`;
+  return html`<${List} bare anchor=${new DOMRect(m.x, m.y)} onClose=${m.onClose}><div class="pop flt-menu" role="menu" aria-label="Действия с фильтром"
+    style=${{ ...menuPlace(m), width: MENU_W }} onContextMenu=${close}>${m.items.map(({ key, label, icon, hint, danger, sep, disabled, onClick }) => html`${
+  sep && html`<hr class="hr" />`}<button type="button" key=${key} role="menuitem" class=${classes('opt', danger && 'danger')} disabled=${disabled}
+    onClick=${onClick}>${Icon(icon, 14)}<span class="grow cut">${label}</span>${hint && html`<span class="micro dim">${hint}</span>`}</button>`)}</div><//>`;
 }
 
 export const filterError = ({ text, actions = [] }) => html`<div class="flt-error" role="alert"><p>${Icon('i-alert', 14, 2.6)}<span>${nbsp(text)}</span></p>${

@@ -187,7 +187,9 @@ export class RecordText extends Component {
       return;
     }
     const row = app.findJob(id);
-    if (app.jobDuration(row)) app.player.seek(lineSecond(row.transcript[found.index]));
+    if (!app.jobDuration(row)) return;
+    app.player.seek(lineSecond(row.transcript[found.index]));
+    if (!e.detail) app.player.play();  // by keys, the player's button is far
   }
 
   /** Running text is only read; who clicks into it means to correct it, unless the click selects, or ends a selection or a list. */

@@ -98,13 +98,14 @@ function micRow(app) {
 
 /** One line: name, level above the slider, percent. */
 function channelRow(app, track, { name, value, level, meter }) {
+  const percent = `${Math.round(value)}\u00a0%`;
   const filters = app.videoDefaults.lineVals(track);
   const count = html`<span class="tiny muted grow">${filters.label}</span>`;
   return html`<div class="srow chan">${trackHead({ label: 'Громкость', filters: { ...filters, label: `Фильтры: ${name}` }, right: count })}
     <div>${meter && levelMeter(level)}
-      ${range({ label: `Громкость: ${name}`, max: 200, value,
+      ${range({ label: `Громкость: ${name}`, max: 200, value, text: percent,
         onInput: app.mixerInput(track), onCommit: app.mixerCommit(track) })}</div>
-    <span class="v nums">${Math.round(value)}\u00a0%</span></div>`;
+    <span class="v nums">${percent}</span></div>`;
 }
 
 function filterTestRow(app) {

@@ -40,7 +40,7 @@ const caption = (title, action) => html`<div class="cap"><span>${title}</span>${
   onClick=${action.onClick}>${action.icon && Icon(action.icon, 13)}${action.label}${action.after && Icon(action.after, 12, 2.4)}</button>`}</div>`;
 
 // What is inert shows no tooltip, so the reason stands on the box around it.
-const group = (editor, { title, liveTitle, action, off, rows }) => html`<section key=${title} title=${off || undefined}><div class="ve-group"
+const group = (editor, { title, liveTitle, action, off, rows }) => html`<section key=${title} role="group" aria-label=${title} title=${off || undefined}><div class="ve-group"
   inert=${!!off || undefined}>${liveTitle ? following(editor, liveTitle, caption) : title && caption(title, action)}${
   rows.map((row) => row && CONTROLS[row.kind](row, editor))}</div></section>`;
 
