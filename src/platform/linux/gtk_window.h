@@ -60,6 +60,10 @@ Window* find_window(const std::string& label,
 std::vector<Window*> all_windows();
 void follow_scale();  // once, before the first window
 
+// What fits into the free part of the monitor on which GTK centres a window. Some window managers leave a
+// larger one as it is, with its lower end out of reach.
+Size largest_window(bool framed);
+
 // web_view.cpp
 WebKitWebView* make_web_view(Window& window);  // not yet loaded
 void load_page(Window& window);
