@@ -218,8 +218,8 @@ TEST(SoundIn, PutsNoSilenceInPlaceOfSoundThatABusyServerHoldsBack) {
     auto call = play(440);
     EXPECT_TRUE(computer.hears({440}));
     ::kill(server, SIGSTOP);
-    base::sleep_ms(1500);  // only to give a chance to what must not happen
-    EXPECT_GE(computer.delay(), 1.5);
+    base::sleep_ms(1500);              // only to give a chance to what must not happen
+    EXPECT_GT(computer.delay(), 1.4);  // a track may be some milliseconds ahead
     ::kill(server, SIGCONT);
     EXPECT_TRUE(computer.hears({440}));
 }

@@ -36,11 +36,14 @@ struct Device {
     }
 };
 
-std::vector<float> record(std::vector<Device> devices, int seconds) {
+std::vector<float> record(
+    std::vector<Device> devices, int seconds,
+    const std::function<bool(double)>& asleep = [](double) { return false; }) {
     SoundTimeline timeline(kRate, 1);
     std::vector<float> track;
     auto keep = [&](std::span<const float> block) { track.insert(track.end(), block.begin(), block.end()); };
     for (int64_t now = kTurn; now <= seconds * kRate; now += kTurn) {
+        if (asleep(static_cast<double>(now) / kRate)) continue;
         for (size_t i = 0; i < devices.size(); ++i) devices[i].run(timeline, i, now);
         keep(timeline.take(now));
     }
@@ -76,6 +79,14 @@ TEST(SoundTimeline, KeepsStepWithTheClockAndLosesNoSpeech) {
         auto speech = std::ranges::count_if(track, [](float sample) { return sample > 0; });
         EXPECT_NEAR(seconds(speech), 45 - lost, 0.06) << device.name;
     }
+}
+
+// A program that got no time for long: the server drops what it can't keep.
+TEST(SoundTimeline, WhatAStallOfOursHasCostDoesNotTearTheNextPhrase) {
+    const auto track = record({{.name = "kept for 3 s", .loses = between(11, 19.5)}}, 30, between(8, 19.5));
+    auto speech = std::span(track).subspan(20 * kRate, 3 * kRate);
+    EXPECT_TRUE(std::ranges::all_of(speech, [](float sample) { return sample > 0; }));
+    EXPECT_EQ(speech[kRate / 2], kClick);
 }
 
 TEST(SoundTimeline, LeavesPhrasesAsTheyWereWhenAClockDrifts) {

@@ -481,6 +481,21 @@ TEST_F(Windows, SavingAsksBeforeItReplacesTheNameWithItsExtension) {
     std::filesystem::remove_all(folder);
 }
 
+TEST_F(Windows, FileDialogsAreNoLargerThanTheScreen) {
+    open(options("main"));
+    g_object_set(gtk_settings_get_default(), "gtk-font-name", "Sans 20", nullptr);  // they grow with the font
+    for (bool save : {true, false}) {
+        bool answered = false;
+        choose_files({.window = "main", .save = save}, [&](auto) { answered = true; });
+        GtkWidget* chooser = active_dialog(GTK_TYPE_FILE_CHOOSER_DIALOG);
+        ASSERT_TRUE(chooser);
+        EXPECT_LE(gtk_widget_get_allocated_height(chooser), 960);
+        DesktopSession::act("key Escape");
+        EXPECT_TRUE(DesktopSession::wait([&] { return answered; }));
+    }
+    gtk_settings_reset_property(gtk_settings_get_default(), "gtk-font-name");
+}
+
 TEST_F(Windows, FollowTheScaleOfTheDesktop) {
     for (int scale : {2, 1}) {
         gdk_x11_display_set_window_scale(gdk_display_get_default(), scale);

@@ -207,13 +207,18 @@ test('components that broke off are told once, wait for the line and go on by th
   assert.deepEqual(await named('download_model'), [{ repo: 'x/y' }]);
 }));
 
-test('downloads, updates and measurements show where they are', () => withPage({}, async ({ page, emit, state, toasts }) => {
+test('downloads, updates and measurements show where they are', () => withPage({
+  list_models: [{ repo: 'gigaam-v4-rnnt', name: 'GigaAM v4', label: 'GigaAM v4', downloaded: false }],
+}, async ({ page, emit, state, toasts }) => {
   const repo = 'gigaam-v4-rnnt';
   await emit(['models:progress', { part: 'asr', repo, file: 'model.onnx', done: 1, total: 0 }]);
   assert.deepEqual(await state('toolDownload', 'modelDownloading', 'onbDlParts'),
     [{ name: 'GigaAM v4', pct: 0, determinate: false }, repo, { asr: { pct: 0, determinate: false } }]);
+  // What came before the line broke is there.
+  await page.evaluate(() => { window.fake.replies.list_models[0].downloaded = true; });
   await emit(['models:done', { ok: false, error: 'нет сети' }]);
   assert.deepEqual(await state('toolDownload', 'componentError'), [null, 'нет сети']);
+  await page.waitForFunction(() => window.app.state.backendModels[0].downloaded);
 
   await page.evaluate(() => { window.app.backend.downloadModel('x/y'); window.app.backend.downloadModel('x/z'); });
   await emit(['models:progress', { done: 1, total: 4 }]);

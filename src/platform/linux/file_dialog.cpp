@@ -50,6 +50,17 @@ void propose(GtkFileChooser* chooser, const FileDialog& dialog) {
     if (dialog.save) gtk_file_chooser_set_current_name(chooser, base::file_name(dialog.proposed).c_str());
 }
 
+// GTK measures its file dialogs by the font alone: on a small screen, the buttons would be out of reach.
+void keep_on_screen() {
+    const Size most = native::largest_window(true);
+    GdkGeometry limit{.max_width = static_cast<int>(most.width), .max_height = static_cast<int>(most.height)};
+    GList* windows = gtk_window_list_toplevels();
+    for (GList* one = windows; one; one = one->next)
+        if (GTK_IS_FILE_CHOOSER_DIALOG(one->data))
+            gtk_window_set_geometry_hints(GTK_WINDOW(one->data), nullptr, &limit, GDK_HINT_MAX_SIZE);
+    g_list_free(windows);
+}
+
 std::vector<fs::path> chosen(GtkFileChooser* chooser) {
     std::vector<fs::path> files;
     GSList* names = gtk_file_chooser_get_filenames(chooser);
@@ -82,6 +93,7 @@ void open_files(Question* question) {
         finish(data, std::move(files));
     };
     g_signal_connect(native, "response", G_CALLBACK(answered), question);
+    keep_on_screen();
     gtk_native_dialog_show(GTK_NATIVE_DIALOG(native));
 }
 
@@ -155,6 +167,7 @@ void save_file(Question* question) {
     add_filters(chooser, dialog);
     propose(chooser, dialog);
     g_signal_connect(widget, "response", G_CALLBACK(on_save_response), question);
+    keep_on_screen();
     gtk_widget_show(widget);
 }
 

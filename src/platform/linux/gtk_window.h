@@ -78,6 +78,9 @@ GtkWindow* new_window(const WindowOptions& options);  // still without its page
 // monitors.cpp
 void follow_scale();  // once, before the first window
 Rect rect_of(const GdkRectangle& area, double scale = 1);
+// What fits into the free part of the monitor on which GTK centres a window. Some window managers leave a
+// larger one as it is, with its lower end out of reach.
+Size largest_window(bool framed);
 
 // window_drag.cpp
 void listen_for_drags(Window& window);

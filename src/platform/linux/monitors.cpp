@@ -32,6 +32,16 @@ Rect rect_of(const GdkRectangle& area, double scale) {
     return {area.x * scale, area.y * scale, area.width * scale, area.height * scale};
 }
 
+Size largest_window(bool framed) {
+    GdkDisplay* display = gdk_display_get_default();
+    int x, y;
+    gdk_device_get_position(gdk_seat_get_pointer(gdk_display_get_default_seat(display)), nullptr, &x, &y);
+    GdkRectangle free;
+    gdk_monitor_get_workarea(gdk_display_get_monitor_at_point(display, x, y), &free);
+    const int title_bar = framed ? 40 : 0;  // as high as they come
+    return {static_cast<double>(free.width), static_cast<double>(free.height - title_bar)};
+}
+
 void follow_scale() {
     auto read = [](GdkScreen* screen) {
         GdkMonitor* monitor = gdk_display_get_monitor(gdk_screen_get_display(screen), 0);

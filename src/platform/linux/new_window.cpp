@@ -53,18 +53,10 @@ void set_own_icon() {
     g_list_free_full(icons, g_object_unref);
 }
 
-// Some window managers leave a window larger than the free part of the screen, with its lower end out of
-// reach.
 Size that_fits(Size wanted, const WindowOptions& options) {
     if (options.is_panel()) return wanted;
-    GdkDisplay* display = gdk_display_get_default();
-    int x, y;
-    gdk_device_get_position(gdk_seat_get_pointer(gdk_display_get_default_seat(display)), nullptr, &x, &y);
-    GdkRectangle free;  // of the monitor that GTK centres it on
-    gdk_monitor_get_workarea(gdk_display_get_monitor_at_point(display, x, y), &free);
-    const int title_bar = options.framed ? 40 : 0;  // as high as they come
-    return {std::min<double>(wanted.width, free.width),
-            std::min<double>(wanted.height, free.height - title_bar)};
+    const Size most = largest_window(options.framed);
+    return {std::min(wanted.width, most.width), std::min(wanted.height, most.height)};
 }
 
 }  // namespace

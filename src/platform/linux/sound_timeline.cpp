@@ -11,7 +11,7 @@ namespace {
 // All in milliseconds.
 constexpr int kOnItsWay = 60;   // silence is certain only this long after: sound may have begun meanwhile
 constexpr int kPatience = 500;  // with an input that stalls; a busy server sends its sound late, but whole
-constexpr int kMeasured = 2000;
+constexpr int kMeasured = 2000, kSettled = 300;
 constexpr int kInStep = 5;
 constexpr int kCanWait = 15, kBetweenPhrases = 600;
 constexpr int kJump = 40;        // more than a clock drifts: sound was lost, or silence put in its place
@@ -30,6 +30,11 @@ void SoundTimeline::add(uint64_t id, std::span<const float> samples, int64_t now
     if (!input.flows) {
         add_silence(input, now - frames_of(samples.size()) - end_of(input));
         input = {std::move(input.waiting), true, now, INT64_MAX, now, 0};
+    } else if (now - input.heard > frames_in(kPatience)) {
+        // We were the ones who stalled, and the server keeps only so much: what is missing is made good at
+        // once, or it would tear the next sentence.
+        input.least_delay = INT64_MAX;
+        input.measured_since = now - frames_in(kMeasured - kSettled);
     }
     input.heard = now;
     add_corrected(input, samples);

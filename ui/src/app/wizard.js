@@ -163,7 +163,6 @@ export const wizard = {
   afterOnboarding() {
     const { backend } = this;
     backend.refreshComponentStatus();
-    backend.refreshModels();
     backend.loadStatuses();
   },
 

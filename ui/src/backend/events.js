@@ -253,7 +253,6 @@ const systemEvents = {
     this.app.onbDownloadFinished(ok && repo);
     if (ok) {
       this.app.addToast(repo ? `Модель «${this.modelName(repo)}» готова` : 'Компоненты обработки готовы');
-      this.refreshModels();
       this.resumeWaitingFiles();
     } else if (error && (wasModel || !((waits && waited) || showsComponents(this.app)))) {
       this.app.addError(`${wasModel ? 'Загрузка модели' : 'Загрузка компонентов'}: ${errorText(error)}`);

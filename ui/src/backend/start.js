@@ -152,8 +152,12 @@ export const startMethods = {
     }
   },
 
+  /** What is installed: the pages go by the list of models, too. */
   async refreshComponentStatus() {
-    await this.quietly('models_status', {}, (componentsStatus) => ({ componentsStatus }));
+    await Promise.all([
+      this.quietly('models_status', {}, (componentsStatus) => ({ componentsStatus })),
+      this.refreshModels(),
+    ]);
   },
 
   async refreshModels() {
