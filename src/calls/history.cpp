@@ -31,6 +31,8 @@ Json markdown_copy(const Json& settings, const sinks::Transcript& text) {
 void present_video(Calls& calls, const std::string& key, const std::string& video, bool one_file) {
     if (one_file) return calls.services.emit("video:one_file_ready", {{"key", key}, {"path", video}});
     if (!recording_prefs(config::load()).open_editor) return;
+    // It would cover what is being filmed by now.
+    if (calls.is_recording() || (calls.hooks.countdown && !calls.hooks.countdown().is_null())) return;
     calls.request_editor(key);
     shell::show_main_window("редактор после записи");
     calls.services.emit("video:open_editor", {{"key", key}});

@@ -77,7 +77,7 @@ constexpr Grant kGrants[] = {
     {"dictation", "dictation_overlay_hide dictation_status dictation_stop"},
     {"dictation", "listen unlisten", "event"},
 
-    {"region-*", "rec_region_began rec_region_cancel rec_region_view rec_start_region"},
+    {"region-*", "rec_region_began rec_region_cancel rec_region_view rec_start_region say"},
     {"region-*", "listen unlisten", "event"},
 
     {"regionframe", "listen unlisten", "event"},

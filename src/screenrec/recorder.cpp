@@ -26,6 +26,7 @@ constexpr auto kBeforeDrag = 150ms;    // of the picture before a move are the h
 constexpr int64_t kDropIsLate = 1500;  // ms without a button down
 constexpr double kFewMinutes = 15;
 constexpr const char* kAwakeReason = "Запись экрана";
+constexpr const char* kVideoLost = "Видео остановилось. Звук и текст пишутся дальше.";
 constexpr const char* kStoppedByUser = "показ остановлен на рабочем столе";
 
 const char* camera_warning(const CameraTrack::Failure& failure) {
@@ -110,6 +111,7 @@ private:
         if (const int64_t time = links_.clock->millis(); time >= next_slow_check_) {
             next_slow_check_ = time + kSlowChecks;
             watch_window();
+            watch_display();
             if (waits_for_screen_) go_on();
             watch_disk();
         }
@@ -158,14 +160,18 @@ private:
 
     // ---- The screen's segments
 
+    void picture_runs() {
+        links_.clear_warning("video_lost");
+        links_.clear_warning("video_resume_failed");
+        links_.picture_runs();
+    }
+
     void collect_start() {
         if (!screen_.starting()) return;
         auto started = screen_.collect_start();
         if (started) {
-            links_.clear_warning("video_lost");
-            links_.clear_warning("video_resume_failed");
             waits_for_screen_ = false;
-            links_.picture_runs();
+            picture_runs();
         } else if (started.error().cancelled()) {
             source_ended(kStoppedByUser);
         } else if (!screen_.first_picture()) {
@@ -207,7 +213,7 @@ private:
             return go_on();
         }
         base::log_warn("запись экрана: видео остановилось: {}", trouble.text);
-        links_.warn("video_lost", "Видео остановилось. Звук и текст пишутся дальше.");
+        links_.warn("video_lost", kVideoLost);
     }
 
     // True: the recorded window has been closed.
@@ -216,6 +222,15 @@ private:
         if (!source_ended_ && window && screen_.first_picture() && !window_by_id(window->number))
             source_ended("окно закрыто");
         return source_ended_;
+    }
+
+    // One that has gone gives no pictures until it is back, and the video stands still.
+    void watch_display() {
+        if (!std::holds_alternative<DisplaySource>(plan_.source) || !screen_.running()) return;
+        const bool gone = !screen_request(plan_.source);
+        if (std::exchange(display_gone_, gone) == gone) return;
+        base::log_info("запись экрана: {}", gone ? "экран отключён, картинка стоит" : "экран вернулся");
+        gone ? links_.warn("video_lost", kVideoLost) : picture_runs();
     }
 
     // Nobody who has ended the picture believes that he is still heard. A call was there before it.
@@ -380,6 +395,7 @@ private:
     std::optional<int64_t> drag_seen_at_;
     int restarts_ = 0;
     bool given_up_ = false, source_ended_ = false;
+    bool display_gone_ = false;
     bool waits_for_screen_ = false;  // what is filmed was on a monitor that has gone
     bool told_low_disk_ = false, told_unknown_room_ = false;
     int64_t next_slow_check_ = 0;

@@ -400,7 +400,8 @@ TEST_F(Recordings, RecoveryRebuildsAStubAndLeavesTheRunningOneAlone) {
     }
 }
 
-TEST_F(Recordings, AVideoJoinsTheRecordAndCountsForItsLength) {
+class Films : public Recordings {
+protected:
     struct Picture : calls::VideoSide {
         explicit Picture(const calls::Recording& recording) : file(recording.video_path) {}
         bool wants_stop() override { return false; }
@@ -412,13 +413,30 @@ TEST_F(Recordings, AVideoJoinsTheRecordAndCountsForItsLength) {
         }
         fs::path file;
     };
+    calls::VideoOptions filmed_window() const {
+        return {.target = {calls::CaptureTarget::window, 7},
+                .folder = home,
+                .mic = false,
+                .start = [](auto& own) { return std::make_unique<Picture>(own); }};
+    }
+};
+
+TEST_F(Films, TheEditorDoesNotOpenOverTheNextRecording) {
+    recogniser_free = {};
+    const std::string key = start({"Экран"}, false, filmed_window());
+    hear(4, 0.2f);
+    calls.stop();
+    start();
+    recogniser_free.set();
+    ASSERT_TRUE(eventually([&] { return record(key).contains("video") && !sent("call:finished").empty(); }));
+    EXPECT_EQ(calls.take_editor_request(), std::nullopt);
+    hear(4, 0.2f);
+    finish();
+}
+
+TEST_F(Films, AVideoJoinsTheRecordAndCountsForItsLength) {
     broken_source = Source::application;
-    std::string key =
-        start({"Окно"}, false,
-              calls::VideoOptions{.target = {calls::CaptureTarget::window, 7},
-                                  .folder = home,
-                                  .mic = false,
-                                  .start = [](auto& own) { return std::make_unique<Picture>(own); }});
+    std::string key = start({"Окно"}, false, filmed_window());
     ASSERT_TRUE(eventually([&] { return !sent("call:warning").empty(); }));
     EXPECT_EQ(calls::settings_reply(calls)["note"]["kind"], "audio_fallback");
     EXPECT_TRUE(base::background_paused());

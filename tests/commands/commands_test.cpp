@@ -32,6 +32,7 @@ TEST(WindowRights, EachPageCallsOnlyItsOwnCommands) {
              {"call", "calls_start", true},
              {"call", "rec_stop", false},
              {"region-7", "rec_region_view", true},
+             {"region-7", "say", true},
              {"regionframe", "rec_region_view", false},
              {"capture-pick-0", "capture_pick_click", true},
              {"capture", "capture_pick_click", false},

@@ -294,6 +294,19 @@ TEST_F(Recording, ThePictureGoesOnWhenItsMonitorIsBack) {
     EXPECT_THAT(news.drain(), IsEmpty()) << "it was told once";
 }
 
+TEST_F(Recording, AMonitorThatGoesIsMissedUntilItIsBack) {
+    plan.source = DisplaySource{1};
+    start();
+    film(1);
+    screen.unplugged = true;
+    clock.advance(5s);
+    EXPECT_EQ(next_news(), "video_lost: Видео остановилось. Звук и текст пишутся дальше.");
+    screen.unplugged = false;
+    clock.advance(5s);
+    EXPECT_TRUE(eventually([&] { return segments == 2; })) << "nobody is told that the picture runs again";
+    EXPECT_THAT(news.drain(), IsEmpty());
+}
+
 TEST_F(Recording, ACallGoesOnWithoutItsWindow) {
     plan.source = WindowSource{7, 1};
     expect_only_the_sound_of_a_call_after(screen.gone);

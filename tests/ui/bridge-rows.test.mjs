@@ -120,6 +120,8 @@ test('a recording that waits for a speech model has not failed, whichever comes 
   for (const row of [fail(running), fail(refreshedRow(unknown, saved)), refreshedRow(fail(unknown), saved)]) {
     assert.deepEqual([row.status, row.textPending, row.histTs], ['done', true, 100]);
   }
+  // Who has opened it meanwhile would else look at an empty screen.
+  for (const row of [fail(refreshedRow(unknown, saved)), refreshedRow(fail(unknown), saved)]) assert.equal(row.id, unknown.id);
 });
 
 test('a finished job keeps what the user changed and what it does not mention', () => {

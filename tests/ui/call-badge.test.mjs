@@ -39,6 +39,8 @@ test('a running recording: its state at loading, warnings that the other side cl
   await emit('call:warning', { kind: 'video_lost', text: 'Видео остановилось.' });
   await emit('call:line', { side: 'them', text: 'Слышно' });
   assert.equal(await shows(), `${line} Видео остановилось.`);
+  await emit('call:video', { on: true });
+  assert.equal(await shows(), line);
   await press('#expand');
   assert.equal(await shows(), `${line} Вы: <b>Алло</b> Собеседник: Да Вы: Я тут Собеседник: Слышно`);
   await press('#expand');

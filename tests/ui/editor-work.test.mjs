@@ -293,6 +293,27 @@ test('the arrow keys move and size a hidden area that Tab has led to', async (t)
   assert.deepEqual([x < 100, y > 60, w > 80, h < 40], [true, true, true, true], `${[x, y, w, h]}`);
 });
 
+test('the arrow keys move the selected block, and with Shift its end', async (t) => {
+  const page = await openEditor(t, { info: { project: { v: 2, lanes: { blur: [{ id: 'b', from: 9000, to: 20000 }, { id: 'c', from: 30000, to: 60000 }] } } } });
+  await page.click('[role="tab"]:has-text("Эффекты")');
+  await page.click('.ve-rows button:has-text("0:09")');
+  const block = page.getByRole('slider', { name: /^Размытие: стрелки/ });
+  while (!await block.evaluate((element) => element === document.activeElement)) await page.keyboard.press('Shift+Tab');
+  const span = () => member(page, 'lanes.blur.0').then(({ from, to }) => [from, to]);
+  await page.keyboard.press('ArrowRight');
+  const [from, to] = await span();
+  assert.ok(from > 9000 && to - from === 11000, `${from} – ${to}`);
+  assert.equal(await block.getAttribute('aria-valuetext'), await page.evaluate(([a, b]) => import('./src/video-timeline.js')
+    .then(({ frameText }) => `${frameText(a)} – ${frameText(b)}`), [from, to]));
+  // It sticks to the next block's edge, as under the mouse: between them a frame would show the name.
+  for (let i = 0; i < 60; i += 1) await page.keyboard.press('Shift+ArrowRight');
+  assert.deepEqual(await span(), [from, 30000]);
+  await page.keyboard.press('Shift+ArrowLeft');
+  assert.ok((await span())[1] < 30000);
+  await page.keyboard.press('Control+KeyZ');
+  assert.deepEqual(await span(), [9000, 20000]);
+});
+
 test('a blur that seems to cover all of the clip does: not one frame at its ends shows the name', async (t) => {
   const page = await openEditor(t, { info: { project: { v: 2, trim: { start: 5000 }, cuts: [{ from: 20000, to: 25000 }] } } });
   const beside = async (ms, pixels) => {

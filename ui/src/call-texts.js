@@ -3,6 +3,9 @@ import { basename, fmtBytes, joined, plural } from './format.js';
 
 const STICKY_WARNINGS = ['audio_fallback', 'video_failed', 'video_lost', 'camera_failed', 'disk_full', 'mic_lost'];
 
+/** Ended by the picture that runs again. */
+export const VIDEO_STANDS = ['video_lost', 'video_resume_failed'];
+
 /** Whether a line of that side ends the warning. Most doubt that the other side is heard. */
 export const isDisproved = (kind, side) => !STICKY_WARNINGS.includes(kind) && (side !== 'me' || kind === 'mic_back');
 

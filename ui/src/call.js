@@ -1,6 +1,6 @@
 // The call badge: the offer to record, the running recording, its saving and its summary, and the countdown
 // before a screen recording. Events change the state, draw() shows it; the back end sets the window's size.
-import { cardOf, isDisproved, sizeText, voicesText } from './call-texts.js';
+import { VIDEO_STANDS, cardOf, isDisproved, sizeText, voicesText } from './call-texts.js';
 import { enableDrag } from './drag.js';
 import { nbsp } from './ds.js';
 import { clockLabel, errorText } from './format.js';
@@ -233,6 +233,11 @@ function closeMenus() {
 
 // ---- events ----------------------------------------------------------------------------------
 
+function dropWarning() {
+  change({ warning: null });
+  if (!state.open) send('call_set_expanded', { expanded: false });
+}
+
 const during = (view, handler) => (payload) => state.view === view && handler(payload);
 
 const EVENTS = {
@@ -255,10 +260,9 @@ const EVENTS = {
   }),
   'call:line': during('recording', (line) => {
     addLine(line);
-    if (!state.warning || !isDisproved(state.warning.kind, line.side)) return;
-    change({ warning: null });
-    if (!state.open) send('call_set_expanded', { expanded: false });
+    if (state.warning && isDisproved(state.warning.kind, line.side)) dropWarning();
   }),
+  'call:video': during('recording', () => VIDEO_STANDS.includes(state.warning?.kind) && dropWarning()),
   'call:warning': during('recording', ({ kind, text }) => {
     change({ open: false, warning: { kind, text: text || 'Собеседника не слышно.' } });
     say(state.warning.text);

@@ -3,8 +3,10 @@ import { cancelWith, place, showHint } from './cover.js';
 import { invokeQuietly, listen } from './native.js';
 import { barPlace, desktopRegion, moved, resized, sizeTexts, spanned } from './region-geometry.js';
 import { $ } from './small-window.js';
+import { ARROWS } from './util.js';
 
 const LABEL_ROOM = 34;
+const KEY_STEP = 8;
 
 let view = null;
 let rect = null;
@@ -72,6 +74,21 @@ function dragFrom(from, target) {
   return { drawing: true, rectAt: (to) => spanned(from, to, bounds()) };
 }
 
+/** An arrow key moves the rectangle, with Shift its lower right corner. The first one lays it in the middle. */
+function push([across, down], isCorner) {
+  const { w, h } = bounds();
+  const by = { x: across * KEY_STEP, y: down * KEY_STEP };
+  if (rect) {
+    const next = isCorner ? resized(rect, 'se', by, bounds()) : moved(rect, by, bounds());
+    if (desktopRegion(next, view)) rect = next;
+  } else {
+    invokeQuietly('rec_region_began');
+    rect = { x: w / 4, y: h / 4, w: w / 2, h: h / 2 };
+  }
+  draw();
+  invokeQuietly('say', { text: `${$('pixels').textContent}, слева ${Math.round(rect.x)}, сверху ${Math.round(rect.y)}` });
+}
+
 window.addEventListener('mousedown', (event) => {
   if (event.button !== 0 || !view || $('bar').contains(event.target)) return;
   event.preventDefault();
@@ -93,6 +110,7 @@ window.addEventListener('mouseup', (event) => {
   else draw();
 });
 window.addEventListener('keydown', (event) => event.key === 'Enter' && !drag && !event.target.matches('button') && start());
+window.addEventListener('keydown', (event) => ARROWS[event.key] && view && !drag && push(ARROWS[event.key], event.shiftKey));
 window.addEventListener('resize', draw);
 $('start').onclick = start;
 $('cancel').onclick = cancel;

@@ -435,9 +435,10 @@ export class VideoEditor {
       if (openSel) return () => this.closeList();
       return crop ? () => this.endCrop(false) : this.selected && (() => this.set({ sel: null }));
     }
-    const push = this.#tabbed && target.closest('.ve-handles') && ARROWS[code];
-    if (push) return () => this.stage.push(push, shiftKey);
+    const push = this.#tabbed && ARROWS[code];
+    if (push && target.closest('.ve-handles')) return () => this.stage.push(push, shiftKey);
     const direction = ARROWS[code]?.[0];
+    if (push && direction && target.closest('.tl-block')) return () => this.timeline.push(direction, shiftKey);
     // A control that the mouse was on keeps the focus.
     const isControls = this.#tabbed && target.closest('[type="range"], [role="slider"], [role="radio"]');
     if (direction) return !isControls && (() => this.#step(direction * (shiftKey ? STEP_FPS : 1)));

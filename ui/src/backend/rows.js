@@ -375,13 +375,14 @@ const viewOf = ({ viewMode, recognitionQuality, aiMode }) => ({ viewMode, recogn
  * A loaded row as it should look now that its record was read again. `seen` is the row as it was when
  * the reading began: a row changed since then, or with an edit not yet on disk, is newer than the file.
  */
-export function refreshedRow(row, fresh, seen) {
+export function refreshedRow(row, record, seen) {
+  const fresh = { ...record, id: row.id };  // the screen that shows the row knows it by that
   if (isRunning(row)) return row.histTs || row.savedRow ? row : { ...row, savedRow: fresh };
   if (fresh.textPending && waitsForModels(row)) return fresh;
   const untouched = seen && seen.transcript === row.transcript && seen.speakers === row.speakers
     && seen.name === row.name && seen.ai === row.ai;
   if (!untouched || hasUnsavedEdit(row) || row.status === 'error' || (row.histTs || 0) > (fresh.histTs || 0)) return row;
-  return { ...fresh, id: row.id, ...viewOf(row) };
+  return { ...fresh, ...viewOf(row) };
 }
 
 /** A record announced again (its video is ready, say) keeps what the user typed meanwhile. */

@@ -48,9 +48,11 @@ function blockVals(editor, selected, { kind, block, row }) {
   const { timeline } = editor;
   const { x } = timeline.scale;
   const { icon, name, short = name } = KINDS[kind];
+  const times = `${frameText(block.from)} – ${frameText(block.to)}`;
+  const on = selected?.block === block;
   return {
     id: `${kind} ${block.id}`, x: x(block.from), w: x(block.to) - x(block.from), row, look: kind, icon, text: short(block), view: timeline.view,
-    title: `${name(block)} · ${frameText(block.from)} – ${frameText(block.to)}`, on: selected?.block === block, onDown: timeline.onBlockDown(kind, block.id),
+    title: `${name(block)} · ${times}`, on, keys: on && { name: name(block), end: block.to, times }, onDown: timeline.onBlockDown(kind, block.id),
   };
 }
 

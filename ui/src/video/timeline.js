@@ -2,7 +2,7 @@
 import { clamp, dragCover, followDrag } from '../common.js';
 import { LANE_ICON_W, timeText, timelineScale } from '../ds-video.js';
 import {
-  LANES, MIN_BLOCK_MS, NEW_BLOCK_MS, draggedBlock, findBlock, frameText, pieceAt, piecesOf, snapTime, trimmed,
+  LANES, MIN_BLOCK_MS, NEW_BLOCK_MS, STEP_FPS, draggedBlock, findBlock, frameText, pieceAt, piecesOf, snapTime, trimmed,
 } from '../video-timeline.js';
 
 const END_HANDLE_W = 12;
@@ -12,6 +12,7 @@ const ZOOM_STEP = 1.5;
 const EDGE = 24;
 const LEAST_GHOST_W = 24;
 const STICKY_PX = 6;
+const KEY_PX = 8;   // more than sticks
 
 export const ADD_LIST = 'video:add';
 
@@ -245,16 +246,33 @@ export class Timeline {
     });
   }
 
+  /** Takes a block as it is now, and hears how far its "start", "end" or "body" went from there; gives the edge's new time. */
+  #moving(kind, id, part) {
+    const editor = this.#editor;
+    const before = editor.p;
+    const block = findBlock(before, kind, id);
+    const edges = { start: [block.from], end: [block.to], body: [block.from, block.to] }[part];
+    return (shift) => {
+      const pull = edges.map((edge) => this.#pull(edge + shift, editor.selected?.block)).find(Boolean) ?? 0;
+      editor.edit(() => draggedBlock(before, kind, id, part, shift + pull), 'timeline');
+      return editor.selected?.block[part === 'end' ? 'to' : 'from'] ?? null;
+    };
+  }
+
+  /** An arrow key moves the selected block, with Shift its end: by a frame at least. */
+  push(direction, isEnd) {
+    const { kind, block } = this.#editor.selected;
+    const edge = this.#moving(kind, block.id, isEnd ? 'end' : 'body')(direction * Math.max(1000 / STEP_FPS, KEY_PX / this.scale.perMs));
+    this.#editor.select(kind, block.id);
+    this.reveal(edge);
+  }
+
   onBlockDown(kind, id) {
     return (part, event) => this.#press((e) => {
       const editor = this.#editor;
-      const before = editor.p;
-      const block = findBlock(before, kind, id);
-      const edges = { start: [block.from], end: [block.to], body: [block.from, block.to] }[part];
+      const moving = this.#moving(kind, id, part);
       const move = (t, shift) => {
-        const pull = edges.map((edge) => this.#pull(edge + shift, editor.selected?.block)).find(Boolean) ?? 0;
-        editor.edit(() => draggedBlock(before, kind, id, part, shift + pull), 'timeline');
-        const edge = editor.selected?.block[part === 'end' ? 'to' : 'from'] ?? null;
+        const edge = moving(shift);
         this.#showTip(edge, frameText(edge), 'var(--accent)');
       };
       this.hideGhosts();
