@@ -228,13 +228,11 @@ void Detector::ask(ProgramCall& call) {
 
 void Detector::record(ProgramCall& call, CallRule rule) {
     withdraw_other_offers(call);
-    if (rule == CallRule::video) {
-        stop_ended();
-        calls_.start_with_video(call.app, call.first_word());
-    } else if (auto started = calls_.start_after(std::exchange(ended_, {}), call.app, call.first_word());
-               !started) {
+    const NoticedCall noticed{call.first_word(), std::exchange(ended_, {})};
+    if (rule == CallRule::video)
+        calls_.start_with_video(call.app, noticed);
+    else if (auto started = calls_.start(call.app, true, {}, noticed); !started)
         report_failed_start(calls_, "автозапись", started.error());
-    }
     follow_recording();
 }
 

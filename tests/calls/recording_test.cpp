@@ -212,7 +212,7 @@ TEST_F(Recordings, TheNextCallHasItsFirstWordsAndTheTimeAtWhichTheyWereSaid) {
     calls.recording()->doubt(calls.services.now());
     hear(30, 0.3f, 0.1f);
     const int64_t begun = base::unix_seconds() - 29;
-    ASSERT_TRUE(calls.start_after(number, {"Zoom"}, calls.services.now() - 29s));
+    ASSERT_TRUE(calls.start({"Zoom"}, true, {}, calls::NoticedCall{calls.services.now() - 29s, number}));
     std::string second = calls.recording()->key();
     hear(5, 0.3f);
     finish();

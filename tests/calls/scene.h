@@ -98,12 +98,13 @@ protected:
             std::lock_guard lock(scene.sources_mutex);
             scene.captures.insert(this);
         }
-        ~Capture() override {
+        ~Capture() override { (void)stop_and_join(); }
+        audio_in::Instant started() const override { return {}; }
+        base::Result<> stop_and_join() override {
             std::lock_guard lock(scene.sources_mutex);
             scene.captures.erase(this);
+            return {};
         }
-        audio_in::Instant started() const override { return {}; }
-        base::Result<> stop_and_join() override { return {}; }
         CallScene& scene;
         Source::Kind kind;
         audio_in::CaptureSink sink;
