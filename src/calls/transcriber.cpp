@@ -139,6 +139,7 @@ void Transcriber::work() {
 void Transcriber::start_voices() {
     if (auto files = checked_voice_models()) {
         if (auto worker = diar::CallVoiceWorker::start(*files, pipeline::speaker_cut(config::load()))) {
+            if (auto changes = diar::VoiceChanges::open(*files)) changes_.emplace(std::move(*changes));
             std::lock_guard lock(mutex_);
             voices_.emplace(std::move(*worker));
             return;
@@ -170,34 +171,52 @@ std::vector<Transcriber::Phrase> Transcriber::own_parts(const Phrase& phrase) co
 
 void Transcriber::transcribe_phrase(const Phrase& phrase) {
     auto samples = read_side(recording_.audio_path, phrase.side, phrase.first, phrase.samples);
-    auto text = samples ? recognise(*samples, phrase) : base::Result<std::string>(base::pass(samples));
-    if (!text) {
-        base::log_warn("созвон: фраза не распозналась даже повторно: {}", text.error().text);
+    auto words = samples ? recognise(*samples, phrase) : base::Result<asr::Segments>(base::pass(samples));
+    if (!words) {
+        base::log_warn("созвон: фраза не распозналась даже повторно: {}", words.error().text);
         lose(phrase);
-        if (text.error().cancelled()) waiting_.drain();  // nobody wants the rest either
-    } else if (!base::is_blank(*text)) {
-        keep_line(line_of(phrase, *text), std::move(*samples));
+        if (words.error().cancelled()) waiting_.drain();  // nobody wants the rest either
+        return;
     }
+    std::vector<size_t> ends = voice_changes(*samples, phrase);
+    ends.push_back(samples->size());
+    auto word = words->begin();
+    for (size_t first = 0; size_t end : ends) {
+        std::vector<std::string> pieces;
+        for (; word != words->end() &&
+               (end == samples->size() || (word->start + word->end) / 2 < seconds_of(end));
+             ++word)
+            pieces.push_back(std::move(word->text));
+        const Phrase turn{phrase.side, phrase.first + first, end - first};
+        const bool begins = first > 0 || begins_sentence(phrase);
+        std::string text = normalize::apply_voice_commands(pieces, false, begins);
+        if (!begins) text = normalize::in_mid_sentence(text);
+        if (!base::is_blank(text))
+            keep_line(line_of(turn, std::move(text)), {samples->begin() + first, samples->begin() + end});
+        first = end;
+    }
+}
+
+// The user's microphone hears him alone, as far as is known.
+std::vector<size_t> Transcriber::voice_changes(const std::vector<float>& samples,
+                                               const Phrase& phrase) const {
+    if (!changes_ || is_mine(phrase)) return {};
+    auto found = changes_->in(samples);
+    if (!found) base::log_warn("созвон: смена голосов не найдена: {}", found.error().text);
+    return found.value_or(std::vector<size_t>{});
 }
 
 void Transcriber::lose(const Phrase& phrase) {
     lost_.push_back(line_of(phrase, ""));
 }
 
-base::Result<std::string> Transcriber::recognise(const std::vector<float>& samples,
-                                                 const Phrase& phrase) const {
+base::Result<asr::Segments> Transcriber::recognise(const std::vector<float>& samples,
+                                                   const Phrase& phrase) const {
     const auto& speaker = is_mine(phrase) ? me_ : them_;
     auto words = services_.recognise(samples, speaker);
-    if (!words) {
-        base::log_warn("созвон: фраза не распозналась, пробую ещё раз: {}", words.error().text);
-        words = services_.recognise(samples, speaker);
-    }
-    if (!words) return base::pass(words);
-    std::vector<std::string> pieces;
-    for (auto& word : *words) pieces.push_back(std::move(word.text));
-    const bool begins = begins_sentence(phrase);
-    std::string text = normalize::apply_voice_commands(pieces, false, begins);
-    return begins ? text : normalize::in_mid_sentence(text);
+    if (words) return words;
+    base::log_warn("созвон: фраза не распозналась, пробую ещё раз: {}", words.error().text);
+    return services_.recognise(samples, speaker);
 }
 
 // A phrase that was cut off the one before goes on with its sentence.

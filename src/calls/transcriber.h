@@ -52,7 +52,8 @@ private:
     std::vector<Phrase> own_parts(const Phrase& phrase) const;
     void transcribe_phrase(const Phrase& phrase);
     void lose(const Phrase& phrase);
-    base::Result<std::string> recognise(const std::vector<float>& samples, const Phrase& phrase) const;
+    base::Result<asr::Segments> recognise(const std::vector<float>& samples, const Phrase& phrase) const;
+    std::vector<size_t> voice_changes(const std::vector<float>& samples, const Phrase& phrase) const;
     bool begins_sentence(const Phrase& phrase) const;
     void keep_line(diar::CallPhrase line, std::vector<float> samples);
 
@@ -68,6 +69,7 @@ private:
     mutable std::mutex mutex_;
     std::vector<diar::CallPhrase> lines_;
     std::optional<diar::CallVoiceWorker> voices_;
+    std::optional<diar::VoiceChanges> changes_;
     base::Thread thread_;
 };
 
