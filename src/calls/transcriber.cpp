@@ -40,6 +40,24 @@ std::vector<float> middle_of(std::vector<float> samples) {
     return {first, first + kVoiceSamples};
 }
 
+// How many words are said before another voice takes over. Their times are rough, and a sentence has one
+// voice.
+size_t words_before(float change, const asr::Segments& words) {
+    constexpr float kRough = 0.5f;
+    size_t best = words.size();
+    float distance = kRough;
+    for (size_t i = 1; i < words.size(); ++i) {
+        const float off = std::abs((words[i - 1].end + words[i].start) / 2 - change);
+        if (off > distance || base::ending_of(words[i - 1].text, words[i].text) != base::Ending::sentence)
+            continue;
+        best = i;
+        distance = off;
+    }
+    if (best < words.size()) return best;
+    auto after = [&](const asr::AsrSegment& word) { return (word.start + word.end) / 2 >= change; };
+    return static_cast<size_t>(std::ranges::find_if(words, after) - words.begin());
+}
+
 base::Result<std::vector<float>> read_side(const fs::path& recording, Side side, uint64_t first,
                                            size_t samples) {
     auto track = audio_in::WavReader::open(audio_in::wav_track_path(recording, side.track));
@@ -180,13 +198,11 @@ void Transcriber::transcribe_phrase(const Phrase& phrase) {
     }
     std::vector<size_t> ends = voice_changes(*samples, phrase);
     ends.push_back(samples->size());
-    auto word = words->begin();
+    size_t said = 0;  // words
     for (size_t first = 0; size_t end : ends) {
+        const size_t until = end == samples->size() ? words->size() : words_before(seconds_of(end), *words);
         std::vector<std::string> pieces;
-        for (; word != words->end() &&
-               (end == samples->size() || (word->start + word->end) / 2 < seconds_of(end));
-             ++word)
-            pieces.push_back(std::move(word->text));
+        for (; said < until; ++said) pieces.push_back((*words)[said].text);
         const Phrase turn{phrase.side, phrase.first + first, end - first};
         const bool begins = first > 0 || begins_sentence(phrase);
         std::string text = normalize::apply_voice_commands(pieces, false, begins);

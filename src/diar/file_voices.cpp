@@ -191,7 +191,7 @@ base::Result<std::vector<size_t>> VoiceChanges::in(std::span<const float> phrase
     for (size_t first = 0;;) {
         auto window = segment(segmentation_, phrase.subspan(first, std::min(kWindow, phrase.size() - first)));
         if (!window) return base::pass(window);
-        for (size_t change : changes_in(*window))
+        for (size_t change : changes_in(*window))  // the voice before may still be heard in its beginning
             if (first == 0 || change >= kEnoughAlone) changes.push_back(first + change);
         if (first + kWindow >= phrase.size()) return changes;
         // Windows don't know each other's voices: the next one begins with that which speaks at the end.

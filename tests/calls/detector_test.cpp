@@ -282,6 +282,18 @@ TEST_F(Detection, OnlyWhatMayBecomeACallIsHeardBeforeItIsKnownForOne) {
     EXPECT_THAT(sent("call:started"), IsEmpty());
 }
 
+TEST_F(Detection, WhoTakesTheMicrophoneIsHeardBeforeTheNextCheckIsDue) {
+    rule(kZoom, "audio");
+    detector.turn();
+    hold(kZoom);
+    for (bool changed : {false, true}) {
+        devices.changed = changed;
+        clock.advance(kStep);
+        detector.turn();
+        EXPECT_THAT(captures, SizeIs(changed ? 2 : 0));
+    }
+}
+
 // Its window's program is heard only from then on.
 TEST_F(Detection, ACallWithVideoBeginsWithItsFirstWordToo) {
     calls.hooks.start_call_with_video = [&](const calls::CallApp& app, const auto& noticed) {

@@ -154,7 +154,8 @@ protected:
             return base::fail("the scene makes the sound");
         }
         std::vector<platform::SoundUser> users() override { return {}; }
-        std::atomic<bool> unplugged = false;
+        bool users_changed() override { return changed; }
+        std::atomic<bool> unplugged = false, changed = false;
     } devices;
 
     StandInVoice voice;
