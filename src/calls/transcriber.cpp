@@ -194,21 +194,27 @@ void Transcriber::transcribe_phrase(const Phrase& phrase) {
         base::log_warn("созвон: фраза не распозналась даже повторно: {}", words.error().text);
         lose(phrase);
         if (words.error().cancelled()) waiting_.drain();  // nobody wants the rest either
-        return;
+    } else if (!words->empty()) {
+        keep_turns(phrase, *words, *samples);
     }
-    std::vector<size_t> ends = voice_changes(*samples, phrase);
-    ends.push_back(samples->size());
+}
+
+// A line for each who speaks in the phrase.
+void Transcriber::keep_turns(const Phrase& phrase, const asr::Segments& words,
+                             const std::vector<float>& samples) {
+    std::vector<size_t> ends = voice_changes(samples, phrase);
+    ends.push_back(samples.size());
     size_t said = 0;  // words
     for (size_t first = 0; size_t end : ends) {
-        const size_t until = end == samples->size() ? words->size() : words_before(seconds_of(end), *words);
+        const size_t until = end == samples.size() ? words.size() : words_before(seconds_of(end), words);
         std::vector<std::string> pieces;
-        for (; said < until; ++said) pieces.push_back((*words)[said].text);
+        for (; said < until; ++said) pieces.push_back(words[said].text);
         const Phrase turn{phrase.side, phrase.first + first, end - first};
         const bool begins = first > 0 || begins_sentence(phrase);
         std::string text = normalize::apply_voice_commands(pieces, false, begins);
         if (!begins) text = normalize::in_mid_sentence(text);
         if (!base::is_blank(text))
-            keep_line(line_of(turn, std::move(text)), {samples->begin() + first, samples->begin() + end});
+            keep_line(line_of(turn, std::move(text)), {samples.begin() + first, samples.begin() + end});
         first = end;
     }
 }

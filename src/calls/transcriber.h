@@ -51,6 +51,7 @@ private:
     void start_voices();
     std::vector<Phrase> own_parts(const Phrase& phrase) const;
     void transcribe_phrase(const Phrase& phrase);
+    void keep_turns(const Phrase& phrase, const asr::Segments& words, const std::vector<float>& samples);
     void lose(const Phrase& phrase);
     base::Result<asr::Segments> recognise(const std::vector<float>& samples, const Phrase& phrase) const;
     std::vector<size_t> voice_changes(const std::vector<float>& samples, const Phrase& phrase) const;
