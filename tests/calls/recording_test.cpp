@@ -325,12 +325,12 @@ TEST_F(Recordings, WhoAnswersWithoutAPauseHasALineOfHisOwn) {
     diar::CallVoices call{.lost = {{"them", 0, 3.7f, {}, {}, {}}}};
     auto hear = [](auto, auto&) {
         return asr::Segments{
-            {"когда", 0.1f, 0.5f}, {"начнём", 1, 2.1f}, {"в", 2.2f, 2.3f}, {"пять", 3, 3.6f}};
+            {"когда", 0.1f, 0.5f}, {"начнём?", 1, 1.9f}, {"В", 1.9f, 2.1f}, {"пять.", 3, 3.6f}};
     };
     jobs.call_tracks.hear_lost(recording, call, hear, [](auto&) {});
     ASSERT_THAT(call.phrases, SizeIs(2));
-    EXPECT_EQ(call.phrases[0].text, "Когда начнём");
-    EXPECT_EQ(call.phrases[1].text, "В пять");
+    EXPECT_EQ(call.phrases[0].text, "Когда начнём?");
+    EXPECT_EQ(call.phrases[1].text, "В пять.") << "though that word seems to come before the other voice";
     EXPECT_NEAR(call.phrases[1].start, 2.1, 0.05);
     EXPECT_FALSE(call.phrases[1].cl.empty());
 }
