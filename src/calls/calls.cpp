@@ -77,27 +77,24 @@ Calls::~Calls() {
     finished_.wait(lock, [this] { return unfinished_ == 0; });
 }
 
-base::Result<> Calls::start(const CallApp& app, bool is_call, std::optional<VideoOptions> video) {
+base::Result<> Calls::start(const CallApp& app, bool is_call, std::optional<VideoOptions> video,
+                            const std::optional<NoticedCall>& noticed) {
     std::lock_guard change(change_mutex_);
-    return begin(app, is_call, std::move(video), heard_ahead(first_word_));
+    return begin(app, is_call, std::move(video), noticed ? beginning_of(*noticed) : Beginning{});
 }
 
-base::Result<> Calls::start_after(std::optional<uint64_t> last, const CallApp& app, Instant first_word) {
-    std::lock_guard change(change_mutex_);
+Calls::Beginning Calls::beginning_of(const NoticedCall& call) {
     auto running = recording();
-    if (!last || !running || running->number != *last) return begin(app, true, {}, heard_ahead(first_word));
-    Beginning beginning{std::max(first_word, running->origin), running->ears()};
+    if (!call.last || !running || running->number != *call.last) {
+        Beginning heard = std::exchange(ahead_, {});
+        if (heard.instant) heard.instant = std::max(call.first_word, *heard.instant);
+        return heard;
+    }
+    Beginning beginning{std::max(call.first_word, running->origin), running->ears()};
     end(running);
     // Calls that went on side by side for longer can't be told apart.
-    if (services.now() - first_word > Ear::kMemory) beginning.instant = running->stopped_at();
-    return begin(app, true, {}, beginning);
-}
-
-Calls::Beginning Calls::heard_ahead(std::optional<Instant> first_word) {
-    Beginning heard;
-    if (first_word) heard = std::exchange(ahead_, {});
-    if (heard.instant) heard.instant = std::max(*first_word, *heard.instant);
-    return heard;
+    if (services.now() - call.first_word > Ear::kMemory) beginning.instant = running->stopped_at();
+    return beginning;
 }
 
 void Calls::listen_ahead(bool wanted) {
@@ -337,16 +334,11 @@ void Calls::toggle_pause() {
         base::log_warn("созвон: пауза из трея не сработала: {}", changed.error().text);
 }
 
-void Calls::start_with_video(const CallApp& app, std::optional<Instant> first_word) {
-    auto begin_with = [this](std::optional<Instant> word) {
-        std::lock_guard change(change_mutex_);
-        first_word_ = word;
-    };
-    begin_with(first_word);
-    base::ScopeGuard started([&] { begin_with({}); });
-    if (hooks.start_call_with_video) return hooks.start_call_with_video(app);
+void Calls::start_with_video(const CallApp& app, const std::optional<NoticedCall>& noticed) {
+    if (hooks.start_call_with_video) return hooks.start_call_with_video(app, noticed);
     base::log_warn("созвон: видео не началось (записи экрана нет) — пишу звук");
-    if (auto started = start(app); !started) report_failed_start(*this, "автозапись", started.error());
+    if (auto started = start(app, true, {}, noticed); !started)
+        report_failed_start(*this, "автозапись", started.error());
 }
 
 std::optional<CallApp> Calls::detected() const {

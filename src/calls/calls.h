@@ -32,10 +32,17 @@ struct Listener {
     std::function<void()> stopped{};  // also by a stop that found nothing running
 };
 
+// A call that the detector has noticed. Its recording begins with what was said since its first word, as far
+// as that was heard; the one of the last call, if it runs, ends where that call did.
+struct NoticedCall {
+    Instant first_word;
+    std::optional<uint64_t> last{};  // the number of that recording
+};
+
 // What the screen's features, which stand above, do for the calls. Each may be missing.
 struct ScreenHooks {
     // Films the program's window or the screen, or else records the sound alone and says why.
-    std::function<void(const CallApp&)> start_call_with_video;
+    std::function<void(const CallApp&, const std::optional<NoticedCall>&)> start_call_with_video;
     // At start, for a record that waits for its video: the members for finish_video_in_history.
     std::function<base::Json(const base::Json& record)> recover_pending_video;
     // At start, for an interrupted record that has the member "video": mends the record, answers the video.
@@ -58,10 +65,8 @@ public:
     Calls(pipeline::AppState& jobs, Services services);
     ~Calls();  // stops, and waits until all is on the disk
 
-    base::Result<> start(const CallApp& app, bool is_call = true, std::optional<VideoOptions> video = {});
-    // A call that the detector has noticed begins with what was said since its first word, as far as that was
-    // heard. The recording of the last one, if one runs, ends where that call did.
-    base::Result<> start_after(std::optional<uint64_t> last, const CallApp& app, Instant first_word);
+    base::Result<> start(const CallApp& app, bool is_call = true, std::optional<VideoOptions> video = {},
+                         const std::optional<NoticedCall>& noticed = {});
     // While a program may be starting a call that is recorded unasked: hears it already, and writes nothing.
     void listen_ahead(bool wanted);
     // Doesn't wait for the files. With a number only that recording is meant. False: it wasn't running.
@@ -76,8 +81,7 @@ public:
     // The tray's items and the hot keys; failures go to the log.
     void start_from_tray();  // stops what runs, else records the detected call
     void toggle_pause();
-    // A call that the detector has noticed begins with its first word here, too; its picture comes later.
-    void start_with_video(const CallApp& app, std::optional<Instant> first_word = {});
+    void start_with_video(const CallApp& app, const std::optional<NoticedCall>& noticed = {});
 
     // The call that the detector sees, and the program whose call the user doesn't want recorded.
     std::optional<CallApp> detected() const;
@@ -117,7 +121,7 @@ private:
         std::optional<Instant> instant{};  // missing: when all is ready
         Ears ears{};                       // which have heard it
     };
-    Beginning heard_ahead(std::optional<Instant> first_word);
+    Beginning beginning_of(const NoticedCall& call);
     base::Result<> begin(const CallApp& app, bool is_call, std::optional<VideoOptions> video,
                          const Beginning& beginning);
     void end(const std::shared_ptr<Recording>& running);
@@ -132,10 +136,9 @@ private:
     bool is_ours(const std::string& key) const;
 
     std::mutex assembly_mutex_;
-    std::mutex change_mutex_;  // held through a start, pause or stop, so that their news keep their order
-    Beginning ahead_;          // what is heard of a call that may come; locked by the changes
-    std::optional<Instant> first_word_;  // of the call that starts with its video; so is this
-    mutable std::mutex mutex_;           // of the members below; never held for long
+    std::mutex change_mutex_;   // held through a start, pause or stop, so that their news keep their order
+    Beginning ahead_;           // what is heard of a call that may come; locked by the changes
+    mutable std::mutex mutex_;  // of the members below; never held for long
     std::condition_variable finished_;
     bool starting_ = false, saving_ = false;
     size_t unfinished_ = 0;

@@ -7,6 +7,7 @@
 #include "calls/finishing.h"
 #include "calls/rules.h"
 #include "config/config.h"
+#include "platform/sound_in.h"
 
 namespace calls {
 
@@ -14,7 +15,7 @@ using namespace std::chrono_literals;
 
 namespace {
 
-// Calls may follow each other within two seconds, so whoever has a microphone is looked at more often.
+// Calls may follow each other within two seconds, so whoever has a microphone is looked at in every turn.
 constexpr std::chrono::milliseconds kPeriod = 2s, kCallPeriod = 250ms;
 constexpr auto kStartWindow = 20s;
 
@@ -24,13 +25,18 @@ Detector::Detector(Calls& calls, std::function<SoundUse()> sound) : calls_(calls
 
 void Detector::start() {
     auto thread = base::spawn("kv-call-detect", [this](const base::CancelFlag& stop) {
-        auto pause = kPeriod;
-        while (!stop.wait_for(pause)) base::run_guarded("kv-call-detect", [&] { pause = check(); });
+        while (!stop.wait_for(kCallPeriod)) base::run_guarded("kv-call-detect", [this] { turn(); });
     });
     if (thread)
         thread_ = std::move(*thread);
     else
         base::log_error("детектор: {}", thread.error().text);
+}
+
+// People begin to speak as soon as their program has the microphone.
+void Detector::turn() {
+    const Instant now = calls_.services.now();
+    if (now >= next_check_ || platform::sound_in().users_changed()) next_check_ = now + check();
 }
 
 std::chrono::milliseconds Detector::check() {
@@ -228,13 +234,11 @@ void Detector::ask(ProgramCall& call) {
 
 void Detector::record(ProgramCall& call, CallRule rule) {
     withdraw_other_offers(call);
-    if (rule == CallRule::video) {
-        stop_ended();
-        calls_.start_with_video(call.app, call.first_word());
-    } else if (auto started = calls_.start_after(std::exchange(ended_, {}), call.app, call.first_word());
-               !started) {
+    const NoticedCall noticed{call.first_word(), std::exchange(ended_, {})};
+    if (rule == CallRule::video)
+        calls_.start_with_video(call.app, noticed);
+    else if (auto started = calls_.start(call.app, true, {}, noticed); !started)
         report_failed_start(calls_, "автозапись", started.error());
-    }
     follow_recording();
 }
 

@@ -137,9 +137,8 @@ void Recorder::let_go() {
 void Recorder::open_far_side(Instant origin, bool again) {
     if (!recording_.has_video()) note_whole_system(recording_.app, again);
     if (recording_.target.kind == CaptureTarget::window) {
-        auto opened = recording_.target.pid > 0
-                          ? listen_to({CaptureSource::application, recording_.target.pid}, origin)
-                          : base::fail("неизвестно, чьё это окно");
+        auto opened =
+            recording_.target.pid > 0 ? listen_to_program(origin) : base::fail("неизвестно, чьё это окно");
         if (opened) return;
         base::log_warn("созвон: звук программы не открылся ({}) — пишем весь звук системы",
                        opened.error().text);
@@ -149,16 +148,34 @@ void Recorder::open_far_side(Instant origin, bool again) {
         far_side_ = std::move(heard);
         return far_side_->add(recording_, origin, theirs_->sink_from(origin));
     }
-    if (auto opened = listen_to({CaptureSource::system}, origin); !opened)
+    if (auto opened = listen_to_computer(origin); !opened)
         base::log_warn("созвон: системный звук недоступен: {}", opened.error().text);
 }
 
-base::Result<> Recorder::listen_to(CaptureSource source, Instant origin) {
-    auto opened = Ear::open(services_, source, origin);
+base::Result<> Recorder::listen_to_computer(Instant origin) {
+    auto opened = Ear::open(services_, {CaptureSource::system}, origin);
     if (!opened) return base::pass(opened);
     far_side_ = std::move(*opened);
     far_side_->add(recording_, origin, theirs_->sink_from(origin));
-    if (source.kind == CaptureSource::system) recording_.set_ears({microphone_, far_side_});
+    recording_.set_ears({microphone_, far_side_});
+    return {};
+}
+
+// What was said before is only known from the whole computer's sound, which the next call may need as well.
+base::Result<> Recorder::listen_to_program(Instant origin) {
+    const Instant now = services_.now();
+    auto opened = Ear::open(services_, {CaptureSource::application, recording_.target.pid}, now);
+    if (!opened) return base::pass(opened);
+    auto whole = recording_.ears().theirs;
+    if (whole) {
+        whole->add(recording_, origin, theirs_->sink_from(origin));
+        whole->remove(recording_);
+    } else if (recording_.is_call) {
+        whole = Ear::open(services_, {CaptureSource::system}, now).value_or(nullptr);
+    }
+    recording_.set_ears({microphone_, whole});
+    far_side_ = std::move(*opened);
+    far_side_->add(recording_, now, theirs_->sink_from(now));
     return {};
 }
 

@@ -30,7 +30,8 @@ private:
     void let_go();
     base::Result<> make_track(std::optional<Track>& track, Side side);
     void open_far_side(Instant origin, bool again);
-    base::Result<> listen_to(audio_in::CaptureSource source, Instant origin);
+    base::Result<> listen_to_program(Instant origin);
+    base::Result<> listen_to_computer(Instant origin);
 
     void watch_pauses(Instant now);
     void watch_microphone(Instant now);

@@ -40,6 +40,24 @@ std::vector<float> middle_of(std::vector<float> samples) {
     return {first, first + kVoiceSamples};
 }
 
+// How many words are said before another voice takes over. Their times are rough, and a sentence has one
+// voice.
+size_t words_before(float change, const asr::Segments& words) {
+    constexpr float kRough = 0.5f;
+    size_t best = words.size();
+    float distance = kRough;
+    for (size_t i = 1; i < words.size(); ++i) {
+        const float off = std::abs((words[i - 1].end + words[i].start) / 2 - change);
+        if (off > distance || base::ending_of(words[i - 1].text, words[i].text) != base::Ending::sentence)
+            continue;
+        best = i;
+        distance = off;
+    }
+    if (best < words.size()) return best;
+    auto after = [&](const asr::AsrSegment& word) { return (word.start + word.end) / 2 >= change; };
+    return static_cast<size_t>(std::ranges::find_if(words, after) - words.begin());
+}
+
 base::Result<std::vector<float>> read_side(const fs::path& recording, Side side, uint64_t first,
                                            size_t samples) {
     auto track = audio_in::WavReader::open(audio_in::wav_track_path(recording, side.track));
@@ -139,6 +157,7 @@ void Transcriber::work() {
 void Transcriber::start_voices() {
     if (auto files = checked_voice_models()) {
         if (auto worker = diar::CallVoiceWorker::start(*files, pipeline::speaker_cut(config::load()))) {
+            if (auto changes = diar::VoiceChanges::open(*files)) changes_.emplace(std::move(*changes));
             std::lock_guard lock(mutex_);
             voices_.emplace(std::move(*worker));
             return;
@@ -170,34 +189,56 @@ std::vector<Transcriber::Phrase> Transcriber::own_parts(const Phrase& phrase) co
 
 void Transcriber::transcribe_phrase(const Phrase& phrase) {
     auto samples = read_side(recording_.audio_path, phrase.side, phrase.first, phrase.samples);
-    auto text = samples ? recognise(*samples, phrase) : base::Result<std::string>(base::pass(samples));
-    if (!text) {
-        base::log_warn("созвон: фраза не распозналась даже повторно: {}", text.error().text);
+    auto words = samples ? recognise(*samples, phrase) : base::Result<asr::Segments>(base::pass(samples));
+    if (!words) {
+        base::log_warn("созвон: фраза не распозналась даже повторно: {}", words.error().text);
         lose(phrase);
-        if (text.error().cancelled()) waiting_.drain();  // nobody wants the rest either
-    } else if (!base::is_blank(*text)) {
-        keep_line(line_of(phrase, *text), std::move(*samples));
+        if (words.error().cancelled()) waiting_.drain();  // nobody wants the rest either
+    } else if (!words->empty()) {
+        keep_turns(phrase, *words, *samples);
     }
+}
+
+// A line for each who speaks in the phrase.
+void Transcriber::keep_turns(const Phrase& phrase, const asr::Segments& words,
+                             const std::vector<float>& samples) {
+    std::vector<size_t> ends = voice_changes(samples, phrase);
+    ends.push_back(samples.size());
+    size_t said = 0;  // words
+    for (size_t first = 0; size_t end : ends) {
+        const size_t until = end == samples.size() ? words.size() : words_before(seconds_of(end), words);
+        std::vector<std::string> pieces;
+        for (; said < until; ++said) pieces.push_back(words[said].text);
+        const Phrase turn{phrase.side, phrase.first + first, end - first};
+        const bool begins = first > 0 || begins_sentence(phrase);
+        std::string text = normalize::apply_voice_commands(pieces, false, begins);
+        if (!begins) text = normalize::in_mid_sentence(text);
+        if (!base::is_blank(text))
+            keep_line(line_of(turn, std::move(text)), {samples.begin() + first, samples.begin() + end});
+        first = end;
+    }
+}
+
+// The user's microphone hears him alone, as far as is known.
+std::vector<size_t> Transcriber::voice_changes(const std::vector<float>& samples,
+                                               const Phrase& phrase) const {
+    if (!changes_ || is_mine(phrase)) return {};
+    auto found = changes_->in(samples);
+    if (!found) base::log_warn("созвон: смена голосов не найдена: {}", found.error().text);
+    return found.value_or(std::vector<size_t>{});
 }
 
 void Transcriber::lose(const Phrase& phrase) {
     lost_.push_back(line_of(phrase, ""));
 }
 
-base::Result<std::string> Transcriber::recognise(const std::vector<float>& samples,
-                                                 const Phrase& phrase) const {
+base::Result<asr::Segments> Transcriber::recognise(const std::vector<float>& samples,
+                                                   const Phrase& phrase) const {
     const auto& speaker = is_mine(phrase) ? me_ : them_;
     auto words = services_.recognise(samples, speaker);
-    if (!words) {
-        base::log_warn("созвон: фраза не распозналась, пробую ещё раз: {}", words.error().text);
-        words = services_.recognise(samples, speaker);
-    }
-    if (!words) return base::pass(words);
-    std::vector<std::string> pieces;
-    for (auto& word : *words) pieces.push_back(std::move(word.text));
-    const bool begins = begins_sentence(phrase);
-    std::string text = normalize::apply_voice_commands(pieces, false, begins);
-    return begins ? text : normalize::in_mid_sentence(text);
+    if (words) return words;
+    base::log_warn("созвон: фраза не распозналась, пробую ещё раз: {}", words.error().text);
+    return services_.recognise(samples, speaker);
 }
 
 // A phrase that was cut off the one before goes on with its sentence.

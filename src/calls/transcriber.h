@@ -51,8 +51,10 @@ private:
     void start_voices();
     std::vector<Phrase> own_parts(const Phrase& phrase) const;
     void transcribe_phrase(const Phrase& phrase);
+    void keep_turns(const Phrase& phrase, const asr::Segments& words, const std::vector<float>& samples);
     void lose(const Phrase& phrase);
-    base::Result<std::string> recognise(const std::vector<float>& samples, const Phrase& phrase) const;
+    base::Result<asr::Segments> recognise(const std::vector<float>& samples, const Phrase& phrase) const;
+    std::vector<size_t> voice_changes(const std::vector<float>& samples, const Phrase& phrase) const;
     bool begins_sentence(const Phrase& phrase) const;
     void keep_line(diar::CallPhrase line, std::vector<float> samples);
 
@@ -68,6 +70,7 @@ private:
     mutable std::mutex mutex_;
     std::vector<diar::CallPhrase> lines_;
     std::optional<diar::CallVoiceWorker> voices_;
+    std::optional<diar::VoiceChanges> changes_;
     base::Thread thread_;
 };
 

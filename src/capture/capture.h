@@ -47,7 +47,7 @@ public:
     void stop(std::optional<uint64_t> recording);             // nothing: whichever runs
 
     // A call with the picture of its program's window, or of the screen; else with its sound alone.
-    void auto_start_video(const calls::CallApp& app);
+    void auto_start_video(const calls::CallApp& app, const std::optional<calls::NoticedCall>& noticed);
 
     bool counting_down() const { return counting_down_; }  // any thread
     bool starting() const { return starts_ > 0; }          // from the first check to the last; any thread
@@ -70,7 +70,8 @@ private:
     std::expected<screenrec::Permitted, Refusal> ask_desktop(const ScreenSource& target, bool pointer);
     std::expected<void, Refusal> start_now(const screenrec::Permitted& target);
     std::expected<void, Refusal> hand_over(const screenrec::Permitted& target, const calls::CallApp& app,
-                                           bool is_call);
+                                           bool is_call,
+                                           const std::optional<calls::NoticedCall>& noticed = {});
     void send(screenrec::AreaMove move);
 
     std::atomic<bool> counting_down_ = false, main_minimised_ = false;

@@ -74,9 +74,21 @@ DiarResult diarize_phrases(const std::vector<DiarPhrase>& phrases, std::optional
 // The common direction of those vectors that aren't empty; an empty one when all are.
 Embedding sum_vectors(const std::vector<const Embedding*>& vectors);
 
-// ---- A call: its phrases come one by one, each is one voice
+// ---- A call: its phrases come one by one
 
-struct SpokenPhrase {
+// Without a pause between them, several people speak in one phrase: the samples at which another takes over.
+class VoiceChanges {
+public:
+    static base::Result<VoiceChanges> open(
+        const models::DiarizationFiles& files);  // which the caller has checked
+    base::Result<std::vector<size_t>> in(std::span<const float> phrase) const;
+
+private:
+    explicit VoiceChanges(asr::Session model) : segmentation_(std::move(model)) {}
+    asr::Session segmentation_;
+};
+
+struct SpokenPhrase {  // by one voice
     std::vector<float> samples;
     size_t line = 0;  // index of the recognised line
     float start = 0;

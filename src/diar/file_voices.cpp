@@ -74,6 +74,28 @@ std::vector<Run> runs_of(const Window& window, uint8_t bit) {
     return runs;
 }
 
+// Who only throws in a word takes nothing over.
+std::vector<size_t> changes_in(const Window& window) {
+    struct Turn {
+        Run run;
+        uint8_t bit;
+    };
+    std::vector<Turn> turns;
+    for (uint8_t bit : {0b001, 0b010, 0b100})
+        for (Run run : runs_of(window, bit))
+            if (window.compare(run.end - run.first, kEnoughAlone) >= 0) turns.push_back({run, bit});
+    std::ranges::stable_sort(turns, {}, [](const Turn& turn) { return turn.run.first; });
+    std::vector<size_t> changes;
+    const Turn* last = nullptr;
+    for (const Turn& turn : turns) {
+        if (last && turn.run.end <= last->run.end) continue;
+        if (last && turn.bit != last->bit)
+            changes.push_back(window.sample_at((last->run.end + turn.run.first) / 2));
+        last = &turn;
+    }
+    return changes;
+}
+
 struct Speaker {
     uint8_t bit = 0;
     std::vector<Run> runs;
@@ -157,6 +179,25 @@ base::Result<> work_off(size_t count, const std::function<base::Result<>(size_t)
 }
 
 }  // namespace
+
+base::Result<VoiceChanges> VoiceChanges::open(const models::DiarizationFiles& files) {
+    auto model = open_model(files.segmentation, false);
+    if (!model) return base::pass(model);
+    return VoiceChanges(std::move(*model));
+}
+
+base::Result<std::vector<size_t>> VoiceChanges::in(std::span<const float> phrase) const {
+    std::vector<size_t> changes;
+    for (size_t first = 0;;) {
+        auto window = segment(segmentation_, phrase.subspan(first, std::min(kWindow, phrase.size() - first)));
+        if (!window) return base::pass(window);
+        for (size_t change : changes_in(*window))  // the voice before may still be heard in its beginning
+            if (first == 0 || change >= kEnoughAlone) changes.push_back(first + change);
+        if (first + kWindow >= phrase.size()) return changes;
+        // Windows don't know each other's voices: the next one begins with that which speaks at the end.
+        first = std::max(changes.empty() ? 0 : changes.back(), first + kWindow / 2);
+    }
+}
 
 base::Result<FileVoices> find_voices(const SpeakerModels& models, std::span<const float> samples,
                                      const base::CancelFlag& cancel,

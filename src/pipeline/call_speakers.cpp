@@ -127,6 +127,9 @@ CallSpeakers label_speakers(AppState& state, const base::Json& settings, const C
                                                     : default_speaker_name(k);
         speakers.names.push_back(saved_name(state, settings, speakers.centroids[k]).value_or(name));
     }
+    // Nobody is on both sides: the user's voice only resembles the other one.
+    if (found.has_user && std::ranges::count(speakers.names, speakers.names.front()) > 1)
+        speakers.names.front() = "Вы";
     base::log_info("созвон: спикеров {}", speakers.names.size());
     return speakers;
 }

@@ -77,6 +77,9 @@ public:
     virtual base::Result<std::unique_ptr<SoundStream>> open(const SoundRequest& request,
                                                             SoundHandler handler) = 0;
     virtual std::vector<SoundUser> users() = 0;  // empty when the server doesn't answer
+    // Since they were last asked for, somebody has taken a microphone or let go of one. Costs next to
+    // nothing.
+    virtual bool users_changed() { return false; }
     // How often the sound server has been lost. All streams end with it; programs open theirs again.
     virtual int restarts() { return 0; }
 };

@@ -282,18 +282,51 @@ TEST_F(Detection, OnlyWhatMayBecomeACallIsHeardBeforeItIsKnownForOne) {
     EXPECT_THAT(sent("call:started"), IsEmpty());
 }
 
+TEST_F(Detection, WhoTakesTheMicrophoneIsHeardBeforeTheNextCheckIsDue) {
+    rule(kZoom, "audio");
+    detector.turn();
+    hold(kZoom);
+    for (bool changed : {false, true}) {
+        devices.changed = changed;
+        clock.advance(kStep);
+        detector.turn();
+        EXPECT_THAT(captures, SizeIs(changed ? 2 : 0));
+    }
+}
+
+// Its window's program is heard only from then on.
 TEST_F(Detection, ACallWithVideoBeginsWithItsFirstWordToo) {
-    calls.hooks.start_call_with_video = [&](const calls::CallApp& app) {
-        calls::VideoOptions video{.target = {calls::CaptureTarget::screen}, .folder = home};
+    calls.hooks.start_call_with_video = [&](const calls::CallApp& app, const auto& noticed) {
+        calls::VideoOptions video{.target = {calls::CaptureTarget::window, 7}, .folder = home};
         video.start = [](calls::Recording&) { return nullptr; };
-        EXPECT_TRUE(calls.start(app, true, std::move(video)));
+        EXPECT_TRUE(calls.start(app, true, std::move(video), noticed));
     };
     rule(kZoom, "video");
-    hold(kZoom);
-    const auto first_word = calls.services.now();
-    run(8);
-    ASSERT_EQ(recorded(), kZoom);
-    EXPECT_LE(calls.recording()->origin, first_word + kStep);
+    for (bool by_hand : {false, false, true, false}) {
+        hold(kZoom);
+        if (by_hand) {
+            calls.stop();
+            calls.start_with_video({"Zoom", kZoom});
+        }
+        for (int i = 0; i < 32; ++i) {
+            hear(0.25, 0.2f, 0.1f);
+            detector.check();
+        }
+        ASSERT_EQ(recorded(), kZoom);
+        const auto recording = calls.recording();
+        EXPECT_NEAR((calls.services.now() - recording->origin) / 1ms, 8000, 250);
+        use.programs.clear();
+        for (int i = 0; i < 8; ++i) {
+            hear(0.25, 0);
+            detector.check();
+        }
+        for (const char* side : {"mic", "sys"}) {
+            auto track = audio_in::WavReader::open(audio_in::wav_track_path(recording->audio_path, side));
+            std::vector<float> second(16'000);
+            ASSERT_TRUE(track && track->read(0, second));
+            EXPECT_GT(audio_in::peak(second), 0.05f) << side;
+        }
+    }
 }
 
 TEST_F(Detection, ARestartOfTheSoundServerAndAnotherHeadsetEndNoCall) {

@@ -7,6 +7,7 @@
 #include "pipeline/record.h"
 #include "store/store.h"
 #include "support/full_disk.h"
+#include "support/scene.h"
 
 using namespace std::chrono_literals;
 using audio_in::wav_seconds;
@@ -212,7 +213,7 @@ TEST_F(Recordings, TheNextCallHasItsFirstWordsAndTheTimeAtWhichTheyWereSaid) {
     calls.recording()->doubt(calls.services.now());
     hear(30, 0.3f, 0.1f);
     const int64_t begun = base::unix_seconds() - 29;
-    ASSERT_TRUE(calls.start_after(number, {"Zoom"}, calls.services.now() - 29s));
+    ASSERT_TRUE(calls.start({"Zoom"}, true, {}, calls::NoticedCall{calls.services.now() - 29s, number}));
     std::string second = calls.recording()->key();
     hear(5, 0.3f);
     finish();
@@ -312,6 +313,26 @@ TEST_F(Recordings, TranscribedAnewACallKeepsItsSidesAndItsDay) {
         EXPECT_EQ(now["speaker"], then["speaker"]);
         EXPECT_NEAR(now["start"], then["start"], 0.1);
     }
+}
+
+TEST_F(Recordings, WhoAnswersWithoutAPauseHasALineOfHisOwn) {
+    fs::create_directories(data / "models");
+    fs::copy(KORVEL_SOURCE "/tests/data/tiny-speech/models/diarization", data / "models/diarization",
+             fs::copy_options::recursive);
+    const fs::path recording = home / "call.wav";
+    auto track = audio_in::WavWriter::create(wav_track_path(recording, "sys"));
+    ASSERT_TRUE(track->write(scene("1:1,2,3,4 ~0.2 2:5,6,7")) && track->finalize());
+    diar::CallVoices call{.lost = {{"them", 0, 3.7f, {}, {}, {}}}};
+    auto hear = [](auto, auto&) {
+        return asr::Segments{
+            {"когда", 0.1f, 0.5f}, {"начнём?", 1, 1.9f}, {"В", 1.9f, 2.1f}, {"пять.", 3, 3.6f}};
+    };
+    jobs.call_tracks.hear_lost(recording, call, hear, [](auto&) {});
+    ASSERT_THAT(call.phrases, SizeIs(2));
+    EXPECT_EQ(call.phrases[0].text, "Когда начнём?");
+    EXPECT_EQ(call.phrases[1].text, "В пять.") << "though that word seems to come before the other voice";
+    EXPECT_NEAR(call.phrases[1].start, 2.1, 0.05);
+    EXPECT_FALSE(call.phrases[1].cl.empty());
 }
 
 TEST_F(Recordings, AFullDiskEndsItAndKeepsWhatWasWritten) {

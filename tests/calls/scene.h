@@ -98,12 +98,13 @@ protected:
             std::lock_guard lock(scene.sources_mutex);
             scene.captures.insert(this);
         }
-        ~Capture() override {
+        ~Capture() override { (void)stop_and_join(); }
+        audio_in::Instant started() const override { return {}; }
+        base::Result<> stop_and_join() override {
             std::lock_guard lock(scene.sources_mutex);
             scene.captures.erase(this);
+            return {};
         }
-        audio_in::Instant started() const override { return {}; }
-        base::Result<> stop_and_join() override { return {}; }
         CallScene& scene;
         Source::Kind kind;
         audio_in::CaptureSink sink;
@@ -153,7 +154,8 @@ protected:
             return base::fail("the scene makes the sound");
         }
         std::vector<platform::SoundUser> users() override { return {}; }
-        std::atomic<bool> unplugged = false;
+        bool users_changed() override { return changed; }
+        std::atomic<bool> unplugged = false, changed = false;
     } devices;
 
     StandInVoice voice;

@@ -77,6 +77,16 @@ TEST_F(FileVoicesTest, PausesCloseScrapsGoAndOverlapsDontBlurAVoice) {
     EXPECT_LT(product, 0.01);
 }
 
+// A word thrown in is no change; the last one is at the border between two windows of the model.
+TEST_F(FileVoicesTest, APhraseOfSeveralPeopleTellsWhereAnotherTakesOver) {
+    auto changes = diar::VoiceChanges::open(models::diarization_files().value())
+                       ->in(scene("1:1,2 12:3 1:4,5 ~0.2 2:1,2,3,4,5,6,7,8,9,10,11,12,13,14 ~0.5 3:1,2,3"));
+    ASSERT_TRUE(changes) << changes.error().text;
+    ASSERT_EQ(changes->size(), 2u);
+    EXPECT_NEAR(changes->at(0) / 16'000.0, 2.6, 0.05);
+    EXPECT_NEAR(changes->at(1) / 16'000.0, 9.95, 0.05);
+}
+
 TEST_F(FileVoicesTest, EndsWhenItIsCancelledOrAModelIsBroken) {
     auto models = load();
     auto samples = scene("~0.5 2:1,2 ~9 1:3,4,5 ~9 2:1");

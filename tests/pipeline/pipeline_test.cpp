@@ -168,6 +168,9 @@ TEST_F(CallSpeakersTest, TellsTheOtherSideApart) {
 
     state.voices.base().db.speakers = {{"Анна", {0, 1, 0, 0}, 1}};
     EXPECT_EQ(labelled("m0 t1 t2"), "012 Вы Анна Спикер 3");
+    state.voices.base().db.speakers.push_back({"Анна", {1, 0, 0, 0}, 1});
+    EXPECT_EQ(labelled("m0 t1 t2"), "012 Вы Анна Спикер 3") << "nobody is on both sides";
+    EXPECT_EQ(labelled("m0 t2 t2"), "011 Анна Собеседник");
 }
 
 TEST_F(CallSpeakersTest, WhoSaysNoWordIsNoSpeakerOfAFile) {

@@ -225,7 +225,9 @@ TEST(SoundIn, PutsNoSilenceInPlaceOfSoundThatABusyServerHoldsBack) {
 }
 
 TEST(SoundIn, TellsWhoHoldsAMicrophoneAndWhoIsMuted) {
+    ASSERT_TRUE(eventually([] { return sound_in().users().empty() && !sound_in().users_changed(); }));
     Foreign call("parec --device=microphone");
+    EXPECT_TRUE(eventually([] { return sound_in().users_changed(); }));
     auto holds_it = [&](bool muted) {
         return eventually([&] {
             const auto users = sound_in().users();

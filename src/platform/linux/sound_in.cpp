@@ -319,6 +319,7 @@ public:
         std::lock_guard lock(mutex_);
         SoundServer& server = connection();
         std::vector<SoundUser> found;
+        users_changed_ = false;
         const auto foreign = std::exchange(foreign_, {});
         Owners owners(server);
         // The user behind a stream; null for this program.
@@ -358,6 +359,12 @@ public:
         return found;
     }
 
+    bool users_changed() override {
+        std::lock_guard lock(mutex_);
+        if (server_) server_->catch_up();
+        return users_changed_;
+    }
+
     int restarts() override {
         std::lock_guard lock(mutex_);
         return restarts_;
@@ -368,13 +375,23 @@ private:
     SoundServer& connection() {
         if (server_) server_->turn(milliseconds(0));  // learns that the server has gone
         if (server_ && !server_->is_ready()) ++restarts_;
-        if (!server_ || !server_->is_ready()) server_.emplace();
+        if (server_ && server_->is_ready()) return *server_;
+        server_.emplace();
+        pa_context_set_subscribe_callback(
+            server_->context(),
+            [](pa_context*, pa_subscription_event_type_t, uint32_t, void* changed) {
+                *static_cast<bool*>(changed) = true;
+            },
+            &users_changed_);
+        server_->finish(
+            pa_context_subscribe(server_->context(), PA_SUBSCRIPTION_MASK_SOURCE_OUTPUT, nullptr, nullptr));
         return *server_;
     }
 
     std::mutex mutex_;
     std::optional<SoundServer> server_;
     int restarts_ = 0;
+    bool users_changed_ = false;
     std::set<int> foreign_;  // the last users: their ancestors needn't be walked again
 };
 
