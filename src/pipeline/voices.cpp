@@ -133,7 +133,7 @@ base::Result<bool> change_names(AppState& state, const std::string& key, const E
 // Records that may name this speaker: what is searched holds the names.
 std::vector<record_files::Entry> records_naming(const std::string& speaker) {
     std::vector<record_files::Entry> found;
-    const std::string wanted = base::lower(base::trim(speaker));
+    const std::string wanted = base::fold(base::trim(speaker));
     const record_files::Entries records = record_files::known_records(record_files::HistoryLock());
     std::ranges::copy_if(*records, std::back_inserter(found),
                          [&](const record_files::Entry& record) { return record.search.contains(wanted); });

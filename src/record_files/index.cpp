@@ -76,6 +76,9 @@ std::optional<Entry> stored_entry(const Json& value) {
         if (!member.is_number_unsigned()) return std::nullopt;
         *number = member.get<uint64_t>();
     }
+    const Json& unfinished = base::json_member(value, "unfinished");
+    if (!unfinished.is_boolean()) return std::nullopt;
+    entry.unfinished = unfinished;
     return entry;
 }
 
@@ -105,11 +108,11 @@ void save_index(Index& index) {
     for (const Entry* entry : sorted)
         fmt::format_to(
             std::back_inserter(text),
-            R"({}{{"file":{},"size":{},"modified_ns":{},"created_at":{},"updated_at":{},"key":{},"search":{},"names":{},"source":{},"kinds":{}}})",
+            R"({}{{"file":{},"size":{},"modified_ns":{},"created_at":{},"updated_at":{},"key":{},"search":{},"names":{},"source":{},"kinds":{},"unfinished":{}}})",
             text.size() > 1 ? "," : "", base::json_text(Json(entry->file)), entry->size, entry->modified_ns,
             entry->created_at, entry->updated_at, base::json_text(Json(entry->key)),
             base::json_text(Json(entry->search)), base::json_text(Json(entry->names)),
-            base::json_text(Json(entry->source)), base::json_text(Json(entry->kinds)));
+            base::json_text(Json(entry->source)), base::json_text(Json(entry->kinds)), entry->unfinished);
     text += "]";
     auto saved = base::write_atomic(index_path(index.folder), text);
     if (!saved) base::log_warn("индекс истории не сохранился: {}", saved.error().text);
@@ -129,7 +132,8 @@ std::optional<Entry> summarise(const fs::path& folder, const RecordFile& file) {
                  search_text(*header),
                  names_text(*header),
                  source_text(*header),
-                 kinds_text(*header)};
+                 kinds_text(*header),
+                 header->unfinished};
 }
 
 // Parsing it would take most of the time of a page.

@@ -101,10 +101,11 @@ struct Entry {
     uint64_t created_at = 0;
     uint64_t updated_at = 0;  // by the user; 0: never
     std::string key;
-    std::string search;  // lower case
+    std::string search;  // folded
     std::string names;   // of the speakers, each with a line end
     std::string source;  // what its file held: "<size>:<digest>", "" when unknown
     std::string kinds;  // of the list's filter: "file", "compress", "call" or "dictation", and maybe " video"
+    bool unfinished = false;  // its recording, mix, video or text is still to be completed
 };
 using Entries = std::shared_ptr<const std::vector<Entry>>;  // newest first, never null
 // Keeps the index file up to date.

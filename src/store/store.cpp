@@ -141,7 +141,7 @@ std::string history_page(const Before& before) {
 
 std::string history_search(const std::string& query, const Before& before,
                            const std::optional<std::string>& kind) {
-    std::string wanted = base::lower(base::trim(query));
+    const std::string wanted = base::fold(base::trim(query));
     if (wanted.empty() && !kind) return R"({"items":[],"nextCursor":null,"matches":0})";
     HistoryLock lock;
     auto index = history_index(lock);

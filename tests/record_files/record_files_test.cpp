@@ -146,7 +146,7 @@ TEST_F(Records, IndexReadsOnlyWhatChanged) {
     EXPECT_THAT(
         stored,
         testing::HasSubstr(
-            R"(,"created_at":0,"updated_at":0,"key":"/b","search":"b","names":"","source":"","kinds":"file"}])"));
+            R"(,"created_at":0,"updated_at":0,"key":"/b","search":"b","names":"","source":"","kinds":"file","unfinished":false}])"));
 
     // A lasting invalid file doesn't make the index file be written again.
     fs::remove(index_file);
@@ -191,10 +191,16 @@ TEST_F(Records, IndexReadsOnlyWhatChanged) {
 TEST_F(Records, SearchTextHoldsWhatPeopleLookFor) {
     const std::pair<const char*, const char*> cases[] = {
         {R"({"file": "/Users/u/Movies/Звонок.wav", "kind": "call", "title": "Планёрка", "call_app": "Экран"})",
-         "звонок.wav созвон планёрка экран"},
-        {R"({"file": "", "key": "dict:1", "text": "Купить молоко", "target_app": "Заметки"})",
-         "dict:1 купить молоко заметки"},
-        {R"({"title": "Один", "title": 5, "text": ""})", " "},
+         "планерка звонок.wav созвон экран"},
+        {R"({"file": "/1.wav", "kind": "call", "call_app": "Zoom"})", "созвон в zoom 1.wav созвон zoom"},
+        {R"({"file": "/1.wav", "kind": "call", "call_app": "Экран", "video_mode": "screen"})",
+         "запись экрана 1.wav созвон экран"},
+        {R"({"file": "/1.wav", "kind": "call", "call_app": "Zoom", "video_mode": "window", "video_call": false})",
+         "запись окна · zoom 1.wav созвон zoom"},
+        {R"({"file": "/Чаи\u0306.wav"})", "чай.wav"},
+        {R"({"kind": "dictation", "key": "dict:1", "text": "Купить молоко", "target_app": "Заметки"})",
+         "заметки купить молоко заметки"},
+        {R"({"title": "Один", "title": 5, "text": ""})", ""},
     };
     for (auto [record, text] : cases)
         EXPECT_EQ(record_files::search_text(record_files::read_header(record).value()), text);

@@ -80,7 +80,7 @@ TEST_F(Store, SearchIgnoresCaseAndCountsEverything) {
     Json found = Json::parse(store::history_search("  ЁЛКИНА\t"));
     EXPECT_EQ(found["items"].size(), 200u);
     EXPECT_EQ(found["matches"], 201);
-    Json rest = Json::parse(store::history_search("ёлкина", *store::read_cursor(found["nextCursor"])));
+    Json rest = Json::parse(store::history_search("елкина", *store::read_cursor(found["nextCursor"])));
     ASSERT_EQ(rest["items"].size(), 1u);
     EXPECT_EQ(rest["items"][0]["created_at"], 0);
     EXPECT_EQ(rest["nextCursor"], nullptr);
