@@ -17,7 +17,10 @@ fs::path place_file() {
 // The data folder that the records speak of. Before that was written down, only recordings tell: their sound
 // lies in it.
 std::optional<fs::path> earlier_place(const Entries& records) {
-    if (auto known = base::read_file(place_file())) return fs::path(*known);
+    // Every path would lie below an empty or cut one, as a crash of the computer leaves it.
+    if (const fs::path known = base::read_file(place_file()).value_or("");
+        known.filename() == config::data_dir().filename())
+        return known;
     for (const Entry& record : *records) {
         const fs::path key = record.key, folder = key.parent_path();
         if (folder != calls_dir() && folder.filename() == calls_dir().filename() &&

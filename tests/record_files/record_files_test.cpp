@@ -285,6 +285,7 @@ TEST_F(Records, FollowTheDataFolderToAnotherHome) {
             {"app_md", old + "/Расшифровки/a.md"},
             {"text", std::string(100'000, 'a')}});
     record_files::claim_copy(old_copy, old_key, "другой текст");
+    write(data / "data-folder.txt", "");  // the computer crashed
 
     {
         const FullDisk disk(50'000);
