@@ -302,4 +302,26 @@ TEST_F(Records, FollowTheDataFolderToAnotherHome) {
     EXPECT_FALSE(record_files::load_transcript(old_key));
 }
 
+TEST_F(Records, ThoseOfAnotherComputerAreTakenIn) {
+    const std::string old = "/home/anna/Library/Application Support/Korvel/Созвоны/Созвон 1.wav";
+    write(data / "Созвоны/Созвон 1.wav", "RIFF");
+    write(history / "1.json", Json({{"key", old}, {"file", old}, {"kind", "call"}}).dump());
+    auto recording = [&](const char* name, int at, const char* digest) {
+        write(
+            history / name,
+            Json(
+                {{"key", "/REC.wav"}, {"created_at", at}, {"source_stamp", "5:1"}, {"source_digest", digest}})
+                .dump());
+    };
+    recording("2.json", 9, "a");
+    recording("3.json", 8, "b");
+    recording("3 (1).json", 8, "a");  // the same once more
+    EXPECT_EQ(record_files::take_in_copied_records().size(), 2u);
+    EXPECT_EQ(base::json_string(*record_files::load_transcript("1.json"), "file"),
+              data / "Созвоны/Созвон 1.wav");
+    EXPECT_EQ(record_files::load_transcript("2.json")->at("key"), "/REC.wav");
+    EXPECT_EQ(record_files::load_transcript("3.json")->at("key"), "/REC (1970-01-01).wav");
+    EXPECT_TRUE(record_files::take_in_copied_records().empty());
+}
+
 }  // namespace
