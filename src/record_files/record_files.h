@@ -115,6 +115,8 @@ using Entries = std::shared_ptr<const std::vector<Entry>>;  // newest first, nev
 Entries build_history_index(const HistoryLock&, const fs::path& folder);
 // The same for looking something up: the index file is left to the next list.
 Entries known_records(const HistoryLock&);
+// How many files the last look couldn't read: a backup that was unpacked by another account, say.
+size_t unreadable_records(const HistoryLock&);
 fs::path index_path(const fs::path& folder);
 
 // The record with the key or id, or null: an exact match wins over an equal path, then the newest wins.
