@@ -1,6 +1,7 @@
 #include "base/text.h"
 
 #include <unicode/locid.h>
+#include <unicode/normalizer2.h>
 #include <unicode/uchar.h>
 #include <unicode/unistr.h>
 #include <unicode/utf8.h>
@@ -93,6 +94,17 @@ std::string lower_ascii(std::string_view text) {
     for (char& c : out)
         if (c >= 'A' && c <= 'Z') c += 'a' - 'A';
     return out;
+}
+
+std::string fold(std::string_view text) {
+    // File names from other systems may hold "й" as two characters.
+    UErrorCode failure = U_ZERO_ERROR;
+    const icu::Normalizer2* composing = icu::Normalizer2::getNFCInstance(failure);
+    const std::string small = lower(text);
+    std::string out;
+    icu::StringByteSink sink(&out);
+    if (U_SUCCESS(failure)) composing->normalizeUTF8(0, small, sink, nullptr, failure);
+    return replace_all(U_SUCCESS(failure) ? std::move(out) : small, "ё", "е");
 }
 
 size_t char_count(std::string_view text) {

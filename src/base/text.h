@@ -18,6 +18,7 @@ bool is_blank(std::string_view text);
 std::string lower(std::string_view text);  // full Unicode lower-casing, independent of the locale
 std::string upper(std::string_view text);  // the same way; one character may become two
 std::string lower_ascii(std::string_view text);
+std::string fold(std::string_view text);  // as searches compare it: few people type «ё»
 
 size_t char_count(std::string_view text);
 std::string_view first_chars(std::string_view text, size_t count);

@@ -7,7 +7,6 @@
 #include "models/models.h"
 #include "pipeline/pipeline.h"
 #include "record_files/record_files.h"
-#include "store/store.h"
 
 namespace calls {
 
@@ -51,16 +50,20 @@ void transcribe(Calls& calls, const Json& record, std::optional<std::string> vid
     queue_transcription(calls, file, app, std::move(video));
 }
 
-std::vector<Json> all_records() {
+// However old: a video may have waited for its disk while thousands of dictations were made.
+std::vector<Json> unfinished_records() {
     std::vector<Json> records;
-    for (Json& record : base::parse_json(store::history_list()).value_or(Json::array()))
-        if (!base::json_string(record, "file").empty()) records.push_back(std::move(record));
+    const record_files::Entries known = record_files::known_records(record_files::HistoryLock());
+    for (const record_files::Entry& entry : *known)
+        if (auto record = entry.unfinished ? record_files::load_transcript(entry.file) : std::nullopt;
+            record && !base::json_string(*record, "file").empty())
+            records.push_back(std::move(*record));
     return records;
 }
 
 // What isn't there yet is fetched for the first of them.
 void transcribe_marked(Calls& calls) {
-    for (const Json& record : all_records())
+    for (const Json& record : unfinished_records())
         if (base::json_bool(record, kTextPending) && !base::json_bool(record, "corrected") &&
             !calls.jobs.queue.holds(record["file"]))
             transcribe(calls, record);
@@ -83,7 +86,7 @@ void recover_interrupted(Calls& calls, const Json& record, const std::string& fi
 
 void Calls::recover_recordings() {
     assemble_waiting_videos();
-    for (const Json& record : all_records())
+    for (const Json& record : unfinished_records())
         if (!is_ours(record["file"]) &&
             (base::json_bool(record, "in_progress") || base::json_bool(record, kMixPending)))
             recover_interrupted(*this, record, record["file"]);
@@ -93,7 +96,7 @@ void Calls::recover_recordings() {
 void Calls::assemble_waiting_videos() {
     std::lock_guard one_at_a_time(assembly_mutex_);
     if (!hooks.recover_pending_video) return;
-    for (const Json& record : all_records()) {
+    for (const Json& record : unfinished_records()) {
         const std::string file = record["file"];
         const bool in_work = is_ours(file) && is_active();
         if (base::json_bool(record, "video_pending") && !in_work)

@@ -5,6 +5,7 @@
 
 #include "base/files.h"
 #include "base/log.h"
+#include "base/numbers.h"
 #include "base/text.h"
 
 namespace diar {
@@ -134,11 +135,17 @@ base::Result<> save_voice_base(const VoiceBase& base) {
     return {};
 }
 
+bool is_anybody(std::string_view name) {
+    constexpr std::string_view kNumbered = "Спикер ";
+    return name == "Собеседник" ||
+           (name.starts_with(kNumbered) && base::parse_int<uint32_t>(name.substr(kNumbered.size())));
+}
+
 std::optional<KnownVoice> match_saved_voice(const Db& db, const std::vector<float>& centroid,
                                             float threshold) {
     std::optional<KnownVoice> best;
     for (const SpeakerRec& voice : db.speakers) {
-        if (voice.centroid.size() != centroid.size()) continue;
+        if (voice.centroid.size() != centroid.size() || is_anybody(voice.name)) continue;
         float similarity = cosine(voice.centroid, centroid);
         if (!best || similarity > best->similarity) best = KnownVoice{voice.name, similarity};
     }

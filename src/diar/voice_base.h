@@ -37,6 +37,9 @@ struct VoiceBase {
 VoiceBase load_voice_base(const std::filesystem::path& file);
 base::Result<> save_voice_base(const VoiceBase& base);
 
+// "Спикер 2" is another person in each record. Earlier versions remembered voices by such names, too.
+bool is_anybody(std::string_view name);
+
 struct KnownVoice {
     std::string name;
     float similarity = 0;  // cosine

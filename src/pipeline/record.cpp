@@ -251,12 +251,15 @@ Lines heard_words(const AppState& state, const std::string& file) {
 
 base::Json done_payload(const base::Json& record) {
     base::Json payload = base::Json::object();
-    for (const char* name :
-         {record_files::kRecordId, "file", "link", "duration_sec", "elapsed_sec", "created_at", "updated_at",
+    const auto tell = [&](std::initializer_list<const char*> members) {
+        for (const char* name : members)
+            if (const base::Json& value = base::json_member(record, name); !value.is_null())
+                payload[name] = value;
+    };
+    tell({record_files::kRecordId, "file", "link", "duration_sec", "elapsed_sec", "created_at", "updated_at",
           "model", "utterances", "names", "saved_md", "app_md", "compressed", "compressed_bytes",
-          "compressed_source_bytes", "compress_tech", "compress_speed", "compress_only"})
-        if (const base::Json& value = base::json_member(record, name); !value.is_null())
-            payload[name] = value;
+          "compressed_source_bytes", "compress_tech", "compress_speed", "compress_only"});
+    tell({"title", "ai", "num_speakers"});  // the page may not have loaded an old record
     return payload;
 }
 

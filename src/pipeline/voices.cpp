@@ -3,7 +3,6 @@
 #include <unordered_map>
 
 #include "base/log.h"
-#include "base/numbers.h"
 #include "base/text.h"
 #include "config/config.h"
 #include "pipeline/record.h"
@@ -27,15 +26,8 @@ base::Result<std::string> checked_name(std::string_view text) {
     return name;
 }
 
-// "Спикер 2" means another person in each record.
-bool is_number(std::string_view name) {
-    constexpr std::string_view kNumbered = "Спикер ";
-    return name.starts_with(kNumbered) &&
-           base::parse_int<uint32_t>(name.substr(kNumbered.size())).has_value();
-}
-
 bool is_given_by_program(std::string_view name) {
-    return name == "Вы" || name == "Собеседник" || is_number(name);
+    return name == "Вы" || diar::is_anybody(name);
 }
 
 // Changes the saved voices and their file, or neither.
@@ -56,14 +48,14 @@ bool was_given(SavedVoices& voices, const std::string& record, std::string_view 
 }
 
 // Takes back what the user called the voice before: a corrected mistake must not go on being recognised, nor
-// blur the voice of whoever has that name. By a number no voice is known.
+// blur the voice of whoever has that name.
 base::Result<> save_voice(SavedVoices& voices, const std::string& record, const diar::Embedding& voice,
                           const std::string& before, const std::string& name) {
     const bool was_mistaken = !same_name(before, name) && was_given(voices, record, before);
-    if (is_number(name) && !was_mistaken) return {};
+    if (diar::is_anybody(name) && !was_mistaken) return {};
     return change_voices(voices, [&](diar::Db& db) -> base::Result<> {
         if (was_mistaken) diar::take_back_voice(db, before, voice, record);
-        if (!is_number(name)) diar::add_voice(db, name, voice, record);
+        if (!diar::is_anybody(name)) diar::add_voice(db, name, voice, record);
         return {};
     });
 }
@@ -133,7 +125,7 @@ base::Result<bool> change_names(AppState& state, const std::string& key, const E
 // Records that may name this speaker: what is searched holds the names.
 std::vector<record_files::Entry> records_naming(const std::string& speaker) {
     std::vector<record_files::Entry> found;
-    const std::string wanted = base::lower(base::trim(speaker));
+    const std::string wanted = base::fold(base::trim(speaker));
     const record_files::Entries records = record_files::known_records(record_files::HistoryLock());
     std::ranges::copy_if(*records, std::back_inserter(found),
                          [&](const record_files::Entry& record) { return record.search.contains(wanted); });
@@ -198,6 +190,7 @@ uint32_t name_elsewhere(AppState& state, const std::string& file, const std::str
 base::Result<uint32_t> rename_in_records(AppState& state, const std::string& old_name,
                                          const std::string& new_name, std::set<std::string>& done) {
     uint32_t count = 0;
+    if (diar::is_anybody(old_name)) return count;  // in those it is somebody else
     for (const record_files::Entry& record : records_naming(old_name)) {
         if (!done.insert(record.file).second) continue;
         auto changed = change_names(
@@ -265,7 +258,7 @@ base::Result<uint32_t> rename_speaker(AppState& state, const std::string& key, u
     const std::vector<std::string> names = names_in(*record);
     const std::string before = speaker < names.size() ? names[speaker] : default_speaker_name(speaker);
 
-    if (!is_number(*name) || was_given(state.voices, id, before)) {
+    if (!diar::is_anybody(*name) || was_given(state.voices, id, before)) {
         auto voice = voice_of(state, *record, speaker);
         if (!voice) return base::pass(voice);
         const auto now = names_in(record_files::load_transcript(id).value_or(base::Json()));
@@ -312,6 +305,9 @@ base::Result<std::optional<uint32_t>> rename_saved_speaker(AppState& state, cons
                                                            const std::string& new_name, bool same_person) {
     auto name = checked_name(new_name);
     if (!name) return base::pass(name);
+    if (diar::is_anybody(*name))
+        return base::fail("«{}» в каждой записи кто-то другой. Если этот голос больше не нужен, удалите его.",
+                          *name);
     if (!same_person && !same_name(old_name, *name) && is_taken(state.voices, *name)) return std::nullopt;
     const auto not_found = [&] { return base::fail("голос «{}» не найден", old_name); };
     if (!is_saved(state.voices, old_name)) return not_found();

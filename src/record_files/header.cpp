@@ -1,5 +1,6 @@
 #include "record_files/header.h"
 
+#include <algorithm>
 #include <unordered_map>
 
 #include "base/json.h"
@@ -23,7 +24,11 @@ const std::unordered_map<std::string_view, std::optional<std::string> Header::*>
     {"source_stamp", &Header::source_stamp},
     {"source_digest", &Header::source_digest},
     {"video", &Header::video},
+    {"video_mode", &Header::video_mode},
 };
+
+// Marks of a record that the program still has something to do for.
+constexpr std::string_view kUnfinished[] = {"in_progress", "mix_pending", "video_pending", "text_pending"};
 
 constexpr int kDepthLimit = base::kJsonDepthLimit - 2;  // replies hold records two levels down
 
@@ -40,6 +45,8 @@ public:
                                        : nullptr;
         is_names_ = name == "names";
         is_compress_only_ = name == "compress_only";
+        is_video_call_ = name == "video_call";
+        is_unfinished_ = std::ranges::find(kUnfinished, name) != std::end(kUnfinished);
         // Of a repeated member the last one counts.
         if (text_) text_->reset();
         if (time_) time_->reset();
@@ -59,6 +66,8 @@ public:
     bool null() override { return true; }
     bool boolean(bool value) override {
         if (depth_ == 1 && is_compress_only_) header.compress_only = value;
+        if (depth_ == 1 && is_video_call_) header.video_call = value;
+        if (depth_ == 1 && is_unfinished_) header.unfinished |= value;
         return true;
     }
     bool binary(binary_t&) override { return true; }
@@ -87,8 +96,23 @@ private:
     std::optional<uint64_t>* time_ = nullptr;
     bool is_names_ = false;
     bool is_compress_only_ = false;
+    bool is_video_call_ = false;
+    bool is_unfinished_ = false;
     bool in_names_ = false;
 };
+
+// What the page calls a record without a title. A file's name is searched anyway.
+std::string default_name(const Header& header) {
+    const std::string app = header.call_app.value_or(""), target = header.target_app.value_or("");
+    const std::string mode = header.video_mode.value_or("");
+    if (header.kind == "dictation") return target.empty() ? "Диктовка" : target;
+    if (header.kind != "call") return "";
+    if (mode.empty() || header.video_call.value_or(app != "Экран" && app != "Область"))
+        return app.empty() || app == "Созвон" ? "Созвон" : "Созвон в " + app;
+    if (mode == "region") return "Запись области";
+    if (app == "Окно") return "Запись окна";
+    return mode == "window" && !app.empty() && app != "Экран" ? "Запись окна · " + app : "Запись экрана";
+}
 
 }  // namespace
 
@@ -102,13 +126,16 @@ std::optional<Header> read_header(std::string_view text) {
 }
 
 std::string search_text(const Header& header) {
-    std::string path = header.file.value_or("").empty() ? header.key.value_or("") : *header.file;
-    std::vector<std::string> parts = {path.substr(path.find_last_of("/\\") + 1)};
+    const std::string path = header.file.value_or("").empty() ? header.key.value_or("") : *header.file;
+    const std::string title = header.title.value_or("");
+    std::vector<std::string> parts = {base::is_blank(title) ? default_name(header) : title};
+    if (header.kind != "dictation") parts.push_back(path.substr(path.find_last_of("/\\") + 1));
     if (header.kind == "call") parts.push_back("созвон");
-    for (const auto* part : {&header.title, &header.call_app, &header.text, &header.target_app})
-        if (*part) parts.push_back(**part);
+    for (const auto* part : {&header.call_app, &header.text, &header.target_app})
+        parts.push_back(part->value_or(""));
     parts.insert(parts.end(), header.names.begin(), header.names.end());
-    return base::lower(base::join(parts, " "));
+    std::erase(parts, "");
+    return base::fold(base::join(parts, " "));
 }
 
 std::string names_text(const Header& header) {

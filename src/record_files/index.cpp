@@ -28,7 +28,8 @@ struct Index {
     Entries entries = std::make_shared<const std::vector<Entry>>();
     ByFile by_file;  // into entries
     FolderWatch watch{folder};
-    size_t unsaved = 0;  // entries that the index file doesn't have yet, or has too many
+    size_t unreadable = 0;  // files that may hold records
+    size_t unsaved = 0;     // entries that the index file doesn't have yet, or has too many
 
     void replace(std::vector<Entry> fresh);
 };
@@ -76,6 +77,9 @@ std::optional<Entry> stored_entry(const Json& value) {
         if (!member.is_number_unsigned()) return std::nullopt;
         *number = member.get<uint64_t>();
     }
+    const Json& unfinished = base::json_member(value, "unfinished");
+    if (!unfinished.is_boolean()) return std::nullopt;
+    entry.unfinished = unfinished;
     return entry;
 }
 
@@ -105,20 +109,19 @@ void save_index(Index& index) {
     for (const Entry* entry : sorted)
         fmt::format_to(
             std::back_inserter(text),
-            R"({}{{"file":{},"size":{},"modified_ns":{},"created_at":{},"updated_at":{},"key":{},"search":{},"names":{},"source":{},"kinds":{}}})",
+            R"({}{{"file":{},"size":{},"modified_ns":{},"created_at":{},"updated_at":{},"key":{},"search":{},"names":{},"source":{},"kinds":{},"unfinished":{}}})",
             text.size() > 1 ? "," : "", base::json_text(Json(entry->file)), entry->size, entry->modified_ns,
             entry->created_at, entry->updated_at, base::json_text(Json(entry->key)),
             base::json_text(Json(entry->search)), base::json_text(Json(entry->names)),
-            base::json_text(Json(entry->source)), base::json_text(Json(entry->kinds)));
+            base::json_text(Json(entry->source)), base::json_text(Json(entry->kinds)), entry->unfinished);
     text += "]";
     auto saved = base::write_atomic(index_path(index.folder), text);
     if (!saved) base::log_warn("индекс истории не сохранился: {}", saved.error().text);
     index.unsaved = 0;
 }
 
-std::optional<Entry> summarise(const fs::path& folder, const RecordFile& file) {
-    auto text = base::read_file(folder / file.name);
-    auto header = text ? read_header(*text) : std::nullopt;
+std::optional<Entry> summarise(const RecordFile& file, const std::string& text) {
+    auto header = read_header(text);
     if (!header) return std::nullopt;
     return Entry{file.name,
                  file.size,
@@ -129,7 +132,8 @@ std::optional<Entry> summarise(const fs::path& folder, const RecordFile& file) {
                  search_text(*header),
                  names_text(*header),
                  source_text(*header),
-                 kinds_text(*header)};
+                 kinds_text(*header),
+                 header->unfinished};
 }
 
 // Parsing it would take most of the time of a page.
@@ -168,14 +172,18 @@ void refresh(Index& index) {
     }
     std::vector<const Entry*> kept;
     std::vector<Entry> fresh;
+    index.unreadable = 0;
     for (const RecordFile& file : folder ? list_records(folder.get()) : std::vector<RecordFile>()) {
         auto known = index.by_file.find(file.name);
         if (known != index.by_file.end() && known->second->size == file.size &&
             known->second->modified_ns == file.modified_ns && !written.contains(file.name))
             kept.push_back(known->second);
-        else if (auto entry = summarise(index.folder, file))
+        else if (auto text = base::read_file(index.folder / file.name); !text)
+            index.unreadable += base::is_regular_file(index.folder / file.name);
+        else if (auto entry = summarise(file, *text))
             fresh.push_back(std::move(*entry));
     }
+    if (index.unreadable > 0) base::log_warn("история: файлы записей не читаются: {}", index.unreadable);
     written.clear();
     if (fresh.empty() && kept.size() == index.entries->size()) return;
     index.unsaved += std::max(fresh.size(), index.entries->size() - kept.size());
@@ -206,6 +214,11 @@ Entries build_history_index(const HistoryLock&, const fs::path& folder) {
 }
 Entries known_records(const HistoryLock&) {
     return current_entries(history_dir(), false);
+}
+
+size_t unreadable_records(const HistoryLock&) {
+    std::lock_guard lock(index_mutex);
+    return last_index ? last_index->unreadable : 0;
 }
 
 void read_again(const fs::path& file) {

@@ -1,9 +1,11 @@
+#include <unordered_map>
+
 #include "base/disk.h"
 #include "base/files.h"
 #include "base/log.h"
 #include "base/text.h"
 #include "config/config.h"
-#include "record_files/record_files.h"
+#include "record_files/index.h"
 #include "record_files/remains.h"
 
 namespace record_files {
@@ -14,16 +16,24 @@ fs::path place_file() {
     return config::data_dir() / "data-folder.txt";
 }
 
+// The other data folder in which a recording was made whose sound lies in ours.
+std::optional<fs::path> place_of_recording(const Entry& record) {
+    const fs::path key = record.key, folder = key.parent_path();
+    if (!record.kinds.starts_with("call") || folder == calls_dir() ||
+        folder.filename() != calls_dir().filename() || !base::is_regular_file(calls_dir() / key.filename()))
+        return std::nullopt;
+    return folder.parent_path();
+}
+
 // The data folder that the records speak of. Before that was written down, only recordings tell: their sound
 // lies in it.
 std::optional<fs::path> earlier_place(const Entries& records) {
-    if (auto known = base::read_file(place_file())) return fs::path(*known);
-    for (const Entry& record : *records) {
-        const fs::path key = record.key, folder = key.parent_path();
-        if (folder != calls_dir() && folder.filename() == calls_dir().filename() &&
-            base::is_regular_file(calls_dir() / key.filename()))
-            return folder.parent_path();
-    }
+    // Every path would lie below an empty or cut one, as a crash of the computer leaves it.
+    if (const fs::path known = base::read_file(place_file()).value_or("");
+        known.filename() == config::data_dir().filename())
+        return known;
+    for (const Entry& record : *records)
+        if (auto place = place_of_recording(record)) return place;
     return std::nullopt;
 }
 
@@ -79,6 +89,28 @@ void follow_data_folder(const std::function<void(double)>& progress) {
     }
     if (auto written = base::write_atomic(place_file(), reached); !written)
         base::log_warn("папка данных не записана: {}", written.error().text);
+}
+
+std::vector<Json> take_in_copied_records() {
+    const std::string to = base::path_text(config::data_dir());
+    std::vector<std::string> taken;
+    const Entries records = known_records(HistoryLock());
+    std::unordered_map<std::string_view, const Entry*> by_key;
+    for (const Entry& entry : *records) {
+        const auto place = place_of_recording(entry);
+        bool written = true;
+        if (place && !base::is_regular_file(entry.key) &&
+            follow_record(HistoryLock(), records, entry, base::path_text(*place), to, written))
+            taken.push_back(entry.file);
+        const Entry& newer = *by_key.emplace(entry.key, &entry).first->second;
+        const bool are_known = !entry.source.empty() && !newer.source.empty();
+        if (are_known && entry.source != newer.source && leave_path(entry)) taken.push_back(entry.file);
+    }
+    std::vector<Json> now;
+    for (const std::string& id : taken)
+        if (auto record = load_transcript(id)) now.push_back(std::move(*record));
+    if (!now.empty()) base::log_info("история: из другой папки данных принято записей: {}", now.size());
+    return now;
 }
 
 }  // namespace record_files

@@ -80,6 +80,9 @@ Result<std::optional<Json>> follow_recording(const Json& record, const std::stri
 // lies elsewhere than they say.
 bool data_folder_moved();
 void follow_data_folder(const std::function<void(double part)>& progress = {});
+// The same for single records that were copied here from another computer's folder. One that has the path of
+// another recording makes room, or nobody would see it. The answers are those records as they are now.
+std::vector<Json> take_in_copied_records();
 
 std::string record_id(std::string_view key);  // "" without a record
 bool is_there(std::string_view id);           // stays true while the history lock is held
@@ -101,16 +104,19 @@ struct Entry {
     uint64_t created_at = 0;
     uint64_t updated_at = 0;  // by the user; 0: never
     std::string key;
-    std::string search;  // lower case
+    std::string search;  // folded
     std::string names;   // of the speakers, each with a line end
     std::string source;  // what its file held: "<size>:<digest>", "" when unknown
     std::string kinds;  // of the list's filter: "file", "compress", "call" or "dictation", and maybe " video"
+    bool unfinished = false;  // its recording, mix, video or text is still to be completed
 };
 using Entries = std::shared_ptr<const std::vector<Entry>>;  // newest first, never null
 // Keeps the index file up to date.
 Entries build_history_index(const HistoryLock&, const fs::path& folder);
 // The same for looking something up: the index file is left to the next list.
 Entries known_records(const HistoryLock&);
+// How many files the last look couldn't read: a backup that was unpacked by another account, say.
+size_t unreadable_records(const HistoryLock&);
 fs::path index_path(const fs::path& folder);
 
 // The record with the key or id, or null: an exact match wins over an equal path, then the newest wins.

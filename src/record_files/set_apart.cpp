@@ -5,7 +5,7 @@
 #include "base/log.h"
 #include "base/text.h"
 #include "base/time.h"
-#include "record_files/record_files.h"
+#include "record_files/index.h"
 #include "record_files/remains.h"
 #include "record_files/side_files.h"
 
@@ -82,6 +82,17 @@ Result<std::optional<Json>> set_apart(const Json& record) {
     const std::string apart = base::path_text(path_apart(key, base::json_int(record, "created_at")));
     base::log_info("история: под именем {} другая запись, прежняя теперь {}", key, apart);
     return move_to(record, apart, Copies::first);
+}
+
+bool leave_path(const Entry& record) {
+    const std::string apart =
+        base::path_text(path_apart(record.key, static_cast<int64_t>(record.created_at)));
+    auto left = modify_history_entry(record.file, [&](Json& stored) {
+        if (base::json_string(stored, "key") != record.key) return false;
+        stored["key"] = stored["file"] = apart;
+        return true;
+    });
+    return left && *left && base::json_string(**left, "key") == apart;
 }
 
 Result<std::optional<Json>> follow_recording(const Json& record, const std::string& path) {

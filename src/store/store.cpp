@@ -134,14 +134,14 @@ std::string history_page(const Before& before) {
     for (const Entry& entry : *index)
         for (std::string_view kind : base::split(entry.kinds, " ")) kinds.insert(kind);
     return fmt::format(
-        R"({{{},"total":{},"kinds":{}}})",
+        R"({{{},"total":{},"kinds":{},"unreadable":{}}})",
         page_members(lock, entries_that(index, [](const Entry&) { return true; }), before, kPageLimit),
-        index->size(), base::json_text(Json(kinds)));
+        index->size(), base::json_text(Json(kinds)), record_files::unreadable_records(lock));
 }
 
 std::string history_search(const std::string& query, const Before& before,
                            const std::optional<std::string>& kind) {
-    std::string wanted = base::lower(base::trim(query));
+    const std::string wanted = base::fold(base::trim(query));
     if (wanted.empty() && !kind) return R"({"items":[],"nextCursor":null,"matches":0})";
     HistoryLock lock;
     auto index = history_index(lock);

@@ -372,6 +372,9 @@ TEST_F(Recordings, WhatCouldNotBeMixedIsMixedAtTheNextStart) {
     finish();
     EXPECT_THAT(sent("call:error"), SizeIs(1));
     fs::remove_all(key + ".part");
+    for (int i = 0; i < 500; ++i)  // dictations that were made meanwhile
+        std::ofstream(record_files::history_dir() / fmt::format("{}.json", i))
+            << R"({"created_at":9999999999})";
 
     calls::Calls next_run(jobs, calls.services);
     next_run.recover_recordings();

@@ -112,6 +112,17 @@ TEST_F(VoicesTest, ARenamedVoiceLeavesItsRecordsWhereTheyStandInTheHistory) {
     EXPECT_EQ(list_speakers(state)[0]["last"], 5);
 }
 
+TEST_F(VoicesTest, ANumberIsAnotherPersonInEachRecord) {
+    const std::string a = record("a.wav", {"Анна", "Спикер 2"}, {});
+    state.voices.base().db.speakers = {{"Спикер 2", kOleg, 1}, {"Анна", kAnna, 1}};  // by an earlier version
+    EXPECT_FALSE(diar::match_saved_voice(state.voices.base().db, kOleg, 0.9f));
+    EXPECT_EQ(*rename_saved_speaker(state, "Спикер 2", "Олег", false), 0u);
+    EXPECT_EQ(names_of(a), (Names{"Анна", "Спикер 2"}));
+    for (const char* nobody : {"Спикер 2", "Собеседник"})
+        EXPECT_FALSE(rename_saved_speaker(state, "Анна", nobody, true)) << nobody;
+    EXPECT_EQ(saved(), "Олег 1, Анна 1");
+}
+
 TEST_F(VoicesTest, ARenamingThatAFullDiskBrokeOffIsDoneLater) {
     const std::string a = record("a.wav", {"Анна"}, {}, {{"text", std::string(100'000, 'a')}});
     const std::string b = record("b.wav", {"Анна"}, {});

@@ -146,7 +146,7 @@ TEST_F(Records, IndexReadsOnlyWhatChanged) {
     EXPECT_THAT(
         stored,
         testing::HasSubstr(
-            R"(,"created_at":0,"updated_at":0,"key":"/b","search":"b","names":"","source":"","kinds":"file"}])"));
+            R"(,"created_at":0,"updated_at":0,"key":"/b","search":"b","names":"","source":"","kinds":"file","unfinished":false}])"));
 
     // A lasting invalid file doesn't make the index file be written again.
     fs::remove(index_file);
@@ -191,10 +191,16 @@ TEST_F(Records, IndexReadsOnlyWhatChanged) {
 TEST_F(Records, SearchTextHoldsWhatPeopleLookFor) {
     const std::pair<const char*, const char*> cases[] = {
         {R"({"file": "/Users/u/Movies/Звонок.wav", "kind": "call", "title": "Планёрка", "call_app": "Экран"})",
-         "звонок.wav созвон планёрка экран"},
-        {R"({"file": "", "key": "dict:1", "text": "Купить молоко", "target_app": "Заметки"})",
-         "dict:1 купить молоко заметки"},
-        {R"({"title": "Один", "title": 5, "text": ""})", " "},
+         "планерка звонок.wav созвон экран"},
+        {R"({"file": "/1.wav", "kind": "call", "call_app": "Zoom"})", "созвон в zoom 1.wav созвон zoom"},
+        {R"({"file": "/1.wav", "kind": "call", "call_app": "Экран", "video_mode": "screen"})",
+         "запись экрана 1.wav созвон экран"},
+        {R"({"file": "/1.wav", "kind": "call", "call_app": "Zoom", "video_mode": "window", "video_call": false})",
+         "запись окна · zoom 1.wav созвон zoom"},
+        {R"({"file": "/Чаи\u0306.wav"})", "чай.wav"},
+        {R"({"kind": "dictation", "key": "dict:1", "text": "Купить молоко", "target_app": "Заметки"})",
+         "заметки купить молоко заметки"},
+        {R"({"title": "Один", "title": 5, "text": ""})", ""},
     };
     for (auto [record, text] : cases)
         EXPECT_EQ(record_files::search_text(record_files::read_header(record).value()), text);
@@ -279,6 +285,7 @@ TEST_F(Records, FollowTheDataFolderToAnotherHome) {
             {"app_md", old + "/Расшифровки/a.md"},
             {"text", std::string(100'000, 'a')}});
     record_files::claim_copy(old_copy, old_key, "другой текст");
+    write(data / "data-folder.txt", "");  // the computer crashed
 
     {
         const FullDisk disk(50'000);
@@ -293,6 +300,28 @@ TEST_F(Records, FollowTheDataFolderToAnotherHome) {
     EXPECT_EQ(base::json_string(*record_files::load_transcript("/home/anna/a.mp4"), "app_md"),
               data / "Расшифровки/a.md");
     EXPECT_FALSE(record_files::load_transcript(old_key));
+}
+
+TEST_F(Records, ThoseOfAnotherComputerAreTakenIn) {
+    const std::string old = "/home/anna/Library/Application Support/Korvel/Созвоны/Созвон 1.wav";
+    write(data / "Созвоны/Созвон 1.wav", "RIFF");
+    write(history / "1.json", Json({{"key", old}, {"file", old}, {"kind", "call"}}).dump());
+    auto recording = [&](const char* name, int at, const char* digest) {
+        write(
+            history / name,
+            Json(
+                {{"key", "/REC.wav"}, {"created_at", at}, {"source_stamp", "5:1"}, {"source_digest", digest}})
+                .dump());
+    };
+    recording("2.json", 9, "a");
+    recording("3.json", 8, "b");
+    recording("3 (1).json", 8, "a");  // the same once more
+    EXPECT_EQ(record_files::take_in_copied_records().size(), 2u);
+    EXPECT_EQ(base::json_string(*record_files::load_transcript("1.json"), "file"),
+              data / "Созвоны/Созвон 1.wav");
+    EXPECT_EQ(record_files::load_transcript("2.json")->at("key"), "/REC.wav");
+    EXPECT_EQ(record_files::load_transcript("3.json")->at("key"), "/REC (1970-01-01).wav");
+    EXPECT_TRUE(record_files::take_in_copied_records().empty());
 }
 
 }  // namespace

@@ -29,7 +29,12 @@ protected:
 };
 
 TEST_F(Store, PagesLoseNothingWhenRecordsGo) {
-    EXPECT_EQ(store::history_page({}), R"({"items":[],"nextCursor":null,"total":0,"kinds":[]})");
+    EXPECT_EQ(store::history_page({}),
+              R"({"items":[],"nextCursor":null,"total":0,"kinds":[],"unreadable":0})");
+    fs::create_directories(record_files::history_dir());
+    fs::create_symlink("/proc/self/mem", record_files::history_dir() / "1.json");  // nobody can read that
+    EXPECT_EQ(page()["unreadable"], 1);
+    fs::remove(record_files::history_dir() / "1.json");
     for (int i = 0; i < 250; ++i)
         record(fmt::format("{:03}", i), {{"key", fmt::format("/{}", i)}, {"created_at", 1000 + i / 2}});
     Json first = page();
@@ -80,7 +85,7 @@ TEST_F(Store, SearchIgnoresCaseAndCountsEverything) {
     Json found = Json::parse(store::history_search("  ЁЛКИНА\t"));
     EXPECT_EQ(found["items"].size(), 200u);
     EXPECT_EQ(found["matches"], 201);
-    Json rest = Json::parse(store::history_search("ёлкина", *store::read_cursor(found["nextCursor"])));
+    Json rest = Json::parse(store::history_search("елкина", *store::read_cursor(found["nextCursor"])));
     ASSERT_EQ(rest["items"].size(), 1u);
     EXPECT_EQ(rest["items"][0]["created_at"], 0);
     EXPECT_EQ(rest["nextCursor"], nullptr);

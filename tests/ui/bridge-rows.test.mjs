@@ -133,6 +133,9 @@ test('a finished job keeps what the user changed and what it does not mention', 
   const edited = doneRow({ ...row, edited: true }, { ...payload, compressed: '/m/a_c.mp4', compressed_bytes: 2e6 });
   assert.deepEqual([edited.speakers[0].name, edited.compressDone, edited.compressedInfo], ['Анна', true, '2 МБ']);
   assert.equal(doneRow(row, { ...payload, saved_md: null }).savedMd, null);
+  const ai = { summary: { text: 'Итоги' } };
+  const old = doneRow({ name: 'a.mp4' }, { ...payload, title: 'Банк', ai, num_speakers: 2 });  // the list didn't have its record
+  assert.deepEqual([old.name, old.defaultName, old.ai, old.numSpeakers], ['Банк', 'a.mp4', ai, 2]);
 });
 
 test('reading a record again never undoes what the user is doing', () => {

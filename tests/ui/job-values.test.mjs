@@ -36,6 +36,7 @@ test('names are short while they stay clear, and suggested by any of their words
   assert.deepEqual(suggestNames(known, 'мар'), ['Мария Белых', 'Марина Осипова']);
   assert.deepEqual(suggestNames(known, 'Бел'), ['Мария Белых', 'Ольга Белых']);
   assert.deepEqual([suggestNames(known, ' '), suggestNames(known, 'ольга белых')], [[], []]);
+  assert.deepEqual(suggestNames(['Фёдор'], 'федор'), ['Фёдор']);  // or there would be two of him
 });
 
 test('found places are cut out of a line, the current one marked', () => {

@@ -49,8 +49,9 @@ test('unfinished records stand first as queued, then what was touched last', () 
 });
 
 test('a record is found by its name, its program and who speaks in it', () => {
-  const call = { kind: 'call', name: 'Планёрка', callApp: 'Zoom', speakers: [{ name: 'Анна Ветрова' }] };
-  assert.deepEqual(['план', 'zoom', 'созвон', 'ветрова', 'мария'].map((query) => isFound(call, query)), [true, true, true, true, false]);
+  const call = { kind: 'call', name: 'Рабочая планёрка'.normalize('NFD'), callApp: 'Zoom', speakers: [{ name: 'Анна Ветрова' }] };
+  const found = ['планерка', 'планёрка', 'созвон zoom', 'ветрова', 'мария'].map((query) => isFound(call, query));
+  assert.deepEqual(found, [true, true, true, true, false]);
 });
 
 test('three files added together fold into one line, two do not', () => {

@@ -2,6 +2,7 @@
 import { isRunning } from './backend/rows.js';
 import { basename, plural } from './format.js';
 import { recordLine } from './record-cache.js';
+import { fold } from './util.js';
 
 const MIN_SEARCH = 2; // letters, before the whole archive is searched
 const MIN_BATCH = 3;
@@ -114,10 +115,13 @@ export function historyMenu(app) {
   };
 }
 
-/** By the same words as the search of the whole archive, or what that one finds would stay hidden. */
+/** File names from other systems may hold «й» as two characters. */
+const searchable = (text) => fold(text.normalize('NFC'));
+
+/** By the same words in the same order as the search of the whole archive, or what that one finds would stay hidden. */
 export const isFound = (job, query) => !query
-  || [job.name, basename(job.file), job.kind === 'call' && 'созвон', job.callApp, job.dictationText, job.targetApp,
-    ...(job.speakers || []).map(({ name }) => name)].some((text) => text && text.toLowerCase().includes(query));
+  || searchable([job.name, basename(job.file), job.kind === 'call' && 'созвон', job.callApp, job.dictationText, job.targetApp,
+    ...(job.speakers || []).map(({ name }) => name)].filter(Boolean).join(' ')).includes(searchable(query));
 
 /** The words to ask the archive for, "" for all of a kind; null when the list itself goes on to whatever is shown. */
 export function archiveQuery({ historySearch, historyKind, historyNext }) {

@@ -17,6 +17,8 @@ export function withoutSpeaker(row, index) {
 }
 
 export const isNumbered = (name) => /^Спикер \d+$/.test(name);
+/** Another person in each record: no voice is known by it. */
+export const isAnybody = (name) => name === 'Собеседник' || isNumbered(name);
 export const sameName = (a, b) => String(a || '').trim().toLowerCase() === String(b || '').trim().toLowerCase();
 
 /** The row with all speakers of this name as one, who keeps the first place. */

@@ -70,6 +70,7 @@ export const historyMethods = {
         this._historyCursor = page.nextCursor || null;
         this.app.setState({ historyNext: this._historyCursor });
       }
+      this.tellUnreadable(page.unreadable);
       this.mergeRecords(page.items, seen, { historyTotal: page.total, historyKinds: page.kinds || [] });
       if (refresh) await this.refreshOlder(page.nextCursor, seen);
     } catch (error) {
@@ -79,6 +80,14 @@ export const historyMethods = {
       this._historyLoading = false;
       this.app.setState({ historyLoading: false });
     }
+  },
+
+  /** After a backup was unpacked by another account, say: the list would pass for all that there is. */
+  tellUnreadable(count) {
+    if (!count || this._toldUnreadable) return;
+    this._toldUnreadable = true;
+    this.app.addError(`В истории не читаются файлы (${count}). Они на месте, но у вас нет на них прав: верните их себе `
+      + 'и запустите программу снова');
   },
 
   // A voice recognised in other records changes them on disk, however far down the list they stand.

@@ -1,5 +1,5 @@
 // What the user asks for files, links, records and saved voices.
-import { isNumbered, sameName, withoutNamesakes } from '../app/speakers.js';
+import { isAnybody, sameName, withoutNamesakes } from '../app/speakers.js';
 import { asList } from '../common.js';
 import { basename, errorText, plural } from '../format.js';
 import { AUDIO_EXTS, VIDEO_EXTS } from '../util.js';
@@ -14,7 +14,7 @@ const inRecords = (n) => `в ${plural(n, 'записи', 'записях', 'за
 const address = (row) => ({ key: recordId(row), createdAt: row.histTs || null });
 const mediaFile = (row) => row.file || row.id;
 
-const isNamed = (row, name) => (row.speakers || []).some((speaker) => sameName(speaker.name, name));
+const isNamed = (row, name) => !isAnybody(name) && (row.speakers || []).some((speaker) => sameName(speaker.name, name));
 
 /** The patch that gives a known voice its new name wherever the page shows it. */
 function renamedVoice({ jobs, savedSpeakers, speakerOpenNames }, oldName, name, samePerson) {
@@ -120,8 +120,8 @@ export const recordMethods = {
       this.app.addInfo(`Имя «${voice}» остаётся в этой записи, но ${errorText(error)}`);
       return;
     }
-    // By a number no voice is known; what it was called before is taken back.
-    if (!isNumbered(voice)) {
+    // Else only what it was called before is taken back.
+    if (!isAnybody(voice)) {
       this.app.addToast(`Голос «${voice}» запомнен${count ? ` и узнан ещё ${inRecords(count)}` : ''}`);
     }
     this.refreshSpeakers();

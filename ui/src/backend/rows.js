@@ -211,6 +211,13 @@ const speedLabel = (factor) => (typeof factor === 'number' ? `${factor.toFixed(1
 export const isCorrected = ({ heard, transcript, speakers }) => !!heard
   && (heard.transcript !== transcript || heard.speakers !== speakers);
 
+/** What the user gave a record that stands so far down in the history that the list didn't have it. */
+const ownOf = (row, { title, ai, num_speakers: count }) => ({
+  ...(title && !row.customTitle ? { name: title, customTitle: title, defaultName: row.defaultName || row.name } : {}),
+  ai: row.ai || ai || null,
+  numSpeakers: row.countWaits ? row.numSpeakers : row.numSpeakers || count || 0,
+});
+
 /** A finished job merged into its row; what the user changed since the text came stays. */
 export function doneRow(row, payload) {
   const transcript = linesFrom(payload.utterances);
@@ -223,7 +230,7 @@ export function doneRow(row, payload) {
   };
   const { savedRow, heard, ...rest } = row;
   return {
-    ...rest, ...text, ...compressionOf(payload, row), ...timing(payload, row),
+    ...rest, ...text, ...ownOf(row, payload), ...compressionOf(payload, row), ...timing(payload, row),
     // It stands where the next start will find it: a recording that is transcribed anew stays on its day.
     status: 'done', updatedAt: (payload.updated_at || payload.created_at) * 1000 || Date.now(),
     histTs: payload.created_at ?? row.histTs ?? null, createdAt: payload.created_at * 1000 || row.createdAt,

@@ -1,6 +1,7 @@
 // The list at a speaker's name: the name itself with suggestions from the known voices, and who says this line.
+import { sameName } from '../../app/transcript.js';
 import { divider } from '../../ds.js';
-import { Icon, Component, createRef, html } from '../../util.js';
+import { Icon, Component, createRef, fold, html } from '../../util.js';
 import { hueOf } from '../../vals-job.js';
 import { knownSpeakerNames } from '../../vals-people.js';
 
@@ -8,10 +9,10 @@ const MAX_NAMES = 6;
 
 /** Known voices of which some word begins like the typed text. */
 export function suggestNames(names, typed) {
-  const wanted = typed.trim().toLowerCase();
+  const wanted = fold(typed.trim());
   if (!wanted) return [];
-  const means = (name) => name !== wanted && (name.startsWith(wanted) || name.split(/[\s-]+/).some((word) => word.startsWith(wanted)));
-  return names.filter((name) => means(name.toLowerCase())).slice(0, MAX_NAMES);
+  const means = (name) => name.startsWith(wanted) || name.split(/[\s-]+/).some((word) => word.startsWith(wanted));
+  return names.filter((name) => means(fold(name)) && !sameName(name, typed)).slice(0, MAX_NAMES);
 }
 
 /**
