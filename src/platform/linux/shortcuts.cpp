@@ -6,8 +6,8 @@
 #include <X11/extensions/XInput2.h>
 #include <X11/extensions/XTest.h>
 #include <X11/keysym.h>
+#include <gdk/gdk.h>
 #include <glib-unix.h>
-#include <glib.h>
 
 #include <algorithm>
 #include <array>
@@ -76,12 +76,18 @@ struct Grab {
     bool held = false;
 };
 
+// Of a window that text was put into.
+struct Cursor {
+    int texts = 0;  // right before it
+    bool in_terminal = false;
+};
+
 // A connection of its own: refused keys are told apart from faults of the windows.
 struct Keyboard {
     Display* display = nullptr;
     Window root = 0;
     unsigned num_lock = 0, alt = 0, super = 0;
-    std::map<xcb_window_t, bool> watched{};     // until their cursors may have moved; true: terminals
+    std::map<xcb_window_t, Cursor> cursors{};
     int input_events = 0;                       // the number of the extension that tells of all keys
     std::array<unsigned, 256> modifier_keys{};  // what each key is on the keyboard, whatever it does
     std::bitset<256> down{};                    // of these, by the events so far
@@ -180,38 +186,81 @@ bool is_shortcut(size_t key, unsigned held) {
     });
 }
 
-// Layouts are switched, windows changed, files saved, launchers closed and the sound turned up between two
-// dictations: the cursor stays.
-bool can_move_cursor(size_t key) {
-    constexpr size_t kS = 39;            // by its number, which all keyboards share
-    constexpr KeySym kDevices = 0x1008;  // in the upper half: volume, brightness, players
+unsigned modifiers_so_far() {
     Keyboard& keys = keyboard();
     unsigned held = 0;
     for (size_t one = 0; one < keys.down.size(); ++one)
         if (keys.down[one]) held |= keys.modifier_keys[one];
+    return held;
+}
+
+// Layouts are switched, windows changed or made to fill the screen, files saved, launchers closed and the
+// sound turned up between two dictations: the cursor stays.
+bool can_move_cursor(size_t key) {
+    constexpr size_t kS = 39;            // by its number, which all keyboards share
+    constexpr KeySym kDevices = 0x1008;  // in the upper half: volume, brightness, players
+    Keyboard& keys = keyboard();
+    const unsigned held = modifiers_so_far();
     const KeySym meaning = XkbKeycodeToKeysym(keys.display, static_cast<KeyCode>(key), 0, 0);
     return key != native::kNoKey && !is_shortcut(key, held) && !(held & (keys.alt | keys.super)) &&
            !(held == ControlMask && key == kS) && !IsModifierKey(meaning) && meaning != XK_Escape &&
-           meaning >> 16 != kDevices;
+           meaning != XK_F11 && meaning >> 16 != kDevices;
 }
 
-// Where a key (0) or a click of this button goes. In a terminal the first one only selects.
-void forget_cursor(size_t button) {
+// Capitals make no difference here.
+KeySym meaning_in_layout(size_t key, unsigned modifiers) {
+    Display* display = keyboard().display;
+    XkbStateRec state;
+    XkbGetState(display, XkbUseCoreKbd, &state);
+    unsigned used = 0;
+    KeySym meaning = NoSymbol;
+    XkbLookupKeySym(display, static_cast<KeyCode>(key), XkbBuildCoreState(modifiers, state.group), &used,
+                    &meaning);
+    return meaning;
+}
+
+// Corrections: the last text is taken back, or the user types its end anew. In a terminal letters may be
+// commands.
+int texts_after(size_t key, const Cursor& cursor) {
+    constexpr size_t kZ = 52;  // in layouts without Latin letters
+    const unsigned held = modifiers_so_far();
+    const KeySym meaning = meaning_in_layout(key, held & ShiftMask);
+    if (cursor.in_terminal) return 0;
+    if (held == ControlMask && (meaning == XK_z || (key == kZ && meaning > 0xff)))
+        return std::max(cursor.texts - 1, 0);
+    if (held & ControlMask) return 0;
+    return (meaning == XK_End && !held) ||
+           base::ends_word(gdk_keyval_to_unicode(static_cast<guint>(meaning)));
+}
+
+native::XServer& cursor_server() {
     static auto* server = new native::XServer;
-    auto& watched = keyboard().watched;
-    if (watched.empty()) return;
-    if (!server->works()) return watched.clear();
-    if (button == 0) {
-        for (uint32_t front : server->numbers(server->root(), "_NET_ACTIVE_WINDOW")) watched.erase(front);
-        return;
-    }
+    return *server;
+}
+
+void follow_key(size_t key) {
+    auto& cursors = keyboard().cursors;
+    if (cursors.empty() || !can_move_cursor(key)) return;
+    native::XServer& server = cursor_server();
+    if (!server.works()) return cursors.clear();
+    for (uint32_t front : server.numbers(server.root(), "_NET_ACTIVE_WINDOW"))
+        if (auto cursor = cursors.find(front); cursor != cursors.end())
+            cursor->second.texts = texts_after(key, cursor->second);
+}
+
+// In a terminal the first button only selects.
+void follow_click(size_t button) {
+    auto& cursors = keyboard().cursors;
+    if (cursors.empty()) return;
+    native::XServer& server = cursor_server();
+    if (!server.works()) return cursors.clear();
     const native::Answer<xcb_query_pointer_reply_t> pointer(
-        xcb_query_pointer_reply(server->get(), xcb_query_pointer(server->get(), server->root()), nullptr));
-    std::erase_if(watched, [&](const auto& window) {
-        const xcb_window_t top = server->top_of(window.first);
-        const bool only_selects = window.second && button == 1;
-        return top == 0 || (pointer && pointer->child == top && !only_selects);
-    });
+        xcb_query_pointer_reply(server.get(), xcb_query_pointer(server.get(), server.root()), nullptr));
+    std::erase_if(cursors, [&](const auto& window) { return server.top_of(window.first) == 0; });
+    for (auto& [window, cursor] : cursors) {
+        const bool only_selects = cursor.in_terminal && button == 1;
+        if (pointer && pointer->child == server.top_of(window) && !only_selects) cursor.texts = 0;
+    }
 }
 
 void follow_modifiers();
@@ -223,12 +272,12 @@ void on_any_input(XGenericEventCookie& event) {
     auto key = static_cast<size_t>(static_cast<XIRawEvent*>(event.data)->detail);
     XFreeEventData(keys.display, &event);
     if (event.evtype == XI_RawButtonPress) {
-        if (key <= kLastButton) forget_cursor(key);
+        if (key <= kLastButton) follow_click(key);
     } else if (key < keys.modifier_keys.size() && keys.modifier_keys[key]) {
         keys.down[key] = event.evtype == XI_RawKeyPress;
         follow_modifiers();
-    } else if (event.evtype == XI_RawKeyPress && can_move_cursor(key)) {
-        forget_cursor(0);
+    } else if (event.evtype == XI_RawKeyPress) {
+        follow_key(key);
     }
 }
 
@@ -404,18 +453,21 @@ void unregister_all_shortcuts() {
     }
 }
 
-void watch_cursor(uint64_t window, bool is_terminal) {
+void watch_cursor(uint64_t window, int texts, bool is_terminal) {
     run_on_main_sync([=] {
-        if (catch_up()) keyboard().watched[static_cast<xcb_window_t>(window)] = is_terminal;
+        if (catch_up()) keyboard().cursors[static_cast<xcb_window_t>(window)] = {texts, is_terminal};
     });
 }
 
-bool cursor_has_stayed(uint64_t window) {
-    auto stayed = std::make_shared<std::atomic<bool>>(false);
-    run_on_main_sync([stayed, window] {
-        *stayed = catch_up() && keyboard().watched.contains(static_cast<xcb_window_t>(window));
+int texts_before_cursor(uint64_t window) {
+    auto texts = std::make_shared<std::atomic<int>>(0);
+    run_on_main_sync([texts, window] {
+        if (!catch_up()) return;
+        auto& cursors = keyboard().cursors;
+        auto cursor = cursors.find(static_cast<xcb_window_t>(window));
+        if (cursor != cursors.end()) *texts = cursor->second.texts;
     });
-    return *stayed;
+    return *texts;
 }
 
 // By what the keys mean: users put Escape on Caps Lock.
