@@ -36,8 +36,8 @@ bool switch_the_layout(uint32_t modifiers);
 void set_decision_handler(std::function<void()> handler);
 
 // How many texts stand one after another before the cursor of an X11 window, as far as keys and clicks tell
-// since the watch began. Undoing takes one away; what the user types is one. 0: maybe none. Keys that are
-// pressed for the user count, too; shortcuts don't, nor do clicks that only select in a terminal.
+// since the watch began. Undoing takes one away; what the user types or pastes is one. 0: maybe none. Keys
+// that are pressed for the user count, too; shortcuts don't, nor do clicks that only select in a terminal.
 void watch_cursor(uint64_t window, int texts, bool is_terminal);
 int texts_before_cursor(uint64_t window);
 

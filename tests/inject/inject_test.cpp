@@ -251,7 +251,11 @@ TEST(InjectDictation, CorrectionsTakeNoSpaceAway) {
     page.dictate("Три.");
     Desktop::act("key Return");
     page.dictate("Четыре.");
-    page.expect("Раз. Два! Три.\nЧетыре.");
+    auto owner = copy("вот.");
+    Desktop::act("key ctrl+v");
+    page.expect("Раз. Два! Три.\nЧетыре.вот.");
+    page.dictate("Пять.");
+    page.expect(" Пять.");
 }
 
 TEST(InjectTrouble, ASlowProgramStillGetsTheTextAndNotWhatWasCopiedBefore) {

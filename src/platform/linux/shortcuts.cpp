@@ -219,15 +219,17 @@ KeySym meaning_in_layout(size_t key, unsigned modifiers) {
     return meaning;
 }
 
-// Corrections: the last text is taken back, or the user types its end anew. In a terminal letters may be
-// commands.
+// The user takes the last text back, types its end anew or pastes one. In a terminal letters may be commands.
 int texts_after(size_t key, const Cursor& cursor) {
-    constexpr size_t kZ = 52;  // in layouts without Latin letters
+    constexpr size_t kZ = 52, kV = 55;  // in layouts without Latin letters
     const unsigned held = modifiers_so_far();
     const KeySym meaning = meaning_in_layout(key, held & ShiftMask);
     if (cursor.in_terminal) return 0;
-    if (held == ControlMask && (meaning == XK_z || (key == kZ && meaning > 0xff)))
-        return std::max(cursor.texts - 1, 0);
+    auto is_command = [&](KeySym letter, size_t place) {
+        return held == ControlMask && (meaning == letter || (key == place && meaning > 0xff));
+    };
+    if (is_command(XK_z, kZ)) return std::max(cursor.texts - 1, 0);
+    if (is_command(XK_v, kV)) return cursor.texts + 1;
     if (held & ControlMask) return 0;
     return (meaning == XK_End && !held) ||
            base::ends_word(gdk_keyval_to_unicode(static_cast<guint>(meaning)));
