@@ -170,7 +170,7 @@ bool is_white_space(char32_t character) {
 
 bool ends_word(char32_t character) {
     return is_alphabetic(character) || is_numeric(character) ||
-           std::u32string_view(U".,!?:;…%)]}»”").contains(character);
+           std::u32string_view(U".,!?:;…—–%)]}»”").contains(character);
 }
 
 bool is_control(char32_t character) {
