@@ -23,6 +23,7 @@
 #include <vector>
 
 #include "base/text.h"
+#include "base/time.h"
 #include "platform/linux/portal_shortcuts.h"
 #include "platform/linux/x11.h"
 #include "platform/main_loop.h"
@@ -91,6 +92,7 @@ struct Keyboard {
     int input_events = 0;                       // the number of the extension that tells of all keys
     std::array<unsigned, 256> modifier_keys{};  // what each key is on the keyboard, whatever it does
     std::bitset<256> down{};                    // of these, by the events so far
+    std::array<Time, 256> released{};           // when each key was last let go; 0: it has been pressed since
     std::vector<Grab> grabs;
     ShortcutHandler handler;
     guint held_check = 0;
@@ -101,8 +103,8 @@ Keyboard& keyboard() {
     return *keyboard;
 }
 
-void report(const Grab& grab, bool pressed) {
-    if (auto handler = keyboard().handler) handler(Shortcut(grab.shortcut), pressed, 0);
+void report(const Grab& grab, bool pressed, int ago = 0) {
+    if (auto handler = keyboard().handler) handler(Shortcut(grab.shortcut), pressed, ago);
 }
 
 void take_events();  // also after each question to the server: its answer may bring events along
@@ -117,9 +119,17 @@ bool is_down(KeyCode key) {
     return keys[key / 8] & (1 << (key % 8));
 }
 
+// We may be late to look, and a short press isn't a long one. The server's clock is the system's, cut short.
+int since(Time released) {
+    constexpr uint32_t kLongest = 60'000;
+    const uint32_t ago = static_cast<uint32_t>(base::steady_millis()) - static_cast<uint32_t>(released);
+    return released != 0 && ago < kLongest ? static_cast<int>(ago) : 0;
+}
+
 // The keyboard is let go right after the press, so that text can be typed into programs while the key is
 // held. Its release then goes to them; we look ourselves.
 gboolean check_held(gpointer) {
+    take_events();
     Keyboard& keys = keyboard();
     std::vector<Grab> released;
     bool any = false;
@@ -130,7 +140,7 @@ gboolean check_held(gpointer) {
         if (!grab.held) released.push_back(grab);
     }
     if (!any) keys.held_check = 0;
-    for (const Grab& grab : released) report(grab, false);
+    for (const Grab& grab : released) report(grab, false, since(keys.released[grab.key]));
     post(take_events);
     return any;
 }
@@ -272,7 +282,10 @@ void on_any_input(XGenericEventCookie& event) {
     Keyboard& keys = keyboard();
     if (event.extension != keys.input_events || !XGetEventData(keys.display, &event)) return;
     auto key = static_cast<size_t>(static_cast<XIRawEvent*>(event.data)->detail);
+    const Time time = static_cast<XIRawEvent*>(event.data)->time;
     XFreeEventData(keys.display, &event);
+    if (event.evtype != XI_RawButtonPress && key < keys.released.size())
+        keys.released[key] = event.evtype == XI_RawKeyRelease ? time : 0;
     if (event.evtype == XI_RawButtonPress) {
         if (key <= kLastButton) follow_click(key);
     } else if (key < keys.modifier_keys.size() && keys.modifier_keys[key]) {
