@@ -180,6 +180,11 @@ bool is_white_space(char32_t character) {
     return u_isUWhiteSpace(static_cast<UChar32>(character));
 }
 
+bool ends_word(char32_t character) {
+    return is_alphabetic(character) || is_numeric(character) ||
+           std::u32string_view(U".,!?:;…—–%)]}»”").contains(character);
+}
+
 bool is_control(char32_t character) {
     return u_charType(static_cast<UChar32>(character)) == U_CONTROL_CHAR;
 }

@@ -35,6 +35,9 @@ bool is_numeric(char32_t character);
 bool is_white_space(char32_t character);
 bool is_control(char32_t character);
 
+// Whether a space belongs between this character and the next word.
+bool ends_word(char32_t character);
+
 // What a word ends, by its marks and the word after it.
 enum class Ending { word, clause, sentence };
 Ending ending_of(std::string_view word, std::string_view next);

@@ -73,15 +73,12 @@ bool was_taken_by(const Target& target) {
                                [&](int reader) { return platform::are_one_program(reader, target.pid); });
 }
 
-constexpr int kEndLength = 16;  // characters; enough to know a text by
-
-std::string end_of(std::string_view text) {
-    const std::u32string characters = base::to_utf32(text);
-    std::string end;
-    for (size_t i = characters.size() - std::min<size_t>(characters.size(), kEndLength);
-         i < characters.size(); ++i)
-        base::append_utf8(end, characters[i]);
-    return end;
+// Nobody sees where a click leaves the cursor, nor what the user does in a Wayland window; but many programs
+// tell what stands before it.
+bool cursor_is_behind_word() {
+    std::u32string before = base::to_utf32(platform::text_before_cursor(3).value_or(""));
+    while (before.ends_with('"') || before.ends_with('\'')) before.pop_back();  // they also open
+    return !before.empty() && base::ends_word(before.back());
 }
 
 base::Result<> paste(const Target& target, bool of_selection = false) {
@@ -107,9 +104,9 @@ base::Result<> paste_text(std::string_view text, const std::function<void()>& gi
     if (auto written = give_back ? platform::lend_clipboard(text) : platform::write_clipboard(text); !written)
         return written;
     // Wayland's terminals have keys of their own for the clipboard, but all paste what is selected by the
-    // same ones. So do programs that nobody knows. The others would forget what the user has selected for the
-    // text to replace.
-    const bool of_selection = !front_takes_keys() && (target.terminal || target.pid == 0);
+    // same ones. So do some editors, and programs that nobody knows. The others would forget what the user
+    // has selected for the text to replace.
+    const bool of_selection = !front_takes_keys() && (!target.pastes || target.pid == 0);
     std::optional<std::string> selected;
     if (of_selection) selected = platform::lend_selection(text);
     auto pasted = paste(target, of_selection);
@@ -130,11 +127,13 @@ base::Result<Target> front_target() {
     if (!window) return base::fail("Не нашёл активное окно");
     auto program = platform::program_of(window->pid)
                        .value_or(platform::Program{.id = base::lower(window->kind), .name = window->kind});
+    const bool terminal = program.terminal || window->terminal;
     return Target{.pid = window->pid,
                   .window = window->id,
                   .name = program.name.empty() ? "активное окно" : program.name,
                   .id = program.id,
-                  .terminal = program.terminal || window->terminal};
+                  .terminal = terminal,
+                  .pastes = window->pastes && !terminal};
 }
 
 base::Result<> insert_text(std::string_view text, const Target& target) {
@@ -142,7 +141,7 @@ base::Result<> insert_text(std::string_view text, const Target& target) {
     if (auto reached = check_keys_reach(target); !reached) return reached;
     wait_until([] { return !platform::modifiers_held(); }, kKeysWait);
     const bool takes_keys = front_takes_keys();
-    if (target.terminal && takes_keys) return type(text, target);
+    if (!target.pastes && takes_keys) return type(text, target);
     platform::Clipboard clipboard = platform::read_clipboard();
     if (clipboard.only_text && (!clipboard.text || *clipboard.text == text))
         return paste_text(text, {}, target);
@@ -156,30 +155,19 @@ base::Result<> insert_text(std::string_view text, const Target& target) {
 }
 
 base::Result<> insert_dictation(std::string_view text, const Target& target) {
-    struct Insertion {
-        int pid;
-        std::string end;
-    };
-    static std::map<uint64_t, Insertion> last;  // by window: users dictate into several in turn
+    static std::map<uint64_t, int> programs;  // by window: their numbers are used again
     auto window = platform::front_window();
-    // A click may leave the cursor there, and nobody sees what the user does in a Wayland window; but many
-    // programs tell what stands before the cursor.
-    auto cursor_stands_behind = [&](const Insertion& before) {
-        if (before.pid != window->pid) return false;  // the numbers of windows are used again
-        if (window->takes_keys && platform::cursor_has_stayed(window->id)) return true;
-        return platform::text_before_cursor(kEndLength).value_or("").ends_with(before.end);
-    };
-    const auto before = last.find(window ? window->id : 0);
-    const bool goes_on = before != last.end() && cursor_stands_behind(before->second);
+    const bool is_known = window && window->takes_keys && programs[window->id] == window->pid;
+    int before = is_known ? platform::texts_before_cursor(window->id) : 0;
+    if (before == 0 && window) before = cursor_is_behind_word();
     const bool is_apart =
         text.empty() || text.starts_with("…") || std::string_view(" \n.,!?:;)").contains(text.front());
-    auto inserted = insert_text(goes_on && !is_apart ? fmt::format(" {}", text) : std::string(text), target);
-    if (!window) return inserted;
-    last.erase(window->id);
-    if (inserted && !text.ends_with(' ') && !text.ends_with('\n')) {
-        last[window->id] = {window->pid, end_of(text)};
-        platform::watch_cursor(window->id, target.terminal);
-    }
+    auto inserted =
+        insert_text(before > 0 && !is_apart ? fmt::format(" {}", text) : std::string(text), target);
+    if (!inserted || !window || !window->takes_keys) return inserted;
+    programs[window->id] = window->pid;
+    const bool ends_word = !text.ends_with(' ') && !text.ends_with('\n');
+    platform::watch_cursor(window->id, ends_word ? before + 1 : 0, target.terminal);
     return inserted;
 }
 

@@ -15,18 +15,19 @@ struct Target {
     std::string name;  // for the user
     std::string id;    // for its icon
     bool terminal = false;
+    bool pastes = true;  // by the usual keys
 };
 
 // The window that has the keyboard now, or why there is none that could take text.
 base::Result<Target> front_target();
 
 // Pastes, and gives the clipboard back what it held. Types instead where that was more than text, and into
-// terminals; but a Wayland window takes only what is pasted. An error when the target hasn't got the
-// keyboard, loses it on the way or doesn't take the text.
+// programs that don't paste by the usual keys; but a Wayland window takes only what is pasted. An error when
+// the target hasn't got the keyboard, loses it on the way or doesn't take the text.
 base::Result<> insert_text(std::string_view text, const Target& target);
 
-// The same, with a space before the text when the cursor still stands behind the one inserted last. For one
-// thread at a time.
+// The same, with a space before the text when the cursor stands behind a word, as far as that is known. For
+// one thread at a time.
 base::Result<> insert_dictation(std::string_view text, const Target& target);
 
 }  // namespace inject

@@ -35,11 +35,11 @@ bool switch_the_layout(uint32_t modifiers);
 // Called on the main thread when such a desktop, or its user, has decided about shortcuts or about typing.
 void set_decision_handler(std::function<void()> handler);
 
-// Whether the cursor of an X11 window is where it was when the watch began: nobody has clicked there or
-// pressed a key that can have moved it. Keys that are pressed for the user count, too; shortcuts don't, nor
-// do clicks that only select in a terminal.
-void watch_cursor(uint64_t window, bool is_terminal);
-bool cursor_has_stayed(uint64_t window);
+// How many texts stand one after another before the cursor of an X11 window, as far as keys and clicks tell
+// since the watch began. Undoing takes one away; what the user types or pastes is one. 0: maybe none. Keys
+// that are pressed for the user count, too; shortcuts don't, nor do clicks that only select in a terminal.
+void watch_cursor(uint64_t window, int texts, bool is_terminal);
+int texts_before_cursor(uint64_t window);
 
 // Whichever window has the keyboard; the key isn't taken from it. From any thread.
 bool escape_is_down();

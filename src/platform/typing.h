@@ -19,6 +19,7 @@ struct FrontWindow {
     int pid = 0;
     std::string kind;        // what the window calls its program: "XTerm"
     bool terminal = false;   // by that name; see also Program::terminal
+    bool pastes = true;      // false: an editor with another meaning for Ctrl+V
     bool takes_keys = true;  // false: a Wayland window, which takes pasted text only
 };
 std::optional<FrontWindow> front_window();  // the one that has the keyboard

@@ -57,6 +57,9 @@ public:
         auto inserted = off_main([&] { return inject::insert_text(text, target); });
         return inserted ? "" : inserted.error().text;
     }
+    void dictate(const std::string& text) {
+        EXPECT_TRUE(off_main([&] { return inject::insert_dictation(text, target); }));
+    }
     // All that has come since the last look.
     void expect(const std::string& text) {
         auto news = [&] { return read().value_or("").erase(0, seen_); };
@@ -182,25 +185,22 @@ TEST_P(Inject, TheDictationKeyStaysDownAndItsModifiersMakeNoCommands) {
 
 TEST(InjectDictation, OneAfterTheOtherIsSetOffByASpace) {
     Field field("shy");
-    auto dictate = [&](const std::string& text) {
-        EXPECT_TRUE(off_main([&] { return inject::insert_dictation(text, field.target); }));
-    };
-    dictate("Раз.");
-    dictate("Два");
-    dictate(", три.");
+    field.dictate("Раз.");
+    field.dictate("Два");
+    field.dictate(", три.");
     field.expect("Раз. Два, три.");
     Desktop::act("key Return");
-    dictate("Новая строка.\n");
-    dictate("Ещё одна.");
+    field.dictate("Новая строка.\n");
+    field.dictate("Ещё одна.");
     field.expect("\nНовая строка.\nЕщё одна.");
 }
 
 TEST(InjectDictation, AnotherWindowInBetweenOrAnotherLayoutTakesNoSpaceAway) {
     Desktop::run("setxkbmap", "-layout us,ru -option grp:caps_toggle");
     Field letter("gtk"), notes("gtk");
-    auto dictate = [](const Field& field, const std::string& text) {
+    auto dictate = [](Field& field, const std::string& text) {
         Desktop::act("windowactivate --sync " + std::to_string(field.target.window));
-        EXPECT_TRUE(off_main([&] { return inject::insert_dictation(text, field.target); }));
+        field.dictate(text);
     };
     dictate(letter, "Раз.");
     dictate(notes, "Заметка.");
@@ -216,25 +216,46 @@ TEST(InjectDictation, AnotherWindowInBetweenOrAnotherLayoutTakesNoSpaceAway) {
 }
 
 TEST(InjectDictation, AClickThatLeavesTheCursorTakesNoSpaceAway) {
-    auto dictate = [](const Field& field, const std::string& text) {
-        EXPECT_TRUE(off_main([&] { return inject::insert_dictation(text, field.target); }));
-    };
     auto click = [](const Field& field) {
         Desktop::act("mousemove --window " + std::to_string(field.target.window) + " 300 150 click 1");
     };
     Field letter("gtk");
-    dictate(letter, "Раз.");
+    letter.dictate("Раз.");
     click(letter);  // behind the text
-    dictate(letter, "Два три.");
+    letter.dictate("Два три.");
     Desktop::act("key ctrl+Left key shift+End");  // the next text takes this word's place
-    dictate(letter, "Четыре.");
+    letter.dictate("Четыре.");
     letter.expect("Раз. Два Четыре.");
 
     Field terminal("xterm");
-    dictate(terminal, "Раз.");
+    terminal.dictate("Раз.");
     click(terminal);
-    dictate(terminal, "Два.");
+    terminal.dictate("Два.");
     terminal.expect("Раз. Два.");
+}
+
+TEST(InjectDictation, CorrectionsTakeNoSpaceAway) {
+    Field letter("gtk");  // tells what stands before its cursor
+    Desktop::act("key 1");
+    letter.dictate("Раз.");
+    Desktop::act("key BackSpace");
+    letter.dictate("Два.");
+    letter.expect("1 Раз Два.");
+
+    Field page("chromium");  // doesn't
+    page.dictate("Раз.");
+    page.dictate("Две.");
+    Desktop::act("key ctrl+z");
+    page.dictate("Два.");
+    Desktop::act("key BackSpace key exclam");
+    page.dictate("Три.");
+    Desktop::act("key Return");
+    page.dictate("Четыре.");
+    auto owner = copy("вот.");
+    Desktop::act("key ctrl+v");
+    page.expect("Раз. Два! Три.\nЧетыре.вот.");
+    page.dictate("Пять.");
+    page.expect(" Пять.");
 }
 
 TEST(InjectTrouble, ASlowProgramStillGetsTheTextAndNotWhatWasCopiedBefore) {
@@ -262,6 +283,12 @@ TEST(InjectTrouble, AProgramThatAsksAgainAfterAWhileStillGetsTheText) {
     EXPECT_TRUE(Desktop::wait([&] { return inserting->ended(); }, kLong));
     EXPECT_EQ(clipboard(), "прежнее");
     EXPECT_EQ(clipboard("x-kde-passwordManagerHint"), "secret");
+}
+
+TEST(InjectTrouble, AnEditorWithAnotherMeaningForThePastingKeysGetsTheTextTyped) {
+    Field field("emacs");
+    EXPECT_EQ(field.insert("новое"), "");
+    field.expect("новое");
 }
 
 TEST(InjectTrouble, AClipboardManagerIsNotTheProgramThatWasMeant) {

@@ -79,6 +79,9 @@ TEST(Programs, AreFoundByTheirProcessesAndKeepTheirKnownIds) {
     install("notes", "Notes", folder / "notes --all");
     EXPECT_EQ(program_of_file(shared / "notes-server").value_or(Program{}).name, "Notes");
 
+    install("letter", "Letter", "/bin/sh -c true");
+    EXPECT_FALSE(program_of_file("/bin/sh"));
+
     EXPECT_FALSE(program_of(1));
     EXPECT_EQ(program_of(::getpid())->name, "Korvel");
     EXPECT_EQ(desktop_id("org.example.chat"), "org.example.Chat");

@@ -2,6 +2,7 @@
 
 #include <gmock/gmock.h>
 
+#include "base/threads.h"
 #include "desktop_session.h"
 #include "platform/web_view.h"
 #include "platform/windows.h"
@@ -20,8 +21,9 @@ class Shortcuts : public testing::Test {
 protected:
     Shortcuts() {
         DesktopSession::get();
-        set_shortcut_handler([this](const Shortcut& shortcut, bool pressed, int) {
+        set_shortcut_handler([this](const Shortcut& shortcut, bool pressed, int ago) {
             seen.push_back(shortcut.key + (pressed ? "+" : "-"));
+            late = ago;
         });
     }
     ~Shortcuts() override {
@@ -39,7 +41,18 @@ protected:
     }
 
     std::vector<std::string> seen;
+    int late = 0;
 };
+
+TEST_F(Shortcuts, AReleaseThatIsNoticedLateTellsHowLate) {
+    ASSERT_TRUE(register_shortcut(kPlain));
+    DesktopSession::act("keydown 75");
+    ASSERT_TRUE(DesktopSession::wait([&] { return !seen.empty(); }));
+    ASSERT_TRUE(base::run_process({.program = "xdotool", .arguments = {"keyup", "75"}}));
+    base::sleep_ms(500);  // the main loop is busy
+    ASSERT_TRUE(DesktopSession::wait([&] { return seen.size() == 2; }));
+    EXPECT_GE(late, 400);
+}
 
 TEST_F(Shortcuts, EscapeIsSeenWhileItIsDown) {
     DesktopSession::act("keydown a");

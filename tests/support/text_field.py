@@ -1,6 +1,6 @@
 """Another program with a text field: keeps the file that is named up to date with the field's text.
 
-With "deaf" it takes no pasted text. With "busy" it looks at a pasted text first, hangs until the file's neighbour ".go"
+With "deaf" it takes no pasted text, with "emacs" neither and is called so. With "busy" it looks at a pasted text first, hangs until the file's neighbour ".go"
 exists, and only then takes the text. With "two" it opens a second window then. With "shy" it ends
 when its field loses the focus, as the fields for renaming do.
 """
@@ -14,6 +14,8 @@ gi.require_version('Gtk', '3.0')
 from gi.repository import Gdk, GLib, Gtk
 
 path = sys.argv[1]
+if sys.argv[2:] == ['emacs']:
+    Gdk.set_program_class('Emacs')
 field = Gtk.TextView(wrap_mode=Gtk.WrapMode.WORD)
 waiting = False
 
@@ -52,7 +54,7 @@ if sys.argv[2:] == ['shy']:
     field.connect('focus-out-event', Gtk.main_quit)
 if sys.argv[2:] == ['busy']:
     field.connect('paste-clipboard', look_and_hang)
-if sys.argv[2:] == ['deaf']:
+if sys.argv[2:] in (['deaf'], ['emacs']):
     field.connect('paste-clipboard', lambda *_: field.stop_emission_by_name('paste-clipboard'))
 field.get_buffer().connect('changed', changed)
 field.connect('focus-in-event', changed)

@@ -103,8 +103,9 @@ std::optional<int> fit(const fs::path& command, const fs::path& executable) {
 }
 
 // Several entries can start one executable. Those that no menu shows are for single tasks; of the others the
-// plainest command is the program's own.
+// plainest command is the program's own. An entry whose command is a line for a shell doesn't name the shell.
 std::optional<Program> program_of_executable(const fs::path& executable) {
+    if (lists("bash dash fish ksh sh zsh", executable.filename().native())) return std::nullopt;
     std::optional<Program> best;
     std::tuple<int, bool, size_t> best_fit;
     GList* all = g_app_info_get_all();

@@ -6,8 +6,8 @@
 #include <X11/extensions/XInput2.h>
 #include <X11/extensions/XTest.h>
 #include <X11/keysym.h>
+#include <gdk/gdk.h>
 #include <glib-unix.h>
-#include <glib.h>
 
 #include <algorithm>
 #include <array>
@@ -23,6 +23,7 @@
 #include <vector>
 
 #include "base/text.h"
+#include "base/time.h"
 #include "platform/linux/portal_shortcuts.h"
 #include "platform/linux/x11.h"
 #include "platform/main_loop.h"
@@ -76,15 +77,22 @@ struct Grab {
     bool held = false;
 };
 
+// Of a window that text was put into.
+struct Cursor {
+    int texts = 0;  // right before it
+    bool in_terminal = false;
+};
+
 // A connection of its own: refused keys are told apart from faults of the windows.
 struct Keyboard {
     Display* display = nullptr;
     Window root = 0;
     unsigned num_lock = 0, alt = 0, super = 0;
-    std::map<xcb_window_t, bool> watched{};     // until their cursors may have moved; true: terminals
+    std::map<xcb_window_t, Cursor> cursors{};
     int input_events = 0;                       // the number of the extension that tells of all keys
     std::array<unsigned, 256> modifier_keys{};  // what each key is on the keyboard, whatever it does
     std::bitset<256> down{};                    // of these, by the events so far
+    std::array<Time, 256> released{};           // when each key was last let go; 0: it has been pressed since
     std::vector<Grab> grabs;
     ShortcutHandler handler;
     guint held_check = 0;
@@ -95,8 +103,8 @@ Keyboard& keyboard() {
     return *keyboard;
 }
 
-void report(const Grab& grab, bool pressed) {
-    if (auto handler = keyboard().handler) handler(Shortcut(grab.shortcut), pressed, 0);
+void report(const Grab& grab, bool pressed, int ago = 0) {
+    if (auto handler = keyboard().handler) handler(Shortcut(grab.shortcut), pressed, ago);
 }
 
 void take_events();  // also after each question to the server: its answer may bring events along
@@ -111,9 +119,17 @@ bool is_down(KeyCode key) {
     return keys[key / 8] & (1 << (key % 8));
 }
 
+// We may be late to look, and a short press isn't a long one. The server's clock is the system's, cut short.
+int since(Time released) {
+    constexpr uint32_t kLongest = 60'000;
+    const uint32_t ago = static_cast<uint32_t>(base::steady_millis()) - static_cast<uint32_t>(released);
+    return released != 0 && ago < kLongest ? static_cast<int>(ago) : 0;
+}
+
 // The keyboard is let go right after the press, so that text can be typed into programs while the key is
 // held. Its release then goes to them; we look ourselves.
 gboolean check_held(gpointer) {
+    take_events();
     Keyboard& keys = keyboard();
     std::vector<Grab> released;
     bool any = false;
@@ -124,7 +140,7 @@ gboolean check_held(gpointer) {
         if (!grab.held) released.push_back(grab);
     }
     if (!any) keys.held_check = 0;
-    for (const Grab& grab : released) report(grab, false);
+    for (const Grab& grab : released) report(grab, false, since(keys.released[grab.key]));
     post(take_events);
     return any;
 }
@@ -180,38 +196,83 @@ bool is_shortcut(size_t key, unsigned held) {
     });
 }
 
-// Layouts are switched, windows changed, files saved, launchers closed and the sound turned up between two
-// dictations: the cursor stays.
-bool can_move_cursor(size_t key) {
-    constexpr size_t kS = 39;            // by its number, which all keyboards share
-    constexpr KeySym kDevices = 0x1008;  // in the upper half: volume, brightness, players
+unsigned modifiers_so_far() {
     Keyboard& keys = keyboard();
     unsigned held = 0;
     for (size_t one = 0; one < keys.down.size(); ++one)
         if (keys.down[one]) held |= keys.modifier_keys[one];
+    return held;
+}
+
+// Layouts are switched, windows changed or made to fill the screen, files saved, launchers closed and the
+// sound turned up between two dictations: the cursor stays.
+bool can_move_cursor(size_t key) {
+    constexpr size_t kS = 39;            // by its number, which all keyboards share
+    constexpr KeySym kDevices = 0x1008;  // in the upper half: volume, brightness, players
+    Keyboard& keys = keyboard();
+    const unsigned held = modifiers_so_far();
     const KeySym meaning = XkbKeycodeToKeysym(keys.display, static_cast<KeyCode>(key), 0, 0);
     return key != native::kNoKey && !is_shortcut(key, held) && !(held & (keys.alt | keys.super)) &&
            !(held == ControlMask && key == kS) && !IsModifierKey(meaning) && meaning != XK_Escape &&
-           meaning >> 16 != kDevices;
+           meaning != XK_F11 && meaning >> 16 != kDevices;
 }
 
-// Where a key (0) or a click of this button goes. In a terminal the first one only selects.
-void forget_cursor(size_t button) {
+// Capitals make no difference here.
+KeySym meaning_in_layout(size_t key, unsigned modifiers) {
+    Display* display = keyboard().display;
+    XkbStateRec state;
+    XkbGetState(display, XkbUseCoreKbd, &state);
+    unsigned used = 0;
+    KeySym meaning = NoSymbol;
+    XkbLookupKeySym(display, static_cast<KeyCode>(key), XkbBuildCoreState(modifiers, state.group), &used,
+                    &meaning);
+    return meaning;
+}
+
+// The user takes the last text back, types its end anew or pastes one. In a terminal letters may be commands.
+int texts_after(size_t key, const Cursor& cursor) {
+    constexpr size_t kZ = 52, kV = 55;  // in layouts without Latin letters
+    const unsigned held = modifiers_so_far();
+    const KeySym meaning = meaning_in_layout(key, held & ShiftMask);
+    if (cursor.in_terminal) return 0;
+    auto is_command = [&](KeySym letter, size_t place) {
+        return held == ControlMask && (meaning == letter || (key == place && meaning > 0xff));
+    };
+    if (is_command(XK_z, kZ)) return std::max(cursor.texts - 1, 0);
+    if (is_command(XK_v, kV)) return cursor.texts + 1;
+    if (held & ControlMask) return 0;
+    return (meaning == XK_End && !held) ||
+           base::ends_word(gdk_keyval_to_unicode(static_cast<guint>(meaning)));
+}
+
+native::XServer& cursor_server() {
     static auto* server = new native::XServer;
-    auto& watched = keyboard().watched;
-    if (watched.empty()) return;
-    if (!server->works()) return watched.clear();
-    if (button == 0) {
-        for (uint32_t front : server->numbers(server->root(), "_NET_ACTIVE_WINDOW")) watched.erase(front);
-        return;
-    }
+    return *server;
+}
+
+void follow_key(size_t key) {
+    auto& cursors = keyboard().cursors;
+    if (cursors.empty() || !can_move_cursor(key)) return;
+    native::XServer& server = cursor_server();
+    if (!server.works()) return cursors.clear();
+    for (uint32_t front : server.numbers(server.root(), "_NET_ACTIVE_WINDOW"))
+        if (auto cursor = cursors.find(front); cursor != cursors.end())
+            cursor->second.texts = texts_after(key, cursor->second);
+}
+
+// In a terminal the first button only selects.
+void follow_click(size_t button) {
+    auto& cursors = keyboard().cursors;
+    if (cursors.empty()) return;
+    native::XServer& server = cursor_server();
+    if (!server.works()) return cursors.clear();
     const native::Answer<xcb_query_pointer_reply_t> pointer(
-        xcb_query_pointer_reply(server->get(), xcb_query_pointer(server->get(), server->root()), nullptr));
-    std::erase_if(watched, [&](const auto& window) {
-        const xcb_window_t top = server->top_of(window.first);
-        const bool only_selects = window.second && button == 1;
-        return top == 0 || (pointer && pointer->child == top && !only_selects);
-    });
+        xcb_query_pointer_reply(server.get(), xcb_query_pointer(server.get(), server.root()), nullptr));
+    std::erase_if(cursors, [&](const auto& window) { return server.top_of(window.first) == 0; });
+    for (auto& [window, cursor] : cursors) {
+        const bool only_selects = cursor.in_terminal && button == 1;
+        if (pointer && pointer->child == server.top_of(window) && !only_selects) cursor.texts = 0;
+    }
 }
 
 void follow_modifiers();
@@ -221,14 +282,17 @@ void on_any_input(XGenericEventCookie& event) {
     Keyboard& keys = keyboard();
     if (event.extension != keys.input_events || !XGetEventData(keys.display, &event)) return;
     auto key = static_cast<size_t>(static_cast<XIRawEvent*>(event.data)->detail);
+    const Time time = static_cast<XIRawEvent*>(event.data)->time;
     XFreeEventData(keys.display, &event);
+    if (event.evtype != XI_RawButtonPress && key < keys.released.size())
+        keys.released[key] = event.evtype == XI_RawKeyRelease ? time : 0;
     if (event.evtype == XI_RawButtonPress) {
-        if (key <= kLastButton) forget_cursor(key);
+        if (key <= kLastButton) follow_click(key);
     } else if (key < keys.modifier_keys.size() && keys.modifier_keys[key]) {
         keys.down[key] = event.evtype == XI_RawKeyPress;
         follow_modifiers();
-    } else if (event.evtype == XI_RawKeyPress && can_move_cursor(key)) {
-        forget_cursor(0);
+    } else if (event.evtype == XI_RawKeyPress) {
+        follow_key(key);
     }
 }
 
@@ -404,18 +468,21 @@ void unregister_all_shortcuts() {
     }
 }
 
-void watch_cursor(uint64_t window, bool is_terminal) {
+void watch_cursor(uint64_t window, int texts, bool is_terminal) {
     run_on_main_sync([=] {
-        if (catch_up()) keyboard().watched[static_cast<xcb_window_t>(window)] = is_terminal;
+        if (catch_up()) keyboard().cursors[static_cast<xcb_window_t>(window)] = {texts, is_terminal};
     });
 }
 
-bool cursor_has_stayed(uint64_t window) {
-    auto stayed = std::make_shared<std::atomic<bool>>(false);
-    run_on_main_sync([stayed, window] {
-        *stayed = catch_up() && keyboard().watched.contains(static_cast<xcb_window_t>(window));
+int texts_before_cursor(uint64_t window) {
+    auto texts = std::make_shared<std::atomic<int>>(0);
+    run_on_main_sync([texts, window] {
+        if (!catch_up()) return;
+        auto& cursors = keyboard().cursors;
+        auto cursor = cursors.find(static_cast<xcb_window_t>(window));
+        if (cursor != cursors.end()) *texts = cursor->second.texts;
     });
-    return *stayed;
+    return *texts;
 }
 
 // By what the keys mean: users put Escape on Caps Lock.

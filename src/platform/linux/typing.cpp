@@ -49,6 +49,12 @@ bool names_a_terminal(const std::string& kind) {
     return name.contains("termina") || name.ends_with("term") || std::ranges::count(kOthers, name) > 0;
 }
 
+// To some editors Ctrl+V says to turn a page, or to take the next key as it is.
+bool pastes_by_usual_keys(const std::string& kind) {
+    constexpr std::string_view kOthers[] = {"emacs", "gvim", "neovide", "nvim-qt"};
+    return std::ranges::count(kOthers, base::lower_ascii(kind)) == 0;
+}
+
 }  // namespace
 
 std::optional<FrontWindow> front_window() {
@@ -68,6 +74,7 @@ std::optional<FrontWindow> front_window() {
          std::ranges::count(server->numbers(server->root(), "_NET_CLIENT_LIST"), active[0]) == 0)) {
         FrontWindow front = native::front_wayland_window();
         front.terminal = names_a_terminal(front.kind);
+        front.pastes = pastes_by_usual_keys(front.kind);
         return front;
     }
     if (!has_x11_window) return std::nullopt;
@@ -76,7 +83,11 @@ std::optional<FrontWindow> front_window() {
     std::string names = server->text(active[0], "WM_CLASS");  // of the instance and of the class
     auto parts = base::split(names, std::string_view("\0", 1));
     std::string kind = base::repair_utf8(parts.size() > 1 ? parts[1] : "");
-    return FrontWindow{.id = active[0], .pid = pid, .kind = kind, .terminal = names_a_terminal(kind)};
+    return FrontWindow{.id = active[0],
+                       .pid = pid,
+                       .kind = kind,
+                       .terminal = names_a_terminal(kind),
+                       .pastes = pastes_by_usual_keys(kind)};
 }
 
 bool is_wayland_session() {
