@@ -91,7 +91,7 @@ private:
         voices_.lost = std::move(transcript.lost);
         // A long phrase ends after the short ones that the other side put in.
         std::ranges::stable_sort(voices_.phrases, {}, &diar::CallPhrase::start);
-        if (voices_.lost.empty()) pipeline::drop_far_side_scraps(voices_.phrases);
+        pipeline::drop_far_side_scraps(voices_);
         base::log_info("созвон: записано {:.0f}с, реплик {}, голосов посчитано {}", voices_.duration_sec,
                        voices_.phrases.size(), diar::phrase_voices(voices_).size());
         if (!voices_.lost.empty())
