@@ -125,23 +125,26 @@ test('a text goes to the services that are switched on when its turn comes, at t
   const app = await start(t, {}, { KORVEL_ENDPOINTS: endpoints });
   const [file] = app.talks;
 
-  // Each happens while the first service takes its time.
+  // Each happens while the first service takes its time, which the last ones don't wait for.
+  const GIVEN_UP = true;
   const cases = [
     ['nothing', () => {}, ['/old']],
     ['the next one is switched off', () => app.set('integrations.webhook.enabled', false), []],
     ['its address changes', () => app.set('integrations.webhook.url', `${host}/new`), ['/new']],
-    ['the first one is switched off', () => app.set('integrations.notion.enabled', false), ['/old']],
-    ['the record is deleted', () => app.call('delete_history', { key: file, createdAt: null, withVideo: false }), []],
+    ['the first one is switched off', () => app.set('integrations.notion.enabled', false), ['/old'], GIVEN_UP],
+    ['the settings are reset', () => app.call('reset_config'), [], GIVEN_UP],
+    ['the record is deleted', () => app.call('delete_history', { key: file, createdAt: null, withVideo: false }), [], GIVEN_UP],
   ];
-  for (const [name, act, expected] of cases) {
+  for (const [name, act, expected, isGivenUp] of cases) {
     const settings = app.settings();
     app.write('config.json', JSON.stringify({ ...settings, integrations: services }));
     asked.length = 0;
     await app.call('enqueue_paths', { paths: [file] });
     await until(() => asked.length, `${name}: the first service`);
     await act();
-    answerNotion();
+    if (!isGivenUp) answerNotion();
     await app.event(name === 'the record is deleted' ? 'job:gone' : 'job:done');
     assert.deepEqual(asked, ['/v1/pages', ...expected], name);
   }
+  assert.doesNotMatch(app.log(), /сервер замолчал/);
 });
