@@ -108,14 +108,15 @@ TEST_F(Assistant, ReadsALongRecordInParts) {
 
 // How many bytes a token holds depends on the model and the language.
 TEST_F(Assistant, TakesNoWholeTextForACutOne) {
-    size_t bytes_per_token = 0;
+    size_t bytes_per_token = 0, window = SIZE_MAX;
     server.otherwise([&](const std::string& request) {
         if (!request.starts_with("POST")) return FileServer::answer(404, "");
         const Json body = Json::parse(request.substr(request.find("\r\n\r\n") + 4));
         const size_t bytes = body["messages"].back()["content"].get<std::string>().size();
-        return FileServer::answer(200, Json{{"choices", {{{"message", {{"content", "Итог."}}}}}},
-                                            {"usage", {{"prompt_tokens", bytes / bytes_per_token}}}}
-                                           .dump());
+        return FileServer::answer(
+            200, Json{{"choices", {{{"message", {{"content", "Итог."}}}}}},
+                      {"usage", {{"prompt_tokens", std::min(bytes / bytes_per_token, window)}}}}
+                     .dump());
     });
     for (size_t bytes : {4, 10}) {
         bytes_per_token = bytes;
@@ -123,6 +124,13 @@ TEST_F(Assistant, TakesNoWholeTextForACutOne) {
         EXPECT_EQ(summary(std::to_string(bytes))["text"], "Итог.");
         EXPECT_EQ(chat_bodies().size(), 2) << bytes;  // the text and a sample of it
     }
+
+    // Another record in another language, which is cut.
+    std::filesystem::rename(data / "transcripts/a.json", data / "transcripts/b.json");
+    bytes_per_token = 4;
+    window = 3000;
+    EXPECT_EQ(summary()["text"], "Итог.");
+    EXPECT_THAT(notes(), testing::Contains("map: текст не влез целиком — дроблю на части"));
 }
 
 TEST_F(Assistant, MakesPartsSmallerUntilTheyFit) {
@@ -188,9 +196,14 @@ TEST_F(Assistant, FindsOutWhatStandsAtAnOwnAddress) {
     server.once("/models", FileServer::answer(503, ""));  // busy: it is looked at again the next time
     EXPECT_EQ(chat()["ok"], false);
     server.requests();
-    stream(piece("Да") + "data: [DONE]\n");
-    EXPECT_EQ(chat()["text"], "Да");
-    EXPECT_THAT(server.requests(), ElementsAre("/api/tags", "/models", "/v1/models", "/v1/chat/completions"));
+    server.once("/v1/models", FileServer::answer(503, ""));
+    for (const char* now : {"busy", "free"}) {
+        stream(piece("Да") + "data: [DONE]\n");
+        EXPECT_EQ(chat()["text"], "Да") << now;
+        EXPECT_THAT(server.requests(),
+                    ElementsAre("/api/tags", "/models", "/v1/models", "/v1/chat/completions"))
+            << now;
+    }
 
     FileServer ollama;
     ollama.put("/api/tags", R"({"models":[{"name":"m:latest"}]})");
