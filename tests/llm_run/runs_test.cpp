@@ -237,6 +237,17 @@ TEST_F(Assistant, KeepsNothingOfARecordThatIsDeletedMeanwhile) {
     EXPECT_EQ(summary()["code"], "cancelled");
     EXPECT_EQ(chat_bodies().size(), 1);
     EXPECT_FALSE(std::filesystem::exists(data / "words"));
+
+    // An edit looks through its answers once more when it has the last one.
+    save_record({{"utterances", lines}});
+    server.otherwise([&, asked = 0](const std::string& request) mutable {
+        if (!request.starts_with("POST")) return FileServer::answer(404, "");
+        if (++asked == 2)
+            for (const char* gone : {"transcripts/a.json", "words"}) std::filesystem::remove_all(data / gone);
+        return FileServer::answer(200, R"({"choices":[{"message":{"content":"Не буду"}}]})");
+    });
+    edit();
+    EXPECT_FALSE(std::filesystem::exists(data / "words"));
 }
 
 TEST_F(Assistant, AServiceWithoutCreditIsAskedForNoFurtherPart) {
