@@ -320,6 +320,14 @@ TEST_F(FfmpegTest, ProbeTellsAVideoAsItIsShown) {
     ASSERT_TRUE(probe) << probe.error().text;
     EXPECT_EQ(std::tuple(probe->width, probe->raw_width, probe->height), std::tuple(540u, 576u, 720u));
 
+    // Packets come in the order of decoding, and of a video that was cut those before the cut as well.
+    auto whole = make("whole.mp4", {"-i", "testsrc=s=64x48:r=25:d=2", "-c:v", "libx264", "-bf", "2"});
+    ASSERT_TRUE(ffmpeg::run_ffmpeg_timed(
+        "ffmpeg", home, {"-ss", "1", "-i", ffmpeg::file_url(whole), "-c", "copy", "cut.mp4"}));
+    const auto starts = *ffmpeg::frame_starts_ms(home / "cut.mp4");
+    ASSERT_EQ(starts.size(), 25u);
+    for (size_t i = 0; i < starts.size(); ++i) EXPECT_EQ(starts[i], 40 * static_cast<int64_t>(i));
+
     auto from_browser = make("b.webm", {"-i", "color=s=64x48:r=25:d=2", "-c:v", "libvpx", "-live", "1"});
     EXPECT_FALSE(ffmpeg::ffprobe_duration(from_browser));
     EXPECT_EQ(ffmpeg::probe_media(from_browser)->duration_ms, 2000u);
