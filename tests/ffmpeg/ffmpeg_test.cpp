@@ -85,6 +85,12 @@ TEST_F(FfmpegTest, AnyMediaBecomesSamples) {
     EXPECT_NEAR(*ffmpeg::ffprobe_duration(film), 0.5, 0.05);
     EXPECT_FALSE(ffmpeg::ffprobe_duration(home / "none"));
 
+    // How long one without a table was to be is only guessed.
+    for (const char* table : {"0", "1"}) {
+        auto guessed = make("a.mp3", {"-i", "sine=duration=2", "-write_xing", table});
+        EXPECT_EQ(ffmpeg::find_sound_tracks(guessed, cancel).promised_seconds.has_value(), *table == '1');
+    }
+
     // No sound in the seconds 0 and 2: silence stands in.
     for (const char* name : {"gaps.mkv", "gaps.ts"}) {
         auto gaps = make(name, {"-i", "testsrc=duration=4:size=64x64", "-f", "lavfi", "-i", "sine=duration=4",
