@@ -447,7 +447,7 @@ TEST_F(Recordings, AVideoJoinsTheRecordAndCountsForItsLength) {
     EXPECT_FALSE(record(key).contains("video_pending"));
     EXPECT_EQ(sent("call:text_saved").at(0),
               Json({{"app", "Окно"}, {"call", false}, {"video", true}, {"lines", 1}}));
-    EXPECT_EQ(sent("call:saved").at(0)["video"], true);
+    for (const char* member : {"video", "in_editor"}) EXPECT_EQ(sent("call:saved").at(0)[member], true);
     EXPECT_EQ(calls.take_editor_request(), key);
     EXPECT_EQ(calls.take_editor_request(), std::nullopt);
 }
