@@ -69,10 +69,13 @@ test('the page saves before the window closes; the program stays in the tray or 
   assert.equal(await app.ended(), 0);
 });
 
-test('without a tray the closed window waits minimised, without its page, which ends the program', async (t) => {
-  const app = await Korvel.start(t, { settings: { calls: { enabled: true } }, tray: false });
+test('without a tray the window waits minimised, without its page, after login and when it is closed', async (t) => {
+  const app = await Korvel.start(t, { settings: { calls: { enabled: true } }, tray: false, page: false, args: ['--autostart'] });
   const button = '[aria-label="Выйти из Korvel"]';
   const pages = () => spawnSync('ps', ['--ppid', app.child.pid, '-o', 'comm='], { encoding: 'utf8' }).stdout.match(/WebKitWebP/g)?.length;
+  await until(async () => (await app.windows()).includes('main'), 'the minimised window');
+  assert.ok(!pages());
+  await app.launch().exit;
   const window = await until(() => windowNamed('Korvel'), 'the window');
   const bringsBack = [() => xdotool('windowmap', window), () => app.launch().exit];
   for (const [times, bringBack] of bringsBack.entries()) {
@@ -85,6 +88,7 @@ test('without a tray the closed window waits minimised, without its page, which 
     await bringBack();
     await until(() => windowNamed('Korvel') === window, 'the window to come back');
   }
+  assert.equal(app.log().split('окно развёрнуто, страница загружается').length, 2, 'once, by hand');
   await click(app, button);
   assert.equal(await app.ended(), 0);
 });
