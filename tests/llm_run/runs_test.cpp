@@ -254,16 +254,22 @@ TEST_F(Assistant, AServiceWithoutCreditIsAskedForNoFurtherPart) {
     Json lines = Json::array();
     for (int i = 0; i < 40; ++i) lines.push_back(line(i, std::string(3000, 'a')));
     save_record({{"utterances", lines}});
-    server.otherwise([asked = 0](const std::string& request) mutable {
-        if (!request.starts_with("POST")) return FileServer::answer(404, "");
-        return ++asked == 1 ? FileServer::answer(200, R"({"choices":[{"message":{"content":"Часть."}}]})")
-                            : FileServer::answer(402, R"({"error":"Счёт пуст."})");
-    });
-    EXPECT_EQ(summary()["error"],
-              "Ошибка 402: Счёт пуст. Прочитанное сохранено: запустите ещё раз — и продолжу с этого места");
-    chat_bodies();
-    EXPECT_THAT(edit()["error"].get<std::string>(), StartsWith("Ошибка 402: Счёт пуст."));
-    EXPECT_EQ(chat_bodies().size(), 1);
+    const std::string told = R"({"error":{"code":402,"message":"Счёт пуст."}})";
+    for (const int status : {402, 200}) {  // some begin the answer before they know
+        use("custom", {{"model", std::to_string(status)}});
+        server.otherwise([&, asked = 0](const std::string& request) mutable {
+            if (!request.starts_with("POST")) return FileServer::answer(404, "");
+            return ++asked == 1 ? FileServer::answer(200, R"({"choices":[{"message":{"content":"Часть."}}]})")
+                                : FileServer::answer(status, told);
+        });
+        EXPECT_EQ(
+            summary()["error"],
+            "Ошибка 402: Счёт пуст. Прочитанное сохранено: запустите ещё раз — и продолжу с этого места")
+            << status;
+        chat_bodies();
+        EXPECT_THAT(edit()["error"].get<std::string>(), StartsWith("Ошибка 402: Счёт пуст.")) << status;
+        EXPECT_EQ(chat_bodies().size(), 1) << status;
+    }
 }
 
 // Reads 4096 tokens of three bytes, twice a minute, and refuses longer texts in its own manner.
