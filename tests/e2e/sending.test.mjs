@@ -39,12 +39,15 @@ test('summaries that start by themselves need no window, and end with whatever t
   const [last, ...talks] = app.talks;
   const record = async (file) => (await app.call('history_list')).find(({ key }) => key === file);
   await app.transcribe(app.talks);
+  const runs = new Set();
   for (const file of app.talks) {
     const { payload } = await app.event('ai:done');
     assert.equal((await app.event('ai:started')).payload.gen, payload.gen);
+    runs.add(payload.gen);
     const { record_id: id, ai: { summary } } = await record(file);
     assert.deepEqual([payload.key, summary.text], [id, 'Готовый ответ.']);
   }
+  assert.equal(runs.size, app.talks.length, 'pages tell the runs apart');
   await app.transcribe([last]);  // has its summary
 
   // One is being written, the other waits.

@@ -381,6 +381,24 @@ TEST_F(Assistant, AnswersWithTheTalkSoFar) {
     EXPECT_THAT(texts(chat_bodies().at(0)["messages"]).back(), StartsWith("Выпиши все числа"));
 }
 
+TEST_F(Assistant, AnAnswerThatBrokeOffCostsNoSecondReading) {
+    Json lines = Json::array();
+    for (int i = 0; i < 40; ++i) lines.push_back(line(i, std::string(3000, 'a')));
+    save_record({{"utterances", lines}});
+    bool breaks_off = true;
+    server.otherwise([&](const std::string& request) {
+        if (!request.starts_with("POST")) return FileServer::answer(404, "");
+        if (request.contains(R"("stream":false)"))
+            return FileServer::answer(200, R"({"choices":[{"message":{"content":"Часть."}}]})");
+        return "HTTP/1.1 200 X\r\n\r\n" + piece("Да") + (breaks_off ? "" : "data: [DONE]\n");
+    });
+    EXPECT_THAT(chat("О чём говорили?")["text"].get<std::string>(), HasSubstr("оборван"));
+    EXPECT_GT(chat_bodies().size(), 2u);
+    breaks_off = false;
+    EXPECT_EQ(chat("О чём говорили?")["text"], "Да");
+    EXPECT_EQ(chat_bodies().size(), 1u);
+}
+
 TEST_F(Assistant, KeepsFortyEntries) {
     Json talk = Json::array();
     for (int i = 0; i < 40; ++i) talk.push_back({{"role", "user"}, {"content", std::to_string(i)}});
