@@ -51,8 +51,11 @@ TEST_F(Start, AsksTheDesktopAnewWhileItsDialogStandsOpen) {
     };
     auto first = press();
     ASSERT_TRUE(eventually([&] { return screen.questions == 1 && capture.can_start(); }));
-    auto second = press();
+    capture.start_screen_soon(std::nullopt);
     EXPECT_FALSE(first.take()->error().cancelled()) << "the panel would come back over the new dialog";
+    ASSERT_TRUE(eventually([&] { return screen.questions == 2 && capture.can_start(); }));
+    auto second = press();
+    ASSERT_TRUE(eventually([&] { return screen.questions == 3; }));
     screen.cancelled = true;
     EXPECT_TRUE(second.take()->error().cancelled());
     EXPECT_EQ(recwin::current_view(), (Json{{"view", "pick"}})) << "nobody need hear of it";
