@@ -168,8 +168,13 @@ test('"Open with" names the program after the players, and a copy that was insta
   await app.stop();
 
   copyFileSync(join(ROOT, 'resources/app.korvel.Korvel.desktop'), join(system, 'app.korvel.Korvel.desktop'));
-  await Korvel.start(t, { home, env });
+  const installed = await Korvel.start(t, { home, env });
   assert.ok(!existsSync(own), 'it would hide the installed one');
+  await installed.stop();
+
+  copyFileSync(join(system, 'app.korvel.Korvel.desktop'), own);
+  await Korvel.start(t, { home, env });
+  assert.ok(existsSync(own), 'the user has made it');
 });
 
 test('the tray brings the window and ends the program after the page has saved', async (t) => {
