@@ -258,6 +258,10 @@ TEST_F(VoicesTest, ModelsThatNoFileNeedsAreLetGo) {
     ASSERT_TRUE(enqueue_paths(state, {home / "a.wav"}));
     ASSERT_NE(event("job:done"), Json());
     EXPECT_TRUE(loaded());
+    const asr::ModelChoice choice = asr::current_model_choice();
+    EXPECT_EQ(*asr_load::shared_engine(choice.repo, choice.language, choice.accelerate),
+              state.models.loaded->engine)
+        << "dictation gets the same one";
     EXPECT_TRUE(eventually([&] {  // the queue begins to wait at some time after the event
         clock.advance(asr_load::idle_limit());
         state.queue.wake();
