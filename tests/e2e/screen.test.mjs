@@ -1,5 +1,6 @@
 // Screen recordings of the real display, with the real sound server.
 import assert from 'node:assert/strict';
+import { spawn } from 'node:child_process';
 import { existsSync, mkdirSync, mkdtempSync, readdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { basename, dirname, join } from 'node:path';
@@ -134,11 +135,22 @@ test('a video that its disk cannot hold is told about, and waits', async (t) => 
   writeFileSync(join(bin, 'ffmpeg'), `#!/bin/sh
     case "$*" in *file:${stick}/*) echo 'av_interleaved_write_frame(): File too large' >&2; exit 1;; esac
     exec ${which('ffmpeg')} "$@"\n`, { mode: 0o755 });
-  const app = await start(t, { dir: stick }, { home, env: { PATH: `${bin}:${process.env.PATH}` } });
+  const env = { PATH: `${bin}:${process.env.PATH}` };
+  const app = await start(t, { dir: stick }, { home, env });
   await app.call('rec_start_region', { x: 0, y: 0, w: 200, h: 200 });
   await filmed((await running(app))('video.mp4'), 1.5);
   await app.call('rec_stop');
   assert.equal((await app.event('call:saved')).payload.video_too_large, true);
+  await app.call('set_config_value', { key: 'recording.dir', value: '' });
+  await app.stop();
+
+  const bus = spawn('dbus-monitor', ['--session', "member='Notify'"]);
+  t.after(() => bus.kill());
+  let told = '';
+  bus.stdout.setEncoding('utf8').on('data', (text) => { told += text; });
+  await until(() => told, 'the bus');
+  await Korvel.start(t, { home, env, page: false });
+  await until(() => told.includes(`«${stick}» не хранит таких больших файлов`), 'news of the video');
 });
 
 test('a start that can only fail says why, and a call then is recorded as sound', async (t) => {
