@@ -91,7 +91,7 @@ private:
         voices_.lost = std::move(transcript.lost);
         // A long phrase ends after the short ones that the other side put in.
         std::ranges::stable_sort(voices_.phrases, {}, &diar::CallPhrase::start);
-        if (voices_.lost.empty()) pipeline::drop_far_side_scraps(voices_.phrases);
+        pipeline::drop_far_side_scraps(voices_);
         base::log_info("созвон: записано {:.0f}с, реплик {}, голосов посчитано {}", voices_.duration_sec,
                        voices_.phrases.size(), diar::phrase_voices(voices_).size());
         if (!voices_.lost.empty())
@@ -155,8 +155,7 @@ private:
         if (!video_) return {};
         VideoSide::Assembled assembled = video_->assemble();
         Json& members = assembled.members;
-        video_lacks_room_ = assembled.lacked_room;
-        video_too_large_ = assembled.too_large;
+        video_problem_ = assembled.problem;
         missing_folder_ = std::move(assembled.missing_folder);
         video_.reset();
         if (!text_saved) members.update(broken_off_members(recording_.key(), true));
@@ -172,8 +171,8 @@ private:
                         {"video", video},
                         {"call", recording_.is_call}};
         if (needs_transcription()) summary["queued"] = true;
-        if (video_lacks_room_) summary["video_waits"] = true;
-        if (video_too_large_) summary["video_too_large"] = true;
+        if (video_problem_ == base::ErrorKind::full_disk) summary["video_waits"] = true;
+        if (video_problem_ == base::ErrorKind::too_large) summary["video_too_large"] = true;
         if (!missing_folder_.empty())
             summary["missing_folder"] = missing_folder_;
         else if (video == true && opens_editor_)
@@ -188,8 +187,8 @@ private:
     diar::CallVoices voices_;
     std::optional<std::string> failure_;  // the sentence for the user
     std::string missing_folder_;
-    bool interrupted_ = false, mixed_ = false, video_lacks_room_ = false, video_too_large_ = false,
-         opens_editor_ = false, deleted_ = false;
+    std::optional<base::ErrorKind> video_problem_;
+    bool interrupted_ = false, mixed_ = false, opens_editor_ = false, deleted_ = false;
 };
 
 }  // namespace

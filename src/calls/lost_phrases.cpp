@@ -80,7 +80,7 @@ void hear_lost_phrases(const std::filesystem::path& recording, diar::CallVoices&
     call.lost = std::move(found.lost);
     std::ranges::move(found.lines, std::back_inserter(call.phrases));
     std::ranges::stable_sort(call.phrases, {}, &diar::CallPhrase::start);
-    if (call.lost.empty()) pipeline::drop_far_side_scraps(call.phrases);
+    pipeline::drop_far_side_scraps(call);
 }
 
 }  // namespace calls

@@ -107,9 +107,9 @@ public:
     virtual std::optional<std::chrono::milliseconds> end(Instant instant) = 0;
     virtual void discard() = 0;  // the recording was too short: all working files go
     struct Assembled {
-        base::Json members;                           // for the record, as finish_video_in_history takes them
-        bool lacked_room = false, too_large = false;  // for the disk
-        std::string missing_folder{};                 // where the video should have gone
+        base::Json members;                        // for the record, as finish_video_in_history takes them
+        std::optional<base::ErrorKind> problem{};  // for which there is no video
+        std::string missing_folder{};              // where it should have gone
     };
     virtual Assembled assemble() = 0;
 };

@@ -45,8 +45,7 @@ public:
                              : screenrec::failed_assembly_fields({}, planned, video.error());
         if (video && recording.one_file) members["video_one_file"] = true;
         return {.members = std::move(members),
-                .lacked_room = !video && video.error().full_disk(),
-                .too_large = !video && video.error().too_large(),
+                .problem = video ? std::nullopt : std::optional(video.error().kind),
                 .missing_folder = folder_gone ? base::path_text(planned.parent_path()) : ""};
     }
 

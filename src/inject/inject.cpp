@@ -143,8 +143,7 @@ base::Result<> insert_text(std::string_view text, const Target& target) {
     const bool takes_keys = front_takes_keys();
     if (!target.pastes && takes_keys) return type(text, target);
     platform::Clipboard clipboard = platform::read_clipboard();
-    if (clipboard.only_text && (!clipboard.text || *clipboard.text == text))
-        return paste_text(text, {}, target);
+    if (clipboard.only_text && !clipboard.text) return paste_text(text, {}, target);
     if (clipboard.only_text)
         return paste_text(
             text, [&] { platform::restore_clipboard(*clipboard.text); }, target);

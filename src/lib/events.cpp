@@ -78,8 +78,7 @@ void wind_down_and_restart(App& app) {
 bool exit_requested(App& app, std::optional<int> code) {
     // The last window went, to the tray; a new one may be open by now.
     if (!code) return false;
-    bool asks_page = !ui_close::UPDATE_INSTALLING && !app.close.allow_exit();
-    if (asks_page && shell::main_window_exists()) {
+    if (!ui_close::UPDATE_INSTALLING && !app.close.allow_exit()) {
         app.close.request_close(ui_close::CloseReason::Exit);
         return false;
     }

@@ -148,7 +148,7 @@ void connect_windows(App& app) {
                 auto close = [&app] { app.close.request_close(ui_close::CloseReason::Window); };
                 if (!ui_close::keep_in_tray() || platform::tray_shows())
                     close();
-                else if (shell::main_window_exists())
+                else
                     platform::minimise_window(label, close);
                 return false;
             },

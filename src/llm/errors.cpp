@@ -195,4 +195,19 @@ LlmError refusal(const AiEndpoint& endpoint, const base::HttpResponse& response)
     return error;
 }
 
+LlmError told_error(const Json& answer) {
+    const Json& error = base::json_member(answer, "error");
+    const Json& code = base::json_member(error, "code");
+    const auto status = code.is_number_integer()
+                            ? code.get<int>()
+                            : base::parse_int<int>(base::json_string(error, "code")).value_or(400);
+    base::log_warn("нейронка: в ответе ошибка {} {}", status, error_code(error));
+    LlmError known = classify_http_error(status, base::json_text(answer));
+    using enum LlmErrorKind;
+    if (known.kind == too_long || known.kind == rate_limit || known.kind == no_credit) return known;
+    const std::string words = provider_message(error).value_or("");
+    if (base::is_blank(words)) return {.text = "ошибка провайдера"};
+    return {.words = words};
+}
+
 }  // namespace llm

@@ -130,6 +130,8 @@ LlmError connect_error(const AiEndpoint& endpoint, const base::HttpError& error)
 LlmError classify_http_error(int status, std::string_view body);  // of any status but 200 to 299
 // The same with what only the endpoint and the headers tell.
 LlmError refusal(const AiEndpoint& endpoint, const base::HttpResponse& response);
+// Of an answer with an "error" member: some servers begin it before they know that they can't give one.
+LlmError told_error(const base::Json& answer);
 // What an "error" member says, masked: its text or that of its "message".
 std::optional<std::string> provider_message(const base::Json& error);
 std::string error_code(const base::Json& error);  // what a program tells it by; holds nothing of the user's

@@ -140,6 +140,7 @@ std::string without_thoughts(std::string text) {
 }
 
 LlmResult<ChatReply> read_reply(const AiEndpoint& endpoint, const Json& body) {
+    if (!base::json_member(body, "error").is_null()) return std::unexpected(told_error(body));
     const bool local = endpoint.local_server;
     const Json& choice = local ? body : first_choice(body);
     ChatReply reply;

@@ -35,26 +35,10 @@ void take_text(const Json& object, const char* key, std::vector<std::string>& ou
     if (std::string text = base::json_string(object, key); !text.empty()) out.push_back(std::move(text));
 }
 
-// Some servers begin the answer before they know that they can't give it.
-LlmError told_error(const Json& answer) {
-    const Json& error = base::json_member(answer, "error");
-    const Json& code = base::json_member(error, "code");
-    const auto status = code.is_number_integer()
-                            ? code.get<int>()
-                            : base::parse_int<int>(base::json_string(error, "code")).value_or(400);
-    base::log_warn("нейронка: в ответе ошибка {} {}", status, llm::error_code(error));
-    LlmError known = llm::classify_http_error(status, base::json_text(answer));
-    using enum LlmErrorKind;
-    if (known.kind == too_long || known.kind == rate_limit || known.kind == no_credit) return known;
-    const std::string words = llm::provider_message(error).value_or("");
-    if (base::is_blank(words)) return {.text = "ошибка провайдера"};
-    return {.words = words};
-}
-
 Chunk event_chunk(const llm::AiEndpoint& endpoint, const Json& event) {
     Chunk chunk;
     if (!base::json_member(event, "error").is_null()) {
-        chunk.error = told_error(event);
+        chunk.error = llm::told_error(event);
         return chunk;
     }
     chunk.prompt_tokens = llm::prompt_tokens(endpoint, event);
@@ -72,7 +56,7 @@ Chunk event_chunk(const llm::AiEndpoint& endpoint, const Json& event) {
 Chunk local_chunk(const llm::AiEndpoint& endpoint, const Json& line) {
     Chunk chunk;
     const Json& message = base::json_member(line, "message");
-    if (base::json_member(line, "error").is_string()) chunk.error = told_error(line);
+    if (base::json_member(line, "error").is_string()) chunk.error = llm::told_error(line);
     chunk.prompt_tokens = llm::prompt_tokens(endpoint, line);
     chunk.finished = base::json_bool(line, "done");
     chunk.broken = llm::why_broken(base::json_string(line, "done_reason"));
@@ -232,7 +216,6 @@ private:
     // A server that knows no streams sends one document.
     std::optional<LlmResult<ChatReply>> whole_body() {
         const auto body = events_ ? Json() : base::parse_json(base::trim(raw_)).value_or(Json());
-        if (!base::json_member(body, "error").is_null()) return std::unexpected(told_error(body));
         if (body.is_null()) return std::nullopt;
         auto reply = llm::read_reply(run_.endpoint, body);
         if (reply) tell("text", reply->text);

@@ -134,7 +134,9 @@ CallSpeakers label_speakers(AppState& state, const base::Json& settings, const C
     return speakers;
 }
 
-void drop_far_side_scraps(CallPhrases& phrases) {
+void drop_far_side_scraps(diar::CallVoices& call) {
+    if (!call.lost.empty()) return;
+    CallPhrases& phrases = call.phrases;
     float far = 0;
     for (const diar::CallPhrase& phrase : phrases)
         if (!is_own(phrase)) far += std::max(phrase.end - phrase.start, 0.0f);

@@ -19,8 +19,9 @@ struct CallSpeakers {
 CallSpeakers label_speakers(AppState& state, const base::Json& settings, const CallPhrases& phrases,
                             std::optional<uint32_t> fixed_count);
 
-// The odd syllable from the other side isn't a person.
-void drop_far_side_scraps(CallPhrases& phrases);
+// The odd syllable from the other side isn't a person, unless phrases that are still to be heard may tell
+// more.
+void drop_far_side_scraps(diar::CallVoices& call);
 
 Lines call_lines(const CallPhrases& phrases, const std::vector<uint32_t>& labels);
 

@@ -126,11 +126,19 @@ private:
         state_.queue.set_rest(plan_.compress ? std::optional(fmt::format("compress_{}", plan_.height))
                                              : std::nullopt);
         state_.unfinished.save(state_.queue);
+        keep_words(base::json_string(*record, record_files::kRecordId));
         remember_speaker_embeddings(state_, queued_.path, transcript.centroids);
         if (!transcript.lines.empty() && !cancel_.is_set()) deliver(transcript);
         if (transcript.call && !transcript.call->lost.empty())
             return base::fail("часть разговора не распозналась — попробуйте расшифровать её ещё раз");
         return {};
+    }
+
+    // For the next start. They would outlive a record that has been deleted by now.
+    void keep_words(const std::string& record) const {
+        const auto recognised = state_.recognised.get(queued_.path);
+        const record_files::HistoryLock lock;
+        if (recognised && record_files::is_there(record)) write_words(queued_.path, *recognised);
     }
 
     void deliver(const NewTranscript& transcript) {
@@ -212,7 +220,6 @@ private:
         transcript.names = std::move(speakers.names);
         transcript.centroids = std::move(speakers.centroids);
         transcript.duration_sec = recognised->duration_sec;
-        write_words(queued_.path, *recognised);
         state_.recognised.put(queued_.path, std::move(*recognised));
         return {};
     }

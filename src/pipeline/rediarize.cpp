@@ -55,7 +55,7 @@ std::optional<diar::CallVoices> voices_of_call(const std::string& file) {
 
 base::Result<base::Json> relabel_call(AppState& state, const std::string& file, diar::CallVoices voices,
                                       Count count) {
-    drop_far_side_scraps(voices.phrases);
+    drop_far_side_scraps(voices);
     CallSpeakers speakers = label_speakers(state, config::load(), voices.phrases, count);
     if (count.value_or(0) >= 2 && speakers.names.size() < 2)
         return base::fail(

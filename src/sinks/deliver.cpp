@@ -45,8 +45,7 @@ struct Delivery {
 
     std::string setting(const char* key) const { return config::get_str(settings, key); }
     std::optional<consent::Permit> ask(consent::Way way) const {
-        auto permit = consent::ask(way, settings, base::path_text(transcript.source));
-        return permit && permit->holds() ? permit : std::nullopt;
+        return consent::ask(way, settings, base::path_text(transcript.source));
     }
 };
 

@@ -192,6 +192,11 @@ const Story kStories[] = {
     {"AlsoWhenHeIsMutedForAMoment", {{kZoom, 0, 40, 14, 18}}, {}, {"us.zoom.xos 0-14 18-40"}},
     {"AlsoWhenTheMicrophoneIsKept", {{kZoom, 0, 60, 14, 38, true}}, {}, {"us.zoom.xos 0-14 38-60"}},
     {"AChangedDeviceIsNoEnd", {{kZoom, 0, 20}, {kZoom, 21, 40}}, {}, {"us.zoom.xos 0-40"}},
+    {"NothingIsHeardFromBeforeItsFirstWord", {{kTelegram, 0, 4}, {kZoom, 3, 30}}, {}, {"us.zoom.xos 3-30"}},
+    {"ACallProgramComesBeforeTheBrowser",
+     {{kTelegram, 0, 20}, {kBrowser, 5, 60}, {kZoom, 5, 60}},
+     {},
+     {"ru.keepcoder.telegram 0-20", "us.zoom.xos 5-60"}},
     {"MusicInTheBrowserIsNoCall", {{kBrowser, 0, 90, 30, 90}}, {}, {"chromium 0-30"}},
 };
 
@@ -280,6 +285,20 @@ TEST_F(Detection, OnlyWhatMayBecomeACallIsHeardBeforeItIsKnownForOne) {
     run(1);
     EXPECT_THAT(captures, IsEmpty());
     EXPECT_THAT(sent("call:started"), IsEmpty());
+
+    // The call in a browser that the user wants no more of may go on.
+    set("calls.enabled", true);
+    rule(kBrowser, "audio");
+    use.programs.clear();
+    hold(kBrowser);
+    run(14);
+    EXPECT_EQ(recorded(), kBrowser);
+    finish();
+    let_go(kBrowser);
+    run(30);
+    hold(kBrowser);
+    run(4);
+    EXPECT_THAT(captures, IsEmpty());
 }
 
 TEST_F(Detection, WhoTakesTheMicrophoneIsHeardBeforeTheNextCheckIsDue) {

@@ -278,6 +278,20 @@ TEST_F(Recordings, APhraseThatCouldNotBeRecognisedIsHeardAgainAfterTheCall) {
     EXPECT_FALSE(record(key).contains(calls::kTextPending));
 }
 
+TEST_F(Recordings, AnOddSyllableOfTheFarSideStaysUntilAllIsHeard) {
+    unheard = 40;
+    std::string key = start();
+    for (auto [seconds, mine, theirs] : {std::tuple(3, 0.1f, 0.0f), {1, 0, 0.2f}, {3, 0.4f, 0}}) {
+        hear(seconds, mine, theirs);
+        hear(2, 0);
+    }
+    finish();
+    EXPECT_THAT(texts(key), ElementsAre("10", "20"));
+    unheard = -1;
+    ASSERT_TRUE(transcribe(key));
+    EXPECT_THAT(texts(key), ElementsAre("10", "40"));
+}
+
 TEST_F(Recordings, TranscribedAnewACallKeepsItsSidesAndItsDay) {
     std::string key = start();
     for (auto [mine, theirs] : {std::pair(0.1f, 0.0f), {0, 0.2f}, {0.4f, 0}}) {
@@ -475,7 +489,7 @@ TEST_F(Films, AVideoJoinsTheRecordAndCountsForItsLength) {
     EXPECT_FALSE(record(key).contains("video_pending"));
     EXPECT_EQ(sent("call:text_saved").at(0),
               Json({{"app", "Окно"}, {"call", false}, {"video", true}, {"lines", 1}}));
-    EXPECT_EQ(sent("call:saved").at(0)["video"], true);
+    for (const char* member : {"video", "in_editor"}) EXPECT_EQ(sent("call:saved").at(0)[member], true);
     EXPECT_EQ(calls.take_editor_request(), key);
     EXPECT_EQ(calls.take_editor_request(), std::nullopt);
 }

@@ -1,11 +1,15 @@
 #include <gmock/gmock.h>
 #include <unistd.h>
 
+#include "campreview/campreview.h"
 #include "capture/capture.h"
 #include "capture/targets.h"
+#include "config/config.h"
 #include "pipeline/pipeline.h"
+#include "platform/desktop_session.h"
 #include "platform/screen.h"
 #include "recwin/recwin.h"
+#include "screenrec/studio.h"
 #include "support/eventually.h"
 #include "support/temp_home.h"
 
@@ -48,12 +52,65 @@ TEST_F(Start, AsksTheDesktopAnewWhileItsDialogStandsOpen) {
     };
     auto first = press();
     ASSERT_TRUE(eventually([&] { return screen.questions == 1 && capture.can_start(); }));
-    auto second = press();
+    capture.start_screen_soon(std::nullopt);
     EXPECT_FALSE(first.take()->error().cancelled()) << "the panel would come back over the new dialog";
+    ASSERT_TRUE(eventually([&] { return screen.questions == 2 && capture.can_start(); }));
+    auto second = press();
+    ASSERT_TRUE(eventually([&] { return screen.questions == 3; }));
     screen.cancelled = true;
     EXPECT_TRUE(second.take()->error().cancelled());
     EXPECT_EQ(recwin::current_view(), (Json{{"view", "pick"}})) << "nobody need hear of it";
     platform::replace_screen(nullptr);
+}
+
+// Casts a whole monitor with all that is on it, or a window alone.
+struct CastingScreen : studio::Screen {
+    bool asks_user() override { return true; }
+    std::optional<platform::ScreenWindow> window(uint64_t number) override {
+        return platform::ScreenWindow{.number = number, .filmed = {0, 0, 160, 80}};
+    }
+};
+
+TEST_F(Start, TheCamerasPreviewIsInNoPictureOfAWholeMonitor) {
+    DesktopSession::get();
+    CastingScreen screen;
+    static studio::Camera camera;  // its preview looks for it a little longer than the test takes
+    studio::Sound sound;
+    screen.refuses = camera.busy = true;
+    platform::replace_screen(&screen);
+    platform::replace_cameras(&camera);
+    platform::replace_sound_in(&sound);
+    ASSERT_TRUE(config::change([](Json& settings) {
+        settings["recording"] = {{"camera", true}, {"countdown", false}};
+    }));
+    auto preview_shows = [] { return platform::window_visible(campreview::kWindow); };
+    bool in_picture = false;
+    pipeline::AppState jobs{[](std::string, Json) {}};
+    calls::Calls calls(jobs, {.emit = jobs.emit, .open_sound = [&](const auto& config, auto sink) {
+                                  platform::run_on_main_sync([&] { in_picture = preview_shows(); });
+                                  return audio_in::start_capture(config, std::move(sink));
+                              }});
+    Capture capture(calls);
+    for (const auto& [source, shows] :
+         {std::pair<screenrec::ScreenSource, bool>(screenrec::DisplaySource{1}, false),
+          {screenrec::kPickedWindow, true}}) {
+        campreview::open_standby("", [] { return true; });
+        ASSERT_TRUE(DesktopSession::wait(preview_shows));
+        auto start = base::Worker<Result<>>::start("start", [&] { return capture.start_recording(source); });
+        ASSERT_TRUE(DesktopSession::wait([&] { return start->ended(); }));
+        const auto started = *start->take();
+        ASSERT_TRUE(started) << started.error().text;
+        bool all_is_done = false;  // that was asked of the main thread so far
+        platform::post([&] { all_is_done = true; });
+        ASSERT_TRUE(DesktopSession::wait([&] { return all_is_done; }));
+        EXPECT_EQ(in_picture, shows);
+        EXPECT_EQ(preview_shows(), shows) << "while it is recorded";
+        calls.stop();
+        ASSERT_TRUE(DesktopSession::wait([&] { return !calls.is_active() && !preview_shows(); }));
+    }
+    platform::replace_screen(nullptr);
+    platform::replace_cameras(nullptr);
+    platform::replace_sound_in(nullptr);
 }
 
 TEST(CallWindow, IsTheFrontOneUnlessThatIsAMereBar) {

@@ -9,7 +9,7 @@ import { Korvel, ROOT, newHome, until } from './korvel.mjs';
 import { joinMeeting } from './meeting.mjs';
 import { speak } from './microphone.mjs';
 import { startModels } from './model-servers.mjs';
-import { press } from './panels.mjs';
+import { placeOf, press } from './panels.mjs';
 import { windowNamed, xdotool } from './programs.mjs';
 import { chooseInTray } from './tray.mjs';
 
@@ -132,7 +132,15 @@ test('hot keys and the tray record, pause and stop; a changed default microphone
   xdotool('key', hotkeys.rec_stop);
   await app.event('call:finished');
 
+  const main = windowNamed('Korvel');
+  xdotool('windowmove', main, 0, 0, 'windowsize', main, 1600, 1000);
+  await until(() => placeOf('main')[2] === 1600, 'the large window');
   await chooseInTray(app, 'Записать только звук');
+  const [, top, , height] = placeOf('main');
+  await until(() => {
+    const place = placeOf('call');
+    return place && place[1] + place[3] <= top + height - 96;
+  }, 'the badge above the main button');
   await chooseInTray(app, 'Остановить запись');
   await app.event('call:finished');
 });

@@ -95,6 +95,7 @@ test('a link that wants a sign-in goes on by itself after it', async (t) => {
 
   for (const command of ['youtube_logout', 'reset_config']) {
     app.write('youtube-cookies.txt', 'LOGIN_INFO');
+    assert.ok((await app.call('get_integrations')).youtube, 'the settings offer to sign out');
     await app.call(command);
     assert.ok(!app.exists('youtube-cookies.txt'), command);
   }

@@ -1,11 +1,12 @@
 // Screen recordings of the real display, with the real sound server.
 import assert from 'node:assert/strict';
-import { existsSync, mkdtempSync, readdirSync, readFileSync, rmSync } from 'node:fs';
+import { spawn } from 'node:child_process';
+import { existsSync, mkdirSync, mkdtempSync, readdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { basename, dirname, join } from 'node:path';
 import { test } from 'node:test';
-import { Korvel, until } from './korvel.mjs';
-import { xdotool } from './programs.mjs';
+import { Korvel, newHome, until } from './korvel.mjs';
+import { which, xdotool } from './programs.mjs';
 import { colours, filmed, loudness, makeCamera, showWindow, streams } from './screen.mjs';
 
 const RED = [63, 102, 240];
@@ -123,6 +124,33 @@ test('a computer without a microphone records its screen, and says what is missi
   await filmed((await running(app))('video.mp4'), 1.5);
   await app.call('rec_stop');
   assert.equal(streams((await saved(app)).video)[0].width, 200);
+});
+
+// As on a FAT32 stick, but there it takes 4 GB.
+test('a video that its disk cannot hold is told about, and waits', async (t) => {
+  const home = newHome(t);
+  const [stick, bin] = ['stick', 'bin'].map((name) => join(home, name));
+  [stick, bin].forEach((folder) => mkdirSync(folder));
+  writeFileSync(join(bin, 'ffprobe'), `#!/bin/sh\nexec ${which('ffprobe')} "$@"\n`, { mode: 0o755 });
+  writeFileSync(join(bin, 'ffmpeg'), `#!/bin/sh
+    case "$*" in *file:${stick}/*) echo 'av_interleaved_write_frame(): File too large' >&2; exit 1;; esac
+    exec ${which('ffmpeg')} "$@"\n`, { mode: 0o755 });
+  const env = { PATH: `${bin}:${process.env.PATH}` };
+  const app = await start(t, { dir: stick }, { home, env });
+  await app.call('rec_start_region', { x: 0, y: 0, w: 200, h: 200 });
+  await filmed((await running(app))('video.mp4'), 1.5);
+  await app.call('rec_stop');
+  assert.equal((await app.event('call:saved')).payload.video_too_large, true);
+  await app.call('set_config_value', { key: 'recording.dir', value: '' });
+  await app.stop();
+
+  const bus = spawn('dbus-monitor', ['--session', "member='Notify'"]);
+  t.after(() => bus.kill());
+  let told = '';
+  bus.stdout.setEncoding('utf8').on('data', (text) => { told += text; });
+  await until(() => told, 'the bus');
+  await Korvel.start(t, { home, env, page: false });
+  await until(() => told.includes(`«${stick}» не хранит таких больших файлов`), 'news of the video');
 });
 
 test('a start that can only fail says why, and a call then is recorded as sound', async (t) => {

@@ -39,12 +39,15 @@ test('summaries that start by themselves need no window, and end with whatever t
   const [last, ...talks] = app.talks;
   const record = async (file) => (await app.call('history_list')).find(({ key }) => key === file);
   await app.transcribe(app.talks);
+  const runs = new Set();
   for (const file of app.talks) {
     const { payload } = await app.event('ai:done');
     assert.equal((await app.event('ai:started')).payload.gen, payload.gen);
+    runs.add(payload.gen);
     const { record_id: id, ai: { summary } } = await record(file);
     assert.deepEqual([payload.key, summary.text], [id, 'Готовый ответ.']);
   }
+  assert.equal(runs.size, app.talks.length, 'pages tell the runs apart');
   await app.transcribe([last]);  // has its summary
 
   // One is being written, the other waits.
@@ -125,23 +128,26 @@ test('a text goes to the services that are switched on when its turn comes, at t
   const app = await start(t, {}, { KORVEL_ENDPOINTS: endpoints });
   const [file] = app.talks;
 
-  // Each happens while the first service takes its time.
+  // Each happens while the first service takes its time, which the last ones don't wait for.
+  const GIVEN_UP = true;
   const cases = [
     ['nothing', () => {}, ['/old']],
     ['the next one is switched off', () => app.set('integrations.webhook.enabled', false), []],
     ['its address changes', () => app.set('integrations.webhook.url', `${host}/new`), ['/new']],
-    ['the first one is switched off', () => app.set('integrations.notion.enabled', false), ['/old']],
-    ['the record is deleted', () => app.call('delete_history', { key: file, createdAt: null, withVideo: false }), []],
+    ['the first one is switched off', () => app.set('integrations.notion.enabled', false), ['/old'], GIVEN_UP],
+    ['the settings are reset', () => app.call('reset_config'), [], GIVEN_UP],
+    ['the record is deleted', () => app.call('delete_history', { key: file, createdAt: null, withVideo: false }), [], GIVEN_UP],
   ];
-  for (const [name, act, expected] of cases) {
+  for (const [name, act, expected, isGivenUp] of cases) {
     const settings = app.settings();
     app.write('config.json', JSON.stringify({ ...settings, integrations: services }));
     asked.length = 0;
     await app.call('enqueue_paths', { paths: [file] });
     await until(() => asked.length, `${name}: the first service`);
     await act();
-    answerNotion();
+    if (!isGivenUp) answerNotion();
     await app.event(name === 'the record is deleted' ? 'job:gone' : 'job:done');
     assert.deepEqual(asked, ['/v1/pages', ...expected], name);
   }
+  assert.doesNotMatch(app.log(), /сервер замолчал/);
 });

@@ -69,10 +69,13 @@ test('the page saves before the window closes; the program stays in the tray or 
   assert.equal(await app.ended(), 0);
 });
 
-test('without a tray the closed window waits minimised, without its page, which ends the program', async (t) => {
-  const app = await Korvel.start(t, { settings: { calls: { enabled: true } }, tray: false });
+test('without a tray the window waits minimised, without its page, after login and when it is closed', async (t) => {
+  const app = await Korvel.start(t, { settings: { calls: { enabled: true } }, tray: false, page: false, args: ['--autostart'] });
   const button = '[aria-label="Выйти из Korvel"]';
   const pages = () => spawnSync('ps', ['--ppid', app.child.pid, '-o', 'comm='], { encoding: 'utf8' }).stdout.match(/WebKitWebP/g)?.length;
+  await until(async () => (await app.windows()).includes('main'), 'the minimised window');
+  assert.ok(!pages());
+  await app.launch().exit;
   const window = await until(() => windowNamed('Korvel'), 'the window');
   const bringsBack = [() => xdotool('windowmap', window), () => app.launch().exit];
   for (const [times, bringBack] of bringsBack.entries()) {
@@ -85,6 +88,7 @@ test('without a tray the closed window waits minimised, without its page, which 
     await bringBack();
     await until(() => windowNamed('Korvel') === window, 'the window to come back');
   }
+  assert.equal(app.log().split('окно развёрнуто, страница загружается').length, 2, 'once, by hand');
   await click(app, button);
   assert.equal(await app.ended(), 0);
 });
@@ -164,8 +168,13 @@ test('"Open with" names the program after the players, and a copy that was insta
   await app.stop();
 
   copyFileSync(join(ROOT, 'resources/app.korvel.Korvel.desktop'), join(system, 'app.korvel.Korvel.desktop'));
-  await Korvel.start(t, { home, env });
+  const installed = await Korvel.start(t, { home, env });
   assert.ok(!existsSync(own), 'it would hide the installed one');
+  await installed.stop();
+
+  copyFileSync(join(system, 'app.korvel.Korvel.desktop'), own);
+  await Korvel.start(t, { home, env });
+  assert.ok(existsSync(own), 'the user has made it');
 });
 
 test('the tray brings the window and ends the program after the page has saved', async (t) => {

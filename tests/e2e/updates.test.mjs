@@ -8,7 +8,7 @@ import { test } from 'node:test';
 
 import { Korvel, PROGRAM, ROOT, VERSION, click, until } from './korvel.mjs';
 import { run } from './programs.mjs';
-import { chooseInTray } from './tray.mjs';
+import { chooseInTray, trayMenu } from './tray.mjs';
 
 const TARGET = `linux-${machine()}`;
 const FIRST = `/korvel/updates/latest-${TARGET}.json`;
@@ -123,6 +123,8 @@ test('a build that names no hosts offers neither updates nor statistics, and kee
     await shows(app, there);
     await until(async () => !left.test(await app.evaluate('document.querySelector(".spage").innerText')), `${left} to be left out`);
   }
+
+  assert.ok(!(await trayMenu(app, 'Выход')).texts.includes('Проверить обновление'));
 
   await press(app, 'Сообщить о проблеме');
   await until(() => app.evaluate(`((field) => field && (field.value = 'Не играет', field.dispatchEvent(new Event('input'))))(

@@ -85,6 +85,12 @@ TEST_F(FfmpegTest, AnyMediaBecomesSamples) {
     EXPECT_NEAR(*ffmpeg::ffprobe_duration(film), 0.5, 0.05);
     EXPECT_FALSE(ffmpeg::ffprobe_duration(home / "none"));
 
+    // How long one without a table was to be is only guessed.
+    for (const char* table : {"0", "1"}) {
+        auto guessed = make("a.mp3", {"-i", "sine=duration=2", "-write_xing", table});
+        EXPECT_EQ(ffmpeg::find_sound_tracks(guessed, cancel).promised_seconds.has_value(), *table == '1');
+    }
+
     // No sound in the seconds 0 and 2: silence stands in.
     for (const char* name : {"gaps.mkv", "gaps.ts"}) {
         auto gaps = make(name, {"-i", "testsrc=duration=4:size=64x64", "-f", "lavfi", "-i", "sine=duration=4",
@@ -319,6 +325,14 @@ TEST_F(FfmpegTest, ProbeTellsAVideoAsItIsShown) {
     probe = ffmpeg::probe_media(home / "turned.mp4");
     ASSERT_TRUE(probe) << probe.error().text;
     EXPECT_EQ(std::tuple(probe->width, probe->raw_width, probe->height), std::tuple(540u, 576u, 720u));
+
+    // Packets come in the order of decoding, and of a video that was cut those before the cut as well.
+    auto whole = make("whole.mp4", {"-i", "testsrc=s=64x48:r=25:d=2", "-c:v", "libx264", "-bf", "2"});
+    ASSERT_TRUE(ffmpeg::run_ffmpeg_timed(
+        "ffmpeg", home, {"-ss", "1", "-i", ffmpeg::file_url(whole), "-c", "copy", "cut.mp4"}));
+    const auto starts = *ffmpeg::frame_starts_ms(home / "cut.mp4");
+    ASSERT_EQ(starts.size(), 25u);
+    for (size_t i = 0; i < starts.size(); ++i) EXPECT_EQ(starts[i], 40 * static_cast<int64_t>(i));
 
     auto from_browser = make("b.webm", {"-i", "color=s=64x48:r=25:d=2", "-c:v", "libvpx", "-live", "1"});
     EXPECT_FALSE(ffmpeg::ffprobe_duration(from_browser));

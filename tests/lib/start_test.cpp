@@ -115,16 +115,22 @@ TEST(PromptMigration, MovesTheOwnPromptIntoTheList) {
 }
 
 TEST_F(FirstStart, OfTheUsersFoldersOnlyOwnOldLeftoversAreCleared) {
-    const std::filesystem::path folder = home / "Загрузки";
-    write(data / "config.json", Json{{"watch_folder", folder}}.dump());
-    for (const char* name : {".1-1.tmp", "фильм.mkv.part", "фильм.part.json"}) {
-        write(folder / name, "x");
-        std::filesystem::last_write_time(
-            folder / name, std::filesystem::file_time_type::clock::now() - std::chrono::days(30));
-    }
+    const std::filesystem::path folder = home / "Загрузки", videos = home / "Видео/.korvel",
+                                models = data / "models/a";
+    write(data / "config.json",
+          Json{{"watch_folder", folder}, {"recording", {{"dir", videos.parent_path()}}}}.dump());
+    for (const auto& place : {folder, videos, models})
+        for (const char* name : {".1-1.tmp", "фильм.mkv.part", "фильм.part.json"}) {
+            write(place / name, "x");
+            std::filesystem::last_write_time(
+                place / name, std::filesystem::file_time_type::clock::now() - std::chrono::days(30));
+        }
     write(folder / ".1-2.tmp", "another account's");
+    write(models / "b.part", "goes on tomorrow");
     lib::remove_unfinished_writes();
     EXPECT_THAT(base::entries_of(folder),
                 testing::UnorderedElementsAre(folder / ".1-2.tmp", folder / "фильм.mkv.part",
                                               folder / "фильм.part.json"));
+    EXPECT_EQ(base::entries_of(videos).size(), 2u);
+    EXPECT_THAT(base::entries_of(models), testing::ElementsAre(models / "b.part"));
 }

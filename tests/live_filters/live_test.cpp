@@ -81,7 +81,10 @@ protected:
 TEST_F(Live, AllSoundGoesThroughTheChain) {
     for (unsigned track_channels : {1, 2}) {
         start({invert, plugin(Own::late)}, track_channels);
+        clock.advance(10s);
         feed_and_wait(kSecond);
+        feed(10 * kSecond);  // what a busy sound server held back has three seconds to catch up
+        clock.advance(3s);
         feed(kSecond);
         const auto result = finish_with_gain(-0.5);
         EXPECT_EQ(delivered, fed);

@@ -108,14 +108,15 @@ TEST_F(Assistant, ReadsALongRecordInParts) {
 
 // How many bytes a token holds depends on the model and the language.
 TEST_F(Assistant, TakesNoWholeTextForACutOne) {
-    size_t bytes_per_token = 0;
+    size_t bytes_per_token = 0, window = SIZE_MAX;
     server.otherwise([&](const std::string& request) {
         if (!request.starts_with("POST")) return FileServer::answer(404, "");
         const Json body = Json::parse(request.substr(request.find("\r\n\r\n") + 4));
         const size_t bytes = body["messages"].back()["content"].get<std::string>().size();
-        return FileServer::answer(200, Json{{"choices", {{{"message", {{"content", "Итог."}}}}}},
-                                            {"usage", {{"prompt_tokens", bytes / bytes_per_token}}}}
-                                           .dump());
+        return FileServer::answer(
+            200, Json{{"choices", {{{"message", {{"content", "Итог."}}}}}},
+                      {"usage", {{"prompt_tokens", std::min(bytes / bytes_per_token, window)}}}}
+                     .dump());
     });
     for (size_t bytes : {4, 10}) {
         bytes_per_token = bytes;
@@ -123,6 +124,13 @@ TEST_F(Assistant, TakesNoWholeTextForACutOne) {
         EXPECT_EQ(summary(std::to_string(bytes))["text"], "Итог.");
         EXPECT_EQ(chat_bodies().size(), 2) << bytes;  // the text and a sample of it
     }
+
+    // Another record in another language, which is cut.
+    std::filesystem::rename(data / "transcripts/a.json", data / "transcripts/b.json");
+    bytes_per_token = 4;
+    window = 3000;
+    EXPECT_EQ(summary()["text"], "Итог.");
+    EXPECT_THAT(notes(), testing::Contains("map: текст не влез целиком — дроблю на части"));
 }
 
 TEST_F(Assistant, MakesPartsSmallerUntilTheyFit) {
@@ -188,9 +196,14 @@ TEST_F(Assistant, FindsOutWhatStandsAtAnOwnAddress) {
     server.once("/models", FileServer::answer(503, ""));  // busy: it is looked at again the next time
     EXPECT_EQ(chat()["ok"], false);
     server.requests();
-    stream(piece("Да") + "data: [DONE]\n");
-    EXPECT_EQ(chat()["text"], "Да");
-    EXPECT_THAT(server.requests(), ElementsAre("/api/tags", "/models", "/v1/models", "/v1/chat/completions"));
+    server.once("/v1/models", FileServer::answer(503, ""));
+    for (const char* now : {"busy", "free"}) {
+        stream(piece("Да") + "data: [DONE]\n");
+        EXPECT_EQ(chat()["text"], "Да") << now;
+        EXPECT_THAT(server.requests(),
+                    ElementsAre("/api/tags", "/models", "/v1/models", "/v1/chat/completions"))
+            << now;
+    }
 
     FileServer ollama;
     ollama.put("/api/tags", R"({"models":[{"name":"m:latest"}]})");
@@ -224,22 +237,39 @@ TEST_F(Assistant, KeepsNothingOfARecordThatIsDeletedMeanwhile) {
     EXPECT_EQ(summary()["code"], "cancelled");
     EXPECT_EQ(chat_bodies().size(), 1);
     EXPECT_FALSE(std::filesystem::exists(data / "words"));
+
+    // An edit looks through its answers once more when it has the last one.
+    save_record({{"utterances", lines}});
+    server.otherwise([&, asked = 0](const std::string& request) mutable {
+        if (!request.starts_with("POST")) return FileServer::answer(404, "");
+        if (++asked == 2)
+            for (const char* gone : {"transcripts/a.json", "words"}) std::filesystem::remove_all(data / gone);
+        return FileServer::answer(200, R"({"choices":[{"message":{"content":"Не буду"}}]})");
+    });
+    edit();
+    EXPECT_FALSE(std::filesystem::exists(data / "words"));
 }
 
 TEST_F(Assistant, AServiceWithoutCreditIsAskedForNoFurtherPart) {
     Json lines = Json::array();
     for (int i = 0; i < 40; ++i) lines.push_back(line(i, std::string(3000, 'a')));
     save_record({{"utterances", lines}});
-    server.otherwise([asked = 0](const std::string& request) mutable {
-        if (!request.starts_with("POST")) return FileServer::answer(404, "");
-        return ++asked == 1 ? FileServer::answer(200, R"({"choices":[{"message":{"content":"Часть."}}]})")
-                            : FileServer::answer(402, R"({"error":"Счёт пуст."})");
-    });
-    EXPECT_EQ(summary()["error"],
-              "Ошибка 402: Счёт пуст. Прочитанное сохранено: запустите ещё раз — и продолжу с этого места");
-    chat_bodies();
-    EXPECT_THAT(edit()["error"].get<std::string>(), StartsWith("Ошибка 402: Счёт пуст."));
-    EXPECT_EQ(chat_bodies().size(), 1);
+    const std::string told = R"({"error":{"code":402,"message":"Счёт пуст."}})";
+    for (const int status : {402, 200}) {  // some begin the answer before they know
+        use("custom", {{"model", std::to_string(status)}});
+        server.otherwise([&, asked = 0](const std::string& request) mutable {
+            if (!request.starts_with("POST")) return FileServer::answer(404, "");
+            return ++asked == 1 ? FileServer::answer(200, R"({"choices":[{"message":{"content":"Часть."}}]})")
+                                : FileServer::answer(status, told);
+        });
+        EXPECT_EQ(
+            summary()["error"],
+            "Ошибка 402: Счёт пуст. Прочитанное сохранено: запустите ещё раз — и продолжу с этого места")
+            << status;
+        chat_bodies();
+        EXPECT_THAT(edit()["error"].get<std::string>(), StartsWith("Ошибка 402: Счёт пуст.")) << status;
+        EXPECT_EQ(chat_bodies().size(), 1) << status;
+    }
 }
 
 // Reads 4096 tokens of three bytes, twice a minute, and refuses longer texts in its own manner.
@@ -349,6 +379,24 @@ TEST_F(Assistant, AnswersWithTheTalkSoFar) {
               "Цифры и факты");
     EXPECT_EQ(stored()["chat"].size(), 2);
     EXPECT_THAT(texts(chat_bodies().at(0)["messages"]).back(), StartsWith("Выпиши все числа"));
+}
+
+TEST_F(Assistant, AnAnswerThatBrokeOffCostsNoSecondReading) {
+    Json lines = Json::array();
+    for (int i = 0; i < 40; ++i) lines.push_back(line(i, std::string(3000, 'a')));
+    save_record({{"utterances", lines}});
+    bool breaks_off = true;
+    server.otherwise([&](const std::string& request) {
+        if (!request.starts_with("POST")) return FileServer::answer(404, "");
+        if (request.contains(R"("stream":false)"))
+            return FileServer::answer(200, R"({"choices":[{"message":{"content":"Часть."}}]})");
+        return "HTTP/1.1 200 X\r\n\r\n" + piece("Да") + (breaks_off ? "" : "data: [DONE]\n");
+    });
+    EXPECT_THAT(chat("О чём говорили?")["text"].get<std::string>(), HasSubstr("оборван"));
+    EXPECT_GT(chat_bodies().size(), 2u);
+    breaks_off = false;
+    EXPECT_EQ(chat("О чём говорили?")["text"], "Да");
+    EXPECT_EQ(chat_bodies().size(), 1u);
 }
 
 TEST_F(Assistant, KeepsFortyEntries) {

@@ -133,6 +133,21 @@ TEST_F(ModelsTest, WhatHasComeStaysForTheNextTry) {
     server.requests();
     go_on();
     EXPECT_THAT(server.requests(), testing::IsEmpty());
+
+    // The line is silent until the user calls it off.
+    const base::CancelFlag cancel, called_off;
+    models::on_line([&](bool gone) {
+        if (gone) cancel.set();
+    });
+    server.after_each_line([&](std::string_view line) {
+        if (line == "0\n") called_off.wait_for(std::chrono::seconds(60));
+    });
+    server.once(page, "HTTP/1.1 200 X\r\nContent-Length: 10\r\nETag: \"a\"\r\n\r\n0\n23456789");
+    EXPECT_FALSE(models::download_verified(server.host + page, folder / "m.bin", digest, {}, 0666, cancel));
+    models::on_line({});
+    called_off.set();
+    server.after_each_line({});
+    EXPECT_EQ(read(part), "0\n");
 }
 
 TEST_F(ModelsTest, ADigestThatTheHostNamesIsChecked) {

@@ -187,13 +187,13 @@ TEST_F(CallSpeakersTest, WhoSaysNoWordIsNoSpeakerOfAFile) {
 }
 
 TEST_F(CallSpeakersTest, AnOddSyllableIsNobody) {
-    CallPhrases phrases = call("m0 t1 m0");
-    phrases[1].end = phrases[1].start + 1.9f;
-    drop_far_side_scraps(phrases);
-    EXPECT_EQ(phrases.size(), 2u);
-    phrases = call("m0 t1");
-    drop_far_side_scraps(phrases);
-    EXPECT_EQ(phrases.size(), 2u);
+    diar::CallVoices heard{.phrases = call("m0 t1 m0"), .lost = {}};
+    heard.phrases[1].end = heard.phrases[1].start + 1.9f;
+    drop_far_side_scraps(heard);
+    EXPECT_EQ(heard.phrases.size(), 2u);
+    heard.phrases = call("m0 t1");
+    drop_far_side_scraps(heard);
+    EXPECT_EQ(heard.phrases.size(), 2u);
 }
 
 using Copies = TempHome;

@@ -189,6 +189,24 @@ TEST_F(VoicesTest, ACallsVoiceIsLearntFromItsPhrasesAfterARestart) {
                         {{"start", 10}, {"end", 15}, {"speaker", 0}, {"text", "исправлено"}}};
     const std::string call = record("call.wav", {"Вы", "Собеседник"}, {}, {{"utterances", lines}});
     call_voices(call, {kAnna, kOleg});
+
+    // While the disk takes its time, the user thinks of another name.
+    const std::filesystem::path voices = diar::call_voices_path(call);
+    const std::string text = read(voices);
+    std::filesystem::remove(voices);
+    ASSERT_EQ(::mkfifo(voices.c_str(), 0600), 0);
+    auto naming =
+        base::Worker<bool>::start("naming", [&] { return rename_speaker(state, call, 1, "Ада") == 0u; });
+    std::ofstream disk(voices);  // waits until somebody reads
+    ASSERT_TRUE(record_files::modify_history_entry(call, [](Json& stored) {
+        stored["names"][1] = "Анна";
+        return true;
+    }));
+    disk << text;
+    disk.close();
+    EXPECT_TRUE(*naming->take());
+    EXPECT_EQ(saved(), "");
+
     name(call, 1, "Анна");
     EXPECT_EQ(state.voices.base().db.speakers[0].centroid, kAnna);
     EXPECT_EQ(record_files::load_transcript(call)->at("utterances"), lines);
@@ -251,6 +269,10 @@ TEST_F(VoicesTest, ModelsThatNoFileNeedsAreLetGo) {
     ASSERT_TRUE(enqueue_paths(state, {home / "a.wav"}));
     ASSERT_NE(event("job:done"), Json());
     EXPECT_TRUE(loaded());
+    const asr::ModelChoice choice = asr::current_model_choice();
+    EXPECT_EQ(*asr_load::shared_engine(choice.repo, choice.language, choice.accelerate),
+              state.models.loaded->engine)
+        << "dictation gets the same one";
     EXPECT_TRUE(eventually([&] {  // the queue begins to wait at some time after the event
         clock.advance(asr_load::idle_limit());
         state.queue.wake();

@@ -406,6 +406,12 @@ TEST_F(Casts, AreAskedForAnewWhileAQuestionStandsOpen) {
     EXPECT_TRUE(ask(screen, window, caster, {kGreen}));
     ASSERT_TRUE(DesktopSession::wait([&] { return first->ended(); }));
     EXPECT_TRUE(first->take()->error().cancelled());
+
+    desktop.silent = true;
+    auto last = base::Worker<base::Result<Permit>>::start("last", [&] { return screen.permit(window); });
+    ASSERT_TRUE(DesktopSession::wait([&] { return desktop.questions == 3; }));
+    desktop.portal.crash();
+    EXPECT_TRUE(DesktopSession::wait([&] { return last->ended(); }));
 }
 
 TEST_F(Casts, ShowTheScreenAndAWindow) {
@@ -460,6 +466,16 @@ TEST_F(Casts, ShowTheScreenAndAWindow) {
         EXPECT_TRUE(DesktopSession::wait([&] { return viewer.lost.load(); }));
         EXPECT_FALSE(viewer.by_user) << "its monitor has gone";
         move_it({{"left", kPrimary}});
+    }
+    permit->held.reset();
+
+    permit = ask(screen, whole, caster, {kGreen});
+    ASSERT_TRUE(permit) << permit.error().text;
+    {
+        Viewer viewer(screen, whole);
+        PretendedPortal::crash_desktop();
+        EXPECT_TRUE(DesktopSession::wait([&] { return viewer.lost.load(); }));
+        EXPECT_FALSE(viewer.by_user);
     }
     permit->held.reset();
 

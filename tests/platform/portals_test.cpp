@@ -168,6 +168,9 @@ TEST_F(Portals, HoldTheShortcutsAndTellWhatTheDesktopMadeOfThem) {
     EXPECT_EQ(platform::shortcut_remark(dictate), "");
     EXPECT_THAT(platform::shortcut_remark(record), HasSubstr("«alt+d»"));
     EXPECT_THAT(platform::shortcut_remark(stop), HasSubstr("не дал"));
+    DesktopSession::run("setxkbmap", "-layout us,ru -option -option grp:ctrl_shift_toggle");
+    EXPECT_THAT(platform::shortcut_remark(dictate), HasSubstr("переключают раскладку"));
+    DesktopSession::run("setxkbmap", "-layout us -option");
 
     desktop.key("Activated", desktop.ids[0]);
     EXPECT_THAT(wait_for(1), ElementsAre("Space+"));
@@ -191,6 +194,9 @@ TEST_F(Portals, HoldTheShortcutsAndTellWhatTheDesktopMadeOfThem) {
     desktop.portal.crash();
     EXPECT_TRUE(holds_given_keys());
     EXPECT_EQ(desktop.take(desktop.knows), platform::kApplicationId);
+    desktop.take(desktop.triggers);
+    desktop.portal.crash_desktop();
+    EXPECT_TRUE(holds_given_keys());
     desktop.refuses_shortcuts = true;
     desktop.take(desktop.triggers);
     platform::unregister_all_shortcuts();

@@ -89,6 +89,18 @@ public:
         EXPECT_TRUE(DesktopSession::wait([&] { return ready_.load(); }));
     }
 
+    // Only the side that the portals ask.
+    static void crash_desktop() {
+        char* address = g_dbus_address_get_for_bus_sync(G_BUS_TYPE_SESSION, nullptr, nullptr);
+        const auto bus = platform::native::connect_to_bus(address);
+        g_free(address);
+        g_variant_unref(g_dbus_connection_call_sync(
+            bus.get(), "org.freedesktop.DBus", "/", "org.freedesktop.DBus", "RequestName",
+            g_variant_new("(su)", "org.freedesktop.impl.portal.desktop.test", 0), nullptr,
+            G_DBUS_CALL_FLAGS_NONE, -1, nullptr, nullptr));
+        g_dbus_connection_close_sync(bus.get(), nullptr, nullptr);
+    }
+
 private:
     void appear() {
         char* address = g_dbus_address_get_for_bus_sync(G_BUS_TYPE_SESSION, nullptr, nullptr);

@@ -32,7 +32,7 @@ TEST(Programs, AreFoundByTheirProcessesAndKeepTheirKnownIds) {
     std::string picture = platform::resource("icons/korvel-32.png");
     install("Zoom", "Zoom Workplace", folder / "zoom/ZoomLauncher", "Icon=" + picture + "\n");
     install("org.example.Chat", "Интернет-браузер Chat", folder / "chat/chat",
-            "Name[ru]=Чат\nCategories=Network;WebBrowser;\n");
+            "Name[ru]=Чат\nX-GNOME-FullName=Chat and calls\nCategories=Network;WebBrowser;\n");
 
     auto call = base::Process::start({.program = folder / "zoom/zoom", .arguments = {"3000"}});
     auto program = program_of(call->id());

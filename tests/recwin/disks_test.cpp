@@ -2,6 +2,8 @@
 
 #include <cmath>
 
+#include "config/config.h"
+#include "record_files/exports.h"
 #include "recwin/recwin.h"
 #include "support/temp_home.h"
 
@@ -60,6 +62,14 @@ TEST_F(RecordingInfo, MissesOnlyAFolderThatTheUserChose) {
     Json gone = recording_info({{"recording", {{"dir", "/no/such/folder"}, {"one_file", true}}}});
     EXPECT_EQ(Json({gone["exists"], gone["is_default"], gone["free_gb"], gone["hours"], gone["one_file"]}),
               Json({false, false, nullptr, nullptr, true}));
+
+    // The next export goes where the last one went, as long as that is there.
+    const std::filesystem::path usual = fresh["export_dir"].get<std::string>();
+    for (const auto& [last, next] : {std::pair(home, home), {"/no/such/folder", usual}}) {
+        Json settings;
+        config::set(settings, record_files::kLastExportDir, last.native());
+        EXPECT_EQ(recording_info(settings)["export_next_dir"], next.native());
+    }
 }
 
 }  // namespace

@@ -269,6 +269,12 @@ TEST_F(Recording, EndsWithThePictureThatItsUserHasStoppedOnTheDesktop) {
     pauses->set_paused(false, now());
     EXPECT_TRUE(eventually([&] { return recorder->wants_stop(); }));
     EXPECT_EQ(recorder->end(now())->segments.size(), 1u);
+
+    screen.still = true;  // before its first picture
+    start();
+    EXPECT_TRUE(eventually([&] { return screen.streams == 1; }));
+    screen.stopped = true;
+    EXPECT_TRUE(eventually([&] { return recorder->wants_stop(); }));
     EXPECT_THAT(news.drain(), IsEmpty());
 }
 
@@ -276,7 +282,9 @@ TEST_F(Recording, ThePictureGoesOnWhenItsMonitorIsBack) {
     plan.source = DisplaySource{1};
     start();
     film(1);
+    EXPECT_EQ(screen.display, 1u) << "it is filmed wherever it is moved to";
     screen.unplugged = true;
+    EXPECT_TRUE(eventually([&] { return read(cursor_trail_path(plan.base)).contains(",0,0,0]"); }));
     pauses->set_paused(true, now());
     EXPECT_TRUE(eventually([&] { return screen.streams == 0; }));
     pauses->set_paused(false, now());
@@ -366,13 +374,17 @@ TEST_F(Recording, TheScreenGoesOnWithoutCameraAndTrack) {
 
     camera.busy = true;
     plan.mic = false;
-    segments = 0;
-    remove_recording_files(plan.base);
-    start();
-    EXPECT_THAT(next_news(), testing::StartsWith("camera_failed: Камера занята"));
-    film(1);
-    EXPECT_FALSE(recorder->end(now())->camera);
-    EXPECT_TRUE(record()["video_lead_ms"]["mic"].is_null());
+    for (const auto& [refusal, told] : {std::pair(base::ErrorKind::busy, "Камера занята"),
+                                        {base::ErrorKind::not_allowed, "Нет доступа к камере"}}) {
+        camera.refusal = refusal;
+        segments = 0;
+        remove_recording_files(plan.base);
+        start();
+        EXPECT_THAT(next_news(), testing::StartsWith(fmt::format("camera_failed: {}", told)));
+        film(1);
+        EXPECT_FALSE(recorder->end(now())->camera);
+        EXPECT_TRUE(record()["video_lead_ms"]["mic"].is_null());
+    }
 }
 
 TEST_F(Recording, ACameraThatHangsHoldsNothingUp) {
@@ -393,11 +405,18 @@ TEST_F(Recording, ACameraThatHangsHoldsNothingUp) {
 TEST_F(Recording, WithoutAPictureNoFilesStay) {
     plan.camera = "";
     screen.refuses = true;
-    start();
-    EXPECT_EQ(next_news(), "video_failed: Видео не записывается. Звук и текст пишутся.");
-    EXPECT_FALSE(recorder->end(now()));
-    EXPECT_THAT(media::names_in(work), IsEmpty());
-    EXPECT_EQ(camera.streams, 0);
+    using enum base::ErrorKind;
+    for (const auto& [refusal, told] :
+         {std::pair(failed, "Видео не записывается. Звук и текст пишутся."),
+          {no_tool, "Видео не записывается\u00a0— FFmpeg ещё скачивается."},
+          {not_allowed, "Видео не записывается: сначала запишите экран сами"}}) {
+        screen.refusal = refusal;
+        start();
+        EXPECT_THAT(next_news(), testing::StartsWith(fmt::format("video_failed: {}", told)));
+        EXPECT_FALSE(recorder->end(now()));
+        EXPECT_THAT(media::names_in(work), IsEmpty());
+        EXPECT_EQ(camera.streams, 0);
+    }
 }
 
 TEST_F(Recording, AKilledFilterLeavesTheCleanSound) {
@@ -434,6 +453,8 @@ TEST_F(Recording, TheStandbyTriesUntilTheCameraIsFree) {
         base::spawn("standby", [&](const base::CancelFlag& stop) { run_camera_standby("", stop, report); });
     EXPECT_EQ(reports.receive_for(60s), StandbyReport::opened);
     EXPECT_EQ(reports.receive_for(60s), StandbyReport::problem);
+    camera.refusal = base::ErrorKind::not_allowed;
+    EXPECT_EQ(reports.receive_for(60s), StandbyReport::refused);
     camera.busy = false;
     EXPECT_EQ(reports.receive_for(60s), StandbyReport::picture_ready);
     EXPECT_THAT(read(preview_image_path()), testing::StartsWith("\xff\xd8"));

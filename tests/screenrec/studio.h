@@ -78,14 +78,17 @@ public:
     std::optional<platform::Pointer> pointer() override { return platform::Pointer{{50, 40}, button}; }
     base::Result<std::unique_ptr<platform::PictureStream>> record(const platform::ScreenRequest& request,
                                                                   platform::PictureHandler handler) override {
-        if (refuses) return base::fail("нельзя");
+        if (refuses) return base::fail_as(refusal, "нельзя");
         if (stopped.exchange(false)) return base::fail_cancelled();
         left = request.area.x;
+        display = request.display;
         pointer_drawn = request.pointer;
         return std::make_unique<Frames>(*this, request.width, request.height, handler);
     }
 
+    std::atomic<base::ErrorKind> refusal = base::ErrorKind::failed;
     std::atomic<double> window_width = 160, left = 0;
+    std::atomic<uint32_t> display = 0;
     std::atomic<bool> button = false, refuses = false, pointer_drawn = false, unplugged = false;
 };
 
@@ -101,12 +104,13 @@ public:
                                                                 const platform::CameraFormat&, int width,
                                                                 int height,
                                                                 platform::PictureHandler handler) override {
-        if (busy) return base::fail_as(base::ErrorKind::busy, "занята");
+        if (busy) return base::fail_as(refusal, std::to_string(static_cast<int>(refusal.load())));
         while (hangs) base::sleep_ms(10);
         return std::make_unique<Frames>(*this, width, height, handler);
     }
 
     std::atomic<bool> busy = false, hangs = false;
+    std::atomic<base::ErrorKind> refusal = base::ErrorKind::busy;
     std::atomic<int> enquiries = 0;
 };
 

@@ -1,6 +1,11 @@
+#include <fcntl.h>
+#include <sys/stat.h>
+
 #include "base/json.h"
+#include "base/threads.h"
 #include "base/time.h"
 #include "sinks/sinks.h"
+#include "support/eventually.h"
 #include "support/temp_home.h"
 
 namespace fs = std::filesystem;
@@ -81,4 +86,22 @@ TEST_F(MarkdownFilesTest, ASecondCopyGoesWhereTheUserWantsIt) {
     EXPECT_EQ(sinks::save_copies(settings("near"), transcript, record).saved_md,
               home / "Видео/Встреча_ 1 (2).md");
     EXPECT_EQ(read(*again.saved_md), "с пометками");
+}
+
+// A pipe that nobody writes into stands for a file on a disk that doesn't answer.
+TEST_F(MarkdownFilesTest, AFolderThatDoesNotAnswerCostsOnlyItsCopy) {
+    const Json settings{{"output", {{"dest", "near"}, {"naming", "{name}"}}}};
+    const auto copies = sinks::save_copies(settings, transcript, {});
+    fs::remove(*copies.saved_md);
+    ASSERT_EQ(::mkfifo(copies.saved_md->c_str(), 0600), 0);
+    const Json record{{"file", transcript.source.string()}, {"saved_md", copies.saved_md->string()}};
+    auto saving = base::Worker<sinks::Copies>::start(
+        "saving", [&] { return sinks::save_copies(settings, transcript, record); });
+    EXPECT_TRUE(eventually([&] { return saving->ended(); }));
+    EXPECT_TRUE(eventually([&] {
+        const base::Fd answer(::open(copies.saved_md->c_str(), O_WRONLY | O_NONBLOCK));
+        return fs::exists(home / "Видео/Встреча_ 1 (2).md");
+    })) << "what comes too late is an odd copy";
+    EXPECT_THAT(saving->take()->messages,
+                ElementsAre(HasSubstr("не отвечает"), "Markdown: " + copies.app_md->string()));
 }

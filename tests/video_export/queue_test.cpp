@@ -4,6 +4,7 @@
 #include "base/hash.h"
 #include "config/config.h"
 #include "record_files/exports.h"
+#include "support/full_disk.h"
 #include "support/manual_clock.h"
 #include "video_export/abandoned.h"
 #include "video_export/exporting.h"
@@ -209,6 +210,13 @@ TEST_F(QueueTest, ResultCrossesToAnotherVolume) {
     auto placed = video_export::place_result(out / "result", {far, "a.mp4"}, [](const fs::path&) {}, {});
     EXPECT_EQ(read(placed.value()), bytes);
     EXPECT_THAT(base::entries_of(far), UnorderedElementsAre(far / "a.mp4", far / "a (2).mp4"));
+
+    // As on a FAT32 stick, but there it takes 4 GB.
+    write(out / "result", bytes);
+    const FullDisk small_files(1 << 20);
+    placed = video_export::place_result(out / "result", {far, "b.mp4"}, [](const fs::path&) {}, {});
+    EXPECT_THAT(placed.error().text, HasSubstr("Выберите папку на другом диске"));
+    EXPECT_EQ(base::entries_of(far).size(), 2u);
 }
 
 TEST_F(QueueTest, StartAfterAKillFindsHalfACopyOnAnotherVolume) {

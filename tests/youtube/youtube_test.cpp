@@ -132,9 +132,11 @@ TEST_F(LinksTest, DownloadBecomesAJob) {
         " ]; do sleep 0.02; done; cp $sound $folder/sound.m4a; touch $TMPDIR/unpacked\n"
         "echo $folder/sound.m4a");
     auto old = youtube::downloads_folder() / "old", waiting = youtube::downloads_folder() / "waiting";
+    auto of_earlier_version = *base::user_temp_dir() / "links/old";
     write(old / youtube::kWorkFolder / "x.part", "x");
+    write(of_earlier_version / "x.m4a", "x");
     write(waiting / "waiting.m4a", "x");
-    for (const auto& folder : {old, waiting})
+    for (const auto& folder : {old, of_earlier_version, waiting})
         std::filesystem::last_write_time(
             folder, std::filesystem::file_time_type::clock::now() - std::chrono::hours(25));
 
@@ -157,7 +159,7 @@ TEST_F(LinksTest, DownloadBecomesAJob) {
                 AllOf(HasSubstr("--ignore-config"), HasSubstr("--retry-sleep"),
                       testing::Not(HasSubstr("example.org")), testing::Not(HasSubstr("--cookies")),
                       testing::Not(HasSubstr("--js-runtimes"))));
-    EXPECT_FALSE(std::filesystem::exists(old));
+    for (const auto& folder : {old, of_earlier_version}) EXPECT_FALSE(std::filesystem::exists(folder));
     EXPECT_TRUE(std::filesystem::exists(waiting / "waiting.m4a"));
     wait_until_idle(kLink);
 
@@ -263,17 +265,24 @@ TEST_F(LinksTest, AStreamMayLackAPieceButNotForWantOfALine) {
     fail_with("[Errno 111] Connection refused");
     ASSERT_TRUE(jobs.transcribe_url(kLink));
     EXPECT_THAT(wait_for_end(), HasSubstr("нет связи с сайтом"));
+    wait_until_idle(kLink);
+
+    // It begins anew each time.
+    downloader("for n in 1 2 3 4 5; do printf 'KV 90 100 NA\\nKV 1 100 NA\\n'; done; sleep 3000");
+    ASSERT_TRUE(jobs.transcribe_url(kLink));
+    EXPECT_THAT(wait_for_end(), HasSubstr("связь с сайтом прервалась"));
 }
 
 TEST_F(LinksTest, APrivateVideoAsksForASignInOnce) {
     const std::string link = "https://www.youtube.com/watch?v=a";
     downloader(
         "echo 'ERROR: [youtube] a: Private video. Sign in if you have been granted access' >&2; exit 1");
-    for (const char* event : {R"("code":"youtube_bot")", "автор закрыл доступ к этому видео"}) {
+    for (const auto& [cookie, event] : {std::pair("VISITOR", R"("code":"youtube_bot")"),
+                                        {"LOGIN_INFO", "автор закрыл доступ к этому видео"}}) {
+        write(youtube::cookies_path(), youtube::cookie_file({{.name = cookie, .domain = ".site.org"}}));
         ASSERT_TRUE(jobs.transcribe_url(link));
         EXPECT_THAT(wait_for_end(), HasSubstr(event));
         wait_until_idle(link);
-        write(youtube::cookies_path(), youtube::cookie_file({{.name = "LOGIN_INFO", .domain = ".site.org"}}));
     }
 }
 
@@ -305,9 +314,11 @@ TEST_F(LinksTest, AnOldPackagedDownloaderIsOnlyTheFallBack) {
 }
 
 TEST_F(LinksTest, CancelEndsTheDownloaderAndItsChildren) {
-    downloader("echo part >\"$folder/x.part\"; sleep 3000 & touch " + (home / "started").string() + "; wait");
+    downloader("echo part >\"$folder/x.part\"; echo 'KV-FROM x'; sleep 3000 & touch " +
+               (home / "started").string() + "; wait");
     ASSERT_TRUE(jobs.transcribe_url(kLink));
     ASSERT_TRUE(eventually([&] { return std::filesystem::exists(home / "started"); }));
+    EXPECT_THAT(wait_for("ждём"), HasSubstr("Сайт не отвечает — ждём…"));
     EXPECT_TRUE(jobs.cancel(kLink));
     EXPECT_THAT(wait_for_end(), testing::EndsWith("job:cancel-requested {}\njob:cancelled {}\n"));
     EXPECT_TRUE(std::filesystem::is_empty(youtube::downloads_folder()));
