@@ -1,5 +1,5 @@
 // The list at a speaker's name: the name itself with suggestions from the known voices, and who says this line.
-import { sameName } from '../../app/transcript.js';
+import { sameName } from '../../app/speakers.js';
 import { divider } from '../../ds.js';
 import { Icon, Component, createRef, fold, html } from '../../util.js';
 import { hueOf } from '../../vals-job.js';
