@@ -278,7 +278,7 @@ test('the mouse trims, adds, moves and aims, and every drag is one undo step', a
   assert.deepEqual(await member(page, 'crop'), { x: 160, y: 0, w: 160, h: 180 });
 });
 
-test('the arrow keys move and size a hidden area that Tab has led to', async (t) => {
+test('the arrow keys move and size a hidden area and its block that Tab has led to', async (t) => {
   const rect = { x: 100, y: 60, w: 80, h: 40 };
   const page = await openEditor(t, { info: { project: { v: 2, lanes: { blur: [{ id: 'b', from: 0, to: 9000, rect }] } } } });
   await page.evaluate(() => ed.set({ sel: { kind: 'blur', id: ed.p.lanes.blur[0].id } }));
@@ -291,6 +291,13 @@ test('the arrow keys move and size a hidden area that Tab has led to', async (t)
   for (const key of ['ArrowLeft', 'ArrowDown', 'Shift+ArrowRight', 'Shift+ArrowUp']) await page.keyboard.press(key);
   const { x, y, w, h } = await member(page, 'lanes.blur.0.rect');
   assert.deepEqual([x < 100, y > 60, w > 80, h < 40], [true, true, true, true], `${[x, y, w, h]}`);
+
+  await page.focus('.tl-block[tabindex="0"]');
+  for (const key of ['ArrowUp', 'ArrowRight', 'Shift+ArrowUp', 'Shift+ArrowLeft']) await page.keyboard.press(key);
+  const { from, to } = await member(page, 'lanes.blur.0');
+  assert.deepEqual([from, to, await page.evaluate(() => document.activeElement.ariaValueText)], [1100, 11000, '0:01:03 – 0:11:00']);
+  await page.keyboard.press('Delete');
+  await page.waitForSelector('[role="tabpanel"]:focus');
 });
 
 test('a blur that seems to cover all of the clip does: not one frame at its ends shows the name', async (t) => {

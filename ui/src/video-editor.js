@@ -435,8 +435,9 @@ export class VideoEditor {
       if (openSel) return () => this.closeList();
       return crop ? () => this.endCrop(false) : this.selected && (() => this.set({ sel: null }));
     }
-    const push = this.#tabbed && target.closest('.ve-handles') && ARROWS[code];
-    if (push) return () => this.stage.push(push, shiftKey);
+    const arrow = this.#tabbed && ARROWS[code];
+    const pushed = arrow && ((target.closest('.ve-handles') && this.stage) || (target.closest('.tl-block') && this.timeline));
+    if (pushed) return () => pushed.push(arrow, shiftKey);
     const direction = ARROWS[code]?.[0];
     // A control that the mouse was on keeps the focus.
     const isControls = this.#tabbed && target.closest('[type="range"], [role="slider"], [role="radio"]');

@@ -52,7 +52,8 @@ export const navigation = {
     this._hadFocus = true;
     if (target.closest('.titlebar, .rail')) Object.assign(this, NOWHERE);
     if (!this.screenRef.current?.contains(target)) return;
-    this._focusedPanel = target.closest('.side, .spanel');
+    // The panel lists the blocks of the editor's lanes, too.
+    this._focusedPanel = target.closest('.side, .spanel') || (target.closest('.tl-block') && document.querySelector('.side'));
     const row = target.closest(ROWS);
     this._renamedTo = null;
     this._rowsNear = row ? [row, row.nextElementSibling, row.previousElementSibling] : [];

@@ -263,6 +263,12 @@ export class Timeline {
     })(event);
   }
 
+  /** An arrow key moves the selected block by a tenth of a second or, up and down, by a whole one; with Shift its end. */
+  push([across, down], isEnd) {
+    const { kind, block } = this.#editor.selected;
+    this.#editor.edit((p) => draggedBlock(p, kind, block.id, isEnd ? 'end' : 'body', 100 * across - 1000 * down), 'timeline');
+  }
+
   // ---- adding ------------------------------------------------------------------------------
 
   #wasChoosing = false;
