@@ -61,9 +61,54 @@ test('the focus stays on a named screen, buttons name what they act on, rows of 
     return !before.isConnected;
   }, state);
   assert.deepEqual([await change({ callsRecording: true }), await change({ callsElapsed: 7 }), await change({ callsPaused: true })], [true, false, true]);
+  // What the window must answer holds every key up while a screen reader looks at it.
+  assert.equal(await page.evaluate(async () => {
+    let asked = 0;
+    Object.defineProperty(window, 'outerWidth', { get: () => { asked += 1; return 900; } });
+    app.setState({ callsElapsed: 8 });
+    await app.stateApplied();
+    return asked;
+  }), 0);
   // Some desktops' trays can't be reached.
   await page.keyboard.press('Control+q');
   await page.waitForFunction(() => fake.named('quit_app').length === 1);
+  assert.deepEqual(problems, []);
+});
+
+test('after a voice or a speaker has gone the focus is on the one beside it, and after a new name on whom it names', async (t) => {
+  const voices = ['Анна', 'Борис', 'Вера', 'Галина'].map((name) => ({ name, records: 1 }));
+  const { page, problems, close } = await openSettings({
+    history_page: { items: [record()], total: 1, nextCursor: null }, list_speakers: voices, rename_saved_speaker: 1,
+  });
+  t.after(close);
+  const press = (name, key = 'Enter') => page.getByRole('button', { name, exact: true }).press(key);
+  const focused = (name) => page.waitForFunction((wanted) => (document.activeElement.ariaLabel || document.activeElement.textContent) === wanted, name);
+  const voicesNow = (...names) => page.evaluate((left) => { fake.replies.list_speakers = left.map((name) => ({ name, records: 1 })); }, names);
+
+  await press('Спикеры');
+  await press('Удалить голос: Борис');
+  await voicesNow('Анна', 'Вера', 'Галина');
+  await press('Удалить');
+  await focused('Вера');
+  await press('Переименовать: Анна');
+  await voicesNow('Вера', 'Галина', 'Яна');
+  await page.keyboard.type('Яна');
+  await page.keyboard.press('Enter');
+  await focused('Яна');
+  await page.evaluate(() => { fake.replies.rename_saved_speaker = null; });
+  await press('Переименовать: Яна');
+  await page.keyboard.type('Вера');
+  await page.keyboard.press('Enter');
+  await page.waitForSelector('[role="dialog"]');
+  await page.evaluate(() => { fake.replies.rename_saved_speaker = 1; });
+  await voicesNow('Вера', 'Галина');
+  await press('Один человек');
+  await focused('Вера');
+
+  await press('История');
+  await page.locator('.hrow .nm:visible').press('Enter');
+  await press('Удалить спикера: Мария Константинопольская-Белых');
+  await focused('К реплике: Александр Ветров');
   assert.deepEqual(problems, []);
 });
 

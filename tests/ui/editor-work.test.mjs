@@ -312,6 +312,8 @@ test('the arrow keys move the selected block, and with Shift its end', async (t)
   assert.ok((await span())[1] < 30000);
   await page.keyboard.press('Control+KeyZ');
   assert.deepEqual(await span(), [9000, 20000]);
+  await page.keyboard.press('Delete');
+  await page.waitForSelector('[role="tabpanel"]:focus');
 });
 
 test('a blur that seems to cover all of the clip does: not one frame at its ends shows the name', async (t) => {

@@ -2,7 +2,7 @@
 import { Component, createRef, html } from './util.js';
 
 const FOCUSABLE = ['button:not(:disabled)', 'input:not(:disabled)', 'textarea:not(:disabled)',
-  'select:not(:disabled)', '[href]', '[tabindex="0"]', '[contenteditable="true"]'].join(',');
+  'select:not(:disabled)', 'a[href]', '[tabindex="0"]', '[contenteditable="true"]'].join(',');
 
 export const isReachable = (element) => !element.closest('[inert]')
   && element.getClientRects().length > 0

@@ -43,7 +43,13 @@ const recordingPill = (app, v) => html`<span class=${app.state.callsPaused ? 're
 
 // The window has no border of its own to take hold of; a maximised one needs none.
 const EDGES = ['North', 'South', 'West', 'East', 'NorthWest', 'NorthEast', 'SouthWest', 'SouthEast'];
-const fillsScreen = () => window.outerWidth >= window.screen.availWidth && window.outerHeight >= window.screen.availHeight;
+/**
+ * Asked once for each size: the page waits for the window's answer, and while a screen reader looks at a pressed key the window
+ * waits for the page, for a second and more.
+ */
+let fills;
+window.addEventListener('resize', () => { fills = undefined; });
+const fillsScreen = () => (fills ??= window.outerWidth >= window.screen.availWidth && window.outerHeight >= window.screen.availHeight);
 
 const resizeEdges = () => html`<div class="edges" aria-hidden="true">${EDGES.map((edge) => html`<i key=${edge} class=${edge}
   onMouseDown=${(e) => e.button === 0 && window.korvel.window.startResizeDragging(edge)}></i>`)}</div>`;

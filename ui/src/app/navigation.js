@@ -1,10 +1,15 @@
 // Which screen is open, where "back" leads, and the window's buttons.
-import { focusQuietly, isReachable } from '../dialog.js';
+import { focusQuietly, isReachable, reachableIn } from '../dialog.js';
 import { invoke } from '../native.js';
 
 /** Also for a moment while Tab leads from a changed field to the next control. */
 const isFocusLost = () => (document.activeElement === document.body || document.activeElement?.closest('[hidden]'))
   && !document.querySelector('.popup');
+
+/** The lines of lists: records, known voices, speakers of a record. */
+const ROWS = '.hrow, .person, .spk';
+/** Where the focus was, for when that goes. */
+export const NOWHERE = { _focusedPanel: null, _rowsNear: [], _renamedTo: null };
 
 export const navigation = {
   goHome() { this.setState({ screen: 'home' }); },
@@ -37,18 +42,21 @@ export const navigation = {
 
   focusNearby() {
     const panel = this._focusedPanel?.querySelector('[role="tabpanel"], .spage');
-    const nextRecord = this._besideRow?.querySelector('.nm');  // of one that has been deleted
-    focusQuietly(document.querySelector('.wiz h1') || [nextRecord, panel].find((place) => place && isReachable(place)) || this.screenRef.current);
+    const renamed = [...document.querySelectorAll('.person')].find((row) => row.querySelector('.nm')?.title === this._renamedTo);
+    const inRow = [renamed, ...this._rowsNear].map((row) => row && reachableIn(row)[0]);
+    focusQuietly(document.querySelector('.wiz h1') || [...inRow, panel].find((place) => place && isReachable(place)) || this.screenRef.current);
   },
 
   /** A dialog leaves the place known that it was opened from. */
   onFocus({ target }) {
     this._hadFocus = true;
-    if (target.closest('.titlebar, .rail')) this._focusedPanel = this._besideRow = null;
+    if (target.closest('.titlebar, .rail')) Object.assign(this, NOWHERE);
     if (!this.screenRef.current?.contains(target)) return;
-    this._focusedPanel = target.closest('.side, .spanel');
-    const row = target.closest('.hrow');
-    this._besideRow = row && (row.nextElementSibling || row.previousElementSibling);
+    // The panel lists the blocks of the editor's lanes, too.
+    this._focusedPanel = target.closest('.side, .spanel') || (target.closest('.tl-block') && document.querySelector('.side'));
+    const row = target.closest(ROWS);
+    this._renamedTo = null;
+    this._rowsNear = row ? [row, row.nextElementSibling, row.previousElementSibling] : [];
   },
 
   goBackFromJob() {

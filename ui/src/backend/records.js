@@ -136,7 +136,10 @@ export const recordMethods = {
     const isTaken = this.app.state.savedSpeakers.some((voice) => sameName(voice.name, name) && !sameName(voice.name, oldName));
     const edited = this.app.state.jobs.filter((row) => row.edited && isNamed(row, oldName));
     // A long history takes its time: the new name stands at once, and the page says that there is more to do.
-    if (!isTaken || samePerson) this.app.setState((state) => renamedVoice(state, oldName, name, samePerson));
+    if (!isTaken || samePerson) {
+      this.app._renamedTo = name;
+      this.app.setState((state) => renamedVoice(state, oldName, name, samePerson));
+    }
     const tellWork = setTimeout(() => this.app.setState({ voiceAtWork: name }), VOICE_WORK_MS);
     // Broken off, it would leave two names for him.
     const count = await this.app.holdWindowFor(this.loudly('rename_saved_speaker', { oldName, newName: name, samePerson }));

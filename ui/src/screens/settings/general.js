@@ -142,6 +142,7 @@ const WINDOW_KEYS = [
     [['ArrowLeft', 'ArrowRight'], 'На кадр назад и вперёд'],
     [['shift+ArrowLeft', 'shift+ArrowRight'], 'На секунду назад и вперёд'],
     [['Tab'], 'К области на картинке: стрелки двигают её, с Shift меняют размер'],
+    [['Tab'], 'К выбранному блоку дорожки: стрелки двигают его, с Shift меняют длину'],
     [['alt+ArrowUp', 'alt+ArrowDown'], 'Переставить фильтр звука'],
     [['mod+KeyZ'], 'Отменить'],
     [['mod+shift+KeyZ', 'redo'], 'Вернуть'],
