@@ -120,12 +120,13 @@ CallSpeakers label_speakers(AppState& state, const base::Json& settings, const C
     if (phrases.empty()) return {};
     Labelled found = label(phrases, fixed_count, speaker_cut(settings));
     CallSpeakers speakers{std::move(found.labels), {}, std::move(found.centroids)};
+    const auto known = saved_names(state, settings, speakers.centroids, fixed_count.has_value());
     bool one_other = speakers.centroids.size() == (found.has_user ? 2 : 1);
     for (size_t k = 0; k < speakers.centroids.size(); ++k) {
         std::string name = k == 0 && found.has_user ? "Вы"
                            : one_other              ? "Собеседник"
                                                     : default_speaker_name(k);
-        speakers.names.push_back(saved_name(state, settings, speakers.centroids[k]).value_or(name));
+        speakers.names.push_back(known[k].value_or(name));
     }
     base::log_info("созвон: спикеров {}", speakers.names.size());
     return speakers;
