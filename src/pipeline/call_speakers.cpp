@@ -142,6 +142,11 @@ void drop_far_side_scraps(CallPhrases& phrases) {
                    dropped);
 }
 
+bool is_one_room(CallPhrases phrases) {
+    drop_far_side_scraps(phrases);
+    return !phrases.empty() && std::ranges::all_of(phrases, is_own);
+}
+
 Lines call_lines(const CallPhrases& phrases, const std::vector<uint32_t>& labels) {
     Lines lines;
     for (size_t i = 0; i < phrases.size(); ++i)

@@ -24,4 +24,12 @@ void drop_far_side_scraps(CallPhrases& phrases);
 
 Lines call_lines(const CallPhrases& phrases, const std::vector<uint32_t>& labels);
 
+// Only the user's microphone heard people, as in an interview in one room. Who answers at once is in one
+// phrase with the other, so their sound has to tell them apart.
+bool is_one_room(CallPhrases phrases);
+
+inline constexpr const char* kOneVoice =
+    "В этой записи звучит только один голос — разделять некого. Похоже, звук созвона писался не с того "
+    "устройства вывода, и собеседник в файл не попал.";
+
 }  // namespace pipeline

@@ -148,7 +148,9 @@ private:
             base::json_bool(stored, kTextPending) ? diar::read_call_voices(queued_.path) : std::nullopt;
         if (call) return call;
         events_.stage("audio", 0);
-        return state_.call_tracks.find_phrases(queued_.path, cancel_);
+        call = state_.call_tracks.find_phrases(queued_.path, cancel_);
+        if (call && fixed_count(stored).value_or(0) >= 2 && is_one_room(call->lost)) return std::nullopt;
+        return call;
     }
 
     base::Result<> hear_call(NewTranscript& transcript, diar::CallVoices call, const base::Json& stored) {
@@ -202,10 +204,13 @@ private:
         auto recognised = hear(transcript);
         if (!recognised) return base::pass(recognised);
         Speakers speakers;
+        auto count = fixed_count(stored, config::get_num(settings_, "diarization.num_speakers"));
+        if (count.value_or(0) >= 2 && is_call(stored) && recognised->voices && has_one_voice(*recognised)) {
+            events_.send("job:log", {{"message", kOneVoice}, {"warning", true}});
+            count.reset();
+        }
         if (recognised->voices)
-            speakers = tell_speakers_apart(
-                state_, settings_, recognised->words, *recognised->voices,
-                fixed_count(stored, config::get_num(settings_, "diarization.num_speakers")));
+            speakers = tell_speakers_apart(state_, settings_, recognised->words, *recognised->voices, count);
         else
             speakers.lines = lines_of(recognised->words, {});
         transcript.lines = std::move(speakers.lines);
@@ -215,6 +220,11 @@ private:
         write_words(queued_.path, *recognised);
         state_.recognised.put(queued_.path, std::move(*recognised));
         return {};
+    }
+
+    bool has_one_voice(const Recognised& recognised) const {
+        const auto found = diar::diarize_phrases(recognised.voices->voices, {}, speaker_cut(settings_));
+        return found.centroids.size() < 2;
     }
 
     // From sound to words and voices. Neither the samples nor the models are held any longer than that.

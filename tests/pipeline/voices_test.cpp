@@ -12,6 +12,7 @@
 #include "support/eventually.h"
 #include "support/full_disk.h"
 #include "support/manual_clock.h"
+#include "support/scene.h"
 
 using namespace pipeline;
 using base::Json;
@@ -226,6 +227,35 @@ TEST_F(VoicesTest, ACallThatWasTranscribedAnewKeepsItsNewText) {
     const Json done = event("job:done");
     EXPECT_EQ(done["utterances"][0]["text"], "заново");
     EXPECT_EQ(done["names"], (Names{"Спикер 1", "Спикер 2"}));
+}
+
+// An interview in one room: question and answer are one phrase of the only side.
+TEST_F(VoicesTest, PeopleAtOneMicrophoneAreToldApartByTheirSound) {
+    const std::string file = home / "call.wav";
+    const auto record_talk = [&](std::string_view items) {
+        record("call.wav", {"Вы"}, {}, {{"kind", "call"}, {"num_speakers", 2}});
+        std::string wav = read(kSpeech);  // for its head
+        std::fill(wav.begin() + 44, wav.end(), '\0');
+        char* at = wav.data() + 44;
+        for (float sample : scene(items)) {
+            const auto value = static_cast<int16_t>(sample * 32768);
+            at = std::copy_n(reinterpret_cast<const char*>(&value), sizeof value, at);
+        }
+        write(file, wav);
+    };
+    const diar::CallPhrase phrase{"me", 0, 4, "", kAnna, kAnna};
+    state.call_tracks.find_phrases = [&](const auto&, const auto&) {
+        return diar::CallVoices{.duration_sec = 4, .phrases = {}, .lost = {phrase}};
+    };
+
+    record_talk("~0.3 1:1,2 2:3,4 1:5,6 2:7,8");
+    ASSERT_TRUE(diar::write_call_voices(file, {.duration_sec = 4, .phrases = {phrase}}));
+    EXPECT_TRUE(*rediarize(state, file, 2)) << "the whole sound is needed";
+    EXPECT_EQ(event("job:done")["names"], (Names{"Спикер 1", "Спикер 2"}));
+
+    record_talk("~0.3 1:1,2,3 ~12 1:4,5,6");
+    ASSERT_TRUE(*regenerate(state, file, true, "speakers"));
+    EXPECT_EQ(event("job:done")["names"], Names{"Спикер 1"}) << "nobody is made two";
 }
 
 TEST_F(VoicesTest, ModelsThatNoFileNeedsAreLetGo) {
