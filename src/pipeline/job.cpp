@@ -87,7 +87,7 @@ private:
         }
         auto stamp = base::file_stamp(queued_.path);
         if (!stamp) return base::fail(kSourceGone);
-        source_ = *stamp;
+        source_ = source_members(queued_.path, *stamp);
         auto streams = plan_.compress ? ffmpeg::find_streams(queued_.path) : std::nullopt;
         if (!streams) return {};  // the converter will say what is wrong
         bool only_compress = !plan_.recognise;
@@ -333,7 +333,7 @@ private:
     Events events_;
     base::Json settings_;
     int64_t started_ = base::steady_millis();
-    base::FileStamp source_;  // before it was read
+    base::Json source_;  // before it was read: by its end the file may have another name
 };
 
 }  // namespace

@@ -342,6 +342,20 @@ TEST_F(VoicesTest, ARecordFollowsItsRecordingWithAllThatIsKnownOfIt) {
     EXPECT_EQ(record_files::untouched_copy(moved, "app_md"), moved["app_md"]);
 }
 
+TEST_F(VoicesTest, AFileThatIsRenamedWhileItIsTranscribedHasOneRecord) {
+    write(data / "config.json", R"({"switches": {"diarization": false}})");
+    const std::string file = home / "a.wav", renamed = home / "b.wav";
+    std::filesystem::copy(kSpeech, file);
+    AppState& own = *new AppState([=, events = events](const std::string& name, const Json& payload) {
+        std::error_code done;
+        if (payload.value("stage", "") == "asr") std::filesystem::rename(file, renamed, done);
+        events->send({name, payload});
+    });
+    ASSERT_TRUE(enqueue_paths(own, {file}));
+    ASSERT_NE(event("job:done"), Json());
+    EXPECT_TRUE(*find_own_record(own, renamed));
+}
+
 TEST_F(VoicesTest, ARecordThatIsDeletedWhileItsFileIsCopiedDoesNotComeBack) {
     const std::string file = record("a.wav", {"Анна"}, {kAnna}), sound = read(kSpeech);
     std::ofstream copy(file, std::ios::binary);
