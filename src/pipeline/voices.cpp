@@ -71,7 +71,7 @@ base::Result<> save_voice(SavedVoices& voices, const std::string& record, const 
 base::Result<diar::Embedding> voice_of(AppState& state, const base::Json& record, uint32_t speaker) {
     const std::string file = base::json_string(record, "key");
     auto known = state.speaker_centroids.get(file);
-    if (!known) {
+    if (!known || speaker >= known->size()) {  // the user may have found one more
         auto heard = hear_speakers(state, record);
         if (!heard) return base::fail("не удалось запомнить голос: {}", heard.error().text);
         remember_speaker_embeddings(state, file, *heard);

@@ -174,7 +174,7 @@ TEST_F(VoicesTest, AMistakenNameIsTakenBackEverywhereAlsoAfterARestart) {
     EXPECT_EQ(left, (Names{"Анна", "Олег"}));
 }
 
-TEST_F(VoicesTest, ACallsVoiceIsLearntFromItsPhrasesAfterARestart) {
+TEST_F(VoicesTest, AVoiceIsLearntFromItsLinesWhenTheProgramDoesNotKnowIt) {
     const Json lines = {{{"start", 0}, {"end", 5}, {"speaker", 1}, {"text", "раз"}},
                         {{"start", 10}, {"end", 15}, {"speaker", 0}, {"text", "исправлено"}}};
     const std::string call = record("call.wav", {"Вы", "Собеседник"}, {}, {{"utterances", lines}});
@@ -182,6 +182,10 @@ TEST_F(VoicesTest, ACallsVoiceIsLearntFromItsPhrasesAfterARestart) {
     name(call, 1, "Анна");
     EXPECT_EQ(state.voices.base().db.speakers[0].centroid, kAnna);
     EXPECT_EQ(record_files::load_transcript(call)->at("utterances"), lines);
+
+    state.speaker_centroids.put(call, {kOleg});  // it was the user who found the other speaker
+    name(call, 1, "Вера");
+    EXPECT_EQ(saved(), "Вера 1");
 }
 
 TEST_F(VoicesTest, VoicesOfAnEarlierRunAreForgottenWhenTheNewOneHasNone) {
