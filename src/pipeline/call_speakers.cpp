@@ -120,12 +120,13 @@ CallSpeakers label_speakers(AppState& state, const base::Json& settings, const C
     if (phrases.empty()) return {};
     Labelled found = label(phrases, fixed_count, speaker_cut(settings));
     CallSpeakers speakers{std::move(found.labels), {}, std::move(found.centroids)};
+    const auto known = saved_names(state, settings, speakers.centroids, fixed_count.has_value());
     bool one_other = speakers.centroids.size() == (found.has_user ? 2 : 1);
     for (size_t k = 0; k < speakers.centroids.size(); ++k) {
         std::string name = k == 0 && found.has_user ? "Вы"
                            : one_other              ? "Собеседник"
                                                     : default_speaker_name(k);
-        speakers.names.push_back(saved_name(state, settings, speakers.centroids[k]).value_or(name));
+        speakers.names.push_back(known[k].value_or(name));
     }
     // Nobody is on both sides: the user's voice only resembles the other one.
     if (found.has_user && std::ranges::count(speakers.names, speakers.names.front()) > 1)
@@ -134,16 +135,19 @@ CallSpeakers label_speakers(AppState& state, const base::Json& settings, const C
     return speakers;
 }
 
-void drop_far_side_scraps(diar::CallVoices& call) {
-    if (!call.lost.empty()) return;
-    CallPhrases& phrases = call.phrases;
+bool is_one_room(const CallPhrases& phrases) {
     float far = 0;
     for (const diar::CallPhrase& phrase : phrases)
         if (!is_own(phrase)) far += std::max(phrase.end - phrase.start, 0.0f);
-    if (far <= 0 || far >= 2 || std::ranges::none_of(phrases, is_own)) return;
-    size_t dropped = std::erase_if(phrases, [](const diar::CallPhrase& phrase) { return !is_own(phrase); });
-    base::log_info("созвон: собеседника не слышно ({:.1f}с) — {} обрывок дальней стороны выброшен", far,
-                   dropped);
+    return far < 2 && std::ranges::any_of(phrases, is_own);
+}
+
+void drop_far_side_scraps(diar::CallVoices& call) {
+    if (!call.lost.empty() || !is_one_room(call.phrases)) return;
+    const size_t dropped =
+        std::erase_if(call.phrases, [](const diar::CallPhrase& phrase) { return !is_own(phrase); });
+    if (dropped > 0)
+        base::log_info("созвон: собеседника не слышно — {} обрывок дальней стороны выброшен", dropped);
 }
 
 Lines call_lines(const CallPhrases& phrases, const std::vector<uint32_t>& labels) {

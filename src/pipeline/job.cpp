@@ -87,7 +87,7 @@ private:
         }
         auto stamp = base::file_stamp(queued_.path);
         if (!stamp) return base::fail(kSourceGone);
-        source_ = *stamp;
+        source_ = source_members(queued_.path, *stamp);
         auto streams = plan_.compress ? ffmpeg::find_streams(queued_.path) : std::nullopt;
         if (!streams) return {};  // the converter will say what is wrong
         bool only_compress = !plan_.recognise;
@@ -156,7 +156,9 @@ private:
             base::json_bool(stored, kTextPending) ? diar::read_call_voices(queued_.path) : std::nullopt;
         if (call) return call;
         events_.stage("audio", 0);
-        return state_.call_tracks.find_phrases(queued_.path, cancel_);
+        call = state_.call_tracks.find_phrases(queued_.path, cancel_);
+        if (call && fixed_count(stored).value_or(0) >= 2 && is_one_room(call->lost)) return std::nullopt;
+        return call;
     }
 
     base::Result<> hear_call(NewTranscript& transcript, diar::CallVoices call, const base::Json& stored) {
@@ -210,10 +212,13 @@ private:
         auto recognised = hear(transcript);
         if (!recognised) return base::pass(recognised);
         Speakers speakers;
+        auto count = fixed_count(stored, config::get_num(settings_, "diarization.num_speakers"));
+        if (count.value_or(0) >= 2 && is_call(stored) && recognised->voices && has_one_voice(*recognised)) {
+            events_.send("job:log", {{"message", kOneVoice}, {"warning", true}});
+            count.reset();
+        }
         if (recognised->voices)
-            speakers = tell_speakers_apart(
-                state_, settings_, recognised->words, *recognised->voices,
-                fixed_count(stored, config::get_num(settings_, "diarization.num_speakers")));
+            speakers = tell_speakers_apart(state_, settings_, recognised->words, *recognised->voices, count);
         else
             speakers.lines = lines_of(recognised->words, {});
         transcript.lines = std::move(speakers.lines);
@@ -222,6 +227,11 @@ private:
         transcript.duration_sec = recognised->duration_sec;
         state_.recognised.put(queued_.path, std::move(*recognised));
         return {};
+    }
+
+    bool has_one_voice(const Recognised& recognised) const {
+        const auto found = diar::diarize_phrases(recognised.voices->voices, {}, speaker_cut(settings_));
+        return found.centroids.size() < 2;
     }
 
     // From sound to words and voices. Neither the samples nor the models are held any longer than that.
@@ -330,7 +340,7 @@ private:
     Events events_;
     base::Json settings_;
     int64_t started_ = base::steady_millis();
-    base::FileStamp source_;  // before it was read
+    base::Json source_;  // before it was read: by its end the file may have another name
 };
 
 }  // namespace

@@ -150,7 +150,7 @@ base::Result<base::Json> save_transcript(AppState& state, const Events& events, 
     if (transcript.call) {
         mark_gaps(record, stored, *transcript.call);
     } else {
-        record.update(source_members(key, transcript.source));
+        record.update(transcript.source);
         record["source_levels"] = transcript.levels;
     }
     if (!transcript.language.empty()) record["language"] = transcript.language;

@@ -57,10 +57,7 @@ base::Result<base::Json> relabel_call(AppState& state, const std::string& file, 
                                       Count count) {
     drop_far_side_scraps(voices);
     CallSpeakers speakers = label_speakers(state, config::load(), voices.phrases, count);
-    if (count.value_or(0) >= 2 && speakers.names.size() < 2)
-        return base::fail(
-            "В этой записи звучит только один голос — разделять некого. Похоже, звук созвона писался не с "
-            "того устройства вывода, и собеседник в файл не попал.");
+    if (count.value_or(0) >= 2 && speakers.names.size() < 2) return base::fail_text(kOneVoice);
     auto done = save(state, file,
                      {call_lines(voices.phrases, speakers.labels), std::move(speakers.names),
                       std::move(speakers.centroids), voices.duration_sec},
@@ -134,7 +131,7 @@ base::Result<bool> rediarize(AppState& state, const std::string& file, std::opti
     Count count =
         wanted.value_or(0) > 0 ? Count(base::saturate<uint32_t>(static_cast<double>(*wanted))) : std::nullopt;
 
-    if (auto call = voices_of_call(file)) {
+    if (auto call = voices_of_call(file); call && !(count.value_or(0) >= 2 && is_one_room(call->phrases))) {
         auto done = relabel_call(state, file, std::move(*call), count);
         if (!done) return base::pass(done);
         end.dismiss();

@@ -127,22 +127,33 @@ std::string default_speaker_name(size_t index) {
     return fmt::format("Спикер {}", index + 1);
 }
 
-std::optional<std::string> saved_name(AppState& state, const base::Json& settings,
-                                      const diar::Embedding& centroid) {
-    if (centroid.empty() || !config::is_on(settings, "speakers.recognize_saved", true)) return std::nullopt;
+std::vector<std::optional<std::string>> saved_names(AppState& state, const base::Json& settings,
+                                                    const std::vector<diar::Embedding>& centroids,
+                                                    bool count_is_told) {
+    std::vector<std::optional<std::string>> names(centroids.size());
+    if (!config::is_on(settings, "speakers.recognize_saved", true)) return names;
     auto threshold =
         static_cast<float>(config::get_num(settings, "speakers.match_threshold", kMatchThreshold));
-    std::lock_guard lock(state.voices.mutex);
-    auto known = diar::match_saved_voice(state.voices.base().db, centroid, threshold);
-    return known ? std::optional(known->name) : std::nullopt;
+    std::vector<std::optional<diar::KnownVoice>> known(centroids.size());
+    {
+        std::lock_guard lock(state.voices.mutex);
+        for (size_t k = 0; k < centroids.size(); ++k)
+            if (!centroids[k].empty())
+                known[k] = diar::match_saved_voice(state.voices.base().db, centroids[k], threshold);
+    }
+    for (size_t k = 0; k < centroids.size(); ++k) {
+        const auto is_nearer = [&](const auto& other) {
+            return other && other->name == known[k]->name && other->similarity > known[k]->similarity;
+        };
+        if (known[k] && !(count_is_told && std::ranges::any_of(known, is_nearer))) names[k] = known[k]->name;
+    }
+    return names;
 }
 
 Speakers tell_speakers_apart(AppState& state, const base::Json& settings, const asr::Segments& words,
                              const diar::FileVoices& voices, std::optional<uint32_t> fixed_count) {
     diar::DiarResult found = diar::diarize_phrases(voices.voices, fixed_count, speaker_cut(settings));
-    std::vector<std::optional<std::string>> names;
-    for (const diar::Embedding& centroid : found.centroids)
-        names.push_back(saved_name(state, settings, centroid));
+    auto names = saved_names(state, settings, found.centroids, fixed_count.has_value());
     std::vector<uint32_t> place = join_same_names(names, !fixed_count);
     std::vector<SpeakerTurn> turns;
     for (const diar::VoiceTurn& turn : voices.turns)

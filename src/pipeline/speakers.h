@@ -15,8 +15,8 @@ struct Speakers {
     std::vector<diar::Embedding> centroids;
 };
 
-// With a fixed count nobody is joined, even when the same saved voice was recognised twice. Who says no word,
-// as one who only coughs or laughs, is no speaker.
+// With a fixed count nobody is joined, even when two sound like the same saved voice. Who says no word, as
+// one who only coughs or laughs, is no speaker.
 Speakers tell_speakers_apart(AppState& state, const base::Json& settings, const asr::Segments& words,
                              const diar::FileVoices& voices, std::optional<uint32_t> fixed_count);
 
@@ -26,7 +26,10 @@ float speaker_cut(const base::Json& settings);  // how far apart one person's vo
 base::Result<std::vector<diar::Embedding>> hear_speakers(AppState& state, const base::Json& record);
 
 std::string default_speaker_name(size_t index);
-std::optional<std::string> saved_name(AppState& state, const base::Json& settings,
-                                      const diar::Embedding& centroid);
+// What the saved voices call the speakers. When the user has told how many there are, each name is one
+// person's: of those who sound like one voice, only the one most like it is called so.
+std::vector<std::optional<std::string>> saved_names(AppState& state, const base::Json& settings,
+                                                    const std::vector<diar::Embedding>& centroids,
+                                                    bool count_is_told = false);
 
 }  // namespace pipeline

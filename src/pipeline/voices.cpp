@@ -63,7 +63,7 @@ base::Result<> save_voice(SavedVoices& voices, const std::string& record, const 
 base::Result<diar::Embedding> voice_of(AppState& state, const base::Json& record, uint32_t speaker) {
     const std::string file = base::json_string(record, "key");
     auto known = state.speaker_centroids.get(file);
-    if (!known) {
+    if (!known || speaker >= known->size()) {  // the user may have found one more
         auto heard = hear_speakers(state, record);
         if (!heard) return base::fail("не удалось запомнить голос: {}", heard.error().text);
         remember_speaker_embeddings(state, file, *heard);
@@ -160,9 +160,7 @@ uint32_t name_elsewhere(AppState& state, const std::string& file, const std::str
         const bool mistook =
             record && !is_given_by_program(mistaken) && !same_name(mistaken, name) &&
             !was_given(state.voices, base::json_string(*record, record_files::kRecordId), mistaken);
-        std::vector<std::optional<std::string>> known;
-        for (const diar::Embedding& centroid : *centroids)
-            known.push_back(saved_name(state, settings, centroid));
+        const auto known = saved_names(state, settings, *centroids);
         auto changed = change_names(state, other, [&](std::vector<std::string>& names) {
             bool any = false;
             for (size_t k = 0; k < std::min(names.size(), known.size()); ++k) {

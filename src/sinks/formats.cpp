@@ -78,17 +78,19 @@ Transcript transcript_of(const fs::path& source, std::vector<Utterance> lines, s
 std::string render_markdown(const Transcript& transcript) {
     std::string text = fmt::format("# {}\n\nДлительность: {}\n\n", one_line(transcript.title),
                                    base::clock_text(transcript.duration_sec));
-    std::optional<uint32_t> last_speaker;
-    std::optional<float> last_mark;
+    const Utterance* previous = nullptr;
+    float last_mark = 0;
     for (const Utterance& line : by_start(transcript)) {
-        if (line.speaker && line.speaker != last_speaker) {
+        // Else a line of nobody's would be read as the last speaker's, and the next one of his as nobody's.
+        const bool other = !previous || line.speaker != previous->speaker;
+        if (line.speaker && other) {
             text += fmt::format("\n**{}** [{}]\n", speaker_name(transcript, *line.speaker),
                                 base::clock_text(line.start));
-            last_speaker = line.speaker;
-        } else if (!line.speaker && (!last_mark || line.start - *last_mark >= kMarkEvery)) {
+        } else if (!line.speaker && (other || line.start - last_mark >= kMarkEvery)) {
             text += fmt::format("\n**[{}]**\n", base::clock_text(line.start));
             last_mark = line.start;
         }
+        previous = &line;
         text += line.text + "\n\n";
     }
     return text;

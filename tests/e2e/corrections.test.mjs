@@ -120,6 +120,13 @@ test('the last words count, however the line is left', async (t) => {
     await until(async () => await firstLine(app) === text, text);
     assert.equal(await line(), text);
   }
+  const right = text;
+  await typeAtEnd(' by mistake');
+  xdotool('key', 'Down');
+  await until(async () => await firstLine(app) === text, text);
+  xdotool('key', 'ctrl+z');
+  text = right;
+  await until(async () => await firstLine(app) === text, 'the mistake to be taken back from the next line');
   await typeAtEnd(' before the end');
   await until(async () => await line() === text, 'the last key');
   await app.stop();

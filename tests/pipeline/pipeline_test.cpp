@@ -139,12 +139,13 @@ protected:
         return phrases;
     }
     std::string labelled(std::string_view items, std::optional<uint32_t> count = {}) {
-        CallSpeakers found = label_speakers(state, base::Json::object(), call(items), count);
+        CallSpeakers found = label_speakers(state, settings, call(items), count);
         std::string text;
         for (uint32_t label : found.labels) text += std::to_string(label);
         for (const std::string& name : found.names) text += " " + name;
         return text;
     }
+    base::Json settings = base::Json::object();
 };
 
 TEST_F(CallSpeakersTest, TellsTheOtherSideApart) {
@@ -171,6 +172,11 @@ TEST_F(CallSpeakersTest, TellsTheOtherSideApart) {
     state.voices.base().db.speakers.push_back({"Анна", {1, 0, 0, 0}, 1});
     EXPECT_EQ(labelled("m0 t1 t2"), "012 Вы Анна Спикер 3") << "nobody is on both sides";
     EXPECT_EQ(labelled("m0 t2 t2"), "011 Анна Собеседник");
+    state.voices.base().db.speakers = {{"Анна", {0, 0.8f, 0.9f, 0}, 1}};
+    settings = {{"speakers", {{"match_threshold", 0.6}}}};
+    EXPECT_EQ(labelled("m0 t1 t2"), "012 Вы Анна Анна");
+    EXPECT_EQ(labelled("m0 t1 t2", 3), "012 Вы Спикер 2 Анна")
+        << "the user says that they are different people";
 }
 
 TEST_F(CallSpeakersTest, WhoSaysNoWordIsNoSpeakerOfAFile) {

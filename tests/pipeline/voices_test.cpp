@@ -12,6 +12,7 @@
 #include "support/eventually.h"
 #include "support/full_disk.h"
 #include "support/manual_clock.h"
+#include "support/scene.h"
 
 using namespace pipeline;
 using base::Json;
@@ -184,7 +185,7 @@ TEST_F(VoicesTest, AMistakenNameIsTakenBackEverywhereAlsoAfterARestart) {
     EXPECT_EQ(left, (Names{"Анна", "Олег"}));
 }
 
-TEST_F(VoicesTest, ACallsVoiceIsLearntFromItsPhrasesAfterARestart) {
+TEST_F(VoicesTest, AVoiceIsLearntFromItsLinesWhenTheProgramDoesNotKnowIt) {
     const Json lines = {{{"start", 0}, {"end", 5}, {"speaker", 1}, {"text", "раз"}},
                         {{"start", 10}, {"end", 15}, {"speaker", 0}, {"text", "исправлено"}}};
     const std::string call = record("call.wav", {"Вы", "Собеседник"}, {}, {{"utterances", lines}});
@@ -210,6 +211,10 @@ TEST_F(VoicesTest, ACallsVoiceIsLearntFromItsPhrasesAfterARestart) {
     name(call, 1, "Анна");
     EXPECT_EQ(state.voices.base().db.speakers[0].centroid, kAnna);
     EXPECT_EQ(record_files::load_transcript(call)->at("utterances"), lines);
+
+    state.speaker_centroids.put(call, {kOleg});  // it was the user who found the other speaker
+    name(call, 1, "Вера");
+    EXPECT_EQ(saved(), "Вера 1");
 }
 
 TEST_F(VoicesTest, VoicesOfAnEarlierRunAreForgottenWhenTheNewOneHasNone) {
@@ -255,6 +260,35 @@ TEST_F(VoicesTest, ACallThatWasTranscribedAnewKeepsItsNewText) {
     const Json done = event("job:done");
     EXPECT_EQ(done["utterances"][0]["text"], "заново");
     EXPECT_EQ(done["names"], (Names{"Спикер 1", "Спикер 2"}));
+}
+
+// An interview in one room: question and answer are one phrase of the only side.
+TEST_F(VoicesTest, PeopleAtOneMicrophoneAreToldApartByTheirSound) {
+    const std::string file = home / "call.wav";
+    const auto record_talk = [&](std::string_view items) {
+        record("call.wav", {"Вы"}, {}, {{"kind", "call"}, {"num_speakers", 2}});
+        std::string wav = read(kSpeech);  // for its head
+        std::fill(wav.begin() + 44, wav.end(), '\0');
+        char* at = wav.data() + 44;
+        for (float sample : scene(items)) {
+            const auto value = static_cast<int16_t>(sample * 32768);
+            at = std::copy_n(reinterpret_cast<const char*>(&value), sizeof value, at);
+        }
+        write(file, wav);
+    };
+    const diar::CallPhrase phrase{"me", 0, 4, "", kAnna, kAnna};
+    state.call_tracks.find_phrases = [&](const auto&, const auto&) {
+        return diar::CallVoices{.duration_sec = 4, .phrases = {}, .lost = {phrase}};
+    };
+
+    record_talk("~0.3 1:1,2 2:3,4 1:5,6 2:7,8");
+    ASSERT_TRUE(diar::write_call_voices(file, {.duration_sec = 4, .phrases = {phrase}}));
+    EXPECT_TRUE(*rediarize(state, file, 2)) << "the whole sound is needed";
+    EXPECT_EQ(event("job:done")["names"], (Names{"Спикер 1", "Спикер 2"}));
+
+    record_talk("~0.3 1:1,2,3 ~12 1:4,5,6");
+    ASSERT_TRUE(*regenerate(state, file, true, "speakers"));
+    EXPECT_EQ(event("job:done")["names"], Names{"Спикер 1"}) << "nobody is made two";
 }
 
 TEST_F(VoicesTest, ModelsThatNoFileNeedsAreLetGo) {
@@ -343,6 +377,20 @@ TEST_F(VoicesTest, ARecordFollowsItsRecordingWithAllThatIsKnownOfIt) {
     ASSERT_TRUE(record_files::follow_recording(before, copy)) << "by somebody who didn't know yet";
     const Json moved = record_files::load_transcript(renamed).value();
     EXPECT_EQ(record_files::untouched_copy(moved, "app_md"), moved["app_md"]);
+}
+
+TEST_F(VoicesTest, AFileThatIsRenamedWhileItIsTranscribedHasOneRecord) {
+    write(data / "config.json", R"({"switches": {"diarization": false}})");
+    const std::string file = home / "a.wav", renamed = home / "b.wav";
+    std::filesystem::copy(kSpeech, file);
+    AppState& own = *new AppState([=, events = events](const std::string& name, const Json& payload) {
+        std::error_code done;
+        if (payload.value("stage", "") == "asr") std::filesystem::rename(file, renamed, done);
+        events->send({name, payload});
+    });
+    ASSERT_TRUE(enqueue_paths(own, {file}));
+    ASSERT_NE(event("job:done"), Json());
+    EXPECT_TRUE(*find_own_record(own, renamed));
 }
 
 TEST_F(VoicesTest, ARecordThatIsDeletedWhileItsFileIsCopiedDoesNotComeBack) {

@@ -94,12 +94,14 @@ TEST_F(FormatsTest, Markdown) {
                             {59.9f, 60, "y", {}},
                             {62, 62, "v", {}},
                             {61, 62, "w", 1},
-                            {63, 64, "u", 1}},
+                            {63, 64, "u", 1},
+                            {65, 66, "t", 1},
+                            {67, 68, "s", {}}},
                   .names = {"А"},
                   .duration_sec = 3661.9f};
     const std::string text =
         "# T\n\nДлительность: 01:01:01\n\n\n**[00:00]**\nx\n\ny\n\n\n**Спикер 2** [01:01]\nw\n\n\n"
-        "**[01:02]**\nv\n\nu\n\n";
+        "**[01:02]**\nv\n\n\n**Спикер 2** [01:03]\nu\n\nt\n\n\n**[01:07]**\ns\n\n";
     EXPECT_EQ(sinks::render_markdown(transcript), text);
     EXPECT_EQ(exported("md", "a.md", {.summary = "s"}), "a.md|# Конспект\n\ns\n\n---\n\n" + text);
     EXPECT_EQ(sinks::render_markdown({.title = "a\nb", .lines = {{0, 1, "x", 0}}, .names = {"\tc"}}),

@@ -42,8 +42,9 @@ class Words extends Component {
   paint() {
     const { text, found, current } = this.props;
     const element = this.base;
-    const isTyping = document.activeElement === element;
-    if (isTyping && element.textContent === text) return;
+    const hasMarks = found.length > 0 || !!element.firstElementChild;
+    // What was typed can be taken back, and the caret stays, only as long as nobody draws over it.
+    if (element.textContent === text && (!hasMarks || document.activeElement === element)) return;
     element.replaceChildren(...foundPieces(text, found, current).map((piece) => {
       if (typeof piece === 'string') return piece;
       const mark = document.createElement('mark');
