@@ -1,6 +1,7 @@
 #include "commands/areas.h"
 #include "commands/lines.h"
 #include "live_filters/previews.h"
+#include "platform/web_view.h"
 #include "record_files/record_files.h"
 #include "store/store.h"
 #include "video_edit/video_edit.h"
@@ -42,6 +43,7 @@ void bind_history(Binder& bind, State& state) {
     bind("history_open", record_files::history_open);
     bind("history_reveal", record_files::history_reveal);
 
+    bind("forget_drafts", platform::clear_local_storage);
     bind("rename_history", store::rename_history);
     bind("update_history", [&](const std::string& key, store::When created_at,
                                const std::vector<record_files::Utterance>& lines,
@@ -55,7 +57,10 @@ void bind_history(Binder& bind, State& state) {
              auto deleted = store::delete_history_entry(
                  key, created_at, with_video.value_or(false),
                  [&](const base::Json& record) { remove_copies_of(record, state.playback); });
-             if (deleted && *deleted) state.jobs.links.forget(key);
+             if (deleted && *deleted) {
+                 state.jobs.links.forget(key);
+                 pipeline::forget_deleted_records(state.jobs.voices);
+             }
              return deleted;
          });
 }

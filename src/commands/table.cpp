@@ -50,6 +50,7 @@ constexpr Row kTable[] = {
 
     // history
     {"delete_history", records, {"key", "createdAt", "withVideo"}},
+    {"forget_drafts", records},
     {"history_files", records, {"key"}},
     {"history_list", records},
     {"history_open", records, {"key", "what"}},

@@ -2,6 +2,7 @@
 
 #include <chrono>
 #include <functional>
+#include <memory>
 #include <optional>
 #include <string>
 #include <vector>
@@ -12,6 +13,7 @@
 #include "inject/inject.h"
 #include "platform/desktop.h"
 #include "platform/emit.h"
+#include "platform/machine.h"
 #include "platform/main_loop.h"
 #include "platform/typing.h"
 
@@ -46,6 +48,9 @@ struct Services {
         platform::must_wait_for_keys;  // with the insertion, until the keys are up
     std::function<base::Result<>(std::string_view)> copy = platform::write_clipboard;
     std::function<void(const std::string& title, const std::string& text)> notify = platform::notify;
+    std::function<std::shared_ptr<void>()> keep_screen_on = [] {
+        return std::make_shared<platform::ScreenAwake>("Диктовка");
+    };
     std::function<void(std::function<void()>)> on_main = platform::post;
     const base::Clock* clock = &base::steady_clock();
 };

@@ -21,6 +21,7 @@ using base::kSpeechRate;
 constexpr size_t kShortestSpeech = 5'600, kLongestKept = 300 * kSpeechRate;
 constexpr size_t kGuessEvery = 11'200, kShortestGuess = 8'000, kLongestGuess = 12 * kSpeechRate;
 
+constexpr uint64_t kKeepsScreenAfter = 30 * kSpeechRate;  // no screen locks itself sooner
 constexpr double kLongestUnplugged = 5;  // seconds; a headset that changes its profile is away for less
 constexpr double kLongestWholePass = 8;  // seconds that the user is asked to wait for it
 constexpr const char* kNothingHeard = "Ничего не услышал";
@@ -97,6 +98,7 @@ void Session::run() {
             recognise_phrases();
     }
     stop();
+    screen_on_.reset();
     finish();
 }
 
@@ -121,6 +123,7 @@ bool Session::is_unplugged() {
 
 void Session::take(const Samples& block) {
     now_ += block.size();
+    if (!screen_on_ && now_ > kKeepsScreenAfter) screen_on_ = services_.keep_screen_on();
     bool was_speech = cutter_.collecting();
     auto phrase = cutter_.split_phrase(block);
     if (!was_speech && !cutter_.collecting()) return;

@@ -82,6 +82,7 @@ private:
 
     // Of run's thread. Times and lengths are counted in samples.
     uint64_t now_ = 0, last_speech_ = 0, last_guess_ = 0, speech_ = 0;
+    std::shared_ptr<void> screen_on_;  // one that locks itself would end the dictation
     audio_in::PhraseCutter cutter_;
     std::deque<Samples> phrases_;  // cut, not yet recognised
     uint64_t first_phrase_ = 0;    // the speech up to the end of the first that was recognised

@@ -161,6 +161,8 @@ base::Result<std::vector<float>> decode_f32_16k(const fs::path& media, const Sou
                        errors.text());
         if (status->ok() || status->signal != 0)
             return base::fail("FFmpeg неожиданно остановился — попробуйте ещё раз");
+        // Nobody should throw away what only another account may read.
+        if (errors.text().contains("Permission denied")) return base::system_failure(EACCES);
         return base::fail("файл повреждён или это не аудио и не видео");
     } catch (const std::bad_alloc&) {
         return base::fail("недостаточно памяти для декодирования аудио");

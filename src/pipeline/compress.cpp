@@ -101,7 +101,10 @@ constexpr const char* kHalfCopy = "копия не читается или ко�
 // The converter's own words are in the log.
 std::string reason_for(const fs::path& source, const std::string& problem) {
     if (!base::is_regular_file(source)) return kSourceGone;
-    if (problem.contains("No space left on device")) return base::system_error_text(ENOSPC);
+    for (auto [words, number] : {std::pair("No space left on device", ENOSPC),
+                                 {"Permission denied", EACCES},
+                                 {"Read-only file system", EROFS}})
+        if (problem.contains(words)) return base::system_error_text(number);
     return problem == kHalfCopy ? kHalfCopy : "FFmpeg остановился с ошибкой, подробности в журнале";
 }
 

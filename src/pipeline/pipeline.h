@@ -184,6 +184,8 @@ base::Json list_speakers(AppState& state);
 base::Result<std::optional<uint32_t>> rename_saved_speaker(AppState& state, const std::string& old_name,
                                                            const std::string& new_name, bool same_person);
 base::Result<> delete_saved_speaker(AppState& state, const std::string& name);
+// A saved voice knows the records that it comes from by their ids, which hold the names of files.
+void forget_deleted_records(SavedVoices& voices);
 
 // Renders the Markdown copies of a record anew. Doesn't wait long for a folder that doesn't answer: its
 // copies are written when it does. Not under a lock.

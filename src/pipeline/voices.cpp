@@ -1,4 +1,5 @@
 #include <algorithm>
+#include <functional>
 #include <set>
 #include <unordered_map>
 
@@ -332,6 +333,16 @@ base::Result<> delete_saved_speaker(AppState& state, const std::string& name) {
         return {};
     });
     return removed;
+}
+
+void forget_deleted_records(SavedVoices& voices) {
+    std::lock_guard lock(voices.mutex);
+    diar::VoiceBase& base = voices.base();
+    size_t forgotten = 0;
+    for (diar::SpeakerRec& voice : base.db.speakers)
+        forgotten += std::erase_if(voice.records, std::not_fn(record_files::is_there));
+    if (forgotten == 0) return;
+    if (auto saved = diar::save_voice_base(base); !saved) base::log_warn("{}", saved.error().text);
 }
 
 }  // namespace pipeline

@@ -15,6 +15,7 @@ struct RunEvents {
     // True: the exit goes on. No code: the last window has gone.
     std::function<bool(std::optional<int> code)> exit_requested;
     std::function<void()> session_ending;  // SIGTERM, SIGINT or the end of the desktop session
+    std::function<void()> screen_locked;   // also when another account takes over the display
     std::function<void()> exit;            // the last call
 };
 

@@ -49,6 +49,8 @@ struct PageService {
 void set_page_service(PageService service);  // before the first window
 // Where the pages' local storage is kept. Before the first window; without it nothing outlives the program.
 void set_web_data_folder(std::filesystem::path folder);
+// Deletes its files: they go on holding what a page has removed. From any thread.
+void clear_local_storage();
 
 // The page API's own calls (dialogs, opener, window dragging and questions) reach PageService::call like any
 // other, as "plugin:<part>|<command>", so that the window's permission list is asked first:

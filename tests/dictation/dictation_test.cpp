@@ -135,6 +135,11 @@ protected:
                 return {};
             },
             .notify = [=, this](const auto&, const std::string& text) { note(notices, text); },
+            .keep_screen_on =
+                [this] {
+                    ++screen_holds;
+                    return std::make_shared<int>();
+                },
             .on_main = [](auto) {},
             .clock = &clock,
         };
@@ -144,7 +149,7 @@ protected:
     ManualClock clock;
     std::atomic<bool> recogniser_waits = false, no_microphone = false, focus_gone = false,
                       keys_in_the_way = false;
-    std::atomic<int> requests = 0, failures = 0;
+    std::atomic<int> requests = 0, failures = 0, screen_holds = 0;
     std::atomic<size_t> most_words = 100;  // of more it forgets all but the first
     std::atomic<float> factor = 0.1f;
     std::atomic<double> unplugged = 0;
@@ -325,6 +330,7 @@ TEST_F(Dictating, EndsByItselfAtItsLimitsAndTheNextPressStartsAnew) {
         ASSERT_TRUE(eventually([&] { return !dictation.running(); }));
     }
     EXPECT_EQ(inserted, Texts(2, "Раз два"));
+    EXPECT_EQ(screen_holds, 1) << "only the long one lasts until a screen would lock itself";
 }
 
 TEST_F(Dictating, WithoutAnyMicrophoneLeftItEndsAndDeliversWhatWasSaid) {

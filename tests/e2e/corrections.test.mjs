@@ -1,11 +1,11 @@
 // What the user corrected is never lost without a question, in the real window with real keys.
 import assert from 'node:assert/strict';
 import { execFileSync } from 'node:child_process';
-import { readFileSync } from 'node:fs';
+import { existsSync, readFileSync, readdirSync } from 'node:fs';
 import { join } from 'node:path';
 import { test } from 'node:test';
 
-import { Korvel, ROOT, newHome, until } from './korvel.mjs';
+import { Korvel, ROOT, click, newHome, until } from './korvel.mjs';
 import { ffmpeg, run, xdotool } from './programs.mjs';
 
 const TINY = join(ROOT, 'tests/data/tiny-speech');
@@ -140,6 +140,25 @@ test('a draft comes back at the start', async (t) => {
   await app.evaluate(`localStorage.setItem(${JSON.stringify(`draft:${file}`)}, ${JSON.stringify(JSON.stringify(draft))})`);
   await app.evaluate('setTimeout(() => location.reload())');
   await until(async () => await firstLine(app) === 'не успело записаться', 'the draft in the record');
+});
+
+test('the draft of a deleted record goes from the files of the web view, too', async (t) => {
+  const { app, file } = await withRecord(t);
+  const typed = 'Сервер стоит в подвале';
+  const storage = app.path('web/localstorage');
+  const isKept = () => existsSync(storage)
+    && readdirSync(storage).some((name) => readFileSync(join(storage, name)).includes(Buffer.from(typed, 'utf16le')));
+  // Again and again: a page that is just starting clears what it can't use.
+  const keep = (key) => until(async () => {
+    await app.evaluate(`localStorage.setItem('draft:${key}', '${typed}')`);
+    return isKept();
+  }, 'the draft in a file');
+  await keep(file);
+  await press(app, 'История');
+  await click(app, '.hrow .swap button');
+  await press(app, 'Удалить');
+  await until(() => !isKept(), 'the draft to go');
+  await keep('/other.wav');
 });
 
 test('the keys in a record opened from the history: Tab, a list, a half-typed name', async (t) => {

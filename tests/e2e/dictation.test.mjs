@@ -70,6 +70,18 @@ test('a click on the orb ends a latched dictation; with the focus gone its text 
     'model and orb to be let go');
 });
 
+test('a locked screen ends a latched dictation: what is said in the room then is not for it', async (t) => {
+  const app = await startDictating(t, { mode: 'toggle' });
+  await openField(t, app);
+  keyDown();
+  keyUp();
+  await phase(app, 'listening');
+  await speak(t, VOICE);
+  execFileSync('dbus-send', ['--type=signal', '/org/gnome/ScreenSaver', 'org.gnome.ScreenSaver.ActiveChanged', 'boolean:true']);
+  assert.match((await outcome(app)).text, WORDS);
+  assert.equal((await app.call('dictation_status')).active, false);
+});
+
 test('quitting in the middle of a dictation still delivers it', async (t) => {
   const app = await startDictating(t, { mode: 'toggle' });
   const field = await openField(t, app);

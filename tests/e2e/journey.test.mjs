@@ -1,6 +1,7 @@
 // The way of a user's files in the real window, with models that understand a speech synthesiser.
 import assert from 'node:assert/strict';
-import { cpSync, existsSync, readFileSync } from 'node:fs';
+import { cpSync, existsSync, readFileSync, readdirSync } from 'node:fs';
+import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { test } from 'node:test';
 
@@ -87,4 +88,12 @@ test('two conversations: read, corrected, a voice named and known again after a 
   await app.call('delete_history', { key: first, createdAt: kept.created_at });
   assert.equal(await record(first), undefined);
   assert.ok(existsSync(first) && await record(second), 'the recording itself and other records stay');
+
+  // The name of a file may tell who spoke about what.
+  assert.match(app.read('speakers.json'), /Анна/);
+  assert.doesNotMatch(app.read('speakers.json'), /Планёрка/);
+  const links = join(tmpdir(), `korvel-${process.getuid()}`, `links-${app.child.pid}`);
+  assert.notEqual(readdirSync(links).length, 0);
+  await app.stop();
+  assert.equal(existsSync(links), false);
 });

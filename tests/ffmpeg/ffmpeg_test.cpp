@@ -190,6 +190,8 @@ TEST_F(FfmpegTest, SamplesComeInAnyPieces) {
     script(R"(head -c 3000000 /dev/zero | tr '\0' 'e' >&2; exit 3)");
     EXPECT_EQ(ffmpeg::decode_f32_16k("x", cancel).error().text, "файл повреждён или это не аудио и не видео")
         << "its own words are for the log";
+    script("echo 'x: Permission denied' >&2; exit 1");
+    EXPECT_EQ(ffmpeg::decode_f32_16k("x", cancel).error().text, "нет прав на запись или чтение");
 }
 
 TEST_F(FfmpegTest, SilentConverterCanBeCancelled) {

@@ -21,6 +21,7 @@
 #include "platform/identity.h"
 #include "platform/instance.h"
 #include "platform/linux/gtk_window.h"
+#include "platform/linux/media_links.h"
 #include "platform/linux/session.h"
 
 namespace platform {
@@ -129,12 +130,13 @@ int run_main_loop(RunEvents events) {
     loop.events = std::move(events);
     loop.loop = g_main_loop_new(nullptr, FALSE);
     for (int signal : {SIGTERM, SIGINT, SIGHUP}) g_unix_signal_add(signal, on_signal, nullptr);
-    native::watch_session(on_session_end);
+    native::watch_session(on_session_end, loop.events.screen_locked);
     if (loop.events.ready) base::run_guarded("main", loop.events.ready);
     if (!loop.ended) g_main_loop_run(loop.loop);
     // What was copied here, or given back after a dictation, would go with the program: the desktop keeps it.
     gtk_clipboard_store(gtk_clipboard_get(GDK_SELECTION_CLIPBOARD));
     if (loop.events.exit) base::run_guarded("main", loop.events.exit);
+    native::remove_media_links();
     native::let_session_end();
     if (loop.restart) start_anew(*loop.restart);
     return loop.code;

@@ -72,4 +72,8 @@ void link_media(const fs::path& name, const fs::path& target) {
     if (error) base::log_warn("файл не открыт для проигрывания: {}", base::system_error_text(error.value()));
 }
 
+void remove_media_links() {
+    if (!media_links_folder().empty()) base::remove_with_contents(media_links_folder());
+}
+
 }  // namespace platform::native

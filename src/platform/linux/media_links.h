@@ -13,5 +13,6 @@ std::string media_links_rules();                    // for the web view's conten
 
 // The link's name comes from the name of the file, in the same way as in the page API.
 void link_media(const std::filesystem::path& name, const std::filesystem::path& target);
+void remove_media_links();  // at the end: they name the user's files, deleted ones too
 
 }  // namespace platform::native

@@ -18,7 +18,7 @@ constexpr const char* kClient = "org.gnome.SessionManager.ClientPrivate";
 struct Session {
     GDBusConnection* bus = nullptr;
     std::string client;  // our object at the manager
-    std::function<void()> ending;
+    std::function<void()> ending, locked;
     bool waits = false;
 };
 
@@ -42,6 +42,15 @@ void on_signal(GDBusConnection*, const char*, const char*, const char*, const ch
     if (session().ending) session().ending();
 }
 
+// Every desktop's lock screen tells it alike, under a name of its own.
+void on_lock_screen(GDBusConnection*, const char*, const char*, const char* interface, const char*,
+                    GVariant* active, gpointer) {
+    gboolean locked = FALSE;
+    if (!std::string_view(interface).ends_with(".ScreenSaver")) return;
+    if (g_variant_is_of_type(active, G_VARIANT_TYPE("(b)"))) g_variant_get(active, "(b)", &locked);
+    if (locked && session().locked) session().locked();
+}
+
 void on_registered(GObject* bus, GAsyncResult* result, gpointer) {
     GVariant* answer = g_dbus_connection_call_finish(G_DBUS_CONNECTION(bus), result, nullptr);
     if (!answer) return;  // no such manager
@@ -56,6 +65,8 @@ void on_registered(GObject* bus, GAsyncResult* result, gpointer) {
 void on_bus(GObject*, GAsyncResult* result, gpointer) {
     session().bus = g_bus_get_finish(result, nullptr);
     if (!session().bus) return;
+    g_dbus_connection_signal_subscribe(session().bus, nullptr, nullptr, "ActiveChanged", nullptr, nullptr,
+                                       G_DBUS_SIGNAL_FLAGS_NONE, on_lock_screen, nullptr, nullptr);
     const char* started = g_getenv("DESKTOP_AUTOSTART_ID");
     GVariant* who = g_variant_new("(ss)", kApplicationId, started ? started : "");
     g_dbus_connection_call(session().bus, kManager, "/org/gnome/SessionManager", kManager, "RegisterClient",
@@ -65,8 +76,9 @@ void on_bus(GObject*, GAsyncResult* result, gpointer) {
 
 }  // namespace
 
-void watch_session(std::function<void()> ending) {
+void watch_session(std::function<void()> ending, std::function<void()> locked) {
     session().ending = std::move(ending);
+    session().locked = std::move(locked);
     g_bus_get(G_BUS_TYPE_SESSION, nullptr, on_bus, nullptr);
 }
 

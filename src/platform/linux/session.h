@@ -6,7 +6,7 @@
 // of the session comes as a signal of the system. Main thread only.
 namespace platform::native {
 
-void watch_session(std::function<void()> ending);
+void watch_session(std::function<void()> ending, std::function<void()> locked);
 void let_session_end();  // it waits for us from ending on
 
 }  // namespace platform::native

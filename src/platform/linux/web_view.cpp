@@ -303,6 +303,13 @@ void set_web_data_folder(std::filesystem::path folder) {
     data_folder() = std::move(folder);
 }
 
+void clear_local_storage() {
+    post([] {
+        webkit_website_data_manager_clear(webkit_web_context_get_website_data_manager(own_context()),
+                                          WEBKIT_WEBSITE_DATA_LOCAL_STORAGE, 0, nullptr, nullptr, nullptr);
+    });
+}
+
 void read_cookies(const std::string& label, std::function<void(std::vector<Cookie>)> done) {
     Window* window = native::find_window(label);
     if (!window) return done({});

@@ -137,6 +137,7 @@ export const history = {
     clearTimeout(this._textPersistTimers.get(key));
     this._textPersistTimers.delete(key);
     this.clearDraft(row);
+    this.wipeJournal();
     this.setState((state) => this.removeJobState(state, row.id));
   },
 

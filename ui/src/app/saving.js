@@ -146,6 +146,11 @@ export const saving = {
     journal.keys().filter((key) => matchesJobKey(row, key.slice(DRAFT.length))).forEach(journal.remove);
   },
 
+  /** The web view's files go on holding the words of removed drafts. */
+  wipeJournal() {
+    if (!journal.keys().length) this.backend.quietly('forget_drafts');
+  },
+
   restoreDrafts() {
     let restored = 0;
     for (const key of journal.keys()) {
