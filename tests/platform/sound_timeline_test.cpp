@@ -19,14 +19,16 @@ struct Device {
     double pace = 1;                                                   // of its clock
     std::function<bool(double)> holds = [](double) { return false; };  // its sound back, at that second
     std::function<bool(double)> loses = [](double) { return false; };
-    bool is_excused = false;  // while it holds its sound back
+    std::function<bool(double)> mutes = [](double) { return false; };  // silence in its place
+    bool is_excused = false;                                           // while it holds its sound back
     int64_t made = 0;
     std::vector<float> held{};
 
     void run(SoundTimeline& timeline, uint64_t id, int64_t now) {
         for (; static_cast<double>(made) < static_cast<double>(now) * pace; ++made) {
             double time = static_cast<double>(made) / pace / kRate;
-            bool speaks = std::fmod(time, 4) < 3, clicks = std::abs(std::fmod(time, 1) - 0.5) < 0.001;
+            bool speaks = std::fmod(time, 4) < 3 && !mutes(time),
+                 clicks = std::abs(std::fmod(time, 1) - 0.5) < 0.001;
             if (!loses(time)) held.push_back(!speaks ? 0 : clicks ? kClick : kVoice);
         }
         if (!holds(static_cast<double>(now) / kRate))
@@ -81,12 +83,19 @@ TEST(SoundTimeline, KeepsStepWithTheClockAndLosesNoSpeech) {
     }
 }
 
-// A program that got no time for long: the server drops what it can't keep.
+// A program that got no time for long: the server drops what it can't keep. One that got none itself plays
+// silence for all that time, and sends it when we have given up waiting.
 TEST(SoundTimeline, WhatAStallOfOursHasCostDoesNotTearTheNextPhrase) {
-    const auto track = record({{.name = "kept for 3 s", .loses = between(11, 19.5)}}, 30, between(8, 19.5));
-    auto speech = std::span(track).subspan(20 * kRate, 3 * kRate);
-    EXPECT_TRUE(std::ranges::all_of(speech, [](float sample) { return sample > 0; }));
-    EXPECT_EQ(speech[kRate / 2], kClick);
+    const Device devices[] = {
+        {.name = "kept for 3 s", .loses = between(11, 19.5)},
+        {.name = "stalled too", .holds = between(8, 19.6), .mutes = between(8, 19.5)},
+    };
+    for (const Device& device : devices) {
+        const auto track = record({device}, 30, between(8, 19.5));
+        auto speech = std::span(track).subspan(20 * kRate, 3 * kRate);
+        EXPECT_TRUE(std::ranges::all_of(speech, [](float sample) { return sample > 0; })) << device.name;
+        EXPECT_EQ(speech[kRate / 2], kClick) << device.name;
+    }
 }
 
 TEST(SoundTimeline, LeavesPhrasesAsTheyWereWhenAClockDrifts) {

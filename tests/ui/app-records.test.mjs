@@ -384,6 +384,16 @@ test('a record\'s line has its own time, and a tooltip only for a cut name', () 
   assert.equal(await short.locator('.acts button').getAttribute('title'), 'Действия');
 }));
 
+test('files added together stay unfolded while one is taken out', () => withPage({ cancel_job: 'queued' }, async (page) => {
+  await page.evaluate(async () => {
+    app.setState({ screen: 'history' });
+    for (const name of ['1', '2', '3', '4']) await fake.emit('job:queued', { key: `/m/${name}`, name, batch: 7 });
+  });
+  await page.getByRole('button', { name: '4 файла' }).click();
+  await page.locator('.inset').getByRole('button', { name: 'Отменить' }).nth(1).click();
+  await page.getByRole('button', { name: '3 файла', expanded: true }).waitFor();
+}));
+
 test('a search tells how much it has found, and loads more of that', () => withPage({ history_page: { ...HISTORY, total: 9 } }, async (page) => {
   const found = (name) => ({ ...RECORD, key: `/m/${name}.wav`, file: `/m/${name}.wav` });
   await page.evaluate((first) => {

@@ -53,8 +53,10 @@ function batchNote(run) {
   return failed ? `${done} готово, ${failed} с ошибкой` : 'Готово';
 }
 
-function batchRow(app, run) {
-  const key = `b${run[0].batchId || run[0].createdAt}:${run.length}`;
+function batchRow(app, run, parts) {
+  const batch = run[0].batchId || run[0].createdAt;
+  parts.set(batch, (parts.get(batch) || 0) + 1);  // other records may lie in between
+  const key = `b${batch}:${parts.get(batch)}`;
   return {
     isBatch: true,
     key,
@@ -75,9 +77,10 @@ function dayGroups(app, jobs) {
     if (!days.has(day)) days.set(day, []);
     days.get(day).push(job);
   }
+  const parts = new Map();  // of each batch
   return [...days].map(([day, records]) => ({
     label: app.historyDayLabel(day),
-    rows: batchRuns(records).map((run) => (run.length > 1 ? batchRow(app, run) : recordLine(app, run[0]))),
+    rows: batchRuns(records).map((run) => (run.length > 1 ? batchRow(app, run, parts) : recordLine(app, run[0]))),
   }));
 }
 

@@ -16,6 +16,7 @@ constexpr int kInStep = 5;
 constexpr int kCanWait = 15, kBetweenPhrases = 600;
 constexpr int kJump = 40;        // more than a clock drifts: sound was lost, or silence put in its place
 constexpr int kFarAhead = 1000;  // no pause to shorten has come for too long
+constexpr int kPause = 100;      // the shortest that is left out of what came too late
 constexpr float kQuiet = 0.005f;
 
 bool is_quiet(std::span<const float> samples) {
@@ -37,8 +38,30 @@ void SoundTimeline::add(uint64_t id, std::span<const float> samples, int64_t now
         input.measured_since = now - frames_in(kMeasured - kSettled);
     }
     input.heard = now;
-    add_corrected(input, samples);
+    // Nothing can have been captured later than now: silence was put where some of this belongs. A server
+    // that had stalled, too, sends silence for all that time, which would cost as much of the speech that
+    // follows.
+    const int64_t early = end_of(input) + frames_of(samples.size()) + input.correction - now;
+    std::vector<float> kept;
+    if (early > frames_in(kJump)) samples = kept = shortened(samples, early);
+    if (!samples.empty()) add_corrected(input, samples);
     measure(input, now);
+}
+
+// Without so many frames of its pauses, or with none.
+std::vector<float> SoundTimeline::shortened(std::span<const float> samples, int64_t frames) const {
+    std::vector<float> kept;
+    while (!samples.empty()) {
+        auto piece = samples.first(std::min(samples.size(), samples_of(frames_in(kPause))));
+        samples = samples.subspan(piece.size());
+        if (is_quiet(piece)) {
+            const int64_t left_out = std::min(frames, frames_of(piece.size()));
+            frames -= left_out;
+            piece = piece.subspan(samples_of(left_out));
+        }
+        kept.insert(kept.end(), piece.begin(), piece.end());
+    }
+    return kept;
 }
 
 void SoundTimeline::end(uint64_t id) {

@@ -39,6 +39,7 @@ private:
     size_t samples_of(int64_t frames) const { return static_cast<size_t>(frames) * channels_; }
     int64_t end_of(const Input& input) const { return position_ + frames_of(input.waiting.size()); }
     void add_silence(Input& input, int64_t frames) const;
+    std::vector<float> shortened(std::span<const float> samples, int64_t frames) const;
     void add_corrected(Input& input, std::span<const float> samples) const;
     void measure(Input& input, int64_t now) const;
     std::span<const float> mix_until(int64_t end);
