@@ -60,6 +60,11 @@ bool front_takes_keys() {
     return !window || window->takes_keys;
 }
 
+// A typed Return runs a command in a terminal and sends half the message in a chat; a pasted one doesn't.
+bool would_send(std::string_view text, const Target& target) {
+    return text.contains('\n') && (target.pastes || target.terminal);
+}
+
 base::Result<> type(std::string_view text, const Target& target) {
     return platform::type_text(text, [&] { return check_keys_reach(target); });
 }
@@ -103,10 +108,10 @@ base::Result<> paste_text(std::string_view text, const std::function<void()>& gi
                           const Target& target) {
     if (auto written = give_back ? platform::lend_clipboard(text) : platform::write_clipboard(text); !written)
         return written;
-    // Wayland's terminals have keys of their own for the clipboard, but all paste what is selected by the
-    // same ones. So do some editors, and programs that nobody knows. The others would forget what the user
-    // has selected for the text to replace.
-    const bool of_selection = !front_takes_keys() && (!target.pastes || target.pid == 0);
+    // Terminals have keys of their own for the clipboard, but all paste what is selected by the same ones. So
+    // do some editors, and programs that nobody knows. The others would forget what the user has selected for
+    // the text to replace.
+    const bool of_selection = !target.pastes || target.pid == 0;
     std::optional<std::string> selected;
     if (of_selection) selected = platform::lend_selection(text);
     auto pasted = paste(target, of_selection);
@@ -140,17 +145,21 @@ base::Result<> insert_text(std::string_view text, const Target& target) {
     if (text.empty()) return base::fail("пустой текст");
     if (auto reached = check_keys_reach(target); !reached) return reached;
     wait_until([] { return !platform::modifiers_held(); }, kKeysWait);
-    const bool takes_keys = front_takes_keys();
-    if (!target.pastes && takes_keys) return type(text, target);
-    platform::Clipboard clipboard = platform::read_clipboard();
-    if (clipboard.only_text && !clipboard.text) return paste_text(text, {}, target);
-    if (clipboard.only_text)
-        return paste_text(
-            text, [&] { platform::restore_clipboard(*clipboard.text); }, target);
-    if (takes_keys) return type(text, target);
-    const platform::ClipboardContents contents = platform::read_whole_clipboard();
-    return paste_text(
-        text, [&] { platform::restore_clipboard(contents); }, target);
+    const bool may_type = front_takes_keys() && !would_send(text, target);
+    if (!target.pastes && may_type) return type(text, target);
+    const platform::Clipboard clipboard = platform::read_clipboard();
+    if (!clipboard.only_text && may_type) return type(text, target);
+    const bool plain = clipboard.only_text && !clipboard.formatted;
+    if (plain && !clipboard.text) return paste_text(text, {}, target);
+    platform::ClipboardContents contents;
+    if (!plain) contents = platform::read_whole_clipboard();
+    auto give_back = [&] {
+        if (!contents.empty())
+            platform::restore_clipboard(contents);
+        else if (clipboard.text)
+            platform::restore_clipboard(*clipboard.text);
+    };
+    return paste_text(text, give_back, target);
 }
 
 base::Result<> insert_dictation(std::string_view text, const Target& target) {
