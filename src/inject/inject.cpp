@@ -78,12 +78,16 @@ bool was_taken_by(const Target& target) {
                                [&](int reader) { return platform::are_one_program(reader, target.pid); });
 }
 
-// Nobody sees where a click leaves the cursor, nor what the user does in a Wayland window; but many programs
-// tell what stands before it.
-bool cursor_is_behind_word() {
-    std::u32string before = base::to_utf32(platform::text_before_cursor(3).value_or(""));
+bool is_behind_word(std::string_view text) {
+    std::u32string before = base::to_utf32(text);
     while (before.ends_with('"') || before.ends_with('\'')) before.pop_back();  // they also open
     return !before.empty() && base::ends_word(before.back());
+}
+
+bool begins_word(std::string_view text) {
+    const std::u32string after = base::to_utf32(text);
+    return !after.empty() && (base::is_alphabetic(after[0]) || base::is_numeric(after[0]) ||
+                              after[0] == U'(' || after[0] == U'«');
 }
 
 base::Result<> paste(const Target& target, bool of_selection = false) {
@@ -167,14 +171,20 @@ base::Result<> insert_dictation(std::string_view text, const Target& target) {
     auto window = platform::front_window();
     const bool is_known = window && window->takes_keys && programs[window->id] == window->pid;
     int before = is_known ? platform::texts_before_cursor(window->id) : 0;
-    if (before == 0 && window) before = cursor_is_behind_word();
+    // Nobody sees where a click leaves the cursor, nor what the user does in a Wayland window; but many
+    // programs tell what stands there.
+    platform::TextAround around;
+    if (window) around = platform::text_around_cursor(3).value_or(around);
+    if (before == 0) before = is_behind_word(around.before);
     const bool is_apart =
         text.empty() || text.starts_with("…") || std::string_view(" \n.,!?:;)").contains(text.front());
-    auto inserted =
-        insert_text(before > 0 && !is_apart ? fmt::format(" {}", text) : std::string(text), target);
+    std::string piece = fmt::format("{}{}", before > 0 && !is_apart ? " " : "", text);
+    if (around.before.ends_with(' ') && piece.starts_with(' ')) piece.erase(0, 1);  // of live text
+    if (begins_word(around.after) && !piece.ends_with('\n')) piece += ' ';
+    auto inserted = insert_text(piece, target);
     if (!inserted || !window || !window->takes_keys) return inserted;
     programs[window->id] = window->pid;
-    const bool ends_word = !text.ends_with(' ') && !text.ends_with('\n');
+    const bool ends_word = !piece.ends_with(' ') && !piece.ends_with('\n');
     platform::watch_cursor(window->id, ends_word ? before + 1 : 0, target.terminal);
     return inserted;
 }

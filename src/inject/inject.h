@@ -26,8 +26,8 @@ base::Result<Target> front_target();
 // An error when the target hasn't got the keyboard, loses it on the way or doesn't take the text.
 base::Result<> insert_text(std::string_view text, const Target& target);
 
-// The same, with a space before the text when the cursor stands behind a word, as far as that is known. For
-// one thread at a time.
+// The same, set off by spaces from the words around the cursor, as far as they are known. For one thread at a
+// time.
 base::Result<> insert_dictation(std::string_view text, const Target& target);
 
 }  // namespace inject

@@ -60,9 +60,12 @@ std::vector<int> clipboard_readers();  // the processes that have fetched the te
 std::optional<std::string> lend_selection(std::string_view text);
 void restore_selection(std::optional<std::string> text);
 
-// The last characters before the cursor in the window in front, where its program tells them. None while
-// something is selected: the next text takes its place.
-std::optional<std::string> text_before_cursor(int characters);
+// What stands next to the cursor in the window in front, where its program tells it.
+struct TextAround {
+    std::string before;  // empty while something is selected: the next text takes its place
+    std::string after;
+};
+std::optional<TextAround> text_around_cursor(int characters);  // of them on each side
 
 // False while somebody has grabbed the keyboard, as lock screens, launchers and open menus do: keys would go
 // there, whatever window is in front.

@@ -238,6 +238,17 @@ TEST(InjectDictation, AClickThatLeavesTheCursorTakesNoSpaceAway) {
     terminal.expect("Раз. Два.");
 }
 
+TEST(InjectDictation, TextInTheMiddleIsSetOffFromTheNextWord) {
+    Field letter("gtk");
+    letter.dictate("Четыре.");
+    Desktop::act("key Home");
+    letter.dictate("Раз.");
+    letter.dictate(" Два.");  // as live text goes on
+    Desktop::act("key ctrl+shift+Left");
+    letter.dictate("Три");
+    letter.expect("Раз. Три Четыре.");
+}
+
 TEST(InjectDictation, CorrectionsTakeNoSpaceAway) {
     Field letter("gtk");  // tells what stands before its cursor
     Desktop::act("key 1");

@@ -99,23 +99,29 @@ public:
         return std::nullopt;
     }
 
-    std::optional<std::string> text_before_cursor(const Node& field, int characters) {
+    std::optional<TextAround> text_around_cursor(const Node& field, int characters) {
         Variant cursor = property(field, kText, "CaretOffset");
         if (!cursor || !g_variant_is_of_type(cursor.get(), G_VARIANT_TYPE_INT32)) return std::nullopt;
-        const int end = g_variant_get_int32(cursor.get());
+        int start = g_variant_get_int32(cursor.get()), end = start;
         gint32 selected = 0;
         if (Variant count = call(field, kText, "GetNSelections", nullptr, "(i)"))
             g_variant_get(count.get(), "(i)", &selected);
-        if (selected > 0) return std::nullopt;
-        Variant answer =
-            call(field, kText, "GetText", g_variant_new("(ii)", std::max(0, end - characters), end), "(s)");
-        if (!answer) return std::nullopt;
-        const char* text = "";
-        g_variant_get(answer.get(), "(&s)", &text);
-        return text;
+        if (selected > 0)
+            if (Variant range = call(field, kText, "GetSelection", g_variant_new("(i)", 0), "(ii)"))
+                g_variant_get(range.get(), "(ii)", &start, &end);
+        return TextAround{
+            .before = selected > 0 ? "" : text(field, std::max(0, start - characters), start),
+            .after = text(field, std::max(start, end), std::max(start, end) + characters),
+        };
     }
 
 private:
+    std::string text(const Node& field, int start, int end) {
+        Variant answer = call(field, kText, "GetText", g_variant_new("(ii)", start, end), "(s)");
+        const char* text = "";
+        if (answer) g_variant_get(answer.get(), "(&s)", &text);
+        return text;
+    }
     Variant call(const Node& node, const char* interface, const char* method, GVariant* arguments,
                  const char* answer) {
         if (!bus_) return nullptr;
@@ -163,11 +169,11 @@ FrontWindow front_wayland_window() {
     return front;
 }
 
-std::optional<std::string> text_before_cursor(int characters) {
-    return ask([&](AccessibilityBus& bus) -> std::optional<std::string> {
+std::optional<TextAround> text_around_cursor(int characters) {
+    return ask([&](AccessibilityBus& bus) -> std::optional<TextAround> {
         auto window = bus.active_window();
         auto field = window ? bus.focus(window->program) : std::nullopt;
-        return field ? bus.text_before_cursor(*field, characters) : std::nullopt;
+        return field ? bus.text_around_cursor(*field, characters) : std::nullopt;
     });
 }
 

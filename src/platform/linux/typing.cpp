@@ -398,8 +398,8 @@ void restore_selection(std::optional<std::string> text) {
     });
 }
 
-std::optional<std::string> text_before_cursor(int characters) {
-    return native::text_before_cursor(characters);
+std::optional<TextAround> text_around_cursor(int characters) {
+    return native::text_around_cursor(characters);
 }
 
 bool clipboard_is_ours() {
