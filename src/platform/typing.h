@@ -62,10 +62,10 @@ void restore_selection(std::optional<std::string> text);
 
 // What stands next to the cursor in the window in front, where its program tells it.
 struct TextAround {
-    std::string before;  // empty while something is selected: the next text takes its place
-    std::string after;
+    std::string before;  // a few characters; none while something is selected: the next text takes its place
+    std::string after;   // one
 };
-std::optional<TextAround> text_around_cursor(int characters);  // of them on each side
+std::optional<TextAround> text_around_cursor(int before);
 
 // False while somebody has grabbed the keyboard, as lock screens, launchers and open menus do: keys would go
 // there, whatever window is in front.
