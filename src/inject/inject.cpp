@@ -60,6 +60,11 @@ bool front_takes_keys() {
     return !window || window->takes_keys;
 }
 
+// A typed Return runs a command in a terminal and sends half the message in a chat; a pasted one doesn't.
+bool would_send(std::string_view text, const Target& target) {
+    return text.contains('\n') && (target.pastes || target.terminal);
+}
+
 base::Result<> type(std::string_view text, const Target& target) {
     return platform::type_text(text, [&] { return check_keys_reach(target); });
 }
@@ -73,12 +78,16 @@ bool was_taken_by(const Target& target) {
                                [&](int reader) { return platform::are_one_program(reader, target.pid); });
 }
 
-// Nobody sees where a click leaves the cursor, nor what the user does in a Wayland window; but many programs
-// tell what stands before it.
-bool cursor_is_behind_word() {
-    std::u32string before = base::to_utf32(platform::text_before_cursor(3).value_or(""));
+bool is_behind_word(std::string_view text) {
+    std::u32string before = base::to_utf32(text);
     while (before.ends_with('"') || before.ends_with('\'')) before.pop_back();  // they also open
     return !before.empty() && base::ends_word(before.back());
+}
+
+bool begins_word(std::string_view text) {
+    const std::u32string after = base::to_utf32(text);
+    return !after.empty() && (base::is_alphabetic(after[0]) || base::is_numeric(after[0]) ||
+                              after[0] == U'(' || after[0] == U'«');
 }
 
 base::Result<> paste(const Target& target, bool of_selection = false) {
@@ -103,10 +112,10 @@ base::Result<> paste_text(std::string_view text, const std::function<void()>& gi
                           const Target& target) {
     if (auto written = give_back ? platform::lend_clipboard(text) : platform::write_clipboard(text); !written)
         return written;
-    // Wayland's terminals have keys of their own for the clipboard, but all paste what is selected by the
-    // same ones. So do some editors, and programs that nobody knows. The others would forget what the user
-    // has selected for the text to replace.
-    const bool of_selection = !front_takes_keys() && (!target.pastes || target.pid == 0);
+    // Terminals have keys of their own for the clipboard, but all paste what is selected by the same ones. So
+    // do some editors, and programs that nobody knows. The others would forget what the user has selected for
+    // the text to replace.
+    const bool of_selection = !target.pastes || target.pid == 0;
     std::optional<std::string> selected;
     if (of_selection) selected = platform::lend_selection(text);
     auto pasted = paste(target, of_selection);
@@ -140,17 +149,21 @@ base::Result<> insert_text(std::string_view text, const Target& target) {
     if (text.empty()) return base::fail("пустой текст");
     if (auto reached = check_keys_reach(target); !reached) return reached;
     wait_until([] { return !platform::modifiers_held(); }, kKeysWait);
-    const bool takes_keys = front_takes_keys();
-    if (!target.pastes && takes_keys) return type(text, target);
-    platform::Clipboard clipboard = platform::read_clipboard();
-    if (clipboard.only_text && !clipboard.text) return paste_text(text, {}, target);
-    if (clipboard.only_text)
-        return paste_text(
-            text, [&] { platform::restore_clipboard(*clipboard.text); }, target);
-    if (takes_keys) return type(text, target);
-    const platform::ClipboardContents contents = platform::read_whole_clipboard();
-    return paste_text(
-        text, [&] { platform::restore_clipboard(contents); }, target);
+    const bool may_type = front_takes_keys() && !would_send(text, target);
+    if (!target.pastes && may_type) return type(text, target);
+    const platform::Clipboard clipboard = platform::read_clipboard();
+    if (!clipboard.only_text && may_type) return type(text, target);
+    const bool plain = clipboard.only_text && !clipboard.formatted;
+    if (plain && !clipboard.text) return paste_text(text, {}, target);
+    platform::ClipboardContents contents;
+    if (!plain) contents = platform::read_whole_clipboard();
+    auto give_back = [&] {
+        if (!contents.empty())
+            platform::restore_clipboard(contents);
+        else if (clipboard.text)
+            platform::restore_clipboard(*clipboard.text);
+    };
+    return paste_text(text, give_back, target);
 }
 
 base::Result<> insert_dictation(std::string_view text, const Target& target) {
@@ -158,14 +171,20 @@ base::Result<> insert_dictation(std::string_view text, const Target& target) {
     auto window = platform::front_window();
     const bool is_known = window && window->takes_keys && programs[window->id] == window->pid;
     int before = is_known ? platform::texts_before_cursor(window->id) : 0;
-    if (before == 0 && window) before = cursor_is_behind_word();
+    // Nobody sees where a click leaves the cursor, nor what the user does in a Wayland window; but many
+    // programs tell what stands there.
+    platform::TextAround around;
+    if (window) around = platform::text_around_cursor(3).value_or(around);
+    if (before == 0) before = is_behind_word(around.before);
     const bool is_apart =
         text.empty() || text.starts_with("…") || std::string_view(" \n.,!?:;)").contains(text.front());
-    auto inserted =
-        insert_text(before > 0 && !is_apart ? fmt::format(" {}", text) : std::string(text), target);
+    std::string piece = fmt::format("{}{}", before > 0 && !is_apart ? " " : "", text);
+    if (around.before.ends_with(' ') && piece.starts_with(' ')) piece.erase(0, 1);  // of live text
+    if (begins_word(around.after) && !piece.ends_with('\n')) piece += ' ';
+    auto inserted = insert_text(piece, target);
     if (!inserted || !window || !window->takes_keys) return inserted;
     programs[window->id] = window->pid;
-    const bool ends_word = !text.ends_with(' ') && !text.ends_with('\n');
+    const bool ends_word = !piece.ends_with(' ') && !piece.ends_with('\n');
     platform::watch_cursor(window->id, ends_word ? before + 1 : 0, target.terminal);
     return inserted;
 }

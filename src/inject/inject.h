@@ -22,12 +22,12 @@ struct Target {
 base::Result<Target> front_target();
 
 // Pastes, and gives the clipboard back what it held. Types instead where that was more than text, and into
-// programs that don't paste by the usual keys; but a Wayland window takes only what is pasted. An error when
-// the target hasn't got the keyboard, loses it on the way or doesn't take the text.
+// programs that don't paste by the usual keys; but never into a Wayland window, and lines into editors only.
+// An error when the target hasn't got the keyboard, loses it on the way or doesn't take the text.
 base::Result<> insert_text(std::string_view text, const Target& target);
 
-// The same, with a space before the text when the cursor stands behind a word, as far as that is known. For
-// one thread at a time.
+// The same, set off by spaces from the words around the cursor, as far as they are known. For one thread at a
+// time.
 base::Result<> insert_dictation(std::string_view text, const Target& target);
 
 }  // namespace inject

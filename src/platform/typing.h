@@ -35,7 +35,8 @@ void prepare_typing(bool may_ask);
 
 struct Clipboard {
     std::optional<std::string> text;
-    bool only_text = true;  // false: writing the text back would lose files, a picture or formats
+    bool only_text = true;   // false: writing the text back would lose files, a picture or a document
+    bool formatted = false;  // the text comes with its formats, as from a page
 };
 // Waits up to a second for the program that holds it; what a slower one holds counts as more than text.
 Clipboard read_clipboard();
@@ -59,16 +60,19 @@ std::vector<int> clipboard_readers();  // the processes that have fetched the te
 std::optional<std::string> lend_selection(std::string_view text);
 void restore_selection(std::optional<std::string> text);
 
-// The last characters before the cursor in the window in front, where its program tells them. None while
-// something is selected: the next text takes its place.
-std::optional<std::string> text_before_cursor(int characters);
+// What stands next to the cursor in the window in front, where its program tells it.
+struct TextAround {
+    std::string before;  // a few characters; none while something is selected: the next text takes its place
+    std::string after;   // one
+};
+std::optional<TextAround> text_around_cursor(int before);
 
 // False while somebody has grabbed the keyboard, as lock screens, launchers and open menus do: keys would go
 // there, whatever window is in front.
 bool keyboard_is_free();
 // Both reach whatever has the keyboard, as if the user pressed keys. Held modifiers are let go first; any
 // other key that the user holds stays down.
-base::Result<> press_paste(bool of_selection = false);  // the keys for it work in Wayland windows only
+base::Result<> press_paste(bool of_selection = false);
 // Sends the program in front a message without a meaning and waits until it is through with it.
 void wake_front_program();
 // Any characters, whatever the keyboard layout; "\n" is Return. Before every few of them and around every

@@ -82,14 +82,17 @@ private:
         }, 50)</script>)";
 
     base::ProcessOptions options() const {
-        if (kind_ != "xterm" && kind_ != "chromium")
+        if (kind_ != "xterm" && kind_ != "shell" && kind_ != "chromium")
             return {.program = "/usr/bin/python3",
                     .arguments = {KORVEL_SOURCE "/tests/support/text_field.py", file(), kind_},
                     .variables = {{"NO_AT_BRIDGE", "0"}}};
         base::ProcessOptions made{.program = "xterm",
                                   .arguments = {"-e", "sh", "-c", "stty -icanon; cat >" + file().native()}};
         made.variables = {{"LC_ALL", "C.UTF-8"}};
-        if (kind_ == "xterm") return made;
+        if (kind_ == "shell")  // tells a pasted text from a typed one, as shells do
+            made.arguments = {"-e", "sh", "-c",
+                              "printf '\\033[?2004h'; stty -icanon; cat >" + file().native()};
+        if (kind_ != "chromium") return made;
         made.program = "chromium";
         made.arguments = {"--no-sandbox",
                           "--disable-gpu",
@@ -147,9 +150,10 @@ TEST_P(Inject, TheTextArrivesExactlyInEveryLayout) {
             SCOPED_TRACE(layout + " " + type);
             auto owner = copy("прежнее", type);
             Desktop::act("key 66");  // Caps Lock
-            EXPECT_EQ(field.insert(kText), "");
+            const std::string text = type == "image/png" ? base::replace_all(kText, "\n", " ") : kText;
+            EXPECT_EQ(field.insert(text), "");
             Desktop::act("key 66");
-            field.expect(kText);
+            field.expect(text);
             EXPECT_EQ(clipboard(type), "прежнее");
         }
     }
@@ -171,8 +175,8 @@ TEST_P(Inject, TheDictationKeyStaysDownAndItsModifiersMakeNoCommands) {
         ASSERT_TRUE(platform::register_shortcut({platform::kControl | platform::kShift, key}));
         Desktop::act(std::string("keydown 37 keydown 50 keydown ") + code);
         EXPECT_TRUE(Desktop::wait([&] { return !reports.empty(); }, kLong));
-        EXPECT_EQ(field.insert("раз два\nthree v"), "");
-        field.expect("раз два\nthree v");
+        EXPECT_EQ(field.insert("раз два three v"), "");
+        field.expect("раз два three v");
         Desktop::pause(800);  // a key that repeats would have begun by now
         EXPECT_EQ(reports, std::vector{true});
         Desktop::act(std::string("keyup 37 keyup 50 keyup ") + code);
@@ -234,6 +238,17 @@ TEST(InjectDictation, AClickThatLeavesTheCursorTakesNoSpaceAway) {
     terminal.expect("Раз. Два.");
 }
 
+TEST(InjectDictation, TextInTheMiddleIsSetOffFromTheNextWord) {
+    Field letter("gtk");
+    letter.dictate("Четыре.");
+    Desktop::act("key Home");
+    letter.dictate("Раз.");
+    letter.dictate(" Два.");  // as live text goes on
+    Desktop::act("key ctrl+shift+Left");
+    letter.dictate("Три");
+    letter.expect("Раз. Три Четыре.");
+}
+
 TEST(InjectDictation, CorrectionsTakeNoSpaceAway) {
     Field letter("gtk");  // tells what stands before its cursor
     Desktop::act("key 1");
@@ -289,6 +304,25 @@ TEST(InjectTrouble, AnEditorWithAnotherMeaningForThePastingKeysGetsTheTextTyped)
     Field field("emacs");
     EXPECT_EQ(field.insert("новое"), "");
     field.expect("новое");
+}
+
+TEST(InjectTrouble, ALineBreakNeitherRunsACommandNorSendsHalfAMessage) {
+    auto owner = copy("прежнее", "image/png");
+    Field shell("shell");
+    EXPECT_EQ(shell.insert("раз\nдва"), "");
+    shell.expect("\033[200~раз\nдва\033[201~");
+    Field chat("chat");
+    EXPECT_EQ(chat.insert("раз\nдва"), "");
+    chat.expect("раз\nдва");
+    EXPECT_EQ(clipboard("image/png"), "прежнее");
+}
+
+TEST(InjectTrouble, ACopiedTextKeepsItsFormats) {
+    Field field("gtk");
+    auto owner = copy("<b>прежнее</b>", "text/html");
+    EXPECT_EQ(field.insert("новое"), "");
+    field.expect("новое");
+    EXPECT_EQ(clipboard("text/html"), "<b>прежнее</b>");
 }
 
 TEST(InjectTrouble, AClipboardManagerIsNotTheProgramThatWasMeant) {

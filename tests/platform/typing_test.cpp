@@ -111,8 +111,10 @@ TEST(Typing, ReachesAnEntryInEveryKeyboardState) {
 TEST(Typing, FindsWhatStandsBeforeTheCursorOfAGtk3Program) {
     Target entry("entry");
     type("Первая фраза.");
-    EXPECT_TRUE(DesktopSession::wait(
-        [] { return off_main([] { return native::text_before_cursor(6); }) == "фраза."; }));
+    EXPECT_TRUE(DesktopSession::wait([] {
+        return off_main([] { return native::text_around_cursor(6).value_or(TextAround()).before; }) ==
+               "фраза.";
+    }));
 }
 
 TEST(Typing, ThePictureThatTheClipboardHeldComesBack) {

@@ -1,7 +1,7 @@
 """Another program with a text field: keeps the file that is named up to date with the field's text.
 
 With "deaf" it takes no pasted text, with "emacs" neither and is called so. With "busy" it looks at a pasted text first, hangs until the file's neighbour ".go"
-exists, and only then takes the text. With "two" it opens a second window then. With "shy" it ends
+exists, and only then takes the text. With "chat" Return sends the text away. With "two" it opens a second window then. With "shy" it ends
 when its field loses the focus, as the fields for renaming do.
 """
 import os
@@ -52,6 +52,8 @@ if sys.argv[2:] == ['two']:
     GLib.timeout_add(20, open_second)
 if sys.argv[2:] == ['shy']:
     field.connect('focus-out-event', Gtk.main_quit)
+if sys.argv[2:] == ['chat']:
+    field.connect('key-press-event', lambda _, key: key.keyval == Gdk.KEY_Return and field.get_buffer().set_text('sent'))
 if sys.argv[2:] == ['busy']:
     field.connect('paste-clipboard', look_and_hang)
 if sys.argv[2:] in (['deaf'], ['emacs']):

@@ -16,6 +16,7 @@ constexpr const char* kAccessible = "org.a11y.atspi.Accessible";
 constexpr const char* kText = "org.a11y.atspi.Text";
 constexpr const char* kProperties = "org.freedesktop.DBus.Properties";
 constexpr int kPatience = 300;  // ms; a program may hang
+constexpr int kActive = 1, kFocused = 12;
 
 struct Node {
     std::string owner, path;
@@ -49,14 +50,9 @@ public:
     }
 
     std::optional<Window> active_window() {
-        constexpr int kActive = 1;
         for (const Node& program : children({kRegistry, "/org/a11y/atspi/accessible/root"}))
-            for (const Node& window : children(program)) {
-                Variant answer = call(window, kAccessible, "GetState", nullptr, "(au)");
-                if (!answer) continue;
-                Variant states(g_variant_get_child_value(answer.get(), 0));
-                if (has_state(states.get(), kActive)) return Window{program, window};
-            }
+            for (const Node& window : children(program))
+                if (is(window, kActive)) return Window{program, window};
         return std::nullopt;
     }
 
@@ -76,7 +72,6 @@ public:
 
     // One answer lists all that a program shows, with the states.
     std::optional<Node> focus(const Node& program) {
-        constexpr int kFocused = 12;
         Variant answer = call({program.owner, "/org/a11y/atspi/cache"}, "org.a11y.atspi.Cache", "GetItems",
                               nullptr, nullptr);
         if (!answer || g_variant_n_children(answer.get()) == 0) return std::nullopt;
@@ -99,23 +94,49 @@ public:
         return std::nullopt;
     }
 
-    std::optional<std::string> text_before_cursor(const Node& field, int characters) {
+    // Word processors give the focus to a view and, within it, to a paragraph that isn't in that list.
+    std::optional<Node> focus_within(const Node& view, int levels = 3) {
+        constexpr int kMost = 200;  // a table's cells are too many even to be counted up
+        Variant count = property(view, kAccessible, "ChildCount");
+        if (levels == 0 || !count || !g_variant_is_of_type(count.get(), G_VARIANT_TYPE_INT32) ||
+            g_variant_get_int32(count.get()) > kMost)
+            return std::nullopt;
+        for (const Node& part : children(view)) {
+            if (is(part, kFocused)) return part;
+            if (auto found = focus_within(part, levels - 1)) return found;
+        }
+        return std::nullopt;
+    }
+
+    std::optional<TextAround> text_around_cursor(const Node& field, int characters) {
         Variant cursor = property(field, kText, "CaretOffset");
         if (!cursor || !g_variant_is_of_type(cursor.get(), G_VARIANT_TYPE_INT32)) return std::nullopt;
-        const int end = g_variant_get_int32(cursor.get());
+        int start = g_variant_get_int32(cursor.get()), end = start;
         gint32 selected = 0;
         if (Variant count = call(field, kText, "GetNSelections", nullptr, "(i)"))
             g_variant_get(count.get(), "(i)", &selected);
-        if (selected > 0) return std::nullopt;
-        Variant answer =
-            call(field, kText, "GetText", g_variant_new("(ii)", std::max(0, end - characters), end), "(s)");
-        if (!answer) return std::nullopt;
-        const char* text = "";
-        g_variant_get(answer.get(), "(&s)", &text);
-        return text;
+        if (selected > 0)
+            if (Variant range = call(field, kText, "GetSelection", g_variant_new("(i)", 0), "(ii)"))
+                g_variant_get(range.get(), "(ii)", &start, &end);
+        return TextAround{
+            .before = selected > 0 ? "" : text(field, std::max(0, start - characters), start),
+            .after = text(field, std::max(start, end), std::max(start, end) + 1),
+        };
     }
 
 private:
+    std::string text(const Node& field, int start, int end) {
+        Variant answer = call(field, kText, "GetText", g_variant_new("(ii)", start, end), "(s)");
+        const char* text = "";
+        if (answer) g_variant_get(answer.get(), "(&s)", &text);
+        return text;
+    }
+    bool is(const Node& node, int state) {
+        Variant answer = call(node, kAccessible, "GetState", nullptr, "(au)");
+        if (!answer) return false;
+        Variant states(g_variant_get_child_value(answer.get(), 0));
+        return has_state(states.get(), state);
+    }
     Variant call(const Node& node, const char* interface, const char* method, GVariant* arguments,
                  const char* answer) {
         if (!bus_) return nullptr;
@@ -163,11 +184,14 @@ FrontWindow front_wayland_window() {
     return front;
 }
 
-std::optional<std::string> text_before_cursor(int characters) {
-    return ask([&](AccessibilityBus& bus) -> std::optional<std::string> {
+std::optional<TextAround> text_around_cursor(int characters) {
+    return ask([&](AccessibilityBus& bus) -> std::optional<TextAround> {
         auto window = bus.active_window();
         auto field = window ? bus.focus(window->program) : std::nullopt;
-        return field ? bus.text_before_cursor(*field, characters) : std::nullopt;
+        if (!field) return std::nullopt;
+        if (auto around = bus.text_around_cursor(*field, characters)) return around;
+        field = bus.focus_within(*field);
+        return field ? bus.text_around_cursor(*field, characters) : std::nullopt;
     });
 }
 

@@ -10,6 +10,6 @@
 namespace platform::native {
 
 FrontWindow front_wayland_window();  // without a process when the program keeps away from that bus
-std::optional<std::string> text_before_cursor(int characters);
+std::optional<TextAround> text_around_cursor(int characters);
 
 }  // namespace platform::native

@@ -200,9 +200,9 @@ public:
     }
 
     // Programs know their commands by the real keys: on a spare one V is none. Shift+Insert pastes as well.
-    bool paste() {
+    bool paste(bool of_selection) {
         KeyCode insert = XKeysymToKeycode(display_, XK_Insert);
-        if (keys_.contains('v') && !is_spare(keys_['v'].code))
+        if (!of_selection && keys_.contains('v') && !is_spare(keys_['v'].code))
             in_chosen_layout([&] { tap(keys_['v'].code, XK_Control_L); });
         else if (insert && !down_[insert])
             tap(insert, XK_Shift_L);
@@ -349,7 +349,7 @@ base::Result<> press_paste(bool of_selection) {
     Keyboard keyboard;
     if (!keyboard.works()) return base::fail_text(kNoKeys);
     keyboard.prepare(U"v");
-    if (!keyboard.paste()) return base::fail("клавиши вставки заняты");
+    if (!keyboard.paste(of_selection)) return base::fail("клавиши вставки заняты");
     return {};
 }
 

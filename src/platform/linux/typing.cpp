@@ -137,7 +137,9 @@ void on_text(GtkClipboard*, const char* text, gpointer data) {
 void on_types(GtkClipboard* clipboard, GdkAtom* types, int count, gpointer data) {
     for (int i = 0; types && i < count; ++i) {
         char* name = gdk_atom_name(types[i]);
-        if (is_more_than_text(name)) (*static_cast<SharedReading*>(data))->clipboard.only_text = false;
+        Clipboard& found = (*static_cast<SharedReading*>(data))->clipboard;
+        if (is_more_than_text(name)) found.only_text = false;
+        if (name == std::string_view("text/html")) found.formatted = true;
         g_free(name);
     }
     gtk_clipboard_request_text(clipboard, on_text, data);
@@ -396,8 +398,8 @@ void restore_selection(std::optional<std::string> text) {
     });
 }
 
-std::optional<std::string> text_before_cursor(int characters) {
-    return native::text_before_cursor(characters);
+std::optional<TextAround> text_around_cursor(int characters) {
+    return native::text_around_cursor(characters);
 }
 
 bool clipboard_is_ours() {
