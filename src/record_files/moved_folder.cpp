@@ -62,6 +62,12 @@ bool follow_record(const HistoryLock& lock, const Entries& records, const Entry&
     return written.has_value();
 }
 
+// Whether the file under the record's path is as long as the one it was made from.
+bool may_be_source(const Entry& record) {
+    const auto file = base::file_stamp(record.key);
+    return file && record.source.starts_with(fmt::format("{}:", file->size));
+}
+
 }  // namespace
 
 bool data_folder_moved() {
@@ -102,9 +108,11 @@ std::vector<Json> take_in_copied_records() {
         if (place && !base::is_regular_file(entry.key) &&
             follow_record(HistoryLock(), records, entry, base::path_text(*place), to, written))
             taken.push_back(entry.file);
-        const Entry& newer = *by_key.emplace(entry.key, &entry).first->second;
-        const bool are_known = !entry.source.empty() && !newer.source.empty();
-        if (are_known && entry.source != newer.source && leave_path(entry)) taken.push_back(entry.file);
+        const Entry*& holder = by_key.emplace(entry.key, &entry).first->second;
+        const Entry* other = &entry;
+        if (other->source.empty() || holder->source.empty() || other->source == holder->source) continue;
+        if (may_be_source(*other) && !may_be_source(*holder)) std::swap(holder, other);
+        if (leave_path(*other)) taken.push_back(other->file);
     }
     std::vector<Json> now;
     for (const std::string& id : taken)
