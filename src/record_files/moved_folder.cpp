@@ -12,6 +12,8 @@ namespace record_files {
 
 namespace {
 
+constexpr size_t kShownAtStart = 400;  // records; a page has hardly loaded more
+
 fs::path place_file() {
     return config::data_dir() / "data-folder.txt";
 }
@@ -114,11 +116,12 @@ std::vector<Json> take_in_copied_records() {
         if (may_be_source(*other) && !may_be_source(*holder)) std::swap(holder, other);
         if (leave_path(*other)) taken.push_back(other->file);
     }
-    std::vector<Json> now;
+    if (!taken.empty()) base::log_info("история: из другой папки данных принято записей: {}", taken.size());
+    std::vector<Json> newest;
     for (const std::string& id : taken)
-        if (auto record = load_transcript(id)) now.push_back(std::move(*record));
-    if (!now.empty()) base::log_info("история: из другой папки данных принято записей: {}", now.size());
-    return now;
+        if (auto record = newest.size() < kShownAtStart ? load_transcript(id) : std::nullopt)
+            newest.push_back(std::move(*record));
+    return newest;
 }
 
 }  // namespace record_files

@@ -328,6 +328,14 @@ TEST_F(Records, ThoseOfAnotherComputerAreTakenIn) {
                               {"5.json", "B.wav"}})
         EXPECT_EQ(base::json_string(*record_files::load_transcript(name), "key"), home / file);
     EXPECT_TRUE(record_files::take_in_copied_records().empty());
+
+    for (int i = 0; i < 500; ++i) {
+        const std::string name = fmt::format("{}.wav", i);
+        write(data / "Созвоны" / name, "RIFF");
+        write(history / fmt::format("{}.json", 10 + i),
+              Json({{"key", fs::path(old).replace_filename(name)}, {"kind", "call"}}).dump());
+    }
+    EXPECT_LT(record_files::take_in_copied_records().size(), 500u) << "an archive would fill the memory";
 }
 
 }  // namespace
