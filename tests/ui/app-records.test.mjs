@@ -414,6 +414,8 @@ test('a search tells how much it has found, and loads more of that', () => withP
   await page.locator('.hrow', { hasText: 'планёрка 2' }).getByText('Расшифрована не вся').waitFor();
   await page.getByRole('button', { name: 'Загрузить ещё' }).waitFor({ state: 'detached' });
   assert.deepEqual((await page.evaluate(() => fake.named('history_search'))).map(({ before }) => before), [null, { createdAt: 5, file: 'f' }]);
+  await page.evaluate(() => fake.emit('history:removed', { key: '/m/планёрка 1.wav' }));
+  await page.locator('.count').getByText('1 запись').waitFor();
 }));
 
 test('records of a kind are shown however far down they stand', () => withPage({
