@@ -319,7 +319,10 @@ TEST_F(Records, ThoseOfAnotherComputerAreTakenIn) {
     recording("3 (1).json", 8, "A.wav", "5:1", "a");  // the same once more
     recording("4.json", 9, "B.wav", "5:1", "a");
     recording("5.json", 8, "B.wav", "7:1", "b");  // its file lies there
+    const fs::path words = record_files::words_path((home / "B.wav").native());
+    write(words, "{}");
     EXPECT_EQ(record_files::take_in_copied_records().size(), 3u);
+    EXPECT_FALSE(fs::exists(words)) << "they may be the other one's";
     EXPECT_EQ(base::json_string(*record_files::load_transcript("1.json"), "file"),
               data / "Созвоны/Созвон 1.wav");
     for (auto [name, file] : {std::pair{"2.json", "A.wav"},
