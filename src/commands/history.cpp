@@ -52,17 +52,17 @@ void bind_history(Binder& bind, State& state) {
             return store::update_saved_transcript(key, created_at, lines, names, speakers);
         });
     });
-    bind("delete_history",
-         [&](const std::string& key, store::When created_at, std::optional<bool> with_video) {
-             auto deleted = store::delete_history_entry(
-                 key, created_at, with_video.value_or(false),
-                 [&](const base::Json& record) { remove_copies_of(record, state.playback); });
-             if (deleted && *deleted) {
-                 state.jobs.links.forget(key);
-                 pipeline::forget_deleted_records(state.jobs.voices);
-             }
-             return deleted;
-         });
+    bind("delete_history", [&](const std::string& key, store::When created_at, std::optional<bool> with_video,
+                               std::optional<bool> for_good) {
+        auto deleted = store::delete_history_entry(
+            key, created_at, with_video.value_or(false), for_good.value_or(false),
+            [&](const base::Json& record) { remove_copies_of(record, state.playback); });
+        if (deleted && *deleted) {
+            state.jobs.links.forget(key);
+            pipeline::forget_deleted_records(state.jobs.voices);
+        }
+        return deleted;
+    });
 }
 
 }  // namespace commands

@@ -49,7 +49,7 @@ constexpr Row kTable[] = {
     {"storage_scan", storage},
 
     // history
-    {"delete_history", records, {"key", "createdAt", "withVideo"}},
+    {"delete_history", records, {"key", "createdAt", "withVideo", "forGood"}},
     {"forget_drafts", records},
     {"history_files", records, {"key"}},
     {"history_list", records},

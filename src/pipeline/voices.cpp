@@ -293,7 +293,8 @@ base::Json list_speakers(AppState& state) {
     std::lock_guard lock(state.voices.mutex);
     base::Json list = base::Json::array();
     for (const diar::SpeakerRec& voice : state.voices.base().db.speakers) {
-        const Records& his = by_name[base::lower(base::trim(voice.name))];
+        const Records his =
+            diar::is_anybody(voice.name) ? Records() : by_name[base::lower(base::trim(voice.name))];
         list.push_back(
             {{"name", voice.name}, {"count", voice.count}, {"records", his.count}, {"last", his.last}});
     }

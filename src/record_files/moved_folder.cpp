@@ -12,6 +12,8 @@ namespace record_files {
 
 namespace {
 
+constexpr size_t kShownAtStart = 400;  // records; a page has hardly loaded more
+
 fs::path place_file() {
     return config::data_dir() / "data-folder.txt";
 }
@@ -62,6 +64,12 @@ bool follow_record(const HistoryLock& lock, const Entries& records, const Entry&
     return written.has_value();
 }
 
+// Whether the file under the record's path is as long as the one it was made from.
+bool may_be_source(const Entry& record) {
+    const auto file = base::file_stamp(record.key);
+    return file && record.source.starts_with(fmt::format("{}:", file->size));
+}
+
 }  // namespace
 
 bool data_folder_moved() {
@@ -102,15 +110,18 @@ std::vector<Json> take_in_copied_records() {
         if (place && !base::is_regular_file(entry.key) &&
             follow_record(HistoryLock(), records, entry, base::path_text(*place), to, written))
             taken.push_back(entry.file);
-        const Entry& newer = *by_key.emplace(entry.key, &entry).first->second;
-        const bool are_known = !entry.source.empty() && !newer.source.empty();
-        if (are_known && entry.source != newer.source && leave_path(entry)) taken.push_back(entry.file);
+        const Entry*& holder = by_key.emplace(entry.key, &entry).first->second;
+        const Entry* other = &entry;
+        if (other->source.empty() || holder->source.empty() || other->source == holder->source) continue;
+        if (may_be_source(*other) && !may_be_source(*holder)) std::swap(holder, other);
+        if (leave_path(*other)) taken.push_back(other->file);
     }
-    std::vector<Json> now;
+    if (!taken.empty()) base::log_info("история: из другой папки данных принято записей: {}", taken.size());
+    std::vector<Json> newest;
     for (const std::string& id : taken)
-        if (auto record = load_transcript(id)) now.push_back(std::move(*record));
-    if (!now.empty()) base::log_info("история: из другой папки данных принято записей: {}", now.size());
-    return now;
+        if (auto record = newest.size() < kShownAtStart ? load_transcript(id) : std::nullopt)
+            newest.push_back(std::move(*record));
+    return newest;
 }
 
 }  // namespace record_files

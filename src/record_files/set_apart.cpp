@@ -92,7 +92,9 @@ bool leave_path(const Entry& record) {
         stored["key"] = stored["file"] = apart;
         return true;
     });
-    return left && *left && base::json_string(**left, "key") == apart;
+    if (!left || !*left || base::json_string(**left, "key") != apart) return false;
+    base::remove_quietly(words_path(record.key));  // of one of the two, nobody knows which
+    return true;
 }
 
 Result<std::optional<Json>> follow_recording(const Json& record, const std::string& path) {

@@ -15,12 +15,21 @@ namespace {
 
 constexpr std::string_view kVideos[] = {"mp4", "mov", "mkv", "webm"};
 
+// For good: some disks have no trash, and a full one has no room for it.
+Result<> take_away(const fs::path& file, bool for_good) {
+    if (!for_good) return record_files::move_to_trash(file);
+    std::error_code failure;
+    fs::remove(file, failure);
+    if (failure) return base::fail_text(failure.message());
+    return {};
+}
+
 // False when one of them stays.
-bool trash_files(const std::vector<fs::path>& files) {
+bool take_away(const std::vector<fs::path>& files, bool for_good) {
     bool all_gone = true;
     for (const fs::path& file : files) {
         if (!base::is_regular_file(file)) continue;
-        auto moved = record_files::move_to_trash(file);
+        auto moved = take_away(file, for_good);
         if (moved) continue;
         base::log_warn("история: {} не ушёл в Корзину: {}", base::path_text(file), moved.error().text);
         all_gone = false;
@@ -28,22 +37,22 @@ bool trash_files(const std::vector<fs::path>& files) {
     return all_gone;
 }
 
-Result<> trash_video(const fs::path& video) {
+Result<> take_video_away(const fs::path& video, bool for_good) {
     std::string name = base::path_text(video);
     if (std::ranges::find(kVideos, base::extension(video)) == std::end(kVideos)) {
         base::log_warn("история: «{}» не ролик — в Корзину не отправляю", name);
         return {};
     }
     if (base::is_regular_file(video)) {
-        auto moved = record_files::move_to_trash(video);
+        auto moved = take_away(video, for_good);
         if (!moved) {
             base::log_warn("история: ролик {} не ушёл в Корзину: {}", name, moved.error().text);
             return base::fail("Ролик не ушёл в Корзину — возможно, он открыт в плеере. Запись не удалена.");
         }
     }
-    trash_files(record_files::companion_files(video));
+    take_away(record_files::companion_files(video), for_good);
     base::remove_quietly(video.parent_path() / ".korvel");  // when it is empty
-    base::log_info("история: ролик {} и его дорожки — в Корзину", name);
+    base::log_info("история: ролик {} и его дорожки — {}", name, for_good ? "удалены" : "в Корзину");
     return {};
 }
 
@@ -61,7 +70,7 @@ void remove_own_copy(const std::string& copy) {
 
 }  // namespace
 
-Result<bool> delete_history_entry(const std::string& key, When created_at, bool with_video,
+Result<bool> delete_history_entry(const std::string& key, When created_at, bool with_video, bool for_good,
                                   const std::function<void(const Json&)>& before) {
     const auto records = record_files::known_records(record_files::HistoryLock());
     const record_files::Entry* entry = record_files::find_entry(records, key, created_at);
@@ -72,14 +81,15 @@ Result<bool> delete_history_entry(const std::string& key, When created_at, bool 
 
     std::string video = base::json_string(record, "video");
     if (with_video && !video.empty())
-        if (auto gone = trash_video(video); !gone) return base::pass(gone);
+        if (auto gone = take_video_away(video, for_good); !gone) return base::pass(gone);
     const bool is_last = std::ranges::none_of(*records, [&](const record_files::Entry& other) {
         return &other != entry && record_files::same_file_path(other.key, entry->key);
     });
     auto remains = [&] { return is_last ? record_files::remains_of(record) : record_files::Remains(); };
     // Without its record nobody would find the sound again.
-    if (with_video && !trash_files(remains().recorded))
-        return base::fail("Звук не ушёл в Корзину — возможно, на диске нет места. Запись не удалена.");
+    if (with_video && !take_away(remains().recorded, for_good))
+        return base::fail(
+            "Звук не ушёл в Корзину — на его диске нет места или самой Корзины. Запись не удалена.");
 
     {
         record_files::HistoryLock lock;  // only now: the trash may take its time

@@ -46,9 +46,10 @@ Result<Json> update_saved_transcript(const std::string& key, When created_at,
 Result<std::string> rename_history(const std::string& key, When created_at, const std::string& title);
 
 // With its word times, its edit and our own Markdown copy. What was recorded (the video and its companions,
-// the sound, raw pieces) goes to the trash when asked. False when no record matched. before is told the
-// record while its files are still there.
+// the sound, raw pieces) goes to the trash when asked, or for good where that refuses it. False when no
+// record matched. before is told the record while its files are still there.
 Result<bool> delete_history_entry(const std::string& key, When created_at, bool with_video,
+                                  bool for_good = false,
                                   const std::function<void(const Json& record)>& before = {});
 
 }  // namespace store

@@ -117,6 +117,7 @@ TEST_F(VoicesTest, ANumberIsAnotherPersonInEachRecord) {
     const std::string a = record("a.wav", {"Анна", "Спикер 2"}, {});
     state.voices.base().db.speakers = {{"Спикер 2", kOleg, 1}, {"Анна", kAnna, 1}};  // by an earlier version
     EXPECT_FALSE(diar::match_saved_voice(state.voices.base().db, kOleg, 0.9f));
+    EXPECT_EQ(list_speakers(state)[0]["records"], 0);
     EXPECT_EQ(*rename_saved_speaker(state, "Спикер 2", "Олег", false), 0u);
     EXPECT_EQ(names_of(a), (Names{"Анна", "Спикер 2"}));
     for (const char* nobody : {"Спикер 2", "Собеседник"})
@@ -331,8 +332,9 @@ TEST_F(VoicesTest, AFileThatIsCopiedOverItselfKeepsItsRecord) {
         EXPECT_EQ(record_files::record_id(file), record) << "half of it looks like another recording";
         copy << bytes.substr(bytes.size() / 2);
     };
+    ASSERT_TRUE(store::rename_history(record, {}, "Планёрка"));
     copy_over_it(sound);
-    ASSERT_NE(event("job:done"), Json());
+    EXPECT_EQ(event("job:done").value("title", ""), "Планёрка") << "the page may not have loaded its record";
     EXPECT_EQ(record_files::record_id(file), record);
     EXPECT_EQ(record_files::known_records(record_files::HistoryLock())->size(), 1u);
 

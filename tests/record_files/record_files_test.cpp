@@ -306,22 +306,39 @@ TEST_F(Records, ThoseOfAnotherComputerAreTakenIn) {
     const std::string old = "/home/anna/Library/Application Support/Korvel/Созвоны/Созвон 1.wav";
     write(data / "Созвоны/Созвон 1.wav", "RIFF");
     write(history / "1.json", Json({{"key", old}, {"file", old}, {"kind", "call"}}).dump());
-    auto recording = [&](const char* name, int at, const char* digest) {
+    write(home / "B.wav", "1234567");
+    auto recording = [&](const char* name, int at, const char* file, const char* size, const char* digest) {
         write(
             history / name,
             Json(
-                {{"key", "/REC.wav"}, {"created_at", at}, {"source_stamp", "5:1"}, {"source_digest", digest}})
+                {{"key", home / file}, {"created_at", at}, {"source_stamp", size}, {"source_digest", digest}})
                 .dump());
     };
-    recording("2.json", 9, "a");
-    recording("3.json", 8, "b");
-    recording("3 (1).json", 8, "a");  // the same once more
-    EXPECT_EQ(record_files::take_in_copied_records().size(), 2u);
+    recording("2.json", 9, "A.wav", "5:1", "a");
+    recording("3.json", 8, "A.wav", "5:1", "b");
+    recording("3 (1).json", 8, "A.wav", "5:1", "a");  // the same once more
+    recording("4.json", 9, "B.wav", "5:1", "a");
+    recording("5.json", 8, "B.wav", "7:1", "b");  // its file lies there
+    const fs::path words = record_files::words_path((home / "B.wav").native());
+    write(words, "{}");
+    EXPECT_EQ(record_files::take_in_copied_records().size(), 3u);
+    EXPECT_FALSE(fs::exists(words)) << "they may be the other one's";
     EXPECT_EQ(base::json_string(*record_files::load_transcript("1.json"), "file"),
               data / "Созвоны/Созвон 1.wav");
-    EXPECT_EQ(record_files::load_transcript("2.json")->at("key"), "/REC.wav");
-    EXPECT_EQ(record_files::load_transcript("3.json")->at("key"), "/REC (1970-01-01).wav");
+    for (auto [name, file] : {std::pair{"2.json", "A.wav"},
+                              {"3.json", "A (1970-01-01).wav"},
+                              {"4.json", "B (1970-01-01).wav"},
+                              {"5.json", "B.wav"}})
+        EXPECT_EQ(base::json_string(*record_files::load_transcript(name), "key"), home / file);
     EXPECT_TRUE(record_files::take_in_copied_records().empty());
+
+    for (int i = 0; i < 500; ++i) {
+        const std::string name = fmt::format("{}.wav", i);
+        write(data / "Созвоны" / name, "RIFF");
+        write(history / fmt::format("{}.json", 10 + i),
+              Json({{"key", fs::path(old).replace_filename(name)}, {"kind", "call"}}).dump());
+    }
+    EXPECT_LT(record_files::take_in_copied_records().size(), 500u) << "an archive would fill the memory";
 }
 
 }  // namespace

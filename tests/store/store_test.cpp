@@ -218,12 +218,15 @@ TEST_F(Store, OnlyVideosGoToTheTrash) {
     auto deleted = store::delete_history_entry("/b", {}, true);
     EXPECT_THAT(store::delete_history_entry(call, {}, true).error().text,
                 testing::StartsWith("Звук не ушёл в Корзину"));
-    fs::remove(desktop.folder / "Trash");
     ASSERT_FALSE(deleted);
     EXPECT_EQ(deleted.error().text,
               "Ролик не ушёл в Корзину — возможно, он открыт в плеере. Запись не удалена.");
     EXPECT_TRUE(fs::exists(video) && fs::exists(call));
     EXPECT_EQ(store::history_total(), 2u);
+    for (const std::string& key : {std::string("/b"), call.string()})
+        EXPECT_TRUE(*store::delete_history_entry(key, {}, true, true));  // the user has agreed to do without
+    EXPECT_FALSE(fs::exists(video) || fs::exists(call));
+    fs::remove(desktop.folder / "Trash");
 }
 
 }  // namespace

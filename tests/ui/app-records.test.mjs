@@ -211,6 +211,21 @@ test('the sound of a call can go with its record', () => withPage(
   },
 ));
 
+test('where there is no trash, the sound can go for good', () => withPage(
+  { history_page: { ...HISTORY, items: [{ ...RECORD, kind: 'call' }], unreadable: 2 } },
+  async (page) => {
+    await page.getByText('В истории не читаются файлы (2)').waitFor();
+    await page.evaluate(() => { fake.replies.delete_history = { fails: 'Звук не ушёл в Корзину' }; });
+    await page.evaluate(() => app.deleteHistoryJob(app.state.jobs[0].id)());
+    await page.getByLabel('Удалить и звук').click();
+    await page.getByText('Удалить', { exact: true }).click();
+    await page.evaluate(() => { fake.replies.delete_history = true; });
+    await page.getByRole('button', { name: 'Удалить насовсем' }).click();
+    await page.getByText('Запись удалена из истории').waitFor();
+    assert.deepEqual(await page.evaluate(() => fake.named('delete_history').map(({ forGood }) => forGood)), [false, true]);
+  },
+));
+
 test('closing saves first; a hanging write asks instead of losing edits', () => withPage({}, async (page) => {
   await stopClock(page);
   await page.evaluate(() => {
@@ -409,6 +424,8 @@ test('a search tells how much it has found, and loads more of that', () => withP
   await page.locator('.hrow', { hasText: 'планёрка 2' }).getByText('Расшифрована не вся').waitFor();
   await page.getByRole('button', { name: 'Загрузить ещё' }).waitFor({ state: 'detached' });
   assert.deepEqual((await page.evaluate(() => fake.named('history_search'))).map(({ before }) => before), [null, { createdAt: 5, file: 'f' }]);
+  await page.evaluate(() => fake.emit('history:removed', { key: '/m/планёрка 1.wav' }));
+  await page.locator('.count').getByText('1 запись').waitFor();
 }));
 
 test('records of a kind are shown however far down they stand', () => withPage({
@@ -506,12 +523,13 @@ test('a voice has its new name at once, and the page says that its records follo
 test('a known voice gets a new name; two people become one only when the user says so', () => withPage(
   {
     history_page: { ...HISTORY, items: [{ ...RECORD, names: [...RECORD.names, 'Олег'] }] }, rename_saved_speaker: null,
-    list_speakers: [{ name: 'Анна', records: 7, last: CREATED + 9 * 86400 }, { name: 'Олег' }],
+    list_speakers: [{ name: 'Анна', records: 7, last: CREATED + 9 * 86400 }, { name: 'Олег' }, { name: 'Спикер 2' }],
   },
   async (page) => {
     await page.evaluate(() => app.setState({ screen: 'people', historyKind: 'dictation' }));
     // A voice knows of more and later records than the list holds, and leads to them.
     await page.getByRole('button', { name: 'Записи: Анна' }).click();
+    assert.equal(await page.getByRole('button', { name: 'Записи: Спикер 2' }).count(), 0);  // another person in each
     assert.match((await page.locator('.prow:visible .num').allTextContents()).join(), /7,[34] янв/);
     await page.getByRole('button', { name: 'Остальные — в Истории' }).click();
     await page.waitForFunction(() => app.state.historyKind === 'all' && fake.named('history_search').at(-1)?.query === 'анна');

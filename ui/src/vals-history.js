@@ -150,9 +150,12 @@ function reachedJobs(state) {
   return state.jobs.filter((job) => job.status !== 'done' || !job.updatedAt || job.updatedAt >= from);
 }
 
+/** How many records fit the search. Once all of them are loaded the list itself tells, also after some are deleted. */
+const matchesOf = (state, passing) => (state.historySearchNext ? Math.max(state.historySearchMatches, passing) : passing);
+
 /** What the list lacks, and how it comes: of a search the next ones that fit. */
 function listEndVals({ state, backend }, jobs, passing) {
-  const { historyTotal, historySearchMatches: matches } = state;
+  const { historyTotal } = state;
   const hasMore = !!listEnd(state);
   if (archiveQuery(state) === null) {
     return {
@@ -163,10 +166,10 @@ function listEndVals({ state, backend }, jobs, passing) {
       loadMoreHistory: () => backend.loadHistoryPage(),
     };
   }
-  const shown = Math.min(matches, passing);
+  const matches = matchesOf(state, passing);
   return {
     historyHasMore: hasMore,
-    historyCutLabel: `Показано ${shown} из ${plural(matches, 'найденной записи', 'найденных записей', 'найденных записей')}.`,
+    historyCutLabel: `Показано ${passing} из ${plural(matches, 'найденной записи', 'найденных записей', 'найденных записей')}.`,
     loadMoreHistory: () => backend.loadMoreFound(),
   };
 }
@@ -175,7 +178,7 @@ function listEndVals({ state, backend }, jobs, passing) {
 function countLabel(state, passing) {
   const one = (count) => plural(count, 'запись', 'записи', 'записей');
   if (state.historyKind === 'all' && !state.historySearch.trim()) return one(Math.max(state.historyTotal, state.jobs.length));
-  return one(isAnswered(state) ? Math.max(state.historySearchMatches, passing) : passing);
+  return one(isAnswered(state) ? matchesOf(state, passing) : passing);
 }
 
 export function historyVals(app) {

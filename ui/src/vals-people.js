@@ -1,4 +1,5 @@
 // Values of the people screen: the voices the application knows and the records they speak in.
+import { isAnybody } from './app/speakers.js';
 import { fmtDurationWords, fmtShortDate } from './format.js';
 
 const byName = new Intl.Collator('ru', { numeric: true });
@@ -18,6 +19,7 @@ function recordsByVoice(jobs) {
   const voices = new Map();
   for (const job of [...jobs].sort((a, b) => touchedAt(b) - touchedAt(a))) {
     for (const { name } of job.speakers || []) {
+      if (isAnybody(name)) continue;
       if (!voices.has(name)) voices.set(name, new Map());
       const records = voices.get(name);
       if (!records.has(sourceKey(job))) records.set(sourceKey(job), job);

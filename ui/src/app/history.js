@@ -123,12 +123,24 @@ export const history = {
     };
   },
 
-  async deleteRecord(row, withVideo) {
+  async deleteRecord(row, withVideo, forGood = false) {
     const now = this.findJob(row.id);
     if (now && isRunning(now)) await this.backend.cancelJob(recordKey(now));  // its run would bring the record back
-    if (await this.backend.deleteHistory(row, withVideo) === undefined) return;
+    const failed = (error) => !forGood && errorText(error).includes('не ушёл в Корзину') && this.offerWithoutTrash(row);
+    if (await this.backend.deleteHistory(row, withVideo, { forGood, failed }) === undefined) return;
     this.forgetRow(row);
-    this.addToast(withVideo ? recordedOf(row).done : 'Запись удалена из истории');
+    this.addToast(withVideo && !forGood ? recordedOf(row).done : 'Запись удалена из истории');
+  },
+
+  /** Some disks have no trash, and a full one has no room for it. */
+  offerWithoutTrash(row) {
+    this.askConfirm({
+      title: 'Удалить мимо Корзины?',
+      text: `Корзина не приняла файлы записи «${row.name}». Можно удалить их сразу, но вернуть их потом не получится.`,
+      danger: true,
+      confirmLabel: 'Удалить насовсем',
+      onConfirm: () => this.deleteRecord(row, true, true),
+    });
   },
 
   forgetRow(row) {

@@ -248,9 +248,9 @@ export const recordMethods = {
   renameHistory(row, title) {
     return this.loudly('rename_history', { ...address(row), title: String(title || '') }, { label: 'Не удалось переименовать: ' });
   },
-  deleteHistory(row, withVideo) {
-    return this.loudly('delete_history', { ...address(row), withVideo: !!withVideo }, {
-      label: 'Не удалось удалить запись: ', done: () => this.countHistory(),
+  deleteHistory(row, withVideo, { forGood = false, failed }) {
+    return this.loudly('delete_history', { ...address(row), withVideo: !!withVideo, forGood }, {
+      label: 'Не удалось удалить запись: ', done: () => this.countHistory(), failed,
     });
   },
   historyFiles(key) {
