@@ -15,13 +15,13 @@ export const laneRow = ({ h = 32, rows = 1, empty, hint, icon, label, ghostRef, 
 const roomFor = (text = '') => 16 + 9 * Math.min(text.length, 8);
 
 /** With `view` a block is cut to the visible part, and left out when nothing remains. The editor moves the selected one by keys. */
-export function laneBlock({ id, x, w, h = 32, row = 0, look, text, icon, on, name, from, time, onDown, view }) {
+export function laneBlock({ id, x, w, h = 32, row = 0, look, text, icon, on, name, value, time, onDown, view }) {
   const [left, right] = [Math.max(x, view?.l ?? x), Math.min(x + Math.max(6, w), view?.r ?? Infinity)];
   if (right <= left) return null;
   const down = (part) => own((e) => onDown?.(part, e));
   const edge = (part) => html`<i class=${part} style=${{ width: Math.min(8, Math.max(3, Math.floor(w / 4))) }} onPointerDown=${down(part)}></i>`;
   const title = name && `${name} · ${time}`;
-  const role = on ? { role: 'slider', tabIndex: 0, 'aria-label': name, 'aria-valuenow': from, 'aria-valuetext': time } : { role: 'button', 'aria-label': title };
+  const role = on ? { role: 'slider', tabIndex: 0, 'aria-label': name, 'aria-valuenow': value, 'aria-valuetext': time } : { role: 'button', 'aria-label': title };
   return html`<div key=${id} class=${classes('tl-block', look, on && 'on', w < 26 && 'slim')} ...${role} title=${title}
     style=${{ left, width: right - left, top: row * h + 2, height: h - 4 }} onPointerDown=${down('body')}><span>${w >= 16 && Icon(icon, 12)}${
     w >= roomFor(text) && html`<span class="cut">${text}</span>`}</span>${edge('start')}${edge('end')}</div>`;

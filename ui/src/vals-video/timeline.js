@@ -50,7 +50,7 @@ function blockVals(editor, selected, { kind, block, row }) {
   const { icon, name, short = name } = KINDS[kind];
   return {
     id: `${kind} ${block.id}`, x: x(block.from), w: x(block.to) - x(block.from), row, look: kind, icon, text: short(block), view: timeline.view,
-    name: name(block), from: block.from, time: `${frameText(block.from)} – ${frameText(block.to)}`, on: selected?.block === block,
+    name: name(block), value: block.from + block.to, time: `${frameText(block.from)} – ${frameText(block.to)}`, on: selected?.block === block,
     onDown: timeline.onBlockDown(kind, block.id),
   };
 }
