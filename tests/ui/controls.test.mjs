@@ -52,6 +52,8 @@ test('a region starts on release, or is adjusted first; a stray click is dropped
   await emit('region:clear', { from: 'region-1' });
   await page.keyboard.press('Enter');
   assert.equal((await asked('rec_start_region')).length, 2);
+  for (const key of ['ArrowDown', 'ArrowLeft', 'ArrowUp', 'Shift+ArrowRight', 'Enter']) await page.keyboard.press(key);
+  assert.deepEqual((await asked('rec_start_region'))[2], { x: -1090, y: 215, w: 730, h: 450 });
 });
 
 test('the panel: a refused switch jumps back, a chosen device is switched on, Escape closes the list first', async (t) => {

@@ -1,10 +1,12 @@
 // The selection of a region on one monitor: draw a rectangle, and unless that starts the recording, adjust it.
+import { ARROWS } from './common.js';
 import { cancelWith, place, showHint } from './cover.js';
 import { invokeQuietly, listen } from './native.js';
 import { barPlace, desktopRegion, moved, resized, sizeTexts, spanned } from './region-geometry.js';
 import { $ } from './small-window.js';
 
 const LABEL_ROOM = 34;
+const KEY_STEP = 10;
 
 let view = null;
 let rect = null;
@@ -92,6 +94,19 @@ window.addEventListener('mouseup', (event) => {
   else if (drawing && view.instant) start();
   else draw();
 });
+/** The first arrow key selects the middle of the monitor; the next ones move that or, with Shift, its lower right corner. */
+function push([across, down], isCorner) {
+  const by = { x: across * KEY_STEP, y: down * KEY_STEP };
+  if (rect) {
+    rect = isCorner ? resized(rect, 'se', by, bounds()) : moved(rect, by, bounds());
+  } else {
+    invokeQuietly('rec_region_began');
+    const [w, h] = [Math.round(innerWidth / 2), Math.round(innerHeight / 2)];
+    rect = { x: Math.round(w / 2), y: Math.round(h / 2), w, h };
+  }
+  draw();
+}
+window.addEventListener('keydown', ({ key, shiftKey }) => ARROWS[key] && view && !drag && push(ARROWS[key], shiftKey));
 window.addEventListener('keydown', (event) => event.key === 'Enter' && !drag && !event.target.matches('button') && start());
 window.addEventListener('resize', draw);
 $('start').onclick = start;

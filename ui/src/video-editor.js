@@ -1,9 +1,10 @@
 // The video editor of the open record: its project, undo, opening and leaving, and what the keys and tools do.
 // The page's state holds only `vEd`; the project, and all that moves with every frame, stay here.
+import { ARROWS } from './common.js';
 import { recordKey } from './backend/rows.js';
 import { FilterChains, cloneFilter } from './filter-chains.js';
 import { basename, errorText } from './format.js';
-import { ARROWS, IS_MAC, TEXT_FIELDS } from './util.js';
+import { IS_MAC, TEXT_FIELDS } from './util.js';
 import { DEFAULTS_KEY } from './video-defaults.js';
 import {
   MIN_BLOCK_MS, STEP_FPS, findBlock, firstShown, freeBlockId, isOfAnotherVideo, lookOf, parseTrail, pieceAt, piecesOf, projectFor, roomFor, sameValue, songEnd, splitAt, withBlock,

@@ -1,8 +1,8 @@
 // Controls of the editor's panel and of its tool row.
-import { clamp, followDrag } from '../common.js';
+import { ARROWS, clamp, followDrag } from '../common.js';
 import { classes, nbsp, range } from '../ds.js';
 import { decimal } from '../format.js';
-import { ARROWS, IS_MAC, Icon, html, kbd } from '../util.js';
+import { IS_MAC, Icon, html, kbd } from '../util.js';
 import { RAINBOW, bgPreset, spotPercents } from '../video/looks.js';
 import { ARROW } from '../video/trail.js';
 
