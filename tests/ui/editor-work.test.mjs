@@ -298,6 +298,14 @@ test('the arrow keys move and size a hidden area and its block that Tab has led 
   assert.deepEqual([from, to, await page.evaluate(() => document.activeElement.ariaValueText)], [1100, 11000, '0:01:03 – 0:11:00']);
   await page.keyboard.press('Delete');
   await page.waitForSelector('[role="tabpanel"]:focus');
+
+  await page.evaluate(() => ed.addBlock('zoom', 0, 9000));
+  await page.waitForSelector('.ve-stage[tabindex="0"]');
+  const before = await member(page, 'lanes.zoom.0');
+  await page.focus('.ve-stage');
+  for (const key of ['ArrowLeft', 'ArrowDown']) await page.keyboard.press(key);
+  const after = await member(page, 'lanes.zoom.0');
+  assert.deepEqual([after.x < before.x, after.y > before.y], [true, true]);
 });
 
 test('a blur that seems to cover all of the clip does: not one frame at its ends shows the name', async (t) => {

@@ -437,7 +437,7 @@ export class VideoEditor {
       return crop ? () => this.endCrop(false) : this.selected && (() => this.set({ sel: null }));
     }
     const arrow = this.#tabbed && ARROWS[code];
-    const pushed = arrow && ((target.closest('.ve-handles') && this.stage) || (target.closest('.tl-block') && this.timeline));
+    const pushed = arrow && ((target.closest('.ve-handles, .ve-stage.aims') && this.stage) || (target.closest('.tl-block') && this.timeline));
     if (pushed) return () => pushed.push(arrow, shiftKey);
     const direction = ARROWS[code]?.[0];
     // A control that the mouse was on keeps the focus.
