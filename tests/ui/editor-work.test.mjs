@@ -306,6 +306,10 @@ test('the arrow keys move and size a hidden area and its block that Tab has led 
   for (const key of ['ArrowLeft', 'ArrowDown']) await page.keyboard.press(key);
   const after = await member(page, 'lanes.zoom.0');
   assert.deepEqual([after.x < before.x, after.y > before.y], [true, true]);
+
+  await page.getByRole('tab', { name: 'Кадр' }).press('Enter');
+  await page.getByRole('button', { name: 'Обрезать' }).press('Enter');
+  await page.waitForSelector('.ve-tools button:text-is("Весь кадр"):focus');
 });
 
 test('a blur that seems to cover all of the clip does: not one frame at its ends shows the name', async (t) => {
