@@ -208,6 +208,8 @@ TEST_F(VoicesTest, AVoiceIsLearntFromItsLinesWhenTheProgramDoesNotKnowIt) {
     disk.close();
     EXPECT_TRUE(*naming->take());
     EXPECT_EQ(saved(), "");
+    std::filesystem::remove(voices);
+    call_voices(call, {kAnna, kOleg});
 
     name(call, 1, "Анна");
     EXPECT_EQ(state.voices.base().db.speakers[0].centroid, kAnna);

@@ -91,12 +91,14 @@ test('after a voice or a speaker has gone the focus is on the one beside it, and
   await press('Удалить');
   await focused('Вера');
   await press('Переименовать: Анна');
+  await focused('Имя');
   await voicesNow('Вера', 'Галина', 'Яна');
   await page.keyboard.type('Яна');
   await page.keyboard.press('Enter');
   await focused('Яна');
   await page.evaluate(() => { fake.replies.rename_saved_speaker = null; });
   await press('Переименовать: Яна');
+  await focused('Имя');
   await page.keyboard.type('Вера');
   await page.keyboard.press('Enter');
   await page.waitForSelector('[role="dialog"]');

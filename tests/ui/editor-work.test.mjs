@@ -314,6 +314,18 @@ test('the arrow keys move the selected block, and with Shift its end', async (t)
   assert.deepEqual(await span(), [9000, 20000]);
   await page.keyboard.press('Delete');
   await page.waitForSelector('[role="tabpanel"]:focus');
+
+  await page.evaluate(() => ed.addBlock('zoom', 0, 9000));
+  await page.waitForSelector('.ve-stage[tabindex="0"]');
+  const before = await member(page, 'lanes.zoom.0');
+  await page.focus('.ve-stage');
+  for (const key of ['ArrowLeft', 'ArrowDown']) await page.keyboard.press(key);
+  const after = await member(page, 'lanes.zoom.0');
+  assert.deepEqual([after.x < before.x, after.y > before.y], [true, true]);
+
+  await page.getByRole('tab', { name: 'Кадр' }).press('Enter');
+  await page.getByRole('button', { name: 'Обрезать' }).press('Enter');
+  await page.waitForSelector('.ve-tools button:text-is("Весь кадр"):focus');
 });
 
 test('a blur that seems to cover all of the clip does: not one frame at its ends shows the name', async (t) => {

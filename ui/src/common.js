@@ -37,3 +37,6 @@ export function dragCover({ target }) {
 export const followDistance = (e, move) => followDrag(e, {
   move: ({ clientX, clientY }) => move(clientX - e.clientX, clientY - e.clientY),
 });
+
+/** The arrow keys' directions, to the right and down. */
+export const ARROWS = { ArrowLeft: [-1, 0], ArrowRight: [1, 0], ArrowUp: [0, -1], ArrowDown: [0, 1] };

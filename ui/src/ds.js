@@ -1,8 +1,8 @@
 // The kit of every window: builders that give the markup of the controls. Their look stands in kit.css, the palette in
 // tokens.css. Knows nothing of the App. What a builder doesn't name among its options goes to its element as an
 // attribute; `kind` is a list of the control's classes.
-import { clamp } from './common.js';
-import { ARROWS, Icon, html } from './util.js';
+import { ARROWS, clamp } from './common.js';
+import { Icon, html } from './util.js';
 
 export const classes = (...names) => names.filter(Boolean).join(' ');
 const iconOf = (icon, size) => (typeof icon === 'string' ? Icon(icon, size) : icon);

@@ -1,9 +1,9 @@
 // The selection of a region on one monitor: draw a rectangle, and unless that starts the recording, adjust it.
+import { ARROWS } from './common.js';
 import { cancelWith, place, showHint } from './cover.js';
 import { invokeQuietly, listen } from './native.js';
 import { barPlace, desktopRegion, moved, resized, sizeTexts, spanned } from './region-geometry.js';
 import { $ } from './small-window.js';
-import { ARROWS } from './util.js';
 
 const LABEL_ROOM = 34;
 const KEY_STEP = 8;

@@ -50,9 +50,6 @@ export function hov(vars) {
   };
 }
 
-/** The arrow keys' directions, to the right and down. */
-export const ARROWS = { ArrowLeft: [-1, 0], ArrowRight: [1, 0], ArrowUp: [0, -1], ArrowDown: [0, 1] };
-
 /** What has keys of its own. */
 export const TEXT_FIELDS = 'textarea, select, [contenteditable]:not([contenteditable="false"]), input:not([type="range"], [type="color"])';
 

@@ -1,9 +1,10 @@
 // The video editor of the open record: its project, undo, opening and leaving, and what the keys and tools do.
 // The page's state holds only `vEd`; the project, and all that moves with every frame, stay here.
 import { recordKey } from './backend/rows.js';
+import { ARROWS } from './common.js';
 import { FilterChains, cloneFilter } from './filter-chains.js';
 import { basename, errorText } from './format.js';
-import { ARROWS, IS_MAC, TEXT_FIELDS } from './util.js';
+import { IS_MAC, TEXT_FIELDS } from './util.js';
 import { DEFAULTS_KEY } from './video-defaults.js';
 import {
   MIN_BLOCK_MS, STEP_FPS, findBlock, firstShown, freeBlockId, isOfAnotherVideo, lookOf, parseTrail, pieceAt, piecesOf, projectFor, roomFor, sameValue, songEnd, splitAt, withBlock,
@@ -436,7 +437,7 @@ export class VideoEditor {
       return crop ? () => this.endCrop(false) : this.selected && (() => this.set({ sel: null }));
     }
     const push = this.#tabbed && ARROWS[code];
-    if (push && target.closest('.ve-handles')) return () => this.stage.push(push, shiftKey);
+    if (push && target.closest('.ve-handles, .ve-stage.aims')) return () => this.stage.push(push, shiftKey);
     const direction = ARROWS[code]?.[0];
     if (push && direction && target.closest('.tl-block')) return () => this.timeline.push(direction, shiftKey);
     // A control that the mouse was on keeps the focus.

@@ -1,8 +1,8 @@
 // Controls of the editor's panel and of its tool row.
-import { clamp, followDrag } from '../common.js';
+import { ARROWS, clamp, followDrag } from '../common.js';
 import { classes, nbsp, range } from '../ds.js';
 import { decimal } from '../format.js';
-import { ARROWS, IS_MAC, Icon, html, kbd } from '../util.js';
+import { IS_MAC, Icon, html, kbd } from '../util.js';
 import { RAINBOW, bgPreset, spotPercents } from '../video/looks.js';
 import { ARROW } from '../video/trail.js';
 
@@ -44,8 +44,9 @@ export function offsetPad({ x, y, min, max, snap = 0, unit = '', onChange, onEnd
     onEnd?.();
   };
   const readout = (name, value) => html`<div>${name}<b>${decimal(value)} ${unit}</b></div>`;
+  // A screen reader passes over a change that leaves `aria-valuenow` as it was.
   return html`<div class="ve-pad"><div class=${classes('field2', x === 0 && 'x0', y === 0 && 'y0')} role="slider" tabIndex="0"
-    aria-label="Сдвиг тени" aria-valuenow=${x} aria-valuetext=${`X ${x}, Y ${y}`} onPointerDown=${onPointerDown} onKeyDown=${onKeyDown}><i
+    aria-label="Сдвиг тени" aria-valuenow=${x + y} aria-valuetext=${`X ${x}, Y ${y}`} onPointerDown=${onPointerDown} onKeyDown=${onKeyDown}><i
     style=${{ left: dot(x), top: dot(y) }}></i></div><div class="xy">${readout('X', x)}${readout('Y', y)}</div></div>`;
 }
 

@@ -12,7 +12,7 @@ const HANDLES = ['nw', 'n', 'ne', 'e', 'se', 's', 'sw', 'w'];
 
 // The editor's stage writes every place, size and `hidden` of these elements.
 const room = (app, v, { stage }) => html`<div class="ve-room" ref=${stage.attach}><div class="ve-fit">
-  <div class="ve-stage" onPointerDown=${stage.onPointerDown}><div class="ve-scene">
+  <div class="ve-stage" role="application" aria-label="Картинка: стрелки двигают её под приближением" onPointerDown=${stage.onPointerDown}><div class="ve-scene">
     <canvas class="ve-backdrop"></canvas>
     <div class="ve-content"><div class="ve-source">${playerSlot(app.player)}<div class="ve-blur"><canvas></canvas></div><div class="ve-spot"></div></div></div>
     ${Array.from({ length: SLOTS }, () => html`<canvas class="ve-sprite ve-ring"></canvas>`)}<canvas class="ve-sprite ve-pointer"></canvas>

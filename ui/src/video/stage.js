@@ -209,7 +209,10 @@ export class Stage {
 
   #drawHandles({ stage, content, view, k }, crop) {
     const { handles, stage: box } = this.#parts;
-    box.classList.toggle('aims', !!this.#aimedBlock());
+    const aims = !!this.#aimedBlock();
+    box.classList.toggle('aims', aims);
+    if (aims) box.tabIndex = 0;
+    else box.removeAttribute('tabindex');
     const rect = crop || this.#activeBlock('blur', 'spot')?.block.rect;
     const edges = (at, size, axis, side) => [at, at + size]
       .map((edge) => Math.min(stage[side], Math.max(0, content[axis] + ((edge - view[axis]) * content[side]) / view[side])) * k);
@@ -244,8 +247,20 @@ export class Stage {
 
   onHandleDown = (e) => this.#drag(e, this.#reshaping(e.target.dataset.handle));
 
-  /** An arrow key moves the area, with Shift its lower right corner. */
-  push([across, down], isCorner) { this.#reshaping(isCorner ? 'se' : '')(across * KEY_STEP, down * KEY_STEP); }
+  /** An arrow key moves what a zoom looks at, or the area, with Shift that one's lower right corner. */
+  push([across, down], isCorner) {
+    const change = this.#aimedBlock() ? this.#aiming() : this.#reshaping(isCorner ? 'se' : '');
+    change(across * KEY_STEP, down * KEY_STEP);
+  }
+
+  #aiming() {
+    const editor = this.#editor;
+    const { p } = editor;
+    const { t, content, k } = this.#scene;
+    const { id, level } = this.#aimedBlock();
+    const perPixel = p.crop.w / level / content.w / k;
+    return (dx, dy) => editor.edit(() => aimedZoom(p, id, t, dx * perPixel, dy * perPixel), 'stage');
+  }
 
   /** Takes the area that stands between the handles as it is now, and hears how far one of them, or all, went from there. */
   #reshaping(handle) {
@@ -264,15 +279,14 @@ export class Stage {
   onPointerDown = (e) => {
     const editor = this.#editor;
     if (!this.#scene || this.#scene.isBare) return;
-    const { p, t, content, k, cameraPlace: place } = this.#scene;
-    const block = this.#aimedBlock();
+    const { p, k, cameraPlace: place } = this.#scene;
     if (place && this.#parts.camera.contains(e.target)) {
       const at = (dx, dy) => webcamAt(place.x + dx / k, place.y + dy / k, p, place);
       this.#drag(e, (dx, dy) => editor.edit((now) => withPart(now, 'webcam', { at: at(dx, dy) }), 'stage'));
-    } else if (block) {
+    } else if (this.#aimedBlock()) {
       editor.playback.pause();
-      const perPixel = p.crop.w / block.level / content.w / k;
-      this.#drag(e, (dx, dy) => editor.edit(() => aimedZoom(p, block.id, t, -dx * perPixel, -dy * perPixel), 'stage'));
+      const aim = this.#aiming();
+      this.#drag(e, (dx, dy) => aim(-dx, -dy));
     } else {
       this.#drag(e, () => {}, () => editor.togglePlay());
     }
