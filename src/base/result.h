@@ -17,7 +17,8 @@ enum class ErrorKind {
     busy,
     not_allowed,
     no_tool,
-    unreadable
+    unreadable,
+    no_trash
 };
 
 // What went wrong, as the sentence that the user reads.
@@ -34,6 +35,7 @@ struct Error {
     bool not_allowed() const { return kind == ErrorKind::not_allowed; }  // the user has to allow it first
     bool no_tool() const { return kind == ErrorKind::no_tool; }          // it is still being fetched
     bool unreadable() const { return kind == ErrorKind::unreadable; }    // and will be next time, too
+    bool no_trash() const { return kind == ErrorKind::no_trash; }        // for a file that should go there
 };
 
 // For work that threw: the log has the PANIC line.

@@ -52,17 +52,21 @@ void bind_history(Binder& bind, State& state) {
             return store::update_saved_transcript(key, created_at, lines, names, speakers);
         });
     });
-    bind("delete_history", [&](const std::string& key, store::When created_at, std::optional<bool> with_video,
-                               std::optional<bool> for_good) {
-        auto deleted = store::delete_history_entry(
-            key, created_at, with_video.value_or(false), for_good.value_or(false),
-            [&](const base::Json& record) { remove_copies_of(record, state.playback); });
-        if (deleted && *deleted) {
-            state.jobs.links.forget(key);
-            pipeline::forget_deleted_records(state.jobs.voices);
-        }
-        return deleted;
-    });
+    bind("delete_history",
+         [&](const std::string& key, store::When created_at, std::optional<bool> with_video,
+             std::optional<bool> for_good) -> base::Result<std::optional<bool>> {
+             auto deleted = store::delete_history_entry(
+                 key, created_at, with_video.value_or(false), for_good.value_or(false),
+                 [&](const base::Json& record) { remove_copies_of(record, state.playback); });
+             if (deleted && *deleted) {
+                 state.jobs.links.forget(key);
+                 pipeline::forget_deleted_records(state.jobs.voices);
+             }
+             if (!deleted && deleted.error().no_trash())
+                 return std::nullopt;  // the page asks whether to do without
+             if (!deleted) return base::pass(deleted);
+             return *deleted;
+         });
 }
 
 }  // namespace commands

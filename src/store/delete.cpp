@@ -24,6 +24,11 @@ Result<> take_away(const fs::path& file, bool for_good) {
     return {};
 }
 
+std::unexpected<base::Error> refusal(bool for_good, const char* by_trash) {
+    if (for_good) return base::fail("Файлы записи не удаляются — подробности в журнале. Запись не удалена.");
+    return base::fail_as(base::ErrorKind::no_trash, fmt::format("{} Запись не удалена.", by_trash));
+}
+
 // False when one of them stays.
 bool take_away(const std::vector<fs::path>& files, bool for_good) {
     bool all_gone = true;
@@ -47,7 +52,7 @@ Result<> take_video_away(const fs::path& video, bool for_good) {
         auto moved = take_away(video, for_good);
         if (!moved) {
             base::log_warn("история: ролик {} не ушёл в Корзину: {}", name, moved.error().text);
-            return base::fail("Ролик не ушёл в Корзину — возможно, он открыт в плеере. Запись не удалена.");
+            return refusal(for_good, "Ролик не ушёл в Корзину — возможно, он открыт в плеере.");
         }
     }
     take_away(record_files::companion_files(video), for_good);
@@ -88,8 +93,7 @@ Result<bool> delete_history_entry(const std::string& key, When created_at, bool 
     auto remains = [&] { return is_last ? record_files::remains_of(record) : record_files::Remains(); };
     // Without its record nobody would find the sound again.
     if (with_video && !take_away(remains().recorded, for_good))
-        return base::fail(
-            "Звук не ушёл в Корзину — на его диске нет места или самой Корзины. Запись не удалена.");
+        return refusal(for_good, "Звук не ушёл в Корзину — на его диске нет места или самой Корзины.");
 
     {
         record_files::HistoryLock lock;  // only now: the trash may take its time

@@ -215,7 +215,7 @@ test('where there is no trash, the sound can go for good', () => withPage(
   { history_page: { ...HISTORY, items: [{ ...RECORD, kind: 'call' }], unreadable: 2 } },
   async (page) => {
     await page.getByText('В истории не читаются файлы (2)').waitFor();
-    await page.evaluate(() => { fake.replies.delete_history = { fails: 'Звук не ушёл в Корзину' }; });
+    await page.evaluate(() => { fake.replies.delete_history = null; });
     await page.evaluate(() => app.deleteHistoryJob(app.state.jobs[0].id)());
     await page.getByLabel('Удалить и звук').click();
     await page.getByText('Удалить', { exact: true }).click();

@@ -126,8 +126,9 @@ export const history = {
   async deleteRecord(row, withVideo, forGood = false) {
     const now = this.findJob(row.id);
     if (now && isRunning(now)) await this.backend.cancelJob(recordKey(now));  // its run would bring the record back
-    const failed = (error) => !forGood && errorText(error).includes('не ушёл в Корзину') && this.offerWithoutTrash(row);
-    if (await this.backend.deleteHistory(row, withVideo, { forGood, failed }) === undefined) return;
+    const deleted = await this.backend.deleteHistory(row, withVideo, forGood);
+    if (deleted === null) this.offerWithoutTrash(row);
+    if (deleted === null || deleted === undefined) return;
     this.forgetRow(row);
     this.addToast(withVideo && !forGood ? recordedOf(row).done : 'Запись удалена из истории');
   },

@@ -248,9 +248,10 @@ export const recordMethods = {
   renameHistory(row, title) {
     return this.loudly('rename_history', { ...address(row), title: String(title || '') }, { label: 'Не удалось переименовать: ' });
   },
-  deleteHistory(row, withVideo, { forGood = false, failed }) {
+  /** Null: its files can't go to the trash. */
+  deleteHistory(row, withVideo, forGood = false) {
     return this.loudly('delete_history', { ...address(row), withVideo: !!withVideo, forGood }, {
-      label: 'Не удалось удалить запись: ', done: () => this.countHistory(), failed,
+      label: 'Не удалось удалить запись: ', done: () => this.countHistory(),
     });
   },
   historyFiles(key) {
