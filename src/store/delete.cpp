@@ -36,7 +36,7 @@ bool take_away(const std::vector<fs::path>& files, bool for_good) {
         if (!base::is_regular_file(file)) continue;
         auto moved = take_away(file, for_good);
         if (moved) continue;
-        base::log_warn("история: {} не ушёл в Корзину: {}", base::path_text(file), moved.error().text);
+        base::log_warn("история: {} не удалён: {}", base::path_text(file), moved.error().text);
         all_gone = false;
     }
     return all_gone;
@@ -51,7 +51,7 @@ Result<> take_video_away(const fs::path& video, bool for_good) {
     if (base::is_regular_file(video)) {
         auto moved = take_away(video, for_good);
         if (!moved) {
-            base::log_warn("история: ролик {} не ушёл в Корзину: {}", name, moved.error().text);
+            base::log_warn("история: ролик {} не удалён: {}", name, moved.error().text);
             return refusal(for_good, "Ролик не ушёл в Корзину — возможно, он открыт в плеере.");
         }
     }

@@ -26,8 +26,8 @@ struct HistoryCursor {
 Result<HistoryCursor> read_cursor(const Json& value);
 std::string history_list();  // [record, …], the newest 400
 using Before = std::optional<HistoryCursor>;
-std::string history_page(
-    const Before& before);  // {"items", "nextCursor", "total", "kinds": all there are, "unreadable": files}
+// {"items", "nextCursor", "total", "kinds": all there are, "unreadable": files}
+std::string history_page(const Before& before);
 // {"items", "nextCursor", "matches"}; of one kind (record_files::Entry::kinds) also without words
 std::string history_search(const std::string& query, const Before& before = {},
                            const std::optional<std::string>& kind = {});
