@@ -154,8 +154,8 @@ export const ai = {
 
   submitAiChat() {
     const question = this.state.aiChatInput.trim();
-    if (!question || this.state.aiRunning) return undefined;
-    this._aiLastAsk = question;
+    if (!question) return undefined;
+    if (!this.state.aiRunning) this._aiLastAsk = question;
     return this.startAi('chat');
   },
 
