@@ -323,6 +323,20 @@ test('an answer grows in its place and stays with the record', () => withRecord(
   await page.getByRole('button', { name: /Остановлено через/ }).waitFor();
 }));
 
+test('a chat and a summary are deleted only after a question', () => withRecord({ ai: { chat: CHAT, summary: SUMMARY } }, async (page) => {
+  for (const [tab, button, answer, command] of [
+    ['Чат', 'Очистить чат', 'Очистить', 'ai_chat_clear'], ['Конспект', 'Удалить конспект', 'Удалить', 'ai_summary_clear'],
+  ]) {
+    await page.getByRole('tab', { name: tab }).click();
+    await page.getByRole('button', { name: button }).click();
+    const question = page.getByRole('dialog');
+    await question.waitFor();
+    assert.deepEqual(await page.evaluate((name) => fake.named(name), command), []);
+    await question.getByRole('button', { name: answer }).click();
+    await page.getByRole('button', { name: button }).waitFor({ state: 'detached' });
+  }
+}));
+
 test('an edit by the model shows what it changes, is applied and taken back', () => withRecord({
   utterances: utterances(3), ai: { chat: [{ role: 'assistant', content: 'Ответ.\n\n'.repeat(60) }] },
 }, async (page) => {
