@@ -104,6 +104,8 @@ public:
     void recover_recordings();
     // When another folder for videos was chosen, too: theirs may have gone. May take minutes.
     void assemble_waiting_videos();
+    // Videos whose folder has gone are assembled as soon as it is back: its disk may be plugged in again.
+    void await_folders();
     // When a model has come: queues the recordings that had none.
     void transcribe_waiting();
 
@@ -149,6 +151,10 @@ private:
     std::optional<std::string> declined_, editor_request_;
     base::Json last_saved_;
     Instant saved_at_;
+
+    std::mutex folders_mutex_;  // of the next two
+    std::set<fs::path> awaited_folders_;
+    std::optional<base::Thread> folder_watch_;  // ends before all it uses
 };
 
 // Puts the end of a video's assembly into its record, then announces the one file or asks for the editor. The

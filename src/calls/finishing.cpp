@@ -160,6 +160,7 @@ private:
         video_.reset();
         if (!text_saved) members.update(broken_off_members(recording_.key(), true));
         finish_video_in_history(calls_, recording_.key(), members);
+        if (!missing_folder_.empty()) calls_.await_folders();
         opens_editor_ = recording_prefs(config::load()).open_editor && !members.contains("video_one_file");
         return base::json_member(members, "video").is_string();
     }

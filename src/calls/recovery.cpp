@@ -1,5 +1,8 @@
+#include <algorithm>
+
 #include "audio_in/wav.h"
 #include "base/disk.h"
+#include "base/files.h"
 #include "base/log.h"
 #include "calls/history.h"
 #include "calls/mix.h"
@@ -16,6 +19,7 @@ namespace {
 
 using pipeline::kTextTried;
 constexpr int64_t kTextTries = 3;
+constexpr std::chrono::seconds kLookEvery{2};  // for a folder
 
 // Nothing: there are tracks, but they can't be mixed now.
 std::optional<float> rebuild_sound(const fs::path& file) {
@@ -90,6 +94,7 @@ void Calls::recover_recordings() {
         if (!is_ours(record["file"]) &&
             (base::json_bool(record, "in_progress") || base::json_bool(record, kMixPending)))
             recover_interrupted(*this, record, record["file"]);
+    await_folders();
     transcribe_marked(*this);
 }
 
@@ -98,10 +103,33 @@ void Calls::assemble_waiting_videos() {
     if (!hooks.recover_pending_video) return;
     for (const Json& record : unfinished_records()) {
         const std::string file = record["file"];
-        const bool in_work = is_ours(file) && is_active();
+        const bool in_work = is_ours(file) && is_active() && !record.contains("video_error");
         if (base::json_bool(record, "video_pending") && !in_work)
             finish_video_in_history(*this, file, hooks.recover_pending_video(record));
     }
+    await_folders();
+}
+
+void Calls::await_folders() {
+    std::lock_guard lock(folders_mutex_);
+    awaited_folders_.clear();
+    for (const Json& record : unfinished_records()) {
+        const fs::path folder = fs::path(base::json_string(record, "video_planned")).parent_path();
+        if (!folder.empty() && !base::is_folder(folder)) awaited_folders_.insert(folder);
+    }
+    if (awaited_folders_.empty() || folder_watch_) return;
+    auto thread = base::spawn("kv-video-folder", [this](const base::CancelFlag& stop) {
+        auto is_one_back = [this] {
+            std::lock_guard lock(folders_mutex_);
+            return std::ranges::any_of(awaited_folders_, base::is_folder);
+        };
+        while (!stop.wait_for(kLookEvery))
+            if (is_one_back()) assemble_waiting_videos();
+    });
+    if (thread)
+        folder_watch_ = std::move(*thread);
+    else
+        base::log_error("запись экрана: {}", thread.error().text);
 }
 
 void Calls::transcribe_waiting() {

@@ -32,7 +32,6 @@ public:
         screenrec::RecordingAssembly& recording = *outcome_;
         const fs::path planned = recording.target;
         auto video = screenrec::target_within_reach(planned);
-        const bool folder_gone = !video || *video != planned;
         if (video) {
             recording.target = *video;
             video = screenrec::assemble_recording(recording);
@@ -44,6 +43,7 @@ public:
         Json members = video ? screenrec::assembled_fields(*video)
                              : screenrec::failed_assembly_fields({}, planned, video.error());
         if (video && recording.one_file) members["video_one_file"] = true;
+        const bool folder_gone = !base::is_folder(planned.parent_path());
         return {.members = std::move(members),
                 .problem = video ? std::nullopt : std::optional(video.error().kind),
                 .missing_folder = folder_gone ? base::path_text(planned.parent_path()) : ""};

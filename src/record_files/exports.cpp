@@ -45,7 +45,7 @@ std::vector<fs::path> record_exports(const std::string& key) {
 }
 
 void remember_export(const std::string& key, const fs::path& file) {
-    if (!in_calls_folder(key)) return;
+    if (!in_calls_folder(key) || record_id(key).empty()) return;  // it may have been deleted meanwhile
     Json list = Json::array({base::path_text(file)});
     for (const fs::path& older : record_exports(key))
         if (older != file && list.size() < kMostExports) list.push_back(base::path_text(older));

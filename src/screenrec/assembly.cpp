@@ -285,13 +285,17 @@ private:
     mutable std::atomic<bool> lacks_room_ = false;
 };
 
+std::unexpected<base::Error> missing_folder(const fs::path& folder) {
+    return base::fail("нет папки «{}»", base::path_text(folder));
+}
+
 }  // namespace
 
 Result<fs::path> target_within_reach(const fs::path& target) {
     const fs::path planned = target.parent_path();
     if (base::is_folder(planned)) return target;
     auto present = ensure_recordings_dir(config::load());
-    if (!present) return base::fail("нет папки «{}»", base::path_text(planned));
+    if (!present) return missing_folder(planned);
     base::log_warn("запись экрана: папки {} нет — ролик идёт в {}", base::path_text(planned),
                    base::path_text(*present));
     return *present / target.filename();
@@ -299,9 +303,10 @@ Result<fs::path> target_within_reach(const fs::path& target) {
 
 Result<fs::path> assemble_recording(const RecordingAssembly& recording) {
     auto is_too_large = [](const Result<fs::path>& video) { return !video && video.error().too_large(); };
-    auto video = Assembly(recording).run();
-    if (!is_too_large(video)) return video;
     const fs::path planned = recording.target.parent_path();
+    auto video = Assembly(recording).run();
+    if (!video && !base::is_folder(planned)) return missing_folder(planned);  // its disk was pulled out
+    if (!is_too_large(video)) return video;
     auto present = ensure_recordings_dir(config::load());
     if (std::error_code unknown; present && !fs::equivalent(*present, planned, unknown)) {
         base::log_warn("запись экрана: диск папки {} не хранит таких больших файлов — ролик идёт в {}",

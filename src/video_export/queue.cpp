@@ -98,6 +98,8 @@ Rendered carry_out(const Export& work, uint64_t id, const base::CancelFlag& canc
     });
     if (rendered.file)
         rendered.file = place_result(*rendered.file, work.destination, hooks.note_output, cancel);
+    else if (!rendered.file.error().cancelled() && !base::is_regular_file(work.video))
+        rendered.file = base::fail("Ролика записи больше нет на месте — его переместили или удалили.");
     return rendered;
 }
 

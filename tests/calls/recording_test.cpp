@@ -446,6 +446,10 @@ protected:
         std::optional<std::chrono::milliseconds> end(audio_in::Instant) override { return 1h; }
         void discard() override { ADD_FAILURE(); }
         Assembled assemble() override {
+            if (!base::is_folder(file.parent_path()))
+                return {
+                    .members = {{"video_pending", true}, {"video_planned", file}, {"video_error", "away"}},
+                    .missing_folder = file.parent_path()};
             write(file, "video");
             return {.members = {{"video", file}}};
         }
@@ -468,6 +472,24 @@ TEST_F(Films, TheEditorDoesNotOpenOverTheNextRecording) {
     recogniser_free.set();
     ASSERT_TRUE(eventually([&] { return record(key).contains("video") && !sent("call:finished").empty(); }));
     EXPECT_EQ(calls.take_editor_request(), std::nullopt);
+    hear(4, 0.2f);
+    finish();
+}
+
+TEST_F(Films, AVideoWhoseStickWasPulledOutIsAssembledWhenThatIsBack) {
+    calls.hooks.recover_pending_video = [](const Json& record) {
+        return Json{{"video", record["video_planned"]}, {"video_error", nullptr}};
+    };
+    const fs::path stick = home / "stick";
+    auto options = filmed_window();
+    options.folder = stick;
+    const std::string key = start({"Экран"}, false, options);
+    hear(4, 0.2f);
+    finish();
+    EXPECT_EQ(record(key)["video_error"], "away");
+    start();  // the next one doesn't delay it
+    fs::create_directory(stick);
+    EXPECT_TRUE(eventually([&] { return record(key).contains("video"); }));
     hear(4, 0.2f);
     finish();
 }

@@ -70,16 +70,28 @@ test('a click on the orb ends a latched dictation; with the focus gone its text 
     'model and orb to be let go');
 });
 
+const LOCKER = `
+import gi
+gi.require_version('Gtk', '3.0')
+from gi.repository import GLib, Gtk
+GLib.set_prgname('i3lock')
+Gtk.Window(type=Gtk.WindowType.POPUP).show()
+Gtk.main()`;
+
 test('a locked screen ends a latched dictation: what is said in the room then is not for it', async (t) => {
   const app = await startDictating(t, { mode: 'toggle' });
   await openField(t, app);
-  keyDown();
-  keyUp();
-  await phase(app, 'listening');
-  await speak(t, VOICE);
-  execFileSync('dbus-send', ['--type=signal', '/org/gnome/ScreenSaver', 'org.gnome.ScreenSaver.ActiveChanged', 'boolean:true']);
-  assert.match((await outcome(app)).text, WORDS);
-  assert.equal((await app.call('dictation_status')).active, false);
+  const signal = ['--type=signal', '/org/gnome/ScreenSaver', 'org.gnome.ScreenSaver.ActiveChanged', 'boolean:true'];
+  for (const lock of [['dbus-send', signal], ['/usr/bin/python3', ['-c', LOCKER]]]) {
+    keyDown();
+    keyUp();
+    await phase(app, 'listening');
+    await speak(t, VOICE);
+    const locker = spawn(...lock);
+    t.after(() => locker.kill());
+    assert.match((await outcome(app)).text, WORDS);
+    assert.equal((await app.call('dictation_status')).active, false);
+  }
 });
 
 test('quitting in the middle of a dictation still delivers it', async (t) => {

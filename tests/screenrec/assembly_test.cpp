@@ -299,11 +299,19 @@ TEST_F(Assembling, AProbeThatGivesNoAnswerCostsNothingHoweverOften) {
 
 TEST_F(Assembling, AVideoWhoseFolderHasGoneTakesThePresentOne) {
     const fs::path planned = home / "unplugged/r.mp4";
+    fs::create_directory(planned.parent_path());
     choose_folder(planned.parent_path());
+    stand_in("ffmpeg", R"sh(
+        for last; do :; done
+        case "$last" in */unplugged/*) rm -r $home/unplugged; exit 1;; esac
+        exec $real "$@")sh");
     Json stored = record();
-    stored.update(recover_video(stored, recording.base, planned));
-    EXPECT_EQ(stored["video_error"], fmt::format("нет папки «{}»", planned.parent_path().native()));
-    EXPECT_EQ(stored["video_planned"], planned.native());
+    for (const char* pulled : {"meanwhile", "before"}) {
+        stored.update(recover_video(stored, recording.base, planned));
+        EXPECT_EQ(stored["video_error"], fmt::format("нет папки «{}»", planned.parent_path().native()))
+            << pulled;
+        EXPECT_EQ(stored["video_planned"], planned.native());
+    }
     choose_folder(videos);
     EXPECT_EQ(recover_video(stored, recording.base, planned)["video"], recording.target.native());
     expect_greys(recording.target, {{1, 50}, {10, 150}});

@@ -208,6 +208,8 @@ test('a question that got no answer goes back into its field', async () => {
   await page.waitForFunction(() => app.state.aiChatInput === 'Кто?' && app.state.aiError === 'сбой');
   await ask('Когда?');
   await page.evaluate(() => app.setState({ aiChatInput: 'Уже другое' }));
+  await page.evaluate(() => app.submitAiChat());
+  await page.getByText('Дождитесь текущего ответа').waitFor();
   await page.evaluate(() => app.cancelAi());
   assert.equal(await page.evaluate(() => app.state.aiChatInput), 'Уже другое');
   await page.evaluate(() => app.setState({ aiChatInput: '', aiError: '' }));

@@ -211,6 +211,20 @@ test('the sound of a call can go with its record', () => withPage(
   },
 ));
 
+test('who deletes a video that is being exported is told, and the export ends', () => withPage(
+  { history_page: { ...HISTORY, items: [{ ...RECORD, kind: 'call', video: '/m/a.mp4' }] } },
+  async (page) => {
+    await page.evaluate(({ key }) => {
+      fake.emit('video:export', { key, id: 7, state: 'running', pct: 0.1 });
+      app.deleteHistoryJob(app.state.jobs[0].id)();
+    }, RECORD);
+    await page.getByText('Выгрузка ролика прервётся.').waitFor();
+    await page.getByLabel('Удалить и ролик').click();
+    await page.getByText('Удалить', { exact: true }).click();
+    await page.waitForFunction(() => fake.named('video_export_cancel')[0]?.id === 7);
+  },
+));
+
 test('where there is no trash, the sound can go for good', () => withPage(
   { history_page: { ...HISTORY, items: [{ ...RECORD, kind: 'call' }], unreadable: 2 } },
   async (page) => {

@@ -56,7 +56,7 @@ test('time codes lead to their place, ratios stay text', () => {
   const sought = [];
   setTimecodeHandler((seconds) => sought.push(seconds));
   try {
-    assert.equal(shown('В [04:17] и 1:02:03, 16:9, 12:60, 112:30, [1]'), '<p>В <button>04:17</> и <button>1:02:03</>, 16:9, 12:60, 112:30, [1]</>');
+    assert.equal(shown('В [04:17] и 1:02:03, 16:9, 12:60, 112:30, [1]'), '<p>В <button>04:17</> и <span><button>1:02:03</>,</> 16:9, 12:60, 112:30, [1]</>');
     const buttons = renderMarkdown('[04:17] 1:02:03 00:00')[0].props.children.filter((part) => part.type === 'button');
     buttons.forEach((button) => button.props.onClick());
     assert.deepEqual(sought, [257, 3723, 0]);

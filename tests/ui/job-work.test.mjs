@@ -323,7 +323,23 @@ test('an answer grows in its place and stays with the record', () => withRecord(
   await page.getByRole('button', { name: /Остановлено через/ }).waitFor();
 }));
 
-test('an edit by the model shows what it changes, is applied and taken back', () => withRecord({ utterances: utterances(3) }, async (page) => {
+test('a chat and a summary are deleted only after a question', () => withRecord({ ai: { chat: CHAT, summary: SUMMARY } }, async (page) => {
+  for (const [tab, button, answer, command] of [
+    ['Чат', 'Очистить чат', 'Очистить', 'ai_chat_clear'], ['Конспект', 'Удалить конспект', 'Удалить', 'ai_summary_clear'],
+  ]) {
+    await page.getByRole('tab', { name: tab }).click();
+    await page.getByRole('button', { name: button }).click();
+    const question = page.getByRole('dialog');
+    await question.waitFor();
+    assert.deepEqual(await page.evaluate((name) => fake.named(name), command), []);
+    await question.getByRole('button', { name: answer }).click();
+    await page.getByRole('button', { name: button }).waitFor({ state: 'detached' });
+  }
+}));
+
+test('an edit by the model shows what it changes, is applied and taken back', () => withRecord({
+  utterances: utterances(3), ai: { chat: [{ role: 'assistant', content: 'Ответ.\n\n'.repeat(60) }] },
+}, async (page) => {
   await page.getByRole('tab', { name: 'Чат' }).click();
   await page.getByRole('button', { name: 'Все команды' }).click();
   await page.locator('.pop').getByRole('button', { name: 'Убрать слова-паразиты' }).click();
@@ -334,8 +350,15 @@ test('an edit by the model shows what it changes, is applied and taken back', ()
   }), KEY);
   await page.getByText('Реплик изменится: 2 из 3.').waitFor();
   assert.match((await page.locator('.change').allTextContents()).join('\n'), /^Коллеги, доброе утро.*…Короче\n….*полтора часа\.….*полтора дня\.$/);
-  await page.getByRole('button', { name: 'Применить' }).click();
+  await page.evaluate(() => {
+    document.querySelector('.talks').parentElement.scrollTop = 0;
+    [...document.querySelectorAll('button')].find((button) => button.textContent === 'Применить').click();
+  });
   await page.locator('.ln', { hasText: 'Короче' }).waitFor();
+  await page.waitForFunction(() => {
+    const [line, panel] = ['.applied', '[role="tabpanel"]:has(.applied)'].map((name) => document.querySelector(name).getBoundingClientRect());
+    return line.bottom <= panel.bottom;
+  });
   await page.getByRole('button', { name: 'Отменить' }).click();
   await page.locator('.ln', { hasText: 'Коллеги, доброе утро' }).waitFor();
 }));

@@ -129,6 +129,17 @@ TEST_F(QueueTest, FailureIsNeverCalledDone) {
     EXPECT_EQ(read(out / "clip.mp4"), "the old file");
 }
 
+TEST_F(QueueTest, TheRecordAndItsVideoMayGoMeanwhile) {
+    const fs::path trash = home / "trash.mp4";
+    before_pieces(fmt::format("mv '{}' '{}'", video.native(), trash.native()));
+    EXPECT_THAT(base::json_string(wait_for(start(job())), "reason"), StartsWith("Ролика записи больше нет"));
+    fs::rename(trash, video);
+
+    before_pieces(fmt::format("rm '{}'/*", record_files::history_dir().native()));
+    exported(job());
+    EXPECT_THAT(record_files::record_exports(key), IsEmpty());
+}
+
 TEST_F(QueueTest, AccountsThatShareAFolderLeaveEachOthersExportsAlone) {
     const fs::path theirs = video.parent_path() / ".korvel-export-1-1";
     write(theirs / "lock", "");

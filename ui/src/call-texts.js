@@ -16,7 +16,7 @@ function summaryLine({ video, video_waits: videoWaits, video_too_large: tooLarge
   const length = minutes && `${minutes} мин`;
   if (missing) {
     return `Папки «${basename(missing)}» нет. ${video ? 'Видео — в папке, которая выбрана сейчас.'
-      : 'Выберите в настройках другую, и видео соберётся.'}`;
+      : 'Подключите диск или выберите в настройках другую, и видео соберётся.'}`;
   }
   if (videoWaits) return 'Для видео не хватило места. Освободите диск и перезапустите Korvel — оно соберётся.';
   if (tooLarge) return 'Диск папки записей не хранит файлы больше 4 ГБ. Выберите в настройках другую, и видео соберётся.';

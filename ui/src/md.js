@@ -17,6 +17,7 @@ export function setTimecodeHandler(handler, recordingLength = () => 0) {
 // Sticky: tried at one position only, without copying the rest of the text.
 const TIMECODE = /\[?(\d{1,2}):(\d\d)(?::(\d\d))?(?!\d)\]?/y;
 const DIGITS = /\d+/y;
+const CLOSING = /[.,;:!?)»…]+/y;
 const MARKERS = [
   [/\*\*([^*]+)\*\*|__([^_]+)__/y, (text) => html`<b>${nbsp(text)}</b>`],
   [/`([^`]+)`/y, (text) => html`<code>${text}</code>`],
@@ -41,9 +42,12 @@ function timecodeAt(text, at) {
   const seconds = match && timecodeSeconds(match);
   if (seconds === null || seconds > (lengthOf() || Infinity)) return null;
   const label = match[0].replace(/^\[|\]$/g, '');
+  const button = html`<button type="button" class="at" title=${TIMECODE_LABEL} onClick=${() => onTimecode(seconds)}>${label}</button>`;
+  // A line may break after a button, and the next one would begin with the full stop.
+  const [closing = ''] = matchAt(CLOSING, text, at + match[0].length) || [];
   return {
-    length: match[0].length,
-    element: html`<button type="button" class="at" title=${TIMECODE_LABEL} onClick=${() => onTimecode(seconds)}>${label}</button>`,
+    length: match[0].length + closing.length,
+    element: closing ? html`<span class="whole">${button}${closing}</span>` : button,
   };
 }
 

@@ -1,5 +1,6 @@
 #include "platform/linux/session.h"
 
+#include <gdk/gdkx.h>
 #include <gio/gio.h>
 
 #include <string>
@@ -7,6 +8,7 @@
 #include <utility>
 
 #include "platform/identity.h"
+#include "platform/linux/x11.h"
 
 namespace platform::native {
 
@@ -51,6 +53,23 @@ void on_lock_screen(GDBusConnection*, const char*, const char*, const char* inte
     if (locked && session().locked) session().locked();
 }
 
+// i3lock tells nobody, but its window, which covers all others, bears its name.
+GdkFilterReturn on_desktop_event(GdkXEvent* event, GdkEvent*, gpointer) {
+    const XMapEvent& shown = static_cast<XEvent*>(event)->xmap;
+    if (shown.type != MapNotify || !shown.override_redirect) return GDK_FILTER_CONTINUE;
+    static auto* server = new XServer;
+    const auto window = static_cast<xcb_window_t>(shown.window);
+    if (server->text(window, "WM_CLASS").starts_with("i3lock") && session().locked) session().locked();
+    return GDK_FILTER_CONTINUE;
+}
+
+void watch_desktop() {
+    GdkWindow* root = gdk_get_default_root_window();
+    gdk_window_set_events(root,
+                          static_cast<GdkEventMask>(gdk_window_get_events(root) | GDK_SUBSTRUCTURE_MASK));
+    gdk_window_add_filter(root, on_desktop_event, nullptr);
+}
+
 void on_registered(GObject* bus, GAsyncResult* result, gpointer) {
     GVariant* answer = g_dbus_connection_call_finish(G_DBUS_CONNECTION(bus), result, nullptr);
     if (!answer) return;  // no such manager
@@ -80,6 +99,7 @@ void watch_session(std::function<void()> ending, std::function<void()> locked) {
     session().ending = std::move(ending);
     session().locked = std::move(locked);
     g_bus_get(G_BUS_TYPE_SESSION, nullptr, on_bus, nullptr);
+    watch_desktop();
 }
 
 void let_session_end() {

@@ -154,8 +154,8 @@ export const ai = {
 
   submitAiChat() {
     const question = this.state.aiChatInput.trim();
-    if (!question || this.state.aiRunning) return undefined;
-    this._aiLastAsk = question;
+    if (!question) return undefined;
+    if (!this.state.aiRunning) this._aiLastAsk = question;
     return this.startAi('chat');
   },
 
@@ -345,7 +345,7 @@ export const ai = {
     this.setState(IDLE);
   },
 
-  async clearAi(kind) {
+  clearAi(kind) {
     if (this.state.aiRunning) {
       // The back end writes its own copy of the chat at the end and would bring the deleted part back.
       this.addInfo('Дождитесь ответа или остановите его');
@@ -353,9 +353,18 @@ export const ai = {
     }
     const row = this.activeJob();
     if (!row) return;
-    if (await this.backend.aiClear(recordId(row), kind) === undefined) return;
-    const cleared = kind === 'chat' ? { chat: [] } : { summary: undefined };
-    this.updateJob(row.id, (now) => ({ ...now, ai: { ...now.ai, ...cleared } }));
+    const isChat = kind === 'chat';
+    this.askConfirm({
+      ...(isChat
+        ? { title: 'Очистить чат?', text: 'Вопросы и ответы пропадут. Вернуть их не получится.', confirmLabel: 'Очистить' }
+        : { title: 'Удалить конспект?', text: 'Вернуть его не получится, только сделать новый.', confirmLabel: 'Удалить' }),
+      danger: true,
+      onConfirm: async () => {
+        if (await this.backend.aiClear(recordId(row), kind) === undefined) return;
+        const cleared = isChat ? { chat: [] } : { summary: undefined };
+        this.updateJob(row.id, (now) => ({ ...now, ai: { ...now.ai, ...cleared } }));
+      },
+    });
   },
 
   // ---- the chat field ----------------------------------------------------------------------

@@ -3,6 +3,7 @@ import { isRunning, matchesJobKey, recordId, recordKey, waitsForModels } from '.
 import { errorText } from '../format.js';
 import { archiveQuery } from '../vals-history.js';
 import { QUALITIES } from '../vals-home.js';
+import { isUnderWay } from '../video/exports.js';
 
 const SEARCH_DELAY_MS = 300;
 
@@ -110,6 +111,7 @@ export const history = {
         return;
       }
       const recorded = recordedOf(row);
+      const isExported = isUnderWay(this.videoEd.exports.of(recordKey(row)));
       this.askConfirm({
         title: 'Удалить запись из истории?',
         text: row.kind === 'dictation' ? 'Надиктованный текст пропадёт из истории. Там, куда он вставлен, он останется.'
@@ -117,7 +119,7 @@ export const history = {
             recorded ? '' : ' Исходник и сжатое видео останутся на месте.'}`,
         danger: true,
         confirmLabel: 'Удалить',
-        ...(recorded && { check: recorded.check, checkHint: recorded.hint }),
+        ...(recorded && { check: recorded.check, checkHint: recorded.hint + (isExported ? ' Выгрузка ролика прервётся.' : '') }),
         onConfirm: (withVideo) => this.deleteRecord(row, withVideo),
       });
     };
@@ -129,6 +131,7 @@ export const history = {
     const deleted = await this.backend.deleteHistory(row, withVideo, forGood);
     if (deleted === null) this.offerWithoutTrash(row);
     if (deleted === null || deleted === undefined) return;
+    if (withVideo) this.videoEd.exports.cancel(recordKey(row));
     this.forgetRow(row);
     this.addToast(withVideo && !forGood ? recordedOf(row).done : 'Запись удалена из истории');
   },

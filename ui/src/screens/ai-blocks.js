@@ -147,7 +147,7 @@ export function chatBody(app, { jobAi: ai }) {
     return html`<div class="say connect">${iconBox('i-message', { size: 24 })}<p class="muted">${
       nbsp(`Спросите о чём угодно из этой записи. ${TIMECODE_NOTE}`)}</p></div>`;
   }
-  const mark = [messages.length, runs && run.kind, runs && run.answers, !!edit, app.state.jobSidebarOpen].join();
+  const mark = [messages.length, runs && run.kind, runs && run.answers, !!edit, edit?.applied, app.state.jobSidebarOpen].join();
   return html`<${Talk} mark=${mark}>${messages.map(message)}
     ${runs && html`${run.asked && html`<p class="msg me" key="asked">${run.asked}</p>`}${thinking(app, run)}${run.answers && stream(app)}`}
     ${!runs && lastRun(app, last)}${!runs && editCard(app, edit)}<//>`;
