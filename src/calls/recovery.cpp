@@ -111,20 +111,21 @@ void Calls::assemble_waiting_videos() {
 }
 
 void Calls::await_folders() {
-    std::lock_guard lock(folders_mutex_);
-    awaited_folders_.clear();
+    std::set<fs::path> gone;
     for (const Json& record : unfinished_records()) {
         const fs::path folder = fs::path(base::json_string(record, "video_planned")).parent_path();
-        if (!folder.empty() && !base::is_folder(folder)) awaited_folders_.insert(folder);
+        if (!folder.empty() && !base::is_folder(folder)) gone.insert(folder);
     }
+    std::lock_guard lock(folders_mutex_);
+    awaited_folders_ = std::move(gone);
     if (awaited_folders_.empty() || folder_watch_) return;
     auto thread = base::spawn("kv-video-folder", [this](const base::CancelFlag& stop) {
-        auto is_one_back = [this] {
+        auto awaited = [this] {
             std::lock_guard lock(folders_mutex_);
-            return std::ranges::any_of(awaited_folders_, base::is_folder);
+            return awaited_folders_;
         };
         while (!stop.wait_for(kLookEvery))
-            if (is_one_back()) assemble_waiting_videos();
+            if (std::ranges::any_of(awaited(), base::is_folder)) assemble_waiting_videos();
     });
     if (thread)
         folder_watch_ = std::move(*thread);
