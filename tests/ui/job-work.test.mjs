@@ -149,6 +149,15 @@ test('a text is followed while it is written, and then read from its beginning',
   await tell('job:speakers', { utterances: utterances(60, 6.6), names: NAMES });
   assert.equal(await place(), 0);
 
+  // Also when it was finished behind another screen.
+  await tell('job:mode', { mode: 'transcribe' });
+  await tell('job:words', { words: utterances(60, 6.6).map(({ text, start }) => ({ text, start })) });
+  assert.ok(await place() > 300);
+  await page.evaluate(() => { app.goHome(); return app.stateApplied(); });
+  await tell('job:speakers', { utterances: utterances(60, 6.6), names: NAMES });
+  await page.evaluate(() => { app.openHistoryJob(app.state.activeJobId)(); return app.stateApplied(); });
+  assert.equal(await place(), 0);
+
   // Who has scrolled away reads on where he is.
   await tell('job:mode', { mode: 'transcribe' });
   for (const count of [50, 55]) {
