@@ -39,6 +39,25 @@ test('a line is corrected in place and cut where the caret stands', () => withRe
   assert.equal(await page.evaluate(() => document.activeElement.dataset.line), '4');
 }));
 
+test('a letter that was typed before a click belongs where one wrote until then', () => withRecord({ utterances: utterances(5) }, async (page) => {
+  await segments(page);
+  await words(page, 1).click();
+  await page.keyboard.press('End');
+  const clicked = page.evaluate(() => new Promise((done) => {
+    addEventListener('pointerdown', ({ timeStamp }) => done(performance.timeOrigin + timeStamp), { once: true });
+  }));
+  await words(page, 4).click();
+  const timestamp = (await clicked - 50) / 1000;
+  await page.keyboard.press('Home');
+  const keys = await page.context().newCDPSession(page);
+  // The web view tells of a key that had to wait after the click, but with the time when it was pressed.
+  for (const text of ['o', 'h']) await keys.send('Input.dispatchKeyEvent', { type: 'keyDown', text, key: text, timestamp });
+  await page.keyboard.press('A');
+  const { utterances: written } = await lastWrite(page);
+  const texts = utterances(5).map(({ text }) => text);
+  assert.deepEqual([written[1].text, written[4].text], [`${texts[1]}oh`, `A${texts[4]}`]);
+}));
+
 test('the text is copied as the button copies it, however much is selected', () => withRecord({}, async (page) => {
   const copied = async () => {
     await page.evaluate(() => document.addEventListener('copy', (e) => { window.copied = e.clipboardData.getData('text/plain'); }, { once: true }));
