@@ -123,6 +123,11 @@ test('a click into the running text and F2 lead to where it can be corrected', (
   await page.keyboard.type(' ');
   assert.equal((await lastWrite(page)).utterances[4].text, 'Когда сможет выйти наша вторая смена?');
   await page.getByRole('button', { name: 'Сплошной' }).click();
+  // Of a double click, the first one leads there and the second one selects the word that was meant.
+  await page.mouse.dblclick(...await at('вторая'));
+  await page.keyboard.type('третья');
+  assert.equal((await lastWrite(page)).utterances[4].text, 'Когда сможет выйти наша третья смена?');
+  await page.getByRole('button', { name: 'Сплошной' }).click();
   // A text behind a question or another screen is left alone.
   await page.evaluate(() => {
     app.askConfirm({ title: 'Удалить?' });
